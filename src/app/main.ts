@@ -1,0 +1,4 @@
+import { createApp } from 'vue'
+import WorkspaceRoot from './workspace/WorkspaceRoot.vue'
+
+createApp(WorkspaceRoot).mount('#app')
