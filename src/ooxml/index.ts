@@ -1,0 +1,18 @@
+export {
+  assertValidXml10String,
+  decodeXmlEntities,
+  escapeXml10Attribute,
+  escapeXml10Text,
+  isValidXml10String,
+  isXml10CodePoint,
+} from './xml/characters'
+export {
+  decodeSourceXmlPart,
+  decodeXmlBytes,
+  detectXmlEncoding,
+  encodeXmlTextLike,
+  type XmlEncoding,
+  type XmlEncodingDetection,
+} from './xml/encoding'
+export { createSourceFingerprint, type SourceFingerprint } from './xml/fingerprint'
+export { type XmlScannerOptions, type XmlTokenKind, XmlScanner } from './xml/scanner'

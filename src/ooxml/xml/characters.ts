@@ -1,0 +1,66 @@
+/** Whether XML 1.0 allows the code point in a document. */
+export function isXml10CodePoint(codePoint: number): boolean {
+  return (
+    (codePoint >= 0x20 && codePoint <= 0xd7ff) ||
+    codePoint === 0x9 ||
+    codePoint === 0xa ||
+    codePoint === 0xd ||
+    (codePoint >= 0xe000 && codePoint <= 0xfffd) ||
+    (codePoint >= 0x10000 && codePoint <= 0x10ffff)
+  )
+}
+
+// With the `u` flag an unpaired surrogate is a code point of its own, and so is found by the class.
+const forbidden = /[^\t\n\r\u{20}-\u{d7ff}\u{e000}-\u{fffd}\u{10000}-\u{10ffff}]/u
+
+/** False for control characters, unpaired surrogates and the two non-characters U+FFFE and U+FFFF. */
+export function isValidXml10String(text: string): boolean {
+  return !forbidden.test(text)
+}
+
+/** Fails when the text can't stand in an XML document; the label says in the message what was checked. */
+export function assertValidXml10String(text: string, label = 'XML value'): void {
+  if (!isValidXml10String(text)) throw new Error(`${label} contains a character forbidden by XML 1.0`)
+}
+
+const attributeEscapes: Record<string, string> = {
+  '&': '&amp;',
+  '<': '&lt;',
+  '>': '&gt;',
+  '\t': '&#x9;',
+  '\n': '&#xA;',
+  '\r': '&#xD;',
+  '"': '&quot;',
+  "'": '&apos;',
+}
+
+/**
+ * The value as it stands between the given quotes. White space is written as references, or readers would turn it
+ * into blanks; the other quote character stays as it is.
+ */
+export function escapeXml10Attribute(value: string, quote: '"' | "'" = '"'): string {
+  assertValidXml10String(value, 'XML attribute value')
+  return value.replace(quote === '"' ? /[&<>\t\n\r"]/g : /[&<>\t\n\r']/g, (character) => attributeEscapes[character]!)
+}
+
+const textEscapes: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '\r': '&#xD;' }
+
+/** The text as element content. Doesn't check its characters: see `assertValidXml10String`. */
+export function escapeXml10Text(text: string): string {
+  return text.replace(/[&<>\r]/g, (character) => textEscapes[character]!)
+}
+
+const namedReferences: Record<string, string> = { quot: '"', apos: "'", lt: '<', gt: '>', amp: '&' }
+
+/**
+ * Replaces the five predefined references and character references. Anything else (entities of a document type,
+ * references to forbidden characters, a lone ampersand) stays as written.
+ */
+export function decodeXmlEntities(raw: string): string {
+  if (!raw.includes('&')) return raw
+  return raw.replace(/&(?:(quot|apos|lt|gt|amp)|#([0-9]+)|#x([0-9a-fA-F]+));/g, (reference, name, decimal, hex) => {
+    if (name) return namedReferences[name]!
+    const codePoint = decimal ? Number.parseInt(decimal, 10) : Number.parseInt(hex, 16)
+    return isXml10CodePoint(codePoint) ? String.fromCodePoint(codePoint) : reference
+  })
+}
