@@ -1,6 +1,7 @@
 import { detectXmlEncoding } from './encoding'
 
-const PIECE_LENGTH = 1 << 18
+/** Short texts are freed cheaply: from 128 KiB on they take twice the time. */
+const PIECE_LENGTH = 1 << 15
 
 /** Decodes the bytes of an XML part piece by piece; a character may lie across two pieces. */
 export class XmlPieces {
@@ -9,7 +10,7 @@ export class XmlPieces {
   private decoder: TextDecoder | undefined
 
   constructor(source: Uint8Array | Iterable<Uint8Array>) {
-    this.bytes = (source instanceof Uint8Array ? cut(source) : source)[Symbol.iterator]()
+    this.bytes = cut(source instanceof Uint8Array ? [source] : source)
   }
 
   /** The text of the next piece; empty when no whole character has come yet. */
@@ -35,6 +36,8 @@ export class XmlPieces {
   }
 }
 
-function* cut(bytes: Uint8Array): Generator<Uint8Array> {
-  for (let at = 0; at < bytes.length; at += PIECE_LENGTH) yield bytes.subarray(at, at + PIECE_LENGTH)
+function* cut(source: Iterable<Uint8Array>): Generator<Uint8Array> {
+  for (const bytes of source) {
+    for (let at = 0; at < bytes.length; at += PIECE_LENGTH) yield bytes.subarray(at, at + PIECE_LENGTH)
+  }
 }

@@ -13,7 +13,7 @@ function tokens(source: ConstructorParameters<typeof XmlScanner>[0], options?: X
   return seen
 }
 
-const everything = `<?xml version="1.0"?>\r\n<!-- <a> --><w:a  x="1 > 0" w:y = '"'\n><b/>text &amp; <![CDATA[<c>]]]]><d\t/ ></w:a >\n<?end?>`
+const everything = `<?xml version="1.0"?>\r\n<!-- <a> --><w:a \u00a0 x="1 > 0" w:y = '"'\n><b/>text &amp; <![CDATA[<c>]]]]><d\t/ ></w:a >\n<?end?>`
 
 it('covers the source without a gap', () => {
   const xml = new XmlScanner(everything)

@@ -243,7 +243,7 @@ export class XmlScanner {
     let count = 0
     let declares = false
     for (;;) {
-      at = this.afterSpace(at)
+      if (at < length && mayBeSpace(text.charCodeAt(at))) at = this.afterSpace(at)
       if (at >= length) return undefined
       const code = text.charCodeAt(at)
       if (code === 0x3e /* > */) break
@@ -257,10 +257,12 @@ export class XmlScanner {
       const nameStart = at
       const name = this.scanName(at)
       if (!name) return undefined
-      at = this.afterSpace(at + name.written.length)
-      if (at >= length) return undefined
+      at += name.written.length
+      if (text.charCodeAt(at) !== 0x3d) at = this.afterSpace(at)
+      if (at + 1 >= length) return undefined
       if (text.charCodeAt(at) !== 0x3d /* = */) throw new Error(`Malformed XML attribute: ${name.written}`)
-      at = this.afterSpace(at + 1)
+      at++
+      if (mayBeSpace(text.charCodeAt(at))) at = this.afterSpace(at)
       if (at >= length) return undefined
       const quote = text.charCodeAt(at)
       if (quote !== 0x22 && quote !== 0x27) throw new Error(`Unquoted XML attribute: ${name.written}`)
@@ -288,7 +290,8 @@ export class XmlScanner {
     const { text, from } = this
     const expected = this.depth ? this.open[this.depth - 1]!.written : ''
     let at = from + 2 + expected.length
-    if (!expected || text.charCodeAt(at) !== 0x3e || !text.startsWith(expected, from + 2)) {
+    const matches = expected && at < text.length && text.charCodeAt(at) === 0x3e && isAt(text, expected, from + 2)
+    if (!matches) {
       at = this.afterSpace(from + 2)
       const name = this.scanName(at)
       if (!name) return undefined
@@ -343,12 +346,7 @@ export class XmlScanner {
     const size = at - start
     const slot = hash & (NAME_SLOTS - 1)
     const known = this.recentNames[slot]
-    if (known && known.hash === hash && known.written.length === size) {
-      const { written } = known
-      let same = 0
-      while (same < size && written.charCodeAt(same) === text.charCodeAt(start + same)) same++
-      if (same === size) return known
-    }
+    if (known && known.hash === hash && known.written.length === size && isAt(text, known.written, start)) return known
     const first = text.charCodeAt(start)
     if (!size || (first < 128 && !(characterClass[first]! & NAME_START))) {
       throw new Error(`Expected XML name at offset ${this.base + start}`)
@@ -458,7 +456,8 @@ export class XmlScanner {
     this.base += this.from
     this.from = 0
     this.to = 0
-    this.text = begun + added
+    // Joined, not added: reading a text that the engine has only chained together is slower.
+    this.text = [begun, added].join('')
     return true
   }
 
@@ -484,6 +483,16 @@ export function splitQualifiedName(name: string): { prefix: string | null; local
   return colon < 0
     ? { prefix: null, localName: name }
     : { prefix: name.slice(0, colon), localName: name.slice(colon + 1) }
+}
+
+/** `startsWith` for short texts, which the engine compiles into its caller. */
+function isAt(text: string, part: string, start: number): boolean {
+  for (let i = 0; i < part.length; i++) if (text.charCodeAt(start + i) !== part.charCodeAt(i)) return false
+  return true
+}
+
+function mayBeSpace(code: number): boolean {
+  return code <= 0x20 || code > 0x7f
 }
 
 function isWideSpace(code: number): boolean {
