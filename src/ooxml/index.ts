@@ -16,3 +16,16 @@ export {
 } from './xml/encoding'
 export { createSourceFingerprint, type SourceFingerprint } from './xml/fingerprint'
 export { type XmlScannerOptions, type XmlTokenKind, XmlScanner } from './xml/scanner'
+export {
+  CONTENT_TYPES_NAMESPACE_URI,
+  expandedNameOf,
+  MARKUP_COMPATIBILITY_NAMESPACE_URI,
+  matchesXmlName,
+  parseSourceXmlRanges,
+  RELATIONSHIPS_NAMESPACE_URI,
+  resolveNamespacePrefix,
+  type SourceXmlAttribute,
+  type SourceXmlElement,
+  type XmlExpandedName,
+  type XmlName,
+} from './source/elements'

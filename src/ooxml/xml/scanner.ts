@@ -91,10 +91,11 @@ export class XmlScanner {
   private element: Name | undefined = undefined
   private readonly open: Name[] = []
   private readonly attributeNames: Name[] = []
-  /** For each attribute, as offsets in `text`: where its name starts, where its value starts and ends. */
+  /** For each attribute, as offsets in `text`: where the white space before it starts, where its value starts and ends. */
   private marks = new Int32Array(MARKS * 16)
 
-  private readonly recentNames: (Name | undefined)[] = Array(NAME_SLOTS).fill(undefined)
+  /** Found by their hash, in the next free slot. A document with more names than slots makes some of them again. */
+  private readonly names: (Name | undefined)[] = Array(NAME_SLOTS).fill(undefined)
   private readonly prefixes = new Map<string, Prefix>()
   private readonly unprefixed = this.prefix('')
   private readonly declarations: Declaration[] = []
@@ -147,6 +148,11 @@ export class XmlScanner {
     return this.element?.written ?? ''
   }
 
+  /** The prefix that the document writes; empty when there is none. */
+  get writtenPrefix(): string {
+    return this.element?.prefix.text ?? ''
+  }
+
   /** The element's name without its prefix. */
   get localName(): string {
     return this.element?.local ?? ''
@@ -176,6 +182,21 @@ export class XmlScanner {
 
   attributeValue(index: number): string {
     return decodeXmlEntities(this.text.slice(this.marks[index * MARKS + 1], this.marks[index * MARKS + 2]))
+  }
+
+  /** Source offset of the white space before the attribute's name. */
+  attributeStart(index: number): number {
+    return this.base + this.marks[index * MARKS]!
+  }
+
+  /** Source offset of the value's first character, after the quote. */
+  attributeValueStart(index: number): number {
+    return this.base + this.marks[index * MARKS + 1]!
+  }
+
+  /** Source offset of the quote that closes the value. */
+  attributeValueEnd(index: number): number {
+    return this.base + this.marks[index * MARKS + 2]!
   }
 
   /** At a `start`: moves to the element's end. */
@@ -243,6 +264,7 @@ export class XmlScanner {
     let count = 0
     let declares = false
     for (;;) {
+      const attributeStart = at
       if (at < length && mayBeSpace(text.charCodeAt(at))) at = this.afterSpace(at)
       if (at >= length) return undefined
       const code = text.charCodeAt(at)
@@ -254,7 +276,6 @@ export class XmlScanner {
         this.selfClosing = true
         break
       }
-      const nameStart = at
       const name = this.scanName(at)
       if (!name) return undefined
       at += name.written.length
@@ -270,7 +291,7 @@ export class XmlScanner {
       while (at < length && text.charCodeAt(at) !== quote) at++
       if (at >= length) return undefined
       if (count * MARKS === this.marks.length) this.growMarks()
-      this.marks[count * MARKS] = nameStart
+      this.marks[count * MARKS] = attributeStart
       this.marks[count * MARKS + 1] = valueStart
       this.marks[count * MARKS + 2] = at++
       this.attributeNames[count++] = name
@@ -344,14 +365,18 @@ export class XmlScanner {
     }
     if (at >= length) return undefined
     const size = at - start
-    const slot = hash & (NAME_SLOTS - 1)
-    const known = this.recentNames[slot]
-    if (known && known.hash === hash && known.written.length === size && isAt(text, known.written, start)) return known
+    let slot = hash & (NAME_SLOTS - 1)
+    for (let tries = 0; tries < 8; tries++) {
+      const known = this.names[slot]
+      if (!known) break
+      if (known.hash === hash && known.written.length === size && isAt(text, known.written, start)) return known
+      slot = (slot + 1) & (NAME_SLOTS - 1)
+    }
     const first = text.charCodeAt(start)
     if (!size || (first < 128 && !(characterClass[first]! & NAME_START))) {
       throw new Error(`Expected XML name at offset ${this.base + start}`)
     }
-    return (this.recentNames[slot] = this.createName(text.slice(start, at), hash))
+    return (this.names[slot] = this.createName(text.slice(start, at), hash))
   }
 
   private createName(text: string, hash: number): Name {
