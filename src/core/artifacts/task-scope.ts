@@ -1,0 +1,79 @@
+/**
+ * The cancellation rules of every long task: a newer request of the same kind aborts the older one, and a failure
+ * named "AbortError" is a silent cancellation.
+ */
+
+function abortError(message: string): Error {
+  return new DOMException(message, 'AbortError')
+}
+
+/** What a task stopped by `signal` fails with: the signal's own reason, or an "AbortError". */
+export function editorTaskAbortError(signal: AbortSignal): unknown {
+  return signal.reason ?? abortError('The editor task was aborted.')
+}
+
+export function throwIfEditorTaskAborted(signal?: AbortSignal): void {
+  if (signal?.aborted) throw editorTaskAbortError(signal)
+}
+
+/**
+ * Stops waiting for `promise` as soon as `signal` aborts. The work itself goes on: a caller that may still receive a
+ * resource from it has to close that resource.
+ */
+export function withEditorTaskAbort<T>(promise: Promise<T>, signal?: AbortSignal): Promise<T> {
+  if (!signal) return promise
+  return new Promise((resolve, reject) => {
+    const stop = () => reject(editorTaskAbortError(signal))
+    if (signal.aborted) stop()
+    else signal.addEventListener('abort', stop, { once: true })
+    promise.then(
+      (value) => {
+        signal.removeEventListener('abort', stop)
+        if (signal.aborted) stop()
+        else resolve(value)
+      },
+      (error: unknown) => {
+        signal.removeEventListener('abort', stop)
+        if (signal.aborted) stop()
+        else reject(error)
+      },
+    )
+  })
+}
+
+/** One running task at a time: beginning the next aborts the one before. */
+export interface EditorTaskScope {
+  /** The signal of the task now running; nothing before the first task and after disposal. */
+  readonly signal: AbortSignal | undefined
+  /** Starts a new task and aborts the previous one, whose abort handlers already see the new `signal`. */
+  begin(): AbortSignal
+  /** Aborts the running task for good; `begin` then throws an "AbortError". */
+  dispose(): void
+}
+
+export function createEditorTaskScope(): EditorTaskScope {
+  let current: AbortController | undefined
+  let disposed = false
+  const abort = (controller: AbortController | undefined) =>
+    controller?.abort(abortError('The editor task was aborted.'))
+  return {
+    get signal() {
+      return current?.signal
+    },
+    begin() {
+      if (disposed) throw abortError('The editor task scope is disposed.')
+      const previous = current
+      current = new AbortController()
+      const { signal } = current
+      abort(previous)
+      return signal
+    },
+    dispose() {
+      if (disposed) return
+      disposed = true
+      const last = current
+      current = undefined
+      abort(last)
+    },
+  }
+}
