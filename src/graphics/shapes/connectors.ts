@@ -1,0 +1,260 @@
+import type { DrawingElement, Point } from './drawing-element'
+
+/** How connectors find their way between shapes, and stay with them. */
+
+const CORNER_RADIUS = 5
+const SNAP_DISTANCE = 8
+
+const clamp = (low: number, value: number, high: number) => Math.max(low, Math.min(high, value))
+const distance = (a: Point, b: Point) => Math.hypot(b.x - a.x, b.y - a.y)
+const same = (a: Point, b: Point) => a.x === b.x && a.y === b.y
+const along = (from: Point, direction: Point, length: number): Point => ({
+  x: from.x + direction.x * length,
+  y: from.y + direction.y * length,
+})
+const isHorizontal = (a: Point, b: Point) => Math.abs(b.x - a.x) >= Math.abs(b.y - a.y)
+const centre = (shape: DrawingElement): Point => ({ x: shape.x + shape.width / 2, y: shape.y + shape.height / 2 })
+
+const startOf = (connector: DrawingElement): Point => ({ x: connector.x, y: connector.y })
+const endOf = (connector: DrawingElement): Point => ({
+  x: connector.x + connector.width,
+  y: connector.y + connector.height,
+})
+
+const SIDES: readonly Point[] = [
+  { x: 0.5, y: 0 },
+  { x: 1, y: 0.5 },
+  { x: 0.5, y: 1 },
+  { x: 0, y: 0.5 },
+]
+
+/** The fractions of a shape's box at which one end of a connector sits; nothing when the end chooses its side freely. */
+function gluePosition(shape: DrawingElement | undefined, site?: number, position?: Point): Point | undefined {
+  if (position) return position
+  if (site === undefined) return undefined
+  return shape?.connectionPoints?.[site] ?? SIDES[site % 4]
+}
+
+function attachmentPoint(shape: DrawingElement, towards: Point, site?: number, position?: Point): Point {
+  const glue = gluePosition(shape, site, position) ?? facingSide(shape, towards)
+  return { x: shape.x + glue.x * shape.width, y: shape.y + glue.y * shape.height }
+}
+
+function facingSide(shape: DrawingElement, towards: Point): Point {
+  const middle = centre(shape)
+  const dx = towards.x - middle.x
+  const dy = towards.y - middle.y
+  if (Math.abs(dx / Math.max(1, shape.width)) >= Math.abs(dy / Math.max(1, shape.height))) {
+    return { x: dx < 0 ? 0 : 1, y: 0.5 }
+  }
+  return { x: 0.5, y: dy < 0 ? 0 : 1 }
+}
+
+/** The elements with every glued connector moved onto its shapes. Elements that stay as they are stay the same record. */
+export function routeConnectorEndpoints(elements: readonly DrawingElement[]): DrawingElement[] {
+  const shapes = new Map(elements.filter((one) => one.kind === 'shape').map((shape) => [shape.id, shape]))
+  return elements.map((element) => (element.kind === 'connector' ? reattach(element, shapes) : element))
+}
+
+function reattach(connector: DrawingElement, shapes: ReadonlyMap<string, DrawingElement>): DrawingElement {
+  const from = connector.fromElementId === undefined ? undefined : shapes.get(connector.fromElementId)
+  const to = connector.toElementId === undefined ? undefined : shapes.get(connector.toElementId)
+  if (!from && !to) return connector
+
+  const oldStart = startOf(connector)
+  const oldEnd = endOf(connector)
+  const startReference = from ? centre(from) : oldStart
+  const endReference = to ? centre(to) : oldEnd
+  const start = from
+    ? attachmentPoint(from, endReference, connector.fromConnectionSite, connector.fromConnectionPosition)
+    : oldStart
+  const end = to
+    ? attachmentPoint(to, startReference, connector.toConnectionSite, connector.toConnectionPosition)
+    : oldEnd
+  if (same(start, oldStart) && same(end, oldEnd)) return connector
+
+  const moved = { ...connector, x: start.x, y: start.y, width: end.x - start.x, height: end.y - start.y }
+  if (!connector.routePoints?.length) return moved
+  const route = [oldStart, ...connector.routePoints, oldEnd]
+  const following = followEnd(route, start)
+  const backwards = followEnd([...route].reverse(), end, following.reverse())
+  return { ...moved, routePoints: backwards.reverse() }
+}
+
+/**
+ * The bends of a route after its first point has moved: those up to the first turn keep their segments straight.
+ * `bends` are the bends so far, when the other end has moved them already.
+ */
+function followEnd(route: readonly Point[], start: Point, bends = route.slice(1, -1)): Point[] {
+  const horizontal = isHorizontal(route[0]!, route[1]!)
+  const next = [...bends]
+  for (let i = 0; i < next.length && isHorizontal(route[i]!, route[i + 1]!) === horizontal; i++) {
+    next[i] = horizontal ? { x: next[i]!.x, y: start.y } : { x: start.x, y: next[i]!.y }
+  }
+  return next
+}
+
+/**
+ * The directions in which a line leaves its start and, seen from the end, its end: away from the side where it is
+ * glued, else towards the other end.
+ */
+function endDirections(connector: DrawingElement): { start: Point; end: Point } {
+  const dx = connector.width
+  const dy = connector.height
+  const facing: Point = Math.abs(dx) >= Math.abs(dy) ? { x: dx < 0 ? -1 : 1, y: 0 } : { x: 0, y: dy < 0 ? -1 : 1 }
+  return {
+    start: sideDirection(connector.fromConnectionSite, connector.fromConnectionPosition) ?? facing,
+    end: sideDirection(connector.toConnectionSite, connector.toConnectionPosition) ?? {
+      x: -facing.x || 0,
+      y: -facing.y || 0,
+    },
+  }
+}
+
+function sideDirection(site?: number, position?: Point): Point | undefined {
+  const glue = gluePosition(undefined, site, position)
+  if (!glue) return undefined
+  const dx = glue.x - 0.5
+  const dy = glue.y - 0.5
+  if (dx === 0 && dy === 0) return undefined
+  return Math.abs(dx) >= Math.abs(dy) ? { x: Math.sign(dx), y: 0 } : { x: 0, y: Math.sign(dy) }
+}
+
+/** Without repeated points and points in the middle of a straight run; both ends stay. */
+function simplify(points: readonly Point[]): Point[] {
+  const kept: Point[] = []
+  for (const point of points) {
+    if (kept.length && same(kept.at(-1)!, point)) continue
+    const [before, last] = [kept.at(-2), kept.at(-1)]
+    if (before && last && isBetween(before, last, point)) kept.pop()
+    kept.push(point)
+  }
+  return kept.length === 1 && points.length > 1 ? [points[0]!, points.at(-1)!] : kept
+}
+
+function isBetween(a: Point, middle: Point, b: Point): boolean {
+  return (
+    (a.x === middle.x && middle.x === b.x && (middle.y - a.y) * (b.y - middle.y) > 0) ||
+    (a.y === middle.y && middle.y === b.y && (middle.x - a.x) * (b.x - middle.x) > 0)
+  )
+}
+
+/** The points that a connector passes, from start to end. */
+export function connectorRoutePoints(connector: DrawingElement): Point[] {
+  const start = startOf(connector)
+  const end = endOf(connector)
+  if (connector.connectorType !== 'elbow') return [start, end]
+  if (connector.routePoints?.length) return [start, ...connector.routePoints, end]
+
+  const directions = endDirections(connector)
+  const stub = clamp(12, distance(start, end) / 4, 28)
+  const a = along(start, directions.start, stub)
+  const b = along(end, directions.end, stub)
+  const startsHorizontally = directions.start.x !== 0
+  const endsHorizontally = directions.end.x !== 0
+  const bends: Point[] = []
+  if (startsHorizontally && endsHorizontally) {
+    const x = (a.x + b.x) / 2
+    bends.push({ x, y: a.y }, { x, y: b.y })
+  } else if (!startsHorizontally && !endsHorizontally) {
+    const y = (a.y + b.y) / 2
+    bends.push({ x: a.x, y }, { x: b.x, y })
+  } else {
+    bends.push(startsHorizontally ? { x: b.x, y: a.y } : { x: a.x, y: b.y })
+  }
+  return simplify([start, a, ...bends, b, end])
+}
+
+/** SVG path data of a connector's line. */
+export function connectorPath(connector: DrawingElement): string {
+  if (connector.connectorType === 'elbow') return roundedPolylinePath(connectorRoutePoints(connector), CORNER_RADIUS)
+  const start = startOf(connector)
+  const end = endOf(connector)
+  if (connector.connectorType !== 'curved') return `M ${start.x} ${start.y} L ${end.x} ${end.y}`
+
+  const directions = endDirections(connector)
+  const length = distance(start, end)
+  const lead = clamp(10, 0.12 * length, 20)
+  const control = Math.max(lead + 12, Math.min(120, 0.42 * length))
+  const text = (point: Point) => `${point.x} ${point.y}`
+  return [
+    `M ${text(start)}`,
+    `L ${text(along(start, directions.start, lead))}`,
+    `C ${text(along(start, directions.start, control))}, ${text(along(end, directions.end, control))}, ${text(along(end, directions.end, lead))}`,
+    `L ${text(end)}`,
+  ].join(' ')
+}
+
+/** SVG path data of a line through the points, its inner corners rounded by `radius` or by what the segments allow. */
+export function roundedPolylinePath(points: readonly Point[], radius = CORNER_RADIUS): string {
+  const line = simplify(points)
+  const first = line[0]
+  if (!first) return ''
+  const parts = [`M ${first.x} ${first.y}`]
+  for (let i = 1; i < line.length - 1; i++) {
+    const corner = line[i]!
+    const [before, after] = [line[i - 1]!, line[i + 1]!]
+    const [incoming, outgoing] = [distance(before, corner), distance(corner, after)]
+    const cut = Math.min(radius, incoming / 2, outgoing / 2)
+    const entry = between(corner, before, cut / incoming)
+    const exit = between(corner, after, cut / outgoing)
+    parts.push(`L ${entry.x} ${entry.y}`, `Q ${corner.x} ${corner.y} ${exit.x} ${exit.y}`)
+  }
+  const last = line.at(-1)!
+  if (line.length > 1) parts.push(`L ${last.x} ${last.y}`)
+  return parts.join(' ')
+}
+
+const between = (a: Point, b: Point, share: number): Point => ({
+  x: a.x + (b.x - a.x) * share,
+  y: a.y + (b.y - a.y) * share,
+})
+
+/** The connector with one segment of its elbow route moved sideways. Ends stay where they are. */
+export function moveElbowSegment(connector: DrawingElement, segment: number, offset: number): DrawingElement {
+  const route = connectorRoutePoints(connector)
+  const [from, to] = [route[segment], route[segment + 1]]
+  if (connector.connectorType !== 'elbow' || !Number.isFinite(offset) || !from || !to) return { ...connector }
+
+  const horizontal = isHorizontal(from, to)
+  const shift = (point: Point): Point =>
+    horizontal ? { x: point.x, y: point.y + offset } : { x: point.x + offset, y: point.y }
+  const isFirst = segment === 0
+  const isLast = segment === route.length - 2
+  const next = [
+    ...route.slice(0, isFirst ? 1 : segment),
+    shift(from),
+    shift(to),
+    ...route.slice(isLast ? route.length - 1 : segment + 2),
+  ]
+  return { ...connector, routePoints: simplify(next).slice(1, -1) }
+}
+
+/**
+ * The offset that brings a dragged segment onto the line of another one of its route, if one lies within `tolerance`.
+ * `coordinate` is that line's place across the segment, for a guide.
+ */
+export function snapElbowSegment(
+  connector: DrawingElement,
+  segment: number,
+  offset: number,
+  tolerance = SNAP_DISTANCE,
+): { delta: number; coordinate?: number } {
+  const route = connectorRoutePoints(connector)
+  const [from, to] = [route[segment], route[segment + 1]]
+  if (connector.connectorType !== 'elbow' || !Number.isFinite(offset) || !(tolerance >= 0) || !from || !to) {
+    return { delta: offset }
+  }
+  const horizontal = isHorizontal(from, to)
+  const own = horizontal ? from.y : from.x
+  const target = own + offset
+  let best: number | undefined
+  for (let i = 0; i < route.length - 1; i++) {
+    const [a, b] = [route[i]!, route[i + 1]!]
+    if (i === segment || isHorizontal(a, b) !== horizontal) continue
+    const line = horizontal ? a.y : a.x
+    const gap = Math.abs(line - target)
+    if (gap <= tolerance && (best === undefined || gap < Math.abs(best - target))) best = line
+  }
+  return best === undefined ? { delta: offset } : { delta: best - own, coordinate: best }
+}

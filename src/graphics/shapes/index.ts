@@ -1,0 +1,11 @@
+export { arrowheadNames, arrowheadPath } from './arrowheads'
+export {
+  connectorPath,
+  connectorRoutePoints,
+  moveElbowSegment,
+  roundedPolylinePath,
+  routeConnectorEndpoints,
+  snapElbowSegment,
+} from './connectors'
+export type * from './drawing-element'
+export { presetShapeNames, presetShapePath, roundRectPath } from './preset-shapes'
