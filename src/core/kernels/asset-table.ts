@@ -1,0 +1,20 @@
+/**
+ * The document kernels: each is bundled from its entry below `src/kernels/` and ships as
+ * `assets/NAME.js`, where packaged web views look for it.
+ */
+export const kernelAssets = {
+  'compact-kernel': 'docx/index.ts',
+  'pptx-kernel': 'pptx/index.ts',
+  /** Reads very large presentations piece by piece instead of holding them whole. */
+  'pptx-blob-kernel': 'pptx/blob.ts',
+  'xlsx-kernel': 'xlsx/index.ts',
+  'vsdx-kernel': 'vsdx/index.ts',
+  'pdf-kernel': 'pdf/index.ts',
+  'markdown-kernel': 'markdown/index.ts',
+  'image-kernel': 'image/index.ts',
+  'notes-kernel': 'notes/index.ts',
+  'formats-kernel': 'formats/index.ts',
+  'legacy-kernel': 'legacy/index.ts',
+} as const
+
+export type KernelAssetName = keyof typeof kernelAssets

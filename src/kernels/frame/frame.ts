@@ -1,0 +1,90 @@
+import { kernelErrorRecord } from './failure'
+import { KernelMemory } from './memory'
+
+/** Functions that the host offers, by module and name. */
+export type KernelImports = Readonly<Record<string, Readonly<Record<string, (...values: never[]) => unknown>>>>
+
+const decoder = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true })
+const encoder = new TextEncoder()
+
+/**
+ * What every kernel instance has below its operations: the memory and the current output. Kernels
+ * with exports of their own build them from `bytesCall`, `call` and `output`.
+ */
+export class KernelFrame {
+  readonly memory = new KernelMemory()
+
+  /** The answer of the last call: bytes, or a value that has a JSON form. */
+  private answer: unknown
+  private failure: unknown
+  private output: { offset: number; length: number } | undefined
+
+  constructor(readonly imports: KernelImports) {}
+
+  /**
+   * Runs one call and keeps its answer as the output. The status is 0, or 1 when the output is an
+   * error record (or the text that `describe` makes of the error).
+   */
+  call(work: () => unknown, describe: (error: unknown) => unknown = kernelErrorRecord): number {
+    this.clearOutput()
+    try {
+      const answer = work()
+      this.answer = answer === undefined ? {} : answer
+      return 0
+    } catch (error) {
+      this.failure = error
+      this.answer = describe(error)
+      return 1
+    }
+  }
+
+  /** An export that takes a block of bytes, valid only during the call. */
+  bytesCall(work: (bytes: Uint8Array<ArrayBuffer>) => unknown, describe?: (error: unknown) => unknown) {
+    return (offset: number, length: number): number =>
+      this.call(() => work(this.memory.view(offset >>> 0, length >>> 0)), describe)
+  }
+
+  /** An export that takes over a block of bytes: the host doesn't free it. */
+  ownedCall(work: (bytes: Uint8Array<ArrayBuffer>) => unknown, describe?: (error: unknown) => unknown) {
+    return (offset: number, length: number): number => {
+      const bytes = this.memory.take(offset >>> 0, length >>> 0)
+      return this.call(() => work(bytes), describe)
+    }
+  }
+
+  /** An export that takes one JSON record. */
+  jsonCall(work: (value: unknown) => unknown, describe?: (error: unknown) => unknown) {
+    return this.bytesCall((bytes) => work(JSON.parse(decoder.decode(bytes))), describe)
+  }
+
+  /** The answer itself, shared with the caller; after a failed call the error that was thrown. */
+  outputValue(): unknown {
+    return this.failure ?? this.answer
+  }
+
+  outputOffset(): number {
+    return this.writeOutput().offset
+  }
+
+  outputLength(): number {
+    return this.writeOutput().length
+  }
+
+  clearOutput(): void {
+    if (this.output) this.memory.dealloc(this.output.offset)
+    this.output = this.answer = this.failure = undefined
+  }
+
+  /** Bytes are made only for callers that ask for them. */
+  private writeOutput() {
+    if (this.output) return this.output
+    const { answer } = this
+    const bytes =
+      answer instanceof Uint8Array
+        ? answer
+        : encoder.encode(typeof answer === 'string' && this.failure ? answer : (JSON.stringify(answer) ?? ''))
+    const offset = this.memory.alloc(bytes.length)
+    this.memory.view(offset, bytes.length).set(bytes)
+    return (this.output = { offset, length: bytes.length })
+  }
+}
