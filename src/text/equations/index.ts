@@ -1,0 +1,1 @@
+export type { MathAst, MathNode, MathNodeKind, MathSlotKind } from './math-ast'
