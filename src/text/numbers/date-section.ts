@@ -1,0 +1,122 @@
+import { type CalendarDate, dateFromSerial } from './dates'
+import { twoDigits } from './digits'
+import { eraOf } from './eras'
+import { type Language, languageOf, languageTagOfCode } from './language'
+import type { DateSystem } from './locale'
+import { fixedText } from './number-section'
+import type { NumberFormatSection, NumberFormatToken } from './sections'
+
+/** Gives the text of a serial number, or nothing when no calendar day has it. */
+export type DateRenderer = (serial: number) => string | undefined
+
+/** A serial number split into what codes show, rounded to the smallest unit on show. */
+interface Moment extends CalendarDate {
+  /** Whole seconds since the day began. */
+  readonly seconds: number
+  /** The decimals of the seconds. */
+  readonly fraction: string
+  /** Whole seconds since day 0. */
+  readonly elapsed: number
+}
+
+type Part = string | ((moment: Moment) => string)
+
+export function compileDateSection(section: NumberFormatSection, language: Language, system: DateSystem): DateRenderer {
+  const { tokens } = section
+  const names = languageOf((section.localeCode && languageTagOfCode(section.localeCode)) || language.tag)
+  const twelveHours = tokens.some((token) => token.kind === 'ampm')
+  const codes = tokens.map((token) => (token.kind === 'date' ? token.code : ''))
+  const showsTime = twelveHours || codes.some((code) => /^(?:[hs]|\[)/.test(code))
+  const decimals = Math.max(0, ...codes.map((code) => (code.startsWith('.') ? code.length - 1 : 0)))
+  const parts = tokens.map((token): Part => {
+    if (token.kind === 'ampm') return halfOfDay(token.code)
+    if (token.kind !== 'date') return fixedText(token) ?? ''
+    if (token.code.startsWith('[')) return elapsedPart(token.code[1]!, token.width ?? 1)
+    if (token.code.startsWith('.')) return ({ fraction }) => language.decimal + fraction.slice(0, token.code.length - 1)
+    if (isMinutes(tokens, token)) return padded(token.code.length, ({ seconds }) => Math.floor(seconds / 60) % 60)
+    return token.code[0] === 'h' ? hourPart(token.code.length, twelveHours) : datePart(token.code, names)
+  })
+
+  const unitsOfSecond = 10 ** decimals
+  const unitsOfDay = 86400 * unitsOfSecond
+  return (serial) => {
+    let day = Math.floor(serial)
+    const exact = (serial - day) * unitsOfDay
+    // Where no time shows, a day ends with its last instant; only what binary arithmetic has lost of it is made good.
+    let units = showsTime ? Math.round(exact) : Math.floor(exact + 1e-4)
+    if (units >= unitsOfDay) {
+      day += 1
+      units = 0
+    }
+    const date = dateFromSerial(day, system)
+    if (!date) return undefined
+    const seconds = Math.floor(units / unitsOfSecond)
+    const moment: Moment = {
+      year: date.year,
+      month: date.month,
+      day: date.day,
+      weekday: date.weekday,
+      seconds,
+      fraction: decimals === 0 ? '' : String(units - seconds * unitsOfSecond).padStart(decimals, '0'),
+      elapsed: day * 86400 + seconds,
+    }
+    let text = ''
+    for (const part of parts) text += typeof part === 'string' ? part : part(moment)
+    return text
+  }
+}
+
+/** "m" and "mm" mean minutes next to hours before them or seconds after them, whatever plain text stands between. */
+function isMinutes(tokens: readonly NumberFormatToken[], token: NumberFormatToken): boolean {
+  if (token.kind !== 'date' || !/^mm?$/.test(token.code)) return false
+  const dates = tokens.filter((other) => other.kind === 'date')
+  const at = dates.indexOf(token)
+  return /^\[?h/.test(dates[at - 1]?.code ?? '') || /^\[?s/.test(dates[at + 1]?.code ?? '')
+}
+
+function padded(length: number, number: (moment: Moment) => number): Part {
+  return length === 1 ? (moment) => String(number(moment)) : (moment) => twoDigits(number(moment))
+}
+
+function halfOfDay(code: string): Part {
+  const [morning = '', afternoon = ''] = code.split('/')
+  return ({ seconds }) => (seconds < 43200 ? morning : afternoon)
+}
+
+function elapsedPart(unit: string, width: number): Part {
+  const seconds = unit === 'h' ? 3600 : unit === 'm' ? 60 : 1
+  return ({ elapsed }) => String(Math.floor(elapsed / seconds)).padStart(width, '0')
+}
+
+function hourPart(length: number, twelveHours: boolean): Part {
+  return padded(length, ({ seconds }) => {
+    const hour = Math.floor(seconds / 3600)
+    return twelveHours ? ((hour + 11) % 12) + 1 : hour
+  })
+}
+
+function datePart(code: string, names: Language): Part {
+  const { length } = code
+  switch (code[0]) {
+    case 'y':
+      return length > 2 ? ({ year }) => String(year) : ({ year }) => twoDigits(year % 100)
+    case 'm':
+      if (length < 3) return padded(length, ({ month }) => month)
+      if (length === 3) return ({ month }) => names.shortMonths[month - 1]!
+      if (length === 5) return ({ month }) => names.months[month - 1]!.charAt(0)
+      return ({ month }) => names.months[month - 1]!
+    case 'd':
+      if (length < 3) return padded(length, ({ day }) => day)
+      return length === 3 ? ({ weekday }) => names.shortWeekdays[weekday]! : ({ weekday }) => names.weekdays[weekday]!
+    case 'a':
+      return length === 3 ? ({ weekday }) => names.shortWeekdays[weekday]! : ({ weekday }) => names.weekdays[weekday]!
+    case 's':
+      return padded(length, ({ seconds }) => seconds % 60)
+    case 'b':
+      return length > 2 ? ({ year }) => String(year + 543) : ({ year }) => twoDigits((year + 543) % 100)
+    case 'g':
+      return (moment) => eraOf(moment, names.tag).names[Math.min(length, 3) - 1]!
+    default:
+      return padded(length, (moment) => eraOf(moment, names.tag).year)
+  }
+}

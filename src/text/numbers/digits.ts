@@ -1,0 +1,102 @@
+/** Spreadsheets know fifteen significant digits of a number and round halves away from zero in decimal. */
+const SIGNIFICANT = 15
+
+const POWERS = Array.from({ length: SIGNIFICANT + 1 }, (_, power) => Number(`1e${power}`))
+const THREE = Array.from({ length: 1000 }, (_, value) => String(value).padStart(3, '0'))
+const TWO = THREE.slice(0, 100).map((digits) => digits.slice(1))
+
+/** `value` with two digits at least. */
+export function twoDigits(value: number): string {
+  return TWO[value] ?? String(value)
+}
+
+/**
+ * `value` × 10^`decimals`, rounded; -1 when binary arithmetic can't decide it or hold it, which leaves it to
+ * `roundedDigits`. For values of zero and more.
+ */
+export function scaledInteger(value: number, decimals: number): number {
+  const power = POWERS[decimals]
+  if (power === undefined) return -1
+  const scaled = value * power
+  const whole = Math.floor(scaled)
+  const rest = scaled - whole - 0.5
+  // Near a half, the true decimal digits decide. The second bound also keeps out what has more than fifteen digits.
+  if (!(Math.abs(rest) > scaled * 1e-14 + 1e-15)) return -1
+  return rest < 0 ? whole : whole + 1
+}
+
+/** `integer` has no leading zero and is empty for zero; `fraction` has exactly the decimals asked for. */
+export interface DecimalDigits {
+  readonly integer: string
+  readonly fraction: string
+}
+
+/** The decimal digits of a finite value of zero or more, rounded to `decimals` places. */
+export function roundedDigits(value: number, decimals: number): DecimalDigits {
+  const scaled = scaledInteger(value, decimals)
+  if (scaled >= 0) {
+    const power = POWERS[decimals]!
+    const integer = Math.floor(scaled / power)
+    return {
+      integer: integer === 0 ? '' : String(integer),
+      fraction: decimals === 0 ? '' : String(scaled - integer * power).padStart(decimals, '0'),
+    }
+  }
+
+  const exponential = value.toExponential(SIGNIFICANT - 1)
+  let digits = exponential[0] + exponential.slice(2, SIGNIFICANT + 1)
+  let point = Number(exponential.slice(SIGNIFICANT + 2)) + 1
+  const kept = point + decimals
+  if (kept < 0) digits = ''
+  else if (kept < SIGNIFICANT) {
+    const up = digits.charCodeAt(kept) >= 53
+    digits = digits.slice(0, kept)
+    if (up) {
+      const next = String(Number(digits) + 1)
+      if (next.length > kept) point += 1
+      digits = next.padStart(kept, '0')
+    }
+  }
+  const integer = point > 0 ? digits.slice(0, point).padEnd(point, '0') : ''
+  const fraction = point > 0 ? digits.slice(point) : '0'.repeat(-point) + digits
+  return { integer: /^0*$/.test(integer) ? '' : integer, fraction: fraction.slice(0, decimals).padEnd(decimals, '0') }
+}
+
+/** A whole number below 10^15 with `separator` between its groups of three digits. */
+export function groupedInteger(value: number, separator: string): string {
+  if (value < 1000) return String(value)
+  const thousands = Math.floor(value / 1000)
+  return groupedInteger(thousands, separator) + separator + THREE[value - thousands * 1000]!
+}
+
+/** The last `decimals` digits of `scaled`, with leading zeros. */
+export function fractionDigits(scaled: number, decimals: number): string {
+  if (decimals === 2) return TWO[scaled]!
+  if (decimals === 1) return String(scaled)
+  if (decimals === 3) return THREE[scaled]!
+  return String(scaled).padStart(decimals, '0')
+}
+
+export function powerOfTen(power: number): number {
+  return POWERS[power] ?? 10 ** power
+}
+
+/**
+ * What each placeholder ("0", "#" or "?") shows of `digits`, aligned to the right; the first takes the digits that are
+ * too many. With a separator the digits are grouped in threes, and the first text holds them all.
+ */
+export function fillDigitPlaceholders(digits: string, placeholders: string, separator?: string): string[] {
+  if (placeholders === '') return []
+  const missing = placeholders.length - digits.length
+  const texts = Array.from(placeholders, (placeholder, index) => {
+    if (index < missing) return placeholder === '0' ? '0' : placeholder === '?' ? ' ' : ''
+    return index === 0 ? digits.slice(0, 1 - missing) : digits[index - missing]!
+  })
+  if (!separator) return texts
+
+  const joined = texts.join('')
+  const filled = joined.replaceAll(' ', '')
+  const blanks = joined.length - joined.trimStart().length
+  const grouped = filled.replace(/\B(?=(?:\d{3})+$)/g, separator.replaceAll('$', '$$$$'))
+  return texts.map((_, index) => (index === 0 ? ' '.repeat(blanks) + grouped : ''))
+}
