@@ -1,4 +1,18 @@
 export {
+  contentTypeOverridePartName,
+  isOpcPartName,
+  normalizePackagePartPath,
+  opcPartKey,
+  opcPartKeyLenient,
+  partNameExtension,
+  relationshipPartPathForSourcePart,
+  relationshipTargetForPart,
+  resolveCanonicalRelationshipTarget,
+  resolveInternalRelationshipTarget,
+  sourcePartPathForRelationshipPart,
+  sourcePartPathForRelationshipPartIgnoringCase,
+} from './package/part-paths'
+export {
   assertValidXml10String,
   decodeXmlEntities,
   escapeXml10Attribute,
