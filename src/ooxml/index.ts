@@ -13,6 +13,45 @@ export {
   sourcePartPathForRelationshipPartIgnoringCase,
 } from './package/part-paths'
 export {
+  appendXmlElementChild,
+  ensureXmlElementChild,
+  insertXmlElementSibling,
+  removeXmlAttribute,
+  removeXmlElement,
+  replaceXmlElementChildRange,
+  replaceXmlElementInner,
+  setXmlAttribute,
+  setXmlElementChoice,
+  unwrapXmlElement,
+  upsertXmlElementChild,
+  upsertXmlElementChildOrdered,
+} from './source/edits'
+export { setXmlElementText, spliceXmlElementText } from './source/element-text'
+export {
+  CONTENT_TYPES_NAMESPACE_URI,
+  expandedNameOf,
+  MARKUP_COMPATIBILITY_NAMESPACE_URI,
+  matchesXmlName,
+  parseSourceXmlRanges,
+  RELATIONSHIPS_NAMESPACE_URI,
+  resolveNamespacePrefix,
+  type SourceXmlAttribute,
+  type SourceXmlElement,
+  type XmlExpandedName,
+  type XmlName,
+} from './source/elements'
+export {
+  createSourcePartRef,
+  createXmlElementSourceRef,
+  type ResolvedXmlElement,
+  resolveXmlElementSourceRef,
+  type SourcePartRef,
+  type XmlElementSourceRef,
+} from './source/reference'
+export { formatXmlTextStream } from './source/run-formatting'
+export { type ElementPath, matchesXmlSelector, resolveXmlSelector, type XmlSelector } from './source/selector'
+export { replaceXmlTextStream } from './source/text-stream'
+export {
   assertValidXml10String,
   decodeXmlEntities,
   escapeXml10Attribute,
@@ -30,16 +69,3 @@ export {
 } from './xml/encoding'
 export { createSourceFingerprint, type SourceFingerprint } from './xml/fingerprint'
 export { type XmlScannerOptions, type XmlTokenKind, XmlScanner } from './xml/scanner'
-export {
-  CONTENT_TYPES_NAMESPACE_URI,
-  expandedNameOf,
-  MARKUP_COMPATIBILITY_NAMESPACE_URI,
-  matchesXmlName,
-  parseSourceXmlRanges,
-  RELATIONSHIPS_NAMESPACE_URI,
-  resolveNamespacePrefix,
-  type SourceXmlAttribute,
-  type SourceXmlElement,
-  type XmlExpandedName,
-  type XmlName,
-} from './source/elements'

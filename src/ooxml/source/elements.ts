@@ -37,6 +37,8 @@ export interface SourceXmlAttribute extends Named {
 
 /** An element and its place in the text: its content is what lies between `startTagEnd` and `endTagStart`. */
 export interface SourceXmlElement extends Named {
+  /** Its place in the list of all elements. */
+  readonly index: number
   readonly namespaceBindings: NamespaceBindings
   readonly startTagStart: number
   readonly startTagEnd: number
@@ -205,7 +207,7 @@ class ElementRecord implements SourceXmlElement {
 
   constructor(
     private readonly table: ElementTable,
-    private readonly index: number,
+    readonly index: number,
   ) {}
 
   get qName(): string {

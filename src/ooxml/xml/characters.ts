@@ -64,3 +64,8 @@ export function decodeXmlEntities(raw: string): string {
     return isXml10CodePoint(codePoint) ? String.fromCodePoint(codePoint) : reference
   })
 }
+
+/** Line ends as an XML reader gives them: each a single line feed. */
+export function withLineFeeds(text: string): string {
+  return text.includes('\r') ? text.replace(/\r\n?/g, '\n') : text
+}

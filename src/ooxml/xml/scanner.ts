@@ -1,4 +1,4 @@
-import { decodeXmlEntities } from './characters'
+import { decodeXmlEntities, withLineFeeds } from './characters'
 import { XmlPieces } from './pieces'
 
 export type XmlTokenKind = 'start' | 'end' | 'text' | 'cdata' | 'comment' | 'instruction' | 'doctype'
@@ -522,8 +522,4 @@ function mayBeSpace(code: number): boolean {
 
 function isWideSpace(code: number): boolean {
   return code === 0xa0 || (code >= 0x1680 && /\s/.test(String.fromCharCode(code)))
-}
-
-function withLineFeeds(text: string): string {
-  return text.includes('\r') ? text.replace(/\r\n?/g, '\n') : text
 }
