@@ -3,9 +3,11 @@ import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
 import { alias } from './vite.config'
 import { findChromium } from './tools/chromium.mjs'
+import { kernels, suiteKernels } from './tools/kernels'
 
 export default defineConfig({
   resolve: { alias },
+  plugins: [kernels({ entries: { ...suiteKernels(), 'echo-kernel': './src/core/kernels/echo.fixture.ts' } })],
   test: {
     maxWorkers: 4,
     isolate: false,

@@ -1,8 +1,8 @@
 import { verifySha256 } from './digest'
 import type { KernelModule, KernelModuleFactory } from './module'
+import { isNode } from './platform'
+import { kernelRealm } from './realm'
 
-/** Factories of the modules that this realm has evaluated, by digest. */
-const factories = new Map<string, KernelModuleFactory>()
 const pending = new Map<string, Promise<KernelModuleFactory>>()
 
 /**
@@ -19,13 +19,17 @@ export function evaluateKernelModule(module: KernelModule): Promise<KernelModule
   return evaluation
 }
 
+/** The factory of a module that was evaluated before. */
 export function evaluatedKernel(module: KernelModule): KernelModuleFactory {
-  const factory = factories.get(module.digest)
+  const factory = kernelRealm().factories.get(module.digest)
   if (!factory) throw new Error('The kernel module has not been evaluated in this realm')
   return factory
 }
 
 async function evaluate(module: KernelModule): Promise<KernelModuleFactory> {
+  const { factories } = kernelRealm()
+  const known = factories.get(module.digest)
+  if (known) return known
   const { createKernel } = await importModule(await verifySha256(module.bytes, module.digest))
   if (typeof createKernel !== 'function') throw new Error('The kernel module exports no createKernel')
   factories.set(module.digest, createKernel as KernelModuleFactory)
@@ -35,7 +39,6 @@ async function evaluate(module: KernelModule): Promise<KernelModuleFactory> {
 /** Imports exactly these bytes, never an address that could meanwhile give others. */
 async function importModule(bytes: Uint8Array<ArrayBuffer>): Promise<{ createKernel?: unknown }> {
   if (isNode()) {
-    const { Buffer } = globalThis as unknown as { Buffer: typeof import('node:buffer').Buffer }
     const source = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length).toString('base64')
     return import(/* @vite-ignore */ `data:text/javascript;base64,${source}`)
   }
@@ -45,10 +48,4 @@ async function importModule(bytes: Uint8Array<ArrayBuffer>): Promise<{ createKer
   } finally {
     URL.revokeObjectURL(url)
   }
-}
-
-/** Node imports no blob addresses, web views no long data addresses. */
-export function isNode(): boolean {
-  const { process } = globalThis as { process?: { versions?: { node?: string } } }
-  return process?.versions?.node !== undefined
 }

@@ -1,4 +1,13 @@
 export { kernelAssets, type KernelAssetName } from './asset-table'
+export {
+  compileCompactSourceKernel,
+  compileKernelModule,
+  compileLegacyKernel,
+  loadKernel,
+  loadKernelBesideScript,
+  type KernelCompiler,
+  type KernelLocation,
+} from './compile'
 export { OfficeKernelError } from './error'
 export { evaluateKernelModule } from './evaluate'
 export {
@@ -7,4 +16,10 @@ export {
   type OfficeKernelExports,
   type OfficeKernelRequest,
 } from './instance'
+export {
+  collaborationAssetId,
+  isCollaborationAssetId,
+  KernelAssetUnavailableError,
+  replayProtocolVersion,
+} from './media-asset'
 export type { KernelModule, KernelModuleFactory, KernelModuleImports } from './module'

@@ -1,0 +1,27 @@
+import { sha256Hex, verifySha256 } from './digest'
+import { isNode } from './platform'
+
+/** Where Android's web view serves the files packaged with the application. */
+const androidAssetOrigin = 'https://appassets.androidplatform.net'
+const androidPackagedAssets = 'file:///android_asset/web/assets/'
+
+/** The file's bytes, which have the pinned digest. */
+export async function fetchVerifiedAsset(url: string, digest: string): Promise<Uint8Array<ArrayBuffer>> {
+  if (url.startsWith('file:') && isNode()) {
+    const { readFile } = await import(/* @vite-ignore */ 'node:fs/promises')
+    return verifySha256(new Uint8Array(await readFile(new URL(url))), digest)
+  }
+  const address = url.startsWith(androidPackagedAssets)
+    ? `${androidAssetOrigin}/assets/web/assets/${url.slice(url.lastIndexOf('/') + 1)}`
+    : url
+  const bytes = await fetchBytes(address)
+  if ((await sha256Hex(bytes)) === digest) return bytes
+  // The address stays the same from release to release: a cache may still hold the last one.
+  return verifySha256(await fetchBytes(address, { cache: 'reload' }), digest)
+}
+
+async function fetchBytes(url: string, options?: RequestInit): Promise<Uint8Array<ArrayBuffer>> {
+  const response = await fetch(url, options)
+  if (!response.ok) throw new Error(`The kernel module fetch failed: ${response.status} (${url})`)
+  return new Uint8Array(await response.arrayBuffer())
+}
