@@ -1,0 +1,35 @@
+import type { DrawingElement } from '@/graphics/shapes'
+import type { WordBlock } from './block'
+
+/** Path commands: "move" and "line" with a point, "quad" with two, "cubic" with three, "arc" with radii and angles. */
+export type PathCommand = readonly [name: 'move' | 'line' | 'quad' | 'cubic' | 'arc' | 'close', ...numbers: number[]]
+
+export interface CustomGeometry {
+  readonly width: number
+  readonly height: number
+  readonly paths: readonly {
+    readonly commands: readonly PathCommand[]
+    readonly fill?: boolean | string
+    readonly stroke?: boolean | string
+  }[]
+}
+
+/** An element of a drawing in a document: a canvas element and what only documents have. Sizes are CSS pixels. */
+export interface WordDrawingElement extends Omit<DrawingElement, 'kind' | 'textFit' | 'dashPattern'> {
+  readonly kind: 'shape' | 'text' | 'connector' | 'line' | 'image' | 'group'
+  readonly clientKey?: string
+  /** The blocks of a text box. */
+  readonly textBlocks?: readonly WordBlock[]
+  readonly __runningFieldTextBlocks?: readonly WordBlock[]
+  readonly textWrap?: boolean | string
+  readonly textFit?: string
+  readonly strokeDash?: string
+  readonly customGeometry?: CustomGeometry
+  readonly assetId?: string
+  readonly relationshipId?: string
+  readonly __vmlPlainTextFit?: {
+    readonly kerning?: boolean
+    readonly trim?: boolean
+    readonly alternate?: { readonly runs: readonly unknown[]; readonly lineHeightPt?: number }
+  }
+}

@@ -1,0 +1,18 @@
+/** A place in the text: a paragraph and the offset units before it. */
+export interface WordPosition {
+  readonly blockId: string
+  readonly offset: number
+}
+
+/** Two places in any order. */
+export interface TextRange {
+  readonly anchor: WordPosition
+  readonly focus: WordPosition
+}
+
+export interface WordSelection extends TextRange {
+  /** "text" when absent. The anchor of a table selection names the table. */
+  readonly kind?: 'text' | 'table' | 'object'
+  /** The selected objects, or the selected table, rows and cells. */
+  readonly objectIds?: readonly string[]
+}

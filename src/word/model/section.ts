@@ -1,0 +1,131 @@
+import type { TableBlock } from './block'
+import type { LineHeightRule, ParagraphFormat, TabStop, TextFormat } from './format'
+import type { DrawingNode, InlineNode, MarkupRevision, PictureNode, ShapeNode } from './inline'
+
+export type SectionType = 'nextPage' | 'continuous' | 'evenPage' | 'oddPage' | 'nextColumn'
+
+export interface NoteSettings {
+  /** Footnotes: "pageBottom" or "beneathText"; endnotes: "docEnd" or "sectEnd". */
+  readonly position?: string
+  readonly numberingFormat?: string
+  readonly numberingStart?: number
+  readonly numberingRestart?: 'continuous' | 'eachSect' | 'eachPage'
+}
+
+export interface HeaderFooterTextRun {
+  readonly type?: 'text'
+  readonly text: string
+  readonly format?: TextFormat
+  readonly hyperlink?: { readonly url?: string; readonly anchor?: string; readonly tooltip?: string }
+  readonly field?: { readonly instruction: string }
+  readonly revision?: MarkupRevision
+}
+
+export interface HeaderFooterFieldRun {
+  readonly type: 'field'
+  readonly fieldType: string
+  readonly instruction?: string
+  readonly cachedText?: string
+  readonly locked?: boolean
+  readonly format?: TextFormat
+  readonly revision?: MarkupRevision
+}
+
+export interface HeaderFooterTabRun {
+  readonly type: 'tab'
+  readonly positional?: { readonly relativeTo?: string; readonly alignment?: string; readonly leader?: string }
+  readonly format?: TextFormat
+  readonly revision?: MarkupRevision
+}
+
+export interface HeaderFooterObjectRun {
+  readonly type: 'object'
+  readonly node: PictureNode | ShapeNode | DrawingNode | InlineNode
+  readonly partPath?: string
+  readonly revision?: MarkupRevision
+}
+
+export type HeaderFooterRun = HeaderFooterTextRun | HeaderFooterFieldRun | HeaderFooterTabRun | HeaderFooterObjectRun
+
+/** A paragraph of a header or footer, or a table in its place. */
+export interface HeaderFooterMarkup {
+  readonly runs: readonly HeaderFooterRun[]
+  readonly format?: ParagraphFormat
+  readonly textFormat?: TextFormat
+  readonly alignment?: string
+  readonly styleId?: string
+  readonly tabStops?: readonly TabStop[]
+  readonly table?: TableBlock
+  /** The package part that it came from. */
+  readonly partPath?: string
+  readonly lineHeightRule?: LineHeightRule
+  /** The runs with their tracked changes. */
+  readonly markup?: readonly HeaderFooterRun[]
+  readonly deletedBefore?: boolean
+  readonly deletedAfter?: boolean
+  readonly __emptyRightMarginFrameYTwips?: number
+}
+
+/** A header or footer with its variants for the first and for even pages. */
+export interface HeaderFooter {
+  /** A template: fields as "{{PAGE}}", objects as U+FFFC, paragraphs joined by line feeds. */
+  readonly text?: string
+  readonly content?: readonly HeaderFooterMarkup[]
+  readonly format?: TextFormat
+  readonly linkedToPrevious?: boolean
+  readonly firstPageText?: string
+  readonly firstPageContent?: readonly HeaderFooterMarkup[]
+  readonly firstPageFormat?: TextFormat
+  readonly firstPageLinkedToPrevious?: boolean
+  readonly evenPageText?: string
+  readonly evenPageContent?: readonly HeaderFooterMarkup[]
+  readonly evenPageFormat?: TextFormat
+  readonly evenPageLinkedToPrevious?: boolean
+  readonly differentFirstPage?: boolean
+  readonly differentOddEven?: boolean
+  readonly includePageNumber?: boolean
+  readonly pageNumberFormat?: string
+  readonly pageNumberStart?: number
+}
+
+/** Page set-up. Bare lengths are CSS pixels at 96 to the inch. */
+export interface WordSection {
+  readonly id: string
+  /** `type` and `sectionType` hold the same value. */
+  readonly type?: SectionType
+  readonly sectionType?: SectionType
+  readonly pageSize: {
+    readonly width: number
+    readonly height: number
+    readonly orientation?: 'portrait' | 'landscape'
+  }
+  readonly pageMargins: {
+    readonly top: number
+    readonly right: number
+    readonly bottom: number
+    readonly left: number
+    readonly header?: number
+    readonly footer?: number
+    readonly gutter?: number
+  }
+  readonly columnCount?: number
+  readonly columnGap?: number
+  readonly columnTracks?: readonly { readonly width: number; readonly space?: number }[]
+  readonly columnSeparator?: boolean
+  readonly docGridLinePitch?: number
+  readonly pageColor?: string
+  readonly pageBorder?: { readonly preset: 'box' | 'none'; readonly color?: string; readonly sizePt?: number }
+  readonly watermark?: string
+  readonly footnoteSettings?: NoteSettings
+  readonly endnoteSettings?: NoteSettings
+  readonly suppressEndnotes?: boolean
+  readonly lineNumbers?: {
+    readonly countBy?: number
+    readonly start?: number
+    readonly restart?: string
+    readonly distance?: number
+  }
+  readonly clientKey?: string
+  readonly header?: HeaderFooter
+  readonly footer?: HeaderFooter
+}

@@ -1,0 +1,159 @@
+import type { ParagraphBlock, TableBlock, TableCell, TableRow, WordBlock } from './block'
+import type { WordDocument } from './document'
+import type { WordDrawingElement } from './drawing'
+import { childrenOf, type InlineNode, type PictureNode } from './inline'
+import type { HeaderFooter } from './section'
+
+/** Visits every block in reading order, a table before the blocks of its cells. */
+export function walkBlocks(
+  blocks: readonly WordBlock[],
+  visit: (block: WordBlock, cell: TableCell | undefined) => void,
+  cell?: TableCell,
+): void {
+  for (const block of blocks) {
+    visit(block, cell)
+    if (block.type !== 'table') continue
+    for (const row of block.rows) for (const inner of row.cells) walkBlocks(inner.blocks, visit, inner)
+  }
+}
+
+/** Visits every inline node of every paragraph in document order, a container before its children. */
+export function walkInlineNodes(
+  blocks: readonly WordBlock[],
+  visit: (node: InlineNode, paragraph: ParagraphBlock) => void,
+): void {
+  walkBlocks(blocks, (block) => {
+    if (block.type === 'paragraph') walkNodes(block.children, (node) => visit(node, block))
+  })
+}
+
+function walkNodes(nodes: readonly InlineNode[], visit: (node: InlineNode) => void): void {
+  for (const node of nodes) {
+    visit(node)
+    const children = childrenOf(node)
+    if (children) walkNodes(children, visit)
+  }
+}
+
+/** What the body's blocks hold, by id. Made once for each block list, so that finding costs nothing per keystroke. */
+interface BlockIndex {
+  readonly blocks: ReadonlyMap<string, WordBlock>
+  readonly paragraphs: readonly ParagraphBlock[]
+}
+
+const indexes = new WeakMap<readonly WordBlock[], BlockIndex>()
+
+function indexOf(blocks: readonly WordBlock[]): BlockIndex {
+  let index = indexes.get(blocks)
+  if (!index) {
+    const byId = new Map<string, WordBlock>()
+    const paragraphs: ParagraphBlock[] = []
+    walkBlocks(blocks, (block) => {
+      if (!byId.has(block.id)) byId.set(block.id, block)
+      if (block.type === 'paragraph') paragraphs.push(block)
+    })
+    index = { blocks: byId, paragraphs }
+    indexes.set(blocks, index)
+  }
+  return index
+}
+
+/** All paragraphs of the body in reading order, those in tables included. */
+export function paragraphsOf(document: WordDocument): readonly ParagraphBlock[] {
+  return indexOf(document.blocks).paragraphs
+}
+
+export function findBlock(document: WordDocument, id: string): WordBlock | undefined {
+  return indexOf(document.blocks).blocks.get(id)
+}
+
+export function findParagraph(document: WordDocument, id: string): ParagraphBlock | undefined {
+  const block = findBlock(document, id)
+  return block?.type === 'paragraph' ? block : undefined
+}
+
+export function findTable(document: WordDocument, id: string): TableBlock | undefined {
+  const block = findBlock(document, id)
+  return block?.type === 'table' ? block : undefined
+}
+
+/** The list that holds a block, and its place there. */
+export function locateBlock(
+  blocks: readonly WordBlock[],
+  id: string,
+): { readonly blocks: readonly WordBlock[]; readonly index: number } | undefined {
+  const index = blocks.findIndex((block) => block.id === id)
+  if (index >= 0) return { blocks, index }
+  for (const block of blocks) {
+    if (block.type !== 'table') continue
+    for (const row of block.rows) {
+      for (const cell of row.cells) {
+        const found = locateBlock(cell.blocks, id)
+        if (found) return found
+      }
+    }
+  }
+  return undefined
+}
+
+export function findInlineNode(
+  document: WordDocument,
+  id: string,
+): { readonly node: InlineNode; readonly paragraph: ParagraphBlock } | undefined {
+  for (const paragraph of paragraphsOf(document)) {
+    const node = findNode(paragraph.children, id)
+    if (node) return { node, paragraph }
+  }
+  return undefined
+}
+
+function findNode(nodes: readonly InlineNode[], id: string): InlineNode | undefined {
+  for (const node of nodes) {
+    if (node.id === id) return node
+    const children = childrenOf(node)
+    const found = children && findNode(children, id)
+    if (found) return found
+  }
+  return undefined
+}
+
+type DocumentPicture = PictureNode | (WordDrawingElement & { readonly kind: 'image' })
+
+/** Visits every picture: first the body's, then section by section those of headers and footers, with their part. */
+export function forEachDocumentPicture(
+  document: WordDocument,
+  visit: (picture: DocumentPicture, partPath: string | undefined) => void,
+): void {
+  const visitNode = (node: InlineNode, partPath?: string) => {
+    if (node.type === 'inlinePicture') visit(node, partPath)
+    if (node.type !== 'inlineDrawing') return
+    for (const element of node.elements) if (isImage(element)) visit(element, partPath)
+  }
+  walkInlineNodes(document.blocks, (node) => visitNode(node))
+  for (const section of document.sections) {
+    for (const side of [section.header, section.footer]) {
+      for (const markup of side ? variantContents(side) : []) {
+        if (markup.table) walkInlineNodes([markup.table], (node) => visitNode(node, markup.partPath))
+        for (const run of markup.runs) if (run.type === 'object') visitNode(run.node, run.partPath)
+      }
+    }
+  }
+}
+
+const isImage = (element: WordDrawingElement): element is WordDrawingElement & { readonly kind: 'image' } =>
+  element.kind === 'image'
+
+const variantContents = (side: HeaderFooter) => [
+  ...(side.content ?? []),
+  ...(side.firstPageContent ?? []),
+  ...(side.evenPageContent ?? []),
+]
+
+const skipped = (columns: number | undefined) =>
+  columns !== undefined && Number.isFinite(columns) && columns >= 1 ? Math.trunc(columns) : 0
+
+/** The grid columns that a row covers, those skipped at its ends included. */
+export function rowGridWidth(row: TableRow): number {
+  const cells = row.cells.reduce((sum, cell) => sum + Math.max(1, cell.columnSpan ?? 1), 0)
+  return skipped(row.gridBefore) + cells + skipped(row.gridAfter)
+}
