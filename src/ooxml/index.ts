@@ -59,6 +59,7 @@ export {
   isValidXml10String,
   isXml10CodePoint,
 } from './xml/characters'
+export { parseXmlString, serializeXmlString, XmlParser } from './xml/dom'
 export {
   decodeSourceXmlPart,
   decodeXmlBytes,
@@ -68,4 +69,5 @@ export {
   type XmlEncodingDetection,
 } from './xml/encoding'
 export { createSourceFingerprint, type SourceFingerprint } from './xml/fingerprint'
+export { OOXML_PREFIX_NAMESPACES, repairMissingNamespaceDeclarations } from './xml/prefixes'
 export { type XmlScannerOptions, type XmlTokenKind, XmlScanner } from './xml/scanner'
