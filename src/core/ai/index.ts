@@ -32,3 +32,14 @@ export type {
   TransferPayload,
   TransferRecord,
 } from './transfer'
+export {
+  aiErrorPayload,
+  boundAiErrorPayload,
+  projectAiError,
+  type AiErrorPayload,
+  type AiJsonStore,
+  type ProjectAiErrorOptions,
+} from './error-projection'
+export { redactAiDiagnostics, redactSecrets } from './redaction'
+export { aiResponseByteLength } from './json-size'
+export { sha256, sha256Sync } from './sha256'

@@ -21,21 +21,27 @@ export type {
   ExecutionIdentity,
   OpenArtifact,
 } from './session'
-export type {
-  ArtifactCreateRequest,
-  ArtifactFormatManifest,
-  ArtifactOpenRequest,
-  ArtifactPlugin,
+export {
+  ArtifactFormatError,
+  ArtifactFormatRegistry,
+  type ArtifactCreateRequest,
+  type ArtifactFormatManifest,
+  type ArtifactOpenRequest,
+  type ArtifactPlugin,
 } from './format-registry'
-export type {
-  ArtifactConverter,
-  BytesConversionInput,
-  ConversionInput,
-  ConversionOptions,
-  ConverterEndpoint,
-  ConverterEnvironment,
-  ConverterManifest,
-  SessionConversionInput,
+export {
+  ArtifactConversionError,
+  ConverterRegistry,
+  toBytesConversionInput,
+  type ArtifactConverter,
+  type BytesConversionInput,
+  type ConversionInput,
+  type ConversionOptions,
+  type ConverterEndpoint,
+  type ConverterEnvironment,
+  type ConverterManifest,
+  type ImportRequest,
+  type SessionConversionInput,
 } from './converter-registry'
 export type {
   ArtifactCheckpoint,
@@ -45,6 +51,21 @@ export type {
   ArtifactServices,
   ArtifactVersionAdapter,
 } from './host-services'
+export { ArtifactEngine, type ArtifactEngineOptions } from './engine'
+export { ArtifactValueError, assertArtifactJsonValue } from './json-value'
+export { createEditorAdapter, createSurfaceAdapter, type EditorAdapterOptions } from './editor-adapter'
+export { probeEditorRevision } from './exposed-editor'
+export { classifyCommandBatch } from './command-effects'
+export {
+  ArtifactOperationError,
+  type OperationErrorCode,
+  type OperationFailure,
+  type OperationRecord,
+  type OperationRequest,
+  type OperationStatus,
+  type SavedOperation,
+} from './operations'
+export { ArtifactHarness, type ArtifactDescription, type ExecutionIdentityProvider } from './harness'
 export type {
   AgentContext,
   EditorBinding,
@@ -53,4 +74,4 @@ export type {
   FormatContribution,
   SurfaceStatus,
 } from './contributions'
-export type { OperationFailure, OperationRecord, OperationRequest, OperationStatus } from './operations'
+export { UiArtifactFormatRegistry } from './ui-format-registry'
