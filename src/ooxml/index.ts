@@ -71,3 +71,8 @@ export {
 export { createSourceFingerprint, type SourceFingerprint } from './xml/fingerprint'
 export { OOXML_PREFIX_NAMESPACES, repairMissingNamespaceDeclarations } from './xml/prefixes'
 export { type XmlScannerOptions, type XmlTokenKind, XmlScanner } from './xml/scanner'
+export { deflatePiece, type DeflatedPiece } from './zip/deflate'
+export { createZipEntry, type ZipEntry } from './zip/entry'
+export { ZipError, type ZipFault } from './zip/error'
+export { readZip, type ZipLimits, type ZipSource } from './zip/reader'
+export { writeZip, writeZipChunks } from './zip/writer'

@@ -1,0 +1,116 @@
+import { Deflate, Inflate, deflateSync, inflateSync } from 'fflate'
+import { combineCrc32, crc32 } from './crc32'
+
+/** Data as an archive holds it. */
+export interface PackedData {
+  readonly method: CompressionMethod
+  /** Checksum and length of the data once unpacked. */
+  readonly crc32: number
+  readonly size: number
+  /** The packed bytes, in order. They belong to the archive: read only. */
+  readonly chunks: readonly Uint8Array[]
+}
+
+/** 0 stored, 8 deflated. Others are only copied. */
+export type CompressionMethod = number
+export const STORED = 0
+export const DEFLATED = 8
+
+/** No data can grow more than this when it is inflated. */
+export const MOST_EXPANSION = 1032
+
+/** So much compressed data is inflated at once: at worst it gives 33 MB. */
+const SLICE = 0x8000
+
+/** Deflates data, or stores it where that wouldn't make it smaller. */
+export function packData(content: Uint8Array): PackedData {
+  const whole = { crc32: crc32(content), size: content.length }
+  if (content.length > 32 && !isAlreadyCompressed(content)) {
+    const deflated = deflateSync(content, { level: 6 })
+    if (deflated.length < content.length) return { ...whole, method: DEFLATED, chunks: [deflated] }
+  }
+  return { ...whole, method: STORED, chunks: [content] }
+}
+
+const COMPRESSED_FILES = ['\x89PNG', '\xff\xd8\xff', 'GIF8', 'PK\x03\x04', '\x1f\x8b\x08', 'ID3', 'wOFF', 'wOF2']
+
+/** Whether the content begins like a picture, sound, film, font or archive that is compressed by itself. */
+function isAlreadyCompressed(content: Uint8Array): boolean {
+  const start = String.fromCharCode(...content.subarray(0, 12))
+  return (
+    COMPRESSED_FILES.some((signature) => start.startsWith(signature)) ||
+    start.startsWith('ftyp', 4) ||
+    start.startsWith('WEBP', 8)
+  )
+}
+
+/** A stretch of data, deflated on its own, so that it can be kept while its neighbours change. */
+export interface DeflatedPiece {
+  readonly bytes: Uint8Array
+  readonly crc32: number
+  readonly size: number
+}
+
+export function deflatePiece(content: Uint8Array): DeflatedPiece {
+  const chunks: Uint8Array[] = []
+  const deflater = new Deflate({ level: 6 }, (chunk) => chunks.push(chunk))
+  deflater.push(content)
+  deflater.flush(true)
+  return { bytes: joinChunks(chunks), crc32: crc32(content), size: content.length }
+}
+
+/** Pieces one after another as one valid stream. */
+export function joinDeflatedPieces(pieces: readonly DeflatedPiece[]): PackedData {
+  let checksum = 0
+  let size = 0
+  for (const piece of pieces) {
+    checksum = combineCrc32(checksum, piece.crc32, piece.size)
+    size += piece.size
+  }
+  const lastBlock = new Uint8Array([3, 0])
+  return { method: DEFLATED, crc32: checksum, size, chunks: [...pieces.map(({ bytes }) => bytes), lastBlock] }
+}
+
+/** Inflates raw deflate data of a known length. It fails when the data is damaged or has another length. */
+export function inflate(chunks: readonly Uint8Array[], size: number): Uint8Array {
+  const content = new Uint8Array(size)
+  const [first] = chunks
+  if (chunks.length === 1 && first!.length <= SLICE) {
+    if (inflateSync(first!, { out: content }).length !== size) throw new Error('The data ends too early')
+    return content
+  }
+  let position = 0
+  for (const piece of inflateInPieces(chunks, size)) {
+    content.set(piece, position)
+    position += piece.length
+  }
+  return content
+}
+
+/** The same, piece by piece: only some hundred kilobytes are in memory at a time. */
+export function* inflateInPieces(chunks: readonly Uint8Array[], size: number): Generator<Uint8Array, void> {
+  const ready: Uint8Array[] = []
+  const inflater = new Inflate((piece) => ready.push(piece))
+  let rest = size
+  for (const [index, chunk] of chunks.entries()) {
+    for (let start = 0; start < chunk.length; start += SLICE) {
+      inflater.push(chunk.subarray(start, start + SLICE), index === chunks.length - 1 && start + SLICE >= chunk.length)
+      for (const piece of ready.splice(0)) {
+        rest -= piece.length
+        if (rest < 0) throw new Error('The data goes on past its stated end')
+        if (piece.length) yield piece
+      }
+    }
+  }
+  if (rest) throw new Error('The data ends too early')
+}
+
+export function joinChunks(chunks: readonly Uint8Array[]): Uint8Array<ArrayBuffer> {
+  const joined = new Uint8Array(chunks.reduce((length, chunk) => length + chunk.length, 0))
+  let position = 0
+  for (const chunk of chunks) {
+    joined.set(chunk, position)
+    position += chunk.length
+  }
+  return joined
+}
