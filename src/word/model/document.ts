@@ -98,7 +98,7 @@ export interface WordDocument {
   readonly numberingDefinitions: readonly NumberingDefinition[]
   readonly tableStyles: readonly WordTableStyle[]
   readonly contentControls: readonly ContentControl[]
-  readonly zones: readonly WordZone[]
+  readonly zones?: readonly WordZone[]
   readonly comments: readonly WordComment[]
   readonly commentPeople?: readonly CommentPerson[]
   readonly revisions: readonly WordRevision[]

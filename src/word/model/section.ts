@@ -94,12 +94,12 @@ export interface WordSection {
   /** `type` and `sectionType` hold the same value. */
   readonly type?: SectionType
   readonly sectionType?: SectionType
-  readonly pageSize: {
+  readonly pageSize?: {
     readonly width: number
     readonly height: number
     readonly orientation?: 'portrait' | 'landscape'
   }
-  readonly pageMargins: {
+  readonly pageMargins?: {
     readonly top: number
     readonly right: number
     readonly bottom: number
