@@ -212,11 +212,19 @@ function nameDecoder(encoding = 'windows-1252'): (name: Uint8Array) => string {
   const utf8 = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true })
   let other: TextDecoder | undefined
   return (name) => {
-    try {
-      return utf8.decode(name)
-    } catch {
-      return (other ??= new TextDecoder(encoding)).decode(name)
+    // Nearly all names are short and plain, for which a decoder is slow.
+    let text = ''
+    for (const byte of name) {
+      if (byte >= 0x80) {
+        try {
+          return utf8.decode(name)
+        } catch {
+          return (other ??= new TextDecoder(encoding)).decode(name)
+        }
+      }
+      text += String.fromCharCode(byte)
     }
+    return text
   }
 }
 

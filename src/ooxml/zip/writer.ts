@@ -1,5 +1,5 @@
 import { joinChunks } from './deflate'
-import type { ZipEntry, ZipEntryHeader } from './entry'
+import type { ArchivedData, ZipEntry, ZipEntryHeader } from './entry'
 import { ZipError } from './error'
 
 /** The first flag bits that may stay: how hard data was compressed, and that the name is UTF-8. */
@@ -16,68 +16,96 @@ export function writeZip(entries: Iterable<ZipEntry>): Uint8Array<ArrayBuffer> {
  * the cheapest form for a blob.
  */
 export function writeZipChunks(entries: Iterable<ZipEntry>): Uint8Array[] {
+  const records = Array.from(entries, recordOf)
+  const headers = new Uint8Array(
+    sum(records, ({ header, localExtra }) => 30 + header.nameBytes.length + localExtra.length),
+  )
+  const directory = new Uint8Array(
+    sum(records, ({ header, extra }) => 46 + header.nameBytes.length + extra.length + header.comment.length),
+  )
+  const headersView = new DataView(headers.buffer)
+  const directoryView = new DataView(directory.buffer)
   const chunks: Uint8Array[] = []
-  const directory: Uint8Array[] = []
+  let headerStart = 0
+  let directoryEnd = 0
   let position = 0
-  const add = (chunk: Uint8Array) => {
-    chunks.push(chunk)
-    position += chunk.length
+  for (const record of records) {
+    if (position > LARGEST || record.packedSize >= LARGEST || record.packed.size >= LARGEST) throw tooLarge()
+    directoryEnd = writeDirectoryEntry(directory, directoryView, directoryEnd, record, position)
+    const headerEnd = writeLocalHeader(headers, headersView, headerStart, record)
+    chunks.push(headers.subarray(headerStart, headerEnd), ...record.packed.chunks)
+    position += headerEnd - headerStart + record.packedSize
+    headerStart = headerEnd
   }
-  for (const entry of entries) {
-    const start = position
-    const { header } = entry
-    const packed = entry.pack()
-    const packedSize = packed.chunks.reduce((length, chunk) => length + chunk.length, 0)
-    if (start > LARGEST || packedSize >= LARGEST || packed.size >= LARGEST) throw tooLarge()
-    const common = new Uint8Array(22)
-    const view = new DataView(common.buffer)
-    view.setUint16(0, header.flags & KEPT_FLAGS, true)
-    view.setUint16(2, packed.method, true)
-    view.setUint32(4, header.dosTime, true)
-    view.setUint32(8, packed.crc32, true)
-    view.setUint32(12, packedSize, true)
-    view.setUint32(16, packed.size, true)
-    view.setUint16(20, header.nameBytes.length, true)
-    add(localHeader(common, header, withoutZip64Field(packed.extra)))
-    packed.chunks.forEach(add)
-    directory.push(directoryEntry(common, header, withoutZip64Field(header.extra), start))
-  }
-  const directoryStart = position
-  directory.forEach(add)
-  if (position > LARGEST) throw tooLarge()
-  add(endRecord(directory.length, directoryStart, position - directoryStart))
+  if (position + directory.length > LARGEST) throw tooLarge()
+  chunks.push(directory, endRecord(records.length, position, directory.length))
   return chunks
 }
 
-function localHeader(common: Uint8Array, header: ZipEntryHeader, extra: Uint8Array): Uint8Array {
-  const bytes = new Uint8Array(30 + header.nameBytes.length + extra.length)
-  const view = new DataView(bytes.buffer)
-  view.setUint32(0, 0x04034b50, true)
-  view.setUint16(4, 20, true)
-  bytes.set(common, 6)
-  view.setUint16(28, extra.length, true)
-  bytes.set(header.nameBytes, 30)
-  bytes.set(extra, 30 + header.nameBytes.length)
-  return bytes
+interface ZipRecord {
+  readonly header: ZipEntryHeader
+  readonly packed: ArchivedData
+  readonly packedSize: number
+  /** The extra fields of the directory, and those that stand before the data. */
+  readonly extra: Uint8Array
+  readonly localExtra: Uint8Array
 }
 
-function directoryEntry(common: Uint8Array, header: ZipEntryHeader, extra: Uint8Array, start: number): Uint8Array {
-  const extraStart = 46 + header.nameBytes.length
-  const bytes = new Uint8Array(extraStart + extra.length + header.comment.length)
-  const view = new DataView(bytes.buffer)
-  view.setUint32(0, 0x02014b50, true)
-  view.setUint16(4, header.madeBy, true)
-  view.setUint16(6, 20, true)
-  bytes.set(common, 8)
-  view.setUint16(30, extra.length, true)
-  view.setUint16(32, header.comment.length, true)
-  view.setUint16(36, header.internalAttributes, true)
-  view.setUint32(38, header.externalAttributes, true)
-  view.setUint32(42, start, true)
-  bytes.set(header.nameBytes, 46)
+function recordOf(entry: ZipEntry): ZipRecord {
+  const { header } = entry
+  const packed = entry.pack()
+  return {
+    header,
+    packed,
+    packedSize: sum(packed.chunks, ({ length }) => length),
+    extra: withoutZip64Field(header.extra),
+    localExtra: withoutZip64Field(packed.extra),
+  }
+}
+
+function writeLocalHeader(bytes: Uint8Array, view: DataView, start: number, record: ZipRecord): number {
+  const { header, localExtra } = record
+  const extraStart = start + 30 + header.nameBytes.length
+  view.setUint32(start, 0x04034b50, true)
+  writeCommonFields(view, start + 4, record)
+  view.setUint16(start + 28, localExtra.length, true)
+  bytes.set(header.nameBytes, start + 30)
+  bytes.set(localExtra, extraStart)
+  return extraStart + localExtra.length
+}
+
+function writeDirectoryEntry(
+  bytes: Uint8Array,
+  view: DataView,
+  start: number,
+  record: ZipRecord,
+  position: number,
+): number {
+  const { header, extra } = record
+  const extraStart = start + 46 + header.nameBytes.length
+  view.setUint32(start, 0x02014b50, true)
+  view.setUint16(start + 4, header.madeBy, true)
+  writeCommonFields(view, start + 6, record)
+  view.setUint16(start + 30, extra.length, true)
+  view.setUint16(start + 32, header.comment.length, true)
+  view.setUint16(start + 36, header.internalAttributes, true)
+  view.setUint32(start + 38, header.externalAttributes, true)
+  view.setUint32(start + 42, position, true)
+  bytes.set(header.nameBytes, start + 46)
   bytes.set(extra, extraStart)
   bytes.set(header.comment, extraStart + extra.length)
-  return bytes
+  return extraStart + extra.length + header.comment.length
+}
+
+function writeCommonFields(view: DataView, start: number, { header, packed, packedSize }: ZipRecord): void {
+  view.setUint16(start, 20, true)
+  view.setUint16(start + 2, header.flags & KEPT_FLAGS, true)
+  view.setUint16(start + 4, packed.method, true)
+  view.setUint32(start + 6, header.dosTime, true)
+  view.setUint32(start + 10, packed.crc32, true)
+  view.setUint32(start + 14, packedSize, true)
+  view.setUint32(start + 18, packed.size, true)
+  view.setUint16(start + 22, header.nameBytes.length, true)
 }
 
 /** The end record, preceded by its large form when there are more entries than it can count. */
@@ -106,15 +134,22 @@ function endRecord(count: number, directoryStart: number, directorySize: number)
   return bytes
 }
 
+const NOTHING = new Uint8Array(0)
+
 /** Sizes are written in their plain form, so the field with their large form must go. */
-function withoutZip64Field(extra: Uint8Array = new Uint8Array(0)): Uint8Array {
+function withoutZip64Field(extra: Uint8Array = NOTHING): Uint8Array {
+  if (!extra.length) return extra
   const kept: Uint8Array[] = []
   for (let start = 0; start < extra.length;) {
     const end = start + 4 <= extra.length ? start + 4 + (extra[start + 2]! | (extra[start + 3]! << 8)) : extra.length
     if (extra[start] !== 1 || extra[start + 1] !== 0) kept.push(extra.subarray(start, end))
     start = end
   }
-  return kept.length === 1 ? kept[0]! : joinChunks(kept)
+  return joinChunks(kept)
+}
+
+function sum<T>(items: readonly T[], measure: (item: T) => number): number {
+  return items.reduce((total, item) => total + measure(item), 0)
 }
 
 function tooLarge(): ZipError {

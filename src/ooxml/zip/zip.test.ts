@@ -65,9 +65,9 @@ describe('reading', () => {
   })
 
   it('reads and writes more entries than a plain end record counts', () => {
-    const many = Array.from({ length: 70_000 }, (_, i) => createZipEntry(`${i}`, encode(`${i}`)))
+    const many = Array.from({ length: 66_000 }, (_, i) => createZipEntry(`${i}`, encode(`${i}`)))
     const entries = readZip(writeZip(many))
-    expect([entries.size, decode(entries.get('69999')!.bytes())]).toEqual([70_000, '69999'])
+    expect([entries.size, decode(entries.get('65999')!.bytes())]).toEqual([66_000, '65999'])
   })
 })
 
