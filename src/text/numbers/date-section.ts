@@ -4,6 +4,7 @@ import { eraOf } from './eras'
 import { type Language, languageOf, languageTagOfCode } from './language'
 import type { DateSystem } from './locale'
 import { fixedText } from './number-section'
+import { numeralDigits, numeralOfDate } from './numerals'
 import type { NumberFormatSection, NumberFormatToken } from './sections'
 
 /** Gives the text of a serial number, or nothing when no calendar day has it. */
@@ -19,6 +20,9 @@ interface Moment extends CalendarDate {
   readonly elapsed: number
 }
 
+/** Decimals of a second beyond which a serial number holds nothing. */
+const MAX_DECIMALS = 6
+
 type Part = string | ((moment: Moment) => string)
 
 export function compileDateSection(section: NumberFormatSection, language: Language, system: DateSystem): DateRenderer {
@@ -27,14 +31,26 @@ export function compileDateSection(section: NumberFormatSection, language: Langu
   const twelveHours = tokens.some((token) => token.kind === 'ampm')
   const codes = tokens.map((token) => (token.kind === 'date' ? token.code : ''))
   const showsTime = twelveHours || codes.some((code) => /^(?:[hs]|\[)/.test(code))
-  const decimals = Math.max(0, ...codes.map((code) => (code.startsWith('.') ? code.length - 1 : 0)))
-  const parts = tokens.map((token): Part => {
+  const decimals = Math.min(
+    Math.max(0, ...codes.map((code) => (code.startsWith('.') ? code.length - 1 : 0))),
+    MAX_DECIMALS,
+  )
+  const partOf = (token: NumberFormatToken): Part => {
     if (token.kind === 'ampm') return halfOfDay(token.code)
-    if (token.kind !== 'date') return fixedText(token) ?? ''
+    if (token.kind !== 'date') return fixedText(token)
     if (token.code.startsWith('[')) return elapsedPart(token.code[1]!, token.width ?? 1)
-    if (token.code.startsWith('.')) return ({ fraction }) => language.decimal + fraction.slice(0, token.code.length - 1)
+    if (token.code.startsWith('.'))
+      return ({ fraction }) =>
+        language.decimal + fraction.slice(0, token.code.length - 1).padEnd(token.code.length - 1, '0')
     if (isMinutes(tokens, token)) return padded(token.code.length, ({ seconds }) => Math.floor(seconds / 60) % 60)
     return token.code[0] === 'h' ? hourPart(token.code.length, twelveHours) : datePart(token.code, names)
+  }
+  const { numerals } = section
+  const parts = tokens.map((token): Part => {
+    const part = partOf(token)
+    if (!numerals || token.kind !== 'date' || typeof part === 'string') return part
+    const spell = /^[ye]/.test(token.code) ? numeralDigits : numeralOfDate
+    return (moment) => part(moment).replace(/^\d+$/, (digits) => spell(digits, numerals))
   })
 
   const unitsOfSecond = 10 ** decimals
@@ -109,7 +125,7 @@ function datePart(code: string, names: Language): Part {
       if (length < 3) return padded(length, ({ day }) => day)
       return length === 3 ? ({ weekday }) => names.shortWeekdays[weekday]! : ({ weekday }) => names.weekdays[weekday]!
     case 'a':
-      return length === 3 ? ({ weekday }) => names.shortWeekdays[weekday]! : ({ weekday }) => names.weekdays[weekday]!
+      return length === 3 ? ({ weekday }) => names.bareWeekdays[weekday]! : ({ weekday }) => names.weekdays[weekday]!
     case 's':
       return padded(length, ({ seconds }) => seconds % 60)
     case 'b':

@@ -21,13 +21,11 @@ const EPOCH = { 1900: 25569, 1904: 24107 } as const
 export function dateFromSerial(serial: number, system: DateSystem = 1900): CalendarDate | undefined {
   const day = Math.floor(serial)
   if (!(day >= 0 && day <= LAST_DAY[system])) return undefined
-  if (system === 1900) {
-    const weekday = (day + 6) % 7
-    if (day === 0) return { year: 1900, month: 1, day: 0, weekday }
-    if (day === 60) return { year: 1900, month: 2, day: 29, weekday }
-    return { ...civilDate(day - EPOCH[1900] + (day < 60 ? 1 : 0)), weekday }
-  }
-  return { ...civilDate(day - EPOCH[1904]), weekday: (day + 5) % 7 }
+  if (system === 1904) return civilDate(day - EPOCH[1904], (day + 5) % 7)
+  const weekday = (day + 6) % 7
+  if (day === 0) return { year: 1900, month: 1, day: 0, weekday }
+  if (day === 60) return { year: 1900, month: 2, day: 29, weekday }
+  return civilDate(day < 60 ? day - EPOCH[1900] + 1 : day - EPOCH[1900], weekday)
 }
 
 /**
@@ -50,7 +48,7 @@ function civilDays(year: number, month: number): number {
   return era * 146097 + yearOfEra * 365 + Math.floor(yearOfEra / 4) - Math.floor(yearOfEra / 100) + dayOfYear - 719468
 }
 
-function civilDate(days: number): { year: number; month: number; day: number } {
+function civilDate(days: number, weekday: number): CalendarDate {
   // Years begin in March here, so that the leap day ends them; an era has 146097 days.
   const shifted = days + 719468
   const era = Math.floor(shifted / 146097)
@@ -65,5 +63,6 @@ function civilDate(days: number): { year: number; month: number; day: number } {
     year: yearOfEra + era * 400 + (month <= 2 ? 1 : 0),
     month,
     day: dayOfYear - Math.floor((153 * shiftedMonth + 2) / 5) + 1,
+    weekday,
   }
 }

@@ -1,7 +1,8 @@
 /** Spreadsheets know fifteen significant digits of a number and round halves away from zero in decimal. */
 const SIGNIFICANT = 15
 
-const POWERS = Array.from({ length: SIGNIFICANT + 1 }, (_, power) => Number(`1e${power}`))
+/** The powers of ten that binary numbers hold exactly. */
+const POWERS = Array.from({ length: 23 }, (_, power) => Number(`1e${power}`))
 const THREE = Array.from({ length: 1000 }, (_, value) => String(value).padStart(3, '0'))
 const TWO = THREE.slice(0, 100).map((digits) => digits.slice(1))
 
@@ -81,6 +82,21 @@ export function powerOfTen(power: number): number {
   return POWERS[power] ?? 10 ** power
 }
 
+/** The power of ten of a positive value's first digit. */
+export function decimalExponent(value: number): number {
+  const guess = Math.floor(Math.log10(value))
+  if (guess < 0 || guess > 21) return Number(value.toExponential().split('e')[1])
+  return value < POWERS[guess]! ? guess - 1 : value >= POWERS[guess + 1]! ? guess + 1 : guess
+}
+
+/** `value` / 10^`power`, exact in its fifteen digits. */
+export function shiftDecimal(value: number, power: number): number {
+  if (power >= 0 && power < 23) return value / POWERS[power]!
+  if (power < 0 && power > -23) return value * POWERS[-power]!
+  const [mantissa, exponent] = value.toExponential(SIGNIFICANT - 1).split('e') as [string, string]
+  return Number(`${mantissa}e${Number(exponent) - power}`)
+}
+
 /**
  * What each placeholder ("0", "#" or "?") shows of `digits`, aligned to the right; the first takes the digits that are
  * too many. With a separator the digits are grouped in threes, and the first text holds them all.
@@ -97,6 +113,9 @@ export function fillDigitPlaceholders(digits: string, placeholders: string, sepa
   const joined = texts.join('')
   const filled = joined.replaceAll(' ', '')
   const blanks = joined.length - joined.trimStart().length
-  const grouped = filled.replace(/\B(?=(?:\d{3})+$)/g, separator.replaceAll('$', '$$$$'))
+  let grouped = filled.slice(0, filled.length % 3)
+  for (let at = grouped.length; at < filled.length; at += 3) {
+    grouped += (at > 0 ? separator : '') + filled.slice(at, at + 3)
+  }
   return texts.map((_, index) => (index === 0 ? ' '.repeat(blanks) + grouped : ''))
 }

@@ -3,7 +3,7 @@ import { compileFractionSection } from './fraction-section'
 import { GENERAL_WIDTH, generalText } from './general'
 import { type Language, languageOf } from './language'
 import { type DateSystem, DEFAULT_LOCALE_SETTINGS, type LocaleSettings } from './locale'
-import { compileNumberSection, FILL_MARK, fixedText } from './number-section'
+import { compileNumberSection, fixedText } from './number-section'
 import {
   type ConditionOperator,
   type NumberFormatSection,
@@ -36,20 +36,14 @@ export function formatSpreadsheetValue(
   if (value === null || value === undefined || value === '') return { text: '' }
   const format = compiledFormat(code, settings)
   const section = sectionFor(format, value)
-  const raw = render(format, section, value, generalWidth)
-  if (raw === undefined) return { text: NO_DATE, fill: { before: '', char: '#', after: '' } }
-  const color = section?.color
-  const mark = section?.fill ? raw.indexOf(FILL_MARK) : -1
+  const text = render(format, section, value, generalWidth)
+  if (text === undefined) return { text: NO_DATE, fill: { before: '', char: '#', after: '' } }
+  const filled = section?.filled && render(format, section.filled, value, generalWidth)
+  const mark = filled?.indexOf(FILL_MARK) ?? -1
   return {
-    text: mark < 0 ? raw : raw.replaceAll(FILL_MARK, ''),
-    ...(color && { color }),
-    ...(mark >= 0 && {
-      fill: {
-        before: raw.slice(0, mark),
-        char: section!.fill!,
-        after: raw.slice(mark + 1).replaceAll(FILL_MARK, ''),
-      },
-    }),
+    text,
+    ...(section?.color && { color: section.color }),
+    ...(filled && { fill: { before: filled.slice(0, mark), char: section.fillChar!, after: filled.slice(mark + 1) } }),
   }
 }
 
@@ -62,13 +56,14 @@ export function formatCellValue(
   if (value === null || value === undefined || value === '') return ''
   const format = compiledFormat(code, settings)
   const section = sectionFor(format, value)
-  const raw = render(format, section, value, GENERAL_WIDTH)
-  if (raw === undefined) return NO_DATE
-  return section?.fill ? raw.replaceAll(FILL_MARK, '') : raw
+  return render(format, section, value, GENERAL_WIDTH) ?? NO_DATE
 }
 
 /** Shown for a number that no date or time can be. */
 const NO_DATE = '########'
+
+/** Stands in a text where the fill character goes. XML can't hold it, so no cell can. */
+const FILL_MARK = '\0'
 
 interface CompiledSection {
   readonly accepts: (value: number) => boolean
@@ -78,7 +73,9 @@ interface CompiledSection {
   readonly number: (magnitude: number, generalWidth: number) => string | undefined
   readonly text: (value: string) => string
   readonly color?: string
-  readonly fill?: string
+  readonly fillChar?: string
+  /** The same section with `FILL_MARK` in its texts. */
+  readonly filled?: CompiledSection
 }
 
 interface CompiledFormat {
@@ -117,6 +114,9 @@ function render(
 const formats = new Map<string, Map<string, CompiledFormat>>()
 const CODES_KEPT = 5000
 
+/** Longer codes are no codes that a program has written; they count as General. */
+const LONGEST_CODE = 4096
+
 /** The table of the settings used last: sheets format many cells under one record. */
 let lastSettings: Partial<LocaleSettings> | undefined
 let lastFormats = new Map<string, CompiledFormat>()
@@ -132,7 +132,7 @@ function compiledFormat(code: string | undefined, settings: Partial<LocaleSettin
     lastSettings = settings
     lastFormats = table
   }
-  const known = code || 'General'
+  const known = code && code.length <= LONGEST_CODE ? code : 'General'
   let format = lastFormats.get(known)
   if (!format) {
     if (lastFormats.size >= CODES_KEPT) lastFormats.clear()
@@ -149,17 +149,18 @@ function compile(code: string, language: Language, system: DateSystem): Compiled
   const last = sections.at(-1)!
   const textSection = sections.length === 4 || last.isText ? last : undefined
   const numbers = textSection && sections.length > 1 ? sections.slice(0, -1) : sections
-  const text = textSection && compileSection(textSection, language, system, () => false, false)
+  const text = textSection && compileSection(textSection, language, system, NO_NUMBERS)
   return {
     decimal: language.decimal,
     numbers: numbers.map((section, index) => {
-      const { accepts, onlyNegative } = numberRange(numbers, index)
-      return compileSection(section, language, system, accepts, onlyNegative)
+      return compileSection(section, language, system, numberRange(numbers, index))
     }),
     ...(text && { text }),
     system,
   }
 }
+
+const NO_NUMBERS = { accepts: () => false, onlyNegative: false }
 
 /** Which numbers a section takes, once the sections before it have refused them. */
 function numberRange(
@@ -202,21 +203,21 @@ function compileSection(
   source: NumberFormatSection,
   language: Language,
   system: DateSystem,
-  accepts: CompiledSection['accepts'],
-  onlyNegative: boolean,
+  range: Pick<CompiledSection, 'accepts' | 'onlyNegative'>,
 ): CompiledSection {
   const section = withSystemDate(source, language)
-  const fill = section.tokens.find((token) => token.kind === 'fill')
+  const { tokens } = section
+  const fill = tokens.find((token) => token.kind === 'fill')
+  const mark = tokens.map((token) => (token === fill ? ({ kind: 'literal', text: FILL_MARK } as const) : token))
   return {
-    accepts,
-    onlyNegative,
+    ...range,
     isDate: section.isDate,
     number: section.isDate
       ? compileDateSection(section, language, system)
       : (compileFractionSection(section, language) ?? compileNumberSection(section, language)),
-    text: (value) => section.tokens.map((token) => (token.kind === 'text' ? value : (fixedText(token) ?? ''))).join(''),
+    text: (value) => tokens.map((token) => (token.kind === 'text' ? value : fixedText(token))).join(''),
     ...(section.color && { color: section.color }),
-    ...(fill && { fill: fill.char }),
+    ...(fill && { fillChar: fill.char, filled: compileSection({ ...section, tokens: mark }, language, system, range) }),
   }
 }
 

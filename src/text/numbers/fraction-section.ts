@@ -40,7 +40,7 @@ export function compileFractionSection(section: NumberFormatSection, language: L
     let index = 0
     for (const token of before) {
       if (token.kind === 'digit') text += wholeTexts[index++]
-      else if (token.kind !== 'comma') text += fixedText(token) ?? ''
+      else if (token.kind !== 'comma') text += fixedText(token)
     }
     const top = fillDigitPlaceholders(String(numerator), numeratorPlaceholders).join('')
     const bottom = denominator.value
@@ -56,7 +56,7 @@ function placeholdersOf(tokens: readonly NumberFormatToken[]): string {
 }
 
 function fixedTexts(tokens: readonly NumberFormatToken[], first: string): string {
-  return first + tokens.map((token) => fixedText(token) ?? '').join('')
+  return first + tokens.map((token) => fixedText(token)).join('')
 }
 
 /** Placeholders for a denominator that is looked for, or the number that the code itself gives, as in "?/16". */

@@ -1,4 +1,4 @@
-import { powerOfTen, roundedDigits, scaledInteger } from './digits'
+import { decimalExponent, fractionDigits, powerOfTen, roundedDigits, scaledInteger, shiftDecimal } from './digits'
 import { languageOf } from './language'
 import type { LocaleSettings } from './locale'
 
@@ -31,11 +31,18 @@ function quickText(value: number, available: number): string | undefined {
   let decimals = available - 2
   for (let bound = 10; value >= bound; bound *= 10) decimals -= 1
   const scaled = scaledInteger(value, decimals)
-  return scaled < 0 ? undefined : String(scaled / powerOfTen(decimals))
+  if (scaled < 0) return undefined
+  const power = powerOfTen(decimals)
+  const whole = Math.floor(scaled / power)
+  let fraction = scaled - whole * power
+  if (fraction === 0) return String(whole)
+  for (; fraction % 1000 === 0; fraction /= 1000) decimals -= 3
+  for (; fraction % 10 === 0; fraction /= 10) decimals -= 1
+  return `${whole}.${fractionDigits(fraction, decimals)}`
 }
 
 function fittedText(value: number, available: number): string {
-  const exponent = Number(value.toExponential().split('e')[1])
+  const exponent = decimalExponent(value)
   const scientific = scientificText(value, exponent, available)
   if (exponent >= available) return scientific
   const whole = Math.max(1, exponent + 1)
@@ -49,9 +56,8 @@ function fittedText(value: number, available: number): string {
 function scientificText(value: number, exponent: number, available: number): string {
   const exponentLength = Math.abs(exponent) >= 100 ? 5 : 4
   const decimals = Math.max(0, Math.min(14, available - exponentLength - 2))
-  const [mantissa, power] = value.toExponential(14).split('e') as [string, string]
-  let { integer, fraction } = roundedDigits(Number(mantissa), decimals)
-  let shown = Number(power)
+  let { integer, fraction } = roundedDigits(shiftDecimal(value, exponent), decimals)
+  let shown = exponent
   if (integer.length > 1) {
     integer = '1'
     fraction = '0' + fraction.slice(1)

@@ -8,10 +8,14 @@ export interface Language {
   /** Sunday first. */
   readonly weekdays: readonly string[]
   readonly shortWeekdays: readonly string[]
+  /** The shortest names where a language has a sign for each day, as 一 or 月; else the short ones. */
+  readonly bareWeekdays: readonly string[]
   /** Codes of the long date and the time that the system itself would show. */
   readonly longDate: string
   readonly time: string
 }
+
+const EAST_ASIAN = /^(?:zh|ja|ko)/
 
 const languages = new Map<string, Language>()
 
@@ -63,7 +67,8 @@ function readLanguage(tag: string): Language {
       : names({ month: 'short' }, months),
     weekdays: names({ weekday: 'long' }, weekdays),
     shortWeekdays: names({ weekday: 'short' }, weekdays),
-    longDate: systemCode(locale, { dateStyle: /^(?:zh|ja|ko)/.test(locale) ? 'long' : 'full' }),
+    bareWeekdays: names({ weekday: EAST_ASIAN.test(locale) ? 'narrow' : 'short' }, weekdays),
+    longDate: systemCode(locale, { dateStyle: EAST_ASIAN.test(locale) ? 'long' : 'full' }),
     time: systemCode(locale, { timeStyle: 'medium' }),
   }
 }

@@ -1,27 +1,24 @@
 import {
+  decimalExponent,
   fillDigitPlaceholders,
   fractionDigits,
   groupedInteger,
   powerOfTen,
   roundedDigits,
   scaledInteger,
+  shiftDecimal,
 } from './digits'
 import { generalText } from './general'
 import type { Language } from './language'
+import { numeralDigits, numeralNumber } from './numerals'
 import type { NumberFormatSection, NumberFormatToken } from './sections'
 
 /** Gives the text of a number's magnitude; the caller has dealt with its sign. */
 export type SectionRenderer = (magnitude: number, generalWidth?: number) => string
 
-/** Stands in a rendered text where the code's fill character is repeated. XML can't hold it, so no cell can. */
-export const FILL_MARK = '\0'
-
-/** The text of a token that shows the same for every value, or nothing. */
-export function fixedText(token: NumberFormatToken): string | undefined {
-  if (token.kind === 'literal') return token.text
-  if (token.kind === 'pad') return ' '
-  if (token.kind === 'fill') return FILL_MARK
-  return undefined
+/** The text of a token that shows the same for every value; a repeated character takes no room in it. */
+export function fixedText(token: NumberFormatToken): string {
+  return token.kind === 'literal' ? token.text : token.kind === 'pad' ? ' ' : ''
 }
 
 /** A part of a number section, in the order of the code: fixed text, or what depends on the value. */
@@ -35,6 +32,8 @@ interface ValuePiece {
 
 interface NumberPattern {
   readonly pieces: readonly Piece[]
+  /** A character for each piece: a digit's placeholder, ".", "E", or "t" for any other text. */
+  readonly shape: string
   readonly integer: string
   readonly decimal: string
   readonly exponent: string
@@ -46,12 +45,17 @@ interface NumberPattern {
 }
 
 export function compileNumberSection(section: NumberFormatSection, language: Language): SectionRenderer {
-  if (section.tokens.length === 1 && section.isGeneral) {
+  const { tokens, isGeneral, numerals } = section
+  if (numerals) {
+    const general = tokens.every((token) => token.kind === 'general')
+    return numeralRenderer(readPattern(general ? [{ kind: 'general' }] : tokens, language), language, numerals)
+  }
+  if (tokens.length === 1 && isGeneral) {
     return (magnitude, generalWidth) => generalText(magnitude, language.decimal, generalWidth)
   }
-  const pattern = readPattern(section.tokens, language)
-  if (pattern.exponentSign) return exponentRenderer(pattern, language)
-  return simpleRenderer(pattern, language) ?? placedRenderer(pattern, language)
+  const pattern = readPattern(tokens, language)
+  const placed = pattern.exponentSign ? exponentRenderer(pattern, language) : placedRenderer(pattern, language)
+  return plainRenderer(pattern, language, placed)
 }
 
 function readPattern(tokens: readonly NumberFormatToken[], language: Language): NumberPattern {
@@ -62,33 +66,38 @@ function readPattern(tokens: readonly NumberFormatToken[], language: Language): 
   let grouped = false
   let percents = 0
   let thousands = 0
+  let shape = ''
+  const add = (piece: Piece, sign = 't') => {
+    pieces.push(piece)
+    shape += sign
+  }
   tokens.forEach((token, at) => {
     if (token.kind === 'digit') {
-      pieces.push({ of: part, index: digits[part].length })
+      add({ of: part, index: digits[part].length }, token.char)
       digits[part] += token.char
     } else if (token.kind === 'point') {
-      pieces.push(language.decimal)
+      add(language.decimal, '.')
       if (part === 'integer') part = 'decimal'
     } else if (token.kind === 'comma') {
       let next = at
       while (tokens[next]?.kind === 'comma') next += 1
       let before = at
       while (tokens[before]?.kind === 'comma') before -= 1
-      if (tokens[before]?.kind !== 'digit') pieces.push(',')
+      if (tokens[before]?.kind !== 'digit') add(',')
       else if (tokens[next]?.kind !== 'digit') thousands += 1
       else if (part === 'integer') grouped = true
     } else if (token.kind === 'percent') {
-      pieces.push('%')
+      add('%')
       percents += 1
     } else if (token.kind === 'exponent') {
       exponentSign ??= token.sign
       part = 'exponent'
-      pieces.push('E', { of: 'exponentSign', index: 0 })
-    } else if (token.kind === 'slash') pieces.push('/')
-    else if (token.kind === 'general' || token.kind === 'text') pieces.push({ of: 'general', index: 0 })
-    else pieces.push(fixedText(token) ?? '')
+      add({ of: 'exponentSign', index: 0 }, 'E')
+    } else if (token.kind === 'slash') add('/')
+    else if (token.kind === 'general' || token.kind === 'text') add({ of: 'general', index: 0 }, 'G')
+    else add(fixedText(token))
   })
-  return { pieces, ...digits, ...(exponentSign && { exponentSign }), grouped, percents, thousands }
+  return { pieces, shape, ...digits, ...(exponentSign && { exponentSign }), grouped, percents, thousands }
 }
 
 function scale({ percents, thousands }: NumberPattern): (value: number) => number {
@@ -98,31 +107,49 @@ function scale({ percents, thousands }: NumberPattern): (value: number) => numbe
   return (value) => (value * factor) / divisor
 }
 
-/** The quick way, for digits that stand together and end in zeros: nearly every code of real workbooks. */
-function simpleRenderer(pattern: NumberPattern, language: Language): SectionRenderer | undefined {
-  const { pieces, integer, decimal, grouped } = pattern
-  if (!/^#*0$/.test(integer) || !/^0*$/.test(decimal)) return undefined
-  const first = pieces.findIndex((piece) => typeof piece === 'object')
-  const count = integer.length + (decimal ? decimal.length + 1 : 0)
-  const number = pieces.slice(first, first + count)
-  if (number.some((piece, index) => typeof piece !== 'object' && index !== integer.length)) return undefined
-  if (pieces.filter((piece) => typeof piece === 'object').length !== integer.length + decimal.length) return undefined
-
-  const prefix = pieces.slice(0, first).join('')
-  const suffix = pieces.slice(first + count).join('')
-  const decimals = decimal.length
+/**
+ * The quick way, for digits that stand together and end in zeros: nearly every code of real workbooks. No placeholder
+ * needs a look of its own then.
+ */
+function plainRenderer(pattern: NumberPattern, language: Language, placed: SectionRenderer): SectionRenderer {
+  const [, before, decimal = '', exponent = ''] = /^(t*)#*0(\.0+)?(E0+)?t*$/.exec(pattern.shape) ?? []
+  if (before === undefined) return placed
+  const length = pattern.integer.length + decimal.length + exponent.length
+  const prefix = pattern.pieces.slice(0, before.length).join('')
+  const suffix = pattern.pieces.slice(before.length + length).join('')
+  const decimals = pattern.decimal.length
   const power = powerOfTen(decimals)
   const scaled = scale(pattern)
-  const group = grouped ? language.group : ''
-  const slow = placedRenderer(pattern, language)
-  return (magnitude) => {
-    const units = scaledInteger(scaled(magnitude), decimals)
-    if (units < 0) return slow(magnitude)
-    if (decimals === 0) return prefix + (grouped ? groupedInteger(units, group) : units) + suffix
+  const group = pattern.grouped ? language.group : ''
+
+  const plain = (units: number) => {
     const whole = Math.floor(units / power)
-    const shown = grouped ? groupedInteger(whole, group) : whole
-    return prefix + shown + language.decimal + fractionDigits(units - whole * power, decimals) + suffix
+    const shown = group ? groupedInteger(whole, group) : String(whole)
+    return decimals === 0 ? shown : shown + language.decimal + fractionDigits(units - whole * power, decimals)
   }
+  if (!exponent) {
+    return (magnitude) => {
+      const units = scaledInteger(scaled(magnitude), decimals)
+      return units < 0 ? placed(magnitude) : prefix + plain(units) + suffix
+    }
+  }
+  if (pattern.integer.length > 1) return placed
+  return (magnitude) => {
+    const value = scaled(magnitude)
+    let shift = value === 0 ? 0 : decimalExponent(value)
+    let units = scaledInteger(shiftDecimal(value, shift), decimals)
+    if (units < 0) return placed(magnitude)
+    if (units >= 10 * power) {
+      units /= 10
+      shift += 1
+    }
+    const digits = String(Math.abs(shift)).padStart(pattern.exponent.length, '0')
+    return `${prefix}${plain(units)}E${signOfExponent(shift, pattern)}${digits}${suffix}`
+  }
+}
+
+function signOfExponent(power: number, { exponentSign }: NumberPattern): string {
+  return power < 0 ? '-' : exponentSign === '+' ? '+' : ''
 }
 
 /** Places each digit into its placeholder, with whatever stands between them. */
@@ -137,6 +164,26 @@ function placedRenderer(pattern: NumberPattern, language: Language): SectionRend
       general: generals ? [generalText(magnitude, language.decimal, generalWidth)] : [],
     })
   }
+}
+
+/** Spells the whole part out, unless text stands among its digits, and names the decimals one by one. */
+function numeralRenderer(pattern: NumberPattern, language: Language, numerals: 1 | 2 | 3): SectionRenderer {
+  const scaled = scale(pattern)
+  const together = /^[^#0?]*[#0?]*[^#0?]*$/.test(pattern.shape.split('.', 1)[0]!)
+  return (magnitude, generalWidth) => {
+    const digits = roundedDigits(scaled(magnitude), pattern.decimal.length)
+    const places = fillDigitPlaceholders(digits.integer, pattern.integer)
+    const [whole = '', ...rest] = generalText(magnitude, '.', generalWidth).split(/(?=[.E])/)
+    return join(pattern.pieces, {
+      integer: together ? [spellOut(places.join(''), numerals)] : places.map((place) => spellOut(place, numerals)),
+      decimal: decimalTexts(digits.fraction, pattern.decimal).map((digit) => numeralDigits(digit, numerals)),
+      general: [numeralNumber(whole, numerals) + numeralDigits(rest.join('').replace('.', language.decimal), numerals)],
+    })
+  }
+}
+
+function spellOut(digits: string, numerals: 1 | 2 | 3): string {
+  return /^\d+$/.test(digits) ? numeralNumber(digits, numerals) : digits
 }
 
 function join(pieces: readonly Piece[], texts: Partial<Record<ValuePiece['of'], readonly string[]>>): string {
@@ -164,23 +211,17 @@ function exponentRenderer(pattern: NumberPattern, language: Language): SectionRe
   const decimals = pattern.decimal.length
   return (magnitude) => {
     const value = scaled(magnitude)
-    let power = value === 0 ? 0 : Math.floor(Number(value.toExponential(14).split('e')[1]) / step) * step
-    let digits = mantissaDigits(value, power, decimals)
+    let power = value === 0 ? 0 : Math.floor(decimalExponent(value) / step) * step
+    let digits = roundedDigits(shiftDecimal(value, power), decimals)
     if (digits.integer.length > step) {
       power += step
-      digits = mantissaDigits(value, power, decimals)
+      digits = roundedDigits(shiftDecimal(value, power), decimals)
     }
     return join(pattern.pieces, {
       integer: fillDigitPlaceholders(digits.integer, pattern.integer, pattern.grouped ? language.group : undefined),
       decimal: decimalTexts(digits.fraction, pattern.decimal),
       exponent: fillDigitPlaceholders(power === 0 ? '' : String(Math.abs(power)), pattern.exponent),
-      exponentSign: [power < 0 ? '-' : pattern.exponentSign === '+' ? '+' : ''],
+      exponentSign: [`E${signOfExponent(power, pattern)}`],
     })
   }
-}
-
-/** The digits of `value` / 10^`power`, moved in decimal so that no binary rounding shows. */
-function mantissaDigits(value: number, power: number, decimals: number) {
-  const [mantissa, exponent] = value.toExponential(14).split('e') as [string, string]
-  return roundedDigits(Number(`${mantissa}e${Number(exponent) - power}`), decimals)
 }
