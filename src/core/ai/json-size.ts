@@ -31,3 +31,16 @@ export function aiResponseByteLength(value: unknown): number {
     return Infinity
   }
 }
+
+/** The answer for as many items as fit the budget, halving their number until it does; nothing when none fits. */
+export function shrinkAiResponsePage<Item, Answer>(
+  items: readonly Item[],
+  maxBytes: number,
+  render: (items: readonly Item[]) => Answer,
+): Answer | undefined {
+  for (let count = items.length; count > 0; count = Math.floor(count / 2)) {
+    const answer = render(items.slice(0, count))
+    if (aiResponseByteLength(answer) <= maxBytes) return answer
+  }
+  return undefined
+}

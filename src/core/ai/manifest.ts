@@ -1,4 +1,4 @@
-import type { AiSchema } from './schema'
+import type { AiSchema, AiSchemaRecord } from './schema'
 
 /** "host" commands ask the host to act, such as saving. */
 export type AiCommandEffect = 'read' | 'write' | 'host'
@@ -43,4 +43,23 @@ export interface AiManifest {
   readonly unknown?: unknown
   /** What this session can't do, and why. */
   readonly unavailable?: unknown
+}
+
+/**
+ * The hash of a manifest: 32-bit FNV-1a over the UTF-16 units of the value's JSON text, and the text's length, both in
+ * base 36. Families take it over every command that the session offers, schemas included, whatever a caller asked for.
+ */
+export function aiManifestDigest(value: unknown): string {
+  const text = (JSON.stringify(value) as string | undefined) ?? ''
+  let hash = 2_166_136_261
+  for (let index = 0; index < text.length; index++) {
+    hash = Math.imul(hash ^ text.charCodeAt(index), 16_777_619)
+  }
+  return `m2-${(hash >>> 0).toString(36)}-${text.length.toString(36)}`
+}
+
+/** Whether a command answers page by page: its schema takes an offset or a cursor. */
+export function aiPagedCommand(schema: unknown): boolean {
+  const properties = (schema as AiSchemaRecord | undefined)?.properties
+  return typeof properties === 'object' && properties !== null && ('from' in properties || 'cursor' in properties)
 }

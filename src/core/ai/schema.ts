@@ -12,6 +12,7 @@ export interface AiSchemaRecord {
   readonly $ref?: string
   readonly anyOf?: readonly AiSchema[]
   readonly const?: unknown
+  readonly not?: AiSchema
   readonly enum?: readonly unknown[]
   readonly minLength?: number
   readonly maxLength?: number
