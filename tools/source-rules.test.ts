@@ -1,0 +1,29 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { dirname, join, normalize } from 'node:path'
+import { expect, test } from 'vitest'
+import { root } from './root.mjs'
+
+const files = (readdirSync(join(root, 'src'), { recursive: true }) as string[])
+  .filter((file) => /\.(ts|vue)$/.test(file))
+  .map((file) => `src/${file.replaceAll('\\', '/')}`)
+  .sort()
+const read = (file: string) => readFileSync(join(root, file), 'utf8')
+
+/** Components that may write markup into the page: each makes or cleans that markup itself. */
+const mayUseHtml: string[] = []
+
+test('only listed components write markup into the page', () => {
+  const using = files.filter((file) => file.endsWith('.vue') && /\sv-html\b/.test(read(file)))
+  expect(using).toEqual(mayUseHtml)
+})
+
+test('relative imports stay inside their folder, so that nothing goes round its front door', () => {
+  // The folders below these four have front doors of their own.
+  const folderOf = (path: string) => /^src\/(?:(?:text|graphics|core|ui)\/)?[^/]+/.exec(path.replaceAll('\\', '/'))?.[0]
+  const escaping = files.flatMap((file) =>
+    [...read(file).matchAll(/(?:from|import\(|import) ?['"](\.\.\/[^'"]+)['"]/g)]
+      .filter(([, path]) => folderOf(normalize(join(dirname(file), path!))) !== folderOf(file))
+      .map(([, path]) => `${file}: ${path}`),
+  )
+  expect(escaping).toEqual([])
+})
