@@ -12,6 +12,7 @@ export {
   sourcePartPathForRelationshipPart,
   sourcePartPathForRelationshipPartIgnoringCase,
 } from './package/part-paths'
+export { copySourcePackageInputBytes, type PackageSaveOptions, SourcePreservingPackage } from './package/source-package'
 export {
   appendXmlElementChild,
   ensureXmlElementChild,
@@ -73,6 +74,6 @@ export { OOXML_PREFIX_NAMESPACES, repairMissingNamespaceDeclarations } from './x
 export { type XmlScannerOptions, type XmlTokenKind, XmlScanner } from './xml/scanner'
 export { deflatePiece, type DeflatedPiece } from './zip/deflate'
 export { createZipEntry, type ZipEntry } from './zip/entry'
-export { ZipError, type ZipFault } from './zip/error'
+export { ZipError, type ZipErrorCode } from './zip/error'
 export { readZip, type ZipLimits, type ZipSource } from './zip/reader'
 export { writeZip, writeZipChunks } from './zip/writer'

@@ -28,12 +28,12 @@ const LOCAL = [0x50, 0x4b, 3, 4]
 const CENTRAL = [0x50, 0x4b, 1, 2]
 const END = [0x50, 0x4b, 5, 6]
 
-function faultOf(read: () => unknown): string {
+function refusalOf(read: () => unknown): string {
   try {
     read()
     return 'none'
   } catch (error) {
-    return `${(error as ZipError).fault}: ${(error as ZipError).message}`
+    return `${(error as ZipError).code}: ${(error as ZipError).message}`
   }
 }
 
@@ -73,8 +73,9 @@ describe('reading', () => {
 
 describe('limits', () => {
   const archive = sample()
-  const limit = (limits: Partial<ZipLimits>) => faultOf(() => readZip(archive, { limits }))
-  const named = (...names: string[]) => faultOf(() => readZip(writeZip(names.map((n) => createZipEntry(n, encode(n))))))
+  const limit = (limits: Partial<ZipLimits>) => refusalOf(() => readZip(archive, { limits }))
+  const named = (...names: string[]) =>
+    refusalOf(() => readZip(writeZip(names.map((n) => createZipEntry(n, encode(n))))))
 
   test.each([
     ['too many entries', () => limit({ entries: 1 }), 'limit: The archive holds more than 1 entries'],
@@ -85,32 +86,32 @@ describe('limits', () => {
     ['a path out with "\\"', () => named('..\\b'), 'damaged: "..\\b" is a path that leaves the archive'],
     [
       'an encrypted entry',
-      () => faultOf(() => readZip(patch(archive, CENTRAL, 8, [1]))),
+      () => refusalOf(() => readZip(patch(archive, CENTRAL, 8, [1]))),
       'encrypted: "a.xml" is encrypted',
     ],
     [
       'an entry that claims too much',
-      () => faultOf(() => readZip(patch(archive, CENTRAL, 24, [0, 0, 0, 31]))),
+      () => refusalOf(() => readZip(patch(archive, CENTRAL, 24, [0, 0, 0, 31]))),
       'damaged: "b/rows.xml" claims to hold more than it can',
     ],
     [
       'entries that share data',
-      () => faultOf(() => readZip(patch(archive, CENTRAL, 42, [0, 0, 0, 0]))),
+      () => refusalOf(() => readZip(patch(archive, CENTRAL, 42, [0, 0, 0, 0]))),
       'damaged: Entries of the archive overlap',
     ],
-    ['other files', () => faultOf(() => readZip(encode('%PDF'))), 'foreign: This is no ZIP archive'],
+    ['other files', () => refusalOf(() => readZip(encode('%PDF'))), 'foreign: This is no ZIP archive'],
     [
       'half an archive',
-      () => faultOf(() => readZip(archive.subarray(0, 1000))),
+      () => refusalOf(() => readZip(archive.subarray(0, 1000))),
       'damaged: The archive is incomplete: its list of entries is missing',
     ],
     [
       'a cut directory',
-      () => faultOf(() => readZip(patch(archive, END, 10, [3]))),
+      () => refusalOf(() => readZip(patch(archive, END, 10, [3]))),
       'damaged: The list of entries of the archive is damaged',
     ],
-  ])('refuses %s', (_, fault, expected) => {
-    expect(fault()).toBe(expected)
+  ])('refuses %s', (_, refusal, expected) => {
+    expect(refusal()).toBe(expected)
   })
 })
 
@@ -118,7 +119,7 @@ describe('damaged data', () => {
   const archive = sample()
   const read = (bytes: Uint8Array, name: string) => {
     const entry = readZip(bytes).get(name)!
-    return [faultOf(() => entry.bytes()), faultOf(() => [...entry.pieces()])]
+    return [refusalOf(() => entry.bytes()), refusalOf(() => [...entry.pieces()])]
   }
 
   test.each([
@@ -135,7 +136,7 @@ describe('damaged data', () => {
     const entries = readZip(patch(archive, CENTRAL, 10, [12]))
     const copied = readZip(writeZip(entries.values())).get('a.xml')!
     expect(copied.pack().chunks).toEqual(entries.get('a.xml')!.pack().chunks)
-    expect(faultOf(() => copied.bytes())).toMatch(/^unsupported: "a.xml" /)
+    expect(refusalOf(() => copied.bytes())).toMatch(/^unsupported: "a.xml" /)
   })
 })
 
