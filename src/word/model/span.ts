@@ -1,6 +1,7 @@
 import type { ParagraphBlock } from './block'
 import type { TextFormat } from './format'
 import { childrenOf, isDeletion, type InlineNode } from './inline'
+import { stableStringify } from './stable-json'
 import { inlineLength, inlineNodeLength } from './text'
 
 /** A text node's place in its paragraph. */
@@ -85,19 +86,10 @@ export function formatRuns(nodes: readonly InlineNode[], withFieldResults = fals
     if (start === end) continue
     const last = runs.at(-1)
     const touches = last?.end === start
-    const key = touches && last.format === format ? lastKey : canonicalJson(format)
+    const key = touches && last.format === format ? lastKey : stableStringify(format)
     if (touches && key === lastKey) runs[runs.length - 1] = { ...last, end }
     else runs.push({ start, end, format })
     lastKey = key
   }
   return runs
-}
-
-/** JSON whose object keys are sorted at every level, so that equal values have equal texts. */
-export function canonicalJson(value: unknown): string {
-  return JSON.stringify(value, (_, inner: unknown) =>
-    inner && typeof inner === 'object' && !Array.isArray(inner)
-      ? Object.fromEntries(Object.entries(inner).sort(([a], [b]) => (a < b ? -1 : a > b ? 1 : 0)))
-      : inner,
-  )
 }

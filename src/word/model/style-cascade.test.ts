@@ -15,7 +15,7 @@ const formatOf = (styles: WordStyle[], more: Partial<ParagraphBlock>) =>
   resolveParagraphFormats(styles, paragraph(more)).paragraphFormat
 
 describe('merging', () => {
-  it.each<[string, TextFormat[], object]>([
+  it.each<[string, Record<string, unknown>[], object]>([
     [
       'a font for one script keeps the family for the others',
       [{ fontFamily: 'A' }, { fontSlots: { eastAsia: 'B' } }],
@@ -36,7 +36,7 @@ describe('merging', () => {
       { bold: true, color: null },
     ],
   ])('%s', (_, layers, expected) => {
-    expect(mergeFormats(...layers)).toEqual(expected)
+    expect(mergeFormats(...(layers as TextFormat[]))).toEqual(expected)
   })
 })
 
