@@ -1,0 +1,11 @@
+export { splitGraphemes } from './graphemes'
+export { type FontSlots, type ScriptRun, splitScriptRuns } from './runs'
+export {
+  type ChineseScript,
+  classifyScript,
+  type ComplexScript,
+  type EastAsianScript,
+  isComplexScript,
+  isEastAsianScript,
+  type ScriptTag,
+} from './script'

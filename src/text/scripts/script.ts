@@ -1,0 +1,75 @@
+export type ChineseScript = 'hans' | 'hant'
+export type EastAsianScript = ChineseScript | 'jpan' | 'kore'
+export type ComplexScript = 'arab' | 'hebr'
+
+/** The script that decides which font draws a character. */
+export type ScriptTag = EastAsianScript | ComplexScript | 'latin' | 'symbol' | 'math' | 'unknown'
+
+export function isEastAsianScript(script: ScriptTag): script is EastAsianScript {
+  return script === 'hans' || script === 'hant' || script === 'jpan' || script === 'kore'
+}
+
+export function isComplexScript(script: ScriptTag): script is ComplexScript {
+  return script === 'arab' || script === 'hebr'
+}
+
+/**
+ * The script of one character. Chinese characters and East Asian punctuation belong to the language of the text;
+ * `defaultChinese` serves where it names none. The hint "eastAsia" draws characters that many scripts share, such as ×,
+ * into the East Asian ones.
+ */
+export function classifyScript(
+  grapheme: string,
+  language = '',
+  defaultChinese: ChineseScript = 'hans',
+  hint?: string,
+): ScriptTag {
+  const own = ownScript(grapheme)
+  if (own === 'jpan' || own === 'kore') return own
+  if (own === 'han' || (hint === 'eastAsia' && SHARED.test(grapheme))) return eastAsianScript(language, defaultChinese)
+  return own
+}
+
+type OwnScript = Exclude<ScriptTag, ChineseScript> | 'han'
+
+/** What decides without the language, in the order of precedence. */
+const OWN_SCRIPTS: readonly (readonly [RegExp, OwnScript])[] = [
+  [/[\p{Script=Hiragana}\p{Script=Katakana}]/u, 'jpan'],
+  [/\p{Script=Hangul}/u, 'kore'],
+  [/[\p{Script=Han}\u3000-\u303F\uFE30-\uFE6F\uFF00-\uFFEF]/u, 'han'],
+  [/\p{Script=Arabic}/u, 'arab'],
+  [/\p{Script=Hebrew}/u, 'hebr'],
+  [/\p{Script=Latin}/u, 'latin'],
+  [/\p{Extended_Pictographic}/u, 'symbol'],
+  [/\p{Math}/u, 'math'],
+  [/\p{Symbol}/u, 'symbol'],
+  // oxlint-disable-next-line no-control-regex -- all of ASCII is meant
+  [/^[\0-\x7F]*$/, 'latin'],
+]
+
+/** Characters that a font hint can make East Asian, looked for at the beginning only. */
+const SHARED =
+  /^[\u00A1\u00A4\u00A7\u00A8\u00AA\u00AD\u00AF\u00B0-\u00B4\u00B6-\u00BA\u00BC-\u00BF\u00D7\u00F7\u02B0-\u03CF\u0400-\u04FF\u2000-\u27BF\u2E80-\u2EFF\uE000-\uF8FF\uFB00-\uFB1C]/
+
+const known = new Map<string, OwnScript>()
+const KNOWN_LIMIT = 20_000
+
+function ownScript(grapheme: string): OwnScript {
+  let script = known.get(grapheme)
+  if (script === undefined) {
+    script = OWN_SCRIPTS.find(([pattern]) => pattern.test(grapheme))?.[1] ?? 'unknown'
+    if (known.size >= KNOWN_LIMIT) known.clear()
+    known.set(grapheme, script)
+  }
+  return script
+}
+
+function eastAsianScript(language: string, defaultChinese: ChineseScript): EastAsianScript {
+  if (language === '') return defaultChinese
+  const tag = language.toLowerCase().replaceAll('_', '-')
+  if (/^ja(?:-|$)/.test(tag)) return 'jpan'
+  if (/^ko(?:-|$)/.test(tag)) return 'kore'
+  if (/^zh-(?:hant|tw|hk|mo)(?:-|$)/.test(tag)) return 'hant'
+  if (/^zh-(?:hans|cn|sg)(?:-|$)/.test(tag)) return 'hans'
+  return defaultChinese
+}
