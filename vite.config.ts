@@ -1,14 +1,16 @@
-import { fileURLToPath } from 'node:url'
+import { join } from 'node:path'
 import vue from '@vitejs/plugin-vue'
 import { defineConfig } from 'vite'
-import { kernels } from './tools/kernels'
+import { contentSecurity } from './tools/content-security.ts'
+import { kernels } from './tools/kernels.ts'
+import { root } from './tools/root.mjs'
 
-export const alias = { '@': fileURLToPath(new URL('./src', import.meta.url)) }
+export const alias = { '@': join(root, 'src') }
 
 export default defineConfig({
   base: './',
   resolve: { alias },
-  plugins: [vue(), kernels()],
+  plugins: [vue(), kernels(), contentSecurity()],
   worker: { format: 'es', plugins: () => [vue(), kernels({ emit: false })] },
   build: { cssCodeSplit: false, reportCompressedSize: false, target: 'es2022' },
 })

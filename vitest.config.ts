@@ -1,9 +1,9 @@
 import vue from '@vitejs/plugin-vue'
 import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
-import { alias } from './vite.config'
 import { findChromium } from './tools/chromium.mjs'
-import { kernels, suiteKernels } from './tools/kernels'
+import { kernels, suiteKernels } from './tools/kernels.ts'
+import { alias } from './vite.config.ts'
 
 export default defineConfig({
   resolve: { alias },
@@ -36,6 +36,17 @@ export default defineConfig({
             provider: playwright({ launchOptions: { executablePath: findChromium() ?? undefined } }),
             instances: [{ browser: 'chromium' }],
           },
+        },
+      },
+      {
+        extends: true,
+        test: {
+          name: 'e2e',
+          environment: 'node',
+          pool: 'threads',
+          include: ['tests/e2e/**/*.test.ts'],
+          globalSetup: ['tests/e2e/built-page.ts'],
+          testTimeout: 20_000,
         },
       },
     ],

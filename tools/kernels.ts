@@ -4,7 +4,7 @@ import { mkdir, writeFile } from 'node:fs/promises'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 import { rolldown } from 'rolldown'
 import type { Plugin } from 'vite'
-import { kernelAssets } from '../src/core/kernels/asset-table'
+import { kernelAssets } from '../src/core/kernels/asset-table.ts'
 
 const kernelsFolder = fileURLToPath(new URL('../src/kernels/', import.meta.url))
 const cacheFolder = fileURLToPath(new URL('../node_modules/.cache/kernels/', import.meta.url))

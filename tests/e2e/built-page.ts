@@ -1,0 +1,25 @@
+import { chromium } from 'playwright'
+import type { TestProject } from 'vitest/node'
+import { findChromium } from '../../tools/chromium.mjs'
+import { serveBuiltPage } from '../../tools/page-server.ts'
+
+declare module 'vitest' {
+  interface ProvidedContext {
+    pageUrl: string
+    browserEndpoint: string
+  }
+}
+
+/** Builds and serves the page and opens a browser, once for all end-to-end tests of a run. */
+export default async function setUp(project: TestProject) {
+  const [server, browser] = await Promise.all([
+    serveBuiltPage(),
+    chromium.launchServer({ executablePath: findChromium() ?? undefined }),
+  ])
+  project.provide('pageUrl', server.url)
+  project.provide('browserEndpoint', browser.wsEndpoint())
+  return async () => {
+    await browser.close()
+    await server.close()
+  }
+}
