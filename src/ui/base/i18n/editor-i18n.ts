@@ -1,0 +1,124 @@
+/** Texts of one locale, by dotted key (`dialog.close`). Texts may hold placeholders: `{title}`. */
+export type MessageCatalog = Readonly<Record<string, string>>
+
+/** Catalogs by locale tag (`en-US`, `zh-CN`). */
+export type CatalogSet = Readonly<Record<string, MessageCatalog>>
+
+export type MessageParameters = Readonly<Record<string, unknown>>
+
+export interface EditorI18nOptions {
+  /** Active locale; `en-US` unless given. */
+  locale?: string
+  /** Consulted for keys that the active locale lacks; `en-US` unless given. */
+  fallbackLocale?: string
+  catalogs?: CatalogSet
+  /** Replace entries of `catalogs` with the same locale and key. */
+  overrides?: CatalogSet
+  /** Told of every look-up that found nothing in either locale. */
+  onMissingKey?: (key: string, locale: string) => void
+}
+
+/**
+ * The texts, numbers and dates of one locale. Not reactive: a change of locale is made by putting a new
+ * object into the holder that `useEditorI18n` gives.
+ */
+export class EditorI18n {
+  readonly fallbackLocale: string
+  #locale: string
+  readonly #texts = new Map<string, Map<string, string>>()
+  readonly #merged = new Map<string, WeakSet<MessageCatalog>>()
+  readonly #onMissingKey: EditorI18nOptions['onMissingKey']
+
+  constructor(options: EditorI18nOptions = {}) {
+    this.#locale = options.locale ?? 'en-US'
+    this.fallbackLocale = options.fallbackLocale ?? 'en-US'
+    this.#onMissingKey = options.onMissingKey
+    this.registerCatalogs(options.catalogs)
+    this.registerCatalogs(options.overrides, { override: true })
+  }
+
+  get locale(): string {
+    return this.#locale
+  }
+
+  /** Later look-ups use this locale; nothing renders again because of it. */
+  setLocale(locale: string): void {
+    this.#locale = locale
+  }
+
+  /**
+   * Adds texts. The first catalog to bring a key keeps it, unless a later one comes with `override`.
+   * The same catalog object is merged once, so components may register theirs each time they mount.
+   */
+  registerCatalog(locale: string, catalog: MessageCatalog, { override = false } = {}): void {
+    const merged = entryOf(this.#merged, locale, () => new WeakSet<MessageCatalog>())
+    if (!override && merged.has(catalog)) return
+    const texts = entryOf(this.#texts, locale, () => new Map<string, string>())
+    for (const [key, text] of Object.entries(catalog)) {
+      if (override || !texts.has(key)) texts.set(key, text)
+    }
+    if (!override) merged.add(catalog)
+  }
+
+  registerCatalogs(catalogs: CatalogSet | undefined, options?: { override?: boolean }): void {
+    for (const [locale, catalog] of Object.entries(catalogs ?? {})) this.registerCatalog(locale, catalog, options)
+  }
+
+  /** The text as written, or nothing when neither locale has the key. */
+  resolve(key: string): string | undefined {
+    const text = this.#texts.get(this.#locale)?.get(key) ?? this.#texts.get(this.fallbackLocale)?.get(key)
+    if (text === undefined) this.#onMissingKey?.(key, this.#locale)
+    return text
+  }
+
+  /** The text with its placeholders filled; the key itself when there is no text. */
+  t(key: string, parameters: MessageParameters = {}): string {
+    return fill(this.resolve(key) ?? key, parameters)
+  }
+
+  /**
+   * The variant for a count: `key.one`, `key.few` and so on by the plural rules of the locale, else
+   * `key.other`, else `key`. The count fills `{count}`.
+   */
+  tc(key: string, count: number, parameters: MessageParameters = {}): string {
+    const category = new Intl.PluralRules(this.#locale).select(count)
+    const text = this.resolve(`${key}.${category}`) ?? this.resolve(`${key}.other`) ?? this.resolve(key)
+    if (text === undefined) this.#onMissingKey?.(key, this.#locale)
+    return fill(text ?? key, { ...parameters, count })
+  }
+
+  number(value: number, options?: Intl.NumberFormatOptions): string {
+    return new Intl.NumberFormat(this.#locale, options).format(value)
+  }
+
+  date(value: Date | number | string, options?: Intl.DateTimeFormatOptions): string {
+    return new Intl.DateTimeFormat(this.#locale, options).format(value instanceof Date ? value : new Date(value))
+  }
+}
+
+/**
+ * The texts of one area in both locales, side by side:
+ * `defineTexts({ 'dialog.close': ['Close', '关闭'] })`. Write it as `/* @__PURE__ *\/ defineTexts(...)`.
+ */
+export function defineTexts(texts: Readonly<Record<string, readonly [english: string, chinese: string]>>): CatalogSet {
+  const english: Record<string, string> = {}
+  const chinese: Record<string, string> = {}
+  for (const [key, [en, zh]] of Object.entries(texts)) {
+    english[key] = en
+    chinese[key] = zh
+  }
+  return { 'en-US': english, 'zh-CN': chinese }
+}
+
+/** Placeholders without a parameter stay as written. */
+export function fill(text: string, parameters: MessageParameters): string {
+  return text.replace(/\{([^{}]+)\}/g, (placeholder, name: string) =>
+    Object.hasOwn(parameters, name) ? String(parameters[name]) : placeholder,
+  )
+}
+
+function entryOf<K, V>(map: Map<K, V>, key: K, create: () => V): V {
+  let value = map.get(key)
+  if (value === undefined) map.set(key, (value = create()))
+  return value
+}

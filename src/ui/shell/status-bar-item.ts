@@ -1,0 +1,6 @@
+export interface StatusBarItem {
+  id: string
+  /** An item with an empty text keeps its place and shows nothing. */
+  label: string
+  tone?: 'default' | 'accent' | 'success' | 'warning' | 'danger'
+}
