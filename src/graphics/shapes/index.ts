@@ -7,5 +7,13 @@ export {
   routeConnectorEndpoints,
   snapElbowSegment,
 } from './connectors'
+export {
+  type CustomGeometryCommand,
+  type CustomGeometryPath,
+  type DrawingmlCustomGeometry,
+  drawingmlCustomGeometrySvgPath,
+  drawingmlCustomGeometryXml,
+  parseDrawingmlCustomGeometry,
+} from './custom-geometry'
 export type * from './drawing-element'
 export { presetShapeNames, presetShapePath, roundRectPath } from './preset-shapes'

@@ -1,0 +1,191 @@
+import { escapeXml10Attribute, XmlParser } from '@/ooxml'
+
+/** Points are whole numbers in the geometry's own coordinates. */
+export type CustomGeometryCommand =
+  | { readonly type: 'move' | 'line'; readonly x: number; readonly y: number }
+  | { readonly type: 'quad'; readonly x1: number; readonly y1: number; readonly x: number; readonly y: number }
+  | {
+      readonly type: 'cubic'
+      readonly x1: number
+      readonly y1: number
+      readonly x2: number
+      readonly y2: number
+      readonly x: number
+      readonly y: number
+    }
+  /** Drawn, but neither read from nor written to files. */
+  | {
+      readonly type: 'arc'
+      readonly rx: number
+      readonly ry: number
+      readonly largeArc: boolean
+      readonly sweep: boolean
+      readonly x: number
+      readonly y: number
+    }
+  | { readonly type: 'close' }
+
+export interface CustomGeometryPath {
+  /** The fill mode as the file names it, such as "none". */
+  readonly fill?: string
+  /** False when the path has no outline. */
+  readonly stroke?: boolean
+  readonly extrusionOk?: boolean
+  readonly commands: readonly CustomGeometryCommand[]
+}
+
+/** A shape's own outline, in a coordinate space that is stretched over the shape. */
+export interface DrawingmlCustomGeometry {
+  readonly width: number
+  readonly height: number
+  /** Those of the first path. */
+  readonly commands: readonly CustomGeometryCommand[]
+  /** All paths, when there are several or one has settings. */
+  readonly paths?: readonly CustomGeometryPath[]
+}
+
+const MOST_PATHS = 64
+const MOST_COMMANDS = 4096
+const LARGEST = 2 ** 31 - 1
+
+const xml = new XmlParser()
+
+/** Reads an `a:custGeom` element. Nothing when it holds arcs or points that are calculated. */
+export function parseDrawingmlCustomGeometry(element: Element): DrawingmlCustomGeometry | undefined {
+  if (element.localName !== 'custGeom') return undefined
+  const elements = children(xml.element(element, 'pathLst'), 'path').slice(0, MOST_PATHS)
+  const width = coordinate(elements[0]?.getAttribute('w'))
+  const height = coordinate(elements[0]?.getAttribute('h'))
+  if (!width || !height) return undefined
+  const paths: CustomGeometryPath[] = []
+  for (const path of elements) {
+    const commands = readCommands(path)
+    const fits = coordinate(path.getAttribute('w')) === width && coordinate(path.getAttribute('h')) === height
+    if (!fits || !commands) return undefined
+    const fill = path.getAttribute('fill')
+    paths.push({
+      ...(fill === null ? {} : { fill }),
+      ...(path.getAttribute('stroke') === '0' ? { stroke: false } : {}),
+      ...(path.getAttribute('extrusionOk') === '0' ? { extrusionOk: false } : {}),
+      commands,
+    })
+  }
+  const commands = paths[0]!.commands
+  const isPlain = paths.length === 1 && Object.keys(paths[0]!).length === 1
+  return isPlain ? { width, height, commands } : { width, height, commands, paths }
+}
+
+/** The `a:custGeom` element, or nothing for a geometry that a file can't hold. The caller declares the prefix. */
+export function drawingmlCustomGeometryXml(geometry: DrawingmlCustomGeometry): string | undefined {
+  const width = coordinate(geometry.width)
+  const height = coordinate(geometry.height)
+  if (!(width! > 0 && height! > 0)) return undefined
+  const paths = geometry.paths?.length ? geometry.paths.slice(0, MOST_PATHS) : [{ commands: geometry.commands }]
+  let list = ''
+  for (const { fill, stroke, extrusionOk, commands } of paths as readonly CustomGeometryPath[]) {
+    const content = commands.length <= MOST_COMMANDS ? commands.map(commandXml) : []
+    if (content.length === 0 || content.includes(undefined)) return undefined
+    list += `<a:path w="${width}" h="${height}"`
+    if (fill) list += ` fill="${escapeXml10Attribute(fill)}"`
+    if (stroke === false) list += ' stroke="0"'
+    if (extrusionOk === false) list += ' extrusionOk="0"'
+    list += `>${content.join('')}</a:path>`
+  }
+  return (
+    '<a:custGeom><a:avLst/><a:gdLst/><a:ahLst/><a:cxnLst/><a:rect l="0" t="0" r="r" b="b"/>' +
+    `<a:pathLst>${list}</a:pathLst></a:custGeom>`
+  )
+}
+
+/** SVG path data in the geometry's own coordinates. */
+export function drawingmlCustomGeometrySvgPath(commands: readonly CustomGeometryCommand[]): string {
+  return commands
+    .map((command) => {
+      switch (command.type) {
+        case 'move':
+          return `M ${command.x} ${command.y}`
+        case 'line':
+          return `L ${command.x} ${command.y}`
+        case 'quad':
+          return `Q ${command.x1} ${command.y1} ${command.x} ${command.y}`
+        case 'cubic':
+          return `C ${command.x1} ${command.y1} ${command.x2} ${command.y2} ${command.x} ${command.y}`
+        case 'arc': {
+          const { rx, ry, largeArc, sweep, x, y } = command
+          return `A ${rx} ${ry} 0 ${largeArc ? 1 : 0} ${sweep ? 1 : 0} ${x} ${y}`
+        }
+        case 'close':
+          return 'Z'
+      }
+    })
+    .join(' ')
+}
+
+function children(parent: Element | undefined, name: string): Element[] {
+  return xml.elements(parent).filter((child) => child.localName === name)
+}
+
+function readCommands(path: Element): CustomGeometryCommand[] | undefined {
+  const commands: CustomGeometryCommand[] = []
+  for (const element of xml.elements(path)) {
+    if (commands.length === MOST_COMMANDS) return undefined
+    const command = readCommand(element)
+    if (!command) return undefined
+    commands.push(command)
+  }
+  return commands[0]?.type === 'move' ? commands : undefined
+}
+
+function readCommand(element: Element): CustomGeometryCommand | undefined {
+  const numbers: number[] = []
+  for (const point of children(element, 'pt')) {
+    const x = coordinate(point.getAttribute('x'))
+    const y = coordinate(point.getAttribute('y'))
+    if (x === undefined || y === undefined) return undefined
+    numbers.push(x, y)
+  }
+  const [a = 0, b = 0, c = 0, d = 0, e = 0, f = 0] = numbers
+  switch (`${element.localName} ${numbers.length / 2}`) {
+    case 'moveTo 1':
+      return { type: 'move', x: a, y: b }
+    case 'lnTo 1':
+      return { type: 'line', x: a, y: b }
+    case 'quadBezTo 2':
+      return { type: 'quad', x1: a, y1: b, x: c, y: d }
+    case 'cubicBezTo 3':
+      return { type: 'cubic', x1: a, y1: b, x2: c, y2: d, x: e, y: f }
+    default:
+      return element.localName === 'close' ? { type: 'close' } : undefined
+  }
+}
+
+function commandXml(command: CustomGeometryCommand): string | undefined {
+  switch (command.type) {
+    case 'move':
+      return pointsXml('moveTo', command.x, command.y)
+    case 'line':
+      return pointsXml('lnTo', command.x, command.y)
+    case 'quad':
+      return pointsXml('quadBezTo', command.x1, command.y1, command.x, command.y)
+    case 'cubic':
+      return pointsXml('cubicBezTo', command.x1, command.y1, command.x2, command.y2, command.x, command.y)
+    case 'close':
+      return '<a:close/>'
+    case 'arc':
+      return undefined
+  }
+}
+
+function pointsXml(name: string, ...numbers: number[]): string | undefined {
+  const whole = numbers.map(coordinate)
+  if (whole.includes(undefined)) return undefined
+  let points = ''
+  for (let i = 0; i < whole.length; i += 2) points += `<a:pt x="${whole[i]}" y="${whole[i + 1]}"/>`
+  return `<a:${name}>${points}</a:${name}>`
+}
+
+function coordinate(value: string | number | null | undefined): number | undefined {
+  const number = typeof value === 'string' && value.trim() ? Number(value) : value
+  if (typeof number !== 'number' || !Number.isFinite(number)) return undefined
+  return Math.min(Math.max(Math.round(number), -LARGEST - 1), LARGEST)
+}

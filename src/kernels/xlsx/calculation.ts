@@ -1,0 +1,136 @@
+import type { Area, Scalar, SheetArea, Workbook } from './store'
+
+/** One cell of the workbook. */
+export interface CellPlace {
+  /** The sheet's key. */
+  readonly sheet: number
+  readonly row: number
+  readonly column: number
+}
+
+/** A change of the workbook's shape that references follow. Sheets are named by their keys. */
+export type ReferenceChange =
+  /**
+   * Cells move by `count` rows (columns) to make room before `index`, or close up after `count` are gone. With `from`
+   * and `to` only those columns (rows) take part.
+   */
+  | {
+      readonly type: 'insert' | 'delete'
+      readonly sheet: number
+      readonly axis: 'row' | 'column'
+      readonly index: number
+      readonly count: number
+      readonly from?: number
+      readonly to?: number
+    }
+  /** Whole rows (columns) change places: the block begins at `destination` afterwards. */
+  | {
+      readonly type: 'reorder'
+      readonly sheet: number
+      readonly axis: 'row' | 'column'
+      readonly index: number
+      readonly count: number
+      readonly destination: number
+    }
+  /** Cells were cut and pasted: references to them follow, references to what they covered break. */
+  | { readonly type: 'move'; readonly source: SheetArea; readonly target: CellPlace }
+  | { readonly type: 'renameSheet'; readonly from: string; readonly to: string }
+  | { readonly type: 'deleteSheet'; readonly name: string }
+  /** Structured references take the new names. */
+  | {
+      readonly type: 'renameTable'
+      readonly from: string
+      readonly to: string
+      readonly columns?: Readonly<Record<string, string>>
+    }
+  /** Structured references become plain ones. */
+  | { readonly type: 'deleteTable'; readonly name: string }
+  | { readonly type: 'renameName'; readonly from: string; readonly to: string }
+
+export interface AdjustedFormula<T> {
+  readonly formula: T
+  /** Whether the result may differ: a range grew, shrank or broke, or the formula asks where cells are. */
+  readonly isChanged: boolean
+}
+
+export interface EvaluationStep {
+  readonly expression: string
+  readonly value: Scalar
+}
+
+/** A formula text that can't be read. `position` counts from 0 in the text as it was given. */
+export class FormulaTextError extends Error {
+  constructor(
+    message: string,
+    readonly position: number,
+  ) {
+    super(message)
+    this.name = 'FormulaTextError'
+  }
+}
+
+/** The result of a formula outside the cells: several values are rows of equal length. */
+export type FormulaResult = Scalar | readonly (readonly Scalar[])[]
+
+/** What the rest of the kernel asks of formulas: `createFormulaEngine(workbook)` of `./formula` gives it. */
+export interface FormulaEngine {
+  /**
+   * The source of a formula that was typed for a cell, with or without its "=". Throws a `FormulaTextError`.
+   * `kind` is "dynamic" when its result may have several values, so that it spills.
+   */
+  read(text: string, place: CellPlace): { readonly source: string; readonly kind: 'plain' | 'dynamic' }
+  /** The formula of a cell as people see it: with "=", without file prefixes, with the locale's separator. */
+  text(formula: number, row: number, column: number): string
+  /** The same for a source that stands elsewhere, such as in a name or rule. */
+  textOf(source: string): string
+  /** The formula of a cell as files write it there. */
+  source(formula: number, row: number, column: number): string
+
+  /**
+   * The formula that does the same after a change. `before` and `after` are the cell's places. The same number comes
+   * back as long as the relative form stays.
+   */
+  adjust(formula: number, before: CellPlace, after: CellPlace, change: ReferenceChange): AdjustedFormula<number>
+  /** The same for a source written for the cell `place`. */
+  adjustSource(source: string, place: CellPlace, change: ReferenceChange): AdjustedFormula<string>
+  /** A source for another cell: relative references move along. */
+  translate(source: string, from: CellPlace, to: CellPlace): string
+
+  /**
+   * Tells that formulas and values of these cells (of all, without `areas`) are others now and that all results are
+   * right: after opening, undoing, restoring and changes of shape. Costs next to nothing until a calculation needs it.
+   */
+  follow(areas?: readonly SheetArea[]): void
+  /**
+   * Takes `workbook.dirty` and calculates, precedents first, what depends on it, on volatile functions and on names,
+   * tables or sheets that are no longer those of the last calculation (records are compared by identity). Results go
+   * into the grids. "all" calculates every formula, also in manual mode. Without dirty cells and volatile formulas it
+   * returns at once.
+   */
+  calculate(scope?: 'changed' | 'all'): void
+  /** The cells of each circular chain, in the order of sheets, rows and columns. */
+  cycles(): readonly (readonly CellPlace[])[]
+
+  /**
+   * The value of a formula that doesn't stand in a cell: of rules, validations and names. `base` is the cell for which
+   * the source is written, `place` the one for which it is asked. Parsed forms are kept by source.
+   */
+  evaluate(source: string, base: CellPlace, place: CellPlace): FormulaResult
+  /** The areas that a source refers to, as far as they stand in the text; nothing for one that is more than references. */
+  references(source: string, place: CellPlace): readonly SheetArea[] | undefined
+
+  /** How a cell's formula comes to its result, innermost expressions first. */
+  steps(place: CellPlace, limit: number): readonly EvaluationStep[]
+  /** Functions by name, and what the formula refers to, as it is written. */
+  describe(place: CellPlace): {
+    readonly functions: readonly string[]
+    readonly references: readonly { readonly text: string; readonly area: SheetArea }[]
+  }
+  precedents(place: CellPlace): readonly SheetArea[]
+  /** Formula cells that refer to the area directly. */
+  dependents(area: SheetArea, limit: number): readonly CellPlace[]
+}
+
+export type CreateFormulaEngine = (workbook: Workbook) => FormulaEngine
+
+export type { Area }

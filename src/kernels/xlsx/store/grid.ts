@@ -1,0 +1,207 @@
+import type { Area } from './area'
+import type { CellExtras } from './extras'
+import {
+  BOOLEAN,
+  type CellPage,
+  copyPage,
+  createPage,
+  EMPTY,
+  ERROR,
+  NUMBER,
+  OWN_TEXT,
+  PAGE_ROWS,
+  pageLength,
+  TEXT,
+} from './page'
+import type { TextTable } from './texts'
+import { CellError, type Scalar } from './value'
+
+/** The pages of 256 rows by column, and what the rows themselves have. Shared like pages: see `CellPage.owner`. */
+export interface RowBlock {
+  readonly owner: number
+  readonly pages: (CellPage | undefined)[]
+  /** Numbers of row formats in the workbook's table; 0 for rows without one. */
+  rows: Uint32Array | undefined
+}
+
+/**
+ * The cells of a sheet, in blocks of 256 rows. Ranges are loops over the typed arrays of pages:
+ *
+ *     const page = grid.pageAt(row, column) // holds rows from row & ~255 on
+ *     if (page?.kinds[row & 255] === NUMBER) sum += page.numbers[row & 255]
+ *
+ * Reading is always allowed. Whoever writes must have got the grid from `Workbook.edit`.
+ */
+export class CellGrid {
+  constructor(
+    readonly owner: number,
+    readonly texts: TextTable,
+    readonly blocks: (RowBlock | undefined)[] = [],
+  ) {}
+
+  /** The same cells for another owner. Blocks and pages are shared until one of the two writes. */
+  fork(owner: number): CellGrid {
+    return new CellGrid(owner, this.texts, this.blocks.slice())
+  }
+
+  /** The page that holds a cell, or nothing when no cell near it is populated. Read only. */
+  pageAt(row: number, column: number): CellPage | undefined {
+    return this.blocks[row >>> 8]?.pages[column]
+  }
+
+  value(row: number, column: number): Scalar {
+    const page = this.pageAt(row, column)
+    return page ? pageValue(page, row & 255, this.texts) : null
+  }
+
+  /** The number of the cell's formula, below 0 in a cell that an array fills, else 0. */
+  formula(row: number, column: number): number {
+    return this.pageAt(row, column)?.formulas?.[row & 255] ?? 0
+  }
+
+  /** Index of the cell's own format plus one; 0 when it has none. */
+  style(row: number, column: number): number {
+    return this.pageAt(row, column)?.styles?.[row & 255] ?? 0
+  }
+
+  extras(row: number, column: number): CellExtras | undefined {
+    return this.pageAt(row, column)?.extras?.get(row & 255)
+  }
+
+  /** Whether the cell has a value, formula, format or anything else. */
+  isPopulated(row: number, column: number): boolean {
+    const page = this.pageAt(row, column)
+    return page !== undefined && isPopulatedIn(page, row & 255)
+  }
+
+  /** Number of the row's format in the workbook's table, or 0. */
+  rowFormat(row: number): number {
+    return this.blocks[row >>> 8]?.rows?.[row & 255] ?? 0
+  }
+
+  /** A page to write into, with room for the cell. */
+  editPage(row: number, column: number): CellPage {
+    const block = this.editBlock(row >>> 8)
+    const page = block.pages[column]
+    const index = row & 255
+    if (page && page.owner === this.owner && index < page.kinds.length) return page
+    const length = Math.max(pageLength(index), page?.kinds.length ?? 0)
+    const own = page ? copyPage(page, this.owner, length) : createPage(this.owner, length)
+    // A column far to the right must not turn the list into a dictionary.
+    while (block.pages.length < column) block.pages.push(undefined)
+    return (block.pages[column] = own)
+  }
+
+  editBlock(index: number): RowBlock {
+    const block = this.blocks[index]
+    if (block?.owner === this.owner) return block
+    while (this.blocks.length < index) this.blocks.push(undefined)
+    return (this.blocks[index] = {
+      owner: this.owner,
+      pages: block ? block.pages.slice() : [],
+      rows: block?.rows?.slice(),
+    })
+  }
+
+  /** Writes a constant: texts go to the text table. The cell's formula stays, so clear it first. */
+  setValue(row: number, column: number, value: Scalar): void {
+    if (typeof value === 'string') this.put(row, column, TEXT, this.texts.add(value))
+    else this.setResult(row, column, value)
+  }
+
+  /** Writes a result of a formula. */
+  setResult(row: number, column: number, value: Scalar): void {
+    if (typeof value === 'number') this.put(row, column, NUMBER, value)
+    else if (typeof value === 'string') {
+      this.put(row, column, OWN_TEXT, 0)
+      const page = this.editPage(row, column)
+      ;(page.texts ??= [])[row & 255] = value
+    } else if (typeof value === 'boolean') this.put(row, column, BOOLEAN, value ? 1 : 0)
+    else if (value) this.put(row, column, ERROR, value.code)
+    else if (this.pageAt(row, column)) this.put(row, column, EMPTY, 0)
+  }
+
+  setFormula(row: number, column: number, formula: number): void {
+    if (!formula && !this.formula(row, column)) return
+    const page = this.editPage(row, column)
+    ;(page.formulas ??= new Int32Array(page.kinds.length))[row & 255] = formula
+  }
+
+  setStyle(row: number, column: number, style: number): void {
+    if (!style && !this.style(row, column)) return
+    const page = this.editPage(row, column)
+    ;(page.styles ??= new Uint32Array(page.kinds.length))[row & 255] = style
+  }
+
+  /** Undefined removes them. */
+  setExtras(row: number, column: number, extras: CellExtras | undefined): void {
+    if (!extras && !this.extras(row, column)) return
+    const page = this.editPage(row, column)
+    if (extras) (page.extras ??= new Map()).set(row & 255, extras)
+    else page.extras?.delete(row & 255)
+  }
+
+  setRowFormat(row: number, format: number): void {
+    if (!format && !this.rowFormat(row)) return
+    const block = this.editBlock(row >>> 8)
+    ;(block.rows ??= new Uint32Array(PAGE_ROWS))[row & 255] = format
+  }
+
+  /** The smallest area that holds all populated cells; with `content`, formats alone don't count. */
+  usedArea(content = false): Area | undefined {
+    let top = Infinity
+    let left = Infinity
+    let bottom = -1
+    let right = -1
+    this.blocks.forEach((block, blockIndex) => {
+      block?.pages.forEach((page, column) => {
+        if (!page) return
+        const counts = content ? hasContentIn : isPopulatedIn
+        let first = 0
+        let last = page.kinds.length - 1
+        while (first <= last && !counts(page, first)) first++
+        while (last >= first && !counts(page, last)) last--
+        if (first > last) return
+        top = Math.min(top, blockIndex * PAGE_ROWS + first)
+        bottom = Math.max(bottom, blockIndex * PAGE_ROWS + last)
+        left = Math.min(left, column)
+        right = Math.max(right, column)
+      })
+    })
+    return bottom < 0 ? undefined : { top, left, bottom, right }
+  }
+
+  private put(row: number, column: number, kind: number, number: number): void {
+    const page = this.editPage(row, column)
+    const index = row & 255
+    if (page.kinds[index] === OWN_TEXT && page.texts) page.texts[index] = undefined
+    page.kinds[index] = kind
+    page.numbers[index] = number
+  }
+}
+
+/** The value of a page's cell; `index` is its row & 255. */
+export function pageValue(page: CellPage, index: number, texts: TextTable): Scalar {
+  switch (page.kinds[index]) {
+    case NUMBER:
+      return page.numbers[index]!
+    case TEXT:
+      return texts.get(page.numbers[index]!)
+    case OWN_TEXT:
+      return page.texts![index]!
+    case BOOLEAN:
+      return page.numbers[index] === 1
+    case ERROR:
+      return CellError.fromCode(page.numbers[index]!)
+    default:
+      return null
+  }
+}
+
+export function hasContentIn(page: CellPage, index: number): boolean {
+  return page.kinds[index]! > EMPTY || !!page.formulas?.[index]
+}
+
+export function isPopulatedIn(page: CellPage, index: number): boolean {
+  return hasContentIn(page, index) || !!page.styles?.[index] || !!page.extras?.has(index)
+}

@@ -1,0 +1,42 @@
+import type { Area } from './area'
+import type { CellGrid } from './grid'
+
+/** The cells that one array formula fills, its own cell at the upper left. */
+export interface ArrayArea extends Area {
+  /** Whether its size follows the result; else it is fixed. */
+  readonly dynamic: boolean
+}
+
+export interface TableColumnRecord {
+  readonly name: string
+  readonly totalsFunction?: string
+  readonly totalsLabel?: string
+  /** As files write formulas. */
+  readonly calculatedFormula?: string
+}
+
+/** What formulas know of a table. `area` holds its header and totals rows too. */
+export interface SheetTable {
+  readonly id: string
+  readonly name: string
+  readonly area: Area
+  readonly headerRows: number
+  readonly totalsRows: number
+  readonly columns: readonly TableColumnRecord[]
+}
+
+/**
+ * One sheet of the live workbook, of its history or of a checkpoint. Whoever writes must have got it from
+ * `Workbook.edit`. Lists and records in it are replaced, never changed.
+ */
+export interface Sheet {
+  readonly owner: number
+  /** Names the sheet for the life of the workbook: a small whole number that is never used again. */
+  readonly key: number
+  name: string
+  readonly cells: CellGrid
+  /** By number, from 1: the pages hold these numbers, negative, in the cells that an array fills. */
+  arrays: ReadonlyMap<number, ArrayArea>
+  merges: readonly Area[]
+  tables: readonly SheetTable[]
+}

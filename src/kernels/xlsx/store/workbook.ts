@@ -1,0 +1,118 @@
+import { DEFAULT_LOCALE_SETTINGS, type LocaleSettings } from '@/text/numbers'
+import type { CalculationSettings, ExternalLink } from '@/spreadsheet/session/model'
+import { DirtyCells } from './dirty'
+import { FormulaTable } from './formulas'
+import { CellGrid } from './grid'
+import { RowFormatTable } from './rows-columns'
+import type { Sheet } from './sheet'
+import { TextTable } from './texts'
+
+export interface NameRecord {
+  readonly name: string
+  /** As files write formulas. Relative references count from A1. */
+  readonly source: string
+  /** Key of the sheet that alone knows the name. */
+  readonly sheet?: number
+  readonly hidden?: boolean
+}
+
+/** Everything that an edit can change and an undo brings back. */
+export interface WorkbookContent {
+  /** In the order of the tabs. */
+  readonly sheets: readonly Sheet[]
+  readonly names: readonly NameRecord[]
+  /** In the file's order: formulas call the first `[1]`. */
+  readonly externalLinks: readonly ExternalLink[]
+  readonly locale: LocaleSettings
+  readonly calculation: CalculationSettings
+}
+
+/** The time that formulas see. */
+export interface Clock {
+  /** Milliseconds since 1970, in universal and in local time. */
+  readonly now: number
+  readonly localNow: number
+  readonly randomSeed: number
+}
+
+const EMPTY_CONTENT: WorkbookContent = {
+  sheets: [],
+  names: [],
+  externalLinks: [],
+  locale: DEFAULT_LOCALE_SETTINGS,
+  calculation: { mode: 'automatic', iterate: false, maxIterations: 100, maxChange: 0.001 },
+}
+
+let owners = 0
+
+/**
+ * The live workbook. `content` is a value: keeping one costs nothing and lets the workbook return to it, because
+ * everything in it is shared until it is written, and `edit` copies what others may still hold.
+ */
+export class Workbook {
+  readonly texts: TextTable
+  readonly formulas: FormulaTable
+  readonly rowFormats: RowFormatTable
+  /** Cells that edits changed and that no calculation has seen. */
+  readonly dirty = new DirtyCells()
+  clock: Clock = { now: 0, localNow: 0, randomSeed: 0 }
+
+  private current: WorkbookContent
+  private owner = ++owners
+  private readonly byKey = new Map<number, Sheet>()
+
+  /** A workbook made from another's content shares the tables in which that content's numbers count. */
+  constructor(content: WorkbookContent = EMPTY_CONTENT, tables?: Workbook) {
+    this.texts = tables?.texts ?? new TextTable()
+    this.formulas = tables?.formulas ?? new FormulaTable()
+    this.rowFormats = tables?.rowFormats ?? new RowFormatTable()
+    this.current = content
+    this.restore(content)
+  }
+
+  get content(): WorkbookContent {
+    return this.current
+  }
+
+  /** Gives out the content as it stands: later edits leave it alone. */
+  keep(): WorkbookContent {
+    this.owner = ++owners
+    return this.current
+  }
+
+  /** Returns to content that `keep` gave. */
+  restore(content: WorkbookContent): void {
+    this.owner = ++owners
+    this.change(content)
+  }
+
+  /** Replaces parts of the content. */
+  change(parts: Partial<WorkbookContent>): void {
+    this.current = { ...this.current, ...parts }
+    if (!parts.sheets) return
+    this.byKey.clear()
+    for (const sheet of parts.sheets) this.byKey.set(sheet.key, sheet)
+  }
+
+  /** For reading. Undefined when the sheet is gone. */
+  sheet(key: number): Sheet | undefined {
+    return this.byKey.get(key)
+  }
+
+  /** For writing, until the next `keep` or `restore`. */
+  edit(key: number): Sheet {
+    const sheet = this.byKey.get(key)!
+    if (sheet.owner === this.owner) return sheet
+    const own: Sheet = { ...sheet, owner: this.owner, cells: sheet.cells.fork(this.owner) }
+    this.byKey.set(key, own)
+    const sheets = this.current.sheets.map((other) => (other === sheet ? own : other))
+    this.current = { ...this.current, sheets }
+    return own
+  }
+
+  /** A sheet without content, to be put into `content.sheets`. */
+  createSheet(key: number, name: string): Sheet {
+    const cells = new CellGrid(this.owner, this.texts)
+    return { owner: this.owner, key, name, cells, arrays: new Map(), merges: [], tables: [] }
+  }
+}

@@ -1,0 +1,362 @@
+import type { DrawingmlCustomGeometry } from '@/graphics/shapes'
+import type { CellValue } from './cell'
+import type { CellStyle } from './cell-style'
+
+/** The frame of an object that floats over the cells. Lengths are pixels, 96 an inch. */
+export interface ObjectAnchor {
+  /** The cell under the upper left corner, counted from 0. */
+  readonly row: number
+  readonly column: number
+  readonly offsetX?: number
+  readonly offsetY?: number
+  readonly width: number
+  readonly height: number
+}
+
+export interface TableColumn {
+  readonly name: string
+  /** "sum", "average", "count" and the format's other names; "custom" with a formula in the cell. */
+  readonly totalsFunction?: string
+  readonly totalsLabel?: string
+  readonly calculatedFormula?: string
+}
+
+export interface TableStyle {
+  readonly name?: string
+  readonly showRowStripes?: boolean
+  readonly showColumnStripes?: boolean
+  readonly showFirstColumn?: boolean
+  readonly showLastColumn?: boolean
+}
+
+export interface TableRecord {
+  readonly id: string
+  readonly name: string
+  /** With its header and totals rows. */
+  readonly range: string
+  readonly headerRow: boolean
+  readonly totalsRow: boolean
+  readonly columns: readonly TableColumn[]
+  readonly style: TableStyle
+}
+
+export type ComparisonOperator =
+  | 'between'
+  | 'notBetween'
+  | 'equal'
+  | 'notEqual'
+  | 'greaterThan'
+  | 'lessThan'
+  | 'greaterThanOrEqual'
+  | 'lessThanOrEqual'
+
+export interface DataValidation {
+  readonly id: string
+  readonly ranges: readonly string[]
+  readonly type: 'any' | 'whole' | 'decimal' | 'list' | 'date' | 'time' | 'textLength' | 'custom'
+  readonly operator?: ComparisonOperator
+  readonly formula1?: string
+  readonly formula2?: string
+  readonly allowBlank?: boolean
+  /** Whether a list is offered in the cell. */
+  readonly showDropDown?: boolean
+  readonly showInputMessage?: boolean
+  readonly promptTitle?: string
+  readonly prompt?: string
+  readonly showErrorMessage?: boolean
+  readonly errorStyle?: 'stop' | 'warning' | 'information'
+  readonly errorTitle?: string
+  readonly error?: string
+}
+
+/** A point of a colour scale, data bar or icon set: "num", "percent", "percentile", "formula", "min" or "max". */
+export interface ScalePoint {
+  readonly type: string
+  readonly value?: string | number
+  /** Whether an icon's level includes its threshold. */
+  readonly gte?: boolean
+  readonly color?: string
+}
+
+export interface ConditionalFormat {
+  readonly id: string
+  readonly ranges: readonly string[]
+  /** The format's rule kinds: "cellIs", "expression", "top10", "colorScale", "dataBar", "iconSet" and others. */
+  readonly type: string
+  readonly priority: number
+  readonly stopIfTrue?: boolean
+  readonly style?: CellStyle
+  /** The rule stands in the file's newer extension block. */
+  readonly x14?: boolean
+  readonly operator?: ComparisonOperator
+  readonly formula?: string
+  readonly formula1?: string
+  readonly formula2?: string
+  readonly formulas?: readonly string[]
+  readonly text?: string
+  readonly rank?: number
+  readonly percent?: boolean
+  readonly bottom?: boolean
+  readonly below?: boolean
+  readonly equalAverage?: boolean
+  readonly stdDev?: number
+  readonly period?: string
+  readonly stops?: readonly ScalePoint[]
+  readonly min?: ScalePoint
+  readonly max?: ScalePoint
+  readonly color?: string
+  readonly negativeColor?: string
+  readonly showValue?: boolean
+  readonly name?: string
+  readonly thresholds?: readonly ScalePoint[]
+  readonly reverse?: boolean
+}
+
+/** What the conditional formats add to one cell. */
+export interface ConditionalVisual {
+  readonly style?: CellStyle
+  /** The bar's length as a fraction of the cell. */
+  readonly dataBar?: { readonly percent: number; readonly color: string; readonly showValue?: boolean }
+  readonly icon?: { readonly symbol: string; readonly showValue?: boolean }
+}
+
+export interface ThreadedComment {
+  readonly id: string
+  readonly address: string
+  /** The first comment of the thread, for replies. */
+  readonly parentId?: string
+  readonly author: { readonly id: string; readonly name: string }
+  readonly text: string
+  /** ISO 8601. */
+  readonly createdAt: string
+  readonly resolved?: boolean
+}
+
+export interface FilterCondition {
+  readonly operator:
+    | 'equal'
+    | 'notEqual'
+    | 'greaterThan'
+    | 'greaterThanOrEqual'
+    | 'lessThan'
+    | 'lessThanOrEqual'
+    | 'contains'
+    | 'notContains'
+    | 'beginsWith'
+    | 'endsWith'
+  readonly value: string | number | boolean | null
+}
+
+/** One of the four: values that stay visible, conditions, the highest or lowest, or a colour. */
+export interface FilterCriteria {
+  readonly values?: readonly CellValue[]
+  readonly includeBlanks?: boolean
+  readonly conditions?: readonly FilterCondition[]
+  readonly conjunction?: 'and' | 'or'
+  readonly top?: { readonly count: number; readonly percent?: boolean; readonly direction?: 'top' | 'bottom' }
+  /** A colour, or "none". */
+  readonly color?: { readonly target: 'fill' | 'font'; readonly value: string }
+}
+
+export interface AutoFilter {
+  readonly range: string
+  /** True when absent. */
+  readonly hasHeader?: boolean
+  /** By the column's offset in the range. */
+  readonly columns: Readonly<Record<string, FilterCriteria>>
+}
+
+export interface ChartTrendline {
+  readonly type: 'linear' | 'exponential' | 'logarithmic' | 'polynomial' | 'power' | 'movingAverage'
+  readonly order?: number
+  readonly period?: number
+  readonly displayEquation?: boolean
+  readonly displayRSquared?: boolean
+}
+
+export interface ChartErrorBars {
+  readonly type: 'fixedValue' | 'percentage' | 'standardDeviation' | 'standardError'
+  readonly value?: number
+  readonly direction?: 'both' | 'plus' | 'minus'
+}
+
+export interface ChartSeries {
+  readonly id: string
+  readonly name?: string
+  readonly nameSource?: string
+  readonly categoriesSource?: string
+  readonly valuesSource: string
+  readonly xValuesSource?: string
+  readonly color?: string
+  readonly pointColors?: Readonly<Record<string, string>>
+  readonly axis?: 'primary' | 'secondary'
+  readonly trendline?: ChartTrendline
+  readonly errorBars?: ChartErrorBars
+}
+
+export interface ChartRecord {
+  readonly id: string
+  readonly name: string
+  /** "column", "bar", "line", "pie", "doughnut", "scatter", or the format's name of another kind, which isn't drawn. */
+  readonly type: string
+  /** Present when the series can be derived from it. */
+  readonly sourceRange?: string
+  readonly seriesIn?: 'columns' | 'rows'
+  readonly firstRowAsHeaders?: boolean
+  readonly firstColumnAsCategories?: boolean
+  readonly title?: string
+  readonly categoryAxisTitle?: string
+  readonly valueAxisTitle?: string
+  readonly legend?: { readonly visible: boolean; readonly position?: 'left' | 'right' | 'topRight' | 'top' | 'bottom' }
+  readonly showDataLabels?: boolean
+  readonly stacked?: boolean
+  readonly smooth?: boolean
+  readonly style?: {
+    readonly background?: string
+    readonly plotBackground?: string
+    readonly textColor?: string
+    readonly palette?: readonly string[]
+  }
+  readonly anchor: ObjectAnchor
+  readonly pivotTable?: string
+  readonly series: readonly ChartSeries[]
+}
+
+/** The values of a chart's series as they stand now. */
+export interface ChartData {
+  readonly chart: ChartRecord
+  readonly series: readonly {
+    readonly id: string
+    readonly name: string
+    readonly categories: readonly CellValue[]
+    readonly values: readonly (number | null)[]
+    readonly xValues?: readonly (number | null)[]
+    readonly color?: string
+  }[]
+}
+
+export interface DrawingStyle {
+  /** 0 to 1. */
+  readonly opacity?: number
+  /** Degrees. */
+  readonly rotation?: number
+  readonly shadow?: {
+    readonly offsetX: number
+    readonly offsetY: number
+    readonly blur: number
+    readonly color: string
+  }
+  readonly fillEnabled?: boolean
+  readonly fill?: string
+  readonly fillGradient?: {
+    readonly type?: 'linear' | 'path'
+    readonly degree?: number
+    readonly stops: readonly { readonly position: number; readonly color: string }[]
+  }
+  readonly lineEnabled?: boolean
+  readonly lineColor?: string
+  readonly lineOpacity?: number
+  /** Points. */
+  readonly lineWidth?: number
+  readonly lineCap?: string
+  readonly lineJoin?: string
+  readonly lineDash?: 'dot' | 'dash' | 'dashDot'
+  readonly textColor?: string
+  /** Points. */
+  readonly fontSize?: number
+  readonly bold?: boolean
+}
+
+export interface DrawingRecord {
+  readonly id: string
+  readonly type: 'image' | 'shape'
+  readonly name: string
+  readonly altText?: string
+  readonly anchor: ObjectAnchor
+  readonly groupId?: string
+  readonly style?: DrawingStyle
+  /** Pictures: a data URL, or a reference to bytes that are held elsewhere. */
+  readonly data?: string
+  readonly contentType?: string
+  /** "rectangle", "roundedRectangle", "ellipse", "line", "arrow", "connector", or the format's preset name. */
+  readonly shapeType?: string
+  readonly text?: string
+  readonly customGeometry?: DrawingmlCustomGeometry
+}
+
+export interface SparklineGroup {
+  readonly id: string
+  readonly type: 'line' | 'column' | 'stacked'
+  /** `location` may name several cells, separated by blanks. */
+  readonly sparklines: readonly { readonly source: string; readonly location: string }[]
+  readonly colors: Readonly<
+    Partial<Record<'series' | 'negative' | 'axis' | 'markers' | 'first' | 'last' | 'high' | 'low', string>>
+  >
+  readonly high?: boolean
+  readonly low?: boolean
+  readonly first?: boolean
+  readonly last?: boolean
+  readonly negative?: boolean
+  readonly markers?: boolean
+  readonly displayAxis?: boolean
+  readonly displayEmptyCellsAs?: 'gap' | 'zero' | 'span'
+  readonly manualMin?: number
+  readonly manualMax?: number
+  readonly lineWeight?: number
+}
+
+/** A column of a pivot table's source: its header, or its position. */
+export type PivotColumn = string | number
+
+export interface PivotValueField {
+  readonly sourceColumn: PivotColumn
+  readonly aggregation:
+    | 'sum'
+    | 'count'
+    | 'countNumbers'
+    | 'average'
+    | 'min'
+    | 'max'
+    | 'product'
+    | 'standardDeviation'
+    | 'standardDeviationPopulation'
+    | 'variance'
+    | 'variancePopulation'
+  readonly showValuesAs?:
+    | 'normal'
+    | 'percentOfGrandTotal'
+    | 'percentOfRowTotal'
+    | 'percentOfColumnTotal'
+    | 'runningTotal'
+    | 'rankLargest'
+    | 'rankSmallest'
+  readonly name?: string
+}
+
+export interface PivotTableRecord {
+  readonly id: string
+  readonly name: string
+  /** `name` is the table or defined name that the range follows. */
+  readonly source: { readonly sheetId?: string; readonly range?: string; readonly name?: string }
+  readonly destination: { readonly sheetId: string; readonly address: string }
+  readonly rowFields: readonly { readonly sourceColumn: PivotColumn }[]
+  readonly columnFields: readonly { readonly sourceColumn: PivotColumn }[]
+  readonly pageFields?: readonly { readonly sourceColumn: PivotColumn; readonly items: readonly CellValue[] }[]
+  readonly valueFields: readonly PivotValueField[]
+  readonly layout: 'compact' | 'outline' | 'tabular'
+  readonly showRowGrandTotals: boolean
+  readonly showColumnGrandTotals: boolean
+  readonly outputRange?: string
+}
+
+export interface SlicerRecord {
+  readonly id: string
+  readonly name: string
+  readonly title?: string
+  readonly pivotTable: string
+  readonly sourceColumn: PivotColumn
+  readonly columns?: number
+  /** None: nothing is filtered. */
+  readonly selectedItems: readonly CellValue[]
+  readonly anchor: ObjectAnchor
+}
