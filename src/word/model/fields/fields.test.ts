@@ -1,0 +1,106 @@
+import { describe, expect, it } from 'vitest'
+import {
+  buildIndexEntries,
+  buildIndexInstruction,
+  formatIndexPages,
+  type IndexOccurrence,
+  parseIndexEntryInstruction,
+  parseIndexInstruction,
+} from './index-field'
+import { parseFieldInstruction, tokenizeFieldInstruction } from './instruction'
+import { parseSeqInstruction } from './sequence'
+import { parseTocInstruction } from './toc'
+
+it('reads words, quoted texts and switches', () => {
+  expect(tokenizeFieldInstruction(` TC "A 'b'" \\l 2 '' "open`)).toEqual(['TC', "A 'b'", '\\l', '2', '', '"open'])
+  expect(parseFieldInstruction('noteref _Ref1 \\f \\H \\p \\w')).toMatchObject({
+    fieldType: 'NOTEREF',
+    target: '_Ref1',
+    hyperlink: true,
+    numberSwitch: 'w',
+    relativePosition: true,
+    noteReferenceFormat: true,
+  })
+})
+
+it.each<[string, object]>([
+  ['toc \\o 2', { startLevel: 2, endLevel: 2, includeOutlineRange: true }],
+  ['TOC \\o "5-3"', { startLevel: 5, endLevel: 5 }],
+  ['TOC \\o "0-12"', { startLevel: 1, endLevel: 9 }],
+  ['TOC \\o\\h', { startLevel: 1, endLevel: 3, hyperlink: true }],
+  ['TOC \\c "Table"', { kind: 'listOfTables', captionLabel: 'Table' }],
+  ['TOC \\a Figure', { kind: 'listOfFigures', excludeCaptionLabel: true }],
+  [
+    'TOC \\t "Title,1,Sub,2,odd"',
+    {
+      includeOutlineRange: false,
+      styleMap: [
+        { style: 'Title', level: 1 },
+        { style: 'Sub', level: 2 },
+      ],
+    },
+  ],
+  ['TOC \\u', { includeOutlineRange: false, useOutlineLevels: true }],
+  ['TOC \\f \\n 2-3', { entryIdentifier: 'C', omitPageNumberLevels: { startLevel: 2, endLevel: 3 } }],
+])('reads the table of contents %s', (instruction, expected) => {
+  expect(parseTocInstruction(instruction)).toMatchObject(expected)
+})
+
+it.each<[string, object | undefined]>([
+  ['SEQ Figure \\* ROMAN \\* MERGEFORMAT', { identifier: 'Figure', numberFormat: 'upperRoman', behavior: 'next' }],
+  ['SEQ Figure \\* Roman', { numberFormat: 'lowerRoman' }],
+  ['SEQ Figure \\c \\r 3 \\s 1', { behavior: 'reset', resetTo: 3, chapterLevel: 1 }],
+  ['SEQ \\c', undefined],
+])('reads the sequence %s', (instruction, expected) => {
+  const parsed = parseSeqInstruction(instruction)
+  if (expected) expect(parsed).toMatchObject(expected)
+  else expect(parsed).toBeUndefined()
+})
+
+describe('an index', () => {
+  const options = parseIndexInstruction('INDEX \\h "A"')!
+  const at = (code: string, page: number, more: Partial<IndexOccurrence> = {}): IndexOccurrence => ({
+    entry: parseIndexEntryInstruction(`XE "${code}"`)!,
+    page,
+    ...more,
+  })
+
+  it('reads its entries and options', () => {
+    expect(parseIndexEntryInstruction('XE "Fruit:Apple\\:Red" \\b')).toMatchObject({
+      main: 'Fruit',
+      subEntries: ['Apple:Red'],
+      boldPageNumber: true,
+    })
+    expect(parseIndexInstruction('INDEX \\c 7 \\p A-M \\o s')).toMatchObject({
+      columns: 1,
+      letterRange: { start: 'A', end: 'M' },
+      sortOrder: 'stroke',
+    })
+  })
+
+  it('groups, sorts and heads what it lists', () => {
+    const rows = buildIndexEntries(
+      [at('pear', 9), at('Äpfel:Boskop', 4), at('äpfel', 2), at('Plum', 1, { inScope: false }), at('Pear', 3)],
+      options,
+    )
+    expect(rows.map(({ level, text, pages }) => [level, text, pages])).toEqual([
+      [0, 'A', ''],
+      [1, 'Äpfel', '2'],
+      [2, 'Boskop', '4'],
+      [0, 'P', ''],
+      [1, 'pear', '3, 9'],
+    ])
+  })
+
+  it('lists ranges by their start and each page once', () => {
+    const pages = [at('a', 3), at('a', 3), at('a', 2, { pageRange: { start: 2, end: 4 } })]
+    expect(formatIndexPages(pages, options)).toBe('2-4, 3')
+  })
+
+  it('writes only what differs from the defaults', () => {
+    expect(buildIndexInstruction({ columns: 1, identifier: 'C', entryPageSeparator: '\t' })).toBe(' INDEX ')
+    expect(buildIndexInstruction({ columns: 2, sequenceSeparator: '', includeHeadings: true })).toBe(
+      ' INDEX \\c "2" \\h "A" \\d "" ',
+    )
+  })
+})

@@ -1,0 +1,4 @@
+export * from './index-field'
+export * from './instruction'
+export * from './sequence'
+export * from './toc'
