@@ -55,7 +55,7 @@ async function check(module, index, folder, document) {
 
 /** Errors that the program chose to give; others are accidents inside it. */
 function isClear(error) {
-  if (typeof error?.code === 'string') return error.code !== 'KernelError'
+  if (typeof error?.code === 'string') return !/^(KernelError$|ERR_)/.test(error.code)
   return error instanceof Error && !/^(Type|Range|Reference|Syntax|URI|Eval)Error$/.test(error.name)
 }
 

@@ -18,10 +18,13 @@ export interface KernelErrorRecord {
   details?: Readonly<Record<string, unknown>>
 }
 
+/**
+ * Errors of the modules that kernels share carry a code too, and leave as they are. What the platform
+ * throws (its codes begin with ERR_) is an accident inside the kernel.
+ */
 export function kernelErrorRecord(error: unknown): KernelErrorRecord {
-  if (error instanceof KernelFailure) {
-    const { code, message, details } = error
-    return details ? { code, message, details } : { code, message }
-  }
-  return { code: 'KernelError', message: error instanceof Error ? error.message : String(error) }
+  if (!(error instanceof Error)) return { code: 'KernelError', message: String(error) }
+  const { code, details, message } = error as Error & Partial<KernelErrorRecord>
+  if (typeof code !== 'string' || code.startsWith('ERR_')) return { code: 'KernelError', message }
+  return details ? { code, message, details } : { code, message }
 }

@@ -1,0 +1,3 @@
+import { describeEncodings } from './encodings.cases'
+
+describeEncodings()

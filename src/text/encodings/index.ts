@@ -1,0 +1,5 @@
+export { normalizeEncodingName } from './decode'
+export { decodeText } from './detect'
+export type { DecodedText } from './decoded-text'
+export { byteOrderMark, encodeText, encodeTextFile, findUnstorableCharacter } from './encode'
+export { TextEncodingError, UnstorableCharacterError } from './encoding-error'
