@@ -1,0 +1,95 @@
+import { describe, expect, it } from 'vitest'
+import { findFontCatalogRow, FontCompatibilityCatalog } from './catalog'
+import { normalizeFontFamilyKey } from './family-key'
+import { fontLineHeightRatios } from './line-heights'
+import { expandFontFamilyStack, officeFontCustomProperties, resolveRunFontsByScript } from './stacks'
+import {
+  isSymbolFontFamily,
+  isWingdingsFamily,
+  mapSymbolFontText,
+  mapWingdingsCodePoint,
+  wingdingsFallbackFamily,
+} from './symbol-fonts'
+import { resolveThemeFontSlot } from './theme-slots'
+
+describe('the catalog', () => {
+  it('finds a family by every spelling of its names', () => {
+    const names = ['arialMT', " 'Times New Roman' ", 'Courier  New', '微软雅黑', 'Arial Bold']
+    expect(names.map((name) => findFontCatalogRow(name)?.family)).toEqual([
+      'Arial',
+      'Times New Roman',
+      'Courier New',
+      'Microsoft YaHei',
+      undefined,
+    ])
+  })
+
+  it('gives every name to one family', () => {
+    const keys = FontCompatibilityCatalog.flatMap(({ family, aliases = [] }) => [family, ...aliases])
+    expect(new Set(keys.map(normalizeFontFamilyKey)).size).toBe(keys.length)
+  })
+})
+
+describe('font stacks', () => {
+  it.each([
+    ['Calibri', 'latin', '"Calibri", "Carlito", "Noto Sans", sans-serif'],
+    ['Consolas, monospace', 'latin', '"Consolas", "Cousine", "Liberation Mono", "Noto Sans Mono", monospace'],
+    ['SimSun', 'hans', '"SimSun", "Noto Serif SC", serif'],
+    ['SimSun', 'latin', '"SimSun", "Noto Serif SC", "Noto Serif", serif'],
+    ['Helvetica', 'latin', '"Helvetica", "Arial", "Liberation Sans", "Noto Sans", sans-serif'],
+    ['Foo', 'arab', '"Foo", "Noto Sans Arabic", sans-serif'],
+    ['Foo', 'unknown', '"Foo", sans-serif'],
+    ['serif, Georgia', 'latin', '"Georgia", "Gelasio", "Noto Serif", serif'],
+    ['"A, B", -apple-system', 'unknown', '"A, B", -apple-system, sans-serif'],
+    ['Arial, "Wingdings 2"', 'latin', 'Arial, "Wingdings 2"'],
+    ['var(--font)', 'latin', 'var(--font)'],
+    ['inherit', 'latin', 'inherit'],
+  ] as const)('%s for %s', (families, script, stack) => expect(expandFontFamilyStack(families, script)).toBe(stack))
+
+  it('passes slots on as custom properties, and looks for missing ones there', () => {
+    expect(officeFontCustomProperties({ eastAsia: 'SimSun', ascii: '' })).toEqual({
+      '--office-font-eastAsia': '"SimSun", "Noto Serif SC", "Noto Serif", serif',
+    })
+    const chain =
+      'var(--office-font-eastAsia, var(--office-font-ascii, var(--office-font-hAnsi, var(--office-font-cs, inherit))))'
+    const families = (...fonts: Parameters<typeof resolveRunFontsByScript>) =>
+      resolveRunFontsByScript(...fonts).map((run) => run.family)
+    expect(families('中')).toEqual([chain])
+    expect(families('中', { ascii: 'Arial' })).toEqual([chain])
+    expect(families('中', undefined, 'SimSun')).toEqual(['"SimSun", "Noto Serif SC", serif'])
+  })
+})
+
+it('reads symbol fonts as Unicode', () => {
+  expect(mapSymbolFontText('a中0-\uF0B7\uF080\uF0F0\uF0FE')).toBe('α中0−•\uF080\uF0F0⎭')
+  expect(mapWingdingsCodePoint("'Wingdings'", 0xf0fc)).toBe(0x2713)
+  expect([mapWingdingsCodePoint('Webdings', 0xfc), mapWingdingsCodePoint('Arial', 0xfc)]).toEqual([
+    undefined,
+    undefined,
+  ])
+  expect(wingdingsFallbackFamily(0x271d)).toBe('Noto Sans Symbols')
+  expect(['Wingdings 2', 'webdings', 'Wingdings 4'].map(isWingdingsFamily)).toEqual([true, true, false])
+  expect([undefined, 'SymbolMT', 'Symbola'].map(isSymbolFontFamily)).toEqual([false, true, false])
+})
+
+it('looks theme fonts up for a script', () => {
+  const theme = {
+    major: { latin: 'Head' },
+    minor: { latin: 'Body', complexScript: 'Complex', supplemental: { Jpan: 'Mincho', Arab: 'Naskh' } },
+  }
+  const family = (value: string, script?: 'jpan' | 'arab' | 'hans') => resolveThemeFontSlot(value, theme, script)
+  expect([family('+mj-lt'), family('+MN-EA', 'jpan'), family('minorEastAsia', 'hans')]).toEqual([
+    'Head',
+    'Mincho',
+    'Body',
+  ])
+  expect([family('minorBidi', 'arab'), family('+mn-xx'), family('Calibri')]).toEqual(['Complex', '+mn-xx', 'Calibri'])
+  expect(resolveThemeFontSlot('+mn-lt', undefined)).toBeUndefined()
+})
+
+it('keeps each line height in one table', () => {
+  const { primary, secondary } = fontLineHeightRatios
+  expect([...secondary.keys()].filter((key) => primary.has(key))).toEqual([])
+  expect([...primary.keys(), ...secondary.keys()].filter((key) => key !== normalizeFontFamilyKey(key))).toEqual([])
+  expect(primary.get('宋体')).toBe(1.2972)
+})

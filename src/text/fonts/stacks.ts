@@ -1,0 +1,101 @@
+import { type FontSlots, type ScriptRun, type ScriptTag, splitScriptRuns } from '@/text/scripts'
+import { setBoundedCacheEntry } from './bounded-cache'
+import { findFontCatalogRow, type FontKind, scriptFallbackFamilies } from './catalog'
+import { normalizeFontFamilyKey, unquoted } from './family-key'
+import { isWingdingsFamily } from './symbol-fonts'
+
+const GENERIC_FAMILIES = new Set(['serif', 'sans-serif', 'monospace', 'system-ui', 'cursive', 'fantasy'])
+const BARE_NAMES = new Set([...GENERIC_FAMILIES, '-apple-system', 'BlinkMacSystemFont'])
+const GENERIC_OF_KIND: Readonly<Record<FontKind, string>> = { serif: 'serif', sans: 'sans-serif', mono: 'monospace' }
+
+const fontStackCache = new Map<string, string>()
+const STACK_LIMIT = 1024
+
+/**
+ * The `font-family` of a CSS family list: each family with its replacements, then the families of the script, then the
+ * generic one. Lists with custom properties and with symbol fonts, whose codes other fonts would show as letters, come
+ * back unchanged.
+ */
+export function expandFontFamilyStack(families: string, script: ScriptTag = 'latin'): string {
+  if (families === '' || families.includes('var(') || /^(?:inherit|initial|unset)$/.test(families)) return families
+  const key = `${families}\0${script}`
+  const known = fontStackCache.get(key)
+  if (known !== undefined) return known
+
+  const names = splitFamilyList(families)
+  if (names.some(isWingdingsFamily)) return families
+  const kind = kindOf(names)
+  const candidates = [
+    ...names.flatMap((name) => [name, ...(findFontCatalogRow(name)?.fallbacks ?? [])]),
+    ...scriptFallbackFamilies(script, kind),
+  ]
+  const isGeneric = (name: string) => GENERIC_FAMILIES.has(name)
+  const ordered = [
+    ...candidates.filter((name) => !isGeneric(name)),
+    ...candidates.filter(isGeneric),
+    GENERIC_OF_KIND[kind],
+  ]
+  const distinct = new Map<string, string>()
+  for (const name of ordered) {
+    const family = normalizeFontFamilyKey(name)
+    if (!distinct.has(family)) distinct.set(family, name)
+  }
+  const stack = Array.from(distinct.values(), cssFamily).join(', ')
+  setBoundedCacheEntry(fontStackCache, key, stack, STACK_LIMIT)
+  return stack
+}
+
+/** The names of a CSS family list, without their quotes; quoted ones may hold commas. */
+export function splitFamilyList(families: string): string[] {
+  const items = families.match(/\s*(?:"(?:\\[^]|[^"\\])*"?|'(?:\\[^]|[^'\\])*'?|[^,]+)/g) ?? []
+  return items.map((item) => unquoted(item.trim())).filter((name) => name !== '')
+}
+
+function kindOf(names: readonly string[]): FontKind {
+  const kind = names[0] && findFontCatalogRow(names[0])?.kind
+  if (kind) return kind
+  return names.includes('monospace') ? 'mono' : names.includes('serif') ? 'serif' : 'sans'
+}
+
+function cssFamily(name: string): string {
+  return BARE_NAMES.has(name) ? name : `"${name.replace(/["\\]/g, '\\$&')}"`
+}
+
+const SLOTS = ['ascii', 'hAnsi', 'eastAsia', 'cs'] as const
+const DEFAULT_PREFIX = '--office-font-'
+
+/** Custom properties that carry the fonts of a run to the elements inside it. */
+export function officeFontCustomProperties(slots?: FontSlots, prefix = DEFAULT_PREFIX): Record<string, string> {
+  const properties: Record<string, string> = {}
+  for (const slot of SLOTS) {
+    const families = slots?.[slot]
+    if (families) properties[prefix + slot] = expandFontFamilyStack(families)
+  }
+  return properties
+}
+
+/**
+ * The runs of a text with the font stack of each. A slot without a font takes what `officeFontCustomProperties` set on
+ * an enclosing element.
+ */
+export function resolveRunFontsByScript(
+  text: string,
+  slots?: FontSlots,
+  defaultFamily?: string,
+  language?: string,
+  prefix = DEFAULT_PREFIX,
+  hint?: string,
+): ScriptRun[] {
+  const families = Object.fromEntries(
+    SLOTS.map((slot) => [slot, slots?.[slot] || (!slots && defaultFamily) || propertyChain(slot, prefix)]),
+  )
+  return splitScriptRuns(text, families, language, defaultFamily, undefined, hint).map((run) => ({
+    ...run,
+    family: expandFontFamilyStack(run.family, run.script),
+  }))
+}
+
+function propertyChain(slot: (typeof SLOTS)[number], prefix: string): string {
+  const others = (['ascii', 'hAnsi', 'cs', 'eastAsia'] as const).filter((other) => other !== slot)
+  return [slot, ...others].reduceRight((rest, name) => `var(${prefix}${name}, ${rest})`, 'inherit')
+}
