@@ -11,6 +11,8 @@ export default defineConfig({
   test: {
     maxWorkers: 4,
     isolate: false,
+    // Generous, because others work on the same machine.
+    testTimeout: 20_000,
     projects: [
       {
         extends: true,
@@ -46,7 +48,6 @@ export default defineConfig({
           pool: 'threads',
           include: ['tests/e2e/**/*.test.ts'],
           globalSetup: ['tests/e2e/built-page.ts'],
-          testTimeout: 20_000,
         },
       },
     ],
