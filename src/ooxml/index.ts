@@ -12,6 +12,7 @@ export {
   sourcePartPathForRelationshipPart,
   sourcePartPathForRelationshipPartIgnoringCase,
 } from './package/part-paths'
+export { buildOpcReferenceGraph, OpcReferenceGraph, type PackageReader } from './package/reference-graph'
 export { copySourcePackageInputBytes, type PackageSaveOptions, SourcePreservingPackage } from './package/source-package'
 export {
   appendXmlElementChild,

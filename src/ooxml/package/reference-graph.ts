@@ -94,6 +94,8 @@ const CONTENT_TYPES = '[Content_Types].xml'
  */
 export class OpcReferenceGraph {
   private readonly partsByKey: ReadonlyMap<string, readonly string[]>
+  private readonly incoming: ReadonlyMap<string, GraphRelationship[]>
+  private readonly outgoing: ReadonlyMap<string | null, GraphRelationship[]>
 
   constructor(
     readonly parts: readonly string[],
@@ -103,6 +105,13 @@ export class OpcReferenceGraph {
     readonly issues: readonly GraphIssue[],
   ) {
     this.partsByKey = groupBy(parts, opcPartKey)
+    this.incoming = groupBy(relationships, ({ resolvedTargetPartPath: target }) => opcPartKeyLenient(target ?? ''))
+    this.outgoing = groupBy(relationships, ({ sourcePartPath }) => sourcePartPath)
+  }
+
+  /** Whether the package lists a part under exactly this name. */
+  hasPart(partPath: string): boolean {
+    return this.partsByKey.get(opcPartKeyLenient(partPath))?.includes(partPath) ?? false
   }
 
   /** The name under which the package lists a part; undefined when it has none, or several, of this name. */
@@ -113,9 +122,7 @@ export class OpcReferenceGraph {
 
   /** Null also when the id occurs more than once. */
   relationship(sourcePartPath: string | null, relationshipId: string): GraphRelationship | null {
-    const found = this.relationships.filter(
-      (entry) => entry.sourcePartPath === sourcePartPath && entry.relationship.id === relationshipId,
-    )
+    const found = this.outgoingRelationships(sourcePartPath).filter((entry) => entry.relationship.id === relationshipId)
     return found.length === 1 ? found[0]! : null
   }
 
@@ -125,11 +132,13 @@ export class OpcReferenceGraph {
     )
   }
 
-  incomingRelationships(partPath: string): GraphRelationship[] {
-    const key = opcPartKey(partPath)
-    return this.relationships.filter(
-      ({ resolvedTargetPartPath: target }) => target !== null && opcPartKeyLenient(target) === key,
-    )
+  incomingRelationships(partPath: string): readonly GraphRelationship[] {
+    return this.incoming.get(opcPartKey(partPath)) ?? []
+  }
+
+  /** Those of a part, or of the package. */
+  outgoingRelationships(sourcePartPath: string | null): readonly GraphRelationship[] {
+    return this.outgoing.get(sourcePartPath) ?? []
   }
 
   /** The parts that have their type from the entry for this extension or part name. */
@@ -408,9 +417,14 @@ function collectContentTypes(reader: PackageReader, names: PartNames, report: Re
   }
   const consumers = groupBy(
     names.parts.filter((part) => part !== CONTENT_TYPES),
-    (part) => single(`override:${opcPartKey(part)}`) ?? single(`default:${partNameExtension(part)?.toLowerCase()}`),
+    (part) => single(`override:${opcPartKey(part)}`) ?? single(`default:${typingExtension(part)}`),
   )
   return entries.map((entry) => ({ ...entry, effectiveConsumers: consumers.get(entry) ?? [] }))
+}
+
+/** The package's own relationships have no name before the dot, but are typed as all others are. */
+function typingExtension(part: string): string | undefined {
+  return part === '_rels/.rels' ? 'rels' : partNameExtension(part)?.toLowerCase()
 }
 
 function* readDefaults(text: string, report: Report) {
