@@ -42,6 +42,7 @@ export {
   type XmlExpandedName,
   type XmlName,
 } from './source/elements'
+export { createLogicalXmlAnchor, type LogicalXmlAnchor } from './source/logical-anchor'
 export {
   createSourcePartRef,
   createXmlElementSourceRef,
@@ -53,6 +54,14 @@ export {
 export { formatXmlTextStream } from './source/run-formatting'
 export { type ElementPath, matchesXmlSelector, resolveXmlSelector, type XmlSelector } from './source/selector'
 export { replaceXmlTextStream } from './source/text-stream'
+export { partNameAllocation, relationshipIdAllocation, sourceAllocationReference } from './transaction/allocation'
+export type { SourceMutationFootprint } from './transaction/footprint'
+export { SourceMutationJournal, type SourceMutationJournalSnapshot } from './transaction/journal'
+export { type SourceMutation, type SourcePrecondition, tempXmlAnchor } from './transaction/mutation'
+export type { SourceWorkspace } from './transaction/overlay'
+export type { SourceMutationOptions } from './transaction/removal-hook'
+export { type PreparedSourceMutationTransaction, prepareSourceMutationTransaction } from './transaction/transaction'
+export { applySourceXmlMutationSequence } from './transaction/xml-mutation'
 export {
   assertValidXml10String,
   decodeXmlEntities,
