@@ -31,3 +31,29 @@ export {
 } from './sheet-cells'
 export type * from './sheet-objects'
 export * from './workbook-state'
+export type { CellInput } from './actions/cells'
+export type { PivotInput } from './actions/objects'
+export {
+  type SpreadsheetAction,
+  type SpreadsheetActionOf,
+  spreadsheetActionSchemas,
+  type SpreadsheetActionType,
+  spreadsheetActionTypes,
+  spreadsheetWriteDescriptors,
+  validateSpreadsheetAction,
+  type WriteDescriptor,
+} from './actions/table'
+export { validateSchemaValue, type ValueSchema } from './schema-value'
+export { estimateAutoColumnWidth, estimateAutoRowHeights, estimateCellTextHeight, estimateTextWidth } from './autofit'
+export { columnPixels, DEFAULT_COLUMN_PIXELS, DEFAULT_ROW_PIXELS, rowPixels } from './sheet-sizes'
+export {
+  type DateInput,
+  type DateInputOptions,
+  type NumberInputOptions,
+  parseDateInput,
+  parseTimeInput,
+  recognizeDateTimeInput,
+  type RecognizedInput,
+  recognizeNumberInput,
+  type TimeInput,
+} from './typed-input'

@@ -1,0 +1,223 @@
+import type { CellHyperlink, CellRecord, TextRun } from '../cell'
+import type { CellStyle } from '../cell-style'
+import type { DataValidation } from '../sheet-objects'
+import { define } from './definition'
+import { anyOf, choice, type Field, flag, list, members, number, record, scalar, text } from './fields'
+
+export const sheet = text('Worksheet ID.')
+export const address = text('A1-style address of one cell.')
+export const range = text('A1-style range such as A1:D20, or one cell.')
+export const ranges = list('A1-style ranges.', text('A1-style range.'), { minItems: 1 })
+export const style = record<CellStyle>('Cell style fields; fields left out keep their values.')
+const hyperlink = record<CellHyperlink>(
+  'Link of the cell: target is an outside address, location a place in the workbook.',
+)
+
+/** What an action may write into a cell: null removes a format, link or note, an absent one stays. */
+export interface CellInput extends Omit<CellRecord, 'style' | 'hyperlink' | 'note'> {
+  readonly style?: CellStyle | null
+  readonly hyperlink?: CellHyperlink | null
+  readonly note?: string | null
+}
+
+export const cell = record<CellInput>(
+  'Cell content: value (text, number, boolean or null) or formula (beginning with =), and optionally style, hyperlink and note.',
+  { value: scalar, formula: { type: 'string' } },
+)
+
+const noNull: Field<string> = { type: 'string' }
+const matchCase = flag('Whether text matching distinguishes uppercase from lowercase.')
+const sourceSheet = text('Worksheet ID of the source cells.')
+const sourceRange = text('A1-style range of the source cells.')
+const targetSheet = text('Worksheet ID of the target cells.')
+
+export const cellActions = [
+  define(
+    'cell.set',
+    'Set cell',
+    'Write the value or formula of one cell. The given style is merged into the cell’s style.',
+    { sheet, address, cell },
+    { validateInput: flag('Whether the cell’s data validation applies, as to typed input.') },
+  ),
+  define(
+    'cell.richText.set',
+    'Set rich text',
+    'Write text with character formats into one cell. Empty runs clear it.',
+    {
+      sheet,
+      address,
+      runs: list('Runs of equally formatted text.', record<TextRun>('Text and font of one run.', { text: noNull })),
+    },
+  ),
+  define(
+    'range.setCells',
+    'Set cells',
+    'Write a matrix of cells into a range. It repeats when the range is a whole multiple of it.',
+    {
+      sheet,
+      range,
+      cells: list('Rows of cells.', list('Cells of one row.', cell), { minItems: 1 }),
+    },
+    {
+      options: members(
+        'How the cells are written.',
+        {},
+        {
+          sourceStart: text('Address that the first cell was copied from.'),
+          translateFormulas: flag(
+            'True writes whole cells and moves relative references from sourceStart; false writes content as it is.',
+          ),
+        },
+      ),
+    },
+  ),
+  define('range.clear', 'Clear range', 'Clear what the cells of a range hold.', {
+    sheet,
+    range,
+    applyTo: choice('What to clear. "contents" keeps formats, notes and links.', [
+      'contents',
+      'all',
+      'formats',
+      'comments',
+      'hyperlinks',
+    ]),
+  }),
+  define(
+    'range.copy',
+    'Copy range',
+    'Copy cells to another place, whole or only their values, formulas or formats.',
+    { sourceSheet, sourceRange, targetSheet, targetRange: text('Target range, or its top-left cell.') },
+    {
+      mode: choice('What to copy; "all" by default.', [
+        'all',
+        'values',
+        'formulas',
+        'formats',
+        'comments',
+        'validation',
+        'columnWidths',
+      ]),
+      operation: choice('Combines the copied numbers with those in the target cells.', [
+        'add',
+        'subtract',
+        'multiply',
+        'divide',
+      ]),
+      skipBlanks: flag('Whether empty source cells leave the target cells alone.'),
+      transpose: flag('Whether rows become columns.'),
+    },
+  ),
+  define('range.move', 'Move range', 'Move cells to another place. References to them follow.', {
+    sourceSheet,
+    sourceRange,
+    targetSheet,
+    targetAddress: text('Top-left cell of the target.'),
+  }),
+  define(
+    'range.fill',
+    'Fill range',
+    'Continue the source cells over the target range.',
+    { sheet, sourceRange, targetRange: text('A1-style range to fill; it may include the source.') },
+    {
+      options: members(
+        'How to fill.',
+        {},
+        {
+          mode: choice('"auto" recognises series; "copy" repeats; "series" continues numbers.', [
+            'auto',
+            'copy',
+            'series',
+          ]),
+        },
+      ),
+    },
+  ),
+  define('range.insertCells', 'Insert cells', 'Insert empty cells and push the present ones aside.', {
+    sheet,
+    range,
+    shift: choice('Where the present cells go.', ['right', 'down']),
+  }),
+  define('range.deleteCells', 'Delete cells', 'Delete cells and close the gap.', {
+    sheet,
+    range,
+    shift: choice('From where cells close the gap.', ['left', 'up']),
+  }),
+  define(
+    'range.sort',
+    'Sort range',
+    'Sort the rows of a range by one or more columns.',
+    {
+      sheet,
+      range,
+      keys: list(
+        'Sort keys, the most important first.',
+        members('One sort key.', {
+          column: number('Zero-based column offset in the range.', { minimum: 0 }),
+          direction: choice('Order.', ['ascending', 'descending']),
+        }),
+        { minItems: 1 },
+      ),
+    },
+    { hasHeader: flag('Whether the first row is a header that stays.'), matchCase },
+  ),
+  define(
+    'range.removeDuplicates',
+    'Remove duplicates',
+    'Keep the first of rows that are equal in the given columns and close the gaps.',
+    {
+      sheet,
+      range,
+      columns: list('Zero-based column offsets to compare.', number('Column offset.', { minimum: 0 }), { minItems: 1 }),
+    },
+    { hasHeader: flag('Whether the first row is a header that stays.'), matchCase },
+  ),
+  define(
+    'workbook.replace',
+    'Replace text',
+    'Replace text in cell values and formulas.',
+    { query: text('Text or regular expression to find.'), replacement: text('Text to put in its place.') },
+    {
+      options: members(
+        'Where and how to search.',
+        {},
+        {
+          sheet,
+          range,
+          searchIn: choice('Whether to search cell values, formulas, or both.', ['all', 'values', 'formulas']),
+          matchCase,
+          wholeCell: flag('Whether the query must match the complete cell text.'),
+          useRegExp: flag('Whether the query is a regular expression.'),
+          maxResults: number('Most cells to change.', { minimum: 1 }),
+        },
+      ),
+    },
+  ),
+  define(
+    'hyperlink.set',
+    'Set link',
+    'Set the link of a cell, or remove it when no link is given.',
+    { sheet, address },
+    { hyperlink },
+  ),
+  define(
+    'note.set',
+    'Set note',
+    'Set the note of a cell, or remove it when no note is given.',
+    { sheet, address },
+    { note: text('Text of the note.') },
+  ),
+] as const
+
+export const validationActions = [
+  define('dataValidation.set', 'Set data validation', 'Set the input rule of ranges in place of their present one.', {
+    sheet,
+    ranges,
+    validation: record<Omit<DataValidation, 'id' | 'ranges'>>(
+      'The rule: type, operator, formula1, formula2, allowBlank, showDropDown, prompt and error texts, errorStyle.',
+      { type: { type: 'string' } },
+    ),
+  }),
+  define('dataValidation.remove', 'Remove data validation', 'Remove the input rules of ranges.', { sheet, ranges }),
+] as const
+
+export const cellValue = anyOf('Text, number, boolean or null.', scalar)

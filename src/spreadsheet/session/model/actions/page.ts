@@ -1,0 +1,143 @@
+import type { LocaleSettings } from '@/text/numbers'
+import type { CalculationSettings, HeaderFooter, PageMargins, PageSetup, PrintOptions } from '../workbook-state'
+import { cellValue, range, ranges, sheet } from './cells'
+import { define } from './definition'
+import { choice, flag, list, map, members, number, record, text } from './fields'
+
+const pageSetup = record<PageSetup>(
+  'Fields to change: orientation, paperSize, scale (percent), fitToWidth and fitToHeight (pages).',
+)
+
+export const pageActions = [
+  define('page.setup.set', 'Set page setup', 'Change orientation, paper and scale of the printed pages.', {
+    sheet,
+    setup: pageSetup,
+  }),
+  define('page.margins.set', 'Set margins', 'Change the page margins, in inches.', {
+    sheet,
+    margins: record<PageMargins>('Fields to change: top, bottom, left, right, header, footer.'),
+  }),
+  define('headerFooter.set', 'Set header and footer', 'Change the texts above and below the printed pages.', {
+    sheet,
+    value: record<HeaderFooter>('Fields to change: oddHeader, oddFooter and those of even and first pages.'),
+  }),
+  define('print.options.set', 'Set print options', 'Choose what is printed beside the cells.', {
+    sheet,
+    options: record<PrintOptions>(
+      'Fields to change: printGridLines, printHeadings, horizontalCentered, verticalCentered.',
+    ),
+  }),
+  define('print.area.set', 'Set print area', 'Print only these ranges, each on pages of its own.', { sheet, ranges }),
+  define('print.area.clear', 'Clear print area', 'Print the whole sheet again.', { sheet }),
+  define(
+    'print.titles.set',
+    'Set print titles',
+    'Repeat rows and columns on every printed page; an empty text removes them.',
+    { sheet },
+    { rows: text('Rows such as 1:2.'), columns: text('Columns such as A:B.') },
+  ),
+  define('pageBreaks.set', 'Set page breaks', 'Set all manual page breaks of one direction.', {
+    sheet,
+    axis: choice('Breaks between rows or between columns.', ['row', 'column']),
+    breaks: list(
+      'Zero-based indexes after which a page ends, ascending.',
+      number('Row or column index.', { minimum: 0 }),
+    ),
+  }),
+] as const
+
+const password = text('Password.')
+const mayNot = (what: string) => flag(`True forbids ${what}.`)
+
+export const protectionActions = [
+  define(
+    'protection.range.set',
+    'Lock cells',
+    'Set which cells are locked while the sheet is protected.',
+    { sheet, range, locked: flag('Whether the cells are locked.') },
+    { hidden: flag('Whether their formulas are hidden.') },
+  ),
+  define(
+    'protection.sheet.set',
+    'Protect sheet',
+    'Protect a worksheet.',
+    { sheet },
+    {
+      options: members(
+        'What stays forbidden.',
+        {},
+        {
+          password,
+          objects: mayNot('editing objects'),
+          scenarios: mayNot('editing scenarios'),
+          formatCells: mayNot('formatting cells'),
+          formatColumns: mayNot('formatting columns'),
+          formatRows: mayNot('formatting rows'),
+          insertColumns: mayNot('inserting columns'),
+          insertRows: mayNot('inserting rows'),
+          insertHyperlinks: mayNot('inserting links'),
+          deleteColumns: mayNot('deleting columns'),
+          deleteRows: mayNot('deleting rows'),
+          selectLockedCells: mayNot('selecting locked cells'),
+          sort: mayNot('sorting'),
+          autoFilter: mayNot('filtering'),
+          pivotTables: mayNot('using pivot tables'),
+          selectUnlockedCells: mayNot('selecting unlocked cells'),
+        },
+      ),
+    },
+  ),
+  define('protection.sheet.clear', 'Unprotect sheet', 'End the protection of a worksheet.', { sheet }, { password }),
+  define(
+    'protection.workbook.set',
+    'Protect workbook',
+    'Protect the workbook’s structure.',
+    {},
+    {
+      options: members(
+        'What is locked.',
+        {},
+        {
+          password,
+          lockStructure: flag('Whether sheets can’t be added, removed, renamed or moved.'),
+          lockWindows: flag('Whether windows keep their size and place.'),
+        },
+      ),
+    },
+  ),
+  define('protection.workbook.clear', 'Unprotect workbook', 'End the protection of the workbook.', {}, { password }),
+] as const
+
+const linkTarget = text('Address of the other workbook.', { minLength: 1 })
+const linkSettings = {
+  name: text('Name of the link.'),
+  sheetNames: list('Sheets of the other workbook.', text('Sheet name.')),
+  cachedValues: map('Known values by sheet name, then by address.', map('Values by address.', cellValue)),
+  refreshOnOpen: flag('Whether values are to be read anew at opening.'),
+}
+const link = text('Link ID.')
+
+export const settingActions = [
+  define(
+    'externalLink.create',
+    'Link workbook',
+    'Link to another workbook.',
+    { target: linkTarget },
+    { options: members('Settings of the link.', {}, linkSettings) },
+  ),
+  define('externalLink.update', 'Edit workbook link', 'Change a link to another workbook.', {
+    link,
+    patch: members('Settings to change.', {}, { target: linkTarget, ...linkSettings }),
+  }),
+  define('externalLink.delete', 'Break workbook link', 'Replace references to another workbook by their last values.', {
+    link,
+  }),
+  define('locale.set', 'Set regional settings', 'Change language, currency, time zone and dates of the workbook.', {
+    settings: record<Partial<LocaleSettings>>(
+      'Fields to change: locale, currency, timeZone, dateSystem (1900 or 1904), formulaArgumentSeparator.',
+    ),
+  }),
+  define('calculation.set', 'Set calculation', 'Choose when and how formulas are calculated.', {
+    settings: record<Partial<CalculationSettings>>('Fields to change: mode, iterate, maxIterations, maxChange.'),
+  }),
+] as const

@@ -1,0 +1,114 @@
+import { sheet } from './cells'
+import { define } from './definition'
+import { choice, flag, members, number, text } from './fields'
+
+const sheetId = number('Number of the new sheet in the file (1..4294967295).', { minimum: 1, maximum: 4294967295 })
+const name = text('Name of the sheet.', { minLength: 1, maxLength: 31 })
+
+export const sheetActions = [
+  define('sheet.add', 'Add sheet', 'Add an empty worksheet after the last one.', {}, { sheetId }),
+  define('sheet.delete', 'Delete sheet', 'Delete a worksheet.', { sheet }),
+  define('sheet.duplicate', 'Duplicate sheet', 'Copy a worksheet and put the copy after it.', { sheet }, { sheetId }),
+  define('sheet.rename', 'Rename sheet', 'Rename a worksheet.', { sheet, name }),
+  define('sheet.reorder', 'Move sheet', 'Move a worksheet to another place among the tabs.', {
+    sheet,
+    index: number('Zero-based position among the sheets.', { minimum: 0 }),
+  }),
+  define('sheet.activate', 'Activate sheet', 'Show a worksheet.', { sheet }),
+  define('sheet.visibility.set', 'Hide or show sheet', 'Hide a worksheet, or show it again.', {
+    sheet,
+    visibility: choice('Whether the tab is shown.', ['visible', 'hidden', 'veryHidden']),
+  }),
+  define('sheet.freezePanes.set', 'Freeze panes', 'Keep the first rows and columns in view; 0 and 0 unfreeze.', {
+    sheet,
+    rows: number('Number of frozen rows.', { minimum: 0 }),
+    columns: number('Number of frozen columns.', { minimum: 0 }),
+  }),
+  define(
+    'sheet.tabColor.set',
+    'Set tab colour',
+    'Colour a worksheet’s tab, or remove the colour when none is given.',
+    { sheet },
+    { color: text('Colour as #RRGGBB.') },
+  ),
+  define('sheet.view.set', 'Set sheet view', 'Show or hide grid lines and headings.', {
+    sheet,
+    view: members(
+      'What to show.',
+      {},
+      { showGridLines: flag('Grid lines.'), showRowColHeaders: flag('Row and column headings.') },
+    ),
+  }),
+] as const
+
+const index = number('Zero-based index of the first row or column.', { minimum: 0 })
+const count = number('How many rows or columns.', { minimum: 1 })
+const destination = number('Zero-based index at which the moved block starts afterwards.', { minimum: 0 })
+const hidden = flag('Whether to hide them.')
+const collapsed = flag('Whether the group is closed.')
+const level = number('Outline level to show, 1 to 8.', { minimum: 1, maximum: 8 })
+const groupIndex = number('Zero-based index of the group’s summary, or of its first member.', { minimum: 0 })
+
+export const rowActions = [
+  define('row.insert', 'Insert rows', 'Insert empty rows before an index.', { sheet, index, count }),
+  define('row.delete', 'Delete rows', 'Delete rows.', { sheet, index, count }),
+  define('row.move', 'Move rows', 'Move rows to another place.', { sheet, index, count, destination }),
+  define('row.visibility.set', 'Hide or show rows', 'Hide rows, or show them again.', { sheet, index, count, hidden }),
+  define(
+    'row.height.set',
+    'Set row height',
+    'Set the height of rows in points, or reset it when no size is given.',
+    { sheet, index, count },
+    { size: number('Height in points.', { minimum: 0, maximum: 409 }) },
+  ),
+  define('row.autofit', 'Fit row height', 'Fit the height of rows to their content.', { sheet, index, count }),
+  define('row.outline.group', 'Group rows', 'Put rows one outline level deeper.', { sheet, index, count }),
+  define('row.outline.ungroup', 'Ungroup rows', 'Take rows one outline level back.', { sheet, index, count }),
+  define('row.outline.collapse', 'Close or open row group', 'Close or open an outline group of rows.', {
+    sheet,
+    index: groupIndex,
+    collapsed,
+  }),
+  define('row.outline.showLevel', 'Show row level', 'Show the rows of the outline levels above the given one.', {
+    sheet,
+    level,
+  }),
+  define('row.outline.clear', 'Clear row outline', 'Remove all outline groups of rows.', { sheet }),
+] as const
+
+export const columnActions = [
+  define('column.insert', 'Insert columns', 'Insert empty columns before an index.', { sheet, index, count }),
+  define('column.delete', 'Delete columns', 'Delete columns.', { sheet, index, count }),
+  define('column.move', 'Move columns', 'Move columns to another place.', { sheet, index, count, destination }),
+  define('column.visibility.set', 'Hide or show columns', 'Hide columns, or show them again.', {
+    sheet,
+    index,
+    count,
+    hidden,
+  }),
+  define(
+    'column.width.set',
+    'Set column width',
+    'Set the width of columns in characters, or reset it when no size is given.',
+    { sheet, index, count },
+    { size: number('Width in characters.', { minimum: 0, maximum: 255 }) },
+  ),
+  define('column.autofit', 'Fit column width', 'Fit the width of columns to their content.', { sheet, index, count }),
+  define('column.outline.group', 'Group columns', 'Put columns one outline level deeper.', { sheet, index, count }),
+  define('column.outline.ungroup', 'Ungroup columns', 'Take columns one outline level back.', { sheet, index, count }),
+  define('column.outline.collapse', 'Close or open column group', 'Close or open an outline group of columns.', {
+    sheet,
+    index: groupIndex,
+    collapsed,
+  }),
+  define(
+    'column.outline.showLevel',
+    'Show column level',
+    'Show the columns of the outline levels above the given one.',
+    {
+      sheet,
+      level,
+    },
+  ),
+  define('column.outline.clear', 'Clear column outline', 'Remove all outline groups of columns.', { sheet }),
+] as const

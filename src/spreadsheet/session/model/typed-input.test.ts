@@ -1,0 +1,73 @@
+import { serialFromDate } from '@/text/numbers'
+import { expect, test } from 'vitest'
+import { parseCellInputText } from './cell-input-text'
+import { recognizeDateTimeInput, recognizeNumberInput } from './typed-input'
+
+test.each<[string, number, string?]>([
+  ['1,234.5', 1234.5, '#,##0.00'],
+  ['1234.5', 1234.5],
+  ['12%', 0.12, '0%'],
+  ['12.5 %', 0.125, '0.00%'],
+  ['(1,000)', -1000, '#,##0'],
+  ['(-5)', 5],
+  ['$1,000.50', 1000.5, '$#,##0.00_);[Red]\\($#,##0.00\\)'],
+  ['-$5', -5, '$#,##0_);[Red]\\($#,##0\\)'],
+  ['$-5', -5, '$#,##0_);[Red]\\($#,##0\\)'],
+  ['€12', 12],
+  ['12 €', 12],
+  ['3 1/4', 3.25, '# ?/?'],
+  ['0/7', 0, '# ?/?'],
+  ['2 1/16', 2.0625, '# ??/??'],
+  ['1e3', 1000, '0.00E+00'],
+  ['.5', 0.5],
+  ['5.', 5],
+])('"%s" is the number %d', (text, value, numberFormat) => {
+  expect(recognizeNumberInput(text)).toEqual({ value, ...(numberFormat ? { numberFormat } : {}) })
+})
+
+test.each(['1,23', '3 1/0', '1/2', '12abc', '', '.', '-', '1e999', '%', '1.2.3'])('"%s" is no number', (text) => {
+  expect(recognizeNumberInput(text)).toBeUndefined()
+})
+
+const today = new Date(2026, 6, 1)
+
+test.each<[string, [number, number, number] | undefined, number, string]>([
+  ['2024-03-05', [2024, 3, 5], 0, 'm/d/yyyy'],
+  ['3/5/2024', [2024, 3, 5], 0, 'm/d/yyyy'],
+  ['3/5/29', [2029, 3, 5], 0, 'm/d/yyyy'],
+  ['3/5/30', [1930, 3, 5], 0, 'm/d/yyyy'],
+  ['3/5', [2026, 3, 5], 0, 'd-mmm'],
+  ['5-Mar-24', [2024, 3, 5], 0, 'd-mmm-yy'],
+  ['5 march', [2026, 3, 5], 0, 'd-mmm'],
+  ['Sept. 5, 2024', [2024, 9, 5], 0, 'd-mmm-yy'],
+  ['Mar 2024', [2024, 3, 1], 0, 'mmm-yy'],
+  ['Mar 5', [2026, 3, 5], 0, 'd-mmm'],
+  ['Mar-45', [1945, 3, 1], 0, 'mmm-yy'],
+  ['3/5/2024 14:30', [2024, 3, 5], 14.5 / 24, 'm/d/yyyy h:mm'],
+  ['3/5/2024 2 pm', [2024, 3, 5], 14 / 24, 'm/d/yyyy h:mm'],
+  ['2:30 pm', undefined, 14.5 / 24, 'h:mm AM/PM'],
+  ['12 am', undefined, 0, 'h:mm AM/PM'],
+  ['14:30:15', undefined, 52215 / 86400, 'h:mm:ss'],
+  ['7 am', undefined, 7 / 24, 'h:mm AM/PM'],
+])('"%s" is a date or time', (text, date, fraction, numberFormat) => {
+  const value = (date ? serialFromDate(...date) : 0) + fraction
+  expect(recognizeDateTimeInput(text, { today })).toEqual({ value, numberFormat })
+})
+
+test.each(['25:00', '14', '2/30/2024', '13/1/2024', '5 Foo', '1:60', '3/5/2024 25:00', '13 pm', '1/1/1899'])(
+  '"%s" is neither date nor time',
+  (text) => expect(recognizeDateTimeInput(text, { today })).toBeUndefined(),
+)
+
+test.each([
+  ['TRUE', true],
+  [' 42 ', 42],
+  ['0x1F', 31],
+  ['1e3', 1000],
+  ['Infinity', 'Infinity'],
+  ['12abc', '12abc'],
+  ['', ''],
+  ['  ', '  '],
+])('plain text "%s" reads as %s', (text, value) => expect(parseCellInputText(text)).toBe(value))
+
+test('an empty text can be nothing', () => expect(parseCellInputText('', 'null')).toBeNull())

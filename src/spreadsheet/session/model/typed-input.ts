@@ -1,0 +1,183 @@
+import { type DateSystem, serialFromDate } from '@/text/numbers'
+
+/** A text that was typed as a number, date or time: its value, and the format that shows it as it was typed. */
+export interface RecognizedInput {
+  readonly value: number
+  readonly numberFormat?: string
+}
+
+export interface NumberInputOptions {
+  readonly decimalSeparator?: string
+  readonly groupSeparator?: string
+}
+
+const DOLLARS = '$#,##0_);[Red]\\($#,##0\\)'
+const DOLLARS_AND_CENTS = '$#,##0.00_);[Red]\\($#,##0.00\\)'
+
+export function recognizeNumberInput(
+  text: string,
+  { decimalSeparator = '.', groupSeparator = ',' }: NumberInputOptions = {},
+): RecognizedInput | undefined {
+  let sign = 1
+  let rest = text
+  const takeSign = () => {
+    if (!/^[+-]/.test(rest)) return
+    if (rest[0] === '-') sign = -sign
+    rest = rest.slice(1).trim()
+  }
+  if (/^\(.*\)$/s.test(rest)) {
+    sign = -1
+    rest = rest.slice(1, -1).trim()
+  }
+  takeSign()
+  const currency = /^([$€£¥])\s*/.exec(rest) ?? /\s*([$€£¥])$/.exec(rest)
+  if (currency) {
+    rest = currency.index ? rest.slice(0, currency.index) : rest.slice(currency[0].length)
+    takeSign()
+  }
+  const isPercent = rest.endsWith('%')
+  if (isPercent) rest = rest.slice(0, -1).trim()
+
+  if (!currency && !isPercent) {
+    const fraction = /^(\d+)\s+(\d+)\/(\d+)$/.exec(rest) ?? /^()(0+)\/(\d+)$/.exec(rest)
+    if (fraction) {
+      const denominator = Number(fraction[3])
+      if (denominator === 0) return undefined
+      const value = sign * (Number(fraction[1]) + Number(fraction[2]) / denominator)
+      return { value, numberFormat: denominator >= 10 ? '# ??/??' : '# ?/?' }
+    }
+  }
+
+  const [group, point] = [groupSeparator, decimalSeparator].map((mark) => mark.replace(/[^\w\s]/g, '\\$&'))
+  const digits = new RegExp(`^(\\d{1,3}(?:${group}\\d{3})+|\\d+)?(?:${point}(\\d*))?(e[+-]?\\d+)?$`, 'i').exec(rest)
+  if (!digits || !(digits[1] || digits[2])) return undefined
+  const [, whole = '', decimals = '', exponent = ''] = digits
+  const value = sign * Number(`${whole.replaceAll(groupSeparator, '') || 0}.${decimals || 0}${exponent}`)
+  if (!Number.isFinite(value)) return undefined
+
+  if (isPercent) return { value: value / 100, numberFormat: decimals ? '0.00%' : '0%' }
+  if (currency) return currency[1] === '$' ? { value, numberFormat: decimals ? DOLLARS_AND_CENTS : DOLLARS } : { value }
+  if (exponent) return { value, numberFormat: '0.00E+00' }
+  if (groupSeparator !== decimalSeparator && whole.includes(groupSeparator)) {
+    return { value, numberFormat: decimals ? '#,##0.00' : '#,##0' }
+  }
+  return { value }
+}
+
+export interface DateInputOptions {
+  /** Gives the year where none was typed; now by default. */
+  readonly today?: Date
+  readonly dateSystem?: DateSystem
+}
+
+/** A date, a time, or both, as a serial number. */
+export function recognizeDateTimeInput(
+  text: string,
+  { today = new Date(), dateSystem = 1900 }: DateInputOptions = {},
+): RecognizedInput | undefined {
+  const time = parseTimeInput(text)
+  if (time) return { value: time.fraction, numberFormat: time.numberFormat }
+  const parts = /^(.*\S)\s+(\d{1,2}(?::\d{2}(?::\d{2}(?:\.\d*)?)?)?\s*(?:[ap]m?)?)$/is.exec(text)
+  const timeAfterDate = parts && parseTimeInput(parts[2]!)
+  if (parts && !timeAfterDate && parts[2]!.includes(':')) return undefined
+  const date = parseDateInput(timeAfterDate ? parts[1]! : text, today)
+  if (!date) return undefined
+  const serial = serialFromDate(date.year, date.month, date.day, dateSystem)
+  if (serial < (dateSystem === 1900 ? 1 : 0)) return undefined
+  if (!timeAfterDate) return { value: serial, numberFormat: date.numberFormat }
+  return { value: serial + timeAfterDate.fraction, numberFormat: `${date.numberFormat} h:mm` }
+}
+
+export interface DateInput {
+  readonly year: number
+  /** 1 to 12. */
+  readonly month: number
+  readonly day: number
+  readonly numberFormat: string
+}
+
+const MONTHS = [
+  'january',
+  'february',
+  'march',
+  'april',
+  'may',
+  'june',
+  'july',
+  'august',
+  'september',
+  'october',
+  'november',
+  'december',
+]
+
+/** The date that a text names, in one of the usual English forms. */
+export function parseDateInput(text: string, today: Date): DateInput | undefined {
+  const thisYear = today.getFullYear()
+  let match = /^(\d{4})[-/](\d{1,2})[-/](\d{1,2})$/.exec(text)
+  if (match) return checkedDate(match[1]!, Number(match[2]), match[3]!, 'm/d/yyyy')
+  match = /^(\d{1,2})\/(\d{1,2})\/(\d{4}|\d{2})$/.exec(text)
+  if (match) return checkedDate(match[3]!, Number(match[1]), match[2]!, 'm/d/yyyy')
+  match = /^(\d{1,2})[-/](\d{1,2})$/.exec(text)
+  if (match) return checkedDate(thisYear, Number(match[1]), match[2]!, 'd-mmm')
+  match = /^(\d{1,2})[-\s]\s*([a-z]{3,9})\.?(?:[-\s,]+(\d{4}|\d{2}))?[-\s,]*$/i.exec(text)
+  if (match) {
+    const month = monthNumber(match[2]!)
+    return match[3]
+      ? checkedDate(match[3], month, match[1]!, 'd-mmm-yy')
+      : checkedDate(thisYear, month, match[1]!, 'd-mmm')
+  }
+  match = /^([a-z]{3,9})\.?\s+(\d{1,2})(?:\s*,\s*|\s+)(\d{4}|\d{2})$/i.exec(text)
+  if (match) return checkedDate(match[3]!, monthNumber(match[1]!), match[2]!, 'd-mmm-yy')
+  match = /^([a-z]{3,9})\.?[-\s]\s*(\d{4}|\d{1,2})$/i.exec(text)
+  if (!match) return undefined
+  const month = monthNumber(match[1]!)
+  return match[2]!.length <= 2 && Number(match[2]) <= 31
+    ? checkedDate(thisYear, month, match[2]!, 'd-mmm')
+    : checkedDate(match[2]!, month, 1, 'mmm-yy')
+}
+
+function monthNumber(name: string): number {
+  const lower = name.toLowerCase()
+  return (
+    MONTHS.findIndex(
+      (month) => month === lower || month.slice(0, 3) === lower || (lower === 'sept' && month[0] === 's'),
+    ) + 1
+  )
+}
+
+function checkedDate(
+  writtenYear: string | number,
+  month: number,
+  writtenDay: string | number,
+  numberFormat: string,
+): DateInput | undefined {
+  const day = Number(writtenDay)
+  let year = Number(writtenYear)
+  if (typeof writtenYear === 'string' && writtenYear.length <= 2) year += year < 30 ? 2000 : 1900
+  const exists =
+    month >= 1 && month <= 12 && day >= 1 && day <= new Date(Date.UTC(2000 + (year % 400), month, 0)).getUTCDate()
+  return exists ? { year, month, day, numberFormat } : undefined
+}
+
+export interface TimeInput {
+  /** Of a day. */
+  readonly fraction: number
+  readonly numberFormat: string
+}
+
+export function parseTimeInput(text: string): TimeInput | undefined {
+  const match = /^(\d{1,2})(?::(\d{2})(?::(\d{2}(?:\.\d*)?))?)?\s*([ap]m?)?$/i.exec(text)
+  if (!match || !(match[2] || match[4])) return undefined
+  const [, typedHour, minutes = '0', seconds, marker] = match
+  let hour = Number(typedHour)
+  if (Number(minutes) > 59 || Number(seconds ?? 0) >= 60) return undefined
+  if (marker) {
+    if (hour < 1 || hour > 12) return undefined
+    hour = (hour % 12) + (/^p/i.test(marker) ? 12 : 0)
+  } else if (hour > 23) return undefined
+  return {
+    fraction: (hour * 3600 + Number(minutes) * 60 + Number(seconds ?? 0)) / 86400,
+    numberFormat: `h:mm${seconds === undefined ? '' : ':ss'}${marker ? ' AM/PM' : ''}`,
+  }
+}
