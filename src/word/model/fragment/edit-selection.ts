@@ -1,0 +1,77 @@
+import type { TableBlock } from '../block'
+import type { DocxCommand } from '../commands'
+import type { WordDocument } from '../document'
+import type { TextRange, WordPosition, WordSelection } from '../position'
+import { orderSelection } from '../selection'
+import { tableCellGrid } from '../structure'
+import { inlineLength } from '../text'
+import { findTable, locateBlock, paragraphsOf } from '../walk'
+
+/** Where a drop lands once the dragged text is gone; nothing when it lies inside that text. */
+export function positionAfterDeletion(
+  document: WordDocument,
+  deleted: TextRange,
+  position: WordPosition,
+): WordPosition | undefined {
+  const paragraphs = paragraphsOf(document)
+  const indexOf = (blockId: string) => paragraphs.findIndex((paragraph) => paragraph.id === blockId)
+  const at = indexOf(position.blockId)
+  if (at < 0 || indexOf(deleted.anchor.blockId) < 0 || indexOf(deleted.focus.blockId) < 0) return undefined
+  const { start, end, startIndex, endIndex } = orderSelection(document, deleted)
+  const isAfterStart = at > startIndex || (at === startIndex && position.offset >= start.offset)
+  const isBeforeEnd = at < endIndex || (at === endIndex && position.offset <= end.offset)
+  if (isAfterStart && isBeforeEnd) return undefined
+  if (at !== endIndex || position.offset <= end.offset) return position
+  return { blockId: start.blockId, offset: start.offset + position.offset - end.offset }
+}
+
+/** Where a paste lands when it replaces the selection. */
+export function selectionCollapsePoint(document: WordDocument, selection: WordSelection): WordPosition | undefined {
+  const table = selection.kind === 'table' ? findTable(document, selection.anchor.blockId) : undefined
+  if (!table) {
+    const known = new Set(paragraphsOf(document).map((paragraph) => paragraph.id))
+    const isThere = known.has(selection.anchor.blockId) && known.has(selection.focus.blockId)
+    return isThere ? orderSelection(document, selection).start : undefined
+  }
+  const { blocks, index } = locateBlock(document.blocks, table.id)!
+  const after = blocks.slice(index + 1).find((block) => block.type === 'paragraph')
+  if (after) return { blockId: after.id, offset: 0 }
+  const before = blocks.slice(0, index).findLast((block) => block.type === 'paragraph')
+  return before && { blockId: before.id, offset: inlineLength(before.children) }
+}
+
+/** The command that cuts whole rows, columns or the table; nothing when only contents are selected. */
+export function tableDeleteCommand(document: WordDocument, selection: WordSelection): DocxCommand | undefined {
+  const table = findTable(document, selection.anchor.blockId)
+  if (!table) return undefined
+  const tableId = table.id
+  const ids = new Set(selection.objectIds?.filter((id) => id !== tableId))
+  const all: DocxCommand = { type: 'table.delete', tableId }
+  if (ids.size === 0 || table.rows.every((row) => row.cells.every((cell) => ids.has(cell.id)))) return all
+
+  const rowIds = table.rows.map((row) => row.id).filter((id) => ids.has(id))
+  if (rowIds.length === ids.size) {
+    return rowIds.length === table.rows.length ? all : { type: 'table.row.delete', tableId, rowIds }
+  }
+  const { columnIndexes, width, isExact } = selectedColumns(table, ids)
+  if (columnIndexes.length === 0 || !isExact) return undefined
+  return columnIndexes.length === width ? all : { type: 'table.column.delete', tableId, columnIndexes }
+}
+
+function selectedColumns(table: TableBlock, ids: ReadonlySet<string>) {
+  const grid = tableCellGrid(table)
+  const width = Math.max(table.columns?.length ?? 0, ...grid.map((entry) => entry.columnEnd + 1))
+  const covering = (row: number, column: number) =>
+    grid.find(
+      (entry) =>
+        entry.rowIndex <= row && row <= entry.rowEndIndex && entry.columnStart <= column && column <= entry.columnEnd,
+    )
+  const found = new Set<string>()
+  const columnIndexes = Array.from({ length: width }, (_, column) => column).filter((column) => {
+    const cells = table.rows.map((_, row) => covering(row, column)?.cell.id)
+    if (!cells.every((id) => id !== undefined && ids.has(id))) return false
+    for (const id of cells) found.add(id!)
+    return true
+  })
+  return { columnIndexes, width, isExact: found.size === ids.size }
+}

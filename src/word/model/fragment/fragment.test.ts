@@ -1,0 +1,95 @@
+import { describe, expect, it } from 'vitest'
+import type { TableBlock, WordBlock } from '../block'
+import { createBlankDocument } from '../default-styles'
+import type { WordDocument } from '../document'
+import type { TextFormat } from '../format'
+import type { InlineNode } from '../inline'
+import type { TextRange } from '../position'
+import { blocksToMarkdown, inlinesToHtml } from '../render'
+import { blockPlainText, createParagraph } from '../text'
+import { positionAfterDeletion, tableDeleteCommand } from './edit-selection'
+import { captureClipboardFragment, fragmentToClipboardHtml } from './fragment'
+
+const table = (...rows: string[]): TableBlock => ({
+  id: 't',
+  type: 'table',
+  columns: [{ width: 100 }, { width: 50 }],
+  rows: rows.map((cells, row) => ({
+    id: `r${row}`,
+    cells: [...cells].map((text) => ({ id: text, blocks: [createParagraph(`p-${text}`, text)] })),
+  })),
+})
+const documentOf = (...blocks: WordBlock[]): WordDocument => ({ ...createBlankDocument('Copy'), blocks })
+const range = (a: string, i: number, b: string, j: number): TextRange => ({
+  anchor: { blockId: a, offset: i },
+  focus: { blockId: b, offset: j },
+})
+const document = documentOf(createParagraph('one', 'first'), table('ab', 'cd'), createParagraph('two', 'last'))
+
+describe('copying', () => {
+  const copied = (selection: TextRange, objectIds?: string[]) =>
+    captureClipboardFragment(document, { ...selection, ...(objectIds && { kind: 'table', objectIds }) })?.blocks.map(
+      blockPlainText,
+    )
+
+  it.each<[string, TextRange, string[] | undefined, string[]]>([
+    ['part of a paragraph', range('one', 3, 'one', 1), undefined, ['ir']],
+    ['whole blocks between two ends', range('one', 2, 'two', 2), undefined, ['rst', 'a\tb\nc\td', 'la']],
+    ['paragraphs only when it enters a table', range('one', 2, 'p-b', 1), undefined, ['rst', 'a', 'b']],
+    ['a whole table for one cell', range('t', 0, 't', 0), ['a'], ['', 'a\tb\nc\td', '']],
+    ['chosen rows', range('t', 0, 't', 0), ['r1', 'c'], ['', 'c\td', '']],
+    ['chosen cells', range('t', 0, 't', 0), ['b', 'c'], ['', 'b\nc', '']],
+  ])('takes %s', (_, selection, ids, expected) => {
+    expect(copied(selection, ids)).toEqual(expected)
+  })
+
+  it('gives nothing for a place that is gone', () => {
+    expect(copied(range('gone', 0, 'one', 1))).toBeUndefined()
+  })
+})
+
+it.each<[string, string[], object | undefined]>([
+  ['every cell', ['a', 'b', 'c', 'd'], { type: 'table.delete', tableId: 't' }],
+  ['a row', ['r0'], { type: 'table.row.delete', tableId: 't', rowIds: ['r0'] }],
+  ['a column', ['b', 'd'], { type: 'table.column.delete', tableId: 't', columnIndexes: [1] }],
+  ['a crooked piece', ['a', 'd'], undefined],
+])('cuts %s', (_, objectIds, expected) => {
+  expect(tableDeleteCommand(document, { ...range('t', 0, 't', 0), kind: 'table', objectIds })).toEqual(expected)
+})
+
+it.each<[string, TextRange, [string, number], [string, number] | undefined]>([
+  ['inside what is dragged', range('one', 1, 'one', 3), ['one', 2], undefined],
+  ['behind it in the same paragraph', range('one', 1, 'one', 3), ['one', 5], ['one', 3]],
+  ['behind it, where its paragraphs join', range('one', 1, 'two', 2), ['two', 4], ['one', 3]],
+  ['elsewhere', range('one', 1, 'one', 3), ['two', 2], ['two', 2]],
+])('drops %s', (_, deleted, [blockId, offset], expected) => {
+  const place = positionAfterDeletion(document, deleted, { blockId, offset })
+  expect(place && [place.blockId, place.offset]).toEqual(expected)
+})
+
+describe('as text for others', () => {
+  const link = (url: string): InlineNode => ({ id: 'l', type: 'hyperlink', url, children: [] })
+  const text = (format: TextFormat): InlineNode => ({ id: 'x', type: 'text', text: 'a<b', format })
+
+  it.each<[string, InlineNode, string]>([
+    ['plain text', text({}), 'a&lt;b'],
+    ['formats', text({ bold: true, color: 'ff0000' }), '<span style="font-weight:700;color:#ff0000">a&lt;b</span>'],
+    [
+      'no added declarations',
+      text({ fontFamily: 'A;position:fixed', color: 'red"onclick="x' }),
+      '<span style="color:#red&quot;onclick=&quot;x">a&lt;b</span>',
+    ],
+    ['web links', link('https://a.test/?a&b'), '<a href="https://a.test/?a&amp;b"></a>'],
+    ['no scripts', link('java\nscript:alert(1)'), '<a href=""></a>'],
+  ])('gives %s', (_, node, expected) => {
+    expect(inlinesToHtml([node])).toBe(expected)
+  })
+
+  it('writes tables in Markdown and marks the clipboard HTML as ours', () => {
+    expect(blocksToMarkdown([table('a|', 'cd')])).toBe('| a | \\| |\n| --- | --- |\n| c | d |')
+    const html = fragmentToClipboardHtml({ version: 1, blocks: [createParagraph('p', 'Hi')] })
+    expect(html).toContain(
+      '<!--StartFragment--><div data-selkadyne-word-fragment="1"><p>Hi</p></div><!--EndFragment-->',
+    )
+  })
+})

@@ -1,0 +1,2 @@
+export * from './edit-selection'
+export * from './fragment'

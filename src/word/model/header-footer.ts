@@ -1,0 +1,162 @@
+import type { TextFormat } from './format'
+import { fieldTypeOf, isTcField } from './fields'
+import { childrenOf, isDeletion, type InlineNode } from './inline'
+import type { HeaderFooter, HeaderFooterMarkup, HeaderFooterRun, WordSection } from './section'
+import { collectTextSpans } from './span'
+import { stableStringify } from './stable-json'
+import { inlinePlainText, inlineText } from './text'
+
+/** One of a header's or footer's three variants. */
+export interface HeaderFooterVariantContent {
+  readonly text?: string
+  readonly content?: readonly HeaderFooterMarkup[]
+  readonly format?: TextFormat
+  readonly link?: boolean
+}
+
+export interface ResolvedHeaderFooterVariant extends HeaderFooterVariantContent {
+  /** It came from an earlier section. */
+  readonly linkedToPrevious: boolean
+}
+
+export function headerFooterVariant(record: HeaderFooter | undefined, variant: string): HeaderFooterVariantContent {
+  if (!record) return {}
+  if (variant === 'first') {
+    const { firstPageText: text, firstPageContent: content, firstPageFormat: format } = record
+    return { text, content, format, link: record.firstPageLinkedToPrevious }
+  }
+  if (variant === 'even') {
+    const { evenPageText: text, evenPageContent: content, evenPageFormat: format } = record
+    return { text, content, format, link: record.evenPageLinkedToPrevious }
+  }
+  const { text, content, format, linkedToPrevious: link } = record
+  return { text: onlyCarriesOthers(record) ? undefined : text, content, format, link }
+}
+
+/** A record without a default variant of its own: it holds the other variants, or how pages are numbered. */
+function onlyCarriesOthers(record: HeaderFooter): boolean {
+  if (record.text || record.content || record.format) return false
+  const hasOthers = [record.firstPageText, record.firstPageContent, record.evenPageText, record.evenPageContent].some(
+    (one) => one !== undefined,
+  )
+  const numbersPages = record.pageNumberStart !== undefined || record.pageNumberFormat !== undefined
+  return hasOthers || (!record.includePageNumber && numbersPages)
+}
+
+/** A section's variant, or that of the nearest earlier section that it is linked to. */
+export function resolveHeaderFooterVariant(
+  sections: readonly WordSection[],
+  index: number,
+  part: 'header' | 'footer',
+  variant: string,
+): ResolvedHeaderFooterVariant {
+  let at = index
+  let found = headerFooterVariant(sections[at]?.[part], variant)
+  const isInherited = ({ link, text, content }: HeaderFooterVariantContent) =>
+    link === true || (link !== false && text === undefined && content === undefined)
+  while (at > 0 && isInherited(found)) found = headerFooterVariant(sections[--at]?.[part], variant)
+  return { ...found, linkedToPrevious: at !== index }
+}
+
+const PAGE_FIELDS = ['PAGE', 'NUMPAGES', 'SECTIONPAGES', 'SECTION', 'DATE', 'TIME', 'FILENAME']
+
+/** Edited inline content as the runs of a header or footer. Deleted text and entry fields are left out. */
+export function headerFooterRunsFromInlines(
+  nodes: readonly InlineNode[],
+  partPath: string | undefined,
+  context: { readonly revision?: { readonly id?: string } } = {},
+): HeaderFooterRun[] {
+  const runs: HeaderFooterRun[] = []
+  const keepsApart = context.revision?.id !== undefined
+  const addText = (text: string, format?: TextFormat) => {
+    const last = runs.at(-1)
+    if (!text) return
+    const joins =
+      !keepsApart && last?.type === 'text' && JSON.stringify(last.format ?? {}) === JSON.stringify(format ?? {})
+    if (joins) runs[runs.length - 1] = { ...last, text: last.text + text }
+    else runs.push({ type: 'text', text, ...(format && { format }) })
+  }
+  const add = (node: InlineNode): void => {
+    switch (node.type) {
+      case 'text':
+        return addText(node.text, node.format)
+      case 'tab':
+        runs.push({ type: 'tab', ...(node.positional && { positional: node.positional }) })
+        return
+      case 'break':
+        return addText('\n')
+      case 'inlinePicture':
+      case 'inlineShape':
+      case 'inlineDrawing':
+        runs.push({ type: 'object', node, partPath })
+        return
+      case 'field': {
+        if (isTcField(node)) return
+        const fieldType = fieldTypeOf(node)
+        if (!PAGE_FIELDS.includes(fieldType)) return node.children.forEach(add)
+        const format = collectTextSpans(node.children)[0]?.format ?? {}
+        const isKept = fieldType === 'DATE' && node.instruction.trim() !== ''
+        const cached = { instruction: node.instruction, cachedText: inlinePlainText(node.children) }
+        runs.push({
+          type: 'field',
+          fieldType,
+          format,
+          ...(isKept && { ...cached, ...(node.locked && { locked: true }) }),
+        })
+        return
+      }
+      default: {
+        const children = childrenOf(node)
+        if (children && !isDeletion(node)) children.forEach(add)
+        else if (!children) addText(inlineText([node]))
+      }
+    }
+  }
+  nodes.forEach(add)
+  return runs
+}
+
+type Runs = readonly HeaderFooterRun[]
+
+const joinRuns = (runs: Runs, canJoin: (a: HeaderFooterRun, b: HeaderFooterRun) => boolean): HeaderFooterRun[] => {
+  const joined: HeaderFooterRun[] = []
+  for (const run of runs) {
+    const last = joined.at(-1)
+    if (last && 'text' in last && 'text' in run && canJoin(last, run)) {
+      joined[joined.length - 1] = { ...last, text: last.text + run.text }
+    } else joined.push(run)
+  }
+  return joined
+}
+
+const isText = (run: HeaderFooterRun) => run.type === undefined || run.type === 'text'
+const formatJson = (run: HeaderFooterRun) => JSON.stringify('format' in run ? run.format : undefined)
+
+/** Neighbouring texts of equal format as one run. */
+export const mergeTextRuns = (runs: Runs): HeaderFooterRun[] =>
+  joinRuns(runs, (a, b) => isText(a) && isText(b) && formatJson(a) === formatJson(b))
+
+/** Neighbouring runs as one where nothing but their text differs. */
+export const mergeRuns = (runs: Runs): HeaderFooterRun[] =>
+  joinRuns(runs, (a, b) => stableStringify({ ...a, text: '' }) === stableStringify({ ...b, text: '' }))
+
+function withoutRevision(markup: Runs, dropped: 'insert' | 'delete'): HeaderFooterRun[] {
+  return markup.flatMap(({ revision, ...run }) => (revision?.type === dropped ? [] : [run as HeaderFooterRun]))
+}
+
+/** What stands there once all changes are accepted. */
+export const finalMarkupRuns = (markup: Runs) => mergeTextRuns(withoutRevision(markup, 'delete'))
+/** What stood there before all changes. */
+export const originalRuns = (markup: Runs) => mergeTextRuns(withoutRevision(markup, 'insert'))
+
+type MarkedUp = Pick<HeaderFooterMarkup, 'runs' | 'markup'>
+
+/** Whether the tracked form of a paragraph still describes its runs. */
+export function markupMatchesRuns({ runs, markup }: MarkedUp): boolean {
+  return Boolean(markup?.length) && stableStringify(finalMarkupRuns(markup!)) === stableStringify(mergeTextRuns(runs))
+}
+
+export function markupMatchesRunsExactly({ runs, markup }: MarkedUp): boolean {
+  if (!markup?.length) return false
+  return stableStringify(mergeRuns(withoutRevision(markup, 'delete'))) === stableStringify(mergeRuns(runs))
+}

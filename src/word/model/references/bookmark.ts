@@ -1,0 +1,195 @@
+import type { ParagraphBlock, WordBlock } from '../block'
+import type { WordDocument } from '../document'
+import { fieldTypeOf, parseFieldInstruction } from '../fields'
+import { childrenOf, type InlineNode } from '../inline'
+import { inlineNodeLength, inlineText, paragraphText } from '../text'
+import { paragraphsOf, walkBlocks, walkInlineNodes } from '../walk'
+import { isOpenContainer, type OffsetRange } from './caption'
+
+/**
+ * Bookmarks stand in the text as nodes that wrap what they cover, or as pairs of markers where they can't. A pair counts
+ * when its end follows its start.
+ */
+
+/** One end of a bookmark that markers hold. */
+interface RangeMarker {
+  readonly rangeId: string
+  readonly name?: string
+  readonly isStart: boolean
+}
+
+function rangeMarkerOf(node: InlineNode): RangeMarker | undefined {
+  if (node.type !== 'inlineGroup') return undefined
+  if (node.sourceType !== 'bookmarkStart' && node.sourceType !== 'bookmarkEnd') return undefined
+  const { sourceId = node.id, name } = node as typeof node & { readonly name?: string }
+  return { rangeId: sourceId, name, isStart: node.sourceType === 'bookmarkStart' }
+}
+
+/** The names of all bookmarks that pairs of markers hold, by the pair's id. */
+export function bookmarkRangeNames(document: WordDocument): Map<string, string> {
+  const open = new Map<string, string>()
+  const names = new Map<string, string>()
+  walkInlineNodes(document.blocks, (node) => {
+    const marker = rangeMarkerOf(node)
+    if (!marker) return
+    const name = open.get(marker.rangeId)
+    if (marker.isStart) {
+      if (marker.name) open.set(marker.rangeId, marker.name)
+    } else if (name !== undefined) {
+      names.set(marker.rangeId, name)
+      open.delete(marker.rangeId)
+    }
+  })
+  return names
+}
+
+interface BookmarkVisitor {
+  /** A bookmark begins or goes on here; `isMarker` when markers hold it. */
+  readonly enter?: (name: string, isMarker: boolean) => void
+  readonly leave?: (name: string, isMarker: boolean) => void
+  /** A node that encloses no others. */
+  readonly leaf?: (node: InlineNode, active: ReadonlySet<string>) => void
+}
+
+/** Walks a paragraph's nodes while keeping the set of bookmarks that cover the current one. */
+function walkBookmarks(
+  nodes: readonly InlineNode[],
+  ranges: ReadonlyMap<string, string>,
+  active: Set<string>,
+  visit: BookmarkVisitor,
+): void {
+  for (const node of nodes) {
+    const marker = rangeMarkerOf(node)
+    const markedName = marker && ranges.get(marker.rangeId)
+    if (marker && markedName !== undefined) {
+      if (marker.isStart) active.add(markedName)
+      else active.delete(markedName)
+      visit[marker.isStart ? 'enter' : 'leave']?.(markedName, true)
+    }
+    if (node.type === 'bookmark') {
+      active.add(node.name)
+      visit.enter?.(node.name, false)
+    }
+    const children = childrenOf(node)
+    if (children) walkBookmarks(children, ranges, active, visit)
+    else visit.leaf?.(node, active)
+    if (node.type === 'bookmark') {
+      const { rangeRole: role = 'single' } = node
+      if (role === 'single' || role === 'end') active.delete(node.name)
+      visit.leave?.(node.name, false)
+    }
+  }
+}
+
+/** Walks the bookmarks of all paragraphs; those that end in a later paragraph stay active. */
+export function walkDocumentBookmarks(
+  document: WordDocument,
+  visitorFor: (paragraph: ParagraphBlock) => BookmarkVisitor,
+): void {
+  const ranges = bookmarkRangeNames(document)
+  const active = new Set<string>()
+  for (const paragraph of paragraphsOf(document)) {
+    walkBookmarks(paragraph.children, ranges, active, visitorFor(paragraph))
+  }
+}
+
+/** What each bookmark covers; objects stand as U+FFFC. */
+export function bookmarkTexts(document: WordDocument): Map<string, string> {
+  const texts = new Map<string, string>()
+  const visitor: BookmarkVisitor = {
+    enter: (name) => texts.set(name, texts.get(name) ?? ''),
+    leaf(node, active) {
+      if (active.size === 0) return
+      const text = inlineText([node])
+      for (const name of active) texts.set(name, (texts.get(name) ?? '') + text)
+    },
+  }
+  walkDocumentBookmarks(document, () => visitor)
+  return texts
+}
+
+/** Where the wrapping nodes of each bookmark stand in a paragraph. */
+export function bookmarkOffsets(paragraph: ParagraphBlock): Map<string, OffsetRange> {
+  const ranges = new Map<string, OffsetRange>()
+  const walk = (nodes: readonly InlineNode[], from: number) => {
+    let offset = from
+    for (const node of nodes) {
+      const end = offset + inlineNodeLength(node)
+      if (node.type === 'bookmark') {
+        const known = ranges.get(node.name) ?? { start: offset, end }
+        ranges.set(node.name, { start: Math.min(known.start, offset), end: Math.max(known.end, end) })
+      }
+      if (isOpenContainer(node)) walk(childrenOf(node)!, offset)
+      offset = end
+    }
+  }
+  walk(paragraph.children, 0)
+  return ranges
+}
+
+export interface BookmarkDependency {
+  readonly id: string
+  readonly kind: 'reference' | 'hyperlink'
+  readonly blockId: string
+  readonly label: string
+}
+
+/** A bookmark as a list of them shows it, with the fields and links that point to it. */
+export interface BookmarkListing {
+  readonly name: string
+  readonly label: string
+  readonly blockId: string
+  /** The block's place in reading order. */
+  readonly order: number
+  /** Held by markers only, which commands can't change. */
+  readonly readOnly: boolean
+  readonly internal: boolean
+  readonly dependencies: readonly BookmarkDependency[]
+}
+
+export const REFERENCE_FIELD_TYPES: readonly string[] = ['REF', 'PAGEREF', 'NOTEREF']
+
+export const collapseSpace = (text: string) => text.replace(/\s+/g, ' ').trim()
+
+export function collectBookmarkTargets(document: WordDocument): BookmarkListing[] {
+  const texts = bookmarkTexts(document)
+  const order = blockOrder(document.blocks)
+  const listings = new Map<string, BookmarkListing & { readOnly: boolean; dependencies: BookmarkDependency[] }>()
+  walkDocumentBookmarks(document, (paragraph) => ({
+    enter(name, isMarker) {
+      const known = listings.get(name)
+      if (known && !isMarker) known.readOnly = false
+      if (known || paragraph.generatedList) return
+      listings.set(name, {
+        name,
+        label: collapseSpace(texts.get(name) ?? '') || collapseSpace(paragraphText(paragraph)) || name,
+        blockId: paragraph.id,
+        order: order.get(paragraph.id)!,
+        readOnly: isMarker,
+        internal: name.startsWith('_'),
+        dependencies: [],
+      })
+    },
+  }))
+  walkInlineNodes(document.blocks, (node, { id: blockId }) => {
+    if (node.type === 'field') {
+      const type = fieldTypeOf(node)
+      const target = node.target ?? parseFieldInstruction(node.instruction).target
+      if (!REFERENCE_FIELD_TYPES.includes(type) || target === undefined) return
+      listings.get(target)?.dependencies.push({ id: node.id, kind: 'reference', blockId, label: `${type} field` })
+    } else if (node.type === 'hyperlink') {
+      const target = node.anchor ?? (node.url?.startsWith('#') ? node.url.slice(1) : undefined)
+      const label = collapseSpace(inlineText(node.children)) || 'Internal link'
+      if (target !== undefined) {
+        listings.get(target)?.dependencies.push({ id: node.id, kind: 'hyperlink', blockId, label })
+      }
+    }
+  })
+  return [...listings.values()].sort((a, b) => a.order - b.order || a.name.localeCompare(b.name))
+}
+
+function blockOrder(blocks: readonly WordBlock[]): Map<string, number> {
+  const order = new Map<string, number>()
+  walkBlocks(blocks, (block) => order.set(block.id, order.size))
+  return order
+}

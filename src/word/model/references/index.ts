@@ -1,0 +1,10 @@
+export {
+  bookmarkOffsets,
+  bookmarkRangeNames,
+  bookmarkTexts,
+  collectBookmarkTargets,
+  type BookmarkDependency,
+  type BookmarkListing,
+} from './bookmark'
+export { captionParts, type CaptionParts, type OffsetRange } from './caption'
+export * from './reference-target'

@@ -1,0 +1,194 @@
+import { describe, expect, it } from 'vitest'
+import type { ParagraphBlock, WordBlock } from '../block'
+import { commentLifecycle } from '../comment-lifecycle'
+import type { DocxCommand } from '../commands'
+import { createBlankDocument } from '../default-styles'
+import type { WordDocument } from '../document'
+import { headerFooterRunsFromInlines, resolveHeaderFooterVariant } from '../header-footer'
+import type { FieldNode, InlineNode } from '../inline'
+import { buildChapterIndex, collectInlineControls, isTableRepairable } from '../structure'
+import { createParagraph } from '../text'
+import { bookmarkTexts, collectBookmarkTargets } from './bookmark'
+import { captionParts } from './caption'
+import { collectReferenceTargets, resolveReferenceSource } from './reference-target'
+
+let count = 0
+const id = () => `n${++count}`
+const text = (value: string, format = {}): InlineNode => ({ id: id(), type: 'text', text: value, format })
+const field = (instruction: string, result = ''): FieldNode => ({
+  id: id(),
+  type: 'field',
+  fieldType: '',
+  instruction,
+  children: [text(result)],
+})
+const mark = (name: string, rangeRole: 'single' | 'start' | 'end', ...children: InlineNode[]): InlineNode => ({
+  id: id(),
+  type: 'bookmark',
+  name,
+  rangeRole,
+  children,
+})
+const edge = (end: 'Start' | 'End', sourceId: string, name?: string) =>
+  ({ id: id(), type: 'inlineGroup', sourceType: `bookmark${end}`, sourceId, name, children: [] }) as InlineNode
+const paragraph = (name: string, ...children: InlineNode[]): ParagraphBlock => ({ ...createParagraph(name), children })
+const documentOf = (blocks: WordBlock[], more: Partial<WordDocument> = {}): WordDocument => ({
+  ...createBlankDocument('References'),
+  blocks,
+  ...more,
+})
+
+describe('bookmarks and references', () => {
+  const caption = paragraph(
+    'cap',
+    mark('_Ref1', 'single', text('Figure '), field('SEQ Figure', '1')),
+    text('：  A tree'),
+  )
+  const heading = { ...paragraph('head', text(' Growth ')), styleId: 'Heading_2', outlineLevel: 0 }
+  const document = documentOf([
+    heading,
+    caption,
+    paragraph('a', mark('Long', 'start', text('one'))),
+    paragraph('b', text('two'), mark('Long', 'end', text('three')), edge('End', '7'), edge('Start', '8', 'Marked')),
+    paragraph('c', text('inside'), edge('End', '8'), field('REF Long \\h', 'x'), field('REF _Ref1', 'x')),
+  ])
+
+  it('finds the parts of a caption', () => {
+    expect(captionParts(caption)).toMatchObject({
+      label: 'Figure',
+      labelAndNumber: { start: 0, end: 8 },
+      captionText: { start: 11, end: 17 },
+    })
+  })
+
+  it('reads bookmarks that nodes or markers hold, across paragraphs', () => {
+    expect(Object.fromEntries(bookmarkTexts(document))).toMatchObject({ Long: 'onetwothree', Marked: 'inside' })
+    const listed = collectBookmarkTargets(document)
+    expect(listed.map(({ name, readOnly, dependencies }) => [name, readOnly, dependencies.length])).toEqual([
+      ['_Ref1', false, 1],
+      ['Long', false, 1],
+      ['Marked', true, 0],
+    ])
+  })
+
+  it('offers targets and knows what a field shows of one', () => {
+    const targets = collectReferenceTargets(document)
+    expect(targets.map((one) => one.id)).toContain('caption:cap')
+    expect(targets.find((one) => one.id === 'heading:head')).toMatchObject({ level: 2, label: 'Growth' })
+    expect(targets.find((one) => one.id === 'bookmark:Long')).toMatchObject({ blockId: 'a', endBlockId: 'b' })
+    expect(resolveReferenceSource(document, field('REF _Ref1 \\h'))).toMatchObject({
+      source: { id: 'caption:cap' },
+      insertAs: 'labelAndNumber',
+      includePosition: false,
+    })
+  })
+})
+
+it('gives each block its chapter', () => {
+  const head = (name: string, level: number, title: string) => ({
+    ...createParagraph(name, title),
+    styleId: `heading${level}`,
+  })
+  const { index } = buildChapterIndex(
+    documentOf([createParagraph('p'), head('h1', 1, 'Plan'), head('h3', 3, 'A/B'), head('h1b', 1, 'Plan')]),
+  )
+  expect(index.chapters.map(({ key, level }) => [key, level])).toEqual([
+    ['document', 0],
+    ['/plan#1', 1],
+    ['plan#1/a-b#1', 3],
+    ['/plan#2', 1],
+  ])
+})
+
+it('finds boxes to tick, and which are locked', () => {
+  const box = { ...field('FORMCHECKBOX'), formField: { enabled: false, checkBox: { defaultChecked: true } } }
+  const group: InlineNode = { id: 'g', type: 'inlineGroup', contentControlId: '5', children: [text('☐')] }
+  const one = paragraph('p', box, group, text('a\uf0fe', { fontFamily: '"Wingdings"' }), text('☐'))
+  const controls = collectInlineControls(
+    documentOf([one], { contentControls: [{ id: '5', type: 'checkBox', inlineNodeId: 'g', lock: 'contentLocked' }] }),
+    one,
+  )
+  expect(controls.map(({ kind, checked, offset, locked }) => [kind, checked, offset, locked])).toEqual([
+    ['formField', true, 0, true],
+    ['contentControl', false, 0, true],
+    ['symbol', true, 2, false],
+    ['symbol', false, 3, false],
+  ])
+})
+
+it.each([
+  [[2, 1], [2], true],
+  [[1, 1, 1], [2], false],
+  [[2, 1], [3], false],
+])('a row of %j above one of %j can be repaired: %j', (above, row, expected) => {
+  const rowOf = (spans: number[]) => ({
+    id: id(),
+    cells: spans.map((columnSpan) => ({ id: id(), columnSpan, blocks: [] })),
+  })
+  expect(isTableRepairable({ id: 't', type: 'table', rows: [rowOf(above), rowOf(row)] })).toBe(expected)
+})
+
+describe('headers and footers', () => {
+  const sections = [
+    { id: 's0', header: { text: 'First' } },
+    { id: 's1' },
+    { id: 's2', header: { firstPageContent: [] } },
+    { id: 's3', header: { linkedToPrevious: false } },
+    { id: 's4', header: { text: '' } },
+  ]
+  it.each([
+    [1, 'First', true],
+    [2, 'First', true],
+    [3, undefined, false],
+    [4, '', false],
+  ])('section %d shows %j', (index, shown, linkedToPrevious) => {
+    expect(resolveHeaderFooterVariant(sections, index, 'header', 'default')).toMatchObject({ linkedToPrevious })
+    expect(resolveHeaderFooterVariant(sections, index, 'header', 'default').text).toBe(shown)
+  })
+
+  it('take edited text as runs', () => {
+    const nodes = [text('a'), field('TC "x"', 'gone'), field('REF b', 'b'), field('PAGE', '3'), text('c')]
+    expect(headerFooterRunsFromInlines(nodes, undefined)).toMatchObject([
+      { type: 'text', text: 'ab' },
+      { type: 'field', fieldType: 'PAGE' },
+      { type: 'text', text: 'c' },
+    ])
+  })
+})
+
+describe('comments', () => {
+  const thread = { id: 'c', author: 'a', text: 'Why?', externalId: 'x' }
+  const anchor: InlineNode = { id: 'k', type: 'commentAnchor', commentId: 'c', children: [text('here')] }
+  const withAnchor = documentOf([paragraph('p', anchor), paragraph('q')], { comments: [thread] })
+  const without = { ...withAnchor, blocks: [paragraph('p'), withAnchor.blocks[1]!] }
+  const happened = (from: WordDocument, to: WordDocument, type: string, options = {}) =>
+    commentLifecycle(from, to, [{ type } as DocxCommand], options).map(({ action, reason }) => [action, reason])
+
+  it.each<[string, WordDocument, WordDocument, string, string[][]]>([
+    ['their place', withAnchor, without, 'revision.accept', [['detached', 'revisionAccepted']]],
+    ['themselves', withAnchor, { ...withAnchor, comments: [] }, 'comment.deleteAll', [['deleted', 'command']]],
+    [
+      'their text and state',
+      withAnchor,
+      { ...withAnchor, comments: [{ ...thread, text: 'What?', resolved: true }] },
+      'comment.edit',
+      [
+        ['edited', 'command'],
+        ['resolved', 'command'],
+      ],
+    ],
+    [
+      'nothing, when other text changes',
+      withAnchor,
+      { ...withAnchor, blocks: [withAnchor.blocks[0]!] },
+      'text.insert',
+      [],
+    ],
+  ])('report when they lose or change %s', (_, from, to, type, expected) => {
+    expect(happened(from, to, type)).toEqual(expected)
+  })
+
+  it('come back by undoing', () => {
+    expect(happened(without, withAnchor, 'history.undo', { history: true })).toEqual([['reattached', 'history']])
+  })
+})

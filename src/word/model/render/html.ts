@@ -1,0 +1,125 @@
+import type { WordBlock } from '../block'
+import type { TextFormat } from '../format'
+import { childrenOf, isDeletion, type HyperlinkNode, type InlineNode } from '../inline'
+
+/** Documents as simple HTML with inline styles, without layout: for the clipboard and for excerpts. */
+
+const ENTITIES: Readonly<Record<string, string>> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;' }
+
+export const escapeHtml = (text: string) => text.replace(/[&<>"]/g, (character) => ENTITIES[character]!)
+
+type Declaration = readonly [property: string, value: string | undefined]
+
+/** A value from a file must stay one value: what could end it or call something is refused. */
+const isPlainValue = (value: string) => !/[;{}<>\\]|\/\*|url\s*\(|expression\s*\(/i.test(value)
+
+function styleAttribute(declarations: readonly Declaration[]): string {
+  const style = declarations
+    .flatMap(([property, value]) => (value && isPlainValue(value) ? [`${property}:${value}`] : []))
+    .join(';')
+  return style ? ` style="${escapeHtml(style)}"` : ''
+}
+
+export const cssColor = (color: string | undefined) => color && (color.startsWith('#') ? color : `#${color}`)
+const px = (length: number | undefined) => (length === undefined ? undefined : `${length}px`)
+const pt = (length: number | undefined) => (length === undefined ? undefined : `${length}pt`)
+
+/** Only what a click may safely follow: web pages, mail, telephone numbers and places in the document. */
+export function safeLinkTarget({ url, anchor }: Pick<HyperlinkNode, 'url' | 'anchor'>): string | undefined {
+  const target = url || (anchor ? `#${anchor}` : undefined)
+  const scheme = /^([a-z][a-z0-9+.-]*):/i.exec(target?.replace(/[\s\p{Cc}]/gu, '') ?? '')?.[1]?.toLowerCase()
+  if (scheme) return ['http', 'https', 'mailto', 'tel'].includes(scheme) ? target : undefined
+  return target?.startsWith('#') ? target : undefined
+}
+
+function textStyle(format: TextFormat): string {
+  const isStruck = format.strikethrough || format.doubleStrikethrough
+  const isUnderlined = format.underline !== undefined && format.underline !== 'none'
+  const lines = [...(isUnderlined ? ['underline'] : []), ...(isStruck ? ['line-through'] : [])].join(' ')
+  return styleAttribute([
+    ['font-family', format.fontFamily],
+    ['font-size', pt(format.fontSizePt)],
+    ['font-weight', format.bold ? '700' : undefined],
+    ['font-style', format.italic ? 'italic' : undefined],
+    ['text-decoration', lines],
+    ['text-decoration-style', format.doubleStrikethrough ? 'double' : undefined],
+    ['color', cssColor(format.color)],
+    ['background-color', cssColor(format.highlight)],
+  ])
+}
+
+export function inlinesToHtml(nodes: readonly InlineNode[]): string {
+  return nodes.map(inlineToHtml).join('')
+}
+
+function inlineToHtml(node: InlineNode): string {
+  switch (node.type) {
+    case 'text': {
+      const style = textStyle(node.format)
+      const text = escapeHtml(node.text)
+      return style ? `<span${style}>${text}</span>` : text
+    }
+    case 'tab':
+      return '&#9;'
+    case 'break':
+      return node.breakType === 'line' ? '<br>' : ''
+    case 'inlinePicture': {
+      if (!node.src) return node.altText ? escapeHtml(`[${node.altText}]`) : ''
+      const size = styleAttribute([
+        ['width', px(node.widthPx)],
+        ['height', px(node.heightPx)],
+      ])
+      return `<img src="${escapeHtml(node.src)}" alt="${escapeHtml(node.altText ?? '')}"${size}>`
+    }
+    case 'inlineShape':
+    case 'inlineDrawing': {
+      const isShape = node.type === 'inlineShape'
+      const label = isShape ? (node.text ?? '') : node.altText || node.name || 'Drawing canvas'
+      const stroke = isShape ? cssColor(node.stroke) : '#aab2bd'
+      const style = styleAttribute([
+        ['display', 'inline-block'],
+        ['width', px(node.widthPx)],
+        ['height', px(node.heightPx)],
+        ['background-color', isShape ? cssColor(node.fill) : undefined],
+        ['border', stroke && `1px solid ${stroke}`],
+      ])
+      const role = isShape ? '' : ` role="img" aria-label="${escapeHtml(label)}"`
+      return `<span${role}${style}>${escapeHtml(label)}</span>`
+    }
+    case 'math':
+      return escapeHtml(node.textFallback)
+    case 'hyperlink': {
+      const target = safeLinkTarget(node) ?? ''
+      return `<a href="${escapeHtml(target)}">${inlinesToHtml(node.children)}</a>`
+    }
+    case 'footnoteReference':
+      return '<sup>[Footnote]</sup>'
+    case 'endnoteReference':
+      return '<sup>[Endnote]</sup>'
+    default:
+      return isDeletion(node) ? '' : inlinesToHtml(childrenOf(node) ?? [])
+  }
+}
+
+export function blockToHtml(block: WordBlock): string {
+  if (block.type === 'opaque') return `<p>${escapeHtml(block.textFallback)}</p>`
+  if (block.type === 'sectionBreak') return ''
+  if (block.type === 'paragraph') {
+    const heading = /^heading([1-6])$/i.exec(block.styleId ?? '')?.[1]
+    const tag = heading ? `h${heading}` : block.format.listType ? 'li' : 'p'
+    const style = styleAttribute([
+      ['text-align', block.format.alignment],
+      ['margin-left', pt(block.format.leftIndentPt)],
+      ['margin-right', pt(block.format.rightIndentPt)],
+    ])
+    return `<${tag}${style}>${inlinesToHtml(block.children)}</${tag}>`
+  }
+  const rows = block.rows.map((row) => {
+    const cells = row.cells.map(
+      ({ columnSpan = 1, rowSpan = 1, blocks }) =>
+        `<td colspan="${Number(columnSpan)}" rowspan="${Number(rowSpan)}">${blocks.map(blockToHtml).join('')}</td>`,
+    )
+    return `<tr>${cells.join('')}</tr>`
+  })
+  return `<table><tbody>${rows.join('')}</tbody></table>`
+}

@@ -1,0 +1,3 @@
+export * from './header-footer-listing'
+export * from './html'
+export * from './markdown'

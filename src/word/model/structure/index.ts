@@ -1,0 +1,3 @@
+export * from './chapter'
+export * from './inline-control'
+export * from './table-grid'
