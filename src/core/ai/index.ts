@@ -7,31 +7,6 @@ export {
   type AiErrorFactory,
   type AiErrorOptions,
 } from './error'
-export type { AiSchema, AiSchemaDefinitions, AiSchemaRecord, AiSchemaType } from './schema'
-export {
-  AI_HOST_COMMAND_EFFECT,
-  type AiCommandDescriptor,
-  type AiCommandEffect,
-  type AiManifest,
-  type AiManifestCommand,
-} from './manifest'
-export type {
-  AiPersistedResourceMetadata,
-  AiPersistenceRequest,
-  AiPersistenceResult,
-  AiPersistHook,
-  AiResourceDescriptor,
-  AiResourceHost,
-  AiResourceMetadata,
-  AiResourceOptions,
-} from './resource-host'
-export type {
-  AiContentTransferStore,
-  AiTransferAdapter,
-  TransferInsertResult,
-  TransferPayload,
-  TransferRecord,
-} from './transfer'
 export {
   aiErrorPayload,
   boundAiErrorPayload,
@@ -41,5 +16,141 @@ export {
   type ProjectAiErrorOptions,
 } from './error-projection'
 export { redactAiDiagnostics, redactSecrets } from './redaction'
-export { aiResponseByteLength } from './json-size'
+export { aiResponseByteLength, shrinkAiResponsePage } from './json-size'
 export { sha256, sha256Sync } from './sha256'
+
+export type { AiSchema, AiSchemaDefinitions, AiSchemaRecord, AiSchemaType } from './schema'
+export {
+  validateAiSchemaValue,
+  type AiSchemaDialect,
+  type AiSchemaFault,
+  type AiSchemaViolation,
+  type ValidateAiSchemaOptions,
+} from './schema-validation'
+export { aiCommandSchema, describeAiFields, type AiFieldTexts } from './command-schema'
+export { renderAiSchemaSignature, renderAiSchemaType, type RenderAiSchemaOptions } from './signature'
+export {
+  AI_HOST_COMMAND_EFFECT,
+  aiManifestDigest,
+  aiPagedCommand,
+  type AiCommandDescriptor,
+  type AiCommandEffect,
+  type AiManifest,
+  type AiManifestCommand,
+} from './manifest'
+export { aiCommandTypeHint, suggestAiCommandTypes } from './suggestions'
+
+export {
+  assertAiBaseRevision,
+  assertAiBatchShape,
+  isAiRetryableErrorCode,
+  type AiBaseRevisionOptions,
+  type AiBatchLimits,
+} from './batch'
+export {
+  AI_SAVE_COMMAND_DESCRIPTION,
+  AI_SAVE_COMMAND_TITLE,
+  AI_SAVE_COMMAND_TYPE,
+  aiSaveCommandDescriptor,
+  aiSaveCommandSchema,
+  createAiPersistenceGate,
+  createAiSaveGate,
+  type AiPersistenceGate,
+  type AiPersistenceRequest,
+  type AiPersistenceResult,
+  type AiPersistHook,
+  type AiSaveGate,
+  type AiSaveResult,
+} from './saving'
+
+export {
+  AI_DEFAULT_MAX_RESPONSE_BYTES,
+  assertAiDeliveryBudget,
+  deliverAiResponse,
+  summarizeAiResponse,
+  type DeliverAiResponseOptions,
+} from './delivery'
+export { sanitizeAiBinaryResponse } from './binary-content'
+export type {
+  AiPersistedResourceMetadata,
+  AiResourceDescriptor,
+  AiResourceHost,
+  AiResourceMetadata,
+  AiResourceOptions,
+} from './resource-host'
+export {
+  AiOutputResourceManager,
+  deliverAiOutputResource,
+  type AiOutputResourceOptions,
+  type AiResourceContent,
+  type CreateAiResourceOptions,
+} from './resources'
+
+export {
+  registerAiHostCommands,
+  type AiHostCommand,
+  type AiHostCommandRegistry,
+  type AiHostCommandServices,
+} from './host-commands'
+export {
+  AI_DEFAULT_FIND_LIMIT,
+  EDITOR_FIND_DEFAULT_LIMIT,
+  EDITOR_FIND_MAX_LIMIT,
+  aiFindCommandSchema,
+  editorFindExpression,
+  editorFindLimit,
+  editorFindMatchSnippet,
+  editorFindOffset,
+  editorFindSnippet,
+  type AiFindFeatures,
+  type AiFindSchemaOptions,
+  type EditorFindOptions,
+  type EditorFindSnippet,
+  type EditorTextRange,
+} from './find'
+export {
+  AI_TRANSFER_CAPTURE_COMMAND_TYPE,
+  AI_TRANSFER_CAPTURE_DESCRIPTION,
+  AI_TRANSFER_CAPTURE_TITLE,
+  AI_TRANSFER_INSERT_COMMAND_TYPE,
+  AI_TRANSFER_INSERT_DESCRIPTION,
+  AI_TRANSFER_MAX_BYTES,
+  aiTransferCaptureSchema,
+  aiTransferInsertSchema,
+  aiTransferPayloadSize,
+  aiTransferPreferredRepresentation,
+  aiTransferRepresentations,
+  assertAiTransferPayloadSize,
+  runAiTransferCapture,
+  runAiTransferInsert,
+  type AiContentTransferStore,
+  type AiTransferAdapter,
+  type AiTransferContext,
+  type TransferCapture,
+  type TransferCaptureResult,
+  type TransferInsertResult,
+  type TransferPayload,
+  type TransferRecord,
+} from './transfer'
+export {
+  createAiReadActivity,
+  findAiResultLocator,
+  hasAiReadCommand,
+  type AiReadActivity,
+  type AiReadIndicator,
+  type AiReadState,
+  type AiResultLocator,
+} from './read-activity'
+export { aiReadCommand, aiWriteCommand, type AiCommand, type AiCommandInput, type AiReadCall } from './command'
+export { buildAiManifest, type AiFamilyDescription, type AiManifestRequest } from './family-manifest'
+export {
+  AiCommandService,
+  summarizeAiCommandResult,
+  type AiCommandResult,
+  type AiCommandServiceLimits,
+  type AiCommandServiceOptions,
+  type AiCommandServiceTexts,
+  type AiExecuteOptions,
+  type AiWriteReceipt,
+} from './command-service'
+export { createMemoryAiHost, type AiHostServices, type MemoryAiHostOptions } from './memory-host'

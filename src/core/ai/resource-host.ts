@@ -1,3 +1,5 @@
+import type { AiPersistHook } from './saving'
+
 /** What is known of a temporary resource besides its bytes. */
 export interface AiResourceMetadata {
   readonly mimeType: string
@@ -53,25 +55,3 @@ export interface AiResourceOptions {
   readonly persist?: AiPersistHook
   readonly [option: string]: unknown
 }
-
-export interface AiPersistenceRequest {
-  readonly revision: number
-  readonly trigger: 'save' | 'write'
-  readonly summary?: string
-  readonly createdIds?: readonly string[]
-  readonly affectedIds?: readonly string[]
-  readonly deletedIds?: readonly string[]
-}
-
-export interface AiPersistenceResult {
-  /** False means that nothing was stored and the user should save by hand. */
-  readonly persisted: boolean
-  readonly reason?: string
-  /** This revision was stored before. */
-  readonly unchanged?: boolean
-}
-
-export type AiPersistHook = (
-  request: AiPersistenceRequest,
-  context: unknown,
-) => AiPersistenceResult | Promise<AiPersistenceResult>

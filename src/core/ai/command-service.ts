@@ -1,0 +1,421 @@
+import { assertAiBaseRevision, assertAiBatchShape, type AiBatchLimits } from './batch'
+import { sanitizeAiBinaryResponse } from './binary-content'
+import type { AiCommand, AiCommandInput } from './command'
+import { describeAiFields, type AiFieldTexts } from './command-schema'
+import { AI_DEFAULT_MAX_RESPONSE_BYTES, assertAiDeliveryBudget, deliverAiResponse } from './delivery'
+import { aiError, type AiErrorFactory } from './error'
+import { projectAiError } from './error-projection'
+import { buildAiManifest, type AiFamilyDescription, type AiManifestRequest } from './family-manifest'
+import { registerAiHostCommands, type AiHostCommand } from './host-commands'
+import { aiResponseByteLength } from './json-size'
+import type { AiCommandDescriptor, AiManifest } from './manifest'
+import type { AiResourceDescriptor, AiResourceOptions } from './resource-host'
+import { AiOutputResourceManager } from './resources'
+import { aiSaveCommandDescriptor, createAiSaveGate, type AiPersistenceResult, type AiSaveGate } from './saving'
+import type { AiSchemaRecord } from './schema'
+import { validateAiSchemaValue, type AiSchemaDialect } from './schema-validation'
+import { discoveryCommands, resourceCommands, transferCommands } from './shared-commands'
+import { aiCommandTypeHint, suggestAiCommandTypes } from './suggestions'
+import {
+  AI_TRANSFER_CAPTURE_COMMAND_TYPE,
+  AI_TRANSFER_INSERT_COMMAND_TYPE,
+  runAiTransferCapture,
+  runAiTransferInsert,
+  type AiContentTransferStore,
+  type AiTransferAdapter,
+} from './transfer'
+
+/** What a caller sends beside the commands. */
+export interface AiExecuteOptions {
+  readonly baseRevision?: unknown
+  readonly summary?: string
+  readonly diagnostics?: unknown
+  readonly aliasScope?: unknown
+  readonly executionIdentity?: { readonly actorId: string }
+  readonly [option: string]: unknown
+}
+
+/** What one transaction of write commands did. */
+export interface AiWriteReceipt {
+  /** The revision that it left. */
+  readonly revision: number
+  readonly noop?: boolean
+  readonly createdIds?: readonly string[]
+  readonly affectedIds?: readonly string[]
+  readonly deletedIds?: readonly string[]
+  readonly [field: string]: unknown
+}
+
+export interface AiCommandResult extends AiWriteReceipt {
+  readonly success: true
+  /** One answer for each read command, in order. */
+  readonly values?: readonly unknown[]
+  readonly persistence?: AiPersistenceResult
+}
+
+export interface AiCommandServiceLimits extends AiBatchLimits {
+  readonly maxWriteCommands?: number
+}
+
+/** The sentences in which families differ. */
+export interface AiCommandServiceTexts {
+  readonly readOnly: string
+  readonly separateCalls: string
+  /** Why a command is missing that needs something of the host. */
+  readonly unavailable: string
+}
+
+export interface AiCommandServiceOptions<Context> extends AiFamilyDescription {
+  /** The editor's name in messages, such as "Diagram". */
+  readonly label: string
+  /** Such as "vsdx". */
+  readonly editorKind: string
+  /** The family's table. It may replace commands that the service brings itself. */
+  readonly commands: readonly AiCommand<Context>[]
+  readonly fieldTexts?: AiFieldTexts
+  readonly dialect?: AiSchemaDialect
+  readonly limits: AiCommandServiceLimits
+  readonly error?: AiErrorFactory
+  readonly texts?: Partial<AiCommandServiceTexts>
+  readonly isReadOnly: () => boolean
+  readonly getRevision: () => number
+  readonly getContext: () => Context
+  /** Applies the write commands of one call as one transaction, or none of them. */
+  readonly write?: (
+    commands: readonly AiCommandInput[],
+    options: AiExecuteOptions,
+  ) => AiWriteReceipt | Promise<AiWriteReceipt>
+  /** Asked for each write before any is applied. */
+  readonly permission?: (command: AiCommandInput, context: Context) => boolean | Promise<boolean>
+  /** What the workspace lends for answers, temporary resources and saving. */
+  readonly resourceOptions?: AiResourceOptions
+  readonly hostCommands?: readonly AiHostCommand<Context>[]
+  readonly transfer?: {
+    readonly store: AiContentTransferStore
+    /** Its `insert` gets the whole insert command. */
+    readonly adapter: AiTransferAdapter<AiCommandInput>
+    /** Fields of the insert command beside the handle, such as a target page. */
+    readonly insertFields?: Readonly<Record<string, AiSchemaRecord>>
+  }
+}
+
+/** A command's row, and what callers see of it. */
+interface Entry<Context> {
+  readonly command: AiCommand<Context>
+  readonly descriptor: AiCommandDescriptor
+}
+
+const diagnosticsHint = 'Use resource.materialize with fullContent.handle in the same Host.'
+const maxInlineIds = 256
+
+/**
+ * The AI commands of an open document, made from a family's table. The service brings the rest: the manifest, checks of
+ * batches and revisions, saving, transfer between documents, and the delivery of answers and errors of any size.
+ */
+export class AiCommandService<Context = unknown> {
+  /** The session's temporary resources. */
+  readonly resources: AiOutputResourceManager
+  readonly #options: AiCommandServiceOptions<Context>
+  readonly #error: AiErrorFactory
+  readonly #texts: AiCommandServiceTexts
+  readonly #maxBytes: number
+  readonly #saveGate: AiSaveGate
+  readonly #entries = new Map<string, Entry<Context>>()
+
+  constructor(options: AiCommandServiceOptions<Context>) {
+    const { label, isReadOnly, getRevision, getContext, resourceOptions = {} } = options
+    this.#options = options
+    this.#error = options.error ?? aiError
+    this.#texts = {
+      readOnly: `This ${label} session is read-only: write commands are unavailable.`,
+      separateCalls: 'Read and write commands must be executed in separate calls.',
+      unavailable: 'This command requires a Host capability that is not configured.',
+      ...options.texts,
+    }
+    this.#maxBytes = resourceOptions.maxResponseBytes ?? AI_DEFAULT_MAX_RESPONSE_BYTES
+    this.resources = new AiOutputResourceManager({
+      error: this.#error,
+      host: resourceOptions.resourceHost,
+      ttlMs: resourceOptions.resourceTtlMs,
+      maxResources: resourceOptions.maxResources,
+      maxBytes: resourceOptions.maxResourceBytes,
+    })
+    const { persist } = resourceOptions
+    this.#saveGate = createAiSaveGate({
+      persist,
+      error: this.#error,
+      editorLabel: label,
+      isReadOnly,
+      getRevision,
+      getContext,
+    })
+    this.#addCommands()
+  }
+
+  /** What `context.get` answers. */
+  getContext(): Context {
+    return this.#options.getContext()
+  }
+
+  getCommandManifest(request?: AiManifestRequest): AiManifest {
+    const isReadOnly = this.#options.isReadOnly()
+    const commands = [...this.#entries.values()].map(({ command, descriptor }) => ({
+      descriptor,
+      isAvailable: !this.#refusal(command),
+    }))
+    const reason = isReadOnly ? this.#texts.readOnly : this.#texts.unavailable
+    return buildAiManifest(this.#options, commands, isReadOnly ? 'read' : 'readWrite', reason, request)
+  }
+
+  /** The answer, or its summary with the place of the whole when it is too large. Fails with the family's errors. */
+  async executeCommands(
+    input: AiCommandInput | readonly AiCommandInput[],
+    options: AiExecuteOptions = {},
+  ): Promise<unknown> {
+    const maxBytes = this.#maxBytes
+    assertAiDeliveryBudget(maxBytes, this.#error)
+    const store = this.resources.canDeliver()
+      ? (blob: Blob): Promise<AiResourceDescriptor> => this.resources.create(blob, { extension: 'json' })
+      : undefined
+    try {
+      const result = await this.#run(Array.isArray(input) ? input : [input as AiCommandInput], options)
+      return await deliverAiResponse(result, {
+        maxBytes,
+        summary: summarizeAiCommandResult(result),
+        committed: result.noop !== true || !result.values,
+        store,
+        error: this.#error,
+      })
+    } catch (failure) {
+      throw await projectAiError(failure, { maxBytes, delivery: store && { store, readHint: diagnosticsHint } })
+    }
+  }
+
+  /** Releases the session's temporary resources. */
+  close(): void {
+    this.resources.releaseAll()
+  }
+
+  #addCommands(): void {
+    const { commands, fieldTexts, transfer, resourceOptions, hostCommands } = this.#options
+    const unlessHost = (isOffered: unknown) => () => (isOffered ? undefined : this.#texts.unavailable)
+    const shared: AiCommand<Context>[] = [
+      ...discoveryCommands<Context>((request) => this.getCommandManifest(request)),
+      { ...aiSaveCommandDescriptor('document'), unavailable: unlessHost(resourceOptions?.persist) },
+      ...transferCommands<Context>(transfer?.insertFields, unlessHost(transfer)),
+      ...(resourceOptions?.resourceHost ? resourceCommands<Context>() : []),
+    ]
+    const add = (command: AiCommand<Context>) => {
+      const { run: _run, unavailable: _unavailable, ...descriptor } = command
+      this.#entries.set(command.type, { command, descriptor })
+    }
+    for (const command of commands) {
+      const schema = fieldTexts
+        ? describeAiFields(command.type, command.schema as AiSchemaRecord, fieldTexts)
+        : command.schema
+      add({ ...command, schema })
+    }
+    for (const command of shared) if (!this.#entries.has(command.type)) add(command)
+
+    const groups = new Set([...this.#entries.values()].map(({ command }) => command.group))
+    const services = { readResource: (handle: string) => this.resources.read(handle) }
+    for (const { descriptor, execute } of registerAiHostCommands(hostCommands, this.#entries.keys(), groups).values()) {
+      add({ ...descriptor, run: (command, { context }) => execute(command, context, services) })
+    }
+  }
+
+  /** Why a command of the family can't run now. */
+  #refusal({
+    effect,
+    unavailable,
+  }: AiCommand<Context>): { readonly code: string; readonly message: string } | undefined {
+    if (effect !== 'read' && this.#options.isReadOnly()) return { code: 'ReadOnly', message: this.#texts.readOnly }
+    const message = unavailable?.()
+    return message === undefined ? undefined : { code: 'NotSupported', message }
+  }
+
+  async #run(commands: readonly AiCommandInput[], options: AiExecuteOptions): Promise<AiCommandResult> {
+    assertAiBatchShape(commands, { error: this.#error, limits: this.#options.limits })
+    const saved = await this.#saveGate.run(commands, options)
+    if (saved) return { ...saved }
+    const rows = commands.map((command, commandIndex) => this.#resolve(command, commandIndex))
+    const alone = rows.findIndex(({ batchable }) => !batchable)
+    if (alone >= 0 && rows.length > 1) {
+      throw this.#error('InvalidArgument', `${rows[alone]!.type} must be called alone.`, {
+        commandIndex: alone,
+        path: `commands[${alone}]`,
+      })
+    }
+    const [{ type, run }] = rows as [AiCommand<Context>]
+    if (!run && type === AI_TRANSFER_CAPTURE_COMMAND_TYPE) return this.#capture(commands[0]!)
+    if (!run && type === AI_TRANSFER_INSERT_COMMAND_TYPE) return this.#insert(commands[0]!, options)
+    const writes = rows.filter(({ effect }) => effect === 'write').length
+    if (writes && writes < rows.length) throw this.#error('InvalidArgument', this.#texts.separateCalls)
+    return writes ? this.#write(commands, options) : this.#read(rows, commands, options.baseRevision)
+  }
+
+  /** The row of a command, once it is known to be on offer and well formed. */
+  #resolve(command: AiCommandInput, commandIndex: number): AiCommand<Context> {
+    const { label, defs, dialect } = this.#options
+    const path = `commands[${commandIndex}]`
+    const place = { commandIndex, path: `${path}.type` }
+    const type: unknown = command?.type
+    if (typeof type !== 'string' || !type) {
+      throw this.#error('InvalidArgument', `${path}.type must be a non-empty string.`, place)
+    }
+    const entry = this.#entries.get(type)
+    if (!entry) {
+      const offered = [...this.#entries.values()].filter((other) => !this.#refusal(other.command))
+      const suggestions = suggestAiCommandTypes(
+        type,
+        offered.map((other) => other.descriptor.type),
+      )
+      throw this.#error('InvalidArgument', `Unknown ${label} command type: ${type}.${aiCommandTypeHint(suggestions)}`, {
+        ...place,
+        details: { type, suggestions },
+      })
+    }
+    const refusal = this.#refusal(entry.command)
+    if (refusal) throw this.#error(refusal.code, refusal.message, { ...place, details: { type } })
+    const violation = validateAiSchemaValue(command, entry.descriptor.schema, path, { defs, dialect })
+    if (violation) throw this.#error('InvalidArgument', violation.message, { commandIndex, path: violation.path })
+    return entry.command
+  }
+
+  async #read(
+    rows: readonly AiCommand<Context>[],
+    commands: readonly AiCommandInput[],
+    baseRevision: unknown,
+  ): Promise<AiCommandResult> {
+    const { getRevision, getContext } = this.#options
+    const revision = getRevision()
+    this.#assertRevision(baseRevision, { required: false })
+    const context = getContext()
+    const values = await Promise.all(
+      rows.map(async (row, commandIndex) => {
+        const call = { commandIndex, context, resources: this.resources }
+        return sanitizeAiBinaryResponse(
+          await this.#attempt(commandIndex, () => row.run!(commands[commandIndex]!, call)),
+        )
+      }),
+    )
+    // Answers from two revisions together would mislead.
+    this.#assertRevision(revision)
+    return { success: true, revision, noop: true, values }
+  }
+
+  async #write(commands: readonly AiCommandInput[], options: AiExecuteOptions): Promise<AiCommandResult> {
+    const { limits, write } = this.#options
+    const { maxWriteCommands = Infinity } = limits
+    if (commands.length > maxWriteCommands) {
+      throw this.#error(
+        'LimitExceeded',
+        `A call is limited to ${maxWriteCommands} write commands; received ${commands.length}.`,
+        { details: { limit: maxWriteCommands, received: commands.length } },
+      )
+    }
+    this.#assertRevision(options.baseRevision)
+    await this.#assertPermitted(commands, options.baseRevision)
+    const receipt = await this.#attempt(commands.length === 1 ? 0 : undefined, () => write!(commands, options))
+    if (receipt.noop) return { success: true, ...receipt }
+    const { revision, createdIds = [], affectedIds = [], deletedIds = [] } = receipt
+    const { summary } = options
+    const persistence = await this.#saveGate.persistWrite({
+      revision,
+      trigger: 'write',
+      ...(summary && { summary }),
+      createdIds,
+      affectedIds,
+      deletedIds,
+    })
+    return { success: true, ...receipt, ...(persistence && { persistence }) }
+  }
+
+  async #capture(command: AiCommandInput): Promise<AiCommandResult> {
+    const revision = this.#options.getRevision()
+    this.#assertRevision(command.baseRevision, { commandType: command.type })
+    const value = await runAiTransferCapture(this.#transferContext(), this.getContext(), revision)
+    return { success: true, revision, noop: true, values: [value] }
+  }
+
+  async #insert(command: AiCommandInput, { baseRevision }: AiExecuteOptions): Promise<AiCommandResult> {
+    const { getRevision } = this.#options
+    this.#assertRevision(baseRevision, { commandType: command.type })
+    await this.#assertPermitted([command], baseRevision)
+    const revision = getRevision()
+    const value = await runAiTransferInsert(
+      this.#transferContext(),
+      this.getContext(),
+      command.handle as string,
+      command,
+    )
+    return { success: true, revision: getRevision(), noop: getRevision() === revision, values: [value] }
+  }
+
+  #transferContext() {
+    const { store, adapter } = this.#options.transfer!
+    return { store, adapter, editorKind: this.#options.editorKind, error: this.#error, commandIndex: 0 }
+  }
+
+  async #assertPermitted(commands: readonly AiCommandInput[], baseRevision: unknown): Promise<void> {
+    const { permission } = this.#options
+    if (!permission) return
+    const context = this.getContext()
+    for (const [commandIndex, command] of commands.entries()) {
+      let isAllowed: boolean
+      try {
+        isAllowed = await permission(command, context)
+      } catch (cause) {
+        throw this.#error('PermissionDenied', 'Host authorization failed.', { commandIndex, cause })
+      }
+      if (!isAllowed) {
+        throw this.#error('PermissionDenied', `The host denied ${command.type}.`, { commandIndex })
+      }
+    }
+    // The host may have taken a while.
+    this.#assertRevision(baseRevision)
+  }
+
+  #assertRevision(
+    baseRevision: unknown,
+    options: { readonly required?: boolean; readonly commandType?: string } = {},
+  ): void {
+    const place = { error: this.#error, commandIndex: 0 }
+    assertAiBaseRevision(baseRevision, this.#options.getRevision(), { ...place, ...options })
+  }
+
+  /** Gives failures without a code one, so that nobody has to guess from their words what they mean. */
+  async #attempt<T>(commandIndex: number | undefined, work: () => T | Promise<T>): Promise<T> {
+    try {
+      return await work()
+    } catch (cause) {
+      const { code, name } = (typeof cause === 'object' && cause !== null ? cause : {}) as Partial<Error> & {
+        code?: unknown
+      }
+      if (typeof code === 'string' || name === 'AbortError') throw cause
+      const message = cause instanceof Error ? cause.message : String(cause)
+      throw this.#error('ActionFailed', message, { commandIndex, cause })
+    }
+  }
+}
+
+/** What stands in for an answer that is too large to send: counts, short id lists, and whether the host stored it. */
+export function summarizeAiCommandResult(result: AiCommandResult): Readonly<Record<string, unknown>> {
+  const { revision, noop, values, persistence } = result
+  const summary: Record<string, unknown> = {
+    success: true,
+    revision,
+    noop: noop === true,
+    ...(values && { values: [] }),
+  }
+  for (const kind of ['created', 'affected', 'deleted'] as const) {
+    const ids = result[`${kind}Ids`] ?? []
+    summary[`${kind}Count`] = ids.length
+    if (aiResponseByteLength(ids) <= maxInlineIds) summary[`${kind}Ids`] = ids
+  }
+  if (persistence) {
+    const { persisted, reason } = persistence
+    summary.persistence = { persisted, ...(reason && { reason: reason.slice(0, maxInlineIds) }) }
+  }
+  return summary
+}

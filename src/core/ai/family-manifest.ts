@@ -1,0 +1,69 @@
+import { aiManifestDigest, type AiCommandDescriptor, type AiManifest, type AiManifestCommand } from './manifest'
+import type { AiSchemaDefinitions } from './schema'
+import { renderAiSchemaSignature } from './signature'
+
+/** What a caller of `manifest.get` wants to know more of. */
+export interface AiManifestRequest {
+  readonly types?: readonly string[]
+  readonly groups?: readonly string[]
+  /** How asked commands show their input: by JSON schema unless signatures are asked for. */
+  readonly format?: 'signature' | 'json-schema'
+}
+
+export interface AiFamilyDescription {
+  readonly version: number
+  readonly name?: string
+  readonly readingStrategy: string
+  readonly defs?: AiSchemaDefinitions
+}
+
+/**
+ * A family's manifest. Commands come with their schemas only when particular types are asked for; what is asked for
+ * and doesn't exist, or isn't on offer here, is named.
+ */
+export function buildAiManifest(
+  { version, name, readingStrategy, defs }: AiFamilyDescription,
+  /** Every command of the family, and whether this session offers it. */
+  commands: readonly { readonly descriptor: AiCommandDescriptor; readonly isAvailable: boolean }[],
+  access: AiManifest['access'],
+  unavailableReason: string,
+  { types = [], groups = [], format = 'json-schema' }: AiManifestRequest = {},
+): AiManifest {
+  const available = commands.filter(({ isAvailable }) => isAvailable).map(({ descriptor }) => descriptor)
+  const knownTypes = new Set(commands.map(({ descriptor }) => descriptor.type))
+  const knownGroups = new Set(commands.map(({ descriptor }) => descriptor.group))
+  const offeredTypes = new Set(available.map(({ type }) => type))
+  const offeredGroups = new Set(available.map(({ group }) => group))
+  const unknown = {
+    types: types.filter((type) => !knownTypes.has(type)),
+    groups: groups.filter((group) => !knownGroups.has(group)),
+  }
+  const unavailable = {
+    types: types.filter((type) => knownTypes.has(type) && !offeredTypes.has(type)),
+    groups: groups.filter((group) => knownGroups.has(group) && !offeredGroups.has(group)),
+  }
+  const selected = available.filter(
+    ({ type, group }) => (!types.length || types.includes(type)) && (!groups.length || groups.includes(group)),
+  )
+  const describe = (descriptor: AiCommandDescriptor): AiManifestCommand => {
+    if (types.length && format === 'json-schema') return descriptor
+    const { schema, resultSchema: _, ...compact } = descriptor
+    if (!types.length) return compact
+    return { ...compact, signature: renderAiSchemaSignature(descriptor.type, schema, { defs }) }
+  }
+  return {
+    version,
+    ...(name && { name }),
+    access,
+    readingStrategy,
+    manifestHash: aiManifestDigest(available),
+    commands: selected.map(describe),
+    ...(defs && types.length > 0 && format === 'json-schema' && { $defs: defs }),
+    ...(unknown.types.length + unknown.groups.length > 0 && {
+      unknown: { ...unknown, availableGroups: [...knownGroups] },
+    }),
+    ...(unavailable.types.length + unavailable.groups.length > 0 && {
+      unavailable: { ...unavailable, reason: unavailableReason },
+    }),
+  }
+}
