@@ -19,3 +19,37 @@ export {
   wingdingsFallbackFamily,
 } from './symbol-fonts'
 export { resolveThemeFontSlot, type ThemeFonts, type ThemeFontScheme } from './theme-slots'
+export { type GlyphCoverage, readSfntCmapCoverage } from './coverage'
+export {
+  createLocalFontResolver,
+  fontWeightFromStyleName,
+  type LocalFontFace,
+  localFontEmbeddingPermission,
+} from './local-fonts'
+export { OfficeFontResolver, type OfficeFontResolverOptions, type ResolvedText } from './office-resolver'
+export {
+  createDeckEmbeddedFontResolver,
+  createEmbeddedFontResolver,
+  type EmbeddedFont,
+  type EmbeddedFontFace,
+  type PresentationFontSource,
+} from './presentation-fonts'
+export { collectFontRequirements, type FontRequirement, type FontRequirementOptions } from './requirements'
+export {
+  fontFaceKey,
+  type FontResolution,
+  type FontResolver,
+  type FontResolveRequest,
+  type FontSource,
+  isSameFontFace,
+  normalizeFontResolution,
+  throwIfFontResolutionAborted,
+} from './resolution'
+export { chainFontResolvers } from './resolver-chain'
+export {
+  EditorFontSession,
+  type EditorFontSessionOptions,
+  type FontDiagnostic,
+  type FontRegistrationHandle,
+  type FontRegistry,
+} from './session'

@@ -1,0 +1,2 @@
+export { loadLocalFontResolver, localFontAccessAvailable } from './local-fonts'
+export { BrowserFontRegistration, fontSourceKey } from './registration'
