@@ -45,7 +45,7 @@ export function aiReadCommand<Context = unknown>(
 }
 
 /** A row for a command that changes the document. */
-export function aiWriteCommand(type: string, row: CommandRow<never>): AiCommand<never> {
+export function aiWriteCommand(type: string, row: CommandRow<unknown>): AiCommand {
   return { ...commandOf(type, row), effect: 'write', requiresRevision: true }
 }
 

@@ -4,6 +4,7 @@ import type { EditorBindingContext } from './contributions'
 import { actionInterface, memberOf, probeEditorRevision, subscribeToEditor, whenEditorReady } from './exposed-editor'
 import { normalizeId } from './file-match'
 import type { ArtifactFormatManifest } from './format-registry'
+import { ArtifactOperationError } from './operations'
 import type {
   ArtifactCapabilities,
   ArtifactCapability,
@@ -61,7 +62,9 @@ export function createEditorAdapter(
 
   const requireActions = () => {
     const actions = actionInterface(exposed)
-    if (!actions) throw new Error(`${label} is still preparing its action API.`)
+    if (!actions) {
+      throw new ArtifactOperationError('ArtifactNotReady', `${label} is still preparing its action API.`)
+    }
     return actions
   }
 

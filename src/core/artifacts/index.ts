@@ -75,3 +75,4 @@ export type {
   SurfaceStatus,
 } from './contributions'
 export { UiArtifactFormatRegistry } from './ui-format-registry'
+export { AgentLink, type AgentAnswer, type AgentRequest } from './agent-link'

@@ -2,6 +2,7 @@ import type { AgentContext, EditorBindingContext, FormatContribution, SurfaceSta
 import { ArtifactEngine } from './engine'
 import { normalizeExtension, normalizeId } from './file-match'
 import { ArtifactHarness } from './harness'
+import { ArtifactOperationError } from './operations'
 import type { EditorAdapter, OpenArtifact } from './session'
 import { editorTaskAbortError, withEditorTaskAbort } from './task-scope'
 
@@ -127,13 +128,9 @@ export class UiArtifactFormatRegistry {
   getAgentContext(artifactId: string): AgentContext {
     const description = this.harness.getArtifact(artifactId)
     const status = this.getSurfaceStatus(artifactId)
-    const surface = this.#surfaces.get(artifactId)
-    return {
-      ...description,
-      status,
-      sessionEpoch: this.getSurfaceEpoch(artifactId),
-      ...(status === 'ready' && surface?.getCommandManifest && { manifest: surface.getCommandManifest() }),
-    }
+    const manifest = status === 'ready' ? manifestOf(this.#surfaces.get(artifactId)) : undefined
+    const sessionEpoch = this.getSurfaceEpoch(artifactId)
+    return { ...description, status, sessionEpoch, ...(manifest !== undefined && { manifest }) }
   }
 
   /** Waits until the editor has its document, at most 30 seconds. */
@@ -166,6 +163,16 @@ export class UiArtifactFormatRegistry {
     const surface = this.#surfaces.get(artifactId)
     if (!surface) throw new Error(`Artifact ${artifactId} is not mounted.`)
     return surface
+  }
+}
+
+/** An editor may show its document before its commands are prepared. */
+function manifestOf(surface: EditorAdapter | undefined): unknown {
+  try {
+    return surface?.getCommandManifest?.()
+  } catch (error) {
+    if (error instanceof ArtifactOperationError && error.code === 'ArtifactNotReady') return undefined
+    throw error
   }
 }
 
