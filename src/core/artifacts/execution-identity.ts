@@ -1,3 +1,4 @@
+import type { ArtifactEngine } from './engine'
 import type { ExecutionIdentity } from './session'
 
 const maxTextLength = 256
@@ -30,4 +31,14 @@ function requireText(value: unknown, field: string): string {
 
 function isRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null && !Array.isArray(value)
+}
+
+/**
+ * Who acts on a page without a native host: an application that this page's own scripts connect. Only documents that
+ * can record an identity get one.
+ */
+export function createLocalIdentityProvider(engine: Pick<ArtifactEngine, 'getSession'>) {
+  const identity: ExecutionIdentity = { actorId: 'local-application', kind: 'application' }
+  return (artifactId: string): ExecutionIdentity | undefined =>
+    engine.getSession(artifactId)?.supportsExecutionIdentity ? identity : undefined
 }

@@ -1,5 +1,6 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { ArtifactEngine } from './engine'
+import { createLocalIdentityProvider } from './execution-identity'
 import { ArtifactHarness } from './harness'
 import { ArtifactOperationError, toHarnessError, type OperationRecord } from './operations'
 import type { ExecuteRequest, ExecuteResult, OpenArtifact } from './session'
@@ -256,5 +257,13 @@ describe('who acts', () => {
     expect(execute).toHaveBeenCalledWith(expect.anything(), { executionIdentity: identity })
     expect(harness.getOperation('b', 'x')?.executionIdentity).toEqual(identity)
     expect(() => harness.execute('a', write(0))).toThrow('Artifact a lacks execution identity support.')
+  })
+
+  it('is, without a native host, whoever this page connects', async () => {
+    open('b', { supportsExecutionIdentity: true })
+    harness.setExecutionIdentityProvider(createLocalIdentityProvider(engine))
+    await Promise.all(['a', 'b'].map((id) => harness.execute(id, write(0, { operationId: 'x' }))))
+    const actors = ['a', 'b'].map((id) => harness.getOperation(id, 'x')?.executionIdentity?.actorId)
+    expect(actors).toEqual([undefined, 'local-application'])
   })
 })

@@ -76,3 +76,4 @@ export type {
 } from './contributions'
 export { UiArtifactFormatRegistry } from './ui-format-registry'
 export { AgentLink, type AgentAnswer, type AgentRequest } from './agent-link'
+export { createLocalIdentityProvider } from './execution-identity'
