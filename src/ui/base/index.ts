@@ -4,5 +4,31 @@ export { createEditorI18n, provideEditorI18n, provideEditorTexts, useEditorI18n 
 export type { EditorI18nHolder, EditorLocaleProps } from './i18n/injection'
 export { default as UiEditorI18nScope } from './i18n/UiEditorI18nScope.vue'
 
+export { ensureOverlayRoot } from './overlay/overlay-root'
+export type { OverlayHandle } from './overlay/overlay-root'
+export { collectThemeVariables } from './overlay/theme-variables'
+export { default as UiOverlay } from './overlay/UiOverlay.vue'
+
+export { default as UiDialog } from './dialog/UiDialog.vue'
+export { default as UiConfirmDialog } from './dialog/UiConfirmDialog.vue'
+export { default as UiAlertDialog } from './dialog/UiAlertDialog.vue'
+export { default as UiInputDialog } from './dialog/UiInputDialog.vue'
+export type { DialogTheme } from './dialog/dialog-props'
+export { editorDialogs, openEditorDialog, useEditorDialogs } from './dialog/editor-dialogs'
+export type { AlertOptions, ConfirmOptions, DialogDefaults, PromptOptions } from './dialog/editor-dialogs'
+
+export { loadIcons } from './icons/find-drawing'
+export { fileFormatIconName } from './icons/file-format-icon'
+export { fileTypeDrawings } from './icons/file-type-drawings'
+export type { FileType } from './icons/file-type-drawings'
 export type { IconName } from './icons/icon-name'
+export { UiIcon } from './icons/UiIcon'
+
+export { default as UiButton } from './controls/UiButton.vue'
+export { default as UiIconButton } from './controls/UiIconButton.vue'
+export { default as UiInput } from './controls/UiInput.vue'
+export { UiTooltip } from './controls/UiTooltip'
+
 export type { LayoutPreview, MenuItem, PreviewStyle } from './menu/menu-item'
+export { useRibbonMode } from './ribbon-mode'
+export type { RibbonMode } from './ribbon-mode'

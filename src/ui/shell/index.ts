@@ -1,6 +1,4 @@
 export type { RibbonTabItem } from './fit-ribbon-tabs'
 export { useRegionAttachments } from './region-attachments'
 export type { RegionAttach } from './region-attachments'
-export { useRibbonMode } from './ribbon-mode'
-export type { RibbonMode } from './ribbon-mode'
 export type { StatusBarItem } from './status-bar-item'

@@ -1,0 +1,38 @@
+import {
+  Check,
+  ChevronDown,
+  ChevronLeft,
+  ChevronRight,
+  Ellipsis,
+  FilePlus,
+  FolderOpen,
+  Info,
+  Minus,
+  Plus,
+  RefreshCw,
+  Redo2,
+  Save,
+  Search,
+  Undo2,
+  X,
+} from '@lucide/vue'
+
+/** The icons of the first moments, which are there before the rest has loaded. */
+export const coreIcons = {
+  check: Check,
+  'chevron-down': ChevronDown,
+  'chevron-left': ChevronLeft,
+  'chevron-right': ChevronRight,
+  close: X,
+  info: Info,
+  minus: Minus,
+  more: Ellipsis,
+  'new-file': FilePlus,
+  'open-file': FolderOpen,
+  plus: Plus,
+  redo: Redo2,
+  reload: RefreshCw,
+  save: Save,
+  search: Search,
+  undo: Undo2,
+} as const

@@ -1,0 +1,42 @@
+interface OverlayRootRecord {
+  element: HTMLElement
+  users: number
+  /** The highest stacking order handed out so far. */
+  order: number
+}
+
+export interface OverlayHandle {
+  readonly element: HTMLElement
+  /** Answers a stacking order above every earlier one and above `minimum`. */
+  raise(minimum?: number): number
+  /** Only the first call counts. The root goes with its last user. */
+  release(): void
+}
+
+const records = new WeakMap<Document, OverlayRootRecord>()
+
+/** The element at the end of a page that holds whatever floats, made for the first who needs it. */
+export function ensureOverlayRoot(document: Document): OverlayHandle {
+  let record = records.get(document)
+  if (!record) {
+    const element = document.createElement('div')
+    element.className = 'qrn-kit-ui-overlay-root'
+    element.setAttribute('data-ui-overlay-root', '')
+    document.body.append(element)
+    records.set(document, (record = { element, users: 0, order: 0 }))
+  }
+  const held = record
+  held.users++
+  let released = false
+  return {
+    element: held.element,
+    raise: (minimum = 0) => (held.order = Math.max(held.order, minimum) + 1),
+    release() {
+      if (released) return
+      released = true
+      if (--held.users > 0) return
+      held.element.remove()
+      records.delete(document)
+    },
+  }
+}
