@@ -10,7 +10,7 @@ function fnv1a64(bytes: Uint8Array): string {
 
 it('hashes bytes by FNV-1a, texts as UTF-8', () => {
   expect(createSourceFingerprint('')).toEqual({ algorithm: 'fnv1a64', value: 'cbf29ce484222325', byteLength: 0 })
-  const text = '<w:t>Größe 漢字 😀</w:t>'.repeat(50)
+  const text = '<w:t>Größe 漢字 😀</w:t>'.repeat(500)
   const bytes = new TextEncoder().encode(text)
   const expected = { algorithm: 'fnv1a64', value: fnv1a64(bytes), byteLength: bytes.length }
   expect(createSourceFingerprint(text)).toEqual(expected)
