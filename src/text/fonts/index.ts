@@ -53,3 +53,6 @@ export {
   type FontRegistrationHandle,
   type FontRegistry,
 } from './session'
+export { mergeFontSlices } from './slices'
+export { type CodePointRange, isInRanges, parseUnicodeRange, unicodeRangeOf } from './unicode-range'
+export { woffToSfnt } from './woff'

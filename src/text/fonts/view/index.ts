@@ -1,2 +1,3 @@
 export { loadLocalFontResolver, localFontAccessAvailable } from './local-fonts'
 export { BrowserFontRegistration, fontSourceKey } from './registration'
+export { createOpenFontResolver, installOpenFonts } from './open-fonts'

@@ -1,0 +1,49 @@
+import arimo from '@fontsource/arimo/unicode.json'
+import caladea from '@fontsource/caladea/unicode.json'
+import carlito from '@fontsource/carlito/unicode.json'
+import cousine from '@fontsource/cousine/unicode.json'
+import notoSans from '@fontsource/noto-sans/unicode.json'
+import notoSansSc from '@fontsource/noto-sans-sc/unicode.json'
+import notoSerif from '@fontsource/noto-serif/unicode.json'
+import notoSerifSc from '@fontsource/noto-serif-sc/unicode.json'
+import tinos from '@fontsource/tinos/unicode.json'
+
+/** A file with some of a family's characters in one style. */
+export interface OpenFontSlice {
+  readonly family: string
+  readonly weight: 400 | 700
+  readonly style: 'normal' | 'italic'
+  readonly unicodeRange: string
+  readonly url: string
+}
+
+const families: readonly (readonly [family: string, folder: string, ranges: Readonly<Record<string, string>>])[] = [
+  ['Arimo', 'arimo', arimo],
+  ['Tinos', 'tinos', tinos],
+  ['Cousine', 'cousine', cousine],
+  ['Carlito', 'carlito', carlito],
+  ['Caladea', 'caladea', caladea],
+  ['Noto Sans', 'noto-sans', notoSans],
+  ['Noto Serif', 'noto-serif', notoSerif],
+  ['Noto Sans SC', 'noto-sans-sc', notoSansSc],
+  ['Noto Serif SC', 'noto-serif-sc', notoSerifSc],
+]
+
+const urls = import.meta.glob<string>(
+  '/node_modules/@fontsource/{arimo,tinos,cousine,carlito,caladea,noto-sans,noto-serif,noto-sans-sc,noto-serif-sc}/files/*-{400,700}-{normal,italic}.woff',
+  { eager: true, query: '?url&no-inline', import: 'default' },
+)
+
+/** The fonts that come with the application. The Chinese ones have no italics. */
+export const openFontSlices: readonly OpenFontSlice[] = families.flatMap(([family, folder, ranges]) =>
+  // The slice named last wins where two share a character, as in style sheets; the common letters come last.
+  Object.entries(ranges).flatMap(([name, unicodeRange]) =>
+    ([400, 700] as const).flatMap((weight) =>
+      (['normal', 'italic'] as const).flatMap((style) => {
+        const file = `${folder}-${name.replace(/[[\]]/g, '')}-${weight}-${style}.woff`
+        const url = urls[`/node_modules/@fontsource/${folder}/files/${file}`]
+        return url === undefined ? [] : [{ family, weight, style, unicodeRange, url }]
+      }),
+    ),
+  ),
+)

@@ -1,0 +1,47 @@
+import { beforeAll, expect, it } from 'vitest'
+import { OfficeFontResolver, readSfntCmapCoverage } from '@/text/fonts'
+import { createOpenFontResolver, installOpenFonts } from './open-fonts'
+
+const resolver = new OfficeFontResolver({ provider: createOpenFontResolver() })
+const request = { format: 'docx', family: 'Calibri', characters: 'Office é' } as const
+
+beforeAll(() => installOpenFonts())
+
+function widthOf(font: string, text: string): number {
+  const context = document.createElement('canvas').getContext('2d')!
+  context.font = font
+  return context.measureText(text).width
+}
+
+it('loads the characters of a document so that they can be measured', async () => {
+  const loadedBefore = [...document.fonts].filter((face) => face.status === 'loaded').length
+  expect(await resolver.resolve(request)).toMatchObject({ resolvedFamily: 'Carlito', compatibility: 'EXACT_METRIC' })
+  const loaded = [...document.fonts].filter((face) => face.status === 'loaded')
+  expect(loaded.length - loadedBefore).toBe(1)
+  // What these letters measure in Calibri, of 2048 units.
+  expect(['H', 'n', 'O'].map((letter) => Math.round(widthOf('2048px Carlito', letter)))).toEqual([1276, 1076, 1356])
+})
+
+it('gives Chinese text a font of its kind', async () => {
+  const { fallbackFonts } = await resolver.resolve({ ...request, family: 'Cambria', characters: 'a中文' })
+  expect(fallbackFonts).toMatchObject([{ resolvedFamily: 'Noto Serif SC', unicodeRange: 'U+4E2D,U+6587' }])
+})
+
+it('puts the characters of an export into one font', async () => {
+  const bold = { ...request, characters: 'aéДα', weight: 700 }
+  await resolver.resolve(bold)
+  const answer = await resolver.resolve({ ...bold, purpose: 'export' })
+  expect(answer).toMatchObject({ resolvedFamily: 'Carlito', weight: 700, embeddingAllowed: true })
+  const covers = readSfntCmapCoverage(answer.source as Uint8Array)!
+  expect(Array.from('aéДα中', (character) => covers(character.codePointAt(0)!))).toEqual([
+    true,
+    true,
+    true,
+    true,
+    false,
+  ])
+  const face = await new FontFace('merged', answer.source as BufferSource).load()
+  document.fonts.add(face)
+  expect(widthOf('100px merged', 'éДα')).toBeCloseTo(widthOf('bold 100px Carlito', 'éДα'), 1)
+  document.fonts.delete(face)
+})
