@@ -1,0 +1,45 @@
+import { downloadFile } from './download'
+
+/**
+ * What is to happen with a file that an editor made:
+ * - `open`: it becomes a document of its own in the workspace;
+ * - `save`: it goes over the active document's file where that can be written, else becomes a new file;
+ * - `save-as`, `export`: it becomes a new file;
+ * - `share`, `print`: the system's panel for it opens.
+ */
+export type FileDeliveryIntent = 'open' | 'save' | 'save-as' | 'export' | 'share' | 'print'
+
+export interface FileDeliveryRequest {
+  readonly blob: Blob
+  readonly fileName: string
+  readonly intent: FileDeliveryIntent
+}
+
+export type FileDeliveryHandler = (request: FileDeliveryRequest) => Promise<void>
+
+let handler: FileDeliveryHandler | undefined
+
+/**
+ * The one way for editors to give a file away. Resolves when it has arrived; rejects with the reason when it has not,
+ * and with an `AbortError` when the person cancelled, which is no fault to show.
+ *
+ * An editor that stands alone, without the workspace, downloads the file instead and gets `true`: the browser doesn't
+ * tell how that ends, so the document isn't known to be saved.
+ */
+export async function requestFileDelivery(request: FileDeliveryRequest): Promise<boolean> {
+  if (handler) {
+    await handler(request)
+    return false
+  }
+  if (request.intent === 'open') throw new Error('Only the workspace can open another document.')
+  downloadFile(request.blob, request.fileName)
+  return true
+}
+
+/** The workspace takes over deliveries, until the function that it gets is called. */
+export function registerFileDelivery(next: FileDeliveryHandler): () => void {
+  handler = next
+  return () => {
+    if (handler === next) handler = undefined
+  }
+}

@@ -1,0 +1,22 @@
+export {
+  nativeHost,
+  type Answer,
+  type DocumentSourceRef,
+  type NativeHost,
+  type NativeNoteContent,
+  type NativeNoteEntry,
+  type NativeNotesResult,
+} from './native-host'
+export { decodeBase64, encodeBase64, readSlices, sendSlices, SLICE_SIZE } from './slices'
+export { decodeImageNatively } from './image-decoding'
+export { downloadFile, OBJECT_URL_LIFETIME } from './download'
+export {
+  registerFileDelivery,
+  requestFileDelivery,
+  type FileDeliveryHandler,
+  type FileDeliveryIntent,
+  type FileDeliveryRequest,
+} from './file-delivery'
+export { handleBackInside, registerBackHandler, type BackHandler } from './back-gesture'
+export { bookPreviewOf, registerEpubPreview, type BookPreview } from './book-preview'
+export { readSourceBytes } from './source-bytes'
