@@ -1,3 +1,32 @@
+export { codePageDecoder, windows1252TextDecoder } from './compound/code-pages'
+export { ConvertError, type ConvertErrorCode } from './compound/convert-error'
+export { isCompoundFile } from './compound/format'
+export { type CompoundFileEntry, CompoundFileReader } from './compound/reader'
+export {
+  decompressVbaContainer,
+  type OfficeVbaModule,
+  type OfficeVbaProject,
+  OfficeVbaProjectError,
+  readOfficeVbaProject,
+} from './compound/vba-project'
+export { type CompoundFileContent, writeCompoundFile } from './compound/writer'
+export {
+  type CoreProperties,
+  type ExtendedProperties,
+  parseCoreProps,
+  parseExtendedProps,
+} from './package/document-properties'
+export { type DownloadOptions, downloadToBlob } from './package/download'
+export {
+  inspectOfficePackageMacros,
+  OFFICE_MACRO_ENABLED_MIME_TYPES,
+  officeMacroEnabledExtension,
+  officeMacroEnabledExtensionForMimeType,
+  type OfficeMacroInspection,
+  officePackageBytesMimeType,
+  officePackageMimeType,
+} from './package/macros'
+export { openPackageArchive, OpenXmlPackage, type PackageRelationship } from './package/open-package'
 export {
   contentTypeOverridePartName,
   isOpcPartName,
@@ -13,6 +42,7 @@ export {
   sourcePartPathForRelationshipPartIgnoringCase,
 } from './package/part-paths'
 export { buildOpcReferenceGraph, OpcReferenceGraph, type PackageReader } from './package/reference-graph'
+export { OFFICE_DOCUMENT_RELATIONSHIPS_NS, relationshipKind, RelationshipTypes } from './package/relationship-types'
 export { copySourcePackageInputBytes, type PackageSaveOptions, SourcePreservingPackage } from './package/source-package'
 export {
   appendXmlElementChild,

@@ -2,8 +2,8 @@ import type { PreparedSourceChange, SourceMutationFootprint } from '../transacti
 import type { MutationScopes, SourceWorkspace } from '../transaction/overlay'
 import { decodeXmlBytes, encodeXmlTextLike } from '../xml/encoding'
 import { createZipEntry, type ZipEntry } from '../zip/entry'
-import { readZip } from '../zip/reader'
 import { writeZip, writeZipChunks } from '../zip/writer'
+import { openPackageArchive } from './open-package'
 import { normalizePackagePartPath } from './part-paths'
 
 export interface PackageSaveOptions {
@@ -36,7 +36,7 @@ export class SourcePreservingPackage implements SourceWorkspace {
   /** Takes the bytes over: nobody may change them from now on. */
   constructor(bytes: Uint8Array) {
     this.originalBytes = bytes
-    this.entries = readZip(bytes)
+    this.entries = openPackageArchive(bytes)
     this.originalEntries = new Map(this.entries)
   }
 

@@ -1,0 +1,100 @@
+import { describe, expect, it, test } from 'vitest'
+import { vbaProject } from '../compound/vba-project.fixture'
+import { writeCompoundFile } from '../compound/writer'
+import { createZipEntry } from '../zip/entry'
+import { writeZip } from '../zip/writer'
+import { parseCoreProps, parseExtendedProps } from './document-properties'
+import { inspectOfficePackageMacros, officePackageBytesMimeType } from './macros'
+import { OpenXmlPackage } from './open-package'
+import { RelationshipTypes } from './relationship-types'
+
+const relationships = (...list: readonly (readonly [type: string, target: string, mode?: string])[]) =>
+  `<r:Relationships xmlns:r="http://schemas.openxmlformats.org/package/2006/relationships">${list
+    .map(([type, target, mode = 'Internal'], i) => {
+      return `<r:Relationship Id="r${i + 1}" Type="${type}" Target="${target}" TargetMode="${mode}"/>`
+    })
+    .join('')}</r:Relationships>`
+
+function packageOf(parts: Readonly<Record<string, string | Uint8Array>>): Uint8Array {
+  return writeZip(
+    Object.entries(parts).map(([name, content]) =>
+      createZipEntry(name, typeof content === 'string' ? new TextEncoder().encode(content) : content),
+    ),
+  )
+}
+
+const macroEnabled = 'application/vnd.ms-excel.sheet.macroEnabled.main+xml'
+const workbook = {
+  '[Content_Types].xml': `<Types xmlns="http://schemas.openxmlformats.org/package/2006/content-types">
+    <Default Extension="XML" ContentType="application/xml"/>
+    <Override PartName="/xl/Workbook.xml" ContentType='${macroEnabled}'/></Types>`,
+  '_rels/.rels': relationships(
+    ['http://purl.oclc.org/ooxml/officeDocument/relationships/officeDocument', 'xl/workbook.xml'],
+    [RelationshipTypes.CoreProperties, 'docProps/core.xml'],
+  ),
+  'xl/workbook.xml': '\ufeff<workbook/>',
+  'xl/_rels/workbook.xml.rels': relationships(
+    [RelationshipTypes.Hyperlink, 'https://example.org/', 'External'],
+    [RelationshipTypes.VbaProject, 'VBAProject.bin'],
+    [RelationshipTypes.Theme, '../../theme.xml'],
+  ),
+  'xl\\vbaProject.bin': vbaProject([{ name: 'M', source: 'x = 1' }]),
+}
+
+describe('reading a package', () => {
+  const file = new OpenXmlPackage(packageOf(workbook))
+
+  it('finds parts as office programs do', () => {
+    expect(file.load('/XL/workbook.xml')).toBe('<workbook/>')
+    expect(file.get('xl/vbaProject.bin')?.name).toBe('xl\\vbaProject.bin')
+    expect(file.load('none')).toBeUndefined()
+    expect(['xl/workbook.xml', 'a.xml', 'a.png'].map((path) => file.contentType(path))).toEqual([
+      macroEnabled,
+      'application/xml',
+      '',
+    ])
+  })
+
+  it('follows relationships', () => {
+    expect(file.relatedPart(null, 'officeDocument')).toBe('xl/workbook.xml')
+    expect(file.relatedPart(null, 'core-properties')).toBeUndefined()
+    expect(file.loadRelationships('xl/none.xml')).toEqual([])
+    expect(file.loadRelationships('xl/workbook.xml').map((one) => [one.id, one.kind, one.partPath])).toEqual([
+      ['r1', 'hyperlink', undefined],
+      ['r2', 'vbaProject', 'xl\\vbaProject.bin'],
+      ['r3', 'theme', undefined],
+    ])
+  })
+})
+
+test.each([
+  ['encrypted', 'EncryptedPackage', 'The document is protected by a password'],
+  ['foreign', 'Workbook', 'The document is in an older binary format'],
+])('tells %s documents', (code, name, message) => {
+  const bytes = writeCompoundFile({ streams: [{ name, bytes: new Uint8Array(9) }] })
+  expect(() => new OpenXmlPackage(bytes)).toThrow(expect.objectContaining({ code, message }))
+})
+
+test.each([
+  ['macros', {}, { hasVbaProject: true, extension: 'xlsm', project: { modules: [{ name: 'M', code: 'x = 1' }] } }],
+  ['damaged macros', { 'xl\\vbaProject.bin': 'PK' }, { hasVbaProject: true, error: 'Not a compound file.' }],
+  ['no macros', { 'xl/_rels/workbook.xml.rels': relationships() }, { hasVbaProject: false, extension: 'xlsm' }],
+  ['no main part', { '_rels/.rels': relationships() }, { hasVbaProject: false }],
+])('a package with %s', (_, parts, expected) => {
+  expect(inspectOfficePackageMacros(packageOf({ ...workbook, ...parts }))).toMatchObject(expected)
+})
+
+test('MIME types of packages', () => {
+  const types = [packageOf(workbook), packageOf({}), new Uint8Array(3)].map((bytes) =>
+    officePackageBytesMimeType(bytes, 'other'),
+  )
+  expect(types).toEqual(['application/vnd.ms-excel.sheet.macroEnabled.12', 'other', 'other'])
+})
+
+test('document properties', () => {
+  const core = `<cp:p xmlns:cp="urn:c" xmlns:dc="urn:d"><dc:title>A</dc:title><dc:title>B &amp; C</dc:title>
+    <cp:revision/><cp:category>x</cp:category><cp:lastModifiedBy>D</cp:lastModifiedBy></cp:p>`
+  expect(parseCoreProps(core)).toEqual({ title: 'B & C', lastModifiedBy: 'D' })
+  const extended = '<Properties><TotalTime>12</TotalTime><AppVersion>16.0</AppVersion><Pages>many</Pages></Properties>'
+  expect(parseExtendedProps(extended)).toEqual({ totalTime: 12, appVersion: '16.0' })
+})
