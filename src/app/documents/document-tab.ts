@@ -1,0 +1,57 @@
+import type { EditorAdapter } from '@/core/artifacts'
+import type { DocumentSourceRef } from '@/core/host'
+import type { AppFormat } from '../formats/format-table'
+
+/**
+ * An open document, as the workspace knows it. The document itself lives in its editor; `editor` is the way to it.
+ * Revisions are kept as text, so that they compare whatever an editor counts in.
+ */
+export interface DocumentTab {
+  /** Also the id of its session; never used again on this page. */
+  readonly id: string
+  /** The id of its draft record. */
+  autosaveId: string
+  fileName: string
+  readonly format: AppFormat
+  readonly extension: string
+  /** The bytes it was opened from; nothing for a new document. Editors may replace them. */
+  source?: Blob
+  /** Its file on the device, as the native host names it. */
+  sourceRef?: DocumentSourceRef
+  /** That file as it was opened, or last saved over. */
+  originalBlob?: Blob
+  originalName?: string
+  favorite: boolean
+  /** It exists only here: new, converted, or changed since it was last saved to its file. */
+  isDraft: boolean
+  /** The revision that equals its device file. */
+  sourceSavedRevision?: string
+  /** How the last save, export, share or print ended, in words, and at which revision. */
+  deliveryStatus?: string
+  deliveryRevision?: string
+  /** Milliseconds since the epoch. */
+  exportedAt?: number
+  /** Of the last known bytes. */
+  sizeBytes?: number
+  /** What the editor's contribution made of the source; the editor keeps it current. */
+  modelValue?: unknown
+  /** A thumbnail as a data URL, the revision it shows, and whether one is being taken or wanted again. */
+  preview?: string
+  previewRevision?: string
+  previewPending?: boolean
+  previewStale?: boolean
+  /** Nothing until its editor is mounted. */
+  editor?: EditorAdapter
+  /** Its editor has reported ready. */
+  loaded?: boolean
+  autosaveStatus: 'idle' | 'saving' | 'saved' | 'error'
+  /** The revision that the last draft holds. */
+  autosaveRevision?: string
+  /** Milliseconds since the epoch. */
+  autosavedAt?: number
+  /** Under the phone layout a document opens for reading first. */
+  mobileMode: 'reading' | 'editing'
+  /** Put the caret in as soon as the editor is there. */
+  mobileAutofocusPending: boolean
+  mobilePptxView?: 'all' | 'single'
+}
