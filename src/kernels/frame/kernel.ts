@@ -100,6 +100,7 @@ export function defineKernel(
 function answerRequest(operations: KernelOperations, request: unknown): unknown {
   const op = (request as Partial<KernelRequest> | null)?.op
   if (typeof op !== 'string') throw new KernelFailure('InvalidRequest', 'A kernel request names no operation.')
-  if (Object.hasOwn(operations.requests, op)) return operations.requests[op]!(request)
+  const { requests } = operations
+  if (Object.hasOwn(requests, op)) return requests[op]!(request)
   throw operations.unknownRequest?.(op) ?? new KernelFailure('NotSupported', `Unknown kernel request: ${op}.`)
 }

@@ -41,13 +41,17 @@ function detectUnmarked(bytes: Uint8Array): { encoding: string; text?: string } 
   return detectLegacy(bytes)
 }
 
-/** UTF-16 without a mark: its zero bytes stand almost only on one side of the pairs. */
-export function wideEncoding(bytes: Uint8Array): string | undefined {
+/**
+ * UTF-16 without a mark: its zero bytes stand almost only on one side of the pairs. Other zero bytes
+ * mean that this is no text, unless they are `tolerated`.
+ */
+export function wideEncoding(bytes: Uint8Array, tolerated = false): string | undefined {
   if (bytes.subarray(0, probeBytes).indexOf(0) < 0) return undefined
   if (bytes.length % 2 === 0) {
     if (looksWide(bytes, 0)) return 'utf-16le'
     if (looksWide(bytes, 1)) return 'utf-16be'
   }
+  if (tolerated) return undefined
   throw new TextEncodingError('BinaryData', 'This file is not a text file.')
 }
 
@@ -78,7 +82,7 @@ export function detectLegacy(bytes: Uint8Array): { encoding: string; text: strin
 }
 
 /** More sound sequences than broken bytes: a damaged file, which another encoding would turn to rubbish. */
-function isMostlyUtf8(bytes: Uint8Array): boolean {
+export function isMostlyUtf8(bytes: Uint8Array): boolean {
   let sound = 0
   let broken = 0
   for (let at = 0; at < bytes.length;) {

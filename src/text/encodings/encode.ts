@@ -35,6 +35,22 @@ export function encodeText(text: string, encoding: string): Uint8Array<ArrayBuff
   return encodeByTable(text, encoding)
 }
 
+/** How many bytes the text takes, without encoding it. Half a surrogate pair counts as half of one. */
+export function encodedLength(text: string, encoding: string): number {
+  if (encoding === 'utf-16le' || encoding === 'utf-16be') return text.length * 2
+  const codes = encoding === 'utf-8' ? undefined : codeTable(encoding).codes
+  let length = text.length
+  for (let index = 0; index < text.length; index++) {
+    const unit = text.charCodeAt(index)
+    if (unit < 0x80) continue
+    if (codes) length += codes[unit]! > 0xff ? 1 : codes[unit]! > 0 ? 0 : isSurrogate(unit) ? 1 : 3
+    else length += unit < 0x800 || isSurrogate(unit) ? 1 : 2
+  }
+  return length
+}
+
+const isSurrogate = (unit: number) => unit >= 0xd800 && unit < 0xe000
+
 /** Where the first character stands that the encoding lacks; -1 if it holds them all. */
 export function findUnstorableCharacter(text: string, encoding: string): number {
   try {
