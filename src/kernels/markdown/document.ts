@@ -1,0 +1,194 @@
+import {
+  clampSelection,
+  lineBreakOf,
+  mapSelection,
+  MarkdownEditorError,
+  noSelection,
+  planMarkdownEdit,
+  type ApplyAnswer,
+  type ApplyOptions,
+  type MarkdownAction,
+  type MarkdownChange,
+  type MarkdownSelection,
+  type MarkdownSnapshot,
+} from '@/markdown/model'
+import { EditHistory, type TextStep } from './history'
+
+export interface TransactionLimits {
+  readonly maxActions?: number
+  readonly historyLimit?: number
+}
+
+/** A Markdown text with its selection, revision and history. */
+export class MarkdownDocument {
+  readonly #history = new EditHistory()
+  #text = ''
+  #revision = 0
+  #selection = noSelection
+  /** Made anew only after a change, since each keystroke asks for it twice. */
+  #snapshot: MarkdownSnapshot | undefined
+
+  constructor(
+    readonly documentId: string,
+    readonly readonly: boolean,
+  ) {}
+
+  get text(): string {
+    return this.#text
+  }
+
+  get revision(): number {
+    return this.#revision
+  }
+
+  get selection(): MarkdownSelection {
+    return this.#selection
+  }
+
+  get canUndo(): boolean {
+    return this.#history.canUndo
+  }
+
+  get canRedo(): boolean {
+    return this.#history.canRedo
+  }
+
+  get snapshot(): MarkdownSnapshot {
+    return (this.#snapshot ??= this.#describe(this.#text, this.#revision))
+  }
+
+  select(selection: Partial<MarkdownSelection>): MarkdownSelection {
+    return (this.#selection = clampSelection(selection, this.#text.length))
+  }
+
+  /** Takes a whole new text, which can't be undone. Writes planned against another text are refused from then on. */
+  load(text: string): MarkdownSnapshot {
+    if (text !== this.#text) this.#setText(text)
+    this.#selection = noSelection
+    this.#history.clear()
+    return this.snapshot
+  }
+
+  /** Takes the text of a file that is opened: everything begins anew. */
+  open(text: string): MarkdownSnapshot {
+    this.load(text)
+    this.#revision = 0
+    this.#snapshot = undefined
+    return this.snapshot
+  }
+
+  /** Carries out all actions or none. */
+  apply(actions: readonly MarkdownAction[], options: ApplyOptions, limits: TransactionLimits): ApplyAnswer {
+    this.#assertMayApply(actions, options, limits)
+    const before = options.selection ? clampSelection(options.selection, this.#text.length) : this.#selection
+    const { lineBreak } = this.snapshot
+    let text = this.#text
+    let selection = before
+    const changes: MarkdownChange[] = []
+    const edits: TextStep[] = []
+    for (const [commandIndex, action] of actions.entries()) {
+      const replacement = this.#plan(action, text, lineBreak, selection, commandIndex)
+      const { start, end, text: insertedText } = replacement
+      const deletedText = text.slice(start, end)
+      changes.push({
+        action,
+        rangeBefore: { start, end },
+        rangeAfter: { start, end: start + insertedText.length },
+        insertedText,
+        deletedText,
+      })
+      if (insertedText !== deletedText) {
+        text = text.slice(0, start) + insertedText + text.slice(end)
+        edits.push({ start, deleted: deletedText, inserted: insertedText })
+      }
+      selection = clampSelection(mapSelection(selection, replacement), text.length)
+    }
+    const isChanged = edits.length > 0 && text !== this.#text
+    if (options.dryRun) {
+      const revision = this.#revision + (isChanged ? 1 : 0)
+      return { document: this.#describe(text, revision), changes, selection }
+    }
+    this.#selection = selection
+    if (isChanged) {
+      this.#setText(text)
+      this.#history.add({ edits, before, after: selection }, options.origin, limits.historyLimit ?? Infinity)
+    }
+    return { document: this.snapshot, changes, selection }
+  }
+
+  /** Whether there was a step to take back. */
+  undo(): boolean {
+    const step = this.#history.undo()
+    if (!step) return false
+    let text = this.#text
+    for (const { start, deleted, inserted } of step.edits.toReversed()) {
+      text = text.slice(0, start) + deleted + text.slice(start + inserted.length)
+    }
+    this.#setText(text)
+    this.#selection = step.before
+    return true
+  }
+
+  redo(): boolean {
+    const step = this.#history.redo()
+    if (!step) return false
+    let text = this.#text
+    for (const { start, deleted, inserted } of step.edits) {
+      text = text.slice(0, start) + inserted + text.slice(start + deleted.length)
+    }
+    this.#setText(text)
+    this.#selection = step.after
+    return true
+  }
+
+  #assertMayApply(
+    actions: readonly MarkdownAction[],
+    { dryRun, expectedRevision }: ApplyOptions,
+    { maxActions = Infinity }: TransactionLimits,
+  ): void {
+    if (this.readonly && !dryRun) {
+      throw new MarkdownEditorError('ReadOnly', 'This Markdown editor session is read-only.')
+    }
+    if (expectedRevision !== undefined && expectedRevision !== null && expectedRevision !== this.#revision) {
+      throw new MarkdownEditorError('RevisionConflict', 'Markdown document revision does not match.', {
+        expectedRevision,
+        actualRevision: this.#revision,
+      })
+    }
+    if (actions.length === 0 || actions.length > maxActions) {
+      throw new MarkdownEditorError('LimitExceeded', `Markdown transactions require 1–${maxActions} actions.`)
+    }
+  }
+
+  #plan(
+    action: MarkdownAction,
+    text: string,
+    lineBreak: MarkdownSnapshot['lineBreak'],
+    selection: MarkdownSelection,
+    commandIndex: number,
+  ) {
+    try {
+      return planMarkdownEdit(action, text, lineBreak, selection)
+    } catch (error) {
+      if (!(error instanceof MarkdownEditorError)) throw error
+      const path = `actions[${commandIndex}].${String(error.details?.path)}`
+      throw new MarkdownEditorError(error.code, error.message, { commandIndex, path })
+    }
+  }
+
+  #setText(text: string): void {
+    this.#text = text
+    this.#revision++
+    this.#snapshot = undefined
+  }
+
+  #describe(content: string, revision: number): MarkdownSnapshot {
+    return {
+      content,
+      revision,
+      documentId: this.documentId,
+      length: content.length,
+      lineBreak: lineBreakOf(content),
+    }
+  }
+}

@@ -1,0 +1,112 @@
+import type { ChangeOrigin, MarkdownSelection } from '@/markdown/model'
+
+/** A replacement that can be taken back: both texts, and where they begin. */
+export interface TextStep {
+  readonly start: number
+  readonly deleted: string
+  readonly inserted: string
+}
+
+/** What one undo takes back. */
+export interface HistoryStep {
+  /** In the order in which they were made. */
+  readonly edits: readonly TextStep[]
+  readonly before: MarkdownSelection
+  readonly after: MarkdownSelection
+}
+
+interface OpenRun {
+  readonly end: number
+  readonly time: number
+}
+
+const maxRunEdit = 16
+const maxPause = 1000
+const maxStoredUnits = (64 * 2 ** 20) / 2
+
+/** The steps of a document. Typing is kept in runs, so that one undo takes back more than a letter. */
+export class EditHistory {
+  #done: HistoryStep[] = []
+  #undone: HistoryStep[] = []
+  #storedUnits = 0
+  /** The run of typing that the next edit may join. */
+  #run: OpenRun | undefined
+
+  get canUndo(): boolean {
+    return this.#done.length > 0
+  }
+
+  get canRedo(): boolean {
+    return this.#undone.length > 0
+  }
+
+  clear(): void {
+    this.#done = []
+    this.#undone = []
+    this.#storedUnits = 0
+    this.#run = undefined
+  }
+
+  add(step: HistoryStep, origin: ChangeOrigin | undefined, limit: number, now = Date.now()): void {
+    this.#storedUnits -= sizeOf(this.#undone)
+    this.#undone = []
+    const typed = origin === 'user' && step.edits.length === 1 ? typedEdit(step.edits[0]!) : undefined
+    const last = this.#done.at(-1)
+    const run = this.#run
+    this.#run = typed && { end: typed.start + typed.inserted.length, time: now }
+    this.#storedUnits += sizeOf([step])
+    if (typed && last && run && now - run.time <= maxPause && touches(typed, run.end)) {
+      this.#done[this.#done.length - 1] = {
+        edits: joinEdits(last.edits, typed),
+        before: last.before,
+        after: step.after,
+      }
+    } else {
+      this.#done.push(step)
+    }
+    while (this.#done.length > 1 && (this.#done.length > limit || this.#storedUnits > maxStoredUnits)) {
+      this.#storedUnits -= sizeOf([this.#done.shift()!])
+    }
+  }
+
+  /** The step to take back; it waits to be redone. */
+  undo(): HistoryStep | undefined {
+    return this.#move(this.#done, this.#undone)
+  }
+
+  redo(): HistoryStep | undefined {
+    return this.#move(this.#undone, this.#done)
+  }
+
+  #move(from: HistoryStep[], to: HistoryStep[]): HistoryStep | undefined {
+    this.#run = undefined
+    const step = from.pop()
+    if (step) to.push(step)
+    return step
+  }
+}
+
+/** An edit that belongs to typing: short, within a line, and either writing or deleting. */
+function typedEdit(edit: TextStep): TextStep | undefined {
+  const text = edit.inserted + edit.deleted
+  const isOneWay = !edit.inserted || !edit.deleted
+  return isOneWay && text.length <= maxRunEdit && !/[\r\n]/.test(text) ? edit : undefined
+}
+
+/** Right where the run ended: typed on, or deleted on either side. */
+function touches({ start, deleted }: TextStep, end: number): boolean {
+  return start === end || start + deleted.length === end
+}
+
+/** Letters typed one after another become one edit. */
+function joinEdits(edits: readonly TextStep[], next: TextStep): readonly TextStep[] {
+  const last = edits.at(-1)!
+  if (next.deleted || last.deleted || next.start !== last.start + last.inserted.length) return [...edits, next]
+  return [...edits.slice(0, -1), { ...last, inserted: last.inserted + next.inserted }]
+}
+
+function sizeOf(steps: readonly HistoryStep[]): number {
+  let units = 0
+  for (const { edits } of steps) for (const { deleted, inserted } of edits) units += deleted.length + inserted.length
+  return units
+}

@@ -1,0 +1,41 @@
+import type { MarkdownAction } from './actions'
+import type { LineBreak } from './line-breaks'
+import type { MarkdownSelection, SourceRange } from './source-range'
+
+/** A document at one moment. */
+export interface MarkdownSnapshot {
+  readonly content: string
+  readonly revision: number
+  readonly documentId: string
+  /** Of `content`, in UTF-16 units. */
+  readonly length: number
+  readonly lineBreak: LineBreak
+}
+
+/** What one action did. */
+export interface MarkdownChange {
+  readonly action: MarkdownAction
+  /** The replaced range, in the text before this action. */
+  readonly rangeBefore: SourceRange
+  /** Where the new text lies, in the text after it. */
+  readonly rangeAfter: SourceRange
+  readonly insertedText: string
+  readonly deletedText: string
+}
+
+export type ChangeOrigin = 'user' | 'ai' | 'api'
+
+export interface ApplyOptions {
+  /** The selection before the edit. */
+  readonly selection?: Partial<MarkdownSelection>
+  /** Answers what would happen, and changes nothing. */
+  readonly dryRun?: boolean
+  readonly expectedRevision?: number | null
+  readonly origin?: ChangeOrigin
+}
+
+export interface ApplyAnswer {
+  readonly document: MarkdownSnapshot
+  readonly changes: readonly MarkdownChange[]
+  readonly selection: MarkdownSelection
+}

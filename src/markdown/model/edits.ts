@@ -1,0 +1,229 @@
+import type { BlockKind, BlockOptions, MarkdownAction, TextMark } from './actions'
+import { invalidArgument } from './error'
+import { splitLines, type LineBreak } from './line-breaks'
+import type { MarkdownSelection, SourceRange } from './source-range'
+
+/** One action as what it does to the text: a range gives way to new text. */
+export interface Replacement extends SourceRange {
+  readonly text: string
+  /** What is selected afterwards, where the action says so; offsets into the new text of the document. */
+  readonly selects?: SourceRange
+}
+
+/**
+ * What an action does to a text. An offset outside the text is refused, never moved: a clamped edit would land in the
+ * wrong place. It may stand between the halves of a surrogate pair, since the smallest difference of two texts does.
+ */
+export function planMarkdownEdit(
+  action: MarkdownAction,
+  text: string,
+  lineBreak: LineBreak,
+  selection: SourceRange,
+): Replacement {
+  if (action.type === 'setContent') return { start: 0, end: text.length, text: action.content }
+  const { start, end } = 'range' in action ? action.range : { start: action.offset, end: action.offset }
+  if (end > text.length || end < start) {
+    const place = 'range' in action ? 'range' : 'offset'
+    throw invalidArgument(`The ${place} lies outside the text, which has ${text.length} characters.`, { path: place })
+  }
+  switch (action.type) {
+    case 'replaceText':
+    case 'insertText':
+      return { start, end, text: action.text }
+    case 'deleteText':
+      return { start, end, text: '' }
+    case 'wrapText': {
+      const inner = text.slice(start, end)
+      return wrapped({ start, end }, `${action.before}${inner}${action.after}`, action.before.length, selection)
+    }
+    case 'formatText': {
+      const { text: marked, innerStart, innerEnd } = markText(text.slice(start, end), action.mark, action.href)
+      return wrapped({ start, end }, marked, innerStart, selection, innerEnd)
+    }
+    case 'insertBlock': {
+      const block = writeBlock(action.block, action, lineBreak)
+      const lead = blankLineBefore(text, start, lineBreak)
+      const caret = start + lead.length + block.caret
+      const text_ = lead + block.text + blankLineAfter(text, start, lineBreak)
+      return { start, end: start, text: text_, selects: { start: caret, end: caret } }
+    }
+  }
+}
+
+/** Where an offset stands after a replacement: behind the new text when it was within the old. */
+export function mapOffset(offset: number, { start, end, text }: Replacement): number {
+  if (offset < start) return offset
+  return offset > end ? offset + text.length - (end - start) : start + text.length
+}
+
+export function mapSelection(selection: MarkdownSelection, replacement: Replacement): MarkdownSelection {
+  if (replacement.selects) return { ...replacement.selects, direction: 'none' }
+  return {
+    start: mapOffset(selection.start, replacement),
+    end: mapOffset(selection.end, replacement),
+    direction: selection.direction,
+  }
+}
+
+/** Leaves the inner text selected when it was, so that a second mark can follow. */
+function wrapped(
+  range: SourceRange,
+  text: string,
+  innerStart: number,
+  selection: SourceRange,
+  innerEnd = innerStart + range.end - range.start,
+): Replacement {
+  const isSelected = selection.start === range.start && selection.end === range.end
+  const selects = isSelected && { selects: { start: range.start + innerStart, end: range.start + innerEnd } }
+  return { ...range, text, ...selects }
+}
+
+interface MarkedText {
+  readonly text: string
+  /** Where the marked text itself begins and ends. */
+  readonly innerStart: number
+  readonly innerEnd: number
+}
+
+/** Marks paragraph by paragraph. White space at the ends stays outside, since `** a **` is not bold. */
+function markText(source: string, mark: TextMark, href = ''): MarkedText {
+  const pieces = source.split(/((?:\r\n|\r|\n)[ \t]*(?:\r\n|\r|\n)\s*)/)
+  let text = ''
+  let innerStart: number | undefined
+  let innerEnd = 0
+  for (const [index, piece] of pieces.entries()) {
+    const inner = piece.trim()
+    if (index % 2 === 1 || (!inner && source.trim())) {
+      text += piece
+      continue
+    }
+    const lead = piece.slice(0, piece.length - piece.trimStart().length)
+    const [before, after] = delimiters(inner, mark, href)
+    text += lead + before
+    innerStart ??= text.length
+    text += inner
+    innerEnd = text.length
+    text += after + (inner ? piece.slice(lead.length + inner.length) : '')
+  }
+  return { text, innerStart: innerStart ?? 0, innerEnd }
+}
+
+function delimiters(inner: string, mark: TextMark, href: string): readonly [string, string] {
+  switch (mark) {
+    case 'bold':
+      return ['**', '**']
+    case 'italic':
+      return ['*', '*']
+    case 'strikethrough':
+      return ['~~', '~~']
+    case 'code': {
+      const fence = '`'.repeat(longestRun(inner, '`') + 1)
+      const gap = inner.startsWith('`') || inner.endsWith('`') ? ' ' : ''
+      return [fence + gap, gap + fence]
+    }
+    case 'link':
+      return ['[', `](${writeDestination(href)})`]
+  }
+}
+
+/** A link's address as Markdown reads it: in angle brackets when it holds blanks or brackets without a partner. */
+export function writeDestination(address: string): string {
+  const plain = address.replaceAll(/[\r\n]+/g, ' ')
+  let depth = 0
+  let isBalanced = true
+  for (const character of plain) {
+    if (character === '(') depth++
+    if (character === ')' && --depth < 0) isBalanced = false
+  }
+  if (plain && isBalanced && depth === 0 && !/[\s<>]/.test(plain)) return plain
+  return `<${plain.replaceAll(/[<>]/g, String.raw`\$&`)}>`
+}
+
+function longestRun(text: string, character: string): number {
+  let longest = 0
+  let run = 0
+  for (const unit of text) {
+    run = unit === character ? run + 1 : 0
+    longest = Math.max(longest, run)
+  }
+  return longest
+}
+
+const defaultTexts: Partial<Record<BlockKind, string>> = {
+  heading: 'Heading',
+  'bullet-list': 'List item',
+  'ordered-list': 'List item',
+}
+
+/** A block's Markdown, and the place behind its own text. */
+function writeBlock(
+  kind: BlockKind,
+  { text = defaultTexts[kind] ?? '', level = 2, language = '' }: BlockOptions,
+  lineBreak: LineBreak,
+): { readonly text: string; readonly caret: number } {
+  const lines = splitLines(text)
+  const whole = (block: string) => ({ text: block, caret: block.length })
+  const prefixed = (prefix: (index: number) => string) =>
+    whole(lines.map((line, index) => prefix(index) + line).join(lineBreak))
+  switch (kind) {
+    case 'heading':
+      return whole(`${'#'.repeat(Math.min(Math.max(level, 1), 6))} ${lines.join(' ').trim()}`)
+    case 'bullet-list':
+      return prefixed(() => '- ')
+    case 'ordered-list':
+      return prefixed((index) => `${index + 1}. `)
+    case 'quote':
+      return prefixed(() => '> ')
+    case 'code': {
+      const fence = '`'.repeat(Math.max(3, longestRun(text, '`') + 1))
+      const body = [fence + language.replaceAll(/[\r\n`]/g, ''), ...lines].join(lineBreak)
+      return { text: body + lineBreak + fence, caret: body.length }
+    }
+    case 'table':
+      return whole(writeTable(text ? lines : ['Column 1\tColumn 2', '\t']).join(lineBreak))
+    case 'horizontal-rule':
+      return whole('---')
+  }
+}
+
+/** Lines of cells between tabs as a table, the first line as its header. */
+function writeTable(lines: readonly string[]): string[] {
+  const cells = lines.map((line) => line.split('\t').map((cell) => cell.trim().replaceAll('|', String.raw`\|`)))
+  const width = Math.max(...cells.map((row) => row.length))
+  const rows = cells.map((row) => `| ${Array.from({ length: width }, (_, index) => row[index] ?? '').join(' | ')} |`)
+  return [rows[0]!, `|${' --- |'.repeat(width)}`, ...rows.slice(1)]
+}
+
+/** The line breaks that are missing for a blank line before an offset. */
+function blankLineBefore(text: string, offset: number, lineBreak: LineBreak): string {
+  const line = previousLine(text, offset)
+  if (line === undefined) return ''
+  if (!line.isBlank) return lineBreak + lineBreak
+  const above = previousLine(text, line.start - 1)
+  return above === undefined || above.isBlank ? '' : lineBreak
+}
+
+/** The part of a line before an offset; nothing at the start of the text. */
+function previousLine(text: string, offset: number): { readonly start: number; readonly isBlank: boolean } | undefined {
+  if (offset <= 0) return undefined
+  // The offset may stand between the two characters of a line break.
+  const end = text[offset] === '\n' && text[offset - 1] === '\r' ? offset - 1 : offset
+  let start = end
+  while (start > 0 && !isLineEnd(text, start - 1)) start--
+  return { start, isBlank: !text.slice(start, end).trim() }
+}
+
+function blankLineAfter(text: string, offset: number, lineBreak: LineBreak): string {
+  if (offset >= text.length) return ''
+  let end = offset
+  while (end < text.length && !isLineEnd(text, end)) end++
+  if (text.slice(offset, end).trim()) return lineBreak + lineBreak
+  let next = end + (text.startsWith('\r\n', end) ? 2 : 1)
+  if (next >= text.length) return ''
+  while (next < text.length && (text[next] === ' ' || text[next] === '\t')) next++
+  return next >= text.length || isLineEnd(text, next) ? '' : lineBreak
+}
+
+function isLineEnd(text: string, index: number): boolean {
+  return text[index] === '\n' || text[index] === '\r'
+}

@@ -1,0 +1,64 @@
+export {
+  blockKinds,
+  markdownActionDescriptors,
+  markdownEditorActions,
+  normalizeMarkdownAction,
+  sourceRangeSchema,
+  textMarks,
+  type BlockKind,
+  type BlockOptions,
+  type MarkdownAction,
+  type MarkdownActionDescriptor,
+  type TextMark,
+} from './actions'
+export type { ApplyAnswer, ApplyOptions, ChangeOrigin, MarkdownChange, MarkdownSnapshot } from './change'
+export { mapOffset, mapSelection, planMarkdownEdit, writeDestination, type Replacement } from './edits'
+export { invalidArgument, MarkdownEditorError, type MarkdownErrorCode } from './error'
+export { countLineBreaks, lineBreakOf, splitLines, type LineBreak } from './line-breaks'
+export {
+  clampRange,
+  clampSelection,
+  noSelection,
+  requireOffset,
+  requireRange,
+  type MarkdownSelection,
+  type SourceRange,
+} from './source-range'
+export {
+  assertMarkdownRevision,
+  checkMarkdownBatch,
+  checkMarkdownWrites,
+  markdownReadResult,
+  markdownWriteResult,
+} from './batch'
+export {
+  findMarkdownCommand,
+  isMarkdownActionType,
+  markdownCommands,
+  markdownManifest,
+  markdownReadCommands,
+  type MarkdownCommandDescriptor,
+  type MarkdownHostAbilities,
+  type MarkdownManifest,
+  type MarkdownManifestRequest,
+} from './commands'
+export {
+  frontMatterTitle,
+  parseFrontMatterEntries,
+  splitFrontMatter,
+  type FrontMatter,
+  type FrontMatterEntry,
+} from './front-matter'
+export { extractMarkdownHeadings, HeadingIds, type MarkdownHeading } from './headings'
+export { createMarkdownParser, mathTokenType, plainTextOf, type MarkdownParserOptions } from './parser'
+export {
+  findMarkdownText,
+  readContext,
+  readMarkdown,
+  validateMarkdownReadCommand,
+  type MarkdownFindMatch,
+  type MarkdownFindResult,
+  type MarkdownLocation,
+  type MarkdownReadCommand,
+  type MarkdownReadSource,
+} from './reads'

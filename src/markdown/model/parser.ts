@@ -1,0 +1,131 @@
+import createMarkdownIt, { type MarkdownIt, type StateInline, type Token } from 'markdown-it'
+import markdownItAttrs from 'markdown-it-attrs'
+import { scanMath } from './math-scan'
+
+export interface MarkdownParserOptions {
+  /** Raw HTML stays HTML. */
+  readonly allowHtml?: boolean
+  /** A line break in a paragraph shows as one. */
+  readonly breaks?: boolean
+  /** Bare web addresses become links. */
+  readonly linkify?: boolean
+  /** Typographic replacements and smart quotes. */
+  readonly typographer?: boolean
+  /** Ids, classes and attributes in braces after an element. */
+  readonly attrs?: boolean
+  /** Emphasis next to Chinese, Japanese and Korean text, which has no spaces around words. */
+  readonly cjkFriendly?: boolean
+  /** Formulas between dollar signs. */
+  readonly math?: boolean
+}
+
+/** Attributes that can't run or load anything. */
+const allowedAttributes = [
+  'id',
+  'class',
+  'title',
+  'lang',
+  'dir',
+  'width',
+  'height',
+  'align',
+  'start',
+  'rowspan',
+  'colspan',
+]
+
+export const mathTokenType = 'qrn_math'
+
+/** The Markdown parser with this module's own rules. */
+export function createMarkdownParser(options: MarkdownParserOptions = {}): MarkdownIt {
+  const {
+    allowHtml = false,
+    breaks = false,
+    linkify = true,
+    typographer = false,
+    attrs = true,
+    cjkFriendly = true,
+    math = true,
+  } = options
+  const parser = new createMarkdownIt({ html: allowHtml, breaks, linkify, typographer })
+  if (linkify) linkAddressesWithoutProtocol(parser)
+  if (attrs) parser.use(markdownItAttrs as never, { allowedAttributes })
+  if (math) parser.inline.ruler.before('escape', mathTokenType, readMath)
+  if (cjkFriendly) readEmphasisNextToCjk(parser)
+  return parser
+}
+
+/** `www.example.com` is meant as a link; `README.md`, which could be an address too, is not. */
+function linkAddressesWithoutProtocol(parser: MarkdownIt): void {
+  let address: RegExp | undefined
+  parser.linkify.add('www.', {
+    validate(text, position, { re }) {
+      address ??= new RegExp(`${re.get_url_host_port().source}${re.get_path().source}`, 'iy')
+      address.lastIndex = position
+      return address.exec(text)?.[0].length ?? 0
+    },
+    normalize: (match) => {
+      match.url = `http://${match.url}`
+    },
+  })
+}
+
+function readMath(state: StateInline, silent: boolean): boolean {
+  const match = scanMath(state.src, state.pos, state.posMax)
+  if (!match) return false
+  if (!silent) {
+    const token = state.push(mathTokenType, 'math', 0)
+    token.content = match.content
+    token.markup = match.markup
+  }
+  state.pos = match.end
+  return true
+}
+
+const cjkCharacter =
+  /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}\p{Script=Bopomofo}\u3000-\u303F\uFF00-\uFFEF]/u
+
+/** Lets `**「重点」**です` be bold: the rule for other scripts looks for spaces that such text doesn't have. */
+function readEmphasisNextToCjk(parser: MarkdownIt): void {
+  const { isMdAsciiPunct, isPunctChar, isWhiteSpace } = parser.utils
+  const isPunctuation = (character: string) => isMdAsciiPunct(character.charCodeAt(0)) || isPunctChar(character)
+  const isSpace = (character: string) => isWhiteSpace(character.codePointAt(0)!)
+
+  parser.inline.State = class extends parser.inline.State {
+    override scanDelims(start: number, canSplitWord: boolean) {
+      const { src, posMax } = this
+      let end = start
+      while (end < posMax && src[end] === src[start]) end++
+      const previous = characterBefore(src, start)
+      const next = end < posMax ? String.fromCodePoint(src.codePointAt(end)!) : ' '
+      const length = end - start
+      if (isSpace(previous) || isSpace(next)) {
+        return { can_open: !isSpace(next), can_close: !isSpace(previous), length }
+      }
+      const isCjk = cjkCharacter.test(previous) || cjkCharacter.test(next)
+      return {
+        can_open: isPunctuation(previous) || (canSplitWord && (isCjk || !isPunctuation(next))),
+        can_close: isPunctuation(next) || (canSplitWord && (isCjk || !isPunctuation(previous))),
+        length,
+      }
+    }
+  }
+}
+
+function characterBefore(text: string, offset: number): string {
+  if (offset <= 0) return ' '
+  const unit = text.charCodeAt(offset - 1)
+  const isLowSurrogate = unit >= 0xdc00 && unit <= 0xdfff && offset > 1
+  return text.slice(offset - (isLowSurrogate ? 2 : 1), offset)
+}
+
+/** What a reader sees of inline content, without its marks. */
+export function plainTextOf(tokens: readonly Token[]): string {
+  let text = ''
+  for (const { type, content, children } of tokens) {
+    if (type === 'text' || type === 'code_inline' || type === mathTokenType) text += content
+    else if (type === 'softbreak' || type === 'hardbreak') text += ' '
+    else if (children) text += plainTextOf(children)
+  }
+  return text
+}
