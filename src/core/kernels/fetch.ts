@@ -5,6 +5,18 @@ import { isNode } from './platform'
 const androidAssetOrigin = 'https://appassets.androidplatform.net'
 const androidPackagedAssets = 'file:///android_asset/web/assets/'
 
+/** A server's answer that was no kernel. */
+export class KernelFetchError extends Error {
+  override readonly name = 'KernelFetchError'
+
+  constructor(
+    readonly status: number,
+    url: string,
+  ) {
+    super(`The kernel module fetch failed: ${status} (${url})`)
+  }
+}
+
 /** The file's bytes, which have the pinned digest. */
 export async function fetchVerifiedAsset(url: string, digest: string): Promise<Uint8Array<ArrayBuffer>> {
   if (url.startsWith('file:') && isNode()) {
@@ -22,6 +34,6 @@ export async function fetchVerifiedAsset(url: string, digest: string): Promise<U
 
 async function fetchBytes(url: string, options?: RequestInit): Promise<Uint8Array<ArrayBuffer>> {
   const response = await fetch(url, options)
-  if (!response.ok) throw new Error(`The kernel module fetch failed: ${response.status} (${url})`)
+  if (!response.ok) throw new KernelFetchError(response.status, url)
   return new Uint8Array(await response.arrayBuffer())
 }

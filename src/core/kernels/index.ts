@@ -11,6 +11,15 @@ export {
 export { OfficeKernelError } from './error'
 export { evaluateKernelModule } from './evaluate'
 export {
+  FormatsKernelDocument,
+  loadFormatsKernel,
+  searchFormatsText,
+  type FormatsColorProvider,
+  type FormatsColorRequest,
+  type FormatsTextMatch,
+} from './formats-document'
+export { imagesToPdf, type ImagePage } from './image-pages'
+export {
   OfficeKernelInstance,
   type KernelInstanceHook,
   type OfficeKernelExports,

@@ -100,6 +100,13 @@ export class OfficeKernelInstance {
     return this.call(kernel.office_request, encoder.encode(JSON.stringify(request))) as Answer
   }
 
+  /** A further export that takes bytes, such as an upload. */
+  upload<Answer = unknown>(name: string, bytes: Uint8Array): Answer {
+    const run = this.live()[name]
+    if (typeof run !== 'function') throw new Error(`This office kernel has no ${name}`)
+    return this.call(run as (offset: number, length: number) => number, bytes) as Answer
+  }
+
   /** The file's bytes, which belong to the caller. */
   save(): Uint8Array<ArrayBuffer> {
     const kernel = this.live()
