@@ -10,6 +10,7 @@ import {
 } from './elements'
 import { ancestorsOf, descendantsOf, resolveXmlSelector, type XmlSelector } from './selector'
 import {
+  assertReadable,
   assertStreamRange,
   atomicTextOf,
   hasName,
@@ -196,6 +197,7 @@ function sourceOf(text: string, element: SourceXmlElement | undefined): string {
 }
 
 function copyTextElement(run: string, element: SourceXmlElement, value: string, bindings: NamespaceBindings): string {
+  assertReadable(run, element)
   const namespaceUri = resolveNamespacePrefix(bindings, element.prefix, true)
   const startTag = run.slice(element.startTagStart, element.startTagEnd)
   const keeping = losesOuterSpace(element, namespaceUri, value)

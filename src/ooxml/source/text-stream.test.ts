@@ -31,6 +31,8 @@ describe('replacing', () => {
     ['<r/>', 0, 0, '', '<r/>'],
     ['<t/>', 0, 0, 'X', 'Editable XML text element is self-closing: t'],
     ['<t><![CDATA[a<b]]></t>', 1, 2, '&', '<t>a&amp;b</t>'],
+    ['<t>&own;</t><t>a</t>', 5, 6, 'b', '<t>&own;</t><t>b</t>'],
+    ['<t>&own;</t>', 0, 0, 'b', 'Unsupported XML entity in text element: &own;'],
     ['<rPr><t>no</t></rPr><t>a</t>', 0, 1, 'b', '<rPr><t>no</t></rPr><t>b</t>'],
   ])('%s from %i to %i by %j gives %s', (content, start, end, value, expected) => {
     expect(outcome(() => replaceXmlTextStream(`<p>${content}</p>`, p, { ...names, start, end, value }))).toBe(expected)

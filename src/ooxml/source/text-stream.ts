@@ -138,6 +138,11 @@ function replaceIn(
   )
 }
 
+/** Fails when the element holds references that would not be the same after its text was written anew. */
+export function assertReadable(text: string, element: SourceXmlElement): void {
+  readXmlTextTokens(text.slice(element.startTagEnd, element.endTagStart))
+}
+
 /** A stretch of the source and what comes in its place. */
 export interface SourceStretch {
   readonly start: number
@@ -147,6 +152,7 @@ export interface SourceStretch {
 
 /** New content for a text element; its start tag is rewritten only where it must keep outer blanks from now on. */
 function contentStretch(text: string, { element }: StreamElement, value: string): SourceStretch {
+  assertReadable(text, element)
   const content = escapeXml10Text(value)
   if (!losesOuterSpace(element, element.namespaceUri, value)) {
     return { start: element.startTagEnd, end: element.endTagStart, replacement: content }
