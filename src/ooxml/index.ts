@@ -17,6 +17,7 @@ export {
   parseExtendedProps,
 } from './package/document-properties'
 export { type DownloadOptions, downloadToBlob } from './package/download'
+export { assertOfficePackageIntegrity } from './package/integrity'
 export {
   inspectOfficePackageMacros,
   OFFICE_MACRO_ENABLED_MIME_TYPES,
@@ -84,6 +85,7 @@ export {
 export { formatXmlTextStream } from './source/run-formatting'
 export { type ElementPath, matchesXmlSelector, resolveXmlSelector, type XmlSelector } from './source/selector'
 export { replaceXmlTextStream } from './source/text-stream'
+export { type DmlTheme, firstSupplementalTypeface, parseTheme, type ThemeFontInfo } from './theme'
 export { partNameAllocation, relationshipIdAllocation, sourceAllocationReference } from './transaction/allocation'
 export type { SourceMutationFootprint } from './transaction/footprint'
 export { SourceMutationJournal, type SourceMutationJournalSnapshot } from './transaction/journal'
