@@ -1,0 +1,33 @@
+import { computed, onMounted, onUnmounted, ref } from 'vue'
+import type { Ref } from 'vue'
+
+/** Follows a media query while the calling component is mounted; false before. */
+export function useMediaQuery(query: string): Ref<boolean> {
+  const matches = ref(false)
+  let list: MediaQueryList | undefined
+  const read = () => (matches.value = !!list?.matches)
+  onMounted(() => {
+    list = window.matchMedia(query)
+    list.addEventListener('change', read)
+    read()
+  })
+  onUnmounted(() => list?.removeEventListener('change', read))
+  return matches
+}
+
+/** Whether an element of the calling component stands in a layout that matches; false before it is mounted. */
+export function useStandsIn(element: () => Element | null | undefined, layouts: string): Ref<boolean> {
+  const inside = ref(false)
+  onMounted(() => (inside.value = !!element()?.closest(layouts)))
+  return inside
+}
+
+/** The application's phone layouts. */
+export const phoneLayouts = '.android-app, .harmony-app.is-mobile-layout'
+
+/** Whether a control is used on a phone: inside a phone layout, in a phone's browser, or on a small touch screen. */
+export function usePhone(element: () => Element | null | undefined): Readonly<Ref<boolean>> {
+  const small = useMediaQuery('(max-width: 760px) and (pointer: coarse)')
+  const inLayout = useStandsIn(element, phoneLayouts)
+  return computed(() => small.value || inLayout.value || /Android|iPhone|iPad/i.test(navigator.userAgent))
+}
