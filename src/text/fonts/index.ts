@@ -56,3 +56,7 @@ export {
 export { mergeFontSlices } from './slices'
 export { type CodePointRange, isInRanges, parseUnicodeRange, unicodeRangeOf } from './unicode-range'
 export { woffToSfnt } from './woff'
+
+/** Fonts in PDF files. They need the PDF library and a font parser, so they load when an export starts. */
+export const loadPdfFonts = () => import('./pdf')
+export type * from './pdf'

@@ -63,6 +63,12 @@ export function sfntChecksum(bytes: Uint8Array): number {
   return sum
 }
 
+/** The checksum as a table directory holds it: that of `head` leaves the file's own checksum out. */
+function tableChecksum(tag: string, data: Uint8Array): number {
+  const sum = sfntChecksum(data)
+  return tag === 'head' && data.length >= 12 ? (sum - viewOf(data).getUint32(8)) >>> 0 : sum
+}
+
 /**
  * A font file of its own from tables of `source`, in the order given. A face cut out of a collection, where
  * `faceStart` isn't 0, gets all its checksums anew.
@@ -73,7 +79,7 @@ export function writeSfnt(source: Uint8Array, tables: readonly SfntTable[], face
     version,
     tables.map((table) => {
       const data = tableBytes(source, table)
-      return { tag: table.tag, data, checksum: faceStart === 0 ? table.checksum : sfntChecksum(data) }
+      return { tag: table.tag, data, checksum: faceStart === 0 ? table.checksum : tableChecksum(table.tag, data) }
     }),
   )
 }

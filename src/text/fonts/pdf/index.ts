@@ -1,0 +1,21 @@
+export { fontOutlineKind } from '../sfnt'
+export { embedFontProgram, type PdfFontDiagnostic } from './embed'
+export {
+  createPreviewAlternateFontResolver,
+  type ExportFontOptions,
+  type ExportTextRun,
+  loadExportFontBytes,
+  OriginalPdfFontError,
+  resolveExportFont,
+} from './export-fonts'
+export { assessFontFace, checkEmbeddingPermission, type FaceAssessment, type FontRun } from './face'
+export { embeddedSymbolTextOf, simulatedEmphasisOf, type SimulatedEmphasis } from './font-records'
+export {
+  collectExportFontSamples,
+  encodeTextRuns,
+  type ExportPlanItem,
+  exportFontCacheKey,
+  type PdfTextPiece,
+  substituteUnencodableText,
+} from './text-runs'
+export { stripAatTables } from './program'
