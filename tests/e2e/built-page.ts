@@ -1,7 +1,7 @@
 import { chromium } from 'playwright'
 import type { TestProject } from 'vitest/node'
 import { findChromium } from '../../tools/chromium.mjs'
-import { serveBuiltPage } from '../../tools/page-server.ts'
+import { serveBuiltPage } from '../../tools/page-server.mjs'
 
 declare module 'vitest' {
   interface ProvidedContext {

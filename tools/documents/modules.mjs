@@ -46,7 +46,7 @@ export async function loadKinds() {
   return { kinds: kinds.flat(), remove: () => rm(folder, { recursive: true, force: true }) }
 }
 
-async function bundle(input, file) {
+export async function bundle(input, file) {
   const build = await rolldown({
     input,
     platform: 'node',
