@@ -233,7 +233,7 @@ export const SCRIPT_FALLBACK_FAMILIES: Readonly<Record<string, readonly string[]
   'kore:serif': ['Noto Serif KR'],
   arab: ['Noto Sans Arabic'],
   hebr: ['Noto Sans Hebrew'],
-  math: ['STIX Two Math'],
+  math: ['STIX Two Math', 'Noto Sans Math'],
   symbol: ['Noto Sans Symbols', 'Noto Sans Symbols 2', 'Noto Color Emoji'],
 }
 

@@ -15,8 +15,8 @@ const installed = new WeakMap<FontFaceSet, Promise<void>>()
 
 /**
  * Makes the open fonts known to the page: Arimo, Tinos, Cousine, Carlito and Caladea, which are as wide as the common
- * office fonts, and Noto Sans and Serif, also for Chinese. The browser loads each file when a text first needs one of
- * its characters.
+ * office fonts, and the Noto fonts for everything else, Chinese, symbols and equations among it. The browser loads each
+ * file when a text first needs one of its characters.
  */
 export function installOpenFonts(fontSet: FontFaceSet = document.fonts): Promise<void> {
   let done = installed.get(fontSet)
