@@ -1,13 +1,13 @@
 // npm run bench [-- WORD]: runs the benchmarks whose name or file contains the word. Each figure is also given as a
 // multiple of a fixed piece of work done in between, so that runs on different or busy machines can be compared.
 import { fork } from 'node:child_process'
-import { mkdir, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises'
-import { join, relative } from 'node:path'
-import vue from '@vitejs/plugin-vue'
+import { mkdir, mkdtemp, readdir, rm } from 'node:fs/promises'
+import { join } from 'node:path'
 import { chromium } from 'playwright'
 import { measure, median, referenceWork } from './bench/measure.mjs'
 import { findChromium } from './chromium.mjs'
 import { bundle } from './documents/modules.mjs'
+import { serveModules } from './module-page.mjs'
 import { serveBuiltPage } from './page-server.mjs'
 import { root } from './root.mjs'
 
@@ -55,35 +55,20 @@ async function inNode(file) {
 }
 
 async function inChromium(names) {
-  const page = join(folder, 'page')
-  await mkdir(page)
-  const imports = names.map((file) => `'${file}': () => import('/${relative(page, join(root, file))}')`)
-  await writeFile(join(page, 'index.html'), '<!doctype html><body><script type="module" src="./main.js"></script>')
-  await writeFile(
-    join(page, 'main.js'),
-    `import { measure } from '${join(root, 'tools/bench/measure.mjs')}'
-const files = { ${imports.map((entry) => entry.replace("import('/", "import('./")).join(', ')} }
-window.listBenchmarks = async (file) => Object.keys((await files[file]()).benchmarks)
-window.runBenchmark = async (file, name) => measure(await (await files[file]()).benchmarks[name]())`,
+  const server = await serveModules(
+    names,
+    `import { measure } from ${JSON.stringify(join(root, 'tools/bench/measure.mjs'))}\nwindow.measure = measure`,
   )
-  const { kernels } = await import(await bundle(join(root, 'tools/kernels.ts'), join(folder, 'kernels.mjs')))
-  const server = await serveBuiltPage({
-    root: page,
-    configFile: false,
-    base: './',
-    resolve: { alias: { '@': join(root, 'src') } },
-    plugins: [vue(), kernels()],
-    worker: { format: 'es', plugins: () => [vue(), kernels({ emit: false })] },
-  })
   const browser = await launch()
   try {
     for (const file of names) {
       const tab = await browser.newPage()
       await tab.goto(server.url)
-      for (const name of await tab.evaluate((path) => window.listBenchmarks(path), file)) {
-        if (!name.includes(wordFor(file))) continue
+      const all = await tab.evaluate(async (path) => Object.keys((await window.loadModule(path)).benchmarks), file)
+      for (const name of all.filter((one) => one.includes(wordFor(file)))) {
         try {
-          report(name, await tab.evaluate(([path, key]) => window.runBenchmark(path, key), [file, name]))
+          const run = async ([path, key]) => window.measure(await (await window.loadModule(path)).benchmarks[key]())
+          report(name, await tab.evaluate(run, [file, name]))
         } catch (error) {
           report(name, undefined, error.message)
         }

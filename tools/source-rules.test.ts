@@ -22,7 +22,7 @@ test('relative imports stay inside their folder, so that nothing goes round its 
   const folderOf = (path: string) => /^src\/(?:(?:text|graphics|core|ui)\/)?[^/]+/.exec(path.replaceAll('\\', '/'))?.[0]
   const escaping = files.flatMap((file) =>
     [...read(file).matchAll(/(?:from|import\(|import) ?['"](\.\.\/[^'"]+)['"]/g)]
-      .filter(([, path]) => !/\/tools\/(documents\/kind|bench\/benchmark)$/.test(path!))
+      .filter(([, path]) => !/\/tools\/(documents\/kind|bench\/benchmark|look\/drawing)$/.test(path!))
       .filter(([, path]) => folderOf(normalize(join(dirname(file), path!))) !== folderOf(file))
       .map(([, path]) => `${file}: ${path}`),
   )
