@@ -1,0 +1,217 @@
+import {
+  AI_TRANSFER_CAPTURE_COMMAND_TYPE,
+  AI_TRANSFER_INSERT_COMMAND_TYPE,
+  assertAiDeliveryBudget,
+  deliverAiResponse,
+  projectAiError,
+  runAiTransferCapture,
+  runAiTransferInsert,
+  type AiContentTransferStore,
+  type AiErrorFactory,
+  type AiJsonStore,
+  type AiTransferAdapter,
+} from '@/core/ai'
+import {
+  assertMarkdownRevision,
+  checkMarkdownBatch,
+  checkMarkdownWrites,
+  clampRange,
+  invalidArgument,
+  markdownManifest,
+  markdownReadResult,
+  markdownWriteResult,
+  MarkdownEditorError,
+  readContext,
+  readMarkdown,
+  validateMarkdownReadCommand,
+  type ApplyAnswer,
+  type ApplyOptions,
+  type MarkdownAction,
+  type MarkdownManifest,
+  type MarkdownManifestRequest,
+  type MarkdownReadCommand,
+  type SourceRange,
+} from '../model'
+import type { MarkdownEditorSession } from '../session/session'
+
+/** Shows a place in a mounted view; answers whether it could. */
+export type RevealMarkdown = (
+  locator: { readonly range: SourceRange },
+  highlights: readonly unknown[],
+) => boolean | Promise<boolean>
+
+export interface MarkdownAiOptions {
+  /** Default budget of `context.get` and `document.get`. */
+  readonly maxCharacters?: number
+  /** Largest answer in bytes; 32768. */
+  readonly maxResponseBytes?: number
+  readonly responseDelivery?: AiJsonStore
+  readonly reveal?: RevealMarkdown
+  readonly transfer?: { readonly store: AiContentTransferStore; readonly adapter: AiTransferAdapter }
+}
+
+export interface MarkdownExecuteOptions {
+  readonly baseRevision?: unknown
+}
+
+interface MarkdownResult {
+  readonly success: true
+  readonly revision: number
+  readonly noop: boolean
+  readonly values: readonly unknown[]
+}
+
+const defaultResponseBytes = 32_768
+const readOnlyMessage = 'This Markdown session is read-only.'
+
+const transferError: AiErrorFactory = (code, message, { details, commandIndex } = {}) =>
+  new MarkdownEditorError(code, message, { ...(details as object | undefined), commandIndex })
+
+/** The AI commands of one Markdown session. */
+export class MarkdownAiCommandService {
+  readonly #session: MarkdownEditorSession
+  readonly #options: MarkdownAiOptions
+
+  constructor(session: MarkdownEditorSession, options: MarkdownAiOptions = {}) {
+    this.#session = session
+    this.#options = options
+  }
+
+  getManifest(request?: MarkdownManifestRequest): MarkdownManifest {
+    return markdownManifest(this.#abilities(), request)
+  }
+
+  getContext(command: Partial<MarkdownReadCommand> = {}) {
+    return readContext(this.#withBudget(command), this.#source())
+  }
+
+  getDocument() {
+    return this.#session.getDocument()
+  }
+
+  getSelection() {
+    return this.#session.getSelection()
+  }
+
+  apply(actions: MarkdownAction | readonly MarkdownAction[], options: ApplyOptions = {}): ApplyAnswer {
+    return this.#session.apply(actions, { ...options, origin: 'ai' })
+  }
+
+  preview(actions: MarkdownAction | readonly MarkdownAction[], options: ApplyOptions = {}): ApplyAnswer {
+    return this.#session.preview(actions, { ...options, origin: 'ai' })
+  }
+
+  /** The answer within the budget, or a record of where the whole of it is kept. */
+  async executeCommands(commands: unknown, options: MarkdownExecuteOptions = {}): Promise<unknown> {
+    const { maxResponseBytes: maxBytes = defaultResponseBytes, responseDelivery: delivery } = this.#options
+    try {
+      assertAiDeliveryBudget(maxBytes)
+      await this.#session.ready()
+      assertMarkdownRevision(options.baseRevision, this.#session.getDocument().revision)
+      const result = await this.executeUnbounded(commands, options)
+      const { revision, noop } = result
+      return await deliverAiResponse(result, {
+        maxBytes,
+        summary: { success: true, revision, noop, values: [] },
+        committed: !noop,
+        ...(delivery && { store: (blob) => delivery.store(blob), readHint: delivery.readHint }),
+      })
+    } catch (error) {
+      throw await projectAiError(error, { maxBytes, delivery })
+    }
+  }
+
+  execute(commands: unknown, options?: MarkdownExecuteOptions): Promise<unknown> {
+    return this.executeCommands(commands, options)
+  }
+
+  async executeUnbounded(input: unknown, { baseRevision }: MarkdownExecuteOptions = {}): Promise<MarkdownResult> {
+    await this.#session.ready()
+    const commands: readonly unknown[] = Array.isArray(input) ? input : [input]
+    const effect = checkMarkdownBatch(commands)
+    const { revision } = this.#session.getDocument()
+    if (effect === 'write') {
+      const readonly = this.#session.isReadonly()
+      const actions = checkMarkdownWrites(commands, baseRevision, { revision, readonly })
+      const answer = this.#session.apply(actions, { expectedRevision: baseRevision as number, origin: 'ai' })
+      return markdownWriteResult(answer, revision)
+    }
+    const transferred = await this.runTransfer(commands, { baseRevision })
+    if (transferred) return transferred
+    const values: unknown[] = []
+    for (const command of commands.map(validateMarkdownReadCommand)) values.push(await this.executeRead(command))
+    return markdownReadResult(values, this.#session.getDocument().revision)
+  }
+
+  /** The answer to a transfer command; nothing when there is none among the commands. */
+  async runTransfer(
+    commands: readonly unknown[],
+    { baseRevision }: MarkdownExecuteOptions = {},
+  ): Promise<MarkdownResult | undefined> {
+    const commandIndex = commands.findIndex((candidate) => isTransfer((candidate as { type?: unknown } | null)?.type))
+    if (commandIndex < 0) return undefined
+    const command = commands[commandIndex] as MarkdownReadCommand
+    const { revision } = this.#session.getDocument()
+    if (commands.length > 1) throw invalidArgument(`${command.type} must be called alone.`, { commandIndex })
+    const { transfer } = this.#options
+    if (!transfer) {
+      throw new MarkdownEditorError('NotSupported', 'The host has not configured shared content-transfer storage.')
+    }
+    const run = { ...transfer, editorKind: 'markdown', error: transferError, commandIndex }
+    if (command.type === AI_TRANSFER_CAPTURE_COMMAND_TYPE) {
+      const message = `content.transfer.capture must carry the current revision; the document is at ${revision}.`
+      assertTransferRevision(command.baseRevision, revision, message)
+      const value = await runAiTransferCapture(run, this.getContext(), revision)
+      return { success: true, revision, noop: true, values: [value] }
+    }
+    if (this.#session.isReadonly()) throw new MarkdownEditorError('ReadOnly', readOnlyMessage)
+    if (typeof command.handle !== 'string' || !command.handle) {
+      throw invalidArgument('content.transfer.insert requires the opaque handle returned by capture.')
+    }
+    assertTransferRevision(baseRevision, revision, `content.transfer.insert requires baseRevision ${revision}.`)
+    const value = await runAiTransferInsert(run, this.getContext(), command.handle, undefined)
+    const after = this.#session.getDocument().revision
+    return { success: true, revision: after, noop: after === revision, values: [value] }
+  }
+
+  async executeRead(command: MarkdownReadCommand): Promise<unknown> {
+    if (command.type !== 'view.reveal') return readMarkdown(this.#withBudget(command), this.#source())
+    const { reveal } = this.#options
+    if (!reveal) throw invalidArgument('Markdown view.reveal is unavailable without a mounted editor or viewer.')
+    const { locator, highlights = [] } = command as unknown as {
+      readonly locator: { readonly range: SourceRange }
+      readonly highlights?: readonly unknown[]
+    }
+    const range = clampRange(locator.range, this.#session.getDocument().length)
+    const place = { ...locator, range }
+    return { revealed: await reveal(place, highlights), location: { locator: place, highlights } }
+  }
+
+  #abilities() {
+    const { reveal, transfer } = this.#options
+    return { readonly: this.#session.isReadonly(), reveal: !!reveal, transfer: !!transfer }
+  }
+
+  #source() {
+    return {
+      document: this.#session.getDocument(),
+      selection: this.#session.getSelection(),
+      abilities: this.#abilities(),
+    }
+  }
+
+  #withBudget<Command extends Partial<MarkdownReadCommand>>(command: Command): Command {
+    const { maxCharacters } = this.#options
+    return maxCharacters === undefined || command.maxCharacters !== undefined ? command : { ...command, maxCharacters }
+  }
+}
+
+function isTransfer(type: unknown): boolean {
+  return type === AI_TRANSFER_CAPTURE_COMMAND_TYPE || type === AI_TRANSFER_INSERT_COMMAND_TYPE
+}
+
+function assertTransferRevision(baseRevision: unknown, revision: number, message: string): void {
+  if (baseRevision === revision) return
+  const isMissing = baseRevision === undefined || baseRevision === null
+  throw new MarkdownEditorError(isMissing ? 'InvalidArgument' : 'RevisionConflict', message)
+}

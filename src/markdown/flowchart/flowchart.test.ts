@@ -1,0 +1,122 @@
+import { describe, expect, it } from 'vitest'
+import { flowchartNodeSize, layoutFlowchart, rankFlowchartNodes } from './layout'
+import { parseFlowchart } from './parse'
+import { isDiagramLanguage, renderFlowchartSvg } from './svg'
+
+const edgesOf = (source: string) =>
+  parseFlowchart(`graph TD\n${source}`)?.edges.map(({ from, to, style, head, tail, label }) =>
+    [from, tail ? `${tail}-` : '', style === 'normal' ? '' : style, head ?? 'none', to, label]
+      .filter(Boolean)
+      .join(' '),
+  )
+
+it.each([
+  ['A-->B', ['A arrow B']],
+  ['A --- B --> C', ['A none B', 'B arrow C']],
+  ['A & B --> C', ['B arrow C', 'A arrow C']],
+  ['A --> B & C', ['A arrow B']],
+  ['A -->|yes| B', ['A arrow B yes']],
+  ['A -- yes no --> B', ['A arrow B yes no']],
+  ['A -. maybe .-> B', ['A dotted arrow B maybe']],
+  ['A ==> B; B -.-> C', ['A thick arrow B', 'B dotted arrow C']],
+  ['A <--> B', ['A arrow- arrow B']],
+  ['A --x B --o C', ['A cross B', 'B circle C']],
+  ['Ä1[one] -->|"a;b"| node.2("two") --> c-d', ['Ä1 arrow node.2 a;b', 'node.2 arrow c-d']],
+])('reads %s', (source, edges) => expect(edgesOf(source)).toEqual(edges))
+
+it.each([
+  ['A[x]', 'rect', 'x'],
+  ['A(x)', 'round', 'x'],
+  ['A([x])', 'stadium', 'x'],
+  ['A[[x]]', 'subroutine', 'x'],
+  ['A[(x)]', 'cylinder', 'x'],
+  ['A((x))', 'circle', 'x'],
+  ['A>x]', 'asymmetric', 'x'],
+  ['A{x}', 'diamond', 'x'],
+  ['A{{x}}', 'hexagon', 'x'],
+  ['A[/x/]', 'parallelogram', 'x'],
+  ['A[/x\\]', 'trapezoid', 'x'],
+  ['A["a (b) #quot;c#quot;<br/>d"]', 'rect', 'a (b) "c"|d'],
+])('reads the shape of %s', (source, shape, label) => {
+  const [node] = parseFlowchart(`flowchart\n${source}`)!.nodes
+  expect([node!.shape, node!.lines.join('|')]).toEqual([shape, label])
+})
+
+describe('a flowchart', () => {
+  it.each([
+    ['sequenceDiagram\nA->>B: x', undefined],
+    ['flowchart', undefined],
+    ['graph LR %% nothing', undefined],
+    ['%%{init: {\n}}%%\nGRAPH LR; A-->B', 'LR'],
+    ['flowchart sideways\nA', 'TB'],
+  ])('%j', (source, direction) => expect(parseFlowchart(source)?.direction).toBe(direction))
+
+  it('keeps nodes in their first group and lists what it leaves out', () => {
+    const chart = parseFlowchart(
+      [
+        'graph TB',
+        'subgraph one [First part]',
+        'A --> B',
+        'end',
+        'subgraph two',
+        'A',
+        'C',
+        'end',
+        'one --> C',
+        'style A fill:#f00',
+        'A ??? B',
+      ].join('\n'),
+    )!
+    expect(chart.groups).toEqual([
+      { id: 'one', title: 'First part', nodes: ['A', 'B'] },
+      { id: 'two', title: 'two', nodes: ['C'] },
+    ])
+    expect(chart.nodes.map(({ id, group }) => `${id} ${group}`)).toEqual(['A one', 'B one', 'C two'])
+    expect(chart.ignored).toEqual(['style A fill:#f00', 'A ??? B'])
+    expect(chart.edges.at(-1)).toMatchObject({ from: 'one', to: 'C' })
+  })
+})
+
+describe('the layout', () => {
+  it('ranks by the longest way and copes with cycles', () => {
+    const ranks = (source: string) => Object.fromEntries(rankFlowchartNodes(parseFlowchart(`graph\n${source}`)!))
+    expect(ranks('A-->B-->A')).toEqual({ A: 0, B: 1 })
+    expect(ranks('A-->B-->C\nA-->C')).toEqual({ A: 0, B: 1, C: 2 })
+  })
+
+  it('goes down or to the right, without overlaps', () => {
+    for (const [direction, along, across] of [
+      ['TB', 'y', 'x'],
+      ['LR', 'x', 'y'],
+    ] as const) {
+      const { nodes, width, height } = layoutFlowchart(parseFlowchart(`graph ${direction}\nA-->B\nA-->C`)!)
+      const [a, b, c] = nodes.map((node) => ({ ...node }))
+      expect(b![along]).toBeGreaterThan(a![along])
+      expect([b![along], b![across] < c![across]]).toEqual([c![along], true])
+      for (const { x, y, width: w, height: h } of nodes)
+        expect(x >= 0 && y >= 0 && x + w <= width && y + h <= height).toBe(true)
+    }
+  })
+
+  it('sizes nodes by shape', () => {
+    const size = (shape: 'rect' | 'circle' | 'diamond') => {
+      const { width, height } = flowchartNodeSize({ id: 'A', lines: ['A'], shape }, 14, 36)
+      return [width, height]
+    }
+    expect([size('rect'), size('circle'), size('diamond')]).toEqual([
+      [72, 44],
+      [72, 72],
+      [98, 58],
+    ])
+  })
+})
+
+it('draws one safe image', () => {
+  const { svg, title, widthPx } = renderFlowchartSvg('graph LR\nA["<script>&"] ==>|x| B -.-> C --> D')!
+  expect(title).toBe('Flowchart: <script>& → B → C …')
+  expect(svg).toMatch(new RegExp(`^<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 ${widthPx} `))
+  expect(svg).not.toContain('<script')
+  expect([svg.includes('stroke-width="3"'), svg.includes('stroke-dasharray="5 4"')]).toEqual([true, true])
+  expect(renderFlowchartSvg('pie\n"a": 1')).toBeUndefined()
+  expect(['mermaid', ' Mermaid {x}', 'js'].map(isDiagramLanguage)).toEqual([true, true, false])
+})
