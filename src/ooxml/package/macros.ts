@@ -37,7 +37,7 @@ export interface OfficeMacroInspection {
 /** Finds and reads the macros of an office package. It fails only where the package itself can't be read. */
 export function inspectOfficePackageMacros(source: OpenXmlPackage | Uint8Array): OfficeMacroInspection {
   const document = source instanceof Uint8Array ? new OpenXmlPackage(source) : source
-  const main = document.relatedPart(null, 'officeDocument')
+  const main = document.mainPart
   if (main === undefined) return { hasVbaProject: false }
   const extension = officeMacroEnabledExtension(document.contentType(main))
   const found = extension ? { extension } : {}

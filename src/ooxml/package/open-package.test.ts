@@ -56,7 +56,7 @@ describe('reading a package', () => {
   })
 
   it('follows relationships', () => {
-    expect(file.relatedPart(null, 'officeDocument')).toBe('xl/workbook.xml')
+    expect(file.mainPart).toBe('xl/workbook.xml')
     expect(file.relatedPart(null, 'core-properties')).toBeUndefined()
     expect(file.loadRelationships('xl/none.xml')).toEqual([])
     expect(file.loadRelationships('xl/workbook.xml').map((one) => [one.id, one.kind, one.partPath])).toEqual([

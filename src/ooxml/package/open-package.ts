@@ -67,6 +67,11 @@ export class OpenXmlPackage {
     return this.loadRelationships(source).find((one) => one.kind === kind && one.partPath !== undefined)?.partPath
   }
 
+  /** The part that the document begins with; diagrams name theirs in their own way. */
+  get mainPart(): string | undefined {
+    return this.relatedPart(null, 'officeDocument') ?? this.relatedPart(null, 'document')
+  }
+
   /** Empty when the package doesn't say. */
   contentType(path: string): string {
     const { overrides, defaults } = (this.contentTypeLists ??= this.readContentTypes())
