@@ -36,7 +36,7 @@ const groupPadding = 16
 export const groupTitleBand = 24
 const gapInGroup = 32
 const gapBetweenGroups = 32 + 2 * groupPadding
-const rankGap = 56
+export const rankGap = 56
 
 export function layoutFlowchart(
   chart: Flowchart,
@@ -53,6 +53,9 @@ export function layoutFlowchart(
   const mainSize = (node: Pick<Box, 'width' | 'height'>) => (vertical ? node.height : node.width)
   const crossSize = (node: Pick<Box, 'width' | 'height'>) => (vertical ? node.width : node.height)
 
+  // Labels stand between the ranks, beside each other when these go to the right.
+  const labels = vertical ? [] : chart.edges.map(({ label = '' }) => textWidth(label, fontSizePx) + 44)
+  const gap = Math.max(rankGap, ...labels)
   const placed: { readonly node: (typeof sized)[number]; readonly main: number; cross: number }[] = []
   const crossEnds = new Map<number, number>()
   let main = margin
@@ -73,7 +76,7 @@ export function layoutFlowchart(
       cross += crossSize(node)
     }
     crossEnds.set(rank, cross)
-    main += extent + rankGap
+    main += extent + gap
   }
   const widest = Math.max(...crossEnds.values())
   for (const entry of placed) entry.cross += (widest - crossEnds.get(entry.node.rank)!) / 2

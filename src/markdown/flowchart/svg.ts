@@ -2,6 +2,7 @@ import { escapeXml10Attribute, escapeXml10Text } from '@/ooxml'
 import {
   groupTitleBand,
   layoutFlowchart,
+  rankGap,
   type Box,
   type FlowchartOptions,
   type PlacedGroup,
@@ -91,7 +92,9 @@ export function flowchartEdgePath(
   if (Math.abs(across) < 1) {
     return { path: `M${write(start)}L${write(end)}`, label: place({ x: start.x, y: (start.y + end.y) / 2 }) }
   }
-  const middle = (start.y + end.y) / 2
+  // An edge past other ranks bends only before its end, so that it doesn't run behind their nodes.
+  const isLong = Math.abs(end.y - start.y) > 2 * rankGap
+  const middle = isLong ? end.y - (rankGap / 2) * sign : (start.y + end.y) / 2
   const radius = Math.min(elbowRadius, Math.abs(across) / 2, Math.abs(end.y - start.y) / 2)
   const side = Math.sign(across)
   const along = Math.sign(end.y - start.y) || 1
