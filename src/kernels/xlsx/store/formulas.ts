@@ -11,6 +11,8 @@ export interface Formula {
   readonly row: number
   readonly column: number
   readonly kind: FormulaKind
+  /** Attributes of the file's formula that are only kept, as XML text. */
+  readonly attributes?: string
 }
 
 /**

@@ -22,6 +22,8 @@ export interface RowBlock {
   readonly pages: (CellPage | undefined)[]
   /** Numbers of row formats in the workbook's table; 0 for rows without one. */
   rows: Uint32Array | undefined
+  /** `owner` of the rows: they stay shared while only cells are written. */
+  rowsOwner: number
 }
 
 /**
@@ -99,7 +101,8 @@ export class CellGrid {
     return (this.blocks[index] = {
       owner: this.owner,
       pages: block ? block.pages.slice() : [],
-      rows: block?.rows?.slice(),
+      rows: block?.rows,
+      rowsOwner: block?.rowsOwner ?? this.owner,
     })
   }
 
@@ -107,6 +110,11 @@ export class CellGrid {
   setValue(row: number, column: number, value: Scalar): void {
     if (typeof value === 'string') this.put(row, column, TEXT, this.texts.add(value))
     else this.setResult(row, column, value)
+  }
+
+  /** Writes a text by its number in the text table, such as one with formatted runs. */
+  setText(row: number, column: number, text: number): void {
+    this.put(row, column, TEXT, text)
   }
 
   /** Writes a result of a formula. */
@@ -144,31 +152,28 @@ export class CellGrid {
   setRowFormat(row: number, format: number): void {
     if (!format && !this.rowFormat(row)) return
     const block = this.editBlock(row >>> 8)
-    ;(block.rows ??= new Uint32Array(PAGE_ROWS))[row & 255] = format
+    if (!block.rows || block.rowsOwner !== this.owner) {
+      block.rows = block.rows?.slice() ?? new Uint32Array(PAGE_ROWS)
+      block.rowsOwner = this.owner
+    }
+    block.rows[row & 255] = format
   }
 
-  /** The smallest area that holds all populated cells; with `content`, formats alone don't count. */
-  usedArea(content = false): Area | undefined {
-    let top = Infinity
-    let left = Infinity
-    let bottom = -1
-    let right = -1
-    this.blocks.forEach((block, blockIndex) => {
-      block?.pages.forEach((page, column) => {
-        if (!page) return
-        const counts = content ? hasContentIn : isPopulatedIn
-        let first = 0
-        let last = page.kinds.length - 1
-        while (first <= last && !counts(page, first)) first++
-        while (last >= first && !counts(page, last)) last--
-        if (first > last) return
-        top = Math.min(top, blockIndex * PAGE_ROWS + first)
-        bottom = Math.max(bottom, blockIndex * PAGE_ROWS + last)
-        left = Math.min(left, column)
-        right = Math.max(right, column)
-      })
+  /** The smallest area that holds all populated cells. */
+  usedArea(): Area | undefined {
+    let used: Area | undefined
+    this.blocks.forEach((block, index) => {
+      const area = block && usedAreaOf(block, block.owner !== this.owner)
+      if (!area) return
+      const top = index * PAGE_ROWS
+      used = {
+        top: used?.top ?? top + area.top,
+        left: Math.min(used?.left ?? area.left, area.left),
+        bottom: top + area.bottom,
+        right: Math.max(used?.right ?? 0, area.right),
+      }
     })
-    return bottom < 0 ? undefined : { top, left, bottom, right }
+    return used
   }
 
   private put(row: number, column: number, kind: number, number: number): void {
@@ -204,4 +209,31 @@ export function hasContentIn(page: CellPage, index: number): boolean {
 
 export function isPopulatedIn(page: CellPage, index: number): boolean {
   return hasContentIn(page, index) || !!page.styles?.[index] || !!page.extras?.has(index)
+}
+
+const usedAreas = new WeakMap<RowBlock, Area | null>()
+
+/** The populated area of a block, rows counted within it. Found once for a block that nobody can change any more. */
+function usedAreaOf(block: RowBlock, isShared: boolean): Area | null {
+  const known = usedAreas.get(block)
+  if (known !== undefined) return known
+  let top = PAGE_ROWS
+  let left = Infinity
+  let bottom = -1
+  let right = -1
+  block.pages.forEach((page, column) => {
+    if (!page) return
+    let first = 0
+    let last = page.kinds.length - 1
+    while (first <= last && !isPopulatedIn(page, first)) first++
+    if (first > last) return
+    while (!isPopulatedIn(page, last)) last--
+    top = Math.min(top, first)
+    bottom = Math.max(bottom, last)
+    left = Math.min(left, column)
+    right = column
+  })
+  const area = bottom < 0 ? null : { top, left, bottom, right }
+  if (isShared) usedAreas.set(block, area)
+  return area
 }

@@ -1,11 +1,21 @@
+export { displayText, formatScalar } from './display'
 export { type Area, contains, intersection, LAST_COLUMN, LAST_ROW } from './area'
+export { changedAreas, changedBytes, isSameContent } from './compare'
 export { DirtyCells, type SheetArea } from './dirty'
 export type { CellExtras, CellNote } from './extras'
 export { type Formula, type FormulaKind, FormulaTable } from './formulas'
 export { CellGrid, hasContentIn, isPopulatedIn, pageValue, type RowBlock } from './grid'
 export { BOOLEAN, type CellKind, type CellPage, EMPTY, ERROR, NUMBER, OWN_TEXT, PAGE_ROWS, TEXT } from './page'
 export { type ColumnFormat, type RowFormat, RowFormatTable } from './rows-columns'
-export type { ArrayArea, Sheet, SheetTable, TableColumnRecord } from './sheet'
+export {
+  type ArrayArea,
+  DEFAULT_SETTINGS,
+  type Sheet,
+  type SheetSettings,
+  type SheetTable,
+  type TableColumnRecord,
+} from './sheet'
 export { TextTable } from './texts'
 export { CellError, type Scalar } from './value'
 export { type Clock, type NameRecord, Workbook, type WorkbookContent } from './workbook'
+export { StyleTable, styleKey } from './styles'

@@ -1,10 +1,14 @@
 import type { Area } from './area'
+import type { TableStyle, WorksheetState } from '@/spreadsheet/session/model'
 import type { CellGrid } from './grid'
+import type { ColumnFormat } from './rows-columns'
 
 /** The cells that one array formula fills, its own cell at the upper left. */
 export interface ArrayArea extends Area {
   /** Whether its size follows the result; else it is fixed. */
   readonly dynamic: boolean
+  /** Whether the cells are the results of a what-if table. */
+  readonly isDataTable?: boolean
 }
 
 export interface TableColumnRecord {
@@ -23,6 +27,47 @@ export interface SheetTable {
   readonly headerRows: number
   readonly totalsRows: number
   readonly columns: readonly TableColumnRecord[]
+  readonly style: TableStyle
+}
+
+/**
+ * What a sheet has beside its cells, rows and columns, as the application sees it. Formulas in it stand as files write
+ * them, without "=".
+ */
+export type SheetSettings = Omit<
+  WorksheetState,
+  | 'id'
+  | 'sourceSheetId'
+  | 'name'
+  | 'cells'
+  | 'rowCount'
+  | 'columnCount'
+  | 'rowHeights'
+  | 'columnWidths'
+  | 'hiddenRows'
+  | 'hiddenColumns'
+  | 'rowOutlineLevels'
+  | 'columnOutlineLevels'
+  | 'collapsedRows'
+  | 'collapsedColumns'
+  | 'rowStyles'
+  | 'columnStyles'
+  | 'merges'
+  | 'tables'
+>
+
+export const DEFAULT_SETTINGS: SheetSettings = {
+  frozenRows: 0,
+  frozenColumns: 0,
+  showGridLines: true,
+  visibility: 'visible',
+  dataValidations: [],
+  conditionalFormatting: [],
+  threadedComments: [],
+  charts: [],
+  drawings: [],
+  pivotTables: [],
+  slicers: [],
 }
 
 /**
@@ -35,8 +80,14 @@ export interface Sheet {
   readonly key: number
   name: string
   readonly cells: CellGrid
+  /** How far the grid shows the sheet at least. */
+  rowCount: number
+  columnCount: number
   /** By number, from 1: the pages hold these numbers, negative, in the cells that an array fills. */
   arrays: ReadonlyMap<number, ArrayArea>
   merges: readonly Area[]
   tables: readonly SheetTable[]
+  /** Ascending, without overlaps. */
+  columns: readonly ColumnFormat[]
+  settings: SheetSettings
 }

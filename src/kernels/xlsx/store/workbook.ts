@@ -1,10 +1,20 @@
 import { DEFAULT_LOCALE_SETTINGS, type LocaleSettings } from '@/text/numbers'
-import type { CalculationSettings, ExternalLink } from '@/spreadsheet/session/model'
+import {
+  type CalculationSettings,
+  type ExternalLink,
+  type NamedCellStyle,
+  OFFICE_THEME,
+  type SolverModel,
+  type WorkbookProtection,
+  type WorkbookState,
+  type WorkbookTheme,
+} from '@/spreadsheet/session/model'
 import { DirtyCells } from './dirty'
 import { FormulaTable } from './formulas'
 import { CellGrid } from './grid'
 import { RowFormatTable } from './rows-columns'
-import type { Sheet } from './sheet'
+import { DEFAULT_SETTINGS, type Sheet } from './sheet'
+import { StyleTable } from './styles'
 import { TextTable } from './texts'
 
 export interface NameRecord {
@@ -24,7 +34,16 @@ export interface WorkbookContent {
   /** In the file's order: formulas call the first `[1]`. */
   readonly externalLinks: readonly ExternalLink[]
   readonly locale: LocaleSettings
+  /** Those of the locale settings that the workbook itself decides. */
+  readonly ownLocale: Partial<LocaleSettings>
   readonly calculation: CalculationSettings
+  /** Key of the active sheet. */
+  readonly activeSheet: number
+  readonly theme: WorkbookTheme
+  readonly cellStyles: readonly NamedCellStyle[]
+  readonly protection?: WorkbookProtection
+  readonly solverModels?: readonly SolverModel[]
+  readonly collaboration?: WorkbookState['collaboration']
 }
 
 /** The time that formulas see. */
@@ -40,7 +59,11 @@ const EMPTY_CONTENT: WorkbookContent = {
   names: [],
   externalLinks: [],
   locale: DEFAULT_LOCALE_SETTINGS,
+  ownLocale: {},
   calculation: { mode: 'automatic', iterate: false, maxIterations: 100, maxChange: 0.001 },
+  activeSheet: 0,
+  theme: OFFICE_THEME,
+  cellStyles: [],
 }
 
 let owners = 0
@@ -53,6 +76,7 @@ export class Workbook {
   readonly texts: TextTable
   readonly formulas: FormulaTable
   readonly rowFormats: RowFormatTable
+  readonly styles: StyleTable
   /** Cells that edits changed and that no calculation has seen. */
   readonly dirty = new DirtyCells()
   clock: Clock = { now: 0, localNow: 0, randomSeed: 0 }
@@ -66,6 +90,7 @@ export class Workbook {
     this.texts = tables?.texts ?? new TextTable()
     this.formulas = tables?.formulas ?? new FormulaTable()
     this.rowFormats = tables?.rowFormats ?? new RowFormatTable()
+    this.styles = tables?.styles ?? new StyleTable()
     this.current = content
     this.restore(content)
   }
@@ -83,15 +108,14 @@ export class Workbook {
   /** Returns to content that `keep` gave. */
   restore(content: WorkbookContent): void {
     this.owner = ++owners
-    this.change(content)
+    this.current = content
+    this.indexSheets()
   }
 
   /** Replaces parts of the content. */
   change(parts: Partial<WorkbookContent>): void {
     this.current = { ...this.current, ...parts }
-    if (!parts.sheets) return
-    this.byKey.clear()
-    for (const sheet of parts.sheets) this.byKey.set(sheet.key, sheet)
+    if (parts.sheets) this.indexSheets()
   }
 
   /** For reading. Undefined when the sheet is gone. */
@@ -110,9 +134,26 @@ export class Workbook {
     return own
   }
 
+  private indexSheets(): void {
+    this.byKey.clear()
+    for (const sheet of this.current.sheets) this.byKey.set(sheet.key, sheet)
+  }
+
   /** A sheet without content, to be put into `content.sheets`. */
   createSheet(key: number, name: string): Sheet {
     const cells = new CellGrid(this.owner, this.texts)
-    return { owner: this.owner, key, name, cells, arrays: new Map(), merges: [], tables: [] }
+    return {
+      owner: this.owner,
+      key,
+      name,
+      cells,
+      rowCount: 100,
+      columnCount: 26,
+      arrays: new Map(),
+      merges: [],
+      tables: [],
+      columns: [],
+      settings: DEFAULT_SETTINGS,
+    }
   }
 }

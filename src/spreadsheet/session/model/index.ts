@@ -24,6 +24,7 @@ export {
   type CellPatch,
   cellsIn,
   countCells,
+  createCellPatch,
   createSheetCells,
   patchSheetCells,
   type PlacedCell,

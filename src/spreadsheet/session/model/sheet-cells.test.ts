@@ -1,5 +1,13 @@
 import { expect, test } from 'vitest'
-import { cellAt, cellBlocksOf, cellsIn, countCells, patchSheetCells, type SheetCells } from './sheet-cells'
+import {
+  createCellPatch,
+  cellAt,
+  cellBlocksOf,
+  cellsIn,
+  countCells,
+  patchSheetCells,
+  type SheetCells,
+} from './sheet-cells'
 
 const record: SheetCells = { A1: { value: 1 }, C300: { value: 3 }, B2: { value: 2 }, AA2: { value: 4 } }
 const view = patchSheetCells(record, {})
@@ -34,4 +42,12 @@ test('a patch keeps the blocks that it leaves alone', () => {
   expect(cellBlocksOf(patched)![1]).toBe(cellBlocksOf(view)![1])
   expect(view.A1).toEqual({ value: 1 })
   expect(() => patchSheetCells(view, { a1: null })).toThrow('Invalid cell address: a1')
+})
+
+test('the patch between two views is made when it is read', () => {
+  const after = patchSheetCells(view, { A1: null, B1: { value: 5 } })
+  const patch = createCellPatch(view, after)
+  expect(patchSheetCells(view, patch)).toBe(after)
+  expect(JSON.parse(JSON.stringify(patch))).toEqual({ A1: null, B1: { value: 5 } })
+  expect(patchSheetCells(record, patch)).toEqual(after)
 })

@@ -78,8 +78,54 @@ export function* cellsIn(cells: SheetCells, range?: CellRange): Generator<Placed
   }
 }
 
+const patchedViews = new WeakMap<object, { readonly before: SheetCells; readonly after: SheetCells }>()
+
+/**
+ * The patch from one view to another. It reads like a plain record, but is only made when it is read: whoever holds the
+ * first view gets the second one from `patchSheetCells` at once. Records of equal cells must be the same objects.
+ */
+export function createCellPatch(before: SheetCells, after: SheetCells): CellPatch {
+  let changes: Record<string, CellRecord | null> | undefined
+  const read = () => (changes ??= compareCells(before, after))
+  const patch = new Proxy<Record<string, CellRecord | null>>(
+    {},
+    {
+      get: (_, key) => (typeof key === 'string' ? read()[key] : undefined),
+      has: (_, key) => key in read(),
+      ownKeys: () => Object.keys(read()),
+      getOwnPropertyDescriptor: (_, key) => Object.getOwnPropertyDescriptor(read(), key),
+      ...READ_ONLY,
+    },
+  )
+  patchedViews.set(patch, { before, after })
+  return patch
+}
+
+function compareCells(before: SheetCells, after: SheetCells): Record<string, CellRecord | null> {
+  const one = viewBlocks.get(before) ?? recordBlocks(before)
+  const other = viewBlocks.get(after) ?? recordBlocks(after)
+  const changes: Record<string, CellRecord | null> = {}
+  for (let index = 0; index < Math.max(one.length, other.length); index++) {
+    const [old, next] = [one[index], other[index]]
+    if (old === next) continue
+    for (let row = 0; row < BLOCK_ROWS; row++) {
+      const number = index * BLOCK_ROWS + row + 1
+      for (const column of next?.columns(row) ?? NOTHING) {
+        const cell = next!.cell(row, column)!
+        if (cell !== old?.cell(row, column)) changes[columnIndexToName(column) + number] = cell
+      }
+      for (const column of old?.columns(row) ?? NOTHING) {
+        if (!next?.cell(row, column)) changes[columnIndexToName(column) + number] = null
+      }
+    }
+  }
+  return changes
+}
+
 /** The cells after a patch. Blocks that it doesn't touch are shared. */
 export function patchSheetCells(cells: SheetCells, patch: CellPatch): SheetCells {
+  const ready = patchedViews.get(patch)
+  if (ready?.before === cells) return ready.after
   const blocks = [...(viewBlocks.get(cells) ?? recordBlocks(cells))]
   const changes = new Map<number, Map<number, CellRecord | null>>()
   for (const address in patch) {
@@ -168,6 +214,9 @@ function recordBlocks(cells: SheetCells): (CellBlock | undefined)[] {
   return Array.from(blocks, (block) => block && new RecordBlock(block))
 }
 
+const refuse = () => false
+const READ_ONLY = { set: refuse, defineProperty: refuse, deleteProperty: refuse, preventExtensions: refuse }
+
 /** Lets blocks be read like a record. */
 class CellsReader implements ProxyHandler<Record<string, CellRecord>> {
   constructor(private readonly blocks: readonly (CellBlock | undefined)[]) {}
@@ -197,21 +246,10 @@ class CellsReader implements ProxyHandler<Record<string, CellRecord>> {
     return value && { value, enumerable: true, configurable: true, writable: false }
   }
 
-  set(): boolean {
-    return false
-  }
-
-  defineProperty(): boolean {
-    return false
-  }
-
-  deleteProperty(): boolean {
-    return false
-  }
-
-  preventExtensions(): boolean {
-    return false
-  }
+  readonly set = refuse
+  readonly defineProperty = refuse
+  readonly deleteProperty = refuse
+  readonly preventExtensions = refuse
 
   private find(address: string): CellRecord | undefined {
     const place = placeOf(address)

@@ -1,0 +1,149 @@
+import { type CellInput, isSpreadsheetErrorValue, mergeCellStyle, type TextRun } from '@/spreadsheet/session/model'
+import { CellError, type CellExtras, type Scalar, type Sheet } from '../store'
+import { FormulaTextError } from '../calculation'
+import type { ActionContext } from './context'
+
+const MOST_CHARACTERS = 32_767
+
+/**
+ * Writes content into a cell, and the style, link and note that are given: null removes them. An absent `value` and
+ * `formula` leave the content alone.
+ */
+export function writeCell(context: ActionContext, sheet: Sheet, row: number, column: number, input: CellInput): void {
+  const { cells } = sheet
+  if (input.style !== undefined || input.style === null) writeStyle(context, sheet, row, column, input.style)
+  if (input.hyperlink !== undefined || input.note !== undefined) {
+    const extras = { ...cells.extras(row, column) }
+    const note = input.note
+      ? { text: input.note, ...(context.actor?.name ? { author: context.actor.name } : {}) }
+      : undefined
+    setExtras(sheet, row, column, {
+      ...extras,
+      ...(input.hyperlink === undefined ? {} : { hyperlink: input.hyperlink ?? undefined }),
+      ...(input.note === undefined ? {} : { note }),
+    })
+  }
+  if (input.formula !== undefined && input.formula !== '') writeFormula(context, sheet, row, column, input.formula)
+  else if (input.richText?.length) writeRuns(context, sheet, row, column, input.richText)
+  else if (input.value !== undefined)
+    writeValue(context, sheet, row, column, scalarOf(context, sheet, row, column, input.value))
+}
+
+/** Writes a constant in place of whatever the cell holds. */
+export function writeValue(context: ActionContext, sheet: Sheet, row: number, column: number, value: Scalar): void {
+  if (typeof value === 'string' && value.length > MOST_CHARACTERS) {
+    throw new Error(`A cell holds at most ${MOST_CHARACTERS.toLocaleString('en-US')} characters`)
+  }
+  clearFormula(context, sheet, row, column)
+  sheet.cells.setValue(row, column, value)
+  context.workbook.dirty.add(sheet.key, row, column)
+}
+
+export function writeRuns(
+  context: ActionContext,
+  sheet: Sheet,
+  row: number,
+  column: number,
+  runs: readonly TextRun[],
+): void {
+  const text = runs.map((run) => run.text).join('')
+  writeValue(context, sheet, row, column, text || null)
+  if (text && runs.some(({ font }) => font && Object.keys(font).length > 0)) {
+    sheet.cells.setText(row, column, context.workbook.texts.append(text, runs))
+  }
+}
+
+export function writeFormula(context: ActionContext, sheet: Sheet, row: number, column: number, text: string): void {
+  const { engine, workbook } = context
+  let read: ReturnType<typeof engine.read>
+  try {
+    read = engine.read(text, { sheet: sheet.key, row, column })
+  } catch (error) {
+    if (!(error instanceof FormulaTextError)) throw error
+    throw new Error(`${error.message} (at character ${error.position + 1})`, { cause: error })
+  }
+  clearFormula(context, sheet, row, column)
+  sheet.cells.setValue(row, column, null)
+  sheet.cells.setFormula(row, column, workbook.formulas.add({ ...read, row, column }))
+  workbook.dirty.add(sheet.key, row, column)
+}
+
+/**
+ * Removes a formula and the cells that it filled. A cell that a formula fills can't be written: an array of fixed size
+ * changes only as a whole.
+ */
+export function clearFormula({ workbook }: ActionContext, sheet: Sheet, row: number, column: number): void {
+  const formula = sheet.cells.formula(row, column)
+  if (formula === 0) return
+  if (formula < 0) {
+    const area = sheet.arrays.get(-formula)
+    if (area)
+      throw new Error(
+        area.dynamic ? 'The cell is filled by the formula of another cell' : 'You can’t change part of an array',
+      )
+  }
+  for (const [number, area] of sheet.arrays) {
+    if (area.top !== row || area.left !== column) continue
+    const isLarger = area.bottom > row || area.right > column
+    if (isLarger && !area.dynamic) throw new Error('You can’t change part of an array')
+    const arrays = new Map(sheet.arrays)
+    arrays.delete(number)
+    sheet.arrays = arrays
+    for (let y = area.top; y <= area.bottom; y++) {
+      for (let x = area.left; x <= area.right; x++) {
+        if (sheet.cells.formula(y, x) !== -number) continue
+        sheet.cells.setFormula(y, x, 0)
+        sheet.cells.setValue(y, x, null)
+      }
+    }
+    workbook.dirty.addArea(sheet.key, area)
+    break
+  }
+  sheet.cells.setFormula(row, column, 0)
+  const { cellMetadata, ...extras } = sheet.cells.extras(row, column) ?? {}
+  if (cellMetadata) setExtras(sheet, row, column, extras)
+}
+
+/** Merges a style into the cell's own; null removes it. A `quotePrefix` goes with the text that had it. */
+export function writeStyle(
+  context: ActionContext,
+  sheet: Sheet,
+  row: number,
+  column: number,
+  style: CellInput['style'],
+): void {
+  if (!style) {
+    sheet.cells.setStyle(row, column, 0)
+    return
+  }
+  const index = effectiveStyle(context, sheet, row, column)
+  const { quotePrefix: _, ...base } = context.looks.full(index ? index - 1 : 0)
+  sheet.cells.setStyle(row, column, context.styleIndex(mergeCellStyle(base, style)!, index))
+}
+
+/** The index of the format that the cell shows: its own, or that of its row or column. */
+export function effectiveStyle({ workbook }: ActionContext, sheet: Sheet, row: number, column: number): number {
+  const own = sheet.cells.style(row, column)
+  if (own || sheet.cells.isPopulated(row, column)) return own
+  const ofRow = workbook.rowFormats.get(sheet.cells.rowFormat(row)).style
+  return ofRow ?? sheet.columns.find(({ first, last }) => column >= first && column <= last)?.style ?? 0
+}
+
+export function setExtras(sheet: Sheet, row: number, column: number, extras: CellExtras): void {
+  const kept = Object.entries(extras).filter(([, value]) => value !== undefined)
+  sheet.cells.setExtras(row, column, kept.length ? Object.fromEntries(kept) : undefined)
+}
+
+/** Texts that look like errors are these errors, unless the cell is for text. */
+function scalarOf(
+  context: ActionContext,
+  sheet: Sheet,
+  row: number,
+  column: number,
+  value: string | number | boolean | null,
+): Scalar {
+  if (typeof value !== 'string' || !isSpreadsheetErrorValue(value)) return value === '' ? null : value
+  const index = sheet.cells.style(row, column)
+  const style = context.workbook.styles.get(index ? index - 1 : 0)
+  return style.quotePrefix || style.numberFormat === '@' ? value : CellError.of(value)
+}

@@ -1,0 +1,104 @@
+import type { CellStyle, SpreadsheetActionOf, SpreadsheetActionType } from '@/spreadsheet/session/model'
+import type { FormulaEngine } from '../calculation'
+import { parseArea } from '../package/references'
+import type { StyleRecords } from '../records/style-records'
+import { type Area, type Clock, type Sheet, type Workbook } from '../store'
+
+/** What an action did. */
+export interface ActionEffect {
+  /** Cells, rows or objects that it touched. */
+  readonly count: number
+  readonly result?: Readonly<Record<string, unknown>>
+}
+
+/** Carries out one kind of action. What it refuses, it refuses with a sentence for people; the batch is then undone. */
+export type ActionHandler<Type extends SpreadsheetActionType> = (
+  action: SpreadsheetActionOf<Type>,
+  context: ActionContext,
+) => ActionEffect | number
+
+export type ActionHandlers = { readonly [Type in SpreadsheetActionType]?: ActionHandler<Type> }
+
+/** Who changes the workbook. */
+export interface Actor {
+  readonly id: string
+  readonly name?: string
+}
+
+/** What the actions of one batch work with. */
+export class ActionContext {
+  readonly created = new Set<string>()
+  readonly affected = new Set<string>()
+  readonly deleted = new Set<string>()
+
+  constructor(
+    readonly workbook: Workbook,
+    readonly engine: FormulaEngine,
+    /** The looks of formats as the application sees them. */
+    readonly looks: StyleRecords,
+    /** A new id that no object of the workbook has had. */
+    readonly newId: (prefix: string) => string,
+    readonly actor: Actor | undefined,
+  ) {}
+
+  get clock(): Clock {
+    return this.workbook.clock
+  }
+
+  /** A sheet by id, by name in any letter case, or by position. For reading. */
+  sheet(reference: string | number): Sheet {
+    const sheet = findSheet(this.workbook, reference)
+    if (!sheet) throw new Error(`Worksheet not found: ${reference}`)
+    return sheet
+  }
+
+  /** The same for writing. */
+  edit(reference: string | number): Sheet {
+    const { key } = this.sheet(reference)
+    this.affected.add(`sheet-${key}`)
+    return this.workbook.edit(key)
+  }
+
+  /** Replaces some of a sheet's settings; undefined removes one. */
+  set(sheet: Sheet, settings: Partial<Sheet['settings']>): void {
+    const next = { ...sheet.settings, ...settings }
+    for (const name of Object.keys(settings) as (keyof typeof next)[]) if (next[name] === undefined) delete next[name]
+    this.workbook.edit(sheet.key).settings = next
+  }
+
+  /** Calculates what earlier actions left to be done: for actions that read results. */
+  calculate(): void {
+    if (!this.workbook.dirty.isEmpty) this.engine.calculate()
+  }
+
+  /** The index under which a look stands in grids: its format plus one. `base` is the grid's index that it came from. */
+  styleIndex(style: CellStyle, base: number): number {
+    return this.workbook.styles.add(style, base ? base - 1 : 0) + 1
+  }
+}
+
+export function findSheet(workbook: Workbook, reference: string | number): Sheet | undefined {
+  const { sheets } = workbook.content
+  if (typeof reference === 'number') return sheets[reference]
+  const name = reference.toLowerCase()
+  return (
+    sheets.find(({ key }) => `sheet-${key}` === reference) ?? sheets.find((sheet) => sheet.name.toLowerCase() === name)
+  )
+}
+
+/** An area that an action names; whole rows and columns may be given too. */
+export function areaOf(text: string): Area {
+  const area = parseArea(text.trim())
+  if (!area) throw new Error(`Invalid range address: ${text}`)
+  return area
+}
+
+export function cellOf(text: string): { readonly row: number; readonly column: number } {
+  const { top, left, bottom, right } = areaOf(text)
+  if (top !== bottom || left !== right) throw new Error(`Invalid cell address: ${text}`)
+  return { row: top, column: left }
+}
+
+export function areaSize({ top, left, bottom, right }: Area): number {
+  return (bottom - top + 1) * (right - left + 1)
+}

@@ -1,0 +1,31 @@
+import { KernelFailure } from '@/kernels/frame'
+import type { OpenXmlPackage, ZipEntry } from '@/ooxml'
+
+/** Runs the reading of a part without which there is no workbook, and names it in the failure. */
+export function readPart<T>(path: string, read: () => T): T {
+  try {
+    return read()
+  } catch (cause) {
+    if (cause instanceof KernelFailure) throw cause
+    const reason = cause instanceof Error ? cause.message : String(cause)
+    const message = `The workbook is damaged: "${path}" can't be read (${reason}).`
+    throw new KernelFailure('InvalidDocument', message, { part: path }, { cause })
+  }
+}
+
+export function requirePart(file: OpenXmlPackage, path: string): ZipEntry {
+  const entry = file.get(path)
+  if (!entry)
+    throw new KernelFailure('InvalidDocument', `The workbook is damaged: "${path}" is missing.`, { part: path })
+  return entry
+}
+
+/** Reads a part on which nothing depends: a damaged one is left out and stays in the file. */
+export function attempt<T>(read: () => T): T | undefined {
+  try {
+    return read()
+  } catch (error) {
+    if (error instanceof KernelFailure && error.code === 'LimitExceeded') throw error
+    return undefined
+  }
+}

@@ -1,0 +1,24 @@
+/**
+ * Numbers under which texts and formats that edits added stand in the saved file. A number once given stays, because
+ * sheets that don't change any more are kept packed from save to save.
+ */
+export class FileIndices {
+  private readonly given = new Map<number, number>()
+
+  constructor(
+    /** How many entries the file has of its own; they keep their places. */
+    readonly own: number,
+  ) {}
+
+  of(number: number): number {
+    if (number < this.own) return number
+    let index = this.given.get(number)
+    if (index === undefined) this.given.set(number, (index = this.own + this.given.size))
+    return index
+  }
+
+  /** Added entries in the order of their places. */
+  added(): readonly number[] {
+    return [...this.given.keys()]
+  }
+}

@@ -1,0 +1,71 @@
+import type { TextRun } from '@/spreadsheet/session/model'
+import { XmlScanner } from '@/ooxml'
+import type { TextTable } from '../store'
+import type { Palette } from '../styles/color'
+import { readFont } from '../styles/font'
+import { unescapeCellText } from './cell-text'
+import { childOf, childrenOf, parseFragment, PREFIXES, type XmlNode } from './xml-tree'
+
+/** Reads the shared texts, piece by piece, into the table. Formatted ones keep their runs. */
+export function readSharedStrings(pieces: Iterable<Uint8Array>, palette: Palette, table: TextTable): void {
+  const xml = new XmlScanner(pieces, { prefixes: PREFIXES })
+  while (xml.next()) if (xml.kind === 'start' && xml.name === 'si') readItem(xml, palette, table)
+}
+
+function readItem(xml: XmlScanner, palette: Palette, table: TextTable): void {
+  const item = xml.depth
+  let text = ''
+  let runs: TextRun[] | undefined
+  while (xml.nextChild(item)) {
+    // Phonetic texts (`rPh`) are no part of what the cell says.
+    if (xml.name === 't') text += unescapeCellText(xml.readText())
+    else if (xml.name === 'r') {
+      const run = readRun(xml, palette)
+      ;(runs ??= []).push(run)
+      text += run.text
+    }
+  }
+  table.append(text, runs)
+}
+
+/** Reads a run element at which the scanner stands. */
+function readRun(xml: XmlScanner, palette: Palette): TextRun {
+  const run = xml.depth
+  let text = ''
+  let font = {}
+  while (xml.nextChild(run)) {
+    if (xml.name === 't') text += unescapeCellText(xml.readText())
+    else if (xml.name === 'rPr') font = readFont(readNode(xml), palette)
+  }
+  return Object.keys(font).length ? { text, font } : { text }
+}
+
+/** The element at which the scanner stands, with its children, for settings of a few words. */
+function readNode(xml: XmlScanner): XmlNode {
+  const attributes: Record<string, string> = {}
+  for (let i = 0; i < xml.attributeCount; i++) attributes[xml.attributeName(i)] = xml.attributeValue(i)
+  const { name, start, depth } = xml
+  const children: XmlNode[] = []
+  while (xml.nextChild(depth)) children.push(readNode(xml))
+  return { name, attributes, children, text: '', start, end: start, contentStart: start, contentEnd: start }
+}
+
+/** Reads the text that stands in a cell itself, an `is` element written with the given prefix. */
+export function readInlineText(
+  source: string,
+  prefix: string,
+  palette: Palette,
+): { readonly text: string; readonly runs?: readonly TextRun[] } {
+  const node = parseFragment(source, prefix)
+  const textOf = (parent: XmlNode) =>
+    unescapeCellText(
+      childrenOf(parent, 't')
+        .map((child) => child.text)
+        .join(''),
+    )
+  const runs = childrenOf(node, 'r').map((run): TextRun => {
+    const properties = childOf(run, 'rPr')
+    return properties ? { text: textOf(run), font: readFont(properties, palette) } : { text: textOf(run) }
+  })
+  return runs.length ? { text: textOf(node) + runs.map((run) => run.text).join(''), runs } : { text: textOf(node) }
+}

@@ -1,0 +1,173 @@
+import {
+  BLOCK_ROWS,
+  type CellBlock,
+  type CellRecord,
+  type CellStyle,
+  type CellValue,
+  createSheetCells,
+  type SheetCells,
+} from '@/spreadsheet/session/model'
+import type { FormulaEngine } from '../calculation'
+import { areaName, cellName } from '../package/references'
+import {
+  type ArrayArea,
+  CellError,
+  type CellPage,
+  isPopulatedIn,
+  pageValue,
+  type RowBlock,
+  type Scalar,
+  type Sheet,
+  TEXT,
+  type Workbook,
+} from '../store'
+
+type Arrays = Sheet['arrays']
+
+export function cellValueOf(value: Scalar): CellValue {
+  return value instanceof CellError ? value.text : value
+}
+
+/**
+ * Makes the records by which the application sees cells: when they are asked for, and each once. A page has its records
+ * for good, because a kept page never changes; those of equal cells pass on to the page that replaces it.
+ */
+export class CellRecords {
+  private readonly pages = new WeakMap<CellPage, (CellRecord | undefined)[]>()
+  private readonly blocks = new WeakMap<RowBlock, StoreBlock>()
+
+  constructor(
+    private readonly workbook: Workbook,
+    private readonly engine: FormulaEngine,
+    /** The look of a format; undefined for the one that cells have anyway. */
+    private readonly styleOf: (index: number) => CellStyle | undefined,
+  ) {}
+
+  /** The cells of a sheet whose content is kept. `before` is the view that it replaces. */
+  view(sheet: Sheet, before?: Sheet): SheetCells {
+    const { arrays } = sheet
+    const blocks = sheet.cells.blocks.map((block, index) => {
+      if (!block) return undefined
+      let view = this.blocks.get(block)
+      if (!view) {
+        const old = before?.cells.blocks[index]
+        if (old) this.passOn(old, block)
+        view = new StoreBlock(block, (page, row, column) => this.cell(arrays, page, index * BLOCK_ROWS + row, column))
+        this.blocks.set(block, view)
+      }
+      return view
+    })
+    return createSheetCells(blocks)
+  }
+
+  private passOn(old: RowBlock, next: RowBlock): void {
+    next.pages.forEach((page, column) => {
+      const oldPage = old.pages[column]
+      const known = oldPage && this.pages.get(oldPage)
+      if (!page || !known || page === oldPage || this.pages.has(page)) return
+      const records: (CellRecord | undefined)[] = []
+      known.forEach((record, index) => {
+        if (record && isSameCell(oldPage, page, index)) records[index] = record
+      })
+      this.pages.set(page, records)
+    })
+  }
+
+  private cell(arrays: Arrays, page: CellPage, row: number, column: number): CellRecord {
+    let records = this.pages.get(page)
+    if (!records) this.pages.set(page, (records = []))
+    return (records[row & 255] ??= this.make(arrays, page, row, column))
+  }
+
+  private make(arrays: Arrays, page: CellPage, row: number, column: number): CellRecord {
+    const index = row & 255
+    const { texts, formulas } = this.workbook
+    const formula = page.formulas?.[index] ?? 0
+    const value = cellValueOf(pageValue(page, index, texts))
+    const record: { -readonly [Field in keyof CellRecord]: CellRecord[Field] } = {}
+    if (formula > 0) {
+      const { kind } = formulas.get(formula)
+      record.formula = kind === 'dataTable' ? '=TABLE()' : this.engine.text(formula, row, column)
+      record.cachedValue = value
+      if (kind !== 'plain') {
+        record.formulaType = kind === 'dataTable' ? 'dataTable' : 'array'
+        const area = arrayAt(arrays, row, column)
+        record.formulaRange = area ? areaName(area) : cellName(row, column)
+        if (kind === 'dynamic') record.dynamicArray = true
+      }
+    } else {
+      if (value !== null) record.value = value
+      const area = formula < 0 ? arrays.get(-formula) : undefined
+      if (area) {
+        record.formulaType = area.dynamic ? 'spill' : area.isDataTable ? 'dataTable' : 'array'
+        record.formulaRange = areaName(area)
+      }
+    }
+    if (page.kinds[index] === TEXT) {
+      const runs = texts.runsOf(page.numbers[index]!)
+      if (runs) record.richText = runs
+    }
+    const own = page.styles?.[index] ?? 0
+    const style = this.styleOf(own ? own - 1 : 0)
+    if (style) record.style = style
+    const extras = page.extras?.get(index)
+    if (extras?.hyperlink) record.hyperlink = extras.hyperlink
+    if (extras?.note) record.note = extras.note.text
+    if (extras?.anchors) record.anchors = extras.anchors
+    return record
+  }
+}
+
+/** The area of the array whose formula stands in the cell. */
+export function arrayAt(arrays: Arrays, row: number, column: number): ArrayArea | undefined {
+  for (const area of arrays.values()) if (area.top === row && area.left === column) return area
+  return undefined
+}
+
+function isSameCell(one: CellPage, other: CellPage, index: number): boolean {
+  return (
+    one.kinds[index] === other.kinds[index] &&
+    Object.is(one.numbers[index], other.numbers[index]) &&
+    one.texts?.[index] === other.texts?.[index] &&
+    (one.styles?.[index] ?? 0) === (other.styles?.[index] ?? 0) &&
+    (one.formulas?.[index] ?? 0) === (other.formulas?.[index] ?? 0) &&
+    one.extras?.get(index) === other.extras?.get(index)
+  )
+}
+
+class StoreBlock implements CellBlock {
+  private count = -1
+  /** Columns with a page. */
+  private readonly used: readonly number[]
+
+  constructor(
+    private readonly block: RowBlock,
+    private readonly make: (page: CellPage, row: number, column: number) => CellRecord,
+  ) {
+    const used: number[] = []
+    block.pages.forEach((page, column) => {
+      if (page) used.push(column)
+    })
+    this.used = used
+  }
+
+  get size(): number {
+    if (this.count < 0) {
+      this.count = 0
+      for (const column of this.used) {
+        const page = this.block.pages[column]!
+        for (let index = 0; index < page.kinds.length; index++) if (isPopulatedIn(page, index)) this.count++
+      }
+    }
+    return this.count
+  }
+
+  cell(row: number, column: number): CellRecord | undefined {
+    const page = this.block.pages[column]
+    return page && isPopulatedIn(page, row) ? this.make(page, row, column) : undefined
+  }
+
+  columns(row: number): readonly number[] {
+    return this.used.filter((column) => isPopulatedIn(this.block.pages[column]!, row))
+  }
+}

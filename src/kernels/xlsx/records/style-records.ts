@@ -1,0 +1,69 @@
+import type { CellFont, CellStyle, WorkbookTheme } from '@/spreadsheet/session/model'
+import type { StyleTable } from '../store'
+import { colorOf, type Palette } from '../styles/color'
+
+/** The look of formats under one theme: each a single shared record. */
+export class StyleRecords {
+  private readonly records: (CellStyle | null | undefined)[] = []
+
+  constructor(
+    private readonly table: StyleTable,
+    /** The palette under which the table's records were made. */
+    private readonly original: Palette,
+    private readonly theme: WorkbookTheme,
+  ) {}
+
+  /** Undefined for what cells look like without a format: the theme's minor font at 11 points. */
+  get(index: number): CellStyle | undefined {
+    const known = this.records[index]
+    if (known !== undefined) return known ?? undefined
+    const style = this.full(index)
+    const record = isPlain(style, this.theme) ? null : style
+    this.records[index] = record
+    return record ?? undefined
+  }
+
+  /** The whole look, also when it is the plain one. */
+  full(index: number): CellStyle {
+    const style = this.table.get(index)
+    return this.theme === this.original.theme ? style : followTheme(style, { ...this.original, theme: this.theme })
+  }
+}
+
+function isPlain(style: CellStyle, theme: WorkbookTheme): boolean {
+  for (const field in style) if (field !== 'font' && style[field as keyof CellStyle] !== undefined) return false
+  const { family, size, color, colorSource: _, scheme: __, ...rest } = style.font ?? {}
+  return (
+    (family === undefined || family === theme.minorFont) &&
+    (size === undefined || size === 11) &&
+    (color === undefined || color === '#000000' || color === theme.colors.dark1) &&
+    Object.values(rest).every((value) => !value)
+  )
+}
+
+/** A style whose theme colours and fonts are those of the palette's theme. */
+export function followTheme(style: CellStyle, palette: Palette): CellStyle {
+  const follow = (value: unknown): unknown => {
+    if (Array.isArray(value)) return value.map(follow)
+    if (typeof value !== 'object' || value === null) return value
+    const record: Record<string, unknown> = {}
+    for (const [name, member] of Object.entries(value)) record[name] = name.endsWith('Source') ? member : follow(member)
+    for (const name of Object.keys(record)) {
+      if (!name.endsWith('Source')) continue
+      const source = record[name] as Record<string, unknown>
+      const target = name === 'colorSource' ? 'color' : name.slice(0, -'Source'.length)
+      if (typeof source.theme === 'number' && typeof record[target] === 'string') {
+        record[target] = colorOf(source, palette) ?? record[target]
+      }
+    }
+    return record
+  }
+  const next = follow(style) as CellStyle
+  const font = next.font && followFont(next.font, palette.theme)
+  return font ? { ...next, font } : next
+}
+
+function followFont(font: CellFont, theme: WorkbookTheme): CellFont {
+  if (!font.scheme) return font
+  return { ...font, family: font.scheme === 'major' ? theme.majorFont : theme.minorFont }
+}

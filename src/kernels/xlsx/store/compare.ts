@@ -1,0 +1,122 @@
+import type { SheetArea } from './dirty'
+import { isPopulatedIn } from './grid'
+import { type CellPage, OWN_TEXT, PAGE_ROWS, TEXT } from './page'
+import type { Sheet } from './sheet'
+import { styleKey } from './styles'
+import type { TextTable } from './texts'
+import type { WorkbookContent } from './workbook'
+
+interface ChangedPage {
+  readonly sheet: number
+  readonly column: number
+  /** The first row. */
+  readonly top: number
+  readonly before: CellPage | undefined
+  readonly after: CellPage | undefined
+}
+
+/** The pages that differ between two versions. Costs next to nothing where little does. */
+function* changedPages(before: WorkbookContent, after: WorkbookContent): Generator<ChangedPage, void> {
+  const old = new Map(before.sheets.map((sheet) => [sheet.key, sheet]))
+  const pairs: [number, Sheet | undefined, Sheet | undefined][] = after.sheets.map((sheet) => [
+    sheet.key,
+    old.get(sheet.key),
+    sheet,
+  ])
+  const kept = new Set(after.sheets.map(({ key }) => key))
+  for (const sheet of before.sheets) if (!kept.has(sheet.key)) pairs.push([sheet.key, sheet, undefined])
+  for (const [sheet, one, other] of pairs) {
+    if (one === other || one?.cells === other?.cells) continue
+    const [oldBlocks, newBlocks] = [one?.cells.blocks ?? [], other?.cells.blocks ?? []]
+    for (let index = 0; index < Math.max(oldBlocks.length, newBlocks.length); index++) {
+      const [oldBlock, newBlock] = [oldBlocks[index], newBlocks[index]]
+      if (oldBlock === newBlock) continue
+      const width = Math.max(oldBlock?.pages.length ?? 0, newBlock?.pages.length ?? 0)
+      for (let column = 0; column < width; column++) {
+        const [beforePage, afterPage] = [oldBlock?.pages[column], newBlock?.pages[column]]
+        if (beforePage !== afterPage)
+          yield { sheet, column, top: index * PAGE_ROWS, before: beforePage, after: afterPage }
+      }
+    }
+  }
+}
+
+/** Areas that hold all cells that differ between two versions, and perhaps some more. */
+export function changedAreas(before: WorkbookContent, after: WorkbookContent): SheetArea[] {
+  const areas: SheetArea[] = []
+  for (const { sheet, column, top } of changedPages(before, after)) {
+    areas.push({ sheet, top, left: column, bottom: top + PAGE_ROWS - 1, right: column })
+  }
+  return areas
+}
+
+/** About how many bytes one version holds that the other doesn't. */
+export function changedBytes(before: WorkbookContent, after: WorkbookContent): number {
+  let bytes = 1000
+  for (const { before: page } of changedPages(before, after)) {
+    if (!page) continue
+    const perCell = 9 + (page.styles ? 4 : 0) + (page.formulas ? 4 : 0) + (page.texts ? 40 : 0)
+    bytes += page.kinds.length * perCell + (page.extras?.size ?? 0) * 200
+  }
+  return bytes
+}
+
+/** Whether two versions say the same, whatever their formulas resulted in. */
+export function isSameContent(before: WorkbookContent, after: WorkbookContent, texts: TextTable): boolean {
+  const { sheets: oldSheets, ...old } = before
+  const { sheets, ...rest } = after
+  if (!isSame(old, rest) || sheets.length !== oldSheets.length) return false
+  const isSameShape = sheets.every((sheet, index) => {
+    const { cells, owner: _, ...parts } = sheet
+    const { cells: oldCells, owner: __, ...oldParts } = oldSheets[index]!
+    return (sheet === oldSheets[index] || isSame(oldParts, parts)) && hasSameRows(oldCells.blocks, cells.blocks)
+  })
+  if (!isSameShape) return false
+  for (const { before: one, after: other } of changedPages(before, after)) {
+    for (let index = 0; index < PAGE_ROWS; index++) if (!isSameCell(one, other, index, texts)) return false
+  }
+  return true
+}
+
+function isSame(one: object, other: object): boolean {
+  const names = new Set([...Object.keys(one), ...Object.keys(other)])
+  for (const name of names) {
+    const [a, b] = [one[name as never], other[name as never]] as [unknown, unknown]
+    if (a !== b && comparable(a) !== comparable(b)) return false
+  }
+  return true
+}
+
+const comparable = (value: unknown) => styleKey(value instanceof Map ? [...value] : value)
+
+function hasSameRows(one: Sheet['cells']['blocks'], other: Sheet['cells']['blocks']): boolean {
+  for (let index = 0; index < Math.max(one.length, other.length); index++) {
+    const [a, b] = [one[index]?.rows, other[index]?.rows]
+    if (a === b) continue
+    for (let row = 0; row < PAGE_ROWS; row++) if ((a?.[row] ?? 0) !== (b?.[row] ?? 0)) return false
+  }
+  return true
+}
+
+function isSameCell(one: CellPage | undefined, other: CellPage | undefined, index: number, texts: TextTable): boolean {
+  const isThere = one !== undefined && isPopulatedIn(one, index)
+  if (isThere !== (other !== undefined && isPopulatedIn(other, index))) return false
+  if (!isThere || !other) return true
+  const formula = one.formulas?.[index] ?? 0
+  if (formula !== (other.formulas?.[index] ?? 0) || (one.styles?.[index] ?? 0) !== (other.styles?.[index] ?? 0))
+    return false
+  const extras = one.extras?.get(index)
+  const otherExtras = other.extras?.get(index)
+  if (extras !== otherExtras && styleKey(extras ?? {}) !== styleKey(otherExtras ?? {})) return false
+  if (formula) return true
+  const textOf = (page: CellPage) =>
+    page.kinds[index] === TEXT
+      ? texts.get(page.numbers[index]!)
+      : page.kinds[index] === OWN_TEXT
+        ? page.texts![index]
+        : undefined
+  const text = textOf(one)
+  if (text !== undefined)
+    return text === textOf(other) && texts.runsOf(one.numbers[index]!) === texts.runsOf(other.numbers[index]!)
+  return one.kinds[index] === other.kinds[index] && Object.is(one.numbers[index], other.numbers[index])
+}

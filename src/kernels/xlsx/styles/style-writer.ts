@@ -1,0 +1,236 @@
+import { escapeXml10Attribute } from '@/ooxml'
+import type { CellStyle, NamedCellStyle } from '@/spreadsheet/session/model'
+import type { FileIndices } from '../package/file-indices'
+import { withPrefix } from '../package/shared-string-writer'
+import { SourceElement } from '../package/source-element'
+import { childOf, childrenOf, parseXmlTree, type XmlNode } from '../package/xml-tree'
+import { type StyleTable, styleKey } from '../store'
+import { writeBorders } from './border'
+import { writeFill } from './fill'
+import { writeFontContent } from './font'
+import { builtInFormatNumber, FIRST_OWN_FORMAT } from './number-format-codes'
+import type { FormatParts, StyleSheet } from './style-sheet'
+
+const ORDER = [
+  'numFmts',
+  'fonts',
+  'fills',
+  'borders',
+  'cellStyleXfs',
+  'cellXfs',
+  'cellStyles',
+  'dxfs',
+  'tableStyles',
+  'colors',
+  'extLst',
+]
+
+/** A list of the styles part to which elements are added. */
+class StyleList {
+  private readonly added: string[] = []
+  private readonly places = new Map<string, number>()
+  private readonly own: number
+
+  constructor(
+    private readonly root: XmlNode,
+    private readonly source: string,
+    private readonly name: string,
+    item: string,
+    private readonly prefix: string,
+  ) {
+    this.own = childrenOf(childOf(root, name), item).length
+  }
+
+  /** Gives the element's place; equal ones share it. */
+  add(xml: string): number {
+    let place = this.places.get(xml)
+    if (place === undefined) this.places.set(xml, (place = this.append(xml)))
+    return place
+  }
+
+  append(xml: string): number {
+    return this.own + this.added.push(xml) - 1
+  }
+
+  get isChanged(): boolean {
+    return this.added.length > 0
+  }
+
+  toString(): string {
+    const node = childOf(this.root, this.name)
+    const list = new SourceElement(this.source, node, this.name, this.prefix)
+    list.set('count', this.own + this.added.length)
+    const xml = String(list)
+    const tag = this.prefix && `${this.prefix}:`
+    const items = withPrefix(this.added.join(''), tag)
+    return xml.endsWith('/>')
+      ? `${xml.slice(0, -2)}>${items}</${tag}${this.name}>`
+      : xml.slice(0, xml.lastIndexOf('</')) + items + xml.slice(xml.lastIndexOf('</'))
+  }
+}
+
+/**
+ * The styles part with the formats that edits added at the end of its lists: what stands there keeps its place.
+ * `patches` are added formats of rules, in the order of their places.
+ */
+export function appendStyles(
+  sheet: StyleSheet,
+  table: StyleTable,
+  indices: FileIndices,
+  cellStyles: readonly NamedCellStyle[],
+  patches: readonly CellStyle[],
+): string {
+  const { source } = sheet
+  const root = parseXmlTree(source)
+  const written = /^<((?:[\w.-]+:)?)[\w.-]+/.exec(source.slice(root.start))?.[1] ?? ''
+  const prefix = written.replace(/:$/, '')
+  const list = (name: string, item: string) => new StyleList(root, source, name, item, prefix)
+  const fonts = list('fonts', 'font')
+  const fills = list('fills', 'fill')
+  const borders = list('borders', 'border')
+  const formats = list('cellXfs', 'xf')
+  const namedFormats = list('cellStyleXfs', 'xf')
+  const names = list('cellStyles', 'cellStyle')
+  const patchList = list('dxfs', 'dxf')
+  const codes = list('numFmts', 'numFmt')
+  const codeNumbers = new Map<string, number>()
+  let nextCode = FIRST_OWN_FORMAT
+  for (const { attributes } of childrenOf(childOf(root, 'numFmts'), 'numFmt')) {
+    const number = Number(attributes.numFmtId)
+    if (attributes.formatCode !== undefined && !codeNumbers.has(attributes.formatCode)) {
+      codeNumbers.set(attributes.formatCode, number)
+    }
+    nextCode = Math.max(nextCode, number + 1)
+  }
+  const codeNumber = (code = 'General'): number => {
+    let number = codeNumbers.get(code) ?? builtInFormatNumber(code)
+    if (number === undefined) {
+      number = nextCode++
+      codeNumbers.set(code, number)
+      codes.add(`<numFmt numFmtId="${number}" formatCode="${escapeXml10Attribute(code)}"/>`)
+    }
+    return number
+  }
+
+  /** Parts that equal those of the format from which this one was made stay the file's own. */
+  const partsOf = (style: CellStyle, base: CellStyle | undefined, parts: FormatParts | undefined) => {
+    const keeps = (one: unknown, other: unknown) =>
+      parts !== undefined && base !== undefined && styleKey(one) === styleKey(other)
+    const fillOf = ({ fill, fillSource, fillPattern, fillGradient }: CellStyle) => ({
+      fill,
+      fillSource,
+      fillPattern,
+      fillGradient,
+    })
+    return {
+      numberFormat:
+        parts && base && base.numberFormat === style.numberFormat ? parts.numberFormat : codeNumber(style.numberFormat),
+      font: keeps(style.font, base?.font)
+        ? parts!.font
+        : style.font
+          ? fonts.add(`<font>${writeFontContent(style.font)}</font>`)
+          : 0,
+      fill: keeps(fillOf(style), base && fillOf(base)) ? parts!.fill : style.fill ? fills.add(writeFill(style)) : 0,
+      border: keeps(style.borders, base?.borders)
+        ? parts!.border
+        : style.borders
+          ? borders.add(writeBorders(style.borders))
+          : 0,
+    }
+  }
+
+  const places = new Map(sheet.namedFormats)
+  for (const named of cellStyles) {
+    const old = sheet.namedStyles.find(({ name }) => name === named.name)
+    if (old === named || (old && styleKey(old) === styleKey(named))) continue
+    const parts = partsOf(named.style, undefined, undefined)
+    const place = namedFormats.add(writeFormat(named.style, parts, undefined))
+    places.set(named.name, place)
+    if (!old) {
+      const builtin = named.builtinId === undefined ? '' : ` builtinId="${named.builtinId}"`
+      names.add(`<cellStyle name="${escapeXml10Attribute(named.name)}" xfId="${place}"${builtin}/>`)
+    }
+  }
+
+  for (const index of indices.added()) {
+    const style = table.get(index)
+    let base = table.baseOf(index)
+    while (base !== undefined && base >= sheet.formats.length) base = table.baseOf(base)
+    const parts = base === undefined ? undefined : sheet.formats[base]
+    const named = (style.namedStyle ? places.get(style.namedStyle) : undefined) ?? 0
+    formats.append(writeFormat(style, partsOf(style, base === undefined ? undefined : table.get(base), parts), named))
+  }
+  for (const patch of patches) patchList.append(writePatch(patch, codeNumber))
+
+  const lists = {
+    numFmts: codes,
+    fonts,
+    fills,
+    borders,
+    cellStyleXfs: namedFormats,
+    cellXfs: formats,
+    cellStyles: names,
+    dxfs: patchList,
+  }
+  const element = new SourceElement(source, root, 'styleSheet', prefix)
+  for (const [name, changed] of Object.entries(lists)) {
+    if (changed.isChanged) element.setChild(name, String(changed), ORDER)
+  }
+  return source.slice(0, root.start) + String(element) + source.slice(root.end)
+}
+
+function writeFormat(
+  style: CellStyle,
+  parts: Pick<FormatParts, 'numberFormat' | 'font' | 'fill' | 'border'>,
+  named: number | undefined,
+): string {
+  const alignment = writeAlignment(style)
+  const protection = writeProtection(style)
+  const flag = (name: string, applies: unknown) => (applies ? ` ${name}="1"` : '')
+  return (
+    `<xf numFmtId="${parts.numberFormat}" fontId="${parts.font}" fillId="${parts.fill}" borderId="${parts.border}"` +
+    (named === undefined ? '' : ` xfId="${named}"`) +
+    flag('quotePrefix', style.quotePrefix) +
+    flag('applyNumberFormat', parts.numberFormat) +
+    flag('applyFont', parts.font) +
+    flag('applyFill', parts.fill) +
+    flag('applyBorder', parts.border) +
+    flag('applyAlignment', alignment) +
+    flag('applyProtection', protection) +
+    (alignment || protection ? `>${alignment}${protection}</xf>` : '/>')
+  )
+}
+
+function writeAlignment(style: CellStyle): string {
+  const { horizontalAlignment, verticalAlignment, indent, textRotation, wrapText, shrinkToFit, readingOrder } = style
+  const attributes =
+    (horizontalAlignment && horizontalAlignment !== 'general' ? ` horizontal="${horizontalAlignment}"` : '') +
+    (verticalAlignment ? ` vertical="${verticalAlignment}"` : '') +
+    (textRotation ? ` textRotation="${textRotation}"` : '') +
+    (wrapText ? ' wrapText="1"' : '') +
+    (indent ? ` indent="${indent}"` : '') +
+    (shrinkToFit ? ' shrinkToFit="1"' : '') +
+    (readingOrder ? ` readingOrder="${readingOrder === 'leftToRight' ? 1 : 2}"` : '')
+  return attributes && `<alignment${attributes}/>`
+}
+
+function writeProtection({ protection }: CellStyle): string {
+  const attributes = (protection?.locked === false ? ' locked="0"' : '') + (protection?.hidden ? ' hidden="1"' : '')
+  return attributes && `<protection${attributes}/>`
+}
+
+/** A `dxf` element. */
+function writePatch(style: CellStyle, codeNumber: (code: string) => number): string {
+  const font = style.font ? writeFontContent(style.font, 'name', true) : ''
+  const code = style.numberFormat
+  return (
+    '<dxf>' +
+    (font && `<font>${font}</font>`) +
+    (code ? `<numFmt numFmtId="${codeNumber(code)}" formatCode="${escapeXml10Attribute(code)}"/>` : '') +
+    writeFill(style, true) +
+    writeAlignment(style) +
+    (style.borders ? writeBorders(style.borders) : '') +
+    writeProtection(style) +
+    '</dxf>'
+  )
+}

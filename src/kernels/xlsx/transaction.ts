@@ -1,0 +1,65 @@
+import {
+  type SpreadsheetAction,
+  type SpreadsheetActionOf,
+  type SpreadsheetActionType,
+  validateSpreadsheetAction,
+} from '@/spreadsheet/session/model'
+import { KernelFailure } from '@/kernels/frame'
+import { cellHandlers } from './actions/cells'
+import type { ActionContext, ActionEffect, ActionHandler, ActionHandlers } from './actions/context'
+
+const handlers: ActionHandlers = { ...cellHandlers }
+
+/** What an action of a batch did, for the caller. */
+export interface ReportedEffect extends ActionEffect {
+  /** The action's place in the batch. */
+  readonly commandIndex: number
+  readonly type: SpreadsheetActionType
+}
+
+/**
+ * Carries out the actions one after another; each sees what the ones before it did. Throws at the first that fails, with
+ * its place in the batch: the caller takes everything back.
+ */
+export function runActions(
+  actions: readonly unknown[],
+  context: ActionContext,
+  check?: (action: SpreadsheetAction, index: number) => void,
+): ReportedEffect[] {
+  const effects: ReportedEffect[] = []
+  actions.forEach((action, commandIndex) => {
+    validateAction(action)
+    check?.(action, commandIndex)
+    const effect = runAction(action, commandIndex, context)
+    const { count, result } = typeof effect === 'number' ? { count: effect, result: undefined } : effect
+    if (count || result) effects.push({ commandIndex, type: action.type, count, ...(result ? { result } : {}) })
+  })
+  return effects
+}
+
+function validateAction(action: unknown): asserts action is SpreadsheetAction {
+  try {
+    validateSpreadsheetAction(action)
+  } catch (error) {
+    throw new KernelFailure('TypeError', (error as Error).message, undefined, { cause: error })
+  }
+}
+
+function runAction<Type extends SpreadsheetActionType>(
+  action: SpreadsheetActionOf<Type>,
+  commandIndex: number,
+  context: ActionContext,
+): ActionEffect | number {
+  const { type } = action as SpreadsheetAction
+  const handler = handlers[type] as ActionHandler<Type> | undefined
+  try {
+    if (!handler) throw new Error('This action isn’t supported')
+    return handler(action, context)
+  } catch (cause) {
+    if (cause instanceof KernelFailure) throw cause
+    const reason = cause instanceof Error ? cause.message : String(cause)
+    const message = `commands[${commandIndex}] ${type} failed: ${reason}`
+    const details = { commandIndex, actionType: type }
+    throw new KernelFailure('SpreadsheetActionExecutionError', message, details, { cause })
+  }
+}
