@@ -27,7 +27,9 @@ export default defineConfig({
       {
         extends: true,
         plugins: [vue()],
-        optimizeDeps: { include: ['vue', '@vue/test-utils', 'reka-ui', '@lucide/vue', 'fflate'] },
+        optimizeDeps: {
+          include: ['vue', '@vue/test-utils', 'reka-ui', '@lucide/vue', 'fflate', 'fontkit', '@cantoo/pdf-lib'],
+        },
         test: {
           name: 'page',
           include: ['src/**/*.page.test.ts'],

@@ -1,5 +1,5 @@
 import { beforeAll, expect, it } from 'vitest'
-import { OfficeFontResolver, readSfntCmapCoverage } from '@/text/fonts'
+import { loadPdfFonts, OfficeFontResolver, type PdfFontDiagnostic, readSfntCmapCoverage } from '@/text/fonts'
 import { createOpenFontResolver, installOpenFonts } from './open-fonts'
 
 const resolver = new OfficeFontResolver({ provider: createOpenFontResolver() })
@@ -44,4 +44,22 @@ it('puts the characters of an export into one font', async () => {
   document.fonts.add(face)
   expect(widthOf('100px merged', 'éДα')).toBeCloseTo(widthOf('bold 100px Carlito', 'éДα'), 1)
   document.fonts.delete(face)
+})
+
+it('embeds them in a PDF file', async () => {
+  const [{ PDFDocument }, { encodeTextRuns, resolveExportFont }] = await Promise.all([
+    import('@cantoo/pdf-lib'),
+    loadPdfFonts(),
+  ])
+  const pdf = await PDFDocument.create()
+  const diagnostics: PdfFontDiagnostic[] = []
+  const run = { fontFamily: 'SimSun', fontWeight: 400, fontStyle: 'normal', text: 'a中 ⮚' } as const
+  const font = await resolveExportFont(pdf, run, run.text, { fontResolver: resolver }, diagnostics)
+  const pieces = encodeTextRuns(font, run.text, run.fontFamily)
+  expect(pieces.map((piece) => 'font' in piece && [piece.font.name, piece.text])).toEqual([
+    ['NotoSerifSC-Regular', 'a中 '],
+    ['NotoSansSymbols2-Regular', '⮚'],
+  ])
+  for (const piece of pieces) if ('font' in piece) pdf.addPage().drawText(piece.text, { font: piece.font })
+  expect((await pdf.save()).length).toBeLessThan(20_000)
 })
