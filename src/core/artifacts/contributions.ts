@@ -1,5 +1,6 @@
 import type { Component } from 'vue'
 import type { AiContentTransferStore, AiResourceOptions } from '@/core/ai'
+import type { FontResolver } from '@/text/fonts'
 import type { ArtifactConverter } from './converter-registry'
 import type { ArtifactPlugin } from './format-registry'
 import type { ArtifactCapabilities, ArtifactState, EditorAdapter } from './session'
@@ -35,7 +36,7 @@ export interface EditorBindingContext {
   readonly headerMode: 'compact' | 'full'
   readonly ribbonMode: 'mobile' | 'desktop'
   /** The host's font resolver, passed through to the editor. */
-  readonly fontResolver?: unknown
+  readonly fontResolver?: FontResolver
   readonly services: EditorServices
 }
 
