@@ -1,4 +1,4 @@
-import { classifyScript, splitGraphemes } from '@/text/scripts'
+import { classifyScript, type ScriptTag, splitGraphemes } from '@/text/scripts'
 import { setBoundedCacheEntry } from './bounded-cache'
 import { findFontCatalogRow, scriptFallbackFamilies } from './catalog'
 import { readSfntCmapCoverage } from './coverage'
@@ -33,7 +33,8 @@ export interface ResolvedText {
   readonly resolution: FontResolution
 }
 
-const ANSWERS_KEPT = 512
+/** Answers can hold whole fonts. */
+const ANSWERS_KEPT = 128
 
 /**
  * Makes complete answers of a provider's: a substitute where the family is missing, the characters that a face has,
@@ -122,7 +123,9 @@ export class OfficeFontResolver implements FontResolver {
         ...(listed && row && { compatibility: row.compatibility }),
       })
     }
-    for (const name of row?.fallbacks ?? []) {
+    const script = mainScript(request.characters ?? '', request.language)
+    const scriptFamilies = scriptFallbackFamilies(script, row?.kind ?? 'sans')
+    for (const name of [...(row?.fallbacks ?? []), ...scriptFamilies]) {
       const face = await this.#ask({ ...request, family: name })
       if (isOwnFace(face, name)) {
         return withCoverage({
@@ -130,7 +133,7 @@ export class OfficeFontResolver implements FontResolver {
           requestedFamily: request.family,
           resolvedFamily: name,
           substituted: true,
-          compatibility: row!.compatibility,
+          compatibility: row?.fallbacks.includes(name) ? row.compatibility : 'SCRIPT_FALLBACK',
         })
       }
     }
@@ -194,6 +197,16 @@ export class OfficeFontResolver implements FontResolver {
       return { requestedFamily: request.family, missing: true, message: failureMessage(error) }
     }
   }
+}
+
+/** The script of most characters, Latin when there are none. */
+function mainScript(characters: string, language: string | undefined): ScriptTag {
+  const counts = new Map<ScriptTag, number>([['latin', 0]])
+  for (const character of characters) {
+    const script = classifyScript(character, language)
+    if (script !== 'unknown') counts.set(script, (counts.get(script) ?? 0) + 1)
+  }
+  return [...counts].reduce((most, next) => (next[1] > most[1] ? next : most))[0]
 }
 
 function isOwnFace(answer: FontResolution, family: string): boolean {

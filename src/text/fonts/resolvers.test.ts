@@ -50,6 +50,12 @@ describe('office fonts', () => {
     expect(await resolve({ Arial: 'a' })).toMatchObject({ requestedFamily: 'Calibri', missing: true })
   })
 
+  it('takes a font of the script for a family that nobody knows', async () => {
+    const fonts = { 'Noto Sans': 'a', 'Noto Sans SC': 'a中文' }
+    const family = async (characters: string) => (await resolve(fonts, { family: 'Brand', characters })).resolvedFamily
+    expect([await family('ab'), await family('a中文')]).toEqual(['Noto Sans', 'Noto Sans SC'])
+  })
+
   it('draws the regular face bold rather than another font', async () => {
     const bold = await resolve({ Calibri: 'a', 'Carlito 700': 'a' }, { weight: 700 })
     expect(bold).toMatchObject({ resolvedFamily: 'Calibri', weight: 400, originalStyleUnavailable: true })

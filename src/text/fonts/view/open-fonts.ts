@@ -6,6 +6,7 @@ import {
   mergeFontSlices,
   normalizeFontFamilyKey,
   parseUnicodeRange,
+  setBoundedCacheEntry,
   throwIfFontResolutionAborted,
   woffToSfnt,
 } from '@/text/fonts'
@@ -33,6 +34,9 @@ export function installOpenFonts(fontSet: FontFaceSet = document.fonts): Promise
   }
   return done
 }
+
+/** Merged fonts can have megabytes; the last ones serve the other texts of the same export. */
+const FONTS_KEPT = 8
 
 /**
  * Answers from the open fonts. For drawing, the answer comes once the characters can be drawn and measured under the
@@ -68,7 +72,7 @@ export function createOpenFontResolver(fontSet: FontFaceSet = document.fonts): F
       let font = fonts.get(key)
       if (!font) {
         font = Promise.all(needed.map(loadSlice)).then(mergeFontSlices)
-        fonts.set(key, font)
+        setBoundedCacheEntry(fonts, key, font, FONTS_KEPT)
         font.catch(() => fonts.delete(key))
       }
       const source = await font
