@@ -1,0 +1,30 @@
+import type { Ref } from 'vue'
+import type { IconName } from '@/ui/base'
+
+/** One line of a list of matches. Ranges are offsets of what matched: start, then end. */
+export interface FindResultItem {
+  id: string
+  label: string
+  labelRange?: readonly [start: number, end: number]
+  description?: string
+  descriptionRange?: readonly [start: number, end: number]
+  icon?: IconName
+}
+
+/** What the find box of an editor shows and drives. */
+export interface FindController {
+  readonly query: Readonly<Ref<string>>
+  setQuery(text: string): unknown
+  readonly replacement: Ref<string>
+  readonly activeId: Readonly<Ref<string>>
+  readonly items: Readonly<Ref<readonly FindResultItem[]>>
+  /** Such as "2 of 6". */
+  readonly status: Readonly<Ref<string>>
+  readonly canReplace: Readonly<Ref<boolean>>
+  select(item: FindResultItem): unknown
+  /** 1 for the next match, -1 for the previous one. */
+  submit(step: number): unknown
+  clear(): unknown
+  replaceCurrent(): unknown
+  replaceAll(): unknown
+}

@@ -1,0 +1,87 @@
+/** What the gestures need of whoever owns the zoom. A maximum of 10 or less means a factor, more a percentage. */
+export interface StageZoom {
+  getZoom(): number
+  getMin(): number
+  getMax(): number
+  isDisabled(): boolean
+  setZoom(zoom: number): void
+}
+
+/** Safari's pinch events, which the platform's types lack. */
+interface GestureEvent extends UIEvent {
+  scale: number
+}
+
+const stageRegion = '[data-workspace-region="stage"]'
+
+/** Turns ctrl+wheel and pinching over a stage into zoom changes, until the answer is called. */
+export function attachStageZoomGestures(stage: HTMLElement, zoom: StageZoom): () => void {
+  /** Not rounded, so that many small steps do not drift. */
+  let base = zoom.getZoom()
+  let lastSet = base
+  let pinching = false
+  let lastScale = 1
+
+  function apply(wanted: number) {
+    if (!Number.isFinite(wanted)) return
+    const max = zoom.getMax()
+    base = Math.min(max, Math.max(zoom.getMin(), wanted))
+    lastSet = max <= 10 ? Math.round(base * 100) / 100 : Math.round(base)
+    zoom.setZoom(lastSet)
+  }
+
+  /** A stage may stand inside another; each takes its own events. */
+  const isOurs = ({ target }: Event) => !(target instanceof Element) || target.closest(stageRegion) === stage
+
+  function wheelFirst(event: WheelEvent) {
+    if (!pinching || !event.ctrlKey || !isOurs(event)) return
+    event.preventDefault()
+    event.stopPropagation()
+  }
+
+  function wheel(event: WheelEvent) {
+    if (!event.ctrlKey || event.defaultPrevented || zoom.isDisabled() || !isOurs(event)) return
+    event.preventDefault()
+    if (pinching) return
+    if (zoom.getZoom() !== lastSet) base = zoom.getZoom()
+    const unit =
+      event.deltaMode === WheelEvent.DOM_DELTA_LINE
+        ? 16
+        : event.deltaMode === WheelEvent.DOM_DELTA_PAGE
+          ? stage.clientHeight
+          : 1
+    apply(base * Math.exp(-0.01 * event.deltaY * unit))
+  }
+
+  function pinchStart(event: Event) {
+    if (event.defaultPrevented || zoom.isDisabled() || !isOurs(event)) return
+    event.preventDefault()
+    pinching = true
+    base = lastSet = zoom.getZoom()
+    lastScale = 1
+  }
+
+  function pinchChange(event: Event) {
+    if (!pinching || event.defaultPrevented || zoom.isDisabled()) return
+    event.preventDefault()
+    const { scale } = event as GestureEvent
+    if (!Number.isFinite(scale) || scale <= 0) return
+    apply((base * scale) / lastScale)
+    lastScale = scale
+  }
+
+  function pinchEnd(event: Event) {
+    if (!pinching) return
+    event.preventDefault()
+    pinching = false
+  }
+
+  const ended = new AbortController()
+  const { signal } = ended
+  stage.addEventListener('wheel', wheelFirst, { capture: true, passive: false, signal })
+  stage.addEventListener('wheel', wheel, { passive: false, signal })
+  stage.addEventListener('gesturestart', pinchStart, { passive: false, signal })
+  stage.addEventListener('gesturechange', pinchChange, { passive: false, signal })
+  stage.addEventListener('gestureend', pinchEnd, { passive: false, signal })
+  return () => ended.abort()
+}
