@@ -16,6 +16,7 @@ export default defineConfig({
     projects: [
       {
         extends: true,
+        plugins: [vue()],
         test: {
           name: 'logic',
           environment: 'node',

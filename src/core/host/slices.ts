@@ -48,5 +48,9 @@ export function encodeBase64(bytes: Uint8Array): string {
 
 export function decodeBase64(base64: string): Uint8Array<ArrayBuffer> {
   const native = (Uint8Array as { fromBase64?: (text: string) => Uint8Array<ArrayBuffer> }).fromBase64
-  return native ? native(base64) : Uint8Array.from(atob(base64), (char) => char.charCodeAt(0))
+  if (native) return native.call(Uint8Array, base64)
+  const text = atob(base64)
+  const bytes = new Uint8Array(text.length)
+  for (let index = 0; index < text.length; index++) bytes[index] = text.charCodeAt(index)
+  return bytes
 }
