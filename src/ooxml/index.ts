@@ -117,5 +117,6 @@ export { type XmlScannerOptions, type XmlTokenKind, XmlScanner } from './xml/sca
 export { deflatePiece, type DeflatedPiece } from './zip/deflate'
 export { createZipEntry, type ZipEntry } from './zip/entry'
 export { ZipError, type ZipErrorCode } from './zip/error'
-export { readZip, type ZipLimits, type ZipSource } from './zip/reader'
+export type { ZipSource } from './zip/directory'
+export { readZip, type ZipLimits, type ZipReadOptions } from './zip/reader'
 export { writeZip, writeZipChunks } from './zip/writer'

@@ -16,6 +16,9 @@ export type CompressionMethod = number
 export const STORED = 0
 export const DEFLATED = 8
 
+/** Only little larger results than at the usual 6, in two thirds of its time. */
+const LEVEL = 4
+
 /** No data can grow more than this when it is inflated. */
 export const MOST_EXPANSION = 1032
 
@@ -26,7 +29,7 @@ const SLICE = 0x8000
 export function packData(content: Uint8Array): PackedData {
   const whole = { crc32: crc32(content), size: content.length }
   if (content.length > 32 && !isAlreadyCompressed(content)) {
-    const deflated = deflateSync(content, { level: 6 })
+    const deflated = deflateSync(content, { level: LEVEL })
     if (deflated.length < content.length) return { ...whole, method: DEFLATED, chunks: [deflated] }
   }
   return { ...whole, method: STORED, chunks: [content] }
@@ -53,7 +56,7 @@ export interface DeflatedPiece {
 
 export function deflatePiece(content: Uint8Array): DeflatedPiece {
   const chunks: Uint8Array[] = []
-  const deflater = new Deflate({ level: 6 }, (chunk) => chunks.push(chunk))
+  const deflater = new Deflate({ level: LEVEL }, (chunk) => chunks.push(chunk))
   deflater.push(content)
   deflater.flush(true)
   return { bytes: joinChunks(chunks), crc32: crc32(content), size: content.length }

@@ -64,6 +64,22 @@ describe('reading', () => {
     expect(decode(entries.get('a.xml')!.bytes())).toBe('<a/>')
   })
 
+  it('reads zero-length, streamed and cut archives as far as they go when it is forgiving', () => {
+    const streamed = (mark: readonly number[]) => {
+      const data = [...encode('<PK/>')]
+      const sizes = [...new Uint8Array(Uint32Array.of(crc32(encode('<PK/>')), 5, 5).buffer)]
+      return [...LOCAL, 20, 0, 8, 0, 0, 0, ...Array(16).fill(0), 1, 0, 0, 0, 0x61, ...data, ...mark, ...sizes]
+    }
+    const cut = sample().subarray(0, 60)
+    const archive = new Uint8Array([...streamed([0x50, 0x4b, 7, 8]), ...streamed([]), ...cut])
+    expect(refusalOf(() => readZip(archive))).toMatch(/^damaged: /)
+    const entries = readZip(archive, { isForgiving: true })
+    expect([...entries.values()].map((entry) => [entry.name, decode(entry.bytes())])).toEqual([
+      ['a', '<PK/>'],
+      ['a.xml', '<a/>'],
+    ])
+  })
+
   it('reads and writes more entries than a plain end record counts', () => {
     const many = Array.from({ length: 66_000 }, (_, i) => createZipEntry(`${i}`, encode(`${i}`)))
     const entries = readZip(writeZip(many))
