@@ -1,10 +1,10 @@
 import {
   clampSelection,
-  lineBreakOf,
   mapSelection,
   MarkdownEditorError,
   noSelection,
   planMarkdownEdit,
+  TextBuffer,
   type ApplyAnswer,
   type ApplyOptions,
   type MarkdownAction,
@@ -22,7 +22,7 @@ export interface TransactionLimits {
 /** A Markdown text with its selection, revision and history. */
 export class MarkdownDocument {
   readonly #history = new EditHistory()
-  #text = ''
+  #text = TextBuffer.of('')
   #revision = 0
   #selection = noSelection
   /** Made anew only after a change, since each keystroke asks for it twice. */
@@ -34,7 +34,7 @@ export class MarkdownDocument {
   ) {}
 
   get text(): string {
-    return this.#text
+    return this.#text.toString()
   }
 
   get revision(): number {
@@ -63,7 +63,7 @@ export class MarkdownDocument {
 
   /** Takes a whole new text, which can't be undone. Writes planned against another text are refused from then on. */
   load(text: string): MarkdownSnapshot {
-    if (text !== this.#text) this.#setText(text)
+    if (text !== this.text) this.#setText(TextBuffer.of(text))
     this.#selection = noSelection
     this.#history.clear()
     return this.snapshot
@@ -98,12 +98,12 @@ export class MarkdownDocument {
         deletedText,
       })
       if (insertedText !== deletedText) {
-        text = text.slice(0, start) + insertedText + text.slice(end)
+        text = text.replace(start, end, insertedText)
         edits.push({ start, deleted: deletedText, inserted: insertedText })
       }
       selection = clampSelection(mapSelection(selection, replacement), text.length)
     }
-    const isChanged = edits.length > 0 && text !== this.#text
+    const isChanged = edits.length === 1 || (edits.length > 1 && text.toString() !== this.text)
     if (options.dryRun) {
       const revision = this.#revision + (isChanged ? 1 : 0)
       return { document: this.#describe(text, revision), changes, selection }
@@ -122,7 +122,7 @@ export class MarkdownDocument {
     if (!step) return false
     let text = this.#text
     for (const { start, deleted, inserted } of step.edits.toReversed()) {
-      text = text.slice(0, start) + deleted + text.slice(start + inserted.length)
+      text = text.replace(start, start + inserted.length, deleted)
     }
     this.#setText(text)
     this.#selection = step.before
@@ -134,7 +134,7 @@ export class MarkdownDocument {
     if (!step) return false
     let text = this.#text
     for (const { start, deleted, inserted } of step.edits) {
-      text = text.slice(0, start) + inserted + text.slice(start + deleted.length)
+      text = text.replace(start, start + deleted.length, inserted)
     }
     this.#setText(text)
     this.#selection = step.after
@@ -162,7 +162,7 @@ export class MarkdownDocument {
 
   #plan(
     action: MarkdownAction,
-    text: string,
+    text: TextBuffer,
     lineBreak: MarkdownSnapshot['lineBreak'],
     selection: MarkdownSelection,
     commandIndex: number,
@@ -176,19 +176,21 @@ export class MarkdownDocument {
     }
   }
 
-  #setText(text: string): void {
+  #setText(text: TextBuffer): void {
     this.#text = text
     this.#revision++
     this.#snapshot = undefined
   }
 
-  #describe(content: string, revision: number): MarkdownSnapshot {
+  #describe(text: TextBuffer, revision: number): MarkdownSnapshot {
     return {
-      content,
+      get content() {
+        return text.toString()
+      },
       revision,
       documentId: this.documentId,
-      length: content.length,
-      lineBreak: lineBreakOf(content),
+      length: text.length,
+      lineBreak: text.firstLineBreak(),
     }
   }
 }

@@ -4,6 +4,7 @@ import type { MarkdownSelection, SourceRange } from './source-range'
 
 /** A document at one moment. */
 export interface MarkdownSnapshot {
+  /** The whole text, put together when it is first read: not for every letter that is typed. */
   readonly content: string
   readonly revision: number
   readonly documentId: string

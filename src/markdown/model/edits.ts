@@ -2,6 +2,7 @@ import type { BlockKind, BlockOptions, MarkdownAction, TextMark } from './action
 import { invalidArgument } from './error'
 import { splitLines, type LineBreak } from './line-breaks'
 import type { MarkdownSelection, SourceRange } from './source-range'
+import type { SourceText } from './text-buffer'
 
 /** One action as what it does to the text: a range gives way to new text. */
 export interface Replacement extends SourceRange {
@@ -16,7 +17,7 @@ export interface Replacement extends SourceRange {
  */
 export function planMarkdownEdit(
   action: MarkdownAction,
-  text: string,
+  text: SourceText,
   lineBreak: LineBreak,
   selection: SourceRange,
 ): Replacement {
@@ -195,7 +196,7 @@ function writeTable(lines: readonly string[]): string[] {
 }
 
 /** The line breaks that are missing for a blank line before an offset. */
-function blankLineBefore(text: string, offset: number, lineBreak: LineBreak): string {
+function blankLineBefore(text: SourceText, offset: number, lineBreak: LineBreak): string {
   const line = previousLine(text, offset)
   if (line === undefined) return ''
   if (!line.isBlank) return lineBreak + lineBreak
@@ -204,26 +205,29 @@ function blankLineBefore(text: string, offset: number, lineBreak: LineBreak): st
 }
 
 /** The part of a line before an offset; nothing at the start of the text. */
-function previousLine(text: string, offset: number): { readonly start: number; readonly isBlank: boolean } | undefined {
+function previousLine(
+  text: SourceText,
+  offset: number,
+): { readonly start: number; readonly isBlank: boolean } | undefined {
   if (offset <= 0) return undefined
   // The offset may stand between the two characters of a line break.
-  const end = text[offset] === '\n' && text[offset - 1] === '\r' ? offset - 1 : offset
+  const end = text.slice(offset - 1, offset + 1) === '\r\n' ? offset - 1 : offset
   let start = end
   while (start > 0 && !isLineEnd(text, start - 1)) start--
   return { start, isBlank: !text.slice(start, end).trim() }
 }
 
-function blankLineAfter(text: string, offset: number, lineBreak: LineBreak): string {
+function blankLineAfter(text: SourceText, offset: number, lineBreak: LineBreak): string {
   if (offset >= text.length) return ''
   let end = offset
   while (end < text.length && !isLineEnd(text, end)) end++
   if (text.slice(offset, end).trim()) return lineBreak + lineBreak
-  let next = end + (text.startsWith('\r\n', end) ? 2 : 1)
+  let next = end + (text.slice(end, end + 2) === '\r\n' ? 2 : 1)
   if (next >= text.length) return ''
-  while (next < text.length && (text[next] === ' ' || text[next] === '\t')) next++
+  while (next < text.length && /[ \t]/.test(text.slice(next, next + 1))) next++
   return next >= text.length || isLineEnd(text, next) ? '' : lineBreak
 }
 
-function isLineEnd(text: string, index: number): boolean {
-  return text[index] === '\n' || text[index] === '\r'
+function isLineEnd(text: SourceText, index: number): boolean {
+  return /[\r\n]/.test(text.slice(index, index + 1))
 }

@@ -62,3 +62,4 @@ export {
   type MarkdownReadCommand,
   type MarkdownReadSource,
 } from './reads'
+export { TextBuffer, type SourceText } from './text-buffer'
