@@ -83,6 +83,13 @@ test('limits are told apart', async () => {
   expect(await page(3, 1048576)).toEqual({ start: 3, end: 8, text: '45678' })
 })
 
+test('a source given as text is taken as it is', async () => {
+  const text = '\ufeffone word\0 and another\n'
+  const buffer = await createTextBuffer(text)
+  expect(buffer.getText()).toBe(text)
+  await expect(createTextBuffer(new Blob([text.slice(1)]))).rejects.toThrow('This file is not a text file.')
+})
+
 describe('a session without a screen', () => {
   const open = (request: ArtifactOpenRequest) => textFormatPlugin.open(request, {} as never) as Promise<any>
 

@@ -93,7 +93,7 @@ export class TextBuffer {
     if (source instanceof Blob) throw new TypeError('Use createTextBuffer() for blob sources.')
     const bytes = typeof source === 'string' ? new TextEncoder().encode(source) : new Uint8Array(source)
     if (bytes.length > maxBytes) throw new RangeError('Text exceeds the editing budget.')
-    this.kernel = new FormatsKernelDocument('text', encoding, { maxBytes })
+    this.kernel = new FormatsKernelDocument('text', encoding, { maxBytes, decodedContent: typeof source === 'string' })
     try {
       this.state = this.kernel.open(bytes)
     } catch (error) {

@@ -1,5 +1,6 @@
 import {
   byteOrderMark,
+  decodeLeniently,
   decodeText,
   encodedLength,
   encodeText,
@@ -51,13 +52,17 @@ export class TextBuffer {
   private isReadonly = false
   private byteLength: number
 
+  /** Without an encoding the bytes are no file, but the UTF-8 form of a text: nothing is found out. */
   constructor(
     bytes: Uint8Array,
-    encoding: string,
+    encoding: string | undefined,
     private readonly maxBytes: number,
   ) {
     if (bytes.length > maxBytes) throw this.tooLong()
-    const { text: decoded, ...file } = decodeText(bytes, encoding)
+    const { text: decoded, ...file } =
+      encoding === undefined
+        ? { text: decodeLeniently(bytes, 'utf-8'), encoding: 'utf-8', hasByteOrderMark: false }
+        : decodeText(bytes, encoding)
     const { text, breaks } = readLineBreaks(decoded)
     this.file = file
     this.breaks = breaks

@@ -9,6 +9,8 @@ export interface TextConfiguration extends Partial<PageRequest> {
   readonly encoding: string
   /** Largest size of the file, also after edits. */
   readonly maxBytes?: number
+  /** What is opened is the UTF-8 form of a text, not a file whose encoding is to be found out. */
+  readonly decodedContent?: boolean
   /** Only one page is read, and nothing edited. */
   readonly paged?: boolean
 }
@@ -23,7 +25,8 @@ export function textFormat(configuration: TextConfiguration): FormatDocument {
   const format: FormatDocument = {
     open(bytes) {
       if (configuration.paged) return readPage(bytes, configuration as PageRequest)
-      opened = new TextBuffer(bytes, configuration.encoding, configuration.maxBytes ?? Infinity)
+      const encoding = configuration.decodedContent ? undefined : configuration.encoding
+      opened = new TextBuffer(bytes, encoding, configuration.maxBytes ?? Infinity)
       return opened.state()
     },
     requests: {

@@ -1,0 +1,33 @@
+import { foldService } from '@codemirror/language'
+import type { EditorState } from '@codemirror/state'
+
+/** How far the end of a block is looked for, in lines. */
+const longestBlock = 5000
+const tabWidth = 4
+
+/** Lines that are deeper indented than the one above them fold away under it, whatever the language. */
+export const foldByIndent = foldService.of((state, lineStart, lineEnd) => {
+  const first = state.doc.lineAt(lineStart)
+  const depth = indentation(state, first.number)
+  if (depth === undefined) return null
+  let last = first.number
+  const limit = Math.min(state.doc.lines, first.number + longestBlock)
+  for (let number = first.number + 1; number <= limit; number++) {
+    const deeper = indentation(state, number)
+    if (deeper === undefined) continue
+    if (deeper <= depth) break
+    last = number
+  }
+  return last > first.number ? { from: lineEnd, to: state.doc.line(last).to } : null
+})
+
+/** Columns before the first character; nothing for an empty line. */
+function indentation({ doc }: EditorState, number: number): number | undefined {
+  const { from, to } = doc.line(number)
+  const start = doc.sliceString(from, Math.min(to, from + 200))
+  const blank = /^[ \t]*/.exec(start)![0]
+  if (blank.length === start.length) return undefined
+  let columns = 0
+  for (const character of blank) columns += character === '\t' ? tabWidth - (columns % tabWidth) : 1
+  return columns
+}

@@ -1,0 +1,71 @@
+import { mount } from '@vue/test-utils'
+import { afterEach, expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { createTextBuffer } from './text-buffer'
+import TextEditor from './TextEditor.vue'
+import { TextView, type TextEditorStatus } from './text-view'
+
+let unmount = () => {}
+afterEach(() => unmount())
+
+async function open(source: string | Blob, props: object = {}) {
+  const wrapper = mount(TextEditor, { attachTo: document.body, props: { source, ...props } })
+  unmount = () => wrapper.unmount()
+  await vi.waitFor(() => expect(wrapper.emitted('loaded') ?? wrapper.emitted('error')).toBeTruthy(), 10_000)
+  const click = () => userEvent.click(wrapper.element.querySelector('.cm-line')!, { position: { x: 20, y: 5 } })
+  const editor = wrapper.vm as unknown as {
+    getText(): string
+    undo(): void
+    redo(): void
+    saveFile(): Promise<Blob>
+  }
+  const status = () => wrapper.emitted('status')!.at(-1)![0] as TextEditorStatus
+  return { wrapper, click, editor, status }
+}
+
+test('typing is undone in steps, and the cursor comes back', async () => {
+  const { click, editor, status } = await open('one\r\ntwo', { fileName: 'a.txt' })
+  await click()
+  await userEvent.keyboard('{Control>}{End}{/Control} three{Enter}four')
+  expect(editor.getText()).toBe('one\ntwo three\nfour')
+  expect(status()).toMatchObject({ dirty: true, canUndo: true, line: 3, column: 5, lines: 3 })
+  await userEvent.keyboard('{Control>}{Home}{/Control}>')
+  await userEvent.keyboard('{Control>}z{/Control}')
+  expect(editor.getText()).toBe('one\ntwo three\nfour')
+  expect(status()).toMatchObject({ line: 1, column: 1 })
+  while (status().canUndo) await userEvent.keyboard('{Control>}z{/Control}')
+  expect(editor.getText()).toBe('one\ntwo')
+  expect(status()).toMatchObject({ dirty: false, canRedo: true, line: 2, column: 4 })
+  await userEvent.keyboard('{Control>}{Shift>}Z{/Shift}{/Control}')
+  expect(editor.getText()).not.toBe('one\ntwo')
+  expect(await (await editor.saveFile()).text()).toContain('one\r\ntwo ')
+  expect(status().dirty).toBe(false)
+})
+
+test('a text that is only read can’t be changed, but searched', async () => {
+  const { click, editor, wrapper } = await open('one', { readonly: true })
+  await click()
+  await userEvent.keyboard('x{Control>}f{/Control}')
+  expect(editor.getText()).toBe('one')
+  expect(wrapper.find('.cm-search').exists()).toBe(true)
+})
+
+test('what exceeds the budget is refused and doesn’t show', async () => {
+  const buffer = await createTextBuffer('abc', { maxBytes: 5 })
+  const parent = document.body.appendChild(document.createElement('div'))
+  const onError = vi.fn()
+  const quiet = { onChange() {}, onStatus() {}, onSave() {} }
+  const look = { fileName: 'a.txt', readonly: false, wrap: false, lineNumbers: false }
+  const view = new TextView({ parent, buffer, ...look, ...quiet, onError })
+  unmount = () => (view.destroy(), parent.remove())
+  view.focus()
+  await userEvent.keyboard('1234')
+  expect(buffer.getText()).toBe('12abc')
+  expect(parent.textContent).toBe('12abc')
+  expect(onError).toHaveBeenCalledTimes(2)
+})
+
+test('an unreadable file is reported', async () => {
+  const { wrapper } = await open(new Blob([new Uint8Array([1, 0, 0, 0, 5])]))
+  expect(wrapper.emitted('error')![0]).toEqual([expect.objectContaining({ message: 'This file is not a text file.' })])
+})

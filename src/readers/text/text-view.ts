@@ -1,0 +1,270 @@
+import { defaultKeymap, indentWithTab } from '@codemirror/commands'
+import { bracketMatching, codeFolding, foldAll, foldGutter, foldKeymap, unfoldAll } from '@codemirror/language'
+import { gotoLine, highlightSelectionMatches, openSearchPanel, search, searchKeymap } from '@codemirror/search'
+import {
+  Annotation,
+  Compartment,
+  EditorSelection,
+  EditorState,
+  type Extension,
+  type Transaction,
+} from '@codemirror/state'
+import {
+  crosshairCursor,
+  drawSelection,
+  dropCursor,
+  EditorView,
+  highlightActiveLine,
+  highlightActiveLineGutter,
+  highlightSpecialChars,
+  keymap,
+  lineNumbers,
+  rectangularSelection,
+} from '@codemirror/view'
+import { foldByIndent } from './fold-by-indent'
+import { createHighlightField } from './highlight-field'
+import type { TextBuffer } from './text-buffer'
+
+export interface TextEditorStatus {
+  readonly dirty: boolean
+  readonly canUndo: boolean
+  readonly canRedo: boolean
+  /** Of the cursor, from 1. */
+  readonly line: number
+  readonly column: number
+  readonly lines: number
+  /** Lower-case name, such as "gb18030". */
+  readonly encoding: string
+}
+
+export const initialTextStatus: TextEditorStatus = {
+  dirty: false,
+  canUndo: false,
+  canRedo: false,
+  line: 1,
+  column: 1,
+  lines: 1,
+  encoding: 'utf-8',
+}
+
+export interface TextViewOptions {
+  readonly parent: HTMLElement
+  readonly buffer: TextBuffer
+  readonly fileName: string
+  readonly readonly: boolean
+  readonly wrap: boolean
+  readonly lineNumbers: boolean
+  onChange(): void
+  onStatus(status: TextEditorStatus): void
+  onError(error: unknown): void
+  onSave(as: boolean): void
+}
+
+/** Marks a change that the buffer has already made. */
+const fromBuffer = Annotation.define<true>()
+
+/** Typing goes on as one step while the pauses stay below this, in milliseconds. */
+const longestTypingPause = 500
+
+/** The code editor over a text buffer. Every change goes through the buffer, which may refuse it. */
+export class TextView {
+  private readonly view: EditorView
+  private readonly wrapping = new Compartment()
+  private readonly numbering = new Compartment()
+  private readonly writing = new Compartment()
+  private status = initialTextStatus
+  private typing = { group: 0, kind: '', at: 0, end: -1 }
+
+  constructor(private readonly options: TextViewOptions) {
+    const { parent, buffer, fileName } = options
+    const state = EditorState.create({
+      doc: buffer.getDocument(),
+      extensions: [
+        this.numbering.of(options.lineNumbers ? numbered : []),
+        this.wrapping.of(options.wrap ? EditorView.lineWrapping : []),
+        this.writing.of(writingOf(options.readonly)),
+        this.keys(),
+        commonExtensions,
+        createHighlightField(fileName),
+        EditorView.contentAttributes.of({ 'aria-label': fileName, spellcheck: 'false', tabindex: '0' }),
+      ],
+    })
+    this.view = new EditorView({
+      state,
+      parent,
+      dispatchTransactions: (transactions) => this.dispatch(transactions),
+    })
+    this.report()
+  }
+
+  undo = (): boolean => this.retrace('undo')
+
+  redo = (): boolean => this.retrace('redo')
+
+  find(): boolean {
+    return openSearchPanel(this.view)
+  }
+
+  goToLine(): boolean {
+    return gotoLine(this.view)
+  }
+
+  foldAll(): boolean {
+    return foldAll(this.view)
+  }
+
+  unfoldAll(): boolean {
+    return unfoldAll(this.view)
+  }
+
+  focus(): void {
+    this.view.focus()
+  }
+
+  setWrap(on: boolean): void {
+    this.view.dispatch({ effects: this.wrapping.reconfigure(on ? EditorView.lineWrapping : []) })
+  }
+
+  setLineNumbers(on: boolean): void {
+    this.view.dispatch({ effects: this.numbering.reconfigure(on ? numbered : []) })
+  }
+
+  setReadonly(on: boolean): void {
+    this.view.dispatch({ effects: this.writing.reconfigure(writingOf(on)) })
+  }
+
+  /** Tells the status again when it has changed, as after a save. */
+  report(): void {
+    const { buffer, onStatus } = this.options
+    const { doc, selection } = this.view.state
+    const line = doc.lineAt(selection.main.head)
+    const next: TextEditorStatus = {
+      dirty: buffer.isDirty(),
+      canUndo: buffer.canUndo(),
+      canRedo: buffer.canRedo(),
+      line: line.number,
+      column: selection.main.head - line.from + 1,
+      lines: doc.lines,
+      encoding: buffer.encoding,
+    }
+    const keys = Object.keys(next) as (keyof TextEditorStatus)[]
+    if (keys.every((key) => next[key] === this.status[key])) return
+    this.status = next
+    onStatus(next)
+  }
+
+  destroy(): void {
+    this.view.destroy()
+  }
+
+  private keys(): Extension {
+    const save = (as: boolean) => () => {
+      this.options.onSave(as)
+      return true
+    }
+    return keymap.of([
+      { key: 'Mod-s', run: save(false), shift: save(true), preventDefault: true, stopPropagation: true },
+      { key: 'Mod-z', run: this.undo, shift: this.redo, preventDefault: true },
+      { key: 'Mod-y', run: this.redo, preventDefault: true },
+      { key: 'Mod-h', run: openSearchPanel, preventDefault: true },
+      { key: 'Mod-g', run: gotoLine, preventDefault: true },
+      indentWithTab,
+      ...searchKeymap,
+      ...foldKeymap,
+      ...defaultKeymap,
+    ])
+  }
+
+  private dispatch(transactions: readonly Transaction[]): void {
+    let accepted = 0
+    try {
+      for (const transaction of transactions) {
+        if (transaction.docChanged && !transaction.annotation(fromBuffer)) this.send(transaction)
+        accepted++
+      }
+    } catch (error) {
+      // What the buffer refuses doesn't show either: the view keeps its present text.
+      this.options.onError(error)
+    }
+    const made = transactions.slice(0, accepted)
+    this.view.update(made)
+    if (made.some(({ docChanged }) => docChanged)) this.options.onChange()
+    this.report()
+  }
+
+  private send(transaction: Transaction): void {
+    const { buffer } = this.options
+    const { group, isNew } = this.groupOf(transaction)
+    // The cursor may have moved since the last change: undoing comes back to where it is now.
+    if (isNew) buffer.applyChanges([], undefined, { selection: transaction.startState.selection.toJSON() })
+    const changes: { from: number; to: number; insert: string }[] = []
+    transaction.changes.iterChanges((from, to, _from, _to, inserted) => {
+      changes.push({ from, to, insert: inserted.toString() })
+    }, true)
+    const selection: unknown = transaction.newSelection.toJSON()
+    buffer.applyChanges(changes, transaction.newDoc, { selection, group })
+  }
+
+  /** Typing on, or deleting on, at the same place belongs to one step. */
+  private groupOf(transaction: Transaction): { group: string; isNew: boolean } {
+    const last = this.typing
+    const composes = transaction.isUserEvent('input.type.compose')
+    const kind = transaction.isUserEvent('input.type') ? 'input' : transaction.isUserEvent('delete') ? 'delete' : ''
+    const now = performance.now()
+    const goesOn =
+      kind !== '' &&
+      kind === last.kind &&
+      transaction.startState.selection.main.head === last.end &&
+      (composes || now - last.at < longestTypingPause)
+    const group = goesOn ? last.group : last.group + 1
+    this.typing = { group, kind, at: now, end: transaction.newSelection.main.head }
+    return { group: kind && `${kind} ${group}`, isNew: !goesOn }
+  }
+
+  private retrace(direction: 'undo' | 'redo'): boolean {
+    const { buffer, onError } = this.options
+    this.typing.kind = ''
+    try {
+      const patch = buffer[direction]()
+      if (!patch) return true
+      this.view.dispatch({
+        changes: patch,
+        selection: selectionFrom(buffer.getSelection()) ?? { anchor: patch.from + patch.insert.length },
+        annotations: fromBuffer.of(true),
+        scrollIntoView: true,
+        userEvent: direction,
+      })
+      buffer.adoptViewDocument(this.view.state.doc)
+    } catch (error) {
+      onError(error)
+    }
+    return true
+  }
+}
+
+function selectionFrom(json: unknown): EditorSelection | undefined {
+  return json ? EditorSelection.fromJSON(json) : undefined
+}
+
+const numbered = [lineNumbers(), foldGutter(), highlightActiveLineGutter()]
+
+const commonExtensions: Extension = [
+  highlightSpecialChars(),
+  drawSelection(),
+  dropCursor(),
+  rectangularSelection(),
+  crosshairCursor(),
+  highlightActiveLine(),
+  highlightSelectionMatches(),
+  bracketMatching(),
+  codeFolding(),
+  foldByIndent,
+  search({ top: true }),
+  EditorState.allowMultipleSelections.of(true),
+  EditorState.phrases.of({ go: 'Go', next: 'Next', previous: 'Previous', all: 'All', replace: 'Replace' }),
+]
+
+/** A text that is only read keeps its cursor, for copying and finding. */
+function writingOf(readonly: boolean): Extension {
+  return readonly ? [EditorState.readOnly.of(true), EditorView.editable.of(false)] : []
+}
