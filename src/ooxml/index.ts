@@ -45,6 +45,7 @@ export {
 export { buildOpcReferenceGraph, OpcReferenceGraph, type PackageReader } from './package/reference-graph'
 export { OFFICE_DOCUMENT_RELATIONSHIPS_NS, relationshipKind, RelationshipTypes } from './package/relationship-types'
 export { copySourcePackageInputBytes, type PackageSaveOptions, SourcePreservingPackage } from './package/source-package'
+export { runWorkerRequest } from './package/worker-request'
 export {
   appendXmlElementChild,
   ensureXmlElementChild,

@@ -22,8 +22,11 @@ const LEVEL = 4
 /** No data can grow more than this when it is inflated. */
 export const MOST_EXPANSION = 1032
 
-/** So much compressed data is inflated at once: at worst it gives 33 MB. */
+/** So much compressed data is inflated at a time: at worst it gives 33 MB. */
 const SLICE = 0x8000
+
+/** Up to here data is inflated in one go, which is faster. Data that lies about its length is noticed at the end only. */
+const LARGEST_AT_ONCE = 2 ** 20
 
 /** Deflates data, or stores it where that wouldn't make it smaller. */
 export function packData(content: Uint8Array): PackedData {
@@ -78,7 +81,7 @@ export function joinDeflatedPieces(pieces: readonly DeflatedPiece[]): PackedData
 export function inflate(chunks: readonly Uint8Array[], size: number): Uint8Array {
   const content = new Uint8Array(size)
   const [first] = chunks
-  if (chunks.length === 1 && first!.length <= SLICE) {
+  if (chunks.length === 1 && first!.length <= LARGEST_AT_ONCE) {
     if (inflateSync(first!, { out: content }).length !== size) throw new Error('The data ends too early')
     return content
   }
