@@ -261,7 +261,17 @@ const commonExtensions: Extension = [
   foldByIndent,
   search({ top: true }),
   EditorState.allowMultipleSelections.of(true),
-  EditorState.phrases.of({ go: 'Go', next: 'Next', previous: 'Previous', all: 'All', replace: 'Replace' }),
+  EditorState.phrases.of({
+    go: 'Go',
+    next: 'Next',
+    previous: 'Previous',
+    all: 'Select all',
+    replace: 'Replace',
+    'replace all': 'Replace all',
+    'match case': 'Match case',
+    regexp: 'Regular expression',
+    'by word': 'Whole words',
+  }),
 ]
 
 /** A text that is only read keeps its cursor, for copying and finding. */
