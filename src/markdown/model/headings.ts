@@ -1,7 +1,5 @@
-import type { MarkdownIt, Token } from 'markdown-it'
-import { splitFrontMatter } from './front-matter'
-import { countLineBreaks } from './line-breaks'
-import { createMarkdownParser, plainTextOf } from './parser'
+import type { Token } from 'markdown-it'
+import { plainTextOf } from './parser'
 
 export interface MarkdownHeading {
   /** As in the preview, so that it can be scrolled to. */
@@ -35,13 +33,6 @@ function slugOf(text: string): string {
   return slug || 'heading'
 }
 
-/** The outline of a document. Blocks are read throughout, but inline text only in headings. */
-export function extractMarkdownHeadings(source: string, parser = outlineParser()): MarkdownHeading[] {
-  const frontMatter = splitFrontMatter(source)
-  const linesBefore = frontMatter ? countLineBreaks(source, frontMatter.range.end) : 0
-  return headingsOf(parseHeadings(parser, frontMatter?.body ?? source), linesBefore)
-}
-
 export function headingsOf(tokens: readonly Token[], linesBefore: number): MarkdownHeading[] {
   const ids = new HeadingIds()
   const headings: MarkdownHeading[] = []
@@ -56,27 +47,4 @@ export function headingsOf(tokens: readonly Token[], linesBefore: number): Markd
     })
   }
   return headings
-}
-
-let sharedParser: MarkdownIt | undefined
-
-function outlineParser(): MarkdownIt {
-  return (sharedParser ??= createMarkdownParser())
-}
-
-const droppedRules = new WeakSet<MarkdownIt>()
-
-/** Reads the blocks, keeps the headings, and reads on in these alone: inline text takes most of the time. */
-function parseHeadings(parser: MarkdownIt, body: string): Token[] {
-  if (!droppedRules.has(parser)) {
-    parser.core.ruler.after('block', 'qrn_only_headings', (state) => {
-      if (!(state.env as { onlyHeadings?: boolean }).onlyHeadings) return
-      state.tokens = state.tokens.filter(
-        (token, index, tokens) =>
-          token.type.startsWith('heading_') || (token.type === 'inline' && tokens[index - 1]?.type === 'heading_open'),
-      )
-    })
-    droppedRules.add(parser)
-  }
-  return parser.parse(body, { onlyHeadings: true })
 }

@@ -49,7 +49,13 @@ export {
   type FrontMatter,
   type FrontMatterEntry,
 } from './front-matter'
-export { extractMarkdownHeadings, HeadingIds, type MarkdownHeading } from './headings'
+export { HeadingIds, type MarkdownHeading } from './headings'
+export {
+  extractMarkdownHeadings,
+  readMarkdownStructure,
+  type MarkdownSection,
+  type MarkdownStructure,
+} from './structure'
 export { createMarkdownParser, mathTokenType, plainTextOf, type MarkdownParserOptions } from './parser'
 export {
   findMarkdownText,

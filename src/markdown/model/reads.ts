@@ -16,8 +16,9 @@ import {
   type MarkdownManifestRequest,
 } from './commands'
 import { invalidArgument, MarkdownEditorError } from './error'
-import { extractMarkdownHeadings, type MarkdownHeading } from './headings'
+import type { MarkdownHeading } from './headings'
 import { clampRange, requireRange, type MarkdownSelection, type SourceRange } from './source-range'
+import { extractMarkdownHeadings } from './structure'
 
 export interface MarkdownReadCommand {
   readonly type: string

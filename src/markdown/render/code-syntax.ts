@@ -1,27 +1,4 @@
-import highlighter from 'highlight.js/lib/core'
-import bash from 'highlight.js/lib/languages/bash'
-import c from 'highlight.js/lib/languages/c'
-import cpp from 'highlight.js/lib/languages/cpp'
-import csharp from 'highlight.js/lib/languages/csharp'
-import css from 'highlight.js/lib/languages/css'
-import diff from 'highlight.js/lib/languages/diff'
-import go from 'highlight.js/lib/languages/go'
-import ini from 'highlight.js/lib/languages/ini'
-import java from 'highlight.js/lib/languages/java'
-import javascript from 'highlight.js/lib/languages/javascript'
-import json from 'highlight.js/lib/languages/json'
-import kotlin from 'highlight.js/lib/languages/kotlin'
-import markdown from 'highlight.js/lib/languages/markdown'
-import php from 'highlight.js/lib/languages/php'
-import python from 'highlight.js/lib/languages/python'
-import ruby from 'highlight.js/lib/languages/ruby'
-import rust from 'highlight.js/lib/languages/rust'
-import shell from 'highlight.js/lib/languages/shell'
-import sql from 'highlight.js/lib/languages/sql'
-import swift from 'highlight.js/lib/languages/swift'
-import typescript from 'highlight.js/lib/languages/typescript'
-import xml from 'highlight.js/lib/languages/xml'
-import yaml from 'highlight.js/lib/languages/yaml'
+import highlighter from 'highlight.js/lib/common'
 
 export type SyntaxKind = 'comment' | 'string' | 'number' | 'literal' | 'attr' | 'keyword' | 'title'
 
@@ -30,32 +7,6 @@ export interface SyntaxToken {
   readonly start: number
   readonly end: number
   readonly kind: SyntaxKind
-}
-
-const languages = {
-  bash,
-  c,
-  cpp,
-  csharp,
-  css,
-  diff,
-  go,
-  ini,
-  java,
-  javascript,
-  json,
-  kotlin,
-  markdown,
-  php,
-  python,
-  ruby,
-  rust,
-  shell,
-  sql,
-  swift,
-  typescript,
-  xml,
-  yaml,
 }
 
 /** What a block without a language may be. */
@@ -82,17 +33,8 @@ const kinds = new Map(
 /** A part of the highlighter's answer: text, or parts that a scope encloses. */
 type SyntaxNode = string | { readonly scope?: string; readonly children: readonly SyntaxNode[] }
 
-let isRegistered = false
-
-function registerLanguages(): void {
-  if (isRegistered) return
-  for (const [name, language] of Object.entries(languages)) highlighter.registerLanguage(name, language)
-  isRegistered = true
-}
-
 /** What stands out in a piece of code; nothing for a language that isn't known. */
 export function codeSyntaxTokens(code: string, language: string): SyntaxToken[] {
-  registerLanguages()
   const name = language.trim().toLowerCase()
   if (code.length > maxHighlightedLength || (name && !highlighter.getLanguage(name))) return []
   let root: SyntaxNode

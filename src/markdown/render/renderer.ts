@@ -37,7 +37,7 @@ export interface LineHighlight {
 export interface RenderEnvironment extends Env {
   readonly source: string
   readonly sourceLineOffset: number
-  readonly headingIds?: HeadingIds
+  readonly headingIds?: Pick<HeadingIds, 'next'>
 }
 
 export interface MarkdownRenderer {

@@ -1,0 +1,171 @@
+import { createMarkdownRenderer, type MarkdownRenderer, type MarkdownRendererOptions } from '../render/renderer'
+import { renderFrontMatterHtml } from '../render/front-matter-html'
+import type { MarkdownStructure, SourceRange } from '../model'
+import { sanitizeHtml } from './sanitize'
+
+interface ShownSection {
+  readonly element: HTMLElement
+  /** Everything that its look depends on. */
+  readonly key: string
+  start: number
+  end: number
+  render: (() => void) | undefined
+}
+
+interface DescribedSection {
+  readonly key: string
+  readonly place: SourceRange
+  readonly lines: number
+  readonly render: () => string
+}
+
+/** A line's height before it is drawn, for the scroll bar. */
+const estimatedLineHeight = 26
+/** So many sections are drawn ahead while nothing else happens; of a longer text only what is looked at. */
+const maxDrawnAhead = 200
+
+/**
+ * The rendered document inside an element. It is drawn in sections, each when it comes near the screen, and after an
+ * edit only the sections that changed are drawn anew.
+ */
+export class PreviewSurface {
+  readonly #root: HTMLElement
+  readonly #observer: IntersectionObserver
+  #renderer: MarkdownRenderer
+  #options: MarkdownRendererOptions
+  #sections: ShownSection[] = []
+  #idle = 0
+
+  constructor(root: HTMLElement, options: MarkdownRendererOptions, scroller: HTMLElement | null = null) {
+    this.#root = root
+    this.#options = options
+    this.#renderer = createMarkdownRenderer(options)
+    this.#observer = new IntersectionObserver((entries) => this.#drawVisible(entries), {
+      root: scroller,
+      rootMargin: '150% 0px',
+    })
+  }
+
+  setOptions(options: MarkdownRendererOptions): void {
+    this.#options = options
+    this.#renderer = createMarkdownRenderer(options)
+    this.#clear()
+  }
+
+  show(source: string, structure: MarkdownStructure): void {
+    const wanted = this.#describe(source, structure)
+    const old = this.#sections
+    let head = 0
+    while (head < old.length && head < wanted.length && old[head]!.key === wanted[head]!.key) head++
+    let tail = 0
+    while (
+      tail < old.length - head &&
+      tail < wanted.length - head &&
+      old[old.length - 1 - tail]!.key === wanted[wanted.length - 1 - tail]!.key
+    ) {
+      tail++
+    }
+    const next = wanted.slice(head, wanted.length - tail).map((section) => this.#createSection(section))
+    const following = old[old.length - tail]?.element ?? null
+    for (const { element } of old.slice(head, old.length - tail)) {
+      this.#observer.unobserve(element)
+      element.remove()
+    }
+    // A section that takes the place of one on the screen is drawn at once, so that nothing flickers.
+    for (const section of next) this.#root.insertBefore(section.element, following)
+    this.#sections = [...old.slice(0, head), ...next, ...old.slice(old.length - tail)]
+    for (const [index, section] of this.#sections.entries()) Object.assign(section, wanted[index]!.place)
+    for (const section of next.slice(0, 3)) section.render?.()
+    for (const section of next) if (section.render) this.#observer.observe(section.element)
+    this.#drawAhead()
+  }
+
+  /** The drawn section that shows a place of the source. */
+  sectionAt(
+    offset: number,
+  ): { readonly element: HTMLElement; readonly start: number; readonly end: number } | undefined {
+    const section = this.#sections.findLast(({ start }) => start <= offset) ?? this.#sections[0]
+    section?.render?.()
+    return section
+  }
+
+  dispose(): void {
+    this.#clear()
+    this.#observer.disconnect()
+  }
+
+  #clear(): void {
+    cancelIdle(this.#idle)
+    for (const { element } of this.#sections) {
+      this.#observer.unobserve(element)
+      element.remove()
+    }
+    this.#sections = []
+  }
+
+  #describe(source: string, { frontMatter, sections, headings, references }: MarkdownStructure): DescribedSection[] {
+    const defined = JSON.stringify(references ?? {})
+    const described = sections.map(({ start, end, line, headingsBefore }, index) => {
+      const text = source.slice(start, end)
+      const ids = headings.slice(headingsBefore, sections[index + 1]?.headingsBefore).map(({ id }) => id)
+      const render = () => {
+        let next = 0
+        // The ids were given in the whole document, where each must be the only one.
+        const headingIds = { next: () => ids[next++] ?? '' }
+        return this.#renderer.renderPart(text, {
+          references: { ...references },
+          sourceLineOffset: line - 1,
+          headingIds,
+        })
+      }
+      return { key: [text, ...ids, defined].join('\0'), place: { start, end }, lines: text.split('\n').length, render }
+    })
+    if (!frontMatter || this.#options.renderFrontMatter === false) return described
+    const { range, content } = frontMatter
+    const render = () => renderFrontMatterHtml(frontMatter)
+    return [{ key: `---\0${content}`, place: range, lines: content.split('\n').length, render }, ...described]
+  }
+
+  #createSection({ key, place, lines, render }: DescribedSection): ShownSection {
+    const element = document.createElement('div')
+    element.className = 'qrn-kit-ui-markdown-preview__section'
+    element.style.minHeight = `${lines * estimatedLineHeight}px`
+    const section: ShownSection = {
+      element,
+      key,
+      ...place,
+      render: () => {
+        section.render = undefined
+        this.#observer.unobserve(element)
+        element.replaceChildren(sanitizeHtml(render()))
+        element.style.minHeight = ''
+      },
+    }
+    return section
+  }
+
+  #drawVisible(entries: readonly IntersectionObserverEntry[]): void {
+    const visible = new Set(entries.filter(({ isIntersecting }) => isIntersecting).map(({ target }) => target))
+    for (const section of this.#sections) if (visible.has(section.element)) section.render?.()
+  }
+
+  #drawAhead(): void {
+    cancelIdle(this.#idle)
+    const waiting = this.#sections.slice(0, maxDrawnAhead).find(({ render }) => render)
+    if (!waiting) return
+    this.#idle = whenIdle(() => {
+      waiting.render?.()
+      this.#drawAhead()
+    })
+  }
+}
+
+/** Some web views have no idle callbacks. */
+function whenIdle(work: () => void): number {
+  return typeof requestIdleCallback === 'function' ? requestIdleCallback(work) : Number(setTimeout(work, 50))
+}
+
+function cancelIdle(handle: number): void {
+  if (typeof cancelIdleCallback === 'function') cancelIdleCallback(handle)
+  else clearTimeout(handle)
+}

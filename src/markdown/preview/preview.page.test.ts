@@ -1,0 +1,105 @@
+import { afterEach, describe, expect, it, vi } from 'vitest'
+import { readMarkdownStructure } from '../model'
+import { createMarkdownRenderer } from '../render/renderer'
+import { PreviewSurface } from './preview-surface'
+import { sanitizeHtml } from './sanitize'
+import { StructureReader } from './structure-reader'
+
+afterEach(() => document.body.replaceChildren())
+
+function clean(html: string): string {
+  const box = document.createElement('div')
+  box.append(sanitizeHtml(html))
+  return box.innerHTML
+}
+
+describe('hostile HTML', () => {
+  it.each([
+    ['<script>alert(1)</script>a', 'a'],
+    ['<img src=x onerror=alert(1)>', '<img src="x">'],
+    [
+      '<svg><script>alert(1)</script></svg><math><mi xlink:href="javascript:x">b</mi></math>',
+      '<math><mi>b</mi></math>',
+    ],
+    ['<a href="java&#10;script:alert(1)">a</a><a href=" &#1;vbscript:x">b</a>', '<a>a</a><a>b</a>'],
+    [
+      '<a href="https://a.b" target=_top>a</a>',
+      '<a href="https://a.b" target="_blank" rel="noopener noreferrer">a</a>',
+    ],
+    ['<iframe src="https://a.b"></iframe><object data=x>c</object><form action=x><input name=p></form>', ''],
+    ['<style>*{display:none}</style><link rel=stylesheet href=x><base href=x><meta http-equiv=refresh content=0>', ''],
+    [
+      '<div style="position:fixed;inset:0;z-index:9;color:red;background:url(x)">a</div>',
+      '<div style="color:red">a</div>',
+    ],
+    ['<p style="margin-top:-900px;width:10px">a</p>', '<p style="width:10px">a</p>'],
+    [
+      '<img src="data:text/html,<script>1</script>"><img src="data:image/png;base64,AA==">',
+      '<img><img src="data:image/png;base64,AA==">',
+    ],
+    ['<noscript><p title="</noscript><img src=x onerror=alert(1)>">', '<p title="&lt;/noscript&gt;&lt;img src=x onerror=alert(1)&gt;"></p>'],
+    ['<x-y onclick=z>kept <b name=cookie>text</b></x-y><!-- c -->', 'kept <b>text</b>'],
+    ['<input type=checkbox checked onclick=x><input type=text>', '<input type="checkbox" checked="" disabled="">'],
+  ])('%s', (html, expected) => expect(clean(html)).toBe(expected))
+
+  it('runs nothing in a preview that allows HTML', async () => {
+    vi.stubGlobal('hit', vi.fn())
+    const markdown =
+      '<img src=x onerror="hit()">\n\n<svg onload="hit()"></svg>\n\n<a href="javascript:hit()">a</a>\n\n<details open ontoggle="hit()"></details>'
+    const box = document.body.appendChild(document.createElement('div'))
+    box.append(sanitizeHtml(createMarkdownRenderer({ allowHtml: true }).render(markdown)))
+    for (const link of box.querySelectorAll('a')) link.click()
+    await new Promise((resolve) => setTimeout(resolve, 100))
+    expect(hit).not.toHaveBeenCalled()
+    vi.unstubAllGlobals()
+  })
+})
+
+declare const hit: () => void
+
+describe('a rendered document', () => {
+  const paragraphs = (count: number) =>
+    Array.from({ length: count }, (_, index) => `# Part ${index % 7}\n\n${'word '.repeat(200)}[link][x]`)
+  const open = (options = {}) => {
+    const scroller = document.body.appendChild(document.createElement('div'))
+    scroller.style.cssText = 'height: 400px; overflow: auto'
+    const root = scroller.appendChild(document.createElement('div'))
+    return { root, surface: new PreviewSurface(root, options, scroller) }
+  }
+
+  it('looks as if it had been rendered at once', async () => {
+    const source = `---\ntitle: T\n---\n${paragraphs(30).join('\n\n')}\n\n[x]: https://a.b`
+    const { root, surface } = open()
+    surface.show(source, readMarkdownStructure(source))
+    await vi.waitFor(() => expect(root.querySelectorAll('h1')).toHaveLength(30))
+    const whole = document.createElement('div')
+    whole.append(sanitizeHtml(createMarkdownRenderer().render(source)))
+    const parts = [...root.children].map((section) => section.innerHTML).join('')
+    expect(parts).toBe(whole.innerHTML)
+    surface.dispose()
+  })
+
+  it('draws only what an edit changed', async () => {
+    const texts = paragraphs(12)
+    const { root, surface } = open()
+    const show = () => surface.show(texts.join('\n\n'), readMarkdownStructure(texts.join('\n\n')))
+    show()
+    const before = [...root.children]
+    texts[6] = `changed ${texts[6]}`
+    show()
+    const after = [...root.children]
+    expect(after.length).toBe(before.length)
+    expect(after.filter((section) => !before.includes(section)).length).toBeLessThan(3)
+    const { element } = surface.sectionAt(texts.join('\n\n').indexOf('changed'))!
+    expect(element.textContent).toContain('changed')
+    surface.dispose()
+  })
+
+  it('is read beside the page when it is long', async () => {
+    const reader = new StructureReader()
+    const source = paragraphs(200).join('\n\n')
+    const [superseded, structure] = await Promise.all([reader.read(source, {}), reader.read(`${source}\n\n# End`, {})])
+    expect([superseded, structure?.headings.length]).toEqual([undefined, 201])
+    reader.dispose()
+  })
+})
