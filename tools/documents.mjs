@@ -1,16 +1,22 @@
-// npm run documents -- FOLDER [WORD...] [--shorten]
+// npm run documents -- FOLDER [WORD...] [--opinion] [--shorten]
 // Proves every part of the suite on the real documents below a folder: each is opened, saved
 // unchanged and opened again, and must hold the same. Words pick documents or parts by name.
+// --opinion also asks LibreOffice, which must read the same text in the saved file as in the
+// original. --shorten drops from the list of known failures what no longer fails.
 import { availableParallelism } from 'node:os'
 import { resolve } from 'node:path'
 import { readKnownFailures, shortenKnownFailures } from './documents/known-failures.mjs'
 import { listDocuments } from './documents/manifest.mjs'
 import { loadKinds } from './documents/modules.mjs'
 import { checkDocument } from './documents/run.mjs'
+import { installSecondOpinion } from './documents/second-opinion.mjs'
 
 const words = process.argv.slice(2).filter((word) => !word.startsWith('--'))
 const folder = words.shift()
-if (!folder) stop('Which folder? npm run documents -- FOLDER [WORD...] [--shorten]')
+if (!folder) stop('Which folder? npm run documents -- FOLDER [WORD...] [--opinion] [--shorten]')
+
+const secondOpinion = process.argv.includes('--opinion')
+if (secondOpinion) installSecondOpinion()
 
 const documents = await listDocuments(resolve(folder))
 if (documents.length === 0) stop(`${folder} holds no documents.`)
@@ -42,7 +48,7 @@ process.exitCode = failures.length > 0 ? 1 : 0
 async function work(tasks) {
   for (let task = tasks.shift(); task; task = tasks.shift()) {
     const { kind, document } = task
-    const result = await checkDocument(kind, resolve(folder), document)
+    const result = await checkDocument(kind, resolve(folder), { ...document, secondOpinion })
     const key = `${kind.name}\t${document.name}`
     const isKnown = known.has(key)
     const failed = result.outcome === 'failed'

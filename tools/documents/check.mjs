@@ -3,6 +3,7 @@ import { readFile } from 'node:fs/promises'
 import { Socket } from 'node:net'
 import { join } from 'node:path'
 import { firstDifference } from './difference.mjs'
+import { hasSecondOpinion, textByLibreOffice } from './second-opinion.mjs'
 
 Socket.prototype.connect = () => {
   throw new Error('A document reached for the network')
@@ -40,6 +41,15 @@ async function check(module, index, folder, document) {
       const again = await kind.open(saved, file)
       const difference = kind.describe && firstDifference(before, kind.describe(again))
       if (difference) return { outcome: 'failed', reason: `changed by saving: ${difference}`, times }
+      if (document.secondOpinion && !document.mayBeRefused && hasSecondOpinion(document.extension)) {
+        step = 'LibreOffice'
+        const texts = await timed(step, async () => [
+          await textByLibreOffice(bytes, document.extension),
+          await textByLibreOffice(saved, document.extension),
+        ])
+        const parting = firstDifference(...texts.map((text) => text.split('\n')))
+        if (parting) return { outcome: 'failed', reason: `LibreOffice reads line ${parting}`, times }
+      }
     }
     for (const [name, prove] of Object.entries(kind.checks ?? {})) {
       step = name

@@ -10,7 +10,7 @@ const checker = fileURLToPath(new URL('./check.mjs', import.meta.url))
  */
 export function checkDocument(kind, folder, document) {
   const share = document.hostile ? 0.5 : 1
-  const seconds = (kind.limits.seconds ?? 60) * share
+  const seconds = (kind.limits.seconds ?? 60) * share + (document.secondOpinion ? 240 : 0)
   const megabytes = (kind.limits.megabytes ?? 2048) * share
   return new Promise((resolve) => {
     const child = fork(checker, {
