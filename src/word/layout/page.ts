@@ -1,0 +1,72 @@
+import type { HeaderFooterVariant, ParagraphBlock, WordSection } from '@/word/model'
+import type { FontLineMetrics } from './font-line-metrics'
+import type { LayoutPiece } from './piece'
+
+/** How tracked changes are shown: as accepted, as before them, marked, or with all of them marked as accepted. */
+export type RevisionsView = 'final' | 'original' | 'markup' | 'all'
+
+export interface PaginationOptions {
+  /** "print" by default. */
+  readonly view?: 'print' | 'web'
+  /** "final" by default. */
+  readonly revisions?: RevisionsView
+  readonly showHiddenText?: boolean
+  /** Nodes changed since the last run. With this list, even an empty one, only what they can move is laid out again. */
+  readonly dirtyNodeIds?: Iterable<string>
+  /** Compared by identity: another one drops all measurements. */
+  readonly fontLineMetrics?: FontLineMetrics
+}
+
+/** A run of consecutive pieces in one column; `start` and `end` count the page's blocks, the end excluded. */
+export interface ColumnFrame {
+  readonly column: number
+  readonly start: number
+  readonly end: number
+}
+
+/** One of several continuous sections that share a page. */
+export interface SectionBand {
+  readonly section: WordSection
+  readonly frames: readonly ColumnFrame[]
+}
+
+export interface PlacedFootnote {
+  readonly noteId: string
+  /** A paragraph of the note, or a piece of one. */
+  readonly paragraph: LayoutPiece<ParagraphBlock>
+  /** The first paragraph of the note, from its beginning. */
+  readonly first: boolean
+  /** Where notes stand below their column. */
+  readonly column?: number
+}
+
+/** Where a note goes on, on the next page. */
+export interface FootnoteCarry {
+  readonly noteId: string
+  readonly paragraphIndex: number
+  readonly offset: number
+}
+
+/** A laid-out page. Heights are CSS pixels. */
+export interface LayoutPage {
+  /** Follows from the index alone. */
+  readonly id: string
+  readonly index: number
+  readonly blocks: readonly LayoutPiece[]
+  /** That of the first band, where several share the page. */
+  readonly section: WordSection
+  readonly sectionBands?: readonly SectionBand[]
+  readonly columnFrames?: readonly ColumnFrame[]
+  readonly headerFooterVariants: { readonly header: HeaderFooterVariant; readonly footer: HeaderFooterVariant }
+  /** How many lines are shown of a footer that flows. */
+  readonly footerFlowLineCount?: number
+  readonly footnotes?: readonly PlacedFootnote[]
+  readonly footnoteHeightPx?: number
+  /** The page begins with notes of the page before it. */
+  readonly footnotesContinued?: boolean
+  readonly footnoteCarry?: readonly FootnoteCarry[]
+  readonly estimatedContentHeightPx: number
+  /** Places in the document of the first block that begins here, and of the last one that is placed here. */
+  readonly sourceStartIndex: number
+  readonly sourceEndIndex: number
+}

@@ -1,0 +1,1 @@
+export { wordAttributes, wordClasses, wordProperties } from './marks'

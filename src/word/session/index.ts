@@ -1,0 +1,3 @@
+export type * from './kernel-requests'
+export type * from './snapshot'
+export type * from './transaction'

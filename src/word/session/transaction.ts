@@ -1,0 +1,98 @@
+import type {
+  CommentLifecycleEvent,
+  DocxCommand,
+  RevisionProvenance,
+  SemanticWriteIntent,
+  WordDocument,
+  WordSelection,
+} from '@/word/model'
+
+/** Who asked for a change: "system" for history steps and repairs, "remote" for another participant's work. */
+export type TransactionSource = 'user' | 'ai' | 'system' | 'remote'
+
+/** Where the counter of new ids stood before a command, so that a replay gives the same ids. */
+export interface IdSequence {
+  readonly start: number
+  readonly siteId?: string
+}
+
+/** What the kernel decided while it ran a command. A replay takes it over instead of deciding again. */
+export interface RecordedOutcome {
+  readonly idSequence?: IdSequence
+  /** Whether it was recorded as a tracked change. */
+  readonly tracked?: boolean
+  readonly revisionProvenance?: RevisionProvenance
+  readonly createdBlockIds?: readonly string[]
+  readonly createdContentControlIds?: readonly string[]
+  /** Paragraph ids of the package that new paragraphs took. */
+  readonly nativeParaIds?: readonly string[]
+}
+
+/** A write intent as a transaction keeps it: with its outcome, and with who made it and when. */
+export interface CommittedIntent<Command extends DocxCommand = DocxCommand>
+  extends SemanticWriteIntent<Command>, RecordedOutcome {
+  readonly transactionId: string
+  readonly participantId?: string
+  /** The caller gave no id for the transaction. */
+  readonly transactionIdGenerated: boolean
+  readonly transactionSource: TransactionSource
+  readonly actorId: string
+  readonly actorName?: string
+  /** Milliseconds since the epoch. */
+  readonly timestamp: number
+  /** Present only when tracking was switched off for the transaction. */
+  readonly untracked?: true
+}
+
+/** Every change of a document, local or remote, ends as one of these. */
+export interface WordTransaction {
+  readonly id: string
+  /** The participant of a co-authoring session under whom it is recorded. */
+  readonly participantId?: string
+  readonly source: TransactionSource
+  /** As the caller gave it; the intents name the actor that was resolved. */
+  readonly actorId?: string
+  readonly actorName?: string
+  readonly timestamp: number
+  readonly baseRevision: number
+  /** The base revision when nothing changed, else the next one. A dry run tells what it would have been. */
+  readonly revision: number
+  readonly commands: readonly DocxCommand[]
+  /** One for each command, in the same order. */
+  readonly intents: readonly CommittedIntent[]
+  readonly beforeSelection: WordSelection | null
+  readonly afterSelection: WordSelection | null
+  readonly affectedNodeIds: readonly string[]
+  /** Nothing was kept. */
+  readonly dryRun: boolean
+  readonly commentLifecycle?: readonly CommentLifecycleEvent[]
+  /** What the check of a controlled review answered. */
+  readonly review?: Readonly<Record<string, unknown>>
+  /** Top-level blocks whose record changed for any reason. */
+  readonly blockIds?: readonly string[]
+  /** What peers replay in place of an undo or redo step. */
+  readonly replicatedIntents?: readonly CommittedIntent<DocxCommand<'document.restore'>>[]
+}
+
+export interface TransactionOptions {
+  readonly id?: string
+  readonly source?: TransactionSource
+  readonly actorId?: string
+  readonly actorName?: string
+  readonly timestamp?: number
+  /** Plans the change and keeps nothing. */
+  readonly dryRun?: boolean
+  /** False leaves no step on the undo stack. */
+  readonly undoable?: boolean
+  /** Refuses the change when the document has moved on. */
+  readonly expectedRevision?: number
+}
+
+/** A step on the undo or redo stack. */
+export interface HistoryEntry {
+  readonly before: WordDocument
+  readonly after: WordDocument
+  readonly beforeSelection: WordSelection | null
+  readonly afterSelection: WordSelection | null
+  readonly transaction: WordTransaction
+}
