@@ -45,6 +45,7 @@ export default defineConfig({
             '@codemirror/state',
             '@codemirror/view',
             '@codemirror/language',
+            '@codemirror/language-data',
             '@codemirror/commands',
             '@codemirror/lang-markdown',
             '@codemirror/lang-html',

@@ -37,7 +37,10 @@ describe('hostile HTML', () => {
       '<img src="data:text/html,<script>1</script>"><img src="data:image/png;base64,AA==">',
       '<img><img src="data:image/png;base64,AA==">',
     ],
-    ['<noscript><p title="</noscript><img src=x onerror=alert(1)>">', '<p title="&lt;/noscript&gt;&lt;img src=x onerror=alert(1)&gt;"></p>'],
+    [
+      '<noscript><p title="</noscript><img src=x onerror=alert(1)>">',
+      '<p title="&lt;/noscript&gt;&lt;img src=x onerror=alert(1)&gt;"></p>',
+    ],
     ['<x-y onclick=z>kept <b name=cookie>text</b></x-y><!-- c -->', 'kept <b>text</b>'],
     ['<input type=checkbox checked onclick=x><input type=text>', '<input type="checkbox" checked="" disabled="">'],
   ])('%s', (html, expected) => expect(clean(html)).toBe(expected))

@@ -1,0 +1,307 @@
+import { defaultKeymap } from '@codemirror/commands'
+import { html } from '@codemirror/lang-html'
+import { json } from '@codemirror/lang-json'
+import { markdown, markdownLanguage } from '@codemirror/lang-markdown'
+import { codeFolding, foldGutter, HighlightStyle, syntaxHighlighting } from '@codemirror/language'
+import { languages } from '@codemirror/language-data'
+import {
+  Annotation,
+  ChangeSet,
+  Compartment,
+  EditorSelection,
+  EditorState,
+  type Extension,
+  type Transaction,
+} from '@codemirror/state'
+import {
+  drawSelection,
+  dropCursor,
+  EditorView,
+  highlightActiveLine,
+  highlightActiveLineGutter,
+  keymap,
+  lineNumbers,
+  placeholder,
+} from '@codemirror/view'
+import { tags } from '@lezer/highlight'
+import { lineBreakOf, type LineBreak, type MarkdownSelection, type SourceRange } from '../model'
+import { LineEnds } from './line-ends'
+
+export type SourceLanguage = 'markdown' | 'json' | 'html'
+export type SourceCommand = 'bold' | 'italic' | 'link' | 'undo' | 'redo'
+
+/** A range of the source and the text that took its place. */
+export interface SourceChange {
+  readonly range: SourceRange
+  readonly text: string
+}
+
+/** A text that is put together only when it is read. */
+export interface SourceDocument {
+  readonly content: string
+}
+
+export interface SourceViewOptions {
+  readonly parent: HTMLElement
+  readonly document: SourceDocument
+  readonly language: SourceLanguage
+  readonly readonly: boolean
+  readonly placeholder: string
+  readonly label: string
+  /** What the user changed, to be applied in this order. */
+  onChange(changes: readonly SourceChange[], selection: MarkdownSelection): void
+  onSelect(selection: MarkdownSelection): void
+  onCommand(command: SourceCommand): void
+}
+
+/** Marks a change that the document made itself. */
+const fromDocument = Annotation.define<true>()
+
+const highlightStyle = HighlightStyle.define([
+  { tag: tags.heading, class: 'qrn-kit-ui-markdown-source--heading' },
+  { tag: tags.strong, class: 'qrn-kit-ui-markdown-source--strong' },
+  { tag: tags.emphasis, class: 'qrn-kit-ui-markdown-source--emphasis' },
+  { tag: tags.strikethrough, class: 'qrn-kit-ui-markdown-source--strikethrough' },
+  { tag: [tags.link, tags.url], class: 'qrn-kit-ui-markdown-source--link' },
+  { tag: [tags.monospace, tags.string], class: 'qrn-kit-ui-markdown-code--string' },
+  { tag: [tags.processingInstruction, tags.meta, tags.quote], class: 'qrn-kit-ui-markdown-source--mark' },
+  { tag: tags.comment, class: 'qrn-kit-ui-markdown-code--comment' },
+  { tag: tags.number, class: 'qrn-kit-ui-markdown-code--number' },
+  { tag: [tags.bool, tags.null, tags.atom], class: 'qrn-kit-ui-markdown-code--literal' },
+  { tag: tags.keyword, class: 'qrn-kit-ui-markdown-code--keyword' },
+  { tag: [tags.propertyName, tags.attributeName], class: 'qrn-kit-ui-markdown-code--attr' },
+  { tag: [tags.tagName, tags.typeName, tags.definition(tags.variableName)], class: 'qrn-kit-ui-markdown-code--title' },
+])
+
+function languageOf(language: SourceLanguage): Extension {
+  if (language === 'json') return [json(), codeFolding(), foldGutter()]
+  if (language === 'html') return html()
+  return markdown({ base: markdownLanguage, codeLanguages: languages, completeHTMLTags: false })
+}
+
+/**
+ * The code editor as a view of a text that lives elsewhere. It hands on what the user changes, in offsets of the file,
+ * and takes the changes that others make; its own history is off.
+ */
+export class SourceView {
+  readonly #view: EditorView
+  readonly #options: SourceViewOptions
+  readonly #writing = new Compartment()
+  #document: SourceDocument
+  #lineEnds: LineEnds
+  #lineBreak: LineBreak
+
+  constructor(options: SourceViewOptions) {
+    const { content } = options.document
+    this.#options = options
+    this.#document = options.document
+    this.#lineEnds = LineEnds.of(content)
+    this.#lineBreak = lineBreakOf(content)
+    this.#view = new EditorView({
+      parent: options.parent,
+      state: EditorState.create({
+        doc: content,
+        extensions: [
+          this.#writing.of(writingOf(options.readonly)),
+          lineNumbers(),
+          languageOf(options.language),
+          syntaxHighlighting(highlightStyle),
+          drawSelection(),
+          dropCursor(),
+          highlightActiveLine(),
+          highlightActiveLineGutter(),
+          placeholder(options.placeholder),
+          EditorView.lineWrapping,
+          EditorView.contentAttributes.of({ 'aria-label': options.label, spellcheck: 'true' }),
+          this.#keys(),
+        ],
+      }),
+      dispatchTransactions: (transactions) => this.#dispatch(transactions),
+    })
+  }
+
+  /** Says that the document has taken the view's own changes, and so became this. */
+  acknowledge(document: SourceDocument): void {
+    this.#document = document
+  }
+
+  /** Takes a text that was changed elsewhere, with as small a change as there is. */
+  setDocument(document: SourceDocument): void {
+    const { start, end, insert } = smallestChange(this.#document.content, document.content)
+    this.#document = document
+    if (start === end && !insert) return
+    const { doc } = this.#view.state
+    const changes = { from: this.#lineEnds.toView(start, doc), to: this.#lineEnds.toView(end, doc), insert }
+    this.#view.dispatch({ changes, annotations: fromDocument.of(true) })
+    this.#lineEnds = LineEnds.of(document.content)
+    this.#lineBreak = lineBreakOf(document.content)
+  }
+
+  getSelection(): MarkdownSelection {
+    const { from, to, anchor, empty } = this.#view.state.selection.main
+    const direction = empty ? 'none' : anchor === from ? 'forward' : 'backward'
+    return { start: this.#sourceAt(from), end: this.#sourceAt(to), direction }
+  }
+
+  setSelection({ start, end, direction }: MarkdownSelection, reveal = false): void {
+    const range = [this.#lineEnds.toView(start, this.#view.state.doc), this.#lineEnds.toView(end, this.#view.state.doc)]
+    const [anchor, head] = (direction === 'backward' ? range.toReversed() : range) as [number, number]
+    const { main } = this.#view.state.selection
+    if (!reveal && main.anchor === anchor && main.head === head) return
+    this.#view.dispatch({
+      selection: { anchor, head },
+      annotations: fromDocument.of(true),
+      ...(reveal && { effects: EditorView.scrollIntoView(EditorSelection.range(anchor, head), { y: 'center' }) }),
+    })
+  }
+
+  /** Where a range of the source is drawn; nothing for what is scrolled away. */
+  textRange({ start, end }: SourceRange): Range | undefined {
+    const { doc } = this.#view.state
+    const [from, to] = [this.#lineEnds.toView(start, doc), this.#lineEnds.toView(end, doc)]
+    const isDrawn = this.#view.visibleRanges.some((visible) => visible.from <= from && to <= visible.to)
+    if (!isDrawn) return undefined
+    const [first, last] = [this.#view.domAtPos(from, 1), this.#view.domAtPos(to, -1)]
+    const range = document.createRange()
+    range.setStart(first.node, first.offset)
+    range.setEnd(last.node, last.offset)
+    return range
+  }
+
+  setReadonly(readonly: boolean): void {
+    this.#view.dispatch({ effects: this.#writing.reconfigure(writingOf(readonly)) })
+  }
+
+  focus(): void {
+    this.#view.focus()
+  }
+
+  /** Told of every scroll and resize, for what is drawn over the text. */
+  get scroller(): HTMLElement {
+    return this.#view.scrollDOM
+  }
+
+  destroy(): void {
+    this.#view.destroy()
+  }
+
+  #keys(): Extension {
+    const { language, onCommand } = this.#options
+    const send = (command: SourceCommand) => (view: EditorView) => {
+      if (view.state.readOnly) return false
+      onCommand(command)
+      return true
+    }
+    const commands = [
+      { key: 'Mod-b', run: send('bold'), preventDefault: true },
+      { key: 'Mod-i', run: send('italic'), preventDefault: true },
+      { key: 'Mod-k', run: send('link'), preventDefault: true },
+      { key: 'Mod-z', run: send('undo'), shift: send('redo'), preventDefault: true },
+      { key: 'Mod-y', run: send('redo'), preventDefault: true },
+    ]
+    return keymap.of([
+      ...(language === 'markdown' ? commands : []),
+      { key: 'Tab', run: indentLines, shift: outdentLines },
+      ...defaultKeymap,
+    ])
+  }
+
+  #sourceAt(position: number, { doc } = this.#view.state): number {
+    return this.#lineEnds.toSource(position, doc.lineAt(position).number)
+  }
+
+  #dispatch(transactions: readonly Transaction[]): void {
+    for (const transaction of transactions) {
+      const isOwn = transaction.annotation(fromDocument)
+      const changes = transaction.docChanged && !isOwn ? this.#takeChanges(transaction) : undefined
+      this.#view.update([transaction])
+      if (changes) this.#options.onChange(changes, this.getSelection())
+      else if (transaction.selection && !isOwn) this.#options.onSelect(this.getSelection())
+    }
+  }
+
+  /** From the last to the first, so that each keeps its place while the others are applied. */
+  #takeChanges({ changes, startState }: Transaction): SourceChange[] {
+    const { doc } = startState
+    const found: { readonly from: number; readonly to: number; readonly lines: readonly string[] }[] = []
+    changes.iterChanges((from, to, _fromNew, _toNew, inserted) => {
+      found.push({ from, to, lines: inserted.toJSON() })
+    })
+    return found.toReversed().map(({ from, to, lines }) => {
+      const [fromLine, toLine] = [doc.lineAt(from).number, doc.lineAt(to).number]
+      const range = { start: this.#lineEnds.toSource(from, fromLine), end: this.#lineEnds.toSource(to, toLine) }
+      this.#lineEnds = this.#lineEnds.replace(fromLine, toLine, lines.length - 1, this.#lineBreak)
+      return { range, text: lines.join(this.#lineBreak) }
+    })
+  }
+}
+
+function writingOf(readonly: boolean): Extension {
+  return readonly ? [EditorState.readOnly.of(true), EditorView.editable.of(false)] : []
+}
+
+/** Two blanks at the caret, or before every selected line. */
+function indentLines(view: EditorView): boolean {
+  const { state } = view
+  if (state.readOnly) return false
+  const { main } = state.selection
+  if (main.empty) {
+    view.dispatch(state.replaceSelection('  '), { scrollIntoView: true, userEvent: 'input.indent' })
+    return true
+  }
+  changeLines(view, (line) => ({ from: line.from, insert: '  ' }))
+  return true
+}
+
+function outdentLines(view: EditorView): boolean {
+  if (view.state.readOnly) return false
+  changeLines(view, (line) => {
+    const indent = /^(?:\t| {1,2})/.exec(line.text)?.[0].length ?? 0
+    return indent ? { from: line.from, to: line.from + indent } : undefined
+  })
+  return true
+}
+
+type LineChange = { readonly from: number; readonly to?: number; readonly insert?: string } | undefined
+
+/** Changes the lines of the selection. One that only ends at a line's start doesn't hold that line. */
+function changeLines(
+  view: EditorView,
+  change: (line: { readonly from: number; readonly text: string }) => LineChange,
+): void {
+  const { doc, selection } = view.state
+  const { from, to } = selection.main
+  const first = doc.lineAt(from)
+  const last = doc.lineAt(to > first.from && to === doc.lineAt(to).from && to > from ? to - 1 : to)
+  const changes: NonNullable<LineChange>[] = []
+  for (let number = first.number; number <= last.number; number++) {
+    const made = change(doc.line(number))
+    if (made) changes.push(made)
+  }
+  if (!changes.length) return
+  const set = ChangeSet.of(changes, doc.length)
+  const start = Math.max(first.from, set.mapPos(from, 1))
+  const anchor = Math.max(start, set.mapPos(to, 1))
+  view.dispatch({ changes: set, selection: { anchor: start, head: anchor }, userEvent: 'input.indent' })
+}
+
+/** What differs between two texts, as one stretch that cuts no line break. */
+export function smallestChange(before: string, after: string): { start: number; end: number; insert: string } {
+  const shorter = Math.min(before.length, after.length)
+  let start = commonLength(shorter, (from, to) => before.slice(from, to) === after.slice(from, to))
+  if (start > 0 && before[start - 1] === '\r' && (before[start] === '\n' || after[start] === '\n')) start--
+  const fromEnd = (text: string, from: number, to: number) => text.slice(text.length - to, text.length - from)
+  let tail = commonLength(shorter - start, (from, to) => fromEnd(before, from, to) === fromEnd(after, from, to))
+  const isCut = (text: string) => text[text.length - tail] === '\n' && text[text.length - tail - 1] === '\r'
+  if (tail > 0 && (isCut(before) || isCut(after))) tail--
+  return { start, end: before.length - tail, insert: after.slice(start, after.length - tail) }
+}
+
+/** The greatest length up to `limit` for which both are equal. Compared in blocks, which engines do quickly. */
+function commonLength(limit: number, areEqual: (from: number, to: number) => boolean): number {
+  let done = 0
+  for (let block = 1 << 16; block >= 1; block >>= 1) {
+    while (done + block <= limit && areEqual(done, done + block)) done += block
+  }
+  return done
+}

@@ -1,0 +1,105 @@
+import { mount } from '@vue/test-utils'
+import { userEvent } from 'vitest/browser'
+import { afterEach, describe, expect, it } from 'vitest'
+import { TextBuffer } from '../model'
+import MarkdownSourceEditor from './MarkdownSourceEditor.vue'
+import { smallestChange, type SourceChange } from './source-view'
+
+const mounted: { unmount(): void }[] = []
+afterEach(() => {
+  for (const wrapper of mounted.splice(0)) wrapper.unmount()
+})
+
+/** A document that follows the view's changes, as the editor's session does. */
+function open(text: string, props = {}) {
+  let buffer = TextBuffer.of(text)
+  const wrapper = mount(MarkdownSourceEditor, {
+    attachTo: document.body,
+    props: {
+      modelValue: text,
+      ...props,
+      onChange: (changes: readonly SourceChange[]) => {
+        for (const { range, text: inserted } of changes) buffer = buffer.replace(range.start, range.end, inserted)
+        wrapper.vm.acknowledge({ content: buffer.toString() })
+      },
+    },
+  })
+  mounted.push(wrapper)
+  const select = (start: number, end = start) => {
+    wrapper.vm.setSelection({ start, end, direction: 'none' })
+    wrapper.vm.focus()
+  }
+  const selection = () => {
+    const { start, end } = wrapper.vm.getSelection()!
+    return [start, end]
+  }
+  return { wrapper, select, selection, text: () => buffer.toString(), type: userEvent.keyboard }
+}
+
+describe('typing', () => {
+  it('changes no line break that it does not touch', async () => {
+    const source = 'one\r\ntwo\nthree\r\n\rfour'
+    const { select, type, text, selection, wrapper } = open(source)
+    select(source.indexOf('three'))
+    await type('x{Enter}y')
+    expect(text()).toBe('one\r\ntwo\nx\r\nythree\r\n\rfour')
+    select(text().indexOf('four'))
+    await type('{Backspace}')
+    expect(text()).toBe('one\r\ntwo\nx\r\nythree\r\nfour')
+    const undone = 'one\r\ntwo\nthree\r\nfour'
+    wrapper.vm.setDocument({ content: undone })
+    select(undone.indexOf('four'), undone.length)
+    expect(selection()).toEqual([undone.indexOf('four'), undone.length])
+  })
+
+  it('reports several places at once in an order that fits', async () => {
+    const { select, type, text } = open('a\n   b\n\tc\nd')
+    select(0, 10)
+    await type('{Tab}')
+    expect(text()).toBe('  a\n     b\n  \tc\nd')
+    await type('{Shift>}{Tab}{/Shift}')
+    await type('{Shift>}{Tab}{/Shift}')
+    expect(text()).toBe('a\n b\nc\nd')
+  })
+})
+
+describe('keys', () => {
+  it('of Markdown are commands for the editor', async () => {
+    const { wrapper, select, type, text } = open('word')
+    select(0, 4)
+    await type(
+      '{Control>}b{/Control}{Control>}i{/Control}{Control>}k{/Control}{Control>}z{/Control}{Control>}{Shift>}Z{/Shift}{/Control}{Control>}y{/Control}',
+    )
+    expect(wrapper.emitted('command')).toEqual([['bold'], ['italic'], ['link'], ['undo'], ['redo'], ['redo']])
+    expect(text()).toBe('word')
+  })
+
+  it('do nothing in a read-only or JSON text', async () => {
+    const reading = open('word', { readonly: true })
+    reading.select(0, 4)
+    await reading.type('{Control>}b{/Control}x{Tab}')
+    const json = open('{"a": 1}', { language: 'json' })
+    json.select(8)
+    await json.type('{Control>}b{/Control}{Tab}')
+    expect([reading.text(), reading.wrapper.emitted('command'), json.wrapper.emitted('command'), json.text()]).toEqual([
+      'word',
+      undefined,
+      undefined,
+      '{"a": 1}  ',
+    ])
+  })
+})
+
+it.each([
+  ['abcdefg', 'abcXYefg', { start: 3, end: 4, insert: 'XY' }],
+  ['a\r\nb', 'a\r\n\r\nb', { start: 1, end: 1, insert: '\r\n' }],
+  ['a\rb', 'a\r\nb', { start: 1, end: 2, insert: '\r\n' }],
+  ['aaa', 'aa', { start: 2, end: 3, insert: '' }],
+  ['same', 'same', { start: 4, end: 4, insert: '' }],
+])('finds what differs between %j and %j', (before, after, change) => {
+  const found = smallestChange(before, after)
+  expect(before.slice(0, found.start) + found.insert + before.slice(found.end)).toBe(after)
+  expect(found.end - found.start + found.insert.length).toBeLessThanOrEqual(
+    change.end - change.start + change.insert.length + 1,
+  )
+})
