@@ -16,3 +16,9 @@ declare module 'vue' {
     [name: `aria-${string}`]: unknown
   }
 }
+
+declare module '@vue/runtime-dom' {
+  interface AriaAttributes {
+    'aria-description'?: string
+  }
+}

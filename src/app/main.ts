@@ -1,4 +1,3 @@
-import { createApp } from 'vue'
-import WorkspaceRoot from './workspace/WorkspaceRoot.vue'
+import { startWorkspace } from './start'
 
-createApp(WorkspaceRoot).mount('#app')
+startWorkspace('#app')

@@ -26,6 +26,8 @@ export interface DocumentTab {
   isDraft: boolean
   /** The revision that equals its device file. */
   sourceSavedRevision?: string
+  /** The revision that was last written to a file, here or as a copy. */
+  savedRevision?: string
   /** How the last save, export, share or print ended, in words, and at which revision. */
   deliveryStatus?: string
   deliveryRevision?: string
@@ -44,6 +46,9 @@ export interface DocumentTab {
   editor?: EditorAdapter
   /** Its editor has reported ready. */
   loaded?: boolean
+  /** The editor's state, followed as it changes. */
+  dirty?: boolean
+  revision?: string
   autosaveStatus: 'idle' | 'saving' | 'saved' | 'error'
   /** The revision that the last draft holds. */
   autosaveRevision?: string

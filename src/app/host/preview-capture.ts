@@ -1,0 +1,217 @@
+import { domToJpeg } from 'modern-screenshot'
+import { captureEpubCover } from './book-cover'
+
+/** Previews are at most this large, in pixels; small pages are drawn larger. */
+const WIDTH = 480
+const HEIGHT = 672
+const SETTLE_TIME = 300
+const TIME_LIMIT = 10_000
+/** Of surfaces without pages, only this much height for their width. */
+const TALLEST = 1.4
+
+const slide = '#viewer .qrn-kit-pptx-slide'
+const wordPage = '.qrn-kit-docx-word-page'
+const pdfCanvas = '.qrn-kit-pdf-viewer__page-grid .qrn-kit-pdf-page-canvas'
+const diagramPage = '.qrn-kit-vsdx-viewer__page'
+const pages = [
+  slide,
+  wordPage,
+  pdfCanvas,
+  '.qrn-kit-xlsx-workspace',
+  '.qrn-kit-ui-markdown-editor__preview-pane',
+  diagramPage,
+].join(', ')
+const pagedSurfaces = `${slide}, ${wordPage}:not([data-word-page-id="word-web-page"]), ${pdfCanvas}, ${diagramPage}`
+const pageCanvases =
+  'canvas[data-editor-model-canvas], canvas.qrn-kit-vsdx-canvas-layer, canvas.qrn-kit-pdf-page-canvas'
+const selectionMarks =
+  '.qrn-kit-pptx-editor-selection-overlay-host, .qrn-kit-ui-selection-overlay, .qrn-kit-xlsx-selection-outline'
+/** What the page of a Word document shows beside itself: changes and comments. */
+const besideThePage = '[class*="qrn-kit-docx-revision-"]'
+
+/** A small picture of an open document, as a data URL; nothing when there is nothing to show yet. */
+export async function captureDocumentPreview(surface: HTMLElement): Promise<string | undefined> {
+  const picture = surface.querySelector<HTMLImageElement>('.mobile-image__picture img')
+  if (picture && picture.naturalWidth > 0) {
+    return drawScaled(picture, picture.naturalWidth, picture.naturalHeight, 0.8)
+  }
+  if (surface.matches('.vornix-epub') || surface.querySelector('.vornix-epub')) return captureEpubCover(surface)
+  return capturePagePreview(surface)
+}
+
+export async function capturePagePreview(surface: HTMLElement): Promise<string | undefined> {
+  const page = await waitForPreviewSurface(surface)
+  const width = page?.offsetWidth || page?.clientWidth || 0
+  if (!page || !width) return undefined
+  const isPdf = page instanceof HTMLCanvasElement && page.matches(pdfCanvas)
+  if (isPdf && !(await becomesRendered(page))) return undefined
+
+  const isPaged = page.matches(pagedSurfaces)
+  const fullHeight = Math.max(page.offsetHeight, isPaged ? page.scrollHeight : 0)
+  const height = isPaged ? fullHeight : Math.min(fullHeight, width * TALLEST)
+  if (!height) return undefined
+
+  const canvas = isPdf ? page : page.querySelector<HTMLCanvasElement>(pageCanvases)
+  if (canvas?.width && canvas.height) {
+    return drawScaled(
+      canvas,
+      canvas.width,
+      isPaged ? canvas.height : Math.min(canvas.height, canvas.width * TALLEST),
+      0.75,
+    )
+  }
+  return renderElement(page, width, height, isPaged)
+}
+
+function drawScaled(source: CanvasImageSource, width: number, height: number, quality: number): string | undefined {
+  const scale = Math.min(WIDTH / width, HEIGHT / height)
+  const canvas = document.createElement('canvas')
+  canvas.width = Math.max(1, Math.round(width * scale))
+  canvas.height = Math.max(1, Math.round(height * scale))
+  const context = canvas.getContext('2d')
+  if (!context) return undefined
+  context.fillStyle = '#ffffff'
+  context.fillRect(0, 0, canvas.width, canvas.height)
+  context.drawImage(source, 0, 0, width, height, 0, 0, canvas.width, canvas.height)
+  return canvas.toDataURL('image/jpeg', quality)
+}
+
+async function renderElement(page: HTMLElement, width: number, height: number, isPaged: boolean) {
+  const bounds = page.getBoundingClientRect()
+  const zoom = bounds.width / width || 1
+  let captureWidth = width
+  if (page.matches(wordPage)) {
+    for (const element of page.parentElement?.querySelectorAll(besideThePage) ?? []) {
+      const { right, width: shown } = element.getBoundingClientRect()
+      if (shown > 0) captureWidth = Math.max(captureWidth, (right - bounds.left) / zoom)
+    }
+    captureWidth = Math.ceil(captureWidth)
+  }
+  const scale = Math.min(WIDTH / captureWidth, HEIGHT / height)
+  const cutLine = bounds.top + height * zoom
+  const background = getComputedStyle(page).backgroundColor
+  const isBelowCut = (element: Element) => {
+    if (isPaged || !element.matches('[data-word-block-id], tr')) return false
+    const { top, height: shown } = element.getBoundingClientRect()
+    return shown > 0 && top >= cutLine
+  }
+  const render = () =>
+    domToJpeg(page, {
+      width: captureWidth,
+      height,
+      scale,
+      quality: 0.75,
+      backgroundColor: /^rgba\(.*, 0\)$/.test(background) ? '#ffffff' : background,
+      font: false,
+      fetch: { placeholderImage: 'data:image/gif;base64,R0lGODlhAQABAAAAACH5BAEKAAEALAAAAAABAAEAAAICTAEAOw==' },
+      style: { width: `${width}px`, transform: 'none', zoom: '1', margin: '0', overflow: 'visible' },
+      filter: (node) => !(node instanceof Element) || !(node.matches(selectionMarks) || isBelowCut(node)),
+    })
+  return withCaptureMarker(page, async () => {
+    const first = await render()
+    // WebKit draws pictures only the second time.
+    if (!/AppleWebKit\//.test(navigator.userAgent) || /Chrome\/|Chromium\/|Edg\/|OPR\//.test(navigator.userAgent)) {
+      return first
+    }
+    await new Promise((resolve) => setTimeout(resolve, SETTLE_TIME))
+    return render()
+  })
+}
+
+const captures = new WeakMap<Element, { count: number; before: string | null }>()
+
+/** Marks an element while its picture is taken, so that its styles can leave out what is only for editing. */
+export async function withCaptureMarker<T>(element: Element, task: () => Promise<T>): Promise<T> {
+  const name = 'data-qrn-kit-capturing'
+  const capture = captures.get(element) ?? { count: 0, before: element.getAttribute(name) }
+  captures.set(element, capture)
+  capture.count++
+  element.setAttribute(name, 'true')
+  try {
+    return await task()
+  } finally {
+    if (--capture.count === 0) {
+      captures.delete(element)
+      if (capture.before === null) element.removeAttribute(name)
+      else element.setAttribute(name, capture.before)
+    }
+  }
+}
+
+/** The first page that is ready once the surface has been quiet for a moment; after ten seconds, what is there then. */
+export function waitForPreviewSurface(surface: HTMLElement): Promise<HTMLElement | undefined> {
+  return new Promise((resolve) => {
+    let settling: ReturnType<typeof setTimeout>
+    const finish = (page: HTMLElement | undefined) => {
+      clearTimeout(settling)
+      clearTimeout(limit)
+      changes.disconnect()
+      sizes.disconnect()
+      surface.removeEventListener('load', restart, true)
+      surface.removeEventListener('error', restart, true)
+      resolve(page)
+    }
+    const restart = () => {
+      clearTimeout(settling)
+      settling = setTimeout(() => {
+        if (!surface.isConnected) return finish(undefined)
+        const page = readyPage(surface)
+        if (page) finish(page)
+      }, SETTLE_TIME)
+    }
+    const changes = new MutationObserver((records) => {
+      if (hasRealChange(records)) restart()
+    })
+    const sizes = new ResizeObserver(restart)
+    const limit = setTimeout(() => finish(readyPage(surface)), TIME_LIMIT)
+    changes.observe(surface, {
+      subtree: true,
+      childList: true,
+      characterData: true,
+      attributes: true,
+      attributeOldValue: true,
+    })
+    sizes.observe(surface)
+    surface.addEventListener('load', restart, true)
+    surface.addEventListener('error', restart, true)
+    restart()
+  })
+}
+
+/** Attributes that were set to what they were, or back within the batch, change nothing. */
+function hasRealChange(records: readonly MutationRecord[]): boolean {
+  const seen = new Map<Node, Set<string>>()
+  return records.some((record) => {
+    if (record.type !== 'attributes') return true
+    const name = record.attributeName!
+    const names = seen.get(record.target) ?? new Set()
+    seen.set(record.target, names)
+    if (names.has(name)) return false
+    names.add(name)
+    return (record.target as Element).getAttribute(name) !== record.oldValue
+  })
+}
+
+function readyPage(surface: HTMLElement): HTMLElement | undefined {
+  if (!surface.isConnected || !surface.offsetWidth) return undefined
+  const page = [...surface.querySelectorAll<HTMLElement>(pages)].find((one) => one.getBoundingClientRect().width > 0)
+  if (!page) return undefined
+  const isLoading = [...page.querySelectorAll('img')].some((image) => image.src !== '' && !image.complete)
+  const isDrawing = page.querySelector('.qrn-kit-vsdx-canvas-layer:not([data-rendered="true"])')
+  return isLoading || isDrawing ? undefined : page
+}
+
+function becomesRendered(canvas: HTMLCanvasElement): Promise<boolean> {
+  const isRendered = () => canvas.dataset.rendered === 'true'
+  if (isRendered()) return Promise.resolve(true)
+  return new Promise((resolve) => {
+    const finish = () => {
+      clearTimeout(limit)
+      changes.disconnect()
+      resolve(isRendered())
+    }
+    const changes = new MutationObserver(() => isRendered() && finish())
+    const limit = setTimeout(finish, TIME_LIMIT)
+    changes.observe(canvas, { attributes: true, attributeFilter: ['data-rendered'] })
+  })
+}

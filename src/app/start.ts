@@ -1,0 +1,12 @@
+import { createApp } from 'vue'
+import { AgentLink } from '@/core/artifacts'
+import { createWorkspace, type WorkspaceOptions } from './workspace/workspace'
+import WorkspaceRoot from './workspace/WorkspaceRoot.vue'
+
+/** Shows the workspace in an element of the page. */
+export function startWorkspace(element: string | Element, options?: WorkspaceOptions): void {
+  const workspace = createWorkspace(options)
+  createApp(WorkspaceRoot, { workspace }).mount(element)
+  // The way in for connected AI applications: the host's connection, or scripts of this page's own origin.
+  Object.assign(window, { vornhallAgent: new AgentLink(workspace.registry) })
+}

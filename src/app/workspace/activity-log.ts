@@ -1,0 +1,58 @@
+import type { OperationRecord } from '@/core/artifacts'
+import type { Workspace } from './workspace'
+
+/** One thing that an assistant or a connected AI application did. */
+export interface ActivityEntry {
+  readonly id: string
+  readonly status: 'running' | 'ok' | 'error'
+  readonly title: string
+  /** The operation's name, such as a command type. */
+  readonly op: string
+  readonly summary: string
+  /** The document. */
+  readonly target?: string
+  readonly format?: string
+  readonly beforeRevision?: number
+  readonly afterRevision?: number
+  readonly operationId?: string
+  /** ISO 8601. */
+  readonly at: string
+  readonly durationMs?: number
+  readonly detail?: string
+  /** Something to show in the document. */
+  readonly location?: unknown
+  readonly revealCommand?: unknown
+}
+
+const MOST_ENTRIES = 200
+
+/** Puts an entry first, or in the place of the one with its id. */
+export function logActivity({ state }: Workspace, entry: ActivityEntry): void {
+  const index = state.activity.findIndex(({ id }) => id === entry.id)
+  state.activity = index < 0 ? [entry, ...state.activity].slice(0, MOST_ENTRIES) : state.activity.with(index, entry)
+}
+
+/** Logs what connected AI applications do, as it happens. Gives the function that ends this. */
+export function followOperations(workspace: Workspace): () => void {
+  return workspace.registry.harness.subscribeOperations((record) => logActivity(workspace, entryOf(record)))
+}
+
+function entryOf(record: OperationRecord): ActivityEntry {
+  const { operationId, artifactId, commandTypes, startedAt, completedAt, beforeRevision, afterRevision } = record
+  const [first = ''] = commandTypes
+  const op = commandTypes.length > 1 ? `${first} +${commandTypes.length - 1}` : first
+  return {
+    id: operationId,
+    operationId,
+    status: record.error ? 'error' : completedAt ? 'ok' : 'running',
+    title: record.summary ?? op,
+    op,
+    summary: record.error?.message ?? '',
+    target: artifactId,
+    at: startedAt,
+    ...(typeof beforeRevision === 'number' && { beforeRevision }),
+    ...(typeof afterRevision === 'number' && { afterRevision }),
+    ...(completedAt && { durationMs: Date.parse(completedAt) - Date.parse(startedAt) }),
+    ...(record.error && { detail: JSON.stringify(record.error, null, 2) }),
+  }
+}

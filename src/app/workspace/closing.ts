@@ -1,0 +1,34 @@
+import type { DocumentTab } from './document-tab'
+import { stopFollowing } from './draft-keeping'
+import { findTab, HOME, revisionOf, textOf, type Workspace } from './workspace'
+
+/** Whether work would be lost if the document went away now: its editor has changes that no draft and no file holds. */
+export function hasUnsafeChanges(tab: DocumentTab): boolean {
+  if (!tab.editor?.getState().dirty) return false
+  const revision = revisionOf(tab.editor)
+  return revision !== tab.autosaveRevision && revision !== tab.savedRevision
+}
+
+export async function confirmLoss(workspace: Workspace, tab: DocumentTab): Promise<boolean> {
+  return workspace.dialogs.confirm(textOf(workspace, 'close.question', { name: tab.fileName }), {
+    destructive: true,
+    confirmLabel: textOf(workspace, 'close.discard'),
+  })
+}
+
+/** Closes a document; asks first when work would be lost, unless `force` is set. */
+export async function closeTab(workspace: Workspace, id: string, force = false): Promise<void> {
+  const { state } = workspace
+  const asked = findTab(workspace, id)
+  if (!asked) return
+  if (!force && hasUnsafeChanges(asked) && !(await confirmLoss(workspace, asked))) return
+  const index = state.tabs.findIndex((tab) => tab.id === id)
+  const tab = state.tabs[index]
+  if (!tab) return
+  stopFollowing(workspace, tab)
+  workspace.registry.unmount(id)
+  workspace.work.get(id)?.releaseDraft?.()
+  workspace.work.delete(id)
+  state.tabs = state.tabs.toSpliced(index, 1)
+  if (state.activeId === id) state.activeId = (state.tabs[index] ?? state.tabs.at(-1))?.id ?? HOME
+}

@@ -1,0 +1,247 @@
+import type { FileDeliveryRequest } from '@/core/host'
+import { AppFailure, cancelled } from '../failure'
+import {
+  deliverFile,
+  type DeliveryIntent,
+  type FileOperationResult,
+  type FileToShare,
+  shareFiles,
+} from '../host/file-delivery'
+import { type AppText, chineseOf } from '../texts'
+import type { DocumentTab } from './document-tab'
+import { saveDraftNow, writeDraft } from './draft-keeping'
+import { withExtension } from './file-kinds'
+import { promptFileName } from './file-name'
+import { openFile } from './opening'
+import { documentOf, removeDocument } from './recent-actions'
+import {
+  activeTab,
+  formatRow,
+  reportError,
+  revisionOf,
+  runFileOperation,
+  textOf,
+  type Workspace,
+  workOf,
+} from './workspace'
+
+export interface DeliveryAction {
+  readonly intent: DeliveryIntent
+  /** Of the export; the document's own unless given. */
+  readonly format?: string
+  /** Delivers the file as it was opened, without the changes. */
+  readonly original?: boolean
+}
+
+/** Endings of export formats whose ids aren't their ending. */
+const extensions: Readonly<Record<string, string>> = { text: 'txt', jpeg: 'jpg' }
+
+/** The bytes of an open document. */
+export async function exportForDelivery(tab: DocumentTab, format?: string): Promise<Blob> {
+  if (!tab.editor) throw new AppFailure('deliver.notLoaded')
+  return tab.editor.export(format ? { format } : undefined)
+}
+
+/** Saves the active document where it came from if it can, else as a copy. */
+export async function saveActiveDocument(workspace: Workspace): Promise<void> {
+  const tab = activeTab(workspace)
+  if (tab?.sourceRef?.writable) await deliverActiveDocument(workspace, { intent: 'save' })
+  else await saveCopy(workspace)
+}
+
+export async function saveCopy(workspace: Workspace): Promise<void> {
+  const tab = activeTab(workspace)
+  if (!tab?.editor) return
+  await runFileOperation(workspace, async (signal) => {
+    noteDelivery(tab, undefined)
+    try {
+      const fileName = workspace.platform.mobile
+        ? await promptFileName(workspace, tab.fileName, textOf(workspace, 'name.saveTitle'))
+        : tab.fileName
+      if (fileName === undefined) return
+      await workOf(workspace, tab).saving
+      const revision = revisionOf(tab.editor)!
+      const ticket = workspace.writer.capture()
+      const blob = await exportForDelivery(tab)
+      await writeDraft(workspace, tab, blob, revision, ticket)
+      const result = await deliverFile(blob, fileName, 'export', { signal })
+      if (result.status === 'cancelled') return noteDelivery(tab, 'deliver.copyCancelled', revision)
+      noteDelivery(tab, 'deliver.copyExported', revision)
+      tab.fileName = fileName
+      tab.exportedAt = Date.now()
+      tab.savedRevision = revision
+      if (!tab.sourceRef && result.source) noteSourceFile(tab, result, blob, fileName, revision)
+      await saveDraftNow(workspace, tab)
+    } catch (error) {
+      noteDelivery(tab, 'deliver.copyFailed', revisionOf(tab.editor))
+      throw error
+    }
+  })
+}
+
+export async function deliverActiveDocument(workspace: Workspace, action: DeliveryAction): Promise<void> {
+  const tab = activeTab(workspace)
+  if (!tab) return
+  await runFileOperation(workspace, async (signal) => {
+    noteDelivery(tab, undefined)
+    try {
+      await deliver(workspace, tab, action, signal)
+    } catch (error) {
+      noteDelivery(tab, 'deliver.failed', revisionOf(tab.editor) ?? '0')
+      throw error
+    }
+  })
+}
+
+async function deliver(
+  workspace: Workspace,
+  tab: DocumentTab,
+  { intent, format, original }: DeliveryAction,
+  signal: AbortSignal,
+): Promise<void> {
+  const keepsDraft = formatRow(workspace, tab.format).editable
+  if (intent === 'save' && !tab.sourceRef?.writable) throw new AppFailure('deliver.notWritable')
+  const revision = revisionOf(tab.editor) ?? '0'
+  const blob = original ? tab.originalBlob : await exportForDelivery(tab, format)
+  if (!blob) throw new AppFailure('deliver.noOriginal')
+  const fileName = deliveredName(tab, { intent, format, original })
+  if (!original && keepsDraft) await saveDraftNow(workspace, tab)
+  const result = await deliverFile(blob, fileName, intent, { source: tab.sourceRef, signal })
+  if (result.status === 'cancelled') return noteDelivery(tab, 'deliver.cancelled', revision)
+  noteDelivery(tab, outcomeOf(intent, result), revision)
+  if (intent === 'save') noteSourceFile(tab, result, blob, fileName, revision)
+  if (intent === 'export') {
+    tab.exportedAt = Date.now()
+    if (!original && !format) tab.savedRevision = revision
+  }
+  if (keepsDraft) await saveDraftNow(workspace, tab)
+}
+
+function deliveredName(tab: DocumentTab, { intent, format, original }: DeliveryAction): string {
+  if (original) return tab.originalName ?? tab.fileName
+  if (intent === 'save') return tab.sourceRef!.name
+  if (!format || format === tab.format || format === 'image') return tab.fileName
+  return withExtension(tab.fileName, extensions[format] ?? format)
+}
+
+function outcomeOf(intent: DeliveryIntent, { status }: FileOperationResult): AppText {
+  if (intent === 'save') return 'deliver.sourceSaved'
+  if (intent === 'export') return 'deliver.copyExported'
+  if (status === 'share-opened') return 'deliver.shareOpened'
+  if (status === 'print-opened') return 'deliver.printOpened'
+  return intent === 'share' ? 'deliver.shared' : 'deliver.printed'
+}
+
+/** Drafts keep the outcome as text, which every version of the page can show. */
+function noteDelivery(tab: DocumentTab, outcome: AppText | undefined, revision?: string): void {
+  tab.deliveryStatus = outcome && chineseOf(outcome)
+  if (outcome) tab.deliveryRevision = revision
+}
+
+/** The document is now the same as a file on the device. */
+function noteSourceFile(
+  tab: DocumentTab,
+  result: FileOperationResult,
+  blob: Blob,
+  name: string,
+  revision: string | undefined,
+): void {
+  tab.sourceRef = result.source ?? tab.sourceRef
+  tab.sourceSavedRevision = revision
+  tab.savedRevision = revision
+  tab.originalBlob = blob
+  tab.originalName = name
+}
+
+/** What editors ask for: see `requestFileDelivery`. Fails with the reason, after reporting it. */
+export async function handleEditorDelivery(workspace: Workspace, request: FileDeliveryRequest): Promise<void> {
+  const { blob, fileName, intent } = request
+  const { state } = workspace
+  if (intent === 'open') return openFile(workspace, new File([blob], fileName, { type: blob.type }))
+  if (state.operation) throw new AppFailure('deliver.busy')
+  const operation = new AbortController()
+  state.operation = operation
+  state.message = undefined
+  try {
+    await deliverForEditor(workspace, blob, fileName, intent, operation.signal)
+  } catch (error) {
+    reportError(workspace, error)
+    throw error
+  } finally {
+    state.operation = undefined
+  }
+}
+
+async function deliverForEditor(
+  workspace: Workspace,
+  blob: Blob,
+  fileName: string,
+  intent: Exclude<FileDeliveryRequest['intent'], 'open'>,
+  signal: AbortSignal,
+): Promise<void> {
+  const tab = activeTab(workspace)
+  const sourceRef = tab?.sourceRef
+  const inPlace = intent === 'save' && !!sourceRef?.writable
+  const revision = revisionOf(tab?.editor)
+  if (inPlace && tab?.editor && !(await hasSameBytes(blob, await exportForDelivery(tab)))) {
+    throw new AppFailure('deliver.changedMeanwhile')
+  }
+  const keepDraft = async () => {
+    if (workspace.state.phone && tab?.editor && intent !== 'export') await saveDraftNow(workspace, tab)
+  }
+  await keepDraft()
+  const how = inPlace ? 'save' : intent === 'share' || intent === 'print' ? intent : 'export'
+  const result = await deliverFile(blob, inPlace ? sourceRef.name : fileName, how, { source: sourceRef, signal })
+  if (result.status === 'cancelled') throw cancelled()
+  if (inPlace && tab) {
+    noteSourceFile(tab, result, blob, sourceRef.name, revision)
+    await keepDraft()
+  } else if (tab && (intent === 'save' || intent === 'save-as')) {
+    tab.savedRevision = revision
+  }
+}
+
+async function hasSameBytes(one: Blob, other: Blob): Promise<boolean> {
+  const step = 196_608
+  if (one.size !== other.size) return false
+  for (let offset = 0; offset < one.size; offset += step) {
+    const slices = [one, other].map((blob) => blob.slice(offset, offset + step).arrayBuffer())
+    const [left, right] = (await Promise.all(slices)).map((buffer) => new Uint8Array(buffer))
+    if (left!.some((byte, index) => byte !== right![index])) return false
+  }
+  return true
+}
+
+/** Acts on several documents of the recent list. */
+export async function runBatchAction(
+  workspace: Workspace,
+  ids: readonly string[],
+  action: 'remove' | 'share' | 'export',
+): Promise<void> {
+  const { state } = workspace
+  if (state.opening || state.operation) return
+  if (action === 'remove') {
+    const question = textOf(workspace, 'recent.removeSeveral', { count: ids.length })
+    const confirmLabel = textOf(workspace, 'recent.delete')
+    if (!(await workspace.dialogs.confirm(question, { destructive: true, confirmLabel }))) return
+  }
+  await runFileOperation(workspace, async (signal) => {
+    const files: FileToShare[] = []
+    for (const id of ids) {
+      if (action === 'remove') await removeDocument(workspace, id)
+      else files.push(await fileOf(workspace, id))
+    }
+    if (action === 'share') await shareFiles(files, { signal })
+    if (action !== 'export') return
+    for (const { blob, fileName } of files) {
+      if ((await deliverFile(blob, fileName, 'export', { signal })).status === 'cancelled') break
+    }
+  })
+}
+
+async function fileOf(workspace: Workspace, id: string): Promise<FileToShare> {
+  const { tab, record } = documentOf(workspace, id)
+  const blob = tab?.editor ? await tab.editor.export() : record?.blob
+  if (!blob) throw new AppFailure('recent.unreadable')
+  return { blob, fileName: tab?.fileName ?? record!.fileName }
+}

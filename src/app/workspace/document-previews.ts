@@ -1,0 +1,81 @@
+import { nextTick } from 'vue'
+import { addDraft } from '../host/draft-store'
+import type { DocumentTab } from './document-tab'
+import { keepRecord, recordFields, updateRecord } from './recent-list'
+import { findTab, revisionOf, type Workspace } from './workspace'
+
+/**
+ * Puts a document that was opened into the recent list, and takes its picture again when it has changed. Failures only
+ * cost the picture.
+ */
+export async function refreshPreview(workspace: Workspace, tab: DocumentTab): Promise<void> {
+  if (!tab.editor || workspace.deleted.has(tab.autosaveId)) return
+  if (tab.previewPending) {
+    tab.previewStale = true
+    return
+  }
+  if (tab.previewRevision !== undefined && tab.previewRevision === revisionOf(tab.editor)) return
+  tab.previewPending = true
+  try {
+    await tab.editor.ready()
+    if (!isOpen(workspace, tab)) return
+    if (!tab.loaded) await noteLoaded(workspace, tab)
+    await takePicture(workspace, tab)
+  } catch (error) {
+    console.warn('Document preview unavailable', error)
+  } finally {
+    tab.previewPending = false
+  }
+  if (tab.previewStale) {
+    tab.previewStale = false
+    await refreshPreview(workspace, tab)
+  }
+}
+
+function isOpen(workspace: Workspace, tab: DocumentTab): boolean {
+  return !!findTab(workspace, tab.id) && !!tab.editor && !workspace.deleted.has(tab.autosaveId)
+}
+
+async function noteLoaded(workspace: Workspace, tab: DocumentTab): Promise<void> {
+  tab.loaded = true
+  // As loaded, the document equals its device file.
+  if (tab.originalBlob && !tab.isDraft) tab.sourceSavedRevision = revisionOf(tab.editor)
+  if (!tab.source) return
+  const { autosaveId: id, format, fileName, source: blob } = tab
+  const opened = { id, format, fileName, blob, savedAt: Date.now(), ...recordFields(tab), isDraft: tab.isDraft }
+  const stored = await addDraft(opened)
+  if (isOpen(workspace, tab) && !workspace.state.records.some((record) => record.id === id)) {
+    keepRecord(workspace, stored)
+  }
+}
+
+async function takePicture(workspace: Workspace, tab: DocumentTab): Promise<void> {
+  await nextTick()
+  await nextFrame()
+  await nextFrame()
+  const surface = document.querySelector<HTMLElement>(
+    `.harmony-documents__surface[data-document-id="${CSS.escape(tab.id)}"]`,
+  )
+  const isShown = () => workspace.state.activeId === tab.id && !!surface?.isConnected
+  if (!surface || !isShown()) return
+  await idle()
+  // A stroke that is being drawn must not wait for its picture.
+  if (!isShown() || surface.querySelector('.vorn-notes[data-drawing="true"]')) return
+  const revision = revisionOf(tab.editor)
+  const { captureDocumentPreview } = await import('../host/preview-capture')
+  const preview = await captureDocumentPreview(surface)
+  if (!preview || !isOpen(workspace, tab)) return
+  tab.preview = preview
+  tab.previewRevision = revision
+  await updateRecord(workspace, tab.autosaveId, { preview })
+}
+
+const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve))
+
+/** Until the page has nothing to do, at most 1.5 seconds. */
+function idle(): Promise<unknown> {
+  return new Promise((resolve) => {
+    if (typeof requestIdleCallback === 'function') requestIdleCallback(resolve, { timeout: 1500 })
+    else setTimeout(resolve, 100)
+  })
+}

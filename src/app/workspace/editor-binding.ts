@@ -1,0 +1,82 @@
+import { markRaw } from 'vue'
+import type { EditorBinding, EditorBindingContext } from '@/core/artifacts'
+import { decodeImageNatively, nativeHost } from '@/core/host'
+import type { DocumentTab } from './document-tab'
+import { followEditor, stopFollowing } from './draft-keeping'
+import { refreshPreview } from './document-previews'
+import { formatRow, reportError, type Workspace, workOf } from './workspace'
+
+/** What an editor learns about its document and may call. Reads the tab as it is now. */
+export function buildBindingContext(workspace: Workspace, tab: DocumentTab): EditorBindingContext {
+  const { editable } = formatRow(workspace, tab.format)
+  const { phone } = workspace.state
+  const { loans } = workspace
+  return {
+    artifactId: tab.id,
+    fileName: tab.fileName,
+    source: tab.source,
+    modelValue: tab.modelValue,
+    role: editable ? 'editor' : 'viewer',
+    readonly: !editable || (phone && tab.mobileMode !== 'editing'),
+    headerMode: 'compact',
+    ribbonMode: phone ? 'mobile' : 'desktop',
+    fontResolver: loans?.fontResolver,
+    services: {
+      ...loans?.servicesFor(tab.id),
+      updateSource: (source) => (tab.source = source),
+      updateModelValue: (value) => (tab.modelValue = value),
+      reportError: (error) => reportError(workspace, error),
+    },
+  }
+}
+
+/** The component that shows a document, and its properties. */
+export function createEditorBinding(workspace: Workspace, tab: DocumentTab): EditorBinding {
+  const contribution = workspace.registry.require(tab.format)
+  const { component, props } = contribution.createBinding(buildBindingContext(workspace, tab))
+  return { component: markRaw(component), props: { ...props, ...phoneProps(workspace, tab) } }
+}
+
+function phoneProps({ platform, state }: Workspace, tab: DocumentTab): Readonly<Record<string, unknown>> {
+  if (tab.format === 'epub' && platform.mobile) return { form: 'touch', hostNavigation: true }
+  if (!state.phone) return {}
+  switch (tab.format) {
+    case 'notes': {
+      const nativeColorPicker = !!(nativeHost() as { pickColor?: unknown } | undefined)?.pickColor
+      return { compact: true, hostReadingMenu: true, nativeColorPicker, decodeImage: decodeImageNatively }
+    }
+    case 'xlsx':
+      return { allowDimensionResize: true }
+    case 'markdown': {
+      const viewMode = platform.mobile && tab.mobileMode === 'reading' ? 'preview' : 'source'
+      return { viewMode, leftPanel: false, rightPanel: false, statusBar: false }
+    }
+    case 'pptx':
+      return { slideViewMode: tab.mobilePptxView ?? 'all' }
+    case 'docx':
+      return { layout: 'web', showRuler: false, webViewportMinHeight: 0 }
+    default:
+      return {}
+  }
+}
+
+/** Makes a mounted editor the session of its document; called with nothing when the editor goes away. */
+export function bindEditorSurface(workspace: Workspace, tab: DocumentTab, exposed: unknown): void {
+  const work = workOf(workspace, tab)
+  if (!exposed) {
+    if (!work.exposed) return
+    work.exposed = undefined
+    stopFollowing(workspace, tab)
+    workspace.registry.unmount(tab.id)
+    tab.editor = undefined
+    return
+  }
+  // The reference is reported again with each rendering.
+  if (work.exposed === exposed) return
+  work.exposed = exposed
+  const editor = workspace.registry.mount(tab.format, buildBindingContext(workspace, tab), exposed)
+  tab.editor = editor && markRaw(editor)
+  if (!editor) return
+  followEditor(workspace, tab)
+  void refreshPreview(workspace, tab)
+}

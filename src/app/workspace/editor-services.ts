@@ -1,0 +1,22 @@
+import type { EditorBindingContext, EditorServices } from '@/core/artifacts'
+import { createMemoryAiHost } from '@/core/ai'
+import { createOpenFontResolver } from '@/text/fonts/view'
+import { saveDraftNow } from './draft-keeping'
+import { findTab, type Workspace } from './workspace'
+
+/** What every editor gets lent besides its document. Loaded with the first document. */
+export interface EditorLoans {
+  readonly fontResolver: EditorBindingContext['fontResolver']
+  servicesFor(artifactId: string): Pick<EditorServices, 'aiResourceOptions' | 'aiContentTransfer'>
+}
+
+export function createEditorLoans(workspace: Workspace): EditorLoans {
+  const host = createMemoryAiHost({
+    async saveDocument(artifactId) {
+      const tab = findTab(workspace, artifactId)
+      if (!tab) throw new Error(`Artifact ${artifactId} is not open.`)
+      await saveDraftNow(workspace, tab)
+    },
+  })
+  return { fontResolver: createOpenFontResolver(), servicesFor: (artifactId) => host.servicesFor(artifactId) }
+}

@@ -1,0 +1,42 @@
+import type { LoaderKey } from './format-loaders'
+
+/** Which editor knows a file by its ending. Endings that aren't here make the workspace ask all editors. */
+const endings: Readonly<Record<LoaderKey, string>> = {
+  notes: 'vornpad xopp xoj',
+  docx: 'docx docm dotx dotm doc dot rtf odt',
+  pptx: 'pptx pptm ppsx ppsm potx potm ppt pps pot odp',
+  xlsx: 'xlsx xlsm xltx xltm xlsb xls xlt csv tsv tab ods jmp',
+  vsdx: 'vsdx vsdm vstx vstm vssx vssm vsd emf wmf',
+  markdown: 'md markdown mdown mkd',
+  pdf: 'pdf',
+  ofd: 'ofd',
+  epub: 'epub',
+  text: 'txt log json xml yaml yml html htm css js ts py java c cpp h sql sh ini toml',
+  image: 'png jpg jpeg jfif gif webp bmp svg avif heic heif tif tiff ico',
+}
+
+const hints = new Map(
+  Object.entries(endings).flatMap(([key, list]) =>
+    list.split(' ').map((ending) => [ending, key as LoaderKey] as const),
+  ),
+)
+
+/** Endings that mean the same as another one, which the editors list. */
+const aliases: Readonly<Record<string, string>> = { jfif: 'jpg', tab: 'tsv', htm: 'html', mdown: 'md', mkd: 'md' }
+
+/** In lower case and without its dot; empty when the name has none. */
+export function extensionOf(fileName: string): string {
+  return /\.([^./\\]+)$/.exec(fileName)?.[1]?.toLowerCase() ?? ''
+}
+
+export function withExtension(fileName: string, extension: string): string {
+  return `${fileName.replace(/\.[^./\\]+$/, '')}.${extension}`
+}
+
+export function loaderForExtension(extension: string): LoaderKey | undefined {
+  return hints.get(extension)
+}
+
+export function registryKeyOf(extension: string): string {
+  return Object.hasOwn(aliases, extension) ? aliases[extension]! : extension
+}

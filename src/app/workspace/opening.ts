@@ -1,0 +1,228 @@
+import { nextTick, shallowReactive } from 'vue'
+import { AppFailure } from '../failure'
+import { openNativeDocumentWindow } from '../host/document-window'
+import type { DraftRecord } from '../host/draft-record'
+import { sourceRefOf } from '../host/opened-document'
+import type { DocumentTab } from './document-tab'
+import { holdDraft } from './draft-lock'
+import { extensionOf, loaderForExtension, registryKeyOf, withExtension } from './file-kinds'
+import { loadAllContributions, loadFormatContributions } from './format-loaders'
+import type { AppFormat } from './format-table'
+import { formatRow, reportError, type Workspace, workOf } from './workspace'
+
+type SeededFields =
+  | 'sourceRef'
+  | 'originalBlob'
+  | 'originalName'
+  | 'favorite'
+  | 'isDraft'
+  | 'sourceSavedRevision'
+  | 'deliveryStatus'
+  | 'deliveryRevision'
+  | 'exportedAt'
+  | 'autosavedAt'
+  | 'mobileMode'
+
+export interface OpenOptions extends Partial<Pick<DocumentTab, SeededFields>> {
+  /** The draft that it comes from. */
+  readonly autosaveId?: string
+  /** False opens the document behind the active one. */
+  readonly activate?: boolean
+  /** Opens it on this page, also where documents get windows of their own. */
+  readonly nativeLocal?: boolean
+}
+
+/** Opens files that the person chose or dropped, one after another. One that can't be opened doesn't stop the others. */
+export async function openFiles(workspace: Workspace, files: Iterable<File>): Promise<void> {
+  await whileOpening(workspace, async () => {
+    for (const file of files) {
+      try {
+        await openFile(workspace, file)
+      } catch (error) {
+        reportError(workspace, error)
+      }
+    }
+  })
+}
+
+/** Nothing else is opened meanwhile. */
+async function whileOpening(workspace: Workspace, work: () => Promise<void>): Promise<void> {
+  const { state } = workspace
+  if (state.opening) return
+  state.opening = true
+  state.message = undefined
+  try {
+    await work()
+  } catch (error) {
+    reportError(workspace, error)
+  } finally {
+    state.opening = false
+    state.progress = undefined
+  }
+}
+
+/** Opens a file of any kind: by its ending, else by its type, else through a converter, which makes a draft of it. */
+export async function openFile(workspace: Workspace, file: File): Promise<void> {
+  const { registry } = workspace
+  const extension = extensionOf(file.name)
+  const hinted = loaderForExtension(extension)
+  if (hinted) await loadFormatContributions(workspace, hinted)
+  else await loadAllContributions(workspace)
+
+  const byType = () => registry.list().find(({ plugin }) => plugin.manifest.mimeTypes.includes(file.type))
+  const contribution = (extension && registry.get(registryKeyOf(extension))) || (file.type && byType())
+  if (contribution) {
+    await openDocument(workspace, contribution.plugin.manifest.id as AppFormat, file.name, file)
+    return
+  }
+
+  const { conversions } = registry.engine
+  const converter = await conversions.resolveImport(
+    { source: file, fileName: file.name, ...(file.type && { mimeType: file.type }) },
+    { openable: (format) => !!registry.get(format) },
+  )
+  if (!converter) throw new AppFailure('open.unknownKind')
+  const { source, target } = converter.manifest
+  const input = { kind: 'bytes', blob: file, fileName: file.name, sourceFormat: source.format } as const
+  const converted = await conversions.convert(input, target.format)
+  const sourceRef = sourceRefOf(file)
+  await openDocument(
+    workspace,
+    target.format as AppFormat,
+    withExtension(file.name, target.extensions[0] ?? target.format),
+    converted,
+    {
+      originalBlob: file,
+      originalName: file.name,
+      isDraft: true,
+      // It must never be written over the file that it came from.
+      sourceRef: sourceRef && { ...sourceRef, writable: false },
+    },
+  )
+}
+
+let tabs = 0
+
+/** Opens bytes of a known format; without bytes, a new document. */
+export async function openDocument(
+  workspace: Workspace,
+  format: AppFormat,
+  fileName: string,
+  source?: Blob,
+  options: OpenOptions = {},
+): Promise<void> {
+  const sourceRef = options.sourceRef ?? sourceRefOf(source)
+  const originalBlob = options.originalBlob ?? source
+  const originalName = options.originalName ?? fileName
+  const favorite = options.favorite ?? false
+  const isDraft = options.isDraft ?? !source
+  if (workspace.platform.session && !options.nativeLocal) {
+    const { autosaveId, autosavedAt, mobileMode } = options
+    const file = { format, fileName, source, sourceRef, originalBlob, originalName }
+    await openNativeDocumentWindow({ ...file, autosaveId, autosavedAt, mobileMode, favorite, isDraft })
+    return
+  }
+
+  const { state } = workspace
+  const id = `harmony-artifact-${++tabs}`
+  state.progress = 'open.reading'
+  await rendered()
+  await loadFormatContributions(workspace, format)
+  if (!workspace.loans) {
+    const { createEditorLoans } = await import('./editor-services')
+    workspace.loans ??= createEditorLoans(workspace)
+  }
+  // Phone shells take back a file's handle when the system's chooser has closed.
+  const kept =
+    source && workspace.platform.mobile
+      ? new Blob([await source.arrayBuffer()], { type: source.type || 'application/octet-stream' })
+      : source
+  state.progress = 'open.preparing'
+  await nextTick()
+  const modelValue = await workspace.registry.prepareModelValue(format, kept)
+
+  const row = formatRow(workspace, format)
+  const draft = await takeDraft(options.autosaveId)
+  const tab: DocumentTab = shallowReactive({
+    id,
+    autosaveId: draft.id,
+    fileName,
+    format,
+    extension: row.extension,
+    source: kept,
+    sourceRef: draft.isCopy ? sourceRef && { ...sourceRef, writable: false } : sourceRef,
+    originalBlob: options.originalBlob ?? kept,
+    originalName,
+    favorite,
+    isDraft,
+    sourceSavedRevision: isDraft ? undefined : options.sourceSavedRevision,
+    deliveryStatus: options.deliveryStatus,
+    deliveryRevision: options.deliveryRevision,
+    exportedAt: options.exportedAt,
+    sizeBytes: kept?.size,
+    modelValue,
+    preview: state.records.find((record) => record.id === options.autosaveId)?.preview,
+    autosaveStatus: options.autosavedAt === undefined ? 'idle' : 'saved',
+    autosavedAt: draft.isCopy ? undefined : options.autosavedAt,
+    mobileMode: options.mobileMode ?? (row.editable && !source ? 'editing' : 'reading'),
+    mobileAutofocusPending: state.phone && !source && (format === 'docx' || format === 'markdown'),
+  })
+  workOf(workspace, tab).releaseDraft = draft.release
+  state.tabs = [...state.tabs, tab]
+  if (options.activate !== false) state.activeId = id
+  state.message = draft.isCopy ? { key: 'open.isCopy', parameters: { name: fileName } } : undefined
+}
+
+/** A draft that another window has open is opened as a copy, so that neither overwrites the other. */
+async function takeDraft(id: string | undefined) {
+  const release = id && (await holdDraft(id))
+  if (id && release) return { id, release, isCopy: false }
+  const own = `draft-${crypto.randomUUID()}`
+  return { id: own, release: await holdDraft(own), isCopy: !!id }
+}
+
+/** Until the page shows what was changed. A page in the background doesn't draw; it needn't be waited for. */
+async function rendered(): Promise<void> {
+  await nextTick()
+  if (document.visibilityState === 'hidden') return
+  await new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)))
+}
+
+export async function openDraft(
+  workspace: Workspace,
+  record: DraftRecord,
+  mode: 'reading' | 'editing' = 'reading',
+): Promise<void> {
+  const open = workspace.state.tabs.find((tab) => tab.autosaveId === record.id)
+  if (open) {
+    workspace.state.activeId = open.id
+    return
+  }
+  const { id, format, fileName, blob, savedAt, preview: _, ...fields } = record
+  await whileOpening(workspace, () =>
+    openDocument(workspace, format as AppFormat, fileName, blob, {
+      ...fields,
+      autosaveId: id,
+      autosavedAt: savedAt,
+      mobileMode: mode,
+    }),
+  )
+}
+
+/** Numbered where a document of that name is open or in the recent list: "Notes 2.md". */
+export async function createNewDocument(workspace: Workspace, format: AppFormat): Promise<void> {
+  const { baseName, extension } = formatRow(workspace, format)
+  const taken = new Set([...workspace.state.tabs, ...workspace.state.records].map(({ fileName }) => fileName))
+  let fileName = `${baseName}.${extension}`
+  for (let number = 2; taken.has(fileName); number++) fileName = `${baseName} ${number}.${extension}`
+  await whileOpening(workspace, () => openDocument(workspace, format, fileName))
+}
+
+/** Opens a template's bytes as a new document of that name. */
+export async function openTemplate(workspace: Workspace, fileName: string, content: Blob): Promise<void> {
+  const key = loaderForExtension(extensionOf(fileName))
+  if (!key) throw new AppFailure('open.unknownKind')
+  await whileOpening(workspace, () =>
+    openDocument(workspace, key, fileName, content, { isDraft: true, mobileMode: 'editing' }),
+  )
+}

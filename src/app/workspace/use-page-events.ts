@@ -1,0 +1,119 @@
+import { onMounted, onUnmounted } from 'vue'
+import { registerFileDelivery } from '@/core/host'
+import { checkAutomaticStoreUpdate } from '../host/client-services'
+import { parseAssistantCommand } from '../host/assistant-command'
+import { requestPresentationLandscape } from '../host/landscape'
+import { receiveOpenDocument } from '../host/opened-document'
+import { followOperations } from './activity-log'
+import { runAssistantIntent } from './assistant-intents'
+import { hasUnsafeChanges } from './closing'
+import { handleEditorDelivery, saveActiveDocument } from './delivery'
+import { flushDrafts, followEditor, stopFollowing } from './draft-keeping'
+import { startNativeTabSession } from './native-window'
+import { openFiles } from './opening'
+import { reportError, showPanel, type Workspace } from './workspace'
+
+/** What the phone shells call on the window. */
+interface ShellHooks {
+  /** True when the workspace used the gesture up. */
+  selkaHandleBack?: () => boolean
+  selkaPrepareForClose?: () => void
+  selkaFlushDrafts?: () => Promise<void>
+}
+
+const PHONE_LAYOUT = '(max-width: 760px)'
+const UPDATE_CHECK_DELAY = 1500
+
+/** Connects the workspace with the page and the native host for as long as its root is mounted. */
+export function usePageEvents(workspace: Workspace, handleBack: () => boolean, chooseFiles: () => void): void {
+  const { state, platform } = workspace
+  const hooks = window as Window & ShellHooks
+  const flush = () => flushDrafts(workspace)
+  const undo: (() => void)[] = []
+
+  const listen = <E extends Event>(target: EventTarget, type: string, listener: (event: E) => void) => {
+    target.addEventListener(type, listener as EventListener)
+    undo.push(() => target.removeEventListener(type, listener as EventListener))
+  }
+
+  onMounted(() => {
+    const phone = window.matchMedia(PHONE_LAYOUT)
+    const readLayout = () => {
+      if (state.phone === phone.matches) return
+      state.phone = phone.matches
+      // Drafts are kept by themselves on phones only.
+      for (const tab of state.tabs) if (tab.editor) followEditor(workspace, tab)
+    }
+    readLayout()
+    listen(phone, 'change', readLayout)
+
+    undo.push(startNativeTabSession(workspace, chooseFiles))
+    if (!platform.session || platform.session === 'home-main') {
+      const timer = setTimeout(() => void offerUpdate(workspace), UPDATE_CHECK_DELAY)
+      undo.push(() => clearTimeout(timer))
+    }
+    listen(document, 'keydown', (event: KeyboardEvent) => runShortcut(workspace, event, chooseFiles))
+    listen(document, 'visibilitychange', () => document.visibilityState === 'hidden' && void flush())
+    listen(window, 'pagehide', () => void flush())
+    listen(window, 'beforeunload', (event: BeforeUnloadEvent) => {
+      if (!platform.mobile && state.tabs.some(hasUnsafeChanges)) event.preventDefault()
+    })
+    listen(
+      window,
+      'selka-native-document',
+      (event: CustomEvent<unknown>) => void receiveMessage(workspace, event.detail),
+    )
+
+    hooks.selkaHandleBack = handleBack
+    hooks.selkaPrepareForClose = () => void flush()
+    hooks.selkaFlushDrafts = flush
+    undo.push(registerFileDelivery((request) => handleEditorDelivery(workspace, request)))
+    undo.push(followOperations(workspace))
+  })
+
+  onUnmounted(() => {
+    delete hooks.selkaHandleBack
+    delete hooks.selkaPrepareForClose
+    delete hooks.selkaFlushDrafts
+    for (const step of undo.splice(0).reverse()) step()
+    if (document.fullscreenElement) void requestPresentationLandscape(false)
+    for (const tab of state.tabs) {
+      stopFollowing(workspace, tab)
+      workspace.registry.unmount(tab.id)
+      workspace.work.get(tab.id)?.releaseDraft?.()
+    }
+  })
+}
+
+async function offerUpdate(workspace: Workspace): Promise<void> {
+  try {
+    if (await checkAutomaticStoreUpdate()) showPanel(workspace, 'services', true)
+  } catch {
+    // Nobody asked for this check; it comes again tomorrow.
+  }
+}
+
+/** The host's messages: a document that the system passes in, or a command of its assistant. */
+async function receiveMessage(workspace: Workspace, message: unknown): Promise<void> {
+  if (typeof message !== 'string') return
+  const creatable = new Set<string>(workspace.formats.filter(({ editable }) => editable).map(({ format }) => format))
+  const command = parseAssistantCommand(message, creatable)
+  if (command) return runAssistantIntent(workspace, command)
+  try {
+    const file = await receiveOpenDocument(message)
+    if (file) await openFiles(workspace, [file])
+  } catch (error) {
+    reportError(workspace, error)
+  }
+}
+
+/** Open and save, where the editor hasn't done so already. */
+function runShortcut(workspace: Workspace, event: KeyboardEvent, chooseFiles: () => void): void {
+  if (event.defaultPrevented || event.altKey || event.shiftKey || !(event.ctrlKey || event.metaKey)) return
+  const key = event.key.toLowerCase()
+  if (key !== 'o' && key !== 's') return
+  // Also without a document: nobody wants the page itself to be saved.
+  event.preventDefault()
+  if (key === 'o') chooseFiles()
+  else void saveActiveDocument(workspace)
+}

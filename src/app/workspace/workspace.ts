@@ -1,0 +1,199 @@
+import { inject, type InjectionKey, shallowReactive } from 'vue'
+import { type EditorAdapter, UiArtifactFormatRegistry } from '@/core/artifacts'
+import { createEditorI18n, defineTexts, editorDialogs, type EditorI18n } from '@/ui/base'
+import { AppFailure, isCancellation } from '../failure'
+import type { DraftRecord } from '../host/draft-record'
+import { OrderedDraftWriter } from '../host/draft-writer'
+import { type AppSettings, readAppSettings } from '../host/settings'
+import { type AppText, appTexts } from '../texts'
+import type { ActivityEntry } from './activity-log'
+import type { DocumentTab } from './document-tab'
+import type { EditorLoans } from './editor-services'
+import { type ContributionLoaders, createContributionLoaders, type LoaderKey } from './format-loaders'
+import { type AppFormat, type AppFormatEntry, createFormatTable } from './format-table'
+import { detectPlatform, type Platform } from './platform'
+
+/** The active id while the start page shows. */
+export const HOME = 'home'
+
+/** What the message line says: a text of ours, or somebody else's words. */
+export type Message =
+  | { readonly key: AppText; readonly parameters?: Readonly<Record<string, string | number>> }
+  | { readonly text: string }
+
+export type Panel = 'about' | 'settings' | 'services' | 'templates' | 'textFormat' | 'activity' | 'more'
+
+/** What the page shows. Replace lists and records instead of changing them inside. */
+export interface WorkspaceState {
+  /** In the order of the strip. Each tab is reactive by itself. */
+  tabs: readonly DocumentTab[]
+  /** Of a tab, or `HOME`. */
+  activeId: string
+  /** The recent list, as the draft store holds it. */
+  records: readonly DraftRecord[]
+  /** A document is being opened: what is done at the moment, in words. */
+  opening: boolean
+  progress: AppText | undefined
+  /** A file operation runs, and no other begins. Calling it off leaves the work unsaved. */
+  operation: AbortController | undefined
+  message: Message | undefined
+  settings: AppSettings
+  /** Phones and narrow windows. */
+  phone: boolean
+  /** Panels and dialogs that are open. */
+  panels: ReadonlySet<Panel>
+  activity: readonly ActivityEntry[]
+}
+
+/** What the workspace holds for an open document besides its record. */
+export interface TabWork {
+  /** The mounted component's exposed interface. */
+  exposed?: unknown
+  stopFollowing?: () => void
+  timer?: ReturnType<typeof setTimeout>
+  saving?: Promise<void>
+  /** Another change came while the draft was being written. */
+  saveAgain?: boolean
+  /** Lets other windows open the draft. */
+  releaseDraft?: () => void
+}
+
+/** Everything that the workspace's operations work on. The operations stand in files of their own. */
+export interface Workspace {
+  readonly platform: Platform
+  readonly formats: readonly AppFormatEntry[]
+  readonly loaders: ContributionLoaders
+  readonly loading: Map<LoaderKey, Promise<void>>
+  readonly registry: UiArtifactFormatRegistry
+  readonly dialogs: typeof editorDialogs
+  readonly state: WorkspaceState
+  readonly work: Map<string, TabWork>
+  readonly writer: OrderedDraftWriter
+  /** Drafts that were deleted on this page: late writes for them are dropped. */
+  readonly deleted: Set<string>
+  /** There from the first opened document on. */
+  loans?: EditorLoans
+}
+
+export interface WorkspaceOptions {
+  readonly platform?: Platform
+  /** In place of the suite's editors. */
+  readonly loaders?: ContributionLoaders
+  readonly dialogs?: typeof editorDialogs
+}
+
+export function createWorkspace(options: WorkspaceOptions = {}): Workspace {
+  const platform = options.platform ?? detectPlatform()
+  return {
+    platform,
+    formats: createFormatTable(platform),
+    loaders: options.loaders ?? createContributionLoaders(platform),
+    loading: new Map(),
+    registry: new UiArtifactFormatRegistry(),
+    dialogs: options.dialogs ?? editorDialogs,
+    state: shallowReactive<WorkspaceState>({
+      tabs: [],
+      activeId: HOME,
+      records: [],
+      opening: false,
+      progress: undefined,
+      operation: undefined,
+      message: undefined,
+      settings: readAppSettings(),
+      phone: false,
+      panels: new Set(),
+      activity: [],
+    }),
+    work: new Map(),
+    writer: new OrderedDraftWriter(),
+    deleted: new Set(),
+  }
+}
+
+const workspaceKey: InjectionKey<Workspace> = Symbol('workspace')
+export { workspaceKey }
+
+export function useWorkspace(): Workspace {
+  const workspace = inject(workspaceKey)
+  if (!workspace) throw new Error('This component belongs inside WorkspaceRoot.')
+  return workspace
+}
+
+export function formatRow(workspace: Workspace, format: AppFormat): AppFormatEntry {
+  return workspace.formats.find((row) => row.format === format)!
+}
+
+export function findTab(workspace: Workspace, id: string): DocumentTab | undefined {
+  return workspace.state.tabs.find((tab) => tab.id === id)
+}
+
+export function activeTab(workspace: Workspace): DocumentTab | undefined {
+  return findTab(workspace, workspace.state.activeId)
+}
+
+export function workOf(workspace: Workspace, tab: DocumentTab): TabWork {
+  let work = workspace.work.get(tab.id)
+  if (!work) workspace.work.set(tab.id, (work = {}))
+  return work
+}
+
+/** Revisions as they are stored and compared. */
+export function revisionOf(editor: EditorAdapter | undefined): string | undefined {
+  return editor && String(editor.getState().revision)
+}
+
+export function showPanel(workspace: Workspace, panel: Panel, open: boolean): void {
+  const panels = new Set(workspace.state.panels)
+  if (open) panels.add(panel)
+  else panels.delete(panel)
+  workspace.state.panels = panels
+}
+
+/** Tells the person what went wrong. What they called off themselves isn't worth a word. */
+export function reportError(workspace: Workspace, error: unknown): void {
+  if (isCancellation(error)) return
+  if (error instanceof AppFailure) {
+    workspace.state.message = { key: error.key, parameters: error.parameters }
+    return
+  }
+  console.error(error)
+  workspace.state.message = error instanceof Error && error.message ? { text: error.message } : { key: 'error.unknown' }
+}
+
+const catalogs = /* @__PURE__ */ defineTexts(appTexts)
+
+export function createAppI18n({ language }: AppSettings): EditorI18n {
+  const tag = language === 'system' ? navigator.language : language
+  return createEditorI18n({ locale: tag.toLowerCase().startsWith('zh') ? 'zh-CN' : 'en-US', catalogs })
+}
+
+/** A text of ours in the language of the settings, for questions asked outside components. */
+export function textOf(
+  workspace: Workspace,
+  key: AppText,
+  parameters?: Readonly<Record<string, string | number>>,
+): string {
+  return createAppI18n(workspace.state.settings).t(key, parameters)
+}
+
+/**
+ * Runs one file operation: none begins while another runs or a document is being opened. Failures are reported. The
+ * person can call it off by `signal`.
+ */
+export async function runFileOperation(
+  workspace: Workspace,
+  work: (signal: AbortSignal) => Promise<void>,
+): Promise<void> {
+  if (workspace.state.operation) return
+  const { state } = workspace
+  const operation = new AbortController()
+  state.operation = operation
+  state.message = undefined
+  try {
+    await work(operation.signal)
+  } catch (error) {
+    reportError(workspace, error)
+  } finally {
+    if (state.operation === operation) state.operation = undefined
+  }
+}
