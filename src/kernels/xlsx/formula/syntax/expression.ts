@@ -68,7 +68,12 @@ export type Expression =
   /** A call of what an expression gives, such as `LAMBDA(x,x+1)(2)`. */
   | { readonly type: 'invoke'; readonly callee: Expression; readonly arguments: readonly Expression[] }
 
-export type ExpressionOf<Type extends Expression['type']> = Extract<Expression, { readonly type: Type }>
+/** The kind of expression that a type names. */
+export type ExpressionOf<Type extends Expression['type'], One = Expression> = One extends { readonly type: infer Own }
+  ? Type extends Own
+    ? One
+    : never
+  : never
 
 /** Visits an expression and all that it is made of, the whole before its parts. */
 export function walkExpression(expression: Expression, visit: (one: Expression) => void): void {

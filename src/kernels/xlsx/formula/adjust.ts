@@ -1,0 +1,205 @@
+import type { CellPlace, ReferenceChange } from '../calculation'
+import { type Area, contains, LAST_COLUMN, LAST_ROW, type SheetArea } from '../store'
+import type { WorkbookNames } from './compile/names'
+import { resolveTablePart } from './compile/resolve'
+import { cornersText, sheetPrefixText } from './syntax/reference-text'
+import { prefixText, replaceTokens } from './syntax/rewrite'
+import { formatTablePart, parseTablePart } from './syntax/table-part'
+import { type Corner, scanFormula, type Token } from './syntax/token'
+
+/** Formulas that follow a change of the workbook's shape. */
+
+type ReferenceToken = Extract<Token, { kind: 'reference' }>
+
+/** Where cells went: undefined when they are gone. */
+export function changedArea(area: SheetArea, change: ReferenceChange): SheetArea | undefined {
+  if (change.type === 'move') return movedArea(area, change)
+  if (change.type !== 'insert' && change.type !== 'delete' && change.type !== 'reorder') return area
+  if (change.sheet !== area.sheet) return area
+  const isRow = change.axis === 'row'
+  const last = isRow ? LAST_ROW : LAST_COLUMN
+  const [from, to] = isRow ? [area.top, area.bottom] : [area.left, area.right]
+  if (from === 0 && to === last) return area
+  if (change.type === 'insert' || change.type === 'delete') {
+    const [first, end] = isRow ? [area.left, area.right] : [area.top, area.bottom]
+    if (first < (change.from ?? 0) || end > (change.to ?? Infinity)) return area
+  }
+  const side = changedSide(from, to, last, change)
+  if (!side) return undefined
+  if (side[0] === from && side[1] === to) return area
+  return isRow ? { ...area, top: side[0], bottom: side[1] } : { ...area, left: side[0], right: side[1] }
+}
+
+function changedSide(
+  from: number,
+  to: number,
+  last: number,
+  change: Extract<ReferenceChange, { type: 'insert' | 'delete' | 'reorder' }>,
+): [number, number] | undefined {
+  const { index, count } = change
+  if (change.type === 'insert') {
+    const next = [from, to].map((at) => (at >= index ? at + count : at))
+    return next[0]! > last ? undefined : [next[0]!, Math.min(last, next[1]!)]
+  }
+  const end = index + count
+  if (change.type === 'delete') {
+    if (from >= index && to < end) return undefined
+    return [from >= end ? from - count : Math.min(from, index), to >= end ? to - count : to >= index ? index - 1 : to]
+  }
+  const { destination } = change as Extract<typeof change, { type: 'reorder' }>
+  const [low, high] = [Math.min(index, destination), Math.max(end, destination + count)]
+  if (from <= low && to >= high - 1) return [from, to]
+  const moved = (at: number) => {
+    if (at >= index && at < end) return at - index + destination
+    if (at >= end && at < destination + count) return at - count
+    return at >= destination && at < index ? at + count : at
+  }
+  const next = [moved(from), moved(to)]
+  return [Math.min(...next), Math.max(...next)]
+}
+
+function movedArea(
+  area: SheetArea,
+  { source, target }: Extract<ReferenceChange, { type: 'move' }>,
+): SheetArea | undefined {
+  const [rows, columns] = [target.row - source.top, target.column - source.left]
+  if (area.sheet === source.sheet && holds(source, area)) {
+    return {
+      sheet: target.sheet,
+      top: area.top + rows,
+      left: area.left + columns,
+      bottom: area.bottom + rows,
+      right: area.right + columns,
+    }
+  }
+  const covered = {
+    top: target.row,
+    left: target.column,
+    bottom: source.bottom + rows,
+    right: source.right + columns,
+  }
+  return area.sheet === target.sheet && holds(covered, area) ? undefined : area
+}
+
+const holds = (outer: Area, inner: Area) =>
+  contains(outer, inner.top, inner.left) && contains(outer, inner.bottom, inner.right)
+
+export interface Adjustment {
+  readonly text: string
+  /** A reference broke, grew or shrank. */
+  readonly isChanged: boolean
+}
+
+/** The formula of the cell `before` after a change, written for the cell `after`. */
+export function adjustFormula(
+  text: string,
+  before: CellPlace,
+  after: CellPlace,
+  change: ReferenceChange,
+  names: WorkbookNames,
+): Adjustment {
+  const sheetName = (key: number) => names.workbook.sheet(key)?.name ?? ''
+  let isChanged = false
+  const reference = (token: ReferenceToken): string | undefined => {
+    const { prefix } = token
+    if (prefix?.book !== undefined || prefix?.lastSheet !== undefined) return undefined
+    const sheet = prefix ? names.sheetKey(prefix.sheet) : before.sheet
+    if (sheet === undefined) return undefined
+    const area = areaOf(token, sheet)
+    const next = changedArea(area, change)
+    if (next === area && after.sheet === before.sheet) return undefined
+    if (!next) {
+      isChanged = true
+      return `${prefixText(text, token)}#REF!`
+    }
+    const size = (one: Area) => [one.bottom - one.top, one.right - one.left].join()
+    if (size(next) !== size(area)) isChanged = true
+    const keepsPrefix = prefix !== undefined && next.sheet === sheet
+    const written = keepsPrefix
+      ? prefixText(text, token)
+      : next.sheet === after.sheet
+        ? ''
+        : sheetPrefixText(sheetName(next.sheet))
+    return written + cornersText(...movedCorners(token, next))
+  }
+  const replace = (token: Token): string | undefined => {
+    if (change.type === 'renameSheet' || change.type === 'deleteSheet') {
+      const renamed = renamedPrefix(text, token, change)
+      if (renamed === null) isChanged = true
+      return renamed === null ? '#REF!' : renamed
+    }
+    if (token.kind === 'reference') return reference(token)
+    if (token.kind === 'name' && change.type === 'renameName') {
+      const isIt = token.name.toLowerCase() === change.from.toLowerCase()
+      return isIt ? prefixText(text, token) + change.to : undefined
+    }
+    if (token.kind !== 'table' || (change.type !== 'renameTable' && change.type !== 'deleteTable')) return undefined
+    const part = parseTablePart(token.table, token.inner, token.start)
+    const own = part.table || names.tableAt(before.sheet, before.row, before.column)?.table.name
+    const changedName = change.type === 'renameTable' ? change.from : change.name
+    if (own?.toLowerCase() !== changedName.toLowerCase()) return undefined
+    if (change.type === 'renameTable') {
+      const columns = new Map(Object.entries(change.columns ?? {}).map(([from, to]) => [from.toLowerCase(), to]))
+      const column = (name: string | undefined) => name && (columns.get(name.toLowerCase()) ?? name)
+      const [firstColumn, lastColumn] = [column(part.firstColumn), column(part.lastColumn)]
+      return formatTablePart({ ...part, table: part.table && change.to, firstColumn, lastColumn }, false)
+    }
+    const table = names.table(change.name)
+    const area = table && resolveTablePart(table, part, before.row)
+    if (!area) return '#REF!'
+    const isRow = part.rows.includes('thisRow')
+    const corner = (row: number, column: number): Corner => ({ row, column, isRowFixed: !isRow, isColumnFixed: true })
+    const isOne = area.top === area.bottom && area.left === area.right
+    const prefix = area.sheet === after.sheet ? '' : sheetPrefixText(sheetName(area.sheet))
+    return prefix + cornersText(corner(area.top, area.left), isOne ? undefined : corner(area.bottom, area.right))
+  }
+  const tokens = scanFormula(text)
+  return { text: replaceTokens(text, replace, tokens), isChanged }
+}
+
+/** Null when the token refers to a sheet that is gone. */
+function renamedPrefix(
+  text: string,
+  token: Token,
+  change: Extract<ReferenceChange, { type: 'renameSheet' | 'deleteSheet' }>,
+): string | undefined | null {
+  const prefix = 'prefix' in token ? token.prefix : undefined
+  if (!prefix || prefix.book !== undefined) return undefined
+  const is = (name: string | undefined, other: string) => name?.toLowerCase() === other.toLowerCase()
+  if (change.type === 'deleteSheet') {
+    return prefix.lastSheet === undefined && is(prefix.sheet, change.name) ? null : undefined
+  }
+  if (!is(prefix.sheet, change.from) && !is(prefix.lastSheet, change.from)) return undefined
+  const renamed = (name: string) => (is(name, change.from) ? change.to : name)
+  const written = sheetPrefixText(renamed(prefix.sheet), prefix.lastSheet && renamed(prefix.lastSheet))
+  return written + text.slice(prefix.end, token.end)
+}
+
+export function areaOf({ first, last = first }: Pick<ReferenceToken, 'first' | 'last'>, sheet: number): SheetArea {
+  const [rows, columns] = [
+    [first.row ?? 0, last.row ?? LAST_ROW],
+    [first.column ?? 0, last.column ?? LAST_COLUMN],
+  ]
+  return {
+    sheet,
+    top: Math.min(...rows),
+    left: Math.min(...columns),
+    bottom: Math.max(...rows),
+    right: Math.max(...columns),
+  }
+}
+
+/** The written corners at their new places, in the order in which they were written. */
+function movedCorners({ first, last }: ReferenceToken, area: Area): [Corner, Corner | undefined] {
+  const place = (corner: Corner, other: Corner, isFirst: boolean): Corner => {
+    const isUpper = corner.row === other.row ? isFirst : (corner.row ?? 0) < (other.row ?? 0)
+    const isLeft = corner.column === other.column ? isFirst : (corner.column ?? 0) < (other.column ?? 0)
+    return {
+      ...corner,
+      row: corner.row === undefined ? undefined : isUpper ? area.top : area.bottom,
+      column: corner.column === undefined ? undefined : isLeft ? area.left : area.right,
+    }
+  }
+  if (!last) return [place(first, first, true), undefined]
+  return [place(first, last, true), place(last, first, false)]
+}

@@ -1,0 +1,110 @@
+import {
+  type Area,
+  type ArrayArea,
+  CellError,
+  hasContentIn,
+  intersection,
+  LAST_COLUMN,
+  LAST_ROW,
+  type Scalar,
+  type Sheet,
+  type SheetArea,
+  type Workbook,
+} from '../../store'
+import { Matrix, NOT_AVAILABLE } from '../value'
+
+type ArrayEntry = readonly [number: number, area: ArrayArea]
+
+const byFormulaCell = new WeakMap<Sheet['arrays'], ReadonlyMap<number, ArrayEntry>>()
+
+/** Number and cells of the array whose formula stands in a cell. */
+export function arrayAt({ arrays }: Sheet, row: number, column: number): ArrayEntry | undefined {
+  if (arrays.size === 0) return undefined
+  let index = byFormulaCell.get(arrays)
+  if (!index) {
+    index = new Map([...arrays].map((entry) => [entry[1].top * (LAST_COLUMN + 1) + entry[1].left, entry]))
+    byFormulaCell.set(arrays, index)
+  }
+  return index.get(row * (LAST_COLUMN + 1) + column)
+}
+
+/** Writes an array formula's results into the cells that it fills. Gives the areas whose cells became others. */
+export function writeArray(
+  workbook: Workbook,
+  key: number,
+  row: number,
+  column: number,
+  result: Scalar | Matrix,
+): SheetArea[] {
+  const known = workbook.sheet(key)!
+  const entry = arrayAt(known, row, column)
+  if (entry && !entry[1].dynamic) {
+    const matrix = result instanceof Matrix ? result : new Matrix(1, 1, [result])
+    fill(workbook.edit(key), entry[1], (y, x) => matrix.spread(y, x) ?? NOT_AVAILABLE)
+    return []
+  }
+  const wanted: Area = {
+    top: row,
+    left: column,
+    bottom: row + (result instanceof Matrix ? result.rows : 1) - 1,
+    right: column + (result instanceof Matrix ? result.columns : 1) - 1,
+  }
+  const isBlocked = !canSpill(known, wanted, entry?.[0])
+  const area = isBlocked ? { top: row, left: column, bottom: row, right: column } : wanted
+  const sheet = workbook.edit(key)
+  const number = entry?.[0] ?? Math.max(0, ...sheet.arrays.keys()) + 1
+  const isSameSize = entry && entry[1].bottom === area.bottom && entry[1].right === area.right
+  if (!isSameSize) {
+    if (entry) release(sheet, number, entry[1])
+    sheet.arrays = new Map(sheet.arrays).set(number, { ...area, dynamic: true })
+    for (let y = area.top; y <= area.bottom; y++) {
+      for (let x = area.left; x <= area.right; x++) if (y !== row || x !== column) sheet.cells.setFormula(y, x, -number)
+    }
+  }
+  const values = isBlocked ? new Matrix(1, 1, [CellError.of('#SPILL!')]) : result
+  fill(sheet, area, (y, x) => (values instanceof Matrix ? values.at(y, x) : values))
+  if (isSameSize) return []
+  return [...(entry ? [{ sheet: key, ...entry[1] }] : []), { sheet: key, ...area }]
+}
+
+function fill(sheet: Sheet, area: Area, valueAt: (row: number, column: number) => Scalar): void {
+  for (let row = area.top; row <= area.bottom; row++) {
+    for (let column = area.left; column <= area.right; column++) {
+      // An empty value of an array shows as 0, like that of a reference.
+      const value = valueAt(row - area.top, column - area.left) ?? 0
+      if (sheet.cells.value(row, column) !== value) sheet.cells.setResult(row, column, value)
+    }
+  }
+}
+
+/** Empties the cells that an array filled, all but its formula's. */
+export function release(sheet: Sheet, number: number, area: Area): void {
+  for (let row = area.top; row <= area.bottom; row++) {
+    for (let column = area.left; column <= area.right; column++) {
+      if (sheet.cells.formula(row, column) !== -number) continue
+      sheet.cells.setFormula(row, column, 0)
+      sheet.cells.setValue(row, column, null)
+    }
+  }
+}
+
+/** Whether nothing but the array itself stands in an area. */
+function canSpill(sheet: Sheet, area: Area, number: number | undefined): boolean {
+  if (area.bottom > LAST_ROW || area.right > LAST_COLUMN) return false
+  if (area.top === area.bottom && area.left === area.right) return true
+  const isInWay = (other: Area) => intersection(other, area) !== undefined
+  if (sheet.merges.some(isInWay) || sheet.tables.some((table) => isInWay(table.area))) return false
+  for (let block = area.top >>> 8; block <= area.bottom >>> 8; block++) {
+    for (let column = area.left; column <= area.right; column++) {
+      const page = sheet.cells.pageAt(block * 256, column)
+      if (!page) continue
+      const last = Math.min(page.kinds.length - 1, area.bottom - block * 256)
+      for (let index = Math.max(0, area.top - block * 256); index <= last; index++) {
+        const isAnchor = block * 256 + index === area.top && column === area.left
+        const isOwn = number !== undefined && page.formulas?.[index] === -number
+        if (!isAnchor && !isOwn && hasContentIn(page, index)) return false
+      }
+    }
+  }
+  return true
+}

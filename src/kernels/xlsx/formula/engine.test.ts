@@ -1,0 +1,133 @@
+import { describe, expect, it } from 'vitest'
+import { parseCellAddress } from '@/spreadsheet/session/model'
+import type { ReferenceChange } from '../calculation'
+import { type Scalar, Workbook } from '../store'
+import { createFormulaEngine } from './engine'
+
+/** A workbook with one sheet, written as `{ A1: 2, A2: '=A1+1' }`. */
+function sheetOf(cells: Record<string, Scalar>) {
+  const workbook = new Workbook()
+  workbook.change({ sheets: [workbook.createSheet(1, 'Sheet1')] })
+  const engine = createFormulaEngine(workbook)
+  const set = (address: string, value: Scalar) => {
+    const { row, column } = parseCellAddress(address)
+    const { cells: grid } = workbook.edit(1)
+    if (typeof value === 'string' && value.startsWith('=')) {
+      const { source, kind } = engine.read(value, { sheet: 1, row, column })
+      grid.setFormula(row, column, workbook.formulas.add({ source, row, column, kind }))
+    } else {
+      grid.setFormula(row, column, 0)
+      grid.setValue(row, column, value)
+    }
+    workbook.dirty.add(1, row, column)
+  }
+  const get = (address: string) => {
+    const { row, column } = parseCellAddress(address)
+    const value = workbook.sheet(1)!.cells.value(row, column)
+    return typeof value === 'object' && value ? String(value) : value
+  }
+  for (const [address, value] of Object.entries(cells)) set(address, value)
+  engine.calculate()
+  return { workbook, engine, set, get }
+}
+
+const resultOf = (formula: string, cells: Record<string, Scalar> = {}) => sheetOf({ ...cells, Z99: formula }).get('Z99')
+
+it.each([
+  ['=-2^2', 4],
+  ['=1/0', '#DIV/0!'],
+  ['="a"+1', '#VALUE!'],
+  ['="3"*"2"', 6],
+  ['=1.1-1-0.1', 0],
+  ['=0.1+0.2=0.3', true],
+  ['="ABC"="abc"', true],
+  ['="a"<TRUE', true],
+  ['=5&"%"&0.5', '5%0.5'],
+  ['=IF(A1="",1,2)', 1],
+  ['=IFERROR(1/0,"none")', 'none'],
+  ['=SUM(1,"2",TRUE)', 4],
+  ['=LET(x,2,y,x*3,x+y)', 8],
+  ['=LAMBDA(a,b,a-b)(5,3)', 2],
+  ['=CHOOSE(2,1/0,7)', 7],
+  ['=ROUND(2.675,2)', 2.68],
+  ['=ROUND(-1.5,0)', -2],
+  ['=NOSUCH(1)', '#NAME?'],
+])('%s gives %j', (formula, expected) => {
+  expect(resultOf(formula)).toBe(expected)
+})
+
+describe('calculation', () => {
+  it('follows changes through chains and ranges, whatever the order', () => {
+    const { set, get, engine } = sheetOf({ A1: 1, A3: '=A2*2', A2: '=A1+1', B1: '=SUM(A:A)', C1: '=SUM(A1:A2,B1)' })
+    expect([get('A3'), get('B1'), get('C1')]).toEqual([4, 7, 10])
+    set('A1', 2)
+    engine.calculate()
+    expect([get('A3'), get('B1'), get('C1')]).toEqual([6, 11, 16])
+  })
+
+  it('marks each cell of a circle and what reads it, and finds it again', () => {
+    const { get, engine, set } = sheetOf({ A1: '=B1', B1: '=C1', C1: '=A1', D1: '=A1+1', E1: '=IF(TRUE,1,E1)' })
+    expect(['A1', 'B1', 'C1', 'D1', 'E1'].map(get)).toEqual(['#CYCLE!', '#CYCLE!', '#CYCLE!', '#CYCLE!', 1])
+    expect(engine.cycles()).toHaveLength(1)
+    set('C1', 5)
+    engine.calculate()
+    expect([get('D1'), engine.cycles()]).toEqual([6, []])
+  })
+
+  it('goes round by round where the workbook allows it', () => {
+    const { workbook, set, get, engine } = sheetOf({})
+    workbook.change({ calculation: { mode: 'automatic', iterate: true, maxIterations: 100, maxChange: 0.0001 } })
+    set('A1', '=B1/2+1')
+    set('B1', '=A1')
+    set('C1', '=A1*10')
+    engine.calculate()
+    expect(get('C1')).toBeCloseTo(20, 2)
+  })
+
+  it('fills as many cells as a result has, unless something stands there', () => {
+    const { set, get, engine } = sheetOf({ A1: '=SEQUENCE(3)', B1: '=SUM(A1#)', C1: '=A1:A3*2' })
+    expect(['A3', 'B1', 'C3'].map(get)).toEqual([3, 6, 6])
+    set('A2', 'x')
+    engine.calculate()
+    expect(['A1', 'A3', 'B1'].map(get)).toEqual(['#SPILL!', null, '#SPILL!'])
+    set('A2', null)
+    engine.calculate()
+    expect(['A1', 'A2', 'B1'].map(get)).toEqual([1, 2, 6])
+    set('A1', 9)
+    engine.calculate()
+    expect(['A1', 'A2', 'C2'].map(get)).toEqual([9, null, 0])
+  })
+
+  it('calculates a chain of any length', () => {
+    const { workbook, engine, get } = sheetOf({})
+    const { cells } = workbook.edit(1)
+    const length = 200_000
+    const formula = workbook.formulas.add({ source: 'A2+1', row: 0, column: 0, kind: 'plain' })
+    for (let row = 0; row < length; row++) cells.setFormula(row, 0, formula)
+    workbook.dirty.addArea(1, { top: 0, left: 0, bottom: length - 1, right: 0 })
+    engine.calculate()
+    expect(get('A1')).toBe(length)
+  })
+})
+
+describe('formulas follow', () => {
+  const place = (address: string) => ({ sheet: 1, ...parseCellAddress(address) })
+  const rows = { sheet: 1, axis: 'row' } as const
+  it.each<[string, ReferenceChange, string]>([
+    ['SUM(A1:A9)+$A$5', { type: 'insert', ...rows, index: 4, count: 2 }, 'SUM(A1:A11)+$A$7'],
+    ['SUM(A1:A9)+A5', { type: 'delete', ...rows, index: 3, count: 3 }, 'SUM(A1:A6)+#REF!'],
+    ['A:A+3:3', { type: 'insert', ...rows, index: 0, count: 1 }, 'A:A+4:4'],
+    ['A1+B1', { type: 'reorder', ...rows, index: 0, count: 1, destination: 2 }, 'A3+B3'],
+    [
+      'A1+B1',
+      { type: 'move', source: { sheet: 1, top: 0, left: 0, bottom: 0, right: 0 }, target: place('B1') },
+      'B1+#REF!',
+    ],
+    ['Sheet1!A1', { type: 'renameSheet', from: 'sheet1', to: 'My sheet' }, "'My sheet'!A1"],
+    ['Sheet1!A1+1', { type: 'deleteSheet', name: 'Sheet1' }, '#REF!+1'],
+    ['Rate*2', { type: 'renameName', from: 'rate', to: 'Price' }, 'Price*2'],
+  ])('%s after %o', (source, change, expected) => {
+    const { engine } = sheetOf({})
+    expect(engine.adjustSource(source, place('D20'), change).formula).toBe(expected)
+  })
+})

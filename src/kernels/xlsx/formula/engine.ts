@@ -1,0 +1,466 @@
+import type { SheetTable, Workbook } from '../store'
+import { intersection, type Scalar, type SheetArea } from '../store'
+import {
+  type AdjustedFormula,
+  type CellPlace,
+  type EvaluationStep,
+  type FormulaEngine,
+  type FormulaResult,
+  FormulaTextError,
+  type ReferenceChange,
+} from '../calculation'
+import { adjustFormula, areaOf, changedArea } from './adjust'
+import { Calculation } from './calculation/calculation'
+import { DependencyIndex } from './calculation/dependency-index'
+import { type FormulaShape, FormulaShapes, relativeText } from './calculation/shapes'
+import { release } from './calculation/spill'
+import { Compiler } from './compile/compile'
+import { WorkbookNames } from './compile/names'
+import { resolveArea } from './compile/resolve'
+import { FUNCTIONS } from './functions'
+import { guarded } from './functions/definition'
+import { type Expression, walkExpression } from './syntax/expression'
+import { parseFormula, plainFunctionName } from './syntax/parse'
+import { formulaForFile, formulaForPeople, translateFormula } from './syntax/rewrite'
+import { scanFormula, SyntaxFault } from './syntax/token'
+import { Evaluation, Matrix, Reference } from './value'
+
+const MAX_FORMULA = 8192
+
+/** What formulas know of a workbook beside its cells. When any of it is another record, formulas are read anew. */
+interface Surroundings {
+  readonly names: unknown
+  readonly locale: unknown
+  readonly links: unknown
+  readonly sheets: readonly { readonly key: number; readonly name: string; readonly tables: readonly SheetTable[] }[]
+}
+
+class Engine implements FormulaEngine {
+  private surroundings: Surroundings | undefined
+  private namesNow: WorkbookNames | undefined
+  private shapesNow: FormulaShapes | undefined
+  private index: DependencyIndex | undefined
+  /** Areas whose formulas the index must learn anew. */
+  private unlearned: SheetArea[] = []
+  private cyclesNow: readonly (readonly CellPlace[])[] = []
+  private blocked: ReadonlyMap<string, { readonly place: CellPlace; readonly area: SheetArea }> = new Map()
+  /** Numbers of formulas that this engine has added, by their relative text. */
+  private readonly added = new Map<string, number>()
+  private readonly conditions = new Map<string, FormulaShape | null>()
+
+  constructor(private readonly workbook: Workbook) {}
+
+  /** Gives up what was made for other names, tables or sheets. True when there was something to give up. */
+  private refresh(): boolean {
+    const { sheets, names, locale, externalLinks: links } = this.workbook.content
+    const known = this.surroundings
+    const isSame =
+      known !== undefined &&
+      known.names === names &&
+      known.locale === locale &&
+      known.links === links &&
+      known.sheets.length === sheets.length &&
+      sheets.every((sheet, index) => {
+        const one = known.sheets[index]!
+        return one.key === sheet.key && one.name === sheet.name && one.tables === sheet.tables
+      })
+    if (isSame) return false
+    this.surroundings = {
+      names,
+      locale,
+      links,
+      sheets: sheets.map(({ key, name, tables }) => ({ key, name, tables })),
+    }
+    this.namesNow = new WorkbookNames(this.workbook)
+    this.shapesNow = new FormulaShapes(this.workbook, this.namesNow, FUNCTIONS)
+    this.conditions.clear()
+    this.index = undefined
+    return known !== undefined
+  }
+
+  private get names(): WorkbookNames {
+    this.refresh()
+    return this.namesNow!
+  }
+
+  private get shapes(): FormulaShapes {
+    this.refresh()
+    return this.shapesNow!
+  }
+
+  private get dependencies(): DependencyIndex {
+    const { shapes } = this
+    if (this.index) for (const area of this.unlearned) this.index.update(area)
+    else this.index = new DependencyIndex(this.workbook, shapes)
+    this.unlearned = []
+    return this.index
+  }
+
+  read(text: string, place: CellPlace): { readonly source: string; readonly kind: 'plain' | 'dynamic' } {
+    const start = /^\s*=?/.exec(text)![0].length
+    const typed = text.slice(start)
+    try {
+      if (typed.length > MAX_FORMULA)
+        throw new SyntaxFault(`A formula has at most ${MAX_FORMULA} characters`, MAX_FORMULA)
+      const { names } = this
+      const table = names.tableAt(place.sheet, place.row, place.column)?.table.name
+      const links = this.workbook.content.externalLinks
+      // Where several values are asked for on the way, the formula keeps them, and "@" must be written.
+      const arrays = formulaForFile(typed, { links, table, takesSingles: false })
+      const compiled = Compiler.compile(parseFormula(arrays, place.row, place.column), names, FUNCTIONS, true)
+      checkArguments(compiled.expression)
+      if (compiled.isMany) return { source: arrays, kind: 'dynamic' }
+      return { source: formulaForFile(typed, { links, table, takesSingles: true }), kind: 'plain' }
+    } catch (error) {
+      if (error instanceof SyntaxFault) throw new FormulaTextError(error.message, start + error.position)
+      throw error
+    }
+  }
+
+  text(number: number, row: number, column: number): string {
+    const shape = this.shapes.get(number)
+    const source = this.source(number, row, column)
+    const isPlain = this.workbook.formulas.get(number).kind === 'plain'
+    return `=${this.forPeople(source, isPlain && shape ? this.singlesOf(source, row, column) : undefined)}`
+  }
+
+  /** Places in a source where one value of several is taken: a moved formula has them elsewhere. */
+  private singlesOf(source: string, row: number, column: number): ReadonlySet<number> {
+    return Compiler.compile(parseFormula(source, row, column), this.names, FUNCTIONS, false).singles
+  }
+
+  textOf(source: string): string {
+    return this.forPeople(source)
+  }
+
+  private forPeople(source: string, singles?: ReadonlySet<number>): string {
+    const { locale, externalLinks: links } = this.workbook.content
+    try {
+      return formulaForPeople(source, { separator: locale.formulaArgumentSeparator, links, singles })
+    } catch (error) {
+      if (error instanceof SyntaxFault) return source
+      throw error
+    }
+  }
+
+  source(number: number, row: number, column: number): string {
+    const formula = this.workbook.formulas.get(number)
+    if (formula.row === row && formula.column === column) return formula.source
+    return translated(formula.source, row - formula.row, column - formula.column)
+  }
+
+  adjust(number: number, before: CellPlace, after: CellPlace, change: ReferenceChange): AdjustedFormula<number> {
+    const shape = this.shapes.get(number)
+    if (!shape) return { formula: number, isChanged: false }
+    const asksPlace = shape.compiled.asksPlace
+    if (this.staysRelative(shape, before, after, change)) return { formula: number, isChanged: asksPlace }
+    const source = this.source(number, before.row, before.column)
+    const { text, isChanged } = adjustFormula(source, before, after, change, this.names)
+    const { kind, ...formula } = this.workbook.formulas.get(number)
+    const isOther =
+      relativeText(text, after.row, after.column) !== relativeText(formula.source, formula.row, formula.column)
+    const next = isOther ? this.numberOf(text, after, kind) : number
+    return { formula: next, isChanged: isChanged || asksPlace }
+  }
+
+  /** Whether all references move exactly as their cell does, which is most common and needs no text. */
+  private staysRelative(shape: FormulaShape, before: CellPlace, after: CellPlace, change: ReferenceChange): boolean {
+    if (change.type !== 'insert' && change.type !== 'delete' && change.type !== 'reorder' && change.type !== 'move') {
+      return false
+    }
+    if (before.sheet !== after.sheet) return false
+    let stays = true
+    walkExpression(shape.expression, (one) => {
+      if (!stays || one.type !== 'area' || one.span?.book !== undefined || one.span?.lastSheet !== undefined) return
+      const sheet = one.span ? this.names.sheetKey(one.span.sheet) : before.sheet
+      if (sheet === undefined) return
+      const area = { sheet, ...resolveArea(one.area, before.row, before.column) }
+      const next = changedArea(area, change)
+      const expected = resolveArea(one.area, after.row, after.column)
+      stays =
+        next !== undefined &&
+        next.sheet === sheet &&
+        next.top === expected.top &&
+        next.left === expected.left &&
+        next.bottom === expected.bottom &&
+        next.right === expected.right
+    })
+    return stays
+  }
+
+  private numberOf(
+    source: string,
+    { row, column }: CellPlace,
+    kind: 'plain' | 'array' | 'dynamic' | 'dataTable',
+  ): number {
+    const key = `${kind} ${relativeText(source, row, column)}`
+    let number = this.added.get(key)
+    if (number === undefined) {
+      number = this.workbook.formulas.add({ source, row, column, kind })
+      this.added.set(key, number)
+    }
+    return number
+  }
+
+  adjustSource(source: string, place: CellPlace, change: ReferenceChange): AdjustedFormula<string> {
+    try {
+      const { text, isChanged } = adjustFormula(source, place, place, change, this.names)
+      return { formula: text, isChanged }
+    } catch (error) {
+      if (error instanceof SyntaxFault) return { formula: source, isChanged: false }
+      throw error
+    }
+  }
+
+  translate(source: string, from: CellPlace, to: CellPlace): string {
+    return translated(source, to.row - from.row, to.column - from.column)
+  }
+
+  follow(areas?: readonly SheetArea[]): void {
+    if (areas) this.unlearned.push(...areas)
+    else {
+      this.index = undefined
+      this.unlearned = []
+      this.cyclesNow = []
+      this.blocked = new Map()
+    }
+  }
+
+  calculate(scope: 'changed' | 'all' = 'changed'): void {
+    const { workbook } = this
+    const edited = workbook.dirty.take()
+    const hasNewSurroundings = this.refresh()
+    const isManual = workbook.content.calculation.mode === 'manual' && scope !== 'all'
+    if (edited.length === 0 && !hasNewSurroundings && scope !== 'all' && this.index?.volatileRuns.length === 0) return
+
+    this.releaseArrays(edited)
+    const dirty = [...edited, ...workbook.dirty.take()]
+    this.unlearned.push(...dirty)
+    const index = this.dependencies
+    const calculation = new Calculation(workbook, this.shapes, index)
+    if (scope === 'all') for (const run of index.allRuns()) calculation.markRun(run)
+    for (const area of dirty) {
+      for (const run of index.runsIn(area)) {
+        calculation.markRun(run, Math.max(run.top, area.top), Math.min(run.bottom, area.bottom))
+      }
+    }
+    if (!isManual) {
+      for (const run of index.volatileRuns) calculation.markRun(run)
+      if (hasNewSurroundings) {
+        for (const run of index.allRuns()) if (readsSurroundings(run.shape.expression)) calculation.markRun(run)
+      }
+      this.markFreed(dirty, calculation)
+      calculation.markReaders(dirty)
+    }
+    if (calculation.isIdle) return
+    const outcome = calculation.run()
+    this.cyclesNow = [...this.cyclesNow.filter((cells) => this.isStillCycle(cells)), ...outcome.cycles]
+    this.blocked = new Map([...this.blocked, ...outcome.blocked])
+  }
+
+  /** Empties what dynamic arrays filled whose formula is gone. */
+  private releaseArrays(dirty: readonly SheetArea[]): void {
+    for (const { sheet: key, top, left, bottom, right } of dirty) {
+      const sheet = this.workbook.sheet(key)
+      for (const [number, area] of sheet?.arrays ?? []) {
+        if (!area.dynamic || !intersection(area, { top, left, bottom, right })) continue
+        const formula = sheet!.cells.formula(area.top, area.left)
+        if (formula > 0 && this.workbook.formulas.get(formula).kind === 'dynamic') {
+          // Something was written over its cells.
+          this.workbook.dirty.add(key, area.top, area.left)
+          continue
+        }
+        const own = this.workbook.edit(key)
+        release(own, number, area)
+        own.arrays = new Map([...own.arrays].filter(([other]) => other !== number))
+        this.workbook.dirty.addArea(key, area)
+      }
+    }
+  }
+
+  /** Formulas that couldn't fill their cells try again once something in their way changed. */
+  private markFreed(dirty: readonly SheetArea[], calculation: Calculation): void {
+    const left = new Map(this.blocked)
+    for (const [key, { place, area }] of this.blocked) {
+      const isTouched = dirty.some(
+        (one) =>
+          one.sheet === area.sheet &&
+          one.top <= area.bottom &&
+          one.bottom >= area.top &&
+          one.left <= area.right &&
+          one.right >= area.left,
+      )
+      if (!isTouched) continue
+      left.delete(key)
+      const { sheet, row, column } = place
+      for (const run of this.dependencies.runsIn({ sheet, top: row, left: column, bottom: row, right: column })) {
+        calculation.markRun(run, row, row)
+      }
+    }
+    this.blocked = left
+  }
+
+  private isStillCycle(cells: readonly CellPlace[]): boolean {
+    return cells.every(
+      ({ sheet, row, column }) => String(this.workbook.sheet(sheet)?.cells.value(row, column)) === '#CYCLE!',
+    )
+  }
+
+  cycles(): readonly (readonly CellPlace[])[] {
+    return this.cyclesNow.filter((cells) => this.isStillCycle(cells))
+  }
+
+  evaluate(source: string, base: CellPlace, place: CellPlace): FormulaResult {
+    const { shapes } = this
+    const key = `${base.row},${base.column} ${source}`
+    let shape = this.conditions.get(key)
+    if (shape === undefined) {
+      shape = shapes.of(source, base.row, base.column, true)
+      if (this.conditions.size > 10_000) this.conditions.clear()
+      this.conditions.set(key, shape)
+    }
+    if (!shape) return null
+    const e = new Evaluation(this.workbook)
+    e.enter(place.sheet, place.row, place.column)
+    const { run } = shape.compiled
+    const value = guarded(() => e.read(run(e)))
+    return value instanceof Matrix ? rowsOf(value) : (value as Scalar)
+  }
+
+  references(source: string, place: CellPlace): readonly SheetArea[] | undefined {
+    try {
+      const expression = parseFormula(source, place.row, place.column)
+      const areas = this.areasOf(expression, place)
+      return areas
+    } catch (error) {
+      if (error instanceof SyntaxFault) return undefined
+      throw error
+    }
+  }
+
+  private areasOf(expression: Expression, place: CellPlace): readonly SheetArea[] | undefined {
+    const isReference = ['area', 'table', 'name', 'union', 'range', 'intersection'].includes(expression.type)
+    if (!isReference) return undefined
+    const e = new Evaluation(this.workbook)
+    e.enter(place.sheet, place.row, place.column)
+    const { run } = Compiler.compile(expression, this.names, FUNCTIONS, true)
+    const value = guarded(() => run(e))
+    return value instanceof Reference ? value.areas : undefined
+  }
+
+  steps(place: CellPlace, limit: number): readonly EvaluationStep[] {
+    const number = this.workbook.sheet(place.sheet)?.cells.formula(place.row, place.column) ?? 0
+    if (number <= 0) return []
+    const source = this.source(number, place.row, place.column)
+    const steps: EvaluationStep[] = []
+    for (const text of partsOf(source)) {
+      if (steps.length >= limit) break
+      const value = this.evaluate(text, place, place)
+      const first = Array.isArray(value)
+        ? ((value as readonly (readonly Scalar[])[])[0]?.[0] ?? null)
+        : (value as Scalar)
+      steps.push({ expression: this.forPeople(text), value: first })
+    }
+    return steps
+  }
+
+  describe(place: CellPlace): ReturnType<FormulaEngine['describe']> {
+    const number = this.workbook.sheet(place.sheet)?.cells.formula(place.row, place.column) ?? 0
+    if (number <= 0) return { functions: [], references: [] }
+    const source = this.source(number, place.row, place.column)
+    const functions = new Set<string>()
+    const references: { text: string; area: SheetArea }[] = []
+    for (const token of scanFormula(source)) {
+      if (token.kind === 'function') functions.add(plainFunctionName(token.name))
+      if (token.kind !== 'reference' && token.kind !== 'table' && token.kind !== 'name') continue
+      const text = source.slice(token.start, token.end)
+      const areas =
+        token.kind === 'reference' && !token.prefix ? [areaOf(token, place.sheet)] : this.references(text, place)
+      for (const area of areas ?? []) references.push({ text: this.forPeople(text), area })
+    }
+    return { functions: [...functions], references }
+  }
+
+  precedents(place: CellPlace): readonly SheetArea[] {
+    const number = this.workbook.sheet(place.sheet)?.cells.formula(place.row, place.column) ?? 0
+    const shape = number > 0 ? this.shapes.get(number) : null
+    return (shape?.precedents(place.sheet) ?? []).map(({ sheet = place.sheet, area }) => ({
+      sheet,
+      ...resolveArea(area, place.row, place.column),
+    }))
+  }
+
+  dependents(area: SheetArea, limit: number): readonly CellPlace[] {
+    const found = new Map<string, CellPlace>()
+    this.dependencies.readers(area, ({ sheet, column }, from, to) => {
+      for (let row = from; row <= to && found.size < limit; row++) {
+        const place = { sheet, row, column }
+        const reads = this.precedents(place).some(
+          (one) =>
+            one.sheet === area.sheet &&
+            one.top <= area.bottom &&
+            one.bottom >= area.top &&
+            one.left <= area.right &&
+            one.right >= area.left,
+        )
+        if (reads) found.set(`${sheet},${row},${column}`, place)
+      }
+    })
+    return [...found.values()]
+  }
+}
+
+/** Whether a formula calls names, tables or other sheets, which may mean others now. */
+function readsSurroundings(expression: Expression): boolean {
+  let reads = false
+  walkExpression(expression, (one) => {
+    if (one.type === 'name' || one.type === 'table' || (one.type === 'area' && one.span)) reads = true
+    if (one.type === 'call' && !Object.hasOwn(FUNCTIONS, one.name)) reads = true
+  })
+  return reads
+}
+
+function translated(source: string, rows: number, columns: number): string {
+  try {
+    return translateFormula(source, rows, columns)
+  } catch (error) {
+    if (error instanceof SyntaxFault) return source
+    throw error
+  }
+}
+
+const rowsOf = (matrix: Matrix): Scalar[][] =>
+  Array.from({ length: matrix.rows }, (_, row) => matrix.values.slice(row * matrix.columns, (row + 1) * matrix.columns))
+
+/** Refuses a typed call that has too few or too many arguments. */
+function checkArguments(expression: Expression): void {
+  walkExpression(expression, (one) => {
+    if (one.type !== 'call' || !Object.hasOwn(FUNCTIONS, one.name)) return
+    const { required, parameters, repeated } = FUNCTIONS[one.name]!
+    const count = one.arguments.length
+    if (count < required) throw new SyntaxFault(`${one.name} needs more arguments`, one.at)
+    if (count > parameters.length && repeated === 0) throw new SyntaxFault(`${one.name} takes fewer arguments`, one.at)
+  })
+}
+
+/** The parts of a formula that are calculated on the way, innermost first, the whole last. */
+function partsOf(source: string): string[] {
+  const parts: string[] = []
+  const open: number[] = []
+  const tokens = scanFormula(source)
+  for (const [index, token] of tokens.entries()) {
+    if (token.kind === 'open') {
+      const before = tokens[index - 1]
+      open.push(before?.kind === 'function' ? before.start : token.start)
+    } else if (token.kind === 'close') {
+      const start = open.pop()
+      if (start !== undefined) parts.push(source.slice(start, token.end))
+    }
+  }
+  if (parts.at(-1) !== source) parts.push(source)
+  return parts
+}
+
+export function createFormulaEngine(workbook: Workbook): FormulaEngine {
+  return new Engine(workbook)
+}

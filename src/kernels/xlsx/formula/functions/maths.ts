@@ -1,0 +1,70 @@
+import { Matrix, NUMBER_ERROR, type Value, DIVISION_BY_ZERO, type Evaluation } from '../value'
+import { type FunctionTable, inCell, plain } from './definition'
+
+/** Rounds half away from zero, as people do on paper: 2.675 to two digits is 2.68, though its binary form lies below. */
+export function roundTo(value: number, digits: number, round: (value: number) => number = Math.round): number {
+  const places = Math.trunc(digits)
+  if (places > 15) return value
+  if (places < -308) return 0
+  const shifted = shift(Math.abs(value), places)
+  const rounded = shift(round(correct(shifted)), -places)
+  return value < 0 ? 0 - rounded : rounded
+}
+
+function shift(value: number, places: number): number {
+  const [digits = '0', exponent = '0'] = String(value).split('e')
+  return Number(`${digits}e${Number(exponent) + places}`)
+}
+
+/** Leaves out what only binary fractions add behind the 15th digit. */
+const correct = (value: number) => (Math.abs(value) < 1e15 ? Number(value.toPrecision(15)) : value)
+
+function sum(e: Evaluation, ...values: Value[]): number {
+  let total = 0
+  e.numbers(values, (value) => (total += value))
+  return total
+}
+
+function product(e: Evaluation, ...values: Value[]): number {
+  let total = 1
+  let isEmpty = true
+  e.numbers(values, (value) => {
+    total *= value
+    isEmpty = false
+  })
+  return isEmpty ? 0 : total
+}
+
+/** A multiple of `step` near `value`, chosen by `round`. */
+function toMultiple(value: number, step: number, round: (value: number) => number): number {
+  return step === 0 ? 0 : round(correct(value / step)) * step
+}
+
+export const MATHS: FunctionTable = {
+  ABS: plain('n', (value: number) => Math.abs(value)),
+  INT: plain('n', (value: number) => Math.floor(value)),
+  MOD: plain('nn', (value: number, divisor: number) => {
+    if (divisor === 0) return DIVISION_BY_ZERO
+    const rest = value - divisor * Math.floor(correct(value / divisor))
+    return Math.abs(rest) < Math.abs(divisor) * 1e-14 ? 0 : rest
+  }),
+  PI: plain('', () => Math.PI),
+  PRODUCT: inCell('||r', product),
+  ROUND: plain('nn', (value: number, digits: number) => roundTo(value, digits)),
+  ROUNDDOWN: plain('nn', (value: number, digits: number) => roundTo(value, digits, Math.floor)),
+  ROUNDUP: plain('nn', (value: number, digits: number) => roundTo(value, digits, Math.ceil)),
+  SQRT: plain('n', (value: number) => (value < 0 ? NUMBER_ERROR : Math.sqrt(value))),
+  SUM: inCell('||r', sum),
+  SEQUENCE: inCell(
+    'n|nnn',
+    (_, rows: number, columns = 1, start = 1, step = 1) =>
+      Matrix.fill(
+        Math.trunc(rows),
+        Math.trunc(columns),
+        (row, column) => start + (row * Math.trunc(columns) + column) * step,
+      ),
+    { givesArray: true },
+  ),
+  CEILING: plain('nn', (value: number, step: number) => toMultiple(value, step, Math.ceil)),
+  FLOOR: plain('nn', (value: number, step: number) => toMultiple(value, step, Math.floor)),
+}

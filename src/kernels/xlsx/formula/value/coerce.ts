@@ -1,0 +1,97 @@
+import { recognizeDateTimeInput, recognizeNumberInput } from '@/spreadsheet/session/model'
+import { formatGeneralNumber, type LocaleSettings } from '@/text/numbers'
+import { CellError, type Scalar } from '../../store'
+import { NUMBER_ERROR, VALUE_ERROR } from './errors'
+
+/** How values of one kind stand for another, under the workbook's locale. */
+export class Coercion {
+  private readonly separators: { readonly decimalSeparator: string; readonly groupSeparator: string }
+  private readonly collator: Intl.Collator
+  private readonly numbers = new Map<string, number | undefined>()
+
+  constructor(
+    readonly locale: LocaleSettings,
+    private readonly localNow: number,
+  ) {
+    const parts = new Intl.NumberFormat(locale.locale).formatToParts(1234567.5)
+    const find = (type: string, otherwise: string) => parts.find((part) => part.type === type)?.value ?? otherwise
+    this.separators = { decimalSeparator: find('decimal', '.'), groupSeparator: find('group', ',') }
+    this.collator = new Intl.Collator(locale.locale, { sensitivity: 'accent' })
+  }
+
+  /** The number or date that a text shows; nothing for any other text. */
+  numberOf(text: string): number | undefined {
+    if (!this.numbers.has(text)) {
+      if (this.numbers.size > 10_000) this.numbers.clear()
+      this.numbers.set(text, this.readNumber(text))
+    }
+    return this.numbers.get(text)
+  }
+
+  private readNumber(text: string): number | undefined {
+    const trimmed = text.trim()
+    if (!trimmed || trimmed.length > 255) return undefined
+    const dates = { today: new Date(this.localNow), dateSystem: this.locale.dateSystem }
+    return (recognizeNumberInput(trimmed, this.separators) ?? recognizeDateTimeInput(trimmed, dates))?.value
+  }
+
+  toNumber(value: Scalar): number | CellError {
+    if (typeof value === 'number') return value
+    if (value === null) return 0
+    if (typeof value === 'boolean') return value ? 1 : 0
+    if (typeof value === 'string') return this.numberOf(value) ?? VALUE_ERROR
+    return value
+  }
+
+  toText(value: Scalar): string | CellError {
+    if (typeof value === 'string') return value
+    if (value === null) return ''
+    if (typeof value === 'number') return this.numberText(value)
+    if (typeof value === 'boolean') return value ? 'TRUE' : 'FALSE'
+    return value
+  }
+
+  /** A number as it stands in a text: all digits that count. */
+  numberText(value: number): string {
+    if (Number.isInteger(value) && Math.abs(value) < 1e15) return value === 0 ? '0' : String(value)
+    return formatGeneralNumber(value, this.locale, 21)
+  }
+
+  toBoolean(value: Scalar): boolean | CellError {
+    if (typeof value === 'boolean') return value
+    if (value === null) return false
+    if (typeof value === 'number') return value !== 0
+    if (typeof value !== 'string') return value
+    const upper = value.trim().toUpperCase()
+    if (upper === 'TRUE' || upper === 'FALSE') return upper === 'TRUE'
+    return VALUE_ERROR
+  }
+
+  /** Below 0, 0 or above 0; neither value is an error. Numbers stand before texts, texts before booleans. */
+  compare(one: Scalar, other: Scalar): number {
+    if (typeof one === 'number' && typeof other === 'number') return compareNumbers(one, other)
+    if (one === null) return other === null ? 0 : this.compare(emptyLike(other), other)
+    if (other === null) return this.compare(one, emptyLike(one))
+    if (typeof one === 'string' && typeof other === 'string') return this.compareTexts(one, other)
+    return rank(one) - rank(other) || Number(one) - Number(other)
+  }
+
+  compareTexts(one: string, other: string): number {
+    if (one === other) return 0
+    return this.collator.compare(one, other)
+  }
+}
+
+const emptyLike = (value: Scalar): Scalar => (typeof value === 'string' ? '' : typeof value === 'boolean' ? false : 0)
+const rank = (value: Scalar) => (typeof value === 'number' ? 0 : typeof value === 'string' ? 1 : 2)
+
+/** Numbers that agree in the 15 digits that people see are equal. */
+export function compareNumbers(one: number, other: number): number {
+  if (one === other) return 0
+  const difference = one - other
+  const isNear = Math.abs(difference) <= 1e-14 * Math.max(Math.abs(one), Math.abs(other))
+  return isNear && one.toPrecision(15) === other.toPrecision(15) ? 0 : difference
+}
+
+/** What a calculation gives once it has left the numbers that cells can hold. */
+export const finite = (value: number): number | CellError => (Number.isFinite(value) ? value : NUMBER_ERROR)

@@ -1,0 +1,244 @@
+import {
+  type Area,
+  CellError,
+  intersection,
+  NUMBER,
+  pageValue,
+  type CellPage,
+  type Scalar,
+  type SheetArea,
+  type Workbook,
+  ERROR,
+} from '../../store'
+import { Coercion } from './coerce'
+import { NUMBER_ERROR, VALUE_ERROR } from './errors'
+import { Lambda, Matrix, Reference, type Value } from './value'
+
+/** What evaluation asks before it reads cells whose formulas may not be calculated yet. */
+export interface CellGate {
+  /** Throws when the cell must be calculated first; the formula is tried again after that. */
+  cell(sheet: number, row: number, column: number): void
+  area(area: SheetArea): void
+}
+
+const OPEN: CellGate = { cell() {}, area() {} }
+
+/** No formula may run away: steps of one formula, and values of one array. */
+const MAX_STEPS = 50_000_000
+const MAX_VALUES = 5_000_000
+const MAX_CALLS = 1000
+
+/** The cell whose formula is calculated, and how it reads the workbook. One object serves all cells, one by one. */
+export class Evaluation {
+  sheet = 0
+  row = 0
+  column = 0
+  /** Values that LET and LAMBDA have named, innermost last. */
+  frame: readonly Value[] = []
+  readonly coercion: Coercion
+  /** What functions have learned about columns, such as where each value stands, by sheet and column. */
+  private readonly learned = new Map<number, Map<string, unknown>>()
+  private steps = 0
+  private calls = 0
+
+  constructor(
+    readonly workbook: Workbook,
+    private readonly gate: CellGate = OPEN,
+  ) {
+    this.coercion = new Coercion(workbook.content.locale, workbook.clock.localNow)
+  }
+
+  enter(sheet: number, row: number, column: number): void {
+    this.sheet = sheet
+    this.row = row
+    this.column = column
+    this.frame = []
+    this.steps = 0
+    this.calls = 0
+  }
+
+  /** What `learn` makes of an area of one column; kept until a cell of the column changes. */
+  about<Knowledge>(area: SheetArea, topic: string, learn: () => Knowledge): Knowledge {
+    const key = area.sheet * 16_384 + area.left
+    let known = this.learned.get(key)
+    if (!known) this.learned.set(key, (known = new Map()))
+    const name = `${topic} ${area.top}:${area.bottom}`
+    if (!known.has(name)) known.set(name, learn())
+    return known.get(name) as Knowledge
+  }
+
+  /** Tells that results were written into a column, or into any, without one. */
+  written(sheet?: number, column = 0): void {
+    if (sheet === undefined) this.learned.clear()
+    else if (this.learned.size > 0) this.learned.delete(sheet * 16_384 + column)
+  }
+
+  /** Counts elementary steps; the formula fails when there are too many. */
+  spend(steps: number): void {
+    this.steps += steps
+    if (this.steps > MAX_STEPS) throw NUMBER_ERROR
+  }
+
+  /** Runs a lambda call, and ends recursion that never ends. */
+  nest<Result>(act: () => Result): Result {
+    if (++this.calls > MAX_CALLS) throw NUMBER_ERROR
+    const result = act()
+    this.calls--
+    return result
+  }
+
+  cell(sheet: number, row: number, column: number): Scalar {
+    const found = this.workbook.sheet(sheet)
+    if (!found) return CellError.of('#REF!')
+    this.gate.cell(sheet, row, column)
+    return found.cells.value(row, column)
+  }
+
+  /** The pages that hold an area's cells: `visit` gets the first and last index in the page, and the first one's row. */
+  pages(area: SheetArea, visit: (page: CellPage, from: number, to: number, row: number, column: number) => void): void {
+    const sheet = this.workbook.sheet(area.sheet)
+    if (!sheet) throw CellError.of('#REF!')
+    this.gate.area(area)
+    const { blocks } = sheet.cells
+    const lastBlock = Math.min(area.bottom >>> 8, blocks.length - 1)
+    for (let index = area.top >>> 8; index <= lastBlock; index++) {
+      const pages = blocks[index]?.pages
+      if (!pages) continue
+      const blockTop = index << 8
+      const from = Math.max(0, area.top - blockTop)
+      const lastColumn = Math.min(area.right, pages.length - 1)
+      for (let column = area.left; column <= lastColumn; column++) {
+        const page = pages[column]
+        if (!page) continue
+        const to = Math.min(page.kinds.length - 1, area.bottom - blockTop)
+        if (to < from) continue
+        this.spend(to - from + 1)
+        visit(page, from, to, blockTop + from, column)
+      }
+    }
+  }
+
+  /** The values of an area's cells that aren't empty. */
+  cells(area: SheetArea, visit: (value: Scalar, row: number, column: number) => void): void {
+    const { texts } = this.workbook
+    this.pages(area, (page, from, to, row, column) => {
+      for (let index = from; index <= to; index++) {
+        if (page.kinds[index]) visit(pageValue(page, index, texts), row + index - from, column)
+      }
+    })
+  }
+
+  /** Only the part of an area that can hold anything: whole columns are as long as the sheet's content. */
+  used(area: SheetArea): SheetArea {
+    const grid = this.workbook.sheet(area.sheet)?.cells
+    if (!grid || area.bottom - area.top < 1000) return area
+    const lastRow = Math.max(area.top, Math.min(area.bottom, grid.blocks.length * 256 - 1))
+    return { ...area, bottom: lastRow }
+  }
+
+  /** All values of an area, the empty ones too. */
+  matrix(area: SheetArea): Matrix {
+    const [rows, columns] = [area.bottom - area.top + 1, area.right - area.left + 1]
+    if (rows * columns > MAX_VALUES) throw NUMBER_ERROR
+    const values = Array.from<Scalar>({ length: rows * columns }).fill(null)
+    this.cells(area, (value, row, column) => {
+      values[(row - area.top) * columns + column - area.left] = value
+    })
+    return new Matrix(rows, columns, values)
+  }
+
+  /** A value that can be read in full: cells as their values. */
+  read(value: Value): Scalar | Matrix {
+    if (value instanceof Lambda) return CellError.of('#CALC!')
+    if (!(value instanceof Reference)) return value
+    const [area] = value.areas
+    if (value.areas.length !== 1 || !area) return VALUE_ERROR
+    if (isOneCell(area)) return this.cell(area.sheet, area.top, area.left)
+    return this.matrix(this.used(area))
+  }
+
+  /** Rows and columns, also of a single value. */
+  table(value: Value): Matrix {
+    const read = this.read(value)
+    return read instanceof Matrix ? read : new Matrix(1, 1, [read])
+  }
+
+  /** The one value that stands for several: that in the formula's own row or column. */
+  single(value: Value): Scalar {
+    if (value instanceof Matrix) return value.values[0] ?? null
+    if (value instanceof Lambda) return CellError.of('#CALC!')
+    if (!(value instanceof Reference)) return value
+    const [area] = value.areas
+    if (value.areas.length !== 1 || !area) return VALUE_ERROR
+    if (isOneCell(area)) return this.cell(area.sheet, area.top, area.left)
+    if (area.left === area.right && this.row >= area.top && this.row <= area.bottom) {
+      return this.cell(area.sheet, this.row, area.left)
+    }
+    if (area.top === area.bottom && this.column >= area.left && this.column <= area.right) {
+      return this.cell(area.sheet, area.top, this.column)
+    }
+    return VALUE_ERROR
+  }
+
+  /**
+   * The numbers that summing functions count: all in cells and arrays, and what a value given directly stands for.
+   * Errors end the calculation.
+   */
+  numbers(values: readonly Value[], visit: (value: number) => void): void {
+    for (const value of values) {
+      if (typeof value === 'number') visit(value)
+      else if (value instanceof Reference) {
+        for (const area of value.areas) this.numbersInArea(area, visit)
+      } else if (value instanceof Matrix) {
+        this.spend(value.values.length)
+        for (const one of value.values) {
+          if (typeof one === 'number') visit(one)
+          else if (one instanceof CellError) throw one
+        }
+      } else visit(this.number(value))
+    }
+  }
+
+  private numbersInArea(area: SheetArea, visit: (value: number) => void): void {
+    this.pages(area, (page, from, to) => {
+      const { kinds, numbers } = page
+      for (let index = from; index <= to; index++) {
+        const kind = kinds[index]
+        if (kind === NUMBER) visit(numbers[index]!)
+        else if (kind === ERROR) throw CellError.fromCode(numbers[index]!)
+      }
+    })
+  }
+
+  /** A single value as a number; throws the error that it is or makes. */
+  number(value: Value): number {
+    const number = this.coercion.toNumber(this.single(value))
+    if (typeof number !== 'number') throw number
+    return number
+  }
+
+  text(value: Value): string {
+    const text = this.coercion.toText(this.single(value))
+    if (typeof text !== 'string') throw text
+    return text
+  }
+
+  boolean(value: Value): boolean {
+    const boolean = this.coercion.toBoolean(this.single(value))
+    if (typeof boolean !== 'boolean') throw boolean
+    return boolean
+  }
+}
+
+export const isOneCell = (area: Area) => area.top === area.bottom && area.left === area.right
+
+/** What two references share; nothing when they lie apart. */
+export function intersectReferences(one: Reference, other: Reference): Reference | undefined {
+  const areas = one.areas.flatMap((a) =>
+    other.areas.flatMap((b) => {
+      const shared = a.sheet === b.sheet ? intersection(a, b) : undefined
+      return shared ? [{ ...shared, sheet: a.sheet }] : []
+    }),
+  )
+  return areas.length > 0 ? new Reference(areas) : undefined
+}
