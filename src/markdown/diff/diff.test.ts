@@ -1,0 +1,44 @@
+import { expect, it } from 'vitest'
+import { diffLines, shortestEditScript } from './line-diff'
+import { diffTokens, diffWords } from './token-diff'
+
+const script = (a: string, b: string) =>
+  shortestEditScript([...a], [...b])
+    .map(({ kind, text }) => `${{ equal: '=', insert: '+', delete: '-' }[kind]}${text}`)
+    .join(' ')
+
+it.each([
+  ['', '', ''],
+  ['', 'ab', '+a +b'],
+  ['abc', 'axc', '=a -b +x =c'],
+  ['ab', 'ba', '-a =b +a'],
+  ['abcabba', 'cbabac', '-a -b =c +b =a =b -b =a +c'],
+])('goes from %j to %j', (a, b, steps) => expect(script(a, b)).toBe(steps))
+
+it('numbers the lines of both texts', () => {
+  const { rows, insertions, deletions, unchanged, changed } = diffLines('a\r\nb\nc', 'a\nx\nc')
+  expect(rows.map(({ kind, originalLine, modifiedLine }) => [kind, originalLine, modifiedLine])).toEqual([
+    ['context', 1, 1],
+    ['delete', 2, null],
+    ['insert', null, 2],
+    ['context', 3, 3],
+  ])
+  expect([insertions, deletions, unchanged, changed]).toEqual([1, 1, 2, true])
+  expect(diffLines('a', 'a').changed).toBe(false)
+  expect(diffLines('', 'a\nb').rows.map(({ modifiedLine }) => modifiedLine)).toEqual([1, 2])
+})
+
+it('prefers insertions among tokens', () => {
+  const tokens = (text: string) => [...text].map((letter) => ({ text: letter }))
+  const steps = diffTokens(tokens('ab'), tokens('ba'))
+  expect(steps.map((step) => step.kind)).toEqual(['insert', 'equal', 'delete'])
+})
+
+it('finds changed words, and characters where there are no spaces', () => {
+  expect(diffWords('the old cat', 'the new cat')).toEqual({
+    deleted: [{ start: 4, end: 7 }],
+    inserted: [{ start: 4, end: 7 }],
+  })
+  expect(diffWords('中文字', '中国字')).toEqual({ deleted: [{ start: 1, end: 2 }], inserted: [{ start: 1, end: 2 }] })
+  expect(diffWords('a '.repeat(3000), 'b '.repeat(3000))).toBeUndefined()
+})

@@ -1,0 +1,70 @@
+import { describe, expect, it } from 'vitest'
+import { createMarkdownRenderer } from '../render/renderer'
+import { normalizeCssColor, readCssBorders } from './css-values'
+import { htmlToMarkdown } from './markdown'
+
+it.each([
+  ['<h2>A <b>b</b></h2><p>one\n two</p><hr>', '## A **b**\n\none two\n\n---'],
+  ['<p>a<b> </b>b <i> c </i>d</p>', 'a b  *c* d'],
+  ['<a href="x(1)">l</a> <a>m</a> <img alt="p" src="a b.png">', '[l](x(1\\)) m ![p](<a b.png>)'],
+  [
+    '<ol><li>one<ul><li>in</li></ul></li><li><p>two</p><pre>x\ny</pre></li></ol>',
+    '1. one\n  - in\n2. two\n  ```\n  x\n  y\n  ```',
+  ],
+  ['<pre><code class="language-js">a```b\n</code></pre>', '````js\na```b\n````'],
+  ['<blockquote><p>a</p><p>b</p></blockquote>', '> a\n>\n> b'],
+  ['<table><tr><th>a|b<td>x<br>y</table>', '| a\\|b | x y |\n| --- | --- |'],
+  [
+    '<p>2 * 3 * 4, snake_case, _x_, [a], # b</p><p># c</p><p>1. d</p>',
+    '2 \\* 3 \\* 4, snake_case, \\_x\\_, \\[a\\], # b\n\n\\# c\n\n1\\. d',
+  ],
+  [
+    '<p><code>a`b</code> <s>c</s> <span style="color:#f00">d</span></p>',
+    '``a`b`` ~~c~~ <span style="color:#FF0000">d</span>',
+  ],
+  ['<div>a<div>b</div>c</div><style>x{}</style><!--y-->', 'a\n\nb\n\nc'],
+  ['a<br>b', 'a\\\nb'],
+])('%s', (html, markdown) => expect(htmlToMarkdown(html)).toBe(markdown))
+
+it('keeps merged cells, borders and colours as an HTML table', () => {
+  const table =
+    '<table border=1><tr><td colspan=2 style="background:#abc;text-align:center">a<tr><td onclick=x style="border:0">b<td><ul><li>c</table>'
+  expect(htmlToMarkdown(table).split('\n')).toEqual([
+    '<table style="border-collapse:collapse">',
+    '  <tr>',
+    `    <td colspan="2" style="${['top', 'right', 'bottom', 'left'].map((side) => `border-${side}:1pt solid #000000`).join(';')};background-color:#AABBCC;text-align:center">a</td>`,
+    '  </tr>',
+    '  <tr>',
+    `    <td style="${['top', 'right', 'bottom', 'left'].map((side) => `border-${side}:none`).join(';')}">b</td>`,
+    expect.stringMatching(/<ul><li>c<\/li><\/ul><\/td>$/),
+    '  </tr>',
+    '</table>',
+  ])
+})
+
+it('gives back what it was rendered from', () => {
+  const source =
+    '# A *b*\n\ntext **bold** [link](http://a.b)\n\n- one\n- two\n\n| a | b |\n| --- | --- |\n| 1 | 2 |\n\n```js\nlet x = 1\n```'
+  expect(htmlToMarkdown(createMarkdownRenderer().render(source))).toBe(source)
+})
+
+describe('CSS values', () => {
+  it.each([
+    ['abc', undefined],
+    ['#abc', '#AABBCC'],
+    ['rgba(300, 0, 12, .5)', '#FF000C'],
+    ['rgb(1 2 3)', '#010203'],
+    ['red', undefined],
+  ])('%s', (text, color) => expect(normalizeCssColor(text)).toBe(color))
+
+  it('give each side its border', () => {
+    expect(readCssBorders('border: 2px dashed rgb(1, 2, 3); border-left: 0; border-width: 1pt 3pt')).toEqual({
+      top: { style: 'dashed', widthPt: 1, color: '#010203' },
+      right: { style: 'dashed', widthPt: 3, color: '#010203' },
+      bottom: { style: 'dashed', widthPt: 1, color: '#010203' },
+      left: { style: 'dashed', widthPt: 3, color: '#010203' },
+    })
+    expect(readCssBorders('border-top: 0').top).toMatchObject({ style: 'none' })
+    expect(readCssBorders('color: red')).toEqual({})
+  })
+})

@@ -1,0 +1,131 @@
+import { writeDestination } from '../model'
+import { escapeHtml } from '../render/html-text'
+import { normalizeCssColor } from './css-values'
+
+export interface HtmlConversionOptions {
+  /** A line break becomes an HTML one, which may stand alone. */
+  readonly preserveBlankLines?: boolean
+  /** Coloured text keeps its colour; on unless false. */
+  readonly htmlTextColor?: boolean
+  /** How reference elements stand inside HTML: as themselves, or as "text". */
+  readonly references?: 'text'
+}
+
+const marks: Readonly<Record<string, string>> = {
+  strong: '**',
+  b: '**',
+  em: '*',
+  i: '*',
+  s: '~~',
+  del: '~~',
+  strike: '~~',
+}
+
+const safeNames: Readonly<Record<string, string>> = {
+  strong: 'strong',
+  b: 'strong',
+  em: 'em',
+  i: 'em',
+  s: 'del',
+  del: 'del',
+  strike: 'del',
+}
+
+export function isElement(node: Node | null | undefined): node is HTMLElement {
+  return node?.nodeType === Node.ELEMENT_NODE
+}
+
+/** White space as a page shows it. */
+export function collapse(text: string | null): string {
+  return (text ?? '').replaceAll(/[ \t\r\n\f]+/g, ' ')
+}
+
+/** Plain text that Markdown reads as just that text. */
+export function escapeMarkdown(text: string): string {
+  return text
+    .replaceAll(/[\\`*[\]<]|~(?=~)|(?<=~)~|&(?=#?\w+;)|(?<![\p{L}\p{N}])_|_(?![\p{L}\p{N}])/gu, String.raw`\$&`)
+    .replace(/^(\s*)(#{1,6}(?=\s)|[-+>](?=\s|$)|=+$|-{3,}$)/, String.raw`$1\$2`)
+    .replace(/^(\s*\d{1,9})([.)](?=\s|$))/, String.raw`$1\$2`)
+}
+
+/** An element that stands for something the document refers to, such as a mention: it is kept as it is. */
+export function isReference(element: Element): boolean {
+  return element.hasAttribute('data-qrn-reference')
+}
+
+export function referenceMarkup(element: Element): string {
+  const name = element.localName
+  const value = escapeHtml(element.getAttribute('data-qrn-reference') ?? '')
+  return `<${name} data-qrn-reference="${value}">${escapeHtml(collapse(element.textContent).trim())}</${name}>`
+}
+
+function textColor(element: HTMLElement): string | undefined {
+  return normalizeCssColor(element.style?.color || element.getAttribute('color') || '')
+}
+
+export function inlineChildren(element: Node, options: HtmlConversionOptions): string {
+  return Array.from(element.childNodes, (child) => htmlInlineToMarkdown(child, options)).join('')
+}
+
+export function htmlInlineToMarkdown(node: Node, options: HtmlConversionOptions = {}): string {
+  if (node.nodeType === Node.TEXT_NODE) return escapeMarkdown(collapse(node.textContent))
+  if (!isElement(node)) return ''
+  if (isReference(node)) return referenceMarkup(node)
+  const name = node.localName
+  if (name === 'br') return options.preserveBlankLines ? '<br>' : '\\\n'
+  if (name === 'code') {
+    const code = collapse(node.textContent)
+    const fence = code.includes('`') ? '``' : '`'
+    const gap = code.startsWith('`') || code.endsWith('`') ? ' ' : ''
+    return code ? fence + gap + code + gap + fence : ''
+  }
+  if (name === 'img') {
+    const source = node.getAttribute('src') ?? ''
+    return `![${escapeMarkdown(node.getAttribute('alt') ?? '')}](${writeDestination(source)})`
+  }
+  const content = inlineChildren(node, options)
+  if (name === 'a') {
+    const target = node.getAttribute('href')
+    return target === null ? content : `[${content}](${target.replaceAll(')', String.raw`\)`)})`
+  }
+  if (!content.trim()) return content
+  const mark = marks[name]
+  if (mark) return surround(content, mark)
+  const color = options.htmlTextColor === false ? undefined : textColor(node)
+  return color ? `<span style="color:${color}">${content}</span>` : content
+}
+
+/** White space at the ends stays outside, since `** a **` is not bold. */
+function surround(content: string, mark: string): string {
+  const [, lead, inner, trail] = /^(\s*)([^]*?)(\s*)$/.exec(content)!
+  return lead! + mark + inner! + mark + trail!
+}
+
+/** Inline HTML with nothing but what it means. */
+export function htmlInlineToSafeHtml(node: Node, options: HtmlConversionOptions = {}): string {
+  if (node.nodeType === Node.TEXT_NODE) return escapeHtml(collapse(node.textContent))
+  if (!isElement(node)) return ''
+  if (isReference(node)) {
+    return options.references === 'text' ? escapeHtml(referenceMarkup(node)) : referenceMarkup(node)
+  }
+  const name = node.localName
+  if (name === 'br') return '<br>'
+  if (name === 'code') return `<code>${escapeHtml(collapse(node.textContent))}</code>`
+  if (name === 'img') {
+    const [source, text] = ['src', 'alt'].map((attribute) => escapeHtml(node.getAttribute(attribute) ?? ''))
+    return `<img src="${source}" alt="${text}">`
+  }
+  const content = safeChildren(node, options)
+  if (name === 'a') {
+    const target = node.getAttribute('href')
+    return target === null ? content : `<a href="${escapeHtml(target)}">${content}</a>`
+  }
+  const safeName = safeNames[name]
+  if (safeName) return `<${safeName}>${content}</${safeName}>`
+  const color = options.htmlTextColor === false ? undefined : textColor(node)
+  return color ? `<span style="color:${color}">${content}</span>` : content
+}
+
+export function safeChildren(element: Node, options: HtmlConversionOptions): string {
+  return Array.from(element.childNodes, (child) => htmlInlineToSafeHtml(child, options)).join('')
+}

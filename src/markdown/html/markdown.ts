@@ -1,0 +1,115 @@
+import {
+  collapse,
+  escapeMarkdown,
+  htmlInlineToMarkdown,
+  inlineChildren,
+  isElement,
+  isReference,
+  type HtmlConversionOptions,
+} from './inline'
+import { htmlTableToHtml, htmlTableToPipeTable, isBlock, readTableStructure } from './table'
+
+/** Rich text, as from the clipboard, as the Markdown that this document can carry. */
+export function htmlToMarkdown(html: string, options: HtmlConversionOptions = {}): string {
+  const { body } = new DOMParser().parseFromString(html, 'text/html')
+  for (const element of body.querySelectorAll('script, style, meta, link, title')) element.remove()
+  return blocksToMarkdown(body, options)
+}
+
+/** Blocks apart, and text that stands between them together. */
+function blocksToMarkdown(parent: Node, options: HtmlConversionOptions): string {
+  const blocks: string[] = []
+  let inline = ''
+  const closeInline = () => {
+    if (inline.trim()) blocks.push(inline.trim())
+    inline = ''
+  }
+  for (const node of parent.childNodes) {
+    if (!isBlock(node) && !(isElement(node) && [...node.childNodes].some(isBlock))) {
+      inline += htmlInlineToMarkdown(node, options)
+      continue
+    }
+    closeInline()
+    const block = isBlock(node) ? htmlBlockToMarkdown(node, options) : blocksToMarkdown(node, options)
+    if (block.trim()) blocks.push(block)
+  }
+  closeInline()
+  return blocks.join('\n\n')
+}
+
+export function htmlBlockToMarkdown(node: Node, options: HtmlConversionOptions = {}): string {
+  if (node.nodeType === Node.TEXT_NODE) return escapeMarkdown(collapse(node.textContent)).trim()
+  if (!isElement(node)) return ''
+  if (isReference(node)) return htmlInlineToMarkdown(node, options).trim()
+  const name = node.localName
+  switch (name) {
+    case 'h1':
+    case 'h2':
+    case 'h3':
+    case 'h4':
+    case 'h5':
+    case 'h6': {
+      const text = inlineChildren(node, options).trim()
+      return text && `${'#'.repeat(Number(name[1]))} ${text}`
+    }
+    case 'hr':
+      return '---'
+    case 'ul':
+    case 'ol':
+      return htmlListToMarkdown(node, options)
+    case 'pre':
+      return writeCode(node).join('\n')
+    case 'table':
+      return hasMergedCells(node) ? htmlTableToHtml(node, options) : htmlTableToPipeTable(node, options)
+    case 'blockquote':
+      return blocksToMarkdown(node, options)
+        .split('\n')
+        .map((line) => (line ? `> ${line}` : '>'))
+        .join('\n')
+    default:
+      return [...node.childNodes].some(isBlock) ? blocksToMarkdown(node, options) : inlineChildren(node, options).trim()
+  }
+}
+
+function hasMergedCells(table: Element): boolean {
+  return readTableStructure(table).some(({ cells }) => cells.some(({ colSpan, rowSpan }) => colSpan > 1 || rowSpan > 1))
+}
+
+export function htmlListToMarkdown(list: Element, options: HtmlConversionOptions = {}, depth = 0): string {
+  const indent = '  '.repeat(depth)
+  const isOrdered = list.localName === 'ol'
+  const lines: string[] = []
+  let number = 0
+  for (const item of list.children) {
+    if (item.localName !== 'li') {
+      // Some programs put a nested list beside the items instead of into one.
+      if (item.localName === 'ul' || item.localName === 'ol') lines.push(htmlListToMarkdown(item, options, depth + 1))
+      continue
+    }
+    const inner = [...item.childNodes].flatMap((node) =>
+      isElement(node) && node.localName === 'p' ? [...node.childNodes] : [node],
+    )
+    const isNested = (node: Node) => isElement(node) && ['ul', 'ol', 'pre'].includes(node.localName)
+    const text = inner
+      .filter((node) => !isNested(node))
+      .map((node) => htmlInlineToMarkdown(node, options))
+      .join('')
+      .trim()
+    lines.push(`${indent}${isOrdered ? `${++number}.` : '-'} ${text}`)
+    const nested = inner.filter(isNested) as HTMLElement[]
+    for (const node of nested) if (node.localName !== 'pre') lines.push(htmlListToMarkdown(node, options, depth + 1))
+    for (const node of nested) {
+      if (node.localName === 'pre') lines.push(...writeCode(node).map((line) => `${indent}  ${line}`))
+    }
+  }
+  return lines.join('\n')
+}
+
+function writeCode(pre: HTMLElement): string[] {
+  const code = pre.querySelector('code')
+  const language = /\b(?:language|lang)-([\w+#-]+)/.exec(`${code?.className ?? ''} ${pre.className}`)?.[1] ?? ''
+  const text = (pre.textContent ?? '').replace(/\n$/, '')
+  const runs = text.match(/`{3,}/g) ?? []
+  const fence = '`'.repeat(Math.max(3, ...runs.map((run) => run.length + 1)))
+  return [fence + language, ...text.split('\n'), fence]
+}

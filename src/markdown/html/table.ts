@@ -1,0 +1,126 @@
+import { escapeHtml } from '../render/html-text'
+import { normalizeCssColor, readCssBorders, type CssBorder } from './css-values'
+import {
+  inlineChildren,
+  isElement,
+  safeChildren,
+  htmlInlineToSafeHtml,
+  collapse,
+  type HtmlConversionOptions,
+} from './inline'
+
+export interface TableCell {
+  readonly node: HTMLElement
+  readonly header: boolean
+  readonly colSpan: number
+  readonly rowSpan: number
+}
+
+export interface TableRow {
+  /** In the head, or with a header cell. */
+  readonly header: boolean
+  readonly cells: readonly TableCell[]
+}
+
+export function readTableStructure(table: Element): TableRow[] {
+  return [...table.children].flatMap((part) => {
+    if (part.localName === 'tr') return [readRow(part, false)]
+    if (!['thead', 'tbody', 'tfoot'].includes(part.localName)) return []
+    const isHead = part.localName === 'thead'
+    return [...part.children].filter(({ localName }) => localName === 'tr').map((row) => readRow(row, isHead))
+  })
+}
+
+function readRow(row: Element, isHead: boolean): TableRow {
+  const span = (cell: Element, name: string) => Math.max(1, Number.parseInt(cell.getAttribute(name) ?? '', 10) || 1)
+  const cells = [...row.children]
+    .filter(({ localName }) => localName === 'td' || localName === 'th')
+    .map((cell) => ({
+      node: cell as HTMLElement,
+      header: cell.localName === 'th',
+      colSpan: span(cell, 'colspan'),
+      rowSpan: span(cell, 'rowspan'),
+    }))
+  return { header: isHead || cells.some(({ header }) => header), cells }
+}
+
+/** A table as Markdown writes it; an empty text for one without rows. */
+export function htmlTableToPipeTable(table: Element, options: HtmlConversionOptions = {}): string {
+  const rows = readTableStructure(table)
+  const width = Math.max(0, ...rows.map(({ cells }) => cells.length))
+  if (!width) return ''
+  const write = (cells: readonly string[]) =>
+    `| ${Array.from({ length: width }, (_, at) => cells[at] ?? '').join(' | ')} |`
+  const lines = rows.map(({ cells }) =>
+    write(
+      cells.map(({ node }) =>
+        inlineChildren(node, options)
+          .replaceAll('|', String.raw`\|`)
+          .replaceAll('<br>', '')
+          .replaceAll('\\\n', '\n')
+          .replaceAll(/\s*\n\s*/g, ' ')
+          .trim(),
+      ),
+    ),
+  )
+  const separator = write(Array.from({ length: width }, () => '---'))
+  return [lines[0], separator, ...lines.slice(1)].join('\n')
+}
+
+/** A table that keeps merged cells and borders; an empty text for one without rows. */
+export function htmlTableToHtml(table: Element, options: HtmlConversionOptions = {}): string {
+  const rows = readTableStructure(table).filter(({ cells }) => cells.length)
+  if (!rows.length) return ''
+  const lines = ['<table style="border-collapse:collapse">']
+  for (const { cells } of rows) {
+    lines.push('  <tr>')
+    for (const { node, header, colSpan, rowSpan } of cells) {
+      const name = header ? 'th' : 'td'
+      const spans = `${colSpan > 1 ? ` colspan="${colSpan}"` : ''}${rowSpan > 1 ? ` rowspan="${rowSpan}"` : ''}`
+      lines.push(`    <${name}${spans} style="${cellStyle(node, table)}">${htmlCellToHtml(node, options)}</${name}>`)
+    }
+    lines.push('  </tr>')
+  }
+  return [...lines, '</table>'].join('\n')
+}
+
+function cellStyle(cell: HTMLElement, table: Element): string {
+  const own = readCssBorders(cell.getAttribute('style') ?? '')
+  const hasGrid = Number(table.getAttribute('border') ?? 0) > 0 || readCssBorders(table.getAttribute('style') ?? '').top
+  const grid: CssBorder | undefined = hasGrid ? { style: 'solid', widthPt: 1, color: '#000000' } : undefined
+  const styles: string[] = []
+  for (const side of ['top', 'right', 'bottom', 'left'] as const) {
+    const border = own[side] ?? grid
+    if (border)
+      styles.push(
+        `border-${side}:${border.style === 'none' ? 'none' : `${border.widthPt}pt ${border.style} ${border.color}`}`,
+      )
+  }
+  const background = normalizeCssColor(cell.style?.backgroundColor || cell.getAttribute('bgcolor') || '')
+  if (background) styles.push(`background-color:${background}`)
+  const alignment = cell.style?.textAlign || cell.getAttribute('align') || ''
+  if (/^(?:left|center|right|justify)$/i.test(alignment)) styles.push(`text-align:${alignment.toLowerCase()}`)
+  return styles.join(';')
+}
+
+const blockNames = new Set('p div ul ol pre table blockquote h1 h2 h3 h4 h5 h6 hr section article'.split(' '))
+
+export function isBlock(node: Node): boolean {
+  return isElement(node) && blockNames.has(node.localName)
+}
+
+export function htmlCellToHtml(cell: Element, options: HtmlConversionOptions = {}): string {
+  if (![...cell.childNodes].some(isBlock)) return safeChildren(cell, options).trim()
+  return Array.from(cell.childNodes, (node) => {
+    if (node.nodeType === Node.TEXT_NODE) return escapeHtml(collapse(node.textContent).trim())
+    if (!isElement(node)) return ''
+    const name = node.localName
+    if (name === 'ul' || name === 'ol') {
+      const items = [...node.children].filter(({ localName }) => localName === 'li')
+      return `<${name}>${items.map((item) => `<li>${safeChildren(item, options).trim()}</li>`).join('')}</${name}>`
+    }
+    if (name === 'pre') return `<pre><code>${escapeHtml(node.textContent ?? '')}</code></pre>`
+    if (/^h[1-6]$/.test(name)) return `<${name}>${safeChildren(node, options).trim()}</${name}>`
+    return htmlInlineToSafeHtml(node, options)
+  }).join('')
+}
