@@ -11,8 +11,15 @@ Socket.prototype.connect = () => {
 
 process.once('message', async ({ module, index, folder, document }) => {
   const result = await check(module, index, folder, document)
-  process.send({ ...result, megabytes: process.resourceUsage().maxRSS / 1024 }, () => process.disconnect())
+  process.send({ ...result, megabytes: await peakMegabytes() }, () => process.disconnect())
 })
+
+/** The system's own count of this process; `maxRSS` would begin with the peak of the parent. */
+async function peakMegabytes() {
+  const status = await readFile('/proc/self/status', 'utf8').catch(() => '')
+  const kilobytes = Number(/^VmHWM:\s+(\d+)/m.exec(status)?.[1] ?? process.resourceUsage().maxRSS)
+  return kilobytes / 1024
+}
 
 async function check(module, index, folder, document) {
   const times = {}

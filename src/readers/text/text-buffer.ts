@@ -48,7 +48,7 @@ export interface TextExportOptions {
 }
 
 export interface TextSaveOptions extends TextExportOptions {
-  /** Takes the file; the text counts as saved when this is done. */
+  /** Takes the file. The text then counts as saved, unless the answer is false: nobody knows whether it arrived. */
   readonly deliver?: (file: Blob) => unknown
 }
 
@@ -227,10 +227,10 @@ export class TextBuffer {
     const save = async () => {
       try {
         const file = await this.encode(token, signal)
-        await deliver?.(file)
+        const arrived = await deliver?.(file)
         throwIfEditorTaskAborted(signal)
         // The file is saved even if its editor has gone meanwhile.
-        if (!this.isClosed) {
+        if (!this.isClosed && arrived !== false) {
           this.state = this.kernel.request({ op: 'acknowledge', token })
           this.notify()
         }

@@ -72,6 +72,7 @@ export class TextView {
   private readonly wrapping = new Compartment()
   private readonly numbering = new Compartment()
   private readonly writing = new Compartment()
+  private readonly naming = new Compartment()
   private status = initialTextStatus
   private typing = { group: 0, kind: '', at: 0, end: -1 }
 
@@ -85,8 +86,7 @@ export class TextView {
         this.writing.of(writingOf(options.readonly)),
         this.keys(),
         commonExtensions,
-        createHighlightField(fileName),
-        EditorView.contentAttributes.of({ 'aria-label': fileName, spellcheck: 'false', tabindex: '0' }),
+        this.naming.of(namedBy(fileName)),
       ],
     })
     this.view = new EditorView({
@@ -127,6 +127,11 @@ export class TextView {
 
   setLineNumbers(on: boolean): void {
     this.view.dispatch({ effects: this.numbering.reconfigure(on ? numbered : []) })
+  }
+
+  /** The name says by which language the text is coloured. */
+  setFileName(fileName: string): void {
+    this.view.dispatch({ effects: this.naming.reconfigure(namedBy(fileName)) })
   }
 
   setReadonly(on: boolean): void {
@@ -273,6 +278,11 @@ const commonExtensions: Extension = [
     'by word': 'Whole words',
   }),
 ]
+
+function namedBy(fileName: string): Extension {
+  const attributes = { 'aria-label': fileName, spellcheck: 'false', tabindex: '0' }
+  return [createHighlightField(fileName), EditorView.contentAttributes.of(attributes)]
+}
 
 /** A text that is only read keeps its cursor, for copying and finding. */
 function writingOf(readonly: boolean): Extension {

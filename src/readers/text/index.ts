@@ -1,0 +1,1 @@
+export { textContribution } from './contribution'

@@ -1,0 +1,60 @@
+import { mount } from '@vue/test-utils'
+import { afterEach, expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { h, shallowRef } from 'vue'
+import type { EditorBindingContext } from '@/core/artifacts'
+import { registerFileDelivery, type FileDeliveryRequest } from '@/core/host'
+import { textContribution } from './contribution'
+import OfficeTextEditor from './OfficeTextEditor.vue'
+import PagedTextViewer from './PagedTextViewer.vue'
+import { DEFAULT_EDITING_BUDGET } from './text-buffer'
+
+const cleanups: (() => void)[] = []
+afterEach(() => cleanups.splice(0).forEach((clean) => clean()))
+
+/** Opens a document as the workspace does. */
+async function open(context: Partial<EditorBindingContext>) {
+  const whole = { fileName: 'a.txt', role: 'editor', readonly: false, ...context } as EditorBindingContext
+  const { component, props } = textContribution.createBinding(whole)
+  const exposed = shallowRef<unknown>()
+  const wrapper = mount(() => h(component, { ...props, ref: exposed }), { attachTo: document.body })
+  cleanups.push(() => wrapper.unmount())
+  const session = textContribution.adaptExposed(exposed.value, whole)!
+  await session.ready()
+  return { wrapper, session }
+}
+
+test('a text is edited, saved and renamed in its frame', async () => {
+  const delivered: FileDeliveryRequest[] = []
+  cleanups.push(registerFileDelivery(async (request) => void delivered.push(request)))
+  const { wrapper, session } = await open({ source: new Blob(['one\r\ntwo']), fileName: 'a.py' })
+  const states = vi.fn()
+  cleanups.push(session.subscribe(states))
+  await userEvent.click(wrapper.element.querySelector('.cm-line')!)
+  await userEvent.keyboard('!')
+  expect(session.getState()).toEqual({ revision: 1, dirty: true, readonly: false })
+  expect(wrapper.text()).toContain('Ln 1, Col 5')
+  expect(wrapper.text()).toContain('Unsaved changes')
+  await userEvent.keyboard('{Control>}s{/Control}')
+  await vi.waitFor(() => expect(wrapper.text()).toContain('Saved'))
+  expect(delivered).toEqual([expect.objectContaining({ fileName: 'a.py', intent: 'save' })])
+  expect(await delivered[0]!.blob.text()).toBe('one!\r\ntwo')
+  expect(states).toHaveBeenLastCalledWith({ revision: 1, dirty: false, readonly: false })
+  await session.undo!()
+  expect(await (await session.export()).text()).toBe('one\r\ntwo')
+})
+
+test('a viewer reads, and what can’t be opened says why', async () => {
+  const { wrapper, session } = await open({ source: new Blob(['one']), role: 'viewer' })
+  expect(wrapper.text()).toContain('Read only')
+  expect(session.capabilities.edit).toBe(undefined)
+  const broken = open({ source: new Blob([new Uint8Array([1, 0, 0, 0, 5])]) })
+  await expect(broken).rejects.toThrow('This file is not a text file.')
+})
+
+test('the size of a file chooses its screen', () => {
+  const screenOf = (source?: Blob) => textContribution.createBinding({ source, fileName: 'a.log' } as never).component
+  expect(screenOf()).toBe(OfficeTextEditor)
+  expect(screenOf(new Blob([new Uint8Array(DEFAULT_EDITING_BUDGET)]))).toBe(OfficeTextEditor)
+  expect(screenOf(new Blob([new Uint8Array(DEFAULT_EDITING_BUDGET + 1)]))).toBe(PagedTextViewer)
+})
