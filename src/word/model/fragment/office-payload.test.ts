@@ -1,0 +1,174 @@
+import { describe, expect, it, test } from 'vitest'
+import { parseMathLinear } from '@/text/equations'
+import type { TableBlock, WordBlock } from '../block'
+import type { InlineNode } from '../inline'
+import { createParagraph } from '../text'
+import type { ClipboardFragment } from './fragment'
+import {
+  fragmentAsOfficeDrawing,
+  fragmentAsOfficeImages,
+  fragmentAsOfficeTable,
+  officeDrawingToFragment,
+  type PortableDrawing,
+} from './office-payload'
+import { parseClipboardFragment } from './parse-fragment'
+
+const fragment = (...blocks: WordBlock[]): ClipboardFragment => ({ version: 1, blocks })
+const paragraph = (...children: InlineNode[]): WordBlock => ({ id: 'p', type: 'paragraph', format: {}, children })
+const text = (content: string): InlineNode => ({ id: 'x', type: 'text', text: content, format: {} })
+const picture = (src?: string): InlineNode => ({ id: 'i', type: 'inlinePicture', src, widthPx: 10, heightPx: 5 })
+const drawing = (widthPx: number, heightPx: number): InlineNode => ({
+  id: 'd',
+  type: 'inlineDrawing',
+  widthPx,
+  heightPx,
+  elements: [{ id: `e${widthPx}`, kind: 'shape', x: 0, y: 0, width: 1, height: 1 }],
+})
+
+describe('tables', () => {
+  const table: TableBlock = {
+    id: 't',
+    type: 'table',
+    columns: [{ width: '72pt' }, { width: '50%' }],
+    rows: [
+      {
+        id: 'r1',
+        height: '1in',
+        cells: [
+          {
+            id: 'a',
+            rowSpan: 2,
+            shading: 'ff0000',
+            verticalAlign: 'center',
+            borders: { top: { style: 'dashSmallGap', widthPt: 1, color: '00ff00' } },
+            blocks: [{ ...createParagraph('pa'), children: [{ ...text('A'), format: { bold: true } } as InlineNode] }],
+          },
+          { id: 'b', blocks: [createParagraph('pb', 'B')] },
+        ],
+      },
+      { id: 'r2', cells: [{ id: 'c', blocks: [createParagraph('pc', 'C')] }] },
+    ],
+  }
+
+  it('become a full grid', () => {
+    const payload = fragmentAsOfficeTable(fragment(createParagraph('before'), table, createParagraph('after', ' ')))!
+    expect(payload).toMatchObject({ columnWidthsPx: [96, 80], rowHeightsPx: [96, 24] })
+    expect(payload.rows.map((row) => row.map((cell) => (cell.covered ? '^' : cell.text)))).toEqual([
+      ['A', 'B'],
+      ['^', 'C'],
+    ])
+    expect(payload.rows[0]![0]).toMatchObject({
+      rowSpan: 2,
+      format: {
+        bold: true,
+        fill: '#ff0000',
+        verticalAlign: 'middle',
+        borders: { top: { style: 'dashed', widthPt: 1, color: '#00ff00' } },
+      },
+    })
+  })
+
+  it('give nothing beside text or another table', () => {
+    expect(fragmentAsOfficeTable(fragment(table, createParagraph('p', 'text')))).toBeUndefined()
+    expect(fragmentAsOfficeTable(fragment(table, table))).toBeUndefined()
+  })
+})
+
+test.each<[string, WordBlock[], number | undefined]>([
+  ['pictures and white space', [paragraph(picture('data:1'), text(' '), picture('data:2'))], 2],
+  ['a picture and text', [paragraph(picture('data:1'), text('a'))], undefined],
+  ['a picture without bytes', [paragraph(picture('data:1'), picture())], undefined],
+  ['no picture', [paragraph(text(' '))], undefined],
+])('images of %s', (_, blocks, count) => {
+  expect(fragmentAsOfficeImages(fragment(...blocks))?.images.length).toBe(count)
+})
+
+describe('drawings', () => {
+  it('share the largest canvas', () => {
+    const payload = fragmentAsOfficeDrawing(fragment(paragraph(drawing(10, 40), drawing(30, 20))))
+    expect(payload).toMatchObject({ canvasWidthPx: 30, canvasHeightPx: 40, elements: [{ id: 'e10' }, { id: 'e30' }] })
+    expect(fragmentAsOfficeDrawing(fragment(paragraph(drawing(1, 1), picture('data:1'))))).toBeUndefined()
+  })
+
+  it('carry diagrams there and back', () => {
+    const payload: PortableDrawing = {
+      kind: 'office-drawing',
+      version: 1,
+      elements: [{ id: 'e', kind: 'shape', x: 10, y: 0, width: 40, height: 100 }],
+      diagrams: [
+        {
+          id: 'g',
+          x: 0,
+          y: 0,
+          width: 300,
+          height: 200,
+          layout: 'hierarchy',
+          nodes: [
+            { id: 'a', text: 'A' },
+            { id: 'b', text: 'B', parentId: 'a', picture: { source: 'data:1', altText: 'face' } },
+          ],
+        },
+      ],
+    }
+    const pasted = officeDrawingToFragment(payload, 36)
+    expect(pasted.blocks[0]).toMatchObject({
+      id: 'portable-10-paragraph',
+      children: [
+        { widthPx: 80, heightPx: 100 },
+        { id: 'portable-10-diagram-1', name: 'Pasted SmartArt' },
+      ],
+    })
+    expect(fragmentAsOfficeDrawing(pasted)!.diagrams).toEqual([
+      {
+        ...payload.diagrams![0],
+        id: 'portable-10-diagram-1',
+        name: 'Pasted SmartArt',
+        connections: [{ sourceId: 'a', targetId: 'b' }],
+        nodes: [{ id: 'a', text: 'A', parentId: undefined }, payload.diagrams![0]!.nodes[1]],
+        appearance: undefined,
+      },
+    ])
+  })
+})
+
+describe('fragments from outside', () => {
+  const { root: ast } = parseMathLinear({ text: 'x' })
+  const equation = { id: 'm', type: 'math', ast, mathMl: '<script/>', textFallback: 'no' }
+  const parse = (blocks: unknown) => parseClipboardFragment(JSON.stringify({ version: 1, blocks }))
+  const inParagraph = (...children: unknown[]) => parse([{ id: 'p', type: 'paragraph', children }])
+
+  it('get what shows their equations from the trees', () => {
+    const parsed = inParagraph({ id: 'l', type: 'hyperlink', children: [equation] })!
+    expect(parsed).toMatchObject({
+      blocks: [
+        { children: [{ children: [{ textFallback: 'x', dirty: true, mathMl: expect.stringMatching(/^<math/) }] }] },
+      ],
+    })
+  })
+
+  test.each<[string, () => unknown]>([
+    ['no JSON', () => parseClipboardFragment('{')],
+    ['another version', () => parseClipboardFragment('{"version":2,"blocks":[]}')],
+    ['an unknown block', () => parse([{ id: 'a', type: 'script' }])],
+    ['a block without an id', () => parse([{ type: 'opaque' }])],
+    ['an unknown node', () => inParagraph({ id: 'a', type: 'html' })],
+    ['a text that is none', () => inParagraph({ id: 'a', type: 'text', text: 1 })],
+    ['an equation with source markup', () => inParagraph({ ...equation, ooxml: '<m:oMath/>' })],
+    [
+      'bad content of an earlier state',
+      () => inParagraph({ id: 'r', type: 'revision', children: [], previousChildren: [{ ...equation, ooxml: 'x' }] }),
+    ],
+    ['many blocks', () => parse(Array(10_001).fill({ id: 'a', type: 'opaque' }))],
+    ['many nodes', () => inParagraph(...Array(100_000).fill({ id: 'a', type: 'tab' }))],
+    [
+      'an abyss',
+      () => {
+        let node: object = { id: 'a', type: 'tab' }
+        for (let i = 0; i < 5000; i++) node = { id: 'a', type: 'bookmark', children: [node] }
+        return inParagraph(node)
+      },
+    ],
+  ])('are refused with %s', (_, parsed) => {
+    expect(parsed()).toBeUndefined()
+  })
+})

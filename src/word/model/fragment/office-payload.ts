@@ -1,0 +1,315 @@
+import { type DiagramConnection, type DiagramPoint, drawingmlDiagramSemanticTree } from '@/graphics/smartart'
+import type { CellBorder, TableBlock, TableCell } from '../block'
+import type { WordDrawingElement } from '../drawing'
+import type { TextFormat } from '../format'
+import { childrenOf, type DrawingNode, type InlineNode, type PictureNode } from '../inline'
+import { cssColor } from '../render/html'
+import { tableCellGrid } from '../structure'
+import { blockPlainText } from '../text'
+import type { ClipboardFragment } from './fragment'
+
+/*
+ * The portable records in which editors of the suite hand tables, pictures and drawings to each other. Each travels as
+ * JSON; the clipboard's own readers check them.
+ */
+
+interface PayloadOf<Kind extends string> {
+  readonly kind: Kind
+  readonly version: 1
+  readonly source?: string
+}
+
+export interface PortableBorder {
+  readonly style: 'none' | 'solid' | 'dashed' | 'dotted' | 'double'
+  readonly widthPt?: number
+  readonly color?: string
+}
+
+export interface PortableCell {
+  readonly text: string
+  readonly rowSpan?: number
+  readonly columnSpan?: number
+  /** Lies under a merged cell. */
+  readonly covered?: true
+  readonly format?: {
+    readonly fontFamily?: string
+    readonly fontSizePt?: number
+    readonly bold?: boolean
+    readonly italic?: boolean
+    readonly underline?: boolean
+    readonly strike?: boolean
+    readonly color?: string
+    readonly fill?: string
+    readonly verticalAlign?: 'top' | 'middle' | 'bottom'
+    readonly borders?: Readonly<Partial<Record<Side, PortableBorder>>>
+  }
+}
+
+export interface PortableTable extends PayloadOf<'office-table'> {
+  readonly rows: readonly (readonly PortableCell[])[]
+  readonly columnWidthsPx: readonly number[]
+  readonly rowHeightsPx: readonly number[]
+}
+
+export interface PortableImages extends PayloadOf<'office-images'> {
+  readonly images: readonly (Pick<PictureNode, 'altText' | 'widthPx' | 'heightPx'> & { readonly src: string })[]
+}
+
+export interface PortableDiagram {
+  readonly id: string
+  readonly name?: string
+  readonly x: number
+  readonly y: number
+  readonly width: number
+  readonly height: number
+  readonly layout: string
+  readonly nodes: readonly {
+    readonly id: string
+    readonly text: string
+    readonly parentId?: string
+    readonly picture?: { readonly source?: string; readonly altText?: string }
+  }[]
+  readonly connections?: readonly { readonly sourceId: string; readonly targetId: string }[]
+  readonly appearance?: unknown
+}
+
+export interface PortableDrawing extends PayloadOf<'office-drawing'> {
+  readonly canvasWidthPx?: number
+  readonly canvasHeightPx?: number
+  readonly elements: readonly WordDrawingElement[]
+  readonly diagrams?: readonly PortableDiagram[]
+}
+
+type Side = 'top' | 'right' | 'bottom' | 'left'
+const SIDES: readonly Side[] = ['top', 'right', 'bottom', 'left']
+const DEFAULT_COLUMN = 80
+const DEFAULT_ROW = 24
+
+/** The one table of a fragment; nothing when there is text beside it. */
+export function fragmentAsOfficeTable({ blocks }: ClipboardFragment): PortableTable | undefined {
+  const tables = blocks.filter((block) => block.type === 'table')
+  const hasText = blocks.some((block) => block.type !== 'table' && blockPlainText(block).trim())
+  const [table] = tables
+  if (tables.length !== 1 || !table || hasText) return undefined
+  return {
+    kind: 'office-table',
+    version: 1,
+    source: 'docx',
+    rows: portableRows(table),
+    columnWidthsPx: (table.columns ?? []).map(({ width }) => lengthPx(width) ?? DEFAULT_COLUMN),
+    rowHeightsPx: table.rows.map(({ height }) => lengthPx(height) ?? DEFAULT_ROW),
+  }
+}
+
+/** A full grid: readers tell a cell's column by its place in the row. */
+function portableRows(table: TableBlock): PortableCell[][] {
+  const grid = tableCellGrid(table)
+  const width = Math.max(0, ...grid.map((entry) => entry.columnEnd + 1))
+  const rows = table.rows.map(() => Array.from({ length: width }, (): PortableCell => ({ text: '' })))
+  for (const { cell, rowIndex, rowEndIndex, columnStart, columnEnd } of grid) {
+    for (const row of rows.slice(rowIndex, rowEndIndex + 1)) {
+      row.fill({ text: '', covered: true }, columnStart, columnEnd + 1)
+    }
+    rows[rowIndex]![columnStart] = portableCell(cell)
+  }
+  return rows
+}
+
+function portableCell(cell: TableCell): PortableCell {
+  const nodes = cell.blocks.flatMap((block) => (block.type === 'paragraph' ? block.children : []))
+  const format: TextFormat = nodes.find((node) => node.type === 'text')?.format ?? {}
+  const { fontFamily, fontSizePt, bold, italic, underline, strikethrough } = format
+  const verticalAlign = { top: 'top', center: 'middle', middle: 'middle', bottom: 'bottom' } as const
+  return {
+    text: cell.blocks.map(blockPlainText).join('\n'),
+    rowSpan: Math.max(1, cell.rowSpan ?? 1),
+    columnSpan: Math.max(1, cell.columnSpan ?? 1),
+    format: {
+      fontFamily,
+      fontSizePt,
+      bold,
+      italic,
+      underline: underline !== undefined && underline !== 'none',
+      strike: strikethrough,
+      color: cssColor(format.color),
+      fill: cssColor(cell.shading),
+      verticalAlign: verticalAlign[cell.verticalAlign as keyof typeof verticalAlign],
+      borders: cell.borders && portableBorders(cell.borders),
+    },
+  }
+}
+
+function portableBorders(borders: NonNullable<TableCell['borders']>) {
+  return Object.fromEntries(SIDES.flatMap((side) => (borders[side] ? [[side, portableBorder(borders[side])]] : [])))
+}
+
+function portableBorder({ style, widthPt, color }: CellBorder): PortableBorder {
+  const kind = /^(?:none|nil)$/i.test(style)
+    ? 'none'
+    : /double/i.test(style)
+      ? 'double'
+      : /dot/i.test(style)
+        ? 'dotted'
+        : /dash/i.test(style)
+          ? 'dashed'
+          : 'solid'
+  return { style: kind, widthPt, color: cssColor(color) }
+}
+
+const PX_PER_UNIT: Readonly<Record<string, number>> = {
+  px: 1,
+  pt: 96 / 72,
+  in: 96,
+  cm: 96 / 2.54,
+  mm: 96 / 25.4,
+  pc: 16,
+}
+
+/** A CSS length in pixels; nothing for percentages and whatever else depends on its place. */
+function lengthPx(length: string | number | undefined): number | undefined {
+  if (typeof length === 'number') return length
+  const [, number, unit = 'px'] = /^\s*([\d.]+)\s*(px|pt|in|cm|mm|pc)?\s*$/i.exec(length ?? '') ?? []
+  return number ? Number(number) * PX_PER_UNIT[unit.toLowerCase()]! : undefined
+}
+
+/** The pictures of a fragment that holds nothing else. */
+export function fragmentAsOfficeImages(fragment: ClipboardFragment): PortableImages | undefined {
+  const pictures = onlyObjects(fragment, (node) => (node.type === 'inlinePicture' && node.src ? node : undefined))
+  if (!pictures) return undefined
+  const images = pictures.map(({ src, altText, widthPx, heightPx }) => ({ src: src!, altText, widthPx, heightPx }))
+  return { kind: 'office-images', version: 1, source: 'docx', images }
+}
+
+/** The drawings of a fragment that holds nothing else. */
+export function fragmentAsOfficeDrawing(fragment: ClipboardFragment): PortableDrawing | undefined {
+  const drawings = onlyObjects(fragment, (node) => (node.type === 'inlineDrawing' ? node : undefined))
+  const elements = drawings?.flatMap((drawing) => drawing.elements) ?? []
+  const diagrams = drawings?.flatMap((drawing) => smartArtAsPortableDiagram(drawing) ?? []) ?? []
+  if (!drawings || elements.length + diagrams.length === 0) return undefined
+  return {
+    kind: 'office-drawing',
+    version: 1,
+    source: 'docx',
+    canvasWidthPx: Math.max(...drawings.map(({ widthPx = 0 }) => widthPx)),
+    canvasHeightPx: Math.max(...drawings.map(({ heightPx = 0 }) => heightPx)),
+    elements,
+    diagrams,
+  }
+}
+
+/** All objects of one kind; nothing when there is none or something else beside them. White space doesn't count. */
+function onlyObjects<Node>({ blocks }: ClipboardFragment, pick: (node: InlineNode) => Node | undefined) {
+  const found: Node[] = []
+  const isOnly = (nodes: readonly InlineNode[]): boolean =>
+    nodes.every((node) => {
+      const object = pick(node)
+      if (object) return found.push(object) > 0
+      const children = childrenOf(node)
+      if (children) return isOnly(children)
+      return node.type === 'text' ? !node.text.trim() : node.type === 'tab' || node.type === 'break'
+    })
+  const isAll = blocks.every((block) => block.type === 'paragraph' && isOnly(block.children))
+  return isAll && found.length > 0 ? found : undefined
+}
+
+interface SmartArtObject {
+  readonly data?: { readonly nodes?: readonly DiagramPoint[]; readonly connections?: readonly DiagramConnection[] }
+  readonly layout?: { readonly hint?: string }
+  readonly appearance?: unknown
+}
+
+/** Nothing for a drawing that is no SmartArt, or an empty one. */
+export function smartArtAsPortableDiagram(drawing: DrawingNode): PortableDiagram | undefined {
+  if (drawing.advancedObject?.kind !== 'smartArt') return undefined
+  const { data = {}, layout, appearance } = drawing.advancedObject as SmartArtObject
+  const { documentId, nodes, edges } = drawingmlDiagramSemanticTree(data)
+  if (!nodes.length) return undefined
+  const links = edges.filter(({ sourceId }) => sourceId !== documentId)
+  const parents = new Map(links.map(({ sourceId, targetId }) => [targetId, sourceId]))
+  return {
+    id: drawing.id,
+    name: drawing.name,
+    x: 0,
+    y: 0,
+    width: drawing.widthPx ?? 0,
+    height: drawing.heightPx ?? 0,
+    layout: !layout?.hint || layout.hint === 'unknown' ? 'list' : layout.hint,
+    nodes: nodes.map(({ id, text = '', pictureSource, presentationName }) => ({
+      id,
+      text,
+      parentId: parents.get(id),
+      ...(pictureSource && { picture: { source: pictureSource, altText: presentationName } }),
+    })),
+    connections: links.map(({ sourceId, targetId }) => ({ sourceId, targetId })),
+    appearance,
+  }
+}
+
+const farthest = (edges: readonly number[], least: number) => Math.max(least, ...edges)
+
+/** A paragraph that holds the drawings of a payload. The time makes its ids. */
+export function officeDrawingToFragment(payload: PortableDrawing, now = Date.now()): ClipboardFragment {
+  const stamp = `portable-${now.toString(36)}`
+  const { elements, diagrams = [], canvasWidthPx, canvasHeightPx } = payload
+  const drawing: DrawingNode = {
+    id: `${stamp}-drawing`,
+    type: 'inlineDrawing',
+    name: 'Pasted drawing',
+    widthPx:
+      canvasWidthPx ??
+      farthest(
+        elements.map(({ x, width }) => x + width),
+        80,
+      ),
+    heightPx:
+      canvasHeightPx ??
+      farthest(
+        elements.map(({ y, height }) => y + height),
+        60,
+      ),
+    wrap: 'inline',
+    elements,
+  }
+  const smartArt = diagrams.map((diagram, i): DrawingNode => ({
+    id: `${stamp}-diagram-${i + 1}`,
+    type: 'inlineDrawing',
+    name: diagram.name ?? 'Pasted SmartArt',
+    widthPx: diagram.width,
+    heightPx: diagram.height,
+    wrap: 'inline',
+    elements: [],
+    advancedObject: smartArtFromDiagram(diagram),
+  }))
+  const children = [...(elements.length ? [drawing] : []), ...smartArt]
+  return { version: 1, blocks: [{ id: `${stamp}-paragraph`, type: 'paragraph', format: {}, children }] }
+}
+
+function smartArtFromDiagram({ id, nodes, connections, layout, appearance }: PortableDiagram) {
+  const links = connections?.length
+    ? connections
+    : nodes.flatMap((node) => (node.parentId ? [{ sourceId: node.parentId, targetId: node.id }] : []))
+  return {
+    kind: 'smartArt' as const,
+    relId: `portable-${id}-data`,
+    layoutRelId: `portable-${id}-layout`,
+    quickStyleRelId: `portable-${id}-style`,
+    colorRelId: `portable-${id}-colors`,
+    data: {
+      points: nodes.map(({ text }) => text),
+      nodes: nodes.map(({ id: nodeId, text, picture }) => ({
+        id: nodeId,
+        text,
+        type: picture?.source ? 'pic' : 'node',
+        pictureSource: picture?.source,
+        presentationName: picture?.altText,
+      })),
+      connections: links.map((link, i) => ({ ...link, id: `${id}-connection-${i + 1}` })),
+    },
+    layout: { hint: layout, title: layout, category: layout },
+    appearance,
+    editable: true,
+    structureDirty: true,
+    appearanceDirty: true,
+    layoutDirty: true,
+  }
+}
