@@ -3,10 +3,20 @@ import { test as base, inject } from 'vitest'
 
 let browser: Promise<Browser> | undefined
 
+interface PageOptions extends BrowserContextOptions {
+  /** The workspace with a small text editor instead of the suite's editors. */
+  readonly plainText?: boolean
+  /** Runs in the page before anything else. */
+  readonly before?: (page: Page) => Promise<unknown>
+}
+
 export interface OpenPage {
   /** A page with a profile of its own, showing the workspace. Faults that the page reports fail the test. */
-  (options?: BrowserContextOptions): Promise<Page>
+  (options?: PageOptions): Promise<Page>
 }
+
+/** As on a phone held upright. */
+export const phone = { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true } as const
 
 /** A test that drives the built page; its pages close with it. */
 export const test = base.extend<{ openPage: OpenPage }>({
@@ -14,7 +24,7 @@ export const test = base.extend<{ openPage: OpenPage }>({
   openPage: async ({}, use) => {
     const faults: string[] = []
     const pages: Page[] = []
-    await use(async (options) => {
+    await use(async ({ plainText, before, ...options } = {}) => {
       browser ??= chromium.connect(inject('browserEndpoint'))
       const context = await (await browser).newContext(options)
       const page = await context.newPage()
@@ -23,7 +33,8 @@ export const test = base.extend<{ openPage: OpenPage }>({
       page.on('console', (message) => {
         if (message.type() === 'error') faults.push(message.text())
       })
-      await page.goto(inject('pageUrl'))
+      await before?.(page)
+      await page.goto(inject('pageUrl') + (plainText ? 'tests/e2e/plain-text/' : ''))
       return page
     })
     await Promise.all(pages.map((page) => page.context().close()))
