@@ -50,6 +50,8 @@ class Engine implements FormulaEngine {
 
   constructor(private readonly workbook: Workbook) {}
 
+  private readonly formulaText = (number: number, row: number, column: number) => this.text(number, row, column)
+
   /** Gives up what was made for other names, tables or sheets. True when there was something to give up. */
   private refresh(): boolean {
     const { sheets, names, locale, externalLinks: links } = this.workbook.content
@@ -109,12 +111,18 @@ class Engine implements FormulaEngine {
       const arrays = formulaForFile(typed, { links, table, takesSingles: false })
       const compiled = Compiler.compile(parseFormula(arrays, place.row, place.column), names, FUNCTIONS, true)
       checkArguments(compiled.expression)
-      if (compiled.isMany) return { source: arrays, kind: 'dynamic' }
+      const isMany = compiled.isMany || (mayGiveCells(compiled.expression) && this.givesSeveral(arrays, place))
+      if (isMany) return { source: arrays, kind: 'dynamic' }
       return { source: formulaForFile(typed, { links, table, takesSingles: true }), kind: 'plain' }
     } catch (error) {
       if (error instanceof SyntaxFault) throw new FormulaTextError(error.message, start + error.position)
       throw error
     }
+  }
+
+  private givesSeveral(source: string, place: CellPlace): boolean {
+    const value = this.evaluate(source, place, place)
+    return Array.isArray(value) && value.flat().length > 1
   }
 
   text(number: number, row: number, column: number): string {
@@ -237,7 +245,7 @@ class Engine implements FormulaEngine {
     const dirty = [...edited, ...workbook.dirty.take()]
     this.unlearned.push(...dirty)
     const index = this.dependencies
-    const calculation = new Calculation(workbook, this.shapes, index)
+    const calculation = new Calculation(workbook, this.shapes, index, this.formulaText)
     if (scope === 'all') for (const run of index.allRuns()) calculation.markRun(run)
     for (const area of dirty) {
       for (const run of index.runsIn(area)) {
@@ -320,7 +328,7 @@ class Engine implements FormulaEngine {
       this.conditions.set(key, shape)
     }
     if (!shape) return null
-    const e = new Evaluation(this.workbook)
+    const e = new Evaluation(this.workbook, this.formulaText)
     e.enter(place.sheet, place.row, place.column)
     const { run } = shape.compiled
     const value = guarded(() => e.read(run(e)))
@@ -341,7 +349,7 @@ class Engine implements FormulaEngine {
   private areasOf(expression: Expression, place: CellPlace): readonly SheetArea[] | undefined {
     const isReference = ['area', 'table', 'name', 'union', 'range', 'intersection'].includes(expression.type)
     if (!isReference) return undefined
-    const e = new Evaluation(this.workbook)
+    const e = new Evaluation(this.workbook, this.formulaText)
     e.enter(place.sheet, place.row, place.column)
     const { run } = Compiler.compile(expression, this.names, FUNCTIONS, true)
     const value = guarded(() => run(e))
@@ -431,6 +439,14 @@ function translated(source: string, rows: number, columns: number): string {
 
 const rowsOf = (matrix: Matrix): Scalar[][] =>
   Array.from({ length: matrix.rows }, (_, row) => matrix.values.slice(row * matrix.columns, (row + 1) * matrix.columns))
+
+/** Whether only the calculation tells how many cells a formula gives. */
+const mayGiveCells = (expression: Expression) =>
+  ['name', 'invoke', 'range'].includes(expression.type) ||
+  (expression.type === 'call' &&
+    ['XLOOKUP', 'INDEX', 'OFFSET', 'INDIRECT', 'IF', 'IFS', 'IFERROR', 'IFNA', 'CHOOSE', 'SWITCH', 'LET'].includes(
+      expression.name,
+    ))
 
 /** Refuses a typed call that has too few or too many arguments. */
 function checkArguments(expression: Expression): void {

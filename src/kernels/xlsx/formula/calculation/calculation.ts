@@ -37,8 +37,9 @@ export class Calculation {
     private readonly workbook: Workbook,
     private readonly shapes: FormulaShapes,
     private readonly index: DependencyIndex,
+    formulaText: Evaluation['formulaText'],
   ) {
-    this.evaluation = new Evaluation(workbook, {
+    this.evaluation = new Evaluation(workbook, formulaText, {
       cell: (sheet, row, column) => {
         if (this.marks.count > 0) this.demandCell(sheet, row, column)
       },

@@ -1,4 +1,6 @@
-import { Matrix, NUMBER_ERROR, type Value, DIVISION_BY_ZERO, type Evaluation } from '../value'
+import { CellError } from '../../store'
+import { power } from '../compile/operators'
+import { DIVISION_BY_ZERO, type Evaluation, finite, Matrix, NUMBER_ERROR, type Value, VALUE_ERROR } from '../value'
 import { type FunctionTable, inCell, plain } from './definition'
 
 /** Rounds half away from zero, as people do on paper: 2.675 to two digits is 2.68, though its binary form lies below. */
@@ -35,6 +37,25 @@ function product(e: Evaluation, ...values: Value[]): number {
   return isEmpty ? 0 : total
 }
 
+function sumProduct(e: Evaluation, ...values: Value[]): Value {
+  const tables = values.map((value) => e.table(value))
+  const [first] = tables
+  const isFitting = tables.every((table) => table.rows === first!.rows && table.columns === first!.columns)
+  if (!isFitting) return VALUE_ERROR
+  let total = 0
+  e.spend(first!.values.length * tables.length)
+  for (let index = 0; index < first!.values.length; index++) {
+    let product = 1
+    for (const { values: list } of tables) {
+      const value = list[index]!
+      if (value instanceof CellError) return value
+      product *= typeof value === 'number' ? value : 0
+    }
+    total += product
+  }
+  return total
+}
+
 /** A multiple of `step` near `value`, chosen by `round`. */
 function toMultiple(value: number, step: number, round: (value: number) => number): number {
   return step === 0 ? 0 : round(correct(value / step)) * step
@@ -55,6 +76,26 @@ export const MATHS: FunctionTable = {
   ROUNDUP: plain('nn', (value: number, digits: number) => roundTo(value, digits, Math.ceil)),
   SQRT: plain('n', (value: number) => (value < 0 ? NUMBER_ERROR : Math.sqrt(value))),
   SUM: inCell('||r', sum),
+  SUMPRODUCT: inCell('r||r', sumProduct, { takesArrays: true }),
+  SIGN: plain('n', (value: number) => Math.sign(value)),
+  POWER: plain('nn', power),
+  EXP: plain('n', (value: number) => finite(Math.exp(value))),
+  LN: plain('n', (value: number) => (value <= 0 ? NUMBER_ERROR : Math.log(value))),
+  LOG10: plain('n', (value: number) => (value <= 0 ? NUMBER_ERROR : Math.log10(value))),
+  LOG: plain('n|n', (value: number, base = 10) => {
+    if (value <= 0 || base <= 0) return NUMBER_ERROR
+    if (base === 1) return DIVISION_BY_ZERO
+    return base === 10 ? Math.log10(value) : base === 2 ? Math.log2(value) : Math.log(value) / Math.log(base)
+  }),
+  RAND: inCell('', (e) => e.random(), { isVolatile: true }),
+  RANDBETWEEN: inCell(
+    'nn',
+    (e, low: number, high: number) => {
+      const [from, to] = [Math.ceil(low), Math.floor(high)]
+      return from > to ? NUMBER_ERROR : from + Math.floor(e.random() * (to - from + 1))
+    },
+    { isVolatile: true },
+  ),
   SEQUENCE: inCell(
     'n|nnn',
     (_, rows: number, columns = 1, start = 1, step = 1) =>

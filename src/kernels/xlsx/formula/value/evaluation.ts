@@ -39,10 +39,13 @@ export class Evaluation {
   /** What functions have learned about columns, such as where each value stands, by sheet and column. */
   private readonly learned = new Map<number, Map<string, unknown>>()
   private steps = 0
+  private drawn = 0
   private calls = 0
 
   constructor(
     readonly workbook: Workbook,
+    /** A cell's formula as people read it. */
+    readonly formulaText: (formula: number, row: number, column: number) => string,
     private readonly gate: CellGate = OPEN,
   ) {
     this.coercion = new Coercion(workbook.content.locale, workbook.clock.localNow)
@@ -55,6 +58,7 @@ export class Evaluation {
     this.frame = []
     this.steps = 0
     this.calls = 0
+    this.drawn = 0
   }
 
   /** What `learn` makes of an area of one column; kept until a cell of the column changes. */
@@ -77,6 +81,16 @@ export class Evaluation {
   spend(steps: number): void {
     this.steps += steps
     if (this.steps > MAX_STEPS) throw NUMBER_ERROR
+  }
+
+  /** A number from 0 to 1 that is the same for the same seed, cell and calculation. */
+  random(): number {
+    let state = this.workbook.clock.randomSeed | 0
+    for (const part of [this.sheet, this.row, this.column, this.drawn++]) {
+      state = Math.imul(state ^ part ^ (state >>> 15), 0x2c1b3c6d) + 0x9e3779b9
+      state = Math.imul(state ^ (state >>> 12), 0x297a2d39)
+    }
+    return ((state ^ (state >>> 15)) >>> 0) / 2 ** 32
   }
 
   /** Runs a lambda call, and ends recursion that never ends. */

@@ -1,0 +1,288 @@
+import { CellError, type Scalar } from '../../store'
+import { DIVISION_BY_ZERO, type Evaluation, Matrix, NOT_AVAILABLE, NUMBER_ERROR, Reference, type Value } from '../value'
+import { type FunctionTable, inCell } from './definition'
+
+/** Counts, averages, ranks and spreads: what people use every day. */
+
+export function numbersOf(e: Evaluation, values: readonly Value[]): number[] {
+  const numbers: number[] = []
+  e.numbers(values, (value) => numbers.push(value))
+  return numbers
+}
+
+/** The same for the functions whose names end in "A": texts count 0, booleans 0 or 1. */
+export function numbersWithTexts(e: Evaluation, values: readonly Value[]): number[] {
+  const numbers: number[] = []
+  const add = (value: Scalar) => {
+    if (value instanceof CellError) throw value
+    if (value !== null) numbers.push(typeof value === 'number' ? value : value === true ? 1 : 0)
+  }
+  for (const value of values) {
+    if (value instanceof Reference) for (const area of value.areas) e.cells(area, add)
+    else if (value instanceof Matrix) value.values.forEach(add)
+    else numbers.push(e.number(value))
+  }
+  return numbers
+}
+
+/** Visits all values, cells that are empty left out; errors are values too. */
+function eachValue(e: Evaluation, values: readonly Value[], visit: (value: Scalar, isDirect: boolean) => void): void {
+  for (const value of values) {
+    if (value instanceof Reference) for (const area of value.areas) e.cells(area, (one) => visit(one, false))
+    else if (value instanceof Matrix) for (const one of value.values) visit(one, false)
+    else visit(e.single(value), true)
+  }
+}
+
+function count(e: Evaluation, ...values: Value[]): number {
+  let found = 0
+  eachValue(e, values, (value, isDirect) => {
+    const counts = typeof value === 'number' || (isDirect && typeof e.coercion.toNumber(value) === 'number')
+    if (counts) found++
+  })
+  return found
+}
+
+function countBlank(e: Evaluation, range: Value): number {
+  if (!(range instanceof Reference))
+    return e.table(range).values.filter((value) => value === null || value === '').length
+  return range.areas.reduce((total, area) => {
+    let filled = 0
+    e.cells(area, (value) => {
+      if (value !== '') filled++
+    })
+    return total + (area.bottom - area.top + 1) * (area.right - area.left + 1) - filled
+  }, 0)
+}
+
+export const sumOf = (numbers: readonly number[]) => numbers.reduce((total, value) => total + value, 0)
+
+export function meanOf(numbers: readonly number[]): number {
+  if (numbers.length === 0) throw DIVISION_BY_ZERO
+  return sumOf(numbers) / numbers.length
+}
+
+/** The sum of the squared distances from the mean. */
+export function squaredDeviations(numbers: readonly number[]): number {
+  const mean = meanOf(numbers)
+  return numbers.reduce((total, value) => total + (value - mean) ** 2, 0)
+}
+
+export function varianceOf(numbers: readonly number[], isSample: boolean): number {
+  const divisor = numbers.length - (isSample ? 1 : 0)
+  if (divisor < 1) throw DIVISION_BY_ZERO
+  return squaredDeviations(numbers) / divisor
+}
+
+export const sorted = (numbers: readonly number[]) => Float64Array.from(numbers).sort()
+
+export function medianOf(numbers: readonly number[]): number {
+  if (numbers.length === 0) throw NUMBER_ERROR
+  const list = sorted(numbers)
+  const middle = list.length >>> 1
+  return list.length % 2 ? list[middle]! : (list[middle - 1]! + list[middle]!) / 2
+}
+
+/** The value below which a share of the numbers lies, between neighbours by proportion. */
+export function percentileOf(numbers: readonly number[], share: number, isExclusive = false): number {
+  const list = sorted(numbers)
+  const place = isExclusive ? share * (list.length + 1) - 1 : share * (list.length - 1)
+  if (list.length === 0 || place < 0 || place > list.length - 1 || share < 0 || share > 1) throw NUMBER_ERROR
+  const low = Math.floor(place)
+  const below = list[low]!
+  return low + 1 < list.length ? below + (place - low) * (list[low + 1]! - below) : below
+}
+
+function nth(e: Evaluation, list: Value, place: number, fromTop: boolean): Value {
+  const numbers = sorted(numbersOf(e, [list]))
+  const index = Math.ceil(place) - 1
+  if (index < 0 || index >= numbers.length) return NUMBER_ERROR
+  return numbers[fromTop ? numbers.length - 1 - index : index]!
+}
+
+function rank(e: Evaluation, value: number, list: Value, isRising = 0, isAverage = false): Value {
+  const numbers = numbersOf(e, [list])
+  const same = numbers.filter((one) => one === value).length
+  if (same === 0) return NOT_AVAILABLE
+  const better = numbers.filter((one) => (isRising ? one < value : one > value)).length
+  return better + 1 + (isAverage ? (same - 1) / 2 : 0)
+}
+
+function modes(e: Evaluation, values: readonly Value[]): number[] {
+  const counts = new Map<number, number>()
+  for (const value of numbersOf(e, values)) counts.set(value, (counts.get(value) ?? 0) + 1)
+  const most = Math.max(0, ...counts.values())
+  if (most < 2) throw NOT_AVAILABLE
+  return [...counts].filter(([, times]) => times === most).map(([value]) => value)
+}
+
+const extreme = (e: Evaluation, values: readonly Value[], isBetter: (value: number, best: number) => boolean) => {
+  let best: number | undefined
+  e.numbers(values, (value) => {
+    if (best === undefined || isBetter(value, best)) best = value
+  })
+  return best ?? 0
+}
+
+const ofNumbers = (calculate: (numbers: number[]) => Value) =>
+  inCell('r||r', (e, ...values: Value[]) => calculate(numbersOf(e, values)))
+const ofAll = (calculate: (numbers: number[]) => Value) =>
+  inCell('r||r', (e, ...values: Value[]) => calculate(numbersWithTexts(e, values)))
+
+const deviation = (isSample: boolean) => (numbers: number[]) => Math.sqrt(varianceOf(numbers, isSample))
+const variance = (isSample: boolean) => (numbers: number[]) => varianceOf(numbers, isSample)
+
+const STDEV = ofNumbers(deviation(true))
+const STDEVP = ofNumbers(deviation(false))
+const VAR = ofNumbers(variance(true))
+const VARP = ofNumbers(variance(false))
+const RANK = inCell('nr|n', (e, value: number, list: Value, order?: number) => rank(e, value, list, order))
+const PERCENTILE = inCell('rn', (e, list: Value, share: number) => percentileOf(numbersOf(e, [list]), share))
+const QUARTILE = inCell('rn', (e, list: Value, quarter: number) =>
+  percentileOf(numbersOf(e, [list]), Math.trunc(quarter) / 4),
+)
+const MODE = inCell('r||r', (e, ...values: Value[]) => modes(e, values)[0]!)
+
+/** What SUBTOTAL and AGGREGATE calculate, by their first argument. */
+const SUMMARIES: readonly (readonly [name: string, calculate: (numbers: number[]) => Value])[] = [
+  ['AVERAGE', meanOf],
+  ['COUNT', (numbers) => numbers.length],
+  ['COUNTA', (numbers) => numbers.length],
+  ['MAX', (numbers) => (numbers.length ? numbers.reduce((best, value) => Math.max(best, value)) : 0)],
+  ['MIN', (numbers) => (numbers.length ? numbers.reduce((best, value) => Math.min(best, value)) : 0)],
+  ['PRODUCT', (numbers) => (numbers.length ? numbers.reduce((total, value) => total * value, 1) : 0)],
+  ['STDEV.S', deviation(true)],
+  ['STDEV.P', deviation(false)],
+  ['SUM', sumOf],
+  ['VAR.S', variance(true)],
+  ['VAR.P', variance(false)],
+  ['MEDIAN', medianOf],
+]
+
+interface SummaryOptions {
+  readonly skipsHidden: boolean
+  readonly skipsErrors: boolean
+  readonly skipsSummaries: boolean
+}
+
+/** The values of cells that aren't filtered away and hold no summary of their own. */
+function summarized(e: Evaluation, values: readonly Value[], options: SummaryOptions): Scalar[] {
+  const found: Scalar[] = []
+  for (const value of values) {
+    if (!(value instanceof Reference)) {
+      found.push(...e.table(value).values)
+      continue
+    }
+    for (const area of value.areas) {
+      const { cells } = e.workbook.sheet(area.sheet)!
+      e.cells(area, (one, row, column) => {
+        const format = e.workbook.rowFormats.get(cells.rowFormat(row))
+        if (format.filtered || (options.skipsHidden && format.hidden)) return
+        const formula = options.skipsSummaries ? cells.formula(row, column) : 0
+        if (formula > 0 && /\b(?:SUBTOTAL|AGGREGATE)\(/i.test(e.workbook.formulas.get(formula).source)) return
+        if (!options.skipsErrors || !(one instanceof CellError)) found.push(one)
+      })
+    }
+  }
+  return found
+}
+
+function summarize(index: number, values: readonly Scalar[]): Value {
+  const summary = SUMMARIES[index - 1]
+  if (!summary) return CellError.of('#VALUE!')
+  if (summary[0] === 'COUNTA') return values.filter((value) => value !== null).length
+  if (summary[0] !== 'COUNT') for (const value of values) if (value instanceof CellError) throw value
+  return summary[1](values.filter((value) => typeof value === 'number'))
+}
+
+function aggregate(e: Evaluation, index: number, option: number, list: Value, ...rest: Value[]): Value {
+  const [kind, choice] = [Math.trunc(index), Math.trunc(option)]
+  const options = {
+    skipsHidden: [1, 3, 5, 7].includes(choice),
+    skipsErrors: [2, 3, 6, 7].includes(choice),
+    skipsSummaries: choice <= 3,
+  }
+  if (kind <= 12) {
+    if (kind === 12) return medianOf(summarized(e, [list, ...rest], options).filter((one) => typeof one === 'number'))
+    return summarize(kind, summarized(e, [list, ...rest], options))
+  }
+  const values = summarized(e, [list], options)
+  for (const value of values) if (value instanceof CellError) throw value
+  const numbers = values.filter((value) => typeof value === 'number')
+  const k = e.number(rest[0] ?? 1)
+  const table = new Matrix(numbers.length, 1, numbers)
+  switch (kind) {
+    case 13:
+      return modes(e, [table])[0]!
+    case 14:
+      return nth(e, table, k, true)
+    case 15:
+      return nth(e, table, k, false)
+    case 16:
+      return percentileOf(numbers, k)
+    case 17:
+      return percentileOf(numbers, Math.trunc(k) / 4)
+    case 18:
+      return percentileOf(numbers, k, true)
+    case 19:
+      return percentileOf(numbers, Math.trunc(k) / 4, true)
+    default:
+      return CellError.of('#VALUE!')
+  }
+}
+
+export const STATISTICS: FunctionTable = {
+  AVERAGE: ofNumbers(meanOf),
+  AVERAGEA: ofAll(meanOf),
+  COUNT: inCell('r||r', count),
+  COUNTA: inCell('r||r', (e, ...values: Value[]) => {
+    let found = 0
+    eachValue(e, values, (value, isDirect) => {
+      if (value !== null || isDirect) found++
+    })
+    return found
+  }),
+  COUNTBLANK: inCell('r', countBlank),
+  MAX: inCell('r||r', (e, ...values: Value[]) => extreme(e, values, (value, best) => value > best)),
+  MIN: inCell('r||r', (e, ...values: Value[]) => extreme(e, values, (value, best) => value < best)),
+  MAXA: ofAll((numbers) => (numbers.length ? Math.max(...numbers) : 0)),
+  MINA: ofAll((numbers) => (numbers.length ? Math.min(...numbers) : 0)),
+  MEDIAN: ofNumbers(medianOf),
+  LARGE: inCell('rn', (e, list: Value, place: number) => nth(e, list, place, true)),
+  SMALL: inCell('rn', (e, list: Value, place: number) => nth(e, list, place, false)),
+  RANK,
+  'RANK.EQ': RANK,
+  'RANK.AVG': inCell('nr|n', (e, value: number, list: Value, order?: number) => rank(e, value, list, order, true)),
+  STDEV,
+  'STDEV.S': STDEV,
+  STDEVP,
+  'STDEV.P': STDEVP,
+  STDEVA: ofAll(deviation(true)),
+  STDEVPA: ofAll(deviation(false)),
+  VAR,
+  'VAR.S': VAR,
+  VARP,
+  'VAR.P': VARP,
+  VARA: ofAll(variance(true)),
+  VARPA: ofAll(variance(false)),
+  PERCENTILE,
+  'PERCENTILE.INC': PERCENTILE,
+  'PERCENTILE.EXC': inCell('rn', (e, list: Value, share: number) => percentileOf(numbersOf(e, [list]), share, true)),
+  QUARTILE,
+  'QUARTILE.INC': QUARTILE,
+  'QUARTILE.EXC': inCell('rn', (e, list: Value, quarter: number) =>
+    percentileOf(numbersOf(e, [list]), Math.trunc(quarter) / 4, true),
+  ),
+  MODE,
+  'MODE.SNGL': MODE,
+  'MODE.MULT': inCell('r||r', (e, ...values: Value[]) => Matrix.of(modes(e, values).map((value) => [value])), {
+    givesArray: true,
+  }),
+  SUBTOTAL: inCell('nr||r', (e, index: number, ...values: Value[]) => {
+    const kind = Math.trunc(index)
+    const skipsHidden = kind > 100
+    const options = { skipsHidden, skipsErrors: false, skipsSummaries: true }
+    return kind % 100 > 11 ? CellError.of('#VALUE!') : summarize(kind % 100, summarized(e, values, options))
+  }),
+  AGGREGATE: inCell('nnr||r', aggregate, { takesArrays: true }),
+}

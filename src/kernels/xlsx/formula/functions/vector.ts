@@ -1,0 +1,158 @@
+import type { Scalar, SheetArea } from '../../store'
+import { type Evaluation, isOneCell, Matrix, Reference, type Value, VALUE_ERROR } from '../value'
+import { hasWildcards, lookupKey, wildcardPattern } from './criterion'
+
+/** A row, column or list of values in which functions look things up. Cells are read one by one, as they are needed. */
+export interface Vector {
+  readonly length: number
+  readonly at: (index: number) => Scalar
+  /** Where the values stand, if they are cells of one column. */
+  readonly column?: SheetArea
+}
+
+/** The values in one row or column; throws when there are several of both. */
+export function vectorOf(e: Evaluation, value: Value): Vector {
+  const area = value instanceof Reference && value.areas.length === 1 ? value.areas[0] : undefined
+  if (area && !isOneCell(area)) {
+    if (area.left === area.right) {
+      const used = e.used(area)
+      return {
+        length: used.bottom - used.top + 1,
+        at: (index) => e.cell(area.sheet, area.top + index, area.left),
+        column: used,
+      }
+    }
+    if (area.top !== area.bottom) throw VALUE_ERROR
+    return {
+      length: area.right - area.left + 1,
+      at: (index) => e.cell(area.sheet, area.top, area.left + index),
+    }
+  }
+  const { rows, columns, values } = e.table(value)
+  if (rows !== 1 && columns !== 1) throw VALUE_ERROR
+  return { length: values.length, at: (index) => values[index]! }
+}
+
+const INDEXED_LENGTH = 32
+
+/** Place of the first (or last) equal value, from 0; texts may have wildcards. -1 when there is none. */
+export function findExactly(
+  e: Evaluation,
+  vector: Vector,
+  value: Scalar,
+  options: { wildcards?: boolean; fromEnd?: boolean } = {},
+): number {
+  const { wildcards = false, fromEnd = false } = options
+  const { length, at, column } = vector
+  if (wildcards && typeof value === 'string' && hasWildcards(value)) {
+    const pattern = wildcardPattern(value)
+    return findIndex(e, length, fromEnd, (index) => {
+      const one = at(index)
+      return typeof one === 'string' && pattern.test(one)
+    })
+  }
+  const key = lookupKey(value ?? 0)
+  if (column && length > INDEXED_LENGTH) {
+    const places = placesIn(e, column).get(key)
+    return (fromEnd ? places?.at(-1) : places?.[0]) ?? -1
+  }
+  return findIndex(e, length, fromEnd, (index) => lookupKey(at(index)) === key)
+}
+
+function findIndex(e: Evaluation, length: number, fromEnd: boolean, matches: (index: number) => boolean): number {
+  for (let step = 0; step < length; step++) {
+    const index = fromEnd ? length - 1 - step : step
+    if (matches(index)) {
+      e.spend(step)
+      return index
+    }
+  }
+  e.spend(length)
+  return -1
+}
+
+/** The places of each value in a column of cells, from 0. Learned once for all formulas that look there. */
+export function placesIn(e: Evaluation, column: SheetArea): ReadonlyMap<Scalar, readonly number[]> {
+  return e.about(column, 'places', () => {
+    const places = new Map<Scalar, number[]>()
+    e.cells(column, (value, row) => {
+      const key = lookupKey(value)
+      const known = places.get(key)
+      if (known) known.push(row - column.top)
+      else places.set(key, [row - column.top])
+    })
+    return places
+  })
+}
+
+/**
+ * Place of the last value that isn't above `value`, in values that rise (or of the last that isn't below it, in values
+ * that fall). Values of other kinds are passed over. -1 when there is none.
+ */
+export function findSorted(e: Evaluation, { length, at }: Vector, value: Scalar, falls = false): number {
+  const wanted = value ?? 0
+  const kind = typeof wanted
+  let [low, high, found] = [0, length - 1, -1]
+  while (low <= high) {
+    let middle = (low + high) >>> 1
+    const start = middle
+    while (middle <= high && (at(middle) === null || typeof at(middle) !== kind)) middle++
+    e.spend(1 + middle - start)
+    if (middle > high) {
+      high = start - 1
+      continue
+    }
+    const order = e.coercion.compare(at(middle), wanted)
+    if (falls ? order >= 0 : order <= 0) {
+      found = middle
+      low = middle + 1
+    } else high = start - 1
+  }
+  return found
+}
+
+/** The nearest value below (-1) or above (1), or an equal one, in values of any order. */
+export function findNearest(
+  e: Evaluation,
+  { length, at }: Vector,
+  value: Scalar,
+  direction: -1 | 1,
+  fromEnd: boolean,
+): number {
+  const wanted = value ?? 0
+  let best = -1
+  e.spend(length)
+  for (let step = 0; step < length; step++) {
+    const index = fromEnd ? length - 1 - step : step
+    const one = at(index)
+    if (one === null || typeof one !== typeof wanted) continue
+    const order = e.coercion.compare(one, wanted)
+    if (order === 0) return index
+    if (Math.sign(order) !== direction) continue
+    if (best < 0 || e.coercion.compare(one, at(best)) * direction < 0) best = index
+  }
+  return best
+}
+
+/** Part of a table: one of its rows or columns, as a reference where the table is one. */
+export function sliceOf(value: Value, e: Evaluation, rows: [number, number], columns: [number, number]): Value {
+  if (value instanceof Reference && value.areas.length === 1) {
+    const { sheet, top, left } = value.areas[0]!
+    return new Reference([
+      { sheet, top: top + rows[0], left: left + columns[0], bottom: top + rows[1], right: left + columns[1] },
+    ])
+  }
+  const table = e.table(value)
+  return Matrix.fill(rows[1] - rows[0] + 1, columns[1] - columns[0] + 1, (row, column) =>
+    table.at(rows[0] + row, columns[0] + column),
+  )
+}
+
+/** How many rows and columns a value has. */
+export function sizeOf(e: Evaluation, value: Value): { readonly rows: number; readonly columns: number } {
+  if (value instanceof Reference && value.areas.length === 1) {
+    const { top, left, bottom, right } = value.areas[0]!
+    return { rows: bottom - top + 1, columns: right - left + 1 }
+  }
+  return e.table(value)
+}
