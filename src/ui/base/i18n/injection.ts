@@ -1,4 +1,4 @@
-import { hasInjectionContext, inject, provide, shallowRef, watch } from 'vue'
+import { getCurrentScope, hasInjectionContext, inject, provide, shallowRef, watch } from 'vue'
 import type { InjectionKey, ShallowRef } from 'vue'
 import { baseTexts } from './base-texts'
 import { EditorI18n } from './editor-i18n'
@@ -31,7 +31,10 @@ function defaultHolder(): EditorI18nHolder {
  */
 export function useEditorI18n(texts?: CatalogSet): EditorI18nHolder {
   const holder = hasInjectionContext() ? inject(holderKey, defaultHolder, true) : defaultHolder()
-  if (texts) watch(holder, (i18n) => i18n.registerCatalogs(texts), { immediate: true, flush: 'sync' })
+  if (texts) {
+    holder.value.registerCatalogs(texts)
+    if (getCurrentScope()) watch(holder, (i18n) => i18n.registerCatalogs(texts), { flush: 'sync' })
+  }
   return holder
 }
 

@@ -1,0 +1,38 @@
+import { expect, test } from 'vitest'
+import { layoutMarginStack } from './margin-stack'
+import type { MarginCard } from './margin-stack'
+
+const card = (id: string, desiredTop: number, rest: Partial<MarginCard> = {}): MarginCard => ({
+  id,
+  desiredTop,
+  expandedHeight: 80,
+  collapsedHeight: 30,
+  ...rest,
+})
+/** `id top`, with a minus for a collapsed card. */
+const layout = (cards: MarginCard[], viewportHeight: number) =>
+  layoutMarginStack(cards, { viewportHeight }).map(({ id, top, collapsed }) => `${id}${collapsed ? '-' : ''} ${top}`)
+
+test.each([
+  ['cards that would overlap follow each other', [card('b', 110), card('a', 100)], 900, ['a 100', 'b 188']],
+  ['equal places go by id', [card('b', 100), card('a', 100)], 900, ['a 100', 'b 188']],
+  [
+    'the lowest card collapses first',
+    [card('a', 10), card('b', 100), card('c', 190)],
+    240,
+    ['a 10', 'b 100', 'c- 190'],
+  ],
+  [
+    'then the next, but never the active one',
+    [card('a', 10), card('b', 20), card('c', 30, { active: true })],
+    200,
+    ['a- 10', 'b- 48', 'c 86'],
+  ],
+  [
+    'what still overflows moves up, no further than the edge',
+    [card('a', 100, { active: true }), card('b', 188, { forceExpanded: true })],
+    200,
+    ['a 22', 'b 110'],
+  ],
+  ['a card may start collapsed', [card('a', 10, { forceCollapsed: true })], 900, ['a- 10']],
+])('%s', (_, cards, viewportHeight, expected) => expect(layout(cards, viewportHeight)).toEqual(expected))
