@@ -1,0 +1,51 @@
+import { isWingdingsFamily, mapWingdingsCodePoint, normalizeFontFamilyKey, wingdingsFallbackFamily } from '@/text/fonts'
+import { splitScriptRuns } from '@/text/scripts'
+import type { TextFormat } from './format'
+import type { TextNode } from './inline'
+
+/** A character of a symbol font as an ordinary one, with the format that draws it. */
+export interface SymbolGlyph {
+  readonly text: string
+  readonly sourceFamily: string
+  readonly format: TextFormat
+}
+
+const EMPTY_BOX = 0x25a1
+
+/** `format` is the run's effective format. Nothing for longer texts and for characters that stand for themselves. */
+export function resolveSymbolCharacter(
+  run: Pick<TextNode, 'sourceType' | 'format'>,
+  format: TextFormat,
+  text: string,
+): SymbolGlyph | undefined {
+  if (text.length !== 1 || !text.trim()) return undefined
+  const family = symbolFamily(run, format, text)
+  if (!family) return undefined
+  const code = text.charCodeAt(0)
+  const isEmptyBox = code === EMPTY_BOX && normalizeFontFamilyKey(family) === 'wingdings 2'
+  const mapped = isEmptyBox ? code : mapWingdingsCodePoint(family, code)
+  if (mapped === undefined) return undefined
+  const { fontSlots: _, ...rest } = format
+  return {
+    text: String.fromCodePoint(mapped),
+    sourceFamily: family,
+    format: { ...rest, fontFamily: wingdingsFallbackFamily(mapped) },
+  }
+}
+
+function symbolFamily(
+  run: Pick<TextNode, 'sourceType' | 'format'>,
+  format: TextFormat,
+  text: string,
+): string | undefined {
+  if (run.sourceType === 'symbol') return run.format.fontFamily
+  const { fontSlots: slots, language, fontHint } = format
+  const preferred = slots?.ascii ?? slots?.hAnsi ?? (slots ? undefined : format.fontFamily)
+  const family = splitScriptRuns(text, slots ?? {}, language, preferred, undefined, fontHint)[0]?.family
+  // Codes of symbol fonts are often stored with the symbol font in the East Asian slot only.
+  const eastAsian = slots?.eastAsia
+  const isFontCode = /[\uf020-\uf0ff]/.test(text)
+  return isFontCode && eastAsian && isWingdingsFamily(eastAsian) && !isWingdingsFamily(family ?? '')
+    ? eastAsian
+    : family
+}
