@@ -34,13 +34,14 @@ export async function readTextPage(
     throw new RangeError('Invalid file position.')
   }
   throwIfEditorTaskAborted(signal)
-  const head = [...(await readBytes(file, 0, 4))]
-  await loadFormatsKernel()
-  throwIfEditorTaskAborted(signal)
   const readStart = position - (position % 2)
-  const bytes = await readBytes(file, readStart, readStart + pageBytes + 4)
+  const [head, bytes] = await Promise.all([
+    readBytes(file, 0, 4),
+    readBytes(file, readStart, readStart + pageBytes + 4),
+    loadFormatsKernel(),
+  ])
   throwIfEditorTaskAborted(signal)
-  const place = { head, readStart, offset: position, size: file.size, budget: pageBytes }
+  const place = { head: [...head], readStart, offset: position, size: file.size, budget: pageBytes }
   const document = new FormatsKernelDocument('text', encoding, { decodeOnly: true, paged: true, ...place })
   try {
     return document.open<TextPage>(bytes)

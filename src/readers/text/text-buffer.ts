@@ -63,9 +63,7 @@ export async function createTextBuffer(
   if (size > maxBytes) {
     throw new RangeError(`File exceeds the ${maxBytes}-byte editing budget; use paged browsing.`)
   }
-  await loadFormatsKernel()
-  throwIfEditorTaskAborted(signal)
-  const bytes = source instanceof Blob ? await source.arrayBuffer() : source
+  const [bytes] = await Promise.all([source instanceof Blob ? source.arrayBuffer() : source, loadFormatsKernel()])
   throwIfEditorTaskAborted(signal)
   return new TextBuffer(bytes, { maxBytes, encoding })
 }
