@@ -20,8 +20,10 @@ export interface KernelFile {
 
 /** One self-contained module from a kernel's entry; the same sources give the same bytes. */
 export async function bundleKernel(entry: string, { minify = true } = {}): Promise<KernelFile> {
+  const sources: string[] = []
   const bundle = await rolldown({
     input: entry,
+    plugins: [{ name: 'sources', moduleParsed: ({ id }) => void sources.push(id) }],
     platform: 'browser',
     tsconfig: true,
     onLog(level, log, handle) {
@@ -36,10 +38,10 @@ export async function bundleKernel(entry: string, { minify = true } = {}): Promi
       minify,
       sourcemap: minify ? false : 'inline',
     })
-    const [{ code, imports, moduleIds }] = output
+    const [{ code, imports }] = output
     if (imports.length > 0)
       throw new Error(`The kernel ${entry} is not self-contained: it imports ${imports.join(', ')}`)
-    return { code, digest: createHash('sha256').update(code).digest('hex'), sources: moduleIds }
+    return { code, digest: createHash('sha256').update(code).digest('hex'), sources }
   } finally {
     await bundle.close()
   }
