@@ -28,6 +28,8 @@ export interface DocumentFile {
   readonly password?: string
   /** Damaged, hostile or encrypted: it may be refused, with a clear error. */
   readonly mayBeRefused: boolean
+  /** Whether LibreOffice was asked for too: some 10 seconds a document. */
+  readonly secondOpinion?: boolean
   /** Expected results, as paths below the folder. */
   readonly expected: readonly string[]
   read(path: string): Promise<Uint8Array<ArrayBuffer>>
