@@ -35,36 +35,75 @@ function walkNodes(nodes: readonly InlineNode[], visit: (node: InlineNode) => vo
   }
 }
 
-/** What the body's blocks hold, by id. Made once for each block list, so that finding costs nothing per keystroke. */
-interface BlockIndex {
-  readonly blocks: ReadonlyMap<string, WordBlock>
-  readonly paragraphs: readonly ParagraphBlock[]
+/** Up to here a search is cheaper than a map of all ids, which would have to be made for every typed letter. */
+const FEW_LOOKUPS = 16
+
+/** What a list of blocks holds. Kept as long as the list is. */
+class BlockIndex {
+  private lookups = 0
+  private byId?: ReadonlyMap<string, WordBlock>
+  private paragraphList?: readonly ParagraphBlock[]
+
+  constructor(private readonly blocks: readonly WordBlock[]) {}
+
+  find(id: string): WordBlock | undefined {
+    if (!this.byId && ++this.lookups <= FEW_LOOKUPS) return searchBlocks(this.blocks, id)
+    this.byId ??= mapById(this.blocks)
+    return this.byId.get(id)
+  }
+
+  get paragraphs(): readonly ParagraphBlock[] {
+    return (this.paragraphList ??= collectParagraphs(this.blocks, []))
+  }
+}
+
+function collectParagraphs(blocks: readonly WordBlock[], paragraphs: ParagraphBlock[]): ParagraphBlock[] {
+  for (const block of blocks) {
+    if (block.type === 'paragraph') paragraphs.push(block)
+    else if (block.type === 'table') {
+      for (const row of block.rows) for (const cell of row.cells) collectParagraphs(cell.blocks, paragraphs)
+    }
+  }
+  return paragraphs
+}
+
+function mapById(blocks: readonly WordBlock[]): ReadonlyMap<string, WordBlock> {
+  const byId = new Map<string, WordBlock>()
+  walkBlocks(blocks, (block) => {
+    if (!byId.has(block.id)) byId.set(block.id, block)
+  })
+  return byId
+}
+
+function searchBlocks(blocks: readonly WordBlock[], id: string): WordBlock | undefined {
+  for (const block of blocks) {
+    if (block.id === id) return block
+    if (block.type !== 'table') continue
+    for (const row of block.rows) {
+      for (const cell of row.cells) {
+        const found = searchBlocks(cell.blocks, id)
+        if (found) return found
+      }
+    }
+  }
+  return undefined
 }
 
 const indexes = new WeakMap<readonly WordBlock[], BlockIndex>()
 
-function indexOf(blocks: readonly WordBlock[]): BlockIndex {
+function indexOf({ blocks }: WordDocument): BlockIndex {
   let index = indexes.get(blocks)
-  if (!index) {
-    const byId = new Map<string, WordBlock>()
-    const paragraphs: ParagraphBlock[] = []
-    walkBlocks(blocks, (block) => {
-      if (!byId.has(block.id)) byId.set(block.id, block)
-      if (block.type === 'paragraph') paragraphs.push(block)
-    })
-    index = { blocks: byId, paragraphs }
-    indexes.set(blocks, index)
-  }
+  if (!index) indexes.set(blocks, (index = new BlockIndex(blocks)))
   return index
 }
 
 /** All paragraphs of the body in reading order, those in tables included. */
 export function paragraphsOf(document: WordDocument): readonly ParagraphBlock[] {
-  return indexOf(document.blocks).paragraphs
+  return indexOf(document).paragraphs
 }
 
 export function findBlock(document: WordDocument, id: string): WordBlock | undefined {
-  return indexOf(document.blocks).blocks.get(id)
+  return indexOf(document).find(id)
 }
 
 export function findParagraph(document: WordDocument, id: string): ParagraphBlock | undefined {
