@@ -6,7 +6,7 @@ const SLOTS = ['ascii', 'hAnsi', 'eastAsia', 'cs'] as const
 
 /**
  * Formats laid one over the other; a later one wins, key by key. A plain font family replaces fonts by script, fonts by
- * script are merged, and the two ways to set a line's height exclude each other. A single layer comes back as it is.
+ * script are merged, and the two ways to set a line's height exclude each other. The result is a record of its own.
  */
 export function mergeFormats<Format extends TextFormat | ParagraphFormat>(
   ...layers: readonly (Format | undefined)[]

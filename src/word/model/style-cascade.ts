@@ -21,6 +21,9 @@ export function outlineLevelOf(
 interface StyleSheet {
   readonly byId: ReadonlyMap<string, WordStyle>
   readonly resolved: Map<string, WordStyle | undefined>
+  /** By style, for paragraphs outside tables: the text format, and all formats where the paragraph adds nothing. */
+  readonly textFormats: Map<string, TextFormat>
+  readonly plainFormats: Map<string, ResolvedFormats>
   characterWidth?: number
 }
 
@@ -31,7 +34,7 @@ function sheetOf(styles: readonly WordStyle[]): StyleSheet {
   if (!sheet) {
     const byId = new Map<string, WordStyle>()
     for (const style of styles) if (!byId.has(style.id)) byId.set(style.id, style)
-    sheet = { byId, resolved: new Map() }
+    sheet = { byId, resolved: new Map(), textFormats: new Map(), plainFormats: new Map() }
     sheets.set(styles, sheet)
   }
   return sheet
@@ -160,11 +163,46 @@ const LINE_PT = 12
 const resolvedFormats = new WeakMap<ParagraphBlock, { styles: readonly WordStyle[]; formats: ResolvedFormats }>()
 
 export function resolveParagraphFormats(styles: readonly WordStyle[], paragraph: ParagraphBlock): ResolvedFormats {
+  if (addsNothing(paragraph)) {
+    const { plainFormats } = sheetOf(styles)
+    const styleId = paragraphStyleId(paragraph, styles)
+    const known = plainFormats.get(styleId)
+    if (known) return known
+    const formats = workOutFormats(styles, paragraph)
+    // An indent in characters follows the size of each paragraph's own text.
+    if (!hasValue(formats.paragraphFormat.__firstLineIndentChars)) plainFormats.set(styleId, formats)
+    return formats
+  }
   const known = resolvedFormats.get(paragraph)
   if (known?.styles === styles) return known.formats
   const formats = workOutFormats(styles, paragraph)
   resolvedFormats.set(paragraph, { styles, formats })
   return formats
+}
+
+/** Most paragraphs say no more than their style does, so that they can share its formats. */
+function addsNothing(paragraph: ParagraphBlock): boolean {
+  for (const _ in paragraph.format) return false
+  return !paragraph.numbering && !paragraph.__unprintedListLayout && !isInTable(paragraph)
+}
+
+function isInTable(paragraph: ParagraphBlock): boolean {
+  const { __layoutTableParagraphFormat, __layoutTableTextFormat, __layoutTableFontSizePt } = paragraph as TableContext
+  return (__layoutTableParagraphFormat ?? __layoutTableTextFormat ?? __layoutTableFontSizePt) !== undefined
+}
+
+const BASE_TEXT_FORMAT: TextFormat = { fontSizePt: 10 }
+
+function defaultTextFormat(
+  styles: readonly WordStyle[],
+  style: WordStyle | undefined,
+  paragraph: ParagraphBlock,
+): TextFormat {
+  if (!style || isInTable(paragraph)) return resolveTableTextFormat(style, paragraph, BASE_TEXT_FORMAT)
+  const { textFormats } = sheetOf(styles)
+  let format = textFormats.get(style.id)
+  if (!format) textFormats.set(style.id, (format = resolveTableTextFormat(style, paragraph, BASE_TEXT_FORMAT)))
+  return format
 }
 
 function workOutFormats(styles: readonly WordStyle[], paragraph: ParagraphBlock): ResolvedFormats {
@@ -184,8 +222,8 @@ function workOutFormats(styles: readonly WordStyle[], paragraph: ParagraphBlock)
     } = styleLayer
     styleLayer = rest
   }
-  const textFormat = resolveTableTextFormat(style, paragraph, { fontSizePt: 10 })
-  const merged = mergeFormats<ParagraphFormat>(
+  const textFormat = defaultTextFormat(styles, style, paragraph)
+  const format: Mutable<ParagraphFormat> = mergeFormats<ParagraphFormat>(
     styleLayer,
     unprinted && {
       leftIndentPt: unprinted.leftIndentPt,
@@ -194,7 +232,6 @@ function workOutFormats(styles: readonly WordStyle[], paragraph: ParagraphBlock)
     },
     own,
   )
-  const format: Mutable<ParagraphFormat> = { ...merged }
   applyCharacterIndents(format, styles, paragraph, textFormat)
   if (unprinted?.tabFollowsEmptyMarker && (format.firstLineIndentPt ?? 0) < 0) {
     const indent = format.leftIndentPt ?? 0
