@@ -28,6 +28,7 @@ type Part = string | ((moment: Moment) => string)
 export function compileDateSection(section: NumberFormatSection, language: Language, system: DateSystem): DateRenderer {
   const { tokens } = section
   const names = languageOf((section.localeCode && languageTagOfCode(section.localeCode)) || language.tag)
+  const minutes = minutesAmong(tokens)
   const twelveHours = tokens.some((token) => token.kind === 'ampm')
   const codes = tokens.map((token) => (token.kind === 'date' ? token.code : ''))
   const showsTime = twelveHours || codes.some((code) => /^(?:[hs]|\[)/.test(code))
@@ -42,7 +43,7 @@ export function compileDateSection(section: NumberFormatSection, language: Langu
     if (token.code.startsWith('.'))
       return ({ fraction }) =>
         language.decimal + fraction.slice(0, token.code.length - 1).padEnd(token.code.length - 1, '0')
-    if (isMinutes(tokens, token)) return padded(token.code.length, ({ seconds }) => Math.floor(seconds / 60) % 60)
+    if (minutes.has(token)) return padded(token.code.length, ({ seconds }) => Math.floor(seconds / 60) % 60)
     return token.code[0] === 'h' ? hourPart(token.code.length, twelveHours) : datePart(token.code, names)
   }
   const { numerals } = section
@@ -83,11 +84,14 @@ export function compileDateSection(section: NumberFormatSection, language: Langu
 }
 
 /** "m" and "mm" mean minutes next to hours before them or seconds after them, whatever plain text stands between. */
-function isMinutes(tokens: readonly NumberFormatToken[], token: NumberFormatToken): boolean {
-  if (token.kind !== 'date' || !/^mm?$/.test(token.code)) return false
-  const dates = tokens.filter((other) => other.kind === 'date')
-  const at = dates.indexOf(token)
-  return /^\[?h/.test(dates[at - 1]?.code ?? '') || /^\[?s/.test(dates[at + 1]?.code ?? '')
+function minutesAmong(tokens: readonly NumberFormatToken[]): ReadonlySet<NumberFormatToken> {
+  const dates = tokens.filter((token) => token.kind === 'date')
+  return new Set(
+    dates.filter(
+      ({ code }, at) =>
+        /^mm?$/.test(code) && (/^\[?h/.test(dates[at - 1]?.code ?? '') || /^\[?s/.test(dates[at + 1]?.code ?? '')),
+    ),
+  )
 }
 
 function padded(length: number, number: (moment: Moment) => number): Part {

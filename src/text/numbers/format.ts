@@ -103,7 +103,7 @@ function render(
     const text = typeof value === 'string' ? value : value ? 'TRUE' : 'FALSE'
     return section ? section.text(text) : text
   }
-  if (!section) return generalText(value, format.decimal, generalWidth)
+  if (!section || !Number.isFinite(value)) return generalText(value, format.decimal, generalWidth)
   if (value >= 0) return section.number(value, generalWidth)
   if (section.isDate && format.system === 1900) return undefined
   const text = section.number(-value, generalWidth)

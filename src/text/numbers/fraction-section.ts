@@ -9,6 +9,9 @@ interface Fraction {
   readonly denominator: number
 }
 
+/** Longer denominators would only tell the rounding of binary numbers. */
+const MAX_DIGITS = 7
+
 /** A code such as "# ?/?", or nothing when its "/" stands between no digits. */
 export function compileFractionSection(section: NumberFormatSection, language: Language): SectionRenderer | undefined {
   const { tokens } = section
@@ -33,7 +36,7 @@ export function compileFractionSection(section: NumberFormatSection, language: L
       denominator: divisor,
     } = denominator.value
       ? fixedFraction(magnitude, denominator.value, mixed)
-      : nearestFraction(magnitude, 10 ** denominator.placeholders.length - 1, mixed)
+      : nearestFraction(magnitude, 10 ** Math.min(denominator.placeholders.length, MAX_DIGITS) - 1, mixed)
     const digits = whole === 0 ? (numerator === 0 ? '0' : '') : roundedDigits(whole, 0).integer
     const wholeTexts = fillDigitPlaceholders(digits, wholePlaceholders, grouped ? language.group : undefined)
     let text = ''

@@ -104,7 +104,7 @@ function scale({ percents, thousands }: NumberPattern): (value: number) => numbe
   if (percents === 0 && thousands === 0) return (value) => value
   const factor = powerOfTen(2 * percents)
   const divisor = powerOfTen(3 * thousands)
-  return (value) => (value * factor) / divisor
+  return (value) => Math.min(value * factor, Number.MAX_VALUE) / divisor
 }
 
 /**
