@@ -253,6 +253,26 @@ export const appTexts = {
   ],
   'feedback.sent': ['Sent. Its number is {id}', '反馈已提交，编号：{id}'],
   'feedback.failed': ['Sending failed. Your text is kept.', '提交失败，内容已保留'],
+  'short.notes': ['NOTES', '笔记'],
+  'short.image': ['IMAGE', '图片'],
+  'long.notes': ['Notebook', '手写笔记本'],
+  'long.docx': ['Word document', 'Word 文档'],
+  'long.xlsx': ['Excel workbook', 'Excel 工作簿'],
+  'long.vsdx': ['Visio drawing', 'Visio 绘图'],
+  'long.markdown': ['Markdown document', 'Markdown 文档'],
+  'long.pdf': ['PDF document', 'PDF 文档'],
+  'long.jmp': ['JMP data table (read only)', 'JMP 数据表（只读）'],
+  'long.ofd': ['OFD document (read only)', 'OFD 文档（只读）'],
+  'long.epub': ['EPUB book (read only)', 'EPUB 图书（只读）'],
+  'long.text': ['Text document', '文本文档'],
+  'host.browser': ['Runs in a browser', '浏览器预览模式'],
+  'host.browserDetail': ['Not connected to a phone app', '未连接移动端原生桥接'],
+  'host.android': ['Android file bridge ready', 'Android 文件桥接已就绪'],
+  'host.ios': ['iOS file bridge ready', 'iOS 文件桥接已就绪'],
+  'host.filesDetail': [
+    'Opens and saves files through the system, keeps drafts on the device',
+    '支持系统文件选择、保存与本地自动保存',
+  ],
 } satisfies Readonly<Record<string, readonly [english: string, chinese: string]>>
 
 export type AppText = keyof typeof appTexts

@@ -44,3 +44,71 @@ test('on a phone, work outlives a reload in the middle of typing', async ({ open
   // At most the last second is missing.
   await expect.poll(() => editor.inputValue()).toMatch(/^Third and something more that is long/)
 })
+
+test('on the desktop, unsaved work is marked, saved as a copy and never lost without a question', async ({
+  openPage,
+}) => {
+  const page = await openPage({ plainText: true, locale: 'en' })
+  await page.locator('input[type=file]').setInputFiles(textFile('letter.txt', 'Dear'))
+  const editor = page.getByRole('textbox', { name: 'letter.txt' })
+  await expect.poll(() => editor.inputValue()).toBe('Dear')
+  const mark = page.getByRole('img', { name: 'Unsaved changes' })
+  expect(await mark.count()).toBe(0)
+  await editor.press('End')
+  await editor.pressSequentially(' Ada')
+  await mark.waitFor()
+
+  const closeButton = page.getByRole('button', { name: 'Close letter' })
+  await closeButton.click()
+  const question = page.getByRole('alertdialog').or(page.getByRole('dialog'))
+  await question.getByRole('button', { name: 'Cancel' }).click()
+  expect(await editor.inputValue()).toBe('Dear Ada')
+
+  const download = page.waitForEvent('download')
+  await editor.press('Control+s')
+  expect((await download).suggestedFilename()).toBe('letter.txt')
+  expect(await readText(await (await download).createReadStream())).toBe('Dear Ada')
+  await mark.waitFor({ state: 'detached' })
+  await closeButton.click()
+  await editor.waitFor({ state: 'detached' })
+
+  // It comes back from the list with its last words.
+  await page
+    .getByRole('button', { name: /^letter/ })
+    .first()
+    .click()
+  await expect.poll(() => editor.inputValue()).toBe('Dear Ada')
+})
+
+async function readText(stream: AsyncIterable<Buffer>): Promise<string> {
+  const pieces: Buffer[] = []
+  for await (const piece of stream) pieces.push(piece)
+  return Buffer.concat(pieces).toString()
+}
+
+test('files without an editor are named, others are converted', async ({ openPage }) => {
+  const page = await openPage({ plainText: true, locale: 'en' })
+  const input = page.locator('input[type=file]')
+  const message = page.getByRole('alert')
+  await input.setInputFiles(textFile('budget.xlsx'))
+  await expect.poll(() => message.textContent()).toContain('Excel workbook')
+  await input.setInputFiles({ name: 'thing.unknown', mimeType: 'application/x-unknown', buffer: Buffer.from([1]) })
+  await expect.poll(() => message.textContent()).toContain('not supported')
+  await input.setInputFiles({ ...textFile('server.log', 'line'), mimeType: 'application/x-log' })
+  await expect.poll(() => page.getByRole('textbox', { name: 'server.txt' }).inputValue()).toBe('From a log:\nline')
+})
+
+test('a draft that is open in another window opens as a copy', async ({ openPage }) => {
+  const first = await openPage({ ...phone, plainText: true, locale: 'en' })
+  await first.locator('input[type=file]').setInputFiles(textFile('shared.txt'))
+  const saved = first.getByRole('status').filter({ hasText: 'Saved' })
+  await saved.waitFor()
+  const second = await first.context().newPage()
+  await second.goto(first.url())
+  await second.getByRole('button', { name: 'Open shared.txt' }).click()
+  await second.getByRole('textbox', { name: 'shared.txt' }).waitFor()
+  await expect.poll(() => second.getByRole('alert').textContent()).toContain('This is a copy')
+  await expect.poll(() => second.getByRole('status').filter({ hasText: 'Saved' }).count()).toBe(1)
+  await second.getByRole('button', { name: 'Back' }).click()
+  await expect.poll(() => second.getByRole('button', { name: 'Open shared.txt' }).count()).toBe(2)
+})

@@ -97,8 +97,8 @@ export function storageText(i18n: EditorI18n, entry: RecentEntry): string {
   return i18n.t('recent.saved')
 }
 
-/** A stored outcome of a delivery, in the language of the moment. */
-export function deliveryText(i18n: EditorI18n, status: string | undefined): string {
-  const key = status && keyOfChinese(status)
-  return key ? i18n.t(key) : (status ?? '')
+/** One of our Chinese sentences, as drafts and tables keep them, in the language of the moment. */
+export function localText(i18n: EditorI18n, chinese: string | undefined): string {
+  const key = chinese && keyOfChinese(chinese)
+  return key ? i18n.t(key) : (chinese ?? '')
 }
