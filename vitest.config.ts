@@ -34,6 +34,7 @@ export default defineConfig({
             '@vue/test-utils',
             'reka-ui',
             '@lucide/vue',
+            'axe-core',
             'fflate',
             'fontkit',
             '@cantoo/pdf-lib',
@@ -55,7 +56,7 @@ export default defineConfig({
         },
         test: {
           name: 'page',
-          include: ['src/**/*.page.test.ts'],
+          include: ['{src,gallery}/**/*.page.test.ts'],
           browser: {
             enabled: true,
             headless: true,

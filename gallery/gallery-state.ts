@@ -11,16 +11,19 @@ export const gallery = reactive({
   bare: address.has('bare'),
 })
 
-watch(
-  gallery,
-  ({ page, scheme, locale, bare }) => {
-    document.documentElement.style.colorScheme = scheme
-    document.documentElement.lang = locale
-    const next = new URLSearchParams({ page, scheme, locale, ...(bare ? { bare: '' } : {}) })
-    history.replaceState(null, '', `?${next}`)
-  },
-  { immediate: true },
-)
+/** Keeps the address and the page itself in step with what is chosen. */
+export function followGallery(): void {
+  watch(
+    gallery,
+    ({ page, scheme, locale, bare }) => {
+      document.documentElement.style.colorScheme = scheme
+      document.documentElement.lang = locale
+      const next = new URLSearchParams({ page, scheme, locale, ...(bare ? { bare: '' } : {}) })
+      history.replaceState(null, '', `?${next}`)
+    },
+    { immediate: true },
+  )
+}
 
 /** A text of the gallery itself in the chosen language. */
 export const say = (english: string, chinese: string) => (gallery.locale === 'zh-CN' ? chinese : english)

@@ -1,4 +1,6 @@
 import { createApp } from 'vue'
+import { followGallery } from './gallery-state'
 import GalleryPage from './GalleryPage.vue'
 
+followGallery()
 createApp(GalleryPage).mount('#gallery')

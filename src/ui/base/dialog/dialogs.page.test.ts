@@ -1,0 +1,102 @@
+import { disableAutoUnmount, enableAutoUnmount, mount } from '@vue/test-utils'
+import { afterAll, afterEach, expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { defineComponent, h } from 'vue'
+import './DialogPanel.vue'
+import { editorDialogs, useEditorDialogs } from './editor-dialogs'
+import './render-question'
+import UiConfirmDialog from './UiConfirmDialog.vue'
+
+enableAutoUnmount(afterEach)
+afterAll(disableAutoUnmount)
+
+const dialogs = () => document.querySelectorAll<HTMLElement>('[role="dialog"]')
+const title = () => dialogs()[0]?.querySelector('.qrn-kit-ui-dialog__title')?.textContent
+const button = (name: string) =>
+  Array.from(dialogs()[0]?.querySelectorAll('button') ?? []).find((candidate) => candidate.textContent?.trim() === name)
+const shown = (name: string) => vi.waitFor(() => expect(title()).toBe(name), 15_000)
+const noneShown = () => vi.waitFor(() => expect(dialogs()).toHaveLength(0))
+const focused = (element: () => unknown) => vi.waitFor(() => expect(document.activeElement).toBe(element()))
+
+test('a prompt is answered by keyboard alone, once its text is acceptable', async () => {
+  const opener = document.body.appendChild(document.createElement('button'))
+  opener.focus()
+  const answer = editorDialogs.prompt('Sheet name', {
+    locale: 'en-US',
+    title: 'Rename',
+    value: 'Plan',
+    required: true,
+    validate: (text) => (text === 'Plan' ? 'This name is taken.' : null),
+  })
+  await shown('Rename')
+  const input = dialogs()[0]!.querySelector('input')!
+  await focused(() => input)
+
+  await userEvent.keyboard('{Enter}')
+  await vi.waitFor(() => expect(dialogs()[0]!.querySelector('[role="alert"]')?.textContent).toBe('This name is taken.'))
+  expect([input.getAttribute('aria-invalid'), document.activeElement]).toEqual(['true', input])
+
+  await userEvent.fill(input, '  ')
+  expect(button('OK')!.disabled).toBe(true)
+  expect(dialogs()[0]!.querySelector('[role="alert"]')).toBeNull()
+  await userEvent.keyboard('{Enter}')
+
+  await userEvent.fill(input, 'Costs ')
+  await userEvent.keyboard('{Enter}')
+  expect(await answer).toBe('Costs ')
+  await noneShown()
+  expect(document.activeElement).toBe(opener)
+  opener.remove()
+})
+
+test('questions wait for each other; an aborted one never shows', async () => {
+  const abort = new AbortController()
+  const options = { locale: 'en-US' }
+  const first = editorDialogs.alert('1', { ...options, title: 'First' })
+  const second = editorDialogs.confirm('2', { ...options, title: 'Second', signal: abort.signal })
+  const third = editorDialogs.confirm('3', { ...options, title: 'Third' })
+  await shown('First')
+  abort.abort()
+  expect(await second).toBe(false)
+  button('OK')!.click()
+  expect(await first).toBe(true)
+  await shown('Third')
+  await focused(() => button('Cancel'))
+  await userEvent.keyboard('{Escape}')
+  expect(await third).toBe(false)
+  await noneShown()
+})
+
+test('an aborted signal answers at once, in the way of the question', async () => {
+  const signal = AbortSignal.abort()
+  expect(await editorDialogs.prompt('x', { signal })).toBeNull()
+  expect(await editorDialogs.confirm('x', { signal })).toBe(false)
+})
+
+test('questions end with the component that asked them, in its locale', async () => {
+  let ask!: ReturnType<typeof useEditorDialogs>
+  const editor = mount(
+    defineComponent(() => {
+      ask = useEditorDialogs(() => ({ locale: 'zh-CN' }))
+      return () => h('div')
+    }),
+  )
+  const open = ask.discardChanges()
+  const waiting = ask.prompt('x')
+  await shown('放弃未保存的更改？')
+  editor.unmount()
+  expect([await open, await waiting]).toEqual([false, null])
+  await noneShown()
+})
+
+test('a press outside does not answer, Escape cancels', async () => {
+  const dialog = mount(UiConfirmDialog, {
+    props: { modelValue: true, title: 'Delete?', description: 'Gone for good.' },
+    attachTo: document.body,
+  })
+  await shown('Delete?')
+  await userEvent.click(document.querySelector('.qrn-kit-ui-dialog__overlay')!, { position: { x: 5, y: 5 } })
+  expect(dialog.emitted()).toEqual({})
+  await userEvent.keyboard('{Escape}')
+  expect(dialog.emitted()).toEqual({ 'update:modelValue': [[false]], cancel: [[]] })
+})

@@ -1,0 +1,63 @@
+import { disableAutoUnmount, enableAutoUnmount, mount } from '@vue/test-utils'
+import { afterAll, afterEach, expect, test, vi } from 'vitest'
+import { defineComponent, h, ref } from 'vue'
+import { ensureOverlayRoot } from './overlay-root'
+import { collectThemeVariables } from './theme-variables'
+import UiOverlay from './UiOverlay.vue'
+
+enableAutoUnmount(afterEach)
+afterAll(disableAutoUnmount)
+
+const root = () => document.querySelector<HTMLElement>('[data-ui-overlay-root]')
+const layerOf = (text: string) =>
+  Array.from(document.querySelectorAll<HTMLElement>('[data-ui-overlay]')).find((layer) => layer.textContent === text)
+const orderOf = (text: string) => Number(layerOf(text)?.style.zIndex)
+
+test('the root counts up while anyone holds it, and starts again afterwards', () => {
+  const first = ensureOverlayRoot(document)
+  const second = ensureOverlayRoot(document)
+  expect([first.raise(), second.raise(), first.raise(5)]).toEqual([1, 2, 6])
+  first.release()
+  first.release()
+  expect(root()).not.toBeNull()
+  second.release()
+  expect(root()).toBeNull()
+  const next = ensureOverlayRoot(document)
+  expect(next.raise()).toBe(1)
+  next.release()
+})
+
+test('layers stack in the order of opening, and above the layer they were opened from', async () => {
+  const states = ref({ a: 'closed', b: 'open' })
+  const box = (name: 'a' | 'b', inner?: () => unknown) =>
+    h(UiOverlay, null, () => [h('i', { 'data-state': states.value[name] }, name), inner?.()])
+  mount(
+    defineComponent(() => () => [box('a'), box('b')]),
+    { attachTo: document.body },
+  )
+  await vi.waitFor(() => expect([orderOf('a'), orderOf('b')]).toEqual([0, 1]))
+  states.value = { a: 'open', b: 'open' }
+  await vi.waitFor(() => expect([orderOf('a'), orderOf('b')]).toEqual([2, 1]))
+})
+
+test('an open layer follows the theme of where it was declared', async () => {
+  const theme = ref('rgb(1, 2, 3)')
+  mount(
+    defineComponent(
+      () => () =>
+        h(
+          'div',
+          { style: { '--qrn-kit-ui-accent': theme.value, '--qrn-kit-docx-page': '1px', '--other': '1' } },
+          h(UiOverlay, null, () => h('i', 'panel')),
+        ),
+    ),
+    { attachTo: document.body },
+  )
+  const read = (name: string) => layerOf('panel')?.style.getPropertyValue(name)
+  await vi.waitFor(() => expect(read('--qrn-kit-ui-accent')).toBe('rgb(1, 2, 3)'))
+  expect([read('--qrn-kit-docx-page'), read('--other')]).toEqual(['1px', ''])
+  theme.value = 'rgb(4, 5, 6)'
+  await vi.waitFor(() => expect(read('--qrn-kit-ui-accent')).toBe('rgb(4, 5, 6)'))
+})
+
+test('there is no theme without an element', () => expect(collectThemeVariables(null)).toEqual({}))

@@ -1,0 +1,253 @@
+import { disableAutoUnmount, enableAutoUnmount, mount } from '@vue/test-utils'
+import { afterAll, afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { computed, nextTick, ref } from 'vue'
+import type { FindController } from './find-controller'
+import UiDocumentOpenError from './UiDocumentOpenError.vue'
+import UiEditorDock from './UiEditorDock.vue'
+import UiEditorShell from './UiEditorShell.vue'
+import UiOfficeTitlebar from './UiOfficeTitlebar.vue'
+import UiPropertySectionHeader from './UiPropertySectionHeader.vue'
+import UiSelect from './UiSelect.vue'
+import UiSelectionMenu from './UiSelectionMenu.vue'
+import UiSlider from './UiSlider.vue'
+import UiStatusBar from './UiStatusBar.vue'
+import UiTextField from './UiTextField.vue'
+import UiToast from './UiToast.vue'
+import { attachStageZoomGestures } from './stage-zoom-gestures'
+
+enableAutoUnmount(afterEach)
+afterAll(disableAutoUnmount)
+
+function createFind(): FindController {
+  const query = ref('')
+  const items = computed(() => (query.value ? [{ id: '1', label: 'Jasmine pearls', labelRange: [0, 7] as const }] : []))
+  return {
+    query,
+    setQuery: (text) => (query.value = text),
+    replacement: ref(''),
+    activeId: ref('1'),
+    items,
+    status: ref('1 of 1'),
+    canReplace: ref(true),
+    select: vi.fn(),
+    submit: vi.fn(),
+    clear: () => (query.value = ''),
+    replaceCurrent: vi.fn(),
+    replaceAll: vi.fn(),
+  }
+}
+
+describe('the shell', () => {
+  test('fills its regions in order and empties them in reverse, the newer name winning', () => {
+    const log: string[] = []
+    const attach = (name: string) => (element: HTMLElement) => {
+      log.push(`+${name} ${element.dataset.workspaceRegion ?? ''}`.trim())
+      return () => void log.push(`-${name}`)
+    }
+    const shell = mount(UiEditorShell, {
+      props: {
+        attachLeftDock: attach('left'),
+        attachNavigation: attach('old'),
+        attachStage: attach('stage'),
+        attachInspector: attach('right'),
+      },
+    })
+    shell.unmount()
+    expect(log).toEqual(['+left left-dock', '+stage stage', '+right right-dock', '-right', '-stage', '-left'])
+  })
+
+  test('puts the find box beside the tabs when there is no title bar, and nowhere without both', async () => {
+    const shell = mount(UiEditorShell, {
+      props: { find: createFind(), titlebarHidden: true },
+      attrs: { style: 'width: 1200px; height: 600px' },
+      attachTo: document.body,
+    })
+    expect(shell.find('.qrn-kit-ui-ribbon-surface__tabs .qrn-kit-ui-search-box').exists()).toBe(true)
+    await shell.vm.focusFind()
+    expect(document.activeElement?.className).toContain('qrn-kit-ui-search-box__input')
+    await shell.setProps({ ribbonHidden: true })
+    expect(shell.find('.qrn-kit-ui-search-box').exists()).toBe(false)
+    expect(() => shell.vm.focusFind()).not.toThrow()
+  })
+
+  test('finds by keyboard alone', async () => {
+    const find = createFind()
+    const shell = mount(UiEditorShell, {
+      props: { find, titlebarHidden: true },
+      attrs: { style: 'width: 1200px; height: 600px' },
+      attachTo: document.body,
+    })
+    shell.vm.focusFind()
+    await userEvent.keyboard('jas{Enter}{Shift>}{Enter}{/Shift}{ArrowDown}{Enter}')
+    expect(find.query.value).toBe('jas')
+    expect(vi.mocked(find.submit).mock.calls).toEqual([[1], [-1]])
+    expect(find.select).toHaveBeenCalledWith(expect.objectContaining({ id: '1' }))
+    expect(shell.get('mark').text()).toBe('Jasmine')
+    await userEvent.keyboard('{Escape}')
+    expect(find.query.value).toBe('')
+  })
+
+  test('lays its docks over the stage when it is narrow', async () => {
+    const shell = mount(UiEditorShell, {
+      attrs: { style: 'width: 1200px; height: 600px' },
+      slots: { 'right-dock': '<div style="width: 300px"></div>', stage: '<div></div>' },
+      attachTo: document.body,
+    })
+    const stageWidth = () => shell.get('[data-workspace-region="stage"]').element.getBoundingClientRect().width
+    expect(stageWidth()).toBe(900)
+    ;(shell.element as HTMLElement).style.width = '600px'
+    expect(stageWidth()).toBe(600)
+  })
+})
+
+test('a status without text keeps its place, and the default tone writes nothing', () => {
+  const bar = mount(UiStatusBar, {
+    props: {
+      items: [
+        { id: 'a', label: '' },
+        { id: 'b', label: 'Saved', tone: 'default' },
+      ],
+    },
+  })
+  const [empty, saved] = bar.findAll('[data-status-id]')
+  expect([empty!.attributes('hidden'), saved!.attributes('data-tone')]).toEqual(['', undefined])
+})
+
+test('a field tells each edit, and once when it is done', async () => {
+  const field = mount(UiTextField, { props: { label: 'Width' }, attachTo: document.body })
+  field.get('input').element.focus()
+  await userEvent.keyboard('12{Enter}')
+  expect(field.emitted('update:modelValue')).toEqual([['1'], ['12']])
+  expect(field.emitted('change')).toEqual([['12']])
+  expect(document.activeElement).toBe(document.body)
+})
+
+test('a dock is resized by keyboard within its limits', async () => {
+  const dock = mount(UiEditorDock, {
+    props: { side: 'right', resizable: true, minWidth: 280, maxWidth: 320, width: 300 },
+    attachTo: document.body,
+  })
+  dock.get<HTMLElement>('[role="separator"]').element.focus()
+  await userEvent.keyboard('{ArrowLeft}{ArrowRight}{Shift>}{ArrowLeft}{/Shift}{Home}{End}')
+  expect(dock.emitted('update:width')).toEqual([[310], [290], [320], [280], [320]])
+})
+
+test('a section toggles once for each key', async () => {
+  const header = mount(UiPropertySectionHeader, { props: { label: 'Fill' }, attachTo: document.body })
+  ;(header.element as HTMLElement).focus()
+  await userEvent.keyboard(' {Enter}')
+  expect(header.emitted('toggle')).toHaveLength(2)
+})
+
+test('a slider steps onto its limit', async () => {
+  const slider = mount(UiSlider, {
+    props: { modelValue: 195, min: 10, max: 200, step: 10, label: 'Zoom', showStepButtons: true },
+  })
+  const [minus, plus] = slider.findAll('button')
+  expect([minus!.attributes('aria-label'), plus!.attributes('aria-label')]).toEqual(['Decrease Zoom', 'Increase Zoom'])
+  await plus!.trigger('click')
+  expect(slider.emitted()).toMatchObject({ 'update:modelValue': [[200]], input: [[200]] })
+  await slider.setProps({ modelValue: 200 })
+  expect(plus!.attributes('disabled')).toBe('')
+})
+
+test('a select shows its placeholder for a value that no option has', () => {
+  const options = [{ value: 'a', label: 'A' }]
+  expect(mount(UiSelect, { props: { options, modelValue: 'b' } }).text()).toBe('Select')
+  expect(mount(UiSelect, { props: { options, modelValue: 'a' } }).text()).toBe('A')
+})
+
+test.each([
+  ['a factor', 1, 4, 0.9],
+  ['a percentage', 100, 200, 90],
+])('ctrl+wheel over the stage changes %s', (_, start, max, expected) => {
+  const stage = document.createElement('div')
+  stage.dataset.workspaceRegion = 'stage'
+  const setZoom = vi.fn()
+  let disabled = false
+  const detach = attachStageZoomGestures(stage, {
+    getZoom: () => start,
+    getMin: () => 0.1,
+    getMax: () => max,
+    isDisabled: () => disabled,
+    setZoom,
+  })
+  const wheel = () => {
+    const event = new WheelEvent('wheel', { deltaY: 10, ctrlKey: true, cancelable: true, bubbles: true })
+    stage.dispatchEvent(event)
+    return event.defaultPrevented
+  }
+  expect(wheel()).toBe(true)
+  expect(setZoom.mock.calls).toEqual([[expected]])
+  disabled = true
+  expect(wheel()).toBe(false)
+  disabled = false
+  detach()
+  expect(wheel()).toBe(false)
+})
+
+test('a selection menu asks for a text before it answers', async () => {
+  const composer = { quote: 'Tea', placeholder: 'Write', cancelLabel: 'Cancel', submitLabel: 'Send' }
+  const items = [{ id: 'comment', label: 'Comment', composer }]
+  const menu = mount(UiSelectionMenu, {
+    props: { items, anchor: () => new DOMRect(100, 100, 50, 20) },
+    attachTo: document.body,
+  })
+  const panel = () => document.querySelector<HTMLElement>('.qrn-kit-ui-selection-menu')!
+  await vi.waitFor(() => expect(panel()?.style.visibility).toBe('visible'))
+  await userEvent.click(panel().querySelector('button')!)
+  await vi.waitFor(() => expect(document.activeElement?.tagName).toBe('TEXTAREA'))
+  expect(panel().getAttribute('role')).toBe('dialog')
+  await userEvent.keyboard('  {Enter}')
+  expect(menu.emitted('select')).toBeUndefined()
+  await userEvent.keyboard('fine{Enter}')
+  expect(menu.emitted('select')).toEqual([[items[0], 'fine']])
+})
+
+describe('with a clock', () => {
+  beforeEach(() => void vi.useFakeTimers())
+  afterEach(() => void vi.useRealTimers())
+
+  test('a toast goes after its time, stays gone for the same message, and comes back for another', async () => {
+    const toast = mount(UiToast, {
+      props: { message: 'Saved', durationMs: 1000 },
+      global: { stubs: { transition: true } },
+    })
+    vi.advanceTimersByTime(900)
+    await toast.setProps({ message: 'Exported' })
+    vi.advanceTimersByTime(900)
+    await nextTick()
+    expect(toast.text()).toContain('Exported')
+    vi.advanceTimersByTime(100)
+    await nextTick()
+    expect([toast.text(), toast.emitted('dismiss')?.length]).toEqual(['', 1])
+    await toast.setProps({ message: 'Exported', durationMs: 0 })
+    expect(toast.text()).toBe('')
+    await toast.setProps({ message: 'Failed', tone: 'danger' })
+    vi.advanceTimersByTime(60_000)
+    await nextTick()
+    expect(toast.get('[role="alert"]').text()).toContain('Failed')
+  })
+
+  test('five quick presses on the mark tell the version, slower ones do not', async () => {
+    const bar = mount(UiOfficeTitlebar, { props: { appMark: 'JMP', title: 'Plan' } })
+    const mark = bar.get('.qrn-kit-ui-office-titlebar__app-mark')
+    expect([mark.classes().length, mark.find('svg').exists()]).toEqual([2, true])
+    const isOpen = () => bar.findComponent({ name: 'UiDialog' }).props('modelValue')
+    const press = async (pause: number) => {
+      await mark.trigger('click')
+      vi.advanceTimersByTime(pause)
+    }
+    for (const pause of [1000, 1000, 1000, 1300, 0]) await press(pause)
+    expect(isOpen()).toBe(false)
+    for (const pause of [1000, 1000, 1000, 0]) await press(pause)
+    expect(isOpen()).toBe(true)
+  })
+})
+
+test('a failed opening can be tried again and keeps its details to itself', async () => {
+  const error = mount(UiDocumentOpenError, { props: { retryable: true, details: 'code 7' } })
+  await error.get('button').trigger('click')
+  expect([error.emitted('retry')?.length, error.get('details').attributes('open')]).toEqual([1, undefined])
+})
