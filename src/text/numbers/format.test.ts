@@ -92,6 +92,13 @@ describe('choice of section', () => {
   })
 })
 
+it('survives codes and numbers that no workbook means', () => {
+  const digits = '?'.repeat(1000)
+  expect(formatCellValue(0.1, `${digits}/${digits}`).trim()).toBe('1/10')
+  expect(formatCellValue(Number.MAX_VALUE, '0E+0%')).toBe('2E+308%')
+  expect(formatCellValue(1, '0'.repeat(100_000))).toBe('1')
+})
+
 it('gives colours and the character that fills the cell', () => {
   expect(formatSpreadsheetValue(-5, '0;[Red]0')).toEqual({ text: '5', color: '#FF0000' })
   expect(formatSpreadsheetValue(5, '[Color3]_("$"* 0_)')).toEqual({

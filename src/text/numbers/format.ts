@@ -43,7 +43,8 @@ export function formatSpreadsheetValue(
   return {
     text,
     ...(section?.color && { color: section.color }),
-    ...(filled && { fill: { before: filled.slice(0, mark), char: section.fillChar!, after: filled.slice(mark + 1) } }),
+    ...(filled &&
+      mark >= 0 && { fill: { before: filled.slice(0, mark), char: section.fillChar!, after: filled.slice(mark + 1) } }),
   }
 }
 
@@ -152,9 +153,7 @@ function compile(code: string, language: Language, system: DateSystem): Compiled
   const text = textSection && compileSection(textSection, language, system, NO_NUMBERS)
   return {
     decimal: language.decimal,
-    numbers: numbers.map((section, index) => {
-      return compileSection(section, language, system, numberRange(numbers, index))
-    }),
+    numbers: numbers.map((section, index) => compileSection(section, language, system, numberRange(numbers, index))),
     ...(text && { text }),
     system,
   }
