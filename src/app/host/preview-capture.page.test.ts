@@ -1,0 +1,70 @@
+import { afterEach, expect, test } from 'vitest'
+import { registerEpubPreview } from '@/core/host'
+import { captureDocumentPreview, waitForPreviewSurface, withCaptureMarker } from './preview-capture'
+
+afterEach(() => document.body.replaceChildren())
+
+function surface(html: string): HTMLElement {
+  const element = document.createElement('section')
+  element.style.cssText = 'width: 800px; height: 600px'
+  element.innerHTML = html
+  document.body.append(element)
+  return element
+}
+
+async function sizeOf(url: string | undefined): Promise<[number, number]> {
+  const image = new Image()
+  image.src = url!
+  await image.decode()
+  return [image.naturalWidth, image.naturalHeight]
+}
+
+test('a drawn page is copied from its canvas, small ones larger', async () => {
+  const shown = surface(`<div class="qrn-kit-vsdx-viewer__page" style="width: 240px; height: 336px">
+    <canvas class="qrn-kit-vsdx-canvas-layer" data-rendered="true" width="240" height="336"></canvas></div>`)
+  expect(await sizeOf(await captureDocumentPreview(shown))).toEqual([480, 672])
+})
+
+test('a long page without canvas is rendered down to its cut', async () => {
+  const shown = surface(`<div class="qrn-kit-docx-word-page" data-word-page-id="word-web-page"
+    style="width: 600px; height: 2000px; background: white">Text</div>`)
+  expect(await sizeOf(await captureDocumentPreview(shown))).toEqual([480, 672])
+})
+
+test('pictures and books show themselves', async () => {
+  const canvas = document.createElement('canvas')
+  canvas.width = 100
+  canvas.height = 50
+  const shown = surface(`<div class="mobile-image__picture"><img src="${canvas.toDataURL()}"></div>`)
+  await shown.querySelector('img')!.decode()
+  expect(await sizeOf(await captureDocumentPreview(shown))).toEqual([480, 240])
+
+  const reader = surface('<div class="vornix-epub"></div>')
+  expect(await captureDocumentPreview(reader)).toBeUndefined()
+  registerEpubPreview(reader.firstElementChild!, () => ({ title: '很长的标题 '.repeat(40), author: 'A' }))
+  expect(await sizeOf(await captureDocumentPreview(reader))).toEqual([480, 360])
+})
+
+test('only a page at rest is taken, and none from a surface that is gone', async () => {
+  const shown = surface('<div class="qrn-kit-xlsx-workspace">…</div>')
+  const page = shown.firstElementChild as HTMLElement
+  const start = performance.now()
+  const waiting = waitForPreviewSurface(shown)
+  const typing = setInterval(() => (page.textContent += '.'), 100)
+  setTimeout(() => clearInterval(typing), 600)
+  expect(await waiting).toBe(page)
+  expect(performance.now() - start).toBeGreaterThan(800)
+  const gone = waitForPreviewSurface(shown)
+  shown.remove()
+  expect(await gone).toBeUndefined()
+})
+
+test('nested captures leave the marker as it was', async () => {
+  const element = surface('')
+  element.dataset.qrnKitCapturing = 'false'
+  await withCaptureMarker(element, async () => {
+    await withCaptureMarker(element, async () => {})
+    expect(element.dataset.qrnKitCapturing).toBe('true')
+  })
+  expect(element.dataset.qrnKitCapturing).toBe('false')
+})

@@ -1,0 +1,313 @@
+import { defineComponent } from 'vue'
+import { afterEach, expect, test, vi } from 'vitest'
+import { createEditorAdapter, type FormatContribution } from '@/core/artifacts'
+import type { editorDialogs } from '@/ui/base'
+import { deleteDraft, listDrafts } from '../host/draft-store'
+import { createTestHost, type TestHostOptions } from '../host/test-host.fixture'
+import { runAssistantIntent } from './assistant-intents'
+import { closeTab } from './closing'
+import { deliverActiveDocument, handleEditorDelivery, runBatchAction, saveCopy } from './delivery'
+import type { DocumentTab } from './document-tab'
+import { autosaveNow, flushDrafts } from './draft-keeping'
+import { bindEditorSurface } from './editor-binding'
+import { completeFileName, faultOfFileName } from './file-name'
+import { startNativeTabSession } from './native-window'
+import { createNewDocument, openDocument, openDraft } from './opening'
+import { deleteDocumentRecord, renameDocument } from './recent-actions'
+import { activeTab, createWorkspace, HOME, type Workspace } from './workspace'
+
+/** An editor without a face: tests change its text and see its exports. */
+class TextEditor {
+  text = ''
+  revision = 0
+  exports = 0
+  /** Held exports end when the test lets them. */
+  held: Promise<void> | undefined
+  readonly #listeners = new Set<() => void>()
+  readonly ready: Promise<void>
+  constructor(source: Blob | undefined) {
+    this.ready = (async () => void (this.text = (await source?.text()) ?? ''))()
+  }
+  change(text: string) {
+    this.text = text
+    this.revision++
+    for (const listener of this.#listeners) listener()
+  }
+  exposed = {
+    ready: () => this.ready,
+    getRevision: () => this.revision,
+    isDirty: () => this.revision > 0,
+    exportFile: async () => {
+      this.exports++
+      const blob = new Blob([this.text], { type: 'text/plain' })
+      await this.held
+      return blob
+    },
+    subscribe: (listener: () => void) => {
+      this.#listeners.add(listener)
+      return () => this.#listeners.delete(listener)
+    },
+  }
+}
+
+const manifest = {
+  id: 'text',
+  label: 'Text',
+  extensions: ['txt'],
+  mimeTypes: ['text/plain'],
+  capabilities: { edit: true },
+}
+const textFormat: FormatContribution = {
+  plugin: { manifest, open: () => Promise.reject(new Error('unused')) },
+  createBinding: () => ({ component: defineComponent({}), props: {} }),
+  adaptExposed: (exposed, { readonly }) => createEditorAdapter(manifest, exposed, { readonly }),
+}
+
+const open: Workspace[] = []
+afterEach(async () => {
+  for (const workspace of open.splice(0)) {
+    for (const { id } of workspace.state.tabs) await closeTab(workspace, id, true)
+  }
+  vi.unstubAllGlobals()
+  for (const { id } of await listDrafts()) await deleteDraft(id)
+})
+
+interface Setting {
+  readonly host?: TestHostOptions
+  /** What the person answers to each question. */
+  readonly answers?: readonly (string | boolean | null)[]
+}
+
+function setUp({ host: hostOptions, answers = [] }: Setting = {}) {
+  const host = createTestHost(hostOptions)
+  if (hostOptions) vi.stubGlobal('selkaHarmonyHost', host.bridge)
+  const questions: string[] = []
+  const left = [...answers]
+  const ask = async (text: string) => {
+    questions.push(text)
+    return left.shift() ?? false
+  }
+  const dialogs = { confirm: ask, prompt: ask } as unknown as typeof editorDialogs
+  const workspace = createWorkspace({ loaders: { text: async () => [textFormat] }, dialogs })
+  workspace.state.phone = true
+  workspace.state.settings = { ...workspace.state.settings, language: 'zh-CN' }
+  open.push(workspace)
+  const openText = async (fileName: string, text?: string, options?: Parameters<typeof openDocument>[4]) => {
+    await openDocument(workspace, 'text', fileName, text === undefined ? undefined : new Blob([text]), options)
+    const tab = activeTab(workspace)!
+    const editor = mountEditor(workspace, tab)
+    await editor.ready
+    return { tab, editor }
+  }
+  return { workspace, host, questions, openText }
+}
+
+function mountEditor(workspace: Workspace, tab: DocumentTab): TextEditor {
+  const editor = new TextEditor(tab.source)
+  bindEditorSurface(workspace, tab, editor.exposed)
+  return editor
+}
+
+const drafts = async () =>
+  Object.fromEntries(
+    await Promise.all((await listDrafts()).map(async ({ fileName, blob }) => [fileName, await blob.text()])),
+  )
+const sourceRef = { name: 'a.txt', writable: true }
+
+test('changes during an automatic save lead to exactly one more', async () => {
+  const { workspace, openText } = setUp()
+  const { tab, editor } = await openText('a.txt', 'one')
+  await vi.waitFor(async () => expect(await drafts()).toEqual({ 'a.txt': 'one' }))
+  const before = editor.exports
+  let release = () => {}
+  editor.held = new Promise((resolve) => (release = resolve))
+  editor.change('two')
+  const saving = autosaveNow(workspace, tab)
+  editor.change('three')
+  void autosaveNow(workspace, tab)
+  editor.change('four')
+  editor.held = undefined
+  release()
+  await saving
+  await vi.waitFor(async () => expect(await drafts()).toEqual({ 'a.txt': 'four' }))
+  expect(editor.exports - before).toBe(2)
+})
+
+test('deleting a document while its draft is being written leaves nothing behind', async () => {
+  const { workspace, openText } = setUp({ answers: [true] })
+  const { tab, editor } = await openText('a.txt', 'one')
+  let release = () => {}
+  editor.held = new Promise((resolve) => (release = resolve))
+  editor.change('two')
+  const saving = autosaveNow(workspace, tab)
+  const deleting = deleteDocumentRecord(workspace, tab.id)
+  release()
+  await Promise.all([saving, deleting])
+  expect([await drafts(), workspace.state.tabs, workspace.state.records]).toEqual([{}, [], []])
+})
+
+test('a document saved over its file is no draft until it changes again', async () => {
+  const { workspace, openText, host } = setUp({ host: {} })
+  const { tab, editor } = await openText('a.txt', 'one', { sourceRef })
+  editor.change('two')
+  await deliverActiveDocument(workspace, { intent: 'save' })
+  expect(host.calls).toContain(`finishFileOperation t1 save ${JSON.stringify(sourceRef)}`)
+  expect([tab.deliveryStatus, tab.isDraft, (await listDrafts())[0]!.isDraft]).toEqual(['原文件已更新', false, false])
+  editor.change('three')
+  await flushDrafts(workspace)
+  expect((await listDrafts())[0]!.isDraft).toBe(true)
+})
+
+test('an editor that saves outdated bytes is told to save again', async () => {
+  const { workspace, openText, host } = setUp({ host: {} })
+  const { editor } = await openText('a.txt', 'one', { sourceRef })
+  editor.change('two')
+  const save = (text: string) =>
+    handleEditorDelivery(workspace, { blob: new Blob([text]), fileName: 'a.txt', intent: 'save' })
+  await expect(save('one')).rejects.toThrow('文档在导出时发生变化，请重新保存。')
+  expect([host.calls.some((call) => call.startsWith('beginSave')), workspace.state.message]).toEqual([
+    false,
+    { key: 'deliver.changedMeanwhile', parameters: {} },
+  ])
+  await save('two')
+  expect(new TextDecoder().decode(host.files.get('a.txt'))).toBe('two')
+})
+
+test('a cancelled save says so, keeps the draft, and reaches editors as a cancellation', async () => {
+  const { workspace, openText } = setUp({ host: { status: 'cancelled' }, answers: ['renamed'] })
+  const { tab, editor } = await openText('a.txt', 'one')
+  editor.change('two')
+  await saveCopy(workspace)
+  expect([tab.deliveryStatus, tab.fileName, await drafts()]).toEqual([
+    '另存已取消 · 草稿仍在本机',
+    'a.txt',
+    { 'a.txt': 'two' },
+  ])
+  const request = { blob: new Blob(['two']), fileName: 'a.txt', intent: 'export' } as const
+  await expect(handleEditorDelivery(workspace, request)).rejects.toMatchObject({ name: 'AbortError' })
+  expect(workspace.state.message).toBeUndefined()
+})
+
+test('several files are shared at once, and exported until one is cancelled', async () => {
+  const { workspace, openText, host } = setUp({ host: {} })
+  const ids = []
+  for (const name of ['a.txt', 'b.txt', 'c.txt']) ids.push((await openText(name, name)).tab.id)
+  await runBatchAction(workspace, ids, 'share')
+  expect(host.calls.filter((call) => call.startsWith('finish'))).toEqual(['finishShareFiles ["t1","t2","t3"]'])
+  const refusing = createTestHost({ status: 'cancelled' })
+  vi.stubGlobal('selkaHarmonyHost', refusing.bridge)
+  await runBatchAction(workspace, ids, 'export')
+  expect(refusing.calls.filter((call) => call.startsWith('beginSave'))).toEqual(['beginSave a.txt'])
+})
+
+test('renaming keeps the ending and reaches the draft', async () => {
+  const { workspace, openText } = setUp({ answers: ['Report'] })
+  const { tab } = await openText('a.txt', 'one')
+  await vi.waitFor(async () => expect(await drafts()).toEqual({ 'a.txt': 'one' }))
+  await renameDocument(workspace, tab.id)
+  expect([tab.fileName, await drafts()]).toEqual(['Report.txt', { 'Report.txt': 'one' }])
+})
+
+test.each([
+  ['', 'name.invalid'],
+  [' .. ', 'name.invalid'],
+  ['a/b', 'name.specialCharacters'],
+  ['a\u0007', 'name.specialCharacters'],
+  ['Bericht 2026', undefined],
+])('file name %j: %s', (name, fault) => {
+  expect(faultOfFileName(name)).toBe(fault)
+  expect(completeFileName(' a ', '.docx')).toBe('a.docx')
+  expect(completeFileName('a.DOCX', '.docx')).toBe('a.DOCX')
+})
+
+test('closing asks for unsafe work only and activates the neighbour', async () => {
+  const { workspace, openText, questions } = setUp({ answers: [false, true] })
+  const tabs = []
+  for (const name of ['a.txt', 'b.txt', 'c.txt']) tabs.push(await openText(name, name))
+  const [a, b, c] = tabs.map(({ tab }) => tab)
+  workspace.state.activeId = b!.id
+  workspace.state.phone = false
+  tabs[1]!.editor.change('changed')
+  await closeTab(workspace, b!.id)
+  expect([questions.length, workspace.state.tabs.length]).toEqual([1, 3])
+  await closeTab(workspace, b!.id)
+  expect(workspace.state.activeId).toBe(c!.id)
+  await closeTab(workspace, c!.id)
+  expect(workspace.state.activeId).toBe(a!.id)
+  await closeTab(workspace, a!.id)
+  expect([workspace.state.activeId, questions.length]).toEqual([HOME, 2])
+})
+
+test('an untouched draft is not written again, and opens only once', async () => {
+  const { workspace, openText } = setUp()
+  const { tab } = await openText('a.txt', 'one')
+  await vi.waitFor(async () => expect(await drafts()).toEqual({ 'a.txt': 'one' }))
+  await closeTab(workspace, tab.id)
+  const [record] = await listDrafts()
+  await openDraft(workspace, record!)
+  const again = mountEditor(workspace, activeTab(workspace)!)
+  await flushDrafts(workspace)
+  workspace.state.activeId = HOME
+  await openDraft(workspace, record!)
+  expect([workspace.state.tabs.length, workspace.state.activeId !== HOME, again.exports]).toEqual([1, true, 0])
+})
+
+test('new documents get names of their own', async () => {
+  const { workspace } = setUp()
+  await createNewDocument(workspace, 'text')
+  await createNewDocument(workspace, 'text')
+  expect(workspace.state.tabs.map(({ fileName, mobileMode }) => [fileName, mobileMode])).toEqual([
+    ['Notes.txt', 'editing'],
+    ['Notes 2.txt', 'editing'],
+  ])
+})
+
+test('the assistant’s commands are done and logged', async () => {
+  const { workspace, openText } = setUp()
+  const run = (command: object) =>
+    runAssistantIntent(workspace, { type: 'assistant-command', source: 'harmonyos', command: 'home', ...command })
+  await run({ command: 'set-mode', mode: 'editing' })
+  expect(workspace.state.activity[0]).toMatchObject({
+    status: 'error',
+    title: '小艺切换编辑模式',
+    detail: '当前没有打开的文档。',
+  })
+  const { tab, editor } = await openText('a.txt', 'one')
+  await run({ command: 'set-mode', mode: 'editing' })
+  expect(tab.mobileMode).toBe('editing')
+  editor.change('two')
+  await run({ command: 'set-mode', mode: 'reading' })
+  expect([tab.mobileMode, await drafts()]).toEqual(['reading', { 'a.txt': 'two' }])
+  await run({})
+  expect(workspace.state.activeId).toBe(HOME)
+  expect(workspace.state.activity.map(({ status }) => status)).toEqual(['ok', 'ok', 'ok', 'error'])
+})
+
+test('documents get windows of their own where the host has them', async () => {
+  const home = setUp({ host: { session: 'home-main' } })
+  await openDocument(home.workspace, 'text', 'a.txt', new Blob(['one']), { favorite: true })
+  expect(home.workspace.state.tabs).toEqual([])
+  const { id } = JSON.parse(home.host.calls.find((call) => call.startsWith('openNativeTab'))!.slice(14)) as {
+    id: string
+  }
+
+  const { workspace, host } = setUp({ host: { session: id }, answers: [false, true] })
+  const stop = startNativeTabSession(workspace, () => {})
+  await vi.waitFor(() => expect(workspace.state.tabs).toMatchObject([{ fileName: 'a.txt', favorite: true }]))
+  const editor = mountEditor(workspace, workspace.state.tabs[0]!)
+  const answer = async (request: string) => {
+    host.tabCommands.push(JSON.stringify({ action: 'can-close', request }))
+    await vi.waitFor(() => expect(host.calls.join('\n')).toContain(`respondNativeTab ${request}`))
+    return host.calls.find((call) => call.startsWith(`respondNativeTab ${request}`))
+  }
+  expect(await answer('q1')).toBe('respondNativeTab q1 true')
+  editor.change('two')
+  expect([await answer('q2'), await answer('q3')]).toEqual(['respondNativeTab q2 false', 'respondNativeTab q3 true'])
+  workspace.state.operation = new AbortController()
+  expect(await answer('q4')).toBe('respondNativeTab q4 false')
+  stop()
+  expect(host.calls.filter((call) => call.startsWith('publishNativeTab'))).toEqual([
+    'publishNativeTab {"title":"a.txt","dirty":false,"ready":true}',
+    'publishNativeTab {"title":"a.txt","dirty":true,"ready":true}',
+  ])
+})
