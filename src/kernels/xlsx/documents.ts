@@ -1,4 +1,4 @@
-import { OfficeKernelInstance } from '@/core/kernels/instance'
+import { OfficeKernelInstance } from '@/core/kernels'
 import { readZip } from '@/ooxml'
 import { cellsIn, formatCellAddress, type WorkbookState } from '@/spreadsheet/session/model'
 import { textByLibreOffice } from '../../../tools/documents/second-opinion.mjs'

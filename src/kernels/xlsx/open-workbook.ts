@@ -1,13 +1,14 @@
-import type { SpreadsheetAction, WorkbookSelection, WorkbookState } from '@/spreadsheet/session/model'
+import type { WorkbookSelection, WorkbookState } from '@/spreadsheet/session/model'
 import { KernelFailure } from '@/kernels/frame'
 import { ActionContext, type Actor, findSheet } from './actions/context'
 import type { FormulaEngine } from './calculation'
 import { createFormulaEngine } from './formula'
-import { areaName, cellName, parseArea } from './package/references'
+import { createPackage } from './package/new-package'
 import { readWorkbook, type ReadWorkbook, type SourcePackage } from './package/workbook-reader'
 import { WorkbookWriter } from './package/workbook-writer'
+import { adoptWorkbook, normalStyleOf } from './records/adopt-record'
 import { type WorkbookChanges, WorkbookRecords } from './records/workbook-records'
-import { changedAreas, changedBytes, isSameContent, type Workbook, type WorkbookContent } from './store'
+import { changedAreas, changedBytes, type Clock, isSameContent, type Workbook, type WorkbookContent } from './store'
 import { DEFAULT_INDEXED_COLORS } from './styles/color'
 import { type ReportedEffect, runActions } from './transaction'
 
@@ -63,8 +64,8 @@ export class OpenWorkbook {
   readonly records: WorkbookRecords
   private readonly source: SourcePackage
   private readonly writer: WorkbookWriter
-  /** As it was opened, with the results that were calculated then. */
-  private readonly opened: WorkbookContent
+  /** As it was opened, with the results that were calculated then; undefined when no file says the same. */
+  private readonly opened: WorkbookContent | undefined
   /** What the caller was told last. */
   private reported: WorkbookContent
   private selection: WorkbookSelection
@@ -72,30 +73,46 @@ export class OpenWorkbook {
   private done: UndoStep[] = []
   private undone: UndoStep[] = []
   private ids = 0
+  /** The highest sheet number that was ever used. */
+  private lastSheet = 0
 
-  constructor({ workbook, source }: ReadWorkbook, name: string | undefined) {
+  constructor({ workbook, source }: ReadWorkbook, name: string | undefined, clock: Clock, state?: WorkbookState) {
+    workbook.clock = clock
     this.workbook = workbook
     this.source = source
     this.engine = createFormulaEngine(workbook)
     const { theme } = workbook.content
     const palette = source.styles?.palette ?? { theme, indexed: DEFAULT_INDEXED_COLORS }
     const { fileFormat, hasVbaProject } = source
-    const constants = { id: 'workbook-1', ...(name ? { name } : {}), fileFormat, hasVbaProject }
+    const title = state?.name ?? name
+    const constants = { id: state?.id ?? 'workbook-1', ...(title ? { name: title } : {}), fileFormat, hasVbaProject }
     this.records = new WorkbookRecords(workbook, this.engine, palette, constants)
     this.writer = new WorkbookWriter(source, workbook, this.engine)
+    if (state) adoptWorkbook(this.context(undefined), state)
+    this.lastSheet = Math.max(...workbook.content.sheets.map(({ key }) => key), ...source.sheetNumbers)
     this.engine.follow()
     this.engine.calculate()
-    this.opened = this.reported = workbook.keep()
+    this.reported = workbook.keep()
+    this.opened = state ? undefined : this.reported
     this.selection = { sheetId: `sheet-${workbook.content.activeSheet}`, range: 'A1' }
   }
 
-  static open(bytes: Uint8Array, name?: string): OpenWorkbook {
-    return new OpenWorkbook(readWorkbook(bytes), name)
+  static open(bytes: Uint8Array, clock: Clock, name?: string): OpenWorkbook {
+    return new OpenWorkbook(readWorkbook(bytes), name, clock)
   }
 
-  /** The answer to opening. */
+  /** A workbook that was made from a record, not read from a file. */
+  static create(state: WorkbookState, clock: Clock): OpenWorkbook {
+    const file = readWorkbook(createPackage(state.theme, normalStyleOf(state)))
+    return new OpenWorkbook(file, undefined, clock, state)
+  }
+
+  /** The whole workbook: the answer to opening. */
   introduce(): { readonly model: WorkbookState; readonly state: KernelState } {
-    return { model: this.records.record(this.reported), state: this.state }
+    const content = this.workbook.keep()
+    const model = this.records.record(content, this.reported)
+    this.reported = content
+    return { model, state: this.state }
   }
 
   get state(): KernelState {
@@ -130,7 +147,7 @@ export class OpenWorkbook {
     }
     if (!actions.length) throw new KernelFailure('Error', 'Spreadsheet transaction contains no actions')
     const before = this.checkpoint()
-    const { ids } = this
+    const { ids, lastSheet } = this
     const context = this.context(actor)
     let effects: readonly ReportedEffect[]
     try {
@@ -139,6 +156,7 @@ export class OpenWorkbook {
     } catch (error) {
       this.takeBack(before)
       this.ids = ids
+      this.lastSheet = lastSheet
       throw error
     }
     const content = this.workbook.keep()
@@ -146,6 +164,7 @@ export class OpenWorkbook {
     if (noop) this.takeBack(before)
     else {
       this.revision++
+      for (const { key } of content.sheets) this.lastSheet = Math.max(this.lastSheet, key)
       this.followSheets()
       this.remember(before)
     }
@@ -189,14 +208,18 @@ export class OpenWorkbook {
   }
 
   save(content = this.workbook.keep()): Uint8Array {
-    if (content === this.opened || isSameContent(this.opened, content, this.workbook.texts)) return this.source.bytes
-    return this.writer.save(content, { now: new Date(this.workbook.clock.now) })
+    const { opened, source, workbook } = this
+    if (opened && (content === opened || isSameContent(opened, content, workbook.texts))) return source.bytes
+    return this.writer.save(content, { now: new Date(workbook.clock.now) })
   }
 
   private context(actor: Actor | undefined): ActionContext {
     const { workbook, engine } = this
     const looks = this.records.looks(workbook.content)
-    return new ActionContext(workbook, engine, looks, (prefix) => `${prefix}-new-${++this.ids}`, actor)
+    const newId = (prefix: string) => `${prefix}-new-${++this.ids}`
+    const recordOf = (key: number) =>
+      this.records.record(workbook.keep(), this.reported).worksheets.find((sheet) => sheet.id === `sheet-${key}`)!
+    return new ActionContext(workbook, engine, looks, newId, () => ++this.lastSheet, recordOf, actor)
   }
 
   private returnTo({ content, selection }: Checkpoint): void {
@@ -232,6 +255,3 @@ export class OpenWorkbook {
     }
   }
 }
-
-export type { SpreadsheetAction }
-export { areaName, cellName, parseArea }

@@ -6,9 +6,37 @@ import {
 } from '@/spreadsheet/session/model'
 import { KernelFailure } from '@/kernels/frame'
 import { cellHandlers } from './actions/cells'
+import { commentHandlers } from './actions/comments'
 import type { ActionContext, ActionEffect, ActionHandler, ActionHandlers } from './actions/context'
+import { copyHandlers } from './actions/copy'
+import { fillHandlers } from './actions/fill'
+import { filterHandlers } from './actions/filters'
+import { formatHandlers } from './actions/formats'
+import { replaceHandlers } from './actions/replace'
+import { rowColumnHandlers } from './actions/rows-columns'
+import { ruleHandlers } from './actions/rules'
+import { settingHandlers } from './actions/settings'
+import { sheetHandlers } from './actions/sheets'
+import { sortingHandlers } from './actions/sorting'
+import { structureHandlers } from './actions/structure'
+import { tableHandlers } from './actions/tables'
 
-const handlers: ActionHandlers = { ...cellHandlers }
+const handlers: ActionHandlers = {
+  ...cellHandlers,
+  ...copyHandlers,
+  ...fillHandlers,
+  ...replaceHandlers,
+  ...structureHandlers,
+  ...sheetHandlers,
+  ...rowColumnHandlers,
+  ...formatHandlers,
+  ...ruleHandlers,
+  ...filterHandlers,
+  ...sortingHandlers,
+  ...tableHandlers,
+  ...settingHandlers,
+  ...commentHandlers,
+}
 
 /** What an action of a batch did, for the caller. */
 export interface ReportedEffect extends ActionEffect {

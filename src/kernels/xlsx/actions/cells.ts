@@ -1,20 +1,19 @@
-import type { ActionHandlers } from './context'
-import { cellOf } from './context'
-import { effectiveStyle, setExtras, writeCell, writeRuns } from './cell-input'
+import type { CellInput } from '@/spreadsheet/session/model'
+import { type Area, LAST_COLUMN, LAST_ROW, type Sheet } from '../store'
+import { removeComments } from './comments'
+import { cutRanges } from './rules'
+import { checkInput } from './validation'
+import { clearFormula, effectiveStyle, setExtras, writeCell, writeFormula, writeRuns } from './cell-input'
+import { type ActionContext, type ActionHandlers, areaOf, areaSize, cellOf } from './context'
 
 export const cellHandlers: ActionHandlers = {
-  'cell.set'({ sheet: reference, address, cell }, context) {
+  'cell.set'({ sheet: reference, address, cell, validateInput }, context) {
     const sheet = context.edit(reference)
     const { row, column } = cellOf(address)
-    keepInheritedStyle()
+    if (validateInput) checkInput(context, sheet, row, column, cell)
+    inheritStyle(context, sheet, row, column)
     writeCell(context, sheet, row, column, cell)
     return 1
-
-    /** A cell that comes into being looks like its row or column. */
-    function keepInheritedStyle() {
-      const style = effectiveStyle(context, sheet, row, column)
-      if (style && !sheet.cells.style(row, column)) sheet.cells.setStyle(row, column, style)
-    }
   },
 
   'cell.richText.set'({ sheet: reference, address, runs }, context) {
@@ -23,10 +22,166 @@ export const cellHandlers: ActionHandlers = {
     return 1
   },
 
+  'range.setCells'({ sheet: reference, range, cells: matrix, options = {} }, context) {
+    const sheet = context.edit(reference)
+    const height = matrix.length
+    const width = Math.max(...matrix.map((row) => row.length))
+    if (!width) return 0
+    const target = repeatedArea(areaOf(range), height, width)
+    const source = options.translateFormulas && options.sourceStart ? cellOf(options.sourceStart) : undefined
+    releaseCovered(context, sheet, target)
+    for (let row = target.top; row <= target.bottom; row++) {
+      const line = matrix[(row - target.top) % height]!
+      for (let column = target.left; column <= target.right; column++) {
+        const offset = (column - target.left) % width
+        const cell = line[offset] ?? {}
+        if (!source) {
+          writeCell(context, sheet, row, column, cell)
+          continue
+        }
+        const from = { row: source.row + ((row - target.top) % height), column: source.column + offset }
+        writeWholeCell(context, sheet, row, column, cell, from)
+      }
+    }
+    return areaSize(target)
+  },
+
+  'range.clear'({ sheet: reference, range, applyTo }, context) {
+    const sheet = context.edit(reference)
+    const area = areaOf(range)
+    switch (applyTo) {
+      case 'contents':
+        return clearContents(context, sheet, area)
+      case 'formats':
+        return clearFormats(context, sheet, area)
+      case 'comments':
+        return clearExtras(sheet, area, 'note') + removeComments(context, sheet, area)
+      case 'hyperlinks':
+        return clearExtras(sheet, area, 'hyperlink')
+      case 'all': {
+        const count = clearContents(context, sheet, area)
+        clearFormats(context, sheet, area)
+        clearExtras(sheet, area, 'hyperlink')
+        clearExtras(sheet, area, 'note')
+        removeComments(context, sheet, area)
+        cutRanges(context, sheet, [area], 'dataValidations')
+        return count
+      }
+    }
+  },
+
   'hyperlink.set'({ sheet: reference, address, hyperlink }, context) {
     const sheet = context.edit(reference)
     const { row, column } = cellOf(address)
     setExtras(sheet, row, column, { ...sheet.cells.extras(row, column), hyperlink })
     return 1
   },
+
+  'note.set'({ sheet: reference, address, note }, context) {
+    const { row, column } = cellOf(address)
+    writeCell(context, context.edit(reference), row, column, { note: note || null })
+    return 1
+  },
+}
+
+/** The range when it is a whole multiple of the matrix in both directions, else the matrix at its upper left cell. */
+export function repeatedArea(range: Area, height: number, width: number): Area {
+  const fits = (range.bottom - range.top + 1) % height === 0 && (range.right - range.left + 1) % width === 0
+  const area = fits ? range : { ...range, bottom: range.top + height - 1, right: range.left + width - 1 }
+  if (area.bottom > LAST_ROW || area.right > LAST_COLUMN) throw new Error('The cells don’t fit on the sheet')
+  return area
+}
+
+/** A cell that comes into being looks like its row or column. */
+function inheritStyle(context: ActionContext, sheet: Sheet, row: number, column: number): void {
+  const style = effectiveStyle(context, sheet, row, column)
+  if (style && !sheet.cells.style(row, column)) sheet.cells.setStyle(row, column, style)
+}
+
+/** Writes a record that stands for the whole cell: what it doesn't have, the cell loses. */
+function writeWholeCell(
+  context: ActionContext,
+  sheet: Sheet,
+  row: number,
+  column: number,
+  cell: CellInput,
+  from: { readonly row: number; readonly column: number },
+): void {
+  const { formula, ...rest } = cell
+  // A cell that another one's formula filled brings its look only.
+  const content: CellInput =
+    cell.formulaType === 'spill' ? { value: null } : formula ? {} : { value: rest.value ?? null }
+  sheet.cells.setStyle(row, column, 0)
+  writeCell(context, sheet, row, column, {
+    ...content,
+    ...(rest.richText && cell.formulaType !== 'spill' ? { richText: rest.richText } : {}),
+    style: rest.style ?? null,
+    hyperlink: rest.hyperlink ?? null,
+    note: rest.note ?? null,
+  })
+  if (!formula) return
+  const { engine } = context
+  const place = { sheet: sheet.key, ...from }
+  const source = engine.read(formula, place).source
+  writeFormula(
+    context,
+    sheet,
+    row,
+    column,
+    engine.textOf(engine.translate(source, place, { sheet: sheet.key, row, column })),
+  )
+}
+
+/** Removes arrays that lie wholly in an area that is about to be written. */
+export function releaseCovered(context: ActionContext, sheet: Sheet, area: Area): void {
+  for (const [number, { top, left, bottom, right }] of sheet.arrays) {
+    if (top < area.top || left < area.left || bottom > area.bottom || right > area.right) continue
+    const arrays = new Map(sheet.arrays)
+    arrays.delete(number)
+    sheet.arrays = arrays
+    for (let row = top; row <= bottom; row++) {
+      for (let column = left; column <= right; column++) {
+        sheet.cells.setFormula(row, column, 0)
+        sheet.cells.setValue(row, column, null)
+      }
+    }
+    context.workbook.dirty.addArea(sheet.key, { top, left, bottom, right })
+  }
+}
+
+/** Empties cells and keeps their looks, links and notes. Cells that a formula outside fills stay. */
+export function clearContents(context: ActionContext, sheet: Sheet, area: Area): number {
+  releaseCovered(context, sheet, area)
+  let count = 0
+  sheet.cells.forEachIn(area, (row, column) => {
+    const formula = sheet.cells.formula(row, column)
+    if (formula < 0 && sheet.arrays.get(-formula)?.dynamic) return
+    if (formula) clearFormula(context, sheet, row, column)
+    else if (sheet.cells.value(row, column) === null) return
+    sheet.cells.setValue(row, column, null)
+    context.workbook.dirty.add(sheet.key, row, column)
+    count++
+  })
+  return count
+}
+
+function clearFormats(context: ActionContext, sheet: Sheet, area: Area): number {
+  let count = 0
+  sheet.cells.forEachIn(area, (row, column) => {
+    if (!sheet.cells.style(row, column)) return
+    sheet.cells.setStyle(row, column, 0)
+    count++
+  })
+  return count + cutRanges(context, sheet, [area], 'conditionalFormatting')
+}
+
+function clearExtras(sheet: Sheet, area: Area, name: 'note' | 'hyperlink'): number {
+  let count = 0
+  sheet.cells.forEachIn(area, (row, column) => {
+    const extras = sheet.cells.extras(row, column)
+    if (!extras?.[name]) return
+    setExtras(sheet, row, column, { ...extras, [name]: undefined })
+    count++
+  })
+  return count
 }

@@ -1,4 +1,5 @@
-import type { CellStyle, SpreadsheetActionOf, SpreadsheetActionType } from '@/spreadsheet/session/model'
+import { sha512 } from '@noble/hashes/sha2.js'
+import type { CellStyle, SpreadsheetActionOf, SpreadsheetActionType, WorksheetState } from '@/spreadsheet/session/model'
 import type { FormulaEngine } from '../calculation'
 import { parseArea } from '../package/references'
 import type { StyleRecords } from '../records/style-records'
@@ -38,11 +39,21 @@ export class ActionContext {
     readonly looks: StyleRecords,
     /** A new id that no object of the workbook has had. */
     readonly newId: (prefix: string) => string,
+    /** A sheet number that the workbook has never used. */
+    readonly newSheetKey: () => number,
+    /** A sheet as the application sees it, with all changes so far. */
+    readonly recordOf: (key: number) => WorksheetState,
     readonly actor: Actor | undefined,
   ) {}
 
   get clock(): Clock {
     return this.workbook.clock
+  }
+
+  /** Bytes that make equal passwords look different; the same for the same edit on every machine. */
+  newSalt(): Uint8Array {
+    const text = `${this.clock.now} ${this.clock.randomSeed} ${this.newId('salt')}`
+    return sha512(new TextEncoder().encode(text)).slice(0, 16)
   }
 
   /** A sheet by id, by name in any letter case, or by position. For reading. */
@@ -64,6 +75,11 @@ export class ActionContext {
     const next = { ...sheet.settings, ...settings }
     for (const name of Object.keys(settings) as (keyof typeof next)[]) if (next[name] === undefined) delete next[name]
     this.workbook.edit(sheet.key).settings = next
+  }
+
+  /** The sheet as the application sees it now. It must be got for writing again. */
+  record({ key }: Sheet): WorksheetState {
+    return this.recordOf(key)
   }
 
   /** Calculates what earlier actions left to be done: for actions that read results. */

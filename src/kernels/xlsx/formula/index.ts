@@ -1,1 +1,2 @@
 export { createFormulaEngine } from './engine'
+export { changedArea } from './adjust'

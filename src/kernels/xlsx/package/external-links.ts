@@ -7,7 +7,7 @@ export function readExternalLinks(file: OpenXmlPackage, path: string, root: XmlN
   const relationships = file.loadRelationships(path)
   return childrenOf(childOf(root, 'externalReferences'), 'externalReference').map(
     ({ attributes }, index): ExternalLink => {
-      const part = relationships.find(({ id }) => id === attributes['r:id'])?.target
+      const part = relationships.find(({ id }) => id === attributes['r:id'])?.partPath
       const id = `link-${index + 1}`
       const empty = { id, name: id, target: '', sheetNames: [], cachedValues: {} }
       const text = part && file.load(part)

@@ -353,6 +353,8 @@ class SheetDataReader {
     const { source, attributes, type, group } = element
     const { formulas } = this.options.workbook
     if (type === 'shared' && !source) return this.shared.get(group) ?? 0
+    // Cells that an array fills may have an empty formula of their own.
+    if (type === 'normal' && !source) return 0
     if (type === 'normal') {
       const above = this.above[column]
       if (above && above.attributes === attributes && isFilledFrom(above.source, source, row - above.row)) {

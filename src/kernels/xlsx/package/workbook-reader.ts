@@ -31,6 +31,8 @@ export interface SourcePackage {
   readonly hasVbaProject: boolean
   /** All sheets in the file's order; those without a key are no worksheets and only keep their place. */
   readonly sheets: readonly FileSheet[]
+  /** All that the file has given to sheets. */
+  readonly sheetNumbers: readonly number[]
   readonly sources: ReadonlyMap<number, SheetSource>
   readonly tables: ReadonlyMap<SheetTable, string>
   readonly styles: StyleSheet | undefined
@@ -141,6 +143,9 @@ export function readWorkbook(bytes: Uint8Array): ReadWorkbook {
     fileFormat: MAIN_TYPES[file.contentType(path)] ?? 'xlsx',
     hasVbaProject: file.relatedPart(path, 'vbaProject') !== undefined,
     sheets: fileSheets,
+    sheetNumbers: childrenOf(childOf(root, 'sheets'), 'sheet').map(
+      ({ attributes }) => numberOf(attributes.sheetId) ?? 0,
+    ),
     sources,
     tables,
     styles,

@@ -28,12 +28,19 @@ export function cellValueOf(value: Scalar): CellValue {
   return value instanceof CellError ? value.text : value
 }
 
+/** The records of a page at one place: a page that moves to another column says other formulas there. */
+interface PageRecords {
+  readonly top: number
+  readonly column: number
+  readonly records: (CellRecord | undefined)[]
+}
+
 /**
  * Makes the records by which the application sees cells: when they are asked for, and each once. A page has its records
  * for good, because a kept page never changes; those of equal cells pass on to the page that replaces it.
  */
 export class CellRecords {
-  private readonly pages = new WeakMap<CellPage, (CellRecord | undefined)[]>()
+  private readonly pages = new WeakMap<CellPage, PageRecords>()
   private readonly blocks = new WeakMap<RowBlock, StoreBlock>()
 
   constructor(
@@ -64,19 +71,20 @@ export class CellRecords {
     next.pages.forEach((page, column) => {
       const oldPage = old.pages[column]
       const known = oldPage && this.pages.get(oldPage)
-      if (!page || !known || page === oldPage || this.pages.has(page)) return
+      if (!page || known?.column !== column || page === oldPage || this.pages.has(page)) return
       const records: (CellRecord | undefined)[] = []
-      known.forEach((record, index) => {
-        if (record && isSameCell(oldPage, page, index)) records[index] = record
+      known.records.forEach((record, index) => {
+        if (record && isSameCell(oldPage!, page, index)) records[index] = record
       })
-      this.pages.set(page, records)
+      this.pages.set(page, { ...known, records })
     })
   }
 
   private cell(arrays: Arrays, page: CellPage, row: number, column: number): CellRecord {
-    let records = this.pages.get(page)
-    if (!records) this.pages.set(page, (records = []))
-    return (records[row & 255] ??= this.make(arrays, page, row, column))
+    const top = row - (row & 255)
+    let known = this.pages.get(page)
+    if (known?.column !== column || known.top !== top) this.pages.set(page, (known = { top, column, records: [] }))
+    return (known.records[row & 255] ??= this.make(arrays, page, row, column))
   }
 
   private make(arrays: Arrays, page: CellPage, row: number, column: number): CellRecord {

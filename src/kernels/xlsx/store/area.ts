@@ -21,3 +21,21 @@ export function intersection(one: Area, other: Area): Area | undefined {
   const right = Math.min(one.right, other.right)
   return top <= bottom && left <= right ? { top, left, bottom, right } : undefined
 }
+
+export function encloses(outer: Area, inner: Area): boolean {
+  return (
+    inner.top >= outer.top && inner.bottom <= outer.bottom && inner.left >= outer.left && inner.right <= outer.right
+  )
+}
+
+/** What is left of an area without another one, in up to four pieces. */
+export function withoutArea(area: Area, hole: Area): Area[] {
+  const cut = intersection(area, hole)
+  if (!cut) return [area]
+  const pieces: Area[] = []
+  if (cut.top > area.top) pieces.push({ ...area, bottom: cut.top - 1 })
+  if (cut.left > area.left) pieces.push({ ...cut, left: area.left, right: cut.left - 1 })
+  if (cut.right < area.right) pieces.push({ ...cut, left: cut.right + 1, right: area.right })
+  if (cut.bottom < area.bottom) pieces.push({ ...area, top: cut.bottom + 1 })
+  return pieces
+}

@@ -159,6 +159,21 @@ export class CellGrid {
     block.rows[row & 255] = format
   }
 
+  /** Calls for each populated cell of an area, column by column within blocks of rows. The caller may write the cell. */
+  forEachIn({ top, left, bottom, right }: Area, visit: (row: number, column: number) => void): void {
+    for (let index = top >>> 8; index <= bottom >>> 8 && index < this.blocks.length; index++) {
+      const pages = this.blocks[index]?.pages ?? []
+      const first = Math.max(top - index * PAGE_ROWS, 0)
+      const last = Math.min(bottom - index * PAGE_ROWS, PAGE_ROWS - 1)
+      for (let column = left; column <= right && column < pages.length; column++) {
+        const page = pages[column]
+        for (let row = first; page && row <= last && row < page.kinds.length; row++) {
+          if (isPopulatedIn(page, row)) visit(index * PAGE_ROWS + row, column)
+        }
+      }
+    }
+  }
+
   /** The smallest area that holds all populated cells. */
   usedArea(): Area | undefined {
     let used: Area | undefined

@@ -134,6 +134,15 @@ export class Workbook {
     return own
   }
 
+  /** Puts another grid into a sheet: `make` gets the number of its owner. */
+  replaceCells(key: number, make: (cells: CellGrid, owner: number) => CellGrid): Sheet {
+    const sheet = this.edit(key)
+    const next: Sheet = { ...sheet, cells: make(sheet.cells, this.owner) }
+    this.byKey.set(key, next)
+    this.current = { ...this.current, sheets: this.current.sheets.map((other) => (other === sheet ? next : other)) }
+    return next
+  }
+
   private indexSheets(): void {
     this.byKey.clear()
     for (const sheet of this.current.sheets) this.byKey.set(sheet.key, sheet)

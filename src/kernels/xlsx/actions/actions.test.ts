@@ -1,0 +1,266 @@
+import type { CellValue, SpreadsheetAction } from '@/spreadsheet/session/model'
+import { describe, expect, test } from 'vitest'
+import { type Cells, cellsOf, change, workbookOf } from '../workbook.fixture'
+
+const sheet = 'sheet-1'
+
+/** A case: what it shows, the cells before, the actions, and the formulas and values after. */
+type Case = [string, Cells, SpreadsheetAction[], Record<string, CellValue>]
+
+const column = { A1: 1, A2: 2, A3: 3, B1: '=SUM(A1:A3)', B2: '=$A$2' }
+
+describe('cells', () => {
+  test.each<Case>([
+    [
+      'a value takes the place of a formula',
+      { A1: '=1+1' },
+      [{ type: 'cell.set', sheet, address: 'A1', cell: { value: 'x' } }],
+      { A1: 'x' },
+    ],
+    [
+      'a matrix repeats over a multiple of it',
+      {},
+      [{ type: 'range.setCells', sheet, range: 'A1:B4', cells: [[{ value: 1 }], [{ value: 2 }]] }],
+      { A1: 1, B1: 1, A2: 2, B2: 2, A3: 1, B3: 1, A4: 2, B4: 2 },
+    ],
+    [
+      'copied formulas move their references',
+      {},
+      [
+        {
+          type: 'range.setCells',
+          sheet,
+          range: 'C3',
+          cells: [[{ formula: '=A1+$A$1' }]],
+          options: { sourceStart: 'B1', translateFormulas: true },
+        },
+      ],
+      { C3: '=B3+$A$1' },
+    ],
+    [
+      'clearing keeps nothing of the content',
+      column,
+      [{ type: 'range.clear', sheet, range: 'A1:B1', applyTo: 'contents' }],
+      { A2: 2, A3: 3, B2: '=$A$2' },
+    ],
+    [
+      'a copy has relative references of its own',
+      column,
+      [{ type: 'range.copy', sourceSheet: sheet, sourceRange: 'B1:B2', targetSheet: sheet, targetRange: 'C1' }],
+      { ...column, C1: '=SUM(B1:B3)', C2: '=$A$2' },
+    ],
+    [
+      'values are copied without their formulas, turned and added',
+      { A1: 1, A2: '=A1+1', C1: 10, D1: 20 },
+      [
+        {
+          type: 'range.copy',
+          sourceSheet: sheet,
+          sourceRange: 'A1:A2',
+          targetSheet: sheet,
+          targetRange: 'C1',
+          mode: 'values',
+          operation: 'add',
+          transpose: true,
+        },
+      ],
+      { A1: 1, A2: '=A1+1', C1: 11, D1: 22 },
+    ],
+    [
+      'moved cells keep what they refer to, and others follow them',
+      { ...column, C1: '=B1', C2: '=A1' },
+      [{ type: 'range.move', sourceSheet: sheet, sourceRange: 'B1', targetSheet: sheet, targetAddress: 'D5' }],
+      { A1: 1, A2: 2, A3: 3, B2: '=$A$2', C1: '=D5', C2: '=A1', D5: '=SUM(A1:A3)' },
+    ],
+    [
+      'texts are replaced in formulas and constants, never by results',
+      { A1: 'an apple', A2: '="apple"&1', A3: '=A1' },
+      [{ type: 'workbook.replace', query: 'APPLE', replacement: 'pear' }],
+      { A1: 'an pear', A2: '="pear"&1', A3: '=A1' },
+    ],
+  ])('%s', (_, cells, actions, after) => expectCells(cells, actions, after))
+})
+
+describe('filling', () => {
+  const fill = (source: string, target: string, mode: 'auto' | 'copy' | 'series' = 'auto'): SpreadsheetAction[] => [
+    { type: 'range.fill', sheet, sourceRange: source, targetRange: target, options: { mode } },
+  ]
+  test.each<Case>([
+    ['a number is copied', { A1: 5 }, fill('A1', 'A1:A3'), { A1: 5, A2: 5, A3: 5 }],
+    ['a number is counted on', { A1: 5 }, fill('A1', 'A1:A3', 'series'), { A1: 5, A2: 6, A3: 7 }],
+    ['two numbers go on in their line', { A1: 1, A2: 3 }, fill('A1:A2', 'A1:A4'), { A1: 1, A2: 3, A3: 5, A4: 7 }],
+    ['a line runs backwards', { A3: 10, A4: 12 }, fill('A3:A4', 'A1:A4'), { A1: 6, A2: 8, A3: 10, A4: 12 }],
+    ['formulas shift', { A1: 1, B1: '=A1*2' }, fill('B1', 'B1:B2'), { A1: 1, B1: '=A1*2', B2: '=A2*2' }],
+    [
+      'texts count their number',
+      { A1: 'Item 09' },
+      fill('A1', 'A1:C1'),
+      { A1: 'Item 09', B1: 'Item 10', C1: 'Item 11' },
+    ],
+    ['days go on', { A1: 'Sat' }, fill('A1', 'A1:A3'), { A1: 'Sat', A2: 'Sun', A3: 'Mon' }],
+    [
+      'months go on by their step',
+      { A1: 'January', A2: 'April' },
+      fill('A1:A2', 'A1:A3'),
+      { A1: 'January', A2: 'April', A3: 'July' },
+    ],
+    [
+      'dates keep the last day of months',
+      {
+        A1: { value: 45688, style: { numberFormat: 'm/d/yyyy' } },
+        A2: { value: 45747, style: { numberFormat: 'm/d/yyyy' } },
+      },
+      fill('A1:A2', 'A1:A3'),
+      { A1: 45688, A2: 45747, A3: 45808 },
+    ],
+  ])('%s', (_, cells, actions, after) => expectCells(cells, actions, after))
+})
+
+describe('rows, columns and cells that come and go', () => {
+  const index = 1
+  test.each<Case>([
+    [
+      'an inserted row widens ranges',
+      column,
+      [{ type: 'row.insert', sheet, index, count: 1 }],
+      { A1: 1, A3: 2, A4: 3, B1: '=SUM(A1:A4)', B3: '=$A$3' },
+    ],
+    [
+      'a deleted row breaks what names it alone',
+      column,
+      [{ type: 'row.delete', sheet, index, count: 1 }],
+      { A1: 1, A2: 3, B1: '=SUM(A1:A2)' },
+    ],
+    [
+      'a deleted column breaks references',
+      column,
+      [{ type: 'column.delete', sheet, index: 0, count: 1 }],
+      { A1: '=SUM(#REF!)', A2: '=#REF!' },
+    ],
+    [
+      'an inserted column moves cells',
+      { A1: 1, B1: '=A1' },
+      [{ type: 'column.insert', sheet, index: 0, count: 2 }],
+      { C1: 1, D1: '=C1' },
+    ],
+    [
+      'rows change places',
+      { A1: 'a', A2: 'b', A3: 'c', B1: '=A3' },
+      [{ type: 'row.move', sheet, index: 2, count: 1, destination: 0 }],
+      { A1: 'c', A2: 'a', A3: 'b', B2: '=A1' },
+    ],
+    [
+      'cells are pushed down in their columns only',
+      { A1: 1, A2: 2, B2: 'b', C1: '=A2' },
+      [{ type: 'range.insertCells', sheet, range: 'A1:A2', shift: 'down' }],
+      { A3: 1, A4: 2, B2: 'b', C1: '=A4' },
+    ],
+    [
+      'cells close a gap from the right',
+      { A1: 1, B1: 2, C1: 3, A2: '=C1' },
+      [{ type: 'range.deleteCells', sheet, range: 'A1', shift: 'left' }],
+      { A1: 2, B1: 3, A2: '=B1' },
+    ],
+  ])('%s', (_, cells, actions, after) => expectCells(cells, actions, after))
+
+  test('a row far down moves over the blocks of rows', () => {
+    const workbook = workbookOf({ A1: '=A300', A256: 'last', A257: 'first', A300: 7 })
+    change(workbook, { type: 'row.insert', sheet, index: 100, count: 300 })
+    expect(cellsOf(workbook)).toEqual({ A1: '=A600', A556: 'last', A557: 'first', A600: 7 })
+    workbook.undo()
+    expect(cellsOf(workbook)).toEqual({ A1: '=A300', A256: 'last', A257: 'first', A300: 7 })
+  })
+})
+
+describe('sorting and filtering', () => {
+  const mixed = { A1: 'Head', A2: 'b', A3: 2, A4: true, A5: 'A', A6: 1, B3: '=A3*2' }
+  test.each<Case>([
+    [
+      'numbers, texts, booleans, and formulas move along',
+      mixed,
+      [{ type: 'range.sort', sheet, range: 'A1:B7', hasHeader: true, keys: [{ column: 0, direction: 'ascending' }] }],
+      { A1: 'Head', A2: 1, A3: 2, A4: 'A', A5: 'b', A6: true, B3: '=A3*2' },
+    ],
+    [
+      'blanks stay last in a descending order',
+      { A1: 1, A3: 3, A4: 2 },
+      [{ type: 'range.sort', sheet, range: 'A1:A4', keys: [{ column: 0, direction: 'descending' }] }],
+      { A1: 3, A2: 2, A3: 1 },
+    ],
+    [
+      'the first of equal rows stays',
+      { A1: 'x', A2: 'X', A3: 'y', B1: 1, B2: 2, B3: 3 },
+      [{ type: 'range.removeDuplicates', sheet, range: 'A1:B3', columns: [0] }],
+      { A1: 'x', A2: 'y', B1: 1, B2: 3 },
+    ],
+  ])('%s', (_, cells, actions, after) => expectCells(cells, actions, after))
+
+  test('a filter hides rows without making them hidden rows', () => {
+    const workbook = workbookOf({ A1: 'Head', A2: 1, A3: 5, A4: 3, B1: '=SUBTOTAL(9,A2:A4)' })
+    change(workbook, {
+      type: 'filter.apply',
+      sheet,
+      range: 'A1:A4',
+      column: 0,
+      criteria: { conditions: [{ operator: 'greaterThan', value: 2 }] },
+    })
+    const state = workbook.introduce().model.worksheets[0]!
+    expect(state.hiddenRows).toEqual([])
+    expect(state.autoFilter).toMatchObject({ range: 'A1:A4', columns: { 0: { conditions: [{}] } } })
+    expect(state.cells.B1!.cachedValue).toBe(8)
+  })
+})
+
+describe('sheets', () => {
+  test('formulas follow a sheet’s name and lose a deleted one', () => {
+    const workbook = workbookOf({ A1: '=Other!A1', A2: "=SUM('Other'!A1:A2)" }, { Other: { A1: 4 } })
+    change(workbook, { type: 'sheet.rename', sheet: 'sheet-2', name: 'New name' })
+    expect(cellsOf(workbook)).toEqual({ A1: "='New name'!A1", A2: "=SUM('New name'!A1:A2)" })
+    change(workbook, { type: 'sheet.delete', sheet: 'sheet-2' })
+    expect(cellsOf(workbook)).toEqual({ A1: '=#REF!', A2: '=SUM(#REF!)' })
+    workbook.undo()
+    expect(workbook.introduce().model.worksheets.map(({ name }) => name)).toEqual(['Sheet1', 'New name'])
+  })
+
+  test('a copy stands behind its source', () => {
+    const workbook = workbookOf({ A1: 1, A2: '=A1' }, { Last: {} })
+    change(workbook, { type: 'sheet.duplicate', sheet }, { type: 'cell.set', sheet, address: 'A1', cell: { value: 2 } })
+    expect(workbook.introduce().model.worksheets.map(({ id, name }) => `${id} ${name}`)).toEqual([
+      'sheet-1 Sheet1',
+      'sheet-3 Sheet1 (2)',
+      'sheet-2 Last',
+    ])
+    expect(cellsOf(workbook, 1)).toEqual({ A1: 1, A2: '=A1' })
+  })
+})
+
+test.each<[string, Cells, SpreadsheetAction, string]>([
+  ['a wrong formula', {}, { type: 'cell.set', sheet, address: 'A1', cell: { formula: '=1+' } }, 'cell.set failed'],
+  ['a missing sheet', {}, { type: 'sheet.delete', sheet: 'None' }, 'Worksheet not found: None'],
+  ['the last sheet', {}, { type: 'sheet.delete', sheet }, 'at least one visible sheet'],
+  ['a bad sheet name', {}, { type: 'sheet.rename', sheet, name: 'a/b' }, 'can’t contain'],
+  [
+    'a cell of a spill',
+    { A1: '=SEQUENCE(3)' },
+    { type: 'cell.set', sheet, address: 'A2', cell: { value: 1 } },
+    'filled by the formula',
+  ],
+])('%s is refused and nothing changes', (_, cells, action, message) => {
+  const workbook = workbookOf(cells)
+  const before = cellsOf(workbook)
+  const first: SpreadsheetAction = { type: 'cell.set', sheet, address: 'Z9', cell: { value: 1 } }
+  expect(() => change(workbook, first, action)).toThrow(message)
+  expect(cellsOf(workbook)).toEqual(before)
+  expect(workbook.state).toMatchObject({ revision: 0, canUndo: false })
+})
+
+function expectCells(cells: Cells, actions: readonly SpreadsheetAction[], after: Record<string, CellValue>): void {
+  const workbook = workbookOf(cells)
+  const before = cellsOf(workbook)
+  change(workbook, ...actions)
+  expect(cellsOf(workbook)).toEqual(after)
+  workbook.undo()
+  expect(cellsOf(workbook)).toEqual(before)
+  workbook.redo()
+  expect(cellsOf(workbook)).toEqual(after)
+}

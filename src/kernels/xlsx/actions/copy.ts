@@ -1,0 +1,213 @@
+import { type Area, CellError, type Scalar, type Sheet, intersection, LAST_COLUMN, LAST_ROW } from '../store'
+import { clearFormula, setExtras } from './cell-input'
+import { releaseCovered, repeatedArea } from './cells'
+import { type ActionContext, type ActionHandlers, areaOf, areaSize } from './context'
+import { columnFormatAt, formatColumns } from './row-column-formats'
+import { parseArea, areaName } from '../package/references'
+
+/** What of a cell is copied. */
+export interface CopiedParts {
+  readonly content?: 'formulas' | 'values'
+  readonly style?: boolean
+  readonly links?: boolean
+  readonly notes?: boolean
+}
+
+export const WHOLE_CELL: CopiedParts = { content: 'formulas', style: true, links: true, notes: true }
+
+/**
+ * Copies a cell. Relative references move along, because formulas stand in the grid by their relative form. `from` may be
+ * an older version of the sheet that is written.
+ */
+export function copyCell(
+  context: ActionContext,
+  from: Sheet,
+  sourceRow: number,
+  sourceColumn: number,
+  to: Sheet,
+  row: number,
+  column: number,
+  { content, style, links, notes }: CopiedParts,
+): void {
+  const { workbook } = context
+  if (style) to.cells.setStyle(row, column, from.cells.style(sourceRow, sourceColumn))
+  if (links || notes) {
+    const source = from.cells.extras(sourceRow, sourceColumn)
+    const extras = { ...to.cells.extras(row, column) }
+    setExtras(to, row, column, {
+      ...extras,
+      ...(links ? { hyperlink: source?.hyperlink } : {}),
+      ...(notes ? { note: source?.note } : {}),
+    })
+  }
+  if (!content) return
+  clearFormula(context, to, row, column)
+  const formula = from.cells.formula(sourceRow, sourceColumn)
+  const value = from.cells.value(sourceRow, sourceColumn)
+  if (content === 'formulas' && formula > 0) {
+    const { kind } = workbook.formulas.get(formula)
+    if (kind !== 'dataTable') {
+      to.cells.setResult(row, column, value)
+      to.cells.setFormula(row, column, formula)
+      workbook.dirty.add(to.key, row, column)
+      return
+    }
+  }
+  const page = from.cells.pageAt(sourceRow, sourceColumn)
+  const runs =
+    typeof value === 'string' && !formula ? workbook.texts.runsOf(page!.numbers[sourceRow & 255]!) : undefined
+  if (runs) to.cells.setText(row, column, page!.numbers[sourceRow & 255]!)
+  else to.cells.setValue(row, column, content === 'formulas' && formula < 0 ? null : value)
+  workbook.dirty.add(to.key, row, column)
+}
+
+export const copyHandlers: ActionHandlers = {
+  'range.copy'(action, context) {
+    const { sourceSheet, targetSheet, mode = 'all', operation, skipBlanks = false, transpose = false } = action
+    const source = limited(context.sheet(sourceSheet), areaOf(action.sourceRange))
+    const height = source.bottom - source.top + 1
+    const width = source.right - source.left + 1
+    const target = repeatedArea(areaOf(action.targetRange), transpose ? width : height, transpose ? height : width)
+    // The source as it is now, whatever is written over it.
+    context.workbook.keep()
+    const from = context.sheet(sourceSheet)
+    const to = context.edit(targetSheet)
+    if (mode === 'columnWidths') {
+      const last = target.left + width - 1
+      formatColumns(context, to, target.left, last, (format, column) => {
+        const own = columnFormatAt(from, column - target.left + source.left)
+        return { ...format, width: own?.width, customWidth: own?.customWidth }
+      })
+      return width
+    }
+    if (mode === 'validation' || mode === 'all') copyRules(context, from, source, to, target, mode)
+    if (mode === 'validation') return areaSize(target)
+    const parts: CopiedParts = {
+      all: WHOLE_CELL,
+      values: { content: 'values' as const },
+      formulas: { content: 'formulas' as const },
+      formats: { style: true },
+      comments: { notes: true },
+    }[mode]
+    if (parts.content) releaseCovered(context, to, target)
+    for (let row = target.top; row <= target.bottom; row++) {
+      for (let column = target.left; column <= target.right; column++) {
+        const down = (row - target.top) % (transpose ? width : height)
+        const across = (column - target.left) % (transpose ? height : width)
+        const sourceRow = source.top + (transpose ? across : down)
+        const sourceColumn = source.left + (transpose ? down : across)
+        if (
+          skipBlanks &&
+          from.cells.value(sourceRow, sourceColumn) === null &&
+          !from.cells.formula(sourceRow, sourceColumn)
+        )
+          continue
+        if (operation && parts.content) {
+          const result = combine(operation, to.cells.value(row, column), from.cells.value(sourceRow, sourceColumn))
+          if (result !== undefined) {
+            clearFormula(context, to, row, column)
+            to.cells.setValue(row, column, result)
+            context.workbook.dirty.add(to.key, row, column)
+          }
+          if (parts.style) copyCell(context, from, sourceRow, sourceColumn, to, row, column, { style: true })
+        } else copyCell(context, from, sourceRow, sourceColumn, to, row, column, parts)
+      }
+    }
+    if (mode === 'all' && !transpose) copyMerges(from, source, to, target)
+    return areaSize(target)
+  },
+}
+
+/** A source of whole rows or columns ends with the used cells. */
+function limited(sheet: Sheet, area: Area): Area {
+  if (area.bottom < LAST_ROW && area.right < LAST_COLUMN) return area
+  const used = sheet.cells.usedArea()
+  return {
+    ...area,
+    bottom: area.bottom === LAST_ROW ? Math.max(area.top, used?.bottom ?? 0) : area.bottom,
+    right: area.right === LAST_COLUMN ? Math.max(area.left, used?.right ?? 0) : area.right,
+  }
+}
+
+function combine(
+  operation: 'add' | 'subtract' | 'multiply' | 'divide',
+  old: Scalar,
+  value: Scalar,
+): Scalar | undefined {
+  const one = old ?? 0
+  const other = value ?? 0
+  if (typeof one !== 'number' || typeof other !== 'number') return undefined
+  if (operation === 'add') return one + other
+  if (operation === 'subtract') return one - other
+  if (operation === 'multiply') return one * other
+  return other === 0 ? CellError.of('#DIV/0!') : one / other
+}
+
+/** Merges that lie wholly in the source stand in each repetition of it. */
+function copyMerges(from: Sheet, source: Area, to: Sheet, target: Area): void {
+  const inside = from.merges.filter((merge) => {
+    const part = intersection(merge, source)
+    return part && areaSize(part) === areaSize(merge)
+  })
+  const kept = to.merges.filter((merge) => !intersection(merge, target))
+  if (!inside.length && kept.length === to.merges.length) return
+  const copies: Area[] = []
+  const height = source.bottom - source.top + 1
+  const width = source.right - source.left + 1
+  for (let top = target.top; top <= target.bottom; top += height) {
+    for (let left = target.left; left <= target.right; left += width) {
+      for (const merge of inside) copies.push(moved(merge, top - source.top, left - source.left))
+    }
+  }
+  to.merges = [...kept, ...copies]
+}
+
+export function moved({ top, left, bottom, right }: Area, rows: number, columns: number): Area {
+  return { top: top + rows, left: left + columns, bottom: bottom + rows, right: right + columns }
+}
+
+/** Rules of the source reach over the target too. */
+function copyRules(
+  context: ActionContext,
+  from: Sheet,
+  source: Area,
+  to: Sheet,
+  target: Area,
+  mode: 'validation' | 'all',
+): void {
+  const height = source.bottom - source.top + 1
+  const width = source.right - source.left + 1
+  const lists =
+    mode === 'all' ? (['dataValidations', 'conditionalFormatting'] as const) : (['dataValidations'] as const)
+  for (const list of lists) {
+    const added: { readonly rule: (typeof from.settings)[typeof list][number]; readonly ranges: string[] }[] = []
+    for (const rule of from.settings[list]) {
+      const ranges: string[] = []
+      for (const range of rule.ranges) {
+        const area = parseArea(range)
+        const part = area && intersection(area, source)
+        if (!part) continue
+        for (let top = target.top; top <= target.bottom; top += height) {
+          for (let left = target.left; left <= target.right; left += width) {
+            ranges.push(areaName(moved(part, top - source.top, left - source.left)))
+          }
+        }
+      }
+      if (ranges.length) added.push({ rule, ranges })
+    }
+    if (!added.length) continue
+    const present = context.workbook.sheet(to.key)!.settings[list] as readonly {
+      readonly id: string
+      readonly ranges: readonly string[]
+    }[]
+    const next = present.map((rule) => {
+      const more = added.find((one) => one.rule.id === rule.id && from.key === to.key)
+      return more ? { ...rule, ranges: [...new Set([...rule.ranges, ...more.ranges])] } : rule
+    })
+    if (from.key !== to.key) {
+      for (const { rule, ranges } of added)
+        next.push({ ...rule, id: context.newId(list === 'dataValidations' ? 'validation' : 'cf'), ranges })
+    }
+    context.set(to, { [list]: next })
+  }
+}

@@ -1,0 +1,204 @@
+import { dateFromSerial, serialFromDate, tokenizeNumberFormatSection } from '@/text/numbers'
+import { type Area, LAST_COLUMN, LAST_ROW, type Scalar, type Sheet } from '../store'
+import { writeValue } from './cell-input'
+import { releaseCovered } from './cells'
+import { type ActionContext, type ActionHandlers, areaOf } from './context'
+import { copyCell } from './copy'
+
+type Mode = 'auto' | 'copy' | 'series'
+
+/** Gives the value `step` places after the last source cell, or undefined to repeat the source. */
+type Series = (step: number) => Scalar | undefined
+
+export const fillHandlers: ActionHandlers = {
+  'range.fill'({ sheet: reference, sourceRange, targetRange, options = {} }, context) {
+    context.calculate()
+    context.workbook.keep()
+    const from = context.sheet(reference)
+    const sheet = context.edit(reference)
+    const source = areaOf(sourceRange)
+    const target = areaOf(targetRange)
+    const { mode = 'auto' } = options
+    let count = 0
+    for (const part of partsAround(source, target)) {
+      releaseCovered(context, sheet, part)
+      const isVertical =
+        part.left === source.left &&
+        part.right === source.right &&
+        (part.top > source.bottom || part.bottom < source.top)
+      count += fillPart(context, from, sheet, source, part, isVertical, mode)
+    }
+    return count
+  },
+}
+
+/** The parts of the target beyond the source, on each side of it. */
+function partsAround(source: Area, target: Area): Area[] {
+  const parts: Area[] = []
+  if (target.bottom > LAST_ROW || target.right > LAST_COLUMN) return parts
+  if (target.top < source.top) parts.push({ ...source, top: target.top, bottom: source.top - 1 })
+  if (target.bottom > source.bottom) parts.push({ ...source, top: source.bottom + 1, bottom: target.bottom })
+  if (target.left < source.left) parts.push({ ...source, left: target.left, right: source.left - 1 })
+  if (target.right > source.right) parts.push({ ...source, left: source.right + 1, right: target.right })
+  return parts
+}
+
+/** Fills one side of the source, line by line away from it. */
+function fillPart(
+  context: ActionContext,
+  from: Sheet,
+  to: Sheet,
+  source: Area,
+  part: Area,
+  isVertical: boolean,
+  mode: Mode,
+): number {
+  const isBackwards = isVertical ? part.top < source.top : part.left < source.left
+  const length = isVertical ? source.bottom - source.top + 1 : source.right - source.left + 1
+  const reach = isVertical ? part.bottom - part.top + 1 : part.right - part.left + 1
+  const lines = isVertical ? [source.left, source.right] : [source.top, source.bottom]
+  let count = 0
+  for (let line = lines[0]!; line <= lines[1]!; line++) {
+    const placeOf = (index: number): [number, number] => {
+      // Index 0 is the source's cell that lies farthest from the filled side.
+      const along = isBackwards
+        ? (isVertical ? source.bottom : source.right) - index
+        : (isVertical ? source.top : source.left) + index
+      return isVertical ? [along, line] : [line, along]
+    }
+    const places = Array.from({ length }, (_, index) => placeOf(index))
+    const series = mode === 'copy' ? undefined : seriesOf(context, from, places, mode, isBackwards)
+    let step = 0
+    for (let offset = 0; offset < reach; offset++) {
+      const [row, column] = placeOf(length + offset)
+      if (isVertical && isFiltered(context, from, row)) continue
+      const [sourceRow, sourceColumn] = places[step % length]!
+      copyCell(context, from, sourceRow, sourceColumn, to, row, column, {
+        content: 'formulas',
+        style: true,
+        links: true,
+      })
+      step++
+      const value = series?.(step)
+      if (value !== undefined && from.cells.formula(sourceRow, sourceColumn) <= 0)
+        writeValue(context, to, row, column, value)
+      count++
+    }
+  }
+  return count
+}
+
+const isFiltered = ({ workbook }: ActionContext, sheet: Sheet, row: number) =>
+  workbook.rowFormats.get(sheet.cells.rowFormat(row)).filtered === true
+
+/** How the cells of a line go on, in the direction in which it is filled. */
+function seriesOf(
+  context: ActionContext,
+  sheet: Sheet,
+  places: readonly (readonly [number, number])[],
+  mode: Mode,
+  isBackwards: boolean,
+): Series | undefined {
+  const values = places.map(([row, column]) => sheet.cells.value(row, column))
+  if (places.some(([row, column]) => sheet.cells.formula(row, column) > 0)) return undefined
+  if (values.every((value) => typeof value === 'number')) {
+    const numbers = values as number[]
+    if (places.every(([row, column]) => isDateCell(context, sheet, row, column))) {
+      return dateSeries(numbers, context.workbook.content.locale.dateSystem, isBackwards)
+    }
+    if (numbers.length === 1) {
+      return mode === 'series' ? (step) => numbers[0]! + (isBackwards ? -step : step) : undefined
+    }
+    return lineThrough(numbers)
+  }
+  if (mode === 'series' || !values.every((value) => typeof value === 'string')) return undefined
+  const texts = values as string[]
+  return nameSeries(texts, context.workbook.content.locale.locale, isBackwards) ?? countedSeries(texts, isBackwards)
+}
+
+/** The straight line that comes closest to the numbers. */
+function lineThrough(numbers: readonly number[]): Series {
+  const count = numbers.length
+  const middle = (count - 1) / 2
+  const mean = numbers.reduce((sum, value) => sum + value, 0) / count
+  let slope = 0
+  let spread = 0
+  numbers.forEach((value, index) => {
+    slope += (index - middle) * (value - mean)
+    spread += (index - middle) ** 2
+  })
+  slope /= spread
+  // 15 digits hide what the calculation added.
+  return (step) => Number((mean + slope * (count - 1 + step - middle)).toPrecision(15))
+}
+
+function isDateCell({ workbook }: ActionContext, sheet: Sheet, row: number, column: number): boolean {
+  const style = sheet.cells.style(row, column)
+  const code = workbook.styles.get(style ? style - 1 : 0).numberFormat
+  return code !== undefined && tokenizeNumberFormatSection(code.split(';')[0]!).isDate
+}
+
+/** Dates go on by days, or by the months or years that lie between the source's. */
+function dateSeries(serials: readonly number[], system: 1900 | 1904, isBackwards: boolean): Series | undefined {
+  const dates = serials.map((serial) => dateFromSerial(serial, system))
+  const last = serials.at(-1)!
+  const date = dates.at(-1)
+  if (serials.length === 1 || !date || dates.includes(undefined)) return (step) => last + (isBackwards ? -step : step)
+  const months = dates.map((one) => one!.year * 12 + one!.month)
+  const step = months[1]! - months[0]!
+  const isMonthly =
+    step !== 0 &&
+    dates.every((one) => one!.day === date.day) &&
+    months.every((month, index) => index === 0 || month - months[index - 1]! === step)
+  if (!isMonthly) return lineThrough(serials)
+  return (count) => {
+    const first = serialFromDate(date.year, date.month + step * count, 1, system)
+    const next = serialFromDate(date.year, date.month + step * count + 1, 1, system)
+    return Math.min(first + date.day - 1, next - 1) + (last % 1)
+  }
+}
+
+/** Names of days and months, in English and in the workbook's language. */
+function nameSeries(texts: readonly string[], locale: string, isBackwards: boolean): Series | undefined {
+  for (const language of new Set(['en', locale])) {
+    for (const [unit, length] of [
+      ['weekday', 7],
+      ['month', 12],
+    ] as const) {
+      for (const form of ['long', 'short'] as const) {
+        const format = new Intl.DateTimeFormat(language, { [unit]: form, timeZone: 'UTC' })
+        const names = Array.from({ length }, (_, index) =>
+          format.format(unit === 'month' ? Date.UTC(2024, index, 1) : Date.UTC(2024, 0, 7 + index)),
+        )
+        const lower = names.map((name) => name.toLowerCase())
+        const found = texts.map((text) => lower.indexOf(text.toLowerCase()))
+        if (found.includes(-1)) continue
+        const distance = found.length > 1 ? found[1]! - found[0]! : isBackwards ? -1 : 1
+        const isRegular = found.every(
+          (one, index) => index === 0 || (one - found[index - 1]! - distance) % length === 0,
+        )
+        if (!isRegular) return undefined
+        const sample = texts[0]!
+        const shape = (name: string) =>
+          sample === sample.toUpperCase() && sample !== sample.toLowerCase()
+            ? name.toUpperCase()
+            : sample === sample.toLowerCase()
+              ? name.toLowerCase()
+              : name
+        return (step) => shape(names[(((found.at(-1)! + distance * step) % length) + length) % length]!)
+      }
+    }
+  }
+  return undefined
+}
+
+/** Texts that end in a number count it on. */
+function countedSeries(texts: readonly string[], isBackwards: boolean): Series | undefined {
+  const parts = texts.map((text) => /^(.*?)(\d{1,15})$/s.exec(text))
+  const first = parts[0]
+  if (!first || parts.some((part) => part?.[1] !== first[1])) return undefined
+  const numbers = parts.map((part) => Number(part![2]))
+  const width = first[2]!.startsWith('0') ? first[2]!.length : 0
+  const next = numbers.length > 1 ? lineThrough(numbers) : (step: number) => numbers[0]! + (isBackwards ? -step : step)
+  return (step) => first[1] + String(Math.abs(Math.round(next(step) as number))).padStart(width, '0')
+}

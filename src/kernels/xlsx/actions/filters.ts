@@ -1,0 +1,178 @@
+import type { CellValue, FilterCondition, FilterCriteria } from '@/spreadsheet/session/model'
+import { areaName, parseArea } from '../package/references'
+import { type Area, CellError, formatScalar, LAST_ROW, type Scalar, type Sheet, type Workbook } from '../store'
+import type { StyleRecords } from '../records/style-records'
+import { type ActionContext, type ActionHandlers, areaOf } from './context'
+import { formatRows } from './row-column-formats'
+
+export const filterHandlers: ActionHandlers = {
+  'filter.apply'({ sheet: reference, range, column, criteria, hasHeader = true }, context) {
+    context.calculate()
+    const sheet = context.edit(reference)
+    const area = areaOf(range)
+    const name = areaName(area)
+    const isSame = sheet.settings.autoFilter?.range === name
+    const columns = { ...(isSame ? sheet.settings.autoFilter?.columns : {}) }
+    if (Object.keys(criteria).length) columns[column] = criteria
+    else delete columns[column]
+    context.set(sheet, { autoFilter: { range: name, columns, ...(hasHeader ? {} : { hasHeader }) } })
+    return filterRows(context, sheet)
+  },
+
+  'filter.clear'({ sheet: reference, column }, context) {
+    const sheet = context.edit(reference)
+    const filter = sheet.settings.autoFilter
+    if (!filter) return 0
+    const columns = column === undefined ? {} : { ...filter.columns }
+    if (column !== undefined) delete columns[column]
+    context.set(sheet, { autoFilter: { ...filter, columns } })
+    filterRows(context, sheet)
+    return 1
+  },
+
+  'filter.remove'({ sheet: reference }, context) {
+    const sheet = context.edit(reference)
+    if (!sheet.settings.autoFilter) return 0
+    context.set(sheet, { autoFilter: undefined })
+    filterRows(context, sheet)
+    return 1
+  },
+}
+
+/** Hides the rows that the sheet's filter doesn't let through, and shows those that it hid before. */
+function filterRows(context: ActionContext, { key }: Sheet): number {
+  const sheet = context.workbook.edit(key)
+  const filter = sheet.settings.autoFilter
+  const area = filter && parseArea(filter.range)
+  const last = sheet.cells.blocks.length * 256 - 1
+  const hidden = new Set<number>()
+  if (area && filter) {
+    const body: Area = {
+      ...area,
+      top: area.top + (filter.hasHeader === false ? 0 : 1),
+      bottom: Math.min(area.bottom, last),
+    }
+    for (const [offset, criteria] of Object.entries(filter.columns)) {
+      const column = area.left + Number(offset)
+      const accepts = rowTest(
+        context.workbook,
+        context.looks,
+        sheet,
+        { ...body, left: column, right: column },
+        criteria,
+      )
+      for (let row = body.top; row <= body.bottom; row++) if (!accepts(row)) hidden.add(row)
+    }
+  }
+  const { rowFormats, dirty } = context.workbook
+  let count = 0
+  for (let row = 0; row <= Math.min(last, LAST_ROW); row++) {
+    const isFiltered = rowFormats.get(sheet.cells.rowFormat(row)).filtered === true
+    if (isFiltered === hidden.has(row)) continue
+    formatRows(context, sheet, row, row, (format) => ({ ...format, filtered: !isFiltered }))
+    count++
+  }
+  // Subtotals leave out rows that a filter hides.
+  if (count && area) dirty.addArea(key, area)
+  return Math.max(count, 1)
+}
+
+/** Whether the value of a row's cell meets the criteria; `area` is the filtered part of one column. */
+function rowTest(
+  workbook: Workbook,
+  looks: StyleRecords,
+  sheet: Sheet,
+  area: Area,
+  criteria: FilterCriteria,
+): (row: number) => boolean {
+  const column = area.left
+  const { cells } = sheet
+  if (criteria.top) {
+    const { count, percent = false, direction = 'top' } = criteria.top
+    const numbers: number[] = []
+    for (let row = area.top; row <= area.bottom; row++) {
+      const value = cells.value(row, column)
+      if (typeof value === 'number') numbers.push(value)
+    }
+    numbers.sort((one, other) => (direction === 'top' ? other - one : one - other))
+    const kept = Math.max(1, percent ? Math.floor((numbers.length * count) / 100) : count)
+    const limit = numbers[Math.min(kept, numbers.length) - 1]
+    return (row) => {
+      const value = cells.value(row, column)
+      return typeof value === 'number' && limit !== undefined && (direction === 'top' ? value >= limit : value <= limit)
+    }
+  }
+  if (criteria.color) {
+    const { target, value } = criteria.color
+    return (row) => {
+      const style = looks.full(Math.max(cells.style(row, column) - 1, 0))
+      const color = target === 'fill' ? style.fill : style.font?.color
+      return value === 'none'
+        ? !color || (target === 'font' && color === '#000000')
+        : color?.toUpperCase() === value.toUpperCase()
+    }
+  }
+  if (criteria.conditions) {
+    const { conditions, conjunction = 'and' } = criteria
+    const tests = conditions.map((condition) => conditionTest(condition))
+    return (row) => {
+      const value = cells.value(row, column)
+      const text = () => formatScalar(workbook, value, cells.style(row, column))
+      return conjunction === 'or' ? tests.some((test) => test(value, text)) : tests.every((test) => test(value, text))
+    }
+  }
+  if (!criteria.values) return () => true
+  const values = new Set(criteria.values.map(comparable))
+  return (row) => {
+    const value = cells.value(row, column)
+    return value === null || value === '' ? criteria.includeBlanks === true : values.has(comparable(plain(value)))
+  }
+}
+
+const plain = (value: Scalar): CellValue => (value instanceof CellError ? value.text : value)
+const comparable = (value: CellValue) => (typeof value === 'string' ? `"${value.toLowerCase()}` : value)
+
+/** Tests a value; texts compare without regard to case, with "*", "?" and "~". */
+function conditionTest({ operator, value: wanted }: FilterCondition): (value: Scalar, text: () => string) => boolean {
+  if (operator === 'equal' || operator === 'notEqual') {
+    const isWanted = equalTest(wanted)
+    return operator === 'equal' ? isWanted : (value, text) => !isWanted(value, text)
+  }
+  if (operator === 'contains' || operator === 'notContains' || operator === 'beginsWith' || operator === 'endsWith') {
+    const pattern = wildcardSource(String(wanted ?? ''))
+    const expression = new RegExp(
+      `${operator === 'beginsWith' ? '^' : ''}${pattern}${operator === 'endsWith' ? '$' : ''}`,
+      'isu',
+    )
+    return (value, text) => expression.test(typeof value === 'string' ? value : text()) === (operator !== 'notContains')
+  }
+  const order = (value: Scalar): number | undefined => {
+    if (typeof value === 'number' && typeof wanted === 'number') return value - wanted
+    if (typeof value !== 'string' || typeof wanted !== 'string') return undefined
+    return value.localeCompare(wanted, undefined, { sensitivity: 'accent' })
+  }
+  return (value) => {
+    const difference = order(value)
+    if (difference === undefined) return false
+    if (operator === 'greaterThan') return difference > 0
+    if (operator === 'greaterThanOrEqual') return difference >= 0
+    return operator === 'lessThan' ? difference < 0 : difference <= 0
+  }
+}
+
+function equalTest(wanted: FilterCondition['value']): (value: Scalar, text: () => string) => boolean {
+  if (wanted === null || wanted === '') return (value) => value === null || value === ''
+  if (typeof wanted !== 'string') return (value) => value === wanted
+  const expression = new RegExp(`^${wildcardSource(wanted)}$`, 'isu')
+  return (value, text) => value !== null && expression.test(typeof value === 'string' ? value : text())
+}
+
+/** A regular expression for a text in which "*" stands for any text, "?" for a character and "~" makes both plain. */
+export function wildcardSource(text: string): string {
+  return text
+    .replace(/~([*?~])|[\\^$.*+?()[\]{}|/-]/g, (mark, plainMark: string | undefined) => {
+      if (plainMark) return `\\${plainMark}`
+      return mark === '*' ? '.*' : mark === '?' ? '.' : `\\${mark}`
+    })
+    .replaceAll('\\~', '~')
+}

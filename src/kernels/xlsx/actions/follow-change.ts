@@ -1,0 +1,208 @@
+import type { ConditionalFormat } from '@/spreadsheet/session/model'
+import type { ReferenceChange } from '../calculation'
+import { areaName, columnName, parseArea } from '../package/references'
+import { changedArea } from '../formula'
+import { type Area, PAGE_ROWS, type Sheet } from '../store'
+import type { ActionContext } from './context'
+import { mapFormulas } from './rules'
+
+/** Where a cell of the changed sheet stood before; the cell itself elsewhere. */
+export type FormerPlace = (row: number, column: number) => readonly [row: number, column: number]
+
+/**
+ * Lets everything that refers to cells follow a change of the workbook's shape, after the cells themselves have moved:
+ * formulas, names, rules, charts, links and the rest.
+ */
+export function followChange(
+  context: ActionContext,
+  change: ReferenceChange,
+  changedSheet: number,
+  former: FormerPlace,
+): void {
+  const { workbook } = context
+  for (const { key } of workbook.content.sheets) {
+    followFormulas(context, key, change, key === changedSheet ? former : undefined)
+    followSettings(context, key, change)
+  }
+  const { names } = workbook.content
+  let isChanged = false
+  const next = names.map((name) => {
+    const place = { sheet: name.sheet ?? workbook.content.sheets[0]!.key, row: 0, column: 0 }
+    const { formula } = context.engine.adjustSource(name.source, place, change)
+    if (formula === name.source) return name
+    isChanged = true
+    return { ...name, source: formula }
+  })
+  if (isChanged) workbook.change({ names: next })
+}
+
+function followFormulas(
+  context: ActionContext,
+  key: number,
+  change: ReferenceChange,
+  former: FormerPlace | undefined,
+): void {
+  const { workbook, engine } = context
+  const { blocks } = workbook.sheet(key)!.cells
+  for (let index = 0; index < blocks.length; index++) {
+    const pages = blocks[index]?.pages ?? []
+    for (let column = 0; column < pages.length; column++) {
+      const formulas = pages[column]?.formulas
+      if (!formulas) continue
+      for (let offset = 0; offset < formulas.length; offset++) {
+        const number = formulas[offset]!
+        if (number <= 0) continue
+        const row = index * PAGE_ROWS + offset
+        const [oldRow, oldColumn] = former ? former(row, column) : [row, column]
+        const before = { sheet: key, row: oldRow, column: oldColumn }
+        const { formula, isChanged } = engine.adjust(number, before, { sheet: key, row, column }, change)
+        if (formula !== number) workbook.edit(key).cells.setFormula(row, column, formula)
+        if (isChanged) workbook.dirty.add(key, row, column)
+      }
+    }
+  }
+}
+
+/** What a change makes of an area; undefined when nothing is left. */
+export function followArea<T extends Area>(area: T, change: ReferenceChange, sheet: number): T | undefined {
+  const next = changedArea({ ...area, sheet }, change)
+  if (!next) return undefined
+  const { top, left, bottom, right } = next
+  return top === area.top && left === area.left && bottom === area.bottom && right === area.right
+    ? area
+    : { ...area, top, left, bottom, right }
+}
+
+export type AxisChange = Extract<ReferenceChange, { axis: unknown }>
+
+/** Where rows or columns stand after a change; undefined when none is left. */
+export function followStretch(first: number, last: number, change: AxisChange): readonly [number, number] | undefined {
+  const isRow = change.axis === 'row'
+  const area = isRow ? { top: first, bottom: last, left: 0, right: 0 } : { top: 0, bottom: 0, left: first, right: last }
+  const next = followArea(area, change, change.sheet)
+  return next && (isRow ? [next.top, next.bottom] : [next.left, next.right])
+}
+
+/** Where a row or column stands after a block of them was moved. */
+export function reorderedIndex(
+  one: number,
+  { index, count, destination }: Extract<AxisChange, { type: 'reorder' }>,
+): number {
+  if (one >= index && one < index + count) return one - index + destination
+  const without = one >= index + count ? one - count : one
+  return without >= destination ? without + count : without
+}
+
+function followSettings(context: ActionContext, key: number, change: ReferenceChange): void {
+  const { workbook, engine } = context
+  const sheet = workbook.sheet(key)!
+  const { settings } = sheet
+  const next: Record<string, unknown> = {}
+  const range = (text: string): string | undefined => {
+    const area = parseArea(text)
+    const moved = area && followArea(area, change, key)
+    return moved && areaName(moved)
+  }
+  const source = (text: string, base: Area | undefined) =>
+    engine.adjustSource(text, { sheet: key, row: base?.top ?? 0, column: base?.left ?? 0 }, change).formula
+  const update = <T>(
+    name: keyof Sheet['settings'],
+    list: readonly T[] | undefined,
+    map: (item: T) => T | undefined,
+  ) => {
+    if (!list?.length) return
+    const mapped = list.map(map)
+    if (mapped.some((item, index) => item !== list[index])) next[name] = mapped.filter((item) => item !== undefined)
+  }
+  /** Keeps the record when nothing in it changed. */
+  const same = <T extends object>(record: T, changed: Partial<T>): T =>
+    JSON.stringify({ ...record, ...changed }) === JSON.stringify(record) ? record : { ...record, ...changed }
+
+  for (const name of ['dataValidations', 'conditionalFormatting'] as const) {
+    update(name, settings[name] as readonly ConditionalFormat[], (rule) => {
+      const ranges = rule.ranges.flatMap((text) => range(text) ?? [])
+      const base = parseArea(rule.ranges[0] ?? '')
+      return ranges.length ? same(rule, { ranges, ...mapFormulas(rule, (text) => source(text, base)) }) : undefined
+    })
+  }
+  update('threadedComments', settings.threadedComments, (comment) => {
+    const address = range(comment.address)
+    return address === undefined ? undefined : same(comment, { address })
+  })
+  update('printArea', settings.printArea, range)
+  update('ignoredNumberAsText', settings.ignoredNumberAsText, range)
+  if (settings.autoFilter) {
+    const moved = range(settings.autoFilter.range)
+    if (moved !== settings.autoFilter.range) next.autoFilter = moved && { ...settings.autoFilter, range: moved }
+  }
+  update('charts', settings.charts, (chart) =>
+    same(chart, {
+      ...(chart.sourceRange ? { sourceRange: source(chart.sourceRange, undefined) } : {}),
+      series: chart.series.map((series) =>
+        same(series, {
+          valuesSource: source(series.valuesSource, undefined),
+          ...(series.nameSource ? { nameSource: source(series.nameSource, undefined) } : {}),
+          ...(series.categoriesSource ? { categoriesSource: source(series.categoriesSource, undefined) } : {}),
+          ...(series.xValuesSource ? { xValuesSource: source(series.xValuesSource, undefined) } : {}),
+        }),
+      ),
+      anchor: followAnchor(chart.anchor, change, key),
+    }),
+  )
+  update('drawings', settings.drawings, (drawing) =>
+    same(drawing, { anchor: followAnchor(drawing.anchor, change, key) }),
+  )
+  update('slicers', settings.slicers, (slicer) => same(slicer, { anchor: followAnchor(slicer.anchor, change, key) }))
+  update('sparklineGroups', settings.sparklineGroups, (group) =>
+    same(group, {
+      sparklines: group.sparklines.flatMap((line) => {
+        const location = line.location.split(' ').flatMap((cell) => range(cell) ?? [])
+        return location.length ? [{ source: source(line.source, undefined), location: location.join(' ') }] : []
+      }),
+    }),
+  )
+  if ('axis' in change && change.sheet === key && !('from' in change && change.from !== undefined)) {
+    const isRow = change.axis === 'row'
+    const breaks = isRow ? 'rowPageBreaks' : 'columnPageBreaks'
+    update(breaks, settings[breaks], (index) => {
+      return followStretch(index, index, change)?.[0]
+    })
+    const frozen = isRow ? 'frozenRows' : 'frozenColumns'
+    if (settings[frozen] && change.type !== 'reorder' && change.index < settings[frozen]) {
+      const count = change.type === 'insert' ? change.count : -Math.min(change.count, settings[frozen] - change.index)
+      next[frozen] = settings[frozen] + count
+    }
+    const titles = isRow ? 'printTitleRows' : 'printTitleColumns'
+    const area = settings[titles] ? parseArea(settings[titles]) : undefined
+    const moved = area && followArea(area, change, key)
+    if (area && !moved) next[titles] = undefined
+    else if (moved) {
+      const text = isRow
+        ? `$${moved.top + 1}:$${moved.bottom + 1}`
+        : `$${columnName(moved.left)}:$${columnName(moved.right)}`
+      if (text !== settings[titles]) next[titles] = text
+    }
+  }
+  if (Object.keys(next).length) context.set(sheet, next)
+
+  // Whoever moves cells takes their merges along.
+  if (change.type === 'move') return
+  const merges = sheet.merges.map((merge) => followArea(merge, change, key))
+  if (merges.some((merge, index) => merge !== sheet.merges[index])) {
+    workbook.edit(key).merges = merges.filter(
+      (merge) => merge !== undefined && (merge.top !== merge.bottom || merge.left !== merge.right),
+    ) as Area[]
+  }
+}
+
+function followAnchor<T extends { readonly row: number; readonly column: number }>(
+  anchor: T,
+  change: ReferenceChange,
+  sheet: number,
+): T {
+  if (!('axis' in change) || change.sheet !== sheet || ('from' in change && change.from !== undefined)) return anchor
+  const name = change.axis
+  // When the cell below it is gone, it stands where the gap closed.
+  const place = followStretch(anchor[name], anchor[name], change)?.[0] ?? change.index
+  return place === anchor[name] ? anchor : { ...anchor, [name]: place }
+}

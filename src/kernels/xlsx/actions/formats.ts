@@ -1,0 +1,311 @@
+import {
+  type CellBorder,
+  type CellBorders,
+  type CellStyle,
+  mergeCellStyle,
+  type NamedCellStyle,
+} from '@/spreadsheet/session/model'
+import { type Area, hasContentIn, intersection, LAST_COLUMN, LAST_ROW, type Sheet, styleKey } from '../store'
+import { effectiveStyle, writeStyle } from './cell-input'
+import { releaseCovered } from './cells'
+import { type ActionContext, type ActionHandlers, areaOf, areaSize } from './context'
+import { formatColumns, formatRows } from './row-column-formats'
+
+export const formatHandlers: ActionHandlers = {
+  'range.format'({ sheet: reference, range, style, replace = false }, context) {
+    const sheet = context.edit(reference)
+    const isEmpty = Object.keys(style).length === 0
+    if (isEmpty && !replace) return 0
+    return changeStyles(context, sheet, areaOf(range), (base) => {
+      if (replace) return isEmpty ? undefined : mergeCellStyle(context.looks.full(0), style)
+      return mergeCellStyle(base, style)
+    })
+  },
+
+  'range.cellStyle.apply'({ sheet, range, name }, context) {
+    const named = findStyle(context, name)
+    const isNormal = named.builtinId === 0
+    return changeStyles(context, context.edit(sheet), areaOf(range), (base) =>
+      isNormal ? undefined : { ...mergeCellStyle(base, named.style), namedStyle: named.name },
+    )
+  },
+
+  'range.borders'({ sheet: reference, range, options: { preset, style = 'thin', color = '#000000' } }, context) {
+    const sheet = context.edit(reference)
+    const area = limitedArea(sheet, areaOf(range))
+    const line: CellBorder = { style, color }
+    const has = (...presets: (typeof preset)[]) => presets.includes(preset)
+    const isNone = preset === 'none'
+    for (let row = area.top; row <= area.bottom; row++) {
+      for (let column = area.left; column <= area.right; column++) {
+        const edge = {
+          top: row === area.top,
+          bottom: row === area.bottom,
+          left: column === area.left,
+          right: column === area.right,
+        }
+        const sides: { -readonly [Side in keyof CellBorders]: CellBorders[Side] } = {}
+        const draw = (side: 'top' | 'bottom' | 'left' | 'right', isInside: boolean) => {
+          if (isNone) sides[side] = {}
+          else if (has('all', isInside ? 'inside' : 'outside') || (!isInside && preset === side)) sides[side] = line
+        }
+        for (const side of ['top', 'bottom', 'left', 'right'] as const) draw(side, !edge[side])
+        if (has('insideHorizontal'))
+          Object.assign(sides, edge.top ? {} : { top: line }, edge.bottom ? {} : { bottom: line })
+        if (has('insideVertical'))
+          Object.assign(sides, edge.left ? {} : { left: line }, edge.right ? {} : { right: line })
+        if (Object.keys(sides).length)
+          writeStyle(context, sheet, row, column, { borders: isNone ? { ...sides, diagonal: {} } : sides })
+      }
+    }
+    if (isNone) clearTouchingEdges(context, sheet, area)
+    return areaSize(area)
+  },
+
+  'range.merge'({ sheet: reference, range, across = false }, context) {
+    const sheet = context.edit(reference)
+    const area = limitedArea(sheet, areaOf(range))
+    const solid = [...sheet.tables.map((table) => table.area), ...sheet.arrays.values()]
+    if (solid.some((one) => intersection(one, area))) throw new Error('Cells of a table or an array can’t be merged')
+    const parts = across
+      ? Array.from({ length: area.bottom - area.top + 1 }, (_, row) => ({
+          ...area,
+          top: area.top + row,
+          bottom: area.top + row,
+        }))
+      : [area]
+    const merges = parts.filter((part) => areaSize(part) > 1)
+    for (const part of merges) keepFirstContent(context, sheet, part)
+    sheet.merges = [...sheet.merges.filter((merge) => !intersection(merge, area)), ...merges]
+    return merges.length
+  },
+
+  'range.unmerge'({ sheet: reference, range }, context) {
+    const sheet = context.edit(reference)
+    const area = areaOf(range)
+    const kept = sheet.merges.filter((merge) => !intersection(merge, area))
+    const count = sheet.merges.length - kept.length
+    if (count) sheet.merges = kept
+    return count
+  },
+
+  'cellStyle.upsert'({ style: named }, context) {
+    const { cellStyles } = context.workbook.content
+    const old = cellStyles.find(({ name }) => name.toLowerCase() === named.name.toLowerCase())
+    const next: NamedCellStyle = {
+      name: old?.name ?? named.name,
+      ...((named.builtinId ?? old?.builtinId) === undefined ? {} : { builtinId: named.builtinId ?? old?.builtinId }),
+      style: old ? mergeCellStyle(old.style, named.style)! : mergeCellStyle(context.looks.full(0), named.style)!,
+    }
+    context.workbook.change({
+      cellStyles: old ? cellStyles.map((one) => (one === old ? next : one)) : [...cellStyles, next],
+    })
+    if (old) restyle(context, next.name, (style) => followNamed(style, old.style, next.style))
+    return 1
+  },
+
+  'cellStyle.delete'({ name }, context) {
+    const named = findStyle(context, name)
+    if (named.builtinId === 0) throw new Error('The style "Normal" can’t be deleted')
+    restyle(context, named.name, () => context.looks.full(0))
+    context.workbook.change({ cellStyles: context.workbook.content.cellStyles.filter((one) => one !== named) })
+    return 1
+  },
+
+  'workbook.theme.set'({ theme, applyToExisting = true }, context) {
+    const { content } = context.workbook
+    const next = { ...content.theme, ...theme, colors: { ...content.theme.colors, ...theme.colors } }
+    if (!applyToExisting) {
+      // Cells that are in use keep the colours and fonts that they have now.
+      changeAllStyles(context, (index) => withoutSources(context.looks.full(index)))
+    }
+    const { fontScheme } = next
+    context.workbook.change({
+      theme: fontScheme
+        ? {
+            ...next,
+            fontScheme: {
+              major: { ...fontScheme.major, latin: next.majorFont },
+              minor: { ...fontScheme.minor, latin: next.minorFont },
+            },
+          }
+        : next,
+    })
+    return 1
+  },
+
+  'protection.range.set'({ sheet, range, locked, hidden }, context) {
+    const protection = { locked, ...(hidden === undefined ? {} : { hidden }) }
+    return changeStyles(context, context.edit(sheet), areaOf(range), (base) => mergeCellStyle(base, { protection }))
+  },
+}
+
+/**
+ * Gives the cells of an area other looks; undefined removes them. Whole rows and columns take theirs as a whole: only
+ * cells that exist get one of their own.
+ */
+function changeStyles(
+  context: ActionContext,
+  sheet: Sheet,
+  area: Area,
+  change: (style: CellStyle) => CellStyle | undefined,
+): number {
+  const known = new Map<number, number>()
+  const next = (index: number): number => {
+    let changed = known.get(index)
+    if (changed === undefined) {
+      const style = change(context.looks.full(index ? index - 1 : 0))
+      changed = style ? context.styleIndex(style, index) : 0
+      known.set(index, changed)
+    }
+    return changed
+  }
+  const isWhole = (last: number, extent: number) => last >= extent - 1
+  const allRows = area.top === 0 && isWhole(area.bottom, Math.max(sheet.rowCount, 100))
+  const allColumns = area.left === 0 && isWhole(area.right, Math.max(sheet.columnCount, 26))
+  const { cells } = sheet
+  if (allRows || allColumns) {
+    const whole = { ...area, ...(allRows ? { bottom: LAST_ROW } : {}), ...(allColumns ? { right: LAST_COLUMN } : {}) }
+    cells.forEachIn(whole, (row, column) =>
+      cells.setStyle(row, column, next(effectiveStyle(context, sheet, row, column))),
+    )
+    if (allRows)
+      formatColumns(context, sheet, area.left, whole.right, (format) => ({
+        ...format,
+        style: next(format.style ?? 0) || undefined,
+      }))
+    else
+      formatRows(context, sheet, area.top, area.bottom, (format) => ({
+        ...format,
+        style: next(format.style ?? 0) || undefined,
+      }))
+    return areaSize(area)
+  }
+  for (let row = area.top; row <= area.bottom; row++) {
+    for (let column = area.left; column <= area.right; column++) {
+      cells.setStyle(row, column, next(effectiveStyle(context, sheet, row, column)))
+    }
+  }
+  return areaSize(area)
+}
+
+/** Whole rows and columns end where the sheet is shown to end. */
+function limitedArea(sheet: Sheet, area: Area): Area {
+  const used = sheet.cells.usedArea()
+  return {
+    ...area,
+    bottom: area.bottom === LAST_ROW ? Math.max(sheet.rowCount - 1, used?.bottom ?? 0, area.top) : area.bottom,
+    right: area.right === LAST_COLUMN ? Math.max(sheet.columnCount - 1, used?.right ?? 0, area.left) : area.right,
+  }
+}
+
+/** A line between two cells belongs to both: without the neighbour's it would still be seen. */
+function clearTouchingEdges(context: ActionContext, sheet: Sheet, { top, left, bottom, right }: Area): void {
+  const clear = (row: number, column: number, side: 'top' | 'bottom' | 'left' | 'right') => {
+    if (row < 0 || column < 0 || !sheet.cells.style(row, column)) return
+    const { borders } = context.looks.full(sheet.cells.style(row, column) - 1)
+    if (borders?.[side]?.style) writeStyle(context, sheet, row, column, { borders: { [side]: {} } })
+  }
+  for (let column = left; column <= right; column++) {
+    clear(top - 1, column, 'bottom')
+    clear(bottom + 1, column, 'top')
+  }
+  for (let row = top; row <= bottom; row++) {
+    clear(row, left - 1, 'right')
+    clear(row, right + 1, 'left')
+  }
+}
+
+/** The first content stands in the first cell; the others keep their looks only. */
+function keepFirstContent(context: ActionContext, sheet: Sheet, area: Area): void {
+  let first: { row: number; column: number } | undefined
+  sheet.cells.forEachIn(area, (row, column) => {
+    if (!hasContentIn(sheet.cells.pageAt(row, column)!, row & 255)) return
+    if (!first || row < first.row || (row === first.row && column < first.column)) first = { row, column }
+  })
+  if (!first) return
+  const { cells } = sheet
+  const value = cells.value(first.row, first.column)
+  const formula = cells.formula(first.row, first.column)
+  const page = cells.pageAt(first.row, first.column)!
+  const text = page.kinds[first.row & 255] === 2 ? page.numbers[first.row & 255]! : undefined
+  releaseCovered(context, sheet, area)
+  cells.forEachIn(area, (row, column) => {
+    cells.setFormula(row, column, 0)
+    cells.setValue(row, column, null)
+    context.workbook.dirty.add(sheet.key, row, column)
+  })
+  if (text === undefined) cells.setResult(area.top, area.left, value)
+  else cells.setText(area.top, area.left, text)
+  cells.setFormula(area.top, area.left, formula)
+  context.workbook.dirty.add(sheet.key, area.top, area.left)
+}
+
+function findStyle({ workbook }: ActionContext, name: string): NamedCellStyle {
+  const found = workbook.content.cellStyles.find((one) => one.name.toLowerCase() === name.toLowerCase())
+  if (!found) throw new Error(`Cell style not found: ${name}`)
+  return found
+}
+
+/** Fields in which a cell didn't differ from its named style take the style's new values. */
+function followNamed(style: CellStyle, old: CellStyle, next: CellStyle): CellStyle {
+  const followed: Record<string, unknown> = { ...style }
+  for (const field of new Set([...Object.keys(old), ...Object.keys(next)]) as Set<keyof CellStyle>) {
+    if (styleKey(style[field] ?? null) === styleKey(old[field] ?? null)) followed[field] = next[field]
+    else if (field === 'font')
+      followed.font = followNamed(
+        style.font as CellStyle,
+        (old.font ?? {}) as CellStyle,
+        (next.font ?? {}) as CellStyle,
+      )
+  }
+  return followed as CellStyle
+}
+
+function restyle(context: ActionContext, name: string, change: (style: CellStyle) => CellStyle): void {
+  changeAllStyles(context, (index) => {
+    const style = context.looks.full(index)
+    return style.namedStyle === name ? change(style) : style
+  })
+}
+
+/** Replaces formats wherever they are used. */
+function changeAllStyles(context: ActionContext, change: (index: number) => CellStyle): void {
+  const { workbook } = context
+  const known = new Map<number, number>()
+  const next = (index: number): number => {
+    if (!index) return 0
+    let changed = known.get(index)
+    if (changed === undefined) {
+      const style = change(index - 1)
+      changed = style === context.looks.full(index - 1) ? index : context.styleIndex(style, index)
+      known.set(index, changed)
+    }
+    return changed
+  }
+  for (const { key } of workbook.content.sheets) {
+    const sheet = workbook.edit(key)
+    sheet.cells.forEachIn({ top: 0, left: 0, bottom: LAST_ROW, right: LAST_COLUMN }, (row, column) => {
+      const index = sheet.cells.style(row, column)
+      const changed = next(index)
+      if (changed !== index) sheet.cells.setStyle(row, column, changed)
+    })
+    if (sheet.columns.some(({ style }) => style && next(style) !== style)) {
+      sheet.columns = sheet.columns.map((format) => (format.style ? { ...format, style: next(format.style) } : format))
+    }
+  }
+}
+
+/** The style as it looks, without ties to the theme. */
+function withoutSources(style: CellStyle): CellStyle {
+  const strip = (value: unknown): unknown => {
+    if (Array.isArray(value)) return value.map(strip)
+    if (typeof value !== 'object' || value === null) return value
+    return Object.fromEntries(
+      Object.entries(value).flatMap(([name, member]) =>
+        name.endsWith('Source') || name === 'scheme' ? [] : [[name, strip(member)]],
+      ),
+    )
+  }
+  return strip(style) as CellStyle
+}

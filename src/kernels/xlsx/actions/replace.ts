@@ -1,0 +1,41 @@
+import { parseCellInputText } from '@/spreadsheet/session/model'
+import { findMatches, searchPattern } from '../query/search'
+import { writeFormula, writeValue } from './cell-input'
+import type { ActionHandlers } from './context'
+
+export const replaceHandlers: ActionHandlers = {
+  'workbook.replace'({ query, replacement, options = {} }, context) {
+    context.calculate()
+    const { maxResults = Infinity, ...search } = options
+    const pattern = searchPattern(query, search)
+    // In an expression "$1" stands for what a group found; in plain searches it is text.
+    const insert = search.useRegExp ? replacement : replacement.replaceAll('$', '$$$$')
+    let replacements = 0
+    const matches = findMatches(context.workbook, query, search, (formula, row, column) =>
+      context.engine.text(formula, row, column),
+    )
+    const places: { key: number; row: number; column: number; field: string }[] = []
+    for (const { sheet, row, column, field, isShownOnly } of matches) {
+      if (!isShownOnly) places.push({ key: sheet.key, row, column, field })
+    }
+    const done = new Set<string>()
+    for (const { key, row, column, field } of places) {
+      const place = `${key} ${row} ${column}`
+      if (done.has(place)) continue
+      if (replacements >= maxResults) break
+      const sheet = context.edit(`sheet-${key}`)
+      const formula = sheet.cells.formula(row, column)
+      // A cell with a formula changes in its formula only, never by its result.
+      if (formula < 0 || (formula > 0 && field !== 'formula')) continue
+      const text =
+        formula > 0 ? context.engine.text(formula, row, column) : String(sheet.cells.value(row, column) ?? '')
+      const next = text.replace(pattern, insert)
+      if (next === text) continue
+      if (formula > 0 && next.startsWith('=')) writeFormula(context, sheet, row, column, next)
+      else writeValue(context, sheet, row, column, parseCellInputText(next, 'null'))
+      done.add(place)
+      replacements++
+    }
+    return { count: replacements, result: { replacements } }
+  },
+}

@@ -1,0 +1,73 @@
+import type { ColumnFormat, RowFormat, Sheet } from '../store'
+import type { ActionContext } from './context'
+
+type ColumnPatch = Partial<Omit<ColumnFormat, 'first' | 'last'>>
+
+/** Changes what columns have of their own; members that are undefined go. */
+export function formatColumns(
+  context: ActionContext,
+  { key }: Sheet,
+  first: number,
+  last: number,
+  change: (format: ColumnPatch, column: number) => ColumnPatch,
+): void {
+  const sheet = context.workbook.edit(key)
+  const kept: ColumnFormat[] = []
+  const own = new Map<number, ColumnPatch>()
+  for (const format of sheet.columns) {
+    const { first: start, last: end, ...rest } = format
+    if (end < first || start > last) {
+      kept.push(format)
+      continue
+    }
+    if (start < first) kept.push({ ...rest, first: start, last: first - 1 })
+    if (end > last) kept.push({ ...rest, first: last + 1, last: end })
+    for (let column = Math.max(start, first); column <= Math.min(end, last); column++) own.set(column, rest)
+  }
+  for (let column = first; column <= last; column++) {
+    const next = withoutUndefined(change(own.get(column) ?? {}, column))
+    if (Object.keys(next).length) kept.push({ ...next, first: column, last: column })
+  }
+  sheet.columns = joinColumns(kept)
+}
+
+/** Neighbours with the same format as one entry, in order. */
+export function joinColumns(columns: readonly ColumnFormat[]): ColumnFormat[] {
+  const joined: ColumnFormat[] = []
+  let key = ''
+  for (const format of columns.toSorted((one, other) => one.first - other.first)) {
+    const { first, last, ...rest } = format
+    const nextKey = JSON.stringify(Object.entries(rest).sort())
+    const before = joined.at(-1)
+    if (before && before.last === first - 1 && key === nextKey) joined[joined.length - 1] = { ...before, last }
+    else joined.push(format)
+    key = nextKey
+  }
+  return joined
+}
+
+export function columnFormatAt(sheet: Sheet, column: number): ColumnFormat | undefined {
+  return sheet.columns.find(({ first, last }) => column >= first && column <= last)
+}
+
+/** Changes what rows have of their own; members that are undefined go. */
+export function formatRows(
+  context: ActionContext,
+  { key }: Sheet,
+  first: number,
+  last: number,
+  change: (format: RowFormat, row: number) => RowFormat,
+): void {
+  const { rowFormats } = context.workbook
+  const { cells } = context.workbook.edit(key)
+  for (let row = first; row <= last; row++) {
+    cells.setRowFormat(row, rowFormats.add(withoutUndefined(change(rowFormats.get(cells.rowFormat(row)), row))))
+  }
+}
+
+function withoutUndefined<T extends object>(record: T): T {
+  const next = { ...record }
+  for (const name of Object.keys(next) as (keyof T)[])
+    if (next[name] === undefined || next[name] === false) delete next[name]
+  return next
+}

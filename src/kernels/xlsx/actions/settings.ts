@@ -1,0 +1,171 @@
+import type { ExternalLink, PageSetup } from '@/spreadsheet/session/model'
+import { normalizeLocaleSettings } from '@/text/numbers'
+import { areaName } from '../package/references'
+import { type ActionContext, type ActionHandlers, areaOf } from './context'
+import { checkPassword, hashPassword } from '../protection/passwords'
+import { checkName, isValidName } from './tables'
+
+export const settingHandlers: ActionHandlers = {
+  'name.define'({ name, formula, scopeSheetId }, context) {
+    if (!isValidName(name)) checkName(context, name)
+    const { names, sheets } = context.workbook.content
+    const sheet = scopeSheetId === undefined ? undefined : context.sheet(scopeSheetId).key
+    const isSame = (one: (typeof names)[number]) => one.sheet === sheet && one.name.toLowerCase() === name.toLowerCase()
+    if (!names.some(isSame) && sheet === undefined) checkName(context, name)
+    const place = { sheet: sheet ?? sheets[0]!.key, row: 0, column: 0 }
+    const { source } = context.engine.read(formula, place)
+    const next = { name, source, ...(sheet === undefined ? {} : { sheet }) }
+    context.workbook.change({
+      names: names.some(isSame) ? names.map((one) => (isSame(one) ? next : one)) : [...names, next],
+    })
+    return 1
+  },
+
+  'name.delete'({ name, scopeSheetId }, context) {
+    const { names } = context.workbook.content
+    const sheet = scopeSheetId === undefined ? undefined : context.sheet(scopeSheetId).key
+    const kept = names.filter((one) => one.sheet !== sheet || one.name.toLowerCase() !== name.toLowerCase())
+    if (kept.length === names.length) throw new Error(`Name not found: ${name}`)
+    context.workbook.change({ names: kept })
+    return 1
+  },
+
+  'page.setup.set'({ sheet: reference, setup }, context) {
+    const sheet = context.edit(reference)
+    context.set(sheet, { pageSetup: mergePageSetup(sheet.settings.pageSetup, setup) })
+    return 1
+  },
+  'page.margins.set'({ sheet: reference, margins }, context) {
+    const sheet = context.edit(reference)
+    context.set(sheet, { pageMargins: { ...sheet.settings.pageMargins, ...margins } })
+    return 1
+  },
+  'headerFooter.set'({ sheet: reference, value }, context) {
+    const sheet = context.edit(reference)
+    context.set(sheet, { headerFooter: { ...sheet.settings.headerFooter, ...value } })
+    return 1
+  },
+  'print.options.set'({ sheet: reference, options }, context) {
+    const sheet = context.edit(reference)
+    context.set(sheet, { printOptions: { ...sheet.settings.printOptions, ...options } })
+    return 1
+  },
+  'print.area.set'({ sheet, ranges }, context) {
+    context.set(context.edit(sheet), { printArea: ranges.map((range) => areaName(areaOf(range))) })
+    return 1
+  },
+  'print.area.clear'({ sheet }, context) {
+    context.set(context.edit(sheet), { printArea: undefined })
+    return 1
+  },
+  'print.titles.set'({ sheet, rows, columns }, context) {
+    context.set(context.edit(sheet), {
+      ...(rows === undefined ? {} : { printTitleRows: titles(rows, /^\$?(\d+)(?::\$?(\d+))?$/, 'rows') }),
+      ...(columns === undefined
+        ? {}
+        : { printTitleColumns: titles(columns, /^\$?([A-Za-z]{1,3})(?::\$?([A-Za-z]{1,3}))?$/, 'columns') }),
+    })
+    return 1
+  },
+  'pageBreaks.set'({ sheet, axis, breaks }, context) {
+    const sorted = [...new Set(breaks)].sort((one, other) => one - other)
+    context.set(context.edit(sheet), {
+      [axis === 'row' ? 'rowPageBreaks' : 'columnPageBreaks']: sorted.length ? sorted : undefined,
+    })
+    return 1
+  },
+
+  'protection.sheet.set'({ sheet: reference, options = {} }, context) {
+    const sheet = context.edit(reference)
+    const { password, ...flags } = options
+    context.set(sheet, {
+      protection: { enabled: true, ...flags, ...(password ? { hash: hashPassword(password, context.newSalt()) } : {}) },
+    })
+    return 1
+  },
+  'protection.sheet.clear'({ sheet: reference, password }, context) {
+    const sheet = context.edit(reference)
+    checkPassword(sheet.settings.protection?.hash, password)
+    context.set(sheet, { protection: undefined })
+    return 1
+  },
+  'protection.workbook.set'({ options = {} }, context) {
+    const { password, lockStructure = true, lockWindows = false } = options
+    const hash = password ? { hash: hashPassword(password, context.newSalt()) } : {}
+    context.workbook.change({ protection: { enabled: true, lockStructure, lockWindows, ...hash } })
+    return 1
+  },
+  'protection.workbook.clear'({ password }, context) {
+    checkPassword(context.workbook.content.protection?.hash, password)
+    context.workbook.change({ protection: undefined })
+    return 1
+  },
+
+  'externalLink.create'({ target, options = {} }, context) {
+    const { externalLinks } = context.workbook.content
+    const link: ExternalLink = {
+      name: target.slice(Math.max(target.lastIndexOf('/'), target.lastIndexOf('\\')) + 1),
+      sheetNames: Object.keys(options.cachedValues ?? {}),
+      cachedValues: {},
+      ...options,
+      id: context.newId('link'),
+      target,
+    }
+    context.workbook.change({ externalLinks: [...externalLinks, link] })
+    context.created.add(link.id)
+    return 1
+  },
+  'externalLink.update'({ link: id, patch }, context) {
+    const link = findLink(context, id)
+    const next = { ...link, ...patch }
+    context.workbook.change({
+      externalLinks: context.workbook.content.externalLinks.map((one) => (one === link ? next : one)),
+    })
+    return 1
+  },
+
+  'locale.set'({ settings }, context) {
+    const own = { ...context.workbook.content.ownLocale, ...settings }
+    if (settings.timeZone === '') delete (own as { timeZone?: string }).timeZone
+    context.workbook.change({ ownLocale: own, locale: normalizeLocaleSettings(own) })
+    return 1
+  },
+  'calculation.set'({ settings }, context) {
+    context.workbook.change({ calculation: { ...context.workbook.content.calculation, ...settings } })
+    return 1
+  },
+}
+
+/**
+ * Fitting to pages is on when a number of pages is above 0. The page setup form sends all three numbers even where
+ * nothing was touched: its usual values change nothing on a sheet that isn't fitted.
+ */
+function mergePageSetup(old: PageSetup = {}, patch: PageSetup): PageSetup {
+  const { scale, fitToWidth, fitToHeight, ...rest } = patch
+  const next = { ...old, ...rest }
+  const isFitted = (old.fitToWidth ?? 0) > 0 || (old.fitToHeight ?? 0) > 0
+  if (scale === 100 && fitToWidth === 1 && fitToHeight === 0 && !isFitted) return next
+  const { scale: _, fitToWidth: __, fitToHeight: ___, ...plain } = next
+  if (scale !== undefined && scale !== 100) {
+    if (!(scale >= 10 && scale <= 400)) throw new Error('The scale lies between 10 and 400 percent')
+    return { ...plain, scale }
+  }
+  const width = fitToWidth ?? old.fitToWidth ?? 0
+  const height = fitToHeight ?? old.fitToHeight ?? 0
+  if (width > 0 || height > 0) return { ...plain, fitToWidth: width, fitToHeight: height }
+  return scale === undefined && old.scale !== undefined && !isFitted ? next : plain
+}
+
+function titles(text: string, shape: RegExp, what: string): string | undefined {
+  if (!text.trim()) return undefined
+  const match = shape.exec(text.trim())
+  if (!match) throw new Error(`Print titles must be whole ${what}: ${text}`)
+  const [, first = '', last = first] = match
+  return `$${first.toUpperCase()}:$${last.toUpperCase()}`
+}
+
+function findLink({ workbook }: ActionContext, id: string): ExternalLink {
+  const link = workbook.content.externalLinks.find((one) => one.id === id || one.name === id)
+  if (!link) throw new Error(`Link not found: ${id}`)
+  return link
+}

@@ -1,0 +1,178 @@
+import type { Sheet } from '../store'
+import { type ActionContext, type ActionHandlers } from './context'
+import { followChange } from './follow-change'
+
+const MOST_SHEETS = 4294967295
+
+export const sheetHandlers: ActionHandlers = {
+  'sheet.add'({ sheetId }, context) {
+    const { sheets } = context.workbook.content
+    const key = takeKey(context, sheetId)
+    let number = 1
+    while (findByName(context, `Sheet${number}`)) number++
+    const sheet = context.workbook.createSheet(key, `Sheet${number}`)
+    context.workbook.change({ sheets: [...sheets, sheet] })
+    context.created.add(`sheet-${key}`)
+    return 1
+  },
+
+  'sheet.delete'({ sheet: reference }, context) {
+    const sheet = context.sheet(reference)
+    refuseLastVisible(context, sheet)
+    const { sheets, activeSheet, names } = context.workbook.content
+    followChange(context, { type: 'deleteSheet', name: sheet.name }, -1, (row, column) => [row, column])
+    const position = sheets.findIndex(({ key }) => key === sheet.key)
+    const left = context.workbook.content.sheets.filter(({ key }) => key !== sheet.key)
+    const next = [...left.slice(position), ...left.slice(0, position).reverse()].find(isVisible)!
+    context.workbook.change({
+      sheets: left,
+      ...(names.some((name) => name.sheet === sheet.key)
+        ? { names: context.workbook.content.names.filter((name) => name.sheet !== sheet.key) }
+        : {}),
+      ...(activeSheet === sheet.key ? { activeSheet: next.key } : {}),
+    })
+    context.deleted.add(`sheet-${sheet.key}`)
+    return 1
+  },
+
+  'sheet.duplicate'({ sheet: reference, sheetId }, context) {
+    const source = context.sheet(reference)
+    const key = takeKey(context, sheetId)
+    context.workbook.keep()
+    const blank = context.workbook.createSheet(key, copyName(context, source.name))
+    const fresh = <T extends { readonly id: string }>(list: readonly T[], prefix: string): T[] =>
+      list.map((item) => ({ ...item, id: context.newId(prefix) }))
+    const { settings } = source
+    const copy: Sheet = {
+      ...source,
+      owner: blank.owner,
+      key,
+      name: blank.name,
+      cells: source.cells.fork(blank.owner),
+      tables: source.tables.map((table) => ({
+        ...table,
+        id: context.newId('table'),
+        name: tableName(context, table.name),
+      })),
+      settings: {
+        ...settings,
+        visibility: 'visible',
+        charts: fresh(settings.charts, 'chart'),
+        drawings: fresh(settings.drawings, 'drawing'),
+        dataValidations: fresh(settings.dataValidations, 'validation'),
+        conditionalFormatting: fresh(settings.conditionalFormatting, 'cf'),
+        threadedComments: [],
+        pivotTables: [],
+        slicers: [],
+      },
+    }
+    const { sheets, names } = context.workbook.content
+    const position = sheets.findIndex((sheet) => sheet.key === source.key) + 1
+    context.workbook.change({
+      sheets: [...sheets.slice(0, position), copy, ...sheets.slice(position)],
+      names: [...names, ...names.filter((name) => name.sheet === source.key).map((name) => ({ ...name, sheet: key }))],
+    })
+    context.created.add(`sheet-${key}`)
+    return 1
+  },
+
+  'sheet.rename'({ sheet: reference, name }, context) {
+    const sheet = context.sheet(reference)
+    if (name === sheet.name) return 0
+    checkName(context, name, sheet)
+    context.edit(reference)
+    // Formulas are read by the old name until all of them say the new one.
+    followChange(context, { type: 'renameSheet', from: sheet.name, to: name }, -1, (row, column) => [row, column])
+    context.workbook.edit(sheet.key).name = name
+    context.workbook.change({ sheets: [...context.workbook.content.sheets] })
+    return 1
+  },
+
+  'sheet.reorder'({ sheet: reference, index }, context) {
+    const sheet = context.sheet(reference)
+    const others = context.workbook.content.sheets.filter(({ key }) => key !== sheet.key)
+    const place = Math.min(index, others.length)
+    context.workbook.change({ sheets: [...others.slice(0, place), sheet, ...others.slice(place)] })
+    context.affected.add(`sheet-${sheet.key}`)
+    return 1
+  },
+
+  'sheet.activate'({ sheet: reference }, context) {
+    const sheet = context.sheet(reference)
+    if (!isVisible(sheet)) throw new Error('A hidden sheet can’t be shown: unhide it first')
+    context.workbook.change({ activeSheet: sheet.key })
+    return 1
+  },
+
+  'sheet.visibility.set'({ sheet: reference, visibility }, context) {
+    const sheet = context.sheet(reference)
+    if (visibility === sheet.settings.visibility) return 0
+    if (visibility !== 'visible') refuseLastVisible(context, sheet)
+    context.set(context.edit(reference), { visibility })
+    const { activeSheet, sheets } = context.workbook.content
+    if (visibility !== 'visible' && activeSheet === sheet.key) {
+      context.workbook.change({ activeSheet: sheets.find(isVisible)!.key })
+    }
+    return 1
+  },
+
+  'sheet.freezePanes.set'({ sheet, rows, columns }, context) {
+    context.set(context.edit(sheet), { frozenRows: Math.floor(rows), frozenColumns: Math.floor(columns) })
+    return 1
+  },
+
+  'sheet.tabColor.set'({ sheet, color }, context) {
+    context.set(context.edit(sheet), { tabColor: color })
+    return 1
+  },
+
+  'sheet.view.set'({ sheet, view }, context) {
+    context.set(context.edit(sheet), view)
+    return 1
+  },
+}
+
+const isVisible = (sheet: Sheet) => sheet.settings.visibility === 'visible'
+
+function refuseLastVisible({ workbook }: ActionContext, sheet: Sheet): void {
+  if (!workbook.content.sheets.some((other) => other.key !== sheet.key && isVisible(other))) {
+    throw new Error('A workbook must keep at least one visible sheet')
+  }
+}
+
+/** The sheet's number in the file. Without a wish it is one that the workbook has never used. */
+function takeKey(context: ActionContext, wish: number | undefined): number {
+  if (wish === undefined) return context.newSheetKey()
+  if (!Number.isInteger(wish) || wish < 1 || wish > MOST_SHEETS) throw new Error(`Invalid sheet number: ${wish}`)
+  if (context.workbook.sheet(wish)) throw new Error(`The sheet number ${wish} is taken`)
+  return wish
+}
+
+const findByName = ({ workbook }: ActionContext, name: string) =>
+  workbook.content.sheets.find((sheet) => sheet.name.toLowerCase() === name.toLowerCase())
+
+function checkName(context: ActionContext, name: string, sheet: Sheet): void {
+  if (!name || name.length > 31) throw new Error('A sheet name has 1 to 31 characters')
+  if (/[\\/?*:[\]]/.test(name)) throw new Error('A sheet name can’t contain \\ / ? * : [ or ]')
+  if (name.startsWith("'") || name.endsWith("'")) throw new Error('A sheet name can’t begin or end with an apostrophe')
+  const other = findByName(context, name)
+  if (other && other.key !== sheet.key) throw new Error(`There is already a sheet named "${other.name}"`)
+}
+
+function copyName(context: ActionContext, name: string): string {
+  const base = name.replace(/ \(\d+\)$/, '')
+  for (let number = 2; ; number++) {
+    const end = ` (${number})`
+    const next = base.slice(0, 31 - end.length) + end
+    if (!findByName(context, next)) return next
+  }
+}
+
+function tableName({ workbook }: ActionContext, name: string): string {
+  const taken = new Set(
+    workbook.content.sheets.flatMap(({ tables }) => tables.map((table) => table.name.toLowerCase())),
+  )
+  for (const { name: defined } of workbook.content.names) taken.add(defined.toLowerCase())
+  const base = name.replace(/\d+$/, '')
+  for (let number = 2; ; number++) if (!taken.has(`${base}${number}`.toLowerCase())) return `${base}${number}`
+}

@@ -1,0 +1,426 @@
+import type { ReferenceChange } from '../calculation'
+import {
+  type Area,
+  type ColumnFormat,
+  contains,
+  encloses,
+  intersection,
+  LAST_COLUMN,
+  LAST_ROW,
+  mapColumns,
+  mapRows,
+  type RowStretch,
+  type Sheet,
+  type SheetTable,
+} from '../store'
+import { type ActionContext, type ActionHandlers, areaOf, areaSize, cellOf } from './context'
+import { moved } from './copy'
+import { type AxisChange, followArea, followChange, followStretch, reorderedIndex } from './follow-change'
+import { formatColumns, joinColumns } from './row-column-formats'
+
+type Axis = 'row' | 'column'
+
+export const structureHandlers: ActionHandlers = {
+  'row.insert': ({ sheet, index, count }, context) => insert(context, sheet, 'row', index, count),
+  'column.insert': ({ sheet, index, count }, context) => insert(context, sheet, 'column', index, count),
+  'row.delete': ({ sheet, index, count }, context) => remove(context, sheet, 'row', index, count),
+  'column.delete': ({ sheet, index, count }, context) => remove(context, sheet, 'column', index, count),
+  'row.move': ({ sheet, index, count, destination }, context) =>
+    reorder(context, sheet, 'row', index, count, destination),
+  'column.move': ({ sheet, index, count, destination }, context) =>
+    reorder(context, sheet, 'column', index, count, destination),
+
+  'range.insertCells'({ sheet: reference, range, shift }, context) {
+    const area = areaOf(range)
+    const axis = shift === 'down' ? 'row' : 'column'
+    const { key } = context.edit(reference)
+    changeCells(context, key, area, axis, 'insert')
+    return areaSize(area)
+  },
+
+  'range.deleteCells'({ sheet: reference, range, shift }, context) {
+    const area = areaOf(range)
+    const axis = shift === 'up' ? 'row' : 'column'
+    const { key } = context.edit(reference)
+    changeCells(context, key, area, axis, 'delete')
+    return areaSize(area)
+  },
+
+  'range.move'({ sourceSheet, sourceRange, targetSheet, targetAddress }, context) {
+    const source = areaOf(sourceRange)
+    const { row, column } = cellOf(targetAddress)
+    moveCells(context, context.edit(sourceSheet).key, source, context.edit(targetSheet).key, row, column)
+    return areaSize(source)
+  },
+}
+
+function insert(context: ActionContext, reference: string, axis: Axis, index: number, count: number): number {
+  const { key } = context.edit(reference)
+  const sheet = context.workbook.sheet(key)!
+  const last = axis === 'row' ? LAST_ROW : LAST_COLUMN
+  const used = sheet.cells.usedArea()
+  const end = (axis === 'row' ? used?.bottom : used?.right) ?? -1
+  if (index > last || (end >= index && end + count > last)) {
+    throw new Error('Cells with content would be pushed off the sheet')
+  }
+  const change: AxisChange = { type: 'insert', sheet: key, axis, index, count }
+  refuseCutArrays(sheet, change)
+  if (axis === 'row') {
+    const stretches: RowStretch[] = [
+      { from: 0, to: 0, count: index },
+      { from: index, to: index + count, count: LAST_ROW + 1 - index - count },
+    ]
+    context.workbook.replaceCells(key, (cells, owner) => mapRows(cells, owner, stretches))
+    inheritRowLooks(context, key, index, count)
+  } else {
+    context.workbook.replaceCells(key, (cells, owner) =>
+      mapColumns(
+        cells,
+        owner,
+        (column) => (column < index ? column : column < index + count ? -1 : column - count),
+        end + count + 1,
+      ),
+    )
+    const next = context.workbook.edit(key)
+    next.columns = moveColumnFormats(next.columns, change)
+    inheritColumnLooks(context, key, index, count)
+  }
+  finish(context, key, change, (one) => (one >= index + count ? one - count : one))
+  const next = context.workbook.edit(key)
+  if (axis === 'row') next.rowCount = Math.min(next.rowCount + count, LAST_ROW + 1)
+  else next.columnCount = Math.min(next.columnCount + count, LAST_COLUMN + 1)
+  return count
+}
+
+function remove(context: ActionContext, reference: string, axis: Axis, index: number, count: number): number {
+  const { key } = context.edit(reference)
+  const sheet = context.workbook.sheet(key)!
+  const change: AxisChange = { type: 'delete', sheet: key, axis, index, count }
+  refuseCutArrays(sheet, change)
+  if (axis === 'row') {
+    const stretches: RowStretch[] = [
+      { from: 0, to: 0, count: index },
+      { from: index + count, to: index, count: LAST_ROW + 1 - index - count },
+    ]
+    context.workbook.replaceCells(key, (cells, owner) => mapRows(cells, owner, stretches))
+  } else {
+    const width = (sheet.cells.usedArea()?.right ?? -1) + 1
+    context.workbook.replaceCells(key, (cells, owner) =>
+      mapColumns(cells, owner, (column) => (column < index ? column : column + count), width),
+    )
+    const next = context.workbook.edit(key)
+    next.columns = moveColumnFormats(next.columns, change)
+  }
+  finish(context, key, change, (one) => (one >= index ? one + count : one))
+  const next = context.workbook.edit(key)
+  if (axis === 'row') next.rowCount = Math.max(next.rowCount - count, 100)
+  else next.columnCount = Math.max(next.columnCount - count, 26)
+  return count
+}
+
+function reorder(
+  context: ActionContext,
+  reference: string,
+  axis: Axis,
+  index: number,
+  count: number,
+  destination: number,
+): number {
+  if (destination === index) return 0
+  const { key } = context.edit(reference)
+  const sheet = context.workbook.sheet(key)!
+  const change = { type: 'reorder', sheet: key, axis, index, count, destination } as const
+  const end = Math.max(index, destination) + count
+  if (end > (axis === 'row' ? LAST_ROW : LAST_COLUMN) + 1) throw new Error('The block doesn’t fit on the sheet')
+  const cuts = sheet.merges.concat(
+    [...sheet.arrays.values()],
+    sheet.tables.map(({ area }) => area),
+  )
+  if (cuts.some((area) => isTorn(area, change))) throw new Error('This would tear merged cells, a table or an array')
+  if (axis === 'row') {
+    const [low, high] = destination < index ? [destination, index + count] : [index, destination + count]
+    const stretches: RowStretch[] = [
+      { from: 0, to: 0, count: low },
+      { from: index, to: destination, count },
+      destination < index
+        ? { from: destination, to: destination + count, count: index - destination }
+        : { from: index + count, to: index, count: destination - index },
+      { from: high, to: high, count: LAST_ROW + 1 - high },
+    ]
+    context.workbook.replaceCells(key, (cells, owner) => mapRows(cells, owner, stretches))
+  } else {
+    const width = Math.max((sheet.cells.usedArea()?.right ?? -1) + 1, end)
+    const sources: number[] = []
+    for (let column = 0; column < width; column++) sources[reorderedIndex(column, change)] = column
+    context.workbook.replaceCells(key, (cells, owner) =>
+      mapColumns(cells, owner, (column) => sources[column] ?? -1, width),
+    )
+    const next = context.workbook.edit(key)
+    next.columns = joinColumns(
+      next.columns.flatMap(({ first, last, ...format }) =>
+        Array.from({ length: Math.min(last, width - 1) - first + 1 }, (_, offset) => {
+          const column = reorderedIndex(first + offset, change)
+          return { ...format, first: column, last: column }
+        }).concat(last >= width ? [{ ...format, first: Math.max(first, width), last }] : []),
+      ),
+    )
+  }
+  const former = new Map<number, number>()
+  for (let one = Math.min(index, destination); one < end; one++) former.set(reorderedIndex(one, change), one)
+  finish(context, key, change, (one) => former.get(one) ?? one)
+  return count
+}
+
+/** Lets everything else follow after rows or columns have moved. `former` gives the old index of a present one. */
+function finish(context: ActionContext, key: number, change: AxisChange, former: (index: number) => number): void {
+  const sheet = context.workbook.edit(key)
+  sheet.arrays = new Map(
+    [...sheet.arrays].flatMap(([number, array]) => {
+      const area = followArea(array, change, key)
+      return area ? [[number, { ...array, ...area }]] : []
+    }),
+  )
+  sheet.tables = followTables(sheet.tables, change, key)
+  const isRow = change.axis === 'row'
+  followChange(context, change, key, (row, column) => (isRow ? [former(row), column] : [row, former(column)]))
+}
+
+/** Tables grow and shrink with their cells; new columns get names of their own. */
+function followTables(tables: readonly SheetTable[], change: AxisChange, key: number): readonly SheetTable[] {
+  const next = tables.flatMap((table) => {
+    const area = followArea(table.area, change, key)
+    if (!area) return []
+    if (area === table.area) return [table]
+    const width = area.right - area.left + 1
+    if (change.axis === 'row' || width === table.columns.length) return [{ ...table, area }]
+    const columns = [...table.columns]
+    if (change.type === 'delete') {
+      const first = Math.max(change.index - table.area.left, 0)
+      columns.splice(first, columns.length - width)
+    } else {
+      const names = new Set(columns.map(({ name }) => name.toLowerCase()))
+      const added = Array.from({ length: width - columns.length }, () => {
+        let number = 1
+        while (names.has(`column${number}`)) number++
+        names.add(`column${number}`)
+        return { name: `Column${number}` }
+      })
+      columns.splice(change.index - table.area.left, 0, ...added)
+    }
+    return [{ ...table, area, columns }]
+  })
+  return next.length === tables.length && next.every((table, index) => table === tables[index]) ? tables : next
+}
+
+function moveColumnFormats(columns: readonly ColumnFormat[], change: AxisChange): ColumnFormat[] {
+  return joinColumns(
+    columns.flatMap(({ first, last, ...format }) => {
+      const stretch = followStretch(first, last, change)
+      return stretch ? [{ ...format, first: stretch[0], last: stretch[1] }] : []
+    }),
+  )
+}
+
+/** New rows look like the row above. */
+function inheritRowLooks(context: ActionContext, key: number, index: number, count: number): void {
+  if (index === 0) return
+  const { cells } = context.workbook.edit(key)
+  const { rowFormats } = context.workbook
+  const { style } = rowFormats.get(cells.rowFormat(index - 1))
+  const looks: [column: number, style: number][] = []
+  cells.forEachIn({ top: index - 1, bottom: index - 1, left: 0, right: LAST_COLUMN }, (row, column) => {
+    const own = cells.style(row, column)
+    if (own) looks.push([column, own])
+  })
+  for (let row = index; row < index + count; row++) {
+    if (style) cells.setRowFormat(row, rowFormats.add({ style }))
+    for (const [column, own] of looks) cells.setStyle(row, column, own)
+  }
+}
+
+/** New columns look like the column to the left. */
+function inheritColumnLooks(context: ActionContext, key: number, index: number, count: number): void {
+  if (index === 0) return
+  const sheet = context.workbook.edit(key)
+  const before = sheet.columns.find(({ first, last }) => index - 1 >= first && index - 1 <= last)
+  if (before) {
+    const { width, customWidth, style } = before
+    formatColumns(context, sheet, index, index + count - 1, () => ({ width, customWidth, style }))
+  }
+  const { cells } = sheet
+  cells.forEachIn({ top: 0, bottom: LAST_ROW, left: index - 1, right: index - 1 }, (row) => {
+    const own = cells.style(row, index - 1)
+    for (let column = index; own && column < index + count; column++) cells.setStyle(row, column, own)
+  })
+}
+
+/** Fixed arrays change only as a whole. */
+function refuseCutArrays(sheet: Sheet, change: AxisChange): void {
+  for (const array of sheet.arrays.values()) {
+    if (array.dynamic) continue
+    const [first, last] = change.axis === 'row' ? [array.top, array.bottom] : [array.left, array.right]
+    const end = change.index + change.count
+    const isCut =
+      change.type === 'insert'
+        ? change.index > first && change.index <= last
+        : change.index <= last && end > first && !(change.index <= first && end > last)
+    if (isCut) throw new Error('You can’t change part of an array')
+  }
+}
+
+function isTorn(area: Area, change: Extract<AxisChange, { type: 'reorder' }>): boolean {
+  const [first, last] = change.axis === 'row' ? [area.top, area.bottom] : [area.left, area.right]
+  return reorderedIndex(last, change) - reorderedIndex(first, change) !== last - first
+}
+
+/** Inserts or deletes a block of cells; those behind it in its rows or columns move. */
+function changeCells(context: ActionContext, key: number, area: Area, axis: Axis, type: 'insert' | 'delete'): void {
+  const sheet = context.workbook.sheet(key)!
+  const isRow = axis === 'row'
+  const [index, count] = isRow ? [area.top, area.bottom - area.top + 1] : [area.left, area.right - area.left + 1]
+  const behind: Area = isRow ? { ...area, bottom: LAST_ROW } : { ...area, right: LAST_COLUMN }
+  const solid = [...sheet.merges, ...sheet.tables.map((table) => table.area), ...sheet.arrays.values()]
+  if (solid.some((one) => intersection(one, behind) && !encloses(behind, one))) {
+    throw new Error('This would cut merged cells, a table or an array')
+  }
+  if (type === 'delete' && solid.some((one) => intersection(one, area) && !encloses(area, one))) {
+    throw new Error('This would cut merged cells, a table or an array')
+  }
+  const used = sheet.cells.usedArea()
+  if (type === 'insert' && used) {
+    const end = isRow ? used.bottom : used.right
+    if (end >= index && end + count > (isRow ? LAST_ROW : LAST_COLUMN)) {
+      let isPushed = false
+      const edge = isRow ? { ...behind, top: LAST_ROW + 1 - count } : { ...behind, left: LAST_COLUMN + 1 - count }
+      sheet.cells.forEachIn(edge, () => (isPushed = true))
+      if (isPushed) throw new Error('Cells with content would be pushed off the sheet')
+    }
+  }
+  const change: AxisChange = {
+    type,
+    sheet: key,
+    axis,
+    index,
+    count,
+    ...(isRow ? { from: area.left, to: area.right } : { from: area.top, to: area.bottom }),
+  }
+  if (isRow) {
+    const rest = LAST_ROW + 1 - index - count
+    const stretches: RowStretch[] = [
+      { from: 0, to: 0, count: index },
+      type === 'insert'
+        ? { from: index, to: index + count, count: rest }
+        : { from: index + count, to: index, count: rest },
+    ]
+    context.workbook.replaceCells(key, (cells, owner) => mapRows(cells, owner, stretches, area.left, area.right))
+  } else shiftAcross(context, key, area, type)
+  const step = type === 'insert' ? count : -count
+  const isMoved = (row: number, column: number) =>
+    contains(behind, row, column) && (type === 'delete' || (isRow ? row : column) >= index + count)
+  const next = context.workbook.edit(key)
+  next.arrays = new Map(
+    [...next.arrays].flatMap(([number, array]) => {
+      const followed = followArea(array, change, key)
+      return followed ? [[number, { ...array, ...followed }]] : []
+    }),
+  )
+  next.tables = next.tables.flatMap((table) => {
+    const followed = followArea(table.area, change, key)
+    return followed ? [{ ...table, area: followed }] : []
+  })
+  followChange(context, change, key, (row, column) =>
+    isMoved(row, column) ? (isRow ? [row - step, column] : [row, column - step]) : [row, column],
+  )
+}
+
+/** Moves the cells right of an area, row by row. */
+function shiftAcross(context: ActionContext, key: number, area: Area, type: 'insert' | 'delete'): void {
+  context.workbook.keep()
+  const from = context.workbook.sheet(key)!
+  const to = context.workbook.edit(key)
+  const count = area.right - area.left + 1
+  const behind = { ...area, left: type === 'insert' ? area.left : area.right + 1, right: LAST_COLUMN }
+  from.cells.forEachIn({ ...area, right: LAST_COLUMN }, (row, column) => clearCell(to, row, column))
+  from.cells.forEachIn(behind, (row, column) => {
+    const next = type === 'insert' ? column + count : column - count
+    putCell(from, row, column, to, row, next)
+  })
+}
+
+function clearCell(sheet: Sheet, row: number, column: number): void {
+  sheet.cells.setFormula(row, column, 0)
+  sheet.cells.setValue(row, column, null)
+  sheet.cells.setStyle(row, column, 0)
+  sheet.cells.setExtras(row, column, undefined)
+}
+
+/** Writes a cell exactly as it stands elsewhere. */
+function putCell(from: Sheet, row: number, column: number, to: Sheet, toRow: number, toColumn: number): void {
+  const page = from.cells.pageAt(row, column)
+  if (page?.kinds[row & 255] === 2) to.cells.setText(toRow, toColumn, page.numbers[row & 255]!)
+  else to.cells.setResult(toRow, toColumn, from.cells.value(row, column))
+  to.cells.setFormula(toRow, toColumn, from.cells.formula(row, column))
+  to.cells.setStyle(toRow, toColumn, from.cells.style(row, column))
+  to.cells.setExtras(toRow, toColumn, from.cells.extras(row, column))
+}
+
+/** Cut and paste: the cells keep what they refer to, and references elsewhere follow them. */
+function moveCells(
+  context: ActionContext,
+  sourceKey: number,
+  source: Area,
+  targetKey: number,
+  row: number,
+  column: number,
+): void {
+  const { workbook } = context
+  const target = moved(source, row - source.top, column - source.left)
+  if (target.bottom > LAST_ROW || target.right > LAST_COLUMN) throw new Error('The cells don’t fit on the sheet')
+  if (sourceKey === targetKey && row === source.top && column === source.left) return
+  const sheet = workbook.sheet(sourceKey)!
+  for (const one of [...sheet.merges, ...sheet.arrays.values()]) {
+    if (intersection(one, source) && !encloses(source, one)) throw new Error('This would cut merged cells or an array')
+  }
+  workbook.keep()
+  const from = workbook.sheet(sourceKey)!
+  const emptied = workbook.edit(sourceKey)
+  const arrays = [...from.arrays].filter(([, array]) => encloses(source, array))
+  emptied.arrays = new Map([...from.arrays].filter(([, array]) => !encloses(source, array)))
+  const merges = from.merges.filter((merge) => encloses(source, merge))
+  emptied.merges = from.merges.filter((merge) => !merges.includes(merge))
+  from.cells.forEachIn(source, (y, x) => clearCell(emptied, y, x))
+  const to = workbook.edit(targetKey)
+  to.cells.forEachIn(target, (y, x) => clearCell(to, y, x))
+  const rows = row - source.top
+  const columns = column - source.left
+  from.cells.forEachIn(source, (y, x) => putCell(from, y, x, to, y + rows, x + columns))
+  for (const [number, array] of arrays) {
+    const next = Math.max(0, ...to.arrays.keys()) + 1
+    to.arrays = new Map(to.arrays).set(next, { ...array, ...moved(array, rows, columns) })
+    for (let y = array.top; y <= array.bottom; y++) {
+      for (let x = array.left; x <= array.right; x++) {
+        if (to.cells.formula(y + rows, x + columns) === -number) to.cells.setFormula(y + rows, x + columns, -next)
+      }
+    }
+  }
+  to.merges = [
+    ...to.merges.filter((merge) => !intersection(merge, target)),
+    ...merges.map((merge) => moved(merge, rows, columns)),
+  ]
+  const tables = from.tables.filter(({ area }) => encloses(source, area))
+  if (tables.length) {
+    emptied.tables = from.tables.filter((table) => !tables.includes(table))
+    to.tables = [
+      ...to.tables.filter((table) => !tables.includes(table)),
+      ...tables.map((table) => ({ ...table, area: moved(table.area, rows, columns) })),
+    ]
+  }
+  workbook.dirty.addArea(sourceKey, source)
+  workbook.dirty.addArea(targetKey, target)
+  const change: ReferenceChange = {
+    type: 'move',
+    source: { sheet: sourceKey, ...source },
+    target: { sheet: targetKey, row, column },
+  }
+  followChange(context, change, targetKey, (y, x) => (contains(target, y, x) ? [y - rows, x - columns] : [y, x]))
+}

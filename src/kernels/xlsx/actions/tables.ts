@@ -1,0 +1,159 @@
+import { type Area, intersection, type Sheet, type SheetTable, type TableColumnRecord } from '../store'
+import { writeValue } from './cell-input'
+import { type ActionContext, type ActionHandlers, areaOf } from './context'
+import { followChange } from './follow-change'
+
+const DEFAULT_STYLE = 'TableStyleMedium2'
+
+export const tableHandlers: ActionHandlers = {
+  'table.create'({ sheet: reference, range, options = {} }, context) {
+    const sheet = context.edit(reference)
+    const { headerRow = true, totalsRow = false, style = DEFAULT_STYLE } = options
+    let area = areaOf(range)
+    refuseOverlap(sheet, area)
+    if (headerRow && area.bottom === area.top) area = { ...area, bottom: area.bottom + 1 }
+    const name = options.name ?? freeName(context)
+    checkName(context, name)
+    const table: SheetTable = {
+      id: context.newId('table'),
+      name,
+      area,
+      headerRows: headerRow ? 1 : 0,
+      totalsRows: totalsRow ? 1 : 0,
+      columns: readHeaders(context, sheet, area, headerRow, []),
+      style: {
+        name: style,
+        showRowStripes: true,
+        showColumnStripes: false,
+        showFirstColumn: false,
+        showLastColumn: false,
+      },
+    }
+    sheet.tables = [...sheet.tables, table]
+    context.created.add(table.id)
+    return 1
+  },
+
+  'table.update'({ table: reference, patch }, context) {
+    const { sheet, table } = findTable(context, reference)
+    const { name = table.name, headerRow = table.headerRows > 0, totalsRow = table.totalsRows > 0 } = patch
+    if (name !== table.name) {
+      checkName(context, name, table)
+      followChange(context, { type: 'renameTable', from: table.name, to: name }, -1, (row, column) => [row, column])
+    }
+    const edited = context.workbook.edit(sheet.key)
+    let area = patch.range ? areaOf(patch.range) : table.area
+    if (!patch.range && totalsRow !== table.totalsRows > 0)
+      area = { ...area, bottom: area.bottom + (totalsRow ? 1 : -1) }
+    if (!patch.range && headerRow !== table.headerRows > 0) {
+      if (headerRow && area.top === 0) throw new Error('There is no room for a header row')
+      area = { ...area, top: area.top + (headerRow ? -1 : 1) }
+    }
+    refuseOverlap(edited, area, table)
+    const isMoved = area !== table.area || headerRow !== table.headerRows > 0
+    const next: SheetTable = {
+      ...table,
+      name,
+      area,
+      headerRows: headerRow ? 1 : 0,
+      totalsRows: totalsRow ? 1 : 0,
+      columns: isMoved ? readHeaders(context, edited, area, headerRow, table.columns) : table.columns,
+    }
+    edited.tables = edited.tables.map((one) => (one.id === table.id ? next : one))
+    return 1
+  },
+
+  'table.style.set'(action, context) {
+    const { sheet, table } = findTable(context, action.table)
+    const members = ['name', 'showRowStripes', 'showColumnStripes', 'showFirstColumn', 'showLastColumn'] as const
+    const style = Object.fromEntries(
+      members.flatMap((name) => (action[name] === undefined ? [] : [[name, action[name]]])),
+    )
+    context.workbook.edit(sheet.key).tables = sheet.tables.map((one) =>
+      one === table ? { ...table, style: { ...table.style, ...style } } : one,
+    )
+    return 1
+  },
+
+  'table.delete'({ table: reference }, context) {
+    const { sheet, table } = findTable(context, reference)
+    followChange(context, { type: 'deleteTable', name: table.name }, -1, (row, column) => [row, column])
+    const edited = context.workbook.edit(sheet.key)
+    edited.tables = edited.tables.filter((one) => one.id !== table.id)
+    context.deleted.add(table.id)
+    return 1
+  },
+}
+
+/** By id, then by name in any letter case. */
+export function findTable(
+  context: ActionContext,
+  reference: string,
+): { readonly sheet: Sheet; readonly table: SheetTable } {
+  const { sheets } = context.workbook.content
+  const all = sheets.flatMap((sheet) => sheet.tables.map((table) => ({ sheet, table })))
+  const found =
+    all.find(({ table }) => table.id === reference) ??
+    all.find(({ table }) => table.name.toLowerCase() === reference.toLowerCase())
+  if (!found) throw new Error(`Table not found: ${reference}`)
+  context.affected.add(`sheet-${found.sheet.key}`)
+  return found
+}
+
+function refuseOverlap(sheet: Sheet, area: Area, self?: SheetTable): void {
+  const other = sheet.tables.find((table) => table.id !== self?.id && intersection(table.area, area))
+  if (other) throw new Error(`The range overlaps the table "${other.name}"`)
+  if (sheet.merges.some((merge) => intersection(merge, area))) throw new Error('A table can’t hold merged cells')
+  if ([...sheet.arrays.values()].some((array) => intersection(array, area)))
+    throw new Error('A table can’t hold an array formula')
+}
+
+/** The header cells' texts, made unique and written back. Columns keep their other settings by name. */
+function readHeaders(
+  context: ActionContext,
+  sheet: Sheet,
+  area: Area,
+  headerRow: boolean,
+  old: readonly TableColumnRecord[],
+): TableColumnRecord[] {
+  const taken = new Set<string>()
+  return Array.from({ length: area.right - area.left + 1 }, (_, offset) => {
+    const value = headerRow ? sheet.cells.value(area.top, area.left + offset) : null
+    const wanted = value === null || value === '' ? (headerRow ? '' : (old[offset]?.name ?? '')) : String(value)
+    let name = wanted || `Column${offset + 1}`
+    for (let number = 2; taken.has(name.toLowerCase()); number++) name = `${wanted || 'Column'}${number}`
+    taken.add(name.toLowerCase())
+    if (headerRow && value !== name) writeValue(context, sheet, area.top, area.left + offset, name)
+    return { ...old.find((column) => column.name === name), name }
+  })
+}
+
+/** Tables and defined names share one list of names. */
+export function checkName(context: ActionContext, name: string, self?: SheetTable): void {
+  if (!isValidName(name))
+    throw new Error(`"${name}" is no valid name: use letters, digits, "_" and ".", and no cell address`)
+  const { sheets, names } = context.workbook.content
+  const isTaken =
+    sheets.some(({ tables }) =>
+      tables.some((table) => table.id !== self?.id && table.name.toLowerCase() === name.toLowerCase()),
+    ) || names.some((one) => one.sheet === undefined && one.name.toLowerCase() === name.toLowerCase())
+  if (isTaken) throw new Error(`The name "${name}" is taken`)
+}
+
+/** A word that is no cell address, row or column. */
+export function isValidName(name: string): boolean {
+  if (name.length > 255 || !/^[\p{L}_\\][\p{L}\p{M}\p{N}_.\\?]*$/u.test(name)) return false
+  if (/^[rc]$/i.test(name) || /^r\d*c\d*$/i.test(name)) return false
+  const cell = /^([a-z]{1,3})\d+$/i.exec(name)
+  return !cell || (cell[1]!.length === 3 && cell[1]!.toUpperCase() > 'XFD')
+}
+
+function freeName({ workbook }: ActionContext): string {
+  const taken = new Set(
+    workbook.content.sheets.flatMap(({ tables }) => tables.map((table) => table.name.toLowerCase())),
+  )
+  for (const { name } of workbook.content.names) taken.add(name.toLowerCase())
+  let number = 1
+  while (taken.has(`table${number}`)) number++
+  return `Table${number}`
+}

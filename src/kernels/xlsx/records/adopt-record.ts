@@ -1,0 +1,180 @@
+import {
+  type CellStyle,
+  cellsIn,
+  type NamedCellStyle,
+  type WorkbookState,
+  type WorksheetState,
+} from '@/spreadsheet/session/model'
+import { normalizeLocaleSettings } from '@/text/numbers'
+import { writeCell } from '../actions/cell-input'
+import type { ActionContext } from '../actions/context'
+import { formatColumns, formatRows } from '../actions/row-column-formats'
+import { parseArea } from '../package/references'
+import { fileWidthFromCharacters } from '../package/sheet-settings'
+import type { NameRecord, Sheet, SheetTable } from '../store'
+
+/** Puts the content of a record into a workbook, in place of what it holds. */
+export function adoptWorkbook(context: ActionContext, state: WorkbookState): void {
+  const { workbook, engine } = context
+  const { names: _, ...content } = workbook.content
+  const keys = new Map<string, number>()
+  const taken = new Set<number>()
+  const wished = state.worksheets.map(({ id, sourceSheetId }) => Number(/^sheet-(\d+)$/.exec(id)?.[1] ?? sourceSheetId))
+  state.worksheets.forEach(({ id }, index) => {
+    let key = wished[index]!
+    if (!Number.isInteger(key) || key < 1 || taken.has(key)) {
+      key = 1
+      while (taken.has(key) || wished.includes(key)) key++
+    }
+    taken.add(key)
+    keys.set(id, key)
+  })
+  const ownLocale = state.locale ?? {}
+  const { protection, solverModels, collaboration, externalLinks, calculation } = state
+  workbook.change({
+    ...content,
+    theme: state.theme,
+    cellStyles: state.cellStyles.length ? state.cellStyles : content.cellStyles,
+    ownLocale,
+    locale: normalizeLocaleSettings(ownLocale),
+    names: [],
+    externalLinks: externalLinks ?? [],
+    sheets: state.worksheets.map(({ id, name }) => workbook.createSheet(keys.get(id)!, name)),
+    activeSheet: keys.get(state.activeSheetId) ?? keys.get(state.worksheets[0]!.id)!,
+    ...(calculation ? { calculation } : {}),
+    ...(protection ? { protection } : {}),
+    ...(solverModels ? { solverModels } : {}),
+    ...(collaboration ? { collaboration } : {}),
+  })
+  // Formulas may name any sheet, table and name: those stand before the first formula is read.
+  for (const sheet of state.worksheets) workbook.edit(keys.get(sheet.id)!).tables = adoptTables(sheet)
+  const names = state.definedNames.map(({ name, formula, scopeSheetId }): NameRecord => {
+    const sheet = scopeSheetId === undefined ? undefined : keys.get(scopeSheetId)
+    const place = { sheet: sheet ?? workbook.content.sheets[0]!.key, row: 0, column: 0 }
+    return {
+      name,
+      source: readOrKeep(() => engine.read(formula, place).source, formula),
+      ...(sheet === undefined ? {} : { sheet }),
+    }
+  })
+  workbook.change({ names })
+  for (const sheet of state.worksheets) adoptSheet(context, workbook.edit(keys.get(sheet.id)!), sheet)
+}
+
+/** A formula that can't be read stays as a text, so that one of them doesn't cost the others. */
+function readOrKeep(read: () => string, formula: string): string {
+  try {
+    return read()
+  } catch {
+    return formula.replace(/^=/, '')
+  }
+}
+
+function adoptTables(sheet: WorksheetState): SheetTable[] {
+  return (sheet.tables ?? []).flatMap(({ id, name, range, headerRow, totalsRow, columns, style }) => {
+    const area = parseArea(range)
+    if (!area) return []
+    const named = columns.map(({ calculatedFormula, ...column }) => ({
+      ...column,
+      ...(calculatedFormula === undefined ? {} : { calculatedFormula: calculatedFormula.replace(/^=/, '') }),
+    }))
+    return [{ id, name, area, headerRows: headerRow ? 1 : 0, totalsRows: totalsRow ? 1 : 0, columns: named, style }]
+  })
+}
+
+const OWN_FIELDS = [
+  'id',
+  'sourceSheetId',
+  'name',
+  'cells',
+  'rowCount',
+  'columnCount',
+  'rowHeights',
+  'columnWidths',
+  'hiddenRows',
+  'hiddenColumns',
+  'rowOutlineLevels',
+  'columnOutlineLevels',
+  'collapsedRows',
+  'collapsedColumns',
+  'rowStyles',
+  'columnStyles',
+  'merges',
+  'tables',
+] as const
+
+function adoptSheet(context: ActionContext, sheet: Sheet, state: WorksheetState): void {
+  const settings: Record<string, unknown> = { ...sheet.settings, ...state }
+  for (const field of OWN_FIELDS) delete settings[field]
+  sheet.settings = settings as unknown as Sheet['settings']
+  sheet.rowCount = state.rowCount ?? 100
+  sheet.columnCount = state.columnCount ?? 26
+  sheet.merges = (state.merges ?? []).flatMap((range) => parseArea(range) ?? [])
+  for (const { row, column, cell } of cellsIn(state.cells)) {
+    if (cell.formulaType === 'spill') {
+      if (cell.style) sheet.cells.setStyle(row, column, context.styleIndex(cell.style, 0))
+      continue
+    }
+    const { style, formula, cachedValue, ...content } = cell
+    if (style) sheet.cells.setStyle(row, column, context.styleIndex(style, 0))
+    try {
+      writeCell(context, sheet, row, column, formula ? { ...content, formula } : content)
+    } catch (error) {
+      // Texts that are no formulas to us are kept as texts.
+      if (!formula) throw error
+      writeCell(context, sheet, row, column, { ...content, value: cachedValue ?? formula })
+    }
+  }
+  const style = (one: CellStyle) => context.styleIndex(one, 0)
+  const rows = indicesOf(
+    state.rowHeights,
+    state.rowOutlineLevels,
+    state.rowStyles,
+    state.hiddenRows,
+    state.collapsedRows,
+  )
+  for (const row of rows) {
+    const height = state.rowHeights?.[row]
+    formatRows(context, sheet, row, row, () => ({
+      height,
+      customHeight: height !== undefined,
+      outline: state.rowOutlineLevels?.[row],
+      hidden: state.hiddenRows?.includes(row),
+      collapsed: state.collapsedRows?.includes(row),
+      style: state.rowStyles?.[row] && style(state.rowStyles[row]),
+    }))
+  }
+  const columns = indicesOf(
+    state.columnWidths,
+    state.columnOutlineLevels,
+    state.columnStyles,
+    state.hiddenColumns,
+    state.collapsedColumns,
+  )
+  for (const column of columns) {
+    const width = state.columnWidths?.[column]
+    formatColumns(context, sheet, column, column, () => ({
+      width: width === undefined ? undefined : fileWidthFromCharacters(width),
+      customWidth: width !== undefined,
+      outline: state.columnOutlineLevels?.[column],
+      hidden: state.hiddenColumns?.includes(column),
+      collapsed: state.collapsedColumns?.includes(column),
+      style: state.columnStyles?.[column] && style(state.columnStyles[column]),
+    }))
+  }
+}
+
+function indicesOf(
+  ...parts: readonly (Readonly<Record<number, unknown>> | readonly number[] | undefined)[]
+): Set<number> {
+  const indices = new Set<number>()
+  for (const part of parts) {
+    if (Array.isArray(part)) for (const index of part as readonly number[]) indices.add(index)
+    else for (const index of Object.keys(part ?? {})) indices.add(Number(index))
+  }
+  return indices
+}
+
+export function normalStyleOf({ cellStyles }: WorkbookState): NamedCellStyle | undefined {
+  return cellStyles.find(({ builtinId, name }) => builtinId === 0 || name === 'Normal')
+}
