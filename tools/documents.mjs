@@ -37,6 +37,8 @@ try {
       .filter((kind) => words.every((word) => `${kind.name} ${document.name}`.includes(word)))
       .map((kind) => ({ kind, document }))
   })
+  // The long ones first, so that none is left over at the end.
+  tasks.sort((a, b) => b.document.size - a.document.size)
   await Promise.all(Array.from({ length: availableParallelism() }, () => work(tasks)))
 } finally {
   await remove()

@@ -52,7 +52,7 @@ test('every way in which a document can go wrong is told apart', { timeout: 20_0
     const kind = {
       module: pathToFileURL(join(folder, 'kind.mjs')).href,
       index: 0,
-      limits: { seconds: 3, megabytes: 160 },
+      limits: { seconds: 2, megabytes: 160 },
     }
     const document = { name: `${word}.txt`, hostile, mayBeRefused: hostile }
     const result = await checkDocument(kind, folder, document)
@@ -75,7 +75,7 @@ test('every way in which a document can go wrong is told apart', { timeout: 20_0
   ).toEqual([
     ['sound', 'saved', undefined],
     ['lose', 'failed', 'changed by saving: the whole: "lose" became ""'],
-    ['hang', 'failed', 'longer than 3 seconds'],
+    ['hang', 'failed', 'longer than 2 seconds'],
     ['swell', 'failed', 'more than 160 MB of memory'],
     ['die', 'failed', 'the process ended with 0'],
     ['phone', 'failed', reason('open:')],

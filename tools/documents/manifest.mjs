@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { existsSync, statSync } from 'node:fs'
 import { readdir, readFile } from 'node:fs/promises'
 import { extname, join, relative, sep } from 'node:path'
 
@@ -23,6 +23,7 @@ export async function listDocuments(folder) {
       const password = /password(?: to open)?: ([^\s,;]+)/.exec(remark)?.[1]
       return {
         name,
+        size: statSync(join(folder, name)).size,
         extension: extname(name).slice(1).toLowerCase(),
         remark,
         password,

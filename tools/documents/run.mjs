@@ -4,13 +4,16 @@ import { fileURLToPath } from 'node:url'
 
 const checker = fileURLToPath(new URL('./check.mjs', import.meta.url))
 
+/** How much longer than its own computing a document may take where others work on the machine too. */
+const patience = 5
+
 /**
- * Checks one document in its own process, which ends when it exceeds the kind's limits of time and
- * memory. Hostile documents get half of them.
+ * Checks one document in its own process, which ends when it exceeds the kind's limits of computing
+ * time and memory. Hostile documents get half of them.
  */
 export function checkDocument(kind, folder, document) {
   const share = document.hostile ? 0.5 : 1
-  const seconds = (kind.limits.seconds ?? 60) * share + (document.secondOpinion ? 240 : 0)
+  const seconds = (kind.limits.seconds ?? 60) * share
   const megabytes = (kind.limits.megabytes ?? 2048) * share
   return new Promise((resolve) => {
     const child = fork(checker, {
@@ -24,10 +27,12 @@ export function checkDocument(kind, folder, document) {
       result ??= { outcome: 'failed', reason, times: {} }
       child.kill('SIGKILL')
     }
-    const clock = setTimeout(() => stop(`longer than ${seconds} seconds`), seconds * 1000)
+    const tooLong = () => stop(`longer than ${seconds} seconds`)
+    const clock = setTimeout(tooLong, seconds * patience * 1000)
     const watch = setInterval(async () => {
       peak = Math.max(peak, await residentMegabytes(child.pid))
       if (peak > megabytes) stop(`more than ${megabytes} MB of memory`)
+      if ((await computedSeconds(child.pid)) > seconds) tooLong()
     }, 200)
     child.stderr.on('data', (data) => (said = (said + data).slice(-4000)))
     child.on('message', (message) => (result ??= message))
@@ -50,4 +55,11 @@ export function checkDocument(kind, folder, document) {
 async function residentMegabytes(pid) {
   const status = await readFile(`/proc/${pid}/status`, 'utf8').catch(() => '')
   return Number(/^VmRSS:\s+(\d+)/m.exec(status)?.[1] ?? 0) / 1024
+}
+
+/** Processor time that a process has used, in hundredths of a second in the system's own line. */
+async function computedSeconds(pid) {
+  const line = await readFile(`/proc/${pid}/stat`, 'utf8').catch(() => '')
+  const fields = line.slice(line.lastIndexOf(')') + 2).split(' ')
+  return (Number(fields[11] ?? 0) + Number(fields[12] ?? 0)) / 100
 }
