@@ -36,6 +36,7 @@ export default defineConfig({
             '@lucide/vue',
             'axe-core',
             'fflate',
+            'modern-screenshot',
             'fontkit',
             '@cantoo/pdf-lib',
             '@xmldom/xmldom',

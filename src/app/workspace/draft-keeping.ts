@@ -16,7 +16,7 @@ function keepsDraft(workspace: Workspace, tab: DocumentTab): boolean {
 }
 
 /** Follows the revisions of a mounted editor, and writes drafts where they are kept. */
-export function followEditor(workspace: Workspace, tab: DocumentTab): void {
+export function watchRevisions(workspace: Workspace, tab: DocumentTab): void {
   stopFollowing(workspace, tab)
   const { editor } = tab
   if (!editor) return

@@ -2,7 +2,7 @@ import { markRaw } from 'vue'
 import type { EditorBinding, EditorBindingContext } from '@/core/artifacts'
 import { decodeImageNatively, nativeHost } from '@/core/host'
 import type { DocumentTab } from './document-tab'
-import { followEditor, stopFollowing } from './draft-keeping'
+import { watchRevisions, stopFollowing } from './draft-keeping'
 import { refreshPreview } from './document-previews'
 import { formatRow, reportError, type Workspace, workOf } from './workspace'
 
@@ -77,6 +77,6 @@ export function bindEditorSurface(workspace: Workspace, tab: DocumentTab, expose
   const editor = workspace.registry.mount(tab.format, buildBindingContext(workspace, tab), exposed)
   tab.editor = editor && markRaw(editor)
   if (!editor) return
-  followEditor(workspace, tab)
+  watchRevisions(workspace, tab)
   void refreshPreview(workspace, tab)
 }

@@ -16,8 +16,10 @@ export type ContributionLoaders = Readonly<Partial<Record<LoaderKey, Contributio
  * The editors, each loaded when a document first needs it. A format without an entry can't be opened, and the workspace
  * says so.
  */
-export function createContributionLoaders(_platform: Platform): ContributionLoaders {
-  return {}
+export function formatContributionLoaders(_platform: Platform): ContributionLoaders {
+  return {
+    text: async () => [(await import('@/readers/text')).textContribution],
+  }
 }
 
 export const loaderKeyOf = (format: AppFormat): LoaderKey => (format === 'jmp' ? 'xlsx' : format)
@@ -27,7 +29,7 @@ export async function loadFormatContributions(workspace: Workspace, format: AppF
   const key = loaderKeyOf(format)
   const load = workspace.loaders[key]
   if (!load) {
-    const { documentLabel } = workspace.formats.find((row) => row.format === format)!
+    const { documentLabel } = workspace.appFormats.find((row) => row.format === format)!
     throw new AppFailure('open.noEditor', { kind: documentLabel })
   }
   let loading = workspace.loading.get(key)

@@ -1,4 +1,4 @@
-import { nativeHost } from '@/core/host'
+import { nativeHost, type NativeTabState } from '@/core/host'
 import { AppFailure } from '../failure'
 import { forgetWindowRequest, readWindowRequest } from '../host/document-window'
 import { confirmLoss } from './closing'
@@ -24,11 +24,11 @@ const POLL_INTERVAL = 120
 export function startNativeTabSession(workspace: Workspace, chooseFiles: () => void): () => void {
   const { session } = workspace.platform
   if (!session) return () => {}
-  const publish = createPublisher(workspace)
+  const publishNativeTabState = createTabStatePublisher(workspace)
   let timer: ReturnType<typeof setInterval> | undefined
   let ended = false
   let polling = false
-  const poll = async () => {
+  const pollNativeTabCommand = async () => {
     // A question to the person may take long; the next commands wait in the host.
     if (polling) return
     polling = true
@@ -39,12 +39,12 @@ export function startNativeTabSession(workspace: Workspace, chooseFiles: () => v
       reportError(workspace, error)
     } finally {
       polling = false
-      publish()
+      publishNativeTabState()
     }
   }
   void openWindowDocument(workspace).finally(() => {
-    publish()
-    if (!ended) timer = setInterval(() => void poll(), POLL_INTERVAL)
+    publishNativeTabState()
+    if (!ended) timer = setInterval(() => void pollNativeTabCommand(), POLL_INTERVAL)
   })
   return () => {
     ended = true
@@ -71,12 +71,13 @@ async function openWindowDocument(workspace: Workspace): Promise<void> {
 }
 
 /** Tells the strip the title and whether there is unsaved work, when either has changed. */
-function createPublisher({ platform, state }: Workspace): () => void {
+function createTabStatePublisher({ platform, state }: Workspace): () => void {
   let published = ''
   return () => {
     const [tab] = state.tabs
     const title = tab?.fileName ?? (platform.session.startsWith('home-') ? 'Home' : '')
-    const text = JSON.stringify({ title, dirty: !!tab?.editor?.getState().dirty, ready: true })
+    const tabState: NativeTabState = { title, dirty: !!tab?.editor?.getState().dirty, ready: true }
+    const text = JSON.stringify(tabState)
     if (text === published) return
     published = text
     nativeHost()?.publishNativeTab?.(text)
@@ -87,7 +88,7 @@ async function runCommand(workspace: Workspace, command: NativeTabCommand, choos
   const { action, argument, request } = command
   switch (action) {
     case 'new': {
-      const row = workspace.formats.find(({ format, editable }) => editable && format === argument)
+      const row = workspace.appFormats.find(({ format, editable }) => editable && format === argument)
       if (row) await createNewDocument(workspace, row.format)
       return
     }

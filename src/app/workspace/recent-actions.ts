@@ -1,6 +1,6 @@
 import { deleteDraft } from '../host/draft-store'
 import { closeTab } from './closing'
-import { followEditor, saveDraftNow, stopFollowing } from './draft-keeping'
+import { watchRevisions, saveDraftNow, stopFollowing } from './draft-keeping'
 import { promptFileName } from './file-name'
 import { formatRow } from './workspace'
 import { updateRecord } from './recent-list'
@@ -73,7 +73,7 @@ export async function removeDocument(workspace: Workspace, id: string): Promise<
     await deleteDraft(draftId)
   } catch (error) {
     workspace.deleted.delete(draftId)
-    if (tab) followEditor(workspace, tab)
+    if (tab) watchRevisions(workspace, tab)
     throw error
   }
   const { state } = workspace

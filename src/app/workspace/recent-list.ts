@@ -19,7 +19,7 @@ export function loadDraftHistory(workspace: Workspace): Promise<void> {
 }
 
 async function loadRecords(workspace: Workspace): Promise<void> {
-  const known = new Set<string>(workspace.formats.map(({ format }) => format))
+  const known = new Set<string>(workspace.appFormats.map(({ format }) => format))
   for (const record of await listDrafts()) {
     const isListed = workspace.state.records.some(({ id }) => id === record.id)
     if (known.has(record.format) && !isListed && !workspace.deleted.has(record.id)) keepRecord(workspace, record)

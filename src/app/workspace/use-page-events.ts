@@ -8,7 +8,7 @@ import { followOperations } from './activity-log'
 import { runAssistantIntent } from './assistant-intents'
 import { hasUnsafeChanges } from './closing'
 import { handleEditorDelivery, saveActiveDocument } from './delivery'
-import { flushDrafts, followEditor, stopFollowing } from './draft-keeping'
+import { flushDrafts, watchRevisions, stopFollowing } from './draft-keeping'
 import { startNativeTabSession } from './native-window'
 import { openFiles } from './opening'
 import { reportError, showPanel, type Workspace } from './workspace'
@@ -42,7 +42,7 @@ export function usePageEvents(workspace: Workspace, handleBack: () => boolean, c
       if (state.phone === phone.matches) return
       state.phone = phone.matches
       // Drafts are kept by themselves on phones only.
-      for (const tab of state.tabs) if (tab.editor) followEditor(workspace, tab)
+      for (const tab of state.tabs) if (tab.editor) watchRevisions(workspace, tab)
     }
     readLayout()
     listen(phone, 'change', readLayout)
@@ -96,7 +96,7 @@ async function offerUpdate(workspace: Workspace): Promise<void> {
 /** The host's messages: a document that the system passes in, or a command of its assistant. */
 async function receiveMessage(workspace: Workspace, message: unknown): Promise<void> {
   if (typeof message !== 'string') return
-  const creatable = new Set<string>(workspace.formats.filter(({ editable }) => editable).map(({ format }) => format))
+  const creatable = new Set<string>(workspace.appFormats.filter(({ editable }) => editable).map(({ format }) => format))
   const command = parseAssistantCommand(message, creatable)
   if (command) return runAssistantIntent(workspace, command)
   try {

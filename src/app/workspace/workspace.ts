@@ -9,7 +9,7 @@ import { type AppText, appTexts } from '../texts'
 import type { ActivityEntry } from './activity-log'
 import type { DocumentTab } from './document-tab'
 import type { EditorLoans } from './editor-services'
-import { type ContributionLoaders, createContributionLoaders, type LoaderKey } from './format-loaders'
+import { type ContributionLoaders, formatContributionLoaders, type LoaderKey } from './format-loaders'
 import { type AppFormat, type AppFormatEntry, createFormatTable } from './format-table'
 import { detectPlatform, type Platform } from './platform'
 
@@ -61,7 +61,7 @@ export interface TabWork {
 /** Everything that the workspace's operations work on. The operations stand in files of their own. */
 export interface Workspace {
   readonly platform: Platform
-  readonly formats: readonly AppFormatEntry[]
+  readonly appFormats: readonly AppFormatEntry[]
   readonly loaders: ContributionLoaders
   readonly loading: Map<LoaderKey, Promise<void>>
   readonly registry: UiArtifactFormatRegistry
@@ -86,8 +86,8 @@ export function createWorkspace(options: WorkspaceOptions = {}): Workspace {
   const platform = options.platform ?? detectPlatform()
   return {
     platform,
-    formats: createFormatTable(platform),
-    loaders: options.loaders ?? createContributionLoaders(platform),
+    appFormats: createFormatTable(platform),
+    loaders: options.loaders ?? formatContributionLoaders(platform),
     loading: new Map(),
     registry: new UiArtifactFormatRegistry(),
     dialogs: options.dialogs ?? editorDialogs,
@@ -120,7 +120,7 @@ export function useWorkspace(): Workspace {
 }
 
 export function formatRow(workspace: Workspace, format: AppFormat): AppFormatEntry {
-  return workspace.formats.find((row) => row.format === format)!
+  return workspace.appFormats.find((row) => row.format === format)!
 }
 
 export function findTab(workspace: Workspace, id: string): DocumentTab | undefined {

@@ -6,6 +6,7 @@ export {
   type NativeNoteContent,
   type NativeNoteEntry,
   type NativeNotesResult,
+  type NativeTabState,
 } from './native-host'
 export { decodeBase64, encodeBase64, readSlices, sendSlices, SLICE_SIZE } from './slices'
 export { decodeImageNatively } from './image-decoding'

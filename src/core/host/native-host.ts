@@ -8,6 +8,14 @@ export interface DocumentSourceRef {
   readonly [field: string]: unknown
 }
 
+/** What the host's strip shows of a window. */
+export interface NativeTabState {
+  readonly title: string
+  readonly dirty: boolean
+  /** It has loaded its document. */
+  readonly ready: boolean
+}
+
 /** An answer that may come at once or later: await it. */
 export type Answer<T> = T | Promise<T>
 
@@ -61,6 +69,7 @@ export interface NativeHost {
   /** Empty for a page without native windows. */
   getNativeTabSession?(): string
   openNativeTab?(request: string): Answer<unknown>
+  /** A `NativeTabState`. */
   publishNativeTab?(state: string): void
   /** The next command, or nothing. */
   takeNativeTabCommand?(): Answer<string | null | undefined>
