@@ -21,22 +21,28 @@ export function outlineLevelOf(
 interface StyleSheet {
   readonly byId: ReadonlyMap<string, WordStyle>
   readonly resolved: Map<string, WordStyle | undefined>
-  /** By style, for paragraphs outside tables: the text format, and all formats where the paragraph adds nothing. */
+  /** For paragraphs outside tables: text formats by style, and all formats by style and the paragraph's own format. */
   readonly textFormats: Map<string, TextFormat>
-  readonly plainFormats: Map<string, ResolvedFormats>
+  readonly commonFormats: Map<string, ResolvedFormats>
   characterWidth?: number
 }
 
 const sheets = new WeakMap<readonly WordStyle[], StyleSheet>()
+/** Paragraph after paragraph asks for the same one. */
+let latestStyles: readonly WordStyle[] | undefined
+let latestSheet: StyleSheet | undefined
 
 function sheetOf(styles: readonly WordStyle[]): StyleSheet {
+  if (latestSheet && latestStyles === styles) return latestSheet
   let sheet = sheets.get(styles)
   if (!sheet) {
     const byId = new Map<string, WordStyle>()
     for (const style of styles) if (!byId.has(style.id)) byId.set(style.id, style)
-    sheet = { byId, resolved: new Map(), textFormats: new Map(), plainFormats: new Map() }
+    sheet = { byId, resolved: new Map(), textFormats: new Map(), commonFormats: new Map() }
     sheets.set(styles, sheet)
   }
+  latestStyles = styles
+  latestSheet = sheet
   return sheet
 }
 
@@ -163,32 +169,47 @@ const LINE_PT = 12
 const resolvedFormats = new WeakMap<ParagraphBlock, { styles: readonly WordStyle[]; formats: ResolvedFormats }>()
 
 export function resolveParagraphFormats(styles: readonly WordStyle[], paragraph: ParagraphBlock): ResolvedFormats {
-  if (addsNothing(paragraph)) {
-    const { plainFormats } = sheetOf(styles)
-    const styleId = paragraphStyleId(paragraph, styles)
-    const known = plainFormats.get(styleId)
-    if (known) return known
-    const formats = workOutFormats(styles, paragraph)
-    // An indent in characters follows the size of each paragraph's own text.
-    if (!hasValue(formats.paragraphFormat.__firstLineIndentChars)) plainFormats.set(styleId, formats)
-    return formats
-  }
-  const known = resolvedFormats.get(paragraph)
+  const hasOwn = hasOwnFormat(paragraph)
+  const known = hasOwn ? resolvedFormats.get(paragraph) : undefined
   if (known?.styles === styles) return known.formats
-  const formats = workOutFormats(styles, paragraph)
-  resolvedFormats.set(paragraph, { styles, formats })
+  const formats = canShare(paragraph) ? sharedFormats(styles, paragraph, hasOwn) : workOutFormats(styles, paragraph)
+  if (hasOwn) resolvedFormats.set(paragraph, { styles, formats })
   return formats
 }
 
-/** Most paragraphs say no more than their style does, so that they can share its formats. */
-function addsNothing(paragraph: ParagraphBlock): boolean {
-  for (const _ in paragraph.format) return false
-  return !paragraph.numbering && !paragraph.__unprintedListLayout && !isInTable(paragraph)
+function hasOwnFormat({ format }: ParagraphBlock): boolean {
+  for (const _ in format) return true
+  return false
 }
 
+/** One record for all paragraphs that say the same: documents have few formats and many paragraphs. */
+function sharedFormats(styles: readonly WordStyle[], paragraph: ParagraphBlock, hasOwn: boolean): ResolvedFormats {
+  const { commonFormats } = sheetOf(styles)
+  const styleId = paragraphStyleId(paragraph, styles)
+  const key = hasOwn ? `${styleId} ${JSON.stringify(paragraph.format)}` : styleId
+  let formats = commonFormats.get(key)
+  if (formats) return formats
+  formats = workOutFormats(styles, paragraph)
+  // An indent in characters follows the size of each paragraph's own text.
+  if (!hasValue(formats.paragraphFormat.__firstLineIndentChars)) commonFormats.set(key, formats)
+  return formats
+}
+
+/**
+ * Whether a paragraph's formats follow from its style and its own format alone. Keys are listed instead of read: reading
+ * one that an object lacks takes the engine a hundred times as long when objects differ in shape.
+ */
+function canShare(paragraph: ParagraphBlock): boolean {
+  for (const key in paragraph) if (OWN_CONTEXT.has(key) || key.startsWith(TABLE_CONTEXT)) return false
+  return true
+}
+
+const OWN_CONTEXT: ReadonlySet<string> = new Set(['numbering', 'listId', '__unprintedListLayout'])
+const TABLE_CONTEXT = '__layoutTable'
+
 function isInTable(paragraph: ParagraphBlock): boolean {
-  const { __layoutTableParagraphFormat, __layoutTableTextFormat, __layoutTableFontSizePt } = paragraph as TableContext
-  return (__layoutTableParagraphFormat ?? __layoutTableTextFormat ?? __layoutTableFontSizePt) !== undefined
+  for (const key in paragraph) if (key.startsWith(TABLE_CONTEXT)) return true
+  return false
 }
 
 const BASE_TEXT_FORMAT: TextFormat = { fontSizePt: 10 }
