@@ -1,14 +1,15 @@
 import type { MathAst } from '@/text/equations'
 import type { WordDrawingElement } from './drawing'
 import type { TextFormat } from './format'
+import type { DocxElementType } from './source-type'
 
 /** Where a node was read from. Carried through edits; comparisons of content leave these keys out. */
 export interface SourceKeys {
   readonly sourceId?: string
   /** Locates the element in its part. */
   readonly sourcePath?: string
-  /** The kind of element it was read from, one of `docxElementTypes`, or "markdown:…" for content made from Markdown. */
-  readonly sourceType?: string
+  /** The kind of element it was read from; "markdown:table" and the like for content made from Markdown. */
+  readonly sourceType?: DocxElementType | `markdown:${string}`
   readonly sourceParaId?: string
   readonly sourceAnchors?: readonly unknown[]
   readonly relationshipId?: string

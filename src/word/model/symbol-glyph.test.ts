@@ -23,6 +23,6 @@ test.each<[string, TextFormat, string, [string, string] | undefined]>([
 })
 
 test('a symbol run names its font itself', () => {
-  const run = { sourceType: 'symbol', format: { fontFamily: 'Wingdings' } }
+  const run = { sourceType: 'symbol' as const, format: { fontFamily: 'Wingdings' } }
   expect(resolveSymbolCharacter(run, { fontFamily: 'Arial' }, 'l')?.text).toBe('⚫')
 })

@@ -1,9 +1,10 @@
 import { describe, expect, it, test } from 'vitest'
 import { parseMathLinear } from '@/text/equations'
 import type { TableBlock, WordBlock } from '../block'
+import { createBlankDocument } from '../default-styles'
 import type { InlineNode } from '../inline'
 import { createParagraph } from '../text'
-import type { ClipboardFragment } from './fragment'
+import { captureClipboardFragment, type ClipboardFragment } from './fragment'
 import {
   fragmentAsOfficeDrawing,
   fragmentAsOfficeImages,
@@ -144,6 +145,28 @@ describe('fragments from outside', () => {
         { children: [{ children: [{ textFallback: 'x', dirty: true, mathMl: expect.stringMatching(/^<math/) }] }] },
       ],
     })
+  })
+
+  it('of any selection in a table are read back as they were', () => {
+    const cell = (id: string, more = {}) => ({ id, blocks: [createParagraph(`p-${id}`, id)], ...more })
+    const table: TableBlock = {
+      id: 't',
+      type: 'table',
+      columns: [{ width: 1 }, { width: 2 }, { width: 3 }],
+      rows: [
+        { id: 'r1', cells: [cell('a', { rowSpan: 2 }), cell('b', { columnSpan: 2 })] },
+        { id: 'r2', cells: [cell('c'), cell('d')] },
+        { id: 'r3', gridBefore: 1, cells: [cell('e', { columnSpan: 2 })] },
+      ],
+    }
+    const document = { ...createBlankDocument('Table'), blocks: [table] }
+    const at = { blockId: 't', offset: 0 }
+    const ids = ['a', 'b', 'c', 'd', 'e', 'r1', 'r3']
+    for (let choice = 0; choice < 1 << ids.length; choice++) {
+      const objectIds = ids.filter((_, bit) => (choice >> bit) & 1)
+      const copied = captureClipboardFragment(document, { kind: 'table', anchor: at, focus: at, objectIds })
+      expect(parseClipboardFragment(JSON.stringify(copied))).toEqual(copied)
+    }
   })
 
   test.each<[string, () => unknown]>([
