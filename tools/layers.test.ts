@@ -22,7 +22,10 @@ const cases: Record<string, { allowed?: string[]; refused: string[] }> = {
     allowed: ['@/collab', '@/word', '@/graphics/charts/view', '@/ui/tools'],
     refused: ['@/app', '@/word/layout', '@/kernels/xlsx'],
   },
-  'app/a.ts': { allowed: ['@/spreadsheet', '@/core/artifacts', '@/readers/text'], refused: ['@/spreadsheet/grid', '@/kernels/xlsx'] },
+  'app/a.ts': {
+    allowed: ['@/spreadsheet', '@/core/artifacts', '@/readers/text'],
+    refused: ['@/spreadsheet/grid', '@/kernels/xlsx'],
+  },
   'app/a.test.ts': { allowed: ['@/kernels/xlsx', '@/core/kernels'], refused: ['@/core/kernels/instance'] },
 }
 
