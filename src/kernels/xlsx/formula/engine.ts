@@ -35,7 +35,7 @@ interface Surroundings {
   readonly sheets: readonly { readonly key: number; readonly name: string; readonly tables: readonly SheetTable[] }[]
 }
 
-class Engine implements FormulaEngine {
+export class Engine implements FormulaEngine {
   private surroundings: Surroundings | undefined
   private namesNow: WorkbookNames | undefined
   private shapesNow: FormulaShapes | undefined
@@ -96,6 +96,11 @@ class Engine implements FormulaEngine {
     else this.index = new DependencyIndex(this.workbook, shapes)
     this.unlearned = []
     return this.index
+  }
+
+  /** Whether a formula calls what nobody here can calculate. */
+  isForeign(number: number): boolean {
+    return this.shapes.get(number)?.compiled.isForeign ?? true
   }
 
   read(text: string, place: CellPlace): { readonly source: string; readonly kind: 'plain' | 'dynamic' } {
@@ -477,6 +482,6 @@ function partsOf(source: string): string[] {
   return parts
 }
 
-export function createFormulaEngine(workbook: Workbook): FormulaEngine {
+export function createFormulaEngine(workbook: Workbook): Engine {
   return new Engine(workbook)
 }

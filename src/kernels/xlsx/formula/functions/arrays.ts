@@ -3,6 +3,7 @@ import { CellError } from '../../store'
 import { CALCULATION_ERROR, type Evaluation, Matrix, NOT_AVAILABLE, type Value, VALUE_ERROR } from '../value'
 import { lookupKey } from './criterion'
 import { type FunctionTable, inCell } from './definition'
+import { ERROR_TYPES } from './information'
 import { vectorOf } from './vector'
 
 /** Functions that choose, order and join the rows and columns of arrays. */
@@ -42,7 +43,11 @@ function compareForSort(e: Evaluation, one: Scalar, other: Scalar, order: number
   if (one === null || other === null) return Number(one === null) - Number(other === null)
   const rank = (value: Scalar) =>
     value instanceof CellError ? 3 : typeof value === 'boolean' ? 2 : typeof value === 'string' ? 1 : 0
-  const difference = rank(one) - rank(other) || (one instanceof CellError ? 0 : e.coercion.compare(one, other))
+  const difference =
+    rank(one) - rank(other) ||
+    (one instanceof CellError && other instanceof CellError
+      ? ERROR_TYPES.indexOf(one.text) - ERROR_TYPES.indexOf(other.text)
+      : e.coercion.compare(one, other))
   return difference * order
 }
 

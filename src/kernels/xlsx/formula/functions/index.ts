@@ -1,18 +1,34 @@
 import { ARRAYS } from './arrays'
+import { BONDS } from './bonds'
+import { COMPLEX_NUMBERS } from './complex'
 import { CONDITIONAL } from './conditional'
+import { DATABASE } from './database'
 import { DATES } from './dates'
 import type { FunctionTable } from './definition'
+import { DISTRIBUTIONS } from './distributions'
+import { ENGINEERING } from './engineering'
 import { INFORMATION } from './information'
+import { LOANS } from './loans'
 import { LOGICAL } from './logical'
 import { LOOKUP } from './lookup'
 import { MATHS } from './maths'
+import { REGRESSION } from './regression'
 import { STATISTICS } from './statistics'
 import { TEXT } from './text'
+import { TRIGONOMETRY } from './trigonometry'
 
 /** All functions by name, in capitals and without the prefixes that files use. */
 export const FUNCTIONS: FunctionTable = {
   ...MATHS,
+  ...TRIGONOMETRY,
   ...STATISTICS,
+  ...DISTRIBUTIONS,
+  ...REGRESSION,
+  ...LOANS,
+  ...BONDS,
+  ...ENGINEERING,
+  ...COMPLEX_NUMBERS,
+  ...DATABASE,
   ...CONDITIONAL,
   ...LOGICAL,
   ...LOOKUP,

@@ -2,7 +2,18 @@ import { CellError, type Scalar } from '../../store'
 import { type Evaluation, Lambda, Matrix, NOT_AVAILABLE, Reference, type Value, VALUE_ERROR } from '../value'
 import { type FunctionTable, inCell, plain } from './definition'
 
-const ERROR_TYPES = ['#NULL!', '#DIV/0!', '#VALUE!', '#REF!', '#NAME?', '#NUM!', '#N/A', '#GETTING_DATA', '#SPILL!']
+/** Errors in the order of their numbers. */
+export const ERROR_TYPES: readonly string[] = [
+  '#NULL!',
+  '#DIV/0!',
+  '#VALUE!',
+  '#REF!',
+  '#NAME?',
+  '#NUM!',
+  '#N/A',
+  '#GETTING_DATA',
+  '#SPILL!',
+]
 
 const test = (holds: (value: Scalar) => boolean) => plain('x', holds)
 

@@ -15,7 +15,7 @@ import {
 } from '../value'
 import { resolveArea } from '../compile/resolve'
 import { type FunctionTable, inCell } from './definition'
-import { findExactly, findNearest, findSorted, sizeOf, sliceOf, type Vector, vectorOf } from './vector'
+import { findEmpty, findExactly, findNearest, findSorted, sizeOf, sliceOf, type Vector, vectorOf } from './vector'
 
 function match(e: Evaluation, value: Scalar, list: Value, type = 1): Value {
   const vector = vectorOf(e, list)
@@ -66,15 +66,10 @@ function lookUp(e: Evaluation, value: Scalar, list: Value, results?: Value): Val
 
 /** The search that XLOOKUP and XMATCH share; -1 when nothing is found. */
 function search(e: Evaluation, vector: Vector, value: Scalar, matchMode: number, searchMode: number): number {
+  if (![-1, 0, 1, 2, 3].includes(matchMode) || ![-2, -1, 1, 2].includes(searchMode)) throw VALUE_ERROR
   const fromEnd = searchMode === -1
-  if (searchMode === 2 || searchMode === -2) {
-    const place = findSorted(e, vector, value, searchMode === -2)
-    const isEqual = place >= 0 && e.coercion.compare(vector.at(place), value) === 0
-    if (isEqual || matchMode === 0) return isEqual ? place : -1
-    const wantsBelow = matchMode === -1
-    if (searchMode === 2) return wantsBelow ? place : place + 1 < vector.length ? place + 1 : -1
-    return wantsBelow ? (place + 1 < vector.length ? place + 1 : -1) : place
-  }
+  if (value === null) return findEmpty(e, vector, fromEnd)
+  if (searchMode === 2 || searchMode === -2) return searchSorted(e, vector, value, matchMode, searchMode === -2)
   if (matchMode === 3) {
     const pattern = new RegExp(e.text(value), 'i')
     for (let step = 0; step < vector.length; step++) {
@@ -89,6 +84,34 @@ function search(e: Evaluation, vector: Vector, value: Scalar, matchMode: number,
   return findNearest(e, vector, value, matchMode === -1 ? -1 : 1, fromEnd)
 }
 
+/** The end of a run of equal values. */
+function lastEqual(e: Evaluation, { length, at }: Vector, place: number, step: 1 | -1): number {
+  let found = place
+  while (found + step >= 0 && found + step < length && e.coercion.compare(at(found + step), at(place)) === 0)
+    found += step
+  return found
+}
+
+/** Halves sorted values until one place is left. */
+function searchSorted(e: Evaluation, { length, at }: Vector, value: Scalar, matchMode: number, falls: boolean): number {
+  if (matchMode === 2) throw VALUE_ERROR
+  let last = length - 1
+  while (last >= 0 && at(last) === null) last--
+  let [low, high] = [0, last]
+  while (low <= high) {
+    const middle = (low + high) >>> 1
+    const one = at(middle)
+    const order = one === null ? 1 : e.coercion.compare(one, value)
+    if (order === 0) return lastEqual(e, { length, at }, middle, falls ? 1 : -1)
+    if (one !== null && order < 0 !== falls) low = middle + 1
+    else high = middle - 1
+  }
+  // Now `high` is the last one before the value's place, `low` the first one behind.
+  if (matchMode !== -1 && matchMode !== 1) return -1
+  const place = (matchMode === -1) !== falls ? high : low
+  return place >= 0 && place <= last ? place : -1
+}
+
 function xLookUp(
   e: Evaluation,
   value: Scalar,
@@ -98,11 +121,12 @@ function xLookUp(
   matchMode?: number,
   searchMode?: number,
 ): Value {
-  const place = search(e, vectorOf(e, list), value, matchMode ?? 0, searchMode || 1)
-  if (place < 0) return otherwise ?? NOT_AVAILABLE
   const { rows, columns } = sizeOf(e, results)
-  const isAcross = sizeOf(e, list).rows === 1 && sizeOf(e, list).columns > 1
-  if (isAcross ? place >= columns : place >= rows) return VALUE_ERROR
+  const searched = sizeOf(e, list)
+  const isAcross = searched.rows === 1 && searched.columns > 1
+  if (isAcross ? searched.columns !== columns : searched.rows !== rows) return VALUE_ERROR
+  const place = search(e, vectorOf(e, list), value, matchMode ?? 0, searchMode ?? 1)
+  if (place < 0) return otherwise ?? NOT_AVAILABLE
   return isAcross
     ? sliceOf(results, e, [0, rows - 1], [place, place])
     : sliceOf(results, e, [place, place], [0, columns - 1])
@@ -248,7 +272,7 @@ export const LOOKUP: FunctionTable = {
   LOOKUP: inCell('vr|r', lookUp, { takesArrays: true }),
   XLOOKUP: inCell('vrr|rnn', xLookUp),
   XMATCH: inCell('vr|nn', (e, value: Scalar, list: Value, matchMode = 0, searchMode = 1) => {
-    const place = search(e, vectorOf(e, list), value, matchMode, searchMode || 1)
+    const place = search(e, vectorOf(e, list), value, matchMode, searchMode)
     return place < 0 ? NOT_AVAILABLE : place + 1
   }),
   INDEX: inCell('r|nnn', index),

@@ -57,7 +57,7 @@ function sumProduct(e: Evaluation, ...values: Value[]): Value {
 }
 
 /** A multiple of `step` near `value`, chosen by `round`. */
-function toMultiple(value: number, step: number, round: (value: number) => number): number {
+export function toMultiple(value: number, step: number, round: (value: number) => number): number {
   return step === 0 ? 0 : round(correct(value / step)) * step
 }
 
@@ -106,6 +106,11 @@ export const MATHS: FunctionTable = {
       ),
     { givesArray: true },
   ),
-  CEILING: plain('nn', (value: number, step: number) => toMultiple(value, step, Math.ceil)),
-  FLOOR: plain('nn', (value: number, step: number) => toMultiple(value, step, Math.floor)),
+  CEILING: plain('nn', (value: number, step: number) =>
+    value > 0 && step < 0 ? NUMBER_ERROR : toMultiple(value, step, Math.ceil),
+  ),
+  FLOOR: plain('nn', (value: number, step: number) => {
+    if (value > 0 && step < 0) return NUMBER_ERROR
+    return step === 0 && value !== 0 ? DIVISION_BY_ZERO : toMultiple(value, step, Math.floor)
+  }),
 }

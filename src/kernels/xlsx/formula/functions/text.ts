@@ -254,7 +254,10 @@ export const TEXT: FunctionTable = {
   TEXT: inCell('vs', (e, value: Scalar, code: string) => {
     const number = typeof value === 'string' ? (e.coercion.numberOf(value) ?? value) : (value ?? 0)
     if (typeof number === 'boolean') return e.text(number)
-    return formatSpreadsheetValue(number as number | string, code, e.workbook.content.locale).text
+    const { text, fill } = formatSpreadsheetValue(number as number | string, code, e.workbook.content.locale)
+    if (fill?.char === '#') return VALUE_ERROR
+    // A cell shows "-0" for what rounds to nothing; a text doesn't.
+    return Number(number) < 0 && text.startsWith('-') && !/[1-9]/.test(text) ? text.slice(1) : text
   }),
   VALUE: inCell('v', (e, value: Scalar) => (typeof value === 'boolean' ? VALUE_ERROR : e.number(value))),
   NUMBERVALUE: plain('s|ss', numberValue),

@@ -1,4 +1,4 @@
-import type { Scalar, SheetArea } from '../../store'
+import { CellError, type Scalar, type SheetArea } from '../../store'
 import { type Evaluation, isOneCell, Matrix, Reference, type Value, VALUE_ERROR } from '../value'
 import { hasWildcards, lookupKey, wildcardPattern } from './criterion'
 
@@ -8,6 +8,8 @@ export interface Vector {
   readonly at: (index: number) => Scalar
   /** Where the values stand, if they are cells of one column. */
   readonly column?: SheetArea
+  /** Whether empty cells follow that `length` leaves out. */
+  readonly hasRest?: boolean
 }
 
 /** The values in one row or column; throws when there are several of both. */
@@ -20,6 +22,7 @@ export function vectorOf(e: Evaluation, value: Value): Vector {
         length: used.bottom - used.top + 1,
         at: (index) => e.cell(area.sheet, area.top + index, area.left),
         column: used,
+        hasRest: used.bottom < area.bottom,
       }
     }
     if (area.top !== area.bottom) throw VALUE_ERROR
@@ -111,7 +114,16 @@ export function findSorted(e: Evaluation, { length, at }: Vector, value: Scalar,
   return found
 }
 
-/** The nearest value below (-1) or above (1), or an equal one, in values of any order. */
+/** Place of the first empty value; behind the content of a column there is always one. */
+export function findEmpty(e: Evaluation, vector: Vector, fromEnd: boolean): number {
+  const found = findIndex(e, vector.length, fromEnd, (index) => vector.at(index) === null)
+  return found < 0 && vector.hasRest ? vector.length : found
+}
+
+/**
+ * The nearest value below (-1) or above (1), or an equal one, in values of any order. Numbers stand before texts, texts
+ * before booleans.
+ */
 export function findNearest(
   e: Evaluation,
   { length, at }: Vector,
@@ -125,7 +137,7 @@ export function findNearest(
   for (let step = 0; step < length; step++) {
     const index = fromEnd ? length - 1 - step : step
     const one = at(index)
-    if (one === null || typeof one !== typeof wanted) continue
+    if (one === null || one instanceof CellError) continue
     const order = e.coercion.compare(one, wanted)
     if (order === 0) return index
     if (Math.sign(order) !== direction) continue

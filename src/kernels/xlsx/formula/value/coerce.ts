@@ -54,7 +54,7 @@ export class Coercion {
   /** A number as it stands in a text: all digits that count. */
   numberText(value: number): string {
     if (Number.isInteger(value) && Math.abs(value) < 1e15) return value === 0 ? '0' : String(value)
-    return formatGeneralNumber(value, this.locale, 21)
+    return expanded(formatGeneralNumber(value, this.locale, 21))
   }
 
   toBoolean(value: Scalar): boolean | CellError {
@@ -80,6 +80,15 @@ export class Coercion {
     if (one === other) return 0
     return this.collator.compare(one, other)
   }
+}
+
+/** Small numbers are written out as long as that takes 20 characters: 1E-10 is "0.0000000001". */
+export function expanded(text: string): string {
+  const small = /^(-?)(\d)(?:([.,])(\d+))?E-(\d+)$/.exec(text)
+  if (!small) return text
+  const [, sign = '', first = '', point = '.', rest = '', exponent] = small
+  const digits = '0'.repeat(Number(exponent) - 1) + first + rest
+  return digits.length <= 18 ? `${sign}0${point}${digits}` : text
 }
 
 const emptyLike = (value: Scalar): Scalar => (typeof value === 'string' ? '' : typeof value === 'boolean' ? false : 0)
