@@ -37,15 +37,24 @@ export const UiTooltip = defineComponent(
 
     const usable = () => !props.disabled && !!props.text
 
+    let resting: AbortController | undefined
+
+    /** Listens for what ends the tooltip only while there may be one. */
     function show(element: EventTarget | null, delay: number) {
-      clearTimeout(timer)
       if (!usable() || !(element instanceof HTMLElement)) return
+      clearTimeout(timer)
+      resting?.abort()
+      resting = new AbortController()
+      for (const type of ['pointerleave', 'pointerdown', 'click', 'blur']) {
+        element.addEventListener(type, hide, { signal: resting.signal })
+      }
       trigger.value = element
       if (delay > 0) timer = setTimeout(() => (open.value = usable()), delay)
       else open.value = true
     }
     function hide() {
       clearTimeout(timer)
+      resting?.abort()
       if (open.value) lastClosed = performance.now()
       open.value = false
     }
@@ -58,13 +67,9 @@ export const UiTooltip = defineComponent(
         const soon = performance.now() - lastClosed < skipDelay
         show(event.currentTarget, soon ? 0 : (props.delayDuration ?? 500))
       },
-      onPointerleave: hide,
-      onPointerdown: hide,
-      onClick: hide,
       onFocus(event: FocusEvent) {
         if (event.target instanceof Element && event.target.matches(':focus-visible')) show(event.currentTarget, 0)
       },
-      onBlur: hide,
     }
 
     return () => {

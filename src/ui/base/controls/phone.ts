@@ -1,17 +1,17 @@
-import { computed, onMounted, onUnmounted, ref } from 'vue'
+import { computed, onMounted, ref } from 'vue'
 import type { Ref } from 'vue'
 
-/** Follows a media query while the calling component is mounted; false before. */
-export function useMediaQuery(query: string): Ref<boolean> {
-  const matches = ref(false)
-  let list: MediaQueryList | undefined
-  const read = () => (matches.value = !!list?.matches)
-  onMounted(() => {
-    list = window.matchMedia(query)
-    list.addEventListener('change', read)
-    read()
-  })
-  onUnmounted(() => list?.removeEventListener('change', read))
+const queries = new Map<string, Ref<boolean>>()
+
+/** Whether a media query matches, from now on; one answer serves the whole page. */
+export function useMediaQuery(query: string): Readonly<Ref<boolean>> {
+  let matches = queries.get(query)
+  if (!matches) {
+    const list = window.matchMedia(query)
+    const answer = ref(list.matches)
+    list.addEventListener('change', () => (answer.value = list.matches))
+    queries.set(query, (matches = answer))
+  }
   return matches
 }
 

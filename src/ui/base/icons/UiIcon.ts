@@ -30,9 +30,9 @@ export const UiIcon: FunctionalComponent<UiIconProps> = ({ name, size, title }) 
 
   if (drawing?.kind === 'lucide') {
     return h(
-      drawing.icon,
-      { ...attributes, 'data-icon-source': 'lucide', strokeWidth: 1.5 },
-      title ? () => h('title', title) : undefined,
+      'svg',
+      { ...attributes, viewBox: '0 0 24 24', 'data-icon-source': 'lucide' },
+      titled(drawing.nodes.map(([tag, shape]) => h(tag, shape))),
     )
   }
   if (drawing?.kind === 'domain') {
