@@ -17,12 +17,16 @@ test('only listed components write markup into the page', () => {
   expect(using).toEqual(mayUseHtml)
 })
 
+/** What lies outside the source: tools that only checks use, and the package's own data. */
+const mayBeReached =
+  /\/(?:tools\/(?:documents\/(?:kind|second-opinion\.mjs)|bench\/benchmark|look\/drawing)|package\.json)$/
+
 test('relative imports stay inside their folder, so that nothing goes round its front door', () => {
   // The folders below these four have front doors of their own.
   const folderOf = (path: string) => /^src\/(?:(?:text|graphics|core|ui)\/)?[^/]+/.exec(path.replaceAll('\\', '/'))?.[0]
   const escaping = files.flatMap((file) =>
     [...read(file).matchAll(/(?:from|import\(|import) ?['"](\.\.\/[^'"]+)['"]/g)]
-      .filter(([, path]) => !/\/tools\/(documents\/kind|bench\/benchmark|look\/drawing)$/.test(path!))
+      .filter(([, path]) => !mayBeReached.test(path!))
       .filter(([, path]) => folderOf(normalize(join(dirname(file), path!))) !== folderOf(file))
       .map(([, path]) => `${file}: ${path}`),
   )
