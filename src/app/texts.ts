@@ -131,6 +131,8 @@ export const appTexts = {
   'start.nothingFound': ['No file matches.', '没有符合条件的文件。'],
   'start.showAll': ['Show all', '显示全部'],
   'start.drop': ['Drop to open', '松开即可打开'],
+  'templates.title': ['Templates', '模板'],
+  'templates.failed': ['The template could not be downloaded. Try again.', '模板下载失败，请重新选择模板重试。'],
   'welcome.title': ['Your documents, on your device', '文档就在你的设备上'],
   'welcome.text': [
     'Open a file or drop it here. Whatever you open comes back to this list.',

@@ -4,7 +4,7 @@ import { type ActivityEntry, logActivity } from './activity-log'
 import { flushDrafts } from './draft-keeping'
 import type { AppFormat } from './format-table'
 import { createNewDocument, openDraft } from './opening'
-import { loadDraftHistory } from './recent-list'
+import { loadDraftHistory } from './draft-history'
 import { activeTab, formatRow, HOME, reportError, showPanel, type Workspace } from './workspace'
 
 let intents = 0

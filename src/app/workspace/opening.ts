@@ -8,6 +8,7 @@ import { holdDraft } from './draft-lock'
 import { extensionOf, loaderForExtension, registryKeyOf, withExtension } from './file-kinds'
 import { loadAllContributions, loadFormatContributions } from './format-loaders'
 import type { AppFormat } from './format-table'
+import { openNativeNotebook } from './native-notebooks'
 import { formatRow, reportError, type Workspace, workOf } from './workspace'
 
 type SeededFields =
@@ -111,6 +112,9 @@ export async function openDocument(
   source?: Blob,
   options: OpenOptions = {},
 ): Promise<void> {
+  if (format === 'notes' && workspace.platform.nativeNotes) {
+    return openNativeNotebook(workspace, fileName, source, options)
+  }
   const sourceRef = options.sourceRef ?? sourceRefOf(source)
   const originalBlob = options.originalBlob ?? source
   const originalName = options.originalName ?? fileName

@@ -283,6 +283,16 @@ test('the assistant’s commands are done and logged', async () => {
   expect(workspace.state.activity.map(({ status }) => status)).toEqual(['ok', 'ok', 'ok', 'error'])
 })
 
+test('notebooks are written on the phone’s notes screen', async () => {
+  const { workspace, host } = setUp({ host: { later: true } })
+  await openDocument(workspace, 'notes', 'n.vornpad', new Blob(['ink']), {
+    autosaveId: 'note-1',
+    mobileMode: 'editing',
+  })
+  expect([workspace.state.tabs, await drafts()]).toEqual([[], { 'n.vornpad': 'ink!' }])
+  expect(host.calls.slice(-2)).toEqual(['editNativeNotes t1 note-1 false', 'ackNativeNotes note-1 d1'])
+})
+
 test('documents get windows of their own where the host has them', async () => {
   const home = setUp({ host: { session: 'home-main' } })
   await openDocument(home.workspace, 'text', 'a.txt', new Blob(['one']), { favorite: true })
