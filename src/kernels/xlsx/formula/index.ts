@@ -1,2 +1,10 @@
+import { SPECIAL_FORMS } from './compile/special-forms'
+import { FUNCTIONS } from './functions'
+
 export { createFormulaEngine } from './engine'
 export { changedArea } from './adjust'
+
+/** All functions that formulas may use. */
+export function functionNames(): string[] {
+  return [...Object.keys(FUNCTIONS), ...Object.keys(SPECIAL_FORMS)]
+}

@@ -1,3 +1,5 @@
+import { FUNCTION_LINES } from './function-list'
+
 export type FunctionCategory =
   | 'financial'
   | 'logical'
@@ -29,7 +31,45 @@ export interface FunctionEntry {
 
 /** "SUM(number1, [number2], …)" */
 export function functionSignature(entry: FunctionEntry): string {
-  const list = entry.arguments.map((argument) => (argument.optional ? `[${argument.name}]` : argument.name))
-  if (entry.arguments.at(-1)?.repeats) list.push('…')
+  const list = entry.arguments.flatMap(({ name, optional, repeats }) => [
+    optional ? `[${name}]` : name,
+    ...(repeats ? ['…'] : []),
+  ])
   return `${entry.name}(${list.join(', ')})`
+}
+
+let entries: ReadonlyMap<string, FunctionEntry> | undefined
+
+/** All worksheet functions by name, in the order of categories. */
+export function functionCatalog(): ReadonlyMap<string, FunctionEntry> {
+  entries ??= new Map(
+    Object.entries(FUNCTION_LINES).flatMap(([category, lines]) =>
+      lines
+        .trim()
+        .split('\n')
+        .map((line) => {
+          const entry = readEntry(line, category as FunctionCategory)
+          return [entry.name, entry] as const
+        }),
+    ),
+  )
+  return entries
+}
+
+function readEntry(line: string, category: FunctionCategory): FunctionEntry {
+  const open = line.indexOf('(')
+  const close = line.indexOf(')')
+  const list: FunctionArgument[] = []
+  let optional = false
+  for (const text of line.slice(open + 1, close).split(', ')) {
+    const previous = list.at(-1)
+    if (text === '…' && previous) list[list.length - 1] = { ...previous, repeats: true }
+    else if (text) {
+      optional ||= text.startsWith('[')
+      const name = text.replace(/[[\]]/g, '')
+      list.push(optional ? { name, optional } : { name })
+      if (text.endsWith(']')) optional = false
+    }
+  }
+  return { name: line.slice(0, open), category, arguments: list, description: line.slice(close + 2) }
 }

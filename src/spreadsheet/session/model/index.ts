@@ -14,7 +14,13 @@ export { type CellHyperlink, type CellRecord, type CellValue, plainCellValue, ty
 export { parseCellInputText } from './cell-input-text'
 export * from './cell-style'
 export { isSpreadsheetErrorValue, SPREADSHEET_ERROR_VALUES, type SpreadsheetErrorValue } from './error-values'
-export { type FunctionArgument, type FunctionCategory, type FunctionEntry, functionSignature } from './function-catalog'
+export {
+  type FunctionArgument,
+  type FunctionCategory,
+  type FunctionEntry,
+  functionCatalog,
+  functionSignature,
+} from './function-catalog'
 export { nextModelId } from './model-id'
 export {
   BLOCK_ROWS,
