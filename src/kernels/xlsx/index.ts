@@ -1,67 +1,170 @@
-import type { WorkbookSelection, WorkbookState } from '@/spreadsheet/session/model'
-import { defineKernel, KernelFailure } from '@/kernels/frame'
+import type { SpreadsheetAction, WorkbookSelection, WorkbookState } from '@/spreadsheet/session/model'
+import { defineKernel, KernelFailure, type KernelRequest } from '@/kernels/frame'
+import { Checkpoints } from './checkpoints'
 import { type ApplyRequest, OpenWorkbook } from './open-workbook'
+import { type DelimitedOptions, readDelimited } from './package/delimited-text'
+import { checkProtection } from './protection/check-action'
+import { protectedRecord } from './protection/protected-workbook'
+import { circularReferences, query } from './query'
+import { type DelimitedExport, exportDelimited } from './query/delimited'
+import { cellOf, sheetOf } from './query/workbook-view'
+import { cellValueOf } from './records/cell-records'
 import type { Clock } from './store'
-
-/** Replies that may tell of changed sheets in parts. */
-interface ReplyOptions {
-  readonly patches?: boolean
-}
 
 /** The time that the host gives; members that it leaves out follow from the others. */
 interface ClockRequest {
   readonly now?: number
   readonly localNow?: number
   readonly randomSeed?: number
+  readonly deterministicSave?: boolean
+}
+
+/** Replies may tell of changed sheets in parts. */
+interface ReplyRequest extends ClockRequest {
+  readonly patches?: boolean
+}
+
+interface CellRequest {
+  readonly sheet: string | number
+  readonly address: string
+}
+
+interface HandleRequest extends ClockRequest {
+  readonly handle: number
+}
+
+/** Requests that are answered for the live workbook and for checkpoints alike. */
+const reads: Readonly<Record<string, (workbook: OpenWorkbook, request: never) => unknown>> = {
+  query: (workbook, { command }: { command: unknown }) => query(workbook, command),
+  evaluateCell(workbook, { sheet, address }: CellRequest) {
+    const { row, column } = cellOf(address)
+    return cellValueOf(sheetOf(workbook, sheet).cells.value(row, column))
+  },
+  circularReferences: (workbook) => circularReferences(workbook),
+  conditionalCellVisual: (workbook, { sheet, address }: CellRequest) => ({
+    visual: workbook.conditionalVisual(sheet, address),
+  }),
+  exportDelimited: (workbook, { sheet, options }: { sheet: string; options?: DelimitedExport }) =>
+    exportDelimited(workbook, sheet, options),
 }
 
 export const createKernel = defineKernel(() => {
-  let current: OpenWorkbook | undefined
+  let current: { readonly workbook: OpenWorkbook; readonly checkpoints: Checkpoints } | undefined
   let clock: Clock = clockOf({ now: Date.now() })
+  let isDeterministic = false
+  let anchorAttributes: readonly string[] = []
+  let name: string | undefined
 
-  /** Adopts the time of a request. */
-  const setClock = (request: ClockRequest): Clock => {
-    clock = clockOf(request, clock)
-    if (current) current.workbook.clock = clock
-    return clock
-  }
-
-  const open = (): OpenWorkbook => {
+  const opened = () => {
     if (!current) throw new KernelFailure('Error', 'No workbook is open')
     return current
   }
 
+  const begin = (workbook: OpenWorkbook) => {
+    current = { workbook, checkpoints: new Checkpoints(workbook) }
+    return workbook.introduce()
+  }
+
+  /** Adopts the time of a request. */
+  const setClock = (request: ClockRequest): Clock => {
+    clock = clockOf(request, clock)
+    if (current) current.workbook.workbook.clock = clock
+    return clock
+  }
+
+  const reply = (request: ReplyRequest, change?: (workbook: OpenWorkbook) => void) => {
+    const { workbook } = opened()
+    if (!isDeterministic) setClock(request)
+    change?.(workbook)
+    return workbook.reply(request.patches)
+  }
+
   return {
-    open(bytes) {
-      current = OpenWorkbook.open(bytes, clock)
-      return current.introduce()
-    },
-    save: () => open().save(),
+    open: (bytes) => begin(OpenWorkbook.open(bytes, clock, { ...(name ? { name } : {}), anchorAttributes })),
+    save: () => opened().workbook.save({ isDeterministic }),
     requests: {
+      importOptions(request: { textAnchorAttributes?: readonly string[]; sourceName?: string }) {
+        anchorAttributes = request.textAnchorAttributes ?? []
+        name = request.sourceName?.replace(/(?<=.)\.[^.]*$/, '')
+      },
       clock(request: ClockRequest) {
+        isDeterministic = request.deterministicSave ?? false
         setClock(request)
       },
-      openModel({ workbook, ...request }: ClockRequest & { workbook: WorkbookState }) {
-        current = OpenWorkbook.create(workbook, setClock(request))
-        return current.introduce()
+      openModel: ({ workbook, ...request }: ClockRequest & { workbook: WorkbookState }) =>
+        begin(OpenWorkbook.create(workbook, setClock(request))),
+      openDelimited: ({
+        workbook,
+        text,
+        options,
+        ...request
+      }: ClockRequest & { workbook: WorkbookState; text: string; options?: DelimitedOptions }) =>
+        begin(OpenWorkbook.create(readDelimited(workbook, text, options), setClock(request))),
+
+      state: (request: ReplyRequest) => reply(request),
+      select: ({ selection, ...request }: ReplyRequest & { selection: WorkbookSelection }) =>
+        reply(request, (workbook) => workbook.select(selection)),
+      apply(request: ApplyRequest & ClockRequest) {
+        const { workbook } = opened()
+        setClock(request)
+        return workbook.apply(request)
       },
-      state: ({ patches }: ReplyOptions) => open().reply(patches),
-      select({ selection, patches }: ReplyOptions & { selection: WorkbookSelection }) {
-        open().select(selection)
-        return open().reply(patches)
+      undo: (request: ReplyRequest) => reply(request, (workbook) => workbook.undo()),
+      redo: (request: ReplyRequest) => reply(request, (workbook) => workbook.redo()),
+      recalculate(request: ClockRequest) {
+        const { workbook } = opened()
+        setClock(request)
+        workbook.engine.calculate('all')
       },
-      apply: (request: ApplyRequest) => open().apply(request),
-      undo({ patches }: ReplyOptions) {
-        open().undo()
-        return open().reply(patches)
+
+      checkpoint: () => ({ handle: opened().checkpoints.take() }),
+      readCheckpoint({ handle, request }: { handle: number; request: KernelRequest }) {
+        const { checkpoints } = opened()
+        if (request.op === 'apply') return checkpoints.tryActions(handle, request as unknown as ApplyRequest)
+        const workbook = checkpoints.view(handle)
+        return request.op === 'state' ? { state: workbook.state } : readFrom(workbook, request)
       },
-      redo({ patches }: ReplyOptions) {
-        open().redo()
-        return open().reply(patches)
+      saveCheckpoint({ handle }: HandleRequest) {
+        const { workbook, checkpoints } = opened()
+        return { bytes: Array.from(workbook.save({ isDeterministic }, checkpoints.get(handle).content)) }
       },
+      dropCheckpoint: ({ handle }: HandleRequest) => opened().checkpoints.drop(handle),
+      restore: ({ handle, ...request }: HandleRequest & ReplyRequest) =>
+        reply(request, (workbook) => workbook.restore(opened().checkpoints.get(handle))),
+
+      export({ format }: { format: string }) {
+        if (format !== 'csv' && format !== 'tsv') {
+          throw new KernelFailure('NotSupported', `Workbooks can't be exported as "${format}".`)
+        }
+        const { workbook } = opened()
+        const text = exportDelimited(workbook, workbook.record().activeSheetId, {
+          delimiter: format === 'csv' ? ',' : '\t',
+        })
+        return { bytes: Array.from(new TextEncoder().encode(`\ufeff${text}`)) }
+      },
+      validateProtection({
+        workbook,
+        action,
+        index = 0,
+      }: {
+        workbook: WorkbookState
+        action: SpreadsheetAction
+        index?: number
+      }) {
+        checkProtection(protectedRecord(workbook), action, index)
+      },
+      ...Object.fromEntries(
+        Object.keys(reads).map((op) => [op, (request: KernelRequest) => readFrom(opened().workbook, request)]),
+      ),
     },
   }
 })
+
+function readFrom(workbook: OpenWorkbook, request: KernelRequest): unknown {
+  const read = Object.hasOwn(reads, request.op) ? reads[request.op] : undefined
+  if (!read) throw new KernelFailure('NotSupported', `Unknown kernel request: ${request.op}.`)
+  return read(workbook, request as never)
+}
 
 /** Without a local time the time zone of the host, or of the clock before, holds. */
 function clockOf({ now, localNow, randomSeed }: ClockRequest, before?: Clock): Clock {

@@ -1,15 +1,26 @@
-import type { WorkbookSelection, WorkbookState } from '@/spreadsheet/session/model'
+import type {
+  ConditionalVisual,
+  SpreadsheetAction,
+  WorkbookSelection,
+  WorkbookState,
+} from '@/spreadsheet/session/model'
 import { KernelFailure } from '@/kernels/frame'
 import { ActionContext, type Actor, findSheet } from './actions/context'
 import type { FormulaEngine } from './calculation'
 import { createFormulaEngine } from './formula'
 import { createPackage } from './package/new-package'
-import { readWorkbook, type ReadWorkbook, type SourcePackage } from './package/workbook-reader'
+import { parseArea } from './package/references'
+import { type ReadingOptions, readWorkbook, type ReadWorkbook, type SourcePackage } from './package/workbook-reader'
 import { WorkbookWriter } from './package/workbook-writer'
 import { adoptWorkbook, normalStyleOf } from './records/adopt-record'
 import { type WorkbookChanges, WorkbookRecords } from './records/workbook-records'
-import { changedAreas, changedBytes, type Clock, isSameContent, type Workbook, type WorkbookContent } from './store'
+import { changedAreas, changedBytes, type Clock, isSameContent, Workbook, type WorkbookContent } from './store'
 import { DEFAULT_INDEXED_COLORS } from './styles/color'
+import { checkProtection } from './protection/check-action'
+import { protectedWorkbook } from './protection/protected-workbook'
+import { ConditionalVisuals } from './query/conditional-visual'
+import type { WorkbookView } from './query/workbook-view'
+import type { StyleRecords } from './records/style-records'
 import { type ReportedEffect, runActions } from './transaction'
 
 export interface KernelState {
@@ -28,6 +39,8 @@ export interface ApplyRequest {
   readonly actions: readonly unknown[]
   readonly baseRevision?: number
   readonly actor?: Actor
+  /** Whether sheet and workbook protection hold. */
+  readonly protection?: boolean
   readonly patches?: boolean
 }
 
@@ -57,62 +70,107 @@ interface UndoStep {
 const MOST_STEPS = 100
 const MOST_UNDO_BYTES = 128 * 2 ** 20
 
-/** A workbook that is open: its content, its history, and what the caller knows of it. */
-export class OpenWorkbook {
-  readonly workbook: Workbook
-  readonly engine: FormulaEngine
+/** What all versions of an opened workbook have in common. */
+interface WorkbookFamily {
+  readonly source: SourcePackage
   readonly records: WorkbookRecords
-  private readonly source: SourcePackage
-  private readonly writer: WorkbookWriter
+  readonly writer: WorkbookWriter
   /** As it was opened, with the results that were calculated then; undefined when no file says the same. */
-  private readonly opened: WorkbookContent | undefined
+  readonly opened: WorkbookContent | undefined
+}
+
+/** A workbook that is open: its content, its history, and what the caller knows of it. */
+export class OpenWorkbook implements WorkbookView {
+  readonly engine: FormulaEngine
+  private readonly visuals = new ConditionalVisuals(this)
   /** What the caller was told last. */
   private reported: WorkbookContent
-  private selection: WorkbookSelection
-  private revision = 0
   private done: UndoStep[] = []
   private undone: UndoStep[] = []
   private ids = 0
   /** The highest sheet number that was ever used. */
   private lastSheet = 0
 
-  constructor({ workbook, source }: ReadWorkbook, name: string | undefined, clock: Clock, state?: WorkbookState) {
-    workbook.clock = clock
-    this.workbook = workbook
-    this.source = source
-    this.engine = createFormulaEngine(workbook)
-    const { theme } = workbook.content
-    const palette = source.styles?.palette ?? { theme, indexed: DEFAULT_INDEXED_COLORS }
-    const { fileFormat, hasVbaProject } = source
-    const title = state?.name ?? name
-    const constants = { id: state?.id ?? 'workbook-1', ...(title ? { name: title } : {}), fileFormat, hasVbaProject }
-    this.records = new WorkbookRecords(workbook, this.engine, palette, constants)
-    this.writer = new WorkbookWriter(source, workbook, this.engine)
-    if (state) adoptWorkbook(this.context(undefined), state)
-    this.lastSheet = Math.max(...workbook.content.sheets.map(({ key }) => key), ...source.sheetNumbers)
-    this.engine.follow()
-    this.engine.calculate()
+  private constructor(
+    readonly workbook: Workbook,
+    engine: FormulaEngine,
+    private readonly family: WorkbookFamily,
+    private selection: WorkbookSelection,
+    private revision = 0,
+  ) {
+    this.engine = engine
     this.reported = workbook.keep()
-    this.opened = state ? undefined : this.reported
-    this.selection = { sheetId: `sheet-${workbook.content.activeSheet}`, range: 'A1' }
+    this.lastSheet = Math.max(...workbook.content.sheets.map(({ key }) => key), ...family.source.sheetNumbers)
   }
 
-  static open(bytes: Uint8Array, clock: Clock, name?: string): OpenWorkbook {
-    return new OpenWorkbook(readWorkbook(bytes), name, clock)
+  static open(bytes: Uint8Array, clock: Clock, options: ReadingOptions = {}): OpenWorkbook {
+    return OpenWorkbook.adopt(readWorkbook(bytes, options), clock, options.name)
   }
 
   /** A workbook that was made from a record, not read from a file. */
   static create(state: WorkbookState, clock: Clock): OpenWorkbook {
-    const file = readWorkbook(createPackage(state.theme, normalStyleOf(state)))
-    return new OpenWorkbook(file, undefined, clock, state)
+    return OpenWorkbook.adopt(readWorkbook(createPackage(state.theme, normalStyleOf(state))), clock, state.name, state)
+  }
+
+  private static adopt(
+    { workbook, source }: ReadWorkbook,
+    clock: Clock,
+    name: string | undefined,
+    state?: WorkbookState,
+  ): OpenWorkbook {
+    workbook.clock = clock
+    const engine = createFormulaEngine(workbook)
+    const { fileFormat, hasVbaProject } = source
+    const palette = source.styles?.palette ?? { theme: workbook.content.theme, indexed: DEFAULT_INDEXED_COLORS }
+    const constants = { id: state?.id ?? 'workbook-1', ...(name ? { name } : {}), fileFormat, hasVbaProject }
+    const records = new WorkbookRecords(workbook, engine, palette, constants)
+    const writer = new WorkbookWriter(source, workbook, engine)
+    const opening = { source, records, writer, opened: undefined }
+    const selection = { sheetId: `sheet-${workbook.content.activeSheet}`, range: 'A1' }
+    if (state) {
+      const maker = new OpenWorkbook(workbook, engine, opening, selection)
+      adoptWorkbook(maker.context(undefined), state)
+    }
+    engine.follow()
+    engine.calculate()
+    const family = { ...opening, opened: state ? undefined : workbook.keep() }
+    return new OpenWorkbook(workbook, engine, family, {
+      ...selection,
+      sheetId: `sheet-${workbook.content.activeSheet}`,
+    })
+  }
+
+  /** Another workbook that begins at a checkpoint: what happens to it changes this one in nothing. */
+  fork({ content, selection, revision }: Checkpoint): OpenWorkbook {
+    const workbook = new Workbook(content, this.workbook)
+    workbook.clock = this.workbook.clock
+    const engine = createFormulaEngine(workbook)
+    engine.follow()
+    const fork = new OpenWorkbook(workbook, engine, this.family, selection, revision)
+    fork.reported = content
+    fork.ids = this.ids
+    fork.lastSheet = this.lastSheet
+    return fork
   }
 
   /** The whole workbook: the answer to opening. */
   introduce(): { readonly model: WorkbookState; readonly state: KernelState } {
-    const content = this.workbook.keep()
-    const model = this.records.record(content, this.reported)
-    this.reported = content
-    return { model, state: this.state }
+    return { model: this.record(), state: this.state }
+  }
+
+  record(): WorkbookState {
+    return this.family.records.record(this.workbook.keep(), this.reported)
+  }
+
+  get looks(): StyleRecords {
+    return this.family.records.looks(this.workbook.content)
+  }
+
+  conditionalVisual(sheet: string | number, address: string): ConditionalVisual {
+    const found = findSheet(this.workbook, sheet)
+    const area = parseArea(address)
+    if (!found || !area) throw new KernelFailure('InvalidArgument', `Not found: ${found ? address : sheet}`)
+    return this.visuals.visual(found, area.top, area.left)
   }
 
   get state(): KernelState {
@@ -123,9 +181,14 @@ export class OpenWorkbook {
   /** The state, and what changed since the last reply. */
   reply(patches = false): KernelReply {
     const content = this.workbook.keep()
-    const changes = this.records.changes(this.reported, content, patches)
+    const changes = this.family.records.changes(this.reported, content, patches)
     this.reported = content
     return changes ? { state: this.state, changes } : { state: this.state }
+  }
+
+  /** What changed since a checkpoint. */
+  changesSince({ content }: Checkpoint, patches = false): WorkbookChanges | undefined {
+    return this.family.records.changes(content, this.workbook.keep(), patches)
   }
 
   select(selection: WorkbookSelection): void {
@@ -139,6 +202,7 @@ export class OpenWorkbook {
     actions,
     baseRevision,
     actor,
+    protection = false,
     patches = false,
   }: ApplyRequest): KernelReply & { readonly result: ApplyResult } {
     if (baseRevision !== undefined && baseRevision !== this.revision) {
@@ -151,7 +215,9 @@ export class OpenWorkbook {
     const context = this.context(actor)
     let effects: readonly ReportedEffect[]
     try {
-      effects = runActions(actions, context)
+      const check = (action: SpreadsheetAction, index: number) =>
+        checkProtection(protectedWorkbook(this.workbook, this.looks), action, index)
+      effects = runActions(actions, context, protection ? check : undefined)
       this.engine.calculate()
     } catch (error) {
       this.takeBack(before)
@@ -207,18 +273,18 @@ export class OpenWorkbook {
     this.undone = []
   }
 
-  save(content = this.workbook.keep()): Uint8Array {
-    const { opened, source, workbook } = this
-    if (opened && (content === opened || isSameContent(opened, content, workbook.texts))) return source.bytes
-    return this.writer.save(content, { now: new Date(workbook.clock.now) })
+  /** The package; equal on every machine when the save is deterministic. */
+  save({ isDeterministic = false } = {}, content = this.workbook.keep()): Uint8Array {
+    const { opened, source, writer } = this.family
+    const { texts, clock } = this.workbook
+    if (opened && (content === opened || isSameContent(opened, content, texts))) return source.bytes
+    return writer.save(content, { now: isDeterministic ? undefined : new Date(clock.now) })
   }
 
   private context(actor: Actor | undefined): ActionContext {
-    const { workbook, engine } = this
-    const looks = this.records.looks(workbook.content)
+    const { workbook, engine, looks } = this
     const newId = (prefix: string) => `${prefix}-new-${++this.ids}`
-    const recordOf = (key: number) =>
-      this.records.record(workbook.keep(), this.reported).worksheets.find((sheet) => sheet.id === `sheet-${key}`)!
+    const recordOf = (key: number) => this.record().worksheets.find((sheet) => sheet.id === `sheet-${key}`)!
     return new ActionContext(workbook, engine, looks, newId, () => ++this.lastSheet, recordOf, actor)
   }
 

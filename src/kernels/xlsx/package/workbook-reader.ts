@@ -61,7 +61,13 @@ const MAIN_TYPES: Readonly<Record<string, 'xlsx' | 'xlsm'>> = {
   'application/vnd.ms-excel.addin.macroEnabled.main+xml': 'xlsm',
 }
 
-export function readWorkbook(bytes: Uint8Array): ReadWorkbook {
+export interface ReadingOptions {
+  readonly name?: string
+  /** Attributes that are reported with cells, because other documents refer to them. */
+  readonly anchorAttributes?: readonly string[]
+}
+
+export function readWorkbook(bytes: Uint8Array, _options: ReadingOptions = {}): ReadWorkbook {
   const file = new OpenXmlPackage(bytes)
   const path = findMainPart(file)
   const text = loadPart(file, path)

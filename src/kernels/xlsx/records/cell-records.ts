@@ -33,6 +33,8 @@ interface PageRecords {
   readonly top: number
   readonly column: number
   readonly records: (CellRecord | undefined)[]
+  /** The page that this one replaced: cells that are the same have the same record. */
+  before: CellPage | undefined
 }
 
 /**
@@ -58,7 +60,7 @@ export class CellRecords {
       let view = this.blocks.get(block)
       if (!view) {
         const old = before?.cells.blocks[index]
-        if (old) this.passOn(old, block)
+        if (old) this.passOn(old, block, index * BLOCK_ROWS)
         view = new StoreBlock(block, (page, row, column) => this.cell(arrays, page, index * BLOCK_ROWS + row, column))
         this.blocks.set(block, view)
       }
@@ -67,24 +69,30 @@ export class CellRecords {
     return createSheetCells(blocks)
   }
 
-  private passOn(old: RowBlock, next: RowBlock): void {
+  private passOn(old: RowBlock, next: RowBlock, top: number): void {
     next.pages.forEach((page, column) => {
-      const oldPage = old.pages[column]
-      const known = oldPage && this.pages.get(oldPage)
-      if (!page || known?.column !== column || page === oldPage || this.pages.has(page)) return
-      const records: (CellRecord | undefined)[] = []
-      known.records.forEach((record, index) => {
-        if (record && isSameCell(oldPage!, page, index)) records[index] = record
-      })
-      this.pages.set(page, { ...known, records })
+      const before = old.pages[column]
+      if (!page || !before || page === before || this.pages.has(page)) return
+      // Only neighbouring versions are ever compared, so older ones can go.
+      const known = this.pages.get(before)
+      if (known) known.before = undefined
+      this.pages.set(page, { top, column, records: [], before })
     })
   }
 
   private cell(arrays: Arrays, page: CellPage, row: number, column: number): CellRecord {
     const top = row - (row & 255)
+    const index = row & 255
     let known = this.pages.get(page)
-    if (known?.column !== column || known.top !== top) this.pages.set(page, (known = { top, column, records: [] }))
-    return (known.records[row & 255] ??= this.make(arrays, page, row, column))
+    if (known?.column !== column || known.top !== top) {
+      known = { top, column, records: [], before: undefined }
+      this.pages.set(page, known)
+    }
+    const { before, records } = known
+    return (records[index] ??=
+      before && isSameCell(before, page, index)
+        ? this.cell(arrays, before, row, column)
+        : this.make(arrays, page, row, column))
   }
 
   private make(arrays: Arrays, page: CellPage, row: number, column: number): CellRecord {

@@ -1,0 +1,201 @@
+import { OfficeKernelInstance } from '@/core/kernels'
+import { createDefaultWorkbookState, type WorkbookState } from '@/spreadsheet/session/model'
+import { beforeEach, describe, expect, test } from 'vitest'
+import { createKernel } from './index'
+import { CLOCK } from './workbook.fixture'
+
+let kernel: OfficeKernelInstance
+const ask = (op: string, members: object = {}) => kernel.request<any>({ op, ...members })
+const query = (command: object) => ask('query', { command })
+const set = (address: string, cell: object) => ({ type: 'cell.set', sheet: 'sheet-1', address, cell })
+
+function stateOf(cells: object): WorkbookState {
+  const state = createDefaultWorkbookState('Book')
+  return { ...state, worksheets: [{ ...state.worksheets[0]!, cells: cells as never }] }
+}
+
+beforeEach(() => {
+  kernel = OfficeKernelInstance.from(createKernel)
+  ask('openModel', {
+    workbook: stateOf({ A1: { value: 2 }, A2: { formula: '=A1*2' }, A3: { value: 'text' } }),
+    ...CLOCK,
+  })
+})
+
+test('an edit answers with its result, the state and what changed', () => {
+  const reply = ask('apply', { actions: [set('A1', { value: 5 })], baseRevision: 0, now: 1 })
+  expect(reply.result).toMatchObject({
+    revision: 1,
+    transactionId: 'tx-1',
+    noop: false,
+    affectedIds: ['sheet-1'],
+    effects: [{ commandIndex: 0, type: 'cell.set', count: 1 }],
+  })
+  expect(reply.state).toMatchObject({ revision: 1, canUndo: true, canRedo: false })
+  expect(reply.changes.worksheetIds).toEqual(['sheet-1'])
+  expect(reply.changes.worksheets[0].cells.A2).toMatchObject({ formula: '=A1*2', cachedValue: 10 })
+})
+
+test('patches hold only the cells that changed', () => {
+  const { changes } = ask('apply', { actions: [set('A1', { value: 5 })], patches: true })
+  expect(changes.worksheets).toBeUndefined()
+  const [patch] = JSON.parse(JSON.stringify(changes.worksheetPatches))
+  expect(patch).toMatchObject({
+    id: 'sheet-1',
+    set: {},
+    removed: [],
+    cells: { A1: { value: 5 }, A2: { cachedValue: 10 } },
+  })
+  expect(Object.keys(patch.cells)).toEqual(['A1', 'A2'])
+  const back = ask('undo', { patches: true }).changes.worksheetPatches[0].cells
+  expect([Object.keys(back), back.A1.value]).toEqual([['A1', 'A2'], 2])
+})
+
+test('what changes nothing leaves no trace', () => {
+  const { result, state, changes } = ask('apply', { actions: [set('A1', { value: 2 })] })
+  expect([result.noop, result.revision, state.canUndo, changes]).toEqual([true, 0, false, undefined])
+})
+
+test.each([
+  ['SpreadsheetRevisionConflictError', { actions: [set('A1', { value: 1 })], baseRevision: 3 }],
+  ['Error', { actions: [] }],
+  ['TypeError', { actions: [{ type: 'cell.set', sheet: 'sheet-1' }] }],
+  ['SpreadsheetActionExecutionError', { actions: [set('A1', { formula: '=(' })] }],
+])('a refusal has the code %s', (code, request) => {
+  expect(() => ask('apply', request)).toThrow(expect.objectContaining({ code }))
+})
+
+describe('checkpoints', () => {
+  test('they stand still while the workbook goes on', () => {
+    const { handle } = ask('checkpoint')
+    ask('apply', { actions: [set('A1', { value: 50 })] })
+    const read = (address: string) =>
+      ask('readCheckpoint', { handle, request: { op: 'evaluateCell', sheet: 'sheet-1', address } })
+    expect([read('A2'), ask('evaluateCell', { sheet: 'Sheet1', address: '$a$2' })]).toEqual([4, 100])
+    expect(ask('restore', { handle }).state).toMatchObject({ revision: 0, canUndo: false })
+    expect(ask('evaluateCell', { sheet: 0, address: 'A2' })).toBe(4)
+  })
+
+  test('batches are tried without changing anything', () => {
+    const { handle } = ask('checkpoint')
+    const first = set('A1', { value: 7 })
+    const attempt = (actions: object[]) => ask('readCheckpoint', { handle, request: { op: 'apply', actions } })
+    expect(attempt([first]).changes.worksheets[0].cells.A2.cachedValue).toBe(14)
+    const { changes } = attempt([first, set('B1', { formula: '=A2+1' })])
+    expect(changes.worksheets[0].cells.B1.cachedValue).toBe(15)
+    expect(ask('evaluateCell', { sheet: 'sheet-1', address: 'A2' })).toBe(4)
+  })
+})
+
+describe('reads', () => {
+  test('cells are described with their texts and whether they can be written', () => {
+    const [[cell]] = query({ type: 'range.get', sheet: 'sheet-1', range: 'A2' }).cells
+    expect(cell).toMatchObject({
+      address: 'A2',
+      value: 4,
+      displayValue: '4',
+      formula: '=A1*2',
+      editability: { writable: true },
+    })
+    const page = query({ type: 'range.get', sheet: 'sheet-1', range: 'A1:A9', fields: ['value'], from: 1, limit: 2 })
+    expect(page).toMatchObject({ cells: [[{ value: 4 }], [{ value: 'text' }]], total: 9, truncated: true, nextFrom: 3 })
+  })
+
+  test('ranges are summed up', () => {
+    expect(query({ type: 'range.describe', sheet: 'sheet-1', range: 'A1:C100' })).toMatchObject({
+      usedRange: 'A1:A3',
+      populated: 3,
+      numericCount: 2,
+      textCount: 1,
+      formulaCount: 1,
+      sum: 6,
+      average: 3,
+      min: 2,
+      max: 4,
+    })
+  })
+
+  test('texts are found in values, shown texts and formulas', () => {
+    ask('apply', { actions: [set('B1', { value: 0.5, style: { numberFormat: '0%' } })] })
+    const find = (text: string, options = {}) =>
+      query({ type: 'workbook.find', query: text, options }).items.map((item: any) => `${item.address} ${item.field}`)
+    expect(find('50%')).toEqual(['B1 value'])
+    expect(find('a1')).toEqual(['A2 formula'])
+    expect(find('^T.x', { useRegExp: true })).toEqual(['A3 value'])
+    expect(() => find('(a+)+$', { useRegExp: true })).toThrow('could take too long')
+  })
+
+  test('formulas tell what they depend on', () => {
+    const trace = (type: string, address: string) => query({ type, sheet: 'sheet-1', address }).items
+    expect(trace('formula.precedents.get', 'A2')).toMatchObject([{ range: 'A1', depth: 1 }])
+    expect(trace('formula.dependents.get', 'A1')).toMatchObject([{ range: 'A2', depth: 1 }])
+  })
+
+  test('the sheet is exported as shown', () => {
+    ask('apply', { actions: [set('B1', { value: 'a,"b"' })] })
+    expect(ask('exportDelimited', { sheet: 'sheet-1' })).toBe('2,"a,""b"""\r\n4,\r\ntext,\r\n')
+    expect(
+      ask('exportDelimited', { sheet: 'sheet-1', options: { includeFormulas: true, range: 'A2', delimiter: ';' } }),
+    ).toBe('=A1*2\r\n')
+  })
+})
+
+test('delimited text becomes cells', () => {
+  const text = '\ufeffname;count;day\r\n"a;""b""\nc";007;2024-03-05\r\nx;1.5;=1+1'
+  const { model } = ask('openDelimited', {
+    workbook: createDefaultWorkbookState('Text'),
+    text,
+    options: { delimiter: 'auto' },
+  })
+  const { cells } = model.worksheets[0]
+  expect([cells.A2.value, cells.B2.value, cells.C2.value, cells.B3.value, cells.C3.value]).toEqual([
+    'a;"b"\nc',
+    '007',
+    45356,
+    1.5,
+    '=1+1',
+  ])
+})
+
+test('protected cells are refused where protection counts', () => {
+  ask('apply', {
+    actions: [
+      { type: 'protection.range.set', sheet: 'sheet-1', range: 'A1', locked: false },
+      { type: 'protection.sheet.set', sheet: 'sheet-1', options: { password: 'secret' } },
+    ],
+  })
+  const change = (address: string, protection: boolean) => () =>
+    ask('apply', { actions: [set(address, { value: 1 })], protection })
+  expect(change('A3', true)).toThrow(
+    expect.objectContaining({ code: 'SpreadsheetAiError', message: 'The sheet "Sheet1" is protected.' }),
+  )
+  expect(change('A1', true)).not.toThrow()
+  expect(change('A3', false)).not.toThrow()
+  const clear = (password: string) => () =>
+    ask('apply', { actions: [{ type: 'protection.sheet.clear', sheet: 'sheet-1', password }] })
+  expect(clear('wrong')).toThrow('The password is not correct.')
+  expect(clear('secret')).not.toThrow()
+})
+
+test('conditional formats change how cells look', () => {
+  ask('apply', {
+    actions: [
+      {
+        type: 'conditionalFormatting.add',
+        sheet: 'sheet-1',
+        ranges: ['A1:A3'],
+        rule: { type: 'cellIs', operator: 'greaterThan', formula1: '3', style: { fill: '#FF0000' } },
+      },
+      {
+        type: 'conditionalFormatting.add',
+        sheet: 'sheet-1',
+        ranges: ['A1:A2'],
+        rule: { type: 'dataBar', min: { type: 'num', value: 0 }, max: { type: 'max' }, color: '#00FF00' },
+      },
+    ],
+  })
+  const look = (address: string) => ask('conditionalCellVisual', { sheet: 'sheet-1', address }).visual
+  expect(look('A1')).toEqual({ dataBar: { percent: 0.5, color: '#00FF00' } })
+  expect(look('A2')).toEqual({ dataBar: { percent: 1, color: '#00FF00' }, style: { fill: '#FF0000' } })
+  expect(look('B1')).toEqual({})
+})

@@ -1,0 +1,77 @@
+import { cellAt, cellsIn, type WorkbookState } from '@/spreadsheet/session/model'
+import { findSheet } from '../actions/context'
+import type { StyleRecords } from '../records/style-records'
+import { type Area, LAST_COLUMN, LAST_ROW, type Sheet, type Workbook } from '../store'
+import { isLockedStyle, type ProtectedWorkbook } from './check-action'
+
+const WHOLE: Area = { top: 0, left: 0, bottom: LAST_ROW, right: LAST_COLUMN }
+
+/** The live workbook, as the check of protection looks at it. */
+export function protectedWorkbook(workbook: Workbook, looks: StyleRecords): ProtectedWorkbook {
+  const isLocked = (style: number) => isLockedStyle(looks.full(style ? style - 1 : 0))
+  const isUnlocked = (sheet: Sheet, area: Area): boolean => {
+    const size = (area.bottom - area.top + 1) * (area.right - area.left + 1)
+    let unlocked = 0
+    let locked = false
+    sheet.cells.forEachIn(area, (row, column) => {
+      if (isLocked(sheet.cells.style(row, column))) locked = true
+      else unlocked++
+    })
+    if (locked || unlocked === size) return !locked
+    // Cells without a record look like their column, or are locked.
+    for (let column = area.left; column <= area.right; column++) {
+      const format = sheet.columns.find(({ first, last }) => column >= first && column <= last)
+      if (isLocked(format?.style ?? 0)) return isWithoutGaps(sheet, area, column)
+    }
+    return true
+  }
+  return {
+    ...(workbook.content.protection ? { protection: workbook.content.protection } : {}),
+    sheet(reference) {
+      const sheet = findSheet(workbook, reference)
+      return (
+        sheet && {
+          name: sheet.name,
+          ...(sheet.settings.protection ? { protection: sheet.settings.protection } : {}),
+          isUnlocked: (area = WHOLE) => isUnlocked(sheet, area),
+        }
+      )
+    },
+  }
+}
+
+function isWithoutGaps(sheet: Sheet, area: Area, column: number): boolean {
+  if (area.bottom - area.top > 100_000) return false
+  for (let row = area.top; row <= area.bottom; row++) if (!sheet.cells.isPopulated(row, column)) return false
+  return true
+}
+
+/** A record that a caller sends; it may be cut down to names, protection and the cells' styles. */
+export function protectedRecord(state: WorkbookState): ProtectedWorkbook {
+  return {
+    ...(state.protection ? { protection: state.protection } : {}),
+    sheet(reference) {
+      const sheet =
+        typeof reference === 'number'
+          ? state.worksheets[reference]
+          : state.worksheets.find(({ id, name }) => id === reference || name.toLowerCase() === reference.toLowerCase())
+      return (
+        sheet && {
+          name: sheet.name,
+          ...(sheet.protection ? { protection: sheet.protection } : {}),
+          isUnlocked(area = WHOLE) {
+            const size = (area.bottom - area.top + 1) * (area.right - area.left + 1)
+            if (size === 1) return !isLockedStyle(cellAt(sheet.cells, area.top, area.left)?.style)
+            const range = { start: { row: area.top, column: area.left }, end: { row: area.bottom, column: area.right } }
+            let unlocked = 0
+            for (const { cell } of cellsIn(sheet.cells, range)) {
+              if (isLockedStyle(cell.style)) return false
+              unlocked++
+            }
+            return unlocked === size
+          },
+        }
+      )
+    },
+  }
+}

@@ -1,0 +1,42 @@
+import { plainText } from './cell-description'
+import { formatScalar } from '../store'
+import { invalid, rangeOf, sheetOf, type WorkbookView } from './workbook-view'
+
+export interface DelimitedExport {
+  readonly delimiter?: string
+  readonly includeFormulas?: boolean
+  readonly range?: string
+}
+
+/** The cells from A1 to the last used one as shown text, a record a line. */
+export function exportDelimited(view: WorkbookView, reference: string | number, options: DelimitedExport = {}): string {
+  const { delimiter = ',', includeFormulas = false, range } = options
+  if (delimiter.length !== 1 || delimiter === '"' || delimiter === '\n' || delimiter === '\r') {
+    throw invalid('The delimiter is one character')
+  }
+  const sheet = sheetOf(view, reference)
+  const used = sheet.cells.usedArea()
+  const area = range === undefined ? used && { ...used, top: 0, left: 0 } : rangeOf(range)
+  if (!area) return ''
+  const needsQuotes = new RegExp(`["\\r\\n${delimiter.replace(/[\\\]^-]/g, '\\$&')}]`)
+  const lines: string[] = []
+  for (let row = area.top; row <= Math.min(area.bottom, Math.max(used?.bottom ?? 0, area.top)); row++) {
+    const fields: string[] = []
+    for (let column = area.left; column <= Math.min(area.right, Math.max(used?.right ?? 0, area.left)); column++) {
+      const formula = sheet.cells.formula(row, column)
+      const text =
+        includeFormulas && formula > 0
+          ? view.engine.text(formula, row, column)
+          : shownText(view, sheet.cells.value(row, column), sheet.cells.style(row, column))
+      fields.push(needsQuotes.test(text) ? `"${text.replaceAll('"', '""')}"` : text)
+    }
+    lines.push(fields.join(delimiter))
+  }
+  return lines.map((line) => `${line}\r\n`).join('')
+}
+
+/** Numbers without a format keep all their digits. */
+function shownText({ workbook }: WorkbookView, value: Parameters<typeof plainText>[0], style: number): string {
+  const code = workbook.styles.get(style ? style - 1 : 0).numberFormat ?? 'General'
+  return code === 'General' ? plainText(value) : formatScalar(workbook, value, style)
+}

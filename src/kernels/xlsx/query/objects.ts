@@ -1,0 +1,73 @@
+import type { WorksheetState } from '@/spreadsheet/session/model'
+import { invalid, pageOf, type Paging, type WorkbookView } from './workbook-view'
+
+type ObjectList =
+  | 'threadedComments'
+  | 'charts'
+  | 'drawings'
+  | 'conditionalFormatting'
+  | 'tables'
+  | 'pivotTables'
+  | 'dataValidations'
+
+interface ListRead extends Paging {
+  readonly sheet?: string
+}
+
+function sheetsOf(view: WorkbookView, reference: string | undefined): readonly WorksheetState[] {
+  const { worksheets } = view.record()
+  if (reference === undefined) return worksheets
+  const found = worksheets.find(({ id, name }) => id === reference || name.toLowerCase() === reference.toLowerCase())
+  if (!found) throw invalid(`Worksheet not found: ${reference}`)
+  return [found]
+}
+
+/** Records with the id of their sheet; pictures without their bytes. */
+const listOf = (list: ObjectList) => (view: WorkbookView, read: ListRead) =>
+  pageOf(
+    sheetsOf(view, read.sheet).flatMap((sheet) =>
+      (sheet[list] as readonly object[]).map((record) => {
+        const { data: _, ...shown } = record as { data?: unknown }
+        return { ...shown, sheetId: sheet.id }
+      }),
+    ),
+    read,
+  )
+
+/** One record, by id, then by name in any letter case. */
+const recordOf =
+  (list: ObjectList, member: string) => (view: WorkbookView, read: ListRead & Readonly<Record<string, unknown>>) => {
+    const reference = String(read[member])
+    const all = sheetsOf(view, read.sheet).flatMap((sheet) =>
+      (sheet[list] as readonly { readonly id: string; readonly name?: string }[]).map((record) => ({
+        ...record,
+        sheetId: sheet.id,
+      })),
+    )
+    const found =
+      all.find(({ id }) => id === reference) ?? all.find(({ name }) => name?.toLowerCase() === reference.toLowerCase())
+    if (!found) throw invalid(`Not found: ${reference}`)
+    return found
+  }
+
+export const objectReads = {
+  'comments.list': listOf('threadedComments'),
+  'charts.list': listOf('charts'),
+  'drawings.list': listOf('drawings'),
+  'conditionalFormats.list': listOf('conditionalFormatting'),
+  'tables.list': listOf('tables'),
+  'pivots.list': listOf('pivotTables'),
+  'dataValidations.list': listOf('dataValidations'),
+  'names.list': (view: WorkbookView, read: ListRead) => {
+    const sheets = new Set(sheetsOf(view, read.sheet).map(({ id }) => id))
+    const names = view.record().definedNames
+    return pageOf(
+      read.sheet === undefined ? names : names.filter((name) => name.scopeSheetId && sheets.has(name.scopeSheetId)),
+      read,
+    )
+  },
+  'comment.get': recordOf('threadedComments', 'commentId'),
+  'chart.get': recordOf('charts', 'chart'),
+  'drawing.get': recordOf('drawings', 'drawing'),
+  'table.get': recordOf('tables', 'table'),
+}

@@ -1,0 +1,148 @@
+import { cellValueOf } from '../records/cell-records'
+import { areaName } from '../package/references'
+import { PAGE_ROWS } from '../store'
+import { bodyOf, findDuplicates } from '../actions/sorting'
+import { type CellField, describeCell } from './cell-description'
+import { type Paging, rangeOf, sheetOf, type WorkbookView } from './workbook-view'
+
+export interface RangeRead extends Paging {
+  readonly sheet: string
+  readonly range: string
+}
+
+export const rangeReads = {
+  'range.get'(
+    view: WorkbookView,
+    { sheet: reference, range, fields, from = 0, limit = Infinity }: RangeRead & { fields?: readonly CellField[] },
+  ) {
+    const sheet = sheetOf(view, reference)
+    const asked = rangeOf(range)
+    const isOne = asked.top === asked.bottom && asked.left === asked.right
+    const extent = view.record().worksheets.find(({ id }) => id === `sheet-${sheet.key}`)!
+    const area = isOne
+      ? asked
+      : {
+          ...asked,
+          bottom: Math.min(asked.bottom, extent.rowCount - 1),
+          right: Math.min(asked.right, extent.columnCount - 1),
+        }
+    const total = Math.max(0, area.bottom - area.top + 1)
+    const end = Math.min(from + limit, total)
+    const cells = []
+    for (let row = area.top + from; row < area.top + end; row++) {
+      const line = []
+      for (let column = area.left; column <= area.right; column++) {
+        line.push(describeCell(view, sheet, row, column, fields, isOne))
+      }
+      cells.push(line)
+    }
+    return {
+      sheetId: `sheet-${sheet.key}`,
+      range: areaName(area),
+      cells,
+      total,
+      ...(end < total ? { truncated: true, nextFrom: end } : { truncated: false }),
+    }
+  },
+
+  'range.describe'(view: WorkbookView, { sheet: reference, range }: RangeRead) {
+    const sheet = sheetOf(view, reference)
+    const area = rangeOf(range)
+    const counts = { populated: 0, numericCount: 0, textCount: 0, booleanCount: 0, errorCount: 0, formulaCount: 0 }
+    let sum = 0
+    let min = Infinity
+    let max = -Infinity
+    const { cells } = sheet
+    let used: { top: number; left: number; bottom: number; right: number } | undefined
+    for (let index = area.top >>> 8; index <= area.bottom >>> 8 && index < cells.blocks.length; index++) {
+      const pages = cells.blocks[index]?.pages ?? []
+      for (let column = area.left; column <= area.right && column < pages.length; column++) {
+        const page = pages[column]
+        if (!page) continue
+        const last = Math.min(area.bottom - index * PAGE_ROWS, page.kinds.length - 1)
+        for (let offset = Math.max(area.top - index * PAGE_ROWS, 0); offset <= last; offset++) {
+          const kind = page.kinds[offset]!
+          const hasFormula = (page.formulas?.[offset] ?? 0) > 0
+          if (!kind && !hasFormula) continue
+          const row = index * PAGE_ROWS + offset
+          used = used
+            ? {
+                top: Math.min(used.top, row),
+                left: Math.min(used.left, column),
+                bottom: Math.max(used.bottom, row),
+                right: Math.max(used.right, column),
+              }
+            : { top: row, left: column, bottom: row, right: column }
+          counts.populated++
+          if (hasFormula) counts.formulaCount++
+          if (kind === 1) {
+            const value = page.numbers[offset]!
+            counts.numericCount++
+            sum += value
+            if (value < min) min = value
+            if (value > max) max = value
+          } else if (kind === 3) counts.booleanCount++
+          else if (kind === 4) counts.errorCount++
+          else if (kind) counts.textCount++
+        }
+      }
+    }
+    const hasNumbers = counts.numericCount > 0
+    return {
+      range: areaName(area),
+      usedRange: used ? areaName(used) : null,
+      ...counts,
+      sum: hasNumbers ? sum : null,
+      average: hasNumbers ? sum / counts.numericCount : null,
+      min: hasNumbers ? min : null,
+      max: hasNumbers ? max : null,
+    }
+  },
+
+  'range.duplicates.get'(
+    view: WorkbookView,
+    {
+      sheet: reference,
+      range,
+      options = {},
+    }: RangeRead & { options?: { columns?: readonly number[]; hasHeader?: boolean; matchCase?: boolean } },
+  ) {
+    const sheet = sheetOf(view, reference)
+    const area = bodyOf(sheet, rangeOf(range), options.hasHeader ?? false)
+    const columns = options.columns ?? Array.from({ length: area.right - area.left + 1 }, (_, index) => index)
+    const { groups, duplicates } = findDuplicates(sheet, area, columns, options.matchCase ?? false)
+    return {
+      groups: groups.map(({ values, rows }) => ({ values: values.map(cellValueOf), rows })),
+      duplicateRows: duplicates,
+    }
+  },
+
+  'sheet.filteredRows'(view: WorkbookView, { sheet: reference }: { sheet: string }) {
+    const { cells } = sheetOf(view, reference)
+    const rows: number[] = []
+    cells.blocks.forEach((block, index) => {
+      for (let offset = 0; block?.rows && offset < PAGE_ROWS; offset++) {
+        if (view.workbook.rowFormats.get(block.rows[offset]!).filtered) rows.push(index * PAGE_ROWS + offset)
+      }
+    })
+    return rows
+  },
+
+  'sheet.get'(view: WorkbookView, { sheet: reference }: { sheet: string }) {
+    const sheet = sheetOf(view, reference)
+    const { cells, ...record } = view.record().worksheets.find(({ id }) => id === `sheet-${sheet.key}`)!
+    const used = sheet.cells.usedArea()
+    const protection = record.protection && withoutHash(record.protection)
+    return {
+      ...record,
+      ...(protection ? { protection } : {}),
+      usedRange: used ? areaName(used) : null,
+      populatedCells: Object.keys(cells).length,
+    }
+  },
+}
+
+/** Nobody who asks needs the password's hash. */
+function withoutHash<T extends { readonly hash?: unknown }>({ hash: _, ...protection }: T): Omit<T, 'hash'> {
+  return protection
+}
