@@ -1,0 +1,43 @@
+const ENTITIES: Readonly<Record<string, string>> = {
+  '&': '&amp;',
+  '<': '&lt;',
+  '>': '&gt;',
+  '"': '&quot;',
+  "'": '&#39;',
+}
+
+/** Safe as text and inside a quoted attribute. */
+export const escapeHtml = (text: string): string => text.replace(/[&<>"']/g, (character) => ENTITIES[character]!)
+
+/**
+ * ` style="…"` with the declarations that have a value, to stand right behind a tag's name; an empty text when none
+ * has one.
+ */
+export function cssStyleAttribute(
+  declarations: readonly (readonly [property: string, value: string | number | null | undefined])[],
+): string {
+  const present = declarations.filter(([, value]) => value !== undefined && value !== null && value !== '')
+  if (!present.length) return ''
+  return ` style="${escapeHtml(present.map(([property, value]) => `${property}:${value}`).join(';'))}"`
+}
+
+/** The document that other programs expect on the clipboard around a copied fragment. */
+export const wrapClipboardHtml = (fragment: string): string =>
+  `<!DOCTYPE html><html><head><meta charset="utf-8"></head><body><!--StartFragment-->${fragment}<!--EndFragment--></body></html>`
+
+const TOKEN = 'data-vornhall-copy'
+
+/**
+ * The same with a mark by which an editor knows its own copy again. The mark stands inside the fragment, since some
+ * systems hand over nothing else.
+ */
+export const wrapClipboardHtmlWithToken = (fragment: string, token: string): string =>
+  wrapClipboardHtml(`<div ${TOKEN}="${escapeHtml(token)}">${fragment}</div>`)
+
+export function readClipboardHtmlToken(html: string): string | undefined {
+  const escaped = new RegExp(`<div\\s[^<>]*?\\b${TOKEN}="([^"<>]*)"`, 'i').exec(html)?.[1]
+  if (!escaped) return undefined
+  return Object.entries(ENTITIES)
+    .toReversed()
+    .reduce((text, [character, entity]) => text.replaceAll(entity, character), escaped)
+}

@@ -1,0 +1,17 @@
+export * from './payload'
+export {
+  parseOfficeDrawingPayload,
+  parseOfficeImagesPayload,
+  parseOfficeTablePayload,
+  serializeOfficeDrawingPayload,
+  serializeOfficeImagesPayload,
+  serializeOfficeTablePayload,
+} from './read-payload'
+export { officeTableToHtml } from './table-html'
+export {
+  cssStyleAttribute,
+  escapeHtml,
+  readClipboardHtmlToken,
+  wrapClipboardHtml,
+  wrapClipboardHtmlWithToken,
+} from './clipboard-html'

@@ -1,0 +1,150 @@
+import type { DrawingElement } from '../shapes/drawing-element'
+
+/**
+ * The portable records in which editors hand drawings, pictures and tables to one another, through the clipboard or
+ * through a connected application. Each travels as JSON text under a format of its own, beside plain text and HTML.
+ *
+ * Lengths are CSS pixels (`Px`), font sizes and border widths points (`Pt`).
+ */
+
+export const OFFICE_DRAWING_MIME_TYPE = 'application/x-vornhall-office-drawing'
+export const OFFICE_IMAGES_MIME_TYPE = 'application/x-vornhall-office-images'
+export const OFFICE_TABLE_MIME_TYPE = 'application/x-vornhall-office-table'
+export const OFFICE_DRAWING_VERSION = 1
+export const OFFICE_IMAGES_VERSION = 1
+export const OFFICE_TABLE_VERSION = 1
+
+/** The formats whose editors write these records. */
+export const OFFICE_PAYLOAD_SOURCES = ['docx', 'pptx', 'xlsx', 'vsdx'] as const
+export type OfficePayloadSource = (typeof OFFICE_PAYLOAD_SOURCES)[number]
+
+export interface OfficeDrawingPayload {
+  readonly kind: 'office-drawing'
+  readonly version: 1
+  readonly source?: OfficePayloadSource
+  /** Size of the surface that the selection was copied from. */
+  readonly canvasWidthPx?: number
+  readonly canvasHeightPx?: number
+  readonly elements: readonly DrawingElement[]
+  /** At least one element or one diagram is there. */
+  readonly diagrams?: readonly OfficeDiagram[]
+}
+
+export const OFFICE_DIAGRAM_LAYOUTS = [
+  'list',
+  'process',
+  'hierarchy',
+  'cycle',
+  'radial',
+  'relationship',
+  'matrix',
+  'pyramid',
+  'venn',
+  'target',
+  'stack',
+  'picture',
+  'segmented',
+] as const
+export type OfficeDiagramLayout = (typeof OFFICE_DIAGRAM_LAYOUTS)[number]
+
+/** A SmartArt diagram. */
+export interface OfficeDiagram {
+  readonly id: string
+  readonly name?: string
+  readonly x: number
+  readonly y: number
+  readonly width: number
+  readonly height: number
+  readonly layout: OfficeDiagramLayout
+  readonly nodes: readonly OfficeDiagramNode[]
+  /** From a node to its child. */
+  readonly connections?: readonly { readonly sourceId: string; readonly targetId: string }[]
+  readonly appearance?: OfficeDiagramAppearance
+}
+
+export interface OfficeDiagramNode {
+  readonly id: string
+  readonly text: string
+  readonly parentId?: string
+  readonly picture?: { readonly altText?: string; readonly source?: string }
+}
+
+export interface OfficeDiagramAppearance {
+  readonly variant?: 'filled' | 'subtle' | 'outline'
+  readonly fillMode?: 'solid' | 'gradient'
+  readonly effect?: 'none' | 'subtle' | 'moderate' | 'intense'
+  readonly colors?: readonly string[]
+  readonly textColor?: string
+  readonly connectionColor?: string
+  readonly fontFamily?: string
+  readonly fontSize?: number
+  readonly minimumFontSize?: number
+  readonly lineWidth?: number
+  readonly transparency?: number
+  readonly textAutoFit?: boolean
+  readonly shadow?: boolean
+}
+
+export interface OfficeImagesPayload {
+  readonly kind: 'office-images'
+  readonly version: 1
+  readonly source?: OfficePayloadSource
+  readonly images: readonly OfficeImage[]
+}
+
+export interface OfficeImage {
+  /** A data or object address. */
+  readonly src: string
+  readonly altText?: string
+  readonly mimeType?: string
+  readonly widthPx?: number
+  readonly heightPx?: number
+}
+
+export interface OfficeTablePayload {
+  readonly kind: 'office-table'
+  readonly version: 1
+  readonly source?: OfficePayloadSource
+  /** A full grid: the cells below a merged one are there, with `covered`. */
+  readonly rows: readonly (readonly OfficeTableCell[])[]
+  readonly columnWidthsPx?: readonly number[]
+  readonly rowHeightsPx?: readonly number[]
+}
+
+export interface OfficeTableCell {
+  /** As displayed. */
+  readonly text: string
+  readonly rowSpan?: number
+  readonly columnSpan?: number
+  /** Lies under a merged cell. */
+  readonly covered?: boolean
+  readonly value?: string | number | boolean
+  readonly valueType?: 'blank' | 'string' | 'number' | 'boolean' | 'date' | 'error'
+  readonly formula?: string
+  readonly format?: OfficeTableCellFormat
+  /** Replaces `text` on screen; a line feed breaks the line. */
+  readonly richText?: readonly { readonly text: string; readonly format?: OfficeTableCellFormat }[]
+}
+
+export interface OfficeTableCellFormat {
+  readonly fontFamily?: string
+  readonly color?: string
+  readonly fill?: string
+  /** A spreadsheet's number-format code. */
+  readonly numberFormat?: string
+  readonly fontSizePt?: number
+  readonly bold?: boolean
+  readonly italic?: boolean
+  readonly underline?: boolean
+  readonly strike?: boolean
+  readonly wrapText?: boolean
+  readonly horizontalAlign?: 'left' | 'center' | 'right' | 'justify'
+  readonly verticalAlign?: 'top' | 'middle' | 'bottom'
+  readonly borders?: Readonly<Partial<Record<'top' | 'right' | 'bottom' | 'left', OfficeTableBorder>>>
+}
+
+export interface OfficeTableBorder {
+  readonly style?: 'none' | 'solid' | 'dashed' | 'dotted' | 'double'
+  readonly widthPt?: number
+  readonly color?: string
+}

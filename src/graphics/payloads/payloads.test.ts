@@ -1,0 +1,100 @@
+import { expect, test } from 'vitest'
+import { readClipboardHtmlToken, wrapClipboardHtmlWithToken } from './clipboard-html'
+import type { OfficeTablePayload } from './payload'
+import { parseOfficeDrawingPayload, parseOfficeImagesPayload, parseOfficeTablePayload } from './read-payload'
+import { officeTableToHtml } from './table-html'
+
+const box = { x: 0, y: 0, width: 10, height: 10 }
+const shape = { id: 's', kind: 'shape', shapeType: '', ...box }
+const image = { id: 'i', kind: 'image', ...box }
+const diagram = { id: 'd', ...box, layout: 'process', nodes: [{ id: 'n', text: '' }] }
+const drawing = (fields: object) =>
+  parseOfficeDrawingPayload(JSON.stringify({ kind: 'office-drawing', version: 1, ...fields }))
+const images = (...list: object[]) =>
+  parseOfficeImagesPayload(JSON.stringify({ kind: 'office-images', version: 1, images: list }))
+const table = (rows: unknown, fields = {}) =>
+  parseOfficeTablePayload(JSON.stringify({ kind: 'office-table', version: 1, rows, ...fields }))
+
+test.each([
+  ['a shape', { elements: [shape], source: 'vsdx' }, true],
+  ['unknown fields', { elements: [{ ...shape, geometry: { paths: [] } }] }, true],
+  ['a diagram alone', { elements: [], diagrams: [diagram] }, true],
+  ['nothing', { elements: [], diagrams: [] }, false],
+  ['no list of elements', { diagrams: [diagram] }, false],
+  ['a version as text', { version: '1', elements: [shape] }, false],
+  ['a foreign source', { source: 'odt', elements: [shape] }, false],
+  ['a null where a field may be absent', { elements: [{ ...shape, name: null }] }, true],
+  ['no shape type', { elements: [{ ...shape, shapeType: undefined }] }, false],
+  ['an unknown kind', { elements: [{ ...shape, kind: 'constructor' }] }, false],
+  ['full opacity', { elements: [{ ...shape, opacity: 1 }] }, true],
+  ['too much opacity', { elements: [{ ...shape, opacity: 1.01 }] }, false],
+  ['a picture without a source', { elements: [image] }, true],
+  ['an embedded picture', { elements: [{ ...image, src: 'DATA:IMAGE/png;base64,' }] }, true],
+  ['a picture from the web', { elements: [{ ...image, src: 'https://example.org/a.png' }] }, false],
+  ['a list for a record', { elements: [[]] }, false],
+])('a drawing with %s', (_, fields, isAccepted) => {
+  expect(drawing(fields) !== undefined).toBe(isAccepted)
+})
+
+test.each([
+  ['no picture', [], false],
+  ['an SVG picture', [{ src: 'blob:x', mimeType: 'image/svg+xml' }], true],
+  ['a text', [{ src: 'blob:x', mimeType: 'text/plain' }], false],
+])('pictures with %s', (_, list, isAccepted) => {
+  expect(images(...list) !== undefined).toBe(isAccepted)
+})
+
+const cells = (count: number) => Array.from({ length: count }, () => ({ text: '' }))
+test.each([
+  ['one cell', [[{ text: 'a', value: 1, rowSpan: 2 }]], true],
+  ['a record as value', [[{ text: 'a', value: {} }]], false],
+  ['half a span', [[{ text: 'a', rowSpan: 1.5 }]], false],
+  ['a span of none', [[{ text: 'a', rowSpan: 0 }]], false],
+  ['borders as a list', [[{ text: 'a', format: { borders: [] } }]], false],
+  ['100,000 cells', Array.from({ length: 100 }, () => cells(1000)), true],
+  ['100,100 cells', Array.from({ length: 100 }, () => cells(1001)), false],
+  ['10,001 rows', Array.from({ length: 10_001 }, () => []), false],
+])('a table with %s', (_, rows, isAccepted) => {
+  expect(table(rows) !== undefined).toBe(isAccepted)
+})
+
+test('readers refuse other texts without throwing', () => {
+  for (const text of [undefined, '', 'null', '[]', '{', '['.repeat(100_000), ' '.repeat(20_000_001)]) {
+    expect(parseOfficeTablePayload(text)).toBeUndefined()
+  }
+})
+
+test('a table as HTML', () => {
+  const payload: OfficeTablePayload = {
+    kind: 'office-table',
+    version: 1,
+    columnWidthsPx: [120, Number.NaN],
+    rowHeightsPx: [0, 30],
+    rows: [
+      [
+        { text: 'a <b>\nc', columnSpan: 2, format: { bold: true, fill: 'red;x:url(//evil)' } },
+        { text: '', covered: true },
+      ],
+      [
+        { text: '', format: { borders: { top: { style: 'none' }, left: { color: '}' } } } },
+        {
+          text: 'x',
+          richText: [{ text: 'rich', format: { italic: true, fontFamily: '"Noto Sans"', underline: true } }],
+        },
+      ],
+    ],
+  }
+  const html = officeTableToHtml(payload)
+  expect(/<table.*<\/table>/.exec(html)?.[0]).toBe(
+    '<table style="border-collapse:collapse;border-spacing:0">' +
+      '<colgroup><col style="width:120px"><col style="width:80px"></colgroup><tbody>' +
+      '<tr><td colspan="2" style="font-weight:700">a &lt;b&gt;<br>c</td></tr>' +
+      '<tr style="height:30px"><td style="border-top:none;border-left:0.75pt solid #000000">&nbsp;</td>' +
+      '<td><span style="font-family:&quot;Noto Sans&quot;;font-style:italic">rich</span></td></tr></tbody></table>',
+  )
+})
+
+test('an editor finds the token of its own copy', () => {
+  expect(readClipboardHtmlToken(wrapClipboardHtmlWithToken('<b>x</b>', 'a"&amp;<1>'))).toBe('a"&amp;<1>')
+  expect(readClipboardHtmlToken('<div>data-vornhall-copy="x"</div>')).toBeUndefined()
+})

@@ -1,0 +1,77 @@
+import { cssStyleAttribute, escapeHtml, wrapClipboardHtml } from './clipboard-html'
+import type { OfficeTableBorder, OfficeTableCell, OfficeTableCellFormat, OfficeTablePayload } from './payload'
+
+/** The table as HTML for programs that don't know our records. */
+export function officeTableToHtml({ rows, columnWidthsPx, rowHeightsPx }: OfficeTablePayload): string {
+  const columns = (columnWidthsPx ?? []).map((width) => {
+    const pixels = Number.isFinite(width) ? clamp(width, 1, 1_000_000) : 80
+    return `<col${cssStyleAttribute([['width', `${pixels}px`]])}>`
+  })
+  const group = columns.length ? `<colgroup>${columns.join('')}</colgroup>` : ''
+  const body = rows.map((row, index) => {
+    const height = rowHeightsPx?.[index]
+    const isSet = height && Number.isFinite(height)
+    const style = isSet ? cssStyleAttribute([['height', `${clamp(height, 1, 1_000_000)}px`]]) : ''
+    return `<tr${style}>${row.map((cell) => (cell.covered ? '' : cellHtml(cell))).join('')}</tr>`
+  })
+  return wrapClipboardHtml(
+    `<table style="border-collapse:collapse;border-spacing:0">${group}<tbody>${body.join('')}</tbody></table>`,
+  )
+}
+
+function cellHtml({ text, rowSpan = 1, columnSpan = 1, format, richText }: OfficeTableCell): string {
+  const { underline, strike, borders } = format ?? {}
+  const spans = (rowSpan > 1 ? ` rowspan="${rowSpan}"` : '') + (columnSpan > 1 ? ` colspan="${columnSpan}"` : '')
+  const [family, size, weight, slant, color] = textStyles(format)
+  const style = cssStyleAttribute([
+    family!,
+    size!,
+    weight!,
+    slant!,
+    ['text-decoration', [underline && 'underline', strike && 'line-through'].filter(Boolean).join(' ')],
+    color!,
+    ['background-color', safeColor(format?.fill)],
+    ['text-align', format?.horizontalAlign],
+    ['vertical-align', format?.verticalAlign],
+    ['white-space', format?.wrapText ? 'normal' : undefined],
+    ['border-top', borderStyle(borders?.top)],
+    ['border-right', borderStyle(borders?.right)],
+    ['border-bottom', borderStyle(borders?.bottom)],
+    ['border-left', borderStyle(borders?.left)],
+  ])
+  const content = richText?.length
+    ? richText.map((run) => `<span${cssStyleAttribute(textStyles(run.format))}>${lines(run.text)}</span>`).join('')
+    : lines(text)
+  return `<td${spans}${style}>${content || '&nbsp;'}</td>`
+}
+
+type Declaration = readonly [property: string, value: string | undefined]
+
+const textStyles = (format: OfficeTableCellFormat | undefined): readonly Declaration[] => [
+  ['font-family', safeFontFamily(format?.fontFamily)],
+  ['font-size', Number.isFinite(format?.fontSizePt) ? `${clamp(format!.fontSizePt!, 1, 1000)}pt` : undefined],
+  ['font-weight', format?.bold ? '700' : undefined],
+  ['font-style', format?.italic ? 'italic' : undefined],
+  ['color', safeColor(format?.color)],
+]
+
+function borderStyle(border: OfficeTableBorder | undefined): string | undefined {
+  if (!border) return undefined
+  if (border.style === 'none') return 'none'
+  const width = Number.isFinite(border.widthPt) ? clamp(border.widthPt!, 0, 100) : 0.75
+  return `${width}pt ${border.style ?? 'solid'} ${safeColor(border.color) ?? '#000000'}`
+}
+
+const lines = (text: string) => escapeHtml(text).replace(/\r?\n/g, '<br>')
+const clamp = (value: number, least: number, most: number) => Math.min(most, Math.max(least, value))
+
+/** Only forms that can't leave their declaration or load anything. */
+function safeColor(color: string | undefined): string | undefined {
+  const trimmed = color?.trim()
+  return trimmed && /^(?:#[\da-f]{3,8}|[a-z]+|(?:rgb|hsl)a?\([\d\s.,%/+-]+\))$/i.test(trimmed) ? trimmed : undefined
+}
+
+function safeFontFamily(family: string | undefined): string | undefined {
+  const trimmed = family?.trim()
+  return trimmed && /^[\p{L}\p{M}\p{N}\s"',.\-_+]+$/u.test(trimmed) ? trimmed : undefined
+}
