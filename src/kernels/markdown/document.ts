@@ -30,7 +30,7 @@ export class MarkdownDocument {
 
   constructor(
     readonly documentId: string,
-    readonly readonly: boolean,
+    public readonly: boolean,
   ) {}
 
   get text(): string {

@@ -63,6 +63,9 @@ export const createKernel = defineKernel(() => {
         document = new MarkdownDocument(documentId, readonly)
         isDecoded = decodedContent
       },
+      readonly({ value }: { readonly value: boolean }) {
+        document.readonly = value
+      },
       selection: ({ selection }: { readonly selection: MarkdownSelection }) => ({
         selection: document.select(selection),
       }),

@@ -9,12 +9,13 @@ interface ShownSection {
   readonly key: string
   start: number
   end: number
+  line: number
   render: (() => void) | undefined
 }
 
 interface DescribedSection {
   readonly key: string
-  readonly place: SourceRange
+  readonly place: SourceRange & { readonly line: number }
   readonly lines: number
   readonly render: () => string
 }
@@ -89,6 +90,11 @@ export class PreviewSurface {
     return section
   }
 
+  /** Draws the section of a line, counted from 1, if it isn't drawn yet. */
+  sectionAtLine(line: number): void {
+    this.#sections.findLast((section) => section.line <= line)?.render?.()
+  }
+
   dispose(): void {
     this.#clear()
     this.#observer.disconnect()
@@ -118,12 +124,20 @@ export class PreviewSurface {
           headingIds,
         })
       }
-      return { key: [text, ...ids, defined].join('\0'), place: { start, end }, lines: text.split('\n').length, render }
+      return {
+        key: [text, ...ids, defined].join('\0'),
+        place: { start, end, line },
+        lines: text.split('\n').length,
+        render,
+      }
     })
     if (!frontMatter || this.#options.renderFrontMatter === false) return described
     const { range, content } = frontMatter
     const render = () => renderFrontMatterHtml(frontMatter)
-    return [{ key: `---\0${content}`, place: range, lines: content.split('\n').length, render }, ...described]
+    return [
+      { key: `---\0${content}`, place: { ...range, line: 1 }, lines: content.split('\n').length, render },
+      ...described,
+    ]
   }
 
   #createSection({ key, place, lines, render }: DescribedSection): ShownSection {

@@ -68,6 +68,8 @@ describe('a refused call changes nothing', () => {
     expect(session.preview(insert('x'), { expectedRevision: null }).document.content).toBe('x')
     await session.open('b')
     expect([session.getDocument().content, heard, session.historyLimit]).toEqual(['b', ['open 1 0'], 1])
+    session.setReadonly(false)
+    expect(session.apply(insert('x')).document.content).toBe('xb')
   })
 })
 

@@ -51,9 +51,9 @@ export class MarkdownEditorSession {
   readonly documentId: string
   readonly historyLimit: number
   readonly maxActionsPerTransaction: number
-  readonly #readonly: boolean
   readonly #listeners = new Set<(record: MarkdownChangeRecord) => void>()
   readonly #ready: Promise<void>
+  #readonly: boolean
   #kernel: OfficeKernelInstance | undefined
   #document: MarkdownSnapshot
   #selection = noSelection
@@ -172,6 +172,12 @@ export class MarkdownEditorSession {
     return this.#readonly
   }
 
+  /** Switches between reading and writing; the text and its history stay. */
+  setReadonly(readonly: boolean): void {
+    this.#readonly = readonly
+    this.#kernel?.request({ op: 'readonly', value: readonly })
+  }
+
   subscribe(listener: (record: MarkdownChangeRecord) => void): () => void {
     this.#listeners.add(listener)
     return () => this.#listeners.delete(listener)
@@ -220,6 +226,7 @@ export class MarkdownEditorSession {
     }
     const { start, end, direction } = this.#selection
     if (start || end || direction !== 'none') kernel.request({ op: 'selection', selection: this.#selection })
+    if (this.#readonly !== configuration.readonly) kernel.request({ op: 'readonly', value: this.#readonly })
     this.#kernel = kernel
   }
 

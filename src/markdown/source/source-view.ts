@@ -125,6 +125,16 @@ export class SourceView {
     this.#document = document
   }
 
+  /** Shows a text in place of whatever stands here. */
+  restore(document: SourceDocument): void {
+    const { content } = (this.#document = document)
+    this.#view.dispatch({
+      changes: { from: 0, to: this.#view.state.doc.length, insert: content },
+      annotations: fromDocument.of(true),
+    })
+    this.#lineEnds = LineEnds.of(content)
+  }
+
   /** Takes a text that was changed elsewhere, with as small a change as there is. */
   setDocument(document: SourceDocument): void {
     const { start, end, insert } = smallestChange(this.#document.content, document.content)

@@ -1,0 +1,66 @@
+import { describe, expect, it } from 'vitest'
+import { markdownDownloadName } from './file-operations'
+import {
+  addFrontMatterCommand,
+  insertBlockCommand,
+  lineOffset,
+  paragraphStyleAt,
+  paragraphStyleCommand,
+  pasteCommand,
+  type TextCommand,
+} from './text-commands'
+
+/** The text after a command that replaces a range. */
+function after(text: string, { action }: TextCommand): string {
+  if (action.type !== 'replaceText') return JSON.stringify(action)
+  return text.slice(0, action.range.start) + action.text + text.slice(action.range.end)
+}
+
+it.each([
+  ['heading', {}, '## a\nb\n\n'],
+  ['ordered-list', {}, '1. a\n2. b\n'],
+  ['bullet-list', {}, '- a\n- b\n'],
+  ['quote', {}, '> a\n> b\n\n'],
+  ['code', { language: 'js' }, '```js\na\nb\n```\n\n'],
+  ['table', {}, '{"type":"insertBlock","offset":0,"block":"table","text":"a\\nb"}'],
+] as const)('makes the selection a %s', (kind, options, expected) => {
+  expect(after('a\nb', insertBlockCommand('a\nb', { start: 0, end: 3 }, kind, options))).toBe(expected)
+})
+
+describe('pasting several lines', () => {
+  it.each([
+    ['one two', 4, 'one \n\na\nb\n\ntwo'],
+    ['one', 0, 'a\nb\n\none'],
+    ['one\n\ntwo', 5, 'one\n\na\nb\n\ntwo'],
+    ['one\ntwo', 3, 'one\n\na\nb\ntwo'],
+  ])('into %j at %i', (text, at, expected) => {
+    expect(after(text, pasteCommand(text, { start: at, end: at }, 'a\nb'))).toBe(expected)
+  })
+
+  it('needs no room for one line', () => {
+    expect(after('ab', pasteCommand('ab', { start: 1, end: 1 }, 'x'))).toBe('axb')
+  })
+})
+
+it.each([
+  ['one\ntwo', 'heading-3', '### one\n### two'],
+  ['> one\n## two', 'normal', 'one\ntwo'],
+  ['', 'quote', '> '],
+] as const)('styles the lines of %j as %s', (text, style, expected) => {
+  expect(after(text, paragraphStyleCommand(text, { start: 0, end: text.length }, style))).toBe(expected)
+  expect(paragraphStyleAt(expected, expected.length)).toBe(style)
+})
+
+it('gives a document its front matter', () => {
+  const content = (fileName: string) => (addFrontMatterCommand('x', fileName)!.action as { content: string }).content
+  expect([content('My "note".MD'), content('.md')]).toEqual([
+    '---\ntitle: "My \\"note\\""\n---\n\nx',
+    '---\ntitle: "Untitled"\n---\n\nx',
+  ])
+  expect(addFrontMatterCommand('---\na: 1\n---\n', '')).toBeUndefined()
+})
+
+it('finds lines and names files', () => {
+  expect([lineOffset('a\r\nb\rc', 3), lineOffset('a', 1), lineOffset('a', 9)]).toEqual([5, 0, 1])
+  expect(['a.markdown', 'a.pdf', 'a'].map(markdownDownloadName)).toEqual(['a.markdown', 'a.md', 'a.md'])
+})

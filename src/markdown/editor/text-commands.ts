@@ -1,0 +1,113 @@
+import {
+  splitFrontMatter,
+  type BlockKind,
+  type BlockOptions,
+  type MarkdownAction,
+  type MarkdownSelection,
+  type SourceRange,
+} from '../model'
+
+/** An edit, and what is selected after it; nothing selected means wherever the edit leaves the caret. */
+export interface TextCommand {
+  readonly action: MarkdownAction
+  readonly selection?: MarkdownSelection
+}
+
+const caretAt = (offset: number): MarkdownSelection => ({ start: offset, end: offset, direction: 'none' })
+
+/** A block of a kind, made of the selected text or new. */
+export function insertBlockCommand(
+  text: string,
+  { start, end }: SourceRange,
+  block: BlockKind,
+  options: BlockOptions = {},
+): TextCommand {
+  const selected = text.slice(start, end)
+  const written = selected && writeSelectedBlock(selected, block, options)
+  if (written) return { action: { type: 'replaceText', range: { start, end }, text: written } }
+  const inner = selected ? { text: selected } : {}
+  return { action: { type: 'insertBlock', offset: start, block, ...inner, ...options } }
+}
+
+function writeSelectedBlock(
+  text: string,
+  block: BlockKind,
+  { level = 2, language = '' }: BlockOptions,
+): string | undefined {
+  const lines = text.split(/\r\n|\n/)
+  switch (block) {
+    case 'heading':
+      return `${'#'.repeat(level)} ${text}\n\n`
+    case 'bullet-list':
+      return `${lines.map((line) => `- ${line}`).join('\n')}\n`
+    case 'ordered-list':
+      return `${lines.map((line, index) => `${index + 1}. ${line}`).join('\n')}\n`
+    case 'quote':
+      return `${lines.map((line) => `> ${line}`).join('\n')}\n\n`
+    case 'code':
+      return `\`\`\`${language}\n${text}\n\`\`\`\n\n`
+    default:
+      return undefined
+  }
+}
+
+/** Pasted text in the place of the selection, several lines as paragraphs of their own. */
+export function pasteCommand(text: string, range: SourceRange, pasted: string): TextCommand {
+  const { start, end } = range
+  const isLong = /[\r\n]/.test(pasted)
+  const before = isLong && start > 0 && !/(?:\r\n|\r|\n)(?:\r\n|\r|\n)$/.test(text.slice(Math.max(0, start - 4), start))
+  const after = isLong && end < text.length && !/[\r\n]/.test(text[end]!)
+  const padded = `${before ? '\n\n' : ''}${pasted}${after ? '\n\n' : ''}`
+  return { action: { type: 'replaceText', range, text: padded }, selection: caretAt(start + padded.length) }
+}
+
+export type ParagraphStyle = 'normal' | 'quote' | `heading-${1 | 2 | 3 | 4 | 5 | 6}`
+
+const stylePrefix = /^(?: {0,3}#{1,6}[ \t]+| {0,3}>[ \t]?)/
+
+/** Makes the lines of the selection headings, quotes or plain text. */
+export function paragraphStyleCommand(text: string, selection: SourceRange, style: ParagraphStyle): TextCommand {
+  const start = lineStart(text, selection.start)
+  const end = lineEnd(text, selection.end)
+  const prefix = style === 'normal' ? '' : style === 'quote' ? '> ' : `${'#'.repeat(Number(style.at(-1)))} `
+  const old = text.slice(start, end)
+  const next = old.replaceAll(/[^\r\n]+/g, (line) => prefix + line.replace(stylePrefix, ''))
+  return {
+    action: { type: 'replaceText', range: { start, end }, text: next || prefix },
+    selection: caretAt(start + (next || prefix).length),
+  }
+}
+
+/** The style of the line at the caret. */
+export function paragraphStyleAt(text: string, offset: number): ParagraphStyle {
+  const line = text.slice(lineStart(text, offset), lineEnd(text, offset))
+  const level = /^ {0,3}(#{1,6})(?=[ \t])/.exec(line)?.[1]!.length as 1 | undefined
+  if (level) return `heading-${level}`
+  return /^ {0,3}>/.test(line) ? 'quote' : 'normal'
+}
+
+function lineStart(text: string, offset: number): number {
+  let start = offset
+  while (start > 0 && !/[\r\n]/.test(text[start - 1]!)) start--
+  return start
+}
+
+function lineEnd(text: string, offset: number): number {
+  let end = offset
+  while (end < text.length && !/[\r\n]/.test(text[end]!)) end++
+  return end
+}
+
+/** Settings at the top for a document that has none, with its title. */
+export function addFrontMatterCommand(text: string, fileName: string): TextCommand | undefined {
+  if (splitFrontMatter(text)) return undefined
+  const title = fileName.replace(/\.(?:md|markdown)$/i, '') || 'Untitled'
+  return { action: { type: 'setContent', content: `---\ntitle: ${JSON.stringify(title)}\n---\n\n${text}` } }
+}
+
+/** The first character of a line, counted from 1. */
+export function lineOffset(text: string, line: number): number {
+  const breaks = /\r\n|\r|\n/g
+  for (let passed = 1; passed < line; passed++) if (!breaks.test(text)) return text.length
+  return breaks.lastIndex
+}

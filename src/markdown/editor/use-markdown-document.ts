@@ -1,0 +1,127 @@
+import { computed, onScopeDispose, shallowRef } from 'vue'
+import { createEditorTaskScope } from '@/core/artifacts'
+import type {
+  ApplyOptions,
+  MarkdownAction,
+  MarkdownParserOptions,
+  MarkdownSelection,
+  MarkdownStructure,
+} from '../model'
+import { StructureReader } from '../preview/structure-reader'
+import { MarkdownEditorSession, type MarkdownChangeRecord } from '../session/session'
+import type { MarkdownSource } from '../session/source'
+
+/** After so much quiet, outline and preview follow the text. */
+const quietTime = 200
+
+export interface MarkdownDocumentOptions {
+  readonly readonly: boolean
+  readonly parserOptions: () => MarkdownParserOptions
+  onChange(record: MarkdownChangeRecord): void
+  onError(error: unknown): void
+}
+
+/** The document of one editor: its session, what is saved of it, and its structure as of the last pause. */
+export function useMarkdownDocument(options: MarkdownDocumentOptions) {
+  const session = new MarkdownEditorSession({ readonly: options.readonly })
+  const document = shallowRef(session.getDocument())
+  const selection = shallowRef(session.getSelection())
+  const structure = shallowRef<{ readonly source: string; readonly structure: MarkdownStructure }>()
+  const loading = shallowRef(false)
+  const loadError = shallowRef<Error>()
+  /** The file's text, or the revision at which it was written. */
+  const baseline = shallowRef({ revision: 0, content: '' })
+  const loads = createEditorTaskScope()
+  const reader = new StructureReader()
+  let lastLoad = 0
+  let timer: ReturnType<typeof setTimeout> | undefined
+
+  session.subscribe((record) => {
+    document.value = record.document
+    selection.value = record.selection
+    if (record.origin === 'open') void readStructure()
+    else readStructureSoon()
+    options.onChange(record)
+  })
+  onScopeDispose(() => {
+    clearTimeout(timer)
+    loads.dispose()
+    reader.dispose()
+    session.dispose()
+  })
+
+  function readStructureSoon() {
+    clearTimeout(timer)
+    timer = setTimeout(readStructure, quietTime)
+  }
+
+  async function readStructure() {
+    clearTimeout(timer)
+    const source = session.getDocument().content
+    try {
+      const found = await reader.read(source, options.parserOptions())
+      if (found) structure.value = { source, structure: found }
+    } catch (error) {
+      options.onError(error)
+    }
+  }
+
+  /** Comparing whole texts waits until their lengths agree, and happens once for each revision. */
+  const isDirty = computed(() => {
+    const current = document.value
+    const saved = baseline.value
+    if (current.revision === saved.revision) return false
+    return current.length !== saved.content.length || current.content !== saved.content
+  })
+
+  function markSaved(revision: number) {
+    if (revision !== document.value.revision) return
+    baseline.value = { revision, content: document.value.content }
+  }
+
+  async function open(source: MarkdownSource) {
+    const signal = loads.begin()
+    const load = ++lastLoad
+    loading.value = true
+    loadError.value = undefined
+    try {
+      if (typeof source === 'string' && source === session.getDocument().content) {
+        await session.ready()
+        if (!structure.value) await readStructure()
+      } else await session.open(source, { signal })
+      if (load === lastLoad) markSaved(session.getDocument().revision)
+      return session.getDocument()
+    } catch (error) {
+      const failure = error instanceof Error ? error : new Error(String(error))
+      if (load === lastLoad) {
+        loadError.value = failure
+        options.onError(failure)
+      }
+      throw failure
+    } finally {
+      if (load === lastLoad) loading.value = false
+    }
+  }
+
+  return {
+    session,
+    document,
+    selection,
+    structure,
+    loading,
+    loadError,
+    isDirty,
+    markSaved,
+    open,
+    readStructure,
+    select(next: Partial<MarkdownSelection>) {
+      selection.value = session.setSelection(next)
+      return selection.value
+    },
+    /** One undoable step of the user. */
+    apply: (actions: MarkdownAction | readonly MarkdownAction[], applyOptions: ApplyOptions = {}) =>
+      session.apply(actions, { origin: 'user', ...applyOptions }),
+  }
+}
+
+export type MarkdownDocumentState = ReturnType<typeof useMarkdownDocument>

@@ -1,0 +1,38 @@
+import type { AiTransferAdapter, TransferPayload } from '@/core/ai'
+import { htmlToMarkdown } from './html/markdown'
+import type { MarkdownAction } from './model'
+import { sanitizeHtml } from './preview/sanitize'
+import { createMarkdownRenderer } from './render/renderer'
+import type { MarkdownEditorSession } from './session/session'
+
+const markdownType = 'text/markdown'
+
+/** Gives the selection as Markdown, HTML and text, and takes any of them. */
+export function createMarkdownTransferAdapter(
+  session: MarkdownEditorSession,
+  replaceSelection: (text: string) => unknown = (text) => {
+    const { start, end } = session.getSelection()
+    const action: MarkdownAction = { type: 'replaceText', range: { start, end }, text }
+    session.apply(action, { origin: 'ai' })
+  },
+): AiTransferAdapter {
+  return {
+    capture() {
+      const { start, end } = session.getSelection()
+      const source = session.getDocument().content.slice(start, end)
+      const box = document.createElement('div')
+      box.append(sanitizeHtml(createMarkdownRenderer({ highlight: false }).render(source)))
+      return { payload: { plainText: source, html: box.innerHTML, custom: { [markdownType]: source } } }
+    },
+    accept: () => [markdownType, 'text/html', 'text/plain'],
+    insert(payload) {
+      const text = readPayload(payload)
+      replaceSelection(text)
+      return { inserted: true, characters: text.length }
+    },
+  }
+}
+
+function readPayload({ custom, html, plainText }: TransferPayload): string {
+  return custom?.[markdownType] ?? (html ? htmlToMarkdown(html, { htmlTextColor: false }) : plainText)
+}
