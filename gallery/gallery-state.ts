@@ -18,7 +18,9 @@ export function followGallery(): void {
     ({ page, scheme, locale, bare }) => {
       document.documentElement.style.colorScheme = scheme
       document.documentElement.lang = locale
-      const next = new URLSearchParams({ page, scheme, locale, ...(bare ? { bare: '' } : {}) })
+      const next = new URLSearchParams(location.search)
+      for (const [name, value] of Object.entries({ page, scheme, locale })) next.set(name, value)
+      if (bare) next.set('bare', '')
       history.replaceState(null, '', `?${next}`)
     },
     { immediate: true },
