@@ -1,0 +1,47 @@
+import { customFormatsOf, isMetafileType, normalizeMimeTypes } from './clipboard-content'
+import type { ClipboardContent, ClipboardReadResult } from './clipboard-content'
+
+/**
+ * Fills the data of a copy, cut or drag event; false when the event has none. Pictures stay behind: an event takes
+ * texts only.
+ */
+export function writeClipboardContentToTransfer(data: DataTransfer | null | undefined, content: ClipboardContent) {
+  if (!data) return false
+  data.setData('text/plain', content.plainText)
+  if (content.html !== undefined) data.setData('text/html', content.html)
+  for (const { mime, payload } of customFormatsOf(content)) data.setData(mime, payload)
+  return true
+}
+
+/** What a paste or drop event carries, with the given custom formats. */
+export function readDataTransfer(
+  data: DataTransfer | null | undefined,
+  mimeTypes: readonly string[] = [],
+): ClipboardReadResult {
+  const read = (type: string) => data?.getData(type) || data?.getData(`web ${type}`) || ''
+  const custom = normalizeMimeTypes(mimeTypes).flatMap((type) => {
+    const text = read(type)
+    return text ? [[type, text] as const] : []
+  })
+  return {
+    plainText: data?.getData('text/plain') ?? '',
+    html: data?.getData('text/html') ?? '',
+    custom: Object.fromEntries(custom),
+    images: dataTransferImages(data),
+    readStatus: 'success',
+  }
+}
+
+const METAFILE_ENDING = /\.([ew]mf)$/i
+
+/** Pictures among the files of a paste or drop event, metafiles too. */
+export function dataTransferImages(data: DataTransfer | null | undefined): File[] {
+  const files = [...(data?.files ?? [])]
+  const items = files.length ? [] : [...(data?.items ?? [])].filter(({ kind }) => kind === 'file')
+  return [...files, ...items.flatMap((item) => item.getAsFile() ?? [])].flatMap((file) => {
+    if (file.type.startsWith('image/') || isMetafileType(file.type)) return [file]
+    // Most systems know no type for a metafile on disk.
+    const ending = file.type === '' ? METAFILE_ENDING.exec(file.name)?.[1] : undefined
+    return ending ? [new File([file], file.name, { type: `image/${ending.toLowerCase()}` })] : []
+  })
+}

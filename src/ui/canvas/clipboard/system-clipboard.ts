@@ -1,0 +1,117 @@
+import { customFormatsOf, emptyReadResult, isMetafileType, normalizeMimeType } from './clipboard-content'
+import type { ClipboardContent, ClipboardReadResult } from './clipboard-content'
+
+/** Formats of our own pass through the system under this word, which browsers demand. */
+const webFormat = (mime: string) => `web ${normalizeMimeType(mime)}`
+const withoutWeb = (type: string) => normalizeMimeType(type.trim().replace(/^web\s+/i, ''))
+
+/** Absent where the page isn't served safely, whatever the type says. */
+const platformClipboard = (): Partial<Clipboard> | undefined => globalThis.navigator?.clipboard
+
+const blobOf = (text: string, type: string) => new Blob([text], { type })
+
+/**
+ * Offers the content to the system with everything it has, then with less until the system takes it. False when it
+ * takes nothing; the copy then lives in the editor only.
+ */
+export async function writeSystemClipboard(content: ClipboardContent): Promise<boolean> {
+  const clipboard = platformClipboard()
+  if (!clipboard) return false
+  if (typeof ClipboardItem === 'function' && clipboard.write) {
+    const base: Record<string, Blob | Promise<Blob>> = { 'text/plain': blobOf(content.plainText, 'text/plain') }
+    if (content.html !== undefined && content.html !== null) base['text/html'] = blobOf(content.html, 'text/html')
+    const custom = customFormatsOf(content)
+      .filter(({ mime, payload }) => normalizeMimeType(mime) && payload !== undefined && payload !== null)
+      .map(({ mime, payload }) => [webFormat(mime), blobOf(payload, normalizeMimeType(mime))] as const)
+    const binary = (content.binaryFormats ?? [])
+      .map(({ mime, data }) => [normalizeMimeType(mime), data] as const)
+      .filter(([mime]) => mime && mime !== 'text/plain' && mime !== 'text/html')
+    const images = binary.filter(([mime]) => /^image\/(?:png|jpeg|gif|webp)$/.test(mime))
+    const attempts = [
+      { ...base, ...Object.fromEntries(custom), ...Object.fromEntries(binary) },
+      ...(images.length ? [{ ...base, ...Object.fromEntries(images) }] : []),
+      ...(custom.length + binary.length > 0 ? [base] : []),
+    ]
+    for (const formats of attempts) {
+      if (await succeeds(() => clipboard.write!([new ClipboardItem(formats)]))) return true
+    }
+  }
+  return clipboard.writeText ? succeeds(() => clipboard.writeText!(content.plainText)) : false
+}
+
+async function succeeds(write: () => Promise<void>): Promise<boolean> {
+  try {
+    await write()
+    return true
+  } catch {
+    // The answer says so; the next form has its turn.
+    return false
+  }
+}
+
+const statusOf = (failure: unknown): 'denied' | 'failed' =>
+  failure instanceof Error && /^(?:NotAllowedError|SecurityError)$/.test(failure.name) ? 'denied' : 'failed'
+
+/** What lies on the system's clipboard, with the given custom formats. Never fails: the read status tells. */
+export async function readSystemClipboard(mimeTypes: readonly string[] = []): Promise<ClipboardReadResult> {
+  const clipboard = platformClipboard()
+  if (!clipboard) return { ...emptyReadResult, readStatus: 'unavailable' }
+  const readText = async () => (clipboard.readText ? clipboard.readText() : '')
+  if (!clipboard.read) {
+    try {
+      return { ...emptyReadResult, plainText: await readText(), readStatus: 'unavailable' }
+    } catch (failure) {
+      return { ...emptyReadResult, readStatus: statusOf(failure) }
+    }
+  }
+  const found = { plainText: '', html: '', custom: {} as Record<string, string>, images: [] as Blob[] }
+  try {
+    const requested = new Map(mimeTypes.map((type) => [withoutWeb(type), type]))
+    for (const item of await clipboard.read()) await gather(item, requested, found)
+    return { ...found, readStatus: 'success' }
+  } catch (failure) {
+    let readStatus = statusOf(failure)
+    let plainText = ''
+    try {
+      plainText = await readText()
+    } catch (textFailure) {
+      if (readStatus !== 'denied') readStatus = statusOf(textFailure)
+    }
+    return { ...found, plainText, readStatus }
+  }
+}
+
+async function gather(
+  item: ClipboardItem,
+  requested: ReadonlyMap<string, string>,
+  found: { plainText: string; html: string; custom: Record<string, string>; images: Blob[] },
+): Promise<void> {
+  const textOf = async (type: string) => (await item.getType(type)).text()
+  for (const type of item.types) {
+    const mime = withoutWeb(type)
+    if (mime === 'text/plain' && !found.plainText) found.plainText = await textOf(type)
+    else if (mime === 'text/html' && !found.html) found.html = await textOf(type)
+    else if (!mime.startsWith('image/') && !isMetafileType(mime)) {
+      const written = requested.get(mime)
+      if (written !== undefined && !Object.hasOwn(found.custom, written)) found.custom[written] = await textOf(type)
+    }
+  }
+  const picture = bestPicture(item.types)
+  if (!picture) return
+  const blob = await item.getType(picture)
+  found.images.push(blob.type ? blob : new Blob([blob], { type: withoutWeb(picture) }))
+}
+
+const PICTURES = ['image/png', 'image/jpeg', 'image/webp', 'image/gif', 'image/svg+xml']
+
+/** All pictures of an item show the same; a metafile only when there is nothing else. */
+function bestPicture(types: readonly string[]): string | undefined {
+  const rank = (type: string) => {
+    const mime = withoutWeb(type)
+    const known = PICTURES.indexOf(mime)
+    return isMetafileType(mime) ? PICTURES.length + 1 : known < 0 ? PICTURES.length : known
+  }
+  return types
+    .filter((type) => withoutWeb(type).startsWith('image/') || isMetafileType(withoutWeb(type)))
+    .toSorted((a, b) => rank(a) - rank(b))[0]
+}
