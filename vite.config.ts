@@ -12,5 +12,12 @@ export default defineConfig({
   resolve: { alias },
   plugins: [vue(), kernels(), contentSecurity()],
   worker: { format: 'es', plugins: () => [vue(), kernels({ emit: false })] },
-  build: { cssCodeSplit: false, reportCompressedSize: false, target: 'es2022' },
+  build: {
+    cssCodeSplit: false,
+    reportCompressedSize: false,
+    target: 'es2022',
+    // Editors are large and load when first used.
+    chunkSizeWarningLimit: 4000,
+    rolldownOptions: { checks: { pluginTimings: false } },
+  },
 })

@@ -18,6 +18,7 @@ export type ContributionLoaders = Readonly<Partial<Record<LoaderKey, Contributio
  */
 export function formatContributionLoaders(_platform: Platform): ContributionLoaders {
   return {
+    markdown: async () => [(await import('@/markdown')).MARKDOWN_FORMAT_CONTRIBUTION],
     text: async () => [(await import('@/readers/text')).textContribution],
   }
 }

@@ -1,0 +1,56 @@
+import axe from 'axe-core'
+import { expect } from 'vitest'
+import type { Page } from 'playwright'
+import { phone, test } from './open-page'
+
+const file = { name: 'a.txt', mimeType: 'text/plain', buffer: Buffer.from('Text') }
+
+/** What a person with a screen reader or weak eyes would stumble over. */
+async function faults(page: Page): Promise<string[]> {
+  // Fading panels would count as pale.
+  await page.waitForFunction(() => document.getAnimations().every((one) => one.playState !== 'running'))
+  await page.evaluate(axe.source)
+  return page.evaluate(async () => {
+    const { violations } = await (window as unknown as { axe: typeof import('axe-core') }).axe.run('#app', {
+      rules: {
+        // These two speak about web pages with articles.
+        'page-has-heading-one': { enabled: false },
+        region: { enabled: false },
+        // A document's name on a button says which document, its accessible name what the button does.
+        'label-content-name-mismatch': { enabled: false },
+      },
+    })
+    return violations.flatMap(({ id, nodes }) => nodes.map((node) => `${id}: ${node.html.slice(0, 160)}`))
+  })
+}
+
+test.for([
+  ['light', 'en'],
+  ['dark', 'zh-CN'],
+] as const)('the desktop workspace can be used by everybody (%s, %s)', async ([colorScheme, locale], { openPage }) => {
+  const page = await openPage({ plainText: true, colorScheme, locale })
+  expect(await faults(page)).toEqual([])
+  await page.locator('input[type=file]').setInputFiles([file, { ...file, name: 'b.txt' }])
+  await page.getByRole('textbox', { name: 'b.txt' }).waitFor()
+  await page.getByRole('tab').first().click()
+  await page.getByRole('button', { name: /^b/ }).first().waitFor()
+  await page.getByRole('button', { name: /AI/ }).click()
+  await page.getByRole('complementary', { name: 'AI' }).waitFor()
+  expect(await faults(page)).toEqual([])
+})
+
+test('the phone workspace can be used by everybody', async ({ openPage }) => {
+  const page = await openPage({ ...phone, plainText: true, locale: 'en' })
+  await page.locator('input[type=file]').setInputFiles(file)
+  await page.getByRole('textbox', { name: 'a.txt' }).waitFor()
+  expect(await faults(page)).toEqual([])
+  await page.getByRole('button', { name: 'Back' }).click()
+  expect(await faults(page)).toEqual([])
+  await page.getByRole('button', { name: 'Settings' }).click()
+  await page
+    .getByRole('combobox')
+    .or(page.getByRole('button', { name: /Language/ }))
+    .first()
+    .waitFor()
+  expect(await faults(page)).toEqual([])
+})
