@@ -80,6 +80,7 @@ export type {
 } from './resource-host'
 export {
   AiOutputResourceManager,
+  createAiFileStore,
   deliverAiOutputResource,
   type AiOutputResourceOptions,
   type AiResourceContent,

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { AiResourceHost } from './resource-host'
-import { AiOutputResourceManager, deliverAiOutputResource, type AiOutputResourceOptions } from './resources'
+import { AiOutputResourceManager, createAiFileStore, deliverAiOutputResource, type AiOutputResourceOptions } from './resources'
 
 const minute = 60_000
 const png = (text: string) => new Blob([text], { type: 'image/png' })
@@ -147,6 +147,14 @@ describe('the host', () => {
     resources.release(made.handle)
     expect(storage.releaseMaterialized).toHaveBeenCalledWith('/tmp/1.png')
     expect(written).toEqual(['image/png'])
+  })
+
+  it('keeps large answers in files for families that have no resource commands', async () => {
+    const materialize = vi.fn(async () => ({ path: '/tmp/answer.json' }))
+    expect(createAiFileStore()).toBeUndefined()
+    const store = createAiFileStore({ resourceHost: { materialize } })!
+    const answer = await store.store(new Blob(['{}'], { type: 'application/json' }))
+    expect(answer).toMatchObject({ kind: 'hostPath', path: '/tmp/answer.json', bytes: 2 })
   })
 
   it.each([

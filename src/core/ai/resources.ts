@@ -1,6 +1,7 @@
 import { aiError, AiError, type AiErrorFactory } from './error'
 import { randomId } from './random-id'
-import type { AiResourceDescriptor, AiResourceHost, AiResourceMetadata } from './resource-host'
+import type { AiJsonStore } from './error-projection'
+import type { AiResourceDescriptor, AiResourceHost, AiResourceMetadata, AiResourceOptions } from './resource-host'
 import { sha256 } from './sha256'
 
 const minute = 60_000
@@ -376,6 +377,24 @@ export async function deliverAiOutputResource(
   if (delivery === 'hostPath') return manager.materialize(descriptor.handle, context)
   if (delivery === 'clipboard') return manager.copyToClipboard(descriptor.handle, context)
   throw new AiError('InvalidDelivery', `Unsupported resource delivery: ${String(delivery)}.`)
+}
+
+/**
+ * Keeps oversized answers in temporary files, for command families without commands that read resources. Nothing when
+ * the host can't write files.
+ */
+export function createAiFileStore({ resourceHost, ...options }: AiResourceOptions = {}): AiJsonStore | undefined {
+  if (!resourceHost?.materialize) return undefined
+  const manager = new AiOutputResourceManager({
+    host: resourceHost,
+    ttlMs: options.resourceTtlMs,
+    maxResources: options.maxResources,
+    maxBytes: options.maxResourceBytes,
+  })
+  return {
+    store: async (blob) => manager.materialize((await manager.create(blob, { extension: 'json' })).handle),
+    readHint: 'Read the temporary file at fullContent.path.',
+  }
 }
 
 function describe({ handle, metadata, expiresAt }: ResourceRecord): HandleDescriptor {

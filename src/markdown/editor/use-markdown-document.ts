@@ -111,6 +111,7 @@ export function useMarkdownDocument(options: MarkdownDocumentOptions) {
     loading,
     loadError,
     isDirty,
+    savedContent: computed(() => baseline.value.content),
     markSaved,
     open,
     readStructure,
