@@ -1,1 +1,52 @@
-export type { MathAst, MathNode, MathNodeKind, MathSlotKind } from './math-ast'
+export {
+  evaluateMathEquationDraft,
+  MATH_EQUATION_PRESETS,
+  type MathDraftEvaluation,
+  type MathDraftOptions,
+  type MathEquationDraft,
+  mathEquationDraftRoot,
+  type MathEquationPreset,
+  mathLinearDraftChanged,
+} from './draft'
+export {
+  mathAstText,
+  mathAstTextFallback,
+  type MathCompatibility,
+  mathCompatibility,
+  mathFormulaKey,
+  normalizeMathAst,
+} from './formula'
+export {
+  type MathLinearInput,
+  type MathParseError,
+  type MathParseResult,
+  type MathSyntax,
+  parseMathLinear,
+} from './linear-parser'
+export { serializeMathLinear } from './linear-writer'
+export {
+  cloneMathAst,
+  createMathId,
+  createMathNode,
+  createMathPlaceholder,
+  createMathRoot,
+  isSafeAuthoredMathAst,
+  type MathAst,
+  type MathNode,
+  type MathNodeKind,
+  type MathProps,
+  mathSlot,
+  type MathSlotKind,
+  walkMathAst,
+} from './math-ast'
+export {
+  escapeMathXml,
+  MATHML_NAMESPACE,
+  type MathMlOptions,
+  mathMlTag,
+  renderMathAstMathMl,
+  renderMathNodeMathMl,
+} from './math-ml'
+export { OFFICE_MATH_NS } from './omml'
+export { exportMathAstOmml } from './omml-export'
+export { findOmmlMathElement, type ImportedMath, importOmmlMathAst } from './omml-import'

@@ -1,0 +1,232 @@
+import type { MathNodeKind, MathProps } from './math-ast'
+
+/*
+ * The commands of linear equations, as they follow a backslash. The parser and the writer share these tables, so that
+ * what one writes the other reads.
+ */
+
+/** Commands that stand for one character. */
+export const symbolCommands: Readonly<Record<string, string>> = {
+  alpha: 'α',
+  beta: 'β',
+  gamma: 'γ',
+  delta: 'δ',
+  epsilon: 'ε',
+  theta: 'θ',
+  lambda: 'λ',
+  mu: 'μ',
+  pi: 'π',
+  sigma: 'σ',
+  phi: 'φ',
+  omega: 'ω',
+  pm: '±',
+  times: '×',
+  div: '÷',
+  ne: '≠',
+  le: '≤',
+  ge: '≥',
+  infty: '∞',
+  cdot: '·',
+  to: '→',
+  rightarrow: '→',
+  leftarrow: '←',
+  zeta: 'ζ',
+  eta: 'η',
+  iota: 'ι',
+  kappa: 'κ',
+  nu: 'ν',
+  xi: 'ξ',
+  rho: 'ρ',
+  tau: 'τ',
+  upsilon: 'υ',
+  chi: 'χ',
+  psi: 'ψ',
+  varepsilon: 'ε',
+  vartheta: 'ϑ',
+  varphi: 'ϕ',
+  varrho: 'ϱ',
+  varsigma: 'ς',
+  Gamma: 'Γ',
+  Delta: 'Δ',
+  Theta: 'Θ',
+  Lambda: 'Λ',
+  Xi: 'Ξ',
+  Pi: 'Π',
+  Sigma: 'Σ',
+  Upsilon: 'Υ',
+  Phi: 'Φ',
+  Psi: 'Ψ',
+  Omega: 'Ω',
+  partial: '∂',
+  nabla: '∇',
+  mp: '∓',
+  ast: '∗',
+  star: '⋆',
+  circ: '∘',
+  bullet: '∙',
+  oplus: '⊕',
+  ominus: '⊖',
+  otimes: '⊗',
+  odot: '⊙',
+  setminus: '∖',
+  approx: '≈',
+  simeq: '≃',
+  sim: '∼',
+  cong: '≅',
+  equiv: '≡',
+  propto: '∝',
+  ll: '≪',
+  gg: '≫',
+  leq: '≤',
+  geq: '≥',
+  neq: '≠',
+  in: '∈',
+  notin: '∉',
+  ni: '∋',
+  subset: '⊂',
+  subseteq: '⊆',
+  supset: '⊃',
+  supseteq: '⊇',
+  cup: '∪',
+  cap: '∩',
+  emptyset: '∅',
+  forall: '∀',
+  exists: '∃',
+  nexists: '∄',
+  neg: '¬',
+  land: '∧',
+  lor: '∨',
+  perp: '⊥',
+  parallel: '∥',
+  angle: '∠',
+  degree: '°',
+  prime: '′',
+  hbar: 'ℏ',
+  ell: 'ℓ',
+  aleph: 'ℵ',
+  Re: 'ℜ',
+  Im: 'ℑ',
+  therefore: '∴',
+  because: '∵',
+  cdots: '⋯',
+  ldots: '…',
+  vdots: '⋮',
+  ddots: '⋱',
+  uparrow: '↑',
+  downarrow: '↓',
+  leftrightarrow: '↔',
+  Rightarrow: '⇒',
+  Leftarrow: '⇐',
+  Leftrightarrow: '⇔',
+  mapsto: '↦',
+  implies: '⟹',
+  iff: '⟺',
+  space: ' ',
+  lparen: '(',
+  rparen: ')',
+  backslash: '\\',
+  lbrace: '{',
+  rbrace: '}',
+  langle: '⟨',
+  rangle: '⟩',
+  lfloor: '⌊',
+  rfloor: '⌋',
+  lceil: '⌈',
+  rceil: '⌉',
+  vert: '|',
+  Vert: '‖',
+}
+
+/** Characters that a backslash before them makes ordinary ones. */
+export const escapedCharacters = '{}&_^#$% '
+
+/** N-ary operators; `lim` is a word. Any other operator is written as `\mathop{…}`. */
+export const naryCommands: Readonly<Record<string, string>> = {
+  sum: '∑',
+  int: '∫',
+  prod: '∏',
+  lim: 'lim',
+  coprod: '∐',
+  iint: '∬',
+  iiint: '∭',
+  oint: '∮',
+  bigcup: '⋃',
+  bigcap: '⋂',
+  bigvee: '⋁',
+  bigwedge: '⋀',
+  bigoplus: '⨁',
+  bigotimes: '⨂',
+  bigodot: '⨀',
+  biguplus: '⨄',
+  bigsqcup: '⨆',
+}
+
+/** Operators whose limits stand beside them unless the equation says otherwise. */
+export const integralSigns = '∫∬∭∮∯∰'
+
+export const functionCommands: readonly string[] = [
+  'sin',
+  'cos',
+  'tan',
+  'cot',
+  'sec',
+  'csc',
+  'log',
+  'ln',
+  'exp',
+  'max',
+  'min',
+]
+
+export const accentCommands: Readonly<Record<string, string>> = {
+  hat: '\u0302',
+  widehat: '\u0302',
+  vec: '\u20d7',
+  dot: '\u02d9',
+  ddot: '\u00a8',
+  tilde: '\u02dc',
+  grave: '\u0300',
+  acute: '\u0301',
+  breve: '\u0306',
+  mathring: '\u030a',
+  check: '\u030c',
+  dddot: '\u20db',
+  overleftarrow: '\u20d6',
+  overleftrightarrow: '\u20e1',
+}
+
+/** Structures over one argument. */
+export const wrappingCommands: Readonly<
+  Record<string, { readonly kind: MathNodeKind; readonly props?: MathProps; readonly argument: string }>
+> = {
+  bar: { kind: 'bar', props: { position: 'top' }, argument: 'bar' },
+  overline: { kind: 'bar', props: { position: 'top' }, argument: 'bar' },
+  underline: { kind: 'bar', props: { position: 'bottom' }, argument: 'bar' },
+  overbrace: { kind: 'groupChar', props: { char: '⏞', verticalJustification: 'bot' }, argument: 'brace' },
+  underbrace: { kind: 'groupChar', props: { char: '⏟', verticalJustification: 'top' }, argument: 'brace' },
+  boxed: { kind: 'borderBox', argument: 'box' },
+  phantom: { kind: 'phantom', argument: 'phantom' },
+}
+
+/** Commands whose braces hold plain text, blanks and all. */
+export const textCommands: Readonly<Record<string, MathRunStyle>> = {
+  text: {},
+  textrm: {},
+  textbf: { style: { 'font-weight': 'bold' } },
+  textit: { style: { 'font-style': 'italic' } },
+}
+
+/** Commands that change how the runs of their argument look. The empty ones only group. */
+export const styleCommands: Readonly<Record<string, MathRunStyle>> = {
+  mathrm: { props: { mathStyle: 'p' } },
+  mathbf: { style: { 'font-weight': 'bold' } },
+  boldsymbol: { style: { 'font-weight': 'bold', 'font-style': 'italic' } },
+  mathit: {},
+  displaystyle: {},
+  textstyle: {},
+}
+
+export interface MathRunStyle {
+  readonly props?: MathProps
+  readonly style?: Readonly<Record<string, string>>
+}

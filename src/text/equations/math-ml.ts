@@ -1,0 +1,151 @@
+import { escapeXml10Attribute } from '@/ooxml'
+import { type MathAst, type MathNode, mathSlot, type MathSlotKind } from './math-ast'
+
+export const MATHML_NAMESPACE = 'http://www.w3.org/1998/Math/MathML'
+
+type Attributes = Readonly<Record<string, string | number | boolean | null | undefined>>
+
+export interface MathMlOptions {
+  /** More attributes for the element of a run, so that a surface can find the run again. */
+  readonly runAttributes?: (run: MathNode, path: readonly string[]) => Attributes
+  /** The class of the box that stands for an empty place. */
+  readonly placeholderClass?: string
+}
+
+/** Fails for characters that XML can't hold. */
+export function escapeMathXml(value: unknown): string {
+  return escapeXml10Attribute(value === undefined || value === null ? '' : String(value))
+}
+
+/** An element around content that is already markup. Empty and false attributes are left out. */
+export function mathMlTag(name: string, content = '', attributes: Attributes = {}): string {
+  const written = Object.entries(attributes)
+    .filter(([, value]) => value !== undefined && value !== null && value !== false && value !== '')
+    .map(([key, value]) => ` ${key}="${escapeMathXml(value)}"`)
+  return `<${name}${written.join('')}>${content}</${name}>`
+}
+
+export function renderMathAstMathMl(root: MathAst, options: MathMlOptions = {}): string {
+  return mathMlTag('math', mathMlTag('mrow', renderChildren(root, [], options)), {
+    xmlns: MATHML_NAMESPACE,
+    display: root.display && 'block',
+    displaystyle: root.display && 'true',
+  })
+}
+
+function renderChildren(node: MathNode | MathAst, path: readonly string[], options: MathMlOptions): string {
+  return node.children.map((child) => renderMathNodeMathMl(child, undefined, [...path, child.id], options)).join('')
+}
+
+/** The markup of one node. The context says that it is a cell; the path leads to it from the root. */
+export function renderMathNodeMathMl(
+  node: MathNode,
+  context: 'matrixRow' | undefined,
+  path: readonly string[],
+  options: MathMlOptions = {},
+): string {
+  const { props = {} } = node
+  const children = () => renderChildren(node, path, options)
+  const inside = (kind: MathSlotKind) => {
+    const slot = node.children.find((child) => child.kind === kind)
+    return slot ? renderChildren(slot, [...path, slot.id], options) : ''
+  }
+  const row = (kind: MathSlotKind) => mathMlTag('mrow', inside(kind))
+  const operator = (character: unknown) => mathMlTag('mo', escapeMathXml(character))
+  const each = (context?: 'matrixRow') =>
+    node.children.map((child) => renderMathNodeMathMl(child, context, [...path, child.id], options))
+
+  switch (node.kind) {
+    case 'run':
+      return renderRun(node, path, options)
+    case 'opaque':
+      return mathMlTag('mtext', escapeMathXml(node.text))
+    case 'fraction':
+      if (props.fractionType === 'lin') {
+        return mathMlTag('mrow', row('numerator') + operator('⁄') + row('denominator'))
+      }
+      return mathMlTag('mfrac', row('numerator') + row('denominator'), {
+        linethickness: props.fractionType === 'noBar' && '0',
+        bevelled: props.fractionType === 'skw' && 'true',
+      })
+    case 'radical':
+      if (props.hideDegree || !mathSlot(node, 'degree').length) return mathMlTag('msqrt', inside('base'))
+      return mathMlTag('mroot', row('base') + row('degree'))
+    case 'superscript':
+      return mathMlTag('msup', row('base') + row('superArgument'))
+    case 'subscript':
+      return mathMlTag('msub', row('base') + row('subArgument'))
+    case 'subSuperscript':
+      return mathMlTag('msubsup', row('base') + row('subArgument') + row('superArgument'))
+    case 'preSubSuper':
+      return mathMlTag('mmultiscripts', `${row('base')}<mprescripts/>${row('subArgument')}${row('superArgument')}`)
+    case 'limitLower':
+      return mathMlTag('munder', row('base') + row('limit'))
+    case 'limitUpper':
+      return mathMlTag('mover', row('base') + row('limit'))
+    case 'matrix':
+      return mathMlTag('mtable', children())
+    case 'matrixRow':
+      return mathMlTag('mtr', each('matrixRow').join(''))
+    case 'base':
+      return context === 'matrixRow' ? mathMlTag('mtd', children()) : children()
+    case 'equationArray':
+      return mathMlTag(
+        'mtable',
+        each()
+          .map((line) => mathMlTag('mtr', mathMlTag('mtd', line)))
+          .join(''),
+      )
+    case 'delimiter': {
+      const separator = props.separatorChar ? operator(props.separatorChar) : ''
+      const content = each().join(separator)
+      return mathMlTag('mrow', operator(props.beginChar ?? '(') + content + operator(props.endChar ?? ')'))
+    }
+    case 'nary':
+      return mathMlTag('mrow', renderNaryOperator(node, operator(props.char ?? '∫'), row) + inside('base'))
+    case 'accent':
+      return mathMlTag('mover', row('base') + operator(props.char ?? '\u0302'))
+    case 'bar':
+      return mathMlTag('mrow', children(), {
+        style: `text-decoration:${props.position === 'bottom' ? 'underline' : 'overline'}`,
+      })
+    case 'borderBox':
+      return mathMlTag('menclose', children(), { notation: 'box' })
+    case 'phantom':
+      return mathMlTag(props.showPhantom ? 'mrow' : 'mphantom', children())
+    case 'groupChar':
+      return mathMlTag(
+        props.verticalJustification === 'bot' ? 'mover' : 'munder',
+        row('base') + operator(props.char ?? '⏞'),
+      )
+    default:
+      return mathMlTag('mrow', children())
+  }
+}
+
+function renderNaryOperator(node: MathNode, operator: string, row: (kind: MathSlotKind) => string): string {
+  const { hideSubArgument, hideSuperArgument, limitLocation } = node.props ?? {}
+  const has = (kind: MathSlotKind) => node.children.some((child) => child.kind === kind)
+  const lower = !hideSubArgument && has('subArgument') ? row('subArgument') : ''
+  const upper = !hideSuperArgument && has('superArgument') ? row('superArgument') : ''
+  const besides = limitLocation === 'subSup'
+  if (lower && upper) return mathMlTag(besides ? 'msubsup' : 'munderover', operator + lower + upper)
+  if (lower) return mathMlTag(besides ? 'msub' : 'munder', operator + lower)
+  if (upper) return mathMlTag(besides ? 'msup' : 'mover', operator + upper)
+  return operator
+}
+
+function renderRun(run: MathNode, path: readonly string[], options: MathMlOptions): string {
+  const { text = '', props = {} } = run
+  const attributes = options.runAttributes?.(run, path) ?? {}
+  if (props.placeholder && !text) return mathMlTag('mtext', '□', { ...attributes, class: options.placeholderClass })
+  if (props.normalText) return mathMlTag('mtext', escapeMathXml(text), attributes)
+  const upright = props.mathStyle === 'p' ? { mathvariant: 'normal' } : {}
+  const tokens = Array.from(text.matchAll(/(\d+(?:[.,]\d+)?)|([\p{L}\p{M}])|(\s+)|[^]/gu), (match) => {
+    const [token, number, letter, space] = match
+    if (number) return mathMlTag('mn', number)
+    if (letter) return mathMlTag('mi', escapeMathXml(letter), upright)
+    return mathMlTag(space ? 'mtext' : 'mo', escapeMathXml(token))
+  })
+  return mathMlTag('mrow', tokens.join(''), attributes)
+}

@@ -1,0 +1,1 @@
+export { splitCenterGroupMath } from './center-group'
