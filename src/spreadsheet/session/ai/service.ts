@@ -1,0 +1,104 @@
+import {
+  AiCommandService,
+  aiErrorFactoryOf,
+  type AiCommandInput,
+  type AiContentTransferStore,
+  type AiExecuteOptions,
+  type AiResourceOptions,
+  type AiTransferAdapter,
+  type AiWriteReceipt,
+} from '@/core/ai'
+import { SpreadsheetAiError, toSpreadsheetAiError } from '../errors'
+import type { TransactionEffect, XlsxKernelSession } from '../session'
+import { buildSpreadsheetAiContext, type SpreadsheetAiContext } from './context'
+import { spreadsheetReadCommands } from './read-commands'
+import { type AiActor, prepareAiWriteAction, type ResourceResolver, spreadsheetWriteCommands } from './write-commands'
+
+export type SpreadsheetAi = AiCommandService<SpreadsheetAiContext>
+
+export interface SpreadsheetAiOptions {
+  readonly isReadOnly: () => boolean
+  /** Who writes when the host names nobody in the call. */
+  readonly actor?: AiActor
+  /** `resolveResource` in it gives what stands behind the host's paths. */
+  readonly resourceOptions?: AiResourceOptions
+  readonly transfer?: {
+    readonly store: AiContentTransferStore
+    readonly adapter: AiTransferAdapter<AiCommandInput>
+  }
+}
+
+const READING_STRATEGY =
+  'Start with context.get: it reports the sheets, their used ranges and the current selection. Read cells with range.get over an explicit A1 range you chose from that used range, and use range.describe first when you are not sure what a region holds; a used range is often much larger than the data in it. sheet.get gives one sheet’s settings and structure rather than its cells. Commands marked paged answer one page at a time: when an answer reports truncated, continue from the from offset it returns instead of assuming you have read the whole range. formula.explain, formula.precedents.get and formula.dependents.get answer questions about a formula without you having to reconstruct the sheet.'
+
+/** The commands by which connected applications read and change a workbook. */
+export function createSpreadsheetAi(
+  session: XlsxKernelSession,
+  { isReadOnly, actor, resourceOptions, transfer }: SpreadsheetAiOptions,
+): SpreadsheetAi {
+  const error = aiErrorFactoryOf(SpreadsheetAiError)
+  const text = (description: string) => ({ type: 'string' as const, description })
+  return new AiCommandService<SpreadsheetAiContext>({
+    version: 3,
+    label: 'spreadsheet',
+    editorKind: 'xlsx',
+    readingStrategy: READING_STRATEGY,
+    commands: [...spreadsheetReadCommands(session), ...spreadsheetWriteCommands<SpreadsheetAiContext>()],
+    limits: { maxCommands: 100, maxWriteCommands: 50, maxRequestBytes: 2 ** 20 },
+    error,
+    isReadOnly,
+    getRevision: () => session.getRevision(),
+    getContext: () => buildSpreadsheetAiContext(session, isReadOnly()),
+    write: (commands, options) => {
+      const writer = options.executionIdentity ? { id: options.executionIdentity.actorId } : actor
+      if (!writer) {
+        throw error('PermissionDenied', 'The Host must provide an authenticated actor for spreadsheet AI writes')
+      }
+      const resolve = resourceOptions?.resolveResource as ResourceResolver | undefined
+      return applyCommands(session, commands, options, writer, resolve)
+    },
+    ...(resourceOptions && { resourceOptions }),
+    ...(transfer && {
+      transfer: {
+        ...transfer,
+        insertFields: {
+          sheet: text('Worksheet to insert into. Defaults to the active sheet.'),
+          anchor: text('Top-left cell of the insertion, such as `B4`. Defaults to the active selection.'),
+        },
+      },
+    }),
+  })
+}
+
+/** One transaction: the kernel checks protection inside it, and a failure of any command changes nothing. */
+function applyCommands(
+  session: XlsxKernelSession,
+  commands: readonly AiCommandInput[],
+  { baseRevision, summary, diagnostics }: AiExecuteOptions,
+  actor: AiActor,
+  resolveResource: ResourceResolver | undefined,
+): AiWriteReceipt {
+  try {
+    const actions = commands.map((command, index) => prepareAiWriteAction(command, index, actor, resolveResource))
+    const result = session.apply(
+      { actions, actor, ...(summary === undefined ? {} : { summary }) },
+      { baseRevision: baseRevision as number },
+    )
+    return {
+      ...result,
+      effects: result.effects.map(withoutContent),
+      ...(diagnostics === true && {
+        diagnostics: { formulaErrors: session.view.query({ type: 'formula.errors.get', limit: 50 }) },
+      }),
+    }
+  } catch (failure) {
+    throw toSpreadsheetAiError(failure)
+  }
+}
+
+/** Pictures and other large content stay out of answers; callers learn that there is some. */
+function withoutContent(effect: TransactionEffect): TransactionEffect {
+  if (!effect.result) return effect
+  const { data, ...result } = effect.result
+  return { ...effect, result: data === undefined ? result : { ...result, hasData: true } }
+}

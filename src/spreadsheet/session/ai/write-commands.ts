@@ -1,0 +1,148 @@
+import type { AiCommand, AiCommandInput, AiSchema, AiSchemaRecord } from '@/core/ai'
+import { SpreadsheetAiError } from '../errors'
+import {
+  type SpreadsheetAction,
+  spreadsheetActionSchemas,
+  spreadsheetWriteDescriptors,
+  type ValueSchema,
+} from '../model'
+
+export interface AiActor {
+  readonly id: string
+  readonly name?: string
+}
+
+/** Gives the value that stands behind an opaque path of the host. */
+export type ResourceResolver = (
+  path: string,
+  request: { readonly kind: 'image' | 'externalLink' | 'hyperlink'; readonly action: AiCommandInput },
+) => string
+
+const hostPath = (description: string): AiSchema => ({ type: 'string', minLength: 1, description })
+
+/** Where AI callers see an action otherwise than the editor does. */
+const adaptations: Readonly<Record<string, (schema: AiSchemaRecord) => AiSchemaRecord>> = {
+  'comment.add': (schema) => withoutFields(schema, 'author'),
+  'drawing.image.add': (schema) =>
+    withField(
+      withoutFields(schema, 'data'),
+      'path',
+      hostPath('Opaque Host-controlled file or resource path; never image bytes.'),
+      true,
+    ),
+  'drawing.update'(schema) {
+    const patch = schema.properties!.patch as AiSchemaRecord
+    const path = hostPath('Opaque Host-controlled replacement image path; never image bytes.')
+    return withField(schema, 'patch', withField(withoutFields(patch, 'data'), 'path', path))
+  },
+}
+
+const descriptions: Readonly<Record<string, string>> = {
+  'drawing.image.add': 'Add an image resolved from an opaque Host-controlled path. Inline image data is not accepted.',
+  'drawing.update':
+    'Edit a drawing; replace image content only through patch.path, which the Host resolves outside the AI payload.',
+}
+
+/** Every action that callers may send, with its input as they see it. */
+export function spreadsheetWriteCommands<Context>(): AiCommand<Context>[] {
+  return spreadsheetWriteDescriptors.map(({ type, group, title, description }) => {
+    const schema = visibleSchema(spreadsheetActionSchemas.get(type)!)
+    return {
+      type,
+      group,
+      title,
+      description: descriptions[type] ?? description,
+      effect: 'write',
+      schema: adaptations[type]?.(schema) ?? schema,
+      batchable: true,
+      requiresRevision: true,
+    }
+  })
+}
+
+/** A copy of an action's schema without the fields that callers don't see. */
+function visibleSchema(schema: ValueSchema): AiSchemaRecord {
+  const { properties, required, items, prefixItems, anyOf, additionalProperties } = schema
+  const isHidden = (name: string) => properties?.[name]?.['x-aiOmit'] === true
+  const shown = required?.filter((name) => !isHidden(name))
+  return {
+    ...(schema as AiSchemaRecord),
+    ...(properties && {
+      properties: Object.fromEntries(
+        Object.entries(properties)
+          .filter(([name]) => !isHidden(name))
+          .map(([name, property]) => [name, visibleSchema(property)]),
+      ),
+    }),
+    ...(shown && { required: shown }),
+    ...(items && { items: visibleSchema(items) }),
+    ...(prefixItems && { prefixItems: prefixItems.map(visibleSchema) }),
+    ...(anyOf && { anyOf: anyOf.map(visibleSchema) }),
+    ...(typeof additionalProperties === 'object' && { additionalProperties: visibleSchema(additionalProperties) }),
+  }
+}
+
+function withoutFields(schema: AiSchemaRecord, ...names: readonly string[]): AiSchemaRecord {
+  const properties = Object.entries(schema.properties ?? {}).filter(([name]) => !names.includes(name))
+  const required = schema.required?.filter((name) => !names.includes(name))
+  return { ...schema, properties: Object.fromEntries(properties), ...(required && { required }) }
+}
+
+function withField(schema: AiSchemaRecord, name: string, field: AiSchema, isRequired = false): AiSchemaRecord {
+  return {
+    ...schema,
+    properties: { ...schema.properties, [name]: field },
+    ...(isRequired && { required: [...(schema.required ?? []), name] }),
+  }
+}
+
+/** Turns a caller's command into the action that is applied. */
+export function prepareAiWriteAction(
+  command: AiCommandInput,
+  commandIndex: number,
+  actor: AiActor,
+  resolveResource: ResourceResolver | undefined,
+): SpreadsheetAction {
+  const resolve = (path: unknown, kind: 'image' | 'externalLink' | 'hyperlink') => {
+    if (typeof path !== 'string') return path
+    if (!resolveResource) {
+      throw new SpreadsheetAiError('PermissionDenied', `${command.type} requires a Host resource resolver`, {
+        commandIndex,
+      })
+    }
+    return resolveResource(path, { kind, action: command })
+  }
+  const { patch, hyperlink, options } = command as Readonly<
+    Record<string, Readonly<Record<string, unknown>> | undefined>
+  >
+  const action = (fields: Readonly<Record<string, unknown>>) =>
+    ({ ...command, ...fields }) as unknown as SpreadsheetAction
+  switch (command.type) {
+    case 'comment.add':
+      return action({ author: actor })
+    case 'drawing.image.add': {
+      const { path, ...image } = command
+      return { ...image, data: resolve(path, 'image') } as unknown as SpreadsheetAction
+    }
+    case 'drawing.update': {
+      const { path, ...fields } = patch!
+      return action({ patch: path === undefined ? fields : { ...fields, data: resolve(path, 'image') } })
+    }
+    case 'externalLink.create':
+      return action({ target: resolve(command.target, 'externalLink') })
+    case 'externalLink.update':
+      return action({
+        patch: { ...patch, ...(patch!.target !== undefined && { target: resolve(patch!.target, 'externalLink') }) },
+      })
+    case 'hyperlink.set':
+      return hyperlink?.target === undefined
+        ? action({})
+        : action({ hyperlink: { ...hyperlink, target: resolve(hyperlink.target, 'hyperlink') } })
+    case 'range.setCells':
+      // Formulas stay as they were written, unless the caller says where they came from.
+      return options?.sourceStart === undefined && options?.translateFormulas === undefined
+        ? action({ options: { ...options, translateFormulas: false } })
+        : action({})
+  }
+  return action({})
+}

@@ -1,0 +1,84 @@
+import { isCollaborationAssetId } from '@/core/kernels'
+import type { WorkbookState } from './model'
+
+/** A picture's address that names its bytes by their digest instead of holding them. */
+export function assetDataUrl(mediaType: string, assetId: string): string {
+  if (!isCollaborationAssetId(assetId)) throw new Error(`Invalid asset id ${assetId}`)
+  if (!/^[^;,\s]+$/.test(mediaType)) {
+    throw new Error(`Invalid media type ${JSON.stringify(mediaType)} for asset ${assetId}`)
+  }
+  return `data:${mediaType};asset=${assetId},`
+}
+
+export interface AssetReference {
+  readonly mediaType: string
+  readonly assetId: string
+}
+
+export function parseAssetDataUrl(value: unknown): AssetReference | undefined {
+  const match = typeof value === 'string' && /^data:([^;,\s]+);asset=(sha256-[0-9a-f]{64}),$/.exec(value)
+  return match ? { mediaType: match[1]!, assetId: match[2]! } : undefined
+}
+
+/** The assets that a workbook's drawings name, with their media types. */
+export function referencedDrawingAssets(workbook: WorkbookState): ReadonlyMap<string, string> {
+  const assets = new Map<string, string>()
+  for (const { drawings } of workbook.worksheets) {
+    for (const { data } of drawings) {
+      const asset = parseAssetDataUrl(data)
+      if (asset && !assets.has(asset.assetId)) assets.set(asset.assetId, asset.mediaType)
+    }
+  }
+  return assets
+}
+
+const MISSING_PICTURE = `data:image/svg+xml,${encodeURIComponent(
+  '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 1 1" preserveAspectRatio="none"><path fill="#e5e7eb" d="M0 0h1v1H0z"/></svg>',
+)}`
+
+/** The bytes of pictures that workbooks refer to, shared by all of them. */
+export interface DrawingAssetHolder {
+  /** Answers the function that lets go of the bytes again. The first bytes of an id stay. */
+  hold(assetId: string, mediaType: string, base64: string): () => void
+  held(assetId: string): string | undefined
+  /** What an image element can show: a grey square while the bytes are missing. */
+  displaySrc(source: string): string
+  /** Told of ids whose bytes arrived. */
+  subscribe(listener: (assetIds: readonly string[]) => void): () => void
+}
+
+export function createDrawingAssetHolder(): DrawingAssetHolder {
+  const entries = new Map<string, { readonly base64: string; holders: number }>()
+  const listeners = new Set<(assetIds: readonly string[]) => void>()
+  return {
+    hold(assetId, _mediaType, base64) {
+      const known = entries.get(assetId)
+      if (known) known.holders++
+      else {
+        entries.set(assetId, { base64, holders: 1 })
+        for (const listener of listeners) listener([assetId])
+      }
+      let isHeld = true
+      return () => {
+        const entry = entries.get(assetId)
+        if (!isHeld || !entry) return
+        isHeld = false
+        if (--entry.holders === 0) entries.delete(assetId)
+      }
+    },
+    held: (assetId) => entries.get(assetId)?.base64,
+    displaySrc(source) {
+      const asset = parseAssetDataUrl(source)
+      if (!asset) return source
+      const entry = entries.get(asset.assetId)
+      return entry ? `data:${asset.mediaType};base64,${entry.base64}` : MISSING_PICTURE
+    },
+    subscribe(listener) {
+      listeners.add(listener)
+      return () => listeners.delete(listener)
+    },
+  }
+}
+
+/** The pictures of the whole application. */
+export const drawingAssets = /* @__PURE__ */ createDrawingAssetHolder()

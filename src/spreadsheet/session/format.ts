@@ -1,0 +1,161 @@
+import type { ArtifactCapabilities, ArtifactFormatManifest, ArtifactPlugin, OpenArtifact } from '@/core/artifacts'
+import { ArtifactConversionError } from '@/core/artifacts'
+import type { AiResourceOptions } from '@/core/ai'
+import { readSourceBytes } from '@/core/host'
+import { readZip } from '@/ooxml'
+import { createSpreadsheetAi } from './ai'
+import { XLSM_MIME_TYPE, XLSX_MIME_TYPE } from './converters'
+import { createDefaultWorkbookState, type WorkbookSelection, type WorkbookState } from './model'
+import { openWorkbookSession, openWorkbookSessionFromState, type OpenWorkbookOptions } from './opening'
+import type { XlsxKernelSession } from './session'
+
+const capabilities: ArtifactCapabilities = {
+  edit: true,
+  'undo-redo': true,
+  comments: true,
+  'version-history': true,
+  search: true,
+  clipboard: true,
+  'ai-read': true,
+  'ai-write': true,
+}
+
+export const XLSX_FORMAT: ArtifactFormatManifest = {
+  id: 'xlsx',
+  label: 'Excel workbook',
+  extensions: ['xlsx', 'xlsm'],
+  mimeTypes: [XLSX_MIME_TYPE, XLSM_MIME_TYPE],
+  capabilities,
+}
+
+/** What a workbook session is opened with beside its file. */
+export interface WorkbookArtifactInput {
+  readonly fileName?: string
+  readonly artifactId?: string
+  readonly access?: unknown
+  /** What an earlier session's `serializeState` gave; it replaces the file's content. */
+  readonly sessionState?: unknown
+}
+
+/** An open workbook without a screen. */
+export interface WorkbookArtifact extends OpenArtifact {
+  serializeState(): unknown
+}
+
+/** The type of a workbook's package: those with macros have their own. */
+export const workbookMimeType = ({ fileFormat }: WorkbookState): string =>
+  fileFormat === 'xlsm' ? XLSM_MIME_TYPE : XLSX_MIME_TYPE
+
+/** The session owns the workbook session from now on. */
+export function createWorkbookArtifact(
+  session: XlsxKernelSession,
+  { fileName, artifactId, access }: WorkbookArtifactInput = {},
+  resourceOptions?: AiResourceOptions,
+): WorkbookArtifact {
+  const readonly = access === 'read'
+  const ai = createSpreadsheetAi(session, { isReadOnly: () => readonly, resourceOptions })
+  const getState = () => {
+    const revision = session.getRevision()
+    return { revision, dirty: revision > 0, readonly }
+  }
+  return {
+    format: 'xlsx',
+    artifactId: artifactId ?? fileName ?? `xlsx-${Date.now().toString(36)}`,
+    capabilities: readonly ? { ...capabilities, edit: false, 'ai-write': false } : capabilities,
+    supportsExecutionIdentity: true,
+    getState,
+    getCommandManifest: () => ai.getCommandManifest(),
+    subscribe: (listener) => session.subscribe(() => listener(getState())),
+    async execute({ commands, baseRevision, summary }, options) {
+      const before = session.getRevision()
+      const result = await ai.executeCommands(commands, {
+        ...(typeof baseRevision === 'number' ? { baseRevision } : {}),
+        ...(summary === undefined ? {} : { summary }),
+        ...options,
+      })
+      const revision = session.getRevision()
+      return { result, revision, wrote: revision !== before, noop: revision === before }
+    },
+    ...(readonly ? {} : { undo: () => session.undo(), redo: () => session.redo() }),
+    serializeState() {
+      const { workbook, selection } = session.getSnapshot()
+      // The cells are a view, which JSON turns into a plain record.
+      return JSON.parse(JSON.stringify({ workbook, selection }))
+    },
+    async export({ format } = {}) {
+      const requested = format?.trim().toLowerCase()
+      if (requested && requested !== 'xlsx') {
+        throw new ArtifactConversionError(
+          'conversion-unsupported',
+          `The XLSX session exports only its native format; convert through a registered xlsx-to-${requested} converter instead.`,
+        )
+      }
+      return new Blob([await session.exportXlsx()], { type: workbookMimeType(session.getSnapshot().workbook) })
+    },
+    close() {
+      ai.close()
+      session.dispose()
+    },
+  }
+}
+
+interface StoredSession {
+  readonly workbook: WorkbookState
+  readonly selection?: WorkbookSelection
+}
+
+function storedSession(value: unknown): StoredSession | undefined {
+  const record = value as Partial<StoredSession> | undefined
+  return typeof record?.workbook === 'object' && record.workbook ? (record as StoredSession) : undefined
+}
+
+/** Opens workbooks without a screen. */
+export function createXlsxArtifactPlugin(editing: OpenWorkbookOptions = {}): ArtifactPlugin {
+  const openStored = async ({ workbook, selection }: StoredSession) => {
+    const session = await openWorkbookSessionFromState(workbook, editing)
+    if (selection) session.select(selection)
+    return session
+  }
+  return {
+    manifest: XLSX_FORMAT,
+    async canOpen({ source }) {
+      if (source === undefined) return false
+      try {
+        return readZip(await sourceBytes(source)).has('xl/workbook.xml')
+      } catch {
+        // Whatever can't be read is no workbook.
+        return false
+      }
+    },
+    async create(request, context) {
+      const name = typeof request.fileName === 'string' ? request.fileName : 'workbook'
+      const session = await openStored(
+        storedSession(request.sessionState) ?? { workbook: createDefaultWorkbookState(name) },
+      )
+      return createWorkbookArtifact(session, request, aiOptionsOf(context))
+    },
+    async open(request, context) {
+      const stored = storedSession(request.sessionState)
+      if (!stored && request.source === undefined) throw new TypeError('XLSX source is required.')
+      const open = async () => {
+        const bytes = await sourceBytes(request.source!)
+        const { fileName } = request
+        const source = fileName ? new File([bytes as BlobPart], fileName) : bytes
+        return openWorkbookSession(source, editing)
+      }
+      const session = await (stored ? openStored(stored) : open())
+      return createWorkbookArtifact(session, request, aiOptionsOf(context))
+    },
+  }
+}
+
+const aiOptionsOf = (context: unknown) =>
+  (context as { services?: { aiResourceOptions?: AiResourceOptions } } | undefined)?.services?.aiResourceOptions
+
+/** The bytes of an artifact's source; a text is an address. */
+async function sourceBytes(source: Blob | ArrayBuffer | Uint8Array | string): Promise<Uint8Array> {
+  if (typeof source !== 'string') return readSourceBytes(source)
+  const response = await fetch(source)
+  if (!response.ok) throw new Error(`Unable to load artifact source: ${response.status}.`)
+  return new Uint8Array(await response.arrayBuffer())
+}

@@ -1,0 +1,41 @@
+export * from './model'
+export {
+  mapXlsxKernelError,
+  type RevisionConflict,
+  revisionConflictOf,
+  SpreadsheetActionExecutionError,
+  SpreadsheetAiError,
+  SpreadsheetRevisionConflictError,
+} from './errors'
+export {
+  type ApplyOptions,
+  type DelimitedOptions,
+  type SpreadsheetTransaction,
+  type TransactionEffect,
+  type TransactionResult,
+  type WorkbookChange,
+  type WorkbookSnapshot,
+  XlsxKernelSession,
+} from './session'
+export {
+  type CellEditability,
+  type FindOptions,
+  type FindPage,
+  type FoundCell,
+  type RangeDescription,
+  type SheetReference,
+  WorkbookModel,
+} from './workbook-model'
+export { type Axis, type OutlineGroup, outlineGroupsOf } from './outline-groups'
+export { assetDataUrl, drawingAssets, parseAssetDataUrl, referencedDrawingAssets } from './drawing-assets'
+export { createXlsxExportConverter, TSV_TO_XLSX_CONVERTER, XLSM_MIME_TYPE, XLSX_MIME_TYPE } from './converters'
+export {
+  openDelimitedWorkbookSession,
+  openWorkbookSession,
+  openWorkbookSessionFromState,
+  openWorkbookSource,
+  type OpenWorkbookOptions,
+  type WorkbookSource,
+} from './opening'
+export { createWorkbookArtifact, createXlsxArtifactPlugin, workbookMimeType, XLSX_FORMAT } from './format'
+export { createSpreadsheetAi, type SpreadsheetAi } from './ai'

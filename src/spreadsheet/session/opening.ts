@@ -1,0 +1,137 @@
+import { throwIfEditorTaskAborted, withEditorTaskAbort } from '@/core/artifacts'
+import { readSourceBytes } from '@/core/host'
+import { decodeText } from '@/text/encodings'
+import { type KernelChoice, openAbortableKernel } from './kernel-module'
+import { countCells, type WorkbookState } from './model'
+import { type DelimitedOptions, type ReadingOptions, XlsxKernelSession } from './session'
+
+/** How much of a file is read. */
+export interface ImportBudgets {
+  readonly maxSourceBytes?: number
+  readonly maxWorksheets?: number
+  readonly maxCells?: number
+}
+
+export type WorkbookBytes = Blob | ArrayBuffer | Uint8Array
+
+/** What the grid can show: an open session, a workbook record, delimited text or a package. */
+export type WorkbookSource = XlsxKernelSession | WorkbookState | { toJSON(): WorkbookState } | WorkbookBytes
+
+export interface OpenWorkbookOptions extends KernelChoice, Pick<ReadingOptions, 'textAnchorAttributes'> {
+  readonly import?: ImportBudgets
+}
+
+export const GRID_BUDGETS: Required<ImportBudgets> = {
+  maxSourceBytes: 256 * 2 ** 20,
+  maxWorksheets: 1024,
+  maxCells: 2_000_000,
+}
+
+/** Opens a package. Protected, older and damaged files are refused with a sentence that says what they are. */
+export async function openWorkbookSession(
+  source: WorkbookBytes,
+  options: OpenWorkbookOptions = {},
+): Promise<XlsxKernelSession> {
+  const { signal, import: budgets = {}, textAnchorAttributes } = options
+  throwIfEditorTaskAborted(signal)
+  const size = source instanceof Blob ? source.size : source.byteLength
+  if (size > (budgets.maxSourceBytes ?? Infinity)) {
+    throw new RangeError(`The workbook is larger than ${Math.floor(budgets.maxSourceBytes! / 2 ** 20)} MB`)
+  }
+  const [kernel, bytes] = await Promise.all([
+    openAbortableKernel(options),
+    withEditorTaskAbort(readSourceBytes(source), signal),
+  ])
+  if (isJmpTable(bytes)) {
+    kernel.close()
+    throw new Error("JMP data tables can't be opened yet")
+  }
+  const sourceName = source instanceof File ? source.name.trim() : ''
+  const session = XlsxKernelSession.open(kernel, bytes, {
+    ...(sourceName ? { sourceName } : {}),
+    ...(textAnchorAttributes ? { textAnchorAttributes } : {}),
+  })
+  try {
+    throwIfEditorTaskAborted(signal)
+    assertWithinBudgets(session.getSnapshot().workbook, budgets)
+    return session
+  } catch (error) {
+    session.dispose()
+    throw error
+  }
+}
+
+function assertWithinBudgets(
+  { worksheets }: WorkbookState,
+  { maxWorksheets = Infinity, maxCells = Infinity }: ImportBudgets,
+): void {
+  if (worksheets.length > maxWorksheets) {
+    throw new RangeError(`XLSX workbook exceeds the ${maxWorksheets}-worksheet import budget`)
+  }
+  let cells = 0
+  for (const sheet of worksheets) {
+    cells += countCells(sheet.cells)
+    if (cells > maxCells) throw new RangeError(`XLSX workbook exceeds the ${maxCells}-cell import budget`)
+  }
+}
+
+/** The first bytes of a data table of that program. */
+const JMP_SIGNATURE = [0xff, 0xff, 0x00, 0x00, 0x07, 0x00, 0x00, 0x00]
+
+const isJmpTable = (bytes: Uint8Array) => JMP_SIGNATURE.every((byte, index) => bytes[index] === byte)
+
+export async function openWorkbookSessionFromState(
+  workbook: WorkbookState,
+  choice: KernelChoice = {},
+): Promise<XlsxKernelSession> {
+  return XlsxKernelSession.fromWorkbook(await openAbortableKernel(choice), workbook)
+}
+
+/** Opens comma- or tab-separated text in whatever encoding it is. */
+export async function openDelimitedWorkbookSession(
+  source: Blob,
+  options: DelimitedOptions,
+  choice: KernelChoice = {},
+): Promise<XlsxKernelSession> {
+  const [kernel, bytes] = await Promise.all([
+    openAbortableKernel(choice),
+    withEditorTaskAbort(readSourceBytes(source), choice.signal),
+  ])
+  return XlsxKernelSession.fromDelimited(kernel, decodeText(bytes).text, options)
+}
+
+/** Turns whatever the grid is given into a session. */
+export async function openWorkbookSource(
+  source: WorkbookSource,
+  options: OpenWorkbookOptions = {},
+): Promise<XlsxKernelSession> {
+  if (source instanceof XlsxKernelSession) return source
+  if (source instanceof Blob) {
+    const delimited = delimitedOptionsOf(source)
+    if (delimited) return openDelimitedWorkbookSession(source, delimited, options)
+  }
+  if (source instanceof Blob || source instanceof ArrayBuffer || source instanceof Uint8Array) {
+    return openWorkbookSession(source, { import: GRID_BUDGETS, ...options })
+  }
+  return openWorkbookSessionFromState('toJSON' in source ? source.toJSON() : source, options)
+}
+
+/** How a blob of delimited text is read; nothing for other files. */
+function delimitedOptionsOf(source: Blob): DelimitedOptions | undefined {
+  const name = source instanceof File ? source.name : ''
+  if (!/\.(csv|tsv)$/i.test(name) && !/^text\/(csv|tab-separated-values)/.test(source.type)) return undefined
+  return {
+    delimiter: /\.tsv$/i.test(name) ? '\t' : 'auto',
+    inferTypes: true,
+    allowFormulas: false,
+    sheetName: sheetNameOf(name.replace(/\.(csv|tsv)$/i, '')) || 'Sheet1',
+  }
+}
+
+/** A file's name as the name of a sheet; it may be empty. */
+export const sheetNameOf = (name: string): string =>
+  name
+    .replace(/[\\/?*:[\]]/g, ' ')
+    .trim()
+    .slice(0, 31)
+    .trim()

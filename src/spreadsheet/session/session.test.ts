@@ -1,0 +1,79 @@
+import { expect, test } from 'vitest'
+import { SpreadsheetActionExecutionError, SpreadsheetRevisionConflictError } from './errors'
+import type { SpreadsheetAction } from './model'
+import type { WorkbookChange } from './session'
+import { cellRecords, newKernel, sessionOf } from './session.fixture'
+import { XlsxKernelSession } from './session'
+
+const set = (address: string, cell: object): SpreadsheetAction => ({
+  type: 'cell.set',
+  sheet: 'sheet-1',
+  address,
+  cell,
+})
+
+test('an edit reaches the mirror with all results, and shares what it left alone', () => {
+  const session = sessionOf({ A1: 2, A2: '=A1*2' }, {}, { Other: { A1: 'x' } })
+  const changes: WorkbookChange[] = []
+  session.subscribe((change) => changes.push(change), { includeSelection: false })
+  const before = session.getSnapshot()
+  const result = session.apply({ actions: [set('A1', { value: 5 })] }, { baseRevision: 0 })
+  const after = session.getSnapshot()
+  expect([result.revision, after.revision, after.workbook.worksheets[0]!.cells.A2!.cachedValue]).toEqual([1, 1, 10])
+  expect(after.workbook.worksheets[1]).toBe(before.workbook.worksheets[1])
+  expect(before.workbook.worksheets[0]!.cells.A2!.cachedValue).toBe(4)
+  session.select({ sheetId: 'sheet-2', range: 'A1' })
+  session.undo()
+  expect(session.view.getCellValue('sheet-1', 'A2')).toBe(4)
+  expect(changes.map(({ reason }) => reason)).toEqual(['document', 'history'])
+  expect(session.apply({ actions: [set('A1', { value: 2 })] }).noop).toBe(true)
+  expect(changes).toHaveLength(2)
+})
+
+test('selecting another sheet makes it the active one without a new revision', () => {
+  const session = sessionOf({}, {}, { Other: {} })
+  const before = session.getSnapshot()
+  session.select({ sheetId: 'sheet-2', range: 'B2:C3', activeCell: 'C3' })
+  const { revision, selection, workbook } = session.getSnapshot()
+  expect([revision, selection.range, workbook.activeSheetId]).toEqual([0, 'B2:C3', 'sheet-2'])
+  expect([before.selection.range, before.workbook.activeSheetId]).toEqual(['A1', 'sheet-1'])
+})
+
+test('what is refused changes nothing', () => {
+  const session = sessionOf({ A1: 1 })
+  session.apply({ actions: [set('B1', { value: 1 })] })
+  const before = session.getSnapshot()
+  expect(() => session.apply({ actions: [set('A1', { value: 9 })] }, { baseRevision: 0 })).toThrow(
+    new SpreadsheetRevisionConflictError(0, 1),
+  )
+  const half = [set('A1', { value: 9 }), { type: 'sheet.delete', sheet: 'nowhere' } as const]
+  expect(() => session.apply({ actions: half })).toThrow(SpreadsheetActionExecutionError)
+  expect(session.getSnapshot().workbook.worksheets[0]!.cells.A1).toEqual(before.workbook.worksheets[0]!.cells.A1)
+  expect(session.getRevision()).toBe(1)
+})
+
+test('calculating anew brings changed results to the mirror', () => {
+  const session = sessionOf({ A1: '=RAND()' })
+  const value = () => session.view.getCellValue('sheet-1', 'A1')
+  const before = value()
+  session.recalculate()
+  expect(value()).not.toBe(before)
+})
+
+test('a model that was handed out keeps answering for its moment, also after the session closed', async () => {
+  const session = sessionOf({ A1: 1, A2: '=A1+1' })
+  const model = session.getWorkbook()
+  session.apply({ actions: [set('A1', { value: 7 })] })
+  session.dispose()
+  expect(model.describeRange('sheet-1', 'A1:A2').sum).toBe(3)
+  const saved = XlsxKernelSession.open(newKernel(), new Uint8Array(await model.toArrayBuffer()))
+  expect(saved.view.getCellValue('sheet-1', 'A2')).toBe(2)
+  expect(() => session.recalculate()).toThrow('The XLSX kernel session is closed')
+})
+
+test('a model finds sheets by id, name and position, and needs a session for more than its record', () => {
+  const session = sessionOf({ A1: 0.5 }, { cells: cellRecords({}) }, { 'Sheet B': {} })
+  const { view } = session
+  expect(['sheet-2', 'SHEET B', 1].map((reference) => view.sheet(reference).id)).toEqual(Array(3).fill('sheet-2'))
+  expect(() => view.sheet('none')).toThrow('Worksheet not found: none')
+})

@@ -1,0 +1,371 @@
+import { OfficeKernelInstance, type OfficeKernelRequest } from '@/core/kernels'
+import { mapXlsxKernelError, SpreadsheetRevisionConflictError } from './errors'
+import {
+  type CellPatch,
+  createDefaultWorkbookState,
+  patchSheetCells,
+  type SpreadsheetAction,
+  type WorkbookSelection,
+  type WorkbookState,
+  type WorksheetState,
+} from './model'
+import { WorkbookModel } from './workbook-model'
+
+/** The workbook at one revision. All of it is shared and never changes. */
+export interface WorkbookSnapshot {
+  readonly revision: number
+  readonly workbook: WorkbookState
+  readonly selection: WorkbookSelection
+  readonly history: { readonly canUndo: boolean; readonly canRedo: boolean }
+}
+
+export type WorkbookChangeReason = 'document' | 'selection' | 'history' | 'calculation'
+
+export interface WorkbookChange {
+  readonly reason: WorkbookChangeReason
+  readonly snapshot: WorkbookSnapshot
+}
+
+export interface SpreadsheetTransaction {
+  /** Carried out together or not at all; one undo step. */
+  readonly actions: readonly SpreadsheetAction[]
+  readonly summary?: string
+  readonly actor?: { readonly id: string; readonly name?: string }
+}
+
+export interface ApplyOptions {
+  /** The revision that the actions were planned against; another one refuses them. */
+  readonly baseRevision?: number
+  /** Whether the protection of sheets and workbook holds; true by default. */
+  readonly protection?: boolean
+}
+
+export interface TransactionEffect {
+  readonly commandIndex: number
+  readonly type: string
+  /** Cells, rows or objects touched. */
+  readonly count: number
+  readonly result?: Readonly<Record<string, unknown>>
+}
+
+export interface TransactionResult {
+  readonly revision: number
+  readonly transactionId: string
+  /** Nothing changed. */
+  readonly noop: boolean
+  readonly createdIds: readonly string[]
+  readonly affectedIds: readonly string[]
+  readonly deletedIds: readonly string[]
+  readonly effects: readonly TransactionEffect[]
+}
+
+export interface DelimitedOptions {
+  /** "auto" finds it. */
+  readonly delimiter?: string
+  readonly allowFormulas?: boolean
+  readonly inferTypes?: boolean
+  readonly sheetName?: string
+}
+
+export interface ReadingOptions {
+  /** The workbook's name is taken from it. */
+  readonly sourceName?: string
+  readonly sourceFormat?: 'xls' | 'jmp'
+  readonly textAnchorAttributes?: readonly string[]
+}
+
+interface KernelState {
+  readonly revision: number
+  readonly selection: WorkbookSelection
+  readonly canUndo: boolean
+  readonly canRedo: boolean
+}
+
+interface SheetPatch {
+  readonly id: string
+  readonly set: Partial<WorksheetState>
+  readonly removed: readonly string[]
+  readonly cells: CellPatch
+}
+
+interface KernelChanges {
+  readonly set: Partial<WorkbookState>
+  readonly removed: readonly string[]
+  readonly worksheetIds?: readonly string[]
+  readonly worksheets?: readonly WorksheetState[]
+  readonly worksheetPatches?: readonly SheetPatch[]
+}
+
+interface KernelReply {
+  readonly state: KernelState
+  readonly changes?: KernelChanges
+}
+
+interface OpenedWorkbook {
+  readonly model: WorkbookState
+  readonly state: KernelState
+}
+
+const clock = () => {
+  const now = Date.now()
+  return {
+    now,
+    localNow: now - new Date(now).getTimezoneOffset() * 60_000,
+    randomSeed: Math.floor(Math.random() * 2 ** 32),
+  }
+}
+
+/** Drops a checkpoint when the last reader of it is gone. */
+const forgottenReaders = new FinalizationRegistry<() => void>((drop) => drop())
+
+/**
+ * An open workbook. The kernel holds and calculates it; the session keeps a mirror of its records, brought up to date
+ * by patches, and gives every committed change a revision that only rises.
+ */
+export class XlsxKernelSession {
+  private readonly listeners = new Map<(change: WorkbookChange) => void, { readonly includeSelection: boolean }>()
+  private readonly selectionListeners = new Set<(selection: WorkbookSelection) => void>()
+  private mirror: WorkbookState
+  private state: KernelState
+  /** Added to the kernel's revision, which begins anew with another workbook. */
+  private revisionOffset = 0
+  private snapshot: WorkbookSnapshot | undefined
+  private readers = 0
+  private isDisposed = false
+
+  private constructor(
+    private readonly kernel: OfficeKernelInstance,
+    opened: OpenedWorkbook,
+  ) {
+    this.mirror = opened.model
+    this.state = opened.state
+  }
+
+  /** Opens a package. The session owns the kernel from now on; after a failure it is closed. */
+  static open(kernel: OfficeKernelInstance, bytes: Uint8Array, options: ReadingOptions = {}): XlsxKernelSession {
+    return XlsxKernelSession.begin(kernel, () => {
+      if (options.sourceName || options.sourceFormat || options.textAnchorAttributes?.length) {
+        kernel.request({ op: 'importOptions', textAnchorAttributes: [], ...options })
+      }
+      kernel.request({ op: 'clock', ...clock() })
+      return kernel.open<OpenedWorkbook>(bytes)
+    })
+  }
+
+  static fromWorkbook(kernel: OfficeKernelInstance, workbook: WorkbookState): XlsxKernelSession {
+    return XlsxKernelSession.begin(kernel, () => kernel.request({ op: 'openModel', workbook, ...clock() }))
+  }
+
+  static fromDelimited(kernel: OfficeKernelInstance, text: string, options: DelimitedOptions): XlsxKernelSession {
+    const workbook = createDefaultWorkbookState(options.sheetName ?? 'workbook')
+    return XlsxKernelSession.begin(kernel, () =>
+      kernel.request({ op: 'openDelimited', workbook, text, options, ...clock() }),
+    )
+  }
+
+  private static begin(kernel: OfficeKernelInstance, open: () => OpenedWorkbook): XlsxKernelSession {
+    try {
+      return new XlsxKernelSession(kernel, open())
+    } catch (error) {
+      kernel.close()
+      throw mapXlsxKernelError(error)
+    }
+  }
+
+  get isOpen(): boolean {
+    return !this.isDisposed
+  }
+
+  /** The workbook as it is now; later changes show in the next one that is asked for. */
+  get view(): WorkbookModel {
+    return new WorkbookModel(
+      this.mirror,
+      (request) => this.live().request(request),
+      () => this.exportXlsx(),
+    )
+  }
+
+  /** A model that keeps answering for the workbook as it is now, whatever happens afterwards. */
+  getWorkbook(): WorkbookModel {
+    const kernel = this.live()
+    const { handle } = kernel.request<{ handle: number }>({ op: 'checkpoint' })
+    const model = new WorkbookModel(
+      this.mirror,
+      (request) => kernel.request({ op: 'readCheckpoint', handle, request }),
+      async () => {
+        const { bytes } = kernel.request<{ bytes: readonly number[] }>({ op: 'saveCheckpoint', handle })
+        return Uint8Array.from(bytes).buffer
+      },
+    )
+    this.readers++
+    forgottenReaders.register(model, () => {
+      kernel.request({ op: 'dropCheckpoint', handle })
+      if (--this.readers === 0 && this.isDisposed) kernel.close()
+    })
+    return model
+  }
+
+  getRevision(): number {
+    return this.state.revision + this.revisionOffset
+  }
+
+  getSelection(): WorkbookSelection {
+    return this.state.selection
+  }
+
+  getSnapshot(): WorkbookSnapshot {
+    const { canUndo, canRedo } = this.state
+    this.snapshot ??= {
+      revision: this.getRevision(),
+      workbook: this.mirror,
+      selection: this.state.selection,
+      history: { canUndo, canRedo },
+    }
+    return this.snapshot
+  }
+
+  /** Answers the function that ends the subscription. */
+  subscribe(
+    listener: (change: WorkbookChange) => void,
+    { includeSelection = true }: { readonly includeSelection?: boolean } = {},
+  ): () => void {
+    this.listeners.set(listener, { includeSelection })
+    return () => this.listeners.delete(listener)
+  }
+
+  subscribeSelection(listener: (selection: WorkbookSelection) => void): () => void {
+    this.selectionListeners.add(listener)
+    return () => this.selectionListeners.delete(listener)
+  }
+
+  select(selection: WorkbookSelection): WorkbookSelection {
+    this.request({ op: 'select', selection })
+    this.emit('selection')
+    return this.state.selection
+  }
+
+  apply(transaction: SpreadsheetTransaction, options: ApplyOptions = {}): TransactionResult {
+    const { baseRevision, protection = true } = options
+    const revision = this.getRevision()
+    if (baseRevision !== undefined && (baseRevision !== revision || baseRevision < this.revisionOffset)) {
+      throw new SpreadsheetRevisionConflictError(baseRevision, revision)
+    }
+    const { actions, summary, actor } = transaction
+    const { result } = this.request<{ readonly result: TransactionResult }>({
+      op: 'apply',
+      actions,
+      protection,
+      ...(summary === undefined ? {} : { summary }),
+      ...(actor ? { actor, actorId: actor.id } : {}),
+    })
+    if (!result.noop) this.emit('document')
+    return { ...result, revision: result.revision + this.revisionOffset }
+  }
+
+  undo(): WorkbookSnapshot {
+    return this.travel('undo', this.state.canUndo)
+  }
+
+  redo(): WorkbookSnapshot {
+    return this.travel('redo', this.state.canRedo)
+  }
+
+  /** Calculates every formula, also in manual mode. Results may change without a new revision. */
+  recalculate(): WorkbookSnapshot {
+    this.live().request({ op: 'recalculate', ...clock() })
+    this.request({ op: 'state' })
+    this.emit('calculation')
+    return this.getSnapshot()
+  }
+
+  /** The package's bytes, which belong to the caller. */
+  async exportXlsx(): Promise<ArrayBuffer> {
+    try {
+      const kernel = this.live()
+      kernel.request({ op: 'clock', ...clock() })
+      return kernel.save().buffer
+    } catch (error) {
+      throw mapXlsxKernelError(error)
+    }
+  }
+
+  /** Models that were handed out go on answering. */
+  dispose(): void {
+    if (this.isDisposed) return
+    this.isDisposed = true
+    this.listeners.clear()
+    this.selectionListeners.clear()
+    if (this.readers === 0) this.kernel.close()
+  }
+
+  private travel(op: 'undo' | 'redo', isPossible: boolean): WorkbookSnapshot {
+    if (isPossible) {
+      this.request({ op })
+      this.emit('history')
+    }
+    return this.getSnapshot()
+  }
+
+  private live(): OfficeKernelInstance {
+    if (this.isDisposed) throw new Error('The XLSX kernel session is closed')
+    return this.kernel
+  }
+
+  /** Sends a request and brings mirror and state up to date, also when it was refused. */
+  private request<Answer>(request: OfficeKernelRequest): Answer & KernelReply {
+    const kernel = this.live()
+    const revision = this.getRevision()
+    try {
+      return this.adopt(kernel.request<Answer & KernelReply>({ ...request, now: Date.now(), patches: true }))
+    } catch (error) {
+      if (request.op !== 'state') {
+        this.adopt(kernel.request<KernelReply>({ op: 'state', now: Date.now(), patches: true }))
+      }
+      throw mapXlsxKernelError(error, revision, this.getRevision())
+    }
+  }
+
+  private adopt<Reply extends KernelReply>(reply: Reply): Reply {
+    if (reply.changes) this.mirror = changedWorkbook(this.mirror, reply.changes)
+    this.state = reply.state
+    this.snapshot = undefined
+    return reply
+  }
+
+  private emit(reason: WorkbookChangeReason): void {
+    if (reason === 'selection') {
+      for (const listener of this.selectionListeners) listener(this.state.selection)
+    }
+    for (const [listener, { includeSelection }] of this.listeners) {
+      if (reason !== 'selection' || includeSelection) listener({ reason, snapshot: this.getSnapshot() })
+    }
+  }
+}
+
+/** The record after the kernel's changes. Sheets and cells that they don't name are shared. */
+export function changedWorkbook(before: WorkbookState, changes: KernelChanges): WorkbookState {
+  const { set, removed, worksheetIds, worksheets = [], worksheetPatches = [] } = changes
+  const next = without({ ...before, ...set }, removed)
+  if (!worksheetIds) return next
+  const sheets = new Map(before.worksheets.map((sheet) => [sheet.id, sheet]))
+  for (const sheet of worksheets) sheets.set(sheet.id, sheet)
+  for (const patch of worksheetPatches) {
+    const sheet = sheets.get(patch.id)
+    if (!sheet) throw new Error(`XLSX kernel reply lacks worksheet ${patch.id}`)
+    const cells = patchSheetCells(sheet.cells, patch.cells)
+    sheets.set(patch.id, without({ ...sheet, ...patch.set, cells }, patch.removed))
+  }
+  return {
+    ...next,
+    worksheets: worksheetIds.map((id) => {
+      const sheet = sheets.get(id)
+      if (!sheet) throw new Error(`XLSX kernel reply lacks worksheet ${id}`)
+      return sheet
+    }),
+  }
+}
+
+function without<T extends object>(record: T, removed: readonly string[]): T {
+  for (const name of removed) delete (record as Record<string, unknown>)[name]
+  return record
+}
