@@ -24,6 +24,11 @@ test.each([
   ['(x)', `<mrow><mo>(</mo>${x}<mo>)</mo></mrow>`],
   ['\\hat x', `<mover>${row}<mo>\u0302</mo></mover>`],
   ['\\begin{matrix}x&x\\end{matrix}', `<mtable><mtr><mtd>${x}</mtd><mtd>${x}</mtd></mtr></mtable>`],
+  ['\\begin{aligned}x\\\\x\\end{aligned}', `<mtable><mtr><mtd>${x}</mtd></mtr><mtr><mtd>${x}</mtd></mtr></mtable>`],
+  [
+    '\\begin{aligned}x&x\\\\x\\end{aligned}',
+    `<mtable><mtr><mtd style="text-align:right;padding-right:0">${x}</mtd><mtd style="text-align:left;padding-left:0">${x}</mtd></mtr><mtr><mtd columnspan="2">${x}</mtd></mtr></mtable>`,
+  ],
   ['\\text{a b}', '<mtext>a b</mtext>'],
   ['\\mathrm x', '<mrow><mi mathvariant="normal">x</mi></mrow>'],
   ['<', '<mrow><mo>&lt;</mo></mrow>'],

@@ -90,12 +90,7 @@ export function renderMathNodeMathMl(
     case 'base':
       return context === 'matrixRow' ? mathMlTag('mtd', children()) : children()
     case 'equationArray':
-      return mathMlTag(
-        'mtable',
-        each()
-          .map((line) => mathMlTag('mtr', mathMlTag('mtd', line)))
-          .join(''),
-      )
+      return renderLines(node, path, options)
     case 'delimiter': {
       const separator = props.separatorChar ? operator(props.separatorChar) : ''
       const content = each().join(separator)
@@ -121,6 +116,36 @@ export function renderMathNodeMathMl(
     default:
       return mathMlTag('mrow', children())
   }
+}
+
+/** The signs "&" of the lines don't show: the first one of each line stands under that of the others, and so on. */
+function renderLines(array: MathNode, path: readonly string[], options: MathMlOptions): string {
+  const lines = array.children.map((line) => splitAtAlignment(line.children))
+  const columns = Math.max(...lines.map((cells) => cells.length))
+  const rows = lines.map((cells, row) => {
+    const linePath = [...path, array.children[row]!.id]
+    return cells.map((nodes, column) => {
+      const content = nodes
+        .map((node) => renderMathNodeMathMl(node, undefined, [...linePath, node.id], options))
+        .join('')
+      if (columns === 1) return mathMlTag('mtd', content)
+      if (cells.length === 1) return mathMlTag('mtd', content, { columnspan: columns })
+      const style = column % 2 ? 'text-align:left;padding-left:0' : 'text-align:right;padding-right:0'
+      return mathMlTag('mtd', content, { style })
+    })
+  })
+  return mathMlTag('mtable', rows.map((cells) => mathMlTag('mtr', cells.join(''))).join(''))
+}
+
+function splitAtAlignment(nodes: readonly MathNode[]): MathNode[][] {
+  const cells: MathNode[][] = [[]]
+  for (const node of nodes) {
+    const isMath = node.kind === 'run' && !node.props?.normalText
+    const [first, ...others] = isMath && node.text ? node.text.split('&') : [undefined]
+    if (first !== '' || !others.length) cells.at(-1)!.push(others.length ? { ...node, text: first } : node)
+    for (const text of others) cells.push(text ? [{ ...node, text }] : [])
+  }
+  return cells
 }
 
 function renderNaryOperator(node: MathNode, operator: string, row: (kind: MathSlotKind) => string): string {
