@@ -55,6 +55,7 @@ export const appTexts = {
     'This kind of file is not supported. Choose an Office, PDF, Markdown, text or picture file.',
     '不支持这个文件类型。请选择 Office、PDF、Markdown、文本或图片文件。',
   ],
+  'open.someFailed': ['These files could not be opened: {names}', '以下文件无法打开：{names}'],
   'open.isCopy': [
     '“{name}” is open in another window. This is a copy.',
     '“{name}”已在另一个窗口打开，这里是它的副本。',

@@ -123,6 +123,7 @@ export async function writeDraft(
       return false
     }
     keepRecord(workspace, record)
+    askToKeepStorage()
     tab.autosaveRevision = revision
     tab.autosavedAt = record.savedAt
     tab.sizeBytes = blob.size
@@ -130,6 +131,15 @@ export async function writeDraft(
     tab.autosaveStatus = 'saved'
     void refreshPreview(workspace, tab)
   })
+}
+
+let asked = false
+
+/** Browsers may throw a page's data away when the disk is full, unless the page asks them not to. */
+function askToKeepStorage(): void {
+  if (asked) return
+  asked = true
+  void navigator.storage?.persist?.()
 }
 
 /** Writes the draft at once, with the tab's current name and delivery. */

@@ -3,7 +3,7 @@ import { AppFailure } from '../failure'
 import { forgetWindowRequest, readWindowRequest } from '../host/document-window'
 import { confirmLoss } from './closing'
 import type { AppFormat } from './format-table'
-import { createNewDocument, openDocument } from './opening'
+import { createNewDocument, openDocument, whileOpening } from './opening'
 import { reportError, showPanel, type Workspace } from './workspace'
 
 /** What the host's window strip asks of this window. */
@@ -53,21 +53,15 @@ export function startNativeTabSession(workspace: Workspace, chooseFiles: () => v
 }
 
 async function openWindowDocument(workspace: Workspace): Promise<void> {
-  const { platform, state } = workspace
-  if (!platform.session.startsWith('document-')) return
-  state.opening = true
-  try {
-    const request = await readWindowRequest(platform.session)
+  const { session } = workspace.platform
+  if (!session.startsWith('document-')) return
+  await whileOpening(workspace, async () => {
+    const request = await readWindowRequest(session)
     if (!request) throw new AppFailure('window.noRequest')
     const { id, format, fileName, source, ...fields } = request
     await openDocument(workspace, format as AppFormat, fileName, source, { ...fields, nativeLocal: true })
     await forgetWindowRequest(id)
-  } catch (error) {
-    reportError(workspace, error)
-  } finally {
-    state.opening = false
-    state.progress = undefined
-  }
+  })
 }
 
 /** Tells the strip the title and whether there is unsaved work, when either has changed. */

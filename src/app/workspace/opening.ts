@@ -33,33 +33,47 @@ export interface OpenOptions extends Partial<Pick<DocumentTab, SeededFields>> {
   readonly nativeLocal?: boolean
 }
 
-/** Opens files that the person chose or dropped, one after another. One that can't be opened doesn't stop the others. */
-export async function openFiles(workspace: Workspace, files: Iterable<File>): Promise<void> {
-  await whileOpening(workspace, async () => {
-    for (const file of files) {
-      try {
-        await openFile(workspace, file)
-      } catch (error) {
-        reportError(workspace, error)
-      }
-    }
-  })
-}
+const current = new WeakMap<Workspace, Promise<void>>()
 
-/** Nothing else is opened meanwhile. */
-async function whileOpening(workspace: Workspace, work: () => Promise<void>): Promise<void> {
+/** Nothing else is opened meanwhile; what is asked for then is dropped, as a second press on a slow button. */
+export async function whileOpening(workspace: Workspace, work: () => Promise<void>): Promise<void> {
   const { state } = workspace
   if (state.opening) return
   state.opening = true
   state.message = undefined
-  try {
-    await work()
-  } catch (error) {
-    reportError(workspace, error)
-  } finally {
-    state.opening = false
-    state.progress = undefined
-  }
+  const opening = work()
+    .catch((error: unknown) => reportError(workspace, error))
+    .finally(() => {
+      state.opening = false
+      state.progress = undefined
+    })
+  current.set(workspace, opening)
+  await opening
+}
+
+/**
+ * Opens files that the person chose or dropped, or that the system passes in, one after another. They wait for what is
+ * being opened. One that can't be opened doesn't stop the others.
+ */
+export async function openFiles(workspace: Workspace, chosen: Iterable<File>): Promise<void> {
+  const files = [...chosen]
+  while (workspace.state.opening) await current.get(workspace)
+  await whileOpening(workspace, async () => {
+    const failures: { readonly name: string; readonly error: unknown }[] = []
+    for (const file of files) {
+      try {
+        await openFile(workspace, file)
+      } catch (error) {
+        failures.push({ name: file.name, error })
+      }
+    }
+    if (failures.length === 0) return
+    for (const { error } of failures) reportError(workspace, error)
+    if (files.length > 1) {
+      const names = failures.map(({ name }) => name).join(', ')
+      workspace.state.message = { key: 'open.someFailed', parameters: { names } }
+    }
+  })
 }
 
 /** Opens a file of any kind: by its ending, else by its type, else through a converter, which makes a draft of it. */

@@ -12,7 +12,7 @@ import { autosaveNow, flushDrafts } from './draft-keeping'
 import { bindEditorSurface } from './editor-binding'
 import { completeFileName, faultOfFileName } from './file-name'
 import { startNativeTabSession } from './native-window'
-import { createNewDocument, openDocument, openDraft } from './opening'
+import { createNewDocument, openDocument, openDraft, openFiles } from './opening'
 import { deleteDocumentRecord, renameDocument } from './recent-actions'
 import { activeTab, createWorkspace, HOME, type Workspace } from './workspace'
 
@@ -260,6 +260,18 @@ test('new documents get names of their own', async () => {
     ['Notes.txt', 'editing'],
     ['Notes 2.txt', 'editing'],
   ])
+})
+
+test('files that come while others are being opened wait, and a bad one stops nobody', async () => {
+  const { workspace } = setUp()
+  const files = (...names: string[]) => names.map((name) => new File([name], name))
+  await Promise.all([
+    openFiles(workspace, files('a.txt', 'bad.xlsx', 'b.txt')),
+    openFiles(workspace, files('c.txt')),
+    openFiles(workspace, files('d.txt', 'worse.docx')),
+  ])
+  expect(workspace.state.tabs.map(({ fileName }) => fileName)).toEqual(['a.txt', 'b.txt', 'c.txt', 'd.txt'])
+  expect(workspace.state.message).toEqual({ key: 'open.someFailed', parameters: { names: 'worse.docx' } })
 })
 
 test('the assistant’s commands are done and logged', async () => {
