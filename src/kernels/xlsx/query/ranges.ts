@@ -143,6 +143,7 @@ export const rangeReads = {
 }
 
 /** Nobody who asks needs the password's hash. */
-function withoutHash<T extends { readonly hash?: unknown }>({ hash: _, ...protection }: T): Omit<T, 'hash'> {
-  return protection
+function withoutHash<T extends { readonly hash?: unknown }>(protection: T): Omit<T, 'hash'> {
+  const { hash: _, ...shown } = protection
+  return shown
 }
