@@ -1,1 +1,3 @@
+import './equations.css'
+
 export { splitCenterGroupMath } from './center-group'
