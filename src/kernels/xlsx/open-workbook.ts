@@ -88,6 +88,7 @@ export class OpenWorkbook implements WorkbookView {
   private done: UndoStep[] = []
   private undone: UndoStep[] = []
   private ids = 0
+  private lastActor: Actor | undefined
   /** The highest sheet number that was ever used. */
   private lastSheet = 0
 
@@ -232,6 +233,7 @@ export class OpenWorkbook implements WorkbookView {
       this.revision++
       for (const { key } of content.sheets) this.lastSheet = Math.max(this.lastSheet, key)
       this.followSheets()
+      this.lastActor = actor
       this.remember(before)
     }
     const result: ApplyResult = {
@@ -278,7 +280,11 @@ export class OpenWorkbook implements WorkbookView {
     const { opened, source, writer } = this.family
     const { texts, clock } = this.workbook
     if (opened && (content === opened || isSameContent(opened, content, texts))) return source.bytes
-    return writer.save(content, { now: isDeterministic ? undefined : new Date(clock.now) })
+    const author = this.lastActor?.name
+    return writer.save(content, {
+      now: isDeterministic ? undefined : new Date(clock.now),
+      ...(author ? { author } : {}),
+    })
   }
 
   private context(actor: Actor | undefined): ActionContext {

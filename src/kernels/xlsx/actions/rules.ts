@@ -1,5 +1,5 @@
 import type { ConditionalFormat, DataValidation } from '@/spreadsheet/session/model'
-import { areaName, parseArea } from '../package/references'
+import { areaName, cellName, parseArea } from '../package/references'
 import { type Area, type Sheet, withoutArea } from '../store'
 import { type ActionContext, type ActionHandlers, areaOf } from './context'
 
@@ -54,8 +54,10 @@ export const ruleHandlers: ActionHandlers = {
     const sheet = context.edit(reference)
     const areas = ranges.map(areaOf)
     const base = { sheet: sheet.key, row: areas[0]!.top, column: areas[0]!.left }
+    const implied = impliedFormula(rule, cellName(base.row, base.column))
     const added: ConditionalFormat = {
       ...rule,
+      ...(implied.length ? { formulas: implied } : {}),
       ...mapFormulas(rule, (formula) => readSource(context, formula, base)!),
       id: context.newId('cf'),
       ranges: areas.map(areaName),
@@ -115,5 +117,30 @@ function readSource(
   } catch {
     // Plain words, as people type them for lists.
     return `"${text.replace(/^"|"$/g, '').replaceAll('"', '""')}"`
+  }
+}
+
+/** Programs evaluate rules about texts, blanks and errors by a formula that says the same. */
+function impliedFormula({ type, text = '' }: Pick<ConditionalFormat, 'type' | 'text'>, cell: string): string[] {
+  const quoted = `"${text.replaceAll('"', '""')}"`
+  switch (type) {
+    case 'containsText':
+      return [`NOT(ISERROR(SEARCH(${quoted},${cell})))`]
+    case 'notContainsText':
+      return [`ISERROR(SEARCH(${quoted},${cell}))`]
+    case 'beginsWith':
+      return [`LEFT(${cell},${text.length})=${quoted}`]
+    case 'endsWith':
+      return [`RIGHT(${cell},${text.length})=${quoted}`]
+    case 'containsBlanks':
+      return [`LEN(TRIM(${cell}))=0`]
+    case 'notContainsBlanks':
+      return [`LEN(TRIM(${cell}))>0`]
+    case 'containsErrors':
+      return [`ISERROR(${cell})`]
+    case 'notContainsErrors':
+      return [`NOT(ISERROR(${cell}))`]
+    default:
+      return []
   }
 }

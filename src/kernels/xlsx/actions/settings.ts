@@ -1,6 +1,7 @@
 import type { ExternalLink, PageSetup } from '@/spreadsheet/session/model'
 import { normalizeLocaleSettings } from '@/text/numbers'
 import { areaName } from '../package/references'
+import { SHEET_PROTECTION_FLAGS } from '../package/sheet-settings'
 import { type ActionContext, type ActionHandlers, areaOf } from './context'
 import { checkPassword, hashPassword } from '../protection/passwords'
 import { checkName, isValidName } from './tables'
@@ -79,7 +80,12 @@ export const settingHandlers: ActionHandlers = {
     const sheet = context.edit(reference)
     const { password, ...flags } = options
     context.set(sheet, {
-      protection: { enabled: true, ...flags, ...(password ? { hash: hashPassword(password, context.newSalt()) } : {}) },
+      protection: {
+        enabled: true,
+        ...SHEET_PROTECTION_FLAGS,
+        ...flags,
+        ...(password ? { hash: hashPassword(password, context.newSalt()) } : {}),
+      },
     })
     return 1
   },

@@ -51,7 +51,8 @@ function readCriteria(node: XmlNode, patches: readonly CellStyle[]): FileCriteri
     const conditions = childrenOf(custom, 'customFilter').map(({ attributes }) =>
       readCondition(attributes.operator ?? 'equal', attributes.val ?? ''),
     )
-    return { criteria: { conditions, conjunction: isOn(custom.attributes.and) ? 'and' : 'or' } }
+    const isBoth = isOn(custom.attributes.and)
+    return { criteria: { conditions, ...(conditions.length > 1 ? { conjunction: isBoth ? 'and' : 'or' } : {}) } }
   }
   const top = childOf(node, 'top10')
   if (top) {

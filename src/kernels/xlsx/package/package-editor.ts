@@ -1,6 +1,7 @@
 import {
   createZipEntry,
   decodeXmlBytes,
+  decodeXmlEntities,
   type DeflatedPiece,
   encodeXmlTextLike,
   escapeXml10Attribute,
@@ -8,6 +9,7 @@ import {
   opcPartKeyLenient,
   relationshipPartPathForSourcePart,
   relationshipTargetForPart,
+  resolveInternalRelationshipTarget,
   writeZip,
   type ZipEntry,
 } from '@/ooxml'
@@ -38,6 +40,11 @@ export class PackageEditor {
   ) {
     this.entries = new Map(file.entries)
     this.strict = file.loadRelationships(null).some(({ type }) => type.startsWith('http://purl.oclc.org/ooxml'))
+  }
+
+  /** Parts whose path fits. */
+  paths(shape: RegExp): string[] {
+    return [...this.entries.keys()].filter((name) => shape.test(name))
   }
 
   has(path: string): boolean {
@@ -111,7 +118,7 @@ export class PackageEditor {
     return `rId${number}`
   }
 
-  unrelate(source: string, id: string): void {
+  unrelate(source: string | null, id: string): void {
     const path = relationshipPartPathForSourcePart(source)
     const text = this.text(path)
     if (text === undefined) return
@@ -119,6 +126,25 @@ export class PackageEditor {
       `<(?:[\\w.-]+:)?Relationship\\b(?=[^>]*\\sId\\s*=\\s*["']${id}["'])[^>]*?(?:/>|>\\s*</[^>]*>)`,
     )
     this.write(path, text.replace(element, ''))
+  }
+
+  /** The first part that a source is tied to by this kind of relationship, as it stands now. */
+  relatedPart(source: string, kind: string): string | undefined {
+    return this.relationshipsOf(source, kind)[0]?.[1]
+  }
+
+  /** Ids and parts of all relationships of this kind, as they stand now. */
+  relationshipsOf(source: string | null, kind: string): [id: string, part: string][] {
+    const found: [string, string][] = []
+    const text = this.text(relationshipPartPathForSourcePart(source)) ?? ''
+    for (const [element] of text.matchAll(/<(?:[\w.-]+:)?Relationship\b[^>]*>/g)) {
+      const attribute = (name: string) =>
+        decodeXmlEntities(new RegExp(`\\s${name}\\s*=\\s*["']([^"']*)["']`).exec(element)?.[1] ?? '')
+      if (attribute('Type').split('/').at(-1) !== kind || attribute('TargetMode') === 'External') continue
+      const path = this.nameOf(resolveInternalRelationshipTarget(source, attribute('Target')))
+      if (path !== undefined) found.push([attribute('Id'), path])
+    }
+    return found
   }
 
   /** The first free path: "%" stands for the number. */

@@ -33,7 +33,9 @@ interface PackedRows {
 /** Writes the rows of sheets, and keeps them packed for the next save. */
 export class SheetDataWriter {
   /** By the first block of a stretch. */
-  private packed = new WeakMap<RowBlock, PackedRows>()
+  private readonly packed = new WeakMap<RowBlock, PackedRows>()
+  /** Whether the entry for spilling formulas must stand in the metadata. */
+  usesDynamicEntry = false
 
   constructor(
     private readonly workbook: Workbook,
@@ -41,12 +43,9 @@ export class SheetDataWriter {
     private readonly styles: FileIndices,
     /** Undefined when the package has no part for shared texts: then cells hold theirs. */
     private readonly texts: FileIndices | undefined,
+    /** Number of the metadata entry for formulas whose result spills. */
+    private readonly dynamicEntry: number,
   ) {}
-
-  /** Forgets what was kept, after a change of all formats or texts. */
-  reset(): void {
-    this.packed = new WeakMap()
-  }
 
   /** The rows between `<sheetData>` and its end, deflated. */
   write(sheet: Sheet, prefix: string): DeflatedPiece[] {
@@ -132,6 +131,10 @@ export class SheetDataWriter {
       writer.text(' s="')
       writer.integer(this.styles.of(style - 1))
       writer.text('"')
+    }
+    if (formula > 0 && !extras?.cellMetadata && this.workbook.formulas.get(formula).kind === 'dynamic') {
+      writer.text(` cm="${this.dynamicEntry}"`)
+      this.usesDynamicEntry = true
     }
     if (extras) {
       if (extras.cellMetadata) writer.text(` cm="${extras.cellMetadata}"`)

@@ -1,6 +1,6 @@
 import type { CellHyperlink, HeaderFooter, PageMargins, PrintOptions } from '@/spreadsheet/session/model'
 import { escapeXml10Attribute, escapeXml10Text } from '@/ooxml'
-import type { ColumnFormat, Sheet, SheetSettings } from '../store'
+import type { Sheet, SheetSettings } from '../store'
 import type { FileIndices } from './file-indices'
 import { passwordHashAttributes } from './password-hash'
 import { areaName, cellName, parseArea } from './references'
@@ -249,13 +249,14 @@ function breaks(context: SheetElementContext, name: string, indices: readonly nu
 }
 
 /** The `cols` element. */
-export function writeColumns(columns: readonly ColumnFormat[], prefix: string, styles: FileIndices): string {
+export function writeColumns({ columns, settings }: Sheet, prefix: string, styles: FileIndices): string {
   if (!columns.length) return ''
+  const usual = fileWidthFromCharacters(settings.defaultColumnWidth ?? 15.29)
   const items = columns.map((format) => {
     const { first, last, width, customWidth, hidden, style, outline, collapsed, attributes = '' } = format
     return (
       `<${prefix}col min="${first + 1}" max="${last + 1}"` +
-      (width === undefined ? ' width="9.140625"' : ` width="${width}"`) +
+      ` width="${width ?? usual}"` +
       (style ? ` style="${styles.of(style - 1)}"` : '') +
       (hidden ? ' hidden="1"' : '') +
       (customWidth ? ' customWidth="1"' : '') +

@@ -91,6 +91,10 @@ function defaultFileWidth(characters: number): number {
 }
 
 export function readColumns(root: XmlNode): ColumnFormat[] {
+  const format = childOf(root, 'sheetFormatPr')?.attributes
+  const usual = numberOf(format?.defaultColWidth) ?? defaultFileWidth(numberOf(format?.baseColWidth) ?? 8)
+  // Columns that only have a look say the usual width too.
+  const isUsual = (width: string) => Math.abs(Number(width) - usual) < 0.01
   return childrenOf(childOf(root, 'cols'), 'col')
     .map(({ attributes }): ColumnFormat => {
       const { min, max, width, customWidth, hidden, style, outlineLevel, collapsed, ...rest } = attributes
@@ -98,7 +102,7 @@ export function readColumns(root: XmlNode): ColumnFormat[] {
       return {
         first: (numberOf(min) ?? 1) - 1,
         last: Math.min(numberOf(max) ?? numberOf(min) ?? 1, 16384) - 1,
-        ...(width === undefined ? {} : { width: Number(width) }),
+        ...(width === undefined || (!isOn(customWidth) && isUsual(width)) ? {} : { width: Number(width) }),
         ...(isOn(customWidth) ? { customWidth: true } : {}),
         ...(isOn(hidden) ? { hidden: true } : {}),
         ...(Number(style) ? { style: Number(style) + 1 } : {}),

@@ -43,7 +43,7 @@ export function writeSheetPart(writing: SheetWriting): DeflatedPiece[] {
     const xml = write(context)
     if (xml !== undefined) replaced.set(name, xml)
   }
-  if (sheet.columns !== before.columns) replaced.set('cols', writeColumns(sheet.columns, tag, styles))
+  if (sheet.columns !== before.columns) replaced.set('cols', writeColumns(sheet, tag, styles))
   const links = writeHyperlinks(editor, source, sheet)
   if (links !== undefined) replaced.set('hyperlinks', links)
 

@@ -7,6 +7,7 @@ import { DEFAULT_INDEXED_COLORS, type Palette } from '../styles/color'
 import { readStyleSheet, type StyleSheet } from '../styles/style-sheet'
 import { CLASSIC_THEME, readTheme } from '../styles/theme'
 import type { FileFilter } from './auto-filter'
+import { readComments } from './comments-reader'
 import { attempt, readPart, requirePart } from './damaged-part'
 import { readDefinedNames, readPrintNames } from './defined-names'
 import { readExternalLinks } from './external-links'
@@ -36,6 +37,8 @@ export interface SourcePackage {
   readonly sources: ReadonlyMap<number, SheetSource>
   readonly tables: ReadonlyMap<SheetTable, string>
   readonly styles: StyleSheet | undefined
+  /** Numbers of the metadata entries that mark formulas whose result spills. */
+  readonly dynamicArrays: ReadonlySet<number>
   /** Number of the file's own shared texts. */
   readonly texts: number
   readonly content: Workbook['content']
@@ -112,8 +115,14 @@ export function readWorkbook(bytes: Uint8Array, _options: ReadingOptions = {}): 
     const options = { palette, patches: styles?.patches ?? [], dynamicArrays, budget }
     const reading = readSheetPart(file, sheetPath, workbook, sheet, options)
     budget -= reading.count
+    const threadedComments = readComments(file, path, sheetPath, sheet)
     const filters = readTables(file, sheetPath, sheet, styles, tables)
-    sheet.settings = { ...sheet.settings, ...readPrintNames(names, key), visibility: visibilityOf(root, name) }
+    sheet.settings = {
+      ...sheet.settings,
+      threadedComments,
+      ...readPrintNames(names, key),
+      visibility: visibilityOf(root, name),
+    }
     const filter = reading.filter ?? filters.find(({ columns }) => columns.size > 0)
     if (filter) {
       const autoFilter = adoptFilter(workbook, sheet, filter)
@@ -155,6 +164,7 @@ export function readWorkbook(bytes: Uint8Array, _options: ReadingOptions = {}): 
     sources,
     tables,
     styles,
+    dynamicArrays,
     texts,
     content,
   }

@@ -1,14 +1,30 @@
+import type { CellStyle } from '@/spreadsheet/session/model'
 import type { FormulaEngine } from '../calculation'
-import { type Sheet, TEXT, type Workbook, type WorkbookContent } from '../store'
+import { hasSameFormulaCells, type Sheet, type SheetTable, TEXT, type Workbook, type WorkbookContent } from '../store'
 import { appendStyles } from '../styles/style-writer'
+import { writeComments } from './comments-writer'
 import { FileIndices } from './file-indices'
+import { writeFilterColumns } from './filter-writer'
 import { PackageEditor } from './package-editor'
+import { areaName } from './references'
+import { writeConditionalFormats, writeDataValidations, writeExtensionRules } from './rule-writer'
 import { appendSharedStrings } from './shared-string-writer'
 import { SheetDataWriter } from './sheet-data-writer'
 import type { SheetSource } from './sheet-reader'
 import { writeSheetPart } from './sheet-writer'
+import {
+  addDynamicArrayEntry,
+  countCellMetadata,
+  dropCalculationChain,
+  dropSignatures,
+  updateCoreProperties,
+  writeExternalLinks,
+  writeThemePart,
+} from './side-parts'
+import { writeTables } from './table-writer'
 import { writeWorkbookPart } from './workbook-part'
 import type { SourcePackage } from './workbook-reader'
+import { childOf, childrenOf, parseXmlTree } from './xml-tree'
 
 const SHEET_TYPE = 'application/vnd.openxmlformats-officedocument.spreadsheetml.worksheet+xml'
 
@@ -33,7 +49,8 @@ export class WorkbookWriter {
     this.stringsPart = source.file.relatedPart(source.path, 'sharedStrings')
     this.styles = new FileIndices(source.styles?.formats.length ?? 1)
     this.texts = this.stringsPart ? new FileIndices(source.texts) : undefined
-    this.rows = new SheetDataWriter(workbook, engine, this.styles, this.texts)
+    const dynamicEntry = [...source.dynamicArrays][0] ?? countCellMetadata(source.file, source.path) + 1
+    this.rows = new SheetDataWriter(workbook, engine, this.styles, this.texts, dynamicEntry)
   }
 
   /** The package of some content of the workbook. */
@@ -43,17 +60,16 @@ export class WorkbookWriter {
     const relationships = new Map(
       source.sheets.flatMap(({ key, relationship }) => (key === undefined ? [] : [[key, relationship] as const])),
     )
+    const patches: CellStyle[] = []
     for (const sheet of content.sheets) {
       const old = source.sources.get(sheet.key)
       if (old?.sheet === sheet) continue
       const sheetSource = old ?? this.createSheet(editor, sheet, relationships)
-      const elements = new Map<string, string>()
       const isActive = content.activeSheet === sheet.key
       const { rows, styles } = this
-      editor.write(
-        sheetSource.path,
-        writeSheetPart({ editor, source: sheetSource, sheet, isActive, rows, styles, elements }),
-      )
+      const elements = this.writeObjects(editor, sheet, sheetSource, patches)
+      const writing = { editor, source: sheetSource, sheet, isActive, rows, styles, elements }
+      editor.write(sheetSource.path, writeSheetPart(writing))
     }
     for (const { key, relationship, path } of source.sheets) {
       if (key === undefined || content.sheets.some((sheet) => sheet.key === key)) continue
@@ -61,16 +77,100 @@ export class WorkbookWriter {
       if (path) editor.remove(path)
     }
     this.writeTexts(editor, content)
-    this.writeStyles(editor, content)
+    this.writeStyles(editor, content, patches)
+    const links = this.writeSideParts(editor, content, options)
     const text = writeWorkbookPart({
       text: source.text,
       before: source.content,
       content,
       fileSheets: source.sheets,
       relationships,
+      ...(links ? { links } : {}),
     })
     if (text !== source.text) editor.write(source.path, text)
     return editor.finish()
+  }
+
+  /**
+   * Writes what a sheet has in parts of its own, and gives the elements of the sheet that changed with it. Formats that
+   * rules lay over cells are collected in `patches`.
+   */
+  private writeObjects(
+    editor: PackageEditor,
+    sheet: Sheet,
+    { path, text, prefix, sheet: before }: SheetSource,
+    patches: CellStyle[],
+  ): Map<string, string> {
+    const { source, workbook } = this
+    const own = source.styles?.patches.length ?? 0
+    const patchIndex = (style: CellStyle) => own + patches.push(style) - 1
+    const tag = prefix && `${prefix}:`
+    const elements = new Map<string, string>()
+    const put = (name: string, xml: string | undefined) => {
+      if (xml !== undefined) elements.set(name, xml)
+    }
+    const context = { text, root: parseXmlTree(text), prefix, sheet, before, isActive: false }
+    put('conditionalFormatting', writeConditionalFormats(context, patchIndex))
+    put('dataValidations', writeDataValidations(context))
+    put('extLst', writeExtensionRules(context))
+
+    const { autoFilter } = sheet.settings
+    const isFilterChanged = autoFilter !== before.settings.autoFilter
+    const filterColumns =
+      autoFilter && isFilterChanged ? writeFilterColumns(workbook, sheet, autoFilter, tag, patchIndex) : ''
+    const ownerOf = (range: string | undefined, tables: Sheet['tables']) =>
+      tables.find(({ area, totalsRows }) => areaName({ ...area, bottom: area.bottom - totalsRows }) === range)
+    const owner = ownerOf(autoFilter?.range, sheet.tables)
+    const oldOwner = ownerOf(before.settings.autoFilter?.range, before.tables)
+    const tableFilter = (table: SheetTable) => {
+      if (!isFilterChanged) return undefined
+      return table === owner ? filterColumns : table.id === oldOwner?.id ? '' : undefined
+    }
+    const tables = writeTables(
+      editor,
+      path,
+      sheet,
+      before,
+      source.tables,
+      () => this.nextTableId(editor),
+      tableFilter,
+      tag,
+    )
+    put('tableParts', tables)
+    if (isFilterChanged && !(oldOwner && !autoFilter)) {
+      const isOwn = autoFilter && !owner
+      put('autoFilter', isOwn ? `<${tag}autoFilter ref="${autoFilter.range}">${filterColumns}</${tag}autoFilter>` : '')
+    }
+    const boxes = writeComments(editor, source.path, path, sheet, before)
+    if (boxes) put('legacyDrawing', `<${tag}legacyDrawing xmlns:r="${editor.relationshipBase}" r:id="${boxes}"/>`)
+    return elements
+  }
+
+  /** Tables are numbered through the whole workbook. */
+  private nextTableId(editor: PackageEditor): number {
+    let highest = 0
+    for (const part of editor.paths(/^xl\/tables\/[^/]*\.xml$/i)) {
+      highest = Math.max(highest, Number(/<[^>]*table\b[^>]*\sid="(\d+)"/.exec(editor.text(part) ?? '')?.[1] ?? 0))
+    }
+    return highest + 1
+  }
+
+  /** Parts that belong to the whole workbook. Gives the relationships of external links when they changed. */
+  private writeSideParts(
+    editor: PackageEditor,
+    content: WorkbookContent,
+    { now, author }: SaveOptions,
+  ): string[] | undefined {
+    const { path, content: before, text, dynamicArrays } = this.source
+    if (!hasSameFormulaCells(before, content)) dropCalculationChain(editor, path)
+    if (this.rows.usesDynamicEntry && !dynamicArrays.size) addDynamicArrayEntry(editor, path)
+    if (content.theme !== before.theme) writeThemePart(editor, path, content.theme)
+    dropSignatures(editor)
+    if (now) updateCoreProperties(editor, now, author)
+    if (content.externalLinks === before.externalLinks) return undefined
+    const references = childrenOf(childOf(parseXmlTree(text), 'externalReferences'), 'externalReference')
+    const ids = references.map(({ attributes }) => attributes['r:id'] ?? '')
+    return writeExternalLinks(editor, path, content.externalLinks, before.externalLinks, ids)
   }
 
   private createSheet(editor: PackageEditor, sheet: Sheet, relationships: Map<number, string>): SheetSource {
@@ -80,7 +180,8 @@ export class WorkbookWriter {
     const text =
       '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n' +
       '<worksheet xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main" ' +
-      `xmlns:r="${editor.relationshipBase}"><sheetData/></worksheet>`
+      `xmlns:r="${editor.relationshipBase}"><sheetFormatPr defaultColWidth="16" defaultRowHeight="21" customHeight="1"/>` +
+      '<sheetData/></worksheet>'
     const blank = this.workbook.createSheet(sheet.key, sheet.name)
     return { path, text, prefix: '', sheet: blank, hyperlinks: new Map() }
   }
@@ -96,12 +197,13 @@ export class WorkbookWriter {
     )
   }
 
-  private writeStyles(editor: PackageEditor, content: WorkbookContent): void {
+  private writeStyles(editor: PackageEditor, content: WorkbookContent, patches: readonly CellStyle[]): void {
     const { styles, path, file } = this.source
     const part = file.relatedPart(path, 'styles')
-    const isChanged = this.styles.added().length || content.cellStyles !== this.source.content.cellStyles
+    const isChanged =
+      this.styles.added().length || patches.length || content.cellStyles !== this.source.content.cellStyles
     if (!styles || !part || !isChanged) return
-    editor.write(part, appendStyles(styles, this.workbook.styles, this.styles, content.cellStyles, []))
+    editor.write(part, appendStyles(styles, this.workbook.styles, this.styles, content.cellStyles, patches))
   }
 }
 

@@ -61,6 +61,17 @@ export function changedBytes(before: WorkbookContent, after: WorkbookContent): n
   return bytes
 }
 
+/** Whether the same cells of the same sheets have formulas. */
+export function hasSameFormulaCells(before: WorkbookContent, after: WorkbookContent): boolean {
+  if (before.sheets.some(({ key }) => !after.sheets.some((sheet) => sheet.key === key))) return false
+  for (const { before: one, after: other } of changedPages(before, after)) {
+    for (let index = 0; index < PAGE_ROWS; index++) {
+      if ((one?.formulas?.[index] ?? 0) > 0 !== (other?.formulas?.[index] ?? 0) > 0) return false
+    }
+  }
+  return true
+}
+
 /** Whether two versions say the same, whatever their formulas resulted in. */
 export function isSameContent(before: WorkbookContent, after: WorkbookContent, texts: TextTable): boolean {
   const { sheets: oldSheets, ...old } = before

@@ -1,0 +1,172 @@
+import { escapeXml10Attribute, escapeXml10Text } from '@/ooxml'
+import type { ConditionalFormat, DataValidation, ScalePoint } from '@/spreadsheet/session/model'
+import { writeColor } from '../styles/color'
+import { isExtensionValidation, writeDataValidation } from './data-validations'
+import type { PatchIndex } from './filter-writer'
+import type { SheetElementContext } from './sheet-elements'
+import { SourceElement } from './source-element'
+import { childOf, childrenOf, descendantsOf, type XmlNode } from './xml-tree'
+
+const X14 = 'http://schemas.microsoft.com/office/spreadsheetml/2009/9/main'
+const XM = 'http://schemas.microsoft.com/office/excel/2006/main'
+/** Extension entries for rules that the format once didn't know. */
+const FORMATS_EXTENSION = '{78C0D931-6437-407d-A8EE-F0AAD7539E65}'
+const VALIDATIONS_EXTENSION = '{CCE6A557-97BC-4b89-ADB6-D9C93CAAB3DF}'
+
+const formulasOf = ({ formula, formula1, formula2, formulas }: ConditionalFormat): readonly string[] =>
+  formulas ?? [formula ?? formula1, formula2].filter((one) => one !== undefined)
+
+/** The `conditionalFormatting` elements, one for each rule. Rules of the file keep what we don't know of them. */
+export function writeConditionalFormats(context: SheetElementContext, patchIndex: PatchIndex): string | undefined {
+  const { sheet, before, root, text, prefix } = context
+  const rules = sheet.settings.conditionalFormatting
+  if (rules === before.settings.conditionalFormatting) return undefined
+  const tag = prefix && `${prefix}:`
+  const sources = new Map<string, XmlNode>()
+  childrenOf(root, 'conditionalFormatting').forEach((block, blockIndex) =>
+    childrenOf(block, 'cfRule').forEach((node, index) => sources.set(`cf-${blockIndex + 1}-${index + 1}`, node)),
+  )
+  const old = new Map(before.settings.conditionalFormatting.map((rule) => [rule.id, rule]))
+  return rules
+    .filter(({ x14 }) => !x14)
+    .map((rule) => {
+      const source = sources.get(rule.id)
+      const isSameKind = source !== undefined && old.get(rule.id)?.type === rule.type
+      const content = isSameKind ? patchRule(text, source, rule, prefix) : writeRule(rule, tag, patchIndex)
+      return `<${tag}conditionalFormatting sqref="${rule.ranges.join(' ')}">${content}</${tag}conditionalFormatting>`
+    })
+    .join('')
+}
+
+function patchRule(text: string, source: XmlNode, rule: ConditionalFormat, prefix: string): string {
+  const tag = prefix && `${prefix}:`
+  const element = new SourceElement(text, source, 'cfRule', prefix).set('priority', rule.priority)
+  const formulas = formulasOf(rule)
+  const old = childrenOf(source, 'formula').map((node) => node.text)
+  if (formulas.join('\n') !== old.join('\n')) {
+    const items = formulas.map((formula) => `<${tag}formula>${escapeXml10Text(formula)}</${tag}formula>`)
+    element.setChild('formula', items.join(''), ['formula', 'colorScale', 'dataBar', 'iconSet', 'extLst'])
+  }
+  return String(element)
+}
+
+function writeRule(rule: ConditionalFormat, tag: string, patchIndex: PatchIndex): string {
+  const attribute = (name: string, value: string | number | boolean | undefined) => {
+    if (value === undefined || value === false) return ''
+    return ` ${name}="${value === true ? 1 : escapeXml10Attribute(String(value))}"`
+  }
+  const attributes =
+    attribute('type', rule.type) +
+    (rule.style ? attribute('dxfId', patchIndex(rule.style)) : '') +
+    attribute('priority', rule.priority) +
+    attribute('stopIfTrue', rule.stopIfTrue) +
+    attribute('operator', rule.operator ?? TEXT_OPERATORS[rule.type]) +
+    attribute('text', rule.text) +
+    attribute('rank', rule.rank) +
+    attribute('percent', rule.percent) +
+    attribute('bottom', rule.bottom) +
+    (rule.below ? ' aboveAverage="0"' : '') +
+    attribute('equalAverage', rule.equalAverage) +
+    attribute('stdDev', rule.stdDev) +
+    attribute('timePeriod', rule.period)
+  const content = formulasOf(rule)
+    .map((formula) => `<${tag}formula>${escapeXml10Text(formula)}</${tag}formula>`)
+    .join('')
+  return `<${tag}cfRule${attributes}>${content}${writeScale(rule, tag)}</${tag}cfRule>`
+}
+
+const TEXT_OPERATORS: Readonly<Record<string, string>> = {
+  containsText: 'containsText',
+  notContainsText: 'notContains',
+  beginsWith: 'beginsWith',
+  endsWith: 'endsWith',
+}
+
+function writeScale(rule: ConditionalFormat, tag: string): string {
+  const point = ({ type, value, gte }: ScalePoint) => {
+    const val = value === undefined ? '' : ` val="${escapeXml10Attribute(String(value))}"`
+    const kind = type === 'autoMin' ? 'min' : type === 'autoMax' ? 'max' : type
+    return `<${tag}cfvo type="${escapeXml10Attribute(kind)}"${val}${gte === false ? ' gte="0"' : ''}/>`
+  }
+  const color = (value = '#FFFFFF') => writeColor(`${tag}color`, value, undefined)
+  const hidden = rule.showValue === false ? ' showValue="0"' : ''
+  if (rule.type === 'colorScale') {
+    const stops = rule.stops ?? []
+    return `<${tag}colorScale>${stops.map(point).join('')}${stops.map((stop) => color(stop.color)).join('')}</${tag}colorScale>`
+  }
+  if (rule.type === 'dataBar') {
+    const { min = { type: 'min' }, max = { type: 'max' } } = rule
+    return `<${tag}dataBar${hidden}>${point(min)}${point(max)}${color(rule.color ?? '#638EC6')}</${tag}dataBar>`
+  }
+  if (rule.type !== 'iconSet') return ''
+  const set = rule.name ? ` iconSet="${escapeXml10Attribute(rule.name)}"` : ''
+  return `<${tag}iconSet${set}${hidden}${rule.reverse ? ' reverse="1"' : ''}>${(rule.thresholds ?? []).map(point).join('')}</${tag}iconSet>`
+}
+
+/** The `dataValidations` element. */
+export function writeDataValidations(context: SheetElementContext): string | undefined {
+  const { sheet, before, prefix } = context
+  const rules = sheet.settings.dataValidations
+  if (rules === before.settings.dataValidations) return undefined
+  const tag = prefix && `${prefix}:`
+  const own = rules.filter((rule) => !isExtensionValidation(rule))
+  if (!own.length) return ''
+  return `<${tag}dataValidations count="${own.length}">${own.map((rule) => writeDataValidation(rule, tag)).join('')}</${tag}dataValidations>`
+}
+
+/** The `extLst` element when one of the rules in it changed; other entries stay as they are. */
+export function writeExtensionRules(context: SheetElementContext): string | undefined {
+  const { sheet, before, root, text, prefix } = context
+  const formats = (one: typeof sheet) => one.settings.conditionalFormatting.filter(({ x14 }) => x14)
+  const validations = (one: typeof sheet) => one.settings.dataValidations.filter(isExtensionValidation)
+  const differs = (one: readonly unknown[], other: readonly unknown[]) =>
+    one.length !== other.length || one.some((item, index) => item !== other[index])
+  const hasFormats = differs(formats(sheet), formats(before))
+  const hasValidations = differs(validations(sheet), validations(before))
+  const list = childOf(root, 'extLst')
+  if (!list || (!hasFormats && !hasValidations)) return undefined
+  const items = childrenOf(list, 'ext').map((node) => {
+    const { uri = '' } = node.attributes
+    const extension = new SourceElement(text, node, 'ext', prefix)
+    if (hasFormats && uri.toUpperCase() === FORMATS_EXTENSION.toUpperCase()) {
+      const content = extensionFormats(text, node, formats(sheet))
+      return content && String(extension.setChild('x14:conditionalFormattings', content))
+    }
+    if (hasValidations && uri.toUpperCase() === VALIDATIONS_EXTENSION.toUpperCase()) {
+      const content = extensionValidations(validations(sheet))
+      return content && String(extension.setChild('x14:dataValidations', content))
+    }
+    return text.slice(node.start, node.end)
+  })
+  const content = items.join('')
+  return content && String(new SourceElement(text, list, 'extLst', prefix).setChild('ext', content))
+}
+
+function extensionFormats(text: string, node: XmlNode, rules: readonly ConditionalFormat[]): string {
+  const blocks: string[] = []
+  for (const block of descendantsOf(node, 'x14:conditionalFormatting')) {
+    for (const source of childrenOf(block, 'x14:cfRule')) {
+      const rule = rules.find(({ id }) => id === source.attributes.id)
+      const isCompletion = source.attributes.priority === undefined
+      if (!rule && !isCompletion) continue
+      const element = new SourceElement(text, source, 'x14:cfRule')
+      const formulas = rule ? formulasOf(rule) : []
+      if (rule) element.set('priority', rule.priority)
+      if (formulas.length)
+        element.setChild('xm:f', formulas.map((one) => `<xm:f>${escapeXml10Text(one)}</xm:f>`).join(''), ['xm:f'])
+      const ranges = rule ? rule.ranges.join(' ') : (childOf(block, 'xm:sqref')?.text ?? '')
+      blocks.push(
+        `<x14:conditionalFormatting xmlns:xm="${XM}">${String(element)}<xm:sqref>${ranges}</xm:sqref></x14:conditionalFormatting>`,
+      )
+    }
+  }
+  return blocks.length
+    ? `<x14:conditionalFormattings xmlns:x14="${X14}">${blocks.join('')}</x14:conditionalFormattings>`
+    : ''
+}
+
+function extensionValidations(rules: readonly DataValidation[]): string {
+  if (!rules.length) return ''
+  const items = rules.map((rule) => writeDataValidation(rule, ''))
+  return `<x14:dataValidations xmlns:x14="${X14}" xmlns:xm="${XM}" count="${rules.length}">${items.join('')}</x14:dataValidations>`
+}

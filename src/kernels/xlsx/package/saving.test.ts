@@ -1,0 +1,207 @@
+import type { SpreadsheetAction } from '@/spreadsheet/session/model'
+import { readZip } from '@/ooxml'
+import { expect, test } from 'vitest'
+import { OpenWorkbook } from '../open-workbook'
+import { type Cells, change, CLOCK, workbookOf } from '../workbook.fixture'
+
+const sheet = 'sheet-1'
+const cells: Cells = {
+  A1: 'Name',
+  B1: 'Count',
+  A2: 'a',
+  B2: 3,
+  A3: 'b',
+  B3: 5,
+  C2: '=B2*2',
+  D1: { value: 45000, style: { numberFormat: 'yyyy-mm-dd', fill: '#FFEE00', font: { bold: true, size: 14 } } },
+}
+
+/** The record without what a file can't keep as it is, and with what stands for absent settings. */
+function comparable(workbook: OpenWorkbook): unknown {
+  const { worksheets, definedNames, cellStyles, theme, protection, locale, calculation } = workbook.introduce().model
+  const usual = { defaultRowHeight: 21, defaultColumnWidth: 15.29, showRowColHeaders: true }
+  const sheets = worksheets.map((one) => ({ ...usual, ...one }))
+  const text = JSON.stringify({ sheets, definedNames, cellStyles, theme, protection, locale, calculation })
+  const left = ['id', 'colorSource', 'fontScheme', 'rowCount', 'columnCount']
+  return JSON.parse(text, (name, value) => (left.includes(name) ? undefined : value))
+}
+
+const reopen = (workbook: OpenWorkbook) => OpenWorkbook.open(new Uint8Array(workbook.save()), CLOCK)
+
+test.each<[string, SpreadsheetAction[]]>([
+  ['cells of all kinds', []],
+  ['texts that need care', [{ type: 'cell.set', sheet, address: 'A9', cell: { value: ' <a> & "b"\n_x0041_\u0007 ' } }]],
+  [
+    'formatted texts',
+    [
+      {
+        type: 'cell.richText.set',
+        sheet,
+        address: 'A9',
+        runs: [{ text: 'plain ' }, { text: 'bold', font: { bold: true, color: '#FF0000' } }],
+      },
+    ],
+  ],
+  ['spilling formulas', [{ type: 'cell.set', sheet, address: 'F1', cell: { formula: '=SEQUENCE(3)' } }]],
+  [
+    'links and notes',
+    [
+      {
+        type: 'hyperlink.set',
+        sheet,
+        address: 'A2',
+        hyperlink: { target: 'https://example.org/?a=1&b=2', tooltip: 'Tip' },
+      },
+      { type: 'hyperlink.set', sheet, address: 'A3', hyperlink: { location: 'Sheet1!B2' } },
+      { type: 'note.set', sheet, address: 'B2', note: 'First\nsecond' },
+    ],
+  ],
+  [
+    'comments',
+    [
+      { type: 'comment.add', sheet, address: 'B3', text: 'Why?', author: { id: 'u1', name: 'Ann' }, commentId: 7 },
+      {
+        type: 'comment.add',
+        sheet,
+        address: 'B3',
+        text: 'So.',
+        author: { id: 'u2', name: 'Ben' },
+        parentId: '{00000000-0000-0000-0000-000000000007}',
+      },
+    ],
+  ],
+  [
+    'sizes, hidden rows, outline and frozen panes',
+    [
+      { type: 'row.height.set', sheet, index: 1, count: 2, size: 33 },
+      { type: 'column.width.set', sheet, index: 0, count: 1, size: 20 },
+      { type: 'row.visibility.set', sheet, index: 4, count: 1, hidden: true },
+      { type: 'row.outline.group', sheet, index: 5, count: 2 },
+      { type: 'column.outline.group', sheet, index: 3, count: 1 },
+      { type: 'sheet.freezePanes.set', sheet, rows: 1, columns: 2 },
+    ],
+  ],
+  [
+    'merges, borders and whole columns',
+    [
+      { type: 'range.merge', sheet, range: 'F5:G6' },
+      {
+        type: 'range.borders',
+        sheet,
+        range: 'A1:B3',
+        options: { preset: 'outside', style: 'thick', color: '#112233' },
+      },
+      { type: 'range.format', sheet, range: 'E1:E1048576', style: { horizontalAlignment: 'center', wrapText: true } },
+    ],
+  ],
+  [
+    'filters',
+    [
+      {
+        type: 'filter.apply',
+        sheet,
+        range: 'A1:B3',
+        column: 1,
+        criteria: { conditions: [{ operator: 'greaterThan', value: 4 }] },
+      },
+    ],
+  ],
+  [
+    'filters by value',
+    [{ type: 'filter.apply', sheet, range: 'A1:B3', column: 0, criteria: { values: ['a'], includeBlanks: true } }],
+  ],
+  [
+    'tables',
+    [
+      { type: 'table.create', sheet, range: 'A1:B3', options: { name: 'Stock' } },
+      { type: 'cell.set', sheet, address: 'F1', cell: { formula: '=SUM(Stock[Count])' } },
+      { type: 'table.style.set', table: 'Stock', showRowStripes: false, showFirstColumn: true },
+    ],
+  ],
+  [
+    'rules',
+    [
+      {
+        type: 'dataValidation.set',
+        sheet,
+        ranges: ['B2:B9'],
+        validation: { type: 'whole', operator: 'between', formula1: '1', formula2: '10', error: 'No!' },
+      },
+      {
+        type: 'conditionalFormatting.add',
+        sheet,
+        ranges: ['B2:B3'],
+        rule: { type: 'expression', formula: '=B2>4', style: { fill: '#00FF00' } },
+      },
+      {
+        type: 'conditionalFormatting.add',
+        sheet,
+        ranges: ['B2:B3'],
+        rule: { type: 'containsText', text: 'x', style: { font: { bold: true } } },
+      },
+    ],
+  ],
+  [
+    'page setup',
+    [
+      { type: 'page.setup.set', sheet, setup: { orientation: 'landscape', paperSize: 9, scale: 80 } },
+      {
+        type: 'page.margins.set',
+        sheet,
+        margins: { top: 1, bottom: 1, left: 0.5, right: 0.5, header: 0.3, footer: 0.3 },
+      },
+      { type: 'headerFooter.set', sheet, value: { oddHeader: '&CTitle & more' } },
+      { type: 'print.area.set', sheet, ranges: ['A1:B3', 'D1:D3'] },
+      { type: 'print.titles.set', sheet, rows: '1:1', columns: 'A:B' },
+      { type: 'pageBreaks.set', sheet, axis: 'row', breaks: [4, 8] },
+    ],
+  ],
+  [
+    'names, calculation and protection',
+    [
+      { type: 'name.define', name: 'Rate', formula: '=Sheet1!$B$2' },
+      { type: 'name.define', name: 'Local', formula: '=1+1', scopeSheetId: sheet },
+      { type: 'calculation.set', settings: { mode: 'manual', iterate: true, maxIterations: 50 } },
+      { type: 'protection.sheet.set', sheet, options: { sort: false } },
+      { type: 'protection.workbook.set', options: { lockStructure: true } },
+      { type: 'locale.set', settings: { locale: 'de-DE', currency: 'EUR', formulaArgumentSeparator: ';' } },
+    ],
+  ],
+  [
+    'sheets',
+    [
+      { type: 'sheet.add' },
+      { type: 'sheet.duplicate', sheet },
+      { type: 'sheet.rename', sheet, name: "It's new" },
+      { type: 'sheet.tabColor.set', sheet, color: '#ABCDEF' },
+      { type: 'sheet.visibility.set', sheet: 'sheet-2', visibility: 'hidden' },
+      { type: 'sheet.reorder', sheet: 'sheet-3', index: 0 },
+    ],
+  ],
+])('a file keeps %s', (_, actions) => {
+  const workbook = reopen(workbookOf(cells))
+  if (actions.length) change(workbook, ...actions)
+  const again = reopen(workbook)
+  expect(comparable(again)).toEqual(comparable(workbook))
+  // What was read back can be changed and saved again.
+  change(again, { type: 'row.insert', sheet, index: 0, count: 1 })
+  expect(comparable(reopen(again))).toEqual(comparable(again))
+})
+
+test('an unchanged workbook is saved as it was opened', () => {
+  const bytes = workbookOf(cells).save()
+  const workbook = OpenWorkbook.open(new Uint8Array(bytes), CLOCK)
+  expect(workbook.save()).toEqual(bytes)
+  change(workbook, { type: 'cell.set', sheet, address: 'A1', cell: { value: 'x' } })
+  const old = readZip(bytes)
+  const names = [...readZip(workbook.save())]
+    .filter(([name, entry]) => !isSame(entry.bytes(), old.get(name)!.bytes()))
+    .map(([name]) => name)
+  expect(names).toEqual(['docProps/core.xml', 'xl/worksheets/sheet1.xml', 'xl/sharedStrings.xml'])
+  workbook.undo()
+  expect(workbook.save()).toEqual(bytes)
+})
+
+function isSame(one: Uint8Array, other: Uint8Array): boolean {
+  return one.length === other.length && one.every((byte, index) => byte === other[index])
+}
