@@ -1,0 +1,113 @@
+import {
+  BLOCK_ROWS,
+  type CellBlock,
+  type CellFont,
+  type CellRecord,
+  cellBlocksOf,
+  countCells,
+  parseRangeAddress,
+  plainCellValue,
+  type WorkbookTheme,
+  type WorksheetState,
+} from '../model'
+import { type AxisLayout, sizeOf } from './axis-layout'
+import { DEFAULT_FONT_SIZE, fontStack, measuringFont, scriptOf } from './cell-font'
+import { INDENT, isRotated, isWrapping, TEXT_INSET } from './text-layout'
+import { measureCellText } from './text-measure'
+
+/** Sheets with more cells keep their rows as they are: measuring them all would take too long. */
+const MOST_CELLS = 100_000
+
+/** Pixels, the 409 points that a row can have. */
+const HIGHEST_ROW = 545
+
+/**
+ * Heights that wrapped text asks for, for rows without a height of their own. They are kept for each block of cells, so
+ * that after an edit only the rows around it are measured.
+ */
+export function createAutomaticHeights() {
+  let known = new WeakMap<CellBlock, ReadonlyMap<number, number>>()
+  let knownFor: readonly unknown[] = []
+
+  return (sheet: WorksheetState, columns: AxisLayout, theme: WorkbookTheme): ReadonlyMap<number, number> => {
+    const heights = new Map<number, number>()
+    const blocks = cellBlocksOf(sheet.cells)
+    if (!blocks || countCells(sheet.cells) > MOST_CELLS) return heights
+    const basis = [columns, theme, sheet.merges, sheet.rowHeights]
+    if (basis.some((part, index) => part !== knownFor[index])) {
+      known = new WeakMap()
+      knownFor = basis
+    }
+    const merges = sheet.merges.map(parseRangeAddress)
+    const isMerged = (row: number, column: number) =>
+      merges.some(
+        ({ start, end }) => row >= start.row && row <= end.row && column >= start.column && column <= end.column,
+      )
+    blocks.forEach((block, index) => {
+      if (!block) return
+      let own = known.get(block)
+      if (!own) known.set(block, (own = measureBlock(block, index * BLOCK_ROWS)))
+      own.forEach((height, row) => heights.set(row, height))
+    })
+    return heights
+
+    function measureBlock(block: CellBlock, top: number): ReadonlyMap<number, number> {
+      const own = new Map<number, number>()
+      for (let offset = 0; offset < BLOCK_ROWS; offset++) {
+        const row = top + offset
+        if (row in sheet.rowHeights) continue
+        for (const column of block.columns(offset)) {
+          const cell = block.cell(offset, column)!
+          const { style } = cell
+          if (!isWrapping(style) || isRotated(style) || isMerged(row, column)) continue
+          const width = sizeOf(columns, column)
+          if (width === 0) continue
+          const room = Math.max(1, width - 2 * TEXT_INSET - (style?.indent ?? 0) * INDENT - 2)
+          own.set(row, Math.max(own.get(row) ?? 0, measureWrappedCellHeight(cell, room, theme)))
+        }
+      }
+      return own
+    }
+  }
+}
+
+/** Pixels that a cell's text takes when it is wrapped at a width. */
+export function measureWrappedCellHeight(cell: CellRecord, width: number, theme: WorkbookTheme): number {
+  const runs: readonly { readonly text: string; readonly font?: CellFont }[] = cell.richText?.length
+    ? cell.richText
+    : [{ text: String(plainCellValue(cell) ?? '') }]
+  let height = 0
+  let lineHeight = 0
+  let used = 0
+  const breakLine = (next: number) => {
+    height += lineHeight
+    lineHeight = next
+    used = 0
+  }
+  for (const run of runs) {
+    const runFont = { ...cell.style?.font, ...run.font }
+    const font = measuringFont(runFont, fontStack(runFont, theme, scriptOf(run.text)))
+    const runHeight = ((runFont.size ?? DEFAULT_FONT_SIZE) * 4 * 1.1) / 3
+    lineHeight = Math.max(lineHeight, runHeight)
+    for (const piece of run.text.split(/(\r\n|\r|\n|[^\S\r\n]+)/)) {
+      if (!piece) continue
+      if (/^[\r\n]/.test(piece)) {
+        breakLine(runHeight)
+        continue
+      }
+      const wide = measureCellText(piece, font)
+      const isBlank = !piece.trim()
+      if (!isBlank && used > 0 && used + wide > width) breakLine(runHeight)
+      if (isBlank || wide <= width) {
+        used += wide
+        continue
+      }
+      for (const character of piece) {
+        const one = measureCellText(character, font)
+        if (used > 0 && used + one > width) breakLine(lineHeight)
+        used += one
+      }
+    }
+  }
+  return Math.min(HIGHEST_ROW, Math.ceil(height + lineHeight + 5))
+}

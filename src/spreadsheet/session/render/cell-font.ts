@@ -1,0 +1,42 @@
+import { expandFontFamilyStack, resolveThemeFontSlot, type ThemeFonts } from '@/text/fonts'
+import { classifyScript, type ScriptTag } from '@/text/scripts'
+import type { CellFont, WorkbookTheme } from '../model'
+
+export const DEFAULT_FONT_SIZE = 11
+
+const themeFonts = new WeakMap<WorkbookTheme, ThemeFonts>()
+
+function fontsOf(theme: WorkbookTheme): ThemeFonts {
+  let fonts = themeFonts.get(theme)
+  if (!fonts) {
+    const { major, minor } = theme.fontScheme ?? {}
+    fonts = {
+      major: { latin: major?.latin ?? theme.majorFont, eastAsia: major?.ea },
+      minor: { latin: minor?.latin ?? theme.minorFont, eastAsia: minor?.ea },
+    }
+    themeFonts.set(theme, fonts)
+  }
+  return fonts
+}
+
+/** The families of a font with all that may stand in for them. */
+export function fontStack(font: CellFont | undefined, theme: WorkbookTheme, script: ScriptTag = 'latin'): string {
+  const slot = font?.scheme && (font.scheme === 'major' ? '+mj-lt' : '+mn-lt')
+  const family = (slot && resolveThemeFontSlot(slot, fontsOf(theme))) || font?.family || theme.minorFont
+  return expandFontFamilyStack(family || 'Aptos Narrow', script)
+}
+
+/** The script that decides about the fonts standing in: that of the first letter that isn't Latin. */
+export function scriptOf(text: string): ScriptTag {
+  for (let index = 0; index < text.length; index++) {
+    if (text.charCodeAt(index) > 0x2ff) {
+      const script = classifyScript(String.fromCodePoint(text.codePointAt(index)!))
+      if (script !== 'unknown') return script
+    }
+  }
+  return 'latin'
+}
+
+/** A font shorthand to measure with. */
+export const measuringFont = (font: CellFont | undefined, stack: string): string =>
+  `${font?.italic ? 'italic ' : ''}${font?.bold ? '700' : '400'} ${font?.size ?? DEFAULT_FONT_SIZE}pt ${stack}`

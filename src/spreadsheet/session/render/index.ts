@@ -1,0 +1,19 @@
+export { type AxisLayout, createAxisLayout, indexAt, sizeOf, startOf, stepFrom, totalOf } from './axis-layout'
+export { createAutomaticHeights } from './automatic-heights'
+export { fontStack } from './cell-font'
+export { CellPresentation, type CellView, type PresentationFrame, type RowView } from './cell-presentation'
+export {
+  type Box,
+  canvasSize,
+  cellAtPoint,
+  COLUMN_HEADER_HEIGHT,
+  createGridGeometry,
+  type GridGeometry,
+  layoutColumns,
+  layoutRows,
+  rangeBox,
+  revealedOffset,
+  type ViewSizes,
+} from './grid-geometry'
+export { type Sparkline, sparklinesOf } from './sparklines'
+export { forgetTextWidths } from './text-measure'

@@ -1,0 +1,228 @@
+import { describe, expect, test } from 'vitest'
+import type { CellRecord, CellStyle, SparklineGroup, WorksheetState } from '../model'
+import { outlineGroupsOf } from '../outline-groups'
+import { sessionOf, type Cells } from '../session.fixture'
+import { createAutomaticHeights } from './automatic-heights'
+import { createAxisLayout, indexAt, sizeOf, stepFrom, totalOf } from './axis-layout'
+import { edgeLayers, fillLayer } from './background-layers'
+import { CellPresentation } from './cell-presentation'
+import { createGridGeometry, layoutColumns, layoutRows, rangeBox, revealedOffset } from './grid-geometry'
+import { paintSparkline, sparklinesOf } from './sparklines'
+import { computeOverflowSpans, fitCellText, type SpanInput } from './text-layout'
+
+const range = (top: number, left: number, bottom = top, right = left) => ({
+  start: { row: top, column: left },
+  end: { row: bottom, column: right },
+})
+
+/** Without a page, each character takes 0.55 of the font's size: 11 points are 8.07 pixels. */
+const FONT = '400 11pt sans'
+
+describe('axes', () => {
+  const layout = createAxisLayout({
+    count: 10,
+    defaultSize: 20,
+    sizes: { 0: 0, 3: 50 },
+    toPixels: (size) => Math.max(2, size),
+    hidden: [[5], [9]],
+  })
+
+  test.each([
+    [-5, 0],
+    [0, 0],
+    [1.9, 0],
+    [2, 1],
+    [42, 3],
+    [91.9, 3],
+    [92, 4],
+    [112, 6],
+    [9999, 8],
+  ])('offset %d lies in %d', (offset, index) => expect(indexAt(layout, offset)).toBe(index))
+
+  test.each([
+    [4, 1, 6],
+    [5, 1, 6],
+    [5, -1, 4],
+    [8, 1, 8],
+    [0, -3, 0],
+    [0, 4, 4],
+    [9, 1, 8],
+  ])('from %d by %d comes %d', (from, step, index) => expect(stepFrom(layout, from, step)).toBe(index))
+
+  test('hidden ones take no room', () => {
+    expect([sizeOf(layout, 5), sizeOf(layout, 3), totalOf(layout)]).toEqual([0, 50, 172])
+    const none = createAxisLayout({ count: 2, defaultSize: 20, sizes: {}, toPixels: Number, hidden: [[0, 1]] })
+    expect([indexAt(none, 5), stepFrom(none, 1, 1), totalOf(none)]).toEqual([1, 1, 0])
+  })
+
+  test.each([
+    ['in view', 100, 20, undefined],
+    ['above', 10, 20, 0],
+    ['behind the frozen rows', 70, 20, 40],
+    ['below', 390, 20, 210],
+  ])('what is %s is revealed', (_, start, size, scroll) =>
+    expect(revealedOffset(start, size, 50, 200, 30)).toBe(scroll),
+  )
+})
+
+describe('text in its cell', () => {
+  const fit = (text: string, style: CellStyle = {}, more = {}) =>
+    fitCellText({ text, isNumber: false, font: FONT, width: 100, horizontal: 'left', style, isMerged: false, ...more })
+
+  test.each([
+    ['short', fit('abc'), { text: 'abc' }],
+    ['long', fit('a'.repeat(20)), { isOverflowing: true }],
+    ['long in merged cells', fit('a'.repeat(20), {}, { isMerged: true }), { isOverflowing: false }],
+    ['repeated', fit('abc', {}, { horizontal: 'fill' }), { text: 'abcabcabc' }],
+    ['shrunk', fit('a'.repeat(50), { shrinkToFit: true }), { fontScale: expect.closeTo(0.233, 3) }],
+    ['wrapped', fit('a'.repeat(50), { wrapText: true }), { text: 'a'.repeat(50) }],
+    ['a number without room', fit('123456789012', {}, { isNumber: true }), { text: '###########', isHashed: true }],
+    [
+      'a General number',
+      fit('1.23456789012', {}, { isNumber: true, inCharacters: (count: number) => '1.23456789012'.slice(0, count) }),
+      { text: '1.23456789' },
+    ],
+  ])('%s', (_, fitted, expected) => expect(fitted).toMatchObject(expected))
+
+  const cell = (column: number, fields: Partial<SpanInput> = {}): SpanInput => ({
+    column,
+    width: 100,
+    text: '',
+    font: FONT,
+    horizontal: 'left',
+    isOverflowing: false,
+    isOccupied: false,
+    isCovered: false,
+    isCenteredAcross: false,
+    ...fields,
+  })
+  const long = { text: 'a'.repeat(20), isOverflowing: true, isOccupied: true }
+
+  test.each([
+    ['runs right', [cell(0, long), cell(1, { width: 40 }), cell(2)], 0, { left: 0, right: 140 }, [0, 1]],
+    ['stops at a text', [cell(0, long), cell(1, { isOccupied: true })], 0, undefined, []],
+    ['stops at a gap', [cell(0, long), cell(2)], 0, undefined, []],
+    ['runs left', [cell(0), cell(1, { ...long, horizontal: 'right' })], 1, { left: 100, right: 0 }, [0]],
+    [
+      'runs both ways',
+      [cell(0), cell(1, { ...long, horizontal: 'center' }), cell(2)],
+      1,
+      { left: 100, right: 100 },
+      [0, 1],
+    ],
+    [
+      'is centred across',
+      [cell(0, { text: 'a', isOccupied: true, isCenteredAcross: true }), cell(1, { isCenteredAcross: true }), cell(2)],
+      0,
+      { left: 0, right: 100 },
+      [0],
+    ],
+  ])('a text that %s', (_, cells, column, span, lines) => {
+    const result = computeOverflowSpans(cells)
+    expect(result.spans.get(column)).toEqual(span)
+    expect([...result.coveredLines].toSorted()).toEqual(lines)
+  })
+})
+
+test('a fill keeps its pattern or gradient only while the colour belongs to it', () => {
+  const pattern = { type: 'gray125', foreground: '#FF0000' }
+  expect(fillLayer({ fill: '#ff0000', fillPattern: pattern })).toMatch(/^url/)
+  expect(fillLayer({ fill: '#00FF00', fillPattern: pattern })).toBe('#00FF00')
+  const stops = [
+    { position: 0, color: '#FFFFFF' },
+    { position: 1, color: '#000000' },
+  ]
+  const path = fillLayer({ fill: '#FFFFFF', fillGradient: { type: 'path', left: 0.5, stops } })
+  expect(path).toBe('radial-gradient(circle at 50% 0%,#FFFFFF 0%,#000000 100%)')
+  expect(fillLayer({ fill: 'red;background:url(//evil)' })).toBe('#FFFFFF')
+  expect(edgeLayers('top', { style: 'double' })).toHaveLength(2)
+  expect(edgeLayers('top', { color: '#000000' })).toEqual([])
+})
+
+function present(cells: Cells, settings: Partial<WorksheetState> = {}, others?: Record<string, Cells>) {
+  const session = sessionOf(cells, settings, others)
+  const { workbook } = session.getSnapshot()
+  const [sheet] = workbook.worksheets as [WorksheetState]
+  const columns = layoutColumns(sheet)
+  const rows = layoutRows(sheet, [], createAutomaticHeights()(sheet, columns, workbook.theme))
+  const presentation = new CellPresentation({
+    workbook,
+    sheet,
+    rows,
+    columns,
+    visibleColumns: [0, 1, 2, 3, 4],
+    showFormulas: false,
+    sparklines: sparklinesOf(workbook, sheet),
+    conditionalVisual: (address) => session.view.getConditionalCellVisual(sheet.id, address),
+  })
+  return { session, sheet, rows, columns, presentation, row: (index: number) => presentation.row(index, sheet) }
+}
+
+test('cells show their formatted texts; empty ones are not drawn', () => {
+  const money: CellRecord = { value: 1234.5, style: { numberFormat: '#,##0.00;[Red]-#,##0.00' } }
+  const { row } = present({ A1: 'text', C1: money, D1: '=1/0', E1: true, A2: '12' })
+  const { cells } = row(0)
+  expect(cells.map(({ address, text }) => [address, text])).toEqual([
+    ['A1', 'text'],
+    ['C1', '1,234.50'],
+    ['D1', '#DIV/0!'],
+    ['E1', 'TRUE'],
+  ])
+  expect(cells[2]!.className).toContain('is-error')
+  expect(row(1).cells[0]!.box).toContain('#1e8449')
+})
+
+test('an edit makes only the views of its row and the next anew', () => {
+  const { session, presentation, row } = present({ A1: 1, A2: 2, A3: 3 })
+  const before = [0, 1, 2].map(row)
+  session.apply({ actions: [{ type: 'cell.set', sheet: 'sheet-1', address: 'A1', cell: { value: 9 } }] })
+  const [sheet] = session.getSnapshot().workbook.worksheets
+  const after = [0, 1, 2].map((index) => presentation.row(index, sheet!))
+  expect([after[0] === before[0], after[2] === before[2]]).toEqual([false, true])
+})
+
+test('merged cells are drawn once, over all of their columns', () => {
+  const { row } = present({ A1: 'wide' }, { merges: ['A1:C2'] })
+  expect(row(0).cells).toMatchObject([{ address: 'A1', columnSpan: 3, rowSpan: 2 }])
+  expect(row(0).cells[0]!.box).toContain('width:337px')
+  expect(row(1).cells).toEqual([])
+})
+
+test('rows grow with wrapped text unless they have a height of their own', () => {
+  const wrapped = { value: 'one two three four five six seven', style: { wrapText: true } }
+  const { rows, columns, sheet } = present({ A1: wrapped, A2: wrapped, A3: 'x' }, { rowHeights: { 1: 15 } })
+  expect([sizeOf(rows, 0) > 50, sizeOf(rows, 1), sizeOf(rows, 2)]).toEqual([true, 20, 28])
+  const geometry = createGridGeometry(rows, columns, { ...sheet, frozenRows: 1 })
+  expect(geometry.frozenHeight).toBe(sizeOf(rows, 0))
+  expect(rangeBox(geometry, range(1, 1, 2, 2))).toMatchObject({ left: 112, width: 224, height: 48 })
+})
+
+test('sparklines take the numbers of their source, also from other sheets', () => {
+  const group = (fields: Partial<SparklineGroup>): SparklineGroup => ({
+    id: 's',
+    type: 'line',
+    colors: {},
+    sparklines: [{ source: "'It''s'!$A$1:$A$3", location: 'B1 B2' }],
+    ...fields,
+  })
+  const { session, sheet } = present({}, {}, { "It's": { A1: 1, A2: 'x', A3: 3 } })
+  const found = sparklinesOf(session.getSnapshot().workbook, { ...sheet, sparklineGroups: [group({})] })
+  expect(found.get('B2')!.values).toEqual([1, null, 3])
+  const paint = (fields: Partial<SparklineGroup>, values: (number | null)[], height = 20) =>
+    decodeURIComponent(paintSparkline({ group: group(fields), values }, 106, height) ?? '')
+  expect(paint({}, [1, null, 3])).toContain('d="M3.0 17.0M103.0 3.0"')
+  expect(paint({ displayEmptyCellsAs: 'span' }, [1, null, 3])).toContain('d="M3.0 17.0L103.0 3.0"')
+  expect(paint({ type: 'stacked' }, [3, -2, 0, 5]).match(/<rect/g)).toHaveLength(3)
+  expect([paint({}, [null]), paint({}, [1], 4)]).toEqual(['', ''])
+})
+
+test('outline groups close towards their summary', () => {
+  const { sheet } = present({})
+  const rows = { ...sheet, rowOutlineLevels: { 3: 1, 4: 2, 5: 2, 6: 1 }, collapsedRows: [7] }
+  expect(outlineGroupsOf(rows, 'row')).toEqual([
+    { level: 1, start: 3, end: 6, summary: 7, collapsed: true },
+    { level: 2, start: 4, end: 5, summary: 6, collapsed: false },
+  ])
+  const above = { ...sheet, rowOutlineLevels: { 0: 1 }, summaryBelow: false }
+  expect(outlineGroupsOf(above, 'row')).toEqual([{ level: 1, start: 0, end: 0, collapsed: false }])
+})
