@@ -55,6 +55,9 @@ const characterClass = Uint8Array.from({ length: 128 }, (_, code) => {
 
 const NAME_SLOTS = 512
 const MARKS = 3
+/** Views shorter than this are copies anyway. */
+const SHORTEST_VIEW = 13
+const PAGE = 4096
 const LONGEST_TOKEN = 1 << 28
 
 /**
@@ -165,8 +168,8 @@ export class XmlScanner {
 
   /** What a `text` or `cdata` token says: references replaced, line ends as single line feeds. */
   get characters(): string {
-    if (this.kind === 'cdata') return withLineFeeds(this.text.slice(this.from + 9, this.to - 3))
-    return decodeXmlEntities(withLineFeeds(this.text.slice(this.from, this.to)))
+    if (this.kind === 'cdata') return withLineFeeds(this.cut(this.from + 9, this.to - 3))
+    return decodeXmlEntities(withLineFeeds(this.cut(this.from, this.to)))
   }
 
   /** At a `start`: the value of the attribute with this name, prefixed as the options ask for. */
@@ -181,7 +184,7 @@ export class XmlScanner {
   }
 
   attributeValue(index: number): string {
-    return decodeXmlEntities(this.text.slice(this.marks[index * MARKS + 1], this.marks[index * MARKS + 2]))
+    return decodeXmlEntities(this.cut(this.marks[index * MARKS + 1]!, this.marks[index * MARKS + 2]!))
   }
 
   /** Source offset of the white space before the attribute's name. */
@@ -229,6 +232,15 @@ export class XmlScanner {
       } else if (this.depth < depth) return false
     }
     return false
+  }
+
+  /**
+   * A piece of the text that may be kept for long. The engine makes a longer piece a view into the whole text, and one
+   * of them would hold all of it in memory; adding a character and dropping it again leaves a text of its own.
+   */
+  private cut(from: number, to: number): string {
+    const piece = this.text.slice(from, to)
+    return piece.length < SHORTEST_VIEW || this.text.length < PAGE ? piece : `${piece} `.slice(0, -1)
   }
 
   /** Reads one token from `from` on; undefined when the text ends before the token does. */
