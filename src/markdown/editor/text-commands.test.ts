@@ -7,6 +7,7 @@ import {
   paragraphStyleAt,
   paragraphStyleCommand,
   pasteCommand,
+  toggleTaskAction,
   type TextCommand,
 } from './text-commands'
 
@@ -25,6 +26,15 @@ it.each([
   ['table', {}, '{"type":"insertBlock","offset":0,"block":"table","text":"a\\nb"}'],
 ] as const)('makes the selection a %s', (kind, options, expected) => {
   expect(after('a\nb', insertBlockCommand('a\nb', { start: 0, end: 3 }, kind, options))).toBe(expected)
+})
+
+it.each([
+  ['- [ ] a', 1, '- [x] a'],
+  ['- [ ] a\r\n  > 2. [X] b', 2, '- [ ] a\r\n  > 2. [ ] b'],
+  ['- a [ ] b\n- [ ] c', 1, undefined],
+])('marks the task in %j, line %i', (text, line, expected) => {
+  const action = toggleTaskAction(text, line)
+  expect(action && after(text, { action })).toBe(expected)
 })
 
 describe('pasting several lines', () => {

@@ -111,3 +111,14 @@ export function lineOffset(text: string, line: number): number {
   for (let passed = 1; passed < line; passed++) if (!breaks.test(text)) return text.length
   return breaks.lastIndex
 }
+
+const taskStart = /(?:[ \t>]|[-+*][ \t]|\d{1,9}[.)][ \t])*\[(?=([ xX])\])/y
+
+/** Marks the task on a line, counted from 1, as done or not done; nothing when the line holds none. */
+export function toggleTaskAction(text: string, line: number): MarkdownAction | undefined {
+  taskStart.lastIndex = lineOffset(text, line)
+  const match = taskStart.exec(text)
+  if (!match) return undefined
+  const start = taskStart.lastIndex
+  return { type: 'replaceText', range: { start, end: start + 1 }, text: match[1] === ' ' ? 'x' : ' ' }
+}

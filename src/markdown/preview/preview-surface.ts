@@ -1,6 +1,7 @@
 import { createMarkdownRenderer, type MarkdownRenderer, type MarkdownRendererOptions } from '../render/renderer'
 import { renderFrontMatterHtml } from '../render/front-matter-html'
 import type { MarkdownStructure, SourceRange } from '../model'
+import { taskLineAttribute } from '../render/task-lists'
 import { sanitizeHtml } from './sanitize'
 
 interface ShownSection {
@@ -10,13 +11,13 @@ interface ShownSection {
   start: number
   end: number
   line: number
+  lines: number
   render: (() => void) | undefined
 }
 
 interface DescribedSection {
   readonly key: string
-  readonly place: SourceRange & { readonly line: number }
-  readonly lines: number
+  readonly place: SourceRange & { readonly line: number; readonly lines: number }
   readonly render: () => string
 }
 
@@ -36,6 +37,7 @@ export class PreviewSurface {
   #options: MarkdownRendererOptions
   #sections: ShownSection[] = []
   #idle = 0
+  #tasksEnabled = false
 
   constructor(root: HTMLElement, options: MarkdownRendererOptions, scroller: HTMLElement | null = null) {
     this.#root = root
@@ -95,6 +97,40 @@ export class PreviewSurface {
     this.#sections.findLast((section) => section.line <= line)?.render?.()
   }
 
+  /** The line of the source at a height of the screen, counted from 1, with the passed part of it. */
+  lineAtHeight(height: number): number | undefined {
+    const section = this.#sections.findLast(({ element }) => element.getBoundingClientRect().top <= height)
+    if (!section) return undefined
+    const { top, height: full } = section.element.getBoundingClientRect()
+    return section.line + section.lines * Math.min((height - top) / full, 1)
+  }
+
+  /** The height of the screen at which a line is shown, or would be. */
+  heightOfLine(line: number): number | undefined {
+    const section = this.#sections.findLast((candidate) => candidate.line <= line)
+    if (!section) return undefined
+    const { top, height } = section.element.getBoundingClientRect()
+    return top + height * Math.min((line - section.line) / section.lines, 1)
+  }
+
+  /** The line, counted from 1, of the task whose check box this is. */
+  taskLine(box: Element): number | undefined {
+    const section = this.#sections.find(({ element }) => element.contains(box))
+    const line = box.getAttribute(taskLineAttribute)
+    return section && line !== null ? section.line + Number(line) : undefined
+  }
+
+  setTasksEnabled(isEnabled: boolean): void {
+    this.#tasksEnabled = isEnabled
+    this.#enableTasks(this.#root)
+  }
+
+  #enableTasks(root: Element): void {
+    for (const box of root.querySelectorAll<HTMLInputElement>(`input[${taskLineAttribute}]`)) {
+      box.disabled = !this.#tasksEnabled
+    }
+  }
+
   dispose(): void {
     this.#clear()
     this.#observer.disconnect()
@@ -126,8 +162,7 @@ export class PreviewSurface {
       }
       return {
         key: [text, ...ids, defined].join('\0'),
-        place: { start, end, line },
-        lines: text.split('\n').length,
+        place: { start, end, line, lines: text.split('\n').length },
         render,
       }
     })
@@ -135,15 +170,15 @@ export class PreviewSurface {
     const { range, content } = frontMatter
     const render = () => renderFrontMatterHtml(frontMatter)
     return [
-      { key: `---\0${content}`, place: { ...range, line: 1 }, lines: content.split('\n').length, render },
+      { key: `---\0${content}`, place: { ...range, line: 1, lines: content.split('\n').length + 2 }, render },
       ...described,
     ]
   }
 
-  #createSection({ key, place, lines, render }: DescribedSection): ShownSection {
+  #createSection({ key, place, render }: DescribedSection): ShownSection {
     const element = document.createElement('div')
     element.className = 'qrn-kit-ui-markdown-preview__section'
-    element.style.minHeight = `${lines * estimatedLineHeight}px`
+    element.style.minHeight = `${place.lines * estimatedLineHeight}px`
     const section: ShownSection = {
       element,
       key,
@@ -152,6 +187,7 @@ export class PreviewSurface {
         section.render = undefined
         this.#observer.unobserve(element)
         element.replaceChildren(sanitizeHtml(render()))
+        if (this.#tasksEnabled) this.#enableTasks(element)
         element.style.minHeight = ''
       },
     }

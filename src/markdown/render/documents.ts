@@ -10,6 +10,7 @@ const plain = {
   math: false,
   highlight: false,
   diagrams: false,
+  tasks: false,
   linkTargetBlank: false,
 }
 

@@ -1,7 +1,29 @@
+import { parseMathLinear, renderMathAstMathMl, serializeMathLinear, type MathAst } from '@/text/equations'
 import { escapeHtml } from './html-text'
+import { plainLatex } from './plain-latex'
 
-/** A formula as its source, marked so that it reads as one piece. */
+export interface ConvertedFormula {
+  readonly ast: MathAst
+  readonly mathMl: string
+  /** The formula as it is written back. */
+  readonly source: string
+}
+
+/** Nothing when the formula can't be read: half of one would say something else. */
+export function convertFormula(source: string, isDisplay: boolean): ConvertedFormula | undefined {
+  const { root, errors } = parseMathLinear({ text: plainLatex(source), syntax: 'latex' })
+  if (errors.length) return undefined
+  const ast = isDisplay ? { ...root, display: true } : root
+  return { ast, mathMl: renderMathAstMathMl(ast), source: serializeMathLinear(root, 'latex') }
+}
+
+/** A formula that can't be read stays as it was written. */
 export function renderMath(source: string, isDisplay: boolean): string {
-  const sign = isDisplay ? '$$' : '$'
-  return escapeHtml(`${sign}${source}${sign}`)
+  const formula = convertFormula(source, isDisplay)
+  if (!formula) {
+    const sign = isDisplay ? '$$' : '$'
+    return escapeHtml(`${sign}${source}${sign}`)
+  }
+  const attributes = `class="qrn-kit-ui-markdown-math" data-display="${isDisplay}" data-math="${escapeHtml(formula.source)}"`
+  return `<span ${attributes}>${formula.mathMl}</span>`
 }

@@ -13,11 +13,14 @@ import { codeSyntaxTokens } from './code-syntax'
 import { renderFrontMatterHtml } from './front-matter-html'
 import { renderMath } from './math'
 import { escapeHtml } from './html-text'
+import { addTaskLists } from './task-lists'
 import { resolveHtmlReferences, type LinkResolver, type ResourceResolver } from './references'
 
 export interface MarkdownRendererOptions extends MarkdownParserOptions {
   /** Colours in code; on unless false. */
   readonly highlight?: boolean
+  /** List items that begin with "[ ]" get check boxes. */
+  readonly tasks?: boolean
   /** Flowcharts are drawn. */
   readonly diagrams?: boolean
   readonly resolveLink?: LinkResolver
@@ -62,6 +65,7 @@ export function createMarkdownRenderer(
       markLines(tokens, (env as RenderEnvironment).sourceLineOffset, highlightedLines),
     )
   }
+  if (options.tasks !== false) addTaskLists(parser)
   addRules(parser, options)
 
   const renderPart = (source: string, environment: Partial<RenderEnvironment>) =>

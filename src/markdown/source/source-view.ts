@@ -186,9 +186,25 @@ export class SourceView {
     this.#view.focus()
   }
 
-  /** Told of every scroll and resize, for what is drawn over the text. */
-  get scroller(): HTMLElement {
-    return this.#view.scrollDOM
+  /** The line at the upper edge, counted from 1, with the part of it that is scrolled away; 0 at the very top. */
+  getTopLine(): number {
+    const { scrollDOM, state, documentTop } = this.#view
+    if (scrollDOM.scrollTop <= 0) return 0
+    const height = Math.max(scrollDOM.getBoundingClientRect().top - documentTop, 0)
+    const block = this.#view.lineBlockAtHeight(height)
+    return state.doc.lineAt(block.from).number + (height - block.top) / block.height
+  }
+
+  scrollToLine(line: number): void {
+    const { scrollDOM, state, documentTop } = this.#view
+    if (line <= 0) {
+      scrollDOM.scrollTop = 0
+      return
+    }
+    const number = Math.min(Math.max(Math.floor(line), 1), state.doc.lines)
+    const block = this.#view.lineBlockAt(state.doc.line(number).from)
+    const height = block.top + block.height * Math.min(line - number, 1)
+    scrollDOM.scrollTop += documentTop + height - scrollDOM.getBoundingClientRect().top
   }
 
   destroy(): void {

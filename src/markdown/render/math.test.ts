@@ -1,0 +1,20 @@
+import { expect, it } from 'vitest'
+import { convertFormula, renderMath } from './math'
+
+it.each([
+  ['\\frac12', '\\frac{1}{2}'],
+  ['\\int_0^1 f(x)\\,dx', '\\int_{0}^{1} f(x)\\ dx'],
+  ['a\\dots b\\quad\\text{if }x', 'a\\ldots b\\ \\ \\text{if }x'],
+  ['\\Bigl(\\dfrac{a}{b}\\Bigr)', '(\\frac{a}{b})'],
+  ['\\begin{pmatrix}1&2\\\\3&4\\end{pmatrix}', '(\\begin{matrix}1 & 2 \\\\ 3 & 4\\end{matrix})'],
+  ['\\begin{cases}a&b\\\\c&d\\end{cases}', '\\left\\{\\begin{matrix}a & b \\\\ c & d\\end{matrix}\\right.'],
+  ['\\begin{align*}a&=b\\\\c&=d\\end{align*}', '\\begin{aligned}a&=b \\\\ c&=d\\end{aligned}'],
+  ['a\\pmod{n}\\not=b', 'a\\ (\\text{mod }n)\\neq b'],
+])('%s is read as %s', (source, read) => expect(convertFormula(source, false)?.source).toBe(read))
+
+it('shows a formula, and its source when it can not be read', () => {
+  expect(renderMath('x<1', true)).toMatch(
+    /^<span class="qrn-kit-ui-markdown-math" data-display="true" data-math="x&lt;1"><math .*display="block"/,
+  )
+  expect(renderMath('\\nothing{<b>', false)).toBe('$\\nothing{&lt;b&gt;$')
+})
