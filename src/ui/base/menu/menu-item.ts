@@ -90,7 +90,7 @@ export function itemPreviewStyle(
 }
 
 /**
- * How a dropdown lays out its items: in a column, in two columns with large icons, as many tiles as there are
+ * How a dropdown lays out its items: in a column (also of fonts), in two columns with large icons, as many tiles as there are
  * layouts, in tiles of samples, or like a context menu with submenus.
  */
-export type DropdownVariant = 'list' | 'gallery' | 'layout-gallery' | 'style-gallery' | 'context-menu'
+export type DropdownVariant = 'list' | 'font' | 'gallery' | 'layout-gallery' | 'style-gallery' | 'context-menu'

@@ -1,0 +1,26 @@
+/** The colours that every picker offers: a theme with its tints, and the standard ones. */
+export const themeColors = '#FFFFFF #17263A #E8EEF5 #0E2841 #156082 #D98F36 #2F8072 #7A5A9C #5D7FA3 #C43E1C'.split(' ')
+
+export const standardColors = '#A3243B #C43E1C #E3A94F #F2D64B #7FB356 #107C41 #3AA6B9 #185ABD #0E2841 #7346B5'.split(
+  ' ',
+)
+
+/** Shares of white (above 0) or black (below 0) in the rows below a theme colour. */
+const tints = [0.8, 0.6, 0.4, -0.25, -0.5]
+/** White has no lighter tints. */
+const whiteTints = [-0.05, -0.15, -0.25, -0.35, -0.5]
+
+/** The five rows of tints below the theme colours, each as long as they are. */
+export const tintRows: readonly (readonly string[])[] = /* @__PURE__ */ tints.map((share, row) =>
+  themeColors.map((color) => tint(color, color === '#FFFFFF' ? whiteTints[row]! : share)),
+)
+
+/** Mixes a share of white into a colour, or of black when the share is below 0. */
+export function tint(color: string, share: number): string {
+  const channels = [1, 3, 5].map((start) => {
+    const value = parseInt(color.slice(start, start + 2), 16)
+    const mixed = share > 0 ? value + (255 - value) * share : value * (1 + share)
+    return Math.round(mixed).toString(16).padStart(2, '0')
+  })
+  return `#${channels.join('').toUpperCase()}`
+}

@@ -1,0 +1,202 @@
+import { disableAutoUnmount, enableAutoUnmount, mount } from '@vue/test-utils'
+import { afterAll, afterEach, expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { defineComponent, h, nextTick } from 'vue'
+import { useRibbonMode } from '@/ui/base'
+import { provideEditorFileActions } from './file-actions'
+import './RibbonPopoverPanel.vue'
+import UiColorPicker from './UiColorPicker.vue'
+import UiEditorFileSection from './UiEditorFileSection.vue'
+import UiFileButton from './UiFileButton.vue'
+import UiFontRibbonControls from './UiFontRibbonControls.vue'
+import UiMenuList from './UiMenuList.vue'
+import UiParagraphRibbonControls from './UiParagraphRibbonControls.vue'
+import UiSelectionPane from './UiSelectionPane.vue'
+import type { SelectionPaneRow } from './UiSelectionPane.vue'
+import UiTableSizePicker from './UiTableSizePicker.vue'
+
+enableAutoUnmount(afterEach)
+afterAll(disableAutoUnmount)
+
+const popover = () => document.querySelector<HTMLElement>('.qrn-kit-ui-ribbon-picker')
+const popoverShown = () => vi.waitFor(() => expect(popover()).not.toBeNull(), 15_000)
+const named = (name: string, within: ParentNode = document) =>
+  Array.from(within.querySelectorAll<HTMLButtonElement>('button')).find(
+    (button) => (button.ariaLabel ?? button.textContent)?.trim() === name,
+  )!
+
+test('file commands follow the state of the document', async () => {
+  const section = mount(UiEditorFileSection, {
+    props: { dirty: true, exports: [{ id: 'pdf', label: 'PDF' }], macros: {} },
+    attachTo: document.body,
+  })
+  const usable = () => Array.from(document.querySelectorAll('button:enabled'), (button) => button.ariaLabel)
+  expect(usable()).toEqual(['New', 'Open', 'Save', 'Save as', 'Export', 'Macros'])
+  await section.setProps({ dirty: false })
+  expect(usable()).toEqual(['New', 'Open', 'Save as', 'Export', 'Macros'])
+  await section.setProps({ readonly: true })
+  expect(usable()).toEqual(['Open', 'Export', 'Macros'])
+  await section.setProps({ loading: true })
+  expect(usable()).toEqual(['Macros'])
+})
+
+test.each([
+  [true, 0],
+  [false, 1],
+])('an ancestor that answers %s to New leaves %i requests', async (handled, requests) => {
+  const request = vi.fn()
+  mount(
+    defineComponent(() => {
+      provideEditorFileActions(() => ({ newDocument: async () => handled }))
+      return () => h(UiEditorFileSection, { onNew: request })
+    }),
+    { attachTo: document.body },
+  )
+  named('New').click()
+  await nextTick()
+  await nextTick()
+  expect(request).toHaveBeenCalledTimes(requests)
+})
+
+test('choosing the same file twice tells it twice, choosing none tells nothing', () => {
+  const button = mount(UiFileButton, { props: { label: 'Open' } })
+  const input = button.get('input').element
+  const choose = (...names: string[]) => {
+    const chosen = new DataTransfer()
+    for (const name of names) chosen.items.add(new File(['x'], name))
+    input.files = chosen.files
+    input.dispatchEvent(new Event('change'))
+  }
+  choose()
+  choose('a.txt')
+  choose('a.txt')
+  expect(button.emitted('select')?.map(([chosen]) => (chosen as File[])[0]?.name)).toEqual(['a.txt', 'a.txt'])
+})
+
+test('a menu list is walked around its ends, past what is disabled', async () => {
+  const items = ['a', 'b', 'c'].map((id) => ({ id, label: id, disabled: id === 'b' }))
+  const list = mount(UiMenuList, { props: { items }, attachTo: document.body })
+  list.get('button').element.focus()
+  const press = async (key: string) => {
+    await userEvent.keyboard(`{${key}}`)
+    return document.activeElement?.textContent?.trim()
+  }
+  expect([await press('ArrowUp'), await press('ArrowDown'), await press('ArrowRight'), await press('End')]).toEqual([
+    'c',
+    'a',
+    'a',
+    'c',
+  ])
+})
+
+test('a list button applies its first usable style; its menu closes with a choice', async () => {
+  const bulletItems = [
+    { id: 'none', label: 'None' },
+    { id: 'disc', label: 'Disc', disabled: true },
+    { id: 'square', label: 'Square' },
+  ]
+  const controls = mount(UiParagraphRibbonControls, {
+    props: { bulletItems, numberingItems: [bulletItems[0]!], alignment: 'justify', showListLevelControls: true },
+    attachTo: document.body,
+  })
+  const [apply, choose] = controls.findAll('[aria-label="Bullets"]')
+  await apply!.trigger('click')
+  named('Numbering').click()
+  expect(controls.emitted()).toMatchObject({ 'select-bullet': [[bulletItems[2]]] })
+  expect(controls.emitted('select-numbering')).toBeUndefined()
+  expect(controls.findAll('[aria-pressed="true"]').map((button) => button.attributes('aria-label'))).toEqual([
+    'Justify',
+  ])
+  expect(named('Promote list level')).toBeUndefined()
+
+  await userEvent.click(choose!.element)
+  await popoverShown()
+  named('None', popover()!).click()
+  expect(controls.emitted('select-bullet')).toHaveLength(2)
+  await vi.waitFor(() => expect(popover()).toBeNull())
+})
+
+test('phones name the paragraph commands and offer list levels', () => {
+  const controls = mount(
+    defineComponent(() => {
+      useRibbonMode(() => 'mobile')
+      return () => h(UiParagraphRibbonControls, { showListLevelControls: true, spacingLabel: '1.5' })
+    }),
+  )
+  expect(controls.text()).toContain('Promote list level')
+  expect(controls.find('.qrn-kit-ui-paragraph-ribbon-controls__row').exists()).toBe(false)
+})
+
+test('the font group shows little unless asked for more', async () => {
+  const font = mount(UiFontRibbonControls, { props: { color: '#C43E1C' } })
+  const toggles = () => font.findAll('[aria-pressed]').map((button) => button.attributes('aria-label'))
+  expect(toggles()).toEqual(['Bold', 'Italic', 'Underline', 'Strikethrough'])
+  await font.get('[aria-label="Bold"]').trigger('click')
+  expect(font.emitted('toggle-bold')).toEqual([[]])
+  await font.setProps({ showAdvanced: true, showStrike: false })
+  expect(toggles()).toEqual(['Bold', 'Italic', 'Underline', 'Double underline', 'Subscript', 'Superscript'])
+})
+
+test('a colour is picked by keyboard', async () => {
+  const picker = mount(UiColorPicker, {
+    props: { label: 'Fill', modelValue: 'accent1', resolvedValue: '#156082', allowNone: true },
+    attachTo: document.body,
+  })
+  const trigger = picker.get('button').element
+  expect(trigger.ariaLabel).toBe('Fill 156082')
+  trigger.focus()
+  await userEvent.keyboard('{Enter}')
+  await popoverShown()
+  expect(popover()!.querySelector('[aria-pressed="true"]')?.ariaLabel).toBe('#156082')
+  popover()!.querySelector<HTMLElement>('.qrn-kit-ui-color-picker__swatch')!.focus()
+  await userEvent.keyboard('{ArrowRight}{ArrowDown}{Enter}')
+  expect(picker.emitted('update:modelValue')).toEqual([['#D1D4D8']])
+  await vi.waitFor(() => expect(document.activeElement).toBe(trigger))
+})
+
+test('a table is sized by keyboard, within the grid', async () => {
+  const picker = mount(UiTableSizePicker, { props: { rows: 2, columns: 3 }, attachTo: document.body })
+  named('Insert a table').click()
+  await popoverShown()
+  expect(popover()!.querySelectorAll('[role="gridcell"]')).toHaveLength(6)
+  popover()!.querySelector<HTMLElement>('[role="gridcell"]')!.focus()
+  await userEvent.keyboard('{ArrowRight}{ArrowRight}{ArrowRight}{ArrowDown}{ArrowDown}{ArrowLeft}')
+  expect(popover()!.querySelector('h3')!.textContent).toBe('2 × 2 table')
+  expect(popover()!.querySelectorAll('[data-active="true"]')).toHaveLength(4)
+  await userEvent.keyboard('{Enter}')
+  expect(picker.emitted('select')).toEqual([[{ columns: 2, rows: 2 }]])
+  await picker.setProps({ disabled: true })
+  expect(picker.emitted('update:modelValue')).toEqual([[true], [false]])
+})
+
+test('an object is renamed in place, chosen, or left alone', async () => {
+  const row = (id: string, rest: Partial<SelectionPaneRow> = {}): SelectionPaneRow => ({
+    id,
+    icon: 'shape',
+    name: id,
+    type: 'Shape',
+    ...rest,
+  })
+  const items = [
+    row('a', { selected: true }),
+    row('b'),
+    row('c', { selected: true, canRename: false, canToggleLocked: false }),
+  ]
+  const pane = mount(UiSelectionPane, { props: { items }, attachTo: document.body })
+  const name = (index: number) => pane.findAll('.qrn-kit-ui-selection-pane__name')[index]!
+
+  await name(0).trigger('click')
+  await vi.waitFor(() => expect(document.activeElement?.tagName).toBe('INPUT'))
+  await userEvent.keyboard(' Jar {Enter}')
+  expect(pane.emitted('rename')).toEqual([[items[0], 'Jar']])
+
+  await name(0).trigger('dblclick')
+  await vi.waitFor(() => expect(document.activeElement?.tagName).toBe('INPUT'))
+  await userEvent.keyboard('x{Escape}')
+  expect(pane.emitted('rename')).toHaveLength(1)
+
+  await name(1).trigger('click')
+  await name(2).trigger('click')
+  expect(pane.emitted('select')?.map(([chosen]) => (chosen as SelectionPaneRow).id)).toEqual(['b', 'c'])
+  expect(pane.find('[data-element-id="c"] [aria-label="Lock"]').exists()).toBe(false)
+})
