@@ -40,6 +40,8 @@ const attributeEscapes: Record<string, string> = {
  */
 export function escapeXml10Attribute(value: string, quote: '"' | "'" = '"'): string {
   assertValidXml10String(value, 'XML attribute value')
+  // Most values need nothing, and looking is much cheaper than replacing nothing.
+  if (!/[&<>\t\n\r"']/.test(value)) return value
   return value.replace(quote === '"' ? /[&<>\t\n\r"]/g : /[&<>\t\n\r']/g, (character) => attributeEscapes[character]!)
 }
 
@@ -47,7 +49,7 @@ const textEscapes: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&
 
 /** The text as element content. Doesn't check its characters: see `assertValidXml10String`. */
 export function escapeXml10Text(text: string): string {
-  return text.replace(/[&<>\r]/g, (character) => textEscapes[character]!)
+  return /[&<>\r]/.test(text) ? text.replace(/[&<>\r]/g, (character) => textEscapes[character]!) : text
 }
 
 const namedReferences: Record<string, string> = { quot: '"', apos: "'", lt: '<', gt: '>', amp: '&' }
