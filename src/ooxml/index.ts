@@ -28,6 +28,7 @@ export {
   officePackageMimeType,
 } from './package/macros'
 export { openPackageArchive, OpenXmlPackage, type PackageRelationship } from './package/open-package'
+export { type NewPart, PackageEditor } from './package/package-editor'
 export {
   contentTypeOverridePartName,
   isOpcPartName,

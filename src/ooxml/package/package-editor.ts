@@ -1,0 +1,207 @@
+import { RELATIONSHIPS_NAMESPACE_URI } from '../source/elements'
+import { decodeXmlEntities, escapeXml10Attribute } from '../xml/characters'
+import { decodeXmlBytes, encodeXmlTextLike } from '../xml/encoding'
+import type { DeflatedPiece } from '../zip/deflate'
+import { createZipEntry, type ZipEntry } from '../zip/entry'
+import { writeZip } from '../zip/writer'
+import type { OpenXmlPackage } from './open-package'
+import {
+  opcPartKeyLenient,
+  relationshipPartPathForSourcePart,
+  relationshipTargetForPart,
+  resolveInternalRelationshipTarget,
+} from './part-paths'
+
+const CONTENT_TYPES = '[Content_Types].xml'
+
+/** What a part is created with. */
+export interface NewPart {
+  readonly path: string
+  readonly contentType: string
+  readonly content: Uint8Array | string | readonly DeflatedPiece[]
+}
+
+/**
+ * Collects the changes of one save. Entries that nobody writes are copied as they are packed, in their order and with
+ * their dates.
+ */
+export class PackageEditor {
+  private readonly entries: Map<string, ZipEntry>
+  /** Texts that were changed, by entry name; written at the end. */
+  private readonly texts = new Map<string, string>()
+  private readonly strict: boolean
+
+  constructor(
+    private readonly file: OpenXmlPackage,
+    private readonly modified: Date | undefined,
+  ) {
+    this.entries = new Map(file.entries)
+    this.strict = file.loadRelationships(null).some(({ type }) => type.startsWith('http://purl.oclc.org/ooxml'))
+  }
+
+  /** Parts whose path fits. */
+  paths(shape: RegExp): string[] {
+    return [...this.entries.keys()].filter((name) => shape.test(name))
+  }
+
+  has(path: string): boolean {
+    return this.nameOf(path) !== undefined
+  }
+
+  /** The text as it stands now, with the changes so far; undefined when there is no such part. */
+  text(path: string): string | undefined {
+    const name = this.nameOf(path)
+    if (name === undefined) return undefined
+    return this.texts.get(name) ?? decodeXmlBytes(this.entries.get(name)!.bytes())
+  }
+
+  /** Replaces a part that exists. */
+  write(path: string, content: Uint8Array | string | readonly DeflatedPiece[]): void {
+    const name = this.nameOf(path) ?? path
+    if (typeof content === 'string') {
+      this.texts.set(name, content)
+      if (!this.entries.has(name)) this.entries.set(name, this.entry(name, new Uint8Array(0)))
+      return
+    }
+    this.texts.delete(name)
+    this.entries.set(name, this.entry(name, content))
+  }
+
+  add({ path, contentType, content }: NewPart): void {
+    this.write(path, content)
+    if (this.file.contentType(path) === contentType && !this.hasOverride(path)) return
+    const override = `<Override PartName="/${escapeXml10Attribute(path)}" ContentType="${escapeXml10Attribute(contentType)}"/>`
+    this.changeContentTypes((text) => insertBeforeEnd(removeOverride(text, path), override))
+  }
+
+  /** Gives a file extension its type unless it has one. */
+  ensureDefaultType(extension: string, contentType: string): void {
+    if (new RegExp(`\\sExtension\\s*=\\s*["']${extension}["']`, 'i').test(this.text(CONTENT_TYPES) ?? '')) return
+    const entry = `<Default Extension="${extension}" ContentType="${contentType}"/>`
+    this.changeContentTypes((text) => text.replace(/<(?:[\w.-]+:)?Types\b[^>]*>/, (root) => root + entry))
+  }
+
+  setContentType(path: string, contentType: string): void {
+    const override = `<Override PartName="/${escapeXml10Attribute(path)}" ContentType="${escapeXml10Attribute(contentType)}"/>`
+    this.changeContentTypes((text) => insertBeforeEnd(removeOverride(text, path), override))
+  }
+
+  /** Removes a part with its relationships and content type. Whoever refers to it has to be changed too. */
+  remove(path: string): void {
+    for (const one of [path, relationshipPartPathForSourcePart(path)]) {
+      const name = this.nameOf(one)
+      if (name === undefined) continue
+      this.entries.delete(name)
+      this.texts.delete(name)
+    }
+    if (this.hasOverride(path)) this.changeContentTypes((text) => removeOverride(text, path))
+  }
+
+  /** Ties a part to another, or to an outside address, and gives the relationship's id. `kind` is the type's last word. */
+  relate(source: string, kind: string, target: string, isExternal = false): string {
+    const path = relationshipPartPathForSourcePart(source)
+    const text =
+      this.text(path) ??
+      `<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n<Relationships xmlns="${RELATIONSHIPS_NAMESPACE_URI}"></Relationships>`
+    const taken = new Set(Array.from(text.matchAll(/\sId\s*=\s*["']([^"']*)["']/g), ([, id]) => id))
+    let number = taken.size + 1
+    while (taken.has(`rId${number}`)) number++
+    const type = kind.includes(':') ? kind : `${this.relationshipBase}/${kind}`
+    const written = isExternal ? target : relationshipTargetForPart(source, target)
+    const relationship =
+      `<Relationship Id="rId${number}" Type="${type}" Target="${escapeXml10Attribute(written)}"` +
+      `${isExternal ? ' TargetMode="External"' : ''}/>`
+    this.write(path, insertBeforeEnd(text, relationship))
+    return `rId${number}`
+  }
+
+  unrelate(source: string | null, id: string): void {
+    const path = relationshipPartPathForSourcePart(source)
+    const text = this.text(path)
+    if (text === undefined) return
+    const element = new RegExp(
+      `<(?:[\\w.-]+:)?Relationship\\b(?=[^>]*\\sId\\s*=\\s*["']${id}["'])[^>]*?(?:/>|>\\s*</[^>]*>)`,
+    )
+    this.write(path, text.replace(element, ''))
+  }
+
+  /** The first part that a source is tied to by this kind of relationship, as it stands now. */
+  relatedPart(source: string, kind: string): string | undefined {
+    return this.relationshipsOf(source, kind)[0]?.[1]
+  }
+
+  /** Ids and parts of all relationships of this kind, as they stand now. */
+  relationshipsOf(source: string | null, kind: string): [id: string, part: string][] {
+    const found: [string, string][] = []
+    const text = this.text(relationshipPartPathForSourcePart(source)) ?? ''
+    for (const [element] of text.matchAll(/<(?:[\w.-]+:)?Relationship\b[^>]*>/g)) {
+      const attribute = (name: string) =>
+        decodeXmlEntities(new RegExp(`\\s${name}\\s*=\\s*["']([^"']*)["']`).exec(element)?.[1] ?? '')
+      if (attribute('Type').split('/').at(-1) !== kind || attribute('TargetMode') === 'External') continue
+      const path = this.nameOf(resolveInternalRelationshipTarget(source, attribute('Target')))
+      if (path !== undefined) found.push([attribute('Id'), path])
+    }
+    return found
+  }
+
+  /** The first free path: "%" stands for the number. */
+  freePath(pattern: string): string {
+    for (let number = 1; ; number++) {
+      const path = pattern.replace('%', String(number))
+      if (!this.has(path)) return path
+    }
+  }
+
+  finish(): Uint8Array {
+    for (const [name, text] of this.texts) {
+      const previous = this.file.entries.get(name)?.bytes()
+      this.entries.set(name, this.entry(name, encodeXmlTextLike(text, previous)))
+    }
+    return writeZip(this.entries.values())
+  }
+
+  get relationshipBase(): string {
+    return this.strict
+      ? 'http://purl.oclc.org/ooxml/officeDocument/relationships'
+      : 'http://schemas.openxmlformats.org/officeDocument/2006/relationships'
+  }
+
+  private entry(name: string, content: Uint8Array | readonly DeflatedPiece[]): ZipEntry {
+    const modified = this.modified ?? this.file.entries.get(name)?.modified
+    return createZipEntry(name, content, modified ? { modified } : {})
+  }
+
+  private nameOf(path: string): string | undefined {
+    if (this.entries.has(path)) return path
+    const name = this.file.get(path)?.name
+    return name !== undefined && this.entries.has(name) ? name : undefined
+  }
+
+  private hasOverride(path: string): boolean {
+    const text = this.text(CONTENT_TYPES) ?? ''
+    return removeOverride(text, path) !== text
+  }
+
+  private changeContentTypes(change: (text: string) => string): void {
+    this.write(CONTENT_TYPES, change(this.text(CONTENT_TYPES) ?? ''))
+  }
+}
+
+/** Puts an element at the end of the root's content. */
+function insertBeforeEnd(text: string, element: string): string {
+  const end = text.lastIndexOf('</')
+  if (end >= 0) return text.slice(0, end) + element + text.slice(end)
+  // An empty root is a single tag.
+  return text.replace(
+    /<((?:[\w.-]+:)?(?:Types|Relationships))\b([^>]*?)\s*\/>\s*$/,
+    (_, name, rest) => `<${name}${rest}>${element}</${name}>`,
+  )
+}
+
+function removeOverride(text: string, path: string): string {
+  const key = opcPartKeyLenient(path)
+  return text.replace(/<(?:[\w.-]+:)?Override\b[^>]*?(?:\/>|>\s*<\/[^>]*>)/g, (element) => {
+    const name = /\sPartName\s*=\s*["']\/?([^"']*)["']/.exec(element)?.[1]
+    return name !== undefined && opcPartKeyLenient(name) === key ? '' : element
+  })
+}
