@@ -26,6 +26,8 @@ test.each([
   ['states', 'dark', 'en-US', undefined],
   ['shell', 'light', 'zh-CN', undefined],
   ['shell', 'dark', 'en-US', undefined],
+  ['tools', 'light', 'en-US', 'Reduce size'],
+  ['tools', 'dark', 'zh-CN', undefined],
 ])('%s in %s and %s has no serious fault (open: %s)', async (page, scheme, locale, opened) => {
   Object.assign(gallery, { page, scheme, locale })
   root.style.colorScheme = scheme

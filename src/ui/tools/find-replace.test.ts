@@ -1,0 +1,123 @@
+import { effectScope, nextTick, ref, shallowRef } from 'vue'
+import { expect, test, vi } from 'vitest'
+import { useFindReplace } from './find-replace'
+import type { EditorFindSource, FindReplaceOptions } from './find-replace'
+
+/** Finds the query in a text; matches are called by their position. */
+function setUp(text: string, options: FindReplaceOptions = {}, fields: Partial<EditorFindSource> = {}) {
+  const document = ref(text)
+  const revealed: string[] = []
+  const highlight = vi.fn()
+  const source = shallowRef<EditorFindSource | null>({
+    async search(query, { limit }) {
+      const matches = [...document.value.matchAll(new RegExp(query, 'g'))].map(({ index }) => ({ id: `${index}` }))
+      return { matches: matches.slice(0, limit), total: matches.length }
+    },
+    describe: ({ id }) => ({ id, label: id }),
+    capability: () => ({ replace: true }),
+    reveal: ({ id }) => revealed.push(id),
+    highlight,
+    replaceOne({ id }, replacement) {
+      const at = Number(id)
+      document.value = document.value.slice(0, at) + replacement + document.value.slice(at + 1)
+      return 1
+    },
+    replaceAll(query, replacement) {
+      const count = document.value.split(query).length - 1
+      document.value = document.value.replaceAll(query, replacement)
+      return count
+    },
+    revision: () => document.value,
+    ...fields,
+  })
+  const scope = effectScope()
+  const find = scope.run(() => useFindReplace(source, options))!
+  return { find, source, document, revealed, highlight, scope }
+}
+
+test('steps through the matches and around the ends', async () => {
+  const { find, revealed, highlight, scope } = setUp('a-a-a')
+  expect(find.status.value).toBe('Enter a search term')
+  await find.setQuery('x')
+  expect(find.status.value).toBe('No results')
+  await find.setQuery('a')
+  expect(find.status.value).toBe('1 of 3')
+  await find.submit(-1)
+  await find.submit(1)
+  await find.submit(1)
+  expect(revealed).toEqual(['4', '0', '2'])
+  expect(find.status.value).toBe('2 of 3')
+  await nextTick()
+  expect(highlight).toHaveBeenLastCalledWith([{ id: '0' }, { id: '2' }, { id: '4' }], '2')
+  scope.stop()
+  expect(highlight).toHaveBeenLastCalledWith([], '')
+})
+
+test('holds no more matches than the limit, and counts them all', async () => {
+  const { find, revealed } = setUp('a'.repeat(600))
+  await find.setQuery('a')
+  expect([find.items.value.length, find.status.value]).toEqual([250, '1 of 600'])
+  await find.select({ id: '249', label: '' })
+  await find.submit(1)
+  expect(revealed).toEqual(['249', '0'])
+})
+
+test('replaces one and all, and says how many until something else is asked', async () => {
+  const { find, document } = setUp('a-a-a')
+  await find.setQuery('a')
+  find.replacement.value = 'b'
+  await find.submit(-1)
+  await find.replaceCurrent()
+  expect([document.value, find.status.value, find.items.value.length]).toEqual(['a-a-b', '1 replaced', 2])
+  await find.submit(1)
+  expect(find.status.value).toBe('1 of 2')
+  await find.replaceAll()
+  expect([document.value, find.status.value]).toEqual(['b-b-b', '2 replaced'])
+  await find.replaceAll()
+  expect(find.status.value).toBe('0 replaced')
+  find.clear()
+  expect(find.status.value).toBe('Enter a search term')
+})
+
+test.each([
+  ['in a document that can only be read', { readonly: () => true }, {}],
+  ['when the source says no', {}, { capability: () => ({}) }],
+  ['when single matches can not be replaced', {}, { replaceOne: undefined }],
+])('replaces nothing %s', async (_, options, fields) => {
+  const { find, document } = setUp('a', options, fields)
+  await find.setQuery('a')
+  find.replacement.value = 'b'
+  await find.replaceCurrent()
+  await find.replaceAll()
+  expect([find.canReplace.value, document.value]).toEqual([false, 'a'])
+})
+
+test('follows the document, and drops answers that come too late', async () => {
+  const answers: (() => void)[] = []
+  const search = (query: string) =>
+    new Promise<{ matches: { id: string }[]; total: number }>((resolve) =>
+      answers.push(() => resolve({ matches: [{ id: query }], total: 1 })),
+    )
+  const { find, document } = setUp('', {}, { search })
+  const first = find.setQuery('first')
+  const second = find.setQuery('second')
+  answers[1]!()
+  await second
+  answers[0]!()
+  await first
+  expect(find.items.value.map(({ id }) => id)).toEqual(['second'])
+  document.value = 'changed'
+  await nextTick()
+  expect(answers).toHaveLength(3)
+  find.clear()
+  answers[2]!()
+  await nextTick()
+  expect(find.items.value).toEqual([])
+})
+
+test('a failing source fails the operation that asked it', async () => {
+  const { find } = setUp('a', {}, { reveal: async () => Promise.reject(new Error('gone')) })
+  await find.setQuery('a')
+  await expect(find.submit(1)).rejects.toThrow('gone')
+  expect(find.activeId.value).toBe('0')
+})

@@ -1,0 +1,189 @@
+import { computed, onScopeDispose, ref, shallowRef, toValue, watch } from 'vue'
+import type { MaybeRefOrGetter, Ref } from 'vue'
+import { fill, useEditorI18n } from '@/ui/base'
+import type { FindController, FindResultItem } from '@/ui/shell'
+import { toolTexts } from './texts'
+
+/** One place where the query was found. Its other fields belong to the editor that found it. */
+export interface FindMatch {
+  /** Unique in a search, and the same again when an unchanged document is searched again. */
+  readonly id: string
+}
+
+export interface FindOptions {
+  /** The most matches wanted. */
+  readonly limit: number
+  /** The matches shall be shown as a list. */
+  readonly preview?: boolean
+}
+
+/** How an editor's document is searched, shown and changed. */
+export interface EditorFindSource<Match extends FindMatch = FindMatch> {
+  search(
+    query: string,
+    options: FindOptions,
+  ): Promise<{
+    readonly matches: readonly Match[]
+    /** All matches of the document, also those beyond the limit. */
+    readonly total: number
+  }>
+  describe(match: Match): FindResultItem
+  capability(): { readonly replace?: boolean }
+  /** Brings the match into view and shows it as the current one. */
+  reveal(match: Match): unknown
+  /** Paints the matches in the document; an empty list takes all marks away. */
+  highlight?(matches: readonly Match[], activeId: string): void
+  /** Answers how many were replaced. */
+  replaceOne?(match: Match, replacement: string): Promise<number> | number
+  replaceAll?(query: string, replacement: string, options: FindOptions): Promise<number> | number
+  /** Changes whenever the document does. */
+  revision?(): unknown
+}
+
+export interface FindLabels {
+  readonly noResults: string
+  /** With `{current}` and `{count}`. */
+  readonly position: string
+  /** With `{count}`. */
+  readonly replaced: string
+  readonly empty: string
+}
+
+export interface FindReplaceOptions {
+  /** Texts that differ from the catalog's. */
+  readonly labels?: Partial<FindLabels> | (() => Partial<FindLabels>)
+  /** The most matches held; 250 unless given. */
+  readonly limit?: number
+  readonly readonly?: MaybeRefOrGetter<boolean | undefined>
+}
+
+/** What is searched for in a document, what was found, and which match is current. Feeds the find box of the shell. */
+export function useFindReplace<Match extends FindMatch>(
+  source: Readonly<Ref<EditorFindSource<Match> | null | undefined>>,
+  { labels, limit = 250, readonly }: FindReplaceOptions = {},
+): FindController & { refresh(): Promise<void> } {
+  const i18n = useEditorI18n(toolTexts)
+  const query = ref('')
+  const replacement = ref('')
+  const activeId = ref('')
+  const matches = shallowRef<readonly Match[]>([])
+  const total = ref(0)
+  const replacedCount = ref<number | null>(null)
+
+  /** An answer counts only when nothing has been asked since. */
+  let latestSearch = 0
+  async function refresh() {
+    const search = ++latestSearch
+    const found =
+      source.value && query.value
+        ? await source.value.search(query.value, { limit, preview: true })
+        : { matches: [], total: 0 }
+    if (search !== latestSearch) return
+    matches.value = [...found.matches]
+    total.value = found.total
+    if (!matches.value.some(({ id }) => id === activeId.value)) activeId.value = ''
+  }
+  const refreshUnasked = () => {
+    refresh().catch((error: unknown) => console.error('The document could not be searched.', error))
+  }
+
+  let isSetting = false
+  function assignQuery(text: string) {
+    isSetting = true
+    query.value = text
+    isSetting = false
+    replacedCount.value = null
+  }
+  watch(
+    query,
+    () => {
+      if (isSetting) return
+      replacedCount.value = null
+      refreshUnasked()
+    },
+    { flush: 'sync' },
+  )
+
+  async function activate(match: Match) {
+    activeId.value = match.id
+    replacedCount.value = null
+    await source.value?.reveal(match)
+  }
+  const activePosition = () => matches.value.findIndex(({ id }) => id === activeId.value)
+
+  const canReplace = computed(
+    () => !toValue(readonly) && !!source.value?.capability().replace && !!source.value.replaceOne,
+  )
+
+  const status = computed(() => {
+    const given = typeof labels === 'function' ? labels() : labels
+    const label = (name: keyof FindLabels, key: string) => given?.[name] ?? i18n.value.t(key)
+    if (!query.value) return label('empty', 'search.enterTerm')
+    if (replacedCount.value !== null) {
+      return fill(label('replaced', 'search.replaced'), { count: replacedCount.value })
+    }
+    if (total.value === 0) return label('noResults', 'search.noResults')
+    const current = Math.max(0, activePosition()) + 1
+    return fill(label('position', 'search.position'), { current, count: total.value })
+  })
+
+  watch([matches, activeId], () => source.value?.highlight?.(matches.value, activeId.value))
+  watch(source, (_, previous) => {
+    previous?.highlight?.([], '')
+    refreshUnasked()
+  })
+  watch(
+    () => source.value?.revision?.(),
+    () => query.value && refreshUnasked(),
+  )
+  onScopeDispose(() => {
+    latestSearch++
+    source.value?.highlight?.([], '')
+  })
+
+  return {
+    query,
+    replacement,
+    activeId,
+    items: computed(() => {
+      const { value } = source
+      return value ? matches.value.map((match) => value.describe(match)) : []
+    }),
+    status,
+    canReplace,
+    refresh,
+    setQuery(text) {
+      assignQuery(text)
+      return refresh()
+    },
+    async select(item) {
+      const match = matches.value.find(({ id }) => id === item.id)
+      if (match) await activate(match)
+    },
+    async submit(step) {
+      const { length } = matches.value
+      if (!length) return
+      const position = activePosition()
+      const next = position < 0 ? (step > 0 ? 0 : length - 1) : (position + step + length) % length
+      await activate(matches.value[next]!)
+    },
+    clear() {
+      assignQuery('')
+      latestSearch++
+      replacement.value = activeId.value = ''
+      matches.value = []
+      total.value = 0
+    },
+    async replaceCurrent() {
+      const match = matches.value[Math.max(0, activePosition())]
+      if (!canReplace.value || !match) return
+      replacedCount.value = await source.value!.replaceOne!(match, replacement.value)
+      await refresh()
+    },
+    async replaceAll() {
+      if (!canReplace.value || !query.value || !source.value?.replaceAll) return
+      replacedCount.value = await source.value.replaceAll(query.value, replacement.value, { limit })
+      await refresh()
+    },
+  }
+}

@@ -1,0 +1,177 @@
+import {
+  checkAborted,
+  checkSize,
+  createCanvas,
+  decodeImageForCanvas,
+  encodeCanvas,
+  fillBackground,
+  loadImageBlob,
+  MAX_PIXELS,
+  outputType,
+  qualityFor,
+} from './picture-canvas'
+import type { PictureFormat, PictureSize, PictureSource } from './picture-canvas'
+
+/** Cut away from each side, in fractions of the picture. */
+export interface CropInsets {
+  readonly left: number
+  readonly top: number
+  readonly right: number
+  readonly bottom: number
+}
+
+/** 0 changes nothing. The first four go from -100 to 100, grey and sepia from 0 to 100; the blur is in pixels. */
+export interface PictureAdjustments {
+  readonly brightness?: number
+  readonly contrast?: number
+  readonly saturation?: number
+  readonly temperature?: number
+  readonly blur?: number
+  readonly grayscale?: number
+  readonly sepia?: number
+}
+
+export interface TransformOptions {
+  readonly crop?: {
+    readonly insets?: Partial<CropInsets>
+    readonly aspectRatio?: number
+    readonly focusX?: number
+    readonly focusY?: number
+  }
+  /** Degrees, clockwise. */
+  readonly rotation?: number
+  readonly flipHorizontal?: boolean
+  readonly flipVertical?: boolean
+  readonly adjustments?: PictureAdjustments
+  readonly maxDimension?: number
+  readonly format?: PictureFormat
+  /** 0.1 to 1; 0.9 unless given. */
+  readonly quality?: number
+  readonly background?: string
+  readonly signal?: AbortSignal
+}
+
+export interface TransformResult extends PictureSize {
+  readonly blob: Blob
+  readonly mimeType: string
+}
+
+const clamp = (value: number, least: number, most: number) => Math.min(most, Math.max(least, value))
+const noCrop: CropInsets = { left: 0, top: 0, right: 0, bottom: 0 }
+
+/** The largest part of that shape, with the focus (fractions of the picture) as near its centre as can be. */
+export function cropInsetsForAspectRatio(
+  size: PictureSize,
+  aspectRatio: number,
+  focusX = 0.5,
+  focusY = 0.5,
+): CropInsets {
+  checkSize(size, 'Image')
+  if (!Number.isFinite(aspectRatio) || aspectRatio <= 0) {
+    throw new RangeError('Crop aspect ratio must be a positive finite number')
+  }
+  const ratio = size.width / size.height
+  if (Math.abs(ratio - aspectRatio) < 0.0001) return noCrop
+  const kept = ratio > aspectRatio ? aspectRatio / ratio : ratio / aspectRatio
+  const before = (focus: number) => clamp(clamp(focus, 0, 1) - kept / 2, 0, 1 - kept)
+  if (ratio > aspectRatio) {
+    const left = before(focusX)
+    return { ...noCrop, left, right: 1 - kept - left }
+  }
+  const top = before(focusY)
+  return { ...noCrop, top, bottom: 1 - kept - top }
+}
+
+/** At least a hundredth of each side is left. */
+function normalizeInsets(insets: Partial<CropInsets>): CropInsets {
+  const pair = (first = 0, second = 0) => {
+    const start = clamp(Number.isFinite(first) ? first : 0, 0, 0.99)
+    return [start, clamp(Number.isFinite(second) ? second : 0, 0, 0.99 - start)] as const
+  }
+  const [left, right] = pair(insets.left, insets.right)
+  const [top, bottom] = pair(insets.top, insets.bottom)
+  return { left, top, right, bottom }
+}
+
+function insetsOf(size: PictureSize, { insets, aspectRatio, focusX, focusY }: NonNullable<TransformOptions['crop']>) {
+  if (insets) return normalizeInsets(insets)
+  return aspectRatio ? cropInsetsForAspectRatio(size, aspectRatio, focusX, focusY) : noCrop
+}
+
+/** Crops, turns, flips and colours a picture, in this order, into a new one. */
+export async function transformImage(source: PictureSource, options: TransformOptions = {}): Promise<TransformResult> {
+  const { signal, format = 'png', maxDimension, adjustments = {} } = options
+  const input = await loadImageBlob(source, signal)
+  const picture = await decodeImageForCanvas(input, signal)
+  try {
+    if (picture.width * picture.height > MAX_PIXELS) throw new Error('Image processing is limited to 40 megapixels.')
+    const { left, top, right, bottom } = insetsOf(picture, options.crop ?? {})
+    const x = Math.round(left * picture.width)
+    const y = Math.round(top * picture.height)
+    const width = Math.max(1, Math.round((1 - left - right) * picture.width))
+    const height = Math.max(1, Math.round((1 - top - bottom) * picture.height))
+
+    const degrees = Number.isFinite(options.rotation) ? options.rotation! % 360 : 0
+    const angle = (degrees * Math.PI) / 180
+    const [cos, sin] = [Math.abs(Math.cos(angle)), Math.abs(Math.sin(angle))]
+    const [boxWidth, boxHeight] = [width * cos + height * sin, width * sin + height * cos]
+    const longest = Math.max(boxWidth, boxHeight)
+    const cap = Number.isFinite(maxDimension) && maxDimension! > 0 ? Math.max(1, Math.floor(maxDimension!)) : longest
+    const scale = Math.min(1, cap / longest)
+    const size = {
+      width: Math.max(1, Math.round(boxWidth * scale)),
+      height: Math.max(1, Math.round(boxHeight * scale)),
+    }
+    if (size.width * size.height > MAX_PIXELS) {
+      throw new Error('Image processing output is limited to 40 megapixels.')
+    }
+
+    const canvas = createCanvas(size)
+    const context = canvas.getContext('2d')
+    if (!context) throw new Error('Image processing requires a 2D canvas context.')
+    const mimeType = outputType(format, input.type)
+    fillBackground(context, mimeType, options.background)
+    context.imageSmoothingQuality = 'high'
+    context.save()
+    context.translate(size.width / 2, size.height / 2)
+    context.scale(options.flipHorizontal ? -scale : scale, options.flipVertical ? -scale : scale)
+    context.rotate(angle)
+    setFilter(context, adjustments, scale)
+    context.drawImage(picture.source, x, y, width, height, -width / 2, -height / 2, width, height)
+    context.filter = 'none'
+    tint(context, adjustments.temperature ?? 0, { width, height })
+    context.restore()
+    const { quality } = qualityFor(mimeType, options.quality, 0.9)
+    const blob = await encodeCanvas(canvas, mimeType, quality)
+    checkAborted(signal)
+    return { blob, mimeType, ...size }
+  } finally {
+    picture.close()
+  }
+}
+
+function setFilter(context: CanvasRenderingContext2D, adjustments: PictureAdjustments, scale: number) {
+  const { brightness = 0, contrast = 0, saturation = 0, blur = 0, grayscale = 0, sepia = 0 } = adjustments
+  const factor = (name: string, percent: number) => (percent ? `${name}(${clamp(100 + percent, 0, 200)}%) ` : '')
+  const share = (name: string, percent: number) => (percent > 0 ? `${name}(${clamp(percent, 0, 100)}%) ` : '')
+  const filter =
+    factor('brightness', brightness) +
+    factor('contrast', contrast) +
+    factor('saturate', saturation) +
+    share('grayscale', grayscale) +
+    share('sepia', sepia) +
+    (blur > 0 ? `blur(${blur * scale}px)` : '')
+  if (!filter) return
+  // Older web views would draw the picture unchanged.
+  if (!('filter' in context)) throw new Error('This browser cannot adjust the colors of images.')
+  context.filter = filter.trim()
+}
+
+/** A warm or cool wash over what the picture covers. */
+function tint(context: CanvasRenderingContext2D, temperature: number, { width, height }: PictureSize) {
+  if (!temperature) return
+  context.globalCompositeOperation = 'source-atop'
+  context.globalAlpha = (clamp(Math.abs(temperature), 0, 100) / 100) * 0.25
+  context.fillStyle = temperature > 0 ? '#ff9a2e' : '#2e8bff'
+  context.fillRect(-width / 2, -height / 2, width, height)
+}
