@@ -75,6 +75,7 @@ export default defineConfig({
           pool: 'threads',
           include: ['tests/e2e/**/*.test.ts'],
           globalSetup: ['tests/e2e/built-page.ts'],
+          testTimeout: 60_000,
         },
       },
     ],

@@ -1,9 +1,9 @@
 import { AppFailure } from '../failure'
 import type { AssistantCommand } from '../host/assistant-command'
 import { type ActivityEntry, logActivity } from './activity-log'
-import { flushDrafts } from './draft-keeping'
 import type { AppFormat } from './format-table'
 import { createNewDocument, openDraft } from './opening'
+import { enterEditing, finishEditing } from './phone-editing'
 import { loadDraftHistory } from './draft-history'
 import { activeTab, formatRow, HOME, reportError, showPanel, type Workspace } from './workspace'
 
@@ -58,8 +58,8 @@ async function execute(workspace: Workspace, { command, format, mode }: Assistan
       const tab = activeTab(workspace)
       if (!tab) throw new AppFailure('intent.noDocument')
       if (!formatRow(workspace, tab.format).editable) throw new AppFailure('intent.readOnly')
-      if (mode === 'reading') await flushDrafts(workspace)
-      tab.mobileMode = mode ?? 'reading'
+      if (mode === 'editing') return enterEditing(workspace, tab)
+      return finishEditing(workspace, tab)
     }
   }
 }

@@ -25,13 +25,12 @@ export function handleBack(workspace: Workspace, handleFileListBack: () => boole
     return true
   }
   if (close('about')) return true
-  if (state.panels.has('textFormat')) return clearMessage() || close('textFormat')
   if (close('templates') || clearMessage() || close('settings') || close('services')) return true
   if (document.fullscreenElement) {
     void requestPresentationLandscape(false)
     return true
   }
-  if (close('more') || close('activity') || hideKeyboard()) return true
+  if (close('more') || close('ribbon') || close('find') || close('activity') || hideKeyboard()) return true
   if (tab) {
     state.activeId = HOME
     return true

@@ -4,6 +4,7 @@ import { decodeImageNatively, nativeHost } from '@/core/host'
 import type { DocumentTab } from './document-tab'
 import { watchRevisions, stopFollowing } from './draft-keeping'
 import { refreshPreview } from './document-previews'
+import { enterEditing } from './phone-editing'
 import { formatRow, reportError, type Workspace, workOf } from './workspace'
 
 /** What an editor learns about its document and may call. Reads the tab as it is now. */
@@ -48,7 +49,7 @@ function phoneProps({ platform, state }: Workspace, tab: DocumentTab): Readonly<
     case 'xlsx':
       return { allowDimensionResize: true }
     case 'markdown': {
-      const viewMode = platform.mobile && tab.mobileMode === 'reading' ? 'preview' : 'source'
+      const viewMode = tab.mobileMode === 'reading' ? 'preview' : 'source'
       return { viewMode, leftPanel: false, rightPanel: false, statusBar: false }
     }
     case 'pptx':
@@ -79,4 +80,8 @@ export function bindEditorSurface(workspace: Workspace, tab: DocumentTab, expose
   if (!editor) return
   watchRevisions(workspace, tab)
   void refreshPreview(workspace, tab)
+  if (tab.mobileAutofocusPending && tab.id === workspace.state.activeId) {
+    tab.mobileAutofocusPending = false
+    void enterEditing(workspace, tab, { focusText: true })
+  }
 }

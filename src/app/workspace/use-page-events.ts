@@ -11,6 +11,7 @@ import { handleEditorDelivery, saveActiveDocument } from './delivery'
 import { flushDrafts, watchRevisions, stopFollowing } from './draft-keeping'
 import { startNativeTabSession } from './native-window'
 import { openFiles } from './opening'
+import { followKeyboard } from './phone-editing'
 import { reportError, showPanel, type Workspace } from './workspace'
 
 /** What the phone shells call on the window. */
@@ -69,6 +70,7 @@ export function usePageEvents(workspace: Workspace, handleBack: () => boolean, c
     hooks.selkaFlushDrafts = flush
     undo.push(registerFileDelivery((request) => handleEditorDelivery(workspace, request)))
     undo.push(followOperations(workspace))
+    undo.push(followKeyboard(workspace))
   })
 
   onUnmounted(() => {

@@ -21,7 +21,16 @@ export type Message =
   | { readonly key: AppText; readonly parameters?: Readonly<Record<string, string | number>> }
   | { readonly text: string }
 
-export type Panel = 'about' | 'settings' | 'services' | 'templates' | 'textFormat' | 'activity' | 'more'
+export type Panel =
+  | 'about'
+  | 'settings'
+  | 'services'
+  | 'templates'
+  | 'activity'
+  // On phones: the document's menu, its editor's commands, its find.
+  | 'more'
+  | 'ribbon'
+  | 'find'
 
 /** What the page shows. Replace lists and records instead of changing them inside. */
 export interface WorkspaceState {

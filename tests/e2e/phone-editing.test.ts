@@ -1,0 +1,37 @@
+import { expect } from 'vitest'
+import { phone, test } from './open-page'
+
+test('on a phone a text is read, then edited with its commands in a sheet', async ({ openPage }) => {
+  const page = await openPage({ ...phone, locale: 'en' })
+  await page.locator('input[type=file]').setInputFiles({
+    name: 'plan.md',
+    mimeType: 'text/markdown',
+    buffer: Buffer.from('# Plan\n\nFirst the harbour, then the harbour again.'),
+  })
+  await page.getByRole('heading', { name: 'Plan' }).waitFor()
+  const ribbon = page.getByRole('tablist').filter({ has: page.getByRole('tab', { name: 'Insert' }) })
+  expect(await ribbon.isVisible()).toBe(false)
+
+  await page.getByRole('button', { name: 'Edit document' }).click()
+  const tools = page.getByRole('toolbar', { name: 'Editing tools' })
+  await tools.getByRole('button', { name: 'Insert' }).click()
+  await ribbon.waitFor()
+  expect(await page.getByRole('tab', { name: 'Insert' }).getAttribute('aria-selected')).toBe('true')
+
+  await tools.getByRole('button', { name: 'Find' }).click()
+  expect(await ribbon.isVisible()).toBe(false)
+  await page.keyboard.type('harbour')
+  await expect.poll(() => page.locator('[data-find-result]').count()).toBe(2)
+
+  await page.getByRole('button', { name: 'Finish editing' }).click()
+  await page.getByRole('heading', { name: 'Plan' }).waitFor()
+  expect(await tools.count()).toBe(0)
+
+  // A new text takes the caret by itself.
+  await page.getByRole('button', { name: 'Back' }).click()
+  await page.getByRole('button', { name: 'New' }).click()
+  await page.getByRole('button', { name: 'Markdown MD' }).click()
+  await expect.poll(() => page.evaluate(() => document.activeElement?.getAttribute('contenteditable'))).toBe('true')
+  await page.keyboard.type('Straight away')
+  await page.getByText('Straight away').waitFor()
+})
