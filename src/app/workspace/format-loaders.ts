@@ -19,6 +19,7 @@ export type ContributionLoaders = Readonly<Partial<Record<LoaderKey, Contributio
 export function formatContributionLoaders(_platform: Platform): ContributionLoaders {
   return {
     markdown: async () => [(await import('@/markdown')).MARKDOWN_FORMAT_CONTRIBUTION],
+    xlsx: async () => [(await import('@/spreadsheet/editor')).workbookContribution],
     text: async () => [(await import('@/readers/text')).textContribution],
   }
 }

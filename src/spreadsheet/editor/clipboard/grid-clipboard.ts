@@ -1,0 +1,412 @@
+import { shallowRef, type ShallowRef } from 'vue'
+import {
+  OFFICE_IMAGES_MIME_TYPE,
+  OFFICE_TABLE_MIME_TYPE,
+  parseOfficeImagesPayload,
+  parseOfficeTablePayload,
+  serializeOfficeTablePayload,
+} from '@/graphics/payloads'
+import {
+  type ClipboardAdapter,
+  type ClipboardContent,
+  type ClipboardReadResult,
+  collectOfficeImages,
+  convertMetafileImages,
+  createClipboardRegistry,
+  hasPasteableContent,
+  writeClipboardContentToTransfer,
+  writeSystemClipboard,
+} from '@/ui/canvas'
+import {
+  type CellInput,
+  type CellPosition,
+  type CellRange,
+  formatCellAddress,
+  formatRangeAddress,
+  parseRangeAddress,
+  type SpreadsheetAction,
+  type SpreadsheetActionOf,
+} from '../../session'
+import { parseCellInput } from '../formula/cell-input'
+import { lastUsedCell, type GridSelection } from '../grid/grid-selection'
+import type { WorkbookBinding } from '../workbook-binding'
+import { cellsFromOfficeTable, createOfficeTable } from './office-table'
+import { writeSpreadsheetHtml } from './range-html'
+import { readSpreadsheetHtmlTable } from './read-html-table'
+import {
+  type CopiedMerge,
+  createSpreadsheetPayload,
+  readSpreadsheetPayload,
+  SPREADSHEET_MIME_TYPE,
+  type SpreadsheetPayload,
+} from './spreadsheet-payload'
+import { parseTabSeparatedText, tabSeparatedField } from './tab-separated'
+
+/** A range that waits to be pasted, with the outline that moves around it. */
+export interface ClipboardSource {
+  readonly sheetId: string
+  readonly range: string
+  readonly isCut: boolean
+  /** Its cells are those of this revision: after a change the range may mean others. */
+  readonly revision: number
+}
+
+export type PasteOptions = Omit<
+  SpreadsheetActionOf<'range.copy'>,
+  'type' | 'sourceSheet' | 'sourceRange' | 'targetSheet' | 'targetRange'
+>
+
+export type ClipboardNotice =
+  | 'clipboardWriteFailed'
+  | 'clipboardFailed'
+  | 'clipboardDenied'
+  | 'clipboardUnavailable'
+  | 'clipboardEmpty'
+
+export interface GridClipboard {
+  readonly source: ShallowRef<ClipboardSource | undefined>
+  onCopy(event: ClipboardEvent): void
+  onCut(event: ClipboardEvent): void
+  onPaste(event: ClipboardEvent): Promise<void>
+  /** For menus and buttons, which have no clipboard event. */
+  run(command: 'copy' | 'cut' | 'paste'): Promise<void>
+  /** What was copied here last, in parts or combined with what is there; false when nothing was copied. */
+  pasteSpecial(options: PasteOptions): boolean
+  /** What a copy of the selection puts on the clipboard. */
+  content(): ClipboardContent
+  paste(content: ClipboardReadResult): Promise<boolean>
+}
+
+/** Up to so many cells travel with everything they hold; larger ranges as text alone. */
+const MOST_CELLS = 100_000
+/** Rows that are written at once before the page gets its turn. */
+const ROWS_AT_ONCE = 20_000
+
+export function useGridClipboard(
+  workbook: WorkbookBinding,
+  selection: GridSelection,
+  notify: (notice: ClipboardNotice) => void,
+  adapters: readonly ClipboardAdapter[] = [],
+): GridClipboard {
+  const { session, snapshot, sheet } = workbook
+  const source = shallowRef<ClipboardSource>()
+  const registry = createClipboardRegistry(adapters)
+  const formats = [SPREADSHEET_MIME_TYPE, OFFICE_TABLE_MIME_TYPE, OFFICE_IMAGES_MIME_TYPE]
+  /** The last copy of this grid, for clipboards that keep texts alone. */
+  let stored: { readonly text: string; readonly payload: SpreadsheetPayload } | undefined
+  /** A step that waited is over when another one has begun. */
+  let operation = 0
+
+  /** The selected area as far as the sheet is used. */
+  function copiedRange(): CellRange {
+    const { start, end } = selection.range.value
+    if ((end.row - start.row + 1) * (end.column - start.column + 1) <= MOST_CELLS) return { start, end }
+    const last = lastUsedCell(sheet.value)
+    return {
+      start,
+      end: {
+        row: Math.max(start.row, Math.min(end.row, last.row)),
+        column: Math.max(start.column, Math.min(end.column, last.column)),
+      },
+    }
+  }
+
+  const sizeOf = ({ start, end }: CellRange) => (end.row - start.row + 1) * (end.column - start.column + 1)
+
+  function shownTexts(range: CellRange): readonly (readonly string[])[] {
+    const { cells } = session.value!.view.query<{ cells: readonly (readonly { displayValue: string }[])[] }>({
+      type: 'range.get',
+      sheet: sheet.value.id,
+      range: formatRangeAddress(range),
+      fields: ['displayValue'],
+    })
+    return cells.map((row) => row.map(({ displayValue }) => displayValue))
+  }
+
+  function payloadOf(range: CellRange, withCells: boolean): SpreadsheetPayload {
+    return createSpreadsheetPayload(snapshot.value, sheet.value, range, formatRangeAddress(range), withCells)
+  }
+
+  function content(): ClipboardContent {
+    const range = copiedRange()
+    const texts = shownTexts(range)
+    const payload = payloadOf(range, true)
+    const plainText = texts.map((row) => row.map(tabSeparatedField).join('\t')).join('\n')
+    stored = { text: plainText, payload }
+    return registry.copy(
+      { editorKind: 'xlsx', operation: 'copy', selection: selection.selection.value, data: payload },
+      {
+        plainText,
+        html: writeSpreadsheetHtml(sheet.value, range, texts),
+        customFormats: [
+          { mime: SPREADSHEET_MIME_TYPE, payload: JSON.stringify(payload) },
+          {
+            mime: OFFICE_TABLE_MIME_TYPE,
+            payload: serializeOfficeTablePayload(createOfficeTable(sheet.value, range, texts)),
+          },
+        ],
+      },
+    )
+  }
+
+  const mark = (isCut: boolean) => {
+    const { range } = selection.selection.value
+    source.value = { sheetId: sheet.value.id, range, isCut, revision: snapshot.value.revision }
+  }
+
+  /** Writes a range of many cells bit by bit, so that the page goes on. */
+  async function copyLargeRange(range: CellRange, isCut: boolean) {
+    const current = ++operation
+    const { view } = session.value!
+    const sheetId = sheet.value.id
+    const payload = payloadOf(range, false)
+    mark(isCut)
+    const pieces: string[] = []
+    for (let row = range.start.row; row <= range.end.row; row += ROWS_AT_ONCE) {
+      const last = Math.min(range.end.row, row + ROWS_AT_ONCE - 1)
+      const part = { start: { ...range.start, row }, end: { ...range.end, row: last } }
+      pieces.push(view.toDelimited(sheetId, { delimiter: '\t', range: formatRangeAddress(part) }))
+      await new Promise((resolve) => setTimeout(resolve))
+      if (operation !== current) return
+    }
+    const plainText = pieces.join('')
+    stored = { text: plainText, payload }
+    const customFormats = [{ mime: SPREADSHEET_MIME_TYPE, payload: JSON.stringify(payload) }]
+    if (!(await writeSystemClipboard({ plainText, customFormats }))) notify('clipboardWriteFailed')
+  }
+
+  function copyTo(event: ClipboardEvent, isCut: boolean) {
+    event.preventDefault()
+    const range = copiedRange()
+    if (sizeOf(range) > MOST_CELLS) {
+      void copyLargeRange(range, isCut)
+      return
+    }
+    operation++
+    writeClipboardContentToTransfer(event.clipboardData, content())
+    mark(isCut)
+  }
+
+  /** A paste leaves what was copied where it is, so that it can be pasted again. */
+  function applyKeepingSource(actions: readonly SpreadsheetAction[]): boolean {
+    const copied = freshSource()
+    if (!workbook.apply(actions)) return false
+    if (copied && !copied.isCut) source.value = { ...copied, revision: snapshot.value.revision }
+    return true
+  }
+
+  /** The marked range, unless the workbook changed since. */
+  function freshSource(): ClipboardSource | undefined {
+    const { value } = source
+    if (value && value.revision !== snapshot.value.revision) source.value = undefined
+    return source.value
+  }
+
+  function moveCut(): boolean {
+    const cut = freshSource()
+    if (!cut?.isCut) return false
+    source.value = undefined
+    const { start } = selection.range.value
+    const isMoved = workbook.apply([
+      {
+        type: 'range.move',
+        sourceSheet: cut.sheetId,
+        sourceRange: cut.range,
+        targetSheet: sheet.value.id,
+        targetAddress: formatCellAddress(start),
+      },
+    ])
+    if (isMoved) selectBlock(start, parseRangeAddress(cut.range))
+    return isMoved !== undefined
+  }
+
+  function selectBlock(start: CellPosition, { start: first, end }: CellRange) {
+    const last = { row: start.row + end.row - first.row, column: start.column + end.column - first.column }
+    selection.selectRanges([formatRangeAddress({ start, end: last })], start)
+  }
+
+  /** Writes cells at the selection; a larger selection is filled with them. */
+  function pasteCells(
+    matrix: readonly (readonly CellInput[])[],
+    merges: readonly CopiedMerge[],
+    from: CellPosition = { row: 0, column: 0 },
+    translateFormulas = false,
+  ): boolean {
+    const width = Math.max(...matrix.map((row) => row.length))
+    const cells = matrix.map((row) => Array.from({ length: width }, (_, column) => row[column] ?? {}))
+    const { start, end } = selection.range.value
+    const isOne = start.row === end.row && start.column === end.column
+    const last = { row: start.row + cells.length - 1, column: start.column + width - 1 }
+    const target = isOne ? { start, end: last } : { start, end }
+    const sheetId = sheet.value.id
+    const actions: SpreadsheetAction[] = [
+      {
+        type: 'range.setCells',
+        sheet: sheetId,
+        range: formatRangeAddress(target),
+        cells,
+        options: { sourceStart: formatCellAddress(from), translateFormulas },
+      },
+      ...merges.map(({ row, column, rowSpan, columnSpan }): SpreadsheetAction => {
+        const first = { row: start.row + row, column: start.column + column }
+        const corner = { row: first.row + rowSpan - 1, column: first.column + columnSpan - 1 }
+        return { type: 'range.merge', sheet: sheetId, range: formatRangeAddress({ start: first, end: corner }) }
+      }),
+    ]
+    if (!applyKeepingSource(actions)) return false
+    if (isOne) selectBlock(start, { start, end: last })
+    return true
+  }
+
+  function pastePayload({ cells, merges, range, sheetId, revision, workbookId }: SpreadsheetPayload): boolean {
+    if (cells)
+      return pasteCells(cells as readonly (readonly CellInput[])[], merges, parseRangeAddress(range).start, true)
+    // Too many cells to travel: they are copied inside the workbook, while they are still the same.
+    if (workbookId !== snapshot.value.workbook.id || revision !== snapshot.value.revision) return false
+    return copyRange(sheetId, range, {})
+  }
+
+  function copyRange(sourceSheet: string, sourceRange: string, options: PasteOptions): boolean {
+    const { start } = selection.range.value
+    return applyKeepingSource([
+      {
+        type: 'range.copy',
+        sourceSheet,
+        sourceRange,
+        targetSheet: sheet.value.id,
+        targetRange: formatCellAddress(start),
+        ...options,
+      },
+    ])
+  }
+
+  function pasteText(text: string): boolean {
+    const { dateSystem = 1900 } = snapshot.value.workbook.locale ?? {}
+    const cells = parseTabSeparatedText(text).map((row) =>
+      row.map((field): CellInput => {
+        const { numberFormat, quotePrefix, ...typed } = parseCellInput(field, { dateSystem })
+        const style = { ...(numberFormat ? { numberFormat } : {}), ...(quotePrefix ? { quotePrefix } : {}) }
+        return { ...typed, ...(Object.keys(style).length ? { style } : {}) }
+      }),
+    )
+    return pasteCells(cells, [])
+  }
+
+  async function pasteImages(images: readonly Blob[], isCurrent: () => boolean): Promise<boolean> {
+    const { row, column } = selection.range.value.start
+    const names = new Set(sheet.value.drawings.map(({ name }) => name.toLowerCase()))
+    const actions: SpreadsheetAction[] = []
+    for (const [index, image] of (await convertMetafileImages(images)).entries()) {
+      const data = await dataUrlOf(image)
+      if (!isCurrent()) return false
+      const wanted = images.length > 1 ? `Pasted image ${index + 1}` : 'Pasted image'
+      let name = wanted
+      for (let number = 2; names.has(name.toLowerCase()); number++) name = `${wanted} ${number}`
+      names.add(name.toLowerCase())
+      const anchor = { row: row + index, column: column + 1 + index, width: 320, height: 200 }
+      const contentType = image.type || 'image/png'
+      actions.push({
+        type: 'drawing.image.add',
+        sheet: sheet.value.id,
+        data,
+        options: { name, contentType, altText: 'Pasted image', anchor },
+      })
+    }
+    return actions.length > 0 && workbook.apply(actions) !== undefined
+  }
+
+  /** Tries the richest form first. */
+  async function paste(read: ClipboardReadResult): Promise<boolean> {
+    const isCurrent = workbook.captureOperation()
+    const payload = readSpreadsheetPayload(read.custom[SPREADSHEET_MIME_TYPE])
+    const cut = freshSource()
+    if (cut?.isCut && payload?.sheetId === cut.sheetId && payload.range === cut.range) return moveCut()
+    if (registry.canPaste(read)) {
+      const context = { editorKind: 'xlsx', operation: 'paste', data: sheet.value } as const
+      if (await registry.paste(read, context)) return true
+      if (!isCurrent()) return true
+    }
+    if (payload && pastePayload(payload)) return true
+    const table = parseOfficeTablePayload(read.custom[OFFICE_TABLE_MIME_TYPE] ?? '')
+    if (table) {
+      const { cells, merges } = cellsFromOfficeTable(table)
+      return pasteCells(cells, merges)
+    }
+    const fromHtml = readSpreadsheetHtmlTable(read.html)
+    if (fromHtml) {
+      const cells = fromHtml.cells.map((row) => row.map(typedCell))
+      return pasteCells(cells, fromHtml.merges)
+    }
+    const named = parseOfficeImagesPayload(read.custom[OFFICE_IMAGES_MIME_TYPE] ?? '')
+    const images = read.images.length ? read.images : named ? await collectOfficeImages(named) : []
+    if (images.length && (await pasteImages(images, isCurrent))) return true
+    return read.plainText !== '' && isCurrent() && pasteText(read.plainText)
+  }
+
+  return {
+    source,
+    content,
+    paste,
+    onCopy: (event) => copyTo(event, false),
+    onCut: (event) => (workbook.isEditable.value ? copyTo(event, true) : event.preventDefault()),
+    async onPaste(event) {
+      event.preventDefault()
+      if (!workbook.isEditable.value) return
+      operation++
+      const read = registry.readDataTransfer(event.clipboardData, formats)
+      if (!(await paste(read)) && !hasPasteableContent(read)) notify('clipboardEmpty')
+    },
+    async run(command) {
+      const current = ++operation
+      if (command !== 'paste') {
+        const isCut = command === 'cut' && workbook.isEditable.value
+        const range = copiedRange()
+        if (sizeOf(range) > MOST_CELLS) {
+          await copyLargeRange(range, isCut)
+          return
+        }
+        const copied = content()
+        mark(isCut)
+        if (!(await writeSystemClipboard(copied))) notify('clipboardWriteFailed')
+        return
+      }
+      if (!workbook.isEditable.value) return
+      const read = await registry.readSystem(formats)
+      if (operation !== current) return
+      const isOwn = stored && (read.plainText === stored.text || !hasPasteableContent(read))
+      if (isOwn && freshSource()?.isCut) {
+        moveCut()
+        return
+      }
+      if (isOwn && pastePayload(stored!.payload)) return
+      if (hasPasteableContent(read) && (await paste(read))) return
+      const notices = {
+        denied: 'clipboardDenied',
+        unavailable: 'clipboardUnavailable',
+        failed: 'clipboardFailed',
+      } as const
+      notify(read.readStatus === 'success' ? 'clipboardEmpty' : notices[read.readStatus])
+    },
+    pasteSpecial(options) {
+      const copied = freshSource()
+      return copied !== undefined && copyRange(copied.sheetId, copied.range, options)
+    },
+  }
+}
+
+/** Text of a page's table as if it had been typed; formulas stay text. */
+function typedCell(cell: CellInput): CellInput {
+  if (typeof cell.value !== 'string') return cell
+  const { value = cell.value, numberFormat } = parseCellInput(cell.value)
+  const style = { ...cell.style, ...(numberFormat ? { numberFormat } : {}) }
+  return { ...cell, value, ...(Object.keys(style).length ? { style } : {}) }
+}
+
+function dataUrlOf(image: Blob): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader()
+    reader.addEventListener('load', () => resolve(reader.result as string))
+    reader.addEventListener('error', () => reject(reader.error ?? new Error('Unable to read image')))
+    reader.readAsDataURL(image)
+  })
+}

@@ -1,0 +1,171 @@
+import type { OfficeTableBorder, OfficeTableCell, OfficeTableCellFormat, OfficeTablePayload } from '@/graphics/payloads'
+import {
+  type CellBorder,
+  type CellFont,
+  type CellInput,
+  type CellRange,
+  type CellRecord,
+  type CellStyle,
+  columnPixels,
+  plainCellValue,
+  type WorksheetState,
+} from '../../session'
+import { parseCellInput } from '../formula/cell-input'
+import { cellMatrix, type CopiedMerge, mergesWithin } from './spreadsheet-payload'
+
+/** Drops members without a value, so that records stay short. */
+export function present<T extends object>(record: T): T {
+  return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as T
+}
+
+const fontFormat = (font: CellFont | undefined): OfficeTableCellFormat =>
+  present({
+    fontFamily: font?.family,
+    fontSizePt: font?.size,
+    bold: font?.bold,
+    italic: font?.italic,
+    underline: font?.underline === undefined ? undefined : Boolean(font.underline),
+    strike: font?.strike,
+    color: font?.color,
+  })
+
+const HORIZONTAL = {
+  left: 'left',
+  center: 'center',
+  right: 'right',
+  justify: 'justify',
+  distributed: 'justify',
+  fill: 'center',
+  centerContinuous: 'center',
+  general: undefined,
+} as const
+const VERTICAL = { top: 'top', center: 'middle', justify: 'middle', distributed: 'middle', bottom: 'bottom' } as const
+
+const BORDER_WIDTHS: Readonly<Record<string, number>> = { medium: 1.5, thick: 2.25, double: 2.25 }
+
+function tableBorder(border: CellBorder | undefined): OfficeTableBorder | undefined {
+  if (!border?.style) return undefined
+  const { style, color } = border
+  const line =
+    style === 'double' ? 'double' : /dash/i.test(style) ? 'dashed' : /dot|hair/i.test(style) ? 'dotted' : 'solid'
+  return present({ style: line, widthPt: BORDER_WIDTHS[style] ?? (style.startsWith('medium') ? 1.5 : 0.75), color })
+}
+
+function cellFormat(style: CellStyle): OfficeTableCellFormat {
+  const { borders } = style
+  const sides = borders && {
+    top: tableBorder(borders.top),
+    right: tableBorder(borders.right),
+    bottom: tableBorder(borders.bottom),
+    left: tableBorder(borders.left),
+  }
+  return present({
+    ...fontFormat(style.font),
+    fill: style.fill,
+    horizontalAlign: style.horizontalAlignment && HORIZONTAL[style.horizontalAlignment],
+    verticalAlign: style.verticalAlignment && VERTICAL[style.verticalAlignment],
+    wrapText: style.wrapText,
+    numberFormat: style.numberFormat,
+    borders: sides && present(sides),
+  })
+}
+
+function tableCell(cell: CellRecord, text: string): OfficeTableCell {
+  const value = plainCellValue(cell)
+  const kind = typeof value as 'string' | 'number' | 'boolean'
+  return present({
+    text,
+    value: value ?? undefined,
+    valueType: value === null ? 'blank' : kind,
+    formula: cell.formula,
+    format: cell.style && cellFormat(cell.style),
+    richText: cell.richText?.map((run) => ({ text: run.text, format: fontFormat(run.font) })),
+  })
+}
+
+/** A range as the portable table that all editors read. `texts` are what its cells show. */
+export function createOfficeTable(
+  sheet: WorksheetState,
+  range: CellRange,
+  texts: readonly (readonly string[])[],
+): OfficeTablePayload {
+  const merges = mergesWithin(sheet, range)
+  const rows = cellMatrix(sheet, range).map((row, rowIndex) =>
+    row.map((cell, columnIndex): OfficeTableCell => {
+      const entry = tableCell(cell, texts[rowIndex]?.[columnIndex] ?? '')
+      const merge = merges.find(
+        ({ row: top, column: left, rowSpan, columnSpan }) =>
+          rowIndex >= top && rowIndex < top + rowSpan && columnIndex >= left && columnIndex < left + columnSpan,
+      )
+      if (!merge) return entry
+      const isFirst = merge.row === rowIndex && merge.column === columnIndex
+      return isFirst ? { ...entry, rowSpan: merge.rowSpan, columnSpan: merge.columnSpan } : { ...entry, covered: true }
+    }),
+  )
+  const columnWidthsPx = rows[0]!.map((_, index) => {
+    const width = sheet.columnWidths[range.start.column + index]
+    return width === undefined ? 80 : columnPixels(width)
+  })
+  return { kind: 'office-table', version: 1, source: 'xlsx', rows, columnWidthsPx }
+}
+
+const cellFont = (format: OfficeTableCellFormat): CellFont =>
+  present({
+    family: format.fontFamily,
+    size: format.fontSizePt,
+    bold: format.bold,
+    italic: format.italic,
+    underline: format.underline,
+    strike: format.strike,
+    color: format.color,
+  })
+
+const cellBorder = (border: OfficeTableBorder | undefined): CellBorder | undefined => {
+  if (!border || border.style === 'none') return undefined
+  const { style = 'solid', widthPt = 0.75, color } = border
+  const solid = widthPt >= 2 ? 'thick' : widthPt >= 1.25 ? 'medium' : 'thin'
+  return present({ style: style === 'solid' ? solid : style, color })
+}
+
+/** A cell from another editor's table. Text that looks like a formula stays text. */
+export function cellFromOfficeTable({ value, text, format, richText }: OfficeTableCell): CellInput {
+  const typed = typeof value === 'string' || value === undefined ? parseCellInput(text) : { value }
+  const { borders } = format ?? {}
+  const style: CellStyle | undefined = format && {
+    ...present({
+      font: cellFont(format),
+      fill: format.fill,
+      numberFormat: format.numberFormat ?? ('numberFormat' in typed ? typed.numberFormat : undefined),
+      horizontalAlignment: format.horizontalAlign,
+      verticalAlignment: format.verticalAlign === 'middle' ? ('center' as const) : format.verticalAlign,
+      wrapText: format.wrapText,
+      borders:
+        borders &&
+        present({
+          top: cellBorder(borders.top),
+          right: cellBorder(borders.right),
+          bottom: cellBorder(borders.bottom),
+          left: cellBorder(borders.left),
+        }),
+    }),
+  }
+  return present({
+    value: 'formula' in typed ? text : typed.value,
+    style,
+    richText: richText?.map((run) => present({ text: run.text, font: run.format && cellFont(run.format) })),
+  })
+}
+
+export interface CopiedCells {
+  readonly cells: readonly (readonly CellInput[])[]
+  readonly merges: readonly CopiedMerge[]
+}
+
+export const cellsFromOfficeTable = ({ rows }: OfficeTablePayload): CopiedCells => ({
+  cells: rows.map((row) => row.map(cellFromOfficeTable)),
+  merges: rows.flatMap((row, rowIndex) =>
+    row.flatMap(({ rowSpan = 1, columnSpan = 1 }, column) =>
+      rowSpan > 1 || columnSpan > 1 ? [{ row: rowIndex, column, rowSpan, columnSpan }] : [],
+    ),
+  ),
+})

@@ -1,0 +1,122 @@
+import { escapeHtml } from '@/graphics/payloads'
+import {
+  type CellBorder,
+  type CellFont,
+  type CellRange,
+  type CellRecord,
+  columnPixels,
+  plainCellValue,
+  type WorksheetState,
+} from '../../session'
+import { cellMatrix, mergesWithin } from './spreadsheet-payload'
+
+type Declaration = string | false | undefined
+
+const declarations = (...list: readonly Declaration[]) => list.filter(Boolean).join(';')
+
+function fontDeclarations(font: CellFont | undefined): readonly Declaration[] {
+  if (!font) return []
+  const lines = [font.underline && 'underline', font.strike && 'line-through'].filter(Boolean).join(' ')
+  return [
+    font.family && `font-family:${escapeHtml(font.family)}`,
+    font.size !== undefined && `font-size:${font.size}pt`,
+    font.bold && 'font-weight:bold',
+    font.italic && 'font-style:italic',
+    font.verticalAlign && `vertical-align:${font.verticalAlign === 'superscript' ? 'super' : 'sub'}`,
+    lines && `text-decoration:${lines}`,
+    font.color && `color:${escapeHtml(font.color)}`,
+  ]
+}
+
+const HORIZONTAL: Readonly<Record<string, string | undefined>> = {
+  general: undefined,
+  fill: 'center',
+  centerContinuous: 'center',
+  distributed: 'justify',
+}
+const VERTICAL: Readonly<Record<string, string>> = { center: 'middle', justify: 'middle', distributed: 'middle' }
+
+function borderDeclaration(side: string, border: CellBorder | undefined): Declaration {
+  if (!border?.style) return undefined
+  const { style } = border
+  const width = style === 'thick' || style === 'double' ? 2.25 : style.startsWith('medium') ? 1.5 : 0.5
+  const line =
+    style === 'double' ? 'double' : /dash/i.test(style) ? 'dashed' : /dot|hair/i.test(style) ? 'dotted' : 'solid'
+  return `border-${side}:${width}pt ${line} ${escapeHtml(border.color ?? '#000000')}`
+}
+
+/** The dialect writes number formats with a backslash before all that isn't a letter or digit. */
+const formatNotation = (code: string) =>
+  escapeHtml(`"${code.replace(/[^A-Za-z0-9]/g, (character) => `\\${character}`)}"`)
+
+function cellHtml(cell: CellRecord, text: string, spans: string, width: number): string {
+  const { style = {}, hyperlink } = cell
+  const { horizontalAlignment = 'general', verticalAlignment, readingOrder, borders, numberFormat } = style
+  const isNumber = typeof plainCellValue(cell) === 'number'
+  const horizontal = horizontalAlignment in HORIZONTAL ? HORIZONTAL[horizontalAlignment] : horizontalAlignment
+  const css = declarations(
+    'mso-ignore:padding',
+    'padding:2px 4px',
+    'border:none',
+    `width:${Math.max(1, width)}px`,
+    style.fill && `background-color:${escapeHtml(style.fill)}`,
+    ...fontDeclarations(style.font),
+    horizontal && `text-align:${horizontal}`,
+    verticalAlignment && `vertical-align:${VERTICAL[verticalAlignment] ?? verticalAlignment}`,
+    readingOrder && `direction:${readingOrder === 'rightToLeft' ? 'rtl' : 'ltr'}`,
+    `white-space:${style.wrapText ? 'normal' : 'nowrap'}`,
+    numberFormat && `mso-number-format:${formatNotation(numberFormat)}`,
+    ...(['top', 'right', 'bottom', 'left'] as const).map((side) => borderDeclaration(side, borders?.[side])),
+  )
+  const lines = (value: string) => escapeHtml(value).replaceAll('\n', '<br>')
+  const content = cell.richText?.length
+    ? cell.richText
+        .map((run) => `<span style="${declarations(...fontDeclarations(run.font))}">${lines(run.text)}</span>`)
+        .join('')
+    : lines(text)
+  const target = hyperlink?.target ?? (hyperlink?.location && `#${hyperlink.location.replace(/^#/, '')}`)
+  const linked = target ? `<a href="${escapeHtml(target)}">${content}</a>` : content
+  const align = isNumber && horizontalAlignment === 'general' ? ' align="right"' : ''
+  return `<td${spans}${align} style="${css}">${linked || '&nbsp;'}</td>`
+}
+
+/** A range in the HTML that spreadsheet programs exchange. `texts` are what its cells show. */
+export function writeSpreadsheetHtml(
+  sheet: WorksheetState,
+  range: CellRange,
+  texts: readonly (readonly string[])[],
+): string {
+  const merges = mergesWithin(sheet, range)
+  const rows = cellMatrix(sheet, range)
+  const widths = rows[0]!.map((_, index) => {
+    const width = sheet.columnWidths[range.start.column + index]
+    return width === undefined ? 80 : columnPixels(width)
+  })
+  const body = rows.map((row, rowIndex) => {
+    const points = sheet.rowHeights[range.start.row + rowIndex]
+    const height = points ? ` height="${Number((points / 0.75).toFixed(2))}" style="height:${points}pt"` : ''
+    const cells = row.map((cell, column) => {
+      const merge = merges.find(
+        (area) =>
+          rowIndex >= area.row &&
+          rowIndex < area.row + area.rowSpan &&
+          column >= area.column &&
+          column < area.column + area.columnSpan,
+      )
+      if (merge && (merge.row !== rowIndex || merge.column !== column)) return ''
+      const spans =
+        (merge && merge.rowSpan > 1 ? ` rowspan="${merge.rowSpan}"` : '') +
+        (merge && merge.columnSpan > 1 ? ` colspan="${merge.columnSpan}"` : '')
+      return cellHtml(cell, texts[rowIndex]?.[column] ?? '', spans, widths[column]!)
+    })
+    return `<tr${height}>${cells.join('')}</tr>`
+  })
+  const columns = widths.map((width) => `<col width="${Math.round(width)}" style="width:${width}px">`)
+  return (
+    '<html xmlns:o="urn:schemas-microsoft-com:office:office" xmlns:x="urn:schemas-microsoft-com:office:excel" xmlns="http://www.w3.org/TR/REC-html40">' +
+    '<head><meta http-equiv="Content-Type" content="text/html; charset=utf-8"><meta name="ProgId" content="Excel.Sheet">' +
+    '<meta name="Generator" content="Selka Office Editor"></head><body><!--StartFragment-->' +
+    '<table border="0" cellpadding="0" cellspacing="0" style="border-collapse:collapse;border-spacing:0">' +
+    `${columns.join('')}<tbody>${body.join('')}</tbody></table><!--EndFragment--></body></html>`
+  )
+}

@@ -1,0 +1,97 @@
+import {
+  type CellRange,
+  type CellRecord,
+  cellAt,
+  parseRangeAddress,
+  type WorkbookSnapshot,
+  type WorksheetState,
+} from '../../session'
+
+export const SPREADSHEET_MIME_TYPE = 'application/x-quarnel-spreadsheet+json'
+
+/** A merged area inside what was copied, counted from its first cell. */
+export interface CopiedMerge {
+  readonly row: number
+  readonly column: number
+  readonly rowSpan: number
+  readonly columnSpan: number
+}
+
+/** Copied cells as they are, for another place of this or another workbook. */
+export interface SpreadsheetPayload {
+  readonly version: 1
+  readonly workbookId: string
+  readonly sheetId: string
+  readonly range: string
+  /** Rows of cells; absent when the range is too large to travel: then only this workbook can paste it. */
+  readonly cells?: readonly (readonly CellRecord[])[]
+  /** The workbook's revision, for a range without cells. */
+  readonly revision?: number
+  readonly merges: readonly CopiedMerge[]
+}
+
+export function mergesWithin({ merges }: WorksheetState, { start, end }: CellRange): readonly CopiedMerge[] {
+  return merges.map(parseRangeAddress).flatMap((merge) => {
+    const isInside =
+      merge.start.row >= start.row &&
+      merge.end.row <= end.row &&
+      merge.start.column >= start.column &&
+      merge.end.column <= end.column
+    if (!isInside) return []
+    return [
+      {
+        row: merge.start.row - start.row,
+        column: merge.start.column - start.column,
+        rowSpan: merge.end.row - merge.start.row + 1,
+        columnSpan: merge.end.column - merge.start.column + 1,
+      },
+    ]
+  })
+}
+
+export function cellMatrix({ cells }: WorksheetState, { start, end }: CellRange): readonly (readonly CellRecord[])[] {
+  return Array.from({ length: end.row - start.row + 1 }, (_, row) =>
+    Array.from(
+      { length: end.column - start.column + 1 },
+      (__, column) => cellAt(cells, start.row + row, start.column + column) ?? {},
+    ),
+  )
+}
+
+export function createSpreadsheetPayload(
+  { workbook, revision }: WorkbookSnapshot,
+  sheet: WorksheetState,
+  range: CellRange,
+  address: string,
+  withCells: boolean,
+): SpreadsheetPayload {
+  return {
+    version: 1,
+    workbookId: workbook.id,
+    sheetId: sheet.id,
+    range: address,
+    merges: mergesWithin(sheet, range),
+    ...(withCells ? { cells: cellMatrix(sheet, range) } : { revision }),
+  }
+}
+
+/** A record that another program may have written: nothing unless it has the form of ours. */
+export function readSpreadsheetPayload(text: string | undefined): SpreadsheetPayload | undefined {
+  if (!text) return undefined
+  try {
+    const payload = JSON.parse(text) as Partial<SpreadsheetPayload> | null
+    const { version, range, cells, merges, sheetId } = payload ?? {}
+    if (version !== 1 || typeof range !== 'string' || typeof sheetId !== 'string' || !Array.isArray(merges))
+      return undefined
+    if (
+      cells !== undefined &&
+      !(Array.isArray(cells) && cells.length && cells.every((row) => Array.isArray(row) && row.length))
+    ) {
+      return undefined
+    }
+    parseRangeAddress(range)
+    return payload as SpreadsheetPayload
+  } catch {
+    return undefined
+  }
+}

@@ -1,0 +1,256 @@
+import { computed, ref, shallowRef, type ComputedRef, type Ref, type ShallowRef } from 'vue'
+import {
+  cellsIn,
+  type CellFont,
+  type CellStyle,
+  formatCellAddress,
+  type HorizontalAlignment,
+  parseRangeAddress,
+  rangesIntersect,
+  type SpreadsheetAction,
+  type SpreadsheetActionOf,
+  type VerticalAlignment,
+} from '../../session'
+import type { GridSelection } from '../grid/grid-selection'
+import type { WorkbookBinding } from '../workbook-binding'
+import { stepFormatDecimals } from './decimal-places'
+
+type BorderOptions = SpreadsheetActionOf<'range.borders'>['options']
+
+export const BORDER_PRESETS = [
+  'bottom',
+  'top',
+  'left',
+  'right',
+  'none',
+  'all',
+  'outside',
+  'thickOutside',
+  'inside',
+  'bottomDouble',
+  'thickBottom',
+  'topBottom',
+  'topThickBottom',
+  'topDoubleBottom',
+] as const
+export type BorderPreset = (typeof BORDER_PRESETS)[number]
+
+/** The edges that a preset draws. */
+export function borderPresetSpecs(preset: BorderPreset, color: string, style = 'thin'): readonly BorderOptions[] {
+  const edge = (name: BorderOptions['preset'], line = style) => ({ preset: name, style: line, color })
+  switch (preset) {
+    case 'none':
+      return [{ preset: 'none' }]
+    case 'thickOutside':
+      return [edge('outside', 'thick')]
+    case 'bottomDouble':
+      return [edge('bottom', 'double')]
+    case 'thickBottom':
+      return [edge('bottom', 'thick')]
+    case 'topBottom':
+      return [edge('top'), edge('bottom')]
+    case 'topThickBottom':
+      return [edge('top'), edge('bottom', 'thick')]
+    case 'topDoubleBottom':
+      return [edge('top'), edge('bottom', 'double')]
+    default:
+      return [edge(preset)]
+  }
+}
+
+export const NUMBER_PRESETS = [
+  'general',
+  'number',
+  'currency',
+  'accounting',
+  'shortDate',
+  'longDate',
+  'time',
+  'percentage',
+  'fraction',
+  'scientific',
+  'text',
+] as const
+export type NumberPreset = (typeof NUMBER_PRESETS)[number]
+
+export const accountingCode = (sign: string) =>
+  `_("${sign}"* #,##0.00_);_("${sign}"* \\(#,##0.00\\);_("${sign}"* "-"??_);_(@_)`
+
+export function numberPresetCode(preset: NumberPreset, locale: string): string {
+  const isChinese = locale.startsWith('zh')
+  const sign = isChinese ? '¥' : '$'
+  return {
+    general: 'General',
+    number: '0.00',
+    currency: `"${sign}"#,##0.00`,
+    accounting: accountingCode(sign),
+    shortDate: 'm/d/yyyy',
+    longDate: isChinese ? 'yyyy"年"m"月"d"日"' : '[$-F800]dddd, mmmm dd, yyyy',
+    time: isChinese ? 'h:mm:ss' : '[$-F400]h:mm:ss AM/PM',
+    percentage: '0.00%',
+    fraction: '# ?/?',
+    scientific: '0.00E+00',
+    text: '@',
+  }[preset]
+}
+
+export type MergeKind = 'center' | 'across' | 'merge' | 'unmerge'
+
+/** Formats what is selected. Toggles go by the selection's first cell. */
+export interface FormatCommands {
+  readonly style: ComputedRef<CellStyle>
+  readonly font: ComputedRef<CellFont>
+  readonly numberPreset: ComputedRef<NumberPreset | undefined>
+  readonly isMerged: ComputedRef<boolean>
+  readonly lastBorder: Ref<BorderPreset>
+  readonly borderColor: Ref<string>
+  /** The style that the next selection gets. */
+  readonly painter: ShallowRef<CellStyle | undefined>
+  apply(style: CellStyle): void
+  toggle(flag: 'bold' | 'italic' | 'underline' | 'strike'): void
+  setFont(font: CellFont): void
+  stepFontSize(step: 1 | -1): void
+  setFill(color: string | undefined): void
+  setNumberFormat(code: string): void
+  stepDecimals(step: 1 | -1): void
+  align(horizontal: HorizontalAlignment): void
+  alignVertically(vertical: VerticalAlignment): void
+  stepIndent(step: 1 | -1): void
+  setRotation(degrees: number): void
+  toggleWrap(): void
+  merge(kind: MergeKind): void
+  setBorders(preset: BorderPreset): void
+  togglePainter(): void
+  /** Paints the selection, when a style is held. */
+  paint(): void
+  clear(what: SpreadsheetActionOf<'range.clear'>['applyTo']): void
+}
+
+export const FONT_SIZES = [8, 9, 10, 11, 12, 14, 16, 18, 20, 22, 24, 26, 28, 36, 48, 72]
+
+export function useFormatCommands(
+  workbook: WorkbookBinding,
+  selection: GridSelection,
+  locale: () => string,
+): FormatCommands {
+  const { sheet } = workbook
+  const lastBorder = ref<BorderPreset>('bottom')
+  const borderColor = ref('#000000')
+  const painter = shallowRef<CellStyle>()
+  const style = computed<CellStyle>(() => selection.activeCell.value.style ?? {})
+  const font = computed<CellFont>(() => {
+    const { family, size = 11, ...rest } = style.value.font ?? {}
+    return { family: family ?? workbook.snapshot.value.workbook.theme.minorFont, size, ...rest }
+  })
+  const merges = computed(() => sheet.value.merges.map(parseRangeAddress))
+  const isMerged = computed(() =>
+    selection.ranges.value.some((range) => merges.value.some((merge) => rangesIntersect(merge, range))),
+  )
+
+  const each = (action: (range: string) => SpreadsheetAction | readonly SpreadsheetAction[]) =>
+    selection.addresses.value.flatMap(action)
+  const format = (range: string, patch: CellStyle): SpreadsheetAction => ({
+    type: 'range.format',
+    sheet: sheet.value.id,
+    range,
+    style: patch,
+  })
+  const apply = (patch: CellStyle) => void workbook.apply(each((range) => format(range, patch)))
+
+  function merge(kind: MergeKind) {
+    const target = { sheet: sheet.value.id }
+    const unmerge = each((range) => ({ type: 'range.unmerge', ...target, range }))
+    if (kind === 'unmerge' || (kind === 'center' && isMerged.value)) {
+      workbook.apply(unmerge)
+      return
+    }
+    const eligible = selection.addresses.value.filter((address) => {
+      const { start, end } = parseRangeAddress(address)
+      return end.column > start.column || (kind !== 'across' && end.row > start.row)
+    })
+    if (!eligible.length) return
+    const across = kind === 'across' ? { across: true } : {}
+    workbook.apply([
+      ...unmerge,
+      ...eligible.map((range) => ({ type: 'range.merge', ...target, range, ...across }) as const),
+      ...(kind === 'center' ? eligible.map((range) => format(range, { horizontalAlignment: 'center' })) : []),
+    ])
+  }
+
+  return {
+    style,
+    font,
+    numberPreset: computed(() => {
+      const code = style.value.numberFormat ?? 'General'
+      return NUMBER_PRESETS.find((preset) => numberPresetCode(preset, locale()) === code)
+    }),
+    isMerged,
+    lastBorder,
+    borderColor,
+    painter,
+    apply,
+    toggle: (flag) => apply({ font: { [flag]: !style.value.font?.[flag] } }),
+    setFont: (patch) => apply({ font: patch }),
+    stepFontSize(step) {
+      const { size = 11 } = font.value
+      const next = step > 0 ? FONT_SIZES.find((other) => other > size) : FONT_SIZES.findLast((other) => other < size)
+      apply({ font: { size: next ?? Math.max(1, Math.min(409, size + 10 * step)) } })
+    },
+    setFill(color) {
+      if (color) {
+        apply({ fill: color })
+        return
+      }
+      // Only cells that have a fill change: the others get no record of their own for it.
+      const actions: SpreadsheetAction[] = []
+      for (const range of selection.ranges.value) {
+        for (const { row, column, cell } of cellsIn(sheet.value.cells, range)) {
+          const { fill, fillSource, fillPattern, fillGradient, ...rest } = cell.style ?? {}
+          if (!(fill ?? fillSource ?? fillPattern ?? fillGradient)) continue
+          actions.push({ ...format(formatCellAddress({ row, column }), rest), replace: true } as SpreadsheetAction)
+        }
+      }
+      workbook.apply(actions)
+    },
+    setNumberFormat: (numberFormat) => apply({ numberFormat }),
+    stepDecimals(step) {
+      const shown = workbook.session.value?.view.formatCellDisplay(sheet.value.id, selection.activeAddress.value) ?? ''
+      const code = stepFormatDecimals(style.value.numberFormat ?? '', step, shown)
+      if (code !== undefined) apply({ numberFormat: code })
+    },
+    align: (horizontal) =>
+      apply({ horizontalAlignment: style.value.horizontalAlignment === horizontal ? 'general' : horizontal }),
+    alignVertically: (verticalAlignment) => apply({ verticalAlignment }),
+    stepIndent(step) {
+      const indent = Math.max(0, Math.min(15, (style.value.indent ?? 0) + step))
+      const { horizontalAlignment = 'general' } = style.value
+      apply({ indent, ...(indent && horizontalAlignment === 'general' ? { horizontalAlignment: 'left' } : {}) })
+    },
+    setRotation: (textRotation) => apply({ textRotation }),
+    toggleWrap() {
+      const wrapText = !style.value.wrapText
+      const heights = selection.ranges.value.map(
+        ({ start, end }) =>
+          ({ type: 'row.autofit', sheet: sheet.value.id, index: start.row, count: end.row - start.row + 1 }) as const,
+      )
+      workbook.apply([...each((range) => format(range, { wrapText })), ...heights])
+    },
+    merge,
+    setBorders(preset) {
+      lastBorder.value = preset
+      const specs = borderPresetSpecs(preset, borderColor.value)
+      workbook.apply(
+        each((range) => specs.map((options) => ({ type: 'range.borders', sheet: sheet.value.id, range, options }))),
+      )
+    },
+    togglePainter: () => (painter.value = painter.value ? undefined : style.value),
+    paint() {
+      const { value: held } = painter
+      if (!held || !workbook.isEditable.value) return
+      painter.value = undefined
+      workbook.apply(each((range) => ({ ...format(range, held), replace: true }) as SpreadsheetAction))
+    },
+    clear: (applyTo) =>
+      void workbook.apply(each((range) => ({ type: 'range.clear', sheet: sheet.value.id, range, applyTo }))),
+  }
+}

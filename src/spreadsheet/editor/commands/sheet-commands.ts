@@ -1,0 +1,210 @@
+import { type Axis, formatRangeAddress, type SpreadsheetAction, type WorksheetState } from '../../session'
+import {
+  buildAutoFitActions,
+  buildDimensionDeleteActions,
+  buildDimensionSizeActions,
+  buildOutlineGroupActions,
+  buildVisibilityActions,
+  countOf,
+  type DimensionInterval,
+  hasOutlineGroupAt,
+  wholeDimensionIntervals,
+} from '../grid/dimension-ranges'
+import type { GridSelection } from '../grid/grid-selection'
+import type { GridView } from '../grid/grid-view'
+import type { WorkbookBinding } from '../workbook-binding'
+
+export type FreezeKind = 'selection' | 'topRow' | 'firstColumn' | 'none'
+
+/** What the editor asks people before it acts. */
+export interface SheetQuestions {
+  confirmDelete(sheetName: string): Promise<boolean>
+  rename(sheet: WorksheetState): Promise<string | null>
+  /** Answers points or characters. */
+  size(axis: Axis, current: number): Promise<string | null>
+}
+
+/** Changes the sheets of the workbook, and the rows and columns of the active one. */
+export interface SheetCommands {
+  activate(sheetId: string): void
+  /** The next visible sheet so many places away; nothing beyond the ends. */
+  activateAdjacent(step: number): void
+  add(): void
+  rename(sheetId: string, name?: string): Promise<void>
+  duplicate(sheetId: string): void
+  remove(sheetId: string): Promise<void>
+  move(sheetId: string, index: number): void
+  hide(sheetId: string): void
+  unhide(sheetId: string): void
+  setTabColor(sheetId: string, color: string | undefined): void
+  freeze(kind: FreezeKind): void
+  setView(view: { readonly showGridLines?: boolean; readonly showRowColHeaders?: boolean }): void
+  /** The whole rows or columns that are selected, else those that the selection touches. */
+  targets(axis: Axis): readonly DimensionInterval[]
+  insert(axis: Axis, side?: 'before' | 'after'): void
+  delete(axis: Axis): void
+  moveBy(axis: Axis, step: number): void
+  askSize(axis: Axis): Promise<void>
+  autoFit(axis: Axis): void
+  setHidden(axis: Axis, hidden: boolean): void
+  group(operation: 'group' | 'ungroup', axis?: Axis): void
+  setDetail(collapsed: boolean): void
+  clearOutline(): void
+}
+
+/** Sizes in points and characters where a sheet has none. */
+const DEFAULT_SIZES: Readonly<Record<Axis, number>> = { row: 21, column: 15.3 }
+
+export function useSheetCommands(
+  workbook: WorkbookBinding,
+  view: GridView,
+  selection: GridSelection,
+  ask: SheetQuestions,
+): SheetCommands {
+  const { sheet, snapshot, visibleSheets } = workbook
+  const findSheet = (id: string) => snapshot.value.workbook.worksheets.find((other) => other.id === id)
+
+  function activate(sheetId: string) {
+    if (sheet.value.id === sheetId) return
+    selection.anchor.value = { row: 0, column: 0 }
+    workbook.select({ sheetId, range: 'A1' })
+    view.scrollTo({ row: 0, column: 0 })
+  }
+
+  function targets(axis: Axis): readonly DimensionInterval[] {
+    const whole = wholeDimensionIntervals(selection.addresses.value, axis, sheet.value)
+    if (whole.length) return whole
+    const { start, end } = selection.range.value
+    return [{ index: start[axis], count: end[axis] - start[axis] + 1 }]
+  }
+
+  const focusAt = (axis: Axis, index: number) => {
+    const { start } = selection.range.value
+    const cell = { ...start, [axis]: index }
+    selection.moveTo(cell)
+    view.reveal(cell)
+  }
+
+  return {
+    activate,
+    activateAdjacent(step) {
+      const place = visibleSheets.value.findIndex(({ id }) => id === sheet.value.id)
+      const next = visibleSheets.value[place + step]
+      if (next) activate(next.id)
+    },
+    add() {
+      if (workbook.apply([{ type: 'sheet.add' }])) activate(snapshot.value.workbook.worksheets.at(-1)!.id)
+    },
+    async rename(sheetId, typed) {
+      const found = findSheet(sheetId)
+      if (!found || !workbook.isEditable.value) return
+      const name = (typed ?? (await ask.rename(found)))?.trim()
+      if (name && name !== found.name) workbook.apply([{ type: 'sheet.rename', sheet: sheetId, name }])
+    },
+    duplicate(sheetId) {
+      const before = new Set(snapshot.value.workbook.worksheets.map(({ id }) => id))
+      if (!workbook.apply([{ type: 'sheet.duplicate', sheet: sheetId }])) return
+      const copy = snapshot.value.workbook.worksheets.find(({ id }) => !before.has(id))
+      if (copy) activate(copy.id)
+    },
+    async remove(sheetId) {
+      const found = findSheet(sheetId)
+      if (!found || !workbook.isEditable.value || !(await ask.confirmDelete(found.name))) return
+      workbook.apply([{ type: 'sheet.delete', sheet: sheetId }])
+    },
+    move(sheetId, index) {
+      const { worksheets } = snapshot.value.workbook
+      const wanted = Math.max(0, Math.min(worksheets.length - 1, index))
+      if (worksheets.findIndex(({ id }) => id === sheetId) === wanted) return
+      workbook.apply([{ type: 'sheet.reorder', sheet: sheetId, index: wanted }])
+    },
+    hide(sheetId) {
+      if (visibleSheets.value.length < 2) return
+      workbook.apply([{ type: 'sheet.visibility.set', sheet: sheetId, visibility: 'hidden' }])
+    },
+    unhide(sheetId) {
+      if (workbook.apply([{ type: 'sheet.visibility.set', sheet: sheetId, visibility: 'visible' }])) activate(sheetId)
+    },
+    setTabColor: (sheetId, color) =>
+      void workbook.apply([{ type: 'sheet.tabColor.set', sheet: sheetId, ...(color ? { color } : {}) }]),
+    freeze(kind) {
+      const { row, column } = selection.range.value.start
+      const [rows, columns] = { topRow: [1, 0], firstColumn: [0, 1], none: [0, 0], selection: [row, column] }[kind]
+      workbook.apply([{ type: 'sheet.freezePanes.set', sheet: sheet.value.id, rows: rows!, columns: columns! }])
+    },
+    setView: (settings) => void workbook.apply([{ type: 'sheet.view.set', sheet: sheet.value.id, view: settings }]),
+    targets,
+    insert(axis, side = 'before') {
+      const { start, end } = selection.range.value
+      const count = end[axis] - start[axis] + 1
+      const index = side === 'before' ? start[axis] : end[axis] + 1
+      const action = { type: `${axis}.insert`, sheet: sheet.value.id, index, count } as SpreadsheetAction
+      if (workbook.apply([action])) focusAt(axis, index)
+    },
+    delete(axis) {
+      const intervals = targets(axis)
+      const total = countOf(sheet.value, axis)
+      const removed = intervals.reduce((sum, { count }) => sum + count, 0)
+      if (removed >= total) return
+      if (workbook.apply(buildDimensionDeleteActions(axis, sheet.value.id, intervals))) {
+        focusAt(axis, Math.min(intervals[0]!.index, Math.max(0, total - removed - 1)))
+      }
+    },
+    moveBy(axis, step) {
+      const { start, end } = selection.range.value
+      const count = end[axis] - start[axis] + 1
+      const destination = start[axis] + step
+      if (destination < 0 || destination > countOf(sheet.value, axis) - count) return
+      const action = { type: `${axis}.move`, sheet: sheet.value.id, index: start[axis], count, destination }
+      if (!workbook.apply([action as SpreadsheetAction])) return
+      const moved = {
+        start: { ...start, [axis]: destination },
+        end: { ...end, [axis]: destination + count - 1 },
+      }
+      selection.selectRanges([formatRangeAddress(moved)], moved.start)
+    },
+    async askSize(axis) {
+      const intervals = targets(axis)
+      const { rowHeights, columnWidths, id, defaultRowHeight, defaultColumnWidth } = sheet.value
+      const own = (axis === 'row' ? rowHeights : columnWidths)[intervals[0]!.index]
+      const fallback = (axis === 'row' ? defaultRowHeight : defaultColumnWidth) ?? DEFAULT_SIZES[axis]
+      const typed = await ask.size(axis, own ?? fallback)
+      if (typed !== null) workbook.apply(buildDimensionSizeActions(axis, id, intervals, Number(typed)))
+    },
+    autoFit: (axis) => void workbook.apply(buildAutoFitActions(axis, sheet.value.id, targets(axis))),
+    setHidden(axis, hidden) {
+      const intervals = targets(axis)
+      // Hidden neighbours of the selection count as meant: nobody can select them.
+      const wider = intervals.map(({ index, count }) => {
+        const first = Math.max(0, index - 1)
+        return { index: first, count: Math.min(countOf(sheet.value, axis) - first, index + count + 1 - first) }
+      })
+      workbook.apply(buildVisibilityActions(axis, sheet.value.id, hidden ? intervals : wider, hidden))
+    },
+    group(operation, axis) {
+      const columns = wholeDimensionIntervals(selection.addresses.value, 'column', sheet.value)
+      const rows = wholeDimensionIntervals(selection.addresses.value, 'row', sheet.value)
+      const chosen = axis ?? (columns.length && !rows.length ? 'column' : 'row')
+      workbook.apply(buildOutlineGroupActions(chosen, sheet.value.id, targets(chosen), operation))
+    },
+    setDetail(collapsed) {
+      const { rowOutlineLevels, columnOutlineLevels, summaryBelow, summaryRight, id } = sheet.value
+      const { row, column } = selection.range.value.start
+      const axis = hasOutlineGroupAt(rowOutlineLevels, row, summaryBelow !== false)
+        ? 'row'
+        : hasOutlineGroupAt(columnOutlineLevels, column, summaryRight !== false)
+          ? 'column'
+          : undefined
+      if (!axis) return
+      const index = axis === 'row' ? row : column
+      workbook.apply([{ type: `${axis}.outline.collapse`, sheet: id, index, collapsed }])
+    },
+    clearOutline() {
+      const { rowOutlineLevels, columnOutlineLevels, id } = sheet.value
+      workbook.apply([
+        ...(rowOutlineLevels ? [{ type: 'row.outline.clear', sheet: id } as const] : []),
+        ...(columnOutlineLevels ? [{ type: 'column.outline.clear', sheet: id } as const] : []),
+      ])
+    },
+  }
+}

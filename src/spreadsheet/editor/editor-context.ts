@@ -1,0 +1,41 @@
+import { inject, provide, type InjectionKey } from 'vue'
+import type { EditorI18nHolder } from '@/ui/base'
+import type { CellEditing } from './grid/cell-editing'
+import type { GridSelection, HeaderSelection } from './grid/grid-selection'
+import type { GridView } from './grid/grid-view'
+import type { FillHandle } from './grid/fill-handle'
+import type { DimensionResize } from './grid/dimension-resize'
+import type { SheetCommands } from './commands/sheet-commands'
+import type { FormatCommands } from './commands/format-commands'
+import type { DataCommands } from './commands/data-commands'
+import type { GridClipboard } from './clipboard/grid-clipboard'
+import type { WorkbookFind } from './find'
+import type { WorkbookBinding } from './workbook-binding'
+
+/** What the parts of the workbook editor share. Each member owns one side of it. */
+export interface WorkbookEditor {
+  readonly workbook: WorkbookBinding
+  readonly view: GridView
+  readonly selection: GridSelection
+  readonly headers: HeaderSelection
+  readonly editing: CellEditing
+  readonly fill: FillHandle
+  readonly resize: DimensionResize
+  readonly clipboard: GridClipboard
+  readonly sheets: SheetCommands
+  readonly formats: FormatCommands
+  readonly data: DataCommands
+  readonly find: WorkbookFind
+  readonly i18n: EditorI18nHolder
+}
+
+const editorKey: InjectionKey<WorkbookEditor> = Symbol('WorkbookEditor')
+
+export const provideWorkbookEditor = (editor: WorkbookEditor): void => provide(editorKey, editor)
+
+/** Fails with the name of the component that stands outside of the editor. */
+export function useWorkbookEditor(component: string): WorkbookEditor {
+  const editor = inject(editorKey, undefined)
+  if (!editor) throw new Error(`${component} must be rendered inside XlsxEditor`)
+  return editor
+}

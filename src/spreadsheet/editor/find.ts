@@ -1,0 +1,116 @@
+import { computed, onScopeDispose, shallowRef, watch, type ComputedRef } from 'vue'
+import {
+  createHighlightPainter,
+  type EditorFindSource,
+  findTextRanges,
+  HIGHLIGHT_FIND_CURRENT,
+  HIGHLIGHT_FIND_MATCH,
+} from '@/ui/tools'
+import type { FoundCell } from '../session'
+import type { GridSelection } from './grid/grid-selection'
+import type { GridView } from './grid/grid-view'
+import type { WorkbookBinding } from './workbook-binding'
+
+export interface WorkbookMatch {
+  readonly id: string
+  readonly found: FoundCell
+}
+
+export interface WorkbookFind {
+  readonly source: EditorFindSource<WorkbookMatch>
+  /** Cells of the shown sheet whose match isn't in the text that they show, such as one in a formula. */
+  readonly cells: ComputedRef<readonly { readonly address: string; readonly isCurrent: boolean }[]>
+}
+
+const MOST_REPLACED = 1000
+
+const escapeExpression = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, String.raw`\$&`)
+
+/** Searches the whole workbook and marks what was found in the cells on screen. */
+export function useWorkbookFind(
+  workbook: WorkbookBinding,
+  view: GridView,
+  selection: GridSelection,
+  describeField: (field: FoundCell['field']) => string,
+): WorkbookFind {
+  const query = shallowRef('')
+  const matches = shallowRef<readonly WorkbookMatch[]>([])
+  const activeId = shallowRef('')
+  const unmarked = shallowRef<ReadonlySet<string>>(new Set())
+  const here = computed(() => matches.value.filter(({ found }) => found.sheetId === workbook.sheet.value.id))
+
+  const painter = createHighlightPainter([HIGHLIGHT_FIND_MATCH, HIGHLIGHT_FIND_CURRENT], () => {
+    const rest: Range[] = []
+    const current: Range[] = []
+    const missing = new Set<string>()
+    const expression = new RegExp(escapeExpression(query.value), 'gi')
+    for (const { id, found } of here.value) {
+      const cell = view.scroller.value?.querySelector(`[data-address="${found.address}"]`)
+      const ranges = cell && query.value ? findTextRanges(cell, expression) : []
+      if (!ranges.length) missing.add(found.address)
+      ;(id === activeId.value ? current : rest).push(...ranges)
+    }
+    if (missing.size !== unmarked.value.size || [...missing].some((address) => !unmarked.value.has(address))) {
+      unmarked.value = missing
+    }
+    return new Map([
+      [HIGHLIGHT_FIND_MATCH, rest],
+      [HIGHLIGHT_FIND_CURRENT, current],
+    ])
+  })
+  watch(
+    [here, activeId, view.rows, view.columns],
+    () => here.value.length + unmarked.value.size && painter.schedule(),
+    {
+      flush: 'post',
+    },
+  )
+  watch(here, (now, before) => !now.length && before.length && painter.schedule())
+  onScopeDispose(() => painter.dispose())
+
+  function replace(text: string, replacement: string, options: object): number {
+    const result = workbook.apply([{ type: 'workbook.replace', query: text, replacement, options }])
+    return (result?.effects ?? []).reduce((sum, effect) => sum + Number(effect.result?.replacements ?? 0), 0)
+  }
+
+  return {
+    cells: computed(() =>
+      here.value
+        .filter(({ found }) => unmarked.value.has(found.address))
+        .map(({ id, found }) => ({ address: found.address, isCurrent: id === activeId.value })),
+    ),
+    source: {
+      capability: () => ({ replace: workbook.isEditable.value }),
+      revision: () => workbook.snapshot.value.revision,
+      async search(text, { limit }) {
+        query.value = text
+        const page = workbook.session.value?.view.findPage(text, {}, { from: 0, limit })
+        const items = page?.items ?? []
+        return {
+          matches: items.map((found) => ({ id: `${found.sheetId}-${found.address}-${found.field}`, found })),
+          total: page?.total ?? 0,
+        }
+      },
+      describe: ({ id, found }) => ({
+        id,
+        label: `${found.sheetName}!${found.address}`,
+        description: `${describeField(found.field)}: ${found.text}`,
+        icon: 'search',
+      }),
+      reveal: ({ found }) => selection.focusRange(found.address, found.sheetId),
+      highlight(found, id) {
+        matches.value = found
+        activeId.value = id
+      },
+      replaceOne: ({ found }, replacement) =>
+        replace(query.value, replacement, {
+          sheet: found.sheetId,
+          range: found.address,
+          searchIn: found.field === 'formula' ? 'formulas' : 'values',
+          maxResults: 1,
+        }),
+      replaceAll: (text, replacement) =>
+        text ? replace(text, replacement, { searchIn: 'all', maxResults: MOST_REPLACED }) : 0,
+    },
+  }
+}

@@ -1,0 +1,120 @@
+import { describe, expect, test } from 'vitest'
+import { cellFromText, editableText, parseCellInput } from './cell-input'
+import {
+  cycleReferenceAnchoring,
+  formulaArgumentTip,
+  formulaPointingSlot,
+  formulaReferenceColors,
+  functionQueryAtCaret,
+  readReferenceTarget,
+  tokenizeFormula,
+} from './tokens'
+
+/** Splits a text at "|", where the caret stands. */
+const at = (marked: string) => [marked.replace('|', ''), marked.indexOf('|')] as const
+
+test.each([
+  ['=SUM(A1:B2,"a""b",3.5e2)', ['name', 'open', 'reference', 'comma', 'string', 'comma', 'number', 'close']],
+  ["='My ''S'!$A$1<=.5", ['reference', 'operator', 'operator', 'other', 'number']],
+  ['=LOG10(A1)', ['name', 'open', 'reference', 'close']],
+  ['="abc', ['string']],
+  ['a b', ['name', 'space', 'name']],
+])('the tokens of %s', (text, kinds) => {
+  const tokens = tokenizeFormula(text)
+  expect(tokens.map(({ kind }) => kind)).toEqual(kinds)
+  expect(tokens.map((token) => token.text).join('')).toBe(text.replace(/^=/, ''))
+})
+
+test.each([
+  ['=|', '', 1],
+  ['=su|', 'SU', 1],
+  ['=1+cou|', 'COU', 3],
+  ['=SUM(a|', 'A', 5],
+  ['=A1|', undefined],
+  ['=LOG1|(', 'LOG1', 1],
+  ['=su|m', undefined],
+  ['="su|', undefined],
+  ['=Sheet!A|', undefined],
+  ['=A1:B|', undefined],
+  ['su|', undefined],
+])('%s asks for the function %s', (marked, query?: string, start?: number) =>
+  expect(functionQueryAtCaret(...at(marked))).toEqual(query === undefined ? undefined : { query, start }),
+)
+
+test.each([
+  ['=SUM(1,IF(A1>0,|', 'IF', 1],
+  ['=SUM(1,(2,|', 'SUM', 1],
+  ['=SUM("a,b",|', 'SUM', 1],
+  ['=SUM(1)|', undefined, 0],
+])('the caret of %s stands in %s', (marked, name, argument) =>
+  expect(formulaArgumentTip(...at(marked))).toEqual(name && { name, argument }),
+)
+
+test('equal references have one colour', () => {
+  const references = formulaReferenceColors('=A1+$A$1+A$1+Sheet2!A1:B2')
+  expect(references.map(({ color, range, sheet }) => [color, range, sheet])).toEqual([
+    [0, 'A1', undefined],
+    [0, 'A1', undefined],
+    [0, 'A1', undefined],
+    [1, 'A1:B2', 'Sheet2'],
+  ])
+})
+
+test.each([
+  ['=A1+|', 4, 4],
+  ['=SUM(A1, |', 9, 9],
+  ['=A1|', undefined],
+  ['=SUM(|A1', undefined],
+  ['="a+|', undefined],
+  ['a+|', undefined],
+])('%s takes a pointed reference at %s', (marked, start?: number, end?: number) =>
+  expect(formulaPointingSlot(...at(marked))).toEqual(start === undefined ? undefined : { start, end }),
+)
+
+test('pointing again replaces the reference that was pointed at', () =>
+  expect(formulaPointingSlot('=SUM(A1', 7, { start: 5, end: 7 })).toEqual({ start: 5, end: 7 }))
+
+test.each([
+  ['A1', '$A$1'],
+  ['$A$1', 'A$1'],
+  ['A$1', '$A1'],
+  ['$A1', 'A1'],
+  ['A1:$B$2', '$A$1:$B$2'],
+  ["'My Sheet'!b3:c4", "'My Sheet'!$b$3:$c$4"],
+])('F4 turns %s into %s', (text, next) => expect(cycleReferenceAnchoring(text)).toBe(next))
+
+test.each([
+  ["'Sheet 2'!$A$1:b2", { sheet: 'Sheet 2', range: 'A1:B2' }],
+  ['c7', { range: 'C7' }],
+  ['Sheet 2!A1', undefined],
+  ['A0', undefined],
+  ['A1,B2', undefined],
+])('the name box reads %s', (text, target) => expect(readReferenceTarget(text)).toEqual(target))
+
+describe('typed text', () => {
+  test.each([
+    ["'007", { value: '007', quotePrefix: true }],
+    ['=', { value: '=' }],
+    ['=A1', { formula: '=A1' }],
+    ['  ', { value: '  ' }],
+    ['', { value: null }],
+    ['True', { value: true }],
+    ['#n/a', { value: '#N/A' }],
+    ['12%', { value: 0.12, numberFormat: '0%' }],
+    [' text ', { value: ' text ' }],
+  ])('%j', (text, parsed) => expect(parseCellInput(text)).toEqual(parsed))
+
+  test('keeps the look of its cell, and is shown again as it was typed', () => {
+    expect(cellFromText({ style: { numberFormat: '0.00' } }, '50%', {})).toEqual({ value: 0.5 })
+    expect(cellFromText({}, '50%', {})).toEqual({ value: 0.5, style: { numberFormat: '0%' } })
+    expect(cellFromText({ style: { numberFormat: '@' } }, '=1/2', {})).toEqual({ value: '=1/2' })
+    expect(cellFromText({ style: { quotePrefix: true } }, '7', {})).toEqual({ value: 7, style: { quotePrefix: false } })
+    expect(editableText({ value: '007', style: { quotePrefix: true } })).toBe("'007")
+    expect(editableText({ value: true })).toBe('TRUE')
+  })
+
+  test('counts dates as the workbook does', () => {
+    const today = new Date(2024, 2, 1)
+    expect(parseCellInput('1904-01-02', { today, dateSystem: 1904 }).value).toBe(1)
+  })
+})

@@ -1,0 +1,106 @@
+import { formatRangeAddress, rangeOf, type CellPosition } from '../../session'
+import type { FormatCommands } from '../commands/format-commands'
+import type { CellEditing } from './cell-editing'
+import { type GridSelection, isInRange } from './grid-selection'
+import type { GridView } from './grid-view'
+import { followPointer } from './pointer-drag'
+
+/** A finger that moves further than this scrolls. */
+const TAP_DISTANCE = 8
+
+/** Selects cells by mouse and finger, and points at cells while a formula is typed. */
+export function createCellPointer(
+  view: GridView,
+  selection: GridSelection,
+  editing: CellEditing,
+  formats: FormatCommands,
+  follow: (cell: CellPosition) => void,
+): (event: PointerEvent) => void {
+  const isSame = (one: CellPosition, other: CellPosition) => one.row === other.row && one.column === other.column
+
+  function point(cell: CellPosition, event: PointerEvent) {
+    event.preventDefault()
+    const anchor = (event.shiftKey && editing.pointed.value?.anchor) || cell
+    editing.point(cell, anchor)
+    let last = cell
+    followPointer(event, view.scroller.value, {
+      move(moved) {
+        const next = view.cellAt(moved)
+        if (isSame(next, last)) return
+        last = next
+        editing.point(next, anchor)
+        view.reveal(next)
+      },
+    })
+  }
+
+  function drag(cell: CellPosition, event: PointerEvent) {
+    const kept = event.ctrlKey || event.metaKey ? selection.addresses.value : []
+    if (!event.shiftKey) selection.anchor.value = cell
+    const { value: anchor } = selection.anchor
+    const extendTo = (to: CellPosition) => {
+      if (kept.length) selection.selectRanges([...kept, formatRangeAddress(rangeOf(anchor, to))], anchor)
+      else selection.moveTo(to, !isSame(anchor, to) || event.shiftKey)
+    }
+    extendTo(cell)
+    let last = cell
+    followPointer(event, view.scroller.value, {
+      move(moved) {
+        const next = view.cellAt(moved)
+        if (isSame(next, last)) return
+        last = next
+        extendTo(next)
+        view.reveal(next)
+      },
+      finally() {
+        editing.focus()
+        formats.paint()
+      },
+    })
+  }
+
+  /** A tap selects; one more on the selected cell edits it. */
+  function tap(cell: CellPosition, event: PointerEvent) {
+    const wasSelected = isSame(cell, selection.active.value) && selection.ranges.value.length === 1
+    followPointer(event, undefined, {
+      move() {
+        // A finger that moves scrolls, and the browser cancels the press.
+      },
+      end(up) {
+        const distance = Math.max(Math.abs(up.clientX - event.clientX), Math.abs(up.clientY - event.clientY))
+        if (distance > TAP_DISTANCE) return
+        if (wasSelected) editing.start(cell)
+        else {
+          selection.moveTo(cell)
+          formats.paint()
+        }
+      },
+    })
+  }
+
+  return (event) => {
+    const cell = view.cellAt(event)
+    if (event.button === 2) {
+      if (!selection.ranges.value.some((range) => isInRange(range, cell))) selection.moveTo(cell)
+      return
+    }
+    if (event.button !== 0) return
+    if (editing.cell.value) {
+      if (editing.canPoint()) {
+        point(cell, event)
+        return
+      }
+      if (!editing.commit()) {
+        event.preventDefault()
+        return
+      }
+    }
+    if (event.pointerType === 'touch') {
+      tap(cell, event)
+      return
+    }
+    event.preventDefault()
+    if ((event.ctrlKey || event.metaKey) && !event.shiftKey) follow(cell)
+    drag(cell, event)
+  }
+}

@@ -1,0 +1,185 @@
+import type { IconName, MenuItem } from '@/ui/base'
+import { parseRangeAddress, rangesIntersect } from '../../session'
+import type { WorkbookEditor } from '../editor-context'
+import { countOf } from './dimension-ranges'
+import type { GridMenuTarget } from './SheetGrid.vue'
+
+export interface MenuCommand extends MenuItem {
+  readonly run?: () => unknown
+  readonly children?: readonly MenuCommand[]
+}
+
+type Translate = (key: string) => string
+
+interface Entry {
+  readonly icon?: IconName
+  readonly run: () => unknown
+  readonly isOff?: boolean
+  readonly danger?: boolean
+}
+
+/** Turns rows of a table into menu entries; the first of a table begins a new section. */
+function entries(t: Translate, isReadOnly: boolean, table: Readonly<Record<string, Entry | false>>): MenuCommand[] {
+  return Object.entries(table)
+    .filter((row): row is [string, Entry] => row[1] !== false)
+    .map(([key, { icon, run, isOff, danger }], index) => ({
+      id: key,
+      label: t(`xlsx.grid.${key}`),
+      ...(icon ? { icon } : {}),
+      disabled: isReadOnly || isOff === true,
+      ...(danger ? { danger } : {}),
+      ...(index === 0 ? { separatorBefore: true } : {}),
+      run,
+    }))
+}
+
+/** What can be done with selected cells, or with whole rows or columns by their headers. */
+export function gridMenu(editor: WorkbookEditor, target: GridMenuTarget): MenuCommand[] {
+  const { workbook, selection, clipboard, sheets, formats, data, i18n } = editor
+  const t: Translate = (key) => i18n.value.t(key)
+  const isReadOnly = !workbook.isEditable.value
+  const clipboardEntries: MenuCommand[] = [
+    { id: 'cut', icon: 'cut', label: t('xlsx.grid.cut'), disabled: isReadOnly, run: () => clipboard.run('cut') },
+    { id: 'copy', icon: 'copy', label: t('xlsx.grid.copy'), run: () => clipboard.run('copy') },
+    {
+      id: 'paste',
+      icon: 'paste',
+      label: t('xlsx.grid.paste'),
+      disabled: isReadOnly,
+      run: () => clipboard.run('paste'),
+    },
+  ]
+  const clear: Readonly<Record<string, Entry>> = {
+    clearContents: { icon: 'clear-contents', run: () => formats.clear('contents') },
+    clearFormats: { icon: 'clear-formatting', run: () => formats.clear('formats') },
+  }
+  const sort = entries((key) => t(key.replace('xlsx.grid', 'xlsx.ribbon')), isReadOnly, {
+    sortAscending: { icon: 'arrow-up', run: () => data.sort('ascending') },
+    sortDescending: { icon: 'arrow-down', run: () => data.sort('descending') },
+  })
+  const isAll = (axis: 'row' | 'column') =>
+    sheets.targets(axis).reduce((sum, { count }) => sum + count, 0) >= countOf(workbook.sheet.value, axis)
+
+  if (target !== 'cell') {
+    const isRow = target === 'row'
+    const isMany = sheets.targets(target).reduce((sum, { count }) => sum + count, 0) > 1
+    const name = isRow ? (isMany ? 'Rows' : 'Row') : isMany ? 'Columns' : 'Column'
+    const [before, after] = isRow ? (['Above', 'Below'] as const) : (['Left', 'Right'] as const)
+    return [
+      ...clipboardEntries,
+      ...entries(t, isReadOnly, {
+        [`insert${name}${before}`]: { icon: isRow ? 'row-add' : 'column-add', run: () => sheets.insert(target) },
+        [`insert${name}${after}`]: {
+          icon: isRow ? 'row-add' : 'column-add',
+          run: () => sheets.insert(target, 'after'),
+        },
+        [`delete${name}`]: {
+          icon: isRow ? 'row-delete' : 'column-delete',
+          run: () => sheets.delete(target),
+          isOff: isAll(target),
+          danger: true,
+        },
+      }),
+      ...entries(t, isReadOnly, clear),
+      ...entries((key) => t(key.replace('xlsx.grid', 'xlsx.cells')), isReadOnly, {
+        [isRow ? 'rowHeight' : 'columnWidth']: {
+          icon: isRow ? 'match-height' : 'match-width',
+          run: () => sheets.askSize(target),
+        },
+      }),
+      ...entries(t, isReadOnly, {
+        [`autoFit${name}`]: { icon: isRow ? 'autofit-row' : 'autofit-column', run: () => sheets.autoFit(target) },
+        [`hide${name}`]: { icon: 'eye-off', run: () => sheets.setHidden(target, true), isOff: isAll(target) },
+      }).map((entry) => ({ ...entry, separatorBefore: false })),
+      ...entries((key) => t(key.replace('xlsx.grid', 'xlsx.cells')), isReadOnly, {
+        [isRow ? 'unhideRows' : 'unhideColumns']: { icon: 'eye', run: () => sheets.setHidden(target, false) },
+      }).map((entry) => ({ ...entry, separatorBefore: false })),
+      ...sort,
+    ]
+  }
+
+  const merges = workbook.sheet.value.merges.map(parseRangeAddress)
+  const hasMerge = selection.ranges.value.some((range) => merges.some((merge) => rangesIntersect(merge, range)))
+  const isMany = selection.addresses.value.some((address) => address.includes(':'))
+  return [
+    ...clipboardEntries,
+    ...entries(t, isReadOnly, {
+      mergeCells: isMany && !hasMerge && { icon: 'merge-cells', run: () => formats.merge('merge') },
+      unmergeCells: hasMerge && { icon: 'split-cells', run: () => formats.merge('unmerge') },
+    }),
+    ...entries(t, isReadOnly, {
+      insertRowAbove: { icon: 'row-add', run: () => sheets.insert('row') },
+      insertColumnLeft: { icon: 'column-add', run: () => sheets.insert('column') },
+      deleteRow: { icon: 'row-delete', run: () => sheets.delete('row'), isOff: isAll('row'), danger: true },
+      deleteColumn: { icon: 'column-delete', run: () => sheets.delete('column'), isOff: isAll('column'), danger: true },
+    }),
+    ...entries(t, isReadOnly, clear),
+    ...sort,
+  ]
+}
+
+export const TAB_COLORS = ['#C00000', '#E97132', '#FFC000', '#4EA72E', '#0F7D5C', '#156082', '#2A62C4', '#7346B5']
+
+/** What can be done with a sheet by its tab. */
+export function sheetTabMenu({ workbook, sheets, i18n }: WorkbookEditor, sheetId: string, rename: () => unknown) {
+  const t: Translate = (key) => i18n.value.t(key)
+  const { worksheets } = workbook.snapshot.value.workbook
+  const index = worksheets.findIndex(({ id }) => id === sheetId)
+  const sheet = worksheets[index]
+  const isReadOnly = !workbook.isEditable.value
+  const hidden = worksheets.filter(({ visibility }) => visibility === 'hidden')
+  const colors: MenuCommand[] = [
+    ...TAB_COLORS.map((color) => ({
+      id: color,
+      label: t(`xlsx.color.${color.slice(1)}`),
+      swatch: color,
+      checked: sheet?.tabColor?.toUpperCase() === color,
+      run: () => sheets.setTabColor(sheetId, color),
+    })),
+    {
+      id: 'none',
+      label: t('xlsx.color.none'),
+      checked: !sheet?.tabColor,
+      separatorBefore: true,
+      run: () => sheets.setTabColor(sheetId, undefined),
+    },
+  ]
+  const submenus: MenuCommand[] = [
+    { id: 'tab-color', icon: 'palette', label: t('xlsx.sheetTab.tabColor'), disabled: isReadOnly, children: colors },
+    {
+      id: 'unhide-sheets',
+      icon: 'eye',
+      label: t('xlsx.sheetTab.unhide'),
+      disabled: isReadOnly || !hidden.length,
+      children: hidden.map(({ id, name }) => ({ id: `unhide:${id}`, label: name, run: () => sheets.unhide(id) })),
+    },
+  ]
+  return [
+    ...entries(t, isReadOnly, {
+      newSheet: { icon: 'plus', run: () => sheets.add() },
+      renameSheet: { icon: 'editor', run: rename },
+      duplicateSheet: { icon: 'duplicate', run: () => sheets.duplicate(sheetId) },
+    }).map((entry) => ({ ...entry, separatorBefore: false })),
+    ...entries(t, isReadOnly, {
+      moveLeft: { icon: 'chevron-left', run: () => sheets.move(sheetId, index - 1), isOff: index <= 0 },
+      moveRight: {
+        icon: 'chevron-right',
+        run: () => sheets.move(sheetId, index + 1),
+        isOff: index >= worksheets.length - 1,
+      },
+    }),
+    ...submenus,
+    ...entries(t, isReadOnly, {
+      hideSheet: { icon: 'eye-off', run: () => sheets.hide(sheetId), isOff: workbook.visibleSheets.value.length < 2 },
+      deleteSheet: { icon: 'trash', run: () => sheets.remove(sheetId), isOff: worksheets.length < 2, danger: true },
+    }),
+  ]
+}
+
+/** Runs what was chosen, at any depth. */
+export function runMenuCommand(commands: readonly MenuCommand[], id: string): void {
+  for (const command of commands) {
+    if (command.id === id) void command.run?.()
+    else if (command.children) runMenuCommand(command.children, id)
+  }
+}

@@ -1,0 +1,72 @@
+import { shallowRef, type ShallowRef } from 'vue'
+import { type CellPosition, type CellRange, cellAt, formatRangeAddress, plainCellValue } from '../../session'
+import type { WorkbookBinding } from '../workbook-binding'
+import type { GridSelection } from './grid-selection'
+import type { GridView } from './grid-view'
+import { followPointer } from './pointer-drag'
+
+export interface FillHandle {
+  /** What a drag of the handle would fill, the source included. */
+  readonly preview: Readonly<ShallowRef<CellRange | undefined>>
+  start(event: PointerEvent): void
+  /** Fills down as far as the neighbouring column goes. */
+  fillDown(): void
+}
+
+/** The area that a pull towards a cell fills: the source and what lies beyond it, in one direction. */
+export function fillTarget({ start, end }: CellRange, { row, column }: CellPosition): CellRange {
+  const [below, above, right, left] = [row - end.row, start.row - row, column - end.column, start.column - column]
+  const farthest = Math.max(below, above, right, left)
+  if (farthest <= 0) return { start, end }
+  if (below === farthest) return { start, end: { row, column: end.column } }
+  if (above === farthest) return { start: { row, column: start.column }, end }
+  if (right === farthest) return { start, end: { row: end.row, column } }
+  return { start: { row: start.row, column }, end }
+}
+
+export function useFillHandle(workbook: WorkbookBinding, view: GridView, selection: GridSelection): FillHandle {
+  const preview = shallowRef<CellRange>()
+
+  function fillTo(target: CellRange) {
+    const source = selection.selection.value.range
+    const address = formatRangeAddress(target)
+    if (address === source) return
+    const sheet = workbook.sheet.value.id
+    const options = { mode: 'auto' } as const
+    const isFilled = workbook.apply([{ type: 'range.fill', sheet, sourceRange: source, targetRange: address, options }])
+    if (isFilled) selection.selectRanges([address], selection.active.value)
+  }
+
+  return {
+    preview,
+    start(event) {
+      if (!workbook.isEditable.value || event.button !== 0) return
+      event.preventDefault()
+      event.stopPropagation()
+      const source = selection.range.value
+      preview.value = source
+      followPointer(event, view.scroller.value, {
+        move(moved) {
+          const cell = view.cellAt(moved)
+          preview.value = fillTarget(source, cell)
+          view.reveal(cell)
+        },
+        end: () => preview.value && fillTo(preview.value),
+        finally: () => (preview.value = undefined),
+      })
+    },
+    fillDown() {
+      if (!workbook.isEditable.value) return
+      const { cells, rowCount } = workbook.sheet.value
+      const { start, end } = selection.range.value
+      const depthOf = (column: number) => {
+        let { row } = end
+        if (column < 0) return row
+        while (row + 1 < rowCount && (plainCellValue(cellAt(cells, row + 1, column)) ?? '') !== '') row++
+        return row
+      }
+      const last = Math.max(depthOf(start.column - 1), depthOf(end.column + 1))
+      if (last > end.row) fillTo({ start, end: { row: last, column: end.column } })
+    },
+  }
+}

@@ -1,0 +1,269 @@
+import { computed, shallowRef, type ComputedRef, type ShallowRef } from 'vue'
+import {
+  type Axis,
+  type CellPosition,
+  type CellRange,
+  type CellRecord,
+  cellAt,
+  cellBlocksOf,
+  cellsIn,
+  formatCellAddress,
+  formatRangeAddress,
+  parseCellAddress,
+  parseRangeAddress,
+  rangeOf,
+  rangesIntersect,
+  type WorkbookSelection,
+  type WorksheetState,
+} from '../../session'
+import { stepFrom } from '../../session/render'
+import type { WorkbookBinding } from '../workbook-binding'
+import { countOf, dimensionRange, wholeDimensionIntervals } from './dimension-ranges'
+import type { GridView } from './grid-view'
+
+export interface GridSelection {
+  readonly selection: ComputedRef<WorkbookSelection>
+  /** The main area. */
+  readonly range: ComputedRef<CellRange>
+  readonly ranges: ComputedRef<readonly CellRange[]>
+  readonly addresses: ComputedRef<readonly string[]>
+  readonly active: ComputedRef<CellPosition>
+  readonly activeAddress: ComputedRef<string>
+  readonly activeCell: ComputedRef<CellRecord>
+  /** The cell from which a selection is extended. */
+  readonly anchor: ShallowRef<CellPosition>
+  /** Selects one cell, or everything between the anchor and it. */
+  moveTo(position: CellPosition, extend?: boolean): void
+  selectRanges(ranges: readonly string[], active?: CellPosition): void
+  selectAll(): void
+  /** Goes on as Enter and Tab do: inside the selected area, else to the next cell. */
+  advance(key: 'Enter' | 'Tab', backwards: boolean): void
+  /** Selects a range and brings it into view; the sheet by id or name. */
+  focusRange(range: string, sheet?: string): void
+  lastUsed(): CellPosition
+}
+
+export function useGridSelection(workbook: WorkbookBinding, view: GridView): GridSelection {
+  const { snapshot, sheet } = workbook
+  const anchor = shallowRef<CellPosition>({ row: 0, column: 0 })
+  const selection = computed(() => snapshot.value.selection)
+  const addresses = computed(() => selection.value.ranges ?? [selection.value.range])
+  const range = computed(() => parseRangeAddress(selection.value.range))
+  const ranges = computed(() => addresses.value.map(parseRangeAddress))
+  const active = computed(() => {
+    const { activeCell } = selection.value
+    const position = activeCell === undefined ? undefined : parseCellAddress(activeCell)
+    return position && ranges.value.some((area) => isInRange(area, position)) ? position : range.value.start
+  })
+  const activeAddress = computed(() => formatCellAddress(active.value))
+
+  const select = (areas: readonly string[], cell: CellPosition, sheetId = sheet.value.id) =>
+    workbook.select({
+      sheetId,
+      range: areas.at(-1)!,
+      ...(areas.length > 1 ? { ranges: areas } : {}),
+      activeCell: formatCellAddress(cell),
+    })
+
+  function moveTo(position: CellPosition, extend = false) {
+    if (!extend) anchor.value = position
+    const area = expandForMerges(sheet.value, rangeOf(anchor.value, position))
+    const isOne = !extend && area.start.row === position.row && area.start.column === position.column
+    select([formatRangeAddress(area)], isOne ? position : extend ? anchor.value : area.start)
+  }
+
+  function advance(key: 'Enter' | 'Tab', backwards: boolean) {
+    const step = backwards ? -1 : 1
+    const { start, end } = range.value
+    const { rows, columns } = view.geometry.value
+    const isMerged = sheet.value.merges.includes(selection.value.range)
+    const isOne = (start.row === end.row && start.column === end.column) || isMerged
+    if (isOne && !selection.value.ranges) {
+      const { row, column } = active.value
+      const from = step > 0 ? end : start
+      const next =
+        key === 'Tab'
+          ? { row, column: stepFrom(columns, from.column, step) }
+          : { row: stepFrom(rows, from.row, step), column }
+      moveTo(next)
+      view.reveal(next)
+      return
+    }
+    const height = end.row - start.row + 1
+    const width = end.column - start.column + 1
+    const [row, column] = [active.value.row - start.row, active.value.column - start.column]
+    const place = key === 'Tab' ? row * width + column : column * height + row
+    const next = (place + step + height * width) % (height * width)
+    const cell =
+      key === 'Tab'
+        ? { row: start.row + Math.floor(next / width), column: start.column + (next % width) }
+        : { row: start.row + (next % height), column: start.column + Math.floor(next / height) }
+    workbook.select({ ...selection.value, activeCell: formatCellAddress(cell) })
+    view.reveal(cell)
+  }
+
+  return {
+    selection,
+    range,
+    ranges,
+    addresses,
+    active,
+    activeAddress,
+    activeCell: computed(() => cellAt(sheet.value.cells, active.value.row, active.value.column) ?? {}),
+    anchor,
+    moveTo,
+    selectRanges: (areas, cell = parseRangeAddress(areas.at(-1)!).start) => select(areas, cell),
+    selectAll() {
+      const { rowCount, columnCount } = sheet.value
+      anchor.value = { row: 0, column: 0 }
+      const end = { row: rowCount - 1, column: columnCount - 1 }
+      select([formatRangeAddress({ start: anchor.value, end })], active.value)
+    },
+    advance,
+    focusRange(address, reference) {
+      const found = reference ? workbook.session.value?.view.sheet(reference) : sheet.value
+      const area = parseRangeAddress(address.replaceAll('$', ''))
+      anchor.value = area.start
+      select([formatRangeAddress(area)], area.start, found?.id)
+      view.scrollTo(area.start)
+    },
+    lastUsed: () => lastUsedCell(sheet.value),
+  }
+}
+
+export const isInRange = ({ start, end }: CellRange, { row, column }: CellPosition) =>
+  row >= start.row && row <= end.row && column >= start.column && column <= end.column
+
+/** The smallest range around this one that cuts no merged area. */
+export function expandForMerges({ merges }: Pick<WorksheetState, 'merges'>, range: CellRange): CellRange {
+  let { start, end } = range
+  const areas = merges.map(parseRangeAddress)
+  for (let isGrowing = true; isGrowing;) {
+    isGrowing = false
+    for (const area of areas) {
+      if (!rangesIntersect(area, { start, end })) continue
+      const top = Math.min(start.row, area.start.row)
+      const left = Math.min(start.column, area.start.column)
+      const bottom = Math.max(end.row, area.end.row)
+      const right = Math.max(end.column, area.end.column)
+      isGrowing ||= top < start.row || left < start.column || bottom > end.row || right > end.column
+      start = { row: top, column: left }
+      end = { row: bottom, column: right }
+    }
+  }
+  return { start, end }
+}
+
+/** The corner of the area that holds all cells; A1 when there is none. */
+export function lastUsedCell({ cells }: WorksheetState): CellPosition {
+  const blocks = cellBlocksOf(cells)
+  let row = 0
+  let column = 0
+  if (blocks) {
+    blocks.forEach((block, index) => {
+      for (let offset = 0; block && offset < 256; offset++) {
+        const last = block.columns(offset).at(-1)
+        if (last === undefined) continue
+        row = index * 256 + offset
+        column = Math.max(column, last)
+      }
+    })
+  } else {
+    for (const cell of cellsIn(cells)) {
+      row = Math.max(row, cell.row)
+      column = Math.max(column, cell.column)
+    }
+  }
+  return { row, column }
+}
+
+/** Where Ctrl and an arrow go: the end of the data, or the next data. */
+export function findDataEdge(
+  sheet: WorksheetState,
+  start: CellPosition,
+  rowStep: number,
+  columnStep: number,
+): CellPosition {
+  const axis: Axis = rowStep ? 'row' : 'column'
+  const step = rowStep || columnStep
+  const last = countOf(sheet, axis) - 1
+  const isOccupied = (index: number) => {
+    const cell = axis === 'row' ? cellAt(sheet.cells, index, start.column) : cellAt(sheet.cells, start.row, index)
+    return cell !== undefined
+  }
+  let index = start[axis]
+  const next = index + step
+  const seeksData = !isOccupied(index) || next < 0 || next > last || !isOccupied(next)
+  while (index + step >= 0 && index + step <= last) {
+    index += step
+    if (isOccupied(index) === seeksData) {
+      if (!seeksData) index -= step
+      break
+    }
+  }
+  return { ...start, [axis]: index }
+}
+
+/** Rows and columns that are selected by their headers, and drags over the headers. */
+export interface HeaderSelection {
+  select(
+    axis: Axis,
+    index: number,
+    event?: { readonly shiftKey: boolean; readonly ctrlKey: boolean; readonly metaKey: boolean },
+  ): void
+  extendTo(index: number): void
+  finish(): void
+}
+
+export function useHeaderSelection(workbook: WorkbookBinding, selection: GridSelection): HeaderSelection {
+  const { sheet } = workbook
+  /** The header that was pressed last without Shift. */
+  let anchor: { axis: Axis; index: number } | undefined
+  let drag:
+    | { axis: Axis; anchorIndex: number; start: number; kept: readonly string[]; wasSelected: boolean; moved: boolean }
+    | undefined
+
+  const spanRange = (axis: Axis, one: number, other: number) =>
+    dimensionRange(sheet.value, axis, { index: Math.min(one, other), count: Math.abs(one - other) + 1 })
+
+  function apply(index: number) {
+    if (!drag) return
+    drag.moved ||= index !== drag.start
+    const { axis, anchorIndex, kept } = drag
+    const areas = [...kept, spanRange(axis, anchorIndex, index)]
+    const cell = axis === 'row' ? { row: anchorIndex, column: 0 } : { row: 0, column: anchorIndex }
+    selection.anchor.value = cell
+    selection.selectRanges(areas, cell)
+  }
+
+  return {
+    select(axis, index, event) {
+      const isAdded = !!event && (event.ctrlKey || event.metaKey)
+      const from = event?.shiftKey ? (anchor?.axis === axis ? anchor.index : selection.range.value.start[axis]) : index
+      if (!event?.shiftKey) anchor = { axis, index }
+      const intervals = wholeDimensionIntervals(selection.addresses.value, axis, sheet.value)
+      const wasSelected = intervals.some(
+        (interval) => index >= interval.index && index < interval.index + interval.count,
+      )
+      const kept = isAdded ? selection.addresses.value : []
+      drag = { axis, anchorIndex: from, start: index, kept, wasSelected: isAdded && wasSelected, moved: false }
+      apply(index)
+    },
+    extendTo: apply,
+    finish() {
+      if (drag?.wasSelected && !drag.moved) {
+        // A second press with Ctrl takes the row or column out again.
+        const { axis, start } = drag
+        const rest = wholeDimensionIntervals(drag.kept, axis, sheet.value).flatMap(({ index, count }) => {
+          if (start < index || start >= index + count) return [{ index, count }]
+          return [
+            { index, count: start - index },
+            { index: start + 1, count: index + count - start - 1 },
+          ].filter((interval) => interval.count > 0)
+        })
+        if (rest.length) selection.selectRanges(rest.map((interval) => dimensionRange(sheet.value, axis, interval)))
+      }
+      drag = undefined
+    },
+  }
+}

@@ -1,0 +1,282 @@
+import { computed, reactive, ref, shallowRef, watch, type ComputedRef, type Ref, type ShallowRef } from 'vue'
+import { type CellPosition, type CellRange, parseRangeAddress, type WorksheetState } from '../../session'
+import {
+  type Box,
+  cellAtPoint,
+  CellPresentation,
+  createAutomaticHeights,
+  createGridGeometry,
+  forgetTextWidths,
+  type GridGeometry,
+  indexAt,
+  layoutColumns,
+  layoutRows,
+  type PresentationFrame,
+  rangeBox,
+  revealedOffset,
+  type RowView,
+  sizeOf,
+  sparklinesOf,
+  startOf,
+  type ViewSizes,
+} from '../../session/render'
+import type { WorkbookBinding } from '../workbook-binding'
+
+const ROW_OVERSCAN = 6
+const COLUMN_OVERSCAN = 2
+export const LEAST_ZOOM = 10
+export const MOST_ZOOM = 200
+
+/** The visible part of the sheet, in unzoomed pixels. */
+export interface ScrollState {
+  left: number
+  top: number
+  width: number
+  height: number
+}
+
+export interface GridView {
+  readonly scroller: ShallowRef<HTMLElement | undefined>
+  readonly scroll: Readonly<ScrollState>
+  /** Percent. */
+  readonly zoom: Ref<number>
+  readonly scale: ComputedRef<number>
+  readonly geometry: ComputedRef<GridGeometry>
+  /** Columns to draw: the frozen ones, then those in view. */
+  readonly columns: ComputedRef<readonly number[]>
+  /** Rows to draw beside the frozen ones. */
+  readonly rows: ComputedRef<readonly RowView[]>
+  readonly frozenRows: ComputedRef<readonly RowView[]>
+  readonly showFormulas: Ref<boolean>
+  /** Sizes that readers gave, by sheet id. */
+  readonly viewSizes: ShallowRef<ReadonlyMap<string, ViewSizes>>
+  /** Measures all texts anew, when fonts have arrived. */
+  measureAgain(): void
+  updateScroll(): void
+  setZoom(zoom: number): void
+  /** So that a range fills the view. */
+  zoomToSelection(): void
+  boxOf(range: CellRange): Box | undefined
+  /** The cell under a pointer; beyond the edges the nearest one that way. */
+  cellAt(event: { readonly clientX: number; readonly clientY: number }): CellPosition
+  /** Scrolls as little as is needed. */
+  reveal(position: Partial<CellPosition>): void
+  /** Scrolls so that the cell stands near the upper left corner. */
+  scrollTo(position: CellPosition): void
+}
+
+export function useGridView({ session, snapshot, sheet }: WorkbookBinding): GridView {
+  const scroller = shallowRef<HTMLElement>()
+  const scroll = reactive<ScrollState>({ left: 0, top: 0, width: 0, height: 0 })
+  const zoom = ref(100)
+  const scale = computed(() => zoom.value / 100)
+  const zooms = new Map<string, number>()
+  const showFormulas = ref(false)
+  const viewSizes = shallowRef<ReadonlyMap<string, ViewSizes>>(new Map())
+  const automaticHeights = shallowRef(createAutomaticHeights())
+
+  /** The sheet as it was when one of these fields changed last: an edit of cells leaves the layout alone. */
+  const sheetBy = (...fields: readonly (keyof WorksheetState)[]) =>
+    computed<WorksheetState>((before) =>
+      before && fields.every((field) => before[field] === sheet.value[field]) ? before : sheet.value,
+    )
+  const sizes = computed(() => viewSizes.value.get(sheet.value.id))
+  const columnSheet = sheetBy('id', 'columnCount', 'columnWidths', 'defaultColumnWidth', 'hiddenColumns')
+  const columnLayout = computed(() => layoutColumns(columnSheet.value, sizes.value))
+  const filteredOutRows = computed<readonly number[]>((before) => {
+    const { autoFilter, id } = sheet.value
+    const isFiltered = autoFilter && Object.keys(autoFilter.columns).length > 0
+    const rowsNow = isFiltered ? (session.value?.view.getFilteredOutRows(id) ?? []) : []
+    return before && isSameList(before, rowsNow) ? before : rowsNow
+  })
+  const needed = computed<ReadonlyMap<number, number>>((before) => {
+    const next = automaticHeights.value(sheet.value, columnLayout.value, snapshot.value.workbook.theme)
+    const isSame = before?.size === next.size && [...next].every(([row, height]) => before.get(row) === height)
+    return isSame ? before : next
+  })
+  const rowSheet = sheetBy('id', 'rowCount', 'rowHeights', 'defaultRowHeight', 'hiddenRows')
+  const rowLayout = computed(() => layoutRows(rowSheet.value, filteredOutRows.value, needed.value, sizes.value))
+  const paneSheet = sheetBy('frozenRows', 'frozenColumns', 'showRowColHeaders')
+  const geometry = computed(() => createGridGeometry(rowLayout.value, columnLayout.value, paneSheet.value))
+
+  const firstRow = computed(() => Math.max(0, indexAt(geometry.value.rows, scroll.top) - ROW_OVERSCAN))
+  const lastRow = computed(() => {
+    const { rows } = geometry.value
+    return Math.min(rows.count - 1, indexAt(rows, scroll.top + scroll.height) + ROW_OVERSCAN)
+  })
+  const firstColumn = computed(() => Math.max(0, indexAt(geometry.value.columns, scroll.left) - COLUMN_OVERSCAN))
+  const lastColumn = computed(() => {
+    const { columns } = geometry.value
+    return Math.min(columns.count - 1, indexAt(columns, scroll.left + scroll.width) + COLUMN_OVERSCAN)
+  })
+
+  const merges = computed(() => sheet.value.merges)
+  /** Merged areas that begin before the window and reach into it. */
+  const reaching = computed(() => {
+    const { frozenRows, frozenColumns } = geometry.value
+    return merges.value
+      .map(parseRangeAddress)
+      .filter(
+        ({ start, end }) =>
+          start.row <= lastRow.value &&
+          start.column <= lastColumn.value &&
+          (end.row >= firstRow.value || start.row < frozenRows) &&
+          (end.column >= firstColumn.value || start.column < frozenColumns),
+      )
+  })
+
+  function listOf(first: number, last: number, frozen: number, begin: readonly number[], layout: GridGeometry['rows']) {
+    const list = new Set<number>()
+    for (let index = 0; index < Math.min(frozen, layout.count); index++) list.add(index)
+    for (const index of begin) list.add(index)
+    for (let index = first; index <= last; index++) if (sizeOf(layout, index) > 0) list.add(index)
+    return [...list].toSorted((one, other) => one - other)
+  }
+  const columnKey = computed(() => {
+    const { columns, frozenColumns } = geometry.value
+    const begins = reaching.value.map(({ start }) => start.column)
+    return listOf(firstColumn.value, lastColumn.value, frozenColumns, begins, columns).join()
+  })
+  const columns = computed<readonly number[]>(() => (columnKey.value ? columnKey.value.split(',').map(Number) : []))
+  const rowKey = computed(() => {
+    const { rows } = geometry.value
+    return listOf(
+      firstRow.value,
+      lastRow.value,
+      0,
+      reaching.value.map(({ start }) => start.row),
+      rows,
+    ).join()
+  })
+
+  const sparklines = computed<PresentationFrame['sparklines']>((before) => {
+    // Their numbers may stand anywhere in the workbook.
+    if (!sheet.value.sparklineGroups?.length) return before?.size === 0 ? before : new Map()
+    return sparklinesOf(snapshot.value.workbook, sheet.value)
+  })
+
+  let presentation: CellPresentation | undefined
+  watch(automaticHeights, () => (presentation = undefined), { flush: 'sync' })
+  const presented = computed(() => {
+    const { workbook } = snapshot.value
+    const current = sheet.value
+    void automaticHeights.value
+    const frame: PresentationFrame = {
+      workbook,
+      sheet: current,
+      rows: geometry.value.rows,
+      columns: geometry.value.columns,
+      visibleColumns: columns.value,
+      showFormulas: showFormulas.value,
+      sparklines: sparklines.value,
+      conditionalVisual: (address) =>
+        session.value?.view.getConditionalCellVisual(snapshot.value.selection.sheetId, address) ?? {},
+    }
+    if (!presentation?.accepts(frame)) presentation = new CellPresentation(frame)
+    return { presentation, current }
+  })
+  const viewsOf = (indexes: readonly number[]) => {
+    const { presentation: maker, current } = presented.value
+    return indexes.map((row) => maker.row(row, current))
+  }
+  const rows = computed(() => (rowKey.value ? viewsOf(rowKey.value.split(',').map(Number)) : []))
+  const frozenRows = computed(() =>
+    viewsOf(Array.from({ length: Math.min(geometry.value.frozenRows, geometry.value.rows.count) }, (_, row) => row)),
+  )
+
+  function updateScroll() {
+    const { value: element } = scroller
+    if (!element) return
+    const { rowHeaderWidth, columnHeaderHeight } = geometry.value
+    scroll.left = element.scrollLeft / scale.value
+    scroll.top = element.scrollTop / scale.value
+    scroll.width = element.clientWidth / scale.value - rowHeaderWidth
+    scroll.height = element.clientHeight / scale.value - columnHeaderHeight
+  }
+
+  function setZoom(wanted: number) {
+    const { value: element } = scroller
+    const { left, top } = scroll
+    zoom.value = Math.max(LEAST_ZOOM, Math.min(MOST_ZOOM, Math.round(wanted)))
+    zooms.set(sheet.value.id, zoom.value)
+    // The same cells stay in the corner.
+    requestAnimationFrame(() => {
+      element?.scrollTo(left * scale.value, top * scale.value)
+      updateScroll()
+    })
+  }
+
+  watch(
+    () => sheet.value.id,
+    (id) => {
+      const wanted = zooms.get(id) ?? sheet.value.zoom
+      if (wanted) zoom.value = Math.max(LEAST_ZOOM, Math.min(MOST_ZOOM, Math.round(wanted)))
+    },
+    { immediate: true },
+  )
+
+  return {
+    scroller,
+    scroll,
+    zoom,
+    scale,
+    geometry,
+    columns,
+    rows,
+    frozenRows,
+    showFormulas,
+    viewSizes,
+    measureAgain() {
+      forgetTextWidths()
+      automaticHeights.value = createAutomaticHeights()
+    },
+    updateScroll,
+    setZoom,
+    zoomToSelection() {
+      const range = parseRangeAddress(snapshot.value.selection.range)
+      const box = rangeBox(geometry.value, range)
+      if (!box) return
+      const share = Math.min(scroll.width / box.width, scroll.height / box.height) * scale.value
+      setZoom(Math.floor(share * 100))
+      requestAnimationFrame(() => scroller.value?.scrollTo(box.left * scale.value, box.top * scale.value))
+    },
+    boxOf: (range) => rangeBox(geometry.value, range),
+    cellAt({ clientX, clientY }) {
+      const { left, top } = scroller.value!.getBoundingClientRect()
+      const { rowHeaderWidth, columnHeaderHeight, frozenWidth, frozenHeight } = geometry.value
+      const x = (clientX - left) / scale.value - rowHeaderWidth
+      const y = (clientY - top) / scale.value - columnHeaderHeight
+      return cellAtPoint(
+        geometry.value,
+        x < frozenWidth && x >= 0 ? x : x + scroll.left,
+        y < frozenHeight && y >= 0 ? y : y + scroll.top,
+      )
+    },
+    reveal({ row, column }) {
+      const { value: element } = scroller
+      if (!element) return
+      const { rows: rowsNow, columns: columnsNow, frozenRows: top, frozenColumns: left, ...sizesNow } = geometry.value
+      if (column !== undefined && column >= left) {
+        const size = sizeOf(columnsNow, column)
+        const next = revealedOffset(startOf(columnsNow, column), size, scroll.left, scroll.width, sizesNow.frozenWidth)
+        if (next !== undefined) element.scrollLeft = next * scale.value
+      }
+      if (row !== undefined && row >= top) {
+        const size = sizeOf(rowsNow, row)
+        const next = revealedOffset(startOf(rowsNow, row), size, scroll.top, scroll.height, sizesNow.frozenHeight)
+        if (next !== undefined) element.scrollTop = next * scale.value
+      }
+      updateScroll()
+    },
+    scrollTo({ row, column }) {
+      const { rows: rowsNow, columns: columnsNow, frozenHeight, frozenWidth } = geometry.value
+      const left = Math.max(0, startOf(columnsNow, column) - frozenWidth - sizeOf(columnsNow, column))
+      const top = Math.max(0, startOf(rowsNow, row) - frozenHeight - 2 * sizeOf(rowsNow, row))
+      scroller.value?.scrollTo(left * scale.value, top * scale.value)
+      updateScroll()
+    },
+  }
+}
+
+const isSameList = (one: readonly unknown[], other: readonly unknown[]) =>
+  one.length === other.length && one.every((item, index) => item === other[index])

@@ -1,0 +1,1 @@
+export { workbookContribution } from './contribution'

@@ -1,0 +1,192 @@
+import { computed, onScopeDispose, ref, shallowRef, type ComputedRef, type Ref, type ShallowRef } from 'vue'
+import { createEditorTaskScope, editorTaskAbortError, throwIfEditorTaskAborted } from '@/core/artifacts'
+import {
+  createDefaultWorkbookState,
+  openWorkbookSource,
+  type OpenWorkbookOptions,
+  revisionConflictOf,
+  type SpreadsheetAction,
+  type TransactionResult,
+  type WorkbookSelection,
+  type WorkbookSnapshot,
+  type WorkbookSource,
+  type WorkbookState,
+  type WorksheetState,
+  XlsxKernelSession,
+} from '../session'
+
+/** The workbook that the editor shows, and the only way in which it is changed. */
+export interface WorkbookBinding {
+  /** Nothing until the first workbook is open. */
+  readonly session: Readonly<ShallowRef<XlsxKernelSession | undefined>>
+  /** An empty workbook until the first one is open. */
+  readonly snapshot: Readonly<ShallowRef<WorkbookSnapshot>>
+  readonly sheet: ComputedRef<WorksheetState>
+  readonly visibleSheets: ComputedRef<readonly WorksheetState[]>
+  readonly loading: Readonly<Ref<boolean>>
+  readonly openError: Readonly<ShallowRef<unknown>>
+  /** Why the last change was refused, or another short notice; empty when there is nothing to say. */
+  readonly message: Ref<string>
+  /** False for readers and while nothing is open. */
+  readonly isEditable: ComputedRef<boolean>
+  /** Fails with the reason when the signal aborts; other failures are shown in the editor. */
+  open(source: WorkbookSource, options?: { readonly signal?: AbortSignal }): Promise<void>
+  retryOpen(): Promise<void>
+  /** One undo step. Nothing when it was refused: the reason is then in `message`. */
+  apply(actions: readonly SpreadsheetAction[]): TransactionResult | undefined
+  /** As `apply`, for callers that show the reason themselves. */
+  applyOrThrow(actions: readonly SpreadsheetAction[]): TransactionResult | undefined
+  select(selection: WorkbookSelection): void
+  undo(): void
+  redo(): void
+  recalculate(): void
+  /** Answers a test that stays true while this is the same workbook, unchanged and open for changes. */
+  captureOperation(): () => boolean
+}
+
+export interface WorkbookBindingOptions {
+  readonly isReadOnly: () => boolean
+  readonly actor: () => { readonly id: string; readonly name?: string } | undefined
+  readonly openOptions: () => Pick<OpenWorkbookOptions, 'kernelModuleUrl' | 'textAnchorAttributes'>
+  readonly describeConflict: () => string
+  readonly onLoaded: (workbook: WorkbookState) => void
+  readonly onChange: (workbook: WorkbookState) => void
+  readonly onSelection: (selection: WorkbookSelection) => void
+  readonly onError: (error: Error) => void
+}
+
+const emptySnapshot = (): WorkbookSnapshot => ({
+  revision: 0,
+  workbook: createDefaultWorkbookState('workbook'),
+  selection: { sheetId: 'sheet-1', range: 'A1' },
+  history: { canUndo: false, canRedo: false },
+})
+
+const asError = (error: unknown) => (error instanceof Error ? error : new Error(String(error)))
+
+/** The innermost reason, which says most to people. */
+export function reasonOf(error: unknown): string {
+  const seen = new Set<unknown>()
+  let reason = error
+  while (reason instanceof Error && reason.cause instanceof Error && !seen.has(reason.cause)) {
+    seen.add(reason)
+    if (reason.cause.name === 'OfficeKernelError') break
+    reason = reason.cause
+  }
+  return reason instanceof Error ? reason.message : String(reason)
+}
+
+export function useWorkbookBinding(options: WorkbookBindingOptions): WorkbookBinding {
+  const session = shallowRef<XlsxKernelSession>()
+  const snapshot = shallowRef(emptySnapshot())
+  const loading = ref(false)
+  const openError = shallowRef<unknown>()
+  const message = ref('')
+  const tasks = createEditorTaskScope()
+  let retry: (() => Promise<void>) | undefined
+  let unsubscribe: (() => void) | undefined
+
+  const sheet = computed(() => {
+    const { workbook, selection } = snapshot.value
+    const selected = workbook.worksheets.find(({ id }) => id === selection.sheetId)
+    return selected ?? workbook.worksheets[0]!
+  })
+  const visibleSheets = computed(() =>
+    snapshot.value.workbook.worksheets.filter(({ visibility }) => visibility === 'visible'),
+  )
+  const isEditable = computed(() => session.value !== undefined && !options.isReadOnly())
+
+  function bind(next: XlsxKernelSession) {
+    unsubscribe?.()
+    if (session.value !== next) session.value?.dispose()
+    session.value = next
+    snapshot.value = next.getSnapshot()
+    unsubscribe = next.subscribe(({ reason, snapshot: changed }) => {
+      snapshot.value = changed
+      if (reason === 'selection') options.onSelection(changed.selection)
+      else options.onChange(changed.workbook)
+    })
+  }
+
+  async function open(source: WorkbookSource, { signal }: { readonly signal?: AbortSignal } = {}): Promise<void> {
+    throwIfEditorTaskAborted(signal)
+    const task = tasks.begin()
+    retry = () => open(source)
+    loading.value = true
+    message.value = ''
+    openError.value = undefined
+    const either = signal ? AbortSignal.any([task, signal]) : task
+    try {
+      const opened = await openWorkbookSource(source, { ...options.openOptions(), signal: either })
+      if (either.aborted) {
+        if (source !== opened) opened.dispose()
+        throw editorTaskAbortError(either)
+      }
+      bind(opened)
+      options.onLoaded(snapshot.value.workbook)
+    } catch (error) {
+      if (signal?.aborted) throw error
+      // A newer workbook is on its way.
+      if (task.aborted) return
+      openError.value = error
+      options.onError(asError(error))
+    } finally {
+      if (tasks.signal === task) loading.value = false
+    }
+  }
+
+  function applyOrThrow(actions: readonly SpreadsheetAction[]): TransactionResult | undefined {
+    if (!isEditable.value || !actions.length) return undefined
+    const actor = options.actor()
+    const result = session.value!.apply(
+      { actions, ...(actor ? { actor } : {}) },
+      { baseRevision: snapshot.value.revision },
+    )
+    message.value = ''
+    return result
+  }
+
+  onScopeDispose(() => {
+    unsubscribe?.()
+    tasks.dispose()
+    session.value?.dispose()
+  })
+
+  return {
+    session,
+    snapshot,
+    sheet,
+    visibleSheets,
+    loading,
+    openError,
+    message,
+    isEditable,
+    open,
+    retryOpen: async () => retry?.(),
+    applyOrThrow,
+    apply(actions) {
+      try {
+        return applyOrThrow(actions)
+      } catch (error) {
+        message.value = revisionConflictOf(error) ? options.describeConflict() : reasonOf(error)
+        options.onError(asError(error))
+        return undefined
+      }
+    },
+    select: (selection) => void session.value?.select(selection),
+    undo: () => void (isEditable.value && session.value!.undo()),
+    redo: () => void (isEditable.value && session.value!.redo()),
+    recalculate: () => void session.value?.recalculate(),
+    captureOperation() {
+      const { value: bound } = session
+      const revision = bound?.getRevision()
+      const { signal } = tasks
+      return () =>
+        isEditable.value &&
+        session.value === bound &&
+        bound?.getRevision() === revision &&
+        tasks.signal === signal &&
+        !signal?.aborted
+    },
+  }
+}
