@@ -1,3 +1,16 @@
+export {
+  type AlignmentMode,
+  type Box,
+  type HandleDirection,
+  alignElements,
+  elementBounds,
+  resizeKeepingAspect,
+  rotateElements,
+  rotatePoint,
+  scaleElements,
+  selectionBounds,
+  translateElements,
+} from './arrangement'
 export { arrowheadNames, arrowheadPath } from './arrowheads'
 export {
   connectorPath,
