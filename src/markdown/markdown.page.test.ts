@@ -1,0 +1,155 @@
+import { mount } from '@vue/test-utils'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { h, shallowRef } from 'vue'
+import { createMemoryAiHost } from '@/core/ai'
+import { UiArtifactFormatRegistry, type EditorBindingContext } from '@/core/artifacts'
+import { registerFileDelivery, type FileDeliveryRequest } from '@/core/host'
+import { MARKDOWN_FORMAT_CONTRIBUTION, MarkdownViewer } from '.'
+
+const cleanups: (() => void)[] = []
+beforeEach(() => page.viewport(1280, 800))
+afterEach(() => cleanups.splice(0).forEach((clean) => clean()))
+
+/** Opens a document as the workspace does. */
+async function open(source: string, context: Partial<EditorBindingContext> = {}, props = {}) {
+  const registry = new UiArtifactFormatRegistry()
+  registry.register(MARKDOWN_FORMAT_CONTRIBUTION)
+  const whole = {
+    artifactId: 'notes',
+    source: new Blob([source]),
+    fileName: 'notes.md',
+    role: 'editor',
+    readonly: false,
+    headerMode: 'compact',
+    ribbonMode: 'desktop',
+    services: { ...createMemoryAiHost().servicesFor('notes') },
+    ...context,
+  } as EditorBindingContext
+  const binding = MARKDOWN_FORMAT_CONTRIBUTION.createBinding(whole)
+  const exposed = shallowRef<unknown>()
+  const wrapper = mount(() => h(binding.component, { ...binding.props, ...props, ref: exposed }), {
+    attachTo: document.body,
+  })
+  wrapper.element.setAttribute('style', 'position: fixed; inset: 0')
+  const editor = registry.mount('markdown', whole, exposed.value)!
+  cleanups.push(() => {
+    registry.unmount('notes')
+    wrapper.unmount()
+  })
+  await editor.ready()
+  const content = async () => (await editor.export()).text()
+  const press = (name: string, role: 'button' | 'tab' = 'button') => page.getByRole(role, { name, exact: true }).click()
+  return {
+    registry,
+    wrapper,
+    editor,
+    content,
+    press,
+    find: <E extends Element>(query: string) => (wrapper.element as Element).querySelector<E>(query)!,
+  }
+}
+const preview = '.qrn-kit-ui-markdown-preview__page'
+
+test('what is typed stands in the file, the preview and the outline', async () => {
+  const { wrapper, editor, content, find, press } = await open('# One\r\n\r\ntext\r\n')
+  await userEvent.click(find('.cm-content'))
+  await userEvent.keyboard('{Control>}{End}{/Control}## Two')
+  expect(editor.getState()).toMatchObject({ dirty: true, readonly: false })
+  expect(await content()).toBe('# One\r\n\r\ntext\r\n## Two')
+  await vi.waitFor(() => expect(find(`${preview} h2`).textContent).toBe('Two'))
+  expect(find('nav').textContent).toMatch(/One\s*Two/)
+  await userEvent.keyboard('{Control>}z{/Control}')
+  expect(await content()).toBe('# One\r\n\r\ntext\r\n')
+  expect(editor.getState().dirty).toBe(false)
+  await press('Redo')
+  expect(await content()).toBe('# One\r\n\r\ntext\r\n## Two')
+  expect(wrapper.text()).toContain('Unsaved changes')
+})
+
+test('marks, styles and tasks are written into the text', async () => {
+  const { content, find, wrapper } = await open('word\n\n- [ ] task')
+  await userEvent.dblClick(find('.cm-line'))
+  await userEvent.keyboard('{Control>}b{/Control}')
+  expect(await content()).toBe('**word**\n\n- [ ] task')
+  await page.getByText('Heading 2').first().click()
+  expect(await content()).toBe('## **word**\n\n- [ ] task')
+  await vi.waitFor(() => expect(find(`${preview} h2`)).not.toBeNull())
+  await userEvent.click(find(`${preview} input`))
+  expect(await content()).toBe('## **word**\n\n- [x] task')
+  expect(wrapper.element.querySelectorAll(`${preview} input:checked`)).toHaveLength(1)
+})
+
+test('rich text is pasted as Markdown', async () => {
+  const { content, find } = await open('a  b')
+  await userEvent.click(find('.cm-content'))
+  await userEvent.keyboard('{Control>}{Home}{/Control}{ArrowRight}{ArrowRight}')
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/html', '<p>some <b>bold</b> words</p>')
+  clipboardData.setData('text/plain', 'some bold words')
+  find('.cm-content').dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  expect(await content()).toBe('a some **bold** words b')
+})
+
+test('the keyboard finds and replaces', async () => {
+  const { content, find } = await open('tea, Tea and tea')
+  await userEvent.keyboard('{Control>}f{/Control}tea')
+  await vi.waitFor(() => expect(document.body.textContent).toContain('1 of 3'))
+  await userEvent.click([...document.querySelectorAll('input')].find((box) => box.placeholder === 'Replace with')!)
+  await userEvent.keyboard('milk')
+  await userEvent.click(
+    [...document.querySelectorAll('button')].find((button) => button.textContent!.trim() === 'All')!,
+  )
+  expect(await content()).toBe('milk, milk and milk')
+  expect(find('.cm-content').textContent).toBe('milk, milk and milk')
+})
+
+test('a saved file is the new state to compare with', async () => {
+  const delivered: FileDeliveryRequest[] = []
+  cleanups.push(registerFileDelivery(async (request) => void delivered.push(request)))
+  const { editor, find, press, wrapper } = await open('one\ntwo')
+  await userEvent.click(find('.cm-content'))
+  await userEvent.keyboard('{Control>}{End}{/Control}!')
+  await press('View', 'tab')
+  await press('Changes since saving')
+  await vi.waitFor(() => expect(find('.qrn-kit-ui-markdown-diff__row--insert').textContent).toContain('two!'))
+  await press('Home', 'tab')
+  await press('Save')
+  await vi.waitFor(() => expect(editor.getState().dirty).toBe(false))
+  expect(delivered).toEqual([expect.objectContaining({ fileName: 'notes.md', intent: 'save' })])
+  expect(wrapper.text()).toContain('Nothing has changed')
+})
+
+test('an AI application reads, writes and finds its way', async () => {
+  const { registry, content, find } = await open('# Plan\n\nold')
+  const run = (commands: object[], baseRevision?: number) =>
+    registry.harness.execute('notes', { commands, baseRevision } as never)
+  const read = await run([{ type: 'document.get' }])
+  expect(read.result).toMatchObject({ success: true })
+  const { revision } = read
+  const written = await run([{ type: 'replaceText', range: { start: 8, end: 11 }, text: 'new' }], revision as number)
+  expect(written).toMatchObject({ wrote: true })
+  expect(await content()).toBe('# Plan\n\nnew')
+  expect(find('.cm-content').textContent).toBe('# Plannew')
+})
+
+test('a viewer shows the document and refuses to change it', async () => {
+  const onReady = vi.fn()
+  const wrapper = mount(MarkdownViewer, {
+    attachTo: document.body,
+    props: { source: '# Read\n\n- [ ] me', onReady },
+    slots: { 'titlebar-actions': () => 'mine' },
+  })
+  cleanups.push(() => wrapper.unmount())
+  expect(() => wrapper.vm.getManifest()).toThrow('MarkdownViewer is not mounted.')
+  await vi.waitFor(() => expect(onReady).toHaveBeenCalled())
+  expect(wrapper.vm.getState()).toEqual({ revision: expect.any(Number), dirty: false, readonly: true })
+  expect(wrapper.text()).toContain('mine')
+  await vi.waitFor(() => expect(wrapper.find<HTMLInputElement>(`${preview} input`).element.disabled).toBe(true))
+  expect(wrapper.find('.cm-content').exists()).toBe(false)
+  await expect(
+    wrapper.vm.executeCommands([{ type: 'insertText', offset: 0, text: 'x' }], {
+      baseRevision: wrapper.vm.getState().revision,
+    }),
+  ).rejects.toThrow('read-only')
+})
