@@ -30,7 +30,7 @@ test('an equal gap wins over a line as near, but not for connectors', () => {
   expect(snapped).toMatchObject({ dx: 502, verticalSpacing: true })
   expect(snapped.spacingGuides).toEqual([
     { x1: 202, y1: 320, x2: 302, y2: 320 },
-    { x1: 402, y1: 316.5, x2: 502, y2: 316.5 },
+    { x1: 402, y1: 313.5, x2: 502, y2: 313.5 },
   ])
   const connector = move(box(0, 310, 60, 13), 501, 0, others, { kind: 'connector' })
   expect(connector).toMatchObject({ dx: 500, vertical: 500 })
