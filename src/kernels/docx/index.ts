@@ -1,0 +1,92 @@
+import { sha256 } from '@noble/hashes/sha2.js'
+import { bytesToHex } from '@noble/hashes/utils.js'
+import { defineKernel, KernelFailure, kernelErrorRecord, type KernelRequest } from '@/kernels/frame'
+import { BrokenRequest, failureText, ProgressReporter, valueCall, wordExportNames } from './exports'
+import { WordKernel } from './word-kernel'
+
+/** Answers a request; refusals of known requests are answers too. */
+function answerRequest(kernel: WordKernel, request: unknown): unknown {
+  const op = (request as Partial<KernelRequest> | null)?.op
+  if (typeof op !== 'string') throw new BrokenRequest('The request names no operation.')
+  const operation = kernel.operations[op as keyof typeof kernel.operations]
+  if (!Object.hasOwn(kernel.operations, op) || !operation) throw new BrokenRequest(`Unknown request: ${op}.`)
+  try {
+    return (operation as (request: unknown) => unknown)(request) ?? {}
+  } catch (error) {
+    return { error: kernelErrorRecord(error) }
+  }
+}
+
+export const createKernel = defineKernel(
+  (frame) => {
+    const kernel = new WordKernel()
+    const progress = new ProgressReporter(frame)
+    const answer = (request: unknown) => answerRequest(kernel, request)
+    return {
+      requests: {},
+      save: () => kernel.save(),
+      exports: {
+        compact_request: (offset: number, length: number) => {
+          const bytes = frame.memory.view(offset >>> 0, length >>> 0)
+          return frame.call(() => {
+            if (kernel.maxRequestBytes !== undefined && length > kernel.maxRequestBytes) {
+              return { error: { code: 'LimitExceeded', message: 'The request is too long.' } }
+            }
+            return answer(JSON.parse(new TextDecoder('utf-8', { fatal: true }).decode(bytes)))
+          }, failureText)
+        },
+        compact_request_value: valueCall(frame, answer),
+        compact_open: frame.bytesCall((bytes) => kernel.open(bytes.slice()), failureText),
+        compact_open_external: (size: number, offset: number, length: number) =>
+          frame.call(() => {
+            const digest = new TextDecoder().decode(frame.memory.view(offset >>> 0, length >>> 0))
+            kernel.open(readSource(frame.imports, frame.memory, size >>> 0, digest, progress))
+          }, failureText),
+        compact_set_processing_progress: (isOn: number) => {
+          progress.isOn = isOn !== 0
+        },
+      },
+    }
+  },
+  { names: wordExportNames, version: 2 },
+)
+
+type Memory = Parameters<Parameters<typeof defineKernel>[0]>[0]['memory']
+type Imports = Parameters<Parameters<typeof defineKernel>[0]>[0]['imports']
+
+const LARGEST_PACKAGE = 128 * 2 ** 20
+const PIECE = 2 ** 20
+
+/** Reads a package that the host holds. */
+function readSource(
+  imports: Imports,
+  memory: Memory,
+  size: number,
+  digest: string,
+  progress: ProgressReporter,
+): Uint8Array<ArrayBuffer> {
+  const read = imports.env?.compact_source_read as ((offset: number, to: number, length: number) => number) | undefined
+  if (!read) throw new KernelFailure('NotSupported', 'The host offers no way to read the package.')
+  if (size < 1 || size > LARGEST_PACKAGE) {
+    throw new KernelFailure('LimitExceeded', 'The package is larger than 128 MiB.')
+  }
+  const bytes = new Uint8Array(size)
+  const piece = memory.alloc(Math.min(PIECE, size))
+  try {
+    for (let at = 0; at < size;) {
+      progress.report('read', at, size, 'bytes')
+      const length = Math.min(PIECE, size - at)
+      const count = read(at, piece, length)
+      if (count <= 0 || count > length) throw new KernelFailure('SourceUnavailable', 'The package can’t be read.')
+      bytes.set(memory.view(piece, count), at)
+      at += count
+    }
+  } finally {
+    memory.dealloc(piece)
+  }
+  progress.report('read', size, size, 'bytes')
+  if (bytesToHex(sha256(bytes)) !== digest) {
+    throw new KernelFailure('InvalidDocument', 'The package changed while it was read.')
+  }
+  return bytes
+}

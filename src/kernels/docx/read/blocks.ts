@@ -1,0 +1,336 @@
+import {
+  createParagraph,
+  isEmptyInlines,
+  type InlineNode,
+  type ParagraphBlock,
+  type ParagraphFormat,
+  type ParagraphPropertyRevision,
+  type WordBlock,
+} from '@/word/model'
+import { childOf, chosenBranch, numberOf, valueOf, type XmlElement } from '../xml/element'
+import { anchorComments } from './comment-anchors'
+import { openControl } from './content-control'
+import { nodeId, pathOf, type ReadContext, type SourcePart } from './context'
+import { defined, readParagraphFormat, readTextFormat } from './formats'
+import type { ListSheet } from '../lists/labels'
+import { listFormat } from './numbering'
+import { InlineReader, type MarkerNode } from './inline'
+import { readTable } from './table'
+
+/** Reads the blocks of the body, a cell, a text box, a header or a note. */
+export class BlockReader {
+  readonly blocks: WordBlock[] = []
+  /** Marks between blocks, which go into the next paragraph. */
+  private marks: { readonly element: XmlElement; readonly path: string }[] = []
+
+  constructor(
+    readonly context: ReadContext,
+    readonly part: SourcePart,
+    /** Told a paragraph with the properties of the section that ends with it. */
+    private readonly onSection?: (properties: XmlElement, path: string, blocks: WordBlock[]) => void,
+  ) {}
+
+  readAll(elements: readonly XmlElement[], path: string): this {
+    for (const [index, element] of elements.entries()) this.read(element, pathOf(path, index))
+    return this
+  }
+
+  /** Adds what the element holds; whether it was a mark that waits for the next paragraph. */
+  read(element: XmlElement, path: string): boolean {
+    const { context, blocks } = this
+    switch (element.name) {
+      case 'w:p':
+        this.paragraph(element, path)
+        return false
+      case 'm:oMathPara':
+        this.equation(element, path)
+        return false
+      case 'w:tbl':
+        blocks.push(readTable(context, this.part, element, path))
+        return false
+      case 'w:sdt':
+        this.control(element, path)
+        return false
+      case 'w:altChunk':
+        blocks.push({
+          id: nodeId('altChunk', path),
+          type: 'opaque',
+          textFallback: '',
+          label: 'Embedded document',
+          altChunk: this.alternativeChunk(element),
+          ...(element.attributes['r:id'] !== undefined && { relationshipId: element.attributes['r:id'] }),
+          sourceType: 'altChunk',
+          sourcePath: path,
+        })
+        return false
+      case 'w:customXml':
+      case 'w:ins':
+      case 'w:del':
+      case 'w:moveFrom':
+      case 'w:moveTo':
+        this.readAll(element.children, path)
+        return false
+      case 'mc:AlternateContent': {
+        const branch = chosenBranch(element)
+        if (branch) this.readAll(branch.children, pathOf(path, element.children.indexOf(branch)))
+        return false
+      }
+      case 'w:bookmarkStart':
+      case 'w:bookmarkEnd':
+      case 'w:commentRangeStart':
+      case 'w:commentRangeEnd':
+      case 'w:permStart':
+      case 'w:permEnd':
+      case 'w:moveFromRangeStart':
+      case 'w:moveFromRangeEnd':
+      case 'w:moveToRangeStart':
+      case 'w:moveToRangeEnd':
+      case 'w:subDoc':
+        this.marks.push({ element, path })
+        return true
+      default:
+        return false
+    }
+  }
+
+  /** Marks that no paragraph followed go to the end of the last one. */
+  finish(): readonly WordBlock[] {
+    const at = this.blocks.findLastIndex((block) => block.type === 'paragraph')
+    const last = this.blocks[at] as ParagraphBlock | undefined
+    if (last && this.marks.length > 0) {
+      const inlines = new InlineReader(this.context, this.part, last.id)
+      const marks = this.takeMarks(inlines)
+      const children = anchorComments(this.context, inlines.pair([...last.children, ...marks]))
+      this.blocks[at] = { ...last, children }
+    }
+    return this.blocks
+  }
+
+  private takeMarks(inlines: InlineReader): MarkerNode[] {
+    const marks = this.marks.flatMap(({ element, path }) => inlines.marker(element, path) ?? [])
+    this.marks = []
+    return marks
+  }
+
+  private alternativeChunk(element: XmlElement): { html?: string } {
+    const target = this.part.relationships.get(element.attributes['r:id'] ?? '')?.partPath
+    const type = target && this.context.file.contentType(target)
+    return target && type && /html/i.test(type) ? { html: this.context.file.load(target) ?? '' } : {}
+  }
+
+  private equation(element: XmlElement, path: string): void {
+    const id = this.context.paragraphId(path, element)
+    const inlines = new InlineReader(this.context, this.part, id)
+    const children = inlines.read({ ...element, children: [element] }, path)
+    this.blocks.push({ ...createParagraph(id), children, sourcePath: path, sourceType: 'mmlMathParagraph' })
+  }
+
+  private control(element: XmlElement, path: string): void {
+    const index = element.children.findIndex((child) => child.name === 'w:sdtContent')
+    const control = openControl(this.context, element, path)
+    const from = this.blocks.length
+    if (index >= 0) this.readAll(element.children[index]!.children, pathOf(path, index))
+    const roots = this.blocks.slice(from)
+    control.close({ blockIds: roots.flatMap(allBlockIds), rootBlockIds: roots.map((block) => block.id) })
+  }
+
+  private paragraph(element: XmlElement, path: string): void {
+    const { context, part } = this
+    const id = context.paragraphId(path, element)
+    const inlines = new InlineReader(context, part, id)
+    const marks = this.marks.length > 0 ? this.takeMarks(inlines) : []
+    const own = inlines.read(element, path)
+    const nodes = marks.length > 0 ? inlines.pair([...marks, ...own]) : own
+    const children = anchorComments(context, nodes)
+    const properties = childOf(element, 'w:pPr')
+    const section = childOf(properties, 'w:sectPr')
+    this.blocks.push({
+      id,
+      type: 'paragraph',
+      children,
+      ...readParagraphProperties(context, part, id, properties),
+      ...softBreakFormats(context, part, element, children),
+      ...(section && isEmptyInlines(children) && { sectionBreakCarrier: true }),
+      ...(children.length > 0 && isOnlyFieldCode(children) && { fieldCodeOnly: true }),
+      ...this.anchors(element),
+      sourceType: 'paragraph',
+      sourcePath: path,
+      ...(element.attributes['w14:paraId'] !== undefined && { sourceParaId: element.attributes['w14:paraId'] }),
+    })
+    if (section) this.onSection?.(section, path, this.blocks)
+  }
+
+  private anchors(element: XmlElement): { sourceAnchors?: readonly string[] } {
+    const { anchorAttributes } = this.context
+    if (anchorAttributes.length === 0) return {}
+    const values = anchorAttributes.flatMap((name) => element.attributes[name] ?? [])
+    return values.length > 0 ? { sourceAnchors: values } : {}
+  }
+}
+
+/** A block's id and those of all blocks inside it. */
+export function allBlockIds(block: WordBlock): string[] {
+  if (block.type !== 'table') return [block.id]
+  return [block.id, ...block.rows.flatMap((row) => row.cells.flatMap((cell) => cell.blocks.flatMap(allBlockIds)))]
+}
+
+type ReadProperties = Omit<ParagraphBlock, 'id' | 'type' | 'children'>
+
+const NO_FORMAT = Object.freeze({})
+
+/** All that a paragraph's properties say. Texts of lists are worked out later, for the whole document. */
+export function readParagraphProperties(
+  context: ReadContext,
+  part: SourcePart,
+  blockId: string,
+  properties: XmlElement | undefined,
+): ReadProperties {
+  const defaultStyle = context.defaultStyleId === undefined ? {} : { styleId: context.defaultStyleId }
+  if (!properties || properties.children.length === 0) return { format: NO_FORMAT, ...defaultStyle }
+  const { format, lineHeightRule, borders } = readParagraphFormat(context.theme, properties)
+  const mark = childOf(properties, 'w:rPr')
+  const styleId = valueOf(properties, 'w:pStyle')
+  const outlineLevel = numberOf(valueOf(properties, 'w:outlineLvl'))
+  const markFormat = mark && context.textFormat(part, properties)
+  return {
+    ...defaultStyle,
+    ...(styleId !== undefined && { styleId }),
+    ...(outlineLevel !== undefined && outlineLevel < 9 && { outlineLevel }),
+    ...withList(context.lists, format, readListBinding(properties), styleId),
+    ...(lineHeightRule && { lineHeightRule }),
+    ...(borders && { __paragraphBorders: borders }),
+    ...(markFormat && Object.keys(markFormat).length > 0 && { __paragraphMarkFormat: markFormat }),
+    ...readMarkRevision(context, blockId, mark),
+    ...readPropertyRevision(context, blockId, childOf(properties, 'w:pPrChange')),
+  }
+}
+
+/**
+ * A paragraph's format with the indents of its list, which only its own win over. Number "0" takes it out of its style's
+ * list: then only the level stays. A list without a marker keeps its indents apart, since they end with it.
+ */
+function withList(
+  lists: ListSheet,
+  format: ParagraphFormat,
+  binding: ListNumbers,
+  styleId: string | undefined,
+): Pick<ParagraphBlock, 'format' | 'listId' | 'listLevel' | '__unprintedListLayout'> {
+  const { listId, listLevel } = binding
+  if (listId === undefined) return { format, ...binding }
+  if (listId === '0') return { format: { ...format, listLevel: listLevel ?? 0 } }
+  const definition = lists.definition(listId)
+  const level = definition?.levels.find((one) => one.level === (listLevel ?? 0))
+  if (!level) return { format, ...binding }
+  const given = listFormat(definition, level.level)
+  if (level.levelText !== '' || level.format === 'bullet') return { format: { ...given, ...format }, ...binding }
+  return {
+    format,
+    ...binding,
+    __unprintedListLayout: defined({
+      listId,
+      listLevel,
+      styleId,
+      leftIndentPt: given.leftIndentPt,
+      firstLineIndentPt: given.firstLineIndentPt,
+      tabFollowsEmptyMarker: level.suffix === 'tab',
+    }),
+  }
+}
+
+interface ListNumbers {
+  readonly listId?: string
+  readonly listLevel?: number
+}
+
+function readListBinding(properties: XmlElement | undefined): ListNumbers {
+  const numbering = childOf(properties, 'w:numPr')
+  if (!numbering) return {}
+  const listId = valueOf(numbering, 'w:numId')
+  const listLevel = numberOf(valueOf(numbering, 'w:ilvl'))
+  return {
+    ...(listId !== undefined && { listId }),
+    ...(listLevel !== undefined && { listLevel }),
+  }
+}
+
+const MARKS: Readonly<Record<string, 'insert' | 'delete'>> = {
+  'w:ins': 'insert',
+  'w:moveTo': 'insert',
+  'w:del': 'delete',
+  'w:moveFrom': 'delete',
+}
+
+function readMarkRevision(context: ReadContext, blockId: string, mark: XmlElement | undefined) {
+  // A deleted mark counts more than its insertion: the paragraph goes when the deletion is accepted.
+  const change = mark?.children.filter((child) => child.name in MARKS).at(-1)
+  if (!change) {
+    context.endRevision()
+    return {}
+  }
+  const type = MARKS[change.name]!
+  const isMove = change.name.startsWith('w:move')
+  const move = isMove
+    ? { name: context.moves.get(change.name.slice(2)) ?? `move-${change.attributes['w:id']}` }
+    : undefined
+  const { 'w:author': author, 'w:date': date } = change.attributes
+  const id = context.revision(change, { type, blockId, paragraphMark: true, ...(move && { move }), ...context.place })
+  return {
+    markRevision: {
+      id,
+      type,
+      ...(author !== undefined && { author }),
+      ...(date !== undefined && { date }),
+      ...(move && { move }),
+    },
+  }
+}
+
+function readPropertyRevision(context: ReadContext, blockId: string, change: XmlElement | undefined) {
+  if (!change) return {}
+  const before = childOf(change, 'w:pPr')
+  const { 'w:author': author, 'w:date': date } = change.attributes
+  const list = readListBinding(before)
+  const propertyRevision: ParagraphPropertyRevision = defined({
+    id: context.revision(change, { type: 'format', blockId, paragraphFormat: true, ...context.place }),
+    author,
+    date,
+    previousFormat: readParagraphFormat(context.theme, before).format,
+    previousStyleId: valueOf(before, 'w:pStyle'),
+    previousListId: list.listId,
+    previousListLevel: list.listLevel,
+  })
+  return { propertyRevision }
+}
+
+/** A line break has no format of its own in the text, but its run's height counts. */
+function softBreakFormats(
+  context: ReadContext,
+  part: SourcePart,
+  element: XmlElement,
+  children: readonly InlineNode[],
+): Pick<ParagraphBlock, '__docxSourceSoftBreakFormats'> {
+  const hasBreak = children.some((node) => node.type === 'break' && node.breakType === 'line')
+  if (!hasBreak) return {}
+  const formats: Record<string, ReturnType<typeof readTextFormat>> = {}
+  for (const node of children) {
+    if (node.type !== 'break' || node.breakType !== 'line' || !node.sourcePath) continue
+    const run = element.children[Number(node.sourcePath.split('.').at(-2))]
+    const format = run?.name === 'w:r' ? context.textFormat(part, run) : undefined
+    if (format && Object.keys(format).length > 0) formats[node.id] = format
+  }
+  return Object.keys(formats).length > 0 ? { __docxSourceSoftBreakFormats: formats } : {}
+}
+
+const CODE = new Set(['complexField', 'instruction'])
+
+/** Whether all that stands here is the code of a field, of which nothing shows. */
+function isOnlyFieldCode(nodes: readonly InlineNode[]): boolean {
+  const shows = (node: InlineNode): boolean => {
+    if (node.type === 'field') return !isEmptyInlines(node.children) || node.instruction === ''
+    if (node.type === 'text') return node.text !== ''
+    return 'children' in node ? node.children.some(shows) : true
+  }
+  const isCode = (node: InlineNode): boolean =>
+    node.type === 'field' || CODE.has(node.sourceType ?? '') || ('children' in node && node.children.some(isCode))
+  return nodes.some(isCode) && !nodes.some(shows)
+}

@@ -1,0 +1,84 @@
+import type { CheckBoxSymbol, ContentControl, ContentControlBinding } from '@/word/model'
+import { childOf, isOn, switchOf, valueOf, type XmlElement } from '../xml/element'
+import type { ReadContext } from './context'
+import { defined } from './formats'
+
+export type ControlPlace = Pick<ContentControl, 'blockIds' | 'rootBlockIds' | 'rowIds' | 'inlineNodeId'>
+
+const KINDS: Readonly<Record<string, string>> = {
+  'w14:checkbox': 'checkBox',
+  'w:date': 'date',
+  'w:dropDownList': 'dropDownList',
+  'w:comboBox': 'comboBox',
+  'w:picture': 'picture',
+  'w:text': 'text',
+  'w:richText': 'richText',
+  'w:docPartObj': 'docPartObj',
+  'w:docPartList': 'docPartList',
+  'w:citation': 'citation',
+  'w:bibliography': 'bibliography',
+  'w:equation': 'equation',
+  'w:group': 'group',
+  'w15:repeatingSection': 'repeatingSection',
+  'w15:repeatingSectionItem': 'repeatingSectionItem',
+}
+
+/** Begins a control; controls read before `close` lie inside it. Gives its number. */
+export function openControl(
+  context: ReadContext,
+  element: XmlElement,
+  path: string,
+): { readonly id: string; close(place: ControlPlace): void } {
+  const properties = childOf(element, 'w:sdtPr')
+  const id = context.controlId(path, valueOf(properties, 'w:id'))
+  const parentId = context.openControls.at(-1)
+  const index = context.contentControls.length
+  const record: ContentControl = { id, ...(parentId !== undefined && { parentId }), ...readProperties(properties) }
+  if (context.isFirstReading) context.contentControls.push(record)
+  context.openControls.push(id)
+  return {
+    id,
+    close(place) {
+      context.openControls.pop()
+      if (context.isFirstReading) context.contentControls[index] = { ...record, ...place }
+    },
+  }
+}
+
+function readProperties(properties: XmlElement | undefined): Omit<ContentControl, 'id'> {
+  if (!properties) return {}
+  const type = properties.children.map((child) => KINDS[child.name]).find((kind) => kind !== undefined)
+  const box = childOf(properties, 'w14:checkbox')
+  const lock = valueOf(properties, 'w:lock') as ContentControl['lock']
+  return defined<Omit<ContentControl, 'id'>>({
+    tag: valueOf(properties, 'w:tag'),
+    title: valueOf(properties, 'w:alias'),
+    lock: lock === 'unlocked' ? undefined : lock,
+    type,
+    checkBox: box && {
+      checked: isOn(childOf(box, 'w14:checked')?.attributes['w14:val'] ?? '0'),
+      ...symbol(box, 'w14:checkedState', 'checkedSymbol'),
+      ...symbol(box, 'w14:uncheckedState', 'uncheckedSymbol'),
+    },
+    placeholderDocPart: valueOf(childOf(properties, 'w:placeholder'), 'w:docPart'),
+    importedShowingPlaceholder: switchOf(properties, 'w:showingPlcHdr') || undefined,
+    binding: readBinding(childOf(properties, 'w:dataBinding') ?? childOf(properties, 'w15:dataBinding')),
+  })
+}
+
+function symbol(box: XmlElement, name: string, key: string): Record<string, CheckBoxSymbol> {
+  const state = childOf(box, name)?.attributes
+  const code = parseInt(state?.['w14:val'] ?? '', 16)
+  if (!(code > 0)) return {}
+  const font = state!['w14:font']
+  return { [key]: { char: String.fromCodePoint(code), ...(font && { font }) } }
+}
+
+function readBinding(element: XmlElement | undefined): ContentControlBinding | undefined {
+  if (!element) return undefined
+  return defined<ContentControlBinding>({
+    xpath: element.attributes['w:xpath'],
+    storeItemId: element.attributes['w:storeItemID'],
+    prefixMappings: element.attributes['w:prefixMappings'],
+  })
+}

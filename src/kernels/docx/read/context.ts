@@ -1,0 +1,219 @@
+import type { OpenXmlPackage, PackageRelationship } from '@/ooxml'
+import {
+  blockIdOfParaId,
+  type ContentControl,
+  type InlineNode,
+  normalizeParaId,
+  type TextFormat,
+  type WordBlock,
+  type WordRevision,
+} from '@/word/model'
+import { childOf, type XmlElement } from '../xml/element'
+import type { ListSheet } from '../lists/labels'
+import { readTextFormat } from './formats'
+import type { WordTheme } from './theme'
+
+/** Where a node's markup stands in its part. */
+export interface Origin {
+  readonly node: InlineNode
+  readonly start: number
+  readonly end: number
+  /** Set when the markup stands inside this run, beside other content of it. */
+  readonly run?: XmlElement
+}
+
+/** A part with the text that elements were read from. */
+export interface SourcePart {
+  readonly path: string
+  readonly source: string
+  readonly relationships: ReadonlyMap<string, PackageRelationship>
+}
+
+export function openPart(file: OpenXmlPackage, path: string): SourcePart {
+  const relationships = new Map(file.loadRelationships(path).map((one) => [one.id, one]))
+  return { path, source: file.load(path) ?? '', relationships }
+}
+
+/** Gives every paragraph its identifier: the file's own, or one that follows from its place. */
+export class ParagraphIds {
+  private readonly reserved = new Set<string>()
+  private readonly taken = new Set<string>()
+  /** Paragraphs that couldn't keep the file's identifier, by source path. */
+  private readonly changed = new Map<string, string>()
+
+  /** Marks all identifiers that a part's text names. */
+  reserve(source: string): void {
+    for (const [, id] of source.matchAll(/:paraId\s*=\s*["']([0-9A-Fa-f]{8})["']/g)) {
+      const normal = normalizeParaId(id!)
+      if (normal) this.reserved.add(normal)
+    }
+  }
+
+  has(id: string): boolean {
+    return this.reserved.has(id) || this.taken.has(id)
+  }
+
+  /** `isFirst` is false when a paragraph is looked at once more. */
+  of(path: string, written: string | undefined, isFirst: boolean): string {
+    const own = written === undefined ? undefined : normalizeParaId(written)
+    if (!isFirst) return this.changed.get(path) ?? own ?? this.make(path)
+    if (own && !this.taken.has(own)) {
+      this.taken.add(own)
+      return own
+    }
+    const id = this.make(path)
+    this.taken.add(id)
+    this.changed.set(path, id)
+    return id
+  }
+
+  /** An identifier from a seed, the same each time as long as the same ones are taken. */
+  make(seed: string): string {
+    let value = (hash(seed) >>> 1) % 0x7fffffff || 1
+    while (this.has(write(value))) value = (value % 0x7fffffff) + 1
+    return write(value)
+  }
+
+  take(id: string): void {
+    this.taken.add(id)
+  }
+}
+
+const write = (value: number) => value.toString(16).toUpperCase().padStart(8, '0')
+
+function hash(text: string): number {
+  let value = 0x811c9dc5
+  for (let i = 0; i < text.length; i++) value = Math.imul(value ^ text.charCodeAt(i), 0x01000193)
+  return value >>> 0
+}
+
+const NO_FORMAT: TextFormat = Object.freeze({})
+
+type RevisionFacts = Omit<WordRevision, 'id' | 'status'>
+
+/** What the readers of one document share: its fonts and colours, and all that they collect beside the blocks. */
+export class ReadContext {
+  readonly contentControls: ContentControl[] = []
+  readonly revisions: WordRevision[] = []
+  readonly warnings: string[] = []
+  /** Comments whose range is open where the reader stands. */
+  readonly openComments = new Map<string, { hasBegun: boolean }>()
+  /** Numbers of comments that have a range. */
+  rangedComments: ReadonlySet<string> = new Set()
+  private readonly anchorCounts = new Map<string, number>()
+  /** The numbers of the controls around what is being read. */
+  readonly openControls: string[] = []
+  /** Attributes of paragraphs whose values become source anchors. */
+  anchorAttributes: readonly string[] = []
+  /** Names of the moves whose ranges are open, by the element that holds their text: "moveFrom" and "moveTo". */
+  readonly moves = new Map<string, string>()
+  /** Tells of changes that aren't in the body where they lie. */
+  place: Partial<Pick<WordRevision, 'headerFooter' | 'note'>> = {}
+  /** The default paragraph style when it isn't called "Normal". */
+  defaultStyleId?: string
+  lists!: ListSheet
+  /** Reads the blocks of a text box, an alternative chunk's preview and the like. */
+  readBlocks!: (elements: readonly XmlElement[], path: string, part: SourcePart) => readonly WordBlock[]
+  /** Told where each inline node stands; only while a part is written. */
+  onOrigin?: (origin: Origin) => void
+
+  private readonly textFormats = new Map<string, TextFormat>()
+  private readonly controlIds = new Set<string>()
+  private latestRevision: WordRevision | undefined
+
+  constructor(
+    readonly file: OpenXmlPackage,
+    readonly theme: WordTheme,
+    readonly paragraphIds: ParagraphIds,
+  ) {}
+
+  /** False when blocks are read again to find their markup: then nothing is collected. */
+  get isFirstReading(): boolean {
+    return this.onOrigin === undefined
+  }
+
+  nextAnchor(commentId: string): number {
+    const count = this.anchorCounts.get(commentId) ?? 0
+    this.anchorCounts.set(commentId, count + 1)
+    return count
+  }
+
+  paragraphId(path: string, element: XmlElement): string {
+    return blockIdOfParaId(this.paragraphIds.of(path, element.attributes['w14:paraId'], this.isFirstReading))
+  }
+
+  /** The format of a run; equal ones are one record. */
+  textFormat(part: SourcePart, run: XmlElement): TextFormat {
+    const properties = childOf(run, 'w:rPr')
+    if (!properties || properties.children.length === 0) return NO_FORMAT
+    const key = part.source.slice(properties.start, properties.end)
+    let format = this.textFormats.get(key)
+    if (!format) this.textFormats.set(key, (format = Object.freeze(readTextFormat(this.theme, properties))))
+    return format
+  }
+
+  /** A control's own number, or another one when it has none or shares it. */
+  controlId(path: string, written: string | undefined): string {
+    if (written !== undefined && (!this.isFirstReading || !this.controlIds.has(written))) {
+      this.controlIds.add(written)
+      return written
+    }
+    let value = hash(path) >>> 1 || 1
+    while (this.isFirstReading && this.controlIds.has(String(value))) value++
+    this.controlIds.add(String(value))
+    return String(value)
+  }
+
+  /** Changes of one kind by one person within a minute are one as long as nothing unchanged stands between them. */
+  revision(element: XmlElement, facts: RevisionFacts): string {
+    const { 'w:id': number = '', 'w:author': author, 'w:date': date } = element.attributes
+    const latest = this.latestRevision
+    const isMore =
+      latest !== undefined &&
+      latest.type === facts.type &&
+      latest.author === author &&
+      latest.date?.slice(0, 16) === date?.slice(0, 16) &&
+      latest.move?.name === facts.move?.name &&
+      facts.type !== 'format' &&
+      !facts.table &&
+      !latest.table &&
+      latest.headerFooter === undefined &&
+      latest.note === undefined
+    if (isMore) return latest.id
+    const id = this.freeRevisionId(number)
+    const revision: WordRevision = {
+      id,
+      ...facts,
+      ...(author !== undefined && { author }),
+      ...(date !== undefined && { date }),
+      status: 'pending',
+    }
+    if (this.isFirstReading) {
+      this.revisionIds.add(id)
+      this.revisions.push(revision)
+    }
+    this.latestRevision = revision
+    return id
+  }
+
+  private readonly revisionIds = new Set<string>()
+
+  private freeRevisionId(number: string): string {
+    const id = `word-revision-source-${number.replace(/[^0-9A-Za-z]+/g, '-')}`
+    if (!this.isFirstReading) return id
+    let free = id
+    for (let more = 2; this.revisionIds.has(free); more++) free = `${id}-${more}`
+    return free
+  }
+
+  /** Something unchanged was read. */
+  endRevision(): void {
+    this.latestRevision = undefined
+  }
+}
+
+/** A node's id: its kind and the place that it was read from. */
+export const nodeId = (kind: string, path: string) =>
+  `word-${kind}-${path.replace(/[^0-9A-Za-z]+/g, '-').replace(/-$/, '')}`
+
+export const pathOf = (path: string, index: number) => `${path}.${index}`

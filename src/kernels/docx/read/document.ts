@@ -1,0 +1,205 @@
+import { KernelFailure } from '@/kernels/frame'
+import type { OpenXmlPackage } from '@/ooxml'
+import {
+  createParagraph,
+  customXmlPartKey,
+  type SectionBreakBlock,
+  type WordBlock,
+  type WordDocument,
+  type WordSection,
+} from '@/word/model'
+import { labelBlocks, ListSheet } from '../lists/labels'
+import { childOf, parseElement, readElement, scanXml, type XmlElement } from '../xml/element'
+import { BlockReader } from './blocks'
+import { readComments, readPeople, timeOf } from './comments'
+import { nodeId, openPart, ParagraphIds, ReadContext, type SourcePart } from './context'
+import { markGeneratedLists } from './generated-lists'
+import { readNotes } from './notes'
+import { readNumbering } from './numbering'
+import { readDocumentProperties } from './properties'
+import { SectionReader, type SectionSource } from './section'
+import { readProtection, readSettings } from './settings'
+import { readStyles } from './styles'
+import { readTheme, themeRecord } from './theme'
+
+export interface OpenOptions {
+  readonly documentName?: string
+  readonly anchorAttributes?: readonly string[]
+}
+
+/** Where the body's content stands in the main part. */
+export interface BodySource {
+  readonly part: SourcePart
+  /** What stands between the body's tags, the last section's properties included. */
+  readonly start: number
+  readonly end: number
+  /** Source offsets of the body's children by their path. */
+  readonly children: ReadonlyMap<string, readonly [start: number, end: number]>
+  /**
+   * Stretches of the source that belong together, such as a control with all its blocks, in order: where each begins, and
+   * its first block. The last one ends where the last section's properties begin.
+   */
+  readonly groups: readonly { readonly start: number; readonly firstBlock: number }[]
+  readonly groupsEnd: number
+}
+
+export interface ReadDocument {
+  readonly document: WordDocument
+  readonly body: BodySource
+  readonly context: ReadContext
+}
+
+const COUNTED = new Set([
+  'w:p',
+  'm:oMathPara',
+  'w:tbl',
+  'w:altChunk',
+  'w:subDoc',
+  'w:sdt',
+  'w:customXml',
+  'w:bookmarkStart',
+  'w:bookmarkEnd',
+  'w:commentRangeStart',
+  'w:commentRangeEnd',
+])
+
+export function readDocument(file: OpenXmlPackage, options: OpenOptions = {}): ReadDocument {
+  const { mainPart } = file
+  if (mainPart === undefined) throw new KernelFailure('InvalidDocument', 'The file holds no Word document.')
+  const part = openPart(file, mainPart)
+  const related = (kind: string): XmlElement | undefined => {
+    const path = file.relatedPart(mainPart, kind)
+    const source = path && file.load(path)
+    return source ? parseElement(source) : undefined
+  }
+  const settings = related('settings')
+  const theme = readTheme(related('theme'), childOf(settings, 'w:themeFontLang'))
+  const lists = readNumbering(theme, related('numbering'))
+  const { styles, tableStyles, defaultStyleId, language } = readStyles(theme, related('styles'), lists)
+
+  const context = new ReadContext(file, theme, new ParagraphIds())
+  context.anchorAttributes = options.anchorAttributes ?? []
+  context.lists = new ListSheet(lists, styles)
+  context.rangedComments = new Set(
+    Array.from(part.source.matchAll(/commentRangeStart\s[^>]*?\bid\s*=\s*["']([^"']*)["']/g), (match) => match[1]!),
+  )
+  if (defaultStyleId !== undefined) context.defaultStyleId = defaultStyleId
+  context.readBlocks = (elements, path, from) => new BlockReader(context, from).readAll(elements, path).finish()
+  context.paragraphIds.reserve(part.source)
+
+  const { blocks, body, sources, pageColor } = readBody(context, part)
+  const sectionReader = new SectionReader(context, part, settings, pageColor)
+  const sections = sources.map((source, index) => sectionReader.read(source, index))
+  const marked = markGeneratedLists(nameSections(blocks, sections))
+  const footnotes = readNotes(context, mainPart, 'footnote')
+  const endnotes = readNotes(context, mainPart, 'endnote')
+  const comments = readComments(context, mainPart)
+  const people = readPeople(context, mainPart)
+  const properties = readDocumentProperties(file)
+  const customParts = readCustomParts(file, mainPart)
+  const protection = readProtection(settings)
+  const createdAt = timeOf(properties.values.CreateTime)
+  const document: WordDocument = {
+    id: 'word-document',
+    type: 'document',
+    revision: 0,
+    blocks: labelBlocks(marked, lists, styles),
+    sections,
+    styles,
+    numberingDefinitions: lists,
+    tableStyles,
+    contentControls: context.contentControls,
+    comments,
+    ...(people.length > 0 && { commentPeople: people }),
+    revisions: context.revisions,
+    trackChanges: childOf(settings, 'w:trackRevisions') !== undefined,
+    footnotes: footnotes.notes,
+    endnotes: endnotes.notes,
+    settings: readSettings(settings, { footnotes: footnotes.separators, endnotes: endnotes.separators }),
+    ...themeRecord(theme),
+    documentProperties: { ...properties.values, ...customParts },
+    documentPropertyMetadata: {
+      ...properties.metadata,
+      ...Object.fromEntries(
+        Object.keys(customParts).map((name) => [name, { category: 'custom' as const, valueType: 'string' as const }]),
+      ),
+    },
+    ...(protection && { documentProtection: protection }),
+    metadata: {
+      documentName: options.documentName ?? '',
+      ...(createdAt !== undefined && { createdAt }),
+      importWarnings: context.warnings,
+      ...(language !== undefined && { language }),
+    },
+  }
+  return { document, body, context }
+}
+
+function readBody(context: ReadContext, part: SourcePart) {
+  const sources: SectionSource[] = []
+  const reader = new BlockReader(context, part, (properties, path, blocks) => {
+    sources.push({ properties, path })
+    // Its section is known only when all sections are.
+    blocks.push({ id: nodeId('sectionBreak', path), type: 'sectionBreak' } as SectionBreakBlock)
+  })
+  const children = new Map<string, readonly [number, number]>()
+  const groups: { start: number; firstBlock: number }[] = []
+  const xml = scanXml(part.source)
+  let pageColor: string | undefined
+  let last: XmlElement | undefined
+  let start = 0
+  let end = 0
+  let groupsEnd = 0
+  let counted = 0
+  let others = 0
+  let isWaiting = false
+  while (xml.next()) {
+    if (xml.kind !== 'start') continue
+    if (xml.name === 'w:background') {
+      const color = xml.attribute('w:color')
+      if (color && /^[0-9a-f]{6}$/i.test(color)) pageColor = color.toUpperCase()
+      xml.skip()
+    } else if (xml.name === 'w:body') {
+      const { depth } = xml
+      start = groupsEnd = xml.end
+      while (xml.nextChild(depth)) {
+        const element = readElement(xml)
+        if (element.name === 'w:sectPr') {
+          last = element
+          continue
+        }
+        const path = COUNTED.has(element.name) ? `body-block-${counted++}` : `body-other-${others++}`
+        children.set(path, [element.start, element.end])
+        if (!isWaiting) groups.push({ start: groupsEnd, firstBlock: reader.blocks.length })
+        isWaiting = reader.read(element, path)
+        groupsEnd = element.end
+      }
+      end = xml.start
+    } else if (xml.depth > 1) xml.skip()
+  }
+  sources.push({ properties: last, path: '' })
+  const blocks = reader.finish()
+  if (end === 0) throw new KernelFailure('InvalidDocument', 'The document has no body.')
+  const all = blocks.length > 0 ? blocks : [createParagraph('word-paragraph-0')]
+  return { blocks: all, body: { part, start, end, children, groups, groupsEnd }, sources, pageColor }
+}
+
+/** Gives each break the section that begins after it. */
+function nameSections(blocks: readonly WordBlock[], sections: readonly WordSection[]): WordBlock[] {
+  let index = 0
+  return blocks.map((block) => (block.type === 'sectionBreak' ? { ...block, section: sections[++index]! } : block))
+}
+
+/** The texts of Custom XML items, under the keys by which they are found. */
+function readCustomParts(file: OpenXmlPackage, mainPart: string): Record<string, string> {
+  const parts: Record<string, string> = {}
+  for (const { kind, partPath } of file.loadRelationships(mainPart)) {
+    const source = kind === 'customXml' && partPath ? file.load(partPath) : undefined
+    if (!source) continue
+    const xml = scanXml(source)
+    while (xml.next() && xml.kind !== 'start');
+    if (xml.kind === 'start')
+      parts[customXmlPartKey({ namespace: xml.namespace ?? '', localName: xml.localName })] = source
+  }
+  return parts
+}

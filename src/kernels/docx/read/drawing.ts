@@ -1,0 +1,154 @@
+import type { AdvancedObject, DrawingNode, ObjectPlacement, PictureNode } from '@/word/model'
+import {
+  childOf,
+  descendants,
+  findIn,
+  numberOf,
+  parseElement,
+  pixelsOfEmu,
+  switchOf,
+  type XmlElement,
+} from '../xml/element'
+import { nodeId, openPart, pathOf, type ReadContext, type SourcePart } from './context'
+import { defined } from './formats'
+import { readPlacement } from './placement'
+import { readExtendedChart } from './extended-chart'
+import { ShapeReader, WHOLE, wholeBox } from './shape'
+
+/** Reads a `w:drawing`: a picture, a chart, a diagram, or shapes. */
+export function readDrawing(
+  context: ReadContext,
+  part: SourcePart,
+  element: XmlElement,
+  path: string,
+  run: XmlElement,
+): PictureNode | DrawingNode {
+  const frame = element.children[0]
+  const size = childOf(frame, 'wp:extent')?.attributes
+  const facts = childOf(frame, 'wp:docPr')?.attributes
+  const placement: ObjectPlacement = frame ? readPlacement(frame) : { wrap: 'inline' }
+  const common = {
+    ...placement,
+    ...defined({
+      name: facts?.name || undefined,
+      altText: facts?.descr || facts?.title || undefined,
+      widthPx: pixelsOfEmu(size?.cx),
+      heightPx: pixelsOfEmu(size?.cy),
+    }),
+    sourceType: 'drawing' as const,
+    sourcePath: path,
+  }
+  const graphic = findIn(frame, 'a:graphic', 'a:graphicData')
+  const content = graphic?.children[0]
+  if (content?.name === 'pic:pic') return readPicture(content, path, common, run)
+  if (content?.name === 'cx:chart') {
+    const relationshipId = content.attributes['r:id']
+    const extendedChart = readExtendedChart(context, part, relationshipId)
+    return {
+      id: nodeId('drawing', path),
+      type: 'inlinePicture',
+      src: '',
+      ...common,
+      ...(relationshipId !== undefined && { relationshipId }),
+      ...(extendedChart && { extendedChart }),
+    }
+  }
+  const width = common.widthPx ?? 0
+  const height = common.heightPx ?? 0
+  const shapes = new ShapeReader(context, part)
+  const effect = childOf(frame, 'wp:effectExtent')?.attributes
+  const at = [0, indexIn(frame, 'a:graphic'), 0, 0].reduce<string>(pathOf, path)
+  let advancedObject: AdvancedObject | undefined
+  if (content?.name === 'dgm:relIds') advancedObject = readDiagram(context, part, content, shapes, at)
+  else if (content?.name === 'c:chart') advancedObject = { kind: 'chart', relationshipId: content.attributes['r:id'] }
+  else if (content?.name === 'wps:wsp' || content?.name === 'wp:wsp') {
+    const rotation = numberOf(findIn(content, 'wps:spPr', 'a:xfrm')?.attributes.rot)
+    const flips = findIn(content, 'wps:spPr', 'a:xfrm')?.attributes
+    shapes.read(content, at, WHOLE, undefined, {
+      ...wholeBox(width, height),
+      ...(rotation && { rotation: rotation / 60_000 }),
+      ...(flips?.flipH === '1' && { flipH: true }),
+      ...(flips?.flipV === '1' && { flipV: true }),
+    })
+  } else if (content?.name === 'wpg:wgp') shapes.read(content, at, WHOLE)
+  else if (content) shapes.readAll(content, at, WHOLE)
+  return {
+    id: nodeId('drawing', path),
+    type: 'inlineDrawing',
+    elements: shapes.elements,
+    ...common,
+    ...(effect && {
+      effectExtentPx: {
+        top: pixelsOfEmu(effect.t) ?? 0,
+        right: pixelsOfEmu(effect.r) ?? 0,
+        bottom: pixelsOfEmu(effect.b) ?? 0,
+        left: pixelsOfEmu(effect.l) ?? 0,
+      },
+    }),
+    ...(content?.name === 'wpg:wgp' && { container: 'group' as const }),
+    ...(advancedObject && { advancedObject }),
+  }
+}
+
+const indexIn = (element: XmlElement | undefined, name: string) =>
+  Math.max(0, element?.children.findIndex((child) => child.name === name) ?? 0)
+
+function readPicture(
+  picture: XmlElement,
+  path: string,
+  common: Omit<Partial<PictureNode>, 'id' | 'type'>,
+  run: XmlElement,
+): PictureNode {
+  const fill = childOf(picture, 'pic:blipFill')
+  const blip = childOf(fill, 'a:blip')
+  const relationshipId = blip?.attributes['r:embed'] ?? blip?.attributes['r:link']
+  const svgRelationshipId = descendants(blip, 'asvg:svgBlip')[0]?.attributes['r:embed']
+  const cut = childOf(fill, 'a:srcRect')?.attributes
+  const share = (value: string | undefined) => (numberOf(value) ?? 0) / 100_000
+  const rotation = numberOf(findIn(picture, 'pic:spPr', 'a:xfrm')?.attributes.rot)
+  const crop = cut && { top: share(cut.t), right: share(cut.r), bottom: share(cut.b), left: share(cut.l) }
+  return {
+    id: nodeId('drawing', path),
+    type: 'inlinePicture',
+    src: '',
+    ...common,
+    ...(relationshipId !== undefined && { relationshipId }),
+    ...(svgRelationshipId !== undefined && { svgRelationshipId }),
+    ...(crop && Object.values(crop).some((side) => side !== 0) && { crop }),
+    ...(rotation && { rotation: rotation / 60_000 }),
+    ...(switchOf(childOf(run, 'w:rPr'), 'w:vanish') && { runHidden: true }),
+  }
+}
+
+/** A diagram, shown by the drawing that its program has stored with it. */
+function readDiagram(
+  context: ReadContext,
+  part: SourcePart,
+  ids: XmlElement,
+  shapes: ShapeReader,
+  path: string,
+): AdvancedObject {
+  const { 'r:dm': dataId, 'r:lo': layoutId, 'r:qs': styleId, 'r:cs': colorsId } = ids.attributes
+  const dataPath = part.relationships.get(dataId ?? '')?.partPath
+  const data = dataPath && context.file.load(dataPath)
+  const drawingId = data ? /relId\s*=\s*"([^"]*)"/.exec(data)?.[1] : undefined
+  const drawingPath =
+    part.relationships.get(drawingId ?? '')?.partPath ??
+    [...part.relationships.values()].find((one) => one.kind === 'diagramDrawing')?.partPath
+  if (drawingPath) {
+    const drawing = openPart(context.file, drawingPath)
+    const tree = childOf(parseElement(drawing.source), 'dsp:spTree')
+    const inner = new ShapeReader(context, drawing)
+    if (tree) inner.readAll(tree, path, WHOLE)
+    shapes.elements.push(...inner.elements)
+  }
+  return defined({
+    kind: 'smartArt' as const,
+    editable: true,
+    dataRelationshipId: dataId,
+    layoutRelationshipId: layoutId,
+    quickStyleRelationshipId: styleId,
+    colorsRelationshipId: colorsId,
+    drawingRelationshipId: drawingId,
+  })
+}

@@ -1,0 +1,91 @@
+import {
+  childrenOf,
+  type GeneratedListMembership,
+  type InlineNode,
+  parseFieldInstruction,
+  FieldSwitches,
+  type ParagraphBlock,
+  type WordBlock,
+} from '@/word/model'
+import type { MarkerNode } from './inline'
+
+type Kind = GeneratedListMembership['kind']
+
+function kindOf(instruction: string): Kind | undefined {
+  const { fieldType, tokens } = parseFieldInstruction(instruction)
+  if (fieldType === 'INDEX') return 'index'
+  if (fieldType === 'TOA') return 'tableOfAuthorities'
+  if (fieldType === 'BIBLIOGRAPHY' || fieldType === 'PEMLO_CSL_BIBLIOGRAPHY') return 'bibliography'
+  if (fieldType !== 'TOC') return undefined
+  const switches = new FieldSwitches(tokens)
+  const label = switches.argument('c') ?? switches.argument('a')
+  if (label === undefined) return 'tableOfContents'
+  return /table|tabelle|tableau|表/i.test(label) ? 'listOfTables' : 'listOfFigures'
+}
+
+interface OpenField {
+  readonly start: ParagraphBlock
+  instruction: string
+  hasResult: boolean
+}
+
+/**
+ * Marks the paragraphs of lists that a field generates. Such a field begins in the list's first paragraph and ends in its
+ * last or just behind it.
+ */
+export function markGeneratedLists(blocks: readonly WordBlock[]): WordBlock[] {
+  const out = blocks.slice()
+  const open: OpenField[] = []
+  let list: GeneratedListMembership | undefined
+  let listField: OpenField | undefined
+  let ended: string | undefined
+  for (const [index, block] of blocks.entries()) {
+    if (ended !== undefined) {
+      out[index] = { ...out[index]!, generatedListEnd: ended }
+      ended = undefined
+    }
+    if (block.type !== 'paragraph') continue
+    let closes = false
+    let hasContentBefore = false
+    const visit = (nodes: readonly InlineNode[]) => {
+      for (const node of nodes) {
+        const { fieldCharType, instruction } = node as MarkerNode
+        const field = open.at(-1)
+        if (node.sourceType === 'complexField' && node.type === 'inlineGroup') {
+          if (fieldCharType === 'begin') open.push({ start: block, instruction: '', hasResult: false })
+          else if (fieldCharType === 'separate' && field) {
+            field.hasResult = true
+            const kind = list ? undefined : kindOf(field.instruction)
+            if (kind) {
+              listField = field
+              list = { id: `word-list-${block.id}`, kind, instruction: field.instruction.trim() }
+            }
+          } else if (fieldCharType === 'end' && open.pop() === listField && listField) closes = true
+        } else if (node.sourceType === 'instruction') {
+          if (field && !field.hasResult) field.instruction += instruction ?? ''
+        } else if (node.type === 'field' && !list && kindOf(node.instruction)) {
+          // The whole list stands in this paragraph.
+          list = { id: `word-list-${block.id}`, kind: kindOf(node.instruction)!, instruction: node.instruction.trim() }
+          closes = true
+          hasContentBefore = true
+        } else {
+          if (!closes && (node.type === 'text' ? node.text !== '' : !childrenOf(node))) hasContentBefore = true
+          visit(childrenOf(node) ?? [])
+        }
+      }
+    }
+    visit(block.children)
+    if (!list) continue
+    if (!closes) out[index] = { ...block, generatedList: list }
+    else {
+      // A paragraph that holds nothing but the field's end follows the list.
+      if (hasContentBefore || listField?.start === block) {
+        out[index] = { ...block, generatedList: list }
+        ended = list.id
+      } else out[index] = { ...block, generatedListEnd: list.id }
+      list = undefined
+      listField = undefined
+    }
+  }
+  return out
+}

@@ -1,0 +1,91 @@
+import type { OpenXmlPackage } from '@/ooxml'
+import type { DocumentPropertyMetadata } from '@/word/model'
+import { parseElement, type XmlElement } from '../xml/element'
+
+export interface ReadProperties {
+  readonly values: Readonly<Record<string, string>>
+  readonly metadata: Readonly<Record<string, DocumentPropertyMetadata>>
+}
+
+/** Elements of the core properties by the names that fields and people use. */
+export const CORE_PROPERTIES: Readonly<Record<string, string>> = {
+  'dc:title': 'Title',
+  'dc:subject': 'Subject',
+  'dc:creator': 'Author',
+  'core:keywords': 'Keywords',
+  'dc:description': 'Comments',
+  'core:category': 'Category',
+  'core:contentStatus': 'Status',
+  'dc:language': 'Language',
+  'core:lastModifiedBy': 'LastSavedBy',
+  'core:revision': 'RevisionNumber',
+  'core:version': 'Version',
+  'dcterms:created': 'CreateTime',
+  'dcterms:modified': 'LastSavedTime',
+  'core:lastPrinted': 'LastPrinted',
+}
+
+export const EXTENDED_PROPERTIES: Readonly<Record<string, string>> = {
+  'ep:Company': 'Company',
+  'ep:Manager': 'Manager',
+  'ep:Template': 'Template',
+  'ep:TotalTime': 'TotalEditingTime',
+  'ep:Pages': 'Pages',
+  'ep:Words': 'Words',
+  'ep:Characters': 'Characters',
+  'ep:CharactersWithSpaces': 'CharactersWithSpaces',
+  'ep:Lines': 'Lines',
+  'ep:Paragraphs': 'Paragraphs',
+  'ep:Application': 'NameofApplication',
+  'ep:HyperlinkBase': 'HyperlinkBase',
+}
+
+const NUMBERS = /^(?:TotalEditingTime|Pages|Words|Characters.*|Lines|Paragraphs|RevisionNumber)$/
+const DATES = /Time$|^LastPrinted$/
+
+const VALUE_TYPES: Readonly<Record<string, DocumentPropertyMetadata['valueType']>> = {
+  'vt:i4': 'number',
+  'vt:i8': 'number',
+  'vt:int': 'number',
+  'vt:r8': 'number',
+  'vt:bool': 'boolean',
+  'vt:filetime': 'date',
+  'vt:date': 'date',
+}
+
+export function readDocumentProperties(file: OpenXmlPackage): ReadProperties {
+  const values: Record<string, string> = {}
+  const metadata: Record<string, DocumentPropertyMetadata> = {}
+  const root = (...kinds: string[]): XmlElement | undefined => {
+    const path = kinds.map((kind) => file.relatedPart(null, kind)).find((one) => one !== undefined)
+    const source = path && file.load(path)
+    return source ? parseElement(source) : undefined
+  }
+  const builtIn = (
+    element: XmlElement | undefined,
+    names: Readonly<Record<string, string>>,
+    category: 'core' | 'extended',
+  ) => {
+    for (const child of element?.children ?? []) {
+      const name = names[child.name]
+      if (name === undefined) continue
+      const isTime = DATES.test(name) && name !== 'TotalEditingTime'
+      values[name] = child.text
+      metadata[name] = { category, valueType: isTime ? 'date' : NUMBERS.test(name) ? 'number' : 'string' }
+    }
+  }
+  builtIn(root('core-properties', 'coreProperties'), CORE_PROPERTIES, 'core')
+  builtIn(root('extended-properties', 'extendedProperties'), EXTENDED_PROPERTIES, 'extended')
+  for (const property of root('custom-properties', 'customProperties')?.children ?? []) {
+    const { name, fmtid } = property.attributes
+    const value = property.children[0]
+    if (name === undefined || !value) continue
+    values[name] = value.text
+    metadata[name] = {
+      category: 'custom',
+      valueType: VALUE_TYPES[value.name] ?? 'string',
+      ...(fmtid !== undefined && { formatId: fmtid }),
+    }
+  }
+  return { values, metadata }
+}

@@ -1,0 +1,53 @@
+import type { DocumentProtection, NoteSeparators, WordSettings } from '@/word/model'
+import { childOf, childrenNamed, isOn, numberOf, pointsOf, switchOf, valueOf, type XmlElement } from '../xml/element'
+import { defined } from './formats'
+import { readNoteSettings } from './section'
+
+export function readSettings(
+  root: XmlElement | undefined,
+  separators: { readonly footnotes?: NoteSeparators; readonly endnotes?: NoteSeparators },
+): WordSettings {
+  const compat = childOf(root, 'w:compat')
+  const mode = childrenNamed(compat, 'w:compatSetting').find(
+    (setting) => setting.attributes['w:name'] === 'compatibilityMode',
+  )
+  return defined<WordSettings>({
+    defaultTabStopPt: pointsOf(valueOf(root, 'w:defaultTabStop')) ?? 36,
+    compatibilityMode: numberOf(mode?.attributes['w:val']),
+    characterSpacingControl: valueOf(root, 'w:characterSpacingControl'),
+    doNotUseHTMLParagraphAutoSpacing: switchOf(compat, 'w:doNotUseHTMLParagraphAutoSpacing'),
+    allowSpaceOfSameStyleInTable: switchOf(compat, 'w:allowSpaceOfSameStyleInTable'),
+    balanceSingleByteDoubleByteWidth: switchOf(compat, 'w:balanceSingleByteDoubleByteWidth'),
+    useWord97LineBreakRules: switchOf(compat, 'w:useWord97LineBreakRules'),
+    doNotTrackMoves: switchOf(root, 'w:doNotTrackMoves'),
+    doNotTrackFormatting: switchOf(root, 'w:doNotTrackFormatting'),
+    eastAsianLanguage: childOf(root, 'w:themeFontLang')?.attributes['w:eastAsia'],
+    footnoteSettings: readNoteSettings(childOf(root, 'w:footnotePr')),
+    endnoteSettings: readNoteSettings(childOf(root, 'w:endnotePr')),
+    footnoteSeparators: separators.footnotes,
+    endnoteSeparators: separators.endnotes,
+    __autoHyphenation: switchOf(root, 'w:autoHyphenation'),
+  })
+}
+
+const MODES: Readonly<Record<string, DocumentProtection['mode']>> = {
+  readOnly: 'readOnly',
+  comments: 'comments',
+  trackedChanges: 'trackedChanges',
+  forms: 'forms',
+}
+
+export function readProtection(root: XmlElement | undefined): DocumentProtection | undefined {
+  const element = childOf(root, 'w:documentProtection')
+  if (!element) return undefined
+  const { attributes } = element
+  return defined<DocumentProtection>({
+    mode: MODES[attributes['w:edit'] ?? ''] ?? 'none',
+    enforcement: isOn(attributes['w:enforcement'] ?? '0'),
+    formatting: attributes['w:formatting'] === undefined ? undefined : isOn(attributes['w:formatting']),
+    hash: attributes['w:hashValue'] ?? attributes['w:hash'],
+    salt: attributes['w:saltValue'] ?? attributes['w:salt'],
+    algorithm: attributes['w:algorithmName'] ?? attributes['w:cryptAlgorithmSid'],
+    spinCount: numberOf(attributes['w:spinCount'] ?? attributes['w:cryptSpinCount']),
+  })
+}
