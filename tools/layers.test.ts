@@ -23,7 +23,7 @@ const cases: Record<string, { allowed?: string[]; refused: string[] }> = {
     refused: ['@/app', '@/word/layout', '@/kernels/xlsx'],
   },
   'app/a.ts': {
-    allowed: ['@/spreadsheet', '@/core/artifacts', '@/readers/text'],
+    allowed: ['@/spreadsheet', '@/spreadsheet/editor', '@/core/artifacts', '@/readers/text'],
     refused: ['@/spreadsheet/grid', '@/kernels/xlsx'],
   },
   'app/a.test.ts': { allowed: ['@/kernels/xlsx', '@/core/kernels'], refused: ['@/core/kernels/instance'] },

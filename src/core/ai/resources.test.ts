@@ -1,6 +1,11 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { AiResourceHost } from './resource-host'
-import { AiOutputResourceManager, createAiFileStore, deliverAiOutputResource, type AiOutputResourceOptions } from './resources'
+import {
+  AiOutputResourceManager,
+  createAiFileStore,
+  deliverAiOutputResource,
+  type AiOutputResourceOptions,
+} from './resources'
 
 const minute = 60_000
 const png = (text: string) => new Blob([text], { type: 'image/png' })

@@ -3,7 +3,7 @@ import type { Drawings } from '../../../../tools/look/drawing'
 import { renderMetafileToPng } from './index'
 
 const draw: Drawings[string] = async (bytes) => {
-  installOpenFonts()
+  await installOpenFonts()
   const { blob } = await renderMetafileToPng(bytes, { errorMode: 'warn', backgroundColor: 'white' })
   return blob
 }
