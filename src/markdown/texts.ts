@@ -15,7 +15,6 @@ export const markdownTexts = /* @__PURE__ */ defineTexts({
   'markdown.emptyPreview': ['Nothing to show yet', '暂无内容'],
   'markdown.file': ['File', '文件'],
   'markdown.find': ['Find in document', '在文档中查找'],
-  'markdown.findStatus': ['{current} of {count}', '第 {current} 个，共 {count} 个'],
   'markdown.frontMatter': ['Front matter', '文档属性'],
   'markdown.heading': ['Heading {level}', '标题 {level}'],
   'markdown.history': ['History', '历史'],
@@ -34,7 +33,6 @@ export const markdownTexts = /* @__PURE__ */ defineTexts({
   'markdown.normal': ['Normal', '正文'],
   'markdown.numberedList': ['Numbered list', '编号'],
   'markdown.outline': ['Outline', '大纲'],
-  'markdown.outlineEmpty': ['Headings appear here', '标题会显示在这里'],
   'markdown.paste': ['Paste', '粘贴'],
   'markdown.placeholder': ['Write Markdown…', '输入 Markdown…'],
   'markdown.preview': ['Preview', '预览'],
@@ -54,5 +52,4 @@ export const markdownTexts = /* @__PURE__ */ defineTexts({
   'markdown.unsaved': ['Unsaved changes', '有未保存的更改'],
   'markdown.saved': ['All changes saved', '所有更改已保存'],
   'markdown.view': ['View', '视图'],
-  'markdown.words': ['{count} words', '{count} 个词'],
 })

@@ -1,5 +1,6 @@
+import { editorFindExpression } from '@/core/ai'
+import { createHighlightPainter, findTextRanges, HIGHLIGHT_FIND_CURRENT, HIGHLIGHT_FIND_MATCH } from '@/ui/tools'
 import type { SourceRange } from '../model'
-import { findTextRanges } from './text-ranges'
 
 /** Elements of the preview that hold text. */
 export const previewTextSelector = 'h1, h2, h3, h4, h5, h6, p, li, td, th, pre'
@@ -14,68 +15,47 @@ export type FindView =
   | { readonly kind: 'source'; textRange(range: SourceRange): Range | undefined }
   | { readonly kind: 'rendered'; readonly root: Element; readonly selector: string }
 
-const matchName = 'qrn-kit-ui-find-match'
-const currentName = 'qrn-kit-ui-find-current'
-
 /** Paints what was found over the text, without touching its elements. */
 export function createFindHighlighter(getView: () => FindView | undefined) {
-  let query = ''
+  let wanted = ''
   let matches: readonly FindMatch[] = []
-  let frame = 0
-  const painted = new Map<string, Range[]>()
 
-  const paint = () => {
-    const view = query && matches.length ? getView() : undefined
-    const ranges: Record<string, Range[]> = { [matchName]: [], [currentName]: [] }
+  const painter = createHighlightPainter([HIGHLIGHT_FIND_MATCH, HIGHLIGHT_FIND_CURRENT], () => {
+    const view = matches.length ? getView() : undefined
+    const [others, current]: [Range[], Range[]] = [[], []]
     if (view?.kind === 'source') {
       for (const match of matches) {
         const range = view.textRange(match)
-        if (range) ranges[match.active ? currentName : matchName]!.push(range)
+        if (range) (match.active ? current : others).push(range)
       }
     } else if (view) {
-      const current = matches.findIndex(({ active }) => active)
-      const found = textElements(view.root, view.selector).flatMap((element) => findTextRanges(element, query))
-      for (const [index, range] of found.entries()) ranges[index === current ? currentName : matchName]!.push(range)
+      const expression = editorFindExpression(wanted)
+      const active = matches.findIndex((match) => match.active)
+      const found = textElements(view.root, view.selector).flatMap((element) => findTextRanges(element, expression))
+      for (const [index, range] of found.entries()) (index === active ? current : others).push(range)
     }
-    for (const [name, next] of Object.entries(ranges)) replaceRanges(name, next)
-  }
-  /** Other views paint under the same names: only our own ranges go. */
-  const replaceRanges = (name: string, next: Range[]) => {
-    if (typeof Highlight !== 'function') return
-    const highlight = CSS.highlights.get(name) ?? new Highlight()
-    for (const range of painted.get(name) ?? []) highlight.delete(range)
-    for (const range of next) highlight.add(range)
-    painted.set(name, next)
-    if (highlight.size) CSS.highlights.set(name, highlight)
-    else CSS.highlights.delete(name)
-  }
-  const refresh = () => {
-    cancelAnimationFrame(frame)
-    frame = requestAnimationFrame(paint)
-  }
-  const set = (text: string, found: readonly FindMatch[]) => {
-    query = text.toLocaleLowerCase()
-    matches = found
-    refresh()
-  }
+    return new Map([
+      [HIGHLIGHT_FIND_MATCH, others],
+      [HIGHLIGHT_FIND_CURRENT, current],
+    ])
+  })
   return {
-    set,
+    set(query: string, found: readonly FindMatch[]) {
+      wanted = query
+      matches = query ? found : []
+      painter.schedule()
+    },
     setFromMatches(
-      text: string,
+      query: string,
       results: readonly { readonly id: string; readonly anchor: SourceRange }[],
       activeId: string | undefined,
     ) {
-      set(
-        text,
-        results.map(({ id, anchor }) => ({ ...anchor, active: id === activeId })),
-      )
+      const found = results.map(({ id, anchor }) => ({ ...anchor, active: id === activeId }))
+      this.set(query, found)
     },
     /** After the view has changed. */
-    refresh,
-    dispose() {
-      cancelAnimationFrame(frame)
-      for (const name of painted.keys()) replaceRanges(name, [])
-    },
+    refresh: () => painter.schedule(),
+    dispose: () => painter.dispose(),
   }
 }
 
@@ -96,10 +76,12 @@ export interface RevealMatchOptions {
 /** Scrolls a rendered text to where a match of its source must stand, and selects it. */
 export function revealRenderedMatch({ content, match, matchIndex, query, root, selector }: RevealMatchOptions): void {
   const text = content.slice(match.start, match.end).trim() || query.trim()
+  if (!text) return
+  const expression = editorFindExpression(text)
   let left = Math.max(0, matchIndex)
   let fallback: Range | undefined
   for (const element of textElements(root, selector)) {
-    const ranges = findTextRanges(element, text)
+    const ranges = findTextRanges(element, expression)
     fallback ??= ranges[0]
     if (left < ranges.length) return showRange(ranges[left]!)
     left -= ranges.length

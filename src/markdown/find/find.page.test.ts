@@ -1,7 +1,6 @@
 import { afterEach, expect, it, vi } from 'vitest'
 import { markPreviewWordChanges, markTextRanges } from '../diff/mark-ranges'
 import { createFindHighlighter, revealRenderedMatch } from './find-highlighter'
-import { findTextRanges } from './text-ranges'
 
 afterEach(() => document.body.replaceChildren())
 
@@ -10,16 +9,6 @@ function page(html: string): HTMLElement {
   root.innerHTML = html
   return root
 }
-
-it.each([
-  ['<p>aaaa</p>', 'aa', ['0-2', '2-4']],
-  ['<p>a<b>B</b>c</p>', 'ABC', ['0-1']],
-  ['<p>a</p>', '', []],
-])('finds in %s', (html, query, places) => {
-  const ranges = findTextRanges(page(html), query)
-  expect(ranges.map(({ startOffset, endOffset }) => `${startOffset}-${endOffset}`)).toEqual(places)
-  for (const range of ranges) expect(range.toString().toLowerCase()).toBe(query.toLowerCase())
-})
 
 it('paints the matches, the current one apart, and takes only its own away', async () => {
   const root = page('<ul><li><p>one two</p></li></ul><p>TWO</p>')

@@ -1,0 +1,58 @@
+import type { EditorFindSource } from '@/ui/tools'
+import { findMarkdownText, type MarkdownFindMatch, type MarkdownSnapshot, type SourceRange } from '../model'
+
+export interface MarkdownMatch {
+  readonly id: string
+  /** In the source. */
+  readonly anchor: SourceRange
+  readonly preview?: MarkdownFindMatch['preview']
+}
+
+export interface MarkdownFindPorts {
+  document(): MarkdownSnapshot
+  replace(ranges: readonly SourceRange[], text: string): void
+  reveal(match: MarkdownMatch): unknown
+  highlight(matches: readonly MarkdownMatch[], activeId: string): void
+}
+
+/** The source text as the find box searches it. */
+export function createMarkdownFindSource(ports: MarkdownFindPorts): EditorFindSource<MarkdownMatch> {
+  const { document, replace, reveal, highlight } = ports
+  return {
+    async search(query, options) {
+      const { matches, total } = findMarkdownText(document().content, query, options)
+      return {
+        matches: matches.map(({ start, end, preview }, index) => ({
+          id: `match-${index}`,
+          anchor: { start, end },
+          preview,
+        })),
+        total,
+      }
+    },
+    describe: ({ id, preview }) => ({
+      id,
+      label: preview?.text.replaceAll(/[\r\n]/g, ' ') ?? '',
+      ...(preview && { labelRange: [preview.range.start, preview.range.end] as const }),
+    }),
+    capability: () => ({ replace: true }),
+    reveal,
+    highlight,
+    replaceOne(match, text) {
+      replace([match.anchor], text)
+      return 1
+    },
+    replaceAll(query, text) {
+      // Every match, also those that the list leaves out.
+      const ranges: SourceRange[] = []
+      for (let from: number | undefined = 0; from !== undefined;) {
+        const page = findMarkdownText(document().content, query, { from })
+        ranges.push(...page.matches)
+        from = page.nextFrom
+      }
+      if (ranges.length) replace(ranges, text)
+      return ranges.length
+    },
+    revision: () => document().revision,
+  }
+}
