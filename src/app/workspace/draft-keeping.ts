@@ -82,15 +82,19 @@ export function autosaveNow(workspace: Workspace, tab: DocumentTab): Promise<voi
 async function saveDraft(workspace: Workspace, tab: DocumentTab): Promise<void> {
   if (!keepsDraft(workspace, tab)) return
   const editor = tab.editor!
-  const revision = revisionOf(editor)!
-  if (!editor.getState().dirty && revision === tab.autosaveRevision) {
-    tab.autosaveStatus = 'saved'
-    return
-  }
-  const ticket = workspace.writer.capture()
-  tab.autosaveStatus = 'saving'
   try {
-    await writeDraft(workspace, tab, await editor.export(), revision, ticket)
+    await editor.ready()
+    const { dirty } = editor.getState()
+    const revision = revisionOf(editor)!
+    if (!dirty && revision === tab.autosaveRevision) {
+      tab.autosaveStatus = 'saved'
+      return
+    }
+    const ticket = workspace.writer.capture()
+    tab.autosaveStatus = 'saving'
+    // As long as nothing was changed, the file as it came is the best draft.
+    const blob = dirty || !tab.source ? await editor.export() : tab.source
+    await writeDraft(workspace, tab, blob, revision, ticket)
   } catch (error) {
     tab.autosaveStatus = 'error'
     console.warn('The draft could not be written and will be tried again.', error)

@@ -123,6 +123,7 @@ test('changes during an automatic save lead to exactly one more', async () => {
   editor.held = new Promise((resolve) => (release = resolve))
   editor.change('two')
   const saving = autosaveNow(workspace, tab)
+  await vi.waitFor(() => expect(editor.exports).toBe(before + 1))
   editor.change('three')
   void autosaveNow(workspace, tab)
   editor.change('four')
