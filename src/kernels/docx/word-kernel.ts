@@ -1,7 +1,18 @@
 import { OpenXmlPackage, writeZip } from '@/ooxml'
 import { KernelFailure } from '@/kernels/frame'
 import { childrenOf, type InlineNode, type WordBlock, type WordDocument, type WordSection } from '@/word/model'
-import type { KernelOpenOptions, WordKernelAnswer, WordKernelOperation, WordKernelOperations } from '@/word/session/model'
+import type {
+  ExecuteMembers,
+  KernelOpenOptions,
+  ModelChange,
+  WordKernelAnswer,
+  WordKernelOperation,
+  WordKernelOperations,
+} from '@/word/session/model'
+import { BlockPlaces } from './edit/block-store'
+import { modelChange } from './edit/difference'
+import { type EditingState, runTransaction, type TransactionResult } from './edit/transaction'
+import { NativeHistory } from './history'
 import { type OpenOptions, readDocument } from './read/document'
 import { readEmbeddedFonts } from './read/fonts'
 
@@ -9,6 +20,9 @@ import { readEmbeddedFonts } from './read/fonts'
 export type Operations = {
   readonly [Op in WordKernelOperation]?: (members: WordKernelOperations[Op]['members']) => WordKernelAnswer<Op> | void
 }
+
+/** A step that changes more is told of by a new projection. */
+const MANY_BLOCKS = 4096
 
 /** How many blocks callers should ask for at a time. */
 const PAGE_SIZE = 256
@@ -19,15 +33,31 @@ export class WordKernel {
   maxRequestBytes: number | undefined
   private options: OpenOptions = {}
   private file: OpenXmlPackage | undefined
-  private current: WordDocument | undefined
+  private current: EditingState | undefined
+  private readonly history = new NativeHistory()
+  /** The state before a transaction that waits for `commit` or `abort`. */
+  private held: { readonly before: EditingState; readonly members: ExecuteMembers } | undefined
 
   open(bytes: Uint8Array): void {
     const file = new OpenXmlPackage(bytes)
-    this.current = readDocument(file, this.options).document
+    const source = readDocument(file, this.options)
     this.file = file
+    this.history.clear()
+    this.held = undefined
+    this.current = {
+      document: source.document,
+      places: new BlockPlaces(),
+      paragraphIds: source.context.paragraphIds,
+      sequence: 0,
+      selection: null,
+    }
   }
 
   get document(): WordDocument {
+    return this.state.document
+  }
+
+  private get state(): EditingState {
     if (!this.current) throw new KernelFailure('NotFound', 'No document is open.')
     return this.current
   }
@@ -41,11 +71,88 @@ export class WordKernel {
     return writeZip(this.package.entries.values())
   }
 
+  /** Runs a transaction and keeps its result unless it was refused or only tried. */
+  execute(members: ExecuteMembers): WordKernelAnswer<'execute'> {
+    const before = this.state
+    if (this.held) throw new KernelFailure('InvalidState', 'Another transaction waits to be committed.')
+    const result = runTransaction(before, members)
+    const { receipt, intents, paragraphIds } = result
+    const answer = { receipt, intents, ...(paragraphIds && { paragraphIds }) }
+    if (result.isRefused || members.dryRun) return { ...answer, ...(members.dryRun && { dryRun: true }) }
+    this.adopt(result, members)
+    if (members.hold) this.held = { before, members }
+    else this.remember(before, members)
+    return { ...answer, ...modelChange(before.document, result.document, result.body) }
+  }
+
+  private adopt(result: TransactionResult, { siteId }: Pick<ExecuteMembers, 'siteId'>): void {
+    const { document, sequence, receipt } = result
+    this.current = {
+      ...this.state,
+      document,
+      sequence,
+      selection: receipt.selection,
+      ...(siteId !== undefined && { siteId }),
+    }
+  }
+
+  private remember(before: EditingState, { remote, acceptedReplay, loadTime }: ExecuteMembers): void {
+    const isOwn = !remote && !acceptedReplay && !loadTime
+    if (isOwn && before.document !== this.document) this.history.add(before.document)
+  }
+
+  private commit(): void {
+    if (!this.held) throw new KernelFailure('InvalidState', 'No transaction waits to be committed.')
+    const { before, members } = this.held
+    this.held = undefined
+    this.remember(before, members)
+  }
+
+  private abort(): void {
+    if (this.held) this.current = this.held.before
+    this.held = undefined
+  }
+
+  /** Runs more commands as part of the held transaction. */
+  private amend(commands: ExecuteMembers['commands']): ModelChange {
+    if (!this.held) throw new KernelFailure('InvalidState', 'No transaction waits to be committed.')
+    const { document } = this.state
+    const { members } = this.held
+    const result = runTransaction(this.state, { ...members, commands, intents: [], keepRevision: true })
+    if (result.isRefused) {
+      const { code, message, details } = result.receipt.error!
+      throw new KernelFailure(code, message, details)
+    }
+    this.adopt(result, members)
+    return modelChange(document, result.document, result.body)
+  }
+
+  private navigate(isUndo: boolean, count: number): ModelChange & { projection?: boolean } {
+    const { document } = this.state
+    const target = this.history.move(document, isUndo, count)
+    if (!target) throw new KernelFailure('NotFound', isUndo ? 'There is nothing to undo.' : 'There is nothing to redo.')
+    const next = { ...target, revision: document.revision + 1 }
+    this.current = { ...this.state, document: next }
+    const change = modelChange(document, next)
+    const isLarge = change.model === undefined && (change.blocks?.length ?? 0) > MANY_BLOCKS
+    return isLarge ? { projection: true } : change
+  }
+
   readonly operations: Operations = {
     configure: ({ options, maxRequestBytes }) => {
       if (options) this.options = openOptions(options)
       this.maxRequestBytes = maxRequestBytes
     },
+    status: () => {
+      const { sequence, selection, siteId, document } = this.state
+      return { sequence, selection, trackChanges: document.trackChanges, ...(siteId !== undefined && { siteId }) }
+    },
+    execute: (members) => this.execute(members),
+    commit: () => this.commit(),
+    abort: () => this.abort(),
+    amend: ({ commands }) => this.amend(commands),
+    navigate: ({ undo, count }) => this.navigate(undo, count),
+    trimHistory: ({ count }) => this.history.trim(count),
     projection: () => {
       const { blocks, ...model } = this.document
       return { total: blocks.length, pageSize: PAGE_SIZE, hasPictures: hasPictures(this.document), model }

@@ -1,0 +1,77 @@
+import { type DocumentPropertyMetadata, type WordDocument } from '@/word/model'
+import type { DocumentEdit } from '../edit/document-edit'
+import { restoreDocument } from '../edit/restore'
+import type { CommandFamily } from './family'
+
+function setProperty(edit: DocumentEdit, name: string, value: unknown, metadata: DocumentPropertyMetadata): void {
+  edit.set('documentProperties', { ...edit.get('documentProperties'), [name]: value })
+  edit.set('documentPropertyMetadata', { ...edit.get('documentPropertyMetadata'), [name]: metadata })
+  edit.affected.add(`property:${name}`)
+}
+
+const without = <Value>(record: Readonly<Record<string, Value>> | undefined, name: string) => {
+  const { [name]: _, ...rest } = record ?? {}
+  return rest
+}
+
+/** None of these has a mark for tracked changes. */
+export const documentCommands: CommandFamily = {
+  'document.title.set'(edit, { title }) {
+    edit.isTracked = false
+    setProperty(edit, 'Title', title, { category: 'core', valueType: 'string' })
+  },
+
+  'document.language.set'(edit, { language }) {
+    edit.isTracked = false
+    edit.set('metadata', { ...edit.get('metadata'), language })
+    edit.set(
+      'styles',
+      edit.get('styles').map((style) => {
+        const isRoot = style.type !== 'character' && style.basedOn === undefined
+        return isRoot ? { ...style, textFormat: { ...style.textFormat, language } } : style
+      }),
+    )
+    edit.affected.add('word-document')
+  },
+
+  'document.property.set'(edit, { name, value, category, valueType, formatId }) {
+    edit.isTracked = false
+    const known = edit.get('documentPropertyMetadata')?.[name]
+    const format = formatId ?? known?.formatId
+    setProperty(edit, name, value, {
+      category: category ?? known?.category ?? 'custom',
+      valueType: valueType ?? known?.valueType ?? 'string',
+      ...(format !== undefined && { formatId: format }),
+    })
+  },
+
+  'document.property.delete'(edit, { name }) {
+    edit.isTracked = false
+    edit.set('documentProperties', without(edit.get('documentProperties'), name))
+    edit.set('documentPropertyMetadata', without(edit.get('documentPropertyMetadata'), name))
+    edit.affected.add(`property:${name}`)
+  },
+
+  'document.protection.set'(edit, { protection }) {
+    edit.isTracked = false
+    edit.set('documentProtection', protection ?? undefined)
+    edit.affected.add('word-document')
+  },
+
+  'tracking.set'(edit, { enabled, trackFormatting, trackMoves }) {
+    edit.isTracked = false
+    if (enabled !== undefined) edit.set('trackChanges', enabled)
+    const settings: WordDocument['settings'] = {
+      ...edit.get('settings'),
+      ...(trackFormatting !== undefined && { doNotTrackFormatting: !trackFormatting }),
+      ...(trackMoves !== undefined && { doNotTrackMoves: !trackMoves }),
+    }
+    if (trackFormatting !== undefined || trackMoves !== undefined) edit.set('settings', settings)
+    edit.affected.add('word-document')
+  },
+
+  'document.restore'(edit, { plan }) {
+    edit.isTracked = false
+    restoreDocument(edit, plan)
+  },
+}

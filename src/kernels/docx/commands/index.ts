@@ -1,0 +1,17 @@
+import { documentCommands } from './document'
+import type { CommandFamily } from './family'
+import { listCommands } from './lists'
+import { paragraphCommands } from './paragraphs'
+import { reviewCommands } from './review'
+import { styleCommands } from './styles'
+import { textCommands } from './text'
+
+/** Every command that the kernel can run. A new family joins here. */
+export const commandHandlers: CommandFamily = {
+  ...textCommands,
+  ...paragraphCommands,
+  ...listCommands,
+  ...styleCommands,
+  ...documentCommands,
+  ...reviewCommands,
+}

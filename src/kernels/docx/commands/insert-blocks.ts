@@ -1,0 +1,68 @@
+import {
+  type InlineNode,
+  inlineLength,
+  isEmptyInlines,
+  type ParagraphBlock,
+  type WordBlock,
+  type WordPosition,
+} from '@/word/model'
+import type { DocumentEdit } from '../edit/document-edit'
+
+/**
+ * Puts blocks into the text: the first paragraph joins the text before the place, the last one takes what stands behind
+ * it, and what is between stands between. A single paragraph gives its content only, and an empty target its properties
+ * too.
+ */
+export function insertContent(edit: DocumentEdit, at: WordPosition, blocks: readonly WordBlock[]): void {
+  const target = edit.paragraph(at.blockId)
+  const offset = Math.min(at.offset, inlineLength(target.children))
+  const [first] = blocks
+  if (!first) return edit.select(at.blockId, offset)
+  if (blocks.length === 1 && first.type === 'paragraph') {
+    if (isEmptyInlines(target.children)) adoptProperties(edit, target, first)
+    return edit.insertInlines({ blockId: target.id, offset }, first.children)
+  }
+  const wasEmpty = isEmptyInlines(target.children)
+  const rest = edit.splitParagraph({ blockId: target.id, offset })
+  const last = blocks.at(-1)!
+  const joinsFirst = first.type === 'paragraph'
+  const joinsLast = last.type === 'paragraph' && blocks.length > 1
+  if (joinsFirst) {
+    const head = edit.paragraph(target.id)
+    if (wasEmpty) adoptProperties(edit, head, first)
+    append(edit, target.id, first.children)
+  }
+  const between = blocks.slice(joinsFirst ? 1 : 0, joinsLast ? -1 : undefined)
+  if (between.length > 0) edit.insertBlocks(target.id, 'after', between)
+  const length = joinsLast ? inlineLength(last.children) : 0
+  if (joinsLast) {
+    const tail = edit.paragraph(rest.id)
+    if (isEmptyInlines(tail.children)) adoptProperties(edit, tail, last)
+    edit.insertInlines({ blockId: rest.id, offset: 0 }, last.children)
+  }
+  // A table or the like at the beginning leaves no empty paragraph before it.
+  if (!joinsFirst && isEmptyInlines(edit.paragraph(target.id).children) && offset === 0 && !edit.isTracked) {
+    edit.removeBlocks([target.id])
+  }
+  edit.select(rest.id, length)
+}
+
+function append(edit: DocumentEdit, blockId: string, nodes: readonly InlineNode[]): void {
+  if (nodes.length > 0) edit.insertInlines({ blockId, offset: Infinity }, nodes)
+}
+
+/** What a paragraph is like, apart from its place and what has been read with it. */
+export function adoptProperties(edit: DocumentEdit, target: ParagraphBlock, from: ParagraphBlock): void {
+  const { format, styleId, listId, listLevel, outlineLevel, lineHeightRule } = from
+  const { listId: _, listLevel: __, outlineLevel: ___, lineHeightRule: ____, numbering: _____, ...kept } = target
+  if (Object.keys(format).length === 0 && styleId === undefined && listId === undefined) return
+  edit.replace({
+    ...kept,
+    format,
+    ...(styleId !== undefined && { styleId }),
+    ...(listId !== undefined && { listId }),
+    ...(listLevel !== undefined && { listLevel }),
+    ...(outlineLevel !== undefined && { outlineLevel }),
+    ...(lineHeightRule && { lineHeightRule }),
+  })
+}

@@ -1,0 +1,213 @@
+import { KernelFailure } from '@/kernels/frame'
+import {
+  builtInNumberingDefinition,
+  type DocxCommand,
+  type NumberingDefinition,
+  type NumberingLevel,
+  type ParagraphBlock,
+  type ParagraphFormat,
+  paragraphsOf,
+  stableStringify,
+} from '@/word/model'
+import type { DocumentEdit } from '../edit/document-edit'
+import { type ListDefinition, ListSheet } from '../lists/labels'
+import { listFormat } from '../read/numbering'
+import { changeProperties } from '../track/properties'
+import type { CommandFamily } from './family'
+
+type ListType = NonNullable<ParagraphFormat['listType']>
+
+const definitionsOf = (edit: DocumentEdit): readonly ListDefinition[] => edit.get('numberingDefinitions')
+
+function definitionOf(edit: DocumentEdit, id: string | undefined): ListDefinition {
+  const definition = definitionsOf(edit).find((one) => one.id === id)
+  if (!definition) throw new KernelFailure('NotFound', `List ${id} not found.`)
+  return definition
+}
+
+/** Numbers of lists in the package count on from the highest. */
+function nextListId(edit: DocumentEdit): string {
+  return String(1 + definitionsOf(edit).reduce((highest, { id }) => Math.max(highest, Number(id) || 0), 0))
+}
+
+function addDefinition(edit: DocumentEdit, definition: Omit<ListDefinition, 'id'>): ListDefinition {
+  const added: ListDefinition = { ...definition, id: nextListId(edit) }
+  edit.set('numberingDefinitions', [...definitionsOf(edit), added])
+  edit.affected.add(`numbering:${added.id}`)
+  return added
+}
+
+/** A paragraph bound to a list and level, with the indents that the level gives. */
+export function bindToList(
+  edit: DocumentEdit,
+  paragraph: ParagraphBlock,
+  listId: string | undefined,
+  level = 0,
+): ParagraphBlock {
+  const definition = listId === undefined ? bindingOf(edit, paragraph)?.definition : definitionOf(edit, listId)
+  if (!definition) return paragraph
+  const listLevel = Math.max(0, Math.min(8, level))
+  const {
+    leftIndentPt: _,
+    firstLineIndentPt: __,
+    __leftIndentChars,
+    __firstLineIndentChars,
+    ...format
+  } = paragraph.format
+  const { __unprintedListLayout: ___, ...rest } = paragraph
+  return { ...rest, listId: definition.id, listLevel, format: { ...format, ...listFormat(definition, listLevel) } }
+}
+
+/** A paragraph that no list counts. Where its style has one, it says so itself. */
+export function leaveList(edit: DocumentEdit, paragraph: ParagraphBlock): ParagraphBlock {
+  const { listId: _, listLevel: __, numbering: ___, __unprintedListLayout: ____, ...rest } = paragraph
+  const { listType: _____, listLevel: ______, leftIndentPt: _l, firstLineIndentPt: _f, ...format } = paragraph.format
+  const plain: ParagraphBlock = { ...rest, format }
+  const isBound = bindingOf(edit, plain) !== undefined
+  return isBound ? { ...plain, format: { ...format, listLevel: 0 } } : plain
+}
+
+const bindingOf = (edit: DocumentEdit, paragraph: ParagraphBlock) =>
+  new ListSheet(definitionsOf(edit), edit.get('styles')).binding(paragraph)
+
+const kinds: Readonly<Record<ListType, NumberingDefinition['kind']>> = {
+  bullet: 'bullet',
+  decimal: 'numbering',
+  multilevel: 'multilevel',
+}
+
+/** The nearest list before a paragraph that fits. */
+function listBefore(edit: DocumentEdit, blockId: string, fits: (definition: ListDefinition) => boolean) {
+  const list = edit.listOf(blockId)
+  for (let index = list.findIndex((block) => block.id === blockId) - 1; index >= 0; index--) {
+    const block = list[index]!
+    const binding = block.type === 'paragraph' ? bindingOf(edit, block) : undefined
+    if (binding && fits(binding.definition)) return binding
+  }
+  return undefined
+}
+
+/** Binds to the list of that type just before, else to a new one. */
+export function joinListOfType(edit: DocumentEdit, paragraph: ParagraphBlock, listType: ListType): ParagraphBlock {
+  const kind = kinds[listType]
+  const list = edit.listOf(paragraph.id)
+  const previous = list[list.findIndex((block) => block.id === paragraph.id) - 1]
+  const before = previous?.type === 'paragraph' ? bindingOf(edit, previous) : undefined
+  if (before?.definition.kind === kind) return bindToList(edit, paragraph, before.definition.id, before.level.level)
+  const names = { bullet: 'Standard bullets', numbering: 'Standard numbering', multilevel: 'Outline numbering' }
+  const { id: _, ...definition } = builtInNumberingDefinition('', kind, names[kind], 'document')
+  const added = addDefinition(edit, { ...definition, abstractId: nextAbstractId(edit), modified: true })
+  return bindToList(edit, paragraph, added.id, paragraph.listLevel ?? 0)
+}
+
+function nextAbstractId(edit: DocumentEdit): string {
+  const highest = definitionsOf(edit).reduce((most, one) => Math.max(most, Number(one.abstractId ?? one.id) || 0), -1)
+  return String(highest + 1)
+}
+
+const levelsKey = (levels: readonly NumberingLevel[]) => stableStringify(levels)
+
+/** The list that a definition stands for: one of the document's, or a new one made after it. */
+function adopt(edit: DocumentEdit, definition: NumberingDefinition, blockId: string): ListDefinition {
+  const before = listBefore(edit, blockId, () => true)?.definition
+  if (before && levelsKey(before.levels) === levelsKey(definition.levels)) return before
+  const known = definitionsOf(edit).find((one) => one.id === definition.id)
+  if (known && levelsKey(known.levels) === levelsKey(definition.levels)) return known
+  const { id: _, ...rest } = definition
+  return addDefinition(edit, {
+    ...rest,
+    abstractId: nextAbstractId(edit),
+    source: 'document',
+    builtIn: false,
+    modified: true,
+  })
+}
+
+/** From a paragraph on, all of its list, in order. */
+function restOfList(edit: DocumentEdit, blockId: string, listId: string): ParagraphBlock[] {
+  const paragraphs = paragraphsOf(edit.document)
+  const from = paragraphs.findIndex((one) => one.id === blockId)
+  return paragraphs.slice(from).filter((one) => one.listId === listId)
+}
+
+function startList(edit: DocumentEdit, blockId: string, startAt: number | undefined): void {
+  const paragraph = edit.paragraph(blockId)
+  const binding = bindingOf(edit, paragraph)
+  if (!binding) throw new KernelFailure('InvalidArgument', 'The paragraph belongs to no list.')
+  const { definition, level } = binding
+  const start = startAt ?? level.start
+  const { id: _, ...rest } = definition
+  const added = addDefinition(edit, {
+    ...rest,
+    levels: definition.levels.map((one) => (one.level === level.level ? { ...one, start } : one)),
+    __startOverrides: { ...definition.__startOverrides, [level.level]: start },
+    modified: true,
+  })
+  const followers = paragraph.listId === undefined ? [paragraph] : restOfList(edit, blockId, definition.id)
+  for (const one of followers)
+    changeProperties(edit, { ...one, listId: added.id, listLevel: one.listLevel ?? level.level })
+}
+
+type Handler = (edit: DocumentEdit, blockId: string, command: DocxCommand<'paragraph.list'>) => void
+
+const shift =
+  (step: number): Handler =>
+  (edit, blockId) => {
+    const paragraph = edit.paragraph(blockId)
+    const binding = bindingOf(edit, paragraph)
+    if (binding) changeProperties(edit, bindToList(edit, paragraph, binding.definition.id, binding.level.level + step))
+  }
+
+const actions: Readonly<Record<DocxCommand<'paragraph.list'>['action'], Handler>> = {
+  apply(edit, blockId, { listId, definition, level }) {
+    const paragraph = edit.paragraph(blockId)
+    const known = listId === undefined ? undefined : definitionsOf(edit).find((one) => one.id === listId)
+    const target = known ?? (definition && adopt(edit, definition, blockId))
+    if (!target) throw new KernelFailure('NotFound', `List ${listId ?? ''} not found.`)
+    changeProperties(edit, bindToList(edit, paragraph, target.id, level ?? paragraph.listLevel ?? 0))
+  },
+  promote: shift(-1),
+  demote: shift(1),
+  continue(edit, blockId) {
+    const paragraph = edit.paragraph(blockId)
+    const own = bindingOf(edit, paragraph)
+    const before = listBefore(
+      edit,
+      blockId,
+      (one) => !own || (one.kind === own.definition.kind && one.id !== own.definition.id),
+    )
+    if (!before) return
+    const followers = own && paragraph.listId !== undefined ? restOfList(edit, blockId, own.definition.id) : [paragraph]
+    for (const one of followers) changeProperties(edit, bindToList(edit, one, before.definition.id, one.listLevel ?? 0))
+  },
+  restart: (edit, blockId, { startAt = 1 }) => startList(edit, blockId, startAt),
+  startNew: (edit, blockId, { startAt }) => startList(edit, blockId, startAt),
+  updateDefinition(edit, blockId, { definition }) {
+    const binding = bindingOf(edit, edit.paragraph(blockId))
+    if (!binding || !definition) throw new KernelFailure('InvalidArgument', 'There is no list to change.')
+    const { id } = binding.definition
+    if (levelsKey(binding.definition.levels) === levelsKey(definition.levels)) return
+    const next: ListDefinition = {
+      ...binding.definition,
+      levels: definition.levels,
+      kind: definition.kind,
+      ...(definition.name !== undefined && { name: definition.name }),
+      modified: true,
+    }
+    edit.set(
+      'numberingDefinitions',
+      definitionsOf(edit).map((one) => (one.id === id ? next : one)),
+    )
+    edit.affected.add(`numbering:${id}`)
+    for (const paragraph of paragraphsOf(edit.document)) {
+      if (paragraph.listId === id) edit.replace(bindToList(edit, paragraph, id, paragraph.listLevel ?? 0))
+    }
+  },
+}
+
+export const listCommands: CommandFamily = {
+  'paragraph.list'(edit, command) {
+    edit.checkBlocks(command.blockIds)
+    for (const blockId of command.blockIds) actions[command.action](edit, blockId, command)
+  },
+}

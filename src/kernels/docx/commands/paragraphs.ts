@@ -1,0 +1,168 @@
+import { KernelFailure } from '@/kernels/frame'
+import { type DocxCommand, inlineLength, type ParagraphBlock, type ParagraphFormat, type WordBlock } from '@/word/model'
+import { type DocumentEdit, typingFormat } from '../edit/document-edit'
+import { patchFormat } from '../edit/inline-edit'
+import { changeProperties } from '../track/properties'
+import { copyBlocks } from './copy-blocks'
+import type { CommandFamily } from './family'
+import { bindToList, joinListOfType, leaveList } from './lists'
+
+/** A new paragraph that looks like its neighbour. */
+function like(edit: DocumentEdit, neighbour: ParagraphBlock | undefined, named: string | undefined, text: string) {
+  const id = edit.ids.paragraph(named)
+  if (!neighbour) return { id, type: 'paragraph', format: {}, children: edit.textNodes(text, {}) } as const
+  const { format, styleId, __paragraphMarkFormat } = neighbour
+  const { pageBreakBefore: _, listType: __, listLevel: ___, ...kept } = format
+  const isHeading = neighbour.outlineLevel !== undefined || /^heading|^title/i.test(styleId ?? '')
+  const textFormat = isHeading ? {} : typingFormat(neighbour, Infinity)
+  const paragraph: ParagraphBlock = {
+    id,
+    type: 'paragraph',
+    format: isHeading || neighbour.listId !== undefined ? {} : kept,
+    children: edit.textNodes(text, textFormat),
+    ...(styleId !== undefined && !isHeading && { styleId }),
+    ...(__paragraphMarkFormat && !isHeading && { __paragraphMarkFormat }),
+  }
+  return paragraph
+}
+
+const paragraphOf = (block: WordBlock | undefined) => (block?.type === 'paragraph' ? block : undefined)
+
+/** Puts blocks behind another, or at the end of the body. */
+export function placeAfter(
+  edit: DocumentEdit,
+  afterBlockId: string | null | undefined,
+  blocks: readonly WordBlock[],
+): void {
+  if (afterBlockId === undefined) return edit.appendBlocks(blocks)
+  if (afterBlockId === null) {
+    const first = edit.blocks.at(0)
+    return first ? edit.insertBlocks(first.id, 'before', blocks, true) : edit.appendBlocks(blocks)
+  }
+  edit.block(afterBlockId)
+  edit.insertBlocks(afterBlockId, 'after', blocks)
+}
+
+export const paragraphCommands: CommandFamily = {
+  'paragraph.insert'(edit, command): DocxCommand | void {
+    const { id, after, before, text = '', outsideContentControl, inheritTypography = true, comment } = command
+    const near = after ?? before
+    if (id !== undefined && edit.blocks.find(id)) {
+      throw new KernelFailure('InvalidArgument', `A block with the id ${id} exists already.`)
+    }
+    const neighbour = near === undefined ? edit.blocks.at(edit.blocks.length - 1) : edit.block(near)
+    if (near !== undefined && !outsideContentControl) edit.checkBlocks([near])
+    const lines = text.split(/\r\n|\r|\n/)
+    const model = inheritTypography ? paragraphOf(neighbour) : undefined
+    const blocks = lines.map((line, index) => like(edit, model, index === 0 ? id : undefined, line))
+    if (near === undefined) edit.appendBlocks(blocks)
+    else edit.insertBlocks(near, after !== undefined ? 'after' : 'before', blocks, outsideContentControl)
+    const last = blocks.at(-1)!
+    const length = inlineLength(last.children)
+    edit.select(last.id, length)
+    if (comment === undefined || comment === null) return
+    const record = typeof comment === 'string' ? { text: comment } : (comment as object)
+    const range = { anchor: { blockId: blocks[0]!.id, offset: 0 }, focus: { blockId: last.id, offset: length } }
+    return { type: 'comment.add', range, ...record } as DocxCommand
+  },
+
+  'paragraph.split'(edit, { at }) {
+    edit.splitParagraph({ ...at, offset: Math.min(at.offset, inlineLength(edit.paragraph(at.blockId).children)) })
+  },
+
+  'paragraph.merge'(edit, { firstBlockId, secondBlockId }) {
+    edit.checkBlocks([firstBlockId, secondBlockId])
+    edit.mergeParagraphs(firstBlockId, secondBlockId)
+  },
+
+  'paragraph.delete'(edit, { blockIds }) {
+    edit.checkBlocks(blockIds)
+    const [first] = blockIds
+    const position = first === undefined ? undefined : edit.blocks.positionOf(first)
+    edit.deleteBlocks(blockIds)
+    if (position === undefined) return
+    const near = paragraphOf(edit.blocks.at(position - 1)) ?? paragraphOf(edit.blocks.at(position))
+    if (near) edit.select(near.id, edit.blocks.at(position - 1) === near ? inlineLength(near.children) : 0)
+  },
+
+  'paragraph.format'(edit, { blockIds, format: patch }) {
+    edit.checkBlocks(blockIds)
+    const { styleId, outlineLevel, lineHeightRule, listType, listLevel, ...rest } = patch
+    for (const blockId of blockIds) {
+      let next = edit.paragraph(blockId)
+      if (listType !== undefined)
+        next = listType === null ? leaveList(edit, next) : joinListOfType(edit, next, listType)
+      if (typeof listLevel === 'number') next = bindToList(edit, next, next.listId, listLevel)
+      if (styleId !== undefined) next = withStyle(edit, next, styleId)
+      let format = patchFormat<ParagraphFormat>(next.format, rest as ParagraphFormat)
+      if (rest.lineSpacing !== undefined) next = without(next, 'lineHeightRule')
+      if (lineHeightRule) {
+        const { lineSpacing: _, ...others } = format
+        format = others
+      }
+      next = { ...next, format }
+      if (outlineLevel !== undefined) next = patchFormat<ParagraphBlock>(next, { outlineLevel })
+      if (lineHeightRule !== undefined) next = patchFormat<ParagraphBlock>(next, { lineHeightRule })
+      if (rest.borderPreset !== undefined) next = without(next, '__paragraphBorders')
+      changeProperties(edit, next)
+    }
+  },
+
+  'document.blocks.move'(edit, { blockIds, afterBlockId }) {
+    if (afterBlockId && blockIds.includes(afterBlockId)) return
+    edit.checkBlocks(blockIds)
+    const blocks = blockIds.map((id) => edit.block(id))
+    // A move has marks for both places; without them it is simply done.
+    edit.isTracked = false
+    const order = afterBlockId ?? undefined
+    if (order !== undefined) edit.block(order)
+    for (const id of blockIds) edit.blocks.splice(id, 0, 1, [])
+    placeAfter(edit, afterBlockId, blocks)
+  },
+
+  'document.blocks.copy'(edit, { blockIds, afterBlockId }) {
+    placeAfter(
+      edit,
+      afterBlockId,
+      copyBlocks(
+        edit,
+        blockIds.map((id) => edit.block(id)),
+      ),
+    )
+  },
+
+  'horizontalLine.insert'(edit, { afterBlockId }) {
+    const line: ParagraphBlock = {
+      id: edit.ids.paragraph(),
+      type: 'paragraph',
+      format: { borderPreset: 'bottom' },
+      children: [],
+    }
+    placeAfter(edit, afterBlockId, [line])
+    edit.select(line.id, 0)
+  },
+}
+
+/** The paragraph without one of its members. */
+function without<Key extends keyof ParagraphBlock>(paragraph: ParagraphBlock, key: Key): ParagraphBlock {
+  const { [key]: _, ...rest } = paragraph
+  return rest as ParagraphBlock
+}
+
+/** Another style drops the list and the direct formats that the style sets anew. */
+function withStyle(edit: DocumentEdit, paragraph: ParagraphBlock, styleId: string | null): ParagraphBlock {
+  const style = edit.get('styles').find((one) => one.id === (styleId ?? 'Normal'))
+  if (!style && styleId !== null) throw new KernelFailure('NotFound', `Style ${styleId} not found.`)
+  const { styleId: _, listId, listLevel: __, outlineLevel: ___, lineHeightRule, ...rest } = paragraph
+  const sets = style?.paragraphFormat ?? {}
+  const dropped = new Set([...Object.keys(sets), 'listType', 'listLevel'])
+  if (listId !== undefined) for (const key of ['leftIndentPt', 'firstLineIndentPt']) dropped.add(key)
+  const format = Object.fromEntries(Object.entries(paragraph.format).filter(([key]) => !dropped.has(key)))
+  const keepsRule = lineHeightRule && sets.lineSpacing === undefined && sets.__docxStyleLineHeightRule === undefined
+  return {
+    ...rest,
+    format,
+    ...(styleId !== null && { styleId }),
+    ...(keepsRule && { lineHeightRule }),
+  }
+}

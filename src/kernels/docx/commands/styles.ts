@@ -1,0 +1,56 @@
+import { KernelFailure } from '@/kernels/frame'
+import { paragraphsOf, walkInlineNodes } from '@/word/model'
+import type { CommandFamily } from './family'
+
+export const styleCommands: CommandFamily = {
+  'style.set'(edit, { style }) {
+    edit.isTracked = false
+    const styles = edit.get('styles')
+    const index = styles.findIndex((one) => one.id === style.id)
+    edit.set('styles', index < 0 ? [...styles, style] : styles.with(index, style))
+    edit.affected.add(`style:${style.id}`)
+  },
+
+  'style.delete'(edit, { styleId }) {
+    edit.isTracked = false
+    const styles = edit.get('styles')
+    const style = styles.find((one) => one.id === styleId)
+    if (!style) throw new KernelFailure('NotFound', `Style ${styleId} not found.`)
+    if (style.builtIn) throw new KernelFailure('PermissionDenied', 'Built-in styles cannot be deleted.')
+    const base = style.basedOn
+    edit.set(
+      'styles',
+      styles
+        .filter((one) => one.id !== styleId)
+        .map((one) => {
+          const { basedOn, nextStyleId, linkedStyleId, ...rest } = one
+          if (basedOn !== styleId && nextStyleId !== styleId && linkedStyleId !== styleId) return one
+          const next = basedOn === styleId ? base : basedOn
+          return {
+            ...rest,
+            ...(next !== undefined && { basedOn: next }),
+            ...(nextStyleId !== undefined && nextStyleId !== styleId && { nextStyleId }),
+            ...(linkedStyleId !== undefined && linkedStyleId !== styleId && { linkedStyleId }),
+          }
+        }),
+    )
+    edit.affected.add(`style:${styleId}`)
+    for (const paragraph of paragraphsOf(edit.document)) {
+      if (paragraph.styleId !== styleId) continue
+      const { styleId: _, ...rest } = paragraph
+      edit.replace(base === undefined ? rest : { ...rest, styleId: base })
+    }
+    if (style.type !== 'character') return
+    const users = new Set<string>()
+    walkInlineNodes(edit.blocks.blocks, (node, paragraph) => {
+      if (node.type === 'text' && node.format.characterStyleId === styleId) users.add(paragraph.id)
+    })
+    for (const id of users) {
+      edit.changeInlines(id, 0, Infinity, (node) => {
+        if (node.type !== 'text' || node.format.characterStyleId !== styleId) return node
+        const { characterStyleId: _, ...format } = node.format
+        return { ...node, format: base === undefined ? format : { ...format, characterStyleId: base } }
+      })
+    }
+  },
+}

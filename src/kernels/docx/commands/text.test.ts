@@ -1,0 +1,114 @@
+import { describe, expect, test } from 'vitest'
+import type { DocxCommand } from '@/word/model'
+import { body, ids, openDocument, range, run, texts } from '../document.fixture'
+import type { WordKernel } from '../word-kernel'
+
+const at = (kernel: WordKernel, paragraph: number, offset: number) => ({ blockId: ids(kernel)[paragraph]!, offset })
+
+const start = body('One two', 'three', 'four')
+
+const cases: [name: string, (kernel: WordKernel) => DocxCommand, expected: string[]][] = [
+  ['types a letter', (k) => ({ type: 'text.insert', at: at(k, 0, 3), text: '!' }), ['One! two', 'three', 'four']],
+  ['types past the end', (k) => ({ type: 'text.insert', at: at(k, 1, 99), text: 'x' }), ['One two', 'threex', 'four']],
+  [
+    'types lines',
+    (k) => ({ type: 'text.insert', at: at(k, 1, 2), text: 'A\r\nB\nC' }),
+    ['One two', 'thA', 'B', 'Cree', 'four'],
+  ],
+  ['deletes in a paragraph', (k) => ({ type: 'text.delete', range: range(k, 0, 3, 0, 7) }), ['One', 'three', 'four']],
+  ['deletes over paragraphs, backwards', (k) => ({ type: 'text.delete', range: range(k, 2, 2, 0, 1) }), ['Our']],
+  ['splits', (k) => ({ type: 'paragraph.split', at: at(k, 0, 3) }), ['One', ' two', 'three', 'four']],
+  [
+    'merges',
+    (k) => ({ type: 'paragraph.merge', firstBlockId: ids(k)[0]!, secondBlockId: ids(k)[1]! }),
+    ['One twothree', 'four'],
+  ],
+  ['deletes paragraphs', (k) => ({ type: 'paragraph.delete', blockIds: ids(k).slice(0, 2) }), ['four']],
+  ['leaves one paragraph', (k) => ({ type: 'paragraph.delete', blockIds: ids(k) }), ['']],
+  [
+    'changes case',
+    (k) => ({ type: 'text.transformCase', range: range(k, 0, 2, 1, 9), transform: 'title' }),
+    ['One Two', 'Three', 'four'],
+  ],
+  ['replaces all', () => ({ type: 'text.replaceAll', query: 'T', replacement: 'dd' }), ['One ddwo', 'ddhree', 'four']],
+  [
+    'replaces by pattern',
+    () => ({ type: 'text.replaceAll', query: '(o)(.)$', replacement: '$2$1', options: { useRegExp: true } }),
+    ['One two', 'three', 'four'],
+  ],
+  [
+    'puts in rich text',
+    (k) => ({
+      type: 'text.insertRich',
+      at: at(k, 1, 2),
+      paragraphs: [{ runs: [{ text: 'A' }, { text: 'b', format: { bold: true } }] }, { runs: [{ text: 'C' }] }],
+    }),
+    ['One two', 'thAb', 'Cree', 'four'],
+  ],
+  [
+    'adds a paragraph',
+    (k) => ({ type: 'paragraph.insert', after: ids(k)[0]!, text: 'new' }),
+    ['One two', 'new', 'three', 'four'],
+  ],
+  [
+    'moves blocks',
+    (k) => ({ type: 'document.blocks.move', blockIds: [ids(k)[2]!], afterBlockId: null }),
+    ['four', 'One two', 'three'],
+  ],
+]
+
+describe('a command', () => {
+  test.each(cases)('%s, and undo brings the same document back', (_name, command, expected) => {
+    const kernel = openDocument(start)
+    const { document } = kernel
+    run(kernel, command(kernel))
+    expect(texts(kernel)).toEqual(expected)
+    if (kernel.document.blocks === document.blocks) return
+    kernel.operations.navigate!({ undo: true, count: 1, projection: true, projectionDelta: true })
+    expect(kernel.document.blocks).toBe(document.blocks)
+    kernel.operations.navigate!({ undo: false, count: 1, projection: true, projectionDelta: true })
+    expect(texts(kernel)).toEqual(expected)
+  })
+
+  test('is refused where it would cut a character in two, and then nothing changes', () => {
+    const kernel = openDocument(body('a😀b'))
+    const { document } = kernel
+    expect(() =>
+      run(kernel, [
+        { type: 'text.insert', at: at(kernel, 0, 0), text: 'x' },
+        { type: 'text.insert', at: at(kernel, 0, 3), text: 'y' },
+      ]),
+    ).toThrow('Text positions cannot split a Unicode scalar value.')
+    expect(kernel.document).toBe(document)
+  })
+
+  test('that types a letter answers with its paragraph alone', () => {
+    const kernel = openDocument(start)
+    const answer = run(kernel, { type: 'text.insert', at: at(kernel, 1, 5), text: '.' })
+    expect(answer).toMatchObject({ blocks: [{ id: ids(kernel)[1] }], receipt: { selection: { focus: { offset: 6 } } } })
+    expect(answer).not.toHaveProperty('blockOrder')
+    expect(answer.receipt.affectedIds).toHaveLength(2)
+  })
+
+  test('gives the same ids when its record is replayed', () => {
+    const [one, other] = [openDocument(start), openDocument(start)]
+    const commands: DocxCommand[] = [
+      { type: 'text.insert', at: at(one, 0, 3), text: 'a\nb\tc' },
+      { type: 'paragraph.insert', text: 'end' },
+    ]
+    const { intents } = run(one, commands, { sequence: 40, siteId: 'x' })
+    run(other, commands, { intents })
+    expect(other.document).toEqual(one.document)
+  })
+})
+
+test('formats apply to the range only and leave pieces together when they are taken back', () => {
+  const kernel = openDocument(body('abcdef'))
+  const before = kernel.document.blocks[0]
+  run(kernel, { type: 'text.format', range: range(kernel, 0, 2, 0, 4), format: { bold: true } })
+  expect(kernel.document.blocks[0]).toMatchObject({
+    children: [{ text: 'ab', format: {} }, { text: 'cd', format: { bold: true } }, { text: 'ef' }],
+  })
+  run(kernel, { type: 'text.format', range: range(kernel, 0, 2, 0, 4), format: { bold: null } })
+  expect(kernel.document.blocks[0]).toEqual(before)
+})

@@ -1,0 +1,236 @@
+import { KernelFailure } from '@/kernels/frame'
+import {
+  childrenOf,
+  type InlineNode,
+  inlineLength,
+  type ParagraphBlock,
+  paragraphsOf,
+  paragraphText,
+  type RichInsertParagraph,
+  type TextFormat,
+  type TextRange,
+} from '@/word/model'
+import { type DocumentEdit, typingFormat } from '../edit/document-edit'
+import { formatOf, patchTextFormat } from '../edit/inline-edit'
+import { removeSectionBreak } from '../edit/section-breaks'
+import { copyBlocks } from './copy-blocks'
+import type { CommandFamily } from './family'
+import { findMatches } from './find'
+import { insertContent } from './insert-blocks'
+
+/** Removes what a range covers. Its ends are joined unless they lie in different cells. */
+export function deleteRange(edit: DocumentEdit, range: TextRange, joins = true): void {
+  edit.checkRange(range)
+  const spans = edit.spans(range)
+  const first = spans[0]!
+  const last = spans.at(-1)!
+  const start = { blockId: first.paragraph.id, offset: first.from }
+  if (spans.length === 1) edit.deleteInlines(start.blockId, first.from, first.to)
+  else {
+    const list = edit.listOf(start.blockId)
+    const from = list.findIndex((block) => block.id === start.blockId)
+    const to = list.findIndex((block) => block.id === last.paragraph.id)
+    if (to < 0) {
+      for (const { paragraph, from: at, to: end } of spans) edit.deleteInlines(paragraph.id, at, end)
+    } else {
+      edit.deleteInlines(last.paragraph.id, 0, last.to)
+      edit.deleteInlines(start.blockId, first.from, first.to)
+      const between = list.slice(from + 1, to)
+      for (const block of between) if (block.type === 'sectionBreak') removeSectionBreak(edit, block.id)
+      const others = between.filter((block) => block.type !== 'sectionBreak').map((block) => block.id)
+      if (joins) {
+        edit.deleteBlocks(others)
+        edit.mergeParagraphs(start.blockId, last.paragraph.id)
+      } else edit.deleteBlocks(others)
+    }
+  }
+  edit.select(start.blockId, start.offset)
+}
+
+/** Formats of a range's text and of the paragraph marks that it goes over. */
+function formatRange(
+  edit: DocumentEdit,
+  range: TextRange,
+  change: (format: TextFormat, node?: InlineNode) => TextFormat,
+) {
+  edit.checkRange(range)
+  const { selection } = edit
+  const spans = edit.spans(range)
+  for (const [index, { paragraph, from, to }] of spans.entries()) {
+    edit.changeInlines(paragraph.id, from, to, (node) => {
+      if (node.type !== 'text' && node.type !== 'tab' && !node.type.endsWith('Reference')) return node
+      return { ...node, format: change(formatOf(node) ?? {}, node) } as InlineNode
+    })
+    const isWhole = from === 0 && to === inlineLength(paragraph.children)
+    if (index === spans.length - 1 && !isWhole) continue
+    const current = edit.paragraph(paragraph.id)
+    const mark = change(current.__paragraphMarkFormat ?? {})
+    const { __paragraphMarkFormat: _, ...rest } = current
+    edit.replace(Object.keys(mark).length > 0 ? { ...rest, __paragraphMarkFormat: mark } : rest)
+  }
+  edit.selection = selection
+}
+
+type Transform = 'upper' | 'lower' | 'title' | 'toggle'
+
+const isLetter = (character: string) => character.toLowerCase() !== character.toUpperCase()
+
+/** Changes letters one for one, so that offsets stay. `before` is the character in front of the text. */
+export function transformCase(text: string, transform: Transform, before = ''): string {
+  let previous = before
+  let result = ''
+  for (const character of text) {
+    const upper = character.toUpperCase()
+    const lower = character.toLowerCase()
+    let next = character
+    if (transform === 'upper') next = upper
+    else if (transform === 'lower') next = lower
+    else if (transform === 'toggle') next = character === lower ? upper : lower
+    else next = isLetter(previous) || previous === "'" || previous === '’' ? lower : upper
+    result += next.length === character.length ? next : character
+    previous = character
+  }
+  return result
+}
+
+/** Rich text as blocks of its own, ready to be put in. */
+export function richBlocks(
+  edit: DocumentEdit,
+  paragraphs: readonly RichInsertParagraph[],
+  base: TextFormat,
+): ParagraphBlock[] {
+  return paragraphs.map(({ runs, format, styleId }, index) => ({
+    id: index === 0 && paragraphs.length === 1 ? '' : edit.ids.paragraph(),
+    type: 'paragraph',
+    children: runs.flatMap((run): InlineNode[] => {
+      const nodes = edit.textNodes(run.text, { ...base, ...run.format })
+      if (run.field) {
+        const fieldType = run.field.instruction.trim().split(/\s+/)[0]?.toUpperCase() ?? ''
+        return [
+          {
+            id: edit.ids.next('insert'),
+            type: 'field',
+            fieldType,
+            instruction: run.field.instruction,
+            syntax: 'complex',
+            children: nodes,
+          },
+        ]
+      }
+      if (!run.hyperlink) return nodes
+      const { url } = run.hyperlink
+      const target = url.startsWith('#') ? { anchor: url.slice(1) } : { url }
+      return [{ id: edit.ids.next('insert'), type: 'hyperlink', ...target, children: nodes }]
+    }),
+    format: format ?? {},
+    ...(styleId !== undefined && { styleId }),
+  }))
+}
+
+export const textCommands: CommandFamily = {
+  'text.insert'(edit, { at, text }) {
+    let place = at
+    for (const [index, line] of text.split(/\r\n|\r|\n/).entries()) {
+      if (index > 0) place = { blockId: edit.splitParagraph(place).id, offset: 0 }
+      edit.insertText(place, line)
+      place = edit.selection!.focus
+    }
+  },
+
+  'text.insertRich'(edit, { at, paragraphs }) {
+    const target = edit.paragraph(at.blockId)
+    const { characterStyleId: _, ...base } = typingFormat(target, at.offset)
+    insertContent(edit, at, richBlocks(edit, paragraphs, base))
+  },
+
+  'text.delete'(edit, { range, allowParagraphMerge = true }) {
+    deleteRange(edit, range, allowParagraphMerge)
+  },
+
+  'text.format'(edit, { range, format }) {
+    formatRange(edit, range, (before) => patchTextFormat(before, format))
+  },
+
+  'text.clearFormatting'(edit, { range }) {
+    const links = new Set<string>()
+    const findLinks = (nodes: readonly InlineNode[], isLink: boolean) => {
+      for (const node of nodes) {
+        if (isLink) links.add(node.id)
+        findLinks(childrenOf(node) ?? [], isLink || node.type === 'hyperlink')
+      }
+    }
+    for (const { paragraph } of edit.spans(range)) findLinks(paragraph.children, false)
+    formatRange(edit, range, ({ language, __eastAsianLanguage, characterStyleId }, node) => ({
+      ...(language !== undefined && { language }),
+      ...(__eastAsianLanguage !== undefined && { __eastAsianLanguage }),
+      ...(characterStyleId !== undefined &&
+        node &&
+        links.has(node.id.replace(/(-left|-right)+$/, '')) && { characterStyleId }),
+    }))
+  },
+
+  'text.transformCase'(edit, { range, transform }) {
+    edit.checkRange(range)
+    const { selection } = edit
+    for (const { paragraph, from, to } of edit.spans(range)) {
+      const text = paragraphText(paragraph)
+      const next = transformCase(text.slice(from, to), transform, text.charAt(from - 1))
+      if (next === text.slice(from, to)) continue
+      let at = from
+      if (edit.isTracked) edit.replaceText(paragraph.id, from, to, next)
+      else {
+        edit.changeInlines(paragraph.id, from, to, (node) => {
+          if (node.type !== 'text') {
+            at += inlineLength([node])
+            return node
+          }
+          const piece = next.slice(at - from, at - from + node.text.length)
+          at += node.text.length
+          return piece === node.text ? node : { ...node, text: piece }
+        })
+      }
+    }
+    edit.selection = selection
+  },
+
+  'text.replaceAll'(edit, { query, replacement, options, scope }) {
+    if (query.trim() === '') return
+    const range = (scope as { readonly range?: TextRange } | undefined)?.range
+    const spans = range
+      ? edit.spans(range)
+      : paragraphsOf(edit.document).map((paragraph) => ({ paragraph, from: 0, to: Infinity }))
+    for (const { paragraph, from, to } of spans) {
+      const text = paragraphText(paragraph)
+      const matches = findMatches(text, query, options).filter((match) => match.start >= from && match.end <= to)
+      for (const { start, end, replace } of matches.toReversed()) {
+        edit.checkBlocks([paragraph.id])
+        edit.replaceText(paragraph.id, start, end, replace(replacement))
+      }
+    }
+  },
+
+  'break.insert'(edit, { at, breakType }) {
+    edit.insertInlines(at, [{ id: edit.ids.next('insert'), type: 'break', breakType }])
+  },
+
+  'break.delete'(edit, { breakId }) {
+    const block = edit.blocks.find(breakId)
+    if (block?.type === 'sectionBreak') return removeSectionBreak(edit, breakId)
+    const without = (nodes: readonly InlineNode[]): InlineNode[] =>
+      nodes.flatMap((node) => {
+        if (node.id === breakId) return []
+        const children = childrenOf(node)
+        return [children ? ({ ...node, children: without(children) } as InlineNode) : node]
+      })
+    const holds = (nodes: readonly InlineNode[]): boolean =>
+      nodes.some((node) => node.id === breakId || holds(childrenOf(node) ?? []))
+    const paragraph = paragraphsOf(edit.document).find((one) => holds(one.children))
+    if (!paragraph) throw new KernelFailure('NotFound', `Break ${breakId} not found.`)
+    edit.checkBlocks([paragraph.id])
+    edit.setContent(paragraph, without(paragraph.children))
+  },
+
+  'fragment.insert'(edit, { at, fragment }) {
+    insertContent(edit, at, copyBlocks(edit, fragment.blocks))
+  },
+}

@@ -1,0 +1,195 @@
+import { KernelFailure } from '@/kernels/frame'
+import type { TableBlock, WordBlock } from '@/word/model'
+
+/**
+ * Where blocks were last seen: the body's block that holds each one, and its place. It lives as long as the document is
+ * open and is checked at each use, so that it may be out of date but never wrong.
+ */
+export class BlockPlaces {
+  readonly owners = new Map<string, string>()
+  readonly positions = new Map<string, number>()
+
+  add(block: WordBlock, position: number): void {
+    this.positions.set(block.id, position)
+    if (block.type === 'table') this.addInner(block, block.id)
+  }
+
+  private addInner(table: TableBlock, owner: string): void {
+    for (const row of table.rows) {
+      for (const cell of row.cells) {
+        for (const block of cell.blocks) {
+          this.owners.set(block.id, owner)
+          if (block.type === 'table') this.addInner(block, owner)
+        }
+      }
+    }
+  }
+
+  fill(blocks: readonly WordBlock[]): void {
+    this.owners.clear()
+    this.positions.clear()
+    for (const [position, block] of blocks.entries()) this.add(block, position)
+  }
+}
+
+/** So far from its old place a block is searched before all places are noted anew. */
+const DRIFT = 256
+
+/** The blocks of a document while commands change them. */
+export class BlockStore {
+  private list: WordBlock[]
+  /** Whether somebody else holds the list: then it is copied before the next change. */
+  private isShared = true
+
+  constructor(
+    blocks: readonly WordBlock[],
+    private readonly places: BlockPlaces,
+  ) {
+    this.list = blocks as WordBlock[]
+  }
+
+  /** The body as it stands. The list never changes after it was given out. */
+  get blocks(): readonly WordBlock[] {
+    this.isShared = true
+    return this.list
+  }
+
+  get length(): number {
+    return this.list.length
+  }
+
+  at(position: number): WordBlock | undefined {
+    return this.list[position]
+  }
+
+  /** A block anywhere, also inside tables. */
+  find(id: string): WordBlock | undefined {
+    const position = this.positionOf(id)
+    if (position === undefined) return undefined
+    const top = this.list[position]!
+    return top.id === id ? top : findInside(top, id)
+  }
+
+  /** The place in the body of a block, or of the table round it. */
+  positionOf(id: string): number | undefined {
+    return this.lookUp(id) ?? (this.refresh() ? this.lookUp(id) : undefined)
+  }
+
+  isTopLevel(id: string): boolean {
+    const position = this.positionOf(id)
+    return position !== undefined && this.list[position]!.id === id
+  }
+
+  private isFresh = false
+
+  private refresh(): boolean {
+    if (this.isFresh) return false
+    this.places.fill(this.list)
+    return (this.isFresh = true)
+  }
+
+  private lookUp(id: string): number | undefined {
+    const { owners, positions } = this.places
+    for (const top of [id, owners.get(id)]) {
+      const hint = top === undefined ? undefined : positions.get(top)
+      if (hint === undefined) continue
+      const found = this.near(hint, top!)
+      if (found === undefined) continue
+      if (found !== hint) positions.set(top!, found)
+      if (top === id || findInside(this.list[found]!, id)) return found
+    }
+    return undefined
+  }
+
+  private near(hint: number, id: string): number | undefined {
+    for (let distance = 0; distance <= DRIFT; distance++) {
+      if (this.list[hint + distance]?.id === id) return hint + distance
+      if (distance > 0 && this.list[hint - distance]?.id === id) return hint - distance
+    }
+    return undefined
+  }
+
+  /**
+   * Changes the list that holds a block: the body's, or a cell's. `change` gets the block's place in it and gives how many
+   * blocks to take out from where, and what to put there.
+   */
+  splice(id: string, offset: number, removed: number, inserted: readonly WordBlock[]): void {
+    const position = this.positionOf(id)
+    if (position === undefined) throw new KernelFailure('NotFound', `Block ${id} not found.`)
+    const top = this.list[position]!
+    if (top.id === id) this.spliceTop(position + offset, removed, inserted)
+    else this.set(position, spliceInside(top as TableBlock, id, offset, removed, inserted)!)
+  }
+
+  /** Changes the body's own list. */
+  spliceTop(position: number, removed: number, inserted: readonly WordBlock[]): void {
+    if (removed === 1 && inserted.length === 1) return this.set(position, inserted[0]!)
+    this.own()
+    this.list.splice(position, removed, ...inserted)
+    for (const [index, block] of inserted.entries()) this.places.add(block, position + index)
+    this.isFresh = false
+  }
+
+  replace(block: WordBlock): void {
+    this.splice(block.id, 0, 1, [block])
+  }
+
+  replaceAll(blocks: readonly WordBlock[]): void {
+    this.list = blocks as WordBlock[]
+    this.isShared = true
+    this.isFresh = false
+  }
+
+  private set(position: number, block: WordBlock): void {
+    this.own()
+    const before = this.list[position]
+    this.list[position] = block
+    if (block.type === 'table' || before?.id !== block.id) this.places.add(block, position)
+  }
+
+  private own(): void {
+    if (this.isShared) this.list = this.list.slice()
+    this.isShared = false
+  }
+}
+
+function findInside(block: WordBlock, id: string): WordBlock | undefined {
+  if (block.type !== 'table') return undefined
+  for (const row of block.rows) {
+    for (const cell of row.cells) {
+      for (const inner of cell.blocks) {
+        const found = inner.id === id ? inner : findInside(inner, id)
+        if (found) return found
+      }
+    }
+  }
+  return undefined
+}
+
+/** The table with one list of blocks inside it changed; nothing when the block isn't there. */
+function spliceInside(
+  table: TableBlock,
+  id: string,
+  offset: number,
+  removed: number,
+  inserted: readonly WordBlock[],
+): TableBlock | undefined {
+  for (const [rowIndex, row] of table.rows.entries()) {
+    for (const [cellIndex, cell] of row.cells.entries()) {
+      let blocks: WordBlock[] | undefined
+      const index = cell.blocks.findIndex((block) => block.id === id)
+      if (index >= 0) blocks = cell.blocks.toSpliced(index + offset, removed, ...inserted)
+      else {
+        for (const [at, inner] of cell.blocks.entries()) {
+          const next = inner.type === 'table' ? spliceInside(inner, id, offset, removed, inserted) : undefined
+          if (next) blocks = cell.blocks.with(at, next)
+          if (next) break
+        }
+      }
+      if (!blocks) continue
+      const cells = row.cells.with(cellIndex, { ...cell, blocks })
+      return { ...table, rows: table.rows.with(rowIndex, { ...row, cells }) }
+    }
+  }
+  return undefined
+}

@@ -1,0 +1,67 @@
+import type { WordBlock, WordDocument } from '@/word/model'
+import type { ModelChange } from '@/word/session/model'
+
+/** How two versions of a body differ. Records that are the same object are the same. */
+export interface BodyDifference {
+  /** Blocks of the later version that are new or have changed, in order. */
+  readonly blocks: readonly WordBlock[]
+  /** Their earlier versions, and the blocks that are gone. */
+  readonly before: readonly WordBlock[]
+  /** Whether blocks came, went or changed places. */
+  readonly hasNewOrder: boolean
+}
+
+const NOTHING: BodyDifference = { blocks: [], before: [], hasNewOrder: false }
+
+export function compareBodies(before: readonly WordBlock[], after: readonly WordBlock[]): BodyDifference {
+  if (before === after) return NOTHING
+  let start = 0
+  const shorter = Math.min(before.length, after.length)
+  while (start < shorter && before[start] === after[start]) start++
+  let endBefore = before.length
+  let endAfter = after.length
+  while (endBefore > start && endAfter > start && before[endBefore - 1] === after[endAfter - 1]) {
+    endBefore--
+    endAfter--
+  }
+  if (start === endBefore && start === endAfter) return NOTHING
+  const old = before.slice(start, endBefore)
+  const next = after.slice(start, endAfter)
+  const hasNewOrder = old.length !== next.length || old.some((block, index) => block.id !== next[index]!.id)
+  if (!hasNewOrder) {
+    const changed = next.map((block, index) => block !== old[index])
+    return {
+      blocks: next.filter((_, index) => changed[index]),
+      before: old.filter((_, index) => changed[index]),
+      hasNewOrder,
+    }
+  }
+  const [known, kept] = [new Set(old), new Set(next)]
+  return {
+    blocks: next.filter((block) => !known.has(block)),
+    before: old.filter((block) => !kept.has(block)),
+    hasNewOrder,
+  }
+}
+
+/** What a caller who holds the earlier version needs to have the later one. */
+export function modelChange(
+  before: WordDocument,
+  after: WordDocument,
+  body = compareBodies(before.blocks, after.blocks),
+): ModelChange {
+  const metadata: Record<string, unknown> = {}
+  let hasMetadata = false
+  for (const key of Object.keys(after) as (keyof WordDocument)[]) {
+    if (key === 'blocks' || before[key] === after[key]) continue
+    metadata[key] = after[key]
+    hasMetadata = true
+  }
+  // Members can be laid over others, but not taken away.
+  if (Object.keys(before).some((key) => !(key in after))) return { model: after }
+  return {
+    ...(body.blocks.length > 0 && { blocks: body.blocks }),
+    ...(body.hasNewOrder && { blockOrder: after.blocks.map((block) => block.id) }),
+    ...(hasMetadata && { metadata }),
+  }
+}

@@ -1,0 +1,598 @@
+import { KernelFailure } from '@/kernels/frame'
+import {
+  childrenOf,
+  clampRange,
+  collectTextSpans,
+  type ContentControl,
+  ContentControlGuard,
+  createParagraph,
+  formatAtOffset,
+  hasLockedContents,
+  type InlineNode,
+  inlineLength,
+  isEmptyInlines,
+  orderSelection,
+  type ParagraphBlock,
+  paragraphText,
+  type RevisionProvenance,
+  splitInlines,
+  splitsCharacter,
+  type TableBlock,
+  type TextFormat,
+  type TextRange,
+  type WordBlock,
+  type WordDocument,
+  type WordPosition,
+  type WordRevision,
+  type WordSelection,
+} from '@/word/model'
+import { type ChangeAuthor, deleteTracked, formatTracked, insertTracked, revisionNode } from '../track/changes'
+import { type BlockPlaces, BlockStore } from './block-store'
+import type { IdSource } from './ids'
+import { changeRange, formatOf, insertNodes, joinCuts, removeRange, typeText } from './inline-edit'
+
+/** Who runs the commands, when, and under which rules. */
+export interface EditSettings {
+  readonly actor: string
+  readonly actorName?: string
+  readonly initials?: string
+  readonly timestamp: number
+  /** ISO 8601. */
+  readonly date: string
+  /** Refuses changes inside locked controls. */
+  readonly respectsLocks: boolean
+}
+
+type Units = Omit<WordDocument, 'blocks'>
+
+/**
+ * A document while commands change it. Commands change text and blocks through the operations here, which record tracked
+ * changes, keep locked controls as they are and carry controls along; everything else they replace by `set`.
+ */
+export class DocumentEdit {
+  readonly blocks: BlockStore
+  /** Every node that a command changed, made or removed on purpose. */
+  readonly affected = new Set<string>()
+  selection: WordSelection | null = null
+  /** Whether the current command is recorded as a tracked change. Commands without a mark in the format switch it off. */
+  isTracked = false
+  provenance: RevisionProvenance | undefined
+  /** Whether an earlier state is being brought back: then nothing is protected against going. */
+  isRestoring = false
+
+  private units: Units
+  private whole: WordDocument | undefined
+  private readonly revisionIds = new Map<string, string>()
+
+  constructor(
+    base: WordDocument,
+    places: BlockPlaces,
+    readonly ids: IdSource,
+    readonly settings: EditSettings,
+  ) {
+    this.units = base
+    this.whole = base
+    this.blocks = new BlockStore(base.blocks, places)
+  }
+
+  /** The document as it stands now. Asking after every small step costs a copy of the body's list. */
+  get document(): WordDocument {
+    const { blocks } = this.blocks
+    if (this.whole?.blocks !== blocks) this.whole = { ...this.units, blocks }
+    return this.whole
+  }
+
+  /** A member of the document other than its blocks. */
+  get<Key extends keyof Units>(key: Key): Units[Key] {
+    return this.units[key]
+  }
+
+  set<Key extends keyof Units>(key: Key, value: Units[Key]): void {
+    if (this.units[key] === value) return
+    const units = { ...this.units, [key]: value }
+    if (value === undefined) delete (units as Record<string, unknown>)[key]
+    this.units = units
+    this.whole = undefined
+  }
+
+  /** Begins the next command. */
+  begin(isTracked: boolean, provenance: RevisionProvenance | undefined): void {
+    this.isTracked = isTracked
+    this.provenance = provenance
+    this.revisionIds.clear()
+  }
+
+  block(id: string): WordBlock {
+    const block = this.blocks.find(id)
+    if (!block) throw new KernelFailure('NotFound', `Block ${id} not found.`)
+    return block
+  }
+
+  paragraph(id: string): ParagraphBlock {
+    const block = this.blocks.find(id)
+    if (block?.type !== 'paragraph') throw new KernelFailure('NotFound', `Paragraph ${id} not found.`)
+    return block
+  }
+
+  table(id: string): TableBlock {
+    const block = this.blocks.find(id)
+    if (block?.type !== 'table') throw new KernelFailure('NotFound', `Table ${id} not found.`)
+    return block
+  }
+
+  /** Puts the next version of a block in its place. */
+  replace(block: WordBlock): void {
+    this.blocks.replace(block)
+    this.affected.add(block.id)
+  }
+
+  /** The paragraph with other content. */
+  setContent(paragraph: ParagraphBlock, children: readonly InlineNode[]): ParagraphBlock {
+    const { sectionBreakCarrier, fieldCodeOnly: _, ...rest } = paragraph
+    const next: ParagraphBlock = {
+      ...rest,
+      children: joinCuts(children),
+      ...(sectionBreakCarrier && isEmptyInlines(children) && { sectionBreakCarrier }),
+    }
+    this.replace(next)
+    return next
+  }
+
+  /** The author of tracked changes while the current command is recorded as one. */
+  get changeAuthor(): ChangeAuthor {
+    const { actor, date } = this.settings
+    return {
+      author: actor,
+      date,
+      ...(this.provenance && { provenance: this.provenance }),
+      revisionId: (type, neighbour) => this.revisionId(type, {}, neighbour?.revisionId),
+      nodeId: () => this.ids.next('node'),
+    }
+  }
+
+  private changed: string | undefined
+
+  /**
+   * The id of the tracked change that this command makes; all its changes of one kind are one. `facts` say what the change
+   * is about when it isn't text.
+   */
+  revisionId(type: WordRevision['type'], facts: Partial<WordRevision> = {}, known?: string): string {
+    const key = type
+    let id = known ?? this.revisionIds.get(key)
+    if (id === undefined) {
+      id = this.ids.next('revision')
+      const { actor, date } = this.settings
+      const blockId = facts.blockId ?? this.changed
+      const revision: WordRevision = {
+        id,
+        type,
+        author: actor,
+        date,
+        ...(blockId !== undefined && { blockId }),
+        status: 'pending',
+        ...facts,
+        ...(this.provenance && { provenance: this.provenance }),
+      }
+      this.set('revisions', [...this.units.revisions, revision])
+      this.affected.add(id)
+    }
+    this.revisionIds.set(key, id)
+    return id
+  }
+
+  /** Content put into a paragraph at an offset. */
+  insertInlines({ blockId, offset }: WordPosition, nodes: readonly InlineNode[]): void {
+    const paragraph = this.editable({ blockId, offset })
+    this.changed = blockId
+    const at = Math.min(offset, inlineLength(paragraph.children))
+    const children = this.isTracked
+      ? insertTracked(paragraph.children, at, nodes, this.changeAuthor)
+      : insertNodes(paragraph.children, at, nodes)
+    this.setContent(paragraph, children)
+    for (const node of nodes) this.affected.add(node.id)
+    this.select(blockId, at + inlineLength(nodes))
+  }
+
+  /** Text without line breaks put into a paragraph, with the format in force there unless one is given. */
+  insertText(at: WordPosition, text: string, format?: TextFormat): void {
+    if (text === '') return this.select(at.blockId, at.offset)
+    const paragraph = this.editable(at)
+    const offset = Math.min(at.offset, inlineLength(paragraph.children))
+    if (!this.isTracked && format === undefined && !text.includes('\t')) {
+      const children = typeText(paragraph.children, offset, text)
+      if (children) {
+        const changed = children.find((node, index) => node !== paragraph.children[index])
+        this.replace({ ...paragraph, children })
+        if (changed) this.affected.add(changed.id)
+        return this.select(at.blockId, offset + text.length)
+      }
+    }
+    this.insertInlines({ ...at, offset }, this.textNodes(text, format ?? typingFormat(paragraph, offset)))
+  }
+
+  /** Text as nodes: a tab character is a node of its own. */
+  textNodes(text: string, format: TextFormat): InlineNode[] {
+    return text.split(/(\t)/).flatMap((part): InlineNode[] => {
+      if (part === '') return []
+      if (part === '\t') return [{ id: this.ids.next('text'), type: 'tab', format }]
+      return [{ id: this.ids.next('text'), type: 'text', text: part, format }]
+    })
+  }
+
+  /** Other text in the place of a range; it takes the first replaced letter's format. */
+  replaceText(blockId: string, from: number, to: number, text: string): void {
+    const paragraph = this.paragraph(blockId)
+    const span = collectTextSpans(paragraph.children, 0, [], true).find((one) => one.end > from && one.start < to)
+    const isWithin = span !== undefined && span.start <= from && to <= span.end
+    if (isWithin && !this.isTracked) {
+      const change = (nodes: readonly InlineNode[]): InlineNode[] =>
+        nodes.map((node) => {
+          if (node.id === span.id && node.type === 'text') {
+            return { ...node, text: node.text.slice(0, from - span.start) + text + node.text.slice(to - span.start) }
+          }
+          const children = childrenOf(node)
+          return children ? ({ ...node, children: change(children) } as InlineNode) : node
+        })
+      this.affected.add(span.id)
+      this.setContent(paragraph, withoutEmptyTexts(change(paragraph.children)))
+    } else {
+      if (text) this.insertInlines({ blockId, offset: to }, this.textNodes(text, span?.format ?? {}))
+      this.deleteInlines(blockId, from, to)
+    }
+    this.select(blockId, from + text.length)
+  }
+
+  /** Removes the content between two offsets of a paragraph, or marks it as deleted. */
+  deleteInlines(blockId: string, from: number, to: number): void {
+    const paragraph = this.paragraph(blockId)
+    const [start, end] = clampRange(paragraph, from, to)
+    if (start === end) return
+    this.changed = blockId
+    const children = this.isTracked
+      ? deleteTracked(paragraph.children, start, end, this.changeAuthor)
+      : removeRange(paragraph.children, start, end)
+    this.setContent(paragraph, children)
+  }
+
+  /** Changes the nodes between two offsets, above all their formats. */
+  changeInlines(blockId: string, from: number, to: number, change: (node: InlineNode) => InlineNode): void {
+    const paragraph = this.paragraph(blockId)
+    const [start, end] = clampRange(paragraph, from, to)
+    if (start === end) return
+    this.changed = blockId
+    const marksFormats = this.isTracked && !this.units.settings.doNotTrackFormatting
+    const touched = (node: InlineNode) => {
+      const next = change(node)
+      if (next !== node) this.affected.add(next.id)
+      return next
+    }
+    const children = marksFormats
+      ? formatTracked(paragraph.children, start, end, touched, this.changeAuthor)
+      : changeRange(paragraph.children, start, end, (node) => [touched(node)])
+    this.setContent(paragraph, children)
+  }
+
+  /**
+   * Puts blocks beside another, into the same cell and the same controls. `isOutside` keeps them out of controls that end
+   * or begin there.
+   */
+  insertBlocks(near: string, side: 'before' | 'after', blocks: readonly WordBlock[], isOutside = false): void {
+    this.placeBlocks(near, side, this.isTracked ? this.asInserted(blocks) : blocks, isOutside)
+  }
+
+  private placeBlocks(near: string, side: 'before' | 'after', blocks: readonly WordBlock[], isOutside = false): void {
+    this.blocks.splice(near, side === 'after' ? 1 : 0, 0, blocks)
+    for (const block of blocks) this.affected.add(block.id)
+    if (!isOutside) this.joinControls(near, side, blocks)
+  }
+
+  /** Puts blocks at the end of the body. */
+  appendBlocks(blocks: readonly WordBlock[]): void {
+    this.blocks.spliceTop(this.blocks.length, 0, this.isTracked ? this.asInserted(blocks) : blocks)
+    for (const block of blocks) this.affected.add(block.id)
+  }
+
+  /** Blocks as a pending insertion: paragraphs with their marks, tables row by row. */
+  private asInserted(blocks: readonly WordBlock[]): WordBlock[] {
+    const { actor: author, date } = this.settings
+    return blocks.map((block) => {
+      if (block.type === 'paragraph') {
+        this.changed = block.id
+        const { children } = block
+        return {
+          ...block,
+          children: isEmptyInlines(children) ? children : [revisionNode(this.changeAuthor, 'insert', children)],
+          markRevision: this.markRevision('insert', block.id),
+        }
+      }
+      if (block.type !== 'table') return block
+      const id = this.revisionId('insert', { table: { tableId: block.id } })
+      return {
+        ...block,
+        rows: block.rows.map((row) => ({ ...row, revision: { id, type: 'insert' as const, author, date } })),
+      }
+    })
+  }
+
+  /** Removes blocks, or marks them as deleted. */
+  deleteBlocks(ids: readonly string[]): void {
+    if (!this.isTracked) return this.removeBlocks(ids)
+    const { actor: author, date } = this.settings
+    const gone: string[] = []
+    for (const id of ids) {
+      const block = this.block(id)
+      const own = (mark: { readonly type: string; readonly author?: string } | undefined) =>
+        mark?.type === 'insert' && mark.author === author
+      if (block.type === 'paragraph') {
+        this.deleteInlines(id, 0, Infinity)
+        const left = this.paragraph(id)
+        if (own(left.markRevision) && left.children.length === 0) gone.push(id)
+        else this.replace({ ...left, markRevision: this.markRevision('delete', id) })
+      } else if (block.type === 'table') {
+        if (block.rows.every((row) => own(row.revision))) gone.push(id)
+        else {
+          const revision = {
+            id: this.revisionId('delete', { table: { tableId: id } }),
+            type: 'delete' as const,
+            author,
+            date,
+          }
+          this.replace({
+            ...block,
+            rows: block.rows.filter((row) => !own(row.revision)).map((row) => ({ ...row, revision })),
+          })
+        }
+      } else gone.push(id)
+    }
+    if (gone.length > 0) this.removeBlocks(gone)
+  }
+
+  /** Takes blocks out. A body or cell that would be left empty keeps an empty paragraph. */
+  removeBlocks(ids: readonly string[]): void {
+    for (const id of ids) {
+      if (this.standsAlone(id)) this.blocks.splice(id, 0, 1, [createParagraph(this.ids.paragraph())])
+      else this.blocks.splice(id, 0, 1, [])
+      this.affected.add(id)
+    }
+    this.leaveControls(new Set(ids))
+  }
+
+  /** The list that holds a block: the body's, or a cell's. */
+  listOf(id: string): readonly WordBlock[] {
+    const position = this.blocks.positionOf(id)
+    if (position === undefined) throw new KernelFailure('NotFound', `Block ${id} not found.`)
+    const top = this.blocks.at(position)!
+    return top.id === id ? this.blocks.blocks : siblingsInside(top as TableBlock, id)!
+  }
+
+  /** Whether nothing but section breaks stands beside a block. */
+  private standsAlone(id: string): boolean {
+    // In a long body its neighbours tell, without a copy of the list.
+    const position = this.blocks.positionOf(id)
+    const isTop = position !== undefined && this.blocks.at(position)!.id === id
+    const list =
+      isTop && this.blocks.length > 8
+        ? [-1, 1].flatMap((step) => this.blocks.at(position + step) ?? [])
+        : this.listOf(id)
+    return list.every((block) => block.id === id || block.type === 'sectionBreak')
+  }
+
+  /** The paragraph cut in two; gives the new one, which is the second. */
+  splitParagraph(at: WordPosition): ParagraphBlock {
+    const paragraph = this.editable(at)
+    const [left, right] = splitInlines(paragraph.children, at.offset)
+    const isAtEnd = right.length === 0 || inlineLength(right) === 0
+    const { markRevision, generatedListEnd, sectionBreakCarrier: _, ...first } = paragraph
+    const id = this.ids.paragraph()
+    const next = isAtEnd ? this.following(paragraph) : paragraph
+    const { pageBreakBefore: __, ...format } = next.format
+    const { sourceParaId: ___, sourceAnchors: ____, propertyRevision: _____, ...copied } = next
+    const second: ParagraphBlock = {
+      ...copied,
+      id,
+      format,
+      children: right,
+      ...(markRevision && { markRevision }),
+    }
+    const revision = this.isTracked ? this.markRevision('insert', paragraph.id) : undefined
+    this.replace({
+      ...first,
+      children: left,
+      ...(generatedListEnd !== undefined && { generatedListEnd }),
+      ...(revision && { markRevision: revision }),
+    })
+    this.placeBlocks(paragraph.id, 'after', [withoutListEnd(second)])
+    this.select(id, 0)
+    return this.paragraph(id)
+  }
+
+  /** What a paragraph begins with that is started at the end of another. */
+  private following(paragraph: ParagraphBlock): ParagraphBlock {
+    const style = this.units.styles.find((one) => one.id === (paragraph.styleId ?? 'Normal'))
+    const nextId = style?.nextStyleId
+    if (nextId === undefined || nextId === style!.id || !this.units.styles.some((one) => one.id === nextId)) {
+      return withoutOutline(paragraph)
+    }
+    const {
+      listId: _,
+      listLevel: __,
+      numbering: ___,
+      lineHeightRule: ____,
+      __paragraphBorders: _____,
+      ...rest
+    } = paragraph
+    return { ...withoutOutline(rest), styleId: nextId, format: {}, __paragraphMarkFormat: {} }
+  }
+
+  private markRevision(type: 'insert' | 'delete', blockId: string, more: Partial<WordRevision> = {}) {
+    const { actor, date } = this.settings
+    const id = this.revisionId(type, { blockId, paragraphMark: true, ...more })
+    return { id, type, author: actor, date }
+  }
+
+  /** Joins a paragraph with the one after it. Tracked, both stay and the first one's mark counts as deleted. */
+  mergeParagraphs(firstId: string, secondId: string): void {
+    const first = this.paragraph(firstId)
+    const second = this.paragraph(secondId)
+    const ownMark = first.markRevision?.type === 'insert' && first.markRevision.author === this.settings.actor
+    if (this.isTracked && !ownMark) {
+      if (first.markRevision?.type === 'delete') return
+      const structure = { kind: 'paragraphMerge' as const, firstBlockId: firstId, secondBlockId: secondId }
+      this.replace({ ...first, markRevision: this.markRevision('delete', firstId, { structure }) })
+      return
+    }
+    const length = inlineLength(first.children)
+    const isEmpty = isEmptyInlines(first.children)
+    const { markRevision: _, sectionBreakCarrier: __, ...kept } = isEmpty ? { ...second, id: firstId } : first
+    const children = [...first.children, ...second.children].filter(
+      (node, _index, all) => node.type !== 'text' || node.text !== '' || all.length === 1,
+    )
+    this.replace({
+      ...kept,
+      children: joinCuts(children),
+      ...(second.markRevision && { markRevision: second.markRevision }),
+    } as ParagraphBlock)
+    this.blocks.splice(secondId, 0, 1, [])
+    this.affected.add(secondId)
+    this.leaveControls(new Set([secondId]))
+    this.select(firstId, length)
+  }
+
+  /** The paragraphs of a range, in order, each with the offsets that it covers. */
+  spans(range: TextRange): { readonly paragraph: ParagraphBlock; readonly from: number; readonly to: number }[] {
+    const { anchor, focus } = range
+    if (anchor.blockId === focus.blockId) {
+      const paragraph = this.paragraph(anchor.blockId)
+      const [from, to] = clampRange(
+        paragraph,
+        Math.min(anchor.offset, focus.offset),
+        Math.max(anchor.offset, focus.offset),
+      )
+      return [{ paragraph, from, to }]
+    }
+    this.paragraph(anchor.blockId)
+    this.paragraph(focus.blockId)
+    const { start, end, startIndex, endIndex, paragraphs } = orderSelection(this.document, range)
+    return paragraphs.slice(startIndex, endIndex + 1).map((paragraph, index, all) => {
+      const [from, to] = clampRange(
+        paragraph,
+        index === 0 ? start.offset : 0,
+        index === all.length - 1 ? end.offset : Infinity,
+      )
+      return { paragraph, from, to }
+    })
+  }
+
+  /** Refuses ranges that cut a character in two or touch locked content. */
+  checkRange(range: TextRange): void {
+    for (const { blockId, offset } of [range.anchor, range.focus]) {
+      if (splitsCharacter(paragraphText(this.paragraph(blockId)), offset)) {
+        throw new KernelFailure('InvalidArgument', 'Text ranges cannot split a Unicode scalar value.')
+      }
+    }
+    if (this.hasLocks) this.guard.assertContentControlRangeEditable(range)
+  }
+
+  checkBlocks(ids: readonly string[]): void {
+    if (this.hasLocks) this.guard.assertContentControlBlocksEditable(ids)
+  }
+
+  private get hasLocks(): boolean {
+    return this.settings.respectsLocks && this.units.contentControls.some(hasLockedContents)
+  }
+
+  private readonly guard = new ContentControlGuard({ getDocument: () => this.document })
+
+  /** The paragraph at a place where text may be changed. */
+  private editable(at: WordPosition): ParagraphBlock {
+    const paragraph = this.paragraph(at.blockId)
+    if (splitsCharacter(paragraphText(paragraph), at.offset)) {
+      throw new KernelFailure('InvalidArgument', 'Text positions cannot split a Unicode scalar value.')
+    }
+    if (this.hasLocks) this.guard.assertContentControlPositionEditable(at)
+    return paragraph
+  }
+
+  /** Puts the caret there. */
+  select(blockId: string, offset: number): void {
+    this.selection = { anchor: { blockId, offset }, focus: { blockId, offset } }
+  }
+
+  private joinControls(near: string, side: 'before' | 'after', blocks: readonly WordBlock[]): void {
+    const ids = blocks.map((block) => block.id)
+    const add = (list: readonly string[] | undefined) => {
+      const at = list?.indexOf(near) ?? -1
+      return at < 0 ? list : list!.toSpliced(side === 'after' ? at + 1 : at, 0, ...ids)
+    }
+    const controls = this.units.contentControls
+    if (!controls.some((control) => control.inlineNodeId === undefined && control.blockIds?.includes(near))) return
+    this.set(
+      'contentControls',
+      controls.map((control) => {
+        if (control.inlineNodeId !== undefined || !control.blockIds?.includes(near)) return control
+        const rootBlockIds = add(control.rootBlockIds)
+        return { ...control, blockIds: add(control.blockIds), ...(rootBlockIds && { rootBlockIds }) }
+      }),
+    )
+  }
+
+  /** Refuses to let a control go that is locked against it. */
+  checkRemoval({ lock }: ContentControl): void {
+    if (this.isRestoring || !this.settings.respectsLocks || (lock !== 'sdtLocked' && lock !== 'sdtContentLocked'))
+      return
+    throw new KernelFailure('PermissionDenied', 'This content control is locked against removal.')
+  }
+
+  private leaveControls(ids: ReadonlySet<string>): void {
+    const controls = this.units.contentControls
+    if (!controls.some((control) => control.blockIds?.some((id) => ids.has(id)))) return
+    const left = controls.flatMap((control) => {
+      if (!control.blockIds?.some((id) => ids.has(id))) return [control]
+      const blockIds = control.blockIds.filter((id) => !ids.has(id))
+      const rootBlockIds = control.rootBlockIds?.filter((id) => !ids.has(id))
+      if (blockIds.length === 0) {
+        this.checkRemoval(control)
+        return []
+      }
+      return [{ ...control, blockIds, ...(rootBlockIds && { rootBlockIds }) }]
+    })
+    this.set('contentControls', left)
+  }
+}
+
+/** Emptied texts go, except the only one, which keeps the paragraph's format. */
+const withoutEmptyTexts = (nodes: readonly InlineNode[]) =>
+  nodes.length < 2 ? nodes : nodes.filter((node) => node.type !== 'text' || node.text !== '')
+
+/** The format that text takes in a paragraph: that of the letters beside it, in an empty one that of its mark. */
+export function typingFormat(paragraph: ParagraphBlock, offset: number): TextFormat {
+  if (isEmptyInlines(paragraph.children)) {
+    const only = paragraph.children[0]
+    return (only && formatOf(only)) ?? paragraph.__paragraphMarkFormat ?? {}
+  }
+  return formatAtOffset(paragraph, offset)
+}
+
+function withoutOutline(paragraph: ParagraphBlock): ParagraphBlock {
+  const { outlineLevel: _, ...rest } = paragraph
+  return rest
+}
+
+/** The mark behind a generated list stays with the first half. */
+function withoutListEnd(paragraph: ParagraphBlock): ParagraphBlock {
+  const { generatedListEnd: _, ...rest } = paragraph
+  return rest
+}
+
+function siblingsInside(table: TableBlock, id: string): readonly WordBlock[] | undefined {
+  for (const row of table.rows) {
+    for (const { blocks } of row.cells) {
+      if (blocks.some((block) => block.id === id)) return blocks
+      for (const inner of blocks) {
+        const found = inner.type === 'table' ? siblingsInside(inner, id) : undefined
+        if (found) return found
+      }
+    }
+  }
+  return undefined
+}

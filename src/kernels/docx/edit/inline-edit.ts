@@ -1,0 +1,236 @@
+import {
+  childrenOf,
+  type FontSlots,
+  type InlineNode,
+  inlineNodeLength,
+  isDeletion,
+  type Patch,
+  stableStringify,
+  type TextFormat,
+  type TextNode,
+} from '@/word/model'
+
+/*
+ * Changes to the content of one paragraph, without regard to who tracks them. Offsets count as in the model; lists are
+ * never changed in place.
+ */
+
+type Nodes = readonly InlineNode[]
+
+/** Whether text typed strictly inside this container belongs to it. */
+const takesText = (node: InlineNode) => node.type !== 'field' && !isDeletion(node)
+
+const withChildren = (node: InlineNode, children: Nodes) => ({ ...node, children }) as InlineNode
+
+/**
+ * The nodes with others put in at an offset: inside the containers that the offset lies strictly within, but never inside
+ * a field. `cuts` names containers that are cut in two instead.
+ */
+export function insertNodes(
+  nodes: Nodes,
+  offset: number,
+  inserted: Nodes,
+  cuts: (container: InlineNode) => boolean = () => false,
+): InlineNode[] {
+  let rest = Math.max(0, offset)
+  for (const [index, node] of nodes.entries()) {
+    const length = inlineNodeLength(node)
+    if (rest > 0 && rest < length) {
+      return [...nodes.slice(0, index), ...insertInto(node, rest, inserted, cuts), ...nodes.slice(index + 1)]
+    }
+    if (rest === 0 && length > 0) return [...nodes.slice(0, index), ...inserted, ...nodes.slice(index)]
+    rest -= length
+  }
+  return [...nodes, ...inserted]
+}
+
+function insertInto(
+  node: InlineNode,
+  offset: number,
+  inserted: Nodes,
+  cuts: (container: InlineNode) => boolean,
+): readonly InlineNode[] {
+  if (node.type === 'text') {
+    const [left, right] = cutText(node, offset)
+    return [left, ...inserted, right]
+  }
+  const children = childrenOf(node)
+  // A field is never cut: what goes inside its result goes before it.
+  if (!children || !takesText(node)) return [...inserted, node]
+  if (!cuts(node)) return [withChildren(node, insertNodes(children, offset, inserted, cuts))]
+  const [left, right] = cutNodes(children, offset)
+  return [
+    withChildren({ ...node, id: `${node.id}-left` }, left),
+    ...inserted,
+    withChildren({ ...node, id: `${node.id}-right` }, right),
+  ]
+}
+
+/** Like splitting a paragraph's content, but text in fields stays where it is. */
+function cutNodes(nodes: Nodes, offset: number): [left: InlineNode[], right: InlineNode[]] {
+  const marker: InlineNode = { id: '', type: 'inlineGroup', children: [] }
+  const all = insertNodes(nodes, offset, [marker])
+  const at = all.indexOf(marker)
+  return at < 0 ? [all, []] : [all.slice(0, at), all.slice(at + 1)]
+}
+
+export function cutText(node: TextNode, offset: number): [left: TextNode, right: TextNode] {
+  return [
+    { ...node, id: `${node.id}-left`, text: node.text.slice(0, offset) },
+    { ...node, id: `${node.id}-right`, text: node.text.slice(offset) },
+  ]
+}
+
+/**
+ * Puts text into the text node at an offset: the one before it, else the one after. Nothing when there is none at the same
+ * level, at the edge of a link for example.
+ */
+export function typeText(nodes: Nodes, offset: number, text: string): InlineNode[] | undefined {
+  let start = 0
+  let after: number | undefined
+  for (const [index, node] of nodes.entries()) {
+    const end = start + inlineNodeLength(node)
+    if (node.type === 'text' && node.sourceType !== 'symbol') {
+      if (start < offset && offset <= end) return nodes.with(index, typedInto(node, offset - start, text))
+      if (start === offset && end > offset) after ??= index
+    } else if (start < offset && offset < end) {
+      const children = childrenOf(node)
+      const next = children && takesText(node) ? typeText(children, offset - start, text) : undefined
+      return next && nodes.with(index, withChildren(node, next))
+    }
+    if (start > offset) break
+    start = end
+  }
+  return after === undefined ? undefined : nodes.with(after, typedInto(nodes[after] as TextNode, 0, text))
+}
+
+const typedInto = (node: TextNode, offset: number, text: string): TextNode => ({
+  ...node,
+  text: node.text.slice(0, offset) + text + node.text.slice(offset),
+})
+
+/** What encloses a node, from the outside in. */
+export type Around = readonly InlineNode[]
+
+/**
+ * Changes what lies in a range. Text is cut at the range's ends; `change` gets each piece that holds no others, and gives
+ * what stands in its place. Nodes without length count where the range goes on at both sides of them.
+ */
+export function changeRange(
+  nodes: Nodes,
+  from: number,
+  to: number,
+  change: (node: InlineNode, around: Around) => readonly InlineNode[],
+  around: Around = [],
+): InlineNode[] {
+  const out: InlineNode[] = []
+  let start = 0
+  for (const node of nodes) {
+    const length = inlineNodeLength(node)
+    const end = start + length
+    const isInside = length > 0 ? start < to && end > from : from < start && start < to
+    if (!isInside) out.push(node)
+    else if (node.type === 'text') {
+      const [a, b] = [Math.max(0, from - start), Math.min(length, to - start)]
+      if (a === 0 && b === length) out.push(...change(node, around))
+      else if (a === 0) {
+        const [left, right] = cutText(node, b)
+        out.push(...change(left, around), right)
+      } else {
+        const [left, rest] = cutText(node, a)
+        const [middle, right] = b < length ? cutText(rest, b - a) : [rest]
+        out.push(left, ...change(middle, around), ...(right ? [right] : []))
+      }
+    } else {
+      const children = childrenOf(node)
+      if (!children || isDeletion(node)) out.push(...(isDeletion(node) ? [node] : change(node, around)))
+      else out.push(withChildren(node, changeRange(children, from - start, to - start, change, [...around, node])))
+    }
+    start = end
+  }
+  return out
+}
+
+/** Marks of ranges and pieces of field codes that go on elsewhere: what holds them may go, they may not. */
+function isMark(node: InlineNode): boolean {
+  if (node.type === 'commentAnchor' || isDeletion(node)) return true
+  return node.type === 'inlineGroup' && (node.contentControlId !== undefined || node.children.length === 0)
+}
+
+/** Removes what lies in a range, containers that it empties too. Text keeps its identity. */
+export function removeRange(nodes: Nodes, from: number, to: number): InlineNode[] {
+  const out: InlineNode[] = []
+  let start = 0
+  for (const node of nodes) {
+    const length = inlineNodeLength(node)
+    const end = start + length
+    const isInside = length > 0 ? start < to && end > from : from < start && start < to
+    if (!isInside) out.push(node)
+    else if (node.type === 'text') {
+      const text = node.text.slice(0, Math.max(0, from - start)) + node.text.slice(Math.max(0, to - start))
+      if (text) out.push({ ...node, text })
+    } else {
+      const children = childrenOf(node)
+      if (children) {
+        const rest = isDeletion(node) ? children : removeRange(children, from - start, to - start)
+        if (rest.length > 0 || isMark(node)) out.push(rest === children ? node : withChildren(node, rest))
+      }
+    }
+    start = end
+  }
+  return out
+}
+
+/** A format with a patch applied: null removes a value. */
+export function patchFormat<Format extends object>(format: Format, patch: Patch<Format>): Format {
+  const next = { ...format } as Record<string, unknown>
+  for (const [key, value] of Object.entries(patch)) {
+    if (value === null || value === undefined) delete next[key]
+    else next[key] = value
+  }
+  return next as Format
+}
+
+/** One family for all scripts takes the place of fonts by script, and the other way round. */
+export function patchTextFormat(format: TextFormat, patch: Patch<TextFormat>): TextFormat {
+  const next: Record<string, unknown> = { ...patchFormat(format, patch) }
+  if ('fontFamily' in patch && !('fontSlots' in patch)) delete next.fontSlots
+  const slots = patch.fontSlots as FontSlots | null | undefined
+  if (slots) {
+    next.fontSlots = { ...format.fontSlots, ...slots }
+    next.fontFamily = slots.ascii ?? slots.hAnsi ?? format.fontFamily ?? slots.eastAsia ?? slots.cs
+  }
+  if (patch.superscript === true) delete next.subscript
+  if (patch.subscript === true) delete next.superscript
+  return next as TextFormat
+}
+
+export const formatOf = (node: InlineNode): TextFormat | undefined =>
+  'format' in node ? (node.format as TextFormat | undefined) : undefined
+
+export const isSameFormat = (a: TextFormat | undefined, b: TextFormat | undefined) =>
+  a === b || stableStringify(a ?? {}) === stableStringify(b ?? {})
+
+const stemOf = (id: string, side: '-left' | '-right') => (id.endsWith(side) ? id.slice(0, -side.length) : undefined)
+
+/** Joins pieces of one text that were cut apart and have come to say the same again. */
+export function joinCuts(nodes: Nodes): readonly InlineNode[] {
+  const out: InlineNode[] = []
+  let isChanged = false
+  for (const one of nodes) {
+    const children = childrenOf(one)
+    const joined = children && joinCuts(children)
+    let node = joined && joined !== children ? withChildren(one, joined) : one
+    if (node !== one) isChanged = true
+    for (let last = out.at(-1); last; last = out.at(-1)) {
+      const stem = stemOf(last.id, '-left')
+      if (stem === undefined || stem !== stemOf(node.id, '-right')) break
+      if (last.type !== 'text' || node.type !== 'text' || !isSameFormat(last.format, node.format)) break
+      node = { ...node, id: stem, text: last.text + node.text }
+      out.pop()
+      isChanged = true
+    }
+    out.push(node)
+  }
+  return isChanged ? out : nodes
+}

@@ -1,0 +1,92 @@
+import { childrenOf, type InlineNode, type WordBlock, type WordDocument } from '@/word/model'
+import type { BodyDifference } from './difference'
+import type { DocumentEdit } from './document-edit'
+
+/** Records beside the text that nodes of the text point to, by kind and id. */
+interface References {
+  readonly revisions: Set<string>
+  readonly comments: Set<string>
+  readonly notes: Set<string>
+  readonly controls: Set<string>
+}
+
+const none = (): References => ({ revisions: new Set(), comments: new Set(), notes: new Set(), controls: new Set() })
+
+function collect(blocks: readonly WordBlock[], found = none()): References {
+  const addRevision = (one: { readonly id: string } | undefined) => one && found.revisions.add(one.id)
+  for (const block of blocks) {
+    if (block.type === 'paragraph') {
+      addRevision(block.markRevision)
+      addRevision(block.propertyRevision)
+      collectInlines(block.children, found)
+    } else if (block.type === 'table') {
+      addRevision(block.propertyRevision)
+      for (const row of block.rows) {
+        addRevision(row.revision)
+        addRevision(row.propertyRevision)
+        for (const cell of row.cells) {
+          addRevision(cell.revision)
+          addRevision(cell.propertyRevision)
+          collect(cell.blocks, found)
+        }
+      }
+    }
+  }
+  return found
+}
+
+function collectInlines(nodes: readonly InlineNode[], found: References): void {
+  for (const node of nodes) {
+    if (node.type === 'revision') found.revisions.add(node.revisionId)
+    else if (node.type === 'commentAnchor') found.comments.add(node.commentId)
+    else if (node.type === 'footnoteReference') found.notes.add(node.footnoteId)
+    else if (node.type === 'endnoteReference') found.notes.add(node.endnoteId)
+    else if (node.type === 'inlineGroup' && node.contentControlId !== undefined)
+      found.controls.add(node.contentControlId)
+    const children = childrenOf(node)
+    if (children) collectInlines(children, found)
+  }
+}
+
+const KINDS = ['revisions', 'comments', 'notes', 'controls'] as const
+
+/**
+ * Drops changes, comments, notes and inline controls whose place in the text is gone. The whole document is searched only
+ * when a changed block has lost one.
+ */
+export function dropLostRecords(edit: DocumentEdit, { blocks, before }: BodyDifference): void {
+  if (before.length === 0) return
+  const old = collect(before)
+  const next = collect(blocks)
+  const lost = none()
+  let hasLost = false
+  for (const kind of KINDS) {
+    for (const id of old[kind]) {
+      if (next[kind].has(id)) continue
+      lost[kind].add(id)
+      hasLost = true
+    }
+  }
+  if (!hasLost) return
+  const left = collect(edit.blocks.blocks)
+  for (const kind of KINDS) for (const id of left[kind]) lost[kind].delete(id)
+  const isKept = (ids: ReadonlySet<string>) => (one: { readonly id: string }) => {
+    if (ids.has(one.id)) edit.affected.add(one.id)
+    return !ids.has(one.id)
+  }
+  const filter = <Key extends 'revisions' | 'comments' | 'footnotes' | 'endnotes' | 'contentControls'>(
+    key: Key,
+    ids: ReadonlySet<string>,
+  ) => {
+    const records: readonly { readonly id: string }[] = edit.get(key)
+    if (ids.size > 0 && records.some((one) => ids.has(one.id))) {
+      edit.set(key, records.filter(isKept(ids)) as unknown as WordDocument[Key])
+    }
+  }
+  for (const control of edit.get('contentControls')) if (lost.controls.has(control.id)) edit.checkRemoval(control)
+  filter('revisions', lost.revisions)
+  filter('comments', lost.comments)
+  filter('footnotes', lost.notes)
+  filter('endnotes', lost.notes)
+  filter('contentControls', lost.controls)
+}

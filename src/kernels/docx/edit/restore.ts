@@ -1,0 +1,73 @@
+import {
+  applyAuthorIdentityPatch,
+  assertHistoryExpectations,
+  type CollectionChange,
+  type DocumentRestorePlan,
+  type WordBlock,
+} from '@/word/model'
+import type { DocumentEdit } from './document-edit'
+
+interface Placed<Item> {
+  readonly anchors: readonly string[]
+  readonly value: Item
+}
+
+/** Puts each item behind the nearest of its anchors that is there; without one, at the start. */
+function placeItems<Item extends { readonly id: string }>(
+  items: readonly Item[],
+  placed: readonly Placed<Item>[],
+): Item[] {
+  const behind = new Map<string | undefined, Item[]>()
+  const present = new Set(items.map((item) => item.id))
+  for (const { anchors, value } of placed) {
+    const anchor = anchors.findLast((id) => present.has(id))
+    const list = behind.get(anchor)
+    if (list) list.push(value)
+    else behind.set(anchor, [value])
+    present.add(value.id)
+  }
+  const out: Item[] = []
+  const add = (list: readonly Item[] | undefined) => {
+    for (const item of list ?? []) {
+      out.push(item)
+      add(behind.get(item.id))
+    }
+  }
+  add(behind.get(undefined))
+  add(items)
+  return out
+}
+
+function restoreCollection<Item extends { readonly id: string }>(
+  items: readonly Item[],
+  change: CollectionChange<Item>,
+): readonly Item[] {
+  const removed = new Set(change.removeIds)
+  return placeItems(
+    items.filter((item) => !removed.has(item.id)),
+    change.insert,
+  )
+}
+
+/** Brings the document to the state that a plan describes, when what it expects still holds. */
+export function restoreDocument(edit: DocumentEdit, plan: DocumentRestorePlan): void {
+  const { document } = edit
+  assertHistoryExpectations(document, plan)
+  edit.isRestoring = true
+  const removed = new Set(plan.removeBlockIds)
+  if (removed.size > 0 || plan.insert.length > 0) {
+    const kept = removed.size > 0 ? document.blocks.filter((block) => !removed.has(block.id)) : document.blocks
+    const placed = plan.insert.map(({ anchors, block }): Placed<WordBlock> => ({ anchors, value: block }))
+    edit.blocks.replaceAll(placeItems(kept, placed))
+    for (const id of removed) edit.affected.add(id)
+    for (const { block } of plan.insert) edit.affected.add(block.id)
+  }
+  for (const key of plan.clearUnits) edit.set(key, undefined as never)
+  for (const [key, value] of Object.entries(plan.units)) edit.set(key as 'settings', value as never)
+  const { comments, revisions } = plan.collections ?? {}
+  if (comments) edit.set('comments', restoreCollection(edit.get('comments'), comments))
+  if (revisions) edit.set('revisions', restoreCollection(edit.get('revisions'), revisions))
+  if (plan.authorIdentities) {
+    edit.set('authorIdentities', applyAuthorIdentityPatch(edit.document, plan.authorIdentities).authorIdentities)
+  }
+}

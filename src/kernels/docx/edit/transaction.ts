@@ -1,0 +1,142 @@
+import { KernelFailure, kernelErrorRecord } from '@/kernels/frame'
+import { type DocxCommand, type WordBlock, type WordDocument, type WordSelection, walkBlocks } from '@/word/model'
+import type { ExecutedIntent, ExecuteMembers, ExecutionReceipt } from '@/word/session/model'
+import { commandHandlers } from '../commands'
+import { labelBlocks, ListSheet } from '../lists/labels'
+import type { ParagraphIds } from '../read/context'
+import type { BlockPlaces } from './block-store'
+import { type BodyDifference, compareBodies } from './difference'
+import { DocumentEdit } from './document-edit'
+import { IdSource } from './ids'
+import { dropLostRecords } from './references'
+
+/** What the instance remembers between transactions. */
+export interface EditingState {
+  readonly document: WordDocument
+  readonly places: BlockPlaces
+  readonly paragraphIds: ParagraphIds
+  /** The number last used for a new id. */
+  readonly sequence: number
+  readonly siteId?: string
+  readonly selection: WordSelection | null
+}
+
+export interface TransactionResult {
+  readonly document: WordDocument
+  readonly body: BodyDifference
+  readonly receipt: ExecutionReceipt
+  readonly intents: readonly ExecutedIntent[]
+  readonly paragraphIds?: readonly string[]
+  readonly sequence: number
+  readonly isRefused: boolean
+}
+
+/** Runs commands in order on a document, all or none. The document itself isn't changed. */
+export function runTransaction(state: EditingState, members: ExecuteMembers): TransactionResult {
+  const { document: before, places, paragraphIds } = state
+  const { timestamp = Date.now() } = members
+  const ids = new IdSource(
+    Math.max(state.sequence, members.sequence ?? 0),
+    members.siteId ?? state.siteId,
+    paragraphIds,
+    members.paragraphIds,
+  )
+  const edit = new DocumentEdit(before, places, ids, {
+    actor: members.actor ?? 'Editor User',
+    ...(members.actorName !== undefined && { actorName: members.actorName }),
+    ...(members.initials !== undefined && { initials: members.initials }),
+    timestamp,
+    date: members.date ?? new Date(timestamp).toISOString(),
+    respectsLocks: !members.remote && !members.acceptedReplay && !members.loadTime && !members.ignoreContentLocks,
+  })
+  edit.selection = members.selection ?? null
+  const intents: ExecutedIntent[] = []
+  try {
+    for (const [index, command] of members.commands.entries()) {
+      intents.push(...runCommand(edit, command, members, index))
+    }
+    const body = finish(edit, before)
+    const document = withRevision(edit.document, before, members)
+    const receipt: ExecutionReceipt = {
+      selection: edit.selection,
+      affectedIds: [...edit.affected],
+      blockIds: body.blocks.map((block) => block.id),
+    }
+    return { document, body, receipt, intents, ...left(ids), sequence: ids.counter, isRefused: false }
+  } catch (error) {
+    const receipt: ExecutionReceipt = {
+      error: kernelErrorRecord(error),
+      selection: members.selection ?? null,
+      affectedIds: [],
+    }
+    const body = compareBodies(before.blocks, before.blocks)
+    return { document: before, body, receipt, intents: [], sequence: state.sequence, isRefused: true }
+  }
+}
+
+const left = (ids: IdSource) => (ids.unused ? { paragraphIds: ids.unused } : {})
+
+function runCommand(
+  edit: DocumentEdit,
+  command: DocxCommand,
+  members: ExecuteMembers,
+  index: number,
+): ExecutedIntent[] {
+  const handler = commandHandlers[command.type]
+  if (!handler) throw new KernelFailure('NotSupported', `Unsupported command type: ${command.type}`)
+  const recorded = members.intents?.[index]
+  edit.ids.begin(recorded)
+  const isTracked = !members.loadTime && (recorded?.tracked ?? edit.get('trackChanges'))
+  edit.begin(isTracked, recorded?.revisionProvenance)
+  const derived = (handler as (edit: DocumentEdit, command: DocxCommand) => DocxCommand | void)(edit, command)
+  const provenance = recorded?.revisionProvenance
+  const intent: ExecutedIntent = {
+    ...edit.ids.finish(),
+    tracked: edit.isTracked,
+    ...(provenance && { revisionProvenance: provenance }),
+  }
+  // Replaying an insertion with a comment runs the comment's own record after it.
+  if (!derived || recorded?.idSequence) return [intent]
+  const [followed] = runCommand(edit, derived, { commands: [derived], intents: [{ tracked: false }] }, 0)
+  return [intent, { ...followed, derivedFromParagraphInsert: true, command: derived }]
+}
+
+/** Brings what follows from the text into agreement with it, and tells what has changed. */
+function finish(edit: DocumentEdit, before: WordDocument): BodyDifference {
+  const body = compareBodies(before.blocks, edit.blocks.blocks)
+  dropLostRecords(edit, body)
+  if (!needsNewLabels(edit, before, body)) return body
+  const { blocks } = edit.blocks
+  const labelled = labelBlocks(blocks, edit.get('numberingDefinitions'), edit.get('styles'))
+  if (labelled === blocks) return body
+  edit.blocks.replaceAll(labelled)
+  return compareBodies(before.blocks, labelled)
+}
+
+function needsNewLabels(edit: DocumentEdit, before: WordDocument, body: BodyDifference): boolean {
+  const definitions = edit.get('numberingDefinitions')
+  const styles = edit.get('styles')
+  if (definitions !== before.numberingDefinitions || styles !== before.styles) return true
+  if (body.blocks.length === 0 && !body.hasNewOrder) return false
+  const lists = new ListSheet(definitions, styles)
+  const [old, next] = [listBindings(lists, body.before), listBindings(lists, body.blocks)]
+  return old.length !== next.length || old.some((binding, index) => binding !== next[index])
+}
+
+/** What counts for lists: which paragraphs belong to one, in order. */
+function listBindings(lists: ListSheet, blocks: readonly WordBlock[]): string[] {
+  const bindings: string[] = []
+  walkBlocks(blocks, (block) => {
+    const binding = block.type === 'paragraph' ? lists.binding(block) : undefined
+    if (binding) bindings.push(`${block.id} ${binding.definition.id} ${binding.level.level}`)
+    else if (block.type === 'paragraph' && block.numbering) bindings.push(block.id)
+  })
+  return bindings
+}
+
+function withRevision(document: WordDocument, before: WordDocument, members: ExecuteMembers): WordDocument {
+  const base = members.baseRevision ?? before.revision
+  const isChanged = document !== before && !members.keepRevision && !members.loadTime
+  const revision = isChanged ? base + 1 : base
+  return document.revision === revision ? document : { ...document, revision }
+}

@@ -1,0 +1,155 @@
+import {
+  type InlineNode,
+  inlineNodeLength,
+  isDeletion,
+  type RevisionNode,
+  type RevisionProvenance,
+  type WordRevision,
+} from '@/word/model'
+import { changeRange, formatOf, insertNodes, isSameFormat, removeRange, typeText } from '../edit/inline-edit'
+
+type Nodes = readonly InlineNode[]
+type ChangeType = WordRevision['type']
+
+/** Who changes the text now, and how the change is named. */
+export interface ChangeAuthor {
+  readonly author: string
+  /** ISO 8601. */
+  readonly date: string
+  readonly provenance?: RevisionProvenance
+  /** The revision that a change of this kind belongs to; `neighbour` is one that it touches. */
+  revisionId(type: ChangeType, neighbour?: RevisionNode): string
+  nodeId(): string
+}
+
+const minute = (date: string | undefined) => date?.slice(0, 16)
+
+/** Whether a pending change is this person's own and young enough to grow. */
+export const isOwn = (node: InlineNode, by: ChangeAuthor, type: ChangeType): node is RevisionNode =>
+  node.type === 'revision' && node.changeType === type && node.author === by.author && !node.move
+
+const grows = (node: InlineNode | undefined, by: ChangeAuthor, type: ChangeType): node is RevisionNode =>
+  node !== undefined && isOwn(node, by, type) && minute(node.date) === minute(by.date)
+
+export function revisionNode(by: ChangeAuthor, changeType: ChangeType, children: Nodes, neighbour?: RevisionNode) {
+  const node: RevisionNode = {
+    id: by.nodeId(),
+    type: 'revision',
+    revisionId: by.revisionId(changeType, neighbour),
+    changeType,
+    author: by.author,
+    date: by.date,
+    ...(by.provenance && { provenance: by.provenance }),
+    children,
+  }
+  return node
+}
+
+/** Puts nodes in as a tracked insertion. Text goes into the own insertion that it touches. */
+export function insertTracked(nodes: Nodes, offset: number, inserted: Nodes, by: ChangeAuthor): InlineNode[] {
+  let start = 0
+  for (const [index, node] of nodes.entries()) {
+    const end = start + inlineNodeLength(node)
+    const touches =
+      isOwn(node, by, 'insert') &&
+      ((start < offset && offset < end) ||
+        (start <= offset && offset <= end && end > start && grows(node, by, 'insert')))
+    if (touches) {
+      const children = insertInto(node.children, offset - start, inserted)
+      return nodes.with(index, { ...node, children })
+    }
+    if (start < offset && offset < end && 'children' in node && node.type !== 'field' && node.type !== 'revision') {
+      return nodes.with(index, { ...node, children: insertTracked(node.children, offset - start, inserted, by) })
+    }
+    start = end
+  }
+  // Somebody else's insertion is cut round the new one.
+  return insertNodes(nodes, offset, [revisionNode(by, 'insert', inserted)], (node) => node.type === 'revision')
+}
+
+function insertInto(nodes: Nodes, offset: number, inserted: Nodes): Nodes {
+  const [only] = inserted
+  const typed = inserted.length === 1 && only!.type === 'text' ? typeText(nodes, offset, only.text) : undefined
+  return typed ?? insertNodes(nodes, offset, inserted)
+}
+
+/** Marks what lies in a range as deleted. What the same person has inserted and nobody accepted yet just goes. */
+export function deleteTracked(nodes: Nodes, from: number, to: number, by: ChangeAuthor): InlineNode[] {
+  const withoutOwn = removeOwnInsertions(nodes, from, to, by)
+  const marked = changeRange(withoutOwn.nodes, from, withoutOwn.to, (node) => [revisionNode(by, 'delete', [node])])
+  return joinDeletions(marked, by)
+}
+
+function removeOwnInsertions(nodes: Nodes, from: number, to: number, by: ChangeAuthor) {
+  let rest = to
+  const visit = (list: Nodes, offset: number): Nodes => {
+    let start = offset
+    const out: InlineNode[] = []
+    for (const node of list) {
+      const length = inlineNodeLength(node)
+      const end = start + length
+      const isInside = length > 0 && start < to && end > from
+      if (!isInside || !('children' in node)) out.push(node)
+      else if (isOwn(node, by, 'insert')) {
+        const children = removeRange(node.children, from - start, to - start)
+        if (children.length > 0) out.push({ ...node, children })
+        rest -= Math.min(end, to) - Math.max(start, from)
+      } else out.push({ ...node, children: visit(node.children, start) } as InlineNode)
+      start = end
+    }
+    return out
+  }
+  return { nodes: visit(nodes, 0), to: rest }
+}
+
+/** Neighbouring deletions by one person within a minute are one. */
+function joinDeletions(nodes: Nodes, by: ChangeAuthor): InlineNode[] {
+  const out: InlineNode[] = []
+  for (const node of nodes) {
+    const last = out.at(-1)
+    if (last && grows(last, by, 'delete') && grows(node, by, 'delete') && !last.move) {
+      out[out.length - 1] = { ...last, children: [...last.children, ...node.children] }
+    } else if ('children' in node && !isDeletion(node)) {
+      out.push({ ...node, children: joinDeletions(node.children, by) } as InlineNode)
+    } else out.push(node)
+  }
+  return out
+}
+
+/**
+ * Changes formats in a range and keeps what stood there before the first of all pending changes. Coming back to that
+ * ends the change.
+ */
+export function formatTracked(
+  nodes: Nodes,
+  from: number,
+  to: number,
+  change: (node: InlineNode) => InlineNode,
+  by: ChangeAuthor,
+): InlineNode[] {
+  const changed = changeRange(nodes, from, to, (node, around) => {
+    const next = change(node)
+    if (next === node || isSameFormat(formatOf(node), formatOf(next))) return [node]
+    const isKnown = around.some((one) => one.type === 'revision' && one.changeType !== 'delete')
+    if (isKnown) return [next]
+    return [{ ...revisionNode(by, 'format', [next]), previousChildren: [node] }]
+  })
+  return dropUndoneFormats(changed)
+}
+
+function dropUndoneFormats(nodes: Nodes): InlineNode[] {
+  return nodes.flatMap((node) => {
+    if (!('children' in node)) return [node]
+    if (node.type === 'revision' && node.changeType === 'format') {
+      const before = node.previousChildren ?? []
+      const isUndone =
+        before.length === node.children.length &&
+        node.children.every((child, index) => isSameFormat(formatOf(child), formatOf(before[index]!)))
+      if (isUndone) return node.children
+    }
+    const children = dropUndoneFormats(node.children)
+    return [
+      children.every((child, index) => child === node.children[index]) ? node : ({ ...node, children } as InlineNode),
+    ]
+  })
+}

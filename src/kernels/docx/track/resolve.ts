@@ -1,0 +1,297 @@
+import {
+  childrenOf,
+  type HeaderFooter,
+  type HeaderFooterMarkup,
+  type InlineNode,
+  isEmptyInlines,
+  type MarkupRevision,
+  mergeTextRuns,
+  type ParagraphBlock,
+  type RevisionNode,
+  type RichTextParagraph,
+  type TableBlock,
+  type TableRow,
+  type WordBlock,
+  type WordNote,
+  type WordSection,
+} from '@/word/model'
+import type { DocumentEdit } from '../edit/document-edit'
+import { joinCuts } from '../edit/inline-edit'
+
+/** Whether a pending change is to be decided now. */
+type IsMeant = (revisionId: string) => boolean
+
+interface Decision {
+  readonly accepts: boolean
+  readonly isMeant: IsMeant
+}
+
+/** Whether content stays once its change is decided. */
+const stays = ({ accepts }: Decision, type: string) => (accepts ? type !== 'delete' : type !== 'insert')
+
+const isRangeEnd = (node: InlineNode) =>
+  node.type === 'inlineGroup' && node.children.length === 0 && node.sourceType !== undefined
+
+function decideRevision(node: RevisionNode, decision: Decision): readonly InlineNode[] {
+  if (node.changeType === 'format') {
+    const { children, previousChildren = [] } = node
+    if (decision.accepts) return decideInlines(children, decision)
+    return decideInlines(children, decision).map((child, index) => {
+      const before = previousChildren[index]
+      return before && 'format' in before && 'format' in child
+        ? ({ ...child, format: before.format } as InlineNode)
+        : child
+    })
+  }
+  if (stays(decision, node.changeType)) return decideInlines(node.children, decision)
+  return node.children.filter(isRangeEnd)
+}
+
+function decideInlines(nodes: readonly InlineNode[], decision: Decision): readonly InlineNode[] {
+  let isChanged = false
+  const out = nodes.flatMap((node): readonly InlineNode[] => {
+    const children = childrenOf(node)
+    if (!children) return [node]
+    if (node.type === 'revision' && decision.isMeant(node.revisionId)) {
+      isChanged = true
+      return decideRevision(node, decision)
+    }
+    const next = decideInlines(children, decision)
+    if (next === children) return [node]
+    isChanged = true
+    const isGone = next.length === 0 && (node.type === 'hyperlink' || node.type === 'revision' || node.type === 'field')
+    return isGone ? [] : [{ ...node, children: next } as InlineNode]
+  })
+  return isChanged ? joinCuts(out) : nodes
+}
+
+function decideParagraph(paragraph: ParagraphBlock, decision: Decision): ParagraphBlock {
+  const children = decideInlines(paragraph.children, decision)
+  let next = children === paragraph.children ? paragraph : { ...paragraph, children }
+  const change = paragraph.propertyRevision
+  if (!change || !decision.isMeant(change.id)) return next
+  const { propertyRevision: _, ...rest } = next
+  next = rest
+  if (decision.accepts) return next
+  const { styleId: __, listId: ___, listLevel: ____, numbering: _____, ...plain } = next
+  return {
+    ...plain,
+    format: change.previousFormat ?? {},
+    ...(change.previousStyleId !== undefined && { styleId: change.previousStyleId }),
+    ...(change.previousListId !== undefined && { listId: change.previousListId }),
+    ...(change.previousListLevel !== undefined && { listLevel: change.previousListLevel }),
+    ...(change.previousNumbering && { numbering: change.previousNumbering }),
+  }
+}
+
+/** The blocks of one list, with paragraphs joined whose mark goes. */
+function decideBlocks(blocks: readonly WordBlock[], decision: Decision): readonly WordBlock[] {
+  const out: WordBlock[] = []
+  let isChanged = false
+  /** Paragraphs whose mark is gone: their content goes on in the next one. */
+  let open: ParagraphBlock | undefined
+  const close = () => {
+    if (open && !isEmptyInlines(open.children)) out.push(open)
+    open = undefined
+  }
+  for (const block of blocks) {
+    if (block.type === 'table') {
+      close()
+      const table = decideTable(block, decision)
+      if (table !== block) isChanged = true
+      if (table) out.push(table)
+      continue
+    }
+    if (block.type !== 'paragraph') {
+      close()
+      out.push(block)
+      continue
+    }
+    let next = decideParagraph(block, decision)
+    const mark = block.markRevision
+    const isDecided = mark !== undefined && decision.isMeant(mark.id)
+    if (isDecided) {
+      const { markRevision: _, ...rest } = next
+      next = rest
+    }
+    if (open) {
+      const isEmpty = isEmptyInlines(open.children)
+      next = isEmpty
+        ? next
+        : {
+            ...open,
+            children: [...open.children, ...next.children],
+            ...(next.markRevision && { markRevision: next.markRevision }),
+          }
+      open = undefined
+    }
+    if (next !== block) isChanged = true
+    if (isDecided && !stays(decision, mark.type)) open = next
+    else out.push(next)
+  }
+  const last = open
+  close()
+  if (last && !out.some((block) => block.type === 'paragraph')) out.push({ ...last, children: [] })
+  return isChanged ? out : blocks
+}
+
+function decideTable(table: TableBlock, decision: Decision): TableBlock | undefined {
+  let isChanged = false
+  const rows = table.rows.flatMap((row): TableRow[] => {
+    const next = decideRow(row, decision)
+    if (next !== row) isChanged = true
+    return next ? [next] : []
+  })
+  if (rows.length === 0) return undefined
+  const own = decideProperties(table, decision)
+  return isChanged ? { ...own, rows } : own
+}
+
+/** Other properties than these belong to what a change of format may have changed. */
+const KEPT = new Set([
+  'id',
+  'type',
+  'rows',
+  'cells',
+  'blocks',
+  'revision',
+  'rowSpan',
+  'columnSpan',
+  'columns',
+  'clientKey',
+  'sourcePath',
+  'sourceType',
+  'gridBefore',
+  'gridAfter',
+])
+
+function decideProperties<Holder extends TableBlock | TableRow | TableRow['cells'][number]>(
+  holder: Holder,
+  decision: Decision,
+): Holder {
+  const change = holder.propertyRevision
+  if (!change || !decision.isMeant(change.id)) return holder
+  const { propertyRevision: _, ...rest } = holder
+  if (decision.accepts) return rest as Holder
+  const kept = Object.fromEntries(Object.entries(rest).filter(([key]) => KEPT.has(key)))
+  return { ...kept, ...(change.previous as object) } as Holder
+}
+
+function decideRow(row: TableRow, decision: Decision): TableRow | undefined {
+  let next = decideProperties(row, decision)
+  const change = row.revision
+  if (change && decision.isMeant(change.id)) {
+    if (!stays(decision, change.type)) return undefined
+    const { revision: _, ...rest } = next
+    next = rest
+  }
+  let isChanged = false
+  const cells = next.cells.flatMap((cell) => {
+    let one = decideProperties(cell, decision)
+    const own = cell.revision
+    if (own && decision.isMeant(own.id)) {
+      if (!stays(decision, own.type) && next.cells.length > 1) {
+        isChanged = true
+        return []
+      }
+      const { revision: _, ...rest } = one
+      one = rest
+    }
+    const blocks = decideBlocks(cell.blocks, decision)
+    if (blocks !== cell.blocks) one = { ...one, blocks }
+    if (one !== cell) isChanged = true
+    return [one]
+  })
+  return isChanged ? { ...next, cells } : next
+}
+
+/** Runs of notes, headers and footers name their change one by one. */
+function decideRuns<Run extends { readonly revision?: MarkupRevision }>(
+  runs: readonly Run[],
+  decision: Decision,
+): readonly Run[] {
+  if (!runs.some((run) => run.revision && decision.isMeant(run.revision.id))) return runs
+  return runs.flatMap((run) => {
+    if (!run.revision || !decision.isMeant(run.revision.id)) return [run]
+    const { revision, ...rest } = run
+    return stays(decision, revision.type) ? [rest as unknown as Run] : []
+  })
+}
+
+function decideNotes(notes: readonly WordNote[], decision: Decision): readonly WordNote[] {
+  let isChanged = false
+  const out = notes.map((note) => {
+    const body = note.body?.map((paragraph): RichTextParagraph => {
+      const runs = decideRuns(paragraph.runs, decision)
+      return runs === paragraph.runs ? paragraph : { ...paragraph, runs }
+    })
+    if (!body?.some((paragraph, index) => paragraph !== note.body![index])) return note
+    isChanged = true
+    return { ...note, body, text: body.map((one) => one.runs.map((run) => run.text).join('')).join('\n') }
+  })
+  return isChanged ? out : notes
+}
+
+function decideMarkup(content: readonly HeaderFooterMarkup[] | undefined, decision: Decision) {
+  return content?.map((one): HeaderFooterMarkup => {
+    if (one.table) {
+      const table = decideTable(one.table, decision)
+      return table && table !== one.table ? { ...one, table } : one
+    }
+    const runs = one.markup && decideRuns(one.markup, decision)
+    if (!runs || runs === one.markup) return one
+    const { markup: _, ...rest } = one
+    const left = runs.some((run) => run.revision)
+    return left ? { ...one, markup: runs } : { ...rest, runs: mergeTextRuns(runs) }
+  })
+}
+
+const CONTENTS = ['content', 'firstPageContent', 'evenPageContent'] as const
+
+function decideSections(sections: readonly WordSection[], decision: Decision): readonly WordSection[] {
+  let isChanged = false
+  const side = (record: HeaderFooter | undefined): HeaderFooter | undefined => {
+    let next = record
+    for (const key of CONTENTS) {
+      const before = record?.[key]
+      const after = decideMarkup(before, decision)
+      if (after?.some((one, index) => one !== before![index])) next = { ...next, [key]: after }
+    }
+    return next
+  }
+  const out = sections.map((section) => {
+    const [header, footer] = [side(section.header), side(section.footer)]
+    if (header === section.header && footer === section.footer) return section
+    isChanged = true
+    return { ...section, ...(header && { header }), ...(footer && { footer }) }
+  })
+  return isChanged ? out : sections
+}
+
+/** Accepts or rejects pending changes, all of them when no ids are given. Both halves of a move go together. */
+export function decideRevisions(edit: DocumentEdit, ids: readonly string[] | undefined, accepts: boolean): void {
+  const { document } = edit
+  const pending = document.revisions.filter((one) => one.status === 'pending')
+  const chosen = ids && new Set(ids)
+  if (chosen) {
+    const moves = new Set(pending.flatMap((one) => (chosen.has(one.id) && one.move ? [one.move.name] : [])))
+    for (const one of pending) if (one.move && moves.has(one.move.name)) chosen.add(one.id)
+  }
+  const isMeant: IsMeant = chosen ? (id) => chosen.has(id) : () => true
+  const decision: Decision = { accepts, isMeant }
+  edit.isTracked = false
+  const blocks = decideBlocks(document.blocks, decision)
+  if (blocks !== document.blocks) {
+    const before = new Set(document.blocks)
+    for (const block of blocks) if (!before.has(block)) edit.affected.add(block.id)
+    edit.blocks.replaceAll(blocks.length > 0 ? blocks : document.blocks.slice(0, 1))
+  }
+  edit.set('sections', decideSections(document.sections, decision))
+  edit.set('footnotes', decideNotes(document.footnotes, decision))
+  edit.set('endnotes', decideNotes(document.endnotes, decision))
+  edit.set(
+    'revisions',
+    document.revisions.filter((one) => !isMeant(one.id)),
+  )
+  for (const one of pending) if (isMeant(one.id)) edit.affected.add(one.id)
+}
