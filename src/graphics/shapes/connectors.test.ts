@@ -170,3 +170,29 @@ describe('dragging an elbow', () => {
     expect(snapElbowSegment(elbow, 0, 71.9)).toEqual({ delta: 71.9 })
   })
 })
+
+it('keeps a connector to the sides of a turned shape, and leaves the side it found', () => {
+  const shape = (id: string, x: number, y: number, rotation = 0) =>
+    ({ id, kind: 'shape', x, y, width: 100, height: 40, rotation }) as const
+  const connector = {
+    id: 'c',
+    kind: 'connector',
+    connectorType: 'elbow',
+    x: 0,
+    y: 0,
+    width: 0,
+    height: 0,
+    fromElementId: 'a',
+    toElementId: 'b',
+  } as const
+  const route = (...shapes: DrawingElement[]) => {
+    const routed = routeConnectorEndpoints([...shapes, connector])
+    expect(routeConnectorEndpoints(routed).at(-1)).toBe(routed.at(-1))
+    return connectorRoutePoints(routed.at(-1)!).map(({ x, y }) => `${Math.round(x)},${Math.round(y)}`)
+  }
+  // Up from the turned shape's end, which now points upwards.
+  const turned = route(shape('a', 0, 200, 90), shape('b', 0, 0))
+  expect([turned.at(0), turned.at(-1)]).toEqual(['50,170', '50,40'])
+  // Out of the top, although the other shape lies farther to the side.
+  expect(route(shape('a', 0, 200), shape('b', 130, 0)).slice(0, 2)).toEqual(['50,200', '50,120'])
+})

@@ -1,3 +1,4 @@
+import { rotatePoint } from './arrangement'
 import type { DrawingElement, Point } from './drawing-element'
 
 /** How connectors find their way between shapes, and stay with them. */
@@ -35,10 +36,29 @@ function gluePosition(shape: DrawingElement | undefined, site?: number, position
   return shape?.connectionPoints?.[site] ?? SIDES[site % 4]
 }
 
-function attachmentPoint(shape: DrawingElement, towards: Point, site?: number, position?: Point): Point {
-  const glue = gluePosition(shape, site, position) ?? facingSide(shape, towards)
-  return { x: shape.x + glue.x * shape.width, y: shape.y + glue.y * shape.height }
+interface Attachment {
+  readonly point: Point
+  /** In which the line leaves the shape. */
+  readonly direction: Point
 }
+
+/** On a turned shape the place turns with it. */
+function attach(shape: DrawingElement, towards: Point, site?: number, position?: Point): Attachment {
+  const { rotation = 0 } = shape
+  const middle = centre(shape)
+  const turn = (point: Point, degrees: number) => (degrees ? rotatePoint(point, middle, degrees) : point)
+  const glue = gluePosition(shape, site, position) ?? facingSide(shape, turn(towards, -rotation))
+  const side = sideOf(glue) ?? { x: 0, y: 0 }
+  const away = rotation ? rotatePoint(side, { x: 0, y: 0 }, rotation) : side
+  return {
+    point: turn({ x: shape.x + glue.x * shape.width, y: shape.y + glue.y * shape.height }, rotation),
+    direction: alongAxis(away),
+  }
+}
+
+/** The nearest direction along x or y. */
+const alongAxis = ({ x, y }: Point): Point =>
+  Math.abs(x) >= Math.abs(y) ? { x: Math.sign(x), y: 0 } : { x: 0, y: Math.sign(y) }
 
 function facingSide(shape: DrawingElement, towards: Point): Point {
   const middle = centre(shape)
@@ -65,15 +85,21 @@ function reattach(connector: DrawingElement, shapes: ReadonlyMap<string, Drawing
   const oldEnd = endOf(connector)
   const startReference = from ? centre(from) : oldStart
   const endReference = to ? centre(to) : oldEnd
-  const start = from
-    ? attachmentPoint(from, endReference, connector.fromConnectionSite, connector.fromConnectionPosition)
-    : oldStart
-  const end = to
-    ? attachmentPoint(to, startReference, connector.toConnectionSite, connector.toConnectionPosition)
-    : oldEnd
-  if (same(start, oldStart) && same(end, oldEnd)) return connector
+  const atStart = from && attach(from, endReference, connector.fromConnectionSite, connector.fromConnectionPosition)
+  const atEnd = to && attach(to, startReference, connector.toConnectionSite, connector.toConnectionPosition)
+  const start = atStart?.point ?? oldStart
+  const end = atEnd?.point ?? oldEnd
+  const { startDirection, endDirection, ...plain } = connector
+  const placed: DrawingElement = { ...plain, x: start.x, y: start.y, width: end.x - start.x, height: end.y - start.y }
+  // Written down only where the connector alone would not tell.
+  const usual = endDirections(placed)
+  const leaves = atStart && !same(atStart.direction, usual.start) ? atStart.direction : undefined
+  const arrives = atEnd && !same(atEnd.direction, usual.end) ? atEnd.direction : undefined
+  const isSame = (a?: Point, b?: Point) => (a && b ? same(a, b) : a === b)
+  const isInPlace = same(start, oldStart) && same(end, oldEnd)
+  if (isInPlace && isSame(leaves, startDirection) && isSame(arrives, endDirection)) return connector
 
-  const moved = { ...connector, x: start.x, y: start.y, width: end.x - start.x, height: end.y - start.y }
+  const moved = { ...placed, ...(leaves && { startDirection: leaves }), ...(arrives && { endDirection: arrives }) }
   if (!connector.routePoints?.length) return moved
   const route = [oldStart, ...connector.routePoints, oldEnd]
   const following = followEnd(route, start)
@@ -103,21 +129,26 @@ function endDirections(connector: DrawingElement): { start: Point; end: Point } 
   const dy = connector.height
   const facing: Point = Math.abs(dx) >= Math.abs(dy) ? { x: dx < 0 ? -1 : 1, y: 0 } : { x: 0, y: dy < 0 ? -1 : 1 }
   return {
-    start: sideDirection(connector.fromConnectionSite, connector.fromConnectionPosition) ?? facing,
-    end: sideDirection(connector.toConnectionSite, connector.toConnectionPosition) ?? {
-      x: -facing.x || 0,
-      y: -facing.y || 0,
-    },
+    start:
+      connector.startDirection ??
+      sideDirection(connector.fromConnectionSite, connector.fromConnectionPosition) ??
+      facing,
+    end: connector.endDirection ??
+      sideDirection(connector.toConnectionSite, connector.toConnectionPosition) ?? {
+        x: -facing.x || 0,
+        y: -facing.y || 0,
+      },
   }
 }
 
 function sideDirection(site?: number, position?: Point): Point | undefined {
   const glue = gluePosition(undefined, site, position)
-  if (!glue) return undefined
-  const dx = glue.x - 0.5
-  const dy = glue.y - 0.5
-  if (dx === 0 && dy === 0) return undefined
-  return Math.abs(dx) >= Math.abs(dy) ? { x: Math.sign(dx), y: 0 } : { x: 0, y: Math.sign(dy) }
+  return glue && sideOf(glue)
+}
+
+/** The side on which a place of a box lies; nothing for its middle. */
+function sideOf({ x, y }: Point): Point | undefined {
+  return x === 0.5 && y === 0.5 ? undefined : alongAxis({ x: x - 0.5, y: y - 0.5 })
 }
 
 /** Without repeated points and points in the middle of a straight run; both ends stay. */

@@ -196,6 +196,9 @@ export interface DrawingElement {
   /** In fractions of the glued shape's box; wins over the site. */
   readonly fromConnectionPosition?: Point
   readonly toConnectionPosition?: Point
+  /** In which the line leaves a glued end, away from the shape; set by routing where nothing else tells. */
+  readonly startDirection?: Point
+  readonly endDirection?: Point
   readonly startArrow?: string
   readonly endArrow?: string
   readonly dashPattern?: 'solid' | 'dash' | 'dot'

@@ -1,0 +1,64 @@
+import { arrowheadPath, connectorPath, connectorRoutePoints } from '@/graphics/shapes'
+import type { DrawingElement, Point } from '@/graphics/shapes'
+import { polylinePathWithStraightEnd } from './box-styles'
+
+export interface Arrowhead {
+  readonly d: string
+  readonly transform: string
+}
+
+export interface ConnectorLine {
+  /** The whole way, for the pointer. */
+  readonly d: string
+  /** The way without what the arrowheads cover. */
+  readonly line: string
+  readonly arrowheads: readonly Arrowhead[]
+}
+
+const DASHES = { solid: undefined, dash: [5, 3], dot: [0.1, 2.5] } as const
+
+/** For the attribute `stroke-dasharray`. */
+export const dashArray = ({ dashPattern = 'solid', strokeWidth = 1.5 }: DrawingElement): string | undefined =>
+  DASHES[dashPattern]?.map((length) => length * Math.max(1, strokeWidth)).join(' ')
+
+const numbersOf = (path: string) => path.match(/-?\d+(?:\.\d+)?(?:e-?\d+)?/gi)?.map(Number) ?? []
+
+/** Paths of connectors begin and end with a straight stretch, from which the arrowheads take their direction. */
+export function connectorLine(connector: DrawingElement): ConnectorLine {
+  const { startArrow, endArrow, strokeWidth = 1.5 } = connector
+  const scale = 0.7 + 0.3 * strokeWidth
+  const heads = { start: arrowheadPath(startArrow), end: arrowheadPath(endArrow) }
+  const headLength = 8 * scale
+  const route = connectorRoutePoints(connector)
+  const [from, to] = route.slice(-2)
+  // A last stretch shorter than the arrowhead would turn it aside.
+  const isCramped =
+    connector.connectorType === 'elbow' && !!heads.end && Math.hypot(to!.x - from!.x, to!.y - from!.y) < headLength
+  const d = isCramped ? polylinePathWithStraightEnd(route, headLength) : connectorPath(connector)
+  const numbers = numbersOf(d)
+  if (numbers.length < 4) return { d, line: d, arrowheads: [] }
+  const point = (index: number): Point => ({ x: numbers[index]!, y: numbers[index + 1]! })
+  const last = numbers.length - 2
+  const ends = { start: { tip: point(0), from: point(2) }, end: { tip: point(last), from: point(last - 2) } }
+  let line = d
+  const arrowheads: Arrowhead[] = []
+  for (const side of ['start', 'end'] as const) {
+    if (!heads[side]) continue
+    const { tip, from } = ends[side]
+    const length = Math.hypot(tip.x - from.x, tip.y - from.y)
+    const angle = (Math.atan2(tip.y - from.y, tip.x - from.x) * 180) / Math.PI
+    arrowheads.push({
+      d: heads[side],
+      transform: `translate(${tip.x} ${tip.y}) rotate(${angle}) scale(${scale}) translate(-8 -4)`,
+    })
+    const cut = Math.min(3 * scale, length / 2)
+    const share = length ? cut / length : 0
+    const x = tip.x + (from.x - tip.x) * share
+    const y = tip.y + (from.y - tip.y) * share
+    line =
+      side === 'start'
+        ? line.replace(/^M \S+ \S+/, `M ${x} ${y}`)
+        : `${line.slice(0, line.lastIndexOf('L'))}L ${x} ${y}`
+  }
+  return { d, line, arrowheads }
+}

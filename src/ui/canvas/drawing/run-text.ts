@@ -1,0 +1,41 @@
+import type { DrawingTextRun } from '@/graphics/shapes'
+import { groupRunsIntoParagraphs } from './text-styles'
+
+/** The runs with every line break written into the run that it opens. */
+function writtenOut(runs: readonly DrawingTextRun[]): DrawingTextRun[] {
+  return groupRunsIntoParagraphs(runs).flatMap((paragraph, index) =>
+    paragraph.runs.map((run, i) => (index > 0 && i === 0 ? { ...run, text: `\n${run.text}` } : run)),
+  )
+}
+
+export const runsText = (runs: readonly DrawingTextRun[]): string =>
+  writtenOut(runs)
+    .map(({ text }) => text)
+    .join('')
+
+/** Runs that read as the new text; what was not changed keeps its format, what is new takes that of its place. */
+export function replaceRunsText(runs: readonly DrawingTextRun[], text: string): DrawingTextRun[] {
+  const written = writtenOut(runs)
+  const before = written.map((run) => run.text).join('')
+  const shorter = Math.min(before.length, text.length)
+  let start = 0
+  while (start < shorter && before[start] === text[start]) start++
+  let kept = 0
+  while (kept < shorter - start && before.at(-1 - kept) === text.at(-1 - kept)) kept++
+  const end = before.length - kept
+  let inserted: string | undefined = text.slice(start, text.length - kept)
+
+  const replaced: DrawingTextRun[] = []
+  let offset = 0
+  for (const run of written) {
+    const runEnd = offset + run.text.length
+    const left = run.text.slice(0, Math.max(0, start - offset))
+    const right = run.text.slice(Math.max(0, end - offset))
+    const takes = inserted !== undefined && start <= runEnd
+    const content = left + (takes ? inserted : '') + right
+    if (takes) inserted = undefined
+    if (content) replaced.push({ ...run, text: content })
+    offset = runEnd
+  }
+  return replaced
+}
