@@ -19,6 +19,8 @@ export { default as UiTextAlignmentRibbonControls } from './UiTextAlignmentRibbo
 export type { HorizontalAlignment, VerticalAlignment } from './UiTextAlignmentRibbonControls.vue'
 
 export { default as UiShapeGallery } from './UiShapeGallery.vue'
+export { default as UiSmartArtPagedGallery } from './UiSmartArtPagedGallery.vue'
+export type { PagedGalleryEntry } from './UiSmartArtPagedGallery.vue'
 export { default as UiTableSizePicker } from './UiTableSizePicker.vue'
 export type { TableSize } from './UiTableSizePicker.vue'
 export { default as UiSelectionPane } from './UiSelectionPane.vue'

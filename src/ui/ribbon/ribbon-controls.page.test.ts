@@ -13,6 +13,7 @@ import UiMenuList from './UiMenuList.vue'
 import UiParagraphRibbonControls from './UiParagraphRibbonControls.vue'
 import UiSelectionPane from './UiSelectionPane.vue'
 import type { SelectionPaneRow } from './UiSelectionPane.vue'
+import UiSmartArtPagedGallery from './UiSmartArtPagedGallery.vue'
 import UiTableSizePicker from './UiTableSizePicker.vue'
 
 enableAutoUnmount(afterEach)
@@ -199,4 +200,27 @@ test('an object is renamed in place, chosen, or left alone', async () => {
   await name(2).trigger('click')
   expect(pane.emitted('select')?.map(([chosen]) => (chosen as SelectionPaneRow).id)).toEqual(['b', 'c'])
   expect(pane.find('[data-element-id="c"] [aria-label="Lock"]').exists()).toBe(false)
+})
+
+test('a paged gallery shows the page of the current entry and is walked to its end', async () => {
+  const entries = Array.from({ length: 10 }, (_, index) => ({ id: `e${index}`, label: `Entry ${index}` }))
+  const gallery = mount(UiSmartArtPagedGallery, {
+    props: { entries, selected: 'e5', label: 'Layouts' },
+    attachTo: document.body,
+  })
+  const shown = () =>
+    gallery
+      .findAll('.qrn-kit-ui-smartart-gallery__page:not([inert]) button')
+      .map((button) => button.attributes('data-gallery-index'))
+  expect(shown()).toEqual(['4', '5', '6', '7'])
+  gallery.get<HTMLElement>('[data-gallery-index="5"]').element.focus()
+  await userEvent.keyboard('{End}')
+  await vi.waitFor(() => expect(document.activeElement?.ariaLabel).toBe('Entry 9'))
+  expect(shown()).toEqual(['6', '7', '8', '9'])
+  expect(gallery.get('[aria-label="Next Layouts"]').attributes('disabled')).toBe('')
+  await userEvent.keyboard('{Enter}')
+  expect(gallery.emitted('select')).toEqual([['e9']])
+  await userEvent.click(gallery.get('[aria-expanded]').element)
+  await popoverShown()
+  expect(popover()!.querySelectorAll('button')).toHaveLength(10)
 })
