@@ -1,4 +1,4 @@
-import type { DrawingElement } from '../shapes/drawing-element'
+import type { DrawingElement } from '@/graphics/shapes'
 
 /**
  * The portable records in which editors hand drawings, pictures and tables to one another, through the clipboard or

@@ -124,7 +124,9 @@ test('the panel scrolls by its buttons, and shows the file panel instead for the
 
 test('a gallery previews and walks past disabled tiles around the ends', async () => {
   const items = ['a', 'b', 'c'].map((id) => ({ id, label: id, disabled: id === 'b' }))
-  const gallery = mount(UiRibbonGallery, { props: { items }, attachTo: document.body })
+  // Away from where an earlier test left the mouse, which would preview too.
+  const attrs = { style: 'position: fixed; right: 0; bottom: 0' }
+  const gallery = mount(UiRibbonGallery, { props: { items }, attrs, attachTo: document.body })
   gallery.get('button').element.focus()
   await userEvent.keyboard('{ArrowRight}{ArrowRight}')
   const names = gallery.emitted('preview')!.map(([item]) => (item as { id: string }).id)
