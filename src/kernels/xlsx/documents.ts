@@ -12,6 +12,9 @@ interface Opened {
   readonly model: WorkbookState
 }
 
+/** The same at every opening, so that results can be compared. */
+const NOW = Date.UTC(2026, 0, 1)
+
 const MARK = 'Changed by a check'
 
 /** Parts that one edited cell may change, beside the cell's sheet. */
@@ -41,6 +44,7 @@ export const documents: DocumentKind<Opened> = {
   extensions: ['xlsx', 'xlsm'],
   open(bytes) {
     const kernel = OfficeKernelInstance.from(createKernel)
+    kernel.request({ op: 'clock', now: NOW, localNow: NOW, randomSeed: 1 })
     return { kernel, bytes, ...kernel.open<{ model: WorkbookState }>(bytes.slice()) }
   },
   describe: ({ model }) => model,

@@ -132,6 +132,17 @@ export const createKernel = defineKernel(() => {
       restore: ({ handle, ...request }: HandleRequest & ReplyRequest) =>
         reply(request, (workbook) => workbook.restore(opened().checkpoints.get(handle))),
 
+      stageAssets({ assets }: { assets: Readonly<Record<string, string>> }) {
+        const staged = opened().workbook.assets
+        for (const [id, content] of Object.entries(assets)) {
+          staged.set(
+            id,
+            Uint8Array.from(atob(content), (character) => character.charCodeAt(0)),
+          )
+        }
+      },
+      clearAssets: () => opened().workbook.assets.clear(),
+
       export({ format }: { format: string }) {
         if (format !== 'csv' && format !== 'tsv') {
           throw new KernelFailure('NotSupported', `Workbooks can't be exported as "${format}".`)

@@ -1,4 +1,6 @@
 import type {
+  ChartData,
+  ChartRecord,
   ConditionalVisual,
   SpreadsheetAction,
   WorkbookSelection,
@@ -8,6 +10,7 @@ import { KernelFailure } from '@/kernels/frame'
 import { ActionContext, type Actor, findSheet } from './actions/context'
 import type { FormulaEngine } from './calculation'
 import { createFormulaEngine } from './formula'
+import { readCachedData } from './objects/chart-reader'
 import { createPackage } from './package/new-package'
 import { parseArea } from './package/references'
 import { type ReadingOptions, readWorkbook, type ReadWorkbook, type SourcePackage } from './package/workbook-reader'
@@ -161,6 +164,17 @@ export class OpenWorkbook implements WorkbookView {
 
   record(): WorkbookState {
     return this.family.records.record(this.workbook.keep(), this.reported)
+  }
+
+  cachedChartData(chart: ChartRecord): ChartData | undefined {
+    const { charts, file } = this.family.source
+    const source = file.load(charts.get(chart.id) ?? '')
+    return source === undefined ? undefined : readCachedData(source, chart)
+  }
+
+  /** Bytes of pictures for the next saves, by asset id. */
+  get assets(): Map<string, Uint8Array> {
+    return this.family.writer.assets
   }
 
   get looks(): StyleRecords {

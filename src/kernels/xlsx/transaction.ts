@@ -12,6 +12,7 @@ import { copyHandlers } from './actions/copy'
 import { fillHandlers } from './actions/fill'
 import { filterHandlers } from './actions/filters'
 import { formatHandlers } from './actions/formats'
+import { objectHandlers } from './actions/objects'
 import { replaceHandlers } from './actions/replace'
 import { rowColumnHandlers } from './actions/rows-columns'
 import { ruleHandlers } from './actions/rules'
@@ -36,6 +37,7 @@ const handlers: ActionHandlers = {
   ...tableHandlers,
   ...settingHandlers,
   ...commentHandlers,
+  ...objectHandlers,
 }
 
 /** What an action of a batch did, for the caller. */

@@ -48,6 +48,12 @@ export class PackageEditor {
     return this.nameOf(path) !== undefined
   }
 
+  /** A part's bytes as they stand now. */
+  bytes(path: string): Uint8Array | undefined {
+    const name = this.nameOf(path)
+    return name === undefined ? undefined : this.entries.get(name)!.bytes()
+  }
+
   /** The text as it stands now, with the changes so far; undefined when there is no such part. */
   text(path: string): string | undefined {
     const name = this.nameOf(path)
@@ -98,7 +104,7 @@ export class PackageEditor {
   }
 
   /** Ties a part to another, or to an outside address, and gives the relationship's id. `kind` is the type's last word. */
-  relate(source: string, kind: string, target: string, isExternal = false): string {
+  relate(source: string | null, kind: string, target: string, isExternal = false): string {
     const path = relationshipPartPathForSourcePart(source)
     const text =
       this.text(path) ??

@@ -168,6 +168,52 @@ test.each<[string, SpreadsheetAction[]]>([
     ],
   ],
   [
+    'charts',
+    [
+      {
+        type: 'chart.create',
+        sheet,
+        range: 'A1:B3',
+        options: { type: 'column', title: 'Stock & more', anchor: { row: 5, column: 1, width: 400, height: 200 } },
+      },
+      {
+        type: 'chart.create',
+        sheet,
+        range: 'A1:B3',
+        options: { type: 'line', smooth: true, legend: { visible: false }, categoryAxisTitle: 'Name' },
+      },
+      { type: 'chart.create', sheet, range: 'A1:B3', options: { type: 'pie', showDataLabels: true } },
+    ],
+  ],
+  [
+    'pictures and shapes',
+    [
+      {
+        type: 'drawing.image.add',
+        sheet,
+        data: 'data:image/png;base64,iVBORw0KGgo=',
+        options: { name: 'Dot', altText: 'A <dot>' },
+      },
+      {
+        type: 'drawing.shape.add',
+        sheet,
+        options: {
+          shapeType: 'roundedRectangle',
+          text: 'Two\nlines',
+          anchor: { row: 3, column: 2, width: 150, height: 60 },
+          style: {
+            fill: '#FF0000',
+            lineColor: '#00FF00',
+            lineWidth: 2,
+            fontSize: 12,
+            textColor: '#112233',
+            rotation: 30,
+          },
+        },
+      },
+    ],
+  ],
+  [
     'sheets',
     [
       { type: 'sheet.add' },

@@ -15,6 +15,10 @@ import { adoptFilter } from './filter-values'
 import { readDynamicArrayEntries } from './metadata'
 import { readPasswordHash } from './password-hash'
 import { readSharedStrings } from './shared-strings'
+import { findSourceRange } from '../objects/chart-series'
+import { readDrawing } from '../objects/drawing-reader'
+import { SheetGeometry } from '../objects/sheet-geometry'
+import { readSparklines } from '../objects/sparklines'
 import { MOST_CELLS } from './sheet-data-reader'
 import { readSheetPart, type SheetSource } from './sheet-reader'
 import { readTable } from './tables'
@@ -36,6 +40,8 @@ export interface SourcePackage {
   readonly sheetNumbers: readonly number[]
   readonly sources: ReadonlyMap<number, SheetSource>
   readonly tables: ReadonlyMap<SheetTable, string>
+  /** Parts of charts by id. */
+  readonly charts: ReadonlyMap<string, string>
   readonly styles: StyleSheet | undefined
   /** Numbers of the metadata entries that mark formulas whose result spills. */
   readonly dynamicArrays: ReadonlySet<number>
@@ -107,6 +113,7 @@ export function readWorkbook(bytes: Uint8Array, _options: ReadingOptions = {}): 
   )
   const tables = new Map<SheetTable, string>()
   const sources = new Map<number, SheetSource>()
+  const charts = new Map<string, string>()
   const sheets: Sheet[] = []
   let budget = MOST_CELLS
   for (const { name, key, path: sheetPath } of fileSheets) {
@@ -117,8 +124,15 @@ export function readWorkbook(bytes: Uint8Array, _options: ReadingOptions = {}): 
     budget -= reading.count
     const threadedComments = readComments(file, path, sheetPath, sheet)
     const filters = readTables(file, sheetPath, sheet, styles, tables)
+    const drawingPart = file.relatedPart(sheetPath, 'drawing')
+    const geometry = new SheetGeometry(sheet, workbook.rowFormats)
+    const objects = drawingPart && attempt(() => readDrawing(file, drawingPart, key, theme, geometry))
+    const sparklineGroups = attempt(() => readSparklines(reading.root, palette)) ?? []
+    if (objects) for (const [id, part] of objects.chartParts) charts.set(id, part)
     sheet.settings = {
       ...sheet.settings,
+      ...(objects ? { drawings: objects.drawings, charts: objects.charts } : {}),
+      ...(sparklineGroups.length ? { sparklineGroups } : {}),
       threadedComments,
       ...readPrintNames(names, key),
       visibility: visibilityOf(root, name),
@@ -148,6 +162,11 @@ export function readWorkbook(bytes: Uint8Array, _options: ReadingOptions = {}): 
     ...(protection ? { protection } : {}),
     ...(own.solverModels ? { solverModels: own.solverModels } : {}),
   })
+  for (const sheet of sheets) {
+    if (!sheet.settings.charts.length) continue
+    const found = sheet.settings.charts.map((chart) => ({ ...chart, ...findSourceRange(workbook, chart) }))
+    sheet.settings = { ...sheet.settings, charts: found }
+  }
   const content = workbook.keep()
   for (const [key, source] of sources) sources.set(key, { ...source, sheet: workbook.sheet(key)! })
   const source: SourcePackage = {
@@ -163,6 +182,7 @@ export function readWorkbook(bytes: Uint8Array, _options: ReadingOptions = {}): 
     ),
     sources,
     tables,
+    charts,
     styles,
     dynamicArrays,
     texts,

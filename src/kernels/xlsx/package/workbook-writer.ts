@@ -2,6 +2,9 @@ import type { CellStyle } from '@/spreadsheet/session/model'
 import type { FormulaEngine } from '../calculation'
 import { hasSameFormulaCells, type Sheet, type SheetTable, TEXT, type Workbook, type WorkbookContent } from '../store'
 import { appendStyles } from '../styles/style-writer'
+import { readChartData } from '../objects/chart-data'
+import { writeDrawing } from '../objects/drawing-writer'
+import { SheetGeometry } from '../objects/sheet-geometry'
 import { writeComments } from './comments-writer'
 import { FileIndices } from './file-indices'
 import { writeFilterColumns } from './filter-writer'
@@ -39,12 +42,14 @@ export class WorkbookWriter {
   private readonly styles: FileIndices
   private readonly texts: FileIndices | undefined
   private readonly rows: SheetDataWriter
+  /** Bytes of pictures that records only refer to, by asset id. */
+  readonly assets = new Map<string, Uint8Array>()
   private readonly stringsPart: string | undefined
 
   constructor(
     private readonly source: SourcePackage,
     private readonly workbook: Workbook,
-    engine: FormulaEngine,
+    private readonly engine: FormulaEngine,
   ) {
     this.stringsPart = source.file.relatedPart(source.path, 'sharedStrings')
     this.styles = new FileIndices(source.styles?.formats.length ?? 1)
@@ -141,6 +146,12 @@ export class WorkbookWriter {
       const isOwn = autoFilter && !owner
       put('autoFilter', isOwn ? `<${tag}autoFilter ref="${autoFilter.range}">${filterColumns}</${tag}autoFilter>` : '')
     }
+    const drawing = writeDrawing(editor, path, sheet, before, {
+      geometry: new SheetGeometry(sheet, workbook.rowFormats),
+      chartData: (chart) => readChartData(workbook, this.engine, sheet, chart),
+      asset: (id) => this.assets.get(id),
+    })
+    if (drawing) put('drawing', `<${tag}drawing xmlns:r="${editor.relationshipBase}" r:id="${drawing}"/>`)
     const boxes = writeComments(editor, source.path, path, sheet, before)
     if (boxes) put('legacyDrawing', `<${tag}legacyDrawing xmlns:r="${editor.relationshipBase}" r:id="${boxes}"/>`)
     return elements

@@ -1,5 +1,6 @@
 import type { WorksheetState } from '@/spreadsheet/session/model'
-import { invalid, pageOf, type Paging, type WorkbookView } from './workbook-view'
+import { readChartData } from '../objects/chart-data'
+import { invalid, pageOf, type Paging, sheetOf, type WorkbookView } from './workbook-view'
 
 type ObjectList =
   | 'threadedComments'
@@ -51,6 +52,17 @@ const recordOf =
   }
 
 export const objectReads = {
+  'chart.data'(view: WorkbookView, { sheet: reference, chart: id }: { sheet: string; chart: string }) {
+    const sheet = sheetOf(view, reference)
+    const record = sheetsOf(view, `sheet-${sheet.key}`)[0]!
+    const chart =
+      record.charts.find((one) => one.id === id) ??
+      record.charts.find(({ name }) => name.toLowerCase() === id.toLowerCase())
+    if (!chart) throw invalid(`Chart not found: ${id}`)
+    const data = readChartData(view.workbook, view.engine, sheet, chart) ?? view.cachedChartData(chart)
+    if (!data) throw invalid(`The source of the chart "${chart.name}" can't be read`)
+    return data
+  },
   'comments.list': listOf('threadedComments'),
   'charts.list': listOf('charts'),
   'drawings.list': listOf('drawings'),

@@ -1,4 +1,4 @@
-import type { WorkbookState } from '@/spreadsheet/session/model'
+import type { ChartData, ChartRecord, WorkbookState } from '@/spreadsheet/session/model'
 import { KernelFailure } from '@/kernels/frame'
 import { findSheet } from '../actions/context'
 import type { FormulaEngine } from '../calculation'
@@ -13,6 +13,8 @@ export interface WorkbookView {
   readonly looks: StyleRecords
   /** The record of all, as the application has it. */
   record(): WorkbookState
+  /** The values that the file keeps for a chart, whose sources may lie in another workbook. */
+  cachedChartData(chart: ChartRecord): ChartData | undefined
 }
 
 export function invalid(message: string): KernelFailure {

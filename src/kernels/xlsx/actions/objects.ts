@@ -1,0 +1,217 @@
+import type {
+  ChartRecord,
+  ChartSeries,
+  DrawingRecord,
+  ObjectAnchor,
+  SpreadsheetActionOf,
+} from '@/spreadsheet/session/model'
+import { deriveSeries, guessLayout, readSourceRange, type SeriesLayout, sourceText } from '../objects/chart-series'
+import type { Sheet } from '../store'
+import { type ActionContext, type ActionHandlers } from './context'
+
+const PICTURE_TYPES = /^data:image\/(?:png|jpeg|gif|webp|bmp|svg\+xml|x-emf|emf|x-wmf|wmf|tiff)[;,]/
+
+export const objectHandlers: ActionHandlers = {
+  'chart.create'({ sheet: reference, range, options = {} }, context) {
+    context.calculate()
+    const sheet = context.edit(reference)
+    const source = readSourceRange(context.workbook, sheet, range)
+    const type = options.type ?? 'column'
+    const layout = { ...guessLayout(source.sheet, source.area, type), ...layoutOf(options) }
+    const { charts } = sheet.settings
+    const chart: ChartRecord = {
+      legend: { visible: true, position: 'right' },
+      showDataLabels: false,
+      stacked: false,
+      smooth: false,
+      ...options,
+      ...layout,
+      id: context.newId('chart'),
+      name: options.name ?? freeName('Chart', [...charts, ...sheet.settings.drawings]),
+      type,
+      sourceRange: sourceText(source.sheet, source.area).replaceAll('$', ''),
+      anchor: { row: source.area.top, column: source.area.right + 2, width: 480, height: 288, ...options.anchor },
+      series: options.series?.length ? options.series : deriveSeries(source.sheet, source.area, type, layout),
+    }
+    context.set(sheet, { charts: [...charts, chart] })
+    context.created.add(chart.id)
+    return 1
+  },
+
+  'chart.update'({ sheet: reference, chart: id, patch }, context) {
+    context.calculate()
+    const sheet = context.edit(reference)
+    const chart = findObject(sheet.settings.charts, id, 'Chart')
+    const next = { ...chart, ...patch, id: chart.id, anchor: { ...chart.anchor, ...patch.anchor } }
+    const changed = { ...next, series: seriesOf(context, sheet, chart, next, patch) }
+    context.set(sheet, { charts: sheet.settings.charts.map((one) => (one === chart ? changed : one)) })
+    return 1
+  },
+
+  'chart.delete'({ sheet: reference, chart: id }, context) {
+    const sheet = context.edit(reference)
+    const chart = findObject(sheet.settings.charts, id, 'Chart')
+    context.set(sheet, { charts: sheet.settings.charts.filter((one) => one !== chart) })
+    context.deleted.add(chart.id)
+    return 1
+  },
+
+  'drawing.image.add'({ sheet: reference, data, options = {} }, context) {
+    if (!PICTURE_TYPES.test(data)) throw new Error('This kind of picture isn’t supported')
+    return add(context, reference, {
+      ...options,
+      type: 'image',
+      data,
+      contentType: options.contentType ?? /^data:([^;,]*)/.exec(data)![1]!,
+    })
+  },
+
+  'drawing.shape.add'({ sheet: reference, options = {} }, context) {
+    return add(context, reference, { shapeType: 'rectangle', ...options, type: 'shape' })
+  },
+
+  'drawing.update'({ sheet: reference, drawing: id, patch }, context) {
+    if (patch.data !== undefined && !PICTURE_TYPES.test(patch.data))
+      throw new Error('This kind of picture isn’t supported')
+    const sheet = context.edit(reference)
+    const drawing = findObject(sheet.settings.drawings, id, 'Drawing')
+    const contentType = patch.data === undefined ? undefined : /^data:([^;,]*)/.exec(patch.data)![1]!
+    const changed: DrawingRecord = {
+      ...drawing,
+      ...patch,
+      ...(contentType ? { contentType } : {}),
+      id: drawing.id,
+      type: drawing.type,
+      anchor: { ...drawing.anchor, ...patch.anchor },
+      style: { ...drawing.style, ...patch.style },
+    }
+    context.set(sheet, { drawings: sheet.settings.drawings.map((one) => (one === drawing ? changed : one)) })
+    return 1
+  },
+
+  'drawing.delete'({ sheet: reference, drawing: id }, context) {
+    const sheet = context.edit(reference)
+    const drawing = findObject(sheet.settings.drawings, id, 'Drawing')
+    context.set(sheet, { drawings: sheet.settings.drawings.filter((one) => one !== drawing) })
+    context.deleted.add(drawing.id)
+    return 1
+  },
+
+  'drawing.group'({ sheet: reference, drawings: ids }, context) {
+    const sheet = context.edit(reference)
+    const members = new Set(ids.map((id) => findObject(sheet.settings.drawings, id, 'Drawing')))
+    if (members.size < 2) throw new Error('A group has at least two drawings')
+    const groupId = context.newId('group')
+    context.set(sheet, {
+      drawings: sheet.settings.drawings.map((one) => (members.has(one) ? { ...one, groupId } : one)),
+    })
+    context.created.add(groupId)
+    return members.size
+  },
+
+  'drawing.ungroup'({ sheet: reference, group }, context) {
+    const sheet = context.edit(reference)
+    let count = 0
+    const drawings = sheet.settings.drawings.map((one) => {
+      if (one.groupId !== group) return one
+      count++
+      const { groupId: _, ...alone } = one
+      return alone
+    })
+    if (!count) throw new Error(`Group not found: ${group}`)
+    context.set(sheet, { drawings })
+    context.deleted.add(group)
+    return count
+  },
+}
+
+function add(
+  context: ActionContext,
+  reference: string,
+  options: Partial<Omit<DrawingRecord, 'anchor'>> & {
+    readonly type: DrawingRecord['type']
+    readonly anchor?: Partial<ObjectAnchor>
+  },
+): number {
+  const sheet = context.edit(reference)
+  const drawing: DrawingRecord = {
+    ...options,
+    id: context.newId('drawing'),
+    name: options.name ?? freeName(options.type === 'image' ? 'Picture' : 'Shape', sheet.settings.drawings),
+    anchor: {
+      row: 0,
+      column: 0,
+      width: options.type === 'image' ? 320 : 160,
+      height: options.type === 'image' ? 200 : 80,
+      ...options.anchor,
+    },
+  }
+  context.set(sheet, { drawings: [...sheet.settings.drawings, drawing] })
+  context.created.add(drawing.id)
+  return 1
+}
+
+/** By id, then by name in any letter case. */
+export function findObject<T extends { readonly id: string; readonly name: string }>(
+  list: readonly T[],
+  reference: string,
+  what: string,
+): T {
+  const found =
+    list.find(({ id }) => id === reference) ?? list.find(({ name }) => name.toLowerCase() === reference.toLowerCase())
+  if (!found) throw new Error(`${what} not found: ${reference}`)
+  return found
+}
+
+function freeName(kind: string, others: readonly { readonly name: string }[]): string {
+  let number = others.length + 1
+  while (others.some(({ name }) => name === `${kind} ${number}`)) number++
+  return `${kind} ${number}`
+}
+
+function layoutOf({
+  seriesIn,
+  firstRowAsHeaders,
+  firstColumnAsCategories,
+}: Partial<ChartRecord>): Partial<SeriesLayout> {
+  return {
+    ...(seriesIn === undefined ? {} : { seriesIn }),
+    ...(firstRowAsHeaders === undefined ? {} : { firstRowAsHeaders }),
+    ...(firstColumnAsCategories === undefined ? {} : { firstColumnAsCategories }),
+  }
+}
+
+/**
+ * While range and layout stay, the given series hold; when one of them changes, the series are derived anew and take the
+ * looks of the given or old ones by position.
+ */
+function seriesOf(
+  context: ActionContext,
+  sheet: Sheet,
+  before: ChartRecord,
+  next: ChartRecord,
+  patch: SpreadsheetActionOf<'chart.update'>['patch'],
+): readonly ChartSeries[] {
+  const plain = (range: string | undefined) => range?.replaceAll(/[$']/g, '')
+  const isSame =
+    plain(next.sourceRange) === plain(before.sourceRange) &&
+    next.seriesIn === before.seriesIn &&
+    next.firstRowAsHeaders === before.firstRowAsHeaders &&
+    next.firstColumnAsCategories === before.firstColumnAsCategories
+  const given = patch.series ?? before.series
+  const changesAxes = (next.type === 'scatter') !== (before.type === 'scatter')
+  if (!next.sourceRange || (isSame && !changesAxes)) return given
+  const source = readSourceRange(context.workbook, sheet, next.sourceRange)
+  const layout = { ...guessLayout(source.sheet, source.area, next.type), ...layoutOf(next) }
+  return deriveSeries(source.sheet, source.area, next.type, layout).map((series, index) => {
+    const { color, pointColors, axis, trendline, errorBars } = given[index] ?? {}
+    return {
+      ...series,
+      ...(color ? { color } : {}),
+      ...(pointColors ? { pointColors } : {}),
+      ...(axis ? { axis } : {}),
+      ...(trendline ? { trendline } : {}),
+      ...(errorBars ? { errorBars } : {}),
+    }
+  })
+}

@@ -1,0 +1,74 @@
+import type { CellValue, ChartData, ChartRecord, ChartSeries } from '@/spreadsheet/session/model'
+import type { FormulaEngine } from '../calculation'
+import { cellValueOf } from '../records/cell-records'
+import { displayText, LAST_ROW, type Sheet, type Workbook } from '../store'
+
+/** Most points of a series that are read: no screen has more. */
+const MOST_POINTS = 100_000
+
+/** The values of a chart's series as they stand; undefined when a source can't be read. */
+export function readChartData(
+  workbook: Workbook,
+  engine: FormulaEngine,
+  sheet: Sheet,
+  chart: ChartRecord,
+  showsHidden = false,
+): ChartData | undefined {
+  const read = (source: string | undefined, isText = false) =>
+    readSource(workbook, engine, sheet, source, showsHidden, isText)
+  const series: ChartData['series'][number][] = []
+  for (const [index, one] of chart.series.entries()) {
+    const values = read(one.valuesSource)
+    if (!values) return undefined
+    const categories = read(one.categoriesSource, true)
+    const xValues = read(one.xValuesSource)
+    series.push({
+      id: one.id,
+      name: seriesName(read(one.nameSource, true), one, index),
+      categories: categories ?? values.map((_, place) => place + 1),
+      values: values.map(toNumber),
+      ...(xValues ? { xValues: xValues.map(toNumber) } : {}),
+      ...(one.color ? { color: one.color } : {}),
+    })
+  }
+  return { chart, series }
+}
+
+const toNumber = (value: CellValue) => (typeof value === 'number' ? value : null)
+
+function seriesName(cells: readonly CellValue[] | undefined, { name }: ChartSeries, index: number): string {
+  return cells?.filter((cell) => cell !== null).join(' ') || name || `Series ${index + 1}`
+}
+
+function readSource(
+  workbook: Workbook,
+  engine: FormulaEngine,
+  own: Sheet,
+  source: string | undefined,
+  showsHidden: boolean,
+  isText: boolean,
+): CellValue[] | undefined {
+  if (!source) return undefined
+  const areas = engine.references(source.replace(/^=/, ''), { sheet: own.key, row: 0, column: 0 })
+  if (!areas?.length) return undefined
+  const values: CellValue[] = []
+  for (const area of areas) {
+    const sheet = workbook.sheet(area.sheet)
+    if (!sheet) return undefined
+    const last = area.bottom === LAST_ROW ? (sheet.cells.usedArea()?.bottom ?? 0) : area.bottom
+    const isHiddenColumn = (column: number) =>
+      sheet.columns.some(({ first, last: end, hidden }) => hidden && column >= first && column <= end)
+    for (let row = area.top; row <= last && values.length < MOST_POINTS; row++) {
+      const { hidden, filtered } = workbook.rowFormats.get(sheet.cells.rowFormat(row))
+      if ((hidden || filtered) && !showsHidden) continue
+      for (let column = area.left; column <= area.right; column++) {
+        if (!showsHidden && isHiddenColumn(column)) continue
+        const value = sheet.cells.value(row, column)
+        // Dates and other formatted numbers stand at the axis as they do in the cells.
+        const isShown = isText && typeof value === 'number' && sheet.cells.style(row, column) > 0
+        values.push(isShown ? displayText(workbook, sheet, row, column) : cellValueOf(value))
+      }
+    }
+  }
+  return values
+}

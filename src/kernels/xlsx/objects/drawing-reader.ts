@@ -1,0 +1,278 @@
+import { type OpenXmlPackage, parseXmlString } from '@/ooxml'
+import { parseDrawingmlCustomGeometry } from '@/graphics/shapes'
+import type { ChartRecord, DrawingRecord, DrawingStyle, ObjectAnchor, WorkbookTheme } from '@/spreadsheet/session/model'
+import { attempt } from '../package/damaged-part'
+import {
+  childOf,
+  childrenOf,
+  contentOf,
+  descendantsOf,
+  numberOf,
+  parseXmlTree,
+  type XmlNode,
+} from '../package/xml-tree'
+import { readChart } from './chart-reader'
+import { readDrawingColor } from './drawing-color'
+import { anchorOf, EMU_PER_PIXEL, type GridPoint, type SheetGeometry } from './sheet-geometry'
+
+export interface DrawingReading {
+  readonly drawings: readonly DrawingRecord[]
+  readonly charts: readonly ChartRecord[]
+  /** Parts of the charts by id. */
+  readonly chartParts: ReadonlyMap<string, string>
+}
+
+/** The application's names of common shapes; others keep those of the file. */
+const SHAPE_TYPES: Readonly<Record<string, string>> = {
+  rect: 'rectangle',
+  roundRect: 'roundedRectangle',
+  ellipse: 'ellipse',
+  line: 'line',
+  rightArrow: 'arrow',
+  straightConnector1: 'connector',
+}
+const PRESETS = new Map(Object.entries(SHAPE_TYPES).map(([preset, type]) => [type, preset]))
+
+export const presetOf = (shapeType = 'rectangle'): string => PRESETS.get(shapeType) ?? shapeType
+
+/** A frame in pixels, within the anchor that holds it. */
+interface Frame {
+  readonly x: number
+  readonly y: number
+  readonly width: number
+  readonly height: number
+}
+
+interface Context {
+  readonly file: OpenXmlPackage
+  readonly part: string
+  readonly source: string
+  readonly theme: WorkbookTheme
+  readonly geometry: SheetGeometry
+  /** Makes ids from the file's numbers. */
+  readonly idOf: (kind: string, number: string) => string
+  readonly drawings: DrawingRecord[]
+  readonly charts: ChartRecord[]
+  readonly chartParts: Map<string, string>
+}
+
+/** Reads the pictures, shapes and charts of a sheet's drawing part. */
+export function readDrawing(
+  file: OpenXmlPackage,
+  part: string,
+  sheetKey: number,
+  theme: WorkbookTheme,
+  geometry: SheetGeometry,
+): DrawingReading {
+  const source = file.load(part) ?? ''
+  const context: Context = {
+    file,
+    part,
+    source,
+    theme,
+    geometry,
+    idOf: (kind, number) => `${kind}-${sheetKey}-${number}`,
+    drawings: [],
+    charts: [],
+    chartParts: new Map(),
+  }
+  for (const anchor of contentOf(parseXmlTree(source))) {
+    const frame = readAnchor(anchor, geometry)
+    if (!frame) continue
+    for (const node of contentOf(anchor)) attempt(() => readObject(context, node, frame))
+  }
+  const { drawings, charts, chartParts } = context
+  return { drawings, charts, chartParts }
+}
+
+export function readAnchor(node: XmlNode, geometry: SheetGeometry): ObjectAnchor | undefined {
+  const pixels = (value: string | undefined) => (numberOf(value) ?? 0) / EMU_PER_PIXEL
+  const point = (name: string): GridPoint | undefined => {
+    const place = childOf(node, name)
+    const part = (member: string) => numberOf(childOf(place, `xdr:${member}`)?.text) ?? 0
+    return (
+      place && {
+        row: part('row'),
+        column: part('col'),
+        x: part('colOff') / EMU_PER_PIXEL,
+        y: part('rowOff') / EMU_PER_PIXEL,
+      }
+    )
+  }
+  const from = point('xdr:from')
+  const size = childOf(node, 'xdr:ext')?.attributes
+  if (node.name === 'xdr:twoCellAnchor' && from) return geometry.frame(from, point('xdr:to') ?? from)
+  if (node.name === 'xdr:oneCellAnchor' && from) return anchorOf(from, pixels(size?.cx), pixels(size?.cy))
+  if (node.name !== 'xdr:absoluteAnchor') return undefined
+  const place = childOf(node, 'xdr:pos')?.attributes
+  return anchorOf(geometry.walk(0, 0, pixels(place?.x), pixels(place?.y)), pixels(size?.cx), pixels(size?.cy))
+}
+
+function readObject(context: Context, node: XmlNode, anchor: ObjectAnchor, groupId?: string): void {
+  const properties = [...descendantsOf(node, 'xdr:cNvPr')][0]?.attributes
+  const { id = '0', name = '', descr } = properties ?? {}
+  const common = { name, ...(descr ? { altText: descr } : {}), anchor, ...(groupId ? { groupId } : {}) }
+  if (node.name === 'xdr:pic')
+    context.drawings.push(readPicture(context, node, { id: context.idOf('drawing', id), ...common }))
+  else if (node.name === 'xdr:sp' || node.name === 'xdr:cxnSp') {
+    context.drawings.push(readShape(context, node, { id: context.idOf('drawing', id), ...common }))
+  } else if (node.name === 'xdr:graphicFrame') {
+    const reference =
+      [...descendantsOf(node, 'c:chart')][0]?.attributes['r:id'] ??
+      [...descendantsOf(node, 'cx:chart')][0]?.attributes['r:id']
+    const chart = context.file.loadRelationships(context.part).find((one) => one.id === reference)?.partPath
+    if (!chart) return
+    const frame = { id: context.idOf('chart', id), name, anchor }
+    context.charts.push(readChart(context.file.load(chart)!, frame, context.theme))
+    context.chartParts.set(frame.id, chart)
+  } else if (node.name === 'xdr:grpSp') readGroup(context, node, anchor, context.idOf('group', id))
+}
+
+/** Members of a group have frames of their own, in the group's inner coordinates. */
+function readGroup(context: Context, node: XmlNode, anchor: ObjectAnchor, groupId: string): void {
+  const transform = childOf(childOf(node, 'xdr:grpSpPr'), 'a:xfrm')
+  const inner = frameOf(transform, 'a:chOff', 'a:chExt') ?? frameOf(transform, 'a:off', 'a:ext')
+  for (const member of contentOf(node)) {
+    const own = frameOf(
+      childOf(childOf(member, member.name === 'xdr:grpSp' ? 'xdr:grpSpPr' : 'xdr:spPr'), 'a:xfrm'),
+      'a:off',
+      'a:ext',
+    )
+    if (!own || !inner) continue
+    const scaleX = inner.width ? anchor.width / inner.width : 1
+    const scaleY = inner.height ? anchor.height / inner.height : 1
+    const place = context.geometry.walk(
+      anchor.row,
+      anchor.column,
+      (anchor.offsetX ?? 0) + Math.max(0, own.x - inner.x) * scaleX,
+      (anchor.offsetY ?? 0) + Math.max(0, own.y - inner.y) * scaleY,
+    )
+    attempt(() => readObject(context, member, anchorOf(place, own.width * scaleX, own.height * scaleY), groupId))
+  }
+}
+
+function frameOf(transform: XmlNode | undefined, offset: string, extent: string): Frame | undefined {
+  const place = childOf(transform, offset)?.attributes
+  const size = childOf(transform, extent)?.attributes
+  if (!place || !size) return undefined
+  const pixels = (value: string | undefined) => (numberOf(value) ?? 0) / EMU_PER_PIXEL
+  return { x: pixels(place.x), y: pixels(place.y), width: pixels(size.cx), height: pixels(size.cy) }
+}
+
+type CommonFields = Pick<DrawingRecord, 'id' | 'name' | 'altText' | 'anchor' | 'groupId'>
+
+function readPicture(context: Context, node: XmlNode, common: CommonFields): DrawingRecord {
+  const blip = childOf(childOf(node, 'xdr:blipFill'), 'a:blip')
+  const reference = blip?.attributes['r:embed']
+  const part = context.file.loadRelationships(context.part).find((one) => one.id === reference)?.partPath
+  const style = readStyle(childOf(node, 'xdr:spPr'), context.theme)
+  const alpha = numberOf(childOf(blip, 'a:alphaModFix')?.attributes.amt)
+  const whole = alpha === undefined ? style : { ...style, opacity: alpha / 100_000 }
+  const contentType = part ? context.file.contentType(part) || 'image/png' : 'image/png'
+  let data: string | undefined
+  return {
+    ...common,
+    type: 'image',
+    ...(Object.keys(whole).length ? { style: whole } : {}),
+    contentType,
+    // Made when somebody draws the picture: it may be large, and the sheet may never be shown.
+    get data() {
+      const entry = part ? context.file.get(part) : undefined
+      return (data ??= `data:${contentType};base64,${entry ? toBase64(entry.bytes()) : ''}`)
+    },
+  }
+}
+
+function readShape(context: Context, node: XmlNode, common: CommonFields): DrawingRecord {
+  const properties = childOf(node, 'xdr:spPr')
+  const preset = childOf(properties, 'a:prstGeom')?.attributes.prst
+  const custom = childOf(properties, 'a:custGeom')
+  const text = readText(childOf(node, 'xdr:txBody'))
+  const run = [...descendantsOf(childOf(node, 'xdr:txBody'), 'a:rPr')][0]
+  const textColor = readDrawingColor(childOf(run, 'a:solidFill'), context.theme)?.color
+  const size = numberOf(run?.attributes.sz)
+  const customGeometry =
+    custom && attempt(() => parseDrawingmlCustomGeometry(elementOf(context.source.slice(custom.start, custom.end))))
+  return {
+    ...common,
+    type: 'shape',
+    shapeType: node.name === 'xdr:cxnSp' ? 'connector' : (SHAPE_TYPES[preset ?? 'rect'] ?? preset!),
+    ...(text ? { text } : {}),
+    ...(customGeometry ? { customGeometry } : {}),
+    style: {
+      ...readStyle(properties, context.theme),
+      ...(textColor ? { textColor } : {}),
+      ...(size ? { fontSize: size / 100 } : {}),
+      ...(run?.attributes.b === '1' ? { bold: true } : {}),
+    },
+  }
+}
+
+/** The element as a document of its own, with the prefix that drawings use. */
+function elementOf(source: string): Element {
+  const prefix = /^<([\w.-]+):/.exec(source)?.[1] ?? 'a'
+  const declaration = ` xmlns:${prefix}="http://schemas.openxmlformats.org/drawingml/2006/main"`
+  return parseXmlString(source.replace(/^<[\w.:-]+/, (name) => name + declaration)).documentElement
+}
+
+function readText(body: XmlNode | undefined): string {
+  return childrenOf(body, 'a:p')
+    .map((paragraph) =>
+      paragraph.children.map((run) => (run.name === 'a:br' ? '\n' : (childOf(run, 'a:t')?.text ?? ''))).join(''),
+    )
+    .join('\n')
+}
+
+function readStyle(properties: XmlNode | undefined, theme: WorkbookTheme): DrawingStyle {
+  const fill = readDrawingColor(childOf(properties, 'a:solidFill'), theme)
+  const gradient = childOf(properties, 'a:gradFill')
+  const stops = childrenOf(childOf(gradient, 'a:gsLst'), 'a:gs').map((stop) => ({
+    position: (numberOf(stop.attributes.pos) ?? 0) / 100_000,
+    color: readDrawingColor(stop, theme)?.color ?? '#FFFFFF',
+  }))
+  const angle = numberOf(childOf(gradient, 'a:lin')?.attributes.ang)
+  const line = childOf(properties, 'a:ln')
+  const lineColor = readDrawingColor(childOf(line, 'a:solidFill'), theme)
+  const width = numberOf(line?.attributes.w)
+  const dash = childOf(line, 'a:prstDash')?.attributes.val
+  const rotation = numberOf(childOf(properties, 'a:xfrm')?.attributes.rot)
+  const shadow = childOf(childOf(properties, 'a:effectLst'), 'a:outerShdw')
+  return {
+    ...(fill ? { fill: fill.color, ...(fill.opacity === undefined ? {} : { opacity: fill.opacity }) } : {}),
+    ...(childOf(properties, 'a:noFill') ? { fillEnabled: false } : {}),
+    ...(stops.length
+      ? { fill: stops[0]!.color, fillGradient: { type: 'linear', degree: (angle ?? 0) / 60_000, stops } }
+      : {}),
+    ...(lineColor
+      ? { lineColor: lineColor.color, ...(lineColor.opacity === undefined ? {} : { lineOpacity: lineColor.opacity }) }
+      : {}),
+    ...(childOf(line, 'a:noFill') ? { lineEnabled: false } : {}),
+    ...(width ? { lineWidth: width / 12_700 } : {}),
+    ...(line?.attributes.cap
+      ? { lineCap: { rnd: 'round', sq: 'square' }[line.attributes.cap] ?? line.attributes.cap }
+      : {}),
+    ...(dash
+      ? { lineDash: /dot$/i.test(dash) && /dash/i.test(dash) ? 'dashDot' : /dash/i.test(dash) ? 'dash' : 'dot' }
+      : {}),
+    ...(rotation ? { rotation: rotation / 60_000 } : {}),
+    ...(shadow ? { shadow: readShadow(shadow, theme) } : {}),
+  } as DrawingStyle
+}
+
+function readShadow(node: XmlNode, theme: WorkbookTheme): NonNullable<DrawingStyle['shadow']> {
+  const distance = (numberOf(node.attributes.dist) ?? 0) / EMU_PER_PIXEL
+  const direction = ((numberOf(node.attributes.dir) ?? 0) / 60_000) * (Math.PI / 180)
+  return {
+    offsetX: Math.round(distance * Math.cos(direction) * 100) / 100,
+    offsetY: Math.round(distance * Math.sin(direction) * 100) / 100,
+    blur: (numberOf(node.attributes.blurRad) ?? 0) / EMU_PER_PIXEL,
+    color: readDrawingColor(node, theme)?.color ?? '#000000',
+  }
+}
+
+function toBase64(bytes: Uint8Array): string {
+  let text = ''
+  for (let at = 0; at < bytes.length; at += 0x6000)
+    text += btoa(String.fromCharCode(...bytes.subarray(at, at + 0x6000)))
+  return text
+}

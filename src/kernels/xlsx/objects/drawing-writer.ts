@@ -1,0 +1,498 @@
+import { drawingmlCustomGeometryXml } from '@/graphics/shapes'
+import { escapeXml10Attribute, escapeXml10Text } from '@/ooxml'
+import type { ChartData, ChartRecord, DrawingRecord, DrawingStyle, ObjectAnchor } from '@/spreadsheet/session/model'
+import { KernelFailure } from '@/kernels/frame'
+import type { PackageEditor } from '../package/package-editor'
+import { SourceElement } from '../package/source-element'
+import { descendantsOf, parseXmlTree, type XmlNode } from '../package/xml-tree'
+import type { Sheet } from '../store'
+import { writeChart } from './chart-writer'
+import { writeDrawingColor } from './drawing-color'
+import { presetOf } from './drawing-reader'
+import { EMU_PER_PIXEL, type SheetGeometry } from './sheet-geometry'
+
+const SHEET_DRAWING = 'http://schemas.openxmlformats.org/drawingml/2006/spreadsheetDrawing'
+const DRAWING = 'http://schemas.openxmlformats.org/drawingml/2006/main'
+const CHART = 'http://schemas.openxmlformats.org/drawingml/2006/chart'
+const HEAD = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n'
+
+type SheetObject = DrawingRecord | ChartRecord
+const isChart = (object: SheetObject): object is ChartRecord => 'series' in object
+
+/** What the writer asks of the workbook. */
+export interface DrawingSources {
+  readonly geometry: SheetGeometry
+  chartData(chart: ChartRecord): ChartData | undefined
+  /** Bytes of pictures that are held elsewhere, by asset id. */
+  asset(id: string): Uint8Array | undefined
+}
+
+/**
+ * Writes the pictures, shapes and charts of a sheet that changed. Gives the id of the relationship by which the sheet
+ * must name its drawing, when it has a new one.
+ */
+export function writeDrawing(
+  editor: PackageEditor,
+  path: string,
+  sheet: Sheet,
+  before: Sheet,
+  sources: DrawingSources,
+): string | undefined {
+  const { drawings, charts } = sheet.settings
+  if (drawings === before.settings.drawings && charts === before.settings.charts) return undefined
+  const present = editor.relatedPart(path, 'drawing')
+  if (!present && !drawings.length && !charts.length) return undefined
+  const part = present ?? editor.freePath('xl/drawings/drawing%.xml')
+  if (!present) {
+    const content = `${HEAD}<xdr:wsDr xmlns:xdr="${SHEET_DRAWING}" xmlns:a="${DRAWING}"></xdr:wsDr>`
+    editor.add({ path: part, contentType: 'application/vnd.openxmlformats-officedocument.drawing+xml', content })
+  }
+  const text = new DrawingWriter(editor, part, sources).write(
+    [...drawings, ...charts],
+    [...before.settings.drawings, ...before.settings.charts],
+  )
+  editor.write(part, text)
+  return present ? undefined : editor.relate(path, 'drawing', part)
+}
+
+class DrawingWriter {
+  private readonly source: string
+  private readonly root: XmlNode
+  private highest = 1
+  /** The numbers of objects in the part, by id. */
+  private readonly numbers = new Map<string, string>()
+
+  constructor(
+    private readonly editor: PackageEditor,
+    private readonly part: string,
+    private readonly sources: DrawingSources,
+  ) {
+    this.source = editor.text(part)!
+    this.root = parseXmlTree(this.source)
+    for (const { attributes } of descendantsOf(this.root, 'xdr:cNvPr')) {
+      this.highest = Math.max(this.highest, Number(attributes.id) || 0)
+    }
+  }
+
+  write(objects: readonly SheetObject[], before: readonly SheetObject[]): string {
+    const old = new Map(before.map((object) => [object.id, object]))
+    const now = new Map(objects.map((object) => [object.id, object]))
+    const written = new Set<string>()
+    let content = ''
+    let at = this.root.contentStart
+    for (const anchor of this.root.children) {
+      const between = this.source.slice(at, anchor.start)
+      at = anchor.end
+      const held = this.objectsOf(anchor, old)
+      const stays = held.every((object) => now.get(object.id) === object)
+      content += between
+      if (stays) {
+        content += this.source.slice(anchor.start, anchor.end)
+        for (const { id } of held) written.add(id)
+        continue
+      }
+      const [only] = held
+      const isSingle = held.length === 1 && !(only as DrawingRecord).groupId
+      const next = isSingle ? now.get(only!.id) : undefined
+      if (next && !(next as DrawingRecord).groupId) {
+        content += this.patchAnchor(anchor, next, only!)
+        written.add(next.id)
+      } else if (isSingle && !next) this.dropParts(anchor)
+      // Members of a changed group are written anew below, with what the file has of them.
+      else for (const object of held) this.keepSource(anchor, object)
+    }
+    const left = objects.filter(({ id }) => !written.has(id))
+    const groups = new Set<string>()
+    for (const object of left) {
+      const groupId = isChart(object) ? undefined : object.groupId
+      if (groupId === undefined) content += this.newAnchor(object.anchor, this.element(object))
+      else if (!groups.has(groupId)) {
+        groups.add(groupId)
+        content += this.group(left.filter((one): one is DrawingRecord => !isChart(one) && one.groupId === groupId))
+      }
+    }
+    const end = this.source.slice(at, this.root.contentEnd)
+    const root =
+      this.root.contentStart === this.root.contentEnd && this.source.slice(0, this.root.contentStart).endsWith('/>')
+    const open = root
+      ? `${this.source.slice(0, this.root.contentStart - 2)}>`
+      : this.source.slice(0, this.root.contentStart)
+    return open + content + end + (root ? '</xdr:wsDr>' : this.source.slice(this.root.contentEnd))
+  }
+
+  private readonly members = new Map<string, string>()
+
+  /** The reported objects that an anchor holds: their ids end in the file's number. */
+  private objectsOf(anchor: XmlNode, old: ReadonlyMap<string, SheetObject>): SheetObject[] {
+    const numbers = new Set(Array.from(descendantsOf(anchor, 'xdr:cNvPr'), ({ attributes }) => attributes.id ?? ''))
+    const held: SheetObject[] = []
+    for (const object of old.values()) {
+      const number = /-(\d+)$/.exec(object.id)?.[1]
+      if (/^(?:drawing|chart)-\d+-\d+$/.test(object.id) && number !== undefined && numbers.has(number)) {
+        held.push(object)
+        this.numbers.set(object.id, number)
+      }
+    }
+    return held
+  }
+
+  private keepSource(anchor: XmlNode, object: SheetObject): void {
+    const number = this.numbers.get(object.id)
+    for (const name of ['xdr:pic', 'xdr:sp', 'xdr:cxnSp']) {
+      for (const node of descendantsOf(anchor, name)) {
+        const own = [...descendantsOf(node, 'xdr:cNvPr')][0]?.attributes.id
+        if (own === number) this.members.set(object.id, this.source.slice(node.start, node.end))
+      }
+    }
+  }
+
+  /** Removes the parts that only a deleted object used. */
+  private dropParts(anchor: XmlNode): void {
+    const rest = this.source.slice(0, anchor.start) + this.source.slice(anchor.end)
+    for (const kind of ['chart', 'chartEx', 'image']) {
+      for (const [id, target] of this.editor.relationshipsOf(this.part, kind)) {
+        const isNamed = (text: string) => new RegExp(`["']${id}["']`).test(text)
+        if (!isNamed(this.source.slice(anchor.start, anchor.end)) || isNamed(rest)) continue
+        this.editor.unrelate(this.part, id)
+        if (kind === 'image') continue
+        for (const side of ['chartStyle', 'chartColorStyle', 'themeOverride']) {
+          for (const [, part] of this.editor.relationshipsOf(target, side)) this.editor.remove(part)
+        }
+        this.editor.remove(target)
+      }
+    }
+  }
+
+  private patchAnchor(anchor: XmlNode, object: SheetObject, before: SheetObject): string {
+    const isMoved = JSON.stringify(object.anchor) !== JSON.stringify(before.anchor)
+    const element = new SourceElement(this.source, anchor, anchor.name)
+    for (const node of anchor.children) {
+      if (!['xdr:pic', 'xdr:sp', 'xdr:cxnSp', 'xdr:graphicFrame'].includes(node.name)) continue
+      const text = this.source.slice(node.start, node.end)
+      element.setChild(
+        node.name,
+        isChart(object)
+          ? this.patchChart(node, object, before as ChartRecord)
+          : this.patchShape(text, object, before as DrawingRecord),
+      )
+    }
+    if (!isMoved) return String(element)
+    const content = anchor.children
+      .filter(({ name }) => !['xdr:from', 'xdr:to', 'xdr:ext', 'xdr:pos'].includes(name))
+      .map(({ name }) => name)
+    // An anchor of another kind becomes one between two cells when its object moves.
+    const text = String(element)
+    const inner = parseFragmentOf(text)
+    const kept = inner.children
+      .filter(({ name }) => content.includes(name))
+      .map((node) => inner.text.slice(node.start, node.end))
+    const editAs = anchor.attributes.editAs ? ` editAs="${anchor.attributes.editAs}"` : ''
+    return `<xdr:twoCellAnchor${editAs}>${this.corners(object.anchor)}${kept.join('')}</xdr:twoCellAnchor>`
+  }
+
+  private patchChart(node: XmlNode, chart: ChartRecord, before: ChartRecord): string {
+    const reference = [...descendantsOf(node, 'c:chart')][0]?.attributes['r:id']
+    const target = this.editor.relationshipsOf(this.part, 'chart').find(([id]) => id === reference)?.[1]
+    const { anchor: _, ...content } = chart
+    const { anchor: __, ...old } = before
+    if (target && JSON.stringify(content) !== JSON.stringify(old)) {
+      this.editor.write(target, writeChart(chart, this.sources.chartData(chart), this.editor.text(target), before))
+    }
+    return renamed(this.source.slice(node.start, node.end), chart.name, before.name)
+  }
+
+  private patchShape(text: string, drawing: DrawingRecord, before: DrawingRecord): string {
+    const { anchor: _, ...content } = drawing
+    const { anchor: __, ...old } = before
+    if (
+      JSON.stringify({ ...content, data: '' }) === JSON.stringify({ ...old, data: '' }) &&
+      drawing.data === before.data
+    )
+      return text
+    // What the record says is written anew; text formats and the like of an untouched text stay.
+    const { children, text: wrapped, start, end } = parseFragmentOf(text)
+    const node = { name: /^<([\w:.-]+)/.exec(text)![1]!, children, start, end }
+    const element = new SourceElement(
+      wrapped,
+      {
+        ...node,
+        attributes: {},
+        text: '',
+        contentStart: contentStartOf(wrapped, start),
+        contentEnd: wrapped.lastIndexOf('</', end - 1),
+      },
+      node.name,
+    )
+    const properties = children.find(({ name }) => name === 'xdr:spPr')
+    const shape = new SourceElement(wrapped, properties, 'xdr:spPr')
+    const isGeometryOther = drawing.shapeType !== before.shapeType || drawing.customGeometry !== before.customGeometry
+    if (drawing.type === 'shape' && isGeometryOther) {
+      shape.setChild('a:custGeom', '').setChild('a:prstGeom', geometryXml(drawing), SHAPE_ORDER)
+    }
+    const isOther = (...names: readonly (keyof DrawingStyle)[]) =>
+      names.some((name) => drawing.style?.[name] !== before.style?.[name])
+    if (isOther('fill', 'fillEnabled', 'fillGradient', 'opacity') && drawing.type === 'shape') {
+      for (const name of ['a:noFill', 'a:solidFill', 'a:gradFill', 'a:blipFill', 'a:pattFill', 'a:grpFill'])
+        shape.setChild(name, '')
+      shape.setChild('a:solidFill', fillXml(drawing.style), SHAPE_ORDER)
+    }
+    if (isOther('lineColor', 'lineEnabled', 'lineWidth', 'lineDash', 'lineOpacity'))
+      shape.setChild('a:ln', lineXml(drawing.style), SHAPE_ORDER)
+    if (isOther('shadow')) shape.setChild('a:effectLst', shadowXml(drawing.style), SHAPE_ORDER)
+    if (isOther('rotation')) shape.setChild('a:xfrm', this.transform(drawing), SHAPE_ORDER)
+    element.setChild('xdr:spPr', String(shape))
+    if (drawing.type === 'shape' && (drawing.text !== before.text || isOther('textColor', 'fontSize', 'bold'))) {
+      element.setChild('xdr:txBody', textXml(drawing), ['xdr:nvSpPr', 'xdr:spPr', 'xdr:style', 'xdr:txBody'])
+    }
+    if (drawing.type === 'image' && (drawing.data !== before.data || isOther('opacity'))) {
+      element.setChild('xdr:blipFill', this.pictureFill(drawing, drawing.data === before.data ? wrapped : undefined))
+    }
+    const next = renamed(String(element), drawing.name, before.name)
+    return drawing.altText === before.altText
+      ? next
+      : next.replace(/<xdr:cNvPr\b[^>]*?(?=\/?>)/, (tag) => withAttribute(tag, 'descr', drawing.altText))
+  }
+
+  private newAnchor(anchor: ObjectAnchor, content: string): string {
+    return `<xdr:twoCellAnchor>${this.corners(anchor)}${content}<xdr:clientData/></xdr:twoCellAnchor>`
+  }
+
+  private corners(anchor: ObjectAnchor): string {
+    const emu = (pixels: number) => Math.round(pixels * EMU_PER_PIXEL)
+    const corner = (name: string, row: number, column: number, x: number, y: number) =>
+      `<xdr:${name}><xdr:col>${column}</xdr:col><xdr:colOff>${emu(x)}</xdr:colOff>` +
+      `<xdr:row>${row}</xdr:row><xdr:rowOff>${emu(y)}</xdr:rowOff></xdr:${name}>`
+    const end = this.sources.geometry.end(anchor)
+    return (
+      corner('from', anchor.row, anchor.column, anchor.offsetX ?? 0, anchor.offsetY ?? 0) +
+      corner('to', end.row, end.column, end.x, end.y)
+    )
+  }
+
+  private element(object: SheetObject): string {
+    const kept = this.members.get(object.id)
+    if (kept) return kept
+    const id = ++this.highest
+    const name = escapeXml10Attribute(object.name)
+    if (isChart(object)) {
+      const part = this.editor.freePath('xl/charts/chart%.xml')
+      const content = writeChart(object, this.sources.chartData(object))
+      this.editor.add({
+        path: part,
+        contentType: 'application/vnd.openxmlformats-officedocument.drawingml.chart+xml',
+        content,
+      })
+      const reference = this.editor.relate(this.part, 'chart', part)
+      return (
+        `<xdr:graphicFrame macro=""><xdr:nvGraphicFramePr><xdr:cNvPr id="${id}" name="${name}"/><xdr:cNvGraphicFramePr/>` +
+        '</xdr:nvGraphicFramePr><xdr:xfrm><a:off x="0" y="0"/><a:ext cx="0" cy="0"/></xdr:xfrm><a:graphic>' +
+        `<a:graphicData uri="${CHART}"><c:chart xmlns:c="${CHART}" xmlns:r="${this.editor.relationshipBase}" r:id="${reference}"/>` +
+        '</a:graphicData></a:graphic></xdr:graphicFrame>'
+      )
+    }
+    const alt = object.altText ? ` descr="${escapeXml10Attribute(object.altText)}"` : ''
+    const named = `<xdr:cNvPr id="${id}" name="${name}"${alt}/>`
+    const { style } = object
+    if (object.type === 'image') {
+      return (
+        `<xdr:pic><xdr:nvPicPr>${named}<xdr:cNvPicPr><a:picLocks noChangeAspect="1"/></xdr:cNvPicPr></xdr:nvPicPr>` +
+        `${this.pictureFill(object)}<xdr:spPr>${this.transform(object)}<a:prstGeom prst="rect"><a:avLst/></a:prstGeom>` +
+        `${style?.lineColor ? lineXml(style) : ''}${shadowXml(style)}</xdr:spPr></xdr:pic>`
+      )
+    }
+    const properties = `<xdr:spPr>${this.transform(object)}${geometryXml(object)}${fillXml(style)}${lineXml(style)}${shadowXml(style)}</xdr:spPr>`
+    if (object.shapeType === 'connector') {
+      return `<xdr:cxnSp macro=""><xdr:nvCxnSpPr>${named}<xdr:cNvCxnSpPr/></xdr:nvCxnSpPr>${properties}</xdr:cxnSp>`
+    }
+    return `<xdr:sp macro="" textlink=""><xdr:nvSpPr>${named}<xdr:cNvSpPr/></xdr:nvSpPr>${properties}${textXml(object)}</xdr:sp>`
+  }
+
+  /** Members keep their frames: the group's inner coordinates are those of the sheet. */
+  private group(members: readonly DrawingRecord[]): string {
+    const frames = members.map(({ anchor }) => this.frameOf(anchor))
+    const x = Math.min(...frames.map((frame) => frame.x))
+    const y = Math.min(...frames.map((frame) => frame.y))
+    const width = Math.max(...frames.map((frame) => frame.x + frame.width)) - x
+    const height = Math.max(...frames.map((frame) => frame.y + frame.height)) - y
+    const corner = this.sources.geometry.walk(0, 0, x, y)
+    const emu = (pixels: number) => Math.round(pixels * EMU_PER_PIXEL)
+    const box = (offset: string, extent: string) =>
+      `<a:${offset} x="${emu(x)}" y="${emu(y)}"/><a:${extent} cx="${emu(width)}" cy="${emu(height)}"/>`
+    const id = ++this.highest
+    const items = members.map((member) => {
+      const element = this.element(member)
+      const transform = this.transform(member)
+      return /<a:xfrm\b[\s\S]*?<\/a:xfrm>/.test(element)
+        ? element.replace(/<a:xfrm\b[\s\S]*?<\/a:xfrm>/, transform)
+        : element.replace(/<xdr:spPr[^>]*>/, (tag) => tag + transform)
+    })
+    const content =
+      `<xdr:grpSp><xdr:nvGrpSpPr><xdr:cNvPr id="${id}" name="Group ${id}"/><xdr:cNvGrpSpPr/></xdr:nvGrpSpPr>` +
+      `<xdr:grpSpPr><a:xfrm>${box('off', 'ext')}${box('chOff', 'chExt')}</a:xfrm></xdr:grpSpPr>${items.join('')}</xdr:grpSp>`
+    return this.newAnchor(
+      { row: corner.row, column: corner.column, offsetX: corner.x, offsetY: corner.y, width, height },
+      content,
+    )
+  }
+
+  /** Pixels from the sheet's upper left corner. */
+  private frameOf({ row, column, offsetX = 0, offsetY = 0, width, height }: ObjectAnchor) {
+    const corner = this.sources.geometry.frame(
+      { row: 0, column: 0, x: 0, y: 0 },
+      { row, column, x: offsetX, y: offsetY },
+    )
+    return { x: corner.width, y: corner.height, width, height }
+  }
+
+  private transform(object: DrawingRecord): string {
+    const frame = this.frameOf(object.anchor)
+    const emu = (pixels: number) => Math.round(pixels * EMU_PER_PIXEL)
+    const rotation = object.style?.rotation ? ` rot="${Math.round(object.style.rotation * 60_000)}"` : ''
+    return (
+      `<a:xfrm${rotation}><a:off x="${emu(frame.x)}" y="${emu(frame.y)}"/>` +
+      `<a:ext cx="${emu(frame.width)}" cy="${emu(frame.height)}"/></a:xfrm>`
+    )
+  }
+
+  /** `source` is the picture's element when its bytes stay the same. */
+  private pictureFill({ data = '', contentType, style }: DrawingRecord, source?: string): string {
+    const kept = source && /<a:blip\b[^>]*?\s[\w.-]+:embed="([^"]*)"/.exec(source)?.[1]
+    const reference = kept ?? this.embed(data, contentType)
+    const alpha =
+      style?.opacity !== undefined && style.opacity < 1
+        ? `<a:alphaModFix amt="${Math.round(style.opacity * 100_000)}"/>`
+        : ''
+    return (
+      `<xdr:blipFill><a:blip xmlns:r="${this.editor.relationshipBase}" r:embed="${reference}">${alpha}</a:blip>` +
+      '<a:stretch><a:fillRect/></a:stretch></xdr:blipFill>'
+    )
+  }
+
+  /** Puts a picture into the package, once for each content. */
+  private embed(data: string, contentType = ''): string {
+    const match = /^data:([^;,]*)(?:;asset=([^,]*))?(;base64)?,(.*)$/s.exec(data)
+    if (!match) throw new KernelFailure('Error', 'A picture’s data is no data URL')
+    const [, mediaType, asset, , content = ''] = match
+    const bytes = asset
+      ? this.sources.asset(asset)
+      : Uint8Array.from(atob(content), (character) => character.charCodeAt(0))
+    if (!bytes) throw new KernelFailure('Error', `KernelAssetUnavailable: the bytes of asset ${asset} are not staged`)
+    const type = mediaType || contentType || 'image/png'
+    const extension = EXTENSIONS[type] ?? 'png'
+    for (const path of this.editor.paths(/^xl\/media\//i)) {
+      const known = this.editor.bytes(path)
+      if (known?.length !== bytes.length || !known.every((byte, index) => byte === bytes[index])) continue
+      const relation = this.editor.relationshipsOf(this.part, 'image').find(([, part]) => part === path)?.[0]
+      return relation ?? this.editor.relate(this.part, 'image', path)
+    }
+    const path = this.editor.freePath(`xl/media/image%.${extension}`)
+    this.editor.ensureDefaultType(extension, type)
+    this.editor.write(path, bytes)
+    return this.editor.relate(this.part, 'image', path)
+  }
+}
+
+const EXTENSIONS: Readonly<Record<string, string>> = {
+  'image/png': 'png',
+  'image/jpeg': 'jpeg',
+  'image/gif': 'gif',
+  'image/webp': 'webp',
+  'image/bmp': 'bmp',
+  'image/svg+xml': 'svg',
+  'image/x-emf': 'emf',
+  'image/emf': 'emf',
+  'image/x-wmf': 'wmf',
+  'image/wmf': 'wmf',
+  'image/tiff': 'tiff',
+}
+
+const SHAPE_ORDER = [
+  'a:xfrm',
+  'a:custGeom',
+  'a:prstGeom',
+  'a:noFill',
+  'a:solidFill',
+  'a:gradFill',
+  'a:blipFill',
+  'a:pattFill',
+  'a:grpFill',
+  'a:ln',
+  'a:effectLst',
+  'a:effectDag',
+  'a:scene3d',
+  'a:sp3d',
+  'a:extLst',
+]
+
+/** An element of a drawing by itself: its children, and the text in which their offsets count. */
+function parseFragmentOf(element: string) {
+  const head = `<part xmlns:xdr="${SHEET_DRAWING}" xmlns:a="${DRAWING}" xmlns:c="${CHART}">`
+  const text = `${head}${element}</part>`
+  const [node] = parseXmlTree(text).children
+  return { text, children: node!.children, start: node!.start, end: node!.end }
+}
+
+const contentStartOf = (text: string, start: number) => text.indexOf('>', start) + 1
+
+function withAttribute(tag: string, name: string, value: string | undefined): string {
+  const rest = tag.replace(new RegExp(`\\s${name}="[^"]*"`), '').trimEnd()
+  return value ? `${rest} ${name}="${escapeXml10Attribute(value)}"` : rest
+}
+
+function renamed(text: string, name: string, before: string): string {
+  return name === before ? text : text.replace(/<xdr:cNvPr\b[^>]*?(?=\/?>)/, (tag) => withAttribute(tag, 'name', name))
+}
+
+function geometryXml({ customGeometry, shapeType }: DrawingRecord): string {
+  const custom = customGeometry && drawingmlCustomGeometryXml(customGeometry)
+  return custom ?? `<a:prstGeom prst="${escapeXml10Attribute(presetOf(shapeType))}"><a:avLst/></a:prstGeom>`
+}
+
+function fillXml({ fill = '#E2F0D9', fillEnabled = true, fillGradient, opacity }: DrawingStyle = {}): string {
+  if (!fillEnabled) return '<a:noFill/>'
+  if (fillGradient?.stops.length && fillGradient.stops[0]!.color === fill) {
+    const stops = fillGradient.stops.map(
+      ({ position, color }) => `<a:gs pos="${Math.round(position * 100_000)}">${writeDrawingColor(color)}</a:gs>`,
+    )
+    return `<a:gradFill><a:gsLst>${stops.join('')}</a:gsLst><a:lin ang="${Math.round((fillGradient.degree ?? 0) * 60_000)}"/></a:gradFill>`
+  }
+  return `<a:solidFill>${writeDrawingColor(fill, opacity)}</a:solidFill>`
+}
+
+const DASHES = { dot: 'sysDot', dash: 'dash', dashDot: 'dashDot' } as const
+
+function lineXml({
+  lineEnabled = true,
+  lineColor = '#4EA72E',
+  lineWidth = 1.5,
+  lineDash,
+  lineOpacity,
+}: DrawingStyle = {}): string {
+  if (!lineEnabled) return '<a:ln><a:noFill/></a:ln>'
+  const dash = lineDash ? `<a:prstDash val="${DASHES[lineDash]}"/>` : ''
+  return `<a:ln w="${Math.round(lineWidth * 12_700)}"><a:solidFill>${writeDrawingColor(lineColor, lineOpacity)}</a:solidFill>${dash}</a:ln>`
+}
+
+function shadowXml({ shadow }: DrawingStyle = {}): string {
+  if (!shadow) return ''
+  const distance = Math.round(Math.hypot(shadow.offsetX, shadow.offsetY) * EMU_PER_PIXEL)
+  const angle = (Math.atan2(shadow.offsetY, shadow.offsetX) * 180) / Math.PI
+  return (
+    `<a:effectLst><a:outerShdw blurRad="${Math.round(shadow.blur * EMU_PER_PIXEL)}" dist="${distance}" ` +
+    `dir="${Math.round(((angle + 360) % 360) * 60_000)}">${writeDrawingColor(shadow.color)}</a:outerShdw></a:effectLst>`
+  )
+}
+
+function textXml({ text = '', style = {} }: DrawingRecord): string {
+  const { fontSize = 14, bold = false, textColor = '#242424' } = style
+  const format = ` sz="${Math.round(fontSize * 100)}"${bold ? ' b="1"' : ''}`
+  const color = `<a:solidFill>${writeDrawingColor(textColor)}</a:solidFill>`
+  const lines = text
+    .split('\n')
+    .map((line) =>
+      line
+        ? `<a:p><a:pPr algn="ctr"/><a:r><a:rPr${format}>${color}</a:rPr><a:t>${escapeXml10Text(line)}</a:t></a:r></a:p>`
+        : '<a:p/>',
+    )
+  return `<xdr:txBody><a:bodyPr anchor="ctr"/><a:lstStyle/>${lines.join('')}</xdr:txBody>`
+}
