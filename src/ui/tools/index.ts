@@ -22,6 +22,7 @@ export { normalizeImageCapabilities } from './pictures/image-capabilities'
 export type { ImageCapabilities } from './pictures/image-capabilities'
 export { default as UiImageFormatSection } from './pictures/UiImageFormatSection.vue'
 export { default as UiImageOptimizeDialog } from './pictures/UiImageOptimizeDialog.vue'
+export type { NamedPicture, OptimizedPicture } from './pictures/UiImageOptimizeDialog.vue'
 export { default as UiImageTransformDialog } from './pictures/UiImageTransformDialog.vue'
 
 export { presenceColor, presenceInitials } from './presence'
