@@ -51,6 +51,8 @@ export async function bundle(input, file) {
     input,
     platform: 'node',
     tsconfig: true,
+    // Addresses of files that the built page loads.
+    external: /[?&]url\b/,
     plugins: [noBuiltKernels],
     logLevel: 'silent',
   })

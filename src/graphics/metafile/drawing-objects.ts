@@ -165,6 +165,14 @@ export interface ArrowCap {
   readonly widthScale: number
 }
 
+/** A shape of the file's own; its units are widths of the line, and the line runs towards positive y. */
+export interface PathCap {
+  readonly kind: 'path'
+  readonly path: VectorPath
+  readonly filled: boolean
+  readonly widthScale: number
+}
+
 export interface MetafileStroke {
   readonly paint: MetafilePaint
   readonly width: number
@@ -175,8 +183,8 @@ export interface MetafileStroke {
   readonly dashStyle?: number
   readonly dashOffset?: number
   readonly dashPattern?: readonly number[]
-  readonly customStartCap?: ArrowCap
-  readonly customEndCap?: ArrowCap
+  readonly customStartCap?: ArrowCap | PathCap
+  readonly customEndCap?: ArrowCap | PathCap
 }
 
 /** Types: the low four bits are 0 start, 1 line, 3 curve (three points); 0x80 closes the figure. */

@@ -1,7 +1,8 @@
 import type { BinaryReader } from '../binary-reader'
-import type { ArrowCap, MetafileStroke } from '../drawing-objects'
+import type { ArrowCap, MetafileStroke, PathCap } from '../drawing-objects'
 import type { MetafileLimits } from '../limits'
 import { readEmfPlusBrush } from './brush'
+import { readEmfPlusPath } from './paths'
 
 type Mutable<T> = { -readonly [Key in keyof T]: T[Key] }
 type Settings = Mutable<Omit<MetafileStroke, 'paint' | 'width'>>
@@ -65,9 +66,24 @@ const FIELDS: readonly Field[] = [
   customCap('customEndCap'),
 ]
 
-/** Arrows only: any other cap is left out and the pen remains. */
-function readCustomLineCap(reader: BinaryReader): ArrowCap | undefined {
-  if (reader.length < 60 || reader.i32(4) !== 1) return undefined
+/** A cap that makes no sense is left out, and the pen remains. */
+function readCustomLineCap(reader: BinaryReader): ArrowCap | PathCap | undefined {
+  if (reader.length < 60) return undefined
+  return reader.i32(4) === 0 ? readPathCap(reader) : readArrowCap(reader)
+}
+
+const HAS_FILLED_PATH = 1
+
+function readPathCap(reader: BinaryReader): PathCap | undefined {
+  const widthScale = reader.f32(36)
+  const size = reader.u32(56)
+  const path = reader.contains(60, size) ? readEmfPlusPath(reader.child(60, size)) : undefined
+  if (!path || !(widthScale > 0 && Number.isFinite(widthScale))) return undefined
+  return { kind: 'path', path, filled: (reader.u32(8) & HAS_FILLED_PATH) !== 0, widthScale }
+}
+
+function readArrowCap(reader: BinaryReader): ArrowCap | undefined {
+  if (reader.i32(4) !== 1) return undefined
   const cap: ArrowCap = {
     kind: 'arrow',
     width: reader.f32(8),

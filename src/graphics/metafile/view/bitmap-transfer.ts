@@ -409,12 +409,11 @@ function patternReader(renderer: MetafileCanvasRenderer): PatternAt {
   const { state, paints } = renderer
   const { brush, brushOrigin } = state
   const background = parseRgbColor(state.backgroundColor)
-  const text = parseRgbColor(state.textColor)
   if (brush.kind === 'pattern-brush') {
     if (brush.bitmap16Compatibility) return () => [0, 0, 0]
     const tile = ((): PixelImage | undefined => {
       try {
-        return paints.decodeGdiDib(brush.dib, brush.bitsOffset, brush.colorUsage)
+        return paints.decodeBrush(brush)
       } catch (error) {
         if (renderer.options.strict) throw error
         return undefined
@@ -424,8 +423,7 @@ function patternReader(renderer: MetafileCanvasRenderer): PatternAt {
     return (x, y) => {
       const column = positiveModulo(Math.floor(x - brushOrigin.x), tile.width)
       const index = (positiveModulo(Math.floor(y - brushOrigin.y), tile.height) * tile.width + column) * 4
-      if (!brush.monochrome) return tile.pixels.subarray(index, index + 3)
-      return tile.pixels[index]! >= 128 !== Boolean(brush.invertMonochrome) ? text : background
+      return tile.pixels.subarray(index, index + 3)
     }
   }
   const color = parseRgbColor(brush.color)

@@ -62,6 +62,8 @@ export class ImageResolution {
     private readonly options: MetafileRenderOptions,
     private readonly isLazy: boolean,
     private readonly depth = 0,
+    /** A picture that is drawn many times is read once. */
+    private readonly nested = new Map<Uint8Array, Promise<MetafileDocument>>(),
   ) {}
 
   async resolveDocument(document: MetafileDocument): Promise<MetafileDocument> {
@@ -128,9 +130,13 @@ export class ImageResolution {
       throw new MetafileParseError('Embedded metafile nesting limit exceeded', 0, 'limit-exceeded')
     }
     try {
-      const document = parseMetafile(command.data, options)
-      const resolution = new ImageResolution(options, isLazy, depth + 1)
-      return { ...command, resolvedDocument: await resolution.resolveDocument(document) }
+      let resolved = this.nested.get(command.data)
+      if (!resolved) {
+        const resolution = new ImageResolution(options, isLazy, depth + 1, this.nested)
+        resolved = resolution.resolveDocument(parseMetafile(command.data, options))
+        this.nested.set(command.data, resolved)
+      }
+      return { ...command, resolvedDocument: await resolved }
     } catch (error) {
       if (options.strict) throw error
       return command

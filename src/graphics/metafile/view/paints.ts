@@ -3,6 +3,7 @@ import { decodeDib } from '../dib/decode-dib'
 import type { PixelImage } from '../dib/rgba-dib'
 import type {
   ArrowCap,
+  PathCap,
   BrushObject,
   LinearGradientPaint,
   MetafilePaint,
@@ -15,6 +16,7 @@ import type {
 import { type Point, transformPoint } from '../geometry'
 import { MetafileParseError } from '../parse-error'
 import { isHatchPixelSet } from './hatch'
+import { vectorOutline } from './outline'
 import { clamp, createPixelImage, toImageData } from './pixels'
 import type { MetafileCanvasRenderer } from './renderer'
 import { type MetafileSurface, surfaceContext2d } from './surface'
@@ -105,9 +107,7 @@ export class PaintFactory {
     const cached = this.patternCache.get(brush)
     if (cached?.key === key) return cached.pattern
     try {
-      const image = this.decodeGdiDib(brush.dib, brush.bitsOffset, brush.colorUsage)
-      if (brush.monochrome) this.recolor(image, brush.invertMonochrome ?? false)
-      const pattern = this.repeat(image)
+      const pattern = this.repeat(this.decodeBrush(brush))
       this.patternCache.set(brush, { key, pattern })
       return pattern
     } catch (error) {
@@ -116,14 +116,19 @@ export class PaintFactory {
     }
   }
 
-  /** Gives a bitmap of two colours those of text and background. */
-  private recolor({ pixels }: PixelImage, isInverted: boolean): void {
+  /** A bitmap of two colours has those of text and background. */
+  decodeBrush({ dib, bitsOffset, colorUsage, monochrome, invertMonochrome }: PatternBrushObject): PixelImage {
+    // Its pixels say which of the two, whatever colours stand in its table.
+    const image = this.decodeGdiDib(dib, bitsOffset, monochrome ? 0 : colorUsage)
+    if (!monochrome) return image
     const { textColor, backgroundColor } = this.renderer.state
     const text = parseRgbColor(textColor)
     const background = parseRgbColor(backgroundColor)
+    const { pixels } = image
     for (let index = 0; index < pixels.length; index += 4) {
-      pixels.set(pixels[index]! >= 128 !== isInverted ? text : background, index)
+      pixels.set(pixels[index]! >= 128 !== Boolean(invertMonochrome) ? text : background, index)
     }
+    return image
   }
 
   private surfaceOf(image: PixelImage): MetafileSurface {
@@ -275,31 +280,28 @@ export class PaintFactory {
     const { customStartCap, customEndCap } = stroke
     if (points.length < 2 || !(customStartCap || customEndCap)) return
     const place = (index: number): Point => this.renderer.map(points.at(index)!)
-    if (customStartCap) this.drawArrowCap(place(0), place(1), customStartCap, stroke)
-    if (customEndCap) this.drawArrowCap(place(-1), place(-2), customEndCap, stroke)
+    if (customStartCap) this.drawCap(place(0), place(1), customStartCap, stroke)
+    if (customEndCap) this.drawCap(place(-1), place(-2), customEndCap, stroke)
   }
 
-  private drawArrowCap(tip: Point, from: Point, cap: ArrowCap, stroke: MetafileStroke): void {
+  private drawCap(tip: Point, from: Point, cap: ArrowCap | PathCap, stroke: MetafileStroke): void {
     const distance = Math.hypot(tip.x - from.x, tip.y - from.y)
     if (distance === 0) return
     const { context } = this.renderer
-    const [ux, uy] = [(tip.x - from.x) / distance, (tip.y - from.y) / distance]
+    const direction = { x: (tip.x - from.x) / distance, y: (tip.y - from.y) / distance }
     const unit = context.lineWidth * cap.widthScale
-    const length = cap.height * unit
-    const half = (cap.width * unit) / 2
-    const inset = clamp(cap.middleInset * unit, 0, length)
-    const base = { x: tip.x - ux * length, y: tip.y - uy * length }
-    const arrow = new Path2D()
-    arrow.moveTo(tip.x, tip.y)
-    arrow.lineTo(base.x - uy * half, base.y + ux * half)
-    if (inset > 0) arrow.lineTo(base.x + ux * inset, base.y + uy * inset)
-    arrow.lineTo(base.x + uy * half, base.y - ux * half)
-    arrow.closePath()
-    if (cap.filled && this.applyPaint(stroke.paint)) context.fill(arrow)
+    const outline =
+      cap.kind === 'arrow'
+        ? arrowOutline(tip, direction, cap, unit)
+        : vectorOutline(cap.path, ({ x, y }) => ({
+            x: tip.x + (direction.x * y - direction.y * x) * unit,
+            y: tip.y + (direction.y * y + direction.x * x) * unit,
+          }))
+    if (cap.filled && this.applyPaint(stroke.paint)) context.fill(outline)
+    if (cap.kind === 'path' && cap.filled) return
     context.setLineDash([])
-    context.stroke(arrow)
+    context.stroke(outline)
   }
-
   /** Reads a bitmap whose colours may be places in the selected palette. */
   decodeGdiDib(dib: Uint8Array, bitsOffset?: number, colorUsage = 0, sourceAlpha = false): PixelImage {
     const { limits, state } = this.renderer
@@ -329,6 +331,20 @@ export class PaintFactory {
     colored.set(dib.subarray(bits), tableEnd)
     return decodeDib(colored, limits, tableEnd, sourceAlpha)
   }
+}
+
+function arrowOutline(tip: Point, { x: ux, y: uy }: Point, cap: ArrowCap, unit: number): Path2D {
+  const length = cap.height * unit
+  const half = (cap.width * unit) / 2
+  const inset = clamp(cap.middleInset * unit, 0, length)
+  const base = { x: tip.x - ux * length, y: tip.y - uy * length }
+  const arrow = new Path2D()
+  arrow.moveTo(tip.x, tip.y)
+  arrow.lineTo(base.x - uy * half, base.y + ux * half)
+  if (inset > 0) arrow.lineTo(base.x + ux * inset, base.y + uy * inset)
+  arrow.lineTo(base.x + uy * half, base.y - ux * half)
+  arrow.closePath()
+  return arrow
 }
 
 function wrap(t: number, wrapMode: number): number {

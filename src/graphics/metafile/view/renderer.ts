@@ -99,6 +99,10 @@ export class MetafileCanvasRenderer {
     if (options.strict && unsupportedRecords > 0) {
       throw new Error(`${unsupportedRecords} metafile records are not supported`)
     }
+    this.budget.left -= this.document.records.length
+    if (this.budget.left < 0) {
+      throw new MetafileParseError(`Record count exceeds ${this.limits.maxRecords}`, 0, 'limit-exceeded')
+    }
     context.save()
     context.setTransform(1, 0, 0, 1, 0, 0)
     context.clearRect(0, 0, width, height)
@@ -112,10 +116,6 @@ export class MetafileCanvasRenderer {
     try {
       for (const { command } of this.document.records) {
         if (!command || command.kind === 'unsupported') continue
-        if (this.budget.left-- <= 0) {
-          const { maxRecords } = this.limits
-          throw new MetafileParseError(`Record count exceeds ${maxRecords}`, 0, 'limit-exceeded')
-        }
         this.execute(command)
         this.renderedRecords++
       }

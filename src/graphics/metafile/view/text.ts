@@ -60,11 +60,10 @@ export function drawText(renderer: MetafileCanvasRenderer, command: TextCommand)
   context.font = metafileFontSpec(metafileTextFont(renderer), size)
   const measured = context.measureText(text).width
 
-  if (command.options & OPAQUE || state.backgroundMode === 2) {
-    const left = alignment === 'right' ? anchor.x - measured : anchor.x
-    const box = bounds ?? { left, top: anchor.y, right: left + measured, bottom: anchor.y + 1.2 * size }
+  const fillsBounds = (command.options & OPAQUE) !== 0 && bounds !== undefined
+  if (fillsBounds) {
     context.fillStyle = state.backgroundColor
-    context.fillRect(box.left, box.top, box.right - box.left, box.bottom - box.top)
+    context.fillRect(bounds.left, bounds.top, bounds.right - bounds.left, bounds.bottom - bounds.top)
   }
   if (command.options & CLIPPED && bounds) {
     context.beginPath()
@@ -75,12 +74,17 @@ export function drawText(renderer: MetafileCanvasRenderer, command: TextCommand)
   const turn = worldAngle(renderer)
   context.translate(anchor.x, anchor.y)
   context.rotate(escapement + turn)
-  context.fillStyle = state.textColor
   const vertical = state.textAlign & 24
   context.textBaseline = vertical === 24 ? 'alphabetic' : vertical === 8 ? 'bottom' : 'top'
 
   const placed = placeGlyphs(renderer, command, text, turn)
   const { width, advance } = placed ?? { width: measured, advance: { x: measured / (scale.width || 1), y: 0 } }
+  if (state.backgroundMode === 2 && !fillsBounds) {
+    const top = { alphabetic: -0.95 * size, bottom: -1.2 * size, top: 0 }[context.textBaseline as 'top']
+    context.fillStyle = state.backgroundColor
+    context.fillRect(-SHARE[alignment] * width, top, width, 1.2 * size)
+  }
+  context.fillStyle = state.textColor
   if (placed) {
     context.textAlign = 'left'
     for (const { character, x, y } of placed.glyphs) {

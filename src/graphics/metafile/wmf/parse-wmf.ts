@@ -1,6 +1,7 @@
 import { BinaryReader, toUint8Array } from '../binary-reader'
 import type { MetafileCommand } from '../command'
 import type { MetafileParseOptions, MetafileRecord, WmfDocument } from '../document'
+import { parseEmf } from '../emf/parse-emf'
 import type { Point, Rect, Size } from '../geometry'
 import { resolveMetafileLimits } from '../limits'
 import { MetafileParseError } from '../parse-error'
@@ -28,11 +29,11 @@ export function parseWmf(input: ArrayBufferLike | ArrayBufferView, options: Meta
   if (bytes.length < HEADER_BYTES) throw new MetafileParseError('WMF header is truncated', 0, 'invalid-header')
   const reader = new BinaryReader(bytes)
   const placeable = reader.u32(0) === PLACEABLE_WMF_KEY
-  const start = placeable ? PLACEABLE_BYTES : 0
+  const start = placeable ? headerStart(reader) : 0
   reader.require(start, HEADER_BYTES)
   const fileType = reader.u16(start)
   const version = reader.u16(start + 4)
-  if (![1, 2].includes(fileType) || reader.u16(start + 2) !== 9 || ![0x100, 0x300].includes(version)) {
+  if (!isHeaderAt(reader, start)) {
     throw new MetafileParseError('Invalid WMF header', start, 'invalid-header')
   }
   const loop = new RecordLoop('WMF', bytes, limits, options)
@@ -57,13 +58,13 @@ export function parseWmf(input: ArrayBufferLike | ArrayBufferView, options: Meta
   )
 
   const unitsPerInch = placeable ? reader.u16(14) : 0
-  const bounds = placeable ? readBounds(reader) : drawnBounds(loop.records)
+  const bounds = placeable ? readBounds(reader) : (windowOf(loop.records) ?? drawnBounds(loop.records))
   return {
     format: 'wmf',
     bounds,
     size: naturalSize(bounds, unitsPerInch, limits.maxDimension),
     ...(placeable && { intrinsicDpi: { width: 96, height: 96 } }),
-    records: loop.records,
+    records: withoutOlderCopy(placeable ? withDrawingInBounds(loop.records, bounds) : loop.records, options),
     warnings: loop.warnings,
     header: {
       placeable,
@@ -82,10 +83,25 @@ function recordWords(reader: BinaryReader, offset: number): number {
   const words = reader.u32(offset)
   if (offset + words * 2 <= reader.length) return words
   const next = offset + (words & 0xffff) * 2
-  const isFollowed =
-    next >= offset + 6 && reader.contains(next, 6) && reader.u32(next) >= 3 && reader.u16(next + 4) in DECODERS
-  return isFollowed ? words & 0xffff : words
+  if (next < offset + 6 || !reader.contains(next, 6) || reader.u32(next) < 3) return words
+  const type = reader.u16(next + 4)
+  return type === END || type in DECODERS ? words & 0xffff : words
 }
+
+function isHeaderAt(reader: BinaryReader, offset: number): boolean {
+  return (
+    reader.contains(offset, HEADER_BYTES) &&
+    [1, 2].includes(reader.u16(offset)) &&
+    reader.u16(offset + 2) === 9 &&
+    [0x100, 0x300].includes(reader.u16(offset + 4))
+  )
+}
+
+/** Within other pictures two bytes of filling stand before the header. */
+const headerStart = (reader: BinaryReader): number =>
+  !isHeaderAt(reader, PLACEABLE_BYTES) && isHeaderAt(reader, PLACEABLE_BYTES + 2)
+    ? PLACEABLE_BYTES + 2
+    : PLACEABLE_BYTES
 
 function readBounds(reader: BinaryReader): Rect {
   const { x: left, y: top } = reader.shortPoint(6)
@@ -129,13 +145,63 @@ function pointsOf(command: MetafileCommand): readonly Point[] {
   }
 }
 
+/** The window that a file opens before it draws is what it means to show. */
+function windowOf(records: readonly MetafileRecord[]): Rect | undefined {
+  let { x: left, y: top } = { x: 0, y: 0 }
+  let extent: Size | undefined
+  for (const { command } of records) {
+    if (command?.kind === 'set-window-origin') ({ x: left, y: top } = command.point)
+    else if (command?.kind === 'set-window-extent') extent = command.size
+    else if (command && pointsOf(command).length > 0) break
+  }
+  if (!extent || extent.width <= 0 || extent.height <= 0) return undefined
+  return { left, top, right: left + extent.width, bottom: top + extent.height }
+}
+
+/** Some writers give the right size but draw beside it: the window is moved to the drawing. */
+function withDrawingInBounds(records: readonly MetafileRecord[], bounds: Rect): readonly MetafileRecord[] {
+  const drawn = drawnBounds(records.filter(({ command }) => command?.kind !== 'set-window-origin'))
+  const [width, height] = [bounds.right - bounds.left, bounds.bottom - bounds.top]
+  const isNear = (length: number, expected: number): boolean => Math.abs(length - expected) <= expected / 20
+  const isSameSize = isNear(drawn.right - drawn.left, width) && isNear(drawn.bottom - drawn.top, height)
+  const [dx, dy] = [drawn.left - bounds.left, drawn.top - bounds.top]
+  const isBeside = Math.abs(dx) > width / 20 || Math.abs(dy) > height / 20
+  const origins = records.filter(({ command }) => command?.kind === 'set-window-origin')
+  if (!isSameSize || !isBeside || origins.length !== 1) return records
+  return records.map((record) => {
+    const { command } = record
+    if (command?.kind !== 'set-window-origin') return record
+    return { ...record, command: { ...command, point: { x: command.point.x + dx, y: command.point.y + dy } } }
+  })
+}
+
+/** A newer picture in the comments of a file shows the same as the file's own records: only one may be drawn. */
+function withoutOlderCopy(
+  records: readonly MetafileRecord[],
+  options: MetafileParseOptions,
+): readonly MetafileRecord[] {
+  const newer = records.find(({ command }) => command?.kind === 'embedded-metafile')?.command
+  if (newer?.kind !== 'embedded-metafile' || !isDrawable(newer.data, options)) return records
+  return records.map((record) =>
+    record.command && record.command !== newer
+      ? { ...record, command: { kind: 'noop', reason: 'Drawn by the other copy of the picture' } }
+      : record,
+  )
+}
+
+function isDrawable(data: Uint8Array, options: MetafileParseOptions): boolean {
+  try {
+    return parseEmf(data, options).records.some(({ command }) => command && command.kind !== 'noop')
+  } catch {
+    return false
+  }
+}
+
 /** How far the drawing reaches, for files that don't say. */
 function drawnBounds(records: readonly MetafileRecord[]): Rect {
   let bounds: Rect | undefined
-  let extent: Size | undefined
   for (const { command } of records) {
     if (!command) continue
-    if (command.kind === 'set-window-extent') extent = command.size
     for (const { x, y } of pointsOf(command)) {
       bounds = bounds
         ? {
@@ -151,6 +217,5 @@ function drawnBounds(records: readonly MetafileRecord[]): Rect {
     const { left, top, right, bottom } = bounds
     return { left, top, right: right === left ? left + 1 : right, bottom: bottom === top ? top + 1 : bottom }
   }
-  const hasExtent = extent && extent.width !== 0 && extent.height !== 0
-  return { left: 0, top: 0, right: hasExtent ? extent!.width : 1, bottom: hasExtent ? extent!.height : 1 }
+  return { left: 0, top: 0, right: 1, bottom: 1 }
 }

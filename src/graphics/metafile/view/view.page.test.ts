@@ -1,0 +1,103 @@
+import { expect, test } from 'vitest'
+import { emf, emfPlus, type EmfRecord, floats, shorts, u32, wmf } from '../metafile.fixture'
+import { createMetafileCanvas, createMetafileCanvasAsync, renderMetafileBlobToPng } from './index'
+import type { MetafileRenderOptions } from './render-options'
+
+function pixelsOf(bytes: Uint8Array, options: MetafileRenderOptions = {}): (x: number, y: number) => number[] {
+  const { canvas } = createMetafileCanvas(bytes, { backgroundColor: 'white', ...options })
+  const context = canvas.getContext('2d') as CanvasRenderingContext2D
+  return (x, y) => [...context.getImageData(x, y, 1, 1).data.subarray(0, 3)]
+}
+
+const WHITE = [255, 255, 255]
+const BLACK = [0, 0, 0]
+const RED = [255, 0, 0]
+
+const redBrush: EmfRecord[] = [
+  [39, u32(1, 0, 0xff, 0)],
+  [37, u32(1)],
+  [37, u32(0x80000008)],
+]
+const rectangle = (left: number, top: number, right: number, bottom: number): EmfRecord => [
+  43,
+  u32(left, top, right, bottom),
+]
+const everywhere = rectangle(0, 0, 100, 100)
+
+test('a restored clip is as wide as when it was saved', () => {
+  const at = pixelsOf(
+    emf(
+      ...redBrush,
+      [30, u32(0, 0, 50, 50)],
+      [33],
+      [30, u32(0, 0, 10, 10)],
+      everywhere,
+      [34, u32(-1)],
+      rectangle(20, 20, 99, 99),
+    ),
+  )
+  expect([at(5, 5), at(15, 15), at(30, 30), at(70, 70)]).toEqual([RED, WHITE, RED, WHITE])
+})
+
+test('raster operations combine with what is there', () => {
+  const inverted: EmfRecord[] = [[20, u32(6)], rectangle(0, 0, 50, 100)]
+  const at = pixelsOf(emf(...redBrush, ...inverted))
+  expect([at(20, 50), at(80, 50)]).toEqual([BLACK, WHITE])
+  const patBlt = (rop: number) => [0x61d, [...u32(rop), ...shorts(100, 50, 0, 0)]] as const
+  const old = pixelsOf(wmf([patBlt(0x42), patBlt(0x550009)], [0, 0, 100, 100, 96]))
+  expect([old(20, 50), old(80, 50)]).toEqual([WHITE, WHITE])
+})
+
+test('pies open against the clock unless the file says otherwise', () => {
+  const pie: EmfRecord = [47, u32(0, 0, 100, 100, 100, 50, 50, 0)]
+  const quarter = pixelsOf(emf(...redBrush, pie))
+  expect([quarter(70, 30), quarter(30, 70)]).toEqual([RED, WHITE])
+  const rest = pixelsOf(emf(...redBrush, [57, u32(2)], pie))
+  expect([rest(70, 30), rest(30, 70)]).toEqual([WHITE, RED])
+})
+
+test('an opaque text covers what lies behind it and nothing else', () => {
+  const text: EmfRecord = [84, [...u32(0, 0, 0, 0, 0, 0, 0, 50, 50, 2, 76, 0, 0, 0, 0, 0, 0), ...shorts(0x20, 0x20)]]
+  const at = pixelsOf(emf(...redBrush, everywhere, [22, u32(24)], text))
+  expect(at(52, 45)).toEqual(RED)
+  const opaque = pixelsOf(emf(...redBrush, everywhere, [22, u32(24)], [18, u32(2)], text))
+  expect([opaque(52, 45), opaque(52, 60)]).toEqual([WHITE, RED])
+})
+
+test('newer records keep their own transform from one comment to the next', () => {
+  const fill = [0x400a, 0xc000, [...u32(0xffff0000, 1), ...shorts(0, 0, 10, 10)]] as const
+  const scale = [0x402a, 0, floats(5, 0, 0, 5, 0, 0)] as const
+  const at = pixelsOf(emf(emfPlus(scale), ...redBrush, rectangle(80, 80, 90, 90), emfPlus(fill)))
+  expect([at(40, 40), at(60, 60), at(85, 85)]).toEqual([RED, WHITE, RED])
+})
+
+test('pictures within pictures share one number of records', async () => {
+  const nest = (inner: Uint8Array): Uint8Array<ArrayBuffer> => {
+    const image = [
+      ...u32(0xdbc01002, 2, 3, inner.length),
+      ...inner,
+      ...Array<number>((4 - (inner.length % 4)) % 4).fill(0),
+    ]
+    const draw = [0x401a, 1, [...u32(0, 2), ...floats(0, 0, 100, 100), ...floats(0, 0, 100, 100)]] as const
+    return emf(emfPlus([0x4008, 0x501, image]), ...Array.from({ length: 30 }, () => emfPlus(draw)))
+  }
+  let bomb = emf(...redBrush, everywhere)
+  expect(pixelsOf(nest(bomb))(50, 50)).toEqual(RED)
+  for (let depth = 0; depth < 5; depth++) bomb = nest(bomb)
+  await expect(createMetafileCanvasAsync(bomb, { limits: { maxRecords: 2000 } })).rejects.toThrow(
+    'Record count exceeds 2000',
+  )
+})
+
+test('makes PNG pictures of a size that fits, and of nothing else', async () => {
+  const large = wmf([], [0, 0, 10_000, 5000, 96])
+  expect(await renderMetafileBlobToPng(new Blob([large]), { maxOutputDimension: 400 })).toMatchObject({
+    format: 'wmf',
+    width: 400,
+    height: 200,
+    sourceWidth: 10_000,
+    blob: { type: 'image/png' },
+  })
+  expect(await renderMetafileBlobToPng(new Blob(['GIF89a']))).toBeNull()
+  expect(() => pixelsOf(large, { width: 32_768, height: 32_768 })).toThrow('Output dimensions exceed configured limits')
+})
