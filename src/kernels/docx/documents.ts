@@ -1,10 +1,65 @@
-import type { WordDocument } from '@/word/model'
+import { readZip } from '@/ooxml'
+import { type DocxCommand, inlineLength, paragraphsOf, paragraphText, type WordDocument } from '@/word/model'
 import type { DocumentKind } from '../../../tools/documents/kind'
+import { textByLibreOffice } from '../../../tools/documents/second-opinion.mjs'
 import { WordKernel } from './word-kernel'
 
 interface Opened {
   readonly kernel: WordKernel
+  readonly bytes: Uint8Array
   readonly model: WordDocument
+}
+
+const LETTER = 'Ж'
+const UNDO = { undo: true, count: 1, projection: true, projectionDelta: true } as const
+
+function changedParts(before: Uint8Array, after: Uint8Array): string[] {
+  const [old, next] = [readZip(before), readZip(after)]
+  return [...new Set([...old.keys(), ...next.keys()])].filter((name) => {
+    const [one, other] = [old.get(name)?.bytes(), next.get(name)?.bytes()]
+    return !one || !other || one.length !== other.length || one.some((byte, index) => byte !== other[index])
+  })
+}
+
+const SOURCE = new Set([
+  'id',
+  'revisionId',
+  'sourcePath',
+  'sourceParaId',
+  'sourceId',
+  'relationshipId',
+  'revision',
+  'numbering',
+  'sourceType',
+  'groupId',
+  '__docxSourceSoftBreakFormats',
+])
+
+/** The first place where two values differ, apart from names and places in the package. */
+function difference(a: unknown, b: unknown, path = ''): string | undefined {
+  if (a === b) return undefined
+  if (typeof a !== 'object' || typeof b !== 'object' || a === null || b === null) {
+    return `${path}: ${JSON.stringify(a)?.slice(0, 200)} became ${JSON.stringify(b)?.slice(0, 200)}`
+  }
+  const [one, other] = [a as Record<string, unknown>, b as Record<string, unknown>]
+  for (const key of new Set([...Object.keys(one), ...Object.keys(other)])) {
+    const found = SOURCE.has(key) ? undefined : difference(one[key], other[key], `${path}/${key}`)
+    if (found) return found
+  }
+  return undefined
+}
+
+/** Types a letter where the body has text, and gives the texts before and after it. */
+function typeLetter({ kernel, model }: Opened) {
+  const paragraph = paragraphsOf(model).find((one) => paragraphText(one).length > 2) ?? paragraphsOf(model)[0]
+  if (!paragraph) return
+  const offset = Math.min(1, inlineLength(paragraph.children))
+  const { receipt } = kernel.execute({
+    commands: [{ type: 'text.insert', at: { blockId: paragraph.id, offset }, text: LETTER }],
+    intents: [{ tracked: false }],
+    ignoreContentLocks: true,
+  })
+  if (receipt.error) throw new Error(receipt.error.message)
 }
 
 export const documents: DocumentKind<Opened> = {
@@ -12,8 +67,58 @@ export const documents: DocumentKind<Opened> = {
   open(bytes) {
     const kernel = new WordKernel()
     kernel.open(bytes)
-    return { kernel, model: kernel.document }
+    return { kernel, bytes, model: kernel.document }
   },
   describe: ({ model }) => model,
   save: ({ kernel }) => kernel.save(),
+  checks: {
+    'unchanged, every part comes back byte for byte': ({ kernel, bytes }) => {
+      const changed = changedParts(bytes, kernel.save())
+      if (changed.length > 0) throw new Error(`changed: ${changed.join(', ')}`)
+    },
+    'a typed letter changes the body only, and undoing it brings the body back': async (opened, file) => {
+      const { kernel, bytes, model } = opened
+      typeLetter(opened)
+      const saved = kernel.save()
+      const changed = changedParts(bytes, saved).filter(
+        (name) => !/document\d*\.xml$|^docProps\/core\.xml$|signature|_rels\/\.rels$|Content_Types/i.test(name),
+      )
+      if (changed.length > 0) throw new Error(`changed too: ${changed.join(', ')}`)
+      const again = new WordKernel()
+      again.open(saved)
+      const texts = (document: WordDocument) => paragraphsOf(document).map(paragraphText)
+      const [expected, found] = [texts(kernel.document), texts(again.document)]
+      const different = expected.findIndex((text, index) => text !== found[index])
+      if (different >= 0 || expected.length !== found.length) {
+        throw new Error(
+          `read again, paragraph ${different} says "${found[different]}" instead of "${expected[different]}"`,
+        )
+      }
+      if (file.secondOpinion) {
+        const extension = file.name.slice(file.name.lastIndexOf('.') + 1)
+        const [old, next] = [await textByLibreOffice(bytes, extension), await textByLibreOffice(saved, extension)]
+        if (next.replace(LETTER, '') !== old) throw new Error('LibreOffice reads more differences than the letter')
+      }
+      if (kernel.document !== model) kernel.operations.navigate!(UNDO)
+      if (kernel.document.blocks !== model.blocks) throw new Error('undoing gives another body')
+    },
+    'every paragraph edited is read again as it was': ({ kernel, model }) => {
+      const commands = paragraphsOf(model).map(({ id }): DocxCommand => {
+        return { type: 'text.insert', at: { blockId: id, offset: 0 }, text: LETTER }
+      })
+      const { receipt } = kernel.execute({
+        commands,
+        intents: commands.map(() => ({ tracked: false })),
+        ignoreContentLocks: true,
+      })
+      if (receipt.error) throw new Error(receipt.error.message)
+      const again = new WordKernel()
+      again.open(kernel.save())
+      for (const [index, block] of kernel.document.blocks.entries()) {
+        const found = difference(block, again.document.blocks[index])
+        if (found) throw new Error(`block ${index} ${block.sourcePath} ${found}`)
+      }
+      if (kernel.document !== model) kernel.operations.navigate!(UNDO)
+    },
+  },
 }

@@ -1,7 +1,7 @@
 import { sha256 } from '@noble/hashes/sha2.js'
 import { bytesToHex } from '@noble/hashes/utils.js'
 import { defineKernel, KernelFailure, kernelErrorRecord, type KernelRequest } from '@/kernels/frame'
-import { BrokenRequest, failureText, ProgressReporter, valueCall, wordExportNames } from './exports'
+import { BrokenRequest, failureText, ProgressReporter, readEnvelope, valueCall, wordExportNames } from './exports'
 import { WordKernel } from './word-kernel'
 
 /** Answers a request; refusals of known requests are answers too. */
@@ -42,6 +42,7 @@ export const createKernel = defineKernel(
             const digest = new TextDecoder().decode(frame.memory.view(offset >>> 0, length >>> 0))
             kernel.open(readSource(frame.imports, frame.memory, size >>> 0, digest, progress))
           }, failureText),
+        compact_register_media: frame.bytesCall((bytes) => registerMedia(kernel, bytes), failureText),
         compact_set_processing_progress: (isOn: number) => {
           progress.isOn = isOn !== 0
         },
@@ -50,6 +51,33 @@ export const createKernel = defineKernel(
   },
   { names: wordExportNames, version: 2 },
 )
+
+interface MediaHeader {
+  readonly asset: {
+    readonly id: string
+    readonly fileName?: string
+    readonly mimeType: string
+    readonly previewMimeType?: string
+  }
+  readonly dataLength: number
+  readonly previewLength?: number
+}
+
+function registerMedia(kernel: WordKernel, bytes: Uint8Array): void {
+  const { header, payload } = readEnvelope(bytes)
+  const { asset, dataLength, previewLength = 0 } = header as MediaHeader
+  if (dataLength + previewLength !== payload.length) {
+    throw new KernelFailure('InvalidArgument', 'The media record has another length than it says.')
+  }
+  const { id, fileName, mimeType, previewMimeType = 'image/png' } = asset
+  const preview = { bytes: payload.slice(dataLength), mimeType: previewMimeType }
+  kernel.registerMedia(id, {
+    bytes: payload.slice(0, dataLength),
+    mimeType,
+    ...(fileName !== undefined && { fileName }),
+    ...(previewLength > 0 && { preview }),
+  })
+}
 
 type Memory = Parameters<Parameters<typeof defineKernel>[0]>[0]['memory']
 type Imports = Parameters<Parameters<typeof defineKernel>[0]>[0]['imports']

@@ -1,4 +1,4 @@
-import { OpenXmlPackage, writeZip } from '@/ooxml'
+import { OpenXmlPackage } from '@/ooxml'
 import { KernelFailure } from '@/kernels/frame'
 import { childrenOf, type InlineNode, type WordBlock, type WordDocument, type WordSection } from '@/word/model'
 import type {
@@ -15,6 +15,8 @@ import { type EditingState, runTransaction, type TransactionResult } from './edi
 import { NativeHistory } from './history'
 import { type OpenOptions, readDocument } from './read/document'
 import { readEmbeddedFonts } from './read/fonts'
+import type { LastChange } from './write/properties'
+import { DocumentSaver } from './write/save-document'
 
 /** Answers each request that the kernel knows. */
 export type Operations = {
@@ -27,6 +29,15 @@ const MANY_BLOCKS = 4096
 /** How many blocks callers should ask for at a time. */
 const PAGE_SIZE = 256
 
+/** A medium as it was registered. */
+export interface MediaRecord {
+  readonly bytes: Uint8Array
+  readonly mimeType: string
+  readonly fileName?: string
+  /** A picture of it that every program can show. */
+  readonly preview?: { readonly bytes: Uint8Array; readonly mimeType: string }
+}
+
 /** One document with its package, and all that can be asked of it. */
 export class WordKernel {
   /** A longer request as JSON is refused. */
@@ -34,6 +45,9 @@ export class WordKernel {
   private options: OpenOptions = {}
   private file: OpenXmlPackage | undefined
   private current: EditingState | undefined
+  private saver: DocumentSaver | undefined
+  private latest: LastChange | undefined
+  private readonly media = new Map<string, MediaRecord>()
   private readonly history = new NativeHistory()
   /** The state before a transaction that waits for `commit` or `abort`. */
   private held: { readonly before: EditingState; readonly members: ExecuteMembers } | undefined
@@ -42,6 +56,8 @@ export class WordKernel {
     const file = new OpenXmlPackage(bytes)
     const source = readDocument(file, this.options)
     this.file = file
+    this.saver = new DocumentSaver(file, source, (id) => this.media.get(id))
+    this.latest = undefined
     this.history.clear()
     this.held = undefined
     this.current = {
@@ -67,8 +83,14 @@ export class WordKernel {
     return this.file
   }
 
-  save(): Uint8Array {
-    return writeZip(this.package.entries.values())
+  save(): Uint8Array<ArrayBuffer> {
+    const { document } = this
+    return this.saver!.save(document, this.latest)
+  }
+
+  /** Keeps bytes that commands will name; an id that is known gets new ones. */
+  registerMedia(id: string, media: MediaRecord): void {
+    this.media.set(id, media)
   }
 
   /** Runs a transaction and keeps its result unless it was refused or only tried. */
@@ -80,6 +102,9 @@ export class WordKernel {
     const answer = { receipt, intents, ...(paragraphIds && { paragraphIds }) }
     if (result.isRefused || members.dryRun) return { ...answer, ...(members.dryRun && { dryRun: true }) }
     this.adopt(result, members)
+    const { timestamp = Date.now(), actor, actorName } = members
+    if (result.document !== before.document)
+      this.latest = { author: actorName ?? actor ?? 'Editor User', time: timestamp }
     if (members.hold) this.held = { before, members }
     else this.remember(before, members)
     return { ...answer, ...modelChange(before.document, result.document, result.body) }
@@ -152,6 +177,9 @@ export class WordKernel {
     abort: () => this.abort(),
     amend: ({ commands }) => this.amend(commands),
     navigate: ({ undo, count }) => this.navigate(undo, count),
+    forgetMediaBytes: ({ ids }) => {
+      for (const id of ids) this.media.delete(id)
+    },
     trimHistory: ({ count }) => this.history.trim(count),
     projection: () => {
       const { blocks, ...model } = this.document

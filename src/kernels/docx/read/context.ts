@@ -56,14 +56,22 @@ export class ParagraphIds {
   /** `isFirst` is false when a paragraph is looked at once more. */
   of(path: string, written: string | undefined, isFirst: boolean): string {
     const own = written === undefined ? undefined : normalizeParaId(written)
-    if (!isFirst) return this.changed.get(path) ?? own ?? this.make(path)
+    if (!isFirst) return this.changed.get(path) ?? own ?? this.named(path)
     if (own && !this.taken.has(own)) {
       this.taken.add(own)
       return own
     }
-    const id = this.make(path)
-    this.taken.add(id)
-    this.changed.set(path, id)
+    return this.named(path)
+  }
+
+  /** The identifier of something that has no own one, found by its path or id. */
+  named(key: string): string {
+    let id = this.changed.get(key)
+    if (id === undefined) {
+      id = this.make(key)
+      this.taken.add(id)
+      this.changed.set(key, id)
+    }
     return id
   }
 

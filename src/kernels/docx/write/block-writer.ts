@@ -1,0 +1,149 @@
+import {
+  type ContentControl,
+  paraIdOfBlockId,
+  type ParagraphBlock,
+  type TextFormat,
+  type WordBlock,
+} from '@/word/model'
+import { childOf } from '../xml/element'
+import { writeControl } from './control'
+import { InlineWriter } from './inline-writer'
+import { withParagraphIds } from './paragraph-ids'
+import type { PartWriter } from './part-writer'
+import { type PropertySource, tag, writeAttributes, writeProperties } from './property-table'
+import { saysTheSame, type SourceElement } from './source'
+import { writeTable } from './table'
+import { textRules } from './text-format'
+
+/** The properties of the section that ends with a paragraph. */
+export interface SectionEnd {
+  readonly xml: string
+  /** Whether the paragraph's own markup says the same. */
+  readonly isUnchanged: boolean
+}
+
+/** Writes lists of blocks. What is as it was read is copied. */
+export class BlockWriter {
+  constructor(readonly part: PartWriter) {}
+
+  static write(part: PartWriter, blocks: readonly WordBlock[]): string {
+    return new BlockWriter(part).blocks(blocks)
+  }
+
+  /** A list of blocks with the controls round them. */
+  blocks(blocks: readonly WordBlock[], outer?: string): string {
+    const { controlsByBlock } = this.part.save
+    if (controlsByBlock.size === 0) return blocks.map((block) => this.block(block)).join('')
+    let out = ''
+    for (let index = 0; index < blocks.length;) {
+      const control = this.nextControl(blocks[index]!, outer)
+      if (!control) {
+        out += this.block(blocks[index++]!)
+        continue
+      }
+      const covered = new Set(control.blockIds)
+      let end = index + 1
+      while (end < blocks.length && covered.has(blocks[end]!.id)) end++
+      const { start, end: close } = writeControl(this.part.save, control.id, this.controlPath(control, blocks[index]!))
+      out += start + this.blocks(blocks.slice(index, end), control.id) + close
+      index = end
+    }
+    return out
+  }
+
+  /** The outermost control round a block that isn't open yet. */
+  nextControl(block: WordBlock, outer: string | undefined): ContentControl | undefined {
+    const around = this.part.save.controlsByBlock.get(block.id) ?? []
+    if (outer === undefined) return around[0]
+    return around[around.findIndex((control) => control.id === outer) + 1]
+  }
+
+  /** Where the control was read: it is an element round its first block. */
+  controlPath({ id }: ContentControl, block: WordBlock): string | undefined {
+    const { sources } = this.part.save
+    let path = block.sourcePath
+    while (path !== undefined) {
+      const source = sources.element(path)
+      const number = source?.element.name === 'w:sdt' ? childOf(childOf(source.element, 'w:sdtPr'), 'w:id') : undefined
+      if (number?.attributes['w:val'] === id) return path
+      const parent: string = path.replace(/\.\d+$/, '')
+      path = parent === path ? undefined : parent
+    }
+    return undefined
+  }
+
+  block(block: WordBlock, end?: SectionEnd): string {
+    const section = end ?? this.part.save.sectionEnds.get(block.id)
+    const source = this.part.save.sources.element(block.sourcePath)
+    const before = source && this.part.save.sources.block(block.sourcePath)
+    const hasSection = source !== undefined && childOf(childOf(source.element, 'w:pPr'), 'w:sectPr') !== undefined
+    const isSame =
+      before?.id === block.id && saysTheSame(block, before) && (section ? section.isUnchanged : !hasSection)
+    if (source && isSame && !this.part.save.isDirty(block)) {
+      return withParagraphIds(source.source, source.element, block.sourcePath!, this.part.save.paragraphIds)
+    }
+    if (block.type === 'paragraph') return this.paragraph(block, source, section)
+    if (block.type === 'table') return writeTable(this, block)
+    if (block.type === 'opaque' && source) return source.source.slice(source.element.start, source.element.end)
+    return ''
+  }
+
+  emptyParagraph(key: string): string {
+    return tag('w:p', { 'w14:paraId': this.part.save.paragraphIds.named(key) })
+  }
+
+  private paragraph(block: ParagraphBlock, source: SourceElement | undefined, section: SectionEnd | undefined): string {
+    const { save } = this.part
+    const id = paraIdOfBlockId(block.id) ?? save.paragraphIds.named(block.id)
+    const isOwn = save.sources.block(block.sourcePath)?.id === block.id
+    const revisions = Object.entries((isOwn && source?.element.attributes) || {}).filter(([name]) =>
+      name.startsWith('w:rsid'),
+    )
+    const attributes = { 'w14:paraId': id, ...Object.fromEntries(revisions) }
+    const properties = this.properties(block, source, section)
+    const content = InlineWriter.write(this.part, block.children)
+    return `<w:p${writeAttributes(attributes)}>${properties}${content}</w:p>`
+  }
+
+  private properties(
+    block: ParagraphBlock,
+    source: SourceElement | undefined,
+    section: SectionEnd | undefined,
+  ): string {
+    const { save } = this.part
+    const element = source && childOf(source.element, 'w:pPr')
+    const before = save.sources.block(block.sourcePath)
+    const known: PropertySource<ParagraphBlock> | undefined =
+      element && before?.type === 'paragraph' ? { element, source: source!.source, value: before } : undefined
+    const more = this.markProperties(block, known) + (section?.xml ?? '') + this.previousProperties(block)
+    const inner = writeProperties(save.paragraphRules, block, known, more)
+    return inner === '' ? '' : `<w:pPr>${inner}</w:pPr>`
+  }
+
+  /** The properties of the paragraph's mark, with a pending change of it. */
+  private markProperties(block: ParagraphBlock, known: PropertySource<ParagraphBlock> | undefined): string {
+    const element = known && childOf(known.element, 'w:rPr')
+    const source: PropertySource<TextFormat> | undefined = element && {
+      element,
+      source: known!.source,
+      value: known!.value.__paragraphMarkFormat ?? {},
+    }
+    const { markRevision: mark } = block
+    const names = mark?.move ? { insert: 'w:moveTo', delete: 'w:moveFrom' } : { insert: 'w:ins', delete: 'w:del' }
+    const revision = mark ? `${this.part.change(names[mark.type], mark)}/>` : ''
+    const inner = writeProperties(textRules, block.__paragraphMarkFormat ?? {}, source, revision)
+    return inner === '' ? '' : `<w:rPr>${inner}</w:rPr>`
+  }
+
+  private previousProperties({ propertyRevision: change }: ParagraphBlock): string {
+    if (!change) return ''
+    const before = {
+      format: change.previousFormat ?? {},
+      ...(change.previousStyleId !== undefined && { styleId: change.previousStyleId }),
+      ...(change.previousListId !== undefined && { listId: change.previousListId }),
+      ...(change.previousListLevel !== undefined && { listLevel: change.previousListLevel }),
+    }
+    const inner = writeProperties(this.part.save.paragraphRules, before, undefined)
+    return `${this.part.change('w:pPrChange', change)}><w:pPr>${inner}</w:pPr></w:pPrChange>`
+  }
+}

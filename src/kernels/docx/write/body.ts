@@ -1,0 +1,236 @@
+import { type DeflatedPiece, deflatePiece } from '@/ooxml'
+import type { WordBlock, WordDocument } from '@/word/model'
+import type { BodySource, ReadDocument } from '../read/document'
+import { childOf, parseElement, type XmlElement } from '../xml/element'
+import { BlockWriter, type SectionEnd } from './block-writer'
+import { withParagraphIds, withPrefixes } from './paragraph-ids'
+import type { PartWriter } from './part-writer'
+import { type SectionSourceRecord, writeSection } from './section'
+
+/** About so many characters are compressed together. An edit costs the compression of one such piece. */
+const PIECE = 128 * 1024
+
+const encoder = new TextEncoder()
+
+/** Compressed pieces of the main part by their text, kept from save to save. */
+export class PieceCache {
+  private pieces = new Map<string, DeflatedPiece>()
+
+  /** The pieces for these texts; those that aren't asked for are forgotten. */
+  compress(texts: readonly string[]): DeflatedPiece[] {
+    const next = new Map<string, DeflatedPiece>()
+    const all = texts.map((text) => {
+      const piece = next.get(text) ?? this.pieces.get(text) ?? deflatePiece(encoder.encode(text))
+      next.set(text, piece)
+      return piece
+    })
+    this.pieces = next
+    return all
+  }
+}
+
+/** The main part's text in pieces that begin at the same blocks each time. */
+export function writeBody(
+  part: PartWriter,
+  { body, document: original }: ReadDocument,
+  document: WordDocument,
+): string[] {
+  return new BodyWriter(part, body, original, document).write()
+}
+
+class BodyWriter {
+  private readonly pieces: string[] = []
+  private piece = ''
+  /** The stretch of the source that the current piece belongs to. */
+  private stretch = 0
+  private section = 0
+  private readonly blockWriter: BlockWriter
+  private readonly lacksIds: boolean
+
+  constructor(
+    private readonly part: PartWriter,
+    private readonly body: BodySource,
+    private readonly original: WordDocument,
+    private readonly document: WordDocument,
+  ) {
+    this.blockWriter = new BlockWriter(part)
+    this.lacksIds = lacksParagraphIds(body.part.source)
+  }
+
+  write(): string[] {
+    const { source } = this.body.part
+    const { blocks } = this.document
+    const head = source.slice(0, this.body.start)
+    this.add(
+      head.replace(/<(?:[\w.-]+:)?document\b[^>]*>/, (root) => withPrefixes(root, this.part.save.isStrict)),
+      0,
+    )
+    const { groups } = this.body
+    let next = 0
+    for (let index = 0; index < blocks.length;) {
+      const group = this.groupAt(blocks[index]!, next)
+      const length = group === undefined ? 0 : this.unchangedLength(group, index)
+      if (length > 0) {
+        this.copyGroup(group!)
+        for (let at = index; at < index + length; at++) if (blocks[at]!.type === 'sectionBreak') this.section++
+        index += length
+        next = group! + 1
+      } else {
+        const from = groups[group ?? next]?.start
+        index += this.writeBlocks(index, from)
+        if (group !== undefined) next = group + 1
+      }
+    }
+    this.add(this.lastSection(), undefined)
+    this.add(source.slice(this.body.end), undefined)
+    this.pieces.push(this.piece)
+    return this.pieces.filter((piece) => piece !== '')
+  }
+
+  private add(text: string, position: number | undefined): void {
+    const stretch = position === undefined ? this.stretch : Math.floor(position / PIECE)
+    if (stretch !== this.stretch) {
+      this.pieces.push(this.piece)
+      this.piece = ''
+      this.stretch = stretch
+    }
+    this.piece += text
+  }
+
+  /** The group whose first block this is. Mostly it is the next one. */
+  private groupAt(block: WordBlock, next: number): number | undefined {
+    const { groups } = this.body
+    const expected = groups[next]
+    if (expected && this.original.blocks[expected.firstBlock] === block) return next
+    return this.part.save.groupOf(block)
+  }
+
+  /** How many blocks from here on are the whole group as it was read; 0 when something differs. */
+  private unchangedLength(group: number, index: number): number {
+    const { groups } = this.body
+    const first = groups[group]!.firstBlock
+    const end = groups[group + 1]?.firstBlock ?? this.original.blocks.length
+    const { save } = this.part
+    let { section } = this
+    for (let offset = 0; offset < end - first; offset++) {
+      const block = this.document.blocks[index + offset]
+      const before = this.original.blocks[first + offset]!
+      if (block !== before && !save.isSameBlock(block, before)) return 0
+      if (save.isDirty(before)) return 0
+      if (before.type !== 'sectionBreak') continue
+      // The paragraph before a break holds the settings of the section that ends.
+      const old = this.original.sections.findIndex((one) => one.id === before.section.id) - 1
+      if (!save.isSameSection(this.document.sections[section++], this.original.sections[old])) return 0
+    }
+    return end - first
+  }
+
+  private copyGroup(group: number): void {
+    const { groups, groupsEnd, part } = this.body
+    const from = groups[group]!.start
+    const to = groups[group + 1]?.start ?? groupsEnd
+    if (!this.lacksIds) return this.add(part.source.slice(from, to), from)
+    let at = from
+    for (const [path, start, end] of this.childrenBetween(from, to)) {
+      const source = this.part.save.sources.element(path)
+      const xml = source && withParagraphIds(source.source, source.element, path, this.part.save.paragraphIds)
+      this.add(part.source.slice(at, start) + (xml ?? part.source.slice(start, end)), from)
+      at = end
+    }
+    this.add(part.source.slice(at, to), from)
+  }
+
+  private childIndex = 0
+  private childList: readonly (readonly [path: string, start: number, end: number])[] | undefined
+
+  /** The body's children in a stretch of the source. Stretches are mostly asked for in order. */
+  private childrenBetween(from: number, to: number) {
+    const list = (this.childList ??= Array.from(this.body.children, ([path, place]) => [path, ...place] as const))
+    if ((list[this.childIndex]?.[1] ?? 0) > from) this.childIndex = 0
+    while ((list[this.childIndex]?.[1] ?? Infinity) < from) this.childIndex++
+    let end = this.childIndex
+    while ((list[end]?.[1] ?? Infinity) < to) end++
+    return list.slice(this.childIndex, end)
+  }
+
+  /** Writes what can't be copied: one block with its section break, or a control with all that it covers. */
+  private writeBlocks(index: number, position: number | undefined): number {
+    const { blocks } = this.document
+    const control = this.blockWriter.nextControl(blocks[index]!, undefined)
+    if (control) {
+      const covered = new Set(control.blockIds)
+      let end = index + 1
+      while (end < blocks.length && covered.has(blocks[end]!.id)) end++
+      this.add(this.blockWriter.blocks(this.withCarriers(blocks.slice(index, end))), position)
+      return end - index
+    }
+    const block = blocks[index]!
+    const isBreak = blocks[index + 1]?.type === 'sectionBreak'
+    if (block.type === 'sectionBreak') {
+      const carrier = `<w:p><w:pPr>${this.sectionEnd().xml}</w:pPr></w:p>`
+      this.add(carrier, position)
+      return 1
+    }
+    if (block.type === 'paragraph' && isBreak) {
+      this.add(this.blockWriter.block(block, this.sectionEnd()), position)
+      return 2
+    }
+    this.add(this.blockWriter.block(block), position)
+    return 1
+  }
+
+  /** Inside a control a section's end is written by its paragraph too. */
+  private withCarriers(blocks: readonly WordBlock[]): readonly WordBlock[] {
+    const { save } = this.part
+    for (const [index, block] of blocks.entries()) {
+      if (blocks[index + 1]?.type === 'sectionBreak') save.sectionEnds.set(block.id, this.sectionEnd())
+    }
+    return blocks.filter((block) => block.type !== 'sectionBreak')
+  }
+
+  /** The properties of the current section, which ends here. */
+  private sectionEnd(): SectionEnd {
+    const section = this.document.sections[this.section++]!
+    const old = this.original.sections.findIndex((one) => one.id === section.id)
+    const before = this.original.sections[old]
+    const isUnchanged = this.part.save.isSameSection(section, before)
+    return { xml: writeSection(this.part, section, before && this.source(old)), isUnchanged }
+  }
+
+  private lastSection(): string {
+    const section = this.document.sections[this.section] ?? this.document.sections.at(-1)!
+    const old = this.original.sections.findIndex((one) => one.id === section.id)
+    const before = this.original.sections[old]
+    const isLast = old === this.original.sections.length - 1
+    if (isLast && this.part.save.isSameSection(section, before)) {
+      return this.body.part.source.slice(this.body.groupsEnd, this.body.end)
+    }
+    return writeSection(this.part, section, before && this.source(old))
+  }
+
+  /** The markup that a section was read from. */
+  private source(index: number): SectionSourceRecord | undefined {
+    const value = this.original.sections[index]!
+    const found = this.part.save.sectionElement(index)
+    return found && { element: found.element, source: found.source, value }
+  }
+}
+
+/** Documents of older programs have paragraphs without identifiers. */
+function lacksParagraphIds(source: string): boolean {
+  for (const match of source.matchAll(/<(?:[\w.-]+:)?p[ />]/g)) {
+    const end = source.indexOf('>', match.index)
+    if (!source.slice(match.index, end).includes('paraId')) return true
+  }
+  return false
+}
+
+/** The last section's properties with the prefixes of their part. */
+export function lastSectionElement(body: BodySource): { element: XmlElement; source: string } | undefined {
+  const { source } = body.part
+  const rootTag = /<(?:[\w.-]+:)?document\b[^>]*>/.exec(source)?.[0] ?? '<document>'
+  const name = /^<([^\s>]+)/.exec(rootTag)![1]
+  const text = `${rootTag}${source.slice(body.groupsEnd, body.end)}</${name}>`
+  const element = childOf(parseElement(text), 'w:sectPr')
+  return element && { element, source: text }
+}

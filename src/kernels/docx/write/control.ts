@@ -1,0 +1,66 @@
+import type { ContentControl } from '@/word/model'
+import type { SaveContext } from './part-writer'
+import { type Property, type PropertyRules, tag, valueTag, writeProperties } from './property-table'
+import { childOf } from '../xml/element'
+
+const ORDER =
+  'w:rPr w:alias w:tag w:id w:lock w:placeholder w:temporary w:showingPlcHdr w:dataBinding w15:dataBinding w:label w:tabIndex'.split(
+    ' ',
+  )
+
+const code = (character: string | undefined) =>
+  character === undefined ? undefined : character.codePointAt(0)!.toString(16).toUpperCase().padStart(4, '0')
+
+function writeCheckBox({ checkBox }: ContentControl): string {
+  if (!checkBox) return ''
+  const { checked, checkedSymbol = { char: '☒' }, uncheckedSymbol = { char: '☐' } } = checkBox
+  const state = (name: string, { char, font = 'MS Gothic' }: { char: string; font?: string }) =>
+    tag(name, { 'w14:val': code(char), 'w14:font': font })
+  return `<w14:checkbox>${tag('w14:checked', { 'w14:val': checked ?? false })}${state('w14:checkedState', checkedSymbol)}${state('w14:uncheckedState', uncheckedSymbol)}</w14:checkbox>`
+}
+
+const properties: readonly Property<ContentControl>[] = [
+  { names: ['w:alias'], of: ({ title }) => title, write: ({ title }) => valueTag('w:alias', title) },
+  { names: ['w:tag'], of: (control) => control.tag, write: (control) => valueTag('w:tag', control.tag) },
+  { names: ['w:id'], of: ({ id }) => id, write: ({ id }) => valueTag('w:id', id) },
+  { names: ['w:lock'], of: ({ lock }) => lock, write: ({ lock }) => valueTag('w:lock', lock) },
+  {
+    names: ['w:showingPlcHdr'],
+    of: ({ importedShowingPlaceholder }) => importedShowingPlaceholder,
+    write: ({ importedShowingPlaceholder }) => (importedShowingPlaceholder ? '<w:showingPlcHdr/>' : ''),
+  },
+  {
+    names: ['w:dataBinding', 'w15:dataBinding'],
+    of: ({ binding }) => [binding?.xpath, binding?.storeItemId, binding?.prefixMappings],
+    write: ({ binding }) =>
+      binding?.xpath === undefined
+        ? ''
+        : tag('w:dataBinding', {
+            'w:prefixMappings': binding.prefixMappings,
+            'w:xpath': binding.xpath,
+            'w:storeItemID': binding.storeItemId ?? '',
+          }),
+  },
+  { names: ['w14:checkbox'], of: ({ checkBox }) => checkBox, write: writeCheckBox },
+]
+
+const rules: PropertyRules<ContentControl> = { properties, order: ORDER }
+
+/** What stands before and behind the content of a control. */
+export function writeControl(
+  { sources, controls, originalControls }: SaveContext,
+  id: string,
+  path: string | undefined,
+): { readonly start: string; readonly end: string } {
+  const control = controls.get(id) ?? { id }
+  const before = originalControls.get(id)
+  const source = sources.element(path)
+  const element = source?.element.name === 'w:sdt' ? childOf(source.element, 'w:sdtPr') : undefined
+  const known = element && before ? { element, source: source!.source, value: before } : undefined
+  const end = source && childOf(source.element, 'w:sdtEndPr')
+  const endProperties = end ? source!.source.slice(end.start, end.end) : ''
+  return {
+    start: `<w:sdt><w:sdtPr>${writeProperties(rules, control, known)}</w:sdtPr>${endProperties}<w:sdtContent>`,
+    end: '</w:sdtContent></w:sdt>',
+  }
+}

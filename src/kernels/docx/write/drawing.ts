@@ -1,0 +1,250 @@
+import { escapeXml10Text } from '@/ooxml'
+import { presetShapeNames } from '@/graphics/shapes'
+import type {
+  DrawingNode,
+  ObjectPlacement,
+  ObjectPosition,
+  PictureNode,
+  ShapeNode,
+  WordDrawingElement,
+} from '@/word/model'
+import type { PartWriter } from './part-writer'
+import { hex, tag } from './property-table'
+import { saysTheSame, type SourceNode } from './source'
+
+const OFFICE = 'http://schemas.openxmlformats.org'
+
+/** Declared where they are used, since a document without drawings needs none of them. */
+const namespaces = (isStrict: boolean) => {
+  const base = isStrict ? 'http://purl.oclc.org/ooxml' : OFFICE
+  const year = isStrict ? '' : '/2006'
+  return {
+    drawing:
+      ` xmlns:wp="${base}/drawingml${year}/wordprocessingDrawing" xmlns:a="${base}/drawingml${year}/main"` +
+      ` xmlns:r="${base}/officeDocument${year}/relationships"`,
+    picture: `${base}/drawingml${year}/picture`,
+    shape: 'http://schemas.microsoft.com/office/word/2010/wordprocessingShape',
+    canvas: 'http://schemas.microsoft.com/office/word/2010/wordprocessingCanvas',
+  }
+}
+
+const emu = (pixels: number | undefined) => Math.round((pixels ?? 0) * 9525)
+const thousandths = (share: number | undefined) => (share ? Math.round(share * 100_000) : undefined)
+
+type ObjectLike = PictureNode | DrawingNode | ShapeNode
+
+function writePosition(name: string, position: ObjectPosition | undefined, relativeTo: string): string {
+  const place = position?.align
+    ? `<wp:align>${escapeXml10Text(position.align)}</wp:align>`
+    : `<wp:posOffset>${emu(position?.offsetPx)}</wp:posOffset>`
+  return `<wp:${name} relativeFrom="${position?.relativeTo ?? relativeTo}">${place}</wp:${name}>`
+}
+
+function writeWrap({ wrap, wrapText = 'bothSides', wrapPolygon }: ObjectPlacement): string {
+  if (wrap === 'square') return tag('wp:wrapSquare', { wrapText })
+  if (wrap === 'topBottom') return '<wp:wrapTopAndBottom/>'
+  if (wrap !== 'tight' && wrap !== 'through') return '<wp:wrapNone/>'
+  const points = wrapPolygon?.length
+    ? wrapPolygon
+    : [0, 1, 2, 3, 0].map((corner) => ({ x: corner === 1 || corner === 2 ? 21_600 : 0, y: corner > 1 ? 21_600 : 0 }))
+  const [first, ...rest] = points
+  const polygon = tag('wp:start', { ...first }) + rest.map((point) => tag('wp:lineTo', { ...point })).join('')
+  const name = wrap === 'tight' ? 'wp:wrapTight' : 'wp:wrapThrough'
+  return `<${name} wrapText="${wrapText}"><wp:wrapPolygon edited="0">${polygon}</wp:wrapPolygon></${name}>`
+}
+
+/** The frame round a picture or shapes: its size and its place in the text. */
+function writeFrame(part: PartWriter, node: ObjectLike, graphic: string, id: string | undefined): string {
+  const { wrap = 'inline', distanceFromTextPx: distance = {}, widthPx, heightPx } = node
+  const isInline = wrap === 'inline'
+  const distances = {
+    distT: emu(distance.top),
+    distB: emu(distance.bottom),
+    distL: emu(distance.left),
+    distR: emu(distance.right),
+  }
+  const effect = 'effectExtentPx' in node ? node.effectExtentPx : undefined
+  const extent =
+    tag('wp:extent', { cx: emu(widthPx ?? 160), cy: emu(heightPx ?? 80) }) +
+    (effect
+      ? tag('wp:effectExtent', { l: emu(effect.left), t: emu(effect.top), r: emu(effect.right), b: emu(effect.bottom) })
+      : '')
+  const number = id ?? part.drawingId()
+  const name = 'name' in node && node.name ? node.name : `Object ${number}`
+  const altText = 'altText' in node ? node.altText : undefined
+  const facts = `${tag('wp:docPr', { id: number, name, descr: altText })}<wp:cNvGraphicFramePr/>`
+  if (isInline) return `<wp:inline${attributes(distances)}>${extent}${facts}${graphic}</wp:inline>`
+  const isBehind = wrap === 'behindText' || node.__docxBehindDocument === true
+  const flags = {
+    ...distances,
+    simplePos: 0,
+    relativeHeight: 251_658_240 + Number(number),
+    behindDoc: isBehind,
+    locked: node.lockAnchor ?? false,
+    layoutInCell: node.layoutInCell ?? true,
+    allowOverlap: node.allowOverlap ?? true,
+  }
+  return (
+    `<wp:anchor${attributes(flags)}><wp:simplePos x="0" y="0"/>` +
+    writePosition('positionH', node.horizontalPosition, 'column') +
+    writePosition('positionV', node.verticalPosition, 'paragraph') +
+    `${extent}${writeWrap(node)}${facts}${graphic}</wp:anchor>`
+  )
+}
+
+const attributes = (values: Readonly<Record<string, string | number | boolean>>) => tag('x', values).slice(2, -2)
+
+/** Writes a picture, shape or drawing. Its content is kept as it was read as long as nobody changed it. */
+export function writeDrawingNode(part: PartWriter, node: ObjectLike, source: SourceNode | undefined): string {
+  const names = namespaces(part.save.isStrict)
+  const graphic = source && graphicOf(node, source)
+  const id = /<wp:docPr\b[^>]*?\sid="(\d+)"/.exec(source?.xml ?? '')?.[1]
+  if (source && !graphic && source.xml.includes('imagedata') && !isReplaced(node, source)) return source.xml
+  const content = graphic ?? writeGraphic(part, node, names)
+  return `<w:drawing${names.drawing}>${writeFrame(part, node, content, id)}</w:drawing>`
+}
+
+const isReplaced = (node: ObjectLike, { node: before }: SourceNode) =>
+  node.type === 'inlinePicture' && before.type === 'inlinePicture' && node.assetId !== before.assetId
+
+/** The picture or shapes as they were read, when only their frame has changed. */
+function graphicOf(node: ObjectLike, source: SourceNode): string | undefined {
+  const xml = /<a:graphic\b[\s\S]*?<\/a:graphic>/.exec(source.xml)?.[0]
+  const { node: before } = source
+  if (!xml || before.type !== node.type) return undefined
+  if (node.type === 'inlineDrawing') {
+    const one = before as DrawingNode
+    const isSame = saysTheSame(node.elements, one.elements) && saysTheSame(node.advancedObject, one.advancedObject)
+    return isSame && saysTheSame([node.widthPx, node.heightPx], [one.widthPx, one.heightPx]) ? xml : undefined
+  }
+  if (node.type !== 'inlinePicture') return undefined
+  const one = before as PictureNode
+  const content = (picture: PictureNode) => [
+    picture.assetId,
+    picture.relationshipId,
+    picture.crop,
+    picture.rotation,
+    picture.widthPx,
+    picture.heightPx,
+  ]
+  return saysTheSame(content(node), content(one)) || node.extendedChart ? xml : undefined
+}
+
+type Names = ReturnType<typeof namespaces>
+
+function writeGraphic(part: PartWriter, node: ObjectLike, names: Names): string {
+  if (node.type === 'inlinePicture') return writePicture(part, node, names)
+  if (node.type === 'inlineShape') {
+    const element: WordDrawingElement = {
+      id: node.id,
+      kind: 'shape',
+      x: 0,
+      y: 0,
+      width: node.widthPx ?? 160,
+      height: node.heightPx ?? (node.shapeType === 'line' ? 2 : 80),
+      shapeType: node.shapeType ?? 'rect',
+      ...(node.fill !== undefined && { fill: node.fill }),
+      ...(node.stroke !== undefined && { stroke: node.stroke }),
+      ...(node.text !== undefined && { text: node.text }),
+    }
+    return `<a:graphic><a:graphicData uri="${names.shape}">${writeShape(part, element, names)}</a:graphicData></a:graphic>`
+  }
+  const elements = node.elements.map((element) => writeElement(part, element, names)).join('')
+  return (
+    `<a:graphic><a:graphicData uri="${names.canvas}"><wpc:wpc xmlns:wpc="${names.canvas}"><wpc:bg/><wpc:whole/>` +
+    `${elements}</wpc:wpc></a:graphicData></a:graphic>`
+  )
+}
+
+function embed(
+  part: PartWriter,
+  { assetId, relationshipId }: { assetId?: string; relationshipId?: string },
+): string | undefined {
+  return assetId === undefined ? relationshipId : part.relate('image', part.save.media.partOf(assetId))
+}
+
+function writePicture(part: PartWriter, node: PictureNode, names: Names): string {
+  const { crop, rotation, widthPx = 240, heightPx = 150 } = node
+  const cut = crop
+    ? tag('a:srcRect', {
+        l: thousandths(crop.left),
+        t: thousandths(crop.top),
+        r: thousandths(crop.right),
+        b: thousandths(crop.bottom),
+      })
+    : ''
+  const turned = rotation ? ` rot="${Math.round(rotation * 60_000)}"` : ''
+  return (
+    `<a:graphic><a:graphicData uri="${names.picture}"><pic:pic xmlns:pic="${names.picture}">` +
+    `<pic:nvPicPr>${tag('pic:cNvPr', { id: 0, name: node.name ?? 'Picture', descr: node.altText })}<pic:cNvPicPr/></pic:nvPicPr>` +
+    `<pic:blipFill>${tag('a:blip', { 'r:embed': embed(part, node) ?? '' })}${cut}<a:stretch><a:fillRect/></a:stretch></pic:blipFill>` +
+    `<pic:spPr><a:xfrm${turned}><a:off x="0" y="0"/><a:ext cx="${emu(widthPx)}" cy="${emu(heightPx)}"/></a:xfrm>` +
+    '<a:prstGeom prst="rect"><a:avLst/></a:prstGeom></pic:spPr></pic:pic></a:graphicData></a:graphic>'
+  )
+}
+
+function writeElement(part: PartWriter, element: WordDrawingElement, names: Names): string {
+  if (element.kind !== 'image') return writeShape(part, element, names)
+  const { x, y, width, height, altText, name } = element
+  return (
+    `<pic:pic xmlns:pic="${names.picture}"><pic:nvPicPr>${tag('pic:cNvPr', { id: part.drawingId(), name: name ?? 'Picture', descr: altText })}<pic:cNvPicPr/></pic:nvPicPr>` +
+    `<pic:blipFill>${tag('a:blip', { 'r:embed': embed(part, element) ?? '' })}<a:stretch><a:fillRect/></a:stretch></pic:blipFill>` +
+    `<pic:spPr><a:xfrm><a:off x="${emu(x)}" y="${emu(y)}"/><a:ext cx="${emu(width)}" cy="${emu(height)}"/></a:xfrm>` +
+    '<a:prstGeom prst="rect"><a:avLst/></a:prstGeom></pic:spPr></pic:pic>'
+  )
+}
+
+const solid = (color: string | undefined, opacity: number | undefined) => {
+  const digits = hex(color)
+  if (!digits) return '<a:noFill/>'
+  const alpha = opacity === undefined || opacity >= 1 ? '' : `<a:alpha val="${Math.round(opacity * 100_000)}"/>`
+  return `<a:solidFill><a:srgbClr val="${digits}">${alpha}</a:srgbClr></a:solidFill>`
+}
+
+const CONNECTORS = { straight: 'straightConnector1', elbow: 'bentConnector3', curved: 'curvedConnector3' } as const
+const isPreset = (name: string) => (presetShapeNames as readonly string[]).includes(name)
+
+function writeShape(part: PartWriter, element: WordDrawingElement, names: Names): string {
+  const { width, height, rotation, name, stroke, strokeWidth, strokeDash } = element
+  const isConnector = element.kind === 'connector' || element.kind === 'line'
+  const [x, y] = [element.x + Math.min(0, width), element.y + Math.min(0, height)]
+  const flips = `${width < 0 ? ' flipH="1"' : ''}${height < 0 ? ' flipV="1"' : ''}`
+  const turned = rotation ? ` rot="${Math.round(rotation * 60_000)}"` : ''
+  const shapeType = element.shapeType ?? 'rect'
+  const preset = isConnector
+    ? CONNECTORS[element.connectorType ?? 'straight']
+    : isPreset(shapeType)
+      ? shapeType
+      : 'rect'
+  const dash = strokeDash ? tag('a:prstDash', { val: strokeDash }) : ''
+  const arrow = (end: string, type: string | undefined) =>
+    type && type !== 'none' ? tag(end, { type: type === 'open' ? 'arrow' : type }) : ''
+  const line =
+    `<a:ln w="${emu(strokeWidth ?? 1)}">${solid(stroke ?? '000000', element.strokeOpacity)}${dash}` +
+    `${arrow('a:headEnd', element.startArrow)}${arrow('a:tailEnd', element.endArrow)}</a:ln>`
+  const fill = isConnector ? '' : solid(element.fill ?? 'FFFFFF', element.fillOpacity)
+  const blocks = element.textBlocks
+  const text = blocks
+    ? `<wps:txbx><w:txbxContent>${part.save.writeBlocks(part, blocks)}</w:txbxContent></wps:txbx>`
+    : element.text
+      ? `<wps:txbx><w:txbxContent>${element.text
+          .split('\n')
+          .map((one) => `<w:p><w:r><w:t xml:space="preserve">${escapeXml10Text(one)}</w:t></w:r></w:p>`)
+          .join('')}</w:txbxContent></wps:txbx>`
+      : ''
+  const margins = element.textMargins
+  const anchor = { top: 't', middle: 'ctr', bottom: 'b' }[element.verticalAlignment ?? 'top']
+  const frame = tag('wps:bodyPr', {
+    lIns: margins && emu(margins.left),
+    tIns: margins && emu(margins.top),
+    rIns: margins && emu(margins.right),
+    bIns: margins && emu(margins.bottom),
+    anchor,
+  })
+  return (
+    `<wps:wsp xmlns:wps="${names.shape}">${tag('wps:cNvPr', { id: part.drawingId(), name: name ?? 'Shape' })}` +
+    `${isConnector ? '<wps:cNvCnPr/>' : '<wps:cNvSpPr/>'}<wps:spPr><a:xfrm${turned}${flips}><a:off x="${emu(x)}" y="${emu(y)}"/>` +
+    `<a:ext cx="${emu(Math.abs(width))}" cy="${emu(Math.abs(height))}"/></a:xfrm><a:prstGeom prst="${preset}"><a:avLst/></a:prstGeom>` +
+    `${fill}${line}</wps:spPr>${text}${frame}</wps:wsp>`
+  )
+}

@@ -1,0 +1,173 @@
+import { escapeXml10Attribute } from '@/ooxml'
+import {
+  type FieldNode,
+  type HeaderFooter,
+  type HeaderFooterMarkup,
+  type HeaderFooterRun,
+  headerFooterVariant,
+  type InlineNode,
+  markupMatchesRuns,
+  type MarkupRevision,
+  type ParagraphBlock,
+  type RevisionNode,
+  type WordBlock,
+  type WordSection,
+} from '@/word/model'
+import { NAMESPACES } from '../package/new-package'
+import { openPart } from '../read/context'
+import { childrenNamed } from '../xml/element'
+import { BlockWriter } from './block-writer'
+import { withPrefixes } from './paragraph-ids'
+import { PartWriter } from './part-writer'
+import { tag } from './property-table'
+import type { SectionSourceRecord } from './section'
+import { saysTheSame } from './source'
+
+const VARIANTS = ['default', 'first', 'even'] as const
+const TYPES = 'application/vnd.openxmlformats-officedocument.wordprocessingml'
+
+type Side = 'header' | 'footer'
+
+/** The references to a section's headers and footers. Those with other content than before get it written. */
+export function writeReferences(
+  part: PartWriter,
+  section: WordSection,
+  known: SectionSourceRecord | undefined,
+): string {
+  let out = ''
+  for (const side of ['header', 'footer'] as const) {
+    for (const variant of VARIANTS) {
+      const now = headerFooterVariant(section[side], variant)
+      if (now.link === true || (now.text === undefined && now.content === undefined)) continue
+      const before = headerFooterVariant(known?.value[side], variant)
+      const watermark = side === 'header' ? section.watermark : undefined
+      const isSame =
+        saysTheSame([now.text, now.content], [before.text, before.content]) &&
+        (side === 'footer' || known?.value.watermark === watermark)
+      const reference = childrenNamed(known?.element, `w:${side}Reference`).find(
+        ({ attributes }) => (attributes['w:type'] ?? 'default') === variant,
+      )
+      if (isSame && reference) {
+        out += known!.source.slice(reference.start, reference.end)
+        continue
+      }
+      const path = part.target(reference?.attributes['r:id'])
+      const id = writeHeaderPart(part, side, path, contentOf(now, section[side]), watermark)
+      out += tag(`w:${side}Reference`, { 'w:type': variant, 'r:id': id })
+    }
+  }
+  return out
+}
+
+type Variant = ReturnType<typeof headerFooterVariant>
+
+/** A header's paragraphs, made from its text when it has nothing else. */
+function contentOf(
+  { text = '', content, format }: Variant,
+  record: HeaderFooter | undefined,
+): readonly HeaderFooterMarkup[] {
+  const given = content ?? text.split('\n').map((line): HeaderFooterMarkup => ({ runs: templateRuns(line, format) }))
+  const hasNumber = given.some((one) => one.runs.some((run) => run.type === 'field' && run.fieldType === 'PAGE'))
+  if (!record?.includePageNumber || hasNumber) return given
+  const number: HeaderFooterRun = { type: 'field', fieldType: 'PAGE', instruction: 'PAGE', cachedText: '1' }
+  return [...given.filter((one) => one.runs.length > 0 || one.table), { runs: [number], alignment: 'center' }]
+}
+
+function templateRuns(line: string, format: HeaderFooter['format']): HeaderFooterRun[] {
+  const common = format ? { format } : {}
+  return line.split(/(\{\{\w+\}\}|\t)/).flatMap((piece): HeaderFooterRun[] => {
+    const field = /^\{\{(\w+)\}\}$/.exec(piece)?.[1]
+    if (field) return [{ type: 'field', fieldType: field, instruction: field, cachedText: '1', ...common }]
+    if (piece === '\t') return [{ type: 'tab', ...common }]
+    return piece ? [{ type: 'text', text: piece, ...common }] : []
+  })
+}
+
+function writeHeaderPart(
+  main: PartWriter,
+  side: Side,
+  known: string | undefined,
+  content: readonly HeaderFooterMarkup[],
+  watermark: string | undefined,
+): string {
+  const { editor, file, isStrict } = main.save
+  const path = known ?? editor.freePath(`word/${side}%.xml`)
+  const source = openPart(file, path)
+  const part = new PartWriter(main.save, path, source.source, source.relationships)
+  const blocks = content.map((one, index) => blockOf(one, `${path} ${index}`))
+  let xml = BlockWriter.write(part, blocks.length > 0 ? blocks : [blockOf({ runs: [] }, `${path} 0`)])
+  if (watermark && !xml.includes('WaterMark')) xml = withWatermark(xml, watermark)
+  const name = side === 'header' ? 'hdr' : 'ftr'
+  const rootTag = /<(?:[\w.-]+:)?(?:hdr|ftr)\b[^>]*>/.exec(source.source)?.[0] ?? `<w:${name} ${NAMESPACES}>`
+  const close = `</${/^<([^\s>]+)/.exec(rootTag)![1]}>`
+  const text = `<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n${withPrefixes(rootTag, isStrict)}${xml}${close}`
+  if (known) editor.write(path, text)
+  else editor.add({ path, contentType: `${TYPES}.${side}+xml`, content: text })
+  return main.relate(side, path)
+}
+
+/** Words across the page, as other programs write and find them. */
+function withWatermark(xml: string, text: string): string {
+  const style =
+    'position:absolute;margin-left:0;margin-top:0;width:468pt;height:117pt;rotation:315;z-index:-251658752;mso-position-horizontal:center;mso-position-horizontal-relative:margin;mso-position-vertical:center;mso-position-vertical-relative:margin'
+  const art =
+    '<w:r><w:pict xmlns:v="urn:schemas-microsoft-com:vml" xmlns:o="urn:schemas-microsoft-com:office:office">' +
+    '<v:shapetype id="_x0000_t136" coordsize="21600,21600" o:spt="136" adj="10800" path="m@7,l@8,m@5,21600l@6,21600e"><v:path textpathok="t"/><v:textpath on="t" fitshape="t"/></v:shapetype>' +
+    `<v:shape id="PowerPlusWaterMarkObject1" type="#_x0000_t136" style="${style}" fillcolor="silver" stroked="f"><v:fill opacity=".5"/>` +
+    `<v:textpath style="font-family:&quot;Calibri&quot;;font-size:1pt" string="${escapeXml10Attribute(text)}"/></v:shape></w:pict></w:r>`
+  return xml.replace(/<\/w:p>/, `${art}</w:p>`)
+}
+
+/** A header's paragraph as a block, so that it is written like any other. */
+function blockOf(markup: HeaderFooterMarkup, id: string): WordBlock {
+  if (markup.table) return markup.table
+  const runs = markup.markup && markupMatchesRuns(markup) ? markup.markup : markup.runs
+  const { format = {}, alignment, tabStops, styleId, lineHeightRule, textFormat } = markup
+  const block: ParagraphBlock = {
+    id,
+    type: 'paragraph',
+    children: runs.map((run, index) => tracked(nodeOf(run, `${id} ${index}`), run.revision)),
+    format: { ...format, ...(alignment !== undefined && { alignment }), ...(tabStops && { tabStops }) },
+    ...(styleId !== undefined && { styleId }),
+    ...(lineHeightRule && { lineHeightRule }),
+    ...(textFormat && { __paragraphMarkFormat: textFormat }),
+  }
+  return block
+}
+
+function tracked(node: InlineNode, revision: MarkupRevision | undefined): InlineNode {
+  if (!revision) return node
+  const { id: revisionId, type: changeType, author, date } = revision
+  const change: RevisionNode = {
+    id: `${node.id} change`,
+    type: 'revision',
+    revisionId,
+    changeType,
+    ...(author !== undefined && { author }),
+    ...(date !== undefined && { date }),
+    children: [node],
+  }
+  return change
+}
+
+function nodeOf(run: HeaderFooterRun, id: string): InlineNode {
+  if (run.type === 'object') return run.node
+  if (run.type === 'tab') return { ...run, id, type: 'tab' } as InlineNode
+  const format = run.format ?? {}
+  if (run.type === 'field') {
+    const { fieldType, instruction = fieldType, cachedText = '1', locked } = run
+    const field: FieldNode = {
+      id,
+      type: 'field',
+      fieldType,
+      instruction: ` ${instruction.trim()} `,
+      syntax: 'complex',
+      ...(locked && { locked }),
+      children: [{ id: `${id} text`, type: 'text', text: cachedText, format }],
+    }
+    return field
+  }
+  const text: InlineNode = { id, type: 'text', text: run.text, format }
+  if (!run.hyperlink) return text
+  return { id: `${id} link`, type: 'hyperlink', ...run.hyperlink, children: [text] }
+}

@@ -1,0 +1,338 @@
+import { escapeXml10Attribute, escapeXml10Text } from '@/ooxml'
+import { exportMathAstOmml } from '@/text/equations'
+import type {
+  CommentAnchorNode,
+  FieldNode,
+  GroupNode,
+  InlineNode,
+  RevisionNode,
+  TextFormat,
+  TextNode,
+} from '@/word/model'
+import type { MarkerNode } from '../read/inline'
+import { writeControl } from './control'
+import { writeDrawingNode } from './drawing'
+import type { PartWriter } from './part-writer'
+import { tag, writeAttributes, writeProperties } from './property-table'
+import { saysTheSame, type SourceNode, type SourceRun } from './source'
+import { textRules } from './text-format'
+
+interface Around {
+  /** The deletion that the nodes stand in, whose text has an element of its own. */
+  readonly isDeleted?: boolean
+  /** The pending change of format that the runs record. */
+  readonly formatChange?: RevisionNode
+}
+
+/** Whether a node's markup fits the place: deleted text is written in other elements than text that stays. */
+function fits(node: InlineNode, isDeleted: boolean): boolean {
+  if (node.type === 'text') return (node.sourceType === 'deletedText') === isDeleted
+  if (node.type === 'revision')
+    return node.children.every((child) => fits(child, node.changeType === 'delete' || isDeleted))
+  return !('children' in node) || node.children.every((child) => fits(child, isDeleted))
+}
+
+const NO_FORMAT: TextFormat = {}
+
+/** Writes the content of a paragraph. What is as it was read is copied. */
+export class InlineWriter {
+  private out = ''
+  /** The run that is open, to which content with the same properties is added. */
+  private openRun: string | undefined
+  private lastProperties = ''
+
+  constructor(private readonly part: PartWriter) {}
+
+  static write(part: PartWriter, nodes: readonly InlineNode[]): string {
+    const writer = new InlineWriter(part)
+    writer.nodes(nodes, {})
+    return writer.finish()
+  }
+
+  private finish(): string {
+    this.closeRun()
+    return this.out
+  }
+
+  private closeRun(): void {
+    if (this.openRun !== undefined) this.out += '</w:r>'
+    this.openRun = undefined
+  }
+
+  private add(xml: string): void {
+    this.closeRun()
+    this.out += xml
+  }
+
+  private nodes(nodes: readonly InlineNode[], around: Around): void {
+    for (const node of nodes) this.node(node, around)
+  }
+
+  private node(node: InlineNode, around: Around): void {
+    const source = this.part.save.sources.node(node)
+    const isDeleted = around.isDeleted ?? false
+    const isSame = source && fits(node, isDeleted) && saysTheSame(node, source.node)
+    if (isSame && !source.run && !around.formatChange) return this.add(source.xml)
+    if (isSame && source.run) return this.content(source.xml, formatOf(node) ?? source.run.format, source, around)
+    switch (node.type) {
+      case 'text':
+        return this.content(this.text(node, isDeleted), node.format, source, around)
+      case 'tab': {
+        const { relativeTo, alignment, leader } = node.positional ?? {}
+        const positional = { 'w:relativeTo': relativeTo, 'w:alignment': alignment, 'w:leader': leader }
+        return this.content(node.positional ? tag('w:ptab', positional) : '<w:tab/>', node.format, source, around)
+      }
+      case 'break': {
+        const type = node.breakType === 'line' ? undefined : node.breakType
+        const xml = type || node.clear ? tag('w:br', { 'w:type': type, 'w:clear': node.clear }) : '<w:br/>'
+        return this.content(xml, undefined, source, around)
+      }
+      case 'footnoteReference':
+      case 'endnoteReference': {
+        const { footnotes, endnotes } = this.part.save
+        const isFootnote = node.type === 'footnoteReference'
+        const number = isFootnote ? footnotes.of(node.footnoteId) : endnotes.of(node.endnoteId)
+        const name = isFootnote ? 'w:footnoteReference' : 'w:endnoteReference'
+        const xml = tag(name, { 'w:customMarkFollows': node.customMarkFollows, 'w:id': number })
+        const format = node.format && Object.keys(node.format).length > 0 ? node.format : { superscript: true }
+        return this.content(xml, format, source, around)
+      }
+      case 'math':
+        return this.add(node.ooxml ?? (node.ast ? exportMathAstOmml(node.ast) : ''))
+      case 'inlinePicture':
+      case 'inlineShape':
+      case 'inlineDrawing':
+        return this.content(writeDrawingNode(this.part, node, source), undefined, source, around)
+      case 'hyperlink': {
+        const { url, anchor, tooltip, relationshipId } = node
+        const isInside = url?.startsWith('#')
+        const target = url === undefined || isInside ? undefined : this.part.link(url, relationshipId)
+        const attributes = {
+          'r:id': target,
+          'w:anchor': isInside ? url!.slice(1) : anchor,
+          'w:tooltip': tooltip,
+          'w:history': '1',
+        }
+        return this.container(`<w:hyperlink${writeAttributes(attributes)}>`, node.children, '</w:hyperlink>', around)
+      }
+      case 'bookmark': {
+        const { rangeRole: role = 'single', name, children } = node
+        const id = this.part.bookmarkId(name)
+        if (role === 'single' || role === 'start') this.add(tag('w:bookmarkStart', { 'w:id': id, 'w:name': name }))
+        this.nodes(children, around)
+        if (role === 'single' || role === 'end') this.add(tag('w:bookmarkEnd', { 'w:id': id }))
+        return
+      }
+      case 'commentAnchor':
+        return this.commentAnchor(node, around)
+      case 'field':
+        return this.field(node, source, around)
+      case 'revision':
+        return this.revision(node, around)
+      case 'inlineGroup':
+        return this.group(node, source, around)
+    }
+  }
+
+  /** Content of a run, with the properties that its format and the run that it was read from give it. */
+  private content(
+    xml: string,
+    format: TextFormat | undefined,
+    source: SourceNode | undefined,
+    { formatChange }: Around,
+  ): void {
+    const run = source?.run
+    const properties = this.properties(format, run, formatChange)
+    const startTag = run?.startTag ?? '<w:r>'
+    const key = `${run?.key ?? ''} ${properties}`
+    if (this.openRun !== key) {
+      this.add(startTag + properties)
+      this.openRun = key
+    }
+    this.lastProperties = properties
+    this.out += xml
+  }
+
+  private properties(
+    format: TextFormat | undefined,
+    run: SourceRun | undefined,
+    change: RevisionNode | undefined,
+  ): string {
+    if (format === undefined && !run) return change ? '' : this.lastProperties
+    const value = format ?? run?.format ?? NO_FORMAT
+    const source = run?.properties && { element: run.properties, source: run.source, value: run.format }
+    const record = change ? this.previousFormat(change) : ''
+    const inner = writeProperties(textRules, value, source, record)
+    return inner === '' ? '' : `<w:rPr>${inner}</w:rPr>`
+  }
+
+  private previousFormat(change: RevisionNode): string {
+    const before = change.previousChildren?.map(formatOf).find((format) => format !== undefined) ?? NO_FORMAT
+    const inner = writeProperties(textRules, before, undefined)
+    return `${this.part.change('w:rPrChange', change)}><w:rPr>${inner}</w:rPr></w:rPrChange>`
+  }
+
+  /** Characters that have elements of their own are written by them. */
+  private text({ text, sourceType, __wordSymbolSource: symbol }: TextNode, isDeleted: boolean): string {
+    if (sourceType === 'symbol' && symbol && text.length === 1) {
+      return tag('w:sym', { 'w:font': symbol.font, 'w:char': symbol.char })
+    }
+    const name = isDeleted ? 'w:delText' : 'w:t'
+    const parts = text.split(sourceType === 'noBreakHyphen' ? /([\n\t\u00AD\u2011])/ : /([\n\t\u00AD])/)
+    return parts
+      .map((part) => {
+        if (part === '') return ''
+        if (part === '\n') return '<w:br/>'
+        if (part === '\t') return '<w:tab/>'
+        if (part === '\u00AD') return '<w:softHyphen/>'
+        if (part === '\u2011' && sourceType === 'noBreakHyphen') return '<w:noBreakHyphen/>'
+        const space = /^\s|\s$/.test(part) ? ' xml:space="preserve"' : ''
+        return `<${name}${space}>${escapeXml10Text(part)}</${name}>`
+      })
+      .join('')
+  }
+
+  private container(start: string, children: readonly InlineNode[], end: string, around: Around): void {
+    this.add(start)
+    this.nodes(children, around)
+    this.add(end)
+  }
+
+  private commentAnchor({ commentId, rangeRole: role = 'single', children }: CommentAnchorNode, around: Around): void {
+    const { comments, threads } = this.part.save
+    const thread = threads.get(commentId)
+    // A reply stands at the same place as its thread.
+    const numbers = thread ? [thread, ...(thread.replies ?? [])].map((one) => comments.of(one.id)) : []
+    if (role === 'single' || role === 'start') {
+      for (const number of numbers) this.add(tag('w:commentRangeStart', { 'w:id': number }))
+    }
+    this.nodes(children, around)
+    if (role !== 'single' && role !== 'end') return
+    for (const number of numbers) {
+      this.add(tag('w:commentRangeEnd', { 'w:id': number }))
+      this.add(`<w:r>${tag('w:commentReference', { 'w:id': number })}</w:r>`)
+    }
+  }
+
+  private field(node: FieldNode, source: SourceNode | undefined, around: Around): void {
+    const { instruction, locked, dirty, children } = node
+    const flags = { 'w:fldLock': locked, 'w:dirty': dirty }
+    if (node.syntax === 'simple') {
+      const attributes = writeAttributes({ 'w:instr': instruction, ...flags })
+      return this.container(`<w:fldSimple${attributes}>`, children, '</w:fldSimple>', around)
+    }
+    const before = source?.node.type === 'field' ? source.node : undefined
+    const isSameCode =
+      before?.instruction === instruction &&
+      saysTheSame(before.formField, node.formField) &&
+      !source!.run &&
+      !around.isDeleted
+    const code = isSameCode ? codeOf(source!.xml) : undefined
+    const format = firstFormat(children)
+    if (code) this.add(code)
+    else {
+      const data = node.formField ? writeFormField(node.formField) : ''
+      const begin = `<w:fldChar w:fldCharType="begin"${writeAttributes(flags)}${data ? `>${data}</w:fldChar>` : '/>'}`
+      const name = around.isDeleted ? 'w:delInstrText' : 'w:instrText'
+      this.content(begin, format, undefined, around)
+      this.content(`<${name} xml:space="preserve">${escapeXml10Text(instruction)}</${name}>`, format, undefined, around)
+      this.content('<w:fldChar w:fldCharType="separate"/>', format, undefined, around)
+    }
+    this.nodes(children, around)
+    this.content('<w:fldChar w:fldCharType="end"/>', format, undefined, around)
+  }
+
+  private revision(node: RevisionNode, around: Around): void {
+    if (node.changeType === 'format') return this.nodes(node.children, { ...around, formatChange: node })
+    const isDeletion = node.changeType === 'delete'
+    const name = node.move ? (isDeletion ? 'w:moveFrom' : 'w:moveTo') : isDeletion ? 'w:del' : 'w:ins'
+    let runs: InlineNode[] = []
+    const flush = () => {
+      if (runs.length === 0) return
+      this.container(`${this.part.change(name, node)}>`, runs, `</${name}>`, {
+        ...around,
+        isDeleted: isDeletion || around.isDeleted,
+      })
+      runs = []
+    }
+    for (const child of node.children) {
+      if (!holdsChanges(child)) runs.push(child)
+      else {
+        // A change can't enclose these: it stands inside them.
+        flush()
+        this.node({ ...child, children: [{ ...node, children: child.children }] } as InlineNode, around)
+      }
+    }
+    flush()
+  }
+
+  private group(node: GroupNode, source: SourceNode | undefined, around: Around): void {
+    if (node.contentControlId !== undefined) {
+      const { start, end } = writeControl(this.part.save, node.contentControlId, node.sourcePath)
+      return this.container(start, node.children, end, around)
+    }
+    if (node.children.length === 0) return this.marker(node, source, around)
+    const wraps =
+      node.sourceType === 'smartTag' || node.sourceType === 'bidirectional' || node.sourceType === 'customXml'
+    const start = wraps ? /^<([^\s/>]+)[^>]*>/.exec(source?.xml ?? '') : null
+    if (start) this.container(start[0], node.children, `</${start[1]}>`, around)
+    else this.nodes(node.children, around)
+  }
+
+  /** Marks that were read are copied; copies of them elsewhere are written anew. */
+  private marker(node: MarkerNode, source: SourceNode | undefined, around: Around): void {
+    if (source?.run) return this.content(source.xml, source.run.format, source, around)
+    if (source) return this.add(source.xml)
+    const { sourceType, sourceId, name, fieldCharType, instruction } = node
+    if (sourceType === 'bookmarkStart' && name !== undefined) {
+      this.add(tag('w:bookmarkStart', { 'w:id': sourceId ?? this.part.bookmarkId(name), 'w:name': name }))
+    } else if (sourceType === 'bookmarkEnd') this.add(tag('w:bookmarkEnd', { 'w:id': sourceId }))
+    else if (fieldCharType !== undefined) {
+      this.content(tag('w:fldChar', { 'w:fldCharType': fieldCharType }), undefined, undefined, around)
+    } else if (instruction !== undefined) {
+      const xml = `<w:instrText xml:space="preserve">${escapeXml10Text(instruction)}</w:instrText>`
+      this.content(xml, undefined, undefined, around)
+    }
+  }
+}
+
+const formatOf = (node: InlineNode): TextFormat | undefined =>
+  'format' in node ? (node.format as TextFormat | undefined) : undefined
+
+function firstFormat(nodes: readonly InlineNode[]): TextFormat | undefined {
+  for (const node of nodes) {
+    const format = formatOf(node) ?? ('children' in node ? firstFormat(node.children) : undefined)
+    if (format) return format
+  }
+  return undefined
+}
+
+const CHANGE_HOLDERS = new Set(['hyperlink', 'bookmark', 'commentAnchor', 'revision'])
+
+function holdsChanges(node: InlineNode): node is InlineNode & { readonly children: readonly InlineNode[] } {
+  if (!('children' in node)) return false
+  return CHANGE_HOLDERS.has(node.type) || (node.type === 'field' && node.syntax === 'simple')
+}
+
+/** The runs of a field up to its result; nothing when one of them also holds something of the result. */
+function codeOf(xml: string): string | undefined {
+  let depth = 0
+  for (const match of xml.matchAll(/<(?:[\w.-]+:)?fldChar\b[^>]*?fldCharType="(\w+)"[^>]*>/g)) {
+    if (match[1] === 'begin') depth++
+    else if (match[1] === 'end') depth--
+    else if (depth === 1) {
+      const rest = /^(?:<\/(?:[\w.-]+:)?fldChar>)?\s*<\/(?:[\w.-]+:)?r>/.exec(xml.slice(match.index + match[0].length))
+      return rest ? xml.slice(0, match.index + match[0].length + rest[0].length) : undefined
+    }
+  }
+  return undefined
+}
+
+function writeFormField({ name, enabled, checkBox }: NonNullable<FieldNode['formField']>): string {
+  const box = checkBox
+    ? `<w:checkBox>${checkBox.sizeHalfPoints === undefined ? '<w:sizeAuto/>' : tag('w:size', { 'w:val': checkBox.sizeHalfPoints })}` +
+      `${tag('w:default', { 'w:val': checkBox.defaultChecked ?? false })}${tag('w:checked', { 'w:val': checkBox.checked ?? false })}</w:checkBox>`
+    : ''
+  const title = `<w:name w:val="${escapeXml10Attribute(name ?? '')}"/>`
+  return `<w:ffData>${title}${enabled === false ? '<w:enabled w:val="0"/>' : '<w:enabled/>'}<w:calcOnExit w:val="0"/>${box}</w:ffData>`
+}

@@ -1,0 +1,76 @@
+import type { InlineNode, WordNote } from '@/word/model'
+import { NAMESPACES } from '../package/new-package'
+import type { NoteKind } from '../read/notes'
+import { openPart } from '../read/context'
+import { BlockWriter } from './block-writer'
+import { withPrefixes } from './paragraph-ids'
+import { type Numbers, PartWriter, type SaveContext } from './part-writer'
+import { SourcePartEdit } from './source-part'
+import { bodyOf, richTextBlocks } from './rich-text'
+
+const TYPES = 'application/vnd.openxmlformats-officedocument.wordprocessingml'
+
+const separator = (kind: NoteKind, type: string, id: number, element: string) =>
+  `<w:${kind} w:type="${type}" w:id="${id}"><w:p><w:r><w:${element}/></w:r></w:p></w:${kind}>`
+
+function writeNote(part: PartWriter, kind: NoteKind, note: WordNote, numbers: Numbers): string {
+  const { customMark, labelSeparator } = note
+  const mark: InlineNode = {
+    id: `${note.id} mark`,
+    type: 'text',
+    text: customMark ?? '',
+    format: { superscript: true },
+  }
+  const gap = labelSeparator === 'tab' ? '\t' : ' '
+  const space: InlineNode = { id: `${note.id} gap`, type: 'text', text: gap, format: {} }
+  const blocks = richTextBlocks(bodyOf(note), note.id, customMark === undefined ? [space] : [mark, space])
+  const xml = BlockWriter.write(part, blocks)
+  // The note's number stands before everything else in its first paragraph.
+  const reference = `<w:r><w:rPr><w:vertAlign w:val="superscript"/></w:rPr><w:${kind}Ref/></w:r>`
+  const withMark =
+    customMark === undefined
+      ? xml.replace(/^(<w:p\b[^>]*>(?:<w:pPr>[\s\S]*?<\/w:pPr>)?)/, (start) => start + reference)
+      : xml
+  return `<w:${kind} w:id="${numbers.of(note.id)}">${withMark}</w:${kind}>`
+}
+
+/** New and changed notes in their part, which is made when the document had none. */
+export function writeNotes(
+  save: SaveContext,
+  mainPath: string,
+  kind: NoteKind,
+  notes: readonly WordNote[],
+  original: readonly WordNote[],
+): void {
+  const { editor, file, isStrict } = save
+  const known = file.relatedPart(mainPath, `${kind}s`)
+  const path = known ?? `word/${kind}s.xml`
+  const source = openPart(file, path)
+  const empty = `<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n<w:${kind}s ${NAMESPACES}>${separator(kind, 'separator', -1, 'separator')}${separator(kind, 'continuationSeparator', 0, 'continuationSeparator')}</w:${kind}s>`
+  const text = source.source === '' ? empty : source.source
+  const part = new PartWriter(save, path, text, source.relationships)
+  const edit = new SourcePartEdit(text)
+  const numbers = kind === 'footnote' ? save.footnotes : save.endnotes
+  const before = new Map(original.map((note) => [note.id, note]))
+  const elements = new Map(edit.root.children.map((element) => [element.attributes['w:id'], element]))
+  for (const note of notes) {
+    if (before.get(note.id) === note) continue
+    const element = elements.get(numbers.of(note.id))
+    const xml = writeNote(part, kind, note, numbers)
+    if (element) edit.replace(element, xml)
+    else edit.insert(xml)
+  }
+  const kept = new Set(notes.map((note) => note.id))
+  for (const note of original) {
+    const element = kept.has(note.id) ? undefined : elements.get(numbers.of(note.id))
+    if (element) edit.replace(element, '')
+  }
+  const written = edit
+    .toString()
+    .replace(new RegExp(`<(?:[\\w.-]+:)?${kind}s\\b[^>]*>`), (root) => withPrefixes(root, isStrict))
+  if (known) editor.write(path, written)
+  else {
+    editor.add({ path, contentType: `${TYPES}.${kind}s+xml`, content: written })
+    editor.relate(mainPath, `${kind}s`, path)
+  }
+}

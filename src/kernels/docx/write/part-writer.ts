@@ -1,0 +1,135 @@
+import type { OpenXmlPackage, PackageEditor, PackageRelationship } from '@/ooxml'
+import type { ContentControl, WordBlock, WordComment, WordSection } from '@/word/model'
+import type { ListSheet } from '../lists/labels'
+import type { ParagraphIds } from '../read/context'
+import type { ParagraphProperties } from './paragraph-format'
+import { type PropertyRules, tag } from './property-table'
+import type { SectionEnd } from './block-writer'
+import type { SourceElement, SourceIndex } from './source'
+
+/** Numbers of comments, notes and changes: those that were read keep theirs, others take the next free ones. */
+export class Numbers {
+  private readonly byId = new Map<string, string>()
+  private highest: number
+
+  constructor(
+    private readonly prefix: string,
+    taken: Iterable<string>,
+  ) {
+    this.highest = -1
+    for (const number of taken) this.highest = Math.max(this.highest, Number(number) || 0)
+  }
+
+  of(id: string): string {
+    if (id.startsWith(this.prefix)) {
+      const own = id.slice(this.prefix.length)
+      if (/^-?\d+$/.test(own)) return own
+    }
+    let number = this.byId.get(id)
+    if (number === undefined) this.byId.set(id, (number = String(++this.highest)))
+    return number
+  }
+}
+
+/** What all parts of one save share. */
+export interface SaveContext {
+  readonly editor: PackageEditor
+  /** The package as it was opened. */
+  readonly file: OpenXmlPackage
+  readonly sources: SourceIndex
+  readonly lists: ListSheet
+  readonly paragraphIds: ParagraphIds
+  readonly footnotes: Numbers
+  readonly endnotes: Numbers
+  readonly comments: Numbers
+  readonly threads: ReadonlyMap<string, WordComment>
+  readonly controls: ReadonlyMap<string, ContentControl>
+  /** The controls as they were read, by number. */
+  readonly originalControls: ReadonlyMap<string, ContentControl>
+  /** Controls round whole blocks by block, the outermost first. */
+  readonly controlsByBlock: ReadonlyMap<string, readonly ContentControl[]>
+  readonly paragraphRules: PropertyRules<ParagraphProperties>
+  readonly isStrict: boolean
+  /** Properties of sections that end inside a control, by the paragraph that they end with. */
+  readonly sectionEnds: Map<string, SectionEnd>
+  /** Writes the blocks of a text box. */
+  writeBlocks(part: PartWriter, blocks: readonly WordBlock[]): string
+  isSameBlock(block: WordBlock | undefined, before: WordBlock): boolean
+  isSameSection(section: WordSection | undefined, before: WordSection | undefined): boolean
+  /** The stretch of the body that a block was read from. */
+  groupOf(block: WordBlock): number | undefined
+  /** The markup of a section as it was read, by its place among all. */
+  sectionElement(index: number): SourceElement | undefined
+  /** Whether something that a block's markup says has changed although the block hasn't. */
+  isDirty(block: WordBlock): boolean
+  /** Bytes that commands brought, by asset id, stored in the package when a part first needs them. */
+  readonly media: { partOf(assetId: string): string }
+  authorName(author: string | undefined, date: string | undefined): string | undefined
+}
+
+/** One part while it is written: its relationships, and numbers that must be unique in it. */
+export class PartWriter {
+  private changes: number
+  private bookmarks = new Map<string, string>()
+  private highestBookmark: number
+  private drawings: number
+
+  constructor(
+    readonly save: SaveContext,
+    readonly path: string,
+    /** The part as it was, from which numbers are counted on. */
+    source: string,
+    private readonly relationships: ReadonlyMap<string, PackageRelationship>,
+  ) {
+    const highest = (pattern: RegExp) =>
+      Array.from(source.matchAll(pattern), (match) => Number(match[1])).reduce((most, one) => Math.max(most, one), 0)
+    this.changes = highest(/\bw:id="(\d+)"/g)
+    this.highestBookmark = this.changes
+    this.drawings = highest(/<(?:\w+:)?docPr\b[^>]*?\sid="(\d+)"/g)
+    for (const [element] of source.matchAll(/<(?:\w+:)?bookmarkStart\b[^>]*>/g)) {
+      const id = /\b(?:\w+:)?id="([^"]*)"/.exec(element)?.[1]
+      const name = /\b(?:\w+:)?name="([^"]*)"/.exec(element)?.[1]
+      if (id !== undefined && name !== undefined) this.bookmarks.set(name, id)
+    }
+  }
+
+  /** Attributes of a tracked change. */
+  change(name: string, { author, date }: { readonly author?: string; readonly date?: string }): string {
+    const who = this.save.authorName(author, date) ?? ''
+    return tag(name, { 'w:id': String(++this.changes), 'w:author': who, 'w:date': date }).slice(0, -2)
+  }
+
+  bookmarkId(name: string): string {
+    let id = this.bookmarks.get(name)
+    if (id === undefined) this.bookmarks.set(name, (id = String(++this.highestBookmark + 100_000)))
+    return id
+  }
+
+  drawingId(): string {
+    return String(++this.drawings)
+  }
+
+  /** The id of a relationship to an address outside; one that exists is used again. */
+  link(url: string, known: string | undefined): string {
+    const own = known === undefined ? undefined : this.relationships.get(known)
+    if (own?.isExternal && own.target === url) return known!
+    for (const [id, one] of this.relationships)
+      if (one.isExternal && one.kind === 'hyperlink' && one.target === url) return id
+    return this.save.editor.relate(this.path, 'hyperlink', url, true)
+  }
+
+  /** The part that a relationship leads to. */
+  target(id: string | undefined): string | undefined {
+    return id === undefined ? undefined : this.relationships.get(id)?.partPath
+  }
+
+  private readonly related = new Map<string, string>()
+
+  /** The id of a relationship to another part of the package. */
+  relate(kind: string, partPath: string): string {
+    for (const [id, one] of this.relationships) if (one.kind === kind && one.partPath === partPath) return id
+    let id = this.related.get(partPath)
+    if (id === undefined) this.related.set(partPath, (id = this.save.editor.relate(this.path, kind, partPath)))
+    return id
+  }
+}

@@ -1,0 +1,42 @@
+import type { InlineNode, ParagraphBlock, RichTextParagraph, RichTextRun } from '@/word/model'
+
+/** Paragraphs of comments and notes as blocks, so that they are written like all others. */
+export function richTextBlocks(
+  body: readonly RichTextParagraph[],
+  key: string,
+  lead: readonly InlineNode[] = [],
+): ParagraphBlock[] {
+  const paragraphs = body.length > 0 ? body : [{ runs: [] }]
+  return paragraphs.map(({ runs, format = {}, styleId }: RichTextParagraph, index) => ({
+    id: `${key} ${index}`,
+    type: 'paragraph',
+    format,
+    ...(styleId !== undefined && { styleId }),
+    children: [...(index === 0 ? lead : []), ...runs.map((run, at) => nodeOf(run, `${key} ${index} ${at}`))],
+  }))
+}
+
+function nodeOf({ text, format = {}, hyperlink, field, revision }: RichTextRun, id: string): InlineNode {
+  let node: InlineNode = { id, type: 'text', text, format }
+  if (field) {
+    const fieldType = field.instruction.trim().split(/\s+/)[0]?.toUpperCase() ?? ''
+    node = {
+      id: `${id} field`,
+      type: 'field',
+      fieldType,
+      instruction: field.instruction,
+      syntax: 'complex',
+      children: [node],
+    }
+  }
+  if (revision) {
+    const { id: revisionId, type: changeType, author, date } = revision
+    const who = { ...(author !== undefined && { author }), ...(date !== undefined && { date }) }
+    node = { id: `${id} change`, type: 'revision', revisionId, changeType, ...who, children: [node] }
+  }
+  return hyperlink ? { id: `${id} link`, type: 'hyperlink', ...hyperlink, children: [node] } : node
+}
+
+/** A record's text as paragraphs, when it has no richer form that agrees with it. */
+export const bodyOf = ({ text, body }: { readonly text: string; readonly body?: readonly RichTextParagraph[] }) =>
+  body?.length ? body : text.split('\n').map((line): RichTextParagraph => ({ runs: line ? [{ text: line }] : [] }))

@@ -1,0 +1,252 @@
+import { type OpenXmlPackage, PackageEditor, writeZip } from '@/ooxml'
+import {
+  authorNameAt,
+  collectCommentAnchors,
+  type ContentControl,
+  type SectionBreakBlock,
+  type WordBlock,
+  type WordComment,
+  type WordDocument,
+} from '@/word/model'
+import { KernelFailure } from '@/kernels/frame'
+import { ListSheet } from '../lists/labels'
+import type { ReadDocument } from '../read/document'
+import { childOf } from '../xml/element'
+import { BlockWriter } from './block-writer'
+import { lastSectionElement, PieceCache, writeBody } from './body'
+import { writeComments } from './comments'
+import { writeNotes } from './notes'
+import { writeNumbering } from './numbering'
+import { paragraphRules } from './paragraph-format'
+import { Numbers, PartWriter, type SaveContext } from './part-writer'
+import { type LastChange, writeDocumentProperties } from './properties'
+import { writeSettings } from './settings'
+import { saysTheSame, SourceIndex } from './source'
+import { writeStyles } from './styles'
+
+const TYPES = 'application/vnd.openxmlformats-officedocument.wordprocessingml'
+
+/** Bytes that commands brought. */
+export interface MediaSource {
+  readonly bytes: Uint8Array
+  readonly mimeType: string
+}
+
+/** Writes one document again and again. Parts that say the same are copied as they were packed. */
+export class DocumentSaver {
+  private readonly pieces = new PieceCache()
+  private readonly groupByPath = new Map<string, number>()
+  private readonly footnotes: Numbers
+  private readonly endnotes: Numbers
+  private readonly comments: Numbers
+
+  constructor(
+    private readonly file: OpenXmlPackage,
+    private readonly read: ReadDocument,
+    private readonly media: (assetId: string) => MediaSource | undefined,
+  ) {
+    const { document, body } = read
+    let group = -1
+    for (const [path, [start]] of body.children) {
+      while (group + 1 < body.groups.length && body.groups[group + 1]!.start <= start) group++
+      this.groupByPath.set(path, group)
+    }
+    const numbers = (prefix: string, records: readonly { readonly id: string }[]) =>
+      new Numbers(prefix, ['0', ...records.map(({ id }) => id.slice(prefix.length))])
+    this.footnotes = numbers('word-footnote-', document.footnotes)
+    this.endnotes = numbers('word-endnote-', document.endnotes)
+    this.comments = numbers(
+      'word-comment-',
+      document.comments.flatMap((one) => [one, ...(one.replies ?? [])]),
+    )
+  }
+
+  save(document: WordDocument, latest: LastChange | undefined): Uint8Array<ArrayBuffer> {
+    const { document: original, body } = this.read
+    if (isSameDocument(document, original)) return writeZip(this.file.entries.values())
+    const editor = new PackageEditor(this.file, undefined)
+    const save = this.context(document, editor)
+    const mainPath = this.file.mainPart!
+    const main = new PartWriter(save, mainPath, body.part.source, body.part.relationships)
+
+    if (needsBody(document, original)) {
+      editor.write(mainPath, this.pieces.compress(writeBody(main, this.read, document)))
+    }
+    for (const kind of ['footnote', 'endnote'] as const) {
+      const [now, before] = [document[`${kind}s`], original[`${kind}s`]]
+      if (!saysTheSame(now, before)) writeNotes(save, mainPath, kind, now, before)
+    }
+    if (document.comments !== original.comments) writeComments(save, mainPath, document.comments, original.comments)
+    const edit = (kind: string, write: (source: string) => string) => {
+      const known = this.file.relatedPart(mainPath, kind)
+      const path = known ?? `word/${kind}.xml`
+      const source = (known && editor.text(known)) || emptyPart(kind, save.isStrict)
+      const text = write(source)
+      if (text === source) return
+      if (known) editor.write(path, text)
+      else {
+        editor.add({ path, contentType: `${TYPES}.${kind}+xml`, content: text })
+        editor.relate(mainPath, kind, path)
+      }
+    }
+    if (document.styles !== original.styles || document.tableStyles !== original.tableStyles) {
+      edit('styles', (source) => writeStyles(save, document, original, source))
+    }
+    if (document.numberingDefinitions !== original.numberingDefinitions) {
+      edit('numbering', (source) => writeNumbering(document, original, source))
+    }
+    edit('settings', (source) => writeSettings(document, original, source))
+    writeDocumentProperties(save, document, original, latest)
+    dropSignatures(editor)
+    return editor.finish() as Uint8Array<ArrayBuffer>
+  }
+
+  private context(document: WordDocument, editor: PackageEditor): SaveContext {
+    const { document: original, body, context } = this.read
+    const lists = new ListSheet(document.numberingDefinitions, document.styles)
+    const sources = new SourceIndex(context, body)
+    const dirty = dirtyBlocks(document, original)
+    const isStrict = body.part.source.slice(0, 4096).includes('purl.oclc.org/ooxml/wordprocessingml')
+    const identities = document.authorIdentities
+    const paragraphIds = context.paragraphIds
+    return {
+      editor,
+      file: this.file,
+      sources,
+      lists,
+      paragraphIds,
+      footnotes: this.footnotes,
+      endnotes: this.endnotes,
+      comments: this.comments,
+      threads: new Map(document.comments.map((one: WordComment) => [one.id, one])),
+      controls: new Map(document.contentControls.map((one) => [one.id, one])),
+      originalControls: new Map(original.contentControls.map((one) => [one.id, one])),
+      controlsByBlock: controlsByBlock(document.contentControls),
+      paragraphRules: paragraphRules(lists),
+      isStrict,
+      sectionEnds: new Map(),
+      writeBlocks: (part, blocks) => BlockWriter.write(part, blocks),
+      isDirty: (block) => dirty.has(block.id),
+      isSameBlock,
+      isSameSection: (a, b) => a !== undefined && b !== undefined && (a === b || saysTheSame(a, b)),
+      groupOf: (block) => this.groupByPath.get(/^[^.]*/.exec(block.sourcePath ?? '')![0]),
+      sectionElement: (index) => {
+        if (index === original.sections.length - 1) return lastSectionElement(body)
+        const following = original.sections[index + 1]!
+        const breakAt = original.blocks.findIndex(
+          (block) => block.type === 'sectionBreak' && block.section.id === following.id,
+        )
+        const found = sources.element(original.blocks[breakAt - 1]?.sourcePath)
+        const element = found && childOf(childOf(found.element, 'w:pPr'), 'w:sectPr')
+        return element && { element, source: found!.source }
+      },
+      media: { partOf: (assetId) => this.storeMedia(editor, assetId) },
+      authorName: (author, date) => {
+        if (author === undefined) return undefined
+        const time = date === undefined ? undefined : Date.parse(date)
+        return authorNameAt(identities, author, time) ?? author
+      },
+    }
+  }
+
+  private readonly stored = new Map<PackageEditor, Map<string, string>>()
+
+  /** The part that holds a medium; it is added when a part first needs it. */
+  private storeMedia(editor: PackageEditor, assetId: string): string {
+    let parts = this.stored.get(editor)
+    if (!parts) {
+      this.stored.clear()
+      this.stored.set(editor, (parts = new Map()))
+    }
+    let path = parts.get(assetId)
+    if (path !== undefined) return path
+    const found = this.media(assetId)
+    if (!found) throw new KernelFailure('AssetUnavailable', `The bytes of ${assetId} are not available.`, { assetId })
+    const extension = found.mimeType.split('/')[1]?.replace('jpeg', 'jpg').replace(/\+.*$/, '') ?? 'bin'
+    path = editor.freePath(`word/media/image%.${extension}`)
+    editor.ensureDefaultType(extension, found.mimeType)
+    editor.write(path, found.bytes)
+    parts.set(assetId, path)
+    return path
+  }
+}
+
+/** Members that no part of the package says, or that others follow from. */
+const DERIVED: ReadonlySet<string> = new Set(['revision', 'metadata', 'authorIdentities', 'zones', '__vmlFacts'])
+
+const isSameDocument = (document: WordDocument, original: WordDocument): boolean =>
+  document === original ||
+  (Object.keys({ ...document, ...original }) as (keyof WordDocument)[]).every(
+    (key) => DERIVED.has(key) || document[key] === original[key],
+  )
+
+function needsBody(document: WordDocument, original: WordDocument): boolean {
+  return (['blocks', 'sections', 'contentControls', 'comments', 'revisions'] as const).some(
+    (key) => document[key] !== original[key],
+  )
+}
+
+/** Whether the markup of one serves for the other. Labels of lists aren't written. */
+function isSameBlock(block: WordBlock | undefined, before: WordBlock): boolean {
+  if (!block || block.id !== before.id || block.type !== before.type) return false
+  if (block.type === 'sectionBreak') return block.section.id === (before as SectionBreakBlock).section.id
+  return saysTheSame(block, before)
+}
+
+/** Blocks whose markup names a control or comment that has changed. */
+function dirtyBlocks(document: WordDocument, original: WordDocument): ReadonlySet<string> {
+  const dirty = new Set<string>()
+  const compare = (now: readonly ContentControl[], before: readonly ContentControl[]) => {
+    const known = new Map(before.map((one) => [one.id, one]))
+    for (const control of now) {
+      const old = known.get(control.id)
+      if (old !== control && !saysTheSame(control, old)) for (const id of control.blockIds ?? []) dirty.add(id)
+    }
+  }
+  if (document.contentControls !== original.contentControls) {
+    compare(document.contentControls, original.contentControls)
+    compare(original.contentControls, document.contentControls)
+  }
+  if (document.comments !== original.comments) {
+    const replies = (comments: readonly WordComment[]) =>
+      new Map(comments.map((one) => [one.id, one.replies?.map((reply) => reply.id).join()]))
+    const [now, before] = [replies(document.comments), replies(original.comments)]
+    const changed = document.comments.filter(({ id }) => before.has(id) && before.get(id) !== now.get(id))
+    const anchors = changed.length > 0 ? collectCommentAnchors(document.blocks) : undefined
+    for (const { id } of changed) {
+      const { anchor, focus } = anchors!.get(id)?.range ?? {}
+      if (anchor) dirty.add(anchor.blockId)
+      if (focus) dirty.add(focus.blockId)
+    }
+  }
+  return dirty
+}
+
+function controlsByBlock(controls: readonly ContentControl[]): ReadonlyMap<string, readonly ContentControl[]> {
+  const byBlock = new Map<string, ContentControl[]>()
+  for (const control of controls) {
+    if (control.inlineNodeId !== undefined || control.rowIds) continue
+    for (const id of control.rootBlockIds ?? []) {
+      const list = byBlock.get(id)
+      if (list) list.push(control)
+      else byBlock.set(id, [control])
+    }
+  }
+  return byBlock
+}
+
+function emptyPart(kind: string, isStrict: boolean): string {
+  const namespace = isStrict
+    ? 'http://purl.oclc.org/ooxml/wordprocessingml/main'
+    : 'http://schemas.openxmlformats.org/wordprocessingml/2006/main'
+  return `<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n<w:${kind} xmlns:w="${namespace}"></w:${kind}>`
+}
+
+/** A signature no longer holds once a part that it covers has changed. */
+function dropSignatures(editor: PackageEditor): void {
+  for (const [id, origin] of editor.relationshipsOf(null, 'origin')) {
+    for (const [, signature] of editor.relationshipsOf(origin, 'signature')) editor.remove(signature)
+    editor.remove(origin)
+    editor.unrelate(null, id)
+  }
+}

@@ -1,0 +1,159 @@
+import type { NoteSettings, WordSection } from '@/word/model'
+import type { XmlElement } from '../xml/element'
+import { writeReferences } from './header-footer'
+import type { PartWriter } from './part-writer'
+import { hex, type Property, type PropertyRules, tag, units, valueTag, writeProperties } from './property-table'
+
+const ORDER =
+  'w:headerReference w:footerReference w:footnotePr w:endnotePr w:type w:pgSz w:pgMar w:paperSrc w:pgBorders w:lnNumType w:pgNumType w:cols w:formProt w:vAlign w:noEndnote w:titlePg w:textDirection w:bidi w:rtlGutter w:docGrid w:printerSettings w:sectPrChange'.split(
+    ' ',
+  )
+
+/** Pixels as twentieths of a point. */
+const twips = (pixels: number | undefined) => units(pixels === undefined ? undefined : pixels * 0.75)
+
+export function writeNoteSettings(name: string, settings: NoteSettings | undefined): string {
+  if (!settings) return ''
+  const { position, numberingFormat, numberingStart, numberingRestart } = settings
+  const inner =
+    valueTag('w:pos', position) +
+    valueTag('w:numFmt', numberingFormat) +
+    valueTag('w:numStart', numberingStart) +
+    valueTag('w:numRestart', numberingRestart)
+  return inner === '' ? '' : `<${name}>${inner}</${name}>`
+}
+
+const properties: readonly Property<WordSection>[] = [
+  {
+    names: ['w:footnotePr'],
+    of: (section) => section.footnoteSettings,
+    write: (section) => writeNoteSettings('w:footnotePr', section.footnoteSettings),
+  },
+  {
+    names: ['w:endnotePr'],
+    of: (section) => section.endnoteSettings,
+    write: (section) => writeNoteSettings('w:endnotePr', section.endnoteSettings),
+  },
+  {
+    names: ['w:type'],
+    of: ({ sectionType, type }) => sectionType ?? type ?? 'nextPage',
+    write: ({ sectionType, type }) => valueTag('w:type', sectionType ?? type),
+  },
+  {
+    names: ['w:pgSz'],
+    of: (section) => section.pageSize,
+    write: ({ pageSize: { width, height, orientation } = { width: 816, height: 1056 } }) =>
+      tag('w:pgSz', {
+        'w:w': twips(width),
+        'w:h': twips(height),
+        'w:orient': orientation === 'landscape' ? 'landscape' : undefined,
+      }),
+  },
+  {
+    names: ['w:pgMar'],
+    of: (section) => section.pageMargins,
+    write: ({
+      pageMargins: { top, right, bottom, left, header, footer, gutter } = { top: 96, right: 96, bottom: 96, left: 96 },
+    }) =>
+      tag('w:pgMar', {
+        'w:top': twips(top),
+        'w:right': twips(right),
+        'w:bottom': twips(bottom),
+        'w:left': twips(left),
+        'w:header': twips(header ?? 48),
+        'w:footer': twips(footer ?? 48),
+        'w:gutter': twips(gutter ?? 0),
+      }),
+  },
+  {
+    names: ['w:pgBorders'],
+    of: (section) => section.pageBorder,
+    write({ pageBorder }) {
+      if (!pageBorder || pageBorder.preset === 'none') return ''
+      const line = {
+        'w:val': 'single',
+        'w:sz': Math.round((pageBorder.sizePt ?? 0.5) * 8),
+        'w:space': 24,
+        'w:color': hex(pageBorder.color) ?? 'auto',
+      }
+      const sides = ['w:top', 'w:left', 'w:bottom', 'w:right'].map((name) => tag(name, line))
+      return `<w:pgBorders w:offsetFrom="page">${sides.join('')}</w:pgBorders>`
+    },
+  },
+  {
+    names: ['w:lnNumType'],
+    of: (section) => section.lineNumbers,
+    write: ({ lineNumbers: lines }) =>
+      lines
+        ? tag('w:lnNumType', {
+            'w:countBy': lines.countBy ?? 1,
+            'w:start': lines.start,
+            'w:distance': twips(lines.distance),
+            'w:restart': lines.restart,
+          })
+        : '',
+  },
+  {
+    names: ['w:pgNumType'],
+    of: ({ header, footer }) => [
+      footer?.pageNumberFormat ?? header?.pageNumberFormat,
+      footer?.pageNumberStart ?? header?.pageNumberStart,
+    ],
+    write: ({ header, footer }) =>
+      tag('w:pgNumType', {
+        'w:fmt': footer?.pageNumberFormat ?? header?.pageNumberFormat,
+        'w:start': footer?.pageNumberStart ?? header?.pageNumberStart,
+      }),
+  },
+  {
+    names: ['w:cols'],
+    of: ({ columnCount = 1, columnGap, columnTracks, columnSeparator }) => [
+      columnCount,
+      columnGap,
+      columnTracks,
+      columnSeparator,
+    ],
+    write({ columnCount = 1, columnGap = 48, columnTracks, columnSeparator }) {
+      const columns = (columnTracks ?? []).map(({ width, space }) =>
+        tag('w:col', { 'w:w': twips(width), 'w:space': twips(space) }),
+      )
+      const start = tag('w:cols', {
+        'w:num': columnCount > 1 ? columnCount : undefined,
+        'w:sep': columnSeparator,
+        'w:space': twips(columnGap),
+        'w:equalWidth': columns.length > 0 ? false : undefined,
+      })
+      return columns.length > 0 ? `${start.slice(0, -2)}>${columns.join('')}</w:cols>` : start
+    },
+  },
+  {
+    names: ['w:noEndnote'],
+    of: (section) => section.suppressEndnotes,
+    write: (section) => (section.suppressEndnotes ? '<w:noEndnote/>' : ''),
+  },
+  {
+    names: ['w:titlePg'],
+    of: ({ header, footer }) => Boolean(header?.differentFirstPage ?? footer?.differentFirstPage),
+    write: ({ header, footer }) => (header?.differentFirstPage || footer?.differentFirstPage ? '<w:titlePg/>' : ''),
+  },
+  {
+    names: ['w:docGrid'],
+    of: (section) => section.docGridLinePitch,
+    write: ({ docGridLinePitch: pitch }) =>
+      pitch === undefined ? '' : tag('w:docGrid', { 'w:type': 'lines', 'w:linePitch': twips(pitch) }),
+  },
+]
+
+const rules: PropertyRules<WordSection> = { properties, order: ORDER, left: ['w:headerReference', 'w:footerReference'] }
+
+export interface SectionSourceRecord {
+  readonly element: XmlElement
+  readonly source: string
+  readonly value: WordSection
+}
+
+/** A section's properties; `known` are those that it was read from. */
+export function writeSection(part: PartWriter, section: WordSection, known: SectionSourceRecord | undefined): string {
+  const references = writeReferences(part, section, known)
+  return `<w:sectPr>${writeProperties(rules, section, known, references)}</w:sectPr>`
+}

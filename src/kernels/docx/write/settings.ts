@@ -1,0 +1,68 @@
+import type { DocumentProtection, WordDocument } from '@/word/model'
+import { tag, toggle, units, valueTag } from './property-table'
+import { saysTheSame } from './source'
+import { SourcePartEdit } from './source-part'
+
+const ORDER =
+  'w:writeProtection w:view w:zoom w:removePersonalInformation w:removeDateAndTime w:doNotDisplayPageBoundaries w:displayBackgroundShape w:printPostScriptOverText w:printFractionalCharacterWidth w:printFormsData w:embedTrueTypeFonts w:embedSystemFonts w:saveSubsetFonts w:saveFormsData w:mirrorMargins w:alignBordersAndEdges w:bordersDoNotSurroundHeader w:bordersDoNotSurroundFooter w:gutterAtTop w:hideSpellingErrors w:hideGrammaticalErrors w:activeWritingStyle w:proofState w:formsDesign w:attachedTemplate w:linkStyles w:stylePaneFormatFilter w:stylePaneSortMethod w:documentType w:mailMerge w:revisionView w:trackRevisions w:doNotTrackMoves w:doNotTrackFormatting w:documentProtection w:autoFormatOverride w:styleLockTheme w:styleLockQFSet w:defaultTabStop w:autoHyphenation w:consecutiveHyphenLimit w:hyphenationZone w:doNotHyphenateCaps w:showEnvelope w:summaryLength w:clickAndTypeStyle w:defaultTableStyle w:evenAndOddHeaders w:bookFoldRevPrinting w:bookFoldPrinting w:bookFoldPrintingSheets w:drawingGridHorizontalSpacing w:drawingGridVerticalSpacing w:displayHorizontalDrawingGridEvery w:displayVerticalDrawingGridEvery w:doNotUseMarginsForDrawingGridOrigin w:drawingGridHorizontalOrigin w:drawingGridVerticalOrigin w:doNotShadeFormData w:noPunctuationKerning w:characterSpacingControl w:printTwoOnOne w:strictFirstAndLastChars w:noLineBreaksAfter w:noLineBreaksBefore w:savePreviewPicture w:doNotValidateAgainstSchema w:saveInvalidXml w:ignoreMixedContent w:alwaysShowPlaceholderText w:doNotDemarcateInvalidXml w:saveXmlDataOnly w:useXSLTWhenSaving w:saveThroughXslt w:showXMLTags w:alwaysMergeEmptyNamespace w:updateFields w:hdrShapeDefaults w:footnotePr w:endnotePr w:compat w:docVars w:rsids m:mathPr w:attachedSchema w:themeFontLang w:clrSchemeMapping'.split(
+    ' ',
+  )
+
+export const hasEvenPages = ({ sections }: WordDocument) =>
+  sections.some(({ header, footer }) => header?.differentOddEven || footer?.differentOddEven)
+
+function writeProtection(protection: DocumentProtection | undefined): string {
+  if (!protection || (protection.mode === 'none' && !protection.formatting)) return ''
+  const { mode, enforcement, formatting, hash, salt, algorithm, spinCount } = protection
+  // The older form of a password names its method by a number.
+  const isOlder = /^\d+$/.test(algorithm ?? '')
+  const password = isOlder
+    ? {
+        'w:cryptProviderType': 'rsaFull',
+        'w:cryptAlgorithmClass': 'hash',
+        'w:cryptAlgorithmType': 'typeAny',
+        'w:cryptAlgorithmSid': algorithm,
+        'w:cryptSpinCount': spinCount,
+        'w:hash': hash,
+        'w:salt': salt,
+      }
+    : { 'w:algorithmName': algorithm, 'w:hashValue': hash, 'w:saltValue': salt, 'w:spinCount': spinCount }
+  return tag('w:documentProtection', {
+    'w:edit': mode === 'none' ? undefined : mode,
+    'w:formatting': formatting,
+    'w:enforcement': enforcement ?? true,
+    ...password,
+  })
+}
+
+/** Settings that have changed; all others stay as the part has them. */
+export function writeSettings(document: WordDocument, original: WordDocument, source: string): string {
+  const edit = new SourcePartEdit(source)
+  const set = (name: string, now: unknown, before: unknown, xml: () => string) => {
+    if (!saysTheSame(now, before)) edit.set(name, xml(), ORDER)
+  }
+  const { settings } = document
+  const old = original.settings
+  set('w:trackRevisions', document.trackChanges, original.trackChanges, () =>
+    document.trackChanges ? '<w:trackRevisions/>' : '',
+  )
+  for (const key of ['doNotTrackMoves', 'doNotTrackFormatting'] as const) {
+    set(`w:${key}`, settings[key] ?? false, old[key] ?? false, () => (settings[key] ? `<w:${key}/>` : ''))
+  }
+  set('w:documentProtection', document.documentProtection, original.documentProtection, () =>
+    writeProtection(document.documentProtection),
+  )
+  set('w:defaultTabStop', settings.defaultTabStopPt, old.defaultTabStopPt, () =>
+    valueTag('w:defaultTabStop', units(settings.defaultTabStopPt)),
+  )
+  set('w:autoHyphenation', settings.__autoHyphenation, old.__autoHyphenation, () =>
+    toggle('w:autoHyphenation', settings.__autoHyphenation),
+  )
+  set('w:evenAndOddHeaders', hasEvenPages(document) ?? false, hasEvenPages(original) ?? false, () =>
+    hasEvenPages(document) ? '<w:evenAndOddHeaders/>' : '',
+  )
+  set('w:characterSpacingControl', settings.characterSpacingControl, old.characterSpacingControl, () =>
+    valueTag('w:characterSpacingControl', settings.characterSpacingControl),
+  )
+  return edit.toString()
+}

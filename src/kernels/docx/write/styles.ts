@@ -1,0 +1,187 @@
+import {
+  type CssDeclarations,
+  type ParagraphFormat,
+  stableStringify,
+  type TableStyleRegion,
+  type TextFormat,
+  type WordDocument,
+  type WordStyle,
+  type WordTableStyle,
+} from '@/word/model'
+import { childOf, isOn, valueOf } from '../xml/element'
+import type { ParagraphProperties } from './paragraph-format'
+import type { SaveContext } from './part-writer'
+import {
+  cssPoints,
+  hex,
+  type PropertySource,
+  tag,
+  units,
+  valueTag,
+  writeAttributes,
+  writeProperties,
+} from './property-table'
+import { SourcePartEdit } from './source-part'
+import { textRules } from './text-format'
+
+/** Built-in styles are stored in small letters where other programs look for them so. */
+const storedName = ({ name, builtIn }: { readonly name: string; readonly builtIn?: boolean }) =>
+  builtIn && /^(Heading|TOC|Header|Footer|Caption|Table of Figures|Index|Footnote|Endnote)/.test(name)
+    ? name.toLowerCase()
+    : name
+
+/** The style as the file has it to say: values that only stem from the document's defaults are left out. */
+function ownFormats(style: WordStyle): { paragraph: ParagraphFormat; text: TextFormat } {
+  const defaults = new Set(style.__docxTableDefaultKeys)
+  const own = <Format extends object>(format: Format | undefined) =>
+    Object.fromEntries(Object.entries(format ?? {}).filter(([key]) => !defaults.has(key))) as Format
+  return { paragraph: own(style.paragraphFormat), text: own(style.textFormat) }
+}
+
+function propertiesOf(style: WordStyle): ParagraphProperties {
+  const { paragraph } = ownFormats(style)
+  return {
+    format: paragraph,
+    ...(style.outlineLevel !== undefined && { outlineLevel: style.outlineLevel }),
+    ...(style.listId !== undefined && { listId: style.listId }),
+    ...(style.listLevel !== undefined && { listLevel: style.listLevel }),
+    ...(style.__paragraphBorders && { __paragraphBorders: style.__paragraphBorders }),
+  }
+}
+
+function writeStyle(save: SaveContext, style: WordStyle, before: WordStyle | undefined, edit: SourcePartEdit): string {
+  const element = before && edit.root.children.find((one) => one.attributes['w:styleId'] === style.id)
+  const known = <Value>(name: string, value: Value): PropertySource<Value> | undefined => {
+    const child = childOf(element, name)
+    return child && { element: child, source: edit.source, value }
+  }
+  const isParagraph = style.type !== 'character'
+  const paragraph = isParagraph
+    ? writeProperties(save.paragraphRules, propertiesOf(style), before && known('w:pPr', propertiesOf(before)))
+    : ''
+  const text = writeProperties(textRules, ownFormats(style).text, before && known('w:rPr', ownFormats(before).text))
+  const written = new Set(['w:name', 'w:basedOn', 'w:next', 'w:link', 'w:qFormat', 'w:pPr', 'w:rPr'])
+  const kept = (element?.children ?? [])
+    .filter((child) => !written.has(child.name))
+    .map((child) => edit.source.slice(child.start, child.end))
+  const attributes = {
+    'w:type': isParagraph ? 'paragraph' : 'character',
+    'w:default': element?.attributes['w:default'] ?? (style.id === 'Normal' ? '1' : undefined),
+    'w:customStyle': style.builtIn ? undefined : '1',
+    'w:styleId': style.id,
+  }
+  // An unchanged name keeps the letters that the file has.
+  const name = element && before?.name === style.name ? valueOf(element, 'w:name') : storedName(style)
+  return (
+    `<w:style${writeAttributes(attributes)}>${valueTag('w:name', name)}${valueTag('w:basedOn', style.basedOn)}` +
+    `${valueTag('w:next', style.nextStyleId)}${valueTag('w:link', style.linkedStyleId)}${kept.join('')}` +
+    `${style.quickStyle ? '<w:qFormat/>' : ''}${paragraph && `<w:pPr>${paragraph}</w:pPr>`}${text && `<w:rPr>${text}</w:rPr>`}</w:style>`
+  )
+}
+
+const CSS_LINES: Readonly<Record<string, string>> = { solid: 'single', none: 'nil' }
+
+function cssBorders(css: CssDeclarations | undefined, name: string, inner = false): string {
+  const sides = (['top', 'left', 'bottom', 'right'] as const).flatMap((side) => {
+    const match = /^([\d.]+[a-z]*)\s+(\w+)\s+(#\w+)$/.exec(css?.[`border-${side}`] ?? '')
+    if (!match) return []
+    const width = Math.max(2, Math.round((cssPoints(match[1]) ?? 0.5) * 8))
+    const line = { 'w:val': CSS_LINES[match[2]!] ?? match[2], 'w:sz': width, 'w:space': 0, 'w:color': hex(match[3]) }
+    return [[side, line] as const]
+  })
+  if (sides.length === 0) return ''
+  const tags = sides.map(([side, line]) => tag(`w:${side}`, line))
+  // Lines of all cells are also those between them.
+  const between = inner
+    ? sides.flatMap(([side, line]) =>
+        side === 'top' ? [tag('w:insideH', line)] : side === 'left' ? [tag('w:insideV', line)] : [],
+      )
+    : []
+  return `<${name}>${tags.join('')}${between.join('')}</${name}>`
+}
+
+const cssShading = (css: CssDeclarations | undefined) => {
+  const fill = hex(css?.['background-color'])
+  return fill ? tag('w:shd', { 'w:val': 'clear', 'w:color': 'auto', 'w:fill': fill }) : ''
+}
+
+function cssText(css: CssDeclarations | undefined): string {
+  if (!css) return ''
+  const weight = css['font-weight']
+  const format: TextFormat = {
+    ...(css.color && { color: css.color }),
+    ...(weight && { bold: weight === 'bold' || Number(weight) >= 600 }),
+    ...(css['font-style'] && { italic: css['font-style'] === 'italic' }),
+    ...(css['font-size'] && { fontSizePt: cssPoints(css['font-size'])! }),
+    ...(css['font-family'] && { fontFamily: css['font-family'] }),
+  }
+  return wrap('w:rPr', writeProperties(textRules, format, undefined))
+}
+
+const wrap = (name: string, xml: string) => (xml === '' ? '' : `<${name}>${xml}</${name}>`)
+
+const REGIONS: Readonly<Record<string, string>> = {
+  firstColumn: 'firstCol',
+  lastColumn: 'lastCol',
+  band1Horizontal: 'band1Horz',
+  band2Horizontal: 'band2Horz',
+  band1Vertical: 'band1Vert',
+  band2Vertical: 'band2Vert',
+}
+
+const writeRegion = ({ type, tableCss, cellCss, textCss }: TableStyleRegion) =>
+  `<w:tblStylePr w:type="${REGIONS[type] ?? type}">${cssText(textCss)}${wrap('w:tblPr', cssBorders(tableCss, 'w:tblBorders'))}` +
+  `${wrap('w:tcPr', cssBorders(cellCss, 'w:tcBorders') + cssShading(cellCss))}</w:tblStylePr>`
+
+function writeTableStyle(save: SaveContext, style: WordTableStyle): string {
+  const { paragraphDefaults, textDefaults, bandSizes, cellCss, tableCss } = style
+  const padding = (['top', 'left', 'bottom', 'right'] as const)
+    .map((side) => {
+      const width = cssPoints(cellCss?.[`padding-${side}`])
+      return width === undefined ? '' : tag(`w:${side}`, { 'w:w': units(width), 'w:type': 'dxa' })
+    })
+    .join('')
+  const table =
+    valueTag('w:tblStyleRowBandSize', bandSizes?.rows) +
+    valueTag('w:tblStyleColBandSize', bandSizes?.columns) +
+    (cssBorders(tableCss, 'w:tblBorders') || cssBorders(cellCss, 'w:tblBorders', true)) +
+    wrap('w:tblCellMar', padding)
+  const regions = [...(style.regions ?? []), ...(style.cornerRegions ?? [])].map(writeRegion)
+  const attributes = {
+    'w:type': 'table',
+    'w:default': style.isDefault ? '1' : undefined,
+    'w:customStyle': style.builtIn ? undefined : '1',
+    'w:styleId': style.id,
+  }
+  return (
+    `<w:style${writeAttributes(attributes)}>${valueTag('w:name', style.name)}${valueTag('w:basedOn', style.basedOn)}` +
+    `${style.quickStyle ? '<w:qFormat/>' : ''}${wrap('w:pPr', writeProperties(save.paragraphRules, { format: paragraphDefaults ?? {} }, undefined))}` +
+    `${wrap('w:rPr', writeProperties(textRules, textDefaults ?? {}, undefined))}${wrap('w:tblPr', table)}` +
+    `${wrap('w:tcPr', cssShading(cellCss))}${regions.join('')}</w:style>`
+  )
+}
+
+/** Changed, new and deleted styles in the place of what the part says about them. */
+export function writeStyles(save: SaveContext, document: WordDocument, original: WordDocument, source: string): string {
+  const edit = new SourcePartEdit(source)
+  const elements = new Map(edit.root.children.map((element) => [element.attributes['w:styleId'], element]))
+  const known = new Map([...original.styles, ...original.tableStyles].map((style) => [style.id, style]))
+  const isKept = new Set([...document.styles, ...document.tableStyles].map((style) => style.id))
+  const write = <Style extends { readonly id: string }>(style: Style, make: () => string) => {
+    const before = known.get(style.id)
+    const element = elements.get(style.id)
+    if (element && (before as unknown) === style) return
+    if (element && before && stableStringify(before) === stableStringify(style)) return
+    if (element) edit.replace(element, make())
+    else edit.insert(make())
+  }
+  for (const style of document.styles) {
+    write(style, () => writeStyle(save, style, known.get(style.id) as WordStyle | undefined, edit))
+  }
+  for (const style of document.tableStyles) write(style, () => writeTableStyle(save, style))
+  for (const [id, element] of elements) {
+    const isStyle = element.name === 'w:style' && id !== undefined && known.has(id)
+    if (isStyle && !isKept.has(id) && !isOn(element.attributes['w:default'] ?? '0')) edit.replace(element, '')
+  }
+  return edit.toString()
+}
