@@ -108,6 +108,8 @@ export interface FormulaEngine {
    * returns at once.
    */
   calculate(scope?: 'changed' | 'all'): void
+  /** Tells which cells depend on functions whose results change by themselves, such as the time. */
+  volatileCells(): (place: CellPlace) => boolean
   /** The cells of each circular chain, in the order of sheets, rows and columns. */
   cycles(): readonly (readonly CellPlace[])[]
 

@@ -137,7 +137,9 @@ export class OpenWorkbook implements WorkbookView {
     }
     engine.follow()
     engine.calculate()
-    const family = { ...opening, opened: state ? undefined : workbook.keep() }
+    const opened = state ? undefined : workbook.keep()
+    const family = { ...opening, opened }
+    writer.opened = opened
     return new OpenWorkbook(workbook, engine, family, {
       ...selection,
       sheetId: `sheet-${workbook.content.activeSheet}`,

@@ -271,6 +271,14 @@ export class Engine implements FormulaEngine {
     this.blocked = new Map([...this.blocked, ...outcome.blocked])
   }
 
+  volatileCells(): (place: CellPlace) => boolean {
+    this.refresh()
+    const calculation = new Calculation(this.workbook, this.shapes, this.dependencies, this.formulaText)
+    for (const run of this.dependencies.volatileRuns) calculation.markRun(run)
+    calculation.markReaders([])
+    return (place) => calculation.reaches(place)
+  }
+
   /** Empties what dynamic arrays filled whose formula is gone. */
   private releaseArrays(dirty: readonly SheetArea[]): void {
     for (const { sheet: key, top, left, bottom, right } of dirty) {

@@ -1,6 +1,15 @@
 import type { CellStyle } from '@/spreadsheet/session/model'
-import type { FormulaEngine } from '../calculation'
-import { hasSameFormulaCells, type Sheet, type SheetTable, TEXT, type Workbook, type WorkbookContent } from '../store'
+import type { CellPlace, FormulaEngine } from '../calculation'
+import {
+  hasSameFormulaCells,
+  hasSameSource,
+  type Sheet,
+  type SheetTable,
+  TEXT,
+  type Workbook,
+  type WorkbookContent,
+  once,
+} from '../store'
 import { appendStyles } from '../styles/style-writer'
 import { readChartData } from '../objects/chart-data'
 import { writeDrawing } from '../objects/drawing-writer'
@@ -42,6 +51,8 @@ export class WorkbookWriter {
   private readonly styles: FileIndices
   private readonly texts: FileIndices | undefined
   private readonly rows: SheetDataWriter
+  /** The content as it was opened, with the results that were calculated then. */
+  opened: WorkbookContent | undefined
   /** Bytes of pictures that records only refer to, by asset id. */
   readonly assets = new Map<string, Uint8Array>()
   private readonly stringsPart: string | undefined
@@ -66,9 +77,10 @@ export class WorkbookWriter {
       source.sheets.flatMap(({ key, relationship }) => (key === undefined ? [] : [[key, relationship] as const])),
     )
     const patches: CellStyle[] = []
+    const volatile = once(() => this.engine.volatileCells())
     for (const sheet of content.sheets) {
       const old = source.sources.get(sheet.key)
-      if (old?.sheet === sheet) continue
+      if (old && this.isAsInFile(old.sheet, sheet, volatile)) continue
       const sheetSource = old ?? this.createSheet(editor, sheet, relationships)
       const isActive = content.activeSheet === sheet.key
       const { rows, styles } = this
@@ -94,6 +106,13 @@ export class WorkbookWriter {
     })
     if (text !== source.text) editor.write(source.path, text)
     return editor.finish()
+  }
+
+  /** Results that change by themselves are no reason to write a sheet: whoever opens the file calculates them anew. */
+  private isAsInFile(source: Sheet, sheet: Sheet, volatile: () => (place: CellPlace) => boolean): boolean {
+    if (source === sheet) return true
+    const opened = this.opened?.sheets.find(({ key }) => key === sheet.key)
+    return opened !== undefined && hasSameSource(opened, sheet, (place) => volatile()(place))
   }
 
   /**

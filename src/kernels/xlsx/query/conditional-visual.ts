@@ -7,7 +7,16 @@ import {
 import { dateFromSerial } from '@/text/numbers'
 import type { FormulaResult } from '../calculation'
 import { parseArea } from '../package/references'
-import { type Area, CellError, contains, PAGE_ROWS, type Scalar, type Sheet, type WorkbookContent } from '../store'
+import {
+  type Area,
+  CellError,
+  contains,
+  PAGE_ROWS,
+  type Scalar,
+  type Sheet,
+  type WorkbookContent,
+  once,
+} from '../store'
 import { plainText } from './cell-description'
 import { iconSymbol } from './icon-sets'
 import type { WorkbookView } from './workbook-view'
@@ -205,11 +214,6 @@ function testOf(
 
 function single(result: FormulaResult): Scalar {
   return Array.isArray(result) ? ((result as readonly (readonly Scalar[])[])[0]?.[0] ?? null) : (result as Scalar)
-}
-
-function once<T>(make: () => T): () => T {
-  let made: { readonly value: T } | undefined
-  return () => (made ??= { value: make() }).value
 }
 
 function* valuesIn(sheet: Sheet, areas: readonly Area[]): Generator<Scalar, void> {

@@ -26,17 +26,23 @@ function* changedPages(before: WorkbookContent, after: WorkbookContent): Generat
   const kept = new Set(after.sheets.map(({ key }) => key))
   for (const sheet of before.sheets) if (!kept.has(sheet.key)) pairs.push([sheet.key, sheet, undefined])
   for (const [sheet, one, other] of pairs) {
-    if (one === other || one?.cells === other?.cells) continue
-    const [oldBlocks, newBlocks] = [one?.cells.blocks ?? [], other?.cells.blocks ?? []]
-    for (let index = 0; index < Math.max(oldBlocks.length, newBlocks.length); index++) {
-      const [oldBlock, newBlock] = [oldBlocks[index], newBlocks[index]]
-      if (oldBlock === newBlock) continue
-      const width = Math.max(oldBlock?.pages.length ?? 0, newBlock?.pages.length ?? 0)
-      for (let column = 0; column < width; column++) {
-        const [beforePage, afterPage] = [oldBlock?.pages[column], newBlock?.pages[column]]
-        if (beforePage !== afterPage)
-          yield { sheet, column, top: index * PAGE_ROWS, before: beforePage, after: afterPage }
-      }
+    for (const page of changedSheetPages(one, other)) yield { sheet, ...page }
+  }
+}
+
+function* changedSheetPages(
+  one: Sheet | undefined,
+  other: Sheet | undefined,
+): Generator<Omit<ChangedPage, 'sheet'>, void> {
+  if (one === other || one?.cells === other?.cells) return
+  const [oldBlocks, newBlocks] = [one?.cells.blocks ?? [], other?.cells.blocks ?? []]
+  for (let index = 0; index < Math.max(oldBlocks.length, newBlocks.length); index++) {
+    const [oldBlock, newBlock] = [oldBlocks[index], newBlocks[index]]
+    if (oldBlock === newBlock) continue
+    const width = Math.max(oldBlock?.pages.length ?? 0, newBlock?.pages.length ?? 0)
+    for (let column = 0; column < width; column++) {
+      const [before, after] = [oldBlock?.pages[column], newBlock?.pages[column]]
+      if (before !== after) yield { column, top: index * PAGE_ROWS, before, after }
     }
   }
 }
@@ -59,6 +65,35 @@ export function changedBytes(before: WorkbookContent, after: WorkbookContent): n
     bytes += page.kinds.length * perCell + (page.extras?.size ?? 0) * 200
   }
   return bytes
+}
+
+/** Whether two versions of a sheet differ in nothing but results of the formulas that `mayDiffer` accepts. */
+export function hasSameSource(
+  before: Sheet,
+  after: Sheet,
+  mayDiffer: (place: { readonly sheet: number; readonly row: number; readonly column: number }) => boolean,
+): boolean {
+  if (before === after) return true
+  const { cells: _, owner: __, ...old } = before
+  const { cells: ___, owner: ____, ...next } = after
+  const names = Object.keys({ ...old, ...next }) as (keyof typeof old)[]
+  if (names.some((name) => old[name] !== next[name]) || !hasSameRows(before.cells.blocks, after.cells.blocks))
+    return false
+  for (const { column, top, before: one, after: other } of changedSheetPages(before, after)) {
+    if (!one || !other || one.kinds.length !== other.kinds.length) return false
+    for (let index = 0; index < one.kinds.length; index++) {
+      const isSameResult =
+        one.kinds[index] === other.kinds[index] &&
+        Object.is(one.numbers[index], other.numbers[index]) &&
+        one.texts?.[index] === other.texts?.[index]
+      const formula = one.formulas?.[index] ?? 0
+      if (formula !== (other.formulas?.[index] ?? 0) || (one.styles?.[index] ?? 0) !== (other.styles?.[index] ?? 0))
+        return false
+      if (one.extras?.get(index) !== other.extras?.get(index)) return false
+      if (!isSameResult && (!formula || !mayDiffer({ sheet: after.key, row: top + index, column }))) return false
+    }
+  }
+  return true
 }
 
 /** Whether the same cells of the same sheets have formulas. */

@@ -103,6 +103,11 @@ export class Calculation {
     }
   }
 
+  /** Whether a cell is marked, so that it would be calculated. */
+  reaches({ sheet, row, column }: CellPlace): boolean {
+    return this.marks.get(sheet, row, column) !== 0
+  }
+
   get isIdle(): boolean {
     return this.marks.count === 0
   }
