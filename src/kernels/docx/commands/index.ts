@@ -4,6 +4,7 @@ import { listCommands } from './lists'
 import { paragraphCommands } from './paragraphs'
 import { reviewCommands } from './review'
 import { styleCommands } from './styles'
+import { tableCommands } from './tables'
 import { textCommands } from './text'
 
 /** Every command that the kernel can run. A new family joins here. */
@@ -14,4 +15,5 @@ export const commandHandlers: CommandFamily = {
   ...styleCommands,
   ...documentCommands,
   ...reviewCommands,
+  ...tableCommands,
 }

@@ -18,6 +18,7 @@ import {
   splitInlines,
   splitsCharacter,
   type TableBlock,
+  type TableCell,
   type TextFormat,
   type TextRange,
   type WordBlock,
@@ -362,7 +363,14 @@ export class DocumentEdit {
     const position = this.blocks.positionOf(id)
     if (position === undefined) throw new KernelFailure('NotFound', `Block ${id} not found.`)
     const top = this.blocks.at(position)!
-    return top.id === id ? this.blocks.blocks : siblingsInside(top as TableBlock, id)!
+    return top.id === id ? this.blocks.blocks : cellInside(top as TableBlock, id)!.blocks
+  }
+
+  /** The cell that holds a block. */
+  cellOf(id: string): TableCell | undefined {
+    const position = this.blocks.positionOf(id)
+    const top = position === undefined ? undefined : this.blocks.at(position)
+    return top?.type === 'table' ? cellInside(top, id) : undefined
   }
 
   /** Whether nothing but section breaks stands beside a block. */
@@ -584,12 +592,12 @@ function withoutListEnd(paragraph: ParagraphBlock): ParagraphBlock {
   return rest
 }
 
-function siblingsInside(table: TableBlock, id: string): readonly WordBlock[] | undefined {
+function cellInside(table: TableBlock, id: string): TableCell | undefined {
   for (const row of table.rows) {
-    for (const { blocks } of row.cells) {
-      if (blocks.some((block) => block.id === id)) return blocks
-      for (const inner of blocks) {
-        const found = inner.type === 'table' ? siblingsInside(inner, id) : undefined
+    for (const cell of row.cells) {
+      if (cell.blocks.some((block) => block.id === id)) return cell
+      for (const inner of cell.blocks) {
+        const found = inner.type === 'table' ? cellInside(inner, id) : undefined
         if (found) return found
       }
     }

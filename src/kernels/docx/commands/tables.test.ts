@@ -1,0 +1,124 @@
+import { expect, test } from 'vitest'
+import { blockPlainText, type DocxCommand, type TableBlock, tableCellGrid } from '@/word/model'
+import { body, ids, openDocument, run } from '../document.fixture'
+import type { WordKernel } from '../word-kernel'
+
+/** Three by three, the cells named by row and column. */
+function open(): WordKernel {
+  const kernel = openDocument(body('before', 'after'))
+  const values = ['1', '2', '3'].map((row) => ['a', 'b', 'c'].map((column) => column + row))
+  const at = { blockId: ids(kernel)[0]!, offset: 6 }
+  run(kernel, { type: 'table.insert', at, rows: 3, columns: 3, values })
+  return kernel
+}
+
+const tableOf = (kernel: WordKernel): TableBlock =>
+  kernel.document.blocks.find((block): block is TableBlock => block.type === 'table')!
+
+const cellId = (kernel: WordKernel, text: string): string =>
+  tableCellGrid(tableOf(kernel)).find(({ cell }) => cell.blocks.map(blockPlainText).join('') === text)!.cell.id
+
+/** Each row as it shows: a merged cell stands in all places that it covers. */
+function shown(kernel: WordKernel): string[] {
+  const table = tableOf(kernel)
+  const grid = tableCellGrid(table)
+  const columns = table.columns!.length
+  return table.rows.map((_, row) =>
+    Array.from({ length: columns }, (__, column) => {
+      const covers = grid.filter(
+        (each) =>
+          each.rowIndex <= row && row <= each.rowEndIndex && each.columnStart <= column && column <= each.columnEnd,
+      )
+      expect(covers).toHaveLength(1)
+      return covers[0]!.cell.blocks.map(blockPlainText).join('+') || '-'
+    }).join(' '),
+  )
+}
+
+type MakeCommand = (kernel: WordKernel, tableId: string) => DocxCommand
+
+const merge =
+  (...cells: string[]): MakeCommand =>
+  (kernel, tableId) => ({ type: 'table.cells.merge', tableId, cellIds: cells.map((text) => cellId(kernel, text)) })
+
+const cases: [name: string, commands: MakeCommand[], expected: string[]][] = [
+  [
+    'adds rows like their neighbour',
+    [(k, tableId) => ({ type: 'table.row.insert', tableId, afterRowId: tableOf(k).rows[0]!.id, values: [['x', 'y']] })],
+    ['a1 b1 c1', 'x y -', 'a2 b2 c2', 'a3 b3 c3'],
+  ],
+  [
+    'grows merged cells that a new row crosses',
+    [merge('b1', 'b2'), (k, tableId) => ({ type: 'table.row.insert', tableId, beforeRowId: tableOf(k).rows[1]!.id })],
+    ['a1 b1+b2 c1', '- b1+b2 -', 'a2 b1+b2 c2', 'a3 b3 c3'],
+  ],
+  [
+    'hands a merged cell on when its first row goes',
+    [merge('b1', 'b2'), (k, tableId) => ({ type: 'table.row.delete', tableId, rowIds: [tableOf(k).rows[0]!.id] })],
+    ['a2 b1+b2 c2', 'a3 b3 c3'],
+  ],
+  [
+    'adds and removes columns',
+    [
+      merge('a1', 'b1'),
+      (_, tableId) => ({ type: 'table.column.insert', tableId, columnIndex: 1, values: [[], ['x']] }),
+      (_, tableId) => ({ type: 'table.column.delete', tableId, columnIndexes: [0, 3] }),
+    ],
+    ['a1+b1 a1+b1', 'x b2', '- b3'],
+  ],
+  [
+    'splits a cell, and others cover its pieces',
+    [(k, tableId) => ({ type: 'table.cell.split', tableId, cellId: cellId(k, 'b2'), columns: 3 })],
+    ['a1 b1 b1 b1 c1', 'a2 b2 - - c2', 'a3 b3 b3 b3 c3'],
+  ],
+  [
+    'fills rows below the header',
+    [
+      (_, tableId) => ({ type: 'table.format', tableId, format: { repeatHeaderRow: true } }),
+      (_, tableId) => ({ type: 'table.fill', tableId, values: [['x', 'y', 'z']] }),
+      (_, tableId) => ({ type: 'table.fill', tableId, values: [['p', 'q']], mode: 'append' }),
+    ],
+    ['a1 b1 c1', 'x y z', 'p q -'],
+  ],
+]
+
+test.each(cases)('%s, and every row covers the same grid', (_name, commands, expected) => {
+  const kernel = open()
+  const { document } = kernel
+  for (const command of commands) run(kernel, command(kernel, tableOf(kernel).id))
+  expect(shown(kernel)).toEqual(expected)
+  kernel.operations.navigate!({ undo: true, count: commands.length, projection: true, projectionDelta: true })
+  expect(kernel.document.blocks).toBe(document.blocks)
+})
+
+test('keeps the width of the table while columns come, go and are dragged', () => {
+  const kernel = open()
+  const width = () => tableOf(kernel).columns!.reduce((sum, column) => sum + parseFloat(String(column.width)), 0)
+  const tableId = tableOf(kernel).id
+  const before = width()
+  run(kernel, { type: 'table.column.insert', tableId, afterColumn: 0 })
+  run(kernel, { type: 'table.column.resize', tableId, columnIndex: 1, widthPt: 30 })
+  expect(width()).toBeCloseTo(before, 3)
+  expect(tableOf(kernel).columns![1]).toEqual({ width: '30pt' })
+})
+
+test('tracks rows and columns, and takes them out or leaves them when they are decided', () => {
+  const kernel = open()
+  run(kernel, { type: 'tracking.set', enabled: true })
+  const track = { intents: [{ tracked: true }] }
+  const tableId = tableOf(kernel).id
+  run(kernel, { type: 'table.row.delete', tableId, rowIds: [tableOf(kernel).rows[1]!.id] }, track)
+  run(kernel, { type: 'table.row.insert', tableId, values: [['x', 'y', 'z']] }, track)
+  expect(shown(kernel)).toEqual(['a1 b1 c1', 'a2 b2 c2', 'a3 b3 c3', 'x y z'])
+  const revisionIds = kernel.document.revisions.map(({ id }) => id)
+  expect(revisionIds).toHaveLength(2)
+  run(kernel, { type: 'revision.accept', revisionIds })
+  expect(shown(kernel)).toEqual(['a1 b1 c1', 'a3 b3 c3', 'x y z'])
+})
+
+test('goes with its last row or column, and a paragraph stays', () => {
+  const kernel = open()
+  const { id, rows } = tableOf(kernel)
+  run(kernel, { type: 'table.row.delete', tableId: id, rowIds: rows.map((row) => row.id) })
+  expect(kernel.document.blocks.map(blockPlainText)).toEqual(['before', 'after'])
+})

@@ -1,0 +1,551 @@
+import { KernelFailure } from '@/kernels/frame'
+import {
+  createParagraph,
+  type DocxCommand,
+  inlineLength,
+  isEmptyInlines,
+  type MarkRevision,
+  type ParagraphBlock,
+  paragraphText,
+  resolveTableStyle,
+  type TableBlock,
+  type TableCell,
+  type TableRow,
+  type WordBlock,
+} from '@/word/model'
+import { type DocumentEdit, typingFormat } from '../edit/document-edit'
+import { patchFormat } from '../edit/inline-edit'
+import { type CellPlace, coversColumn, coversRow, pointsText, shareOut, TableDraft, twipsOf } from '../edit/table-draft'
+import { textWidthAt } from '../edit/text-width'
+import { copyBlocks } from './copy-blocks'
+import type { CommandFamily } from './family'
+
+const refuse = (message: string): never => {
+  throw new KernelFailure('InvalidArgument', message)
+}
+
+const notFound = (what: string, id: unknown): never => {
+  throw new KernelFailure('NotFound', `${what} ${String(id)} not found.`)
+}
+
+/** A table to be changed. The whole of it counts as touched, so no locked control may lie in it. */
+function open(edit: DocumentEdit, tableId: string): TableDraft {
+  const table = edit.table(tableId)
+  edit.checkBlocks([tableId])
+  return new TableDraft(table, textWidthAt(edit, tableId))
+}
+
+/** Puts the changed table in its place; one without cells goes. */
+function close(edit: DocumentEdit, tableId: string, draft: TableDraft): void {
+  if (draft.rows.length === 0 || draft.places.length === 0) edit.removeBlocks([tableId])
+  else edit.replace(draft.toTable())
+}
+
+/** Text in a cell, with the looks of a paragraph that it stands for. */
+function cellParagraph(edit: DocumentEdit, text: string, like?: ParagraphBlock): ParagraphBlock {
+  const { format = {}, styleId, lineHeightRule, __paragraphMarkFormat } = like ?? {}
+  return {
+    ...createParagraph(edit.ids.paragraph()),
+    format,
+    ...(styleId !== undefined && { styleId }),
+    ...(lineHeightRule && { lineHeightRule }),
+    ...(__paragraphMarkFormat && { __paragraphMarkFormat }),
+    children: text === '' ? [] : edit.textNodes(text, like ? typingFormat(like, 0) : {}),
+  }
+}
+
+const firstParagraph = (cell: TableCell): ParagraphBlock | undefined =>
+  cell.blocks.find((block) => block.type === 'paragraph')
+
+const cellBlocks = (edit: DocumentEdit, text: string, like?: ParagraphBlock): ParagraphBlock[] =>
+  text.split(/\r\n|\r|\n/).map((line) => cellParagraph(edit, line, like))
+
+/** An empty cell that looks like another. */
+function cellLike(edit: DocumentEdit, cell: TableCell, text = ''): TableCell {
+  const { width, style, borders, shading, verticalAlign, hideMark } = cell
+  const id = edit.ids.next('created')
+  edit.affected.add(id)
+  return {
+    id,
+    type: 'tableCell',
+    ...(width !== undefined && { width }),
+    ...(style && { style }),
+    ...(borders && { borders }),
+    ...(shading !== undefined && { shading }),
+    ...(verticalAlign !== undefined && { verticalAlign }),
+    ...(hideMark && { hideMark }),
+    blocks: cellBlocks(edit, text, firstParagraph(cell)),
+  }
+}
+
+function tableChange(edit: DocumentEdit, type: 'insert' | 'delete', tableId: string): MarkRevision {
+  const { actor: author, date } = edit.settings
+  return { id: edit.revisionId(type, { table: { tableId } }), type, author, date }
+}
+
+const isOwnInsertion = (edit: DocumentEdit, revision: MarkRevision | undefined): boolean =>
+  revision?.type === 'insert' && revision.author === edit.settings.actor
+
+function insertRows(edit: DocumentEdit, command: DocxCommand<'table.row.insert'>): void {
+  const { tableId, afterRowId, beforeRowId, values = [], inheritFromRowId } = command
+  const count = Math.max(1, command.count ?? values.length)
+  const draft = open(edit, tableId)
+  const indexOf = (id: string): number => {
+    const index = draft.rows.findIndex(({ row }) => row.id === id)
+    return index < 0 ? notFound('Row', id) : index
+  }
+  const after = afterRowId === undefined ? undefined : indexOf(afterRowId)
+  const before = beforeRowId === undefined ? undefined : indexOf(beforeRowId)
+  const at = after !== undefined ? after + 1 : (before ?? draft.rows.length)
+  const model = inheritFromRowId === undefined ? (after ?? before ?? draft.rows.length - 1) : indexOf(inheritFromRowId)
+  const revision = edit.isTracked ? tableChange(edit, 'insert', tableId) : undefined
+  const { id: _, revision: __, propertyRevision: ___, isHeader, clientKey: ____, ...like } = draft.rows[model]!.row
+  const staysHeader = isHeader && at < draft.rows.length && draft.rows[at]!.row.isHeader
+  const rows = Array.from({ length: count }, (): Omit<TableRow, 'cells'> => {
+    const id = edit.ids.next('created')
+    edit.affected.add(id)
+    return {
+      ...withoutSource(like),
+      id,
+      ...(staysHeader && { isHeader }),
+      ...(revision && { revision }),
+    }
+  })
+  const used = rows.map(() => 0)
+  draft.insertRows(at, rows, model, ({ cell }, row) => cellLike(edit, cell, values[row]?.[used[row]!++] ?? ''))
+  close(edit, tableId, draft)
+  const first = draft.places.find((place) => place.row === at)?.cell.blocks[0]
+  if (first) edit.select(first.id, 0)
+}
+
+/** Where something was read from says nothing about its copy. */
+function withoutSource<T extends object>(node: T): T {
+  const { sourceId: _, sourcePath: __, sourceType: ___, sourceAnchors: ____, ...rest } = node as Record<string, unknown>
+  return rest as T
+}
+
+function deleteRows(edit: DocumentEdit, tableId: string, rowIds: readonly string[]): void {
+  const draft = open(edit, tableId)
+  for (const id of rowIds) if (!draft.rows.some(({ row }) => row.id === id)) notFound('Row', id)
+  const gone = new Set(rowIds)
+  const revision = edit.isTracked ? tableChange(edit, 'delete', tableId) : undefined
+  for (let index = draft.rows.length - 1; index >= 0; index--) {
+    const { row } = draft.rows[index]!
+    if (!gone.has(row.id)) continue
+    edit.affected.add(row.id)
+    if (revision && !isOwnInsertion(edit, row.revision)) draft.rows[index]!.row = { ...row, revision }
+    else draft.removeRow(index)
+  }
+  close(edit, tableId, draft)
+}
+
+function insertColumns(edit: DocumentEdit, command: DocxCommand<'table.column.insert'>): void {
+  const { tableId, columnIndex, afterColumn, values = [] } = command
+  const count = Math.max(1, command.count ?? values[0]?.length ?? 1)
+  const draft = open(edit, tableId)
+  const at = columnIndex ?? (afterColumn === undefined ? draft.columnCount : afterColumn + 1)
+  if (!Number.isInteger(at) || at < 0 || at > draft.columnCount) notFound('Column', at)
+  const revision = edit.isTracked ? tableChange(edit, 'insert', tableId) : undefined
+  draft.insertColumns(at, count, ({ cell, row }, index) => ({
+    ...cellLike(edit, cell, values[row]?.[index] ?? ''),
+    ...(revision && { revision }),
+  }))
+  close(edit, tableId, draft)
+}
+
+function deleteColumns(edit: DocumentEdit, command: DocxCommand<'table.column.delete'>): void {
+  const { tableId, columnIndexes, afterColumn, count = 1 } = command
+  const draft = open(edit, tableId)
+  const first = afterColumn === undefined ? 0 : afterColumn + 1
+  const columns = columnIndexes ?? Array.from({ length: count }, (_, index) => first + index)
+  for (const column of columns) if (!(column >= 0 && column < draft.columnCount)) notFound('Column', column)
+  const isGone = (place: CellPlace) => columns.filter((column) => coversColumn(place, column)).length === place.columns
+  const touched = draft.places.filter((place) => columns.some((column) => coversColumn(place, column)))
+  // The format has no mark for a cell that only becomes narrower.
+  if (edit.isTracked && touched.every(isGone)) {
+    const revision = tableChange(edit, 'delete', tableId)
+    const own = touched.filter(({ cell }) => isOwnInsertion(edit, cell.revision))
+    if (own.length < touched.length) {
+      for (const place of touched) place.cell = { ...place.cell, revision }
+      return close(edit, tableId, draft)
+    }
+  } else edit.isTracked = false
+  for (const column of [...new Set(columns)].toSorted((a, b) => b - a)) draft.removeColumn(column)
+  close(edit, tableId, draft)
+}
+
+/** A corner of a range of cells: a cell's id, or its row and column. */
+function cornerOf(draft: TableDraft, corner: unknown): CellPlace {
+  if (typeof corner === 'string') return draft.placeOf(corner) ?? notFound('Cell', corner)
+  const { row = -1, column = -1 } = (corner ?? {}) as { readonly row?: number; readonly column?: number }
+  return (
+    draft.places.find((place) => coversRow(place, row) && coversColumn(place, column)) ??
+    notFound('Cell', `${row}, ${column}`)
+  )
+}
+
+const isEmptyBlock = (block: WordBlock): boolean => block.type === 'paragraph' && isEmptyInlines(block.children)
+
+function mergeCells(edit: DocumentEdit, { tableId, cellIds, from, to }: DocxCommand<'table.cells.merge'>): void {
+  edit.isTracked = false
+  const draft = open(edit, tableId)
+  const named = cellIds ? cellIds.map((id) => cornerOf(draft, id)) : [cornerOf(draft, from), cornerOf(draft, to)]
+  if (named.length === 0) refuse('Name the cells to merge.')
+  const cells = draft.rectangleAround(named)
+  if (cellIds && cells.length !== new Set(named).size) refuse('The cells to merge must form a rectangle.')
+  const [first] = cells as [CellPlace]
+  if (cells.length === 1) return
+  const bottom = Math.max(...cells.map(({ row, rows }) => row + rows))
+  const right = Math.max(...cells.map(({ column, columns }) => column + columns))
+  const blocks = cells.flatMap(({ cell }) => cell.blocks).filter((block) => !isEmptyBlock(block))
+  if (blocks.at(-1)?.type !== 'paragraph') blocks.push(first.cell.blocks.find(isEmptyBlock) ?? cellParagraph(edit, ''))
+  first.cell = { ...first.cell, blocks }
+  first.rows = bottom - first.row
+  first.columns = right - first.column
+  draft.places = draft.places.filter((place) => place === first || !cells.includes(place))
+  for (const { cell } of cells) edit.affected.add(cell.id)
+  close(edit, tableId, draft)
+  edit.select(blocks[0]!.id, 0)
+}
+
+function splitCell(edit: DocumentEdit, { tableId, cellId, columns = 2 }: DocxCommand<'table.cell.split'>): void {
+  edit.isTracked = false
+  const draft = open(edit, tableId)
+  const place = cornerOf(draft, cellId)
+  if (columns === 1) {
+    for (let row = place.row + 1; row < place.row + place.rows; row++) {
+      draft.places.push({ ...place, cell: cellLike(edit, place.cell), row, rows: 1 })
+    }
+    place.rows = 1
+    return close(edit, tableId, draft)
+  }
+  if (!Number.isInteger(columns) || columns < 1 || columns > 63) refuse('A cell can be split into 1 to 63 columns.')
+  const missing = columns - place.columns
+  if (missing > 0) {
+    // The cell's last column is cut up; cells above and below cover all of its pieces.
+    const last = place.column + place.columns - 1
+    const parts = shareOut(draft.widths[last]!, missing + 1)
+    for (const other of draft.places) {
+      if (other.column > last) other.column += missing
+      else if (coversColumn(other, last)) other.columns += missing
+    }
+    for (const row of draft.rows) {
+      if (row.before > last) row.before += missing
+      if (row.after > 0 && draft.columnCount - row.after <= last) row.after += missing
+    }
+    draft.widths.splice(last, 1, ...parts)
+    if (missing + 1 === columns) shareEvenly(draft, place)
+  }
+  const spans = shareOut(place.columns, columns)
+  let { column } = place
+  spans.forEach((span, index) => {
+    if (index > 0) draft.places.push({ ...place, cell: cellLike(edit, place.cell), column, columns: span })
+    column += span
+  })
+  place.columns = spans[0]!
+  edit.affected.add(cellId)
+  close(edit, tableId, draft)
+}
+
+function shareEvenly(draft: TableDraft, place: CellPlace): void {
+  const parts = shareOut(draft.widthOf(place), place.columns)
+  parts.forEach((width, index) => (draft.widths[place.column + index] = width))
+}
+
+const SINGLE = { style: 'single', widthPt: 0.5, color: '000000' }
+
+/** Visible lines, unless the document's tables have them by themselves. */
+function gridBorders(edit: DocumentEdit): Pick<TableBlock, 'borders'> {
+  const css = resolveTableStyle(edit.get('tableStyles'))?.cellCss ?? {}
+  if (Object.keys(css).some((name) => name.startsWith('border'))) return {}
+  return {
+    borders: { top: SINGLE, right: SINGLE, bottom: SINGLE, left: SINGLE, insideH: SINGLE, insideV: SINGLE },
+  }
+}
+
+interface CellSpan {
+  readonly row: number
+  readonly column: number
+  readonly rowSpan?: number
+  readonly columnSpan?: number
+}
+
+const spansOf = (spans: unknown): readonly CellSpan[] => (Array.isArray(spans) ? (spans as CellSpan[]) : [])
+
+function insertTable(edit: DocumentEdit, command: DocxCommand<'table.insert'>): void {
+  const { id, at, before, rows, columns, values = [], clientKey, rowKeys = [], columnKeys = [] } = command
+  const { headerStyleId, bodyStyleId, firstColumnStyleId, outsideContentControl = false } = command
+  if (!(rows >= 1 && columns >= 1 && columns <= 63)) refuse('A table has at least one row and 1 to 63 columns.')
+  if (id !== undefined && edit.blocks.find(id)) refuse(`A block with the id ${id} exists already.`)
+  const near = before ?? at?.blockId
+  if (near !== undefined) {
+    edit.block(near)
+    if (!outsideContentControl) edit.checkBlocks([near])
+  }
+  const width = textWidthAt(edit, near)
+  const widths = shareOut(width, columns)
+  const styleOf = (row: number, column: number) =>
+    (row === 0 ? headerStyleId : undefined) ?? (column === 0 ? firstColumnStyleId : undefined) ?? bodyStyleId
+  const table: TableBlock = {
+    id: edit.ids.block('created', id),
+    type: 'table',
+    columns: widths.map((each) => ({ width: pointsText(each) })),
+    width: pointsText(width),
+    autoFit: 'window',
+    ...gridBorders(edit),
+    ...(clientKey !== undefined && { clientKey }),
+    rows: Array.from({ length: rows }, (_, row) => ({
+      id: edit.ids.next('created'),
+      type: 'tableRow' as const,
+      ...(rowKeys[row] !== undefined && { clientKey: rowKeys[row] }),
+      cells: widths.map((each, column) => {
+        const styleId = styleOf(row, column)
+        const like = styleId === undefined ? undefined : { ...createParagraph(''), styleId }
+        return {
+          id: edit.ids.next('created'),
+          type: 'tableCell' as const,
+          width: pointsText(each),
+          ...(columnKeys[column] !== undefined && { clientKey: columnKeys[column] }),
+          blocks: cellBlocks(edit, values[row]?.[column] ?? '', like),
+        }
+      }),
+    })),
+  }
+  const merged = withSpans(table, width, spansOf(command.spans))
+  placeTable(edit, merged, command)
+  const first = merged.rows[0]!.cells[0]!.blocks[0]!
+  edit.select(first.id, 0)
+}
+
+function withSpans(table: TableBlock, width: number, spans: readonly CellSpan[]): TableBlock {
+  if (spans.length === 0) return table
+  const draft = new TableDraft(table, width)
+  for (const { row, column, rowSpan = 1, columnSpan = 1 } of spans) {
+    const place = draft.places.find((each) => each.row === row && each.column === column)
+    if (!place) continue
+    place.rows = Math.min(rowSpan, draft.rows.length - row)
+    place.columns = Math.min(columnSpan, draft.columnCount - column)
+    draft.places = draft.places.filter(
+      (other) =>
+        other === place ||
+        other.row >= row + place.rows ||
+        other.row < row ||
+        other.column >= column + place.columns ||
+        other.column < column,
+    )
+  }
+  return draft.toTable()
+}
+
+/** Behind the paragraph of a place, before a block, or at the end. A paragraph always follows. */
+function placeTable(
+  edit: DocumentEdit,
+  table: TableBlock,
+  { at, before, outsideContentControl = false, trailingParagraph = true }: Partial<DocxCommand<'table.insert'>>,
+): void {
+  if (before !== undefined) return edit.insertBlocks(before, 'before', [table], outsideContentControl)
+  if (!at) {
+    const last = edit.blocks.at(edit.blocks.length - 1)
+    edit.appendBlocks(trailingParagraph && last ? [table, createParagraph(edit.ids.paragraph())] : [table])
+    return
+  }
+  const paragraph = edit.paragraph(at.blockId)
+  if (isEmptyInlines(paragraph.children)) {
+    return edit.insertBlocks(paragraph.id, 'before', [table], outsideContentControl)
+  }
+  if (at.offset > 0 && at.offset < inlineLength(paragraph.children)) edit.splitParagraph(at)
+  const list = edit.listOf(paragraph.id)
+  const next = list[list.findIndex((block) => block.id === paragraph.id) + 1]
+  const follows = next?.type === 'paragraph' ? [] : [createParagraph(edit.ids.paragraph())]
+  edit.insertBlocks(paragraph.id, 'after', [table, ...(trailingParagraph ? follows : [])], outsideContentControl)
+}
+
+/** Replaces a cell's text and keeps how it looks. */
+function setCellText(edit: DocumentEdit, place: CellPlace, text: string, keepsStyles = true): void {
+  const like = firstParagraph(place.cell)
+  const isSame = place.cell.blocks.length === 1 && like !== undefined && paragraphText(like) === text
+  if (isSame) return
+  place.cell = { ...place.cell, blocks: cellBlocks(edit, text, keepsStyles ? like : undefined) }
+  edit.affected.add(place.cell.id)
+}
+
+function fillTable(edit: DocumentEdit, command: DocxCommand<'table.fill'>): void {
+  const { tableId, values, keepStyles = true, mode = 'replace', headerRows } = command
+  edit.isTracked = false
+  const draft = open(edit, tableId)
+  const isHeader = draft.rows.findIndex(({ row }) => !row.isHeader)
+  const heads = Math.min(draft.rows.length, headerRows ?? Math.max(0, isHeader))
+  const start = mode === 'append' ? draft.rows.length : heads
+  const needed = start + values.length
+  while (draft.rows.length > Math.max(needed, 1)) draft.removeRow(draft.rows.length - 1)
+  const missing = needed - draft.rows.length
+  if (missing > 0) {
+    const model = draft.rows.length - 1
+    const { id: _, isHeader: __, clientKey: ___, revision: ____, ...like } = draft.rows[model]!.row
+    const rows = Array.from({ length: missing }, () => ({ ...withoutSource(like), id: edit.ids.next('created') }))
+    draft.insertRows(draft.rows.length, rows, model, ({ cell }) => cellLike(edit, cell))
+  }
+  values.forEach((row, index) => {
+    const cells = draft.inRow(start + index).filter((place) => place.row === start + index)
+    cells.forEach((place, column) => setCellText(edit, place, row[column] ?? '', keepStyles))
+  })
+  close(edit, tableId, draft)
+}
+
+/** Every node of a table under an id of this document. */
+function adoptTable(edit: DocumentEdit, model: TableBlock, id: string | undefined): TableBlock {
+  const [copy] = copyBlocks(edit, [model])
+  if (copy?.type !== 'table' || copy.rows.length === 0 || copy.rows.some((row) => row.cells.length === 0)) {
+    return refuse('The model holds no table with cells.')
+  }
+  return id === undefined ? copy : { ...copy, id }
+}
+
+/** Missing cells of a row take over the width of the one above that's as wide as the rest. */
+function repairTable(edit: DocumentEdit, tableId: string): void {
+  edit.isTracked = false
+  const draft = open(edit, tableId)
+  draft.rows.forEach((row, index) => {
+    const covered = draft.inRow(index)
+    for (let column = row.before; column < draft.columnCount - row.after; column++) {
+      if (covered.some((place) => coversColumn(place, column))) continue
+      const above = index > 0 ? draft.inRow(index - 1).find((place) => coversColumn(place, column)) : undefined
+      const like = above ?? covered.at(-1)
+      if (!like) continue
+      let columns = 1
+      const isFree = (at: number) => !covered.some((place) => coversColumn(place, at))
+      while (above && column + columns < above.column + above.columns && isFree(column + columns)) columns++
+      draft.places.push({ cell: cellLike(edit, like.cell), row: index, rows: 1, column, columns })
+      column += columns - 1
+    }
+  })
+  close(edit, tableId, draft)
+}
+
+/** All cells with the keys of a table, by the names that a form gives its values. */
+function applyValues(edit: DocumentEdit, { tableKey, values }: DocxCommand<'form.applyValues'>): void {
+  const table = edit.blocks.blocks.find((block) => block.type === 'table' && block.clientKey === tableKey)
+  if (!table) return notFound('Table', tableKey)
+  edit.isTracked = false
+  const draft = open(edit, table.id)
+  const fieldOf = ({ semanticField, clientKey }: TableCell): string | undefined => {
+    if (typeof semanticField === 'string') return semanticField
+    const { name, key, id } = (semanticField ?? {}) as Readonly<Record<string, unknown>>
+    return [name, key, id, clientKey].find((one) => typeof one === 'string') as string | undefined
+  }
+  for (const place of draft.places) {
+    const field = fieldOf(place.cell)
+    const value = field === undefined ? undefined : values[field]
+    if (value !== undefined) setCellText(edit, place, value === null ? '' : String(value))
+  }
+  close(edit, table.id, draft)
+}
+
+export const tableCommands: CommandFamily = {
+  'table.insert': insertTable,
+  'table.delete'(edit, { tableId }) {
+    edit.table(tableId)
+    edit.checkBlocks([tableId])
+    edit.deleteBlocks([tableId])
+  },
+  'table.row.insert': insertRows,
+  'table.row.delete': (edit, { tableId, rowIds }) => deleteRows(edit, tableId, rowIds),
+  'table.column.insert': insertColumns,
+  'table.column.delete': deleteColumns,
+
+  'table.column.resize'(edit, { tableId, columnIndex, widthPt }) {
+    edit.isTracked = false
+    const draft = open(edit, tableId)
+    const width = draft.widths[columnIndex]
+    if (width === undefined || !(widthPt > 0)) return notFound('Column', columnIndex)
+    const next = draft.widths[columnIndex + 1]
+    const wanted = Math.round(widthPt * 20)
+    // The neighbour gives way, down to the least that a cell needs.
+    const given = next === undefined ? wanted : Math.min(wanted, width + next - 200)
+    draft.widths[columnIndex] = Math.max(200, given)
+    if (next !== undefined) draft.widths[columnIndex + 1] = width + next - draft.widths[columnIndex]!
+    const total = draft.widths.reduce((sum, each) => sum + each, 0)
+    const table = draft.toTable()
+    edit.replace(
+      next === undefined && twipsOf(table.width) !== undefined ? { ...table, width: pointsText(total) } : table,
+    )
+  },
+
+  'table.row.resize'(edit, { tableId, rowId, heightPt }) {
+    edit.isTracked = false
+    const table = edit.table(tableId)
+    edit.checkBlocks([tableId])
+    if (!table.rows.some((row) => row.id === rowId)) return notFound('Row', rowId)
+    edit.affected.add(rowId)
+    edit.replace({
+      ...table,
+      rows: table.rows.map((row) =>
+        row.id === rowId ? { ...row, height: `${Math.round(heightPt * 20) / 20}pt`, heightRule: 'atLeast' } : row,
+      ),
+    })
+  },
+
+  'table.cells.merge': mergeCells,
+  'table.cell.split': splitCell,
+  'table.repair': (edit, { tableId }) => repairTable(edit, tableId),
+
+  'table.reconcileGrid'(edit, { tableId, borders }) {
+    edit.isTracked = false
+    const draft = open(edit, tableId)
+    const table = draft.toTable()
+    const rows = table.rows.map((row) => ({
+      ...row,
+      cells: row.cells.map((cell) => ({ ...cell, width: pointsText(draft.widthOf(draft.placeOf(cell.id)!)) })),
+    }))
+    edit.replace({ ...table, rows, ...(borders && gridBorders(edit)) })
+  },
+
+  'table.format'(edit, { tableId, format }) {
+    edit.isTracked = false
+    const table = edit.table(tableId)
+    edit.checkBlocks([tableId])
+    const { repeatHeaderRow, ...patch } = format
+    const next = patchFormat<TableBlock>(table, patch)
+    if (repeatHeaderRow === undefined) return edit.replace(next)
+    const rows = next.rows.map((row, index) => {
+      const { isHeader, ...rest } = row
+      if (index > 0) return repeatHeaderRow || !isHeader ? row : rest
+      return repeatHeaderRow ? { ...row, isHeader: true } : rest
+    })
+    edit.replace({ ...next, rows })
+  },
+
+  'table.cell.format'(edit, { tableId, cellIds, format }) {
+    edit.isTracked = false
+    const table = edit.table(tableId)
+    edit.checkBlocks([tableId])
+    const left = new Set(cellIds)
+    const rows = table.rows.map((row) => {
+      if (!row.cells.some((cell) => left.has(cell.id))) return row
+      const cells = row.cells.map((cell) => {
+        if (!left.delete(cell.id)) return cell
+        edit.affected.add(cell.id)
+        return patchFormat<TableCell>(cell, format)
+      })
+      return { ...row, cells }
+    })
+    if (left.size > 0) notFound('Cell', [...left][0])
+    edit.replace({ ...table, rows })
+  },
+
+  'table.fill': fillTable,
+
+  'table.setModel'(edit, { target, at, model }) {
+    const { id, tableId = id } = (typeof target === 'string' ? { id: target } : (target ?? {})) as {
+      readonly id?: string
+      readonly tableId?: string
+    }
+    if (tableId === undefined) return placeTable(edit, adoptTable(edit, model, undefined), { ...(at && { at }) })
+    edit.isTracked = false
+    edit.table(tableId)
+    edit.checkBlocks([tableId])
+    edit.replace(adoptTable(edit, model, tableId))
+  },
+
+  'form.applyValues': applyValues,
+}

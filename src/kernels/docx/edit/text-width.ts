@@ -1,0 +1,32 @@
+import type { WordSection } from '@/word/model'
+import type { DocumentEdit } from './document-edit'
+import { twipsOf } from './table-draft'
+
+/** The section that a block of the body lies in. */
+export function sectionAt(edit: DocumentEdit, blockId: string | undefined): WordSection | undefined {
+  const sections = edit.get('sections')
+  const position = blockId === undefined ? edit.blocks.length : (edit.blocks.positionOf(blockId) ?? 0)
+  if (sections.length < 2) return sections[0]
+  let index = 0
+  for (let at = 0; at < position; at++) if (edit.blocks.at(at)!.type === 'sectionBreak') index++
+  return sections[Math.min(index, sections.length - 1)]
+}
+
+const LETTER = { width: 816, left: 96, right: 96 }
+
+/** How wide a line can be at a block, in twentieths of a point: its column's width, or its cell's. */
+export function textWidthAt(edit: DocumentEdit, blockId: string | undefined): number {
+  if (blockId !== undefined && !edit.blocks.isTopLevel(blockId)) {
+    const cell = edit.cellOf(blockId)
+    const width = twipsOf(cell?.width)
+    // The usual space at both sides of a cell's text.
+    if (width !== undefined) return Math.max(240, width - 216)
+  }
+  const section = sectionAt(edit, blockId)
+  const width = section?.pageSize?.width ?? LETTER.width
+  const { left = LETTER.left, right = LETTER.right, gutter = 0 } = section?.pageMargins ?? {}
+  const columns = Math.max(1, section?.columnCount ?? 1)
+  const track = section?.columnTracks?.[0]?.width
+  const text = width - left - right - gutter
+  return Math.round((track ?? (text - (section?.columnGap ?? 48) * (columns - 1)) / columns) * 15)
+}
