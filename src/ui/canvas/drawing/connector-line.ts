@@ -21,8 +21,6 @@ const DASHES = { solid: undefined, dash: [5, 3], dot: [0.1, 2.5] } as const
 export const dashArray = ({ dashPattern = 'solid', strokeWidth = 1.5 }: DrawingElement): string | undefined =>
   DASHES[dashPattern]?.map((length) => length * Math.max(1, strokeWidth)).join(' ')
 
-const numbersOf = (path: string) => path.match(/-?\d+(?:\.\d+)?(?:e-?\d+)?/gi)?.map(Number) ?? []
-
 /** Paths of connectors begin and end with a straight stretch, from which the arrowheads take their direction. */
 export function connectorLine(connector: DrawingElement): ConnectorLine {
   const { startArrow, endArrow, strokeWidth = 1.5 } = connector
@@ -35,11 +33,11 @@ export function connectorLine(connector: DrawingElement): ConnectorLine {
   const isCramped =
     connector.connectorType === 'elbow' && !!heads.end && Math.hypot(to!.x - from!.x, to!.y - from!.y) < headLength
   const d = isCramped ? polylinePathWithStraightEnd(route, headLength) : connectorPath(connector)
-  const numbers = numbersOf(d)
-  if (numbers.length < 4) return { d, line: d, arrowheads: [] }
-  const point = (index: number): Point => ({ x: numbers[index]!, y: numbers[index + 1]! })
-  const last = numbers.length - 2
-  const ends = { start: { tip: point(0), from: point(2) }, end: { tip: point(last), from: point(last - 2) } }
+  // "M x y L x y … x y L x y"
+  const words = d.split(' ')
+  if (words.length < 6) return { d, line: d, arrowheads: [] }
+  const point = (index: number): Point => ({ x: Number(words.at(index)), y: Number(words.at(index + 1)) })
+  const ends = { start: { tip: point(1), from: point(4) }, end: { tip: point(-2), from: point(-5) } }
   let line = d
   const arrowheads: Arrowhead[] = []
   for (const side of ['start', 'end'] as const) {

@@ -1,5 +1,5 @@
 import { computed, shallowReactive } from 'vue'
-import { routeConnectorEndpoints, translateElements } from '@/graphics/shapes'
+import { elementBounds, routeConnectorEndpoints, translateElements } from '@/graphics/shapes'
 import type { DrawingElement } from '@/graphics/shapes'
 
 /** Shows elements as a gesture would leave them, and tells what to commit in the end. */
@@ -81,6 +81,7 @@ export function createCanvasPreview(
       moved = nodesOf(canvas(), whole)
       return (dx, dy) => {
         pending = translateElements(moving, dx, dy)
+        const isVisible = visibleArea(canvas())
         // Styles are set here, not rendered: hundreds of elements have to follow the pointer within a frame.
         for (const { style } of moved) style.translate = `${dx}px ${dy}px`
         const shapeNow = (id: string) => {
@@ -88,6 +89,7 @@ export function createCanvasPreview(
           return ids.has(id) ? { ...shape, x: shape.x + dx, y: shape.y + dy } : shape
         }
         for (const connector of bent) {
+          if (!isVisible(connector, dx, dy)) continue
           const own = ids.has(connector.id) ? translateElements([connector], dx, dy)[0]! : connector
           shown.set(connector.id, reattached(own, shapeNow))
         }
@@ -105,12 +107,39 @@ export function createCanvasPreview(
   }
 }
 
+/**
+ * Whether something of an element that is dragged can be seen, with some room around the window. The others are drawn
+ * when the gesture ends.
+ */
+function visibleArea(canvas: HTMLElement | undefined): (element: DrawingElement, dx: number, dy: number) => boolean {
+  const box = canvas?.getBoundingClientRect()
+  if (!canvas || !box?.width) return () => true
+  const scale = canvas.offsetWidth / box.width
+  const [left, top] = [(-100 - box.left) * scale, (-100 - box.top) * scale]
+  const [right, bottom] = [(innerWidth + 100 - box.left) * scale, (innerHeight + 100 - box.top) * scale]
+  return (element, dx, dy) => {
+    const { x, y, width, height } = elementBounds(element)
+    return (
+      Math.min(x, x + dx) <= right &&
+      Math.max(x, x + dx) + width >= left &&
+      Math.min(y, y + dy) <= bottom &&
+      Math.max(y, y + dy) + height >= top
+    )
+  }
+}
+
 /** Whatever stands for the elements: the shapes themselves, labels, selection frames. */
 function nodesOf(canvas: HTMLElement | undefined, ids: ReadonlySet<string>): (HTMLElement | SVGElement)[] {
-  const names = ['data-ui-drawing-element-id', 'data-ui-drawing-label', 'data-editor-overlay-element-id']
-  return names.flatMap((name) =>
-    [...(canvas?.querySelectorAll<HTMLElement | SVGElement>(`[${name}]`) ?? [])].filter((node) =>
-      ids.has(node.getAttribute(name)!),
-    ),
-  )
+  const find = (name: string, root: Element | undefined = canvas) =>
+    [...(root?.querySelectorAll<HTMLElement | SVGElement>(`[${name}]`) ?? [])].map((node) => ({
+      node,
+      isAmong: ids.has(node.getAttribute(name)!),
+    }))
+  const among = (found: ReturnType<typeof find>) => found.filter(({ isAmong }) => isAmong).map(({ node }) => node)
+  // Frames that all go the same way go together.
+  const frames = [...(canvas?.querySelectorAll<HTMLElement>('[data-selection-frames]') ?? [])].flatMap((group) => {
+    const found = find('data-editor-overlay-element-id', group)
+    return found.length && found.every(({ isAmong }) => isAmong) ? [group] : among(found)
+  })
+  return [...among(find('data-ui-drawing-element-id')), ...among(find('data-ui-drawing-label')), ...frames]
 }
