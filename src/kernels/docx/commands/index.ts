@@ -1,8 +1,11 @@
+import { commentCommands } from './comments'
 import { documentCommands } from './document'
 import type { CommandFamily } from './family'
 import { listCommands } from './lists'
+import { noteCommands } from './notes'
 import { paragraphCommands } from './paragraphs'
 import { reviewCommands } from './review'
+import { sectionCommands } from './sections'
 import { styleCommands } from './styles'
 import { tableCommands } from './tables'
 import { textCommands } from './text'
@@ -16,4 +19,7 @@ export const commandHandlers: CommandFamily = {
   ...documentCommands,
   ...reviewCommands,
   ...tableCommands,
+  ...commentCommands,
+  ...noteCommands,
+  ...sectionCommands,
 }

@@ -1,0 +1,57 @@
+import { expect, test } from 'vitest'
+import { collectCommentAnchors, type DocxCommand, selectionText } from '@/word/model'
+import { body, openDocument, range, run, texts } from '../document.fixture'
+import type { WordKernel } from '../word-kernel'
+
+const anchored = (kernel: WordKernel) =>
+  [...collectCommentAnchors(kernel.document.blocks)].map(([, place]) => selectionText(kernel.document, place.range))
+
+const add = (kernel: WordKernel, ...at: [number, number, number, number]): string => {
+  run(kernel, { type: 'comment.add', range: range(kernel, ...at), text: 'Why?' })
+  return kernel.document.comments.at(-1)!.id
+}
+
+test('a comment stands at its text, is answered, resolved and goes without a trace', () => {
+  const kernel = openDocument(body('One two', 'three', 'four'))
+  const before = kernel.document.blocks
+  const id = add(kernel, 0, 4, 1, 3)
+  expect(anchored(kernel)).toEqual(['two\nthr'])
+  run(kernel, [
+    { type: 'comment.reply', commentId: id, text: 'Because.' },
+    { type: 'comment.resolve', commentId: id, resolved: true },
+    { type: 'comment.edit', commentId: id, text: 'How?\nAnd when?' },
+  ])
+  expect(kernel.document.comments).toMatchObject([
+    { author: 'Ann', text: 'How?\nAnd when?', resolved: true, modifiedBy: 'Ann', replies: [{ text: 'Because.' }] },
+  ])
+  run(kernel, { type: 'comment.delete', commentId: id })
+  expect(kernel.document.comments).toEqual([])
+  expect(kernel.document.blocks).toEqual(before)
+})
+
+test('a thread whose paragraph is deleted goes, and undo brings it back', () => {
+  const kernel = openDocument(body('One', 'two'))
+  add(kernel, 1, 0, 1, 3)
+  run(kernel, { type: 'paragraph.delete', blockIds: [kernel.document.blocks[1]!.id] })
+  expect(kernel.document.comments).toEqual([])
+  kernel.operations.navigate!({ undo: true, count: 1, projection: true, projectionDelta: true })
+  expect(kernel.document.comments).toHaveLength(1)
+})
+
+test.each<[string, string[]]>([
+  ['2', ['One 2', 'three']],
+  ['2\n3', ['One 2', '3', 'three']],
+])('replaces commented text by %j, and the comment stays there', (text, expected) => {
+  const kernel = openDocument(body('One two', 'three'))
+  const commentId = add(kernel, 0, 4, 0, 7)
+  const replace = (expectedText: string): DocxCommand => ({
+    type: 'comment.replaceAnchoredContent',
+    commentId,
+    expectedText,
+    text,
+  })
+  expect(() => run(kernel, replace('other'))).toThrow('The commented text has changed.')
+  run(kernel, replace('two'))
+  expect(texts(kernel)).toEqual(expected)
+  expect(anchored(kernel)).toEqual([text])
+})

@@ -1,0 +1,203 @@
+import { KernelFailure } from '@/kernels/frame'
+import {
+  type CommentReply,
+  type CommentSuggestion,
+  collectCommentAnchors,
+  type RichTextParagraph,
+  selectionText,
+  type TextRange,
+  type WordComment,
+} from '@/word/model'
+import type { DocumentEdit } from '../edit/document-edit'
+import { unwrapNodes, wrapRange } from '../edit/inline-nodes'
+import { richTextOf } from '../read/rich-text'
+import type { CommandFamily } from './family'
+import { deleteRange } from './text'
+
+/** What a comment or note says, as plain text and as paragraphs. */
+export interface Content {
+  readonly text?: string
+  readonly body?: readonly RichTextParagraph[]
+}
+
+export function contentOf({ text, body }: Content): {
+  readonly text: string
+  readonly body: readonly RichTextParagraph[]
+} {
+  if (body) return { text: richTextOf(body), body }
+  const plain = (text ?? '').replace(/\r\n?/g, '\n')
+  return { text: plain, body: plain.split('\n').map((line) => ({ runs: line ? [{ text: line }] : [] })) }
+}
+
+function newMessage(edit: DocumentEdit, content: Content): CommentReply {
+  const { actor, initials, timestamp } = edit.settings
+  const id = edit.ids.next('created')
+  edit.affected.add(id)
+  return {
+    id,
+    author: actor,
+    ...(initials !== undefined && { initials }),
+    createdAt: timestamp,
+    ...contentOf(content),
+  }
+}
+
+interface FoundMessage {
+  readonly thread: WordComment
+  readonly message: CommentReply
+}
+
+function findMessage(edit: DocumentEdit, id: string): FoundMessage {
+  for (const thread of edit.get('comments')) {
+    const message = thread.id === id ? thread : thread.replies?.find((reply) => reply.id === id)
+    if (message) return { thread, message }
+  }
+  throw new KernelFailure('NotFound', `Comment ${id} not found.`)
+}
+
+function replaceThread(edit: DocumentEdit, next: WordComment): void {
+  edit.affected.add(next.id)
+  edit.set(
+    'comments',
+    edit.get('comments').map((thread) => (thread.id === next.id ? next : thread)),
+  )
+}
+
+function replaceMessage(edit: DocumentEdit, { thread, message }: FoundMessage, next: CommentReply): void {
+  edit.affected.add(message.id)
+  if (message === thread) return replaceThread(edit, next as WordComment)
+  const replies = thread.replies!.map((reply) => (reply === message ? next : reply))
+  replaceThread(edit, { ...thread, replies })
+}
+
+/** Removes threads with their places in the text. */
+function removeThreads(edit: DocumentEdit, ids: ReadonlySet<string>): void {
+  const anchors = collectCommentAnchors(edit.document.blocks)
+  const { selection } = edit
+  for (const id of ids) {
+    const range = anchors.get(id)?.range
+    if (!range) continue
+    for (const { paragraph } of edit.spans(range)) {
+      const current = edit.paragraph(paragraph.id)
+      const children = unwrapNodes(current.children, (node) => node.type === 'commentAnchor' && node.commentId === id)
+      if (children !== current.children) edit.setContent(current, children)
+    }
+  }
+  for (const id of ids) edit.affected.add(id)
+  edit.selection = selection
+  edit.set(
+    'comments',
+    edit.get('comments').filter((thread) => !ids.has(thread.id)),
+  )
+}
+
+const wholeParagraphs = ({ anchor, focus }: TextRange): TextRange => ({
+  anchor: { ...anchor, offset: 0 },
+  focus: { ...focus, offset: Infinity },
+})
+
+/** Comments have no mark as tracked changes: they are simply made. */
+export const commentCommands: CommandFamily = {
+  'comment.add'(edit, { range, scope, text, body, suggestion, externalId, marker }) {
+    edit.isTracked = false
+    const { selection } = edit
+    const message = newMessage(edit, { ...(text !== undefined && { text }), ...(body && { body }) })
+    const covered = scope === 'block' ? wholeParagraphs(range) : range
+    wrapRange(edit, covered, (children, rangeRole) => ({
+      id: edit.ids.next('node'),
+      type: 'commentAnchor',
+      commentId: message.id,
+      ...(rangeRole !== 'single' && { rangeRole }),
+      children,
+    }))
+    const place = collectCommentAnchors([...new Set(edit.spans(covered).map(({ paragraph }) => paragraph))])
+    const thread: WordComment = {
+      ...message,
+      resolved: false,
+      range: place.get(message.id)?.range ?? covered,
+      ...(suggestion && { suggestion: { ...suggestion, status: 'pending' } }),
+      ...(externalId !== undefined && { externalId }),
+      ...(marker !== undefined && { marker }),
+    }
+    edit.set('comments', [...edit.get('comments'), thread])
+    edit.selection = selection
+  },
+
+  'comment.edit'(edit, { commentId, text, body, suggestionStatus }) {
+    edit.isTracked = false
+    const found = findMessage(edit, commentId)
+    const { suggestion } = found.message
+    const isRewritten = text !== undefined || body !== undefined
+    const content = contentOf({ ...(text !== undefined && { text }), ...(body && { body }) })
+    const { actor: modifiedBy, timestamp: modifiedAt } = edit.settings
+    replaceMessage(edit, found, {
+      ...found.message,
+      ...(isRewritten && { ...content, modifiedBy, modifiedAt }),
+      ...(suggestionStatus &&
+        suggestion && { suggestion: { ...suggestion, status: suggestionStatus } satisfies CommentSuggestion }),
+    })
+  },
+
+  'comment.reply'(edit, { commentId, text, body }) {
+    edit.isTracked = false
+    const { thread } = findMessage(edit, commentId)
+    const reply = newMessage(edit, { ...(text !== undefined && { text }), ...(body && { body }) })
+    replaceThread(edit, { ...thread, replies: [...(thread.replies ?? []), reply] })
+  },
+
+  'comment.resolve'(edit, { commentId, resolved }) {
+    edit.isTracked = false
+    replaceThread(edit, { ...findMessage(edit, commentId).thread, resolved })
+  },
+
+  'comment.delete'(edit, { commentId }) {
+    edit.isTracked = false
+    const { thread, message } = findMessage(edit, commentId)
+    if (message === thread) return removeThreads(edit, new Set([commentId]))
+    edit.affected.add(commentId)
+    const replies = thread.replies!.filter((reply) => reply !== message)
+    const { replies: _, ...rest } = thread
+    replaceThread(edit, replies.length > 0 ? { ...rest, replies } : rest)
+  },
+
+  'comment.deleteAll'(edit, { authors, resolved }) {
+    edit.isTracked = false
+    const meant = edit
+      .get('comments')
+      .filter(
+        (thread) =>
+          (!authors || authors.includes(thread.author)) &&
+          (resolved === undefined || Boolean(thread.resolved) === resolved),
+      )
+    removeThreads(edit, new Set(meant.map(({ id }) => id)))
+  },
+
+  'comment.replaceAnchoredContent'(edit, { commentId, expectedText, text }) {
+    const { thread } = findMessage(edit, commentId)
+    const range = collectCommentAnchors(edit.document.blocks).get(thread.id)?.range
+    if (!range) throw new KernelFailure('NotFound', `Comment ${commentId} has no place in the text.`)
+    if (selectionText(edit.document, range) !== expectedText) {
+      throw new KernelFailure('RevisionConflict', 'The commented text has changed.')
+    }
+    edit.checkRange(range)
+    const [first, last] = [edit.spans(range)[0]!, edit.spans(range).at(-1)!]
+    const lines = text.split(/\r\n|\r|\n/)
+    if (first.paragraph === last.paragraph && lines.length === 1) {
+      return edit.replaceText(first.paragraph.id, first.from, first.to, text)
+    }
+    // The new text goes in first, inside the anchor, so that this never stands empty.
+    let place = { blockId: first.paragraph.id, offset: first.from + Math.min(1, first.to - first.from) }
+    const start = place
+    for (const [index, line] of lines.entries()) {
+      if (index > 0) place = { blockId: edit.splitParagraph(place).id, offset: 0 }
+      edit.insertText(place, line)
+      place = edit.selection!.focus
+    }
+    const isOneParagraph = first.paragraph === last.paragraph
+    const end = isOneParagraph
+      ? { ...place, offset: place.offset + first.to - start.offset }
+      : { blockId: last.paragraph.id, offset: last.to }
+    deleteRange(edit, { anchor: place, focus: end })
+    if (first.to > first.from) edit.deleteInlines(start.blockId, first.from, start.offset)
+  },
+}

@@ -1,0 +1,116 @@
+import { KernelFailure } from '@/kernels/frame'
+import { type InlineNode, type NoteSeparators, walkInlineNodes, type WordNote, type WordPosition } from '@/word/model'
+import { type DocumentEdit, typingFormat } from '../edit/document-edit'
+import { deleteNode, findNode, replaceNode } from '../edit/inline-nodes'
+import { type Content, contentOf } from './comments'
+import type { CommandFamily } from './family'
+
+type Kind = 'footnote' | 'endnote'
+
+const LISTS = { footnote: 'footnotes', endnote: 'endnotes' } as const
+
+type Reference = Extract<InlineNode, { readonly type: 'footnoteReference' | 'endnoteReference' }>
+
+const noteIdOf = (node: Reference): string => (node.type === 'footnoteReference' ? node.footnoteId : node.endnoteId)
+
+function reference(
+  kind: Kind,
+  id: string,
+  noteId: string,
+  more: Pick<Reference, 'format' | 'customMarkFollows'>,
+): InlineNode {
+  return kind === 'footnote'
+    ? { id, type: 'footnoteReference', footnoteId: noteId, ...more }
+    : { id, type: 'endnoteReference', endnoteId: noteId, ...more }
+}
+
+function referencesTo(edit: DocumentEdit, noteId: string): Reference[] {
+  const found: Reference[] = []
+  walkInlineNodes(edit.blocks.blocks, (node) => {
+    const isReference = node.type === 'footnoteReference' || node.type === 'endnoteReference'
+    if (isReference && noteIdOf(node) === noteId) found.push(node)
+  })
+  return found
+}
+
+function noteOf(edit: DocumentEdit, kind: Kind, id: string): WordNote {
+  const note = edit.get(LISTS[kind]).find((one) => one.id === id)
+  if (!note) throw new KernelFailure('NotFound', `Note ${id} not found.`)
+  return note
+}
+
+function addNote(edit: DocumentEdit, kind: Kind, at: WordPosition, content: Content & { customMark?: string }): void {
+  const { customMark } = content
+  const noteId = edit.ids.next('created')
+  const { format: _, ...typing } = { format: undefined, ...typingFormat(edit.paragraph(at.blockId), at.offset) }
+  const node = reference(kind, edit.ids.next('insert'), noteId, {
+    format: { ...typing, superscript: true },
+    ...(customMark !== undefined && { customMarkFollows: true }),
+  })
+  const mark = customMark === undefined ? [] : edit.textNodes(customMark, { ...typing, superscript: true })
+  edit.insertInlines(at, [node, ...mark])
+  edit.affected.add(noteId)
+  edit.set(LISTS[kind], [
+    ...edit.get(LISTS[kind]),
+    { id: noteId, ...contentOf(content), ...(customMark !== undefined && { customMark }), labelSeparator: 'space' },
+  ])
+}
+
+function editNote(edit: DocumentEdit, kind: Kind, id: string, content: Content): void {
+  edit.isTracked = false
+  const note = noteOf(edit, kind, id)
+  edit.affected.add(id)
+  edit.set(
+    LISTS[kind],
+    edit.get(LISTS[kind]).map((one) => (one === note ? { ...note, ...contentOf(content) } : one)),
+  )
+}
+
+/** The note goes with its last reference; a tracked deletion leaves both until it's accepted. */
+function deleteNote(edit: DocumentEdit, kind: Kind, id: string): void {
+  noteOf(edit, kind, id)
+  edit.affected.add(id)
+  const type = `${kind}Reference` as const
+  for (const node of referencesTo(edit, id)) deleteNode(edit, findNode(edit, node.id, 'Reference', type))
+  if (referencesTo(edit, id).length > 0) return
+  edit.set(
+    LISTS[kind],
+    edit.get(LISTS[kind]).filter((note) => note.id !== id),
+  )
+}
+
+export const noteCommands: CommandFamily = {
+  'footnote.add': (edit, { at, ...content }) => addNote(edit, 'footnote', at, content),
+  'endnote.add': (edit, { at, ...content }) => addNote(edit, 'endnote', at, content),
+  'footnote.edit': (edit, { footnoteId, ...content }) => editNote(edit, 'footnote', footnoteId, content),
+  'endnote.edit': (edit, { endnoteId, ...content }) => editNote(edit, 'endnote', endnoteId, content),
+  'footnote.delete': (edit, { footnoteId }) => deleteNote(edit, 'footnote', footnoteId),
+  'endnote.delete': (edit, { endnoteId }) => deleteNote(edit, 'endnote', endnoteId),
+
+  'note.convert'(edit, { noteId, to }) {
+    edit.isTracked = false
+    const from = to === 'footnote' ? 'endnote' : 'footnote'
+    const note = noteOf(edit, from, noteId)
+    for (const node of referencesTo(edit, noteId)) {
+      const { id, format, customMarkFollows } = node
+      const more = { ...(format && { format }), ...(customMarkFollows && { customMarkFollows }) }
+      const found = findNode(edit, id, 'Reference', 'footnoteReference', 'endnoteReference')
+      replaceNode(edit, found, [reference(to, id, noteId, more)])
+    }
+    edit.set(
+      LISTS[from],
+      edit.get(LISTS[from]).filter((one) => one !== note),
+    )
+    edit.set(LISTS[to], [...edit.get(LISTS[to]), note])
+  },
+
+  'note.separator.set'(edit, { kind, part, content }) {
+    edit.isTracked = false
+    const key = kind === 'footnote' ? 'footnoteSeparators' : 'endnoteSeparators'
+    const { [key]: known, ...settings } = edit.get('settings')
+    const { [part]: _, ...others }: NoteSeparators = known ?? {}
+    const next = { ...others, ...(content && { [part]: content }) }
+    edit.set('settings', { ...settings, ...(Object.keys(next).length > 0 && { [key]: next }) })
+    edit.affected.add(edit.document.id)
+  },
+}

@@ -1,0 +1,56 @@
+import { expect, test } from 'vitest'
+import { headerFootersAsText } from '@/word/model'
+import { body, ids, openDocument, range, run, texts } from '../document.fixture'
+
+const kinds = (blocks: readonly { readonly type: string }[]) => blocks.map(({ type }) => type)
+
+test('a new section copies the page, and goes with its break', () => {
+  const kernel = openDocument(body('One', 'two'))
+  const before = kernel.document
+  const [first] = before.sections
+  run(kernel, { type: 'section.format', sectionId: first!.id, format: { marginTop: 40, columnCount: 2 } })
+  run(kernel, { type: 'section.insert', afterBlockId: ids(kernel)[0]!, sectionType: 'continuous' })
+  const { sections, blocks } = kernel.document
+  expect(kinds(blocks)).toEqual(['paragraph', 'sectionBreak', 'paragraph'])
+  expect(sections).toMatchObject([{}, { sectionType: 'continuous', columnCount: 2, pageMargins: { top: 40 } }])
+  expect(blocks[1]).toMatchObject({ section: sections[1]! })
+  run(kernel, { type: 'section.delete', sectionId: sections[1]!.id })
+  expect([kernel.document.sections.length, texts(kernel)]).toEqual([1, ['One', 'two']])
+  expect(() => run(kernel, { type: 'section.delete', sectionId: kernel.document.sections[0]!.id })).toThrow('first')
+  kernel.operations.navigate!({ undo: true, count: 3, projection: true, projectionDelta: true })
+  expect(kernel.document.sections).toEqual(before.sections)
+})
+
+test('headers have fields, variants and exact replacements', () => {
+  const kernel = openDocument(body('One'))
+  const sectionId = kernel.document.sections[0]!.id
+  run(kernel, [
+    { type: 'headerFooter.set', sectionId, kind: 'header', text: 'Page {{PAGE}} of\n{{NUMPAGES}}' },
+    { type: 'headerFooter.set', sectionId, kind: 'footer', variant: 'first', text: 'Start', differentFirstPage: true },
+  ])
+  const { header, footer } = kernel.document.sections[0]!
+  expect(header).toMatchObject({
+    text: 'Page {{PAGE}} of\n{{NUMPAGES}}',
+    differentFirstPage: true,
+    content: [{ runs: [{ text: 'Page ' }, { fieldType: 'PAGE' }, { text: ' of' }] }, {}],
+  })
+  expect(footer).toMatchObject({ firstPageText: 'Start', firstPageLinkedToPrevious: false })
+  expect(headerFootersAsText(kernel.document, 'text')).toContain('Start')
+  run(kernel, { type: 'headerFooter.set', sectionId, kind: 'header', remove: true })
+  expect(kernel.document.sections[0]!.header).toMatchObject({ text: '', linkedToPrevious: false })
+})
+
+test('notes are written, moved to the end and go with their reference', () => {
+  const kernel = openDocument(body('One two'))
+  const [blockId] = ids(kernel)
+  run(kernel, { type: 'footnote.add', at: { blockId: blockId!, offset: 3 }, text: 'First' })
+  const noteId = kernel.document.footnotes[0]!.id
+  run(kernel, { type: 'footnote.edit', footnoteId: noteId, text: 'Changed' })
+  run(kernel, { type: 'note.convert', noteId, to: 'endnote' })
+  expect(kernel.document).toMatchObject({ footnotes: [], endnotes: [{ id: noteId, text: 'Changed' }] })
+  run(kernel, { type: 'text.delete', range: range(kernel, 0, 2, 0, 5) })
+  expect([kernel.document.endnotes, texts(kernel)]).toEqual([[], ['Ontwo']])
+  kernel.operations.navigate!({ undo: true, count: 1, projection: true, projectionDelta: true })
+  run(kernel, { type: 'endnote.delete', endnoteId: noteId })
+  expect([kernel.document.endnotes, texts(kernel)]).toEqual([[], ['One two']])
+})

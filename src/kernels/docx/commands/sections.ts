@@ -1,0 +1,311 @@
+import { KernelFailure } from '@/kernels/frame'
+import {
+  type DocxCommand,
+  type HeaderFooter,
+  type HeaderFooterKind,
+  type HeaderFooterMarkup,
+  type HeaderFooterRun,
+  type HeaderFooterVariant,
+  headerFooterVariant,
+  isEmptyInlines,
+  mergeTextRuns,
+  type SectionBreakBlock,
+  type WordSection,
+} from '@/word/model'
+import type { DocumentEdit } from '../edit/document-edit'
+import { patchFormat } from '../edit/inline-edit'
+import { removeSectionBreak } from '../edit/section-breaks'
+import { sectionAt } from '../edit/text-width'
+import type { CommandFamily } from './family'
+
+function sectionIndex(edit: DocumentEdit, id: string): number {
+  const index = edit.get('sections').findIndex((section) => section.id === id)
+  if (index < 0) throw new KernelFailure('NotFound', `Section ${id} not found.`)
+  return index
+}
+
+/** Puts the next version of a section into the list and into the break that begins it. */
+function replaceSection(edit: DocumentEdit, index: number, next: WordSection): void {
+  edit.affected.add(next.id)
+  edit.set('sections', edit.get('sections').with(index, next))
+  if (index === 0) return
+  const block = edit.blocks.blocks.find((one) => one.type === 'sectionBreak' && one.section.id === next.id)
+  if (block) edit.replace({ ...block, section: next } as SectionBreakBlock)
+}
+
+const MARGINS = {
+  marginTop: 'top',
+  marginRight: 'right',
+  marginBottom: 'bottom',
+  marginLeft: 'left',
+  marginHeader: 'header',
+  marginFooter: 'footer',
+} as const
+
+const DEFAULT_MARGINS = { top: 96, right: 96, bottom: 96, left: 96 }
+
+function formatSection(section: WordSection, patch: DocxCommand<'section.format'>['format']): WordSection {
+  const margins: Record<string, number> = {}
+  const rest: Record<string, unknown> = {}
+  for (const [key, value] of Object.entries(patch)) {
+    const side = MARGINS[key as keyof typeof MARGINS]
+    if (side && typeof value === 'number') margins[side] = value
+    else if (!side) rest[key] = value
+  }
+  if (rest.watermark === '') rest.watermark = null
+  // Both names say how the section begins.
+  const type = rest.sectionType ?? rest.type
+  if (type !== undefined) rest.type = rest.sectionType = type
+  const next = patchFormat<WordSection>(section, rest as Partial<WordSection>)
+  if (Object.keys(margins).length === 0) return next
+  return { ...next, pageMargins: { ...DEFAULT_MARGINS, ...next.pageMargins, ...margins } }
+}
+
+function insertSection(edit: DocumentEdit, command: DocxCommand<'section.insert'>): void {
+  edit.isTracked = false
+  const { sectionType = 'nextPage' } = command
+  const afterBlockId = command.afterBlockId ?? edit.blocks.at(edit.blocks.length - 1)?.id
+  if (afterBlockId === undefined || !edit.blocks.isTopLevel(afterBlockId)) {
+    throw new KernelFailure('InvalidArgument', 'A section can begin only between blocks of the body.')
+  }
+  edit.checkBlocks([afterBlockId])
+  const old = sectionAt(edit, afterBlockId)!
+  const index = sectionIndex(edit, old.id)
+  const { header: _, footer: __, clientKey: ___, ...setup } = old
+  const section: WordSection = { ...setup, id: edit.ids.next('created'), type: sectionType, sectionType }
+  const block: SectionBreakBlock = { id: edit.ids.block('insert'), type: 'sectionBreak', section }
+  const position = edit.blocks.positionOf(afterBlockId)!
+  edit.insertBlocks(afterBlockId, 'after', [block], true)
+  edit.set('sections', edit.get('sections').toSpliced(index + 1, 0, section))
+  edit.affected.add(section.id)
+  const next = edit.blocks.at(position + 2)
+  if (next?.type !== 'paragraph') {
+    const id = edit.ids.paragraph()
+    edit.insertBlocks(block.id, 'after', [{ id, type: 'paragraph', format: {}, children: [] }], true)
+    edit.select(id, 0)
+  } else edit.select(next.id, 0)
+}
+
+function deleteSection(edit: DocumentEdit, { sectionId, removeEmpty }: DocxCommand<'section.delete'>): void {
+  edit.isTracked = false
+  const index = sectionIndex(edit, sectionId)
+  const { blocks } = edit.blocks
+  const at = blocks.findIndex((block) => block.type === 'sectionBreak' && block.section.id === sectionId)
+  if (index === 0 || at < 0) throw new KernelFailure('InvalidArgument', 'The first section cannot be deleted.')
+  const next = blocks.findIndex((block, position) => position > at && block.type === 'sectionBreak')
+  const held = blocks.slice(at + 1, next < 0 ? undefined : next)
+  const isEmpty = held.every((block) => block.type === 'paragraph' && isEmptyInlines(block.children))
+  if (removeEmpty && !isEmpty) throw new KernelFailure('InvalidArgument', 'The section holds content.')
+  removeSectionBreak(edit, blocks[at]!.id)
+  if (removeEmpty && held.length > 0 && edit.blocks.length > held.length) edit.removeBlocks(held.map(({ id }) => id))
+}
+
+// Headers and footers
+
+const MEMBERS = {
+  default: { text: 'text', content: 'content', format: 'format', link: 'linkedToPrevious' },
+  first: {
+    text: 'firstPageText',
+    content: 'firstPageContent',
+    format: 'firstPageFormat',
+    link: 'firstPageLinkedToPrevious',
+  },
+  even: {
+    text: 'evenPageText',
+    content: 'evenPageContent',
+    format: 'evenPageFormat',
+    link: 'evenPageLinkedToPrevious',
+  },
+} as const
+
+const FIELD = /\{\{([A-Z]+)\}\}/
+
+/** Lines of a template as paragraphs; "{{PAGE}}" and the like become fields. */
+function markupOf(text: string, format: HeaderFooter['format']): HeaderFooterMarkup[] {
+  return text.split(/\r\n|\r|\n/).map((line) => ({
+    runs: line.split(FIELD).flatMap((part, index): HeaderFooterRun[] => {
+      if (part === '') return []
+      const more = format ? { format } : {}
+      return index % 2 ? [{ type: 'field', fieldType: part, ...more }] : [{ type: 'text', text: part, ...more }]
+    }),
+  }))
+}
+
+const runText = (run: HeaderFooterRun): string => {
+  if (run.type === 'field') return `{{${run.fieldType}}}`
+  if (run.type === 'tab') return '\t'
+  return run.type === 'object' ? '\uFFFC' : run.text
+}
+
+const templateOf = (content: readonly HeaderFooterMarkup[]): string =>
+  content.map(({ runs }) => runs.map(runText).join('')).join('\n')
+
+type Options = Omit<DocxCommand<'headerFooter.configure'>, 'type' | 'sectionId' | 'kind' | 'variant'>
+
+/** How pages are numbered, and which variants there are. The setting for even pages is one of the whole document. */
+function configure(
+  edit: DocumentEdit,
+  index: number,
+  kind: HeaderFooterKind,
+  variant: HeaderFooterVariant,
+  options: Options,
+): void {
+  const { differentFirstPage, differentOddEven, linkedToPrevious, includePageNumber } = options
+  const { pageNumberFormat, pageNumberStart } = options
+  const { link } = MEMBERS[variant]
+  const record = edit.get('sections')[index]![kind] ?? {}
+  const next = patchFormat<HeaderFooter>(record, {
+    ...(linkedToPrevious !== undefined && { [link]: linkedToPrevious }),
+    ...(includePageNumber !== undefined && { includePageNumber }),
+    ...(pageNumberFormat !== undefined && { pageNumberFormat }),
+    ...(pageNumberStart !== undefined && { pageNumberStart }),
+  } as Partial<HeaderFooter>)
+  setPart(edit, index, kind, next)
+  if (differentFirstPage !== undefined) {
+    for (const part of ['header', 'footer'] as const) {
+      setPart(edit, index, part, { ...edit.get('sections')[index]![part], differentFirstPage })
+    }
+  }
+  if (differentOddEven === undefined) return
+  for (const at of edit.get('sections').keys()) {
+    for (const part of ['header', 'footer'] as const) {
+      setPart(edit, at, part, { ...edit.get('sections')[at]![part], differentOddEven })
+    }
+  }
+}
+
+function setPart(edit: DocumentEdit, index: number, kind: HeaderFooterKind, record: HeaderFooter): void {
+  const section = edit.get('sections')[index]!
+  if (section[kind] !== record) replaceSection(edit, index, { ...section, [kind]: record })
+}
+
+function setHeaderFooter(edit: DocumentEdit, command: DocxCommand<'headerFooter.set'>): void {
+  edit.isTracked = false
+  const { sectionId, kind, variant = 'default', remove, text, content, format, mediaAssets: _, ...options } = command
+  const index = sectionIndex(edit, sectionId)
+  const names = MEMBERS[variant]
+  const record = edit.get('sections')[index]![kind] ?? {}
+  if (remove) {
+    // An empty part of its own: without one the section would show that of the section before.
+    const { [names.format]: __, ...rest } = record
+    setPart(edit, index, kind, { ...rest, [names.text]: '', [names.content]: [{ runs: [] }], [names.link]: false })
+  } else if (text !== undefined || content) {
+    const known = headerFooterVariant(record, variant)
+    const markup = content ?? keepLooks(markupOf(text!, format ?? undefined), known.content)
+    setPart(edit, index, kind, {
+      ...record,
+      [names.text]: templateOf(markup),
+      [names.content]: markup,
+      ...(format && { [names.format]: format }),
+      [names.link]: false,
+    })
+  } else if (format) setPart(edit, index, kind, { ...record, [names.format]: format })
+  const { type: ___, ...settings } = options as typeof options & { readonly type?: string }
+  configure(edit, index, kind, variant, settings)
+}
+
+/** New text takes the alignment and style of the line that stood there. */
+function keepLooks(
+  markup: readonly HeaderFooterMarkup[],
+  before: readonly HeaderFooterMarkup[] = [],
+): HeaderFooterMarkup[] {
+  return markup.map((line, index) => {
+    const { format, textFormat, alignment, styleId, tabStops, lineHeightRule } = before[index] ?? before.at(-1) ?? {}
+    return {
+      ...(format && { format }),
+      ...(textFormat && { textFormat }),
+      ...(alignment !== undefined && { alignment }),
+      ...(styleId !== undefined && { styleId }),
+      ...(tabStops && { tabStops }),
+      ...(lineHeightRule && { lineHeightRule }),
+      ...line,
+    }
+  })
+}
+
+/** Replaces characters in the runs of one paragraph; the new ones look like the first that goes. */
+function replaceInRuns(
+  runs: readonly HeaderFooterRun[],
+  start: number,
+  end: number,
+  replacement: string,
+): HeaderFooterRun[] {
+  const out: HeaderFooterRun[] = []
+  let at = 0
+  let isPlaced = false
+  const place = (like?: HeaderFooterRun) => {
+    if (isPlaced || replacement === '') return
+    isPlaced = true
+    out.push({
+      type: 'text',
+      text: replacement,
+      ...(like && 'format' in like && like.format && { format: like.format }),
+    })
+  }
+  for (const run of runs) {
+    const text = runText(run)
+    const [from, to] = [at, at + text.length]
+    at = to
+    if (to <= start || from >= end) {
+      if (from >= end) place(run)
+      out.push(run)
+      continue
+    }
+    const isText = run.type === undefined || run.type === 'text'
+    if (isText && from < start) out.push({ ...run, text: text.slice(0, start - from) })
+    place(run)
+    if (isText && to > end) out.push({ ...run, text: text.slice(end - from) })
+  }
+  place(runs.at(-1))
+  return mergeTextRuns(out)
+}
+
+function replaceHeaderFooterText(edit: DocumentEdit, command: DocxCommand<'headerFooter.text.replace'>): void {
+  edit.isTracked = false
+  const { part, start, end, expectedText, replacement } = command
+  let isFound = false
+  for (const index of edit.get('sections').keys()) {
+    for (const kind of ['header', 'footer'] as const) {
+      for (const variant of ['default', 'first', 'even'] as const) {
+        const record = edit.get('sections')[index]![kind]
+        const { content } = headerFooterVariant(record, variant)
+        if (!record || !content?.some((line) => line.partPath === part)) continue
+        isFound = true
+        const text = templateOf(content)
+        if (text.slice(start, end) !== expectedText) {
+          throw new KernelFailure('RevisionConflict', 'The text of the header or footer has changed.')
+        }
+        let offset = 0
+        const next = content.map((line) => {
+          const length = templateOf([line]).length
+          const [from, to] = [start - offset, end - offset]
+          offset += length + 1
+          if (to < 0 || from > length || (from === to && from !== Math.max(0, from))) return line
+          const isStart = from >= 0
+          const { markup: _, ...plain } = line
+          const runs = replaceInRuns(line.runs, Math.max(0, from), Math.min(length, to), isStart ? replacement : '')
+          return { ...plain, runs }
+        })
+        const names = MEMBERS[variant]
+        setPart(edit, index, kind, { ...record, [names.content]: next, [names.text]: templateOf(next) })
+      }
+    }
+  }
+  if (!isFound) throw new KernelFailure('NotFound', `Header or footer ${part} not found.`)
+}
+
+export const sectionCommands: CommandFamily = {
+  'section.insert': insertSection,
+  'section.format'(edit, { sectionId, format }) {
+    edit.isTracked = false
+    const index = sectionIndex(edit, sectionId)
+    replaceSection(edit, index, formatSection(edit.get('sections')[index]!, format))
+  },
+  'section.delete': deleteSection,
+  'headerFooter.set': setHeaderFooter,
+  'headerFooter.configure'(edit, { type: _, sectionId, kind, variant = 'default', ...options }) {
+    edit.isTracked = false
+    configure(edit, sectionIndex(edit, sectionId), kind, variant, options)
+  },
+  'headerFooter.text.replace': replaceHeaderFooterText,
+}
