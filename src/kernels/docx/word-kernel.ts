@@ -1,6 +1,14 @@
 import { OpenXmlPackage } from '@/ooxml'
 import { KernelFailure } from '@/kernels/frame'
-import { childrenOf, type InlineNode, type WordBlock, type WordDocument, type WordSection } from '@/word/model'
+import {
+  childrenOf,
+  type InlineNode,
+  paragraphsOf,
+  paraIdOfBlockId,
+  type WordBlock,
+  type WordDocument,
+  type WordSection,
+} from '@/word/model'
 import type {
   ExecuteMembers,
   KernelOpenOptions,
@@ -13,7 +21,8 @@ import { BlockPlaces } from './edit/block-store'
 import { modelChange } from './edit/difference'
 import { type EditingState, runTransaction, type TransactionResult } from './edit/transaction'
 import { NativeHistory } from './history'
-import { type OpenOptions, readDocument } from './read/document'
+import { createPackage } from './package/new-package'
+import { type OpenOptions, readDocument, type ReadDocument } from './read/document'
 import { readEmbeddedFonts } from './read/fonts'
 import type { LastChange } from './write/properties'
 import { DocumentSaver } from './write/save-document'
@@ -54,7 +63,24 @@ export class WordKernel {
 
   open(bytes: Uint8Array): void {
     const file = new OpenXmlPackage(bytes)
-    const source = readDocument(file, this.options)
+    this.begin(file, readDocument(file, this.options))
+  }
+
+  /** Holds a document that no package was made of yet. Its ids stay as they are. */
+  openModel(model: WordDocument): void {
+    const file = new OpenXmlPackage(createPackage({ theme: model }))
+    const { body, context, document } = readDocument(file)
+    for (const { id } of paragraphsOf(model)) {
+      const paraId = paraIdOfBlockId(id)
+      if (paraId !== undefined) context.paragraphIds.take(paraId)
+    }
+    // Nothing of the model was read from the new package, whatever its records say.
+    const source = { context, document, body: { ...body, children: new Map(), groups: [] } }
+    this.begin(file, source)
+    this.current = { ...this.state, document: model }
+  }
+
+  private begin(file: OpenXmlPackage, source: ReadDocument): void {
     this.file = file
     this.saver = new DocumentSaver(file, source, (id) => this.media.get(id))
     this.latest = undefined
@@ -181,6 +207,7 @@ export class WordKernel {
       for (const id of ids) this.media.delete(id)
     },
     trimHistory: ({ count }) => this.history.trim(count),
+    openModelPackage: ({ model }) => this.openModel(model),
     projection: () => {
       const { blocks, ...model } = this.document
       return { total: blocks.length, pageSize: PAGE_SIZE, hasPictures: hasPictures(this.document), model }

@@ -1,4 +1,5 @@
-import { createZipEntry, writeZip } from '@/ooxml'
+import { createZipEntry, escapeXml10Attribute, writeZip } from '@/ooxml'
+import type { WordDocument } from '@/word/model'
 
 const OFFICE = 'http://schemas.openxmlformats.org/officeDocument/2006'
 const PACKAGE = 'http://schemas.openxmlformats.org/package/2006'
@@ -25,6 +26,8 @@ export interface NewPackageContent {
   readonly styles?: string
   readonly numbering?: string
   readonly settings?: string
+  /** Colours and fonts of the theme; the format's usual ones where none are given. */
+  readonly theme?: Pick<WordDocument, 'themeColors' | 'themeFonts'>
   /** Further parts: their relationship's kind, content type and text. */
   readonly parts?: readonly {
     readonly path: string
@@ -41,6 +44,7 @@ export function createPackage({
   styles = '',
   numbering = '',
   settings = '',
+  theme,
   parts = [],
 }: NewPackageContent = {}): Uint8Array<ArrayBuffer> {
   const main = [
@@ -62,6 +66,16 @@ export function createPackage({
       type: `${TYPES}.settings+xml`,
       text: `<w:settings ${NAMESPACES}>${settings}</w:settings>`,
     },
+    ...(theme
+      ? [
+          {
+            path: 'word/theme/theme1.xml',
+            kind: 'theme',
+            type: 'application/vnd.openxmlformats-officedocument.theme+xml',
+            text: writeTheme(theme),
+          },
+        ]
+      : []),
     ...parts,
   ]
   const relationships = main
@@ -93,4 +107,41 @@ export function createPackage({
   }
   const encoder = new TextEncoder()
   return writeZip(Object.entries(texts).map(([name, text]) => createZipEntry(name, encoder.encode(HEAD + text))))
+}
+
+const COLORS: Readonly<Record<string, string>> = {
+  dk1: '000000',
+  lt1: 'FFFFFF',
+  dk2: '0E2841',
+  lt2: 'E8E8E8',
+  accent1: '156082',
+  accent2: 'E97132',
+  accent3: '196B24',
+  accent4: '0F9ED5',
+  accent5: 'A02B93',
+  accent6: '4EA72E',
+  hlink: '467886',
+  folHlink: '96607D',
+}
+
+/** A theme with the plain styles of shapes that the format demands. */
+function writeTheme({ themeColors, themeFonts }: Pick<WordDocument, 'themeColors' | 'themeFonts'>): string {
+  const colors = Object.entries(COLORS).map(
+    ([slot, color]) => `<a:${slot}><a:srgbClr val="${(themeColors?.[slot] ?? color).replace('#', '')}"/></a:${slot}>`,
+  )
+  const font = (name: string, face: string) =>
+    `<a:${name}><a:latin typeface="${escapeXml10Attribute(face)}"/><a:ea typeface=""/><a:cs typeface=""/></a:${name}>`
+  const fill = '<a:solidFill><a:schemeClr val="phClr"/></a:solidFill>'
+  const line = (width: number) =>
+    `<a:ln w="${width}" cap="flat" cmpd="sng" algn="ctr">${fill}<a:prstDash val="solid"/></a:ln>`
+  const effect = '<a:effectStyle><a:effectLst/></a:effectStyle>'
+  return (
+    '<a:theme xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main" name="Office Theme"><a:themeElements>' +
+    `<a:clrScheme name="Office">${colors.join('')}</a:clrScheme><a:fontScheme name="Office">` +
+    `${font('majorFont', themeFonts?.major ?? 'Aptos Display')}${font('minorFont', themeFonts?.minor ?? 'Aptos')}</a:fontScheme>` +
+    `<a:fmtScheme name="Office"><a:fillStyleLst>${fill.repeat(3)}</a:fillStyleLst>` +
+    `<a:lnStyleLst>${line(12_700)}${line(19_050)}${line(25_400)}</a:lnStyleLst>` +
+    `<a:effectStyleLst>${effect.repeat(3)}</a:effectStyleLst><a:bgFillStyleLst>${fill.repeat(3)}</a:bgFillStyleLst>` +
+    '</a:fmtScheme></a:themeElements></a:theme>'
+  )
 }

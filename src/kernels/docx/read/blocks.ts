@@ -35,22 +35,22 @@ export class BlockReader {
     return this
   }
 
-  /** Adds what the element holds; whether it was a mark that waits for the next paragraph. */
-  read(element: XmlElement, path: string): boolean {
+  /** Adds what the element holds. Marks between blocks wait for the next paragraph. */
+  read(element: XmlElement, path: string): void {
     const { context, blocks } = this
     switch (element.name) {
       case 'w:p':
         this.paragraph(element, path)
-        return false
+        return
       case 'm:oMathPara':
         this.equation(element, path)
-        return false
+        return
       case 'w:tbl':
-        blocks.push(readTable(context, this.part, element, path))
-        return false
+        if (holdsRows(element)) blocks.push(readTable(context, this.part, element, path))
+        return
       case 'w:sdt':
         this.control(element, path)
-        return false
+        return
       case 'w:altChunk':
         blocks.push({
           id: nodeId('altChunk', path),
@@ -62,18 +62,18 @@ export class BlockReader {
           sourceType: 'altChunk',
           sourcePath: path,
         })
-        return false
+        return
       case 'w:customXml':
       case 'w:ins':
       case 'w:del':
       case 'w:moveFrom':
       case 'w:moveTo':
         this.readAll(element.children, path)
-        return false
+        return
       case 'mc:AlternateContent': {
         const branch = chosenBranch(element)
         if (branch) this.readAll(branch.children, pathOf(path, element.children.indexOf(branch)))
-        return false
+        return
       }
       case 'w:bookmarkStart':
       case 'w:bookmarkEnd':
@@ -87,9 +87,9 @@ export class BlockReader {
       case 'w:moveToRangeEnd':
       case 'w:subDoc':
         this.marks.push({ element, path })
-        return true
+        return
       default:
-        return false
+        return
     }
   }
 
@@ -167,6 +167,14 @@ export class BlockReader {
     return values.length > 0 ? { sourceAnchors: values } : {}
   }
 }
+
+/** Some programs leave tables behind that have lost all of their rows. */
+const holdsRows = (element: XmlElement): boolean =>
+  element.children.some(
+    (child) =>
+      child.name === 'w:tr' ||
+      ((child.name === 'w:sdt' || child.name === 'w:sdtContent' || child.name === 'w:customXml') && holdsRows(child)),
+  )
 
 /** A block's id and those of all blocks inside it. */
 export function allBlockIds(block: WordBlock): string[] {

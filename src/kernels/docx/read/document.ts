@@ -171,7 +171,9 @@ function readBody(context: ReadContext, part: SourcePart) {
         const path = COUNTED.has(element.name) ? `body-block-${counted++}` : `body-other-${others++}`
         children.set(path, [element.start, element.end])
         if (!isWaiting) groups.push({ start: groupsEnd, firstBlock: reader.blocks.length })
-        isWaiting = reader.read(element, path)
+        reader.read(element, path)
+        // What gives no block, such as a mark, belongs to what follows.
+        isWaiting = reader.blocks.length === groups.at(-1)!.firstBlock
         groupsEnd = element.end
       }
       end = xml.start

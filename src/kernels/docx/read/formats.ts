@@ -194,6 +194,9 @@ function readEffects(element: XmlElement): TextFormat['effects'] {
 
 const ALIGNMENTS: Readonly<Record<string, string>> = { start: 'left', end: 'right', both: 'justify' }
 
+/** The stricter dialect names sides by where lines begin and end. */
+export const SIDES_OF_LINE: Readonly<Record<string, string>> = { start: 'left', end: 'right' }
+
 export function readTabStops(element: XmlElement | undefined): readonly TabStop[] | undefined {
   if (!element) return undefined
   return childrenNamed(element, 'w:tab').map(({ attributes }) => {
@@ -201,7 +204,7 @@ export function readTabStops(element: XmlElement | undefined): readonly TabStop[
     const leader = attributes['w:leader']
     return {
       positionPt: pointsOf(attributes['w:pos']) ?? 0,
-      alignment: (value === 'start' || value === 'num' ? 'left' : value) as TabStop['alignment'],
+      alignment: (value === 'num' ? 'left' : (SIDES_OF_LINE[value] ?? value)) as TabStop['alignment'],
       ...(leader && leader !== 'none' && { leader }),
     }
   })

@@ -1,7 +1,7 @@
 import type { NumberingLevel, ParagraphFormat, TextFormat } from '@/word/model'
 import type { ListDefinition } from '../lists/labels'
 import { childOf, childrenNamed, numberOf, switchOf, valueOf, type XmlElement } from '../xml/element'
-import { defined, readParagraphFormat, readTextFormat } from './formats'
+import { defined, readParagraphFormat, readTextFormat, SIDES_OF_LINE } from './formats'
 import type { WordTheme } from './theme'
 
 interface ReadLevel {
@@ -17,6 +17,7 @@ function readLevel(theme: WordTheme, element: XmlElement): ReadLevel {
   const { format } = readParagraphFormat(theme, properties)
   const markerFormat = readTextFormat(theme, childOf(element, 'w:rPr'))
   const numberFormat = childOf(element, 'w:numFmt') ?? childOf(childOf(element, 'mc:AlternateContent'), 'w:numFmt')
+  const alignment = valueOf(element, 'w:lvlJc') ?? 'left'
   const stop = format.tabStops?.find((one) => one.alignment !== 'clear')
   return {
     level: defined<NumberingLevel>({
@@ -25,7 +26,7 @@ function readLevel(theme: WordTheme, element: XmlElement): ReadLevel {
       format: numberFormat?.attributes['w:val'] ?? 'decimal',
       levelText: valueOf(element, 'w:lvlText') ?? '',
       suffix: SUFFIXES[valueOf(element, 'w:suff') ?? 'tab'] ?? 'tab',
-      alignment: valueOf(element, 'w:lvlJc') ?? 'left',
+      alignment: SIDES_OF_LINE[alignment] ?? alignment,
       leftIndentPt: format.leftIndentPt,
       hangingIndentPt: format.firstLineIndentPt === undefined ? undefined : -format.firstLineIndentPt,
       tabStopPt: stop?.positionPt,

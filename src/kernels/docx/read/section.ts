@@ -130,7 +130,8 @@ export class SectionReader {
     for (const { runs } of header?.content ?? []) {
       for (const run of runs) {
         if (run.type !== 'object' || run.node.type !== 'inlineDrawing') continue
-        const art = run.node.elements.find((element) => element.name?.includes('WaterMark') && element.text)
+        const { elements, name: title = '' } = run.node
+        const art = elements.find(({ name = title, text }) => name.includes('WaterMark') && text)
         if (art) return art.text
       }
     }

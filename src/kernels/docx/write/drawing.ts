@@ -24,7 +24,7 @@ const namespaces = (isStrict: boolean) => {
       ` xmlns:r="${base}/officeDocument${year}/relationships"`,
     picture: `${base}/drawingml${year}/picture`,
     shape: 'http://schemas.microsoft.com/office/word/2010/wordprocessingShape',
-    canvas: 'http://schemas.microsoft.com/office/word/2010/wordprocessingCanvas',
+    group: 'http://schemas.microsoft.com/office/word/2010/wordprocessingGroup',
   }
 }
 
@@ -101,7 +101,13 @@ export function writeDrawingNode(part: PartWriter, node: ObjectLike, source: Sou
   const id = /<wp:docPr\b[^>]*?\sid="(\d+)"/.exec(source?.xml ?? '')?.[1]
   if (source && !graphic && source.xml.includes('imagedata') && !isReplaced(node, source)) return source.xml
   const content = graphic ?? writeGraphic(part, node, names)
-  return `<w:drawing${names.drawing}>${writeFrame(part, node, content, id)}</w:drawing>`
+  const drawing = `<w:drawing${names.drawing}>${writeFrame(part, node, content, id)}</w:drawing>`
+  if (graphic || node.type === 'inlinePicture') return drawing
+  // Programs that don't know shapes leave them out.
+  return (
+    `<mc:AlternateContent xmlns:wps="${names.shape}"><mc:Choice Requires="wps">${drawing}</mc:Choice>` +
+    '</mc:AlternateContent>'
+  )
 }
 
 const isReplaced = (node: ObjectLike, { node: before }: SourceNode) =>
@@ -149,18 +155,41 @@ function writeGraphic(part: PartWriter, node: ObjectLike, names: Names): string 
     }
     return `<a:graphic><a:graphicData uri="${names.shape}">${writeShape(part, element, names)}</a:graphicData></a:graphic>`
   }
-  const elements = node.elements.map((element) => writeElement(part, element, names)).join('')
-  return (
-    `<a:graphic><a:graphicData uri="${names.canvas}"><wpc:wpc xmlns:wpc="${names.canvas}"><wpc:bg/><wpc:whole/>` +
-    `${elements}</wpc:wpc></a:graphicData></a:graphic>`
+  const { elements, widthPx: width = 160, heightPx: height = 80 } = node
+  const frame: WordDrawingElement = {
+    id: node.id,
+    kind: 'shape',
+    x: 0,
+    y: 0,
+    width,
+    height,
+    fill: 'none',
+    stroke: 'none',
+  }
+  const [only = frame, ...others] = elements
+  const data = (uri: string, xml: string) => `<a:graphic><a:graphicData uri="${uri}">${xml}</a:graphicData></a:graphic>`
+  if (others.length === 0 && only.kind !== 'image') return data(names.shape, writeShape(part, only, names))
+  const size = `cx="${emu(width)}" cy="${emu(height)}"`
+  const place = `<a:xfrm><a:off x="0" y="0"/><a:ext ${size}/><a:chOff x="0" y="0"/><a:chExt ${size}/></a:xfrm>`
+  const content = elements.map((element) => writeElement(part, element, names)).join('')
+  return data(
+    names.group,
+    `<wpg:wgp xmlns:wpg="${names.group}"><wpg:cNvGrpSpPr/><wpg:grpSpPr>${place}</wpg:grpSpPr>${content}</wpg:wgp>`,
   )
 }
 
-function embed(
-  part: PartWriter,
-  { assetId, relationshipId }: { assetId?: string; relationshipId?: string },
-): string | undefined {
-  return assetId === undefined ? relationshipId : part.relate('image', part.save.media.partOf(assetId))
+interface Pictured {
+  readonly assetId?: string
+  readonly relationshipId?: string
+  readonly src?: string
+}
+
+/** The relationship to a picture's bytes: registered ones, those of the package, or those that the record carries. */
+function embed(part: PartWriter, { assetId, relationshipId, src }: Pictured): string | undefined {
+  const { media } = part.save
+  if (assetId !== undefined) return part.relate('image', media.partOf(assetId))
+  if (relationshipId !== undefined && part.target(relationshipId) !== undefined) return relationshipId
+  return src?.startsWith('data:') ? part.relate('image', media.partOfData(src)) : relationshipId
 }
 
 function writePicture(part: PartWriter, node: PictureNode, names: Names): string {

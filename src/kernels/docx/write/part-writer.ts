@@ -63,7 +63,7 @@ export interface SaveContext {
   /** Whether something that a block's markup says has changed although the block hasn't. */
   isDirty(block: WordBlock): boolean
   /** Bytes that commands brought, by asset id, stored in the package when a part first needs them. */
-  readonly media: { partOf(assetId: string): string }
+  readonly media: { partOf(assetId: string): string; partOfData(url: string): string }
   authorName(author: string | undefined, date: string | undefined): string | undefined
 }
 

@@ -140,7 +140,10 @@ export class DocumentSaver {
         const element = found && childOf(childOf(found.element, 'w:pPr'), 'w:sectPr')
         return element && { element, source: found!.source }
       },
-      media: { partOf: (assetId) => this.storeMedia(editor, assetId) },
+      media: {
+        partOf: (assetId) => this.storeMedia(editor, assetId, () => this.media(assetId)),
+        partOfData: (url) => this.storeMedia(editor, url, () => readDataUrl(url)),
+      },
       authorName: (author, date) => {
         if (author === undefined) return undefined
         const time = date === undefined ? undefined : Date.parse(date)
@@ -152,23 +155,34 @@ export class DocumentSaver {
   private readonly stored = new Map<PackageEditor, Map<string, string>>()
 
   /** The part that holds a medium; it is added when a part first needs it. */
-  private storeMedia(editor: PackageEditor, assetId: string): string {
+  private storeMedia(editor: PackageEditor, key: string, find: () => MediaSource | undefined): string {
     let parts = this.stored.get(editor)
     if (!parts) {
       this.stored.clear()
       this.stored.set(editor, (parts = new Map()))
     }
-    let path = parts.get(assetId)
+    let path = parts.get(key)
     if (path !== undefined) return path
-    const found = this.media(assetId)
-    if (!found) throw new KernelFailure('AssetUnavailable', `The bytes of ${assetId} are not available.`, { assetId })
+    const found = find()
+    if (!found) throw new KernelFailure('AssetUnavailable', `The bytes of ${key} are not available.`, { assetId: key })
     const extension = found.mimeType.split('/')[1]?.replace('jpeg', 'jpg').replace(/\+.*$/, '') ?? 'bin'
     path = editor.freePath(`word/media/image%.${extension}`)
     editor.ensureDefaultType(extension, found.mimeType)
     editor.write(path, found.bytes)
-    parts.set(assetId, path)
+    parts.set(key, path)
     return path
   }
+}
+
+/** The bytes that a data address holds. */
+function readDataUrl(url: string): MediaSource | undefined {
+  const match = /^data:([^;,]+)(?:;[^;,]+)*?(;base64)?,/.exec(url)
+  if (!match) return undefined
+  const text = url.slice(match[0].length)
+  const bytes = match[2]
+    ? Uint8Array.from(atob(text), (character) => character.charCodeAt(0))
+    : new TextEncoder().encode(decodeURIComponent(text))
+  return { bytes, mimeType: match[1]! }
 }
 
 /** Members that no part of the package says, or that others follow from. */

@@ -1,0 +1,352 @@
+import { KernelFailure } from '@/kernels/frame'
+import {
+  bookmarkOffsets,
+  captionParts,
+  type DocxCommand,
+  type FieldNode,
+  findParagraph,
+  type InlineNode,
+  inlineLength,
+  inlineNodeLength,
+  inlinePlainText,
+  type ParagraphBlock,
+  parseSeqInstruction,
+  type ReferenceOptions,
+  REFERENCE_FIELD_TYPES,
+  resolveReferenceSource,
+  sequenceFormatWord,
+  type SequenceNumberFormat,
+  type TextFormat,
+  walkInlineNodes,
+  type WordPosition,
+} from '@/word/model'
+import { type DocumentEdit, typingFormat } from '../edit/document-edit'
+import { FieldResults } from '../edit/field-results'
+import { formatOf } from '../edit/inline-edit'
+import { deleteNode, findNode, replaceNode } from '../edit/inline-nodes'
+import type { CommandFamily } from './family'
+import { addBookmark } from './links'
+
+const quoted = (text: string): string => `"${text.replaceAll('"', "'")}"`
+
+function newField(edit: DocumentEdit, instruction: string, text: string, format: TextFormat): FieldNode {
+  return {
+    id: edit.ids.next('insert'),
+    type: 'field',
+    fieldType: instruction.split(/\s/, 1)[0]!,
+    instruction,
+    syntax: 'complex',
+    children: text === '' ? [] : edit.textNodes(text, format),
+  }
+}
+
+const firstFormat = (nodes: readonly InlineNode[]): TextFormat | undefined => {
+  for (const node of nodes) {
+    const format = formatOf(node) ?? ('children' in node ? firstFormat(node.children) : undefined)
+    if (format) return format
+  }
+  return undefined
+}
+
+/** The field with another result, which keeps the looks of the one before. */
+function withResult(edit: DocumentEdit, field: FieldNode, text: string, missing = false): FieldNode {
+  const { missing: _, dirty: __, cachedText: ___, ...rest } = field
+  const isSame = inlinePlainText(field.children) === text
+  const children = isSame ? field.children : edit.textNodes(text, firstFormat(field.children) ?? {})
+  return { ...rest, children, ...(missing && { missing }) }
+}
+
+/** Brings the results of some fields up to date. Locked ones and those that only layout can tell stay. */
+function updateFields(edit: DocumentEdit, isMeant: (field: FieldNode) => boolean): void {
+  const results = new FieldResults(edit.document)
+  const { selection } = edit
+  const changed: FieldNode[] = []
+  walkInlineNodes(edit.blocks.blocks, (node, paragraph) => {
+    if (node.type !== 'field' || node.locked || paragraph.generatedList || !isMeant(node)) return
+    const result = results.of(node)
+    if (!result) return
+    const next = withResult(edit, node, result.text, result.missing)
+    if (next.children !== node.children || Boolean(next.missing) !== Boolean(node.missing)) changed.push(next)
+  })
+  for (const next of changed) replaceNode(edit, findNode(edit, next.id, 'Field', 'field'), [next])
+  edit.selection = selection
+}
+
+const SEQUENCE_BEHAVIOR: Readonly<Record<string, string>> = { next: '', repeat: ' \\c', hide: ' \\h' }
+
+function sequenceInstruction(options: Readonly<Record<string, unknown>>): string {
+  const { identifier, numberFormat = 'arabic', chapterLevel, behavior = 'next', resetTo } = options
+  const format = sequenceFormatWord(numberFormat as SequenceNumberFormat)
+  const chapter = chapterLevel === undefined ? '' : ` \\s ${Number(chapterLevel)}`
+  const own = behavior === 'reset' ? ` \\r ${Number(resetTo ?? 1)}` : SEQUENCE_BEHAVIOR[String(behavior)]
+  return `SEQ ${word(identifier)} \\* ${format}${own ?? ''}${chapter}`
+}
+
+/** A name as one word of an instruction. */
+function word(name: unknown): string {
+  const text = String(name ?? '').trim()
+  if (text === '') throw new KernelFailure('InvalidArgument', 'The field needs a name.')
+  return /\s/.test(text) ? quoted(text) : text.replaceAll('"', '')
+}
+
+const STYLE_MODES: Readonly<Record<string, string>> = {
+  number: ' \\n',
+  paragraphNumber: ' \\r',
+  paragraphNumberNoContext: ' \\n',
+  paragraphNumberFullContext: ' \\w',
+  position: ' \\p',
+  last: ' \\l',
+}
+
+const when = (value: unknown, text: string): string => (value ? text : '')
+const textOf = (value: unknown): string => (typeof value === 'string' ? value : '')
+
+/** Field codes by the name of the field. */
+const INSTRUCTIONS: Readonly<Record<string, (options: Readonly<Record<string, unknown>>) => string>> = {
+  sequence: sequenceInstruction,
+  tableEntry: ({ entryText, entryLevel, entryIdentifier }) =>
+    `TC ${quoted(textOf(entryText))}${when(entryIdentifier, ` \\f ${textOf(entryIdentifier)}`)}${when(entryLevel, ` \\l ${Number(entryLevel)}`)}`,
+  indexEntry(options) {
+    const entry = [options.indexMain, options.indexSub].map(textOf).filter(Boolean).join(':')
+    return [
+      `XE ${quoted(entry)}`,
+      when(options.indexCrossReference, ` \\t ${quoted(textOf(options.indexCrossReference))}`),
+      when(options.indexPageRangeBookmark, ` \\r ${quoted(textOf(options.indexPageRangeBookmark))}`),
+      when(options.indexBoldPageNumber, ' \\b'),
+      when(options.indexItalicPageNumber, ' \\i'),
+      when(options.indexYomi, ` \\y ${quoted(textOf(options.indexYomi))}`),
+    ].join('')
+  },
+  authorityEntry: (options) =>
+    [
+      'TA',
+      when(options.longCitation, ` \\l ${quoted(textOf(options.longCitation))}`),
+      when(options.shortCitation, ` \\s ${quoted(textOf(options.shortCitation))}`),
+      when(options.category, ` \\c ${Number(options.category)}`),
+      when(options.authorityBoldPageNumber, ' \\b'),
+      when(options.authorityItalicPageNumber, ' \\i'),
+    ].join(''),
+  styleReference: ({ styleName, styleMode }) =>
+    `STYLEREF ${quoted(textOf(styleName))}${STYLE_MODES[textOf(styleMode)] ?? ''}`,
+  documentProperty: ({ propertyName }) => `DOCPROPERTY ${quoted(textOf(propertyName))}`,
+  page: () => 'PAGE',
+  pageCount: () => 'NUMPAGES',
+  sectionPages: () => 'SECTIONPAGES',
+  date: () => 'DATE \\@ "yyyy-MM-dd"',
+  time: () => 'TIME \\@ "HH:mm"',
+}
+
+/** What layout or the clock gives later. */
+function cachedResult(edit: DocumentEdit, field: string): string {
+  const { date } = edit.settings
+  if (field === 'date') return date.slice(0, 10)
+  if (field === 'time') return date.slice(11, 16)
+  return ['page', 'pageCount', 'sectionPages'].includes(field) ? '1' : ''
+}
+
+function insertField(edit: DocumentEdit, at: WordPosition, instruction: string, cached: string): FieldNode {
+  const field = newField(edit, instruction, cached, typingFormat(edit.paragraph(at.blockId), at.offset))
+  edit.insertInlines(at, [field])
+  const caret = edit.selection!.focus
+  updateFields(edit, (one) => one.id === field.id)
+  const done = findNode(edit, field.id, 'Field', 'field')
+  edit.select(caret.blockId, done.offset + inlineNodeLength(done.node))
+  return done.node
+}
+
+// References
+
+/** The bookmark round something that is referred to; one is made where there's none. */
+function targetBookmark(edit: DocumentEdit, { targetType, targetId, insertAs }: ReferenceOptions): string {
+  if (targetType === 'bookmark') return targetId
+  if (targetType === 'footnote' || targetType === 'endnote') return noteBookmark(edit, targetType, targetId)
+  const paragraph = findParagraph(edit.document, targetId)
+  if (!paragraph) throw new KernelFailure('NotFound', `Paragraph ${targetId} not found.`)
+  const parts = targetType === 'caption' ? captionParts(paragraph) : undefined
+  const part =
+    parts && (insertAs === 'labelAndNumber' || insertAs === 'captionText' || insertAs === 'entireCaption')
+      ? parts[insertAs]
+      : { start: 0, end: inlineLength(paragraph.children) }
+  return bookmarkOn(edit, paragraph, part.start, part.end)
+}
+
+function bookmarkOn(edit: DocumentEdit, paragraph: ParagraphBlock, start: number, end: number): string {
+  const known = [...bookmarkOffsets(paragraph)].find(
+    ([name, range]) => name.startsWith('_Ref') && range.start === start && range.end === end,
+  )
+  if (known) return known[0]
+  const name = hiddenName(edit, '_Ref')
+  const blockId = paragraph.id
+  addBookmark(edit, { anchor: { blockId, offset: start }, focus: { blockId, offset: end } }, name)
+  return name
+}
+
+/** A name with nine digits, from the sequence of new ids. */
+export function hiddenName(edit: DocumentEdit, prefix: string): string {
+  const number = /\d+$/.exec(edit.ids.next('data'))![0]
+  return prefix + (100_000_000 + (Number(number) % 900_000_000)).toString()
+}
+
+function noteBookmark(edit: DocumentEdit, kind: 'footnote' | 'endnote', noteId: string): string {
+  let referenceId: string | undefined
+  walkInlineNodes(edit.blocks.blocks, (node) => {
+    const isMeant =
+      (kind === 'footnote' && node.type === 'footnoteReference' && node.footnoteId === noteId) ||
+      (kind === 'endnote' && node.type === 'endnoteReference' && node.endnoteId === noteId)
+    if (isMeant) referenceId ??= node.id
+  })
+  if (referenceId === undefined) throw new KernelFailure('NotFound', `Note ${noteId} not found.`)
+  const { paragraph, offset } = findNode(edit, referenceId, 'Note', `${kind}Reference` as const)
+  return bookmarkOn(edit, paragraph, offset, offset + 1)
+}
+
+const FORMS: Readonly<Record<ReferenceOptions['insertAs'], readonly [type: string, switches: string]>> = {
+  text: ['REF', ''],
+  entireCaption: ['REF', ''],
+  labelAndNumber: ['REF', ''],
+  captionText: ['REF', ''],
+  aboveBelow: ['REF', ' \\p'],
+  paragraphNumber: ['REF', ' \\r'],
+  paragraphNumberNoContext: ['REF', ' \\n'],
+  paragraphNumberFullContext: ['REF', ' \\w'],
+  pageNumber: ['PAGEREF', ''],
+  noteNumber: ['NOTEREF', ''],
+  noteNumberFormatted: ['NOTEREF', ' \\f'],
+}
+
+function referenceInstruction(edit: DocumentEdit, options: ReferenceOptions): string {
+  const { insertAs, includePosition, hyperlink = true, preserveFormatting } = options
+  const [type, switches] = FORMS[insertAs]
+  const name = targetBookmark(edit, options)
+  const position = includePosition && insertAs !== 'aboveBelow' ? ' \\p' : ''
+  return `${type} ${name}${switches}${position}${hyperlink ? ' \\h' : ''}${preserveFormatting ? ' \\* MERGEFORMAT' : ''}`
+}
+
+function withTextStyle(edit: DocumentEdit, field: FieldNode, characterStyleId: string | undefined): void {
+  if (characterStyleId === undefined) return
+  const children = field.children.map((node): InlineNode => {
+    const format = formatOf(node)
+    return format ? ({ ...node, format: { ...format, characterStyleId } } as InlineNode) : node
+  })
+  replaceNode(edit, findNode(edit, field.id, 'Field', 'field'), [{ ...field, children }])
+}
+
+function editReference(edit: DocumentEdit, command: DocxCommand<'reference.edit'>): void {
+  edit.isTracked = false
+  const { fieldId, textStyleId } = command
+  const found = findNode(edit, fieldId, 'Reference', 'field')
+  const { source, insertAs, includePosition } = resolveReferenceSource(edit.document, found.node)
+  const targetType = command.targetType ?? source?.targetType
+  const targetId = command.targetId ?? source?.targetId
+  if (targetType === undefined || targetId === undefined) {
+    throw new KernelFailure('InvalidArgument', 'The reference has no target; name one.')
+  }
+  const { instruction: old } = found.node
+  const instruction = referenceInstruction(edit, {
+    targetType,
+    targetId,
+    insertAs: command.insertAs ?? insertAs,
+    includePosition: command.includePosition ?? includePosition,
+    hyperlink: command.hyperlink ?? /\\h\b/i.test(old),
+    preserveFormatting: command.preserveFormatting ?? /MERGEFORMAT/i.test(old),
+  })
+  const { target: _, ...rest } = findNode(edit, fieldId, 'Reference', 'field').node
+  const next: FieldNode = { ...rest, instruction, fieldType: instruction.split(' ', 1)[0]! }
+  replaceNode(edit, findNode(edit, fieldId, 'Reference', 'field'), [next])
+  updateFields(edit, (field) => field.id === fieldId)
+  withTextStyle(edit, findNode(edit, fieldId, 'Reference', 'field').node, textStyleId)
+}
+
+// Captions
+
+const TEXT_SEPARATORS: Readonly<Record<string, string>> = {
+  colon: ': ',
+  emDash: ' — ',
+  enDash: ' – ',
+  period: '. ',
+  tab: '\t',
+  space: ' ',
+}
+
+function insertCaption(edit: DocumentEdit, command: DocxCommand<'caption.insert'>): void {
+  const { target, label, text = '', position = 'below', chapterLevel, separator = '-', excludeLabel } = command
+  const { numberFormat, styleId = 'Caption', textSeparator = 'space', bookmarkName } = command
+  const block = edit.block(target)
+  edit.checkBlocks([target])
+  const id = edit.ids.paragraph(command.id)
+  const chapter = chapterLevel === undefined ? [] : [newField(edit, `STYLEREF ${chapterLevel} \\s`, '', {})]
+  const sequence = newField(edit, sequenceInstruction({ identifier: label, numberFormat, chapterLevel }), '1', {})
+  const numbered: InlineNode = {
+    id: `${id}-label-number-bookmark`,
+    type: 'bookmark',
+    name: hiddenName(edit, '_Ref'),
+    children: [
+      ...(excludeLabel ? [] : edit.textNodes(`${label} `, {})),
+      ...chapter,
+      ...(chapter.length > 0 ? edit.textNodes(separator, {}) : []),
+      sequence,
+    ],
+  }
+  const outer: InlineNode = {
+    id: edit.ids.next('node'),
+    type: 'bookmark',
+    name: bookmarkName ?? hiddenName(edit, '_Ref'),
+    children: [numbered, ...(text ? edit.textNodes((TEXT_SEPARATORS[textSeparator] ?? ' ') + text, {}) : [])],
+  }
+  const caption: ParagraphBlock = { id, type: 'paragraph', styleId, format: {}, children: [outer] }
+  // A page never ends between the two.
+  if (position === 'above') edit.insertBlocks(target, 'before', [{ ...caption, format: { keepWithNext: true } }])
+  else edit.insertBlocks(target, 'after', [caption])
+  if (position === 'below' && block.type === 'paragraph' && !block.format.keepWithNext) {
+    edit.replace({ ...edit.paragraph(target), format: { ...block.format, keepWithNext: true } })
+  }
+  // Numbers behind the new one move on.
+  const isSame = (field: FieldNode) =>
+    parseSeqInstruction(field.instruction)?.identifier.toLowerCase() === label.toLowerCase()
+  updateFields(edit, (field) => isSame(field) || chapter.some((one) => one.id === field.id))
+  edit.select(id, inlineLength(edit.paragraph(id).children))
+}
+
+export const fieldCommands: CommandFamily = {
+  'field.insert'(edit, { type: _, at, field, ...options }) {
+    const make = INSTRUCTIONS[field]
+    if (!make) throw new KernelFailure('NotSupported', `Fields of the kind ${field} cannot be inserted.`)
+    insertField(edit, at, make(options), cachedResult(edit, field))
+  },
+  'field.update'(edit, { fieldId }) {
+    edit.isTracked = false
+    findNode(edit, fieldId, 'Field', 'field')
+    updateFields(edit, (field) => field.id === fieldId)
+  },
+  'field.delete': (edit, { fieldId }) => deleteNode(edit, findNode(edit, fieldId, 'Field', 'field')),
+  'field.unlink'(edit, { fieldId }) {
+    edit.isTracked = false
+    const found = findNode(edit, fieldId, 'Field', 'field')
+    replaceNode(edit, found, found.node.children)
+  },
+  'field.updateAll'(edit, { markDirty }) {
+    edit.isTracked = false
+    updateFields(edit, () => true)
+    if (markDirty) edit.set('metadata', { ...edit.get('metadata'), layoutDirty: true })
+  },
+
+  'reference.insert'(edit, { type: _, at, ...options }) {
+    const instruction = referenceInstruction(edit, options)
+    const isPage = options.insertAs === 'pageNumber'
+    const field = insertField(edit, at, instruction, isPage ? '1' : '')
+    withTextStyle(edit, field, options.textStyleId)
+  },
+  'reference.edit': editReference,
+  'reference.update'(edit, { fieldId }) {
+    edit.isTracked = false
+    findNode(edit, fieldId, 'Reference', 'field')
+    updateFields(edit, (field) => field.id === fieldId)
+  },
+  'reference.updateAll'(edit) {
+    edit.isTracked = false
+    updateFields(edit, ({ instruction }) => REFERENCE_FIELD_TYPES.includes(instruction.trim().split(/\s/, 1)[0]!))
+  },
+  'reference.delete': (edit, { fieldId }) => deleteNode(edit, findNode(edit, fieldId, 'Reference', 'field')),
+
+  'caption.insert': insertCaption,
+}

@@ -1,0 +1,213 @@
+import { KernelFailure } from '@/kernels/frame'
+import {
+  bookmarkTexts,
+  type BookmarkNode,
+  type HyperlinkNode,
+  type InlineNode,
+  inlineNodeLength,
+  type ParagraphBlock,
+  paragraphsOf,
+  parseFieldInstruction,
+  REFERENCE_FIELD_TYPES,
+  type TextRange,
+} from '@/word/model'
+import type { DocumentEdit } from '../edit/document-edit'
+import { formatOf, patchTextFormat } from '../edit/inline-edit'
+import { findNode, replaceNode, unwrapNodes, wrapRange } from '../edit/inline-nodes'
+import type { CommandFamily } from './family'
+
+/** "#name" leads to a bookmark of the document. */
+const targetOf = (url: string): Pick<HyperlinkNode, 'url' | 'anchor'> =>
+  url.startsWith('#') ? { anchor: url.slice(1) } : { url }
+
+const LINK_STYLE = 'Hyperlink'
+
+/** The character style of links, where the document has one. */
+function linkStyle(edit: DocumentEdit, named: string | undefined): string | undefined {
+  const styles = edit.get('styles')
+  if (named !== undefined) return named
+  return styles.find(({ id, name, type }) => type === 'character' && (id === LINK_STYLE || name === LINK_STYLE))?.id
+}
+
+function withStyle(nodes: readonly InlineNode[], characterStyleId: string | undefined): readonly InlineNode[] {
+  if (characterStyleId === undefined) return nodes
+  return nodes.map((node): InlineNode => {
+    if ('children' in node) return { ...node, children: withStyle(node.children, characterStyleId) } as InlineNode
+    const format = formatOf(node)
+    return format ? ({ ...node, format: patchTextFormat(format, { characterStyleId }) } as InlineNode) : node
+  })
+}
+
+function addLink(edit: DocumentEdit, range: TextRange, url: string, textStyleId: string | undefined): void {
+  edit.isTracked = false
+  edit.checkRange(range)
+  const { selection } = edit
+  const { anchor, focus } = range
+  if (anchor.blockId === focus.blockId && anchor.offset === focus.offset) {
+    // Without text to link, the address stands for itself.
+    edit.insertText(anchor, url)
+    const end = edit.selection!.focus
+    return addLink(edit, { anchor, focus: end }, url, textStyleId)
+  }
+  for (const { paragraph, from, to } of edit.spans(range)) {
+    const isInside = (node: InlineNode) => node.type === 'hyperlink'
+    const children = unwrapInRange(paragraph.children, from, to, isInside)
+    if (children !== paragraph.children) edit.setContent(paragraph, children)
+  }
+  const style = linkStyle(edit, textStyleId)
+  wrapRange(edit, range, (children) => ({
+    id: edit.ids.next('insert'),
+    type: 'hyperlink',
+    ...targetOf(url),
+    children: withStyle(children, style),
+  }))
+  edit.selection = selection
+}
+
+/** Links don't stand inside each other. */
+function unwrapInRange(
+  nodes: readonly InlineNode[],
+  from: number,
+  to: number,
+  isMeant: (node: InlineNode) => boolean,
+): readonly InlineNode[] {
+  const touched = new Set<string>()
+  let at = 0
+  for (const node of nodes) {
+    const end = at + inlineNodeLength(node)
+    if (at < to && end > from && isMeant(node)) touched.add(node.id)
+    at = end
+  }
+  return touched.size === 0 ? nodes : unwrapNodes(nodes, (node) => touched.has(node.id))
+}
+
+const MAX_NAME = 40
+
+function checkName(edit: DocumentEdit, name: string, except?: string): void {
+  if (name === '' || name.length > MAX_NAME || /\s/.test(name)) {
+    throw new KernelFailure('InvalidArgument', 'A bookmark has a name of 1 to 40 characters without spaces.')
+  }
+  const isTaken = [...bookmarkTexts(edit.document).keys()].some(
+    (one) => one !== except && one.toLowerCase() === name.toLowerCase(),
+  )
+  if (isTaken) throw new KernelFailure('InvalidArgument', `A bookmark with the name ${name} exists already.`)
+}
+
+export function addBookmark(edit: DocumentEdit, range: TextRange, name: string): void {
+  const { selection } = edit
+  wrapRange(edit, range, (children, rangeRole): BookmarkNode => ({
+    id: edit.ids.next('node'),
+    type: 'bookmark',
+    name,
+    ...(rangeRole !== 'single' && { rangeRole }),
+    children,
+  }))
+  edit.selection = selection
+}
+
+/** Changes nodes of all paragraphs. Paragraphs in which nothing changes stay the same records. */
+export function changeAllNodes(edit: DocumentEdit, change: (node: InlineNode) => InlineNode): void {
+  const visit = (nodes: readonly InlineNode[]): readonly InlineNode[] => {
+    let isChanged = false
+    const next = nodes.map((node) => {
+      const children = 'children' in node ? visit(node.children) : undefined
+      const inner = children && children !== (node as BookmarkNode).children ? { ...node, children } : node
+      const changed = change(inner as InlineNode)
+      if (changed !== node) isChanged = true
+      return changed
+    })
+    return isChanged ? next : nodes
+  }
+  for (const paragraph of paragraphsOf(edit.document)) {
+    const children = visit(paragraph.children)
+    if (children !== paragraph.children) edit.replace({ ...edit.paragraph(paragraph.id), children })
+  }
+}
+
+function renameBookmark(edit: DocumentEdit, name: string, newName: string): void {
+  requireBookmark(edit, name)
+  checkName(edit, newName, name)
+  changeAllNodes(edit, (node) => {
+    if (node.type === 'bookmark' && node.name === name) return { ...node, name: newName }
+    if (node.type === 'hyperlink') {
+      if (node.anchor === name) return { ...node, anchor: newName }
+      return node.url === `#${name}` ? { ...node, url: `#${newName}` } : node
+    }
+    if (node.type !== 'field') return node
+    const { fieldType, target } = parseFieldInstruction(node.instruction)
+    if (!REFERENCE_FIELD_TYPES.includes(fieldType) || target !== name) return node
+    const instruction = node.instruction.replace(/^(\s*\S+\s+)("[^"]*"|\S+)/, (_, start: string) => start + newName)
+    return { ...node, instruction, ...(node.target !== undefined && { target: newName }) }
+  })
+}
+
+function requireBookmark(edit: DocumentEdit, name: string): ParagraphBlock[] {
+  const holds = (nodes: readonly InlineNode[]): boolean =>
+    nodes.some(
+      (node) => (node.type === 'bookmark' && node.name === name) || ('children' in node && holds(node.children)),
+    )
+  const paragraphs = paragraphsOf(edit.document).filter(({ children }) => holds(children))
+  if (paragraphs.length === 0) throw new KernelFailure('NotFound', `Bookmark ${name} not found.`)
+  return paragraphs
+}
+
+export const linkCommands: CommandFamily = {
+  'link.add': (edit, { range, url, textStyleId }) => addLink(edit, range, url, textStyleId),
+
+  'link.edit'(edit, { linkId, url, tooltip }) {
+    edit.isTracked = false
+    const found = findNode(edit, linkId, 'Link', 'hyperlink')
+    const { url: _, anchor: __, tooltip: known, ...rest } = found.node
+    const target = url === undefined ? { url: found.node.url, anchor: found.node.anchor } : targetOf(url)
+    const hint = tooltip === undefined ? known : (tooltip ?? undefined)
+    replaceNode(edit, found, [
+      {
+        ...rest,
+        ...(target.url !== undefined && { url: target.url }),
+        ...(target.anchor !== undefined && { anchor: target.anchor }),
+        ...(hint !== undefined && { tooltip: hint }),
+      },
+    ])
+  },
+
+  'link.text.set'(edit, { linkId, text }) {
+    const { node, paragraph, offset } = findNode(edit, linkId, 'Link', 'hyperlink')
+    edit.checkBlocks([paragraph.id])
+    edit.replaceText(paragraph.id, offset, offset + inlineNodeLength(node), text)
+  },
+
+  'link.remove'(edit, { linkId }) {
+    edit.isTracked = false
+    const found = findNode(edit, linkId, 'Link', 'hyperlink')
+    const withoutLinkStyle = (nodes: readonly InlineNode[]): InlineNode[] =>
+      nodes.map((node): InlineNode => {
+        if ('children' in node) return { ...node, children: withoutLinkStyle(node.children) } as InlineNode
+        const format = formatOf(node)
+        const isLink = format?.characterStyleId === linkStyle(edit, undefined)
+        if (!format || !isLink) return node
+        return { ...node, format: patchTextFormat(format, { characterStyleId: null }) } as InlineNode
+      })
+    replaceNode(edit, found, withoutLinkStyle(found.node.children))
+  },
+
+  'bookmark.add'(edit, { range, name }) {
+    edit.isTracked = false
+    checkName(edit, name)
+    addBookmark(edit, range, name)
+  },
+
+  'bookmark.rename'(edit, { name, newName }) {
+    edit.isTracked = false
+    renameBookmark(edit, name, newName)
+  },
+
+  'bookmark.delete'(edit, { name }) {
+    edit.isTracked = false
+    for (const paragraph of requireBookmark(edit, name)) {
+      edit.setContent(
+        paragraph,
+        unwrapNodes(paragraph.children, (node) => node.type === 'bookmark' && node.name === name),
+      )
+    }
+  },
+}

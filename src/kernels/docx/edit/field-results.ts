@@ -1,0 +1,192 @@
+import {
+  bookmarkTexts,
+  childrenOf,
+  countNotes,
+  type FieldNode,
+  fieldTypeOf,
+  headingLevelOf,
+  type InlineNode,
+  OBJECT_CHARACTER,
+  type ParagraphBlock,
+  type ParagraphNumbering,
+  paragraphsOf,
+  paragraphText,
+  parseFieldInstruction,
+  parseSeqInstruction,
+  type SequenceNumberFormat,
+  type WordDocument,
+} from '@/word/model'
+import { formatListNumber } from '../lists/number-format'
+
+export interface FieldResult {
+  readonly text: string
+  /** What the field points to is gone. */
+  readonly missing?: boolean
+}
+
+const MISSING: FieldResult = { text: 'Error! Reference source not found.', missing: true }
+
+/** Names of number formats as lists have them, where they differ. */
+const LIST_FORMATS: Readonly<Partial<Record<SequenceNumberFormat, string>>> = { arabic: 'decimal' }
+
+const PROPERTIES: Readonly<Record<string, string>> = {
+  TITLE: 'title',
+  AUTHOR: 'creator',
+  SUBJECT: 'subject',
+  KEYWORDS: 'keywords',
+  COMMENTS: 'description',
+  LASTSAVEDBY: 'lastModifiedBy',
+}
+
+interface Place {
+  readonly paragraph: ParagraphBlock
+  readonly order: number
+}
+
+/** What the fields of a document show, as far as that follows from its text. Pages and dates keep what they have. */
+export class FieldResults {
+  private readonly places = new Map<string, Place>()
+  private readonly bookmarks = new Map<string, Place>()
+  private readonly notes = new Map<string, string | undefined>()
+  private readonly headings: (Place & { readonly level: number })[] = []
+  private readonly sequences = new Map<string, string>()
+  private readonly texts: ReadonlyMap<string, string>
+
+  constructor(private readonly document: WordDocument) {
+    this.texts = bookmarkTexts(document)
+    const numberOf = countNotes(document)
+    const counters = new Map<string, { value: number; heading: number }>()
+    let order = 0
+    for (const paragraph of paragraphsOf(document)) {
+      const place: Place = { paragraph, order: order++ }
+      const level = headingLevelOf(document, paragraph)
+      if (level !== undefined) this.headings.push({ ...place, level })
+      const visit = (nodes: readonly InlineNode[], inside: readonly string[]): void => {
+        for (const node of nodes) {
+          const around = node.type === 'bookmark' ? [...inside, node.name] : inside
+          if (node.type === 'bookmark' && !this.bookmarks.has(node.name)) this.bookmarks.set(node.name, place)
+          if (node.type === 'field') {
+            this.places.set(node.id, place)
+            this.count(node, counters)
+          }
+          const note =
+            node.type === 'footnoteReference'
+              ? numberOf('footnote', node.footnoteId)
+              : node.type === 'endnoteReference'
+                ? numberOf('endnote', node.endnoteId)
+                : undefined
+          if (note !== undefined) for (const name of around) this.notes.set(name, note)
+          visit(childrenOf(node) ?? [], around)
+        }
+      }
+      visit(paragraph.children, [])
+    }
+  }
+
+  private count(field: FieldNode, counters: Map<string, { value: number; heading: number }>): void {
+    const sequence = parseSeqInstruction(field.instruction)
+    if (!sequence) return
+    const { identifier, behavior, resetTo, chapterLevel, hidden, numberFormat } = sequence
+    const heading = chapterLevel === undefined ? -1 : this.headings.findLastIndex(({ level }) => level <= chapterLevel)
+    const counter = counters.get(identifier.toLowerCase()) ?? { value: 0, heading }
+    if (chapterLevel !== undefined && counter.heading !== heading) counter.value = 0
+    if (behavior === 'reset') counter.value = resetTo ?? 1
+    else if (behavior === 'next') counter.value++
+    counter.heading = heading
+    counters.set(identifier.toLowerCase(), counter)
+    const text = formatListNumber(counter.value, LIST_FORMATS[numberFormat] ?? numberFormat)
+    this.sequences.set(field.id, hidden ? '' : text)
+  }
+
+  /** Nothing for a field whose result this can't tell. */
+  of(field: FieldNode): FieldResult | undefined {
+    const instruction = parseFieldInstruction(field.instruction)
+    const type = fieldTypeOf(field)
+    const { target } = instruction
+    switch (type) {
+      case 'SEQ': {
+        const text = this.sequences.get(field.id)
+        return text === undefined ? undefined : { text }
+      }
+      case 'REF':
+      case 'PAGEREF':
+      case 'NOTEREF':
+        return this.reference(field, type, target)
+      case 'STYLEREF':
+        return this.styleReference(field, target)
+      case 'DOCPROPERTY':
+        return this.property(target)
+      default:
+        return PROPERTIES[type] ? this.property(PROPERTIES[type]) : undefined
+    }
+  }
+
+  private reference(field: FieldNode, type: string, name: string | undefined): FieldResult | undefined {
+    const place = name === undefined ? undefined : this.bookmarks.get(name)
+    const text = name === undefined ? undefined : this.texts.get(name)
+    if (!place && text === undefined) return MISSING
+    // Only layout knows pages.
+    if (type === 'PAGEREF') return undefined
+    const { numberSwitch, relativePosition } = parseFieldInstruction(field.instruction)
+    const own = this.places.get(field.id)
+    const position = place && own && place.order > own.order ? 'below' : 'above'
+    const note = this.notes.get(name!)
+    if (type === 'NOTEREF' || (note !== undefined && text?.replaceAll(OBJECT_CHARACTER, '') === '')) {
+      return note === undefined ? MISSING : { text: relativePosition ? `${note} ${position}` : note }
+    }
+    if (!numberSwitch) {
+      if (relativePosition) return { text: position }
+      return { text: (text ?? '').replaceAll(OBJECT_CHARACTER, '').replace(/\n/g, ' ') }
+    }
+    const number = place ? this.numberOf(place, numberSwitch) : '0'
+    return { text: relativePosition ? `${number} ${position}` : number }
+  }
+
+  /** A paragraph's number: alone, or with those of the levels above it. */
+  private numberOf({ paragraph, order }: Place, form: 'n' | 'r' | 'w'): string {
+    const { numbering } = paragraph
+    if (!numbering) return '0'
+    const plain = ({ marker }: ParagraphNumbering) => marker.trim().replace(/\.$/, '')
+    const parts = (numbering.levelText ?? '').match(/%\d/g)?.length ?? 1
+    if (form === 'n') return parts > 1 ? plain(numbering).split('.').at(-1)! : plain(numbering)
+    if (parts > 1 || numbering.level === 0) return plain(numbering)
+    const above: string[] = []
+    let { level } = numbering
+    const before = paragraphsOf(this.document).slice(0, order).toReversed()
+    for (const one of before) {
+      if (level === 0) break
+      if (one.numbering?.id !== numbering.id || one.numbering.level >= level) continue
+      above.unshift(plain(one.numbering))
+      level = one.numbering.level
+    }
+    return [...above, plain(numbering)].join('')
+  }
+
+  private styleReference(field: FieldNode, name: string | undefined): FieldResult {
+    const own = this.places.get(field.id)
+    const level = /^[1-9]$/.test(name ?? '') ? Number(name) : undefined
+    const wanted = (name ?? '').replace(/\s/g, '').toLowerCase()
+    const styles = new Map(this.document.styles.map((style) => [style.id, style.name]))
+    const isMeant = (paragraph: ParagraphBlock): boolean => {
+      if (level !== undefined) return headingLevelOf(this.document, paragraph) === level
+      const id = paragraph.styleId ?? 'Normal'
+      return [id, styles.get(id) ?? ''].some((one) => one.replace(/\s/g, '').toLowerCase() === wanted)
+    }
+    const all = paragraphsOf(this.document)
+    const order = own?.order ?? all.length - 1
+    const found = all.slice(0, order + 1).findLast(isMeant) ?? all.slice(order + 1).find(isMeant)
+    if (!found) return { text: 'Error! No text of specified style in document.', missing: true }
+    const { numberSwitch, tokens } = parseFieldInstruction(field.instruction)
+    const givesNumber = numberSwitch !== undefined || tokens.some((token) => token.toLowerCase() === '\\s')
+    if (!givesNumber) return { text: paragraphText(found) }
+    return { text: this.numberOf({ paragraph: found, order: all.indexOf(found) }, numberSwitch ?? 'r') }
+  }
+
+  private property(name: string | undefined): FieldResult {
+    const properties = this.document.documentProperties ?? {}
+    const key = Object.keys(properties).find((one) => one.toLowerCase() === name?.toLowerCase())
+    if (key === undefined) return { text: 'Error! Unknown document property name.', missing: true }
+    const value = properties[key]
+    return { text: value === null || value === undefined ? '' : String(value) }
+  }
+}
