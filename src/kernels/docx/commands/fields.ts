@@ -308,7 +308,8 @@ function insertCaption(edit: DocumentEdit, command: DocxCommand<'caption.insert'
 }
 
 export const fieldCommands: CommandFamily = {
-  'field.insert'(edit, { type: _, at, field, ...options }) {
+  'field.insert'(edit, command) {
+    const { type: _, at, field, ...options } = command
     const make = INSTRUCTIONS[field]
     if (!make) throw new KernelFailure('NotSupported', `Fields of the kind ${field} cannot be inserted.`)
     insertField(edit, at, make(options), cachedResult(edit, field))
@@ -330,7 +331,8 @@ export const fieldCommands: CommandFamily = {
     if (markDirty) edit.set('metadata', { ...edit.get('metadata'), layoutDirty: true })
   },
 
-  'reference.insert'(edit, { type: _, at, ...options }) {
+  'reference.insert'(edit, command) {
+    const { type: _, at, ...options } = command
     const instruction = referenceInstruction(edit, options)
     const isPage = options.insertAs === 'pageNumber'
     const field = insertField(edit, at, instruction, isPage ? '1' : '')

@@ -1,6 +1,9 @@
 import { commentCommands } from './comments'
+import { controlCommands } from './controls'
 import { documentCommands } from './document'
 import type { CommandFamily } from './family'
+import { fieldCommands } from './fields'
+import { linkCommands } from './links'
 import { listCommands } from './lists'
 import { noteCommands } from './notes'
 import { paragraphCommands } from './paragraphs'
@@ -22,4 +25,7 @@ export const commandHandlers: CommandFamily = {
   ...commentCommands,
   ...noteCommands,
   ...sectionCommands,
+  ...controlCommands,
+  ...linkCommands,
+  ...fieldCommands,
 }

@@ -303,7 +303,8 @@ export const sectionCommands: CommandFamily = {
   },
   'section.delete': deleteSection,
   'headerFooter.set': setHeaderFooter,
-  'headerFooter.configure'(edit, { type: _, sectionId, kind, variant = 'default', ...options }) {
+  'headerFooter.configure'(edit, command) {
+    const { type: _, sectionId, kind, variant = 'default', ...options } = command
     edit.isTracked = false
     configure(edit, sectionIndex(edit, sectionId), kind, variant, options)
   },

@@ -5,6 +5,7 @@ export {
   collectBookmarkTargets,
   type BookmarkDependency,
   type BookmarkListing,
+  REFERENCE_FIELD_TYPES,
 } from './bookmark'
 export { captionParts, type CaptionParts, type OffsetRange } from './caption'
 export * from './reference-target'

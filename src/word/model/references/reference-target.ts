@@ -98,7 +98,7 @@ function referenceHeadingLevel(document: WordDocument, paragraph: ParagraphBlock
 }
 
 /** Numbers from 1 in reading order, for callers without layout. */
-function countNotes(document: WordDocument): NoteNumberOf {
+export function countNotes(document: WordDocument): NoteNumberOf {
   const numbers = { footnote: new Map<string, number>(), endnote: new Map<string, number>() }
   walkInlineNodes(document.blocks, (node) => {
     const note = noteOf(node)

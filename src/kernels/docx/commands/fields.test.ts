@@ -1,0 +1,122 @@
+import { describe, expect, test } from 'vitest'
+import { collectBookmarkTargets, type DocxCommand, type FieldNode, walkInlineNodes } from '@/word/model'
+import { body, ids, openDocument, range, run, texts } from '../document.fixture'
+import type { WordKernel } from '../word-kernel'
+
+const at = (kernel: WordKernel, paragraph: number, offset = 0) => ({ blockId: ids(kernel)[paragraph]!, offset })
+
+function fields(kernel: WordKernel): FieldNode[] {
+  const found: FieldNode[] = []
+  walkInlineNodes(kernel.document.blocks, (node) => void (node.type === 'field' && found.push(node)))
+  return found
+}
+
+describe('links and bookmarks', () => {
+  test('a link goes round text, takes the place of another and leaves without a trace', () => {
+    const kernel = openDocument(body('One two three'))
+    const before = kernel.document.blocks
+    run(kernel, { type: 'link.add', range: range(kernel, 0, 4, 0, 7), url: 'https://example.com' })
+    run(kernel, { type: 'link.add', range: range(kernel, 0, 0, 0, 7), url: '#Part' })
+    const [link] = (kernel.document.blocks[0] as { children: { id: string }[] }).children
+    expect(link).toMatchObject({ type: 'hyperlink', anchor: 'Part' })
+    run(kernel, { type: 'link.edit', linkId: link!.id, url: 'mailto:a@b.c', tooltip: 'Write' })
+    run(kernel, { type: 'link.remove', linkId: link!.id })
+    expect(texts(kernel)).toEqual(['One two three'])
+    expect(JSON.stringify(kernel.document.blocks)).not.toContain('hyperlink')
+    expect(before).toHaveLength(1)
+  })
+
+  test('renaming a bookmark takes its references along', () => {
+    const kernel = openDocument(body('One two', 'three'))
+    run(kernel, [
+      { type: 'bookmark.add', range: range(kernel, 0, 4, 0, 7), name: 'Old' },
+      { type: 'reference.insert', at: at(kernel, 1, 5), targetType: 'bookmark', targetId: 'Old', insertAs: 'text' },
+      { type: 'bookmark.rename', name: 'Old', newName: 'New' },
+    ])
+    expect(collectBookmarkTargets(kernel.document)).toMatchObject([{ name: 'New', dependencies: [{}] }])
+    expect(texts(kernel)).toEqual(['One two', 'threetwo'])
+    expect(() => run(kernel, { type: 'bookmark.add', range: range(kernel, 0, 0, 0, 1), name: 'NEW' })).toThrow('exists')
+    run(kernel, [{ type: 'bookmark.delete', name: 'New' }, { type: 'field.updateAll' }])
+    expect(fields(kernel)).toMatchObject([{ missing: true }])
+  })
+})
+
+describe('fields', () => {
+  const caption = (kernel: WordKernel, paragraph: number, text: string): DocxCommand => ({
+    type: 'caption.insert',
+    target: ids(kernel)[paragraph]!,
+    label: 'Figure',
+    text,
+    textSeparator: 'colon',
+  })
+
+  test('captions count in reading order, and references follow', () => {
+    const kernel = openDocument(body('One', 'two'))
+    run(kernel, caption(kernel, 1, 'Second'))
+    const targetId = ids(kernel)[2]!
+    const reference = { targetType: 'caption', targetId, insertAs: 'labelAndNumber' } as const
+    run(kernel, { type: 'reference.insert', at: at(kernel, 0, 3), ...reference })
+    run(kernel, caption(kernel, 0, 'First'))
+    run(kernel, { type: 'reference.updateAll' })
+    expect(texts(kernel)).toEqual(['OneFigure 2', 'Figure 1: First', 'two', 'Figure 2: Second'])
+  })
+
+  test.each<[string, Readonly<Record<string, unknown>>, string, string]>([
+    ['sequence', { identifier: 'Table', numberFormat: 'upperRoman' }, 'SEQ Table \\* ROMAN', 'I'],
+    ['indexEntry', { indexMain: 'Tree', indexSub: 'Oak', indexBoldPageNumber: true }, 'XE "Tree:Oak" \\b', ''],
+    ['styleReference', { styleName: 'Heading 1' }, 'STYLEREF "Heading 1"', 'Top'],
+    ['date', {}, 'DATE \\@ "yyyy-MM-dd"', '2026-01-02'],
+  ])('writes %s', (field, options, instruction, text) => {
+    const kernel = openDocument(body('Top', 'x'))
+    run(kernel, { type: 'paragraph.format', blockIds: [ids(kernel)[0]!], format: { styleId: headingOf(kernel) } })
+    run(kernel, { type: 'field.insert', at: at(kernel, 1, 1), field, ...options })
+    expect(fields(kernel)).toMatchObject([{ instruction }])
+    expect(texts(kernel)[1]).toBe(`x${text}`)
+  })
+
+  const headingOf = (kernel: WordKernel): string => {
+    const known = kernel.document.styles.find(({ name }) => /^heading 1$/i.test(name ?? ''))
+    if (known) return known.id
+    run(kernel, {
+      type: 'style.set',
+      style: { id: 'Heading1', name: 'Heading 1', paragraphFormat: {}, textFormat: {} },
+    })
+    return 'Heading1'
+  }
+})
+
+describe('controls', () => {
+  test('hold text or blocks, are filled, and refuse what their lock forbids', () => {
+    const kernel = openDocument(body('Name here', 'two', 'three'))
+    run(kernel, [
+      { type: 'contentControl.insert', range: range(kernel, 0, 5, 0, 9), id: '7', tag: 'name', lock: 'contentLocked' },
+      { type: 'contentControl.insert', blockIds: ids(kernel).slice(1), id: '8', title: 'Rest' },
+    ])
+    expect(() => run(kernel, { type: 'text.insert', at: at(kernel, 0, 7), text: 'x' })).toThrow('locked')
+    run(kernel, [
+      { type: 'contentControl.data.set', id: '7', values: [{ kind: 'text', text: 'Ann' }] },
+      { type: 'contentControl.data.set', id: '8', values: [{ kind: 'text', text: 'a\nb\nc' }] },
+    ])
+    expect(texts(kernel)).toEqual(['Name Ann', 'a', 'b', 'c'])
+    expect(kernel.document.contentControls[1]).toMatchObject({ blockIds: ids(kernel).slice(1) })
+    run(kernel, [
+      { type: 'contentControl.unwrap', id: '7' },
+      { type: 'contentControl.delete', id: '8' },
+    ])
+    expect([texts(kernel), kernel.document.contentControls]).toEqual([['Name Ann'], []])
+  })
+
+  test.each(['contentControl', 'formField', 'symbol'] as const)('ticks a box that is a %s', (kind) => {
+    const kernel = openDocument(body('Done: '))
+    run(kernel, { type: 'checkBox.insert', at: at(kernel, 0, 6), kind })
+    const target = {
+      kind,
+      ...(kind === 'contentControl' && { id: kernel.document.contentControls[0]!.id }),
+      ...(kind === 'formField' && { fieldId: fields(kernel)[0]!.id }),
+      ...(kind === 'symbol' && { at: at(kernel, 0, 6) }),
+    }
+    run(kernel, { type: 'checkBox.update', target, checked: true })
+    if (kind === 'formField') expect(fields(kernel)[0]!.formField!.checkBox!.checked).toBe(true)
+    else expect(texts(kernel)).toEqual(['Done: ☒'])
+  })
+})
