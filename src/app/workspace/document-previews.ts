@@ -1,7 +1,7 @@
 import { nextTick } from 'vue'
 import { addDraft } from '../host/draft-store'
 import type { DocumentTab } from './document-tab'
-import { keepRecord, recordFields, updateRecord } from './recent-list'
+import { keepRecord, noteLoaded, recordFields, updateRecord } from './recent-list'
 import { findTab, revisionOf, type Workspace } from './workspace'
 
 /**
@@ -19,7 +19,8 @@ export async function refreshPreview(workspace: Workspace, tab: DocumentTab): Pr
   try {
     await tab.editor.ready()
     if (!isOpen(workspace, tab)) return
-    if (!tab.loaded) await noteLoaded(workspace, tab)
+    noteLoaded(tab)
+    await keepOpened(workspace, tab)
     await takePicture(workspace, tab)
   } catch (error) {
     console.warn('Document preview unavailable', error)
@@ -36,12 +37,10 @@ function isOpen(workspace: Workspace, tab: DocumentTab): boolean {
   return !!findTab(workspace, tab.id) && !!tab.editor && !workspace.deleted.has(tab.autosaveId)
 }
 
-async function noteLoaded(workspace: Workspace, tab: DocumentTab): Promise<void> {
-  tab.loaded = true
-  // As loaded, the document equals its device file.
-  if (tab.originalBlob && !tab.isDraft) tab.sourceSavedRevision = revisionOf(tab.editor)
-  if (!tab.source) return
+/** Everything that was opened is in the recent list, also what nobody changed. */
+async function keepOpened(workspace: Workspace, tab: DocumentTab): Promise<void> {
   const { autosaveId: id, format, fileName, source: blob } = tab
+  if (!blob || workspace.state.records.some((record) => record.id === id)) return
   const opened = { id, format, fileName, blob, savedAt: Date.now(), ...recordFields(tab), isDraft: tab.isDraft }
   const stored = await addDraft(opened)
   if (isOpen(workspace, tab) && !workspace.state.records.some((record) => record.id === id)) {

@@ -2,7 +2,7 @@ import type { DraftRecord } from '../host/draft-record'
 import { deleteDraft, putDraft } from '../host/draft-store'
 import type { DocumentTab } from './document-tab'
 import { refreshPreview } from './document-previews'
-import { keepRecord, recordFields, updateRecord } from './recent-list'
+import { keepRecord, noteLoaded, recordFields, updateRecord } from './recent-list'
 import { findTab, formatRow, revisionOf, type Workspace, workOf } from './workspace'
 
 /** From a change to its draft. Documents that take long to write wait longer, so that typing stays smooth. */
@@ -84,6 +84,7 @@ async function saveDraft(workspace: Workspace, tab: DocumentTab): Promise<void> 
   const editor = tab.editor!
   try {
     await editor.ready()
+    noteLoaded(tab)
     const { dirty } = editor.getState()
     const revision = revisionOf(editor)!
     if (!dirty && revision === tab.autosaveRevision) {

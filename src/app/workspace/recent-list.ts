@@ -1,7 +1,7 @@
 import type { DraftRecord } from '../host/draft-record'
 import { updateDraft } from '../host/draft-store'
 import type { DocumentTab } from './document-tab'
-import type { Workspace } from './workspace'
+import { revisionOf, type Workspace } from './workspace'
 
 export function keepRecord({ state }: Workspace, record: DraftRecord): void {
   const index = state.records.findIndex(({ id }) => id === record.id)
@@ -35,4 +35,11 @@ export function recordFields(tab: DocumentTab) {
     deliveryRevision,
     exportedAt,
   }
+}
+
+/** To be called once the editor has its document, before anything is written: as loaded, it equals its device file. */
+export function noteLoaded(tab: DocumentTab): void {
+  if (tab.loaded) return
+  tab.loaded = true
+  if (tab.originalBlob && !tab.isDraft) tab.sourceSavedRevision = revisionOf(tab.editor)
 }

@@ -150,6 +150,7 @@ test('deleting a document while its draft is being written leaves nothing behind
 test('a document saved over its file is no draft until it changes again', async () => {
   const { workspace, openText, host } = setUp({ host: {} })
   const { tab, editor } = await openText('a.txt', 'one', { sourceRef })
+  await vi.waitFor(async () => expect(await listDrafts()).toMatchObject([{ isDraft: false }]))
   editor.change('two')
   await deliverActiveDocument(workspace, { intent: 'save' })
   expect(host.calls).toContain(`finishFileOperation t1 save ${JSON.stringify(sourceRef)}`)
