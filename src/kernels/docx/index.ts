@@ -58,6 +58,8 @@ interface MediaHeader {
     readonly fileName?: string
     readonly mimeType: string
     readonly previewMimeType?: string
+    readonly intrinsicWidthPx?: number
+    readonly intrinsicHeightPx?: number
   }
   readonly dataLength: number
   readonly previewLength?: number
@@ -69,12 +71,13 @@ function registerMedia(kernel: WordKernel, bytes: Uint8Array): void {
   if (dataLength + previewLength !== payload.length) {
     throw new KernelFailure('InvalidArgument', 'The media record has another length than it says.')
   }
-  const { id, fileName, mimeType, previewMimeType = 'image/png' } = asset
+  const { id, fileName, mimeType, previewMimeType = 'image/png', intrinsicWidthPx, intrinsicHeightPx } = asset
   const preview = { bytes: payload.slice(dataLength), mimeType: previewMimeType }
   kernel.registerMedia(id, {
     bytes: payload.slice(0, dataLength),
     mimeType,
     ...(fileName !== undefined && { fileName }),
+    ...(intrinsicWidthPx && intrinsicHeightPx && { size: { width: intrinsicWidthPx, height: intrinsicHeightPx } }),
     ...(previewLength > 0 && { preview }),
   })
 }

@@ -43,6 +43,8 @@ export interface MediaRecord {
   readonly bytes: Uint8Array
   readonly mimeType: string
   readonly fileName?: string
+  /** Of a picture, in pixels. */
+  readonly size?: { readonly width: number; readonly height: number }
   /** A picture of it that every program can show. */
   readonly preview?: { readonly bytes: Uint8Array; readonly mimeType: string }
 }
@@ -92,6 +94,7 @@ export class WordKernel {
       paragraphIds: source.context.paragraphIds,
       sequence: 0,
       selection: null,
+      mediaSize: (id) => this.media.get(id)?.size,
     }
   }
 

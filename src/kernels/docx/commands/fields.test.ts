@@ -1,5 +1,11 @@
 import { describe, expect, test } from 'vitest'
-import { collectBookmarkTargets, type DocxCommand, type FieldNode, walkInlineNodes } from '@/word/model'
+import {
+  collectBookmarkTargets,
+  type DocxCommand,
+  type FieldNode,
+  type ParagraphBlock,
+  walkInlineNodes,
+} from '@/word/model'
 import { body, ids, openDocument, range, run, texts } from '../document.fixture'
 import type { WordKernel } from '../word-kernel'
 
@@ -17,7 +23,7 @@ describe('links and bookmarks', () => {
     const before = kernel.document.blocks
     run(kernel, { type: 'link.add', range: range(kernel, 0, 4, 0, 7), url: 'https://example.com' })
     run(kernel, { type: 'link.add', range: range(kernel, 0, 0, 0, 7), url: '#Part' })
-    const [link] = (kernel.document.blocks[0] as { children: { id: string }[] }).children
+    const [link] = (kernel.document.blocks[0] as ParagraphBlock).children
     expect(link).toMatchObject({ type: 'hyperlink', anchor: 'Part' })
     run(kernel, { type: 'link.edit', linkId: link!.id, url: 'mailto:a@b.c', tooltip: 'Write' })
     run(kernel, { type: 'link.remove', linkId: link!.id })

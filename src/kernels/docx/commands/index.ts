@@ -1,11 +1,13 @@
 import { commentCommands } from './comments'
 import { controlCommands } from './controls'
 import { documentCommands } from './document'
+import { equationCommands } from './equations'
 import type { CommandFamily } from './family'
 import { fieldCommands } from './fields'
 import { linkCommands } from './links'
 import { listCommands } from './lists'
 import { noteCommands } from './notes'
+import { objectCommands } from './objects'
 import { paragraphCommands } from './paragraphs'
 import { reviewCommands } from './review'
 import { sectionCommands } from './sections'
@@ -28,4 +30,6 @@ export const commandHandlers: CommandFamily = {
   ...controlCommands,
   ...linkCommands,
   ...fieldCommands,
+  ...objectCommands,
+  ...equationCommands,
 }

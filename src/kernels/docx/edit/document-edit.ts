@@ -42,6 +42,8 @@ export interface EditSettings {
   readonly date: string
   /** Refuses changes inside locked controls. */
   readonly respectsLocks: boolean
+  /** The own size of a registered picture, in pixels. */
+  readonly mediaSize?: (assetId: string) => { readonly width: number; readonly height: number } | undefined
 }
 
 type Units = Omit<WordDocument, 'blocks'>

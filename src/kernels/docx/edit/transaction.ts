@@ -6,7 +6,7 @@ import { labelBlocks, ListSheet } from '../lists/labels'
 import type { ParagraphIds } from '../read/context'
 import type { BlockPlaces } from './block-store'
 import { type BodyDifference, compareBodies } from './difference'
-import { DocumentEdit } from './document-edit'
+import { DocumentEdit, type EditSettings } from './document-edit'
 import { IdSource } from './ids'
 import { dropLostRecords } from './references'
 
@@ -19,6 +19,7 @@ export interface EditingState {
   readonly sequence: number
   readonly siteId?: string
   readonly selection: WordSelection | null
+  readonly mediaSize?: EditSettings['mediaSize']
 }
 
 export interface TransactionResult {
@@ -47,6 +48,7 @@ export function runTransaction(state: EditingState, members: ExecuteMembers): Tr
     ...(members.initials !== undefined && { initials: members.initials }),
     timestamp,
     date: members.date ?? new Date(timestamp).toISOString(),
+    ...(state.mediaSize && { mediaSize: state.mediaSize }),
     respectsLocks: !members.remote && !members.acceptedReplay && !members.loadTime && !members.ignoreContentLocks,
   })
   edit.selection = members.selection ?? null

@@ -1,0 +1,55 @@
+import { expect, test } from 'vitest'
+import { type EquationNode, type InlineNode, type ParagraphBlock, type PictureNode } from '@/word/model'
+import { body, ids, openDocument, run, texts } from '../document.fixture'
+import type { WordKernel } from '../word-kernel'
+
+const first = <Node extends InlineNode>(kernel: WordKernel, type: Node['type']) =>
+  (kernel.document.blocks[0] as ParagraphBlock).children.find((node) => node.type === type) as Node
+
+test('a picture comes in its own size, at most as wide as the line, and keeps its width when it is replaced', () => {
+  const kernel = openDocument(body('One'))
+  kernel.registerMedia('wide', { bytes: new Uint8Array(1), mimeType: 'image/png', size: { width: 4000, height: 1000 } })
+  kernel.registerMedia('tall', { bytes: new Uint8Array(1), mimeType: 'image/png', size: { width: 10, height: 20 } })
+  const at = { blockId: ids(kernel)[0]!, offset: 3 }
+  run(kernel, { type: 'picture.insert', at, assetId: 'wide', format: { altText: 'A view' } })
+  const picture = first<PictureNode>(kernel, 'inlinePicture')
+  expect(picture.widthPx! / picture.heightPx!).toBeCloseTo(4, 1)
+  expect(picture.widthPx).toBeLessThan(800)
+  run(kernel, { type: 'picture.replace', pictureId: picture.id, assetId: 'tall' })
+  expect(first(kernel, 'inlinePicture')).toMatchObject({
+    assetId: 'tall',
+    altText: 'A view',
+    widthPx: picture.widthPx,
+    heightPx: picture.widthPx! * 2,
+  })
+  run(kernel, { type: 'picture.delete', pictureId: picture.id })
+  expect(texts(kernel)).toEqual(['One'])
+})
+
+test('equations are typed, edited, moved and named alike by everyone', () => {
+  const [kernel, other] = [openDocument(body('One')), openDocument(body('One'))]
+  const at = { blockId: ids(kernel)[0]!, offset: 3 }
+  const insert = {
+    type: 'math.insert',
+    at,
+    input: { kind: 'linear', syntax: 'latex', text: '\\begin{matrix}a&b\\\\c&d\\end{matrix}' },
+  } as const
+  const { intents } = run(kernel, insert)
+  run(other, insert, { intents })
+  expect(other.document.blocks).toEqual(kernel.document.blocks)
+  const { id, ast } = first<EquationNode>(kernel, 'math')
+  const matrix = ast!.children.find(({ kind }) => kind === 'matrix')!
+  run(kernel, {
+    type: 'math.edit',
+    mathId: id,
+    operations: [
+      { type: 'matrix.insertRow', matrixId: matrix.id, index: 1 },
+      { type: 'matrix.deleteColumn', matrixId: matrix.id, index: 0 },
+    ],
+  })
+  const changed = first<EquationNode>(kernel, 'math')
+  expect(changed).toMatchObject({ dirty: true })
+  expect(changed.ast!.children[0]!.children.map((row) => row.children.length)).toEqual([1, 1, 1])
+  run(kernel, { type: 'math.move', mathId: id, at: { ...at, offset: 0 } })
+  expect(texts(kernel)).toEqual(['\uFFFCOne'])
+})

@@ -1,0 +1,124 @@
+import type { CommandMedia, DocxCommand, EmbeddedObject, InlineNode, Patch, PictureNode, ShapeNode } from '@/word/model'
+import type { DocumentEdit } from '../edit/document-edit'
+import { patchFormat } from '../edit/inline-edit'
+import { deleteNode, findNode, type FoundNode, replaceNode } from '../edit/inline-nodes'
+import { textWidthAt } from '../edit/text-width'
+import type { CommandFamily } from './family'
+
+const DEFAULT_WIDTH = 240
+const DEFAULT_HEIGHT = 150
+
+/** A picture's own size, as its medium tells it. */
+function sizeOf(edit: DocumentEdit, { mediaAssets }: CommandMedia, assetId: string): { width: number; height: number } {
+  const asset = mediaAssets?.find(({ id }) => id === assetId)
+  const known = edit.settings.mediaSize?.(assetId)
+  const width = Number(asset?.intrinsicWidthPx ?? known?.width)
+  const height = Number(asset?.intrinsicHeightPx ?? known?.height)
+  return width > 0 && height > 0 ? { width, height } : { width: DEFAULT_WIDTH, height: DEFAULT_HEIGHT }
+}
+
+/** Smaller in proportion where the line is too short. */
+function fitted(edit: DocumentEdit, blockId: string, size: { width: number; height: number }) {
+  const factor = Math.min(1, textWidthAt(edit, blockId) / 15 / size.width)
+  const round = (length: number) => Math.max(1, Math.round(length * factor * 100) / 100)
+  return { widthPx: round(size.width), heightPx: round(size.height) }
+}
+
+function insertPicture(edit: DocumentEdit, command: DocxCommand<'picture.insert'>): void {
+  const { at, assetId, format = {} } = command
+  const size = fitted(edit, at.blockId, sizeOf(edit, command, assetId))
+  const picture: PictureNode = {
+    id: command.id ?? edit.ids.next('insert'),
+    type: 'inlinePicture',
+    src: '',
+    assetId,
+    ...size,
+    wrap: 'inline',
+  }
+  edit.insertInlines(at, [patchFormat<PictureNode>(picture, format as Patch<PictureNode>)])
+}
+
+/** Another medium in a picture. What was read of the old one no longer holds. */
+function replacePicture(
+  edit: DocumentEdit,
+  command: DocxCommand<'picture.replace'> | DocxCommand<'picture.replaceMedia'>,
+): void {
+  edit.isTracked = false
+  const { pictureId, assetId } = command
+  const found = findNode(edit, pictureId, 'Picture', 'inlinePicture')
+  const { relationshipId: _, svgRelationshipId: __, extendedChart: ___, embeddedObject: ____, ...rest } = found.node
+  const next: PictureNode = { ...rest, src: '', assetId }
+  if (command.type === 'picture.replaceMedia') return replaceNode(edit, found, [next])
+  const { width, height } = sizeOf(edit, command, assetId)
+  const { widthPx = DEFAULT_WIDTH } = found.node
+  const { crop: _____, ...whole } = next
+  const { altText = whole.altText } = command
+  replaceNode(edit, found, [
+    {
+      ...whole,
+      ...(altText !== undefined && { altText }),
+      widthPx,
+      heightPx: Math.round(((widthPx * height) / width) * 100) / 100,
+    },
+  ])
+}
+
+function insertObject(edit: DocumentEdit, command: DocxCommand<'embeddedObject.insert'>): void {
+  const { at, assetId, object } = command
+  const own = fitted(edit, at.blockId, sizeOf(edit, command, assetId))
+  const { widthPx = own.widthPx, heightPx = own.heightPx } = command
+  const embeddedObject: EmbeddedObject = { ...object, editable: true }
+  const node: PictureNode = {
+    id: command.id ?? edit.ids.next('insert'),
+    type: 'inlinePicture',
+    src: '',
+    assetId,
+    widthPx,
+    heightPx,
+    wrap: 'inline',
+    ...(object.fileName !== undefined && { name: object.fileName }),
+    embeddedObject,
+  }
+  edit.insertInlines(at, [node])
+}
+
+function change<Node extends InlineNode>(edit: DocumentEdit, found: FoundNode<Node>, patch: Patch<Node>): void {
+  edit.isTracked = false
+  const next = patchFormat<Node>(found.node, patch)
+  replaceNode(edit, found, [next])
+}
+
+export const objectCommands: CommandFamily = {
+  'picture.insert': insertPicture,
+  'picture.replace': replacePicture,
+  'picture.replaceMedia': replacePicture,
+  'picture.format': (edit, { pictureId, format }) =>
+    change(edit, findNode(edit, pictureId, 'Picture', 'inlinePicture'), format as Patch<PictureNode>),
+  'picture.delete': (edit, { pictureId }) => deleteNode(edit, findNode(edit, pictureId, 'Picture', 'inlinePicture')),
+
+  'embeddedObject.insert': insertObject,
+  'embeddedObject.update'(edit, { nodeId, assetId }) {
+    const found = findNode(edit, nodeId, 'Object', 'inlinePicture')
+    const { relationshipId: _, partPath: __, ...rest } = found.node.embeddedObject ?? {}
+    change<PictureNode>(edit, found, { embeddedObject: { ...rest, assetId } })
+  },
+
+  'shape.insert'(edit, { at, shapeType, text }) {
+    const isLine = /line|connector/i.test(shapeType)
+    const shape: ShapeNode = {
+      id: edit.ids.next('insert'),
+      type: 'inlineShape',
+      shapeType,
+      widthPx: 160,
+      heightPx: isLine ? 2 : 80,
+      wrap: 'inline',
+      fill: isLine ? 'none' : '#FFFFFF',
+      stroke: '#000000',
+      ...(text !== undefined && { text }),
+    }
+    edit.insertInlines(at, [shape])
+  },
+  'shape.format': (edit, { shapeId, format }) =>
+    change(edit, findNode(edit, shapeId, 'Shape', 'inlineShape'), format as Patch<ShapeNode>),
+  'shape.delete': (edit, { shapeId }) => deleteNode(edit, findNode(edit, shapeId, 'Shape', 'inlineShape')),
+}
