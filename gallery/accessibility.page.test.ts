@@ -28,6 +28,9 @@ test.each([
   ['shell', 'dark', 'en-US', undefined],
   ['tools', 'light', 'en-US', 'Reduce size'],
   ['tools', 'dark', 'zh-CN', undefined],
+  ['canvas', 'light', 'en-US', undefined],
+  ['comments', 'light', 'zh-CN', undefined],
+  ['comments', 'dark', 'en-US', undefined],
 ])('%s in %s and %s has no serious fault (open: %s)', async (page, scheme, locale, opened) => {
   Object.assign(gallery, { page, scheme, locale })
   root.style.colorScheme = scheme

@@ -9,6 +9,12 @@ const ENTITIES: Readonly<Record<string, string>> = {
 /** Safe as text and inside a quoted attribute. */
 export const escapeHtml = (text: string): string => text.replace(/[&<>"']/g, (character) => ENTITIES[character]!)
 
+/** A colour text from outside; nothing unless it is one that can't leave its declaration or load anything. */
+export function safeCssColor(color: string | null | undefined): string | undefined {
+  const trimmed = color?.trim()
+  return trimmed && /^(?:#[\da-f]{3,8}|[a-z]+|(?:rgb|hsl)a?\([\d\s.,%/+-]+\))$/i.test(trimmed) ? trimmed : undefined
+}
+
 /**
  * ` style="…"` with the declarations that have a value, to stand right behind a tag's name; an empty text when none
  * has one.

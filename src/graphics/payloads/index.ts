@@ -12,6 +12,7 @@ export {
   cssStyleAttribute,
   escapeHtml,
   readClipboardHtmlToken,
+  safeCssColor,
   wrapClipboardHtml,
   wrapClipboardHtmlWithToken,
 } from './clipboard-html'

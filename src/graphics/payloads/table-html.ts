@@ -1,4 +1,4 @@
-import { cssStyleAttribute, escapeHtml, wrapClipboardHtml } from './clipboard-html'
+import { cssStyleAttribute, escapeHtml, safeCssColor, wrapClipboardHtml } from './clipboard-html'
 import type { OfficeTableBorder, OfficeTableCell, OfficeTableCellFormat, OfficeTablePayload } from './payload'
 
 /** The table as HTML for programs that don't know our records. */
@@ -30,7 +30,7 @@ function cellHtml({ text, rowSpan = 1, columnSpan = 1, format, richText }: Offic
     slant!,
     ['text-decoration', [underline && 'underline', strike && 'line-through'].filter(Boolean).join(' ')],
     color!,
-    ['background-color', safeColor(format?.fill)],
+    ['background-color', safeCssColor(format?.fill)],
     ['text-align', format?.horizontalAlign],
     ['vertical-align', format?.verticalAlign],
     ['white-space', format?.wrapText ? 'normal' : undefined],
@@ -52,24 +52,18 @@ const textStyles = (format: OfficeTableCellFormat | undefined): readonly Declara
   ['font-size', Number.isFinite(format?.fontSizePt) ? `${clamp(format!.fontSizePt!, 1, 1000)}pt` : undefined],
   ['font-weight', format?.bold ? '700' : undefined],
   ['font-style', format?.italic ? 'italic' : undefined],
-  ['color', safeColor(format?.color)],
+  ['color', safeCssColor(format?.color)],
 ]
 
 function borderStyle(border: OfficeTableBorder | undefined): string | undefined {
   if (!border) return undefined
   if (border.style === 'none') return 'none'
   const width = Number.isFinite(border.widthPt) ? clamp(border.widthPt!, 0, 100) : 0.75
-  return `${width}pt ${border.style ?? 'solid'} ${safeColor(border.color) ?? '#000000'}`
+  return `${width}pt ${border.style ?? 'solid'} ${safeCssColor(border.color) ?? '#000000'}`
 }
 
 const lines = (text: string) => escapeHtml(text).replace(/\r?\n/g, '<br>')
 const clamp = (value: number, least: number, most: number) => Math.min(most, Math.max(least, value))
-
-/** Only forms that can't leave their declaration or load anything. */
-function safeColor(color: string | undefined): string | undefined {
-  const trimmed = color?.trim()
-  return trimmed && /^(?:#[\da-f]{3,8}|[a-z]+|(?:rgb|hsl)a?\([\d\s.,%/+-]+\))$/i.test(trimmed) ? trimmed : undefined
-}
 
 function safeFontFamily(family: string | undefined): string | undefined {
   const trimmed = family?.trim()

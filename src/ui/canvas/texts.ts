@@ -25,6 +25,7 @@ export const canvasTexts = /* @__PURE__ */ defineTexts({
   'comments.resolved': ['Resolved', '已解决'],
   'comments.resolveThread': ['Resolve thread', '解决会话'],
   'comments.save': ['Save', '保存'],
+  'comments.undo': ['Undo', '撤销'],
   'comments.unread': ['New', '新'],
   'drawing.canvas': ['Drawing', '绘图'],
   'drawing.connectDown': ['Add a connected shape below', '在下方添加连接的形状'],

@@ -1,3 +1,5 @@
+import { personColor, personInitials } from '@/ui/base'
+
 /** Who takes part in a shared document. */
 export interface PresenceParticipant {
   readonly participantId: string
@@ -26,24 +28,11 @@ export interface PresenceFace {
   readonly self?: boolean
 }
 
-const COLORS = ['#2a62c4', '#c2410c', '#7346b5', '#0f7d5c', '#b3266b', '#8f5a00', '#0b7285']
-
 /** The participant's own colour, else always the same one for the same id. */
-export function presenceColor({ participantId, color }: Pick<PresenceParticipant, 'participantId' | 'color'>): string {
-  if (color) return color
-  let hash = 0x811c9dc5
-  for (let i = 0; i < participantId.length; i++) hash = Math.imul(hash ^ participantId.charCodeAt(i), 0x01000193)
-  return COLORS[(hash >>> 8) % COLORS.length]!
-}
+export const presenceColor = ({ participantId, color }: Pick<PresenceParticipant, 'participantId' | 'color'>): string =>
+  color || personColor(participantId)
 
-/** One Han or Kana character, or the first letters of the first and the last word; an empty text for no name. */
-export function presenceInitials(name: string): string {
-  const words = name.trim().split(/\s+/u).filter(Boolean)
-  const first = (word: string | undefined) => /[\p{L}\p{N}]/u.exec(word ?? '')?.[0] ?? ''
-  const initial = first(words[0])
-  if (words.length < 2 || /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}]/u.test(initial)) return initial.toUpperCase()
-  return (initial + first(words.at(-1))).toUpperCase()
-}
+export const presenceInitials = personInitials
 
 function faceOf(participant: PresenceParticipant, detail?: (participant: PresenceParticipant) => string | undefined) {
   const { participantId, displayName, avatarUrl, kind, connected, username, email } = participant

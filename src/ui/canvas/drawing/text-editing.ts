@@ -17,7 +17,7 @@ export type DrawingTextEditing = ReturnType<typeof useDrawingTextEditing>
 const HISTORY_LENGTH = 100
 
 export const textOf = ({ text, textRuns }: DrawingElement): string =>
-  text ?? (textRuns?.length ? runsText(textRuns) : '')
+  text || (textRuns?.length ? runsText(textRuns) : '')
 
 /** Typing on a shape, or into one of the text regions of its geometry. One text is open at a time. */
 export function useDrawingTextEditing(canvas: TextEditingCanvas) {

@@ -1,0 +1,169 @@
+import { mount } from '@vue/test-utils'
+import type { VueWrapper } from '@vue/test-utils'
+import { createEditorI18n } from '@/ui/base'
+import { afterEach, expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import type { CommentItem } from './comment'
+import { commentDate } from './comment-date'
+import type { MentionProvider, MentionRange } from './mentions'
+import { htmlToRichRuns, richRunsToHtml } from './rich-text'
+import type { CommentRun } from './rich-text'
+import UiCommentMarker from './UiCommentMarker.vue'
+import UiCommentsEditor from './UiCommentsEditor.vue'
+
+let view: VueWrapper | undefined
+afterEach(() => {
+  view?.unmount()
+  document.querySelector('.qrn-kit-ui-overlay-root')?.replaceChildren()
+})
+
+const read = (html: string, mentions?: MentionRange[]) =>
+  htmlToRichRuns(new DOMParser().parseFromString(html, 'text/html').body, mentions)
+const written = ({ text, ...format }: CommentRun) => [text, ...Object.keys(format)].join(' ')
+
+test.each([
+  ['lines of an editor', '<div>a</div><div><br></div><div>b</div>', ['a', '', 'b']],
+  ['a break between texts', 'a<br>b', ['a', 'b']],
+  ['formats that are the same', '<b>a</b><strong>b</strong><span style="font-weight: 700">c</span>', ['abc bold']],
+  ['formats inside one another', '<i>a<u>b</u></i>', ['a italic|b italic underline']],
+  ['colours', '<span style="color: red; background-color: #ff0">a</span>', ['a color highlight']],
+  ['links', '<a href="https://a.example">a</a><a href="javascript:alert(1)">b</a>', ['a href|b']],
+  ['no program', 'a<script>b</script><style>c</style><img src=x onerror=alert(1)>', ['a']],
+  ['nothing', '', ['']],
+])('reads %s', (_, html, expected) => {
+  expect(read(html).map(({ runs }) => runs.map(written).join('|'))).toEqual(expected)
+  // What is written is read back the same.
+  expect(read(richRunsToHtml(read(html)))).toEqual(read(html))
+})
+
+test('reads the mentions that still say their label', () => {
+  const mention = (text: string) =>
+    `<span data-mention-id="n" data-mention-kind="person" data-mention-label="@Noor">${text}</span>`
+  const mentions: MentionRange[] = []
+  read(`<div>a</div><div>ask ${mention('@Noor')} ${mention('@Noo')}</div>`, mentions)
+  expect(mentions).toEqual([{ kind: 'person', id: 'n', label: '@Noor', start: 6, end: 11 }])
+})
+
+test('says when something was written', () => {
+  const i18n = createEditorI18n({ locale: 'en-GB' })
+  const now = new Date(2026, 4, 20, 12)
+  const say = (...parts: [number, number, number, number]) => commentDate(new Date(...parts).toISOString(), i18n, now)
+  expect([
+    say(2026, 4, 20, 9),
+    say(2026, 4, 19, 23),
+    say(2026, 4, 2, 9),
+    say(2025, 4, 2, 9),
+    commentDate('?', i18n),
+  ]).toEqual(['09:00', 'Yesterday 23:00', '2 May', '2 May 2025', undefined])
+})
+
+const provider: MentionProvider = {
+  search: async ({ query }) =>
+    ['Noor', 'Nils'].filter((label) => label.startsWith(query)).map((label) => ({ kind: 'person', id: label, label })),
+}
+const items: CommentItem[] = [
+  { id: 'a', text: 'first', authorName: 'Chen' },
+  { id: 'b', parentId: 'a', text: 'answer', authorName: 'Noor', canDelete: false },
+]
+const show = (props: object = {}) =>
+  (view = mount(UiCommentsEditor, { attachTo: document.body, props: { items, mentionProvider: provider, ...props } }))
+const options = () => [...document.querySelectorAll('[role="option"]')].map((option) => option.textContent!.trim())
+
+test.each([
+  ['with formats', 'word', 'NNoor'],
+  ['as plain text', undefined, 'NNoor'],
+])('a comment with a mention is written by keyboard, %s', async (_, presentation, found) => {
+  const panel = show({ presentation })
+  await userEvent.tab()
+  await userEvent.keyboard('Ask @No')
+  await expect.poll(options).toEqual([found])
+  expect(document.activeElement!.getAttribute('aria-activedescendant')).toBe(
+    document.querySelector('[role="option"]')!.id,
+  )
+  await userEvent.keyboard('{Enter}')
+  await userEvent.keyboard('now')
+  expect(options()).toEqual([])
+  await userEvent.keyboard('{Control>}{Enter}{/Control}')
+  const [text, parentId, richText, mentions] = panel.emitted('add')![0] as unknown[]
+  expect([text, parentId, !!richText]).toEqual(['Ask @Noor now', undefined, presentation === 'word'])
+  expect(mentions).toEqual([{ kind: 'person', id: 'Noor', label: '@Noor', start: 4, end: 9 }])
+  expect(document.activeElement!.textContent).toBe('')
+})
+
+const find = (selector: string, text = '') =>
+  [...document.querySelectorAll<HTMLElement>(selector)].find((node) => node.textContent!.trim().startsWith(text))!
+
+test('a thread is answered, changed and resolved by keyboard', async () => {
+  const panel = show({ showComposer: false })
+  find('button', 'Reply').focus()
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(() => document.activeElement?.tagName).toBe('TEXTAREA')
+  await userEvent.keyboard('Thanks')
+  await userEvent.keyboard('{Control>}{Enter}{/Control}')
+  expect(panel.emitted('select')).toEqual([[items[1]]])
+  expect(panel.emitted('add')![0]!.slice(0, 2)).toEqual(['Thanks', 'b'])
+
+  const more = () => find('[data-comment-id="a"] [aria-haspopup]')
+  const choose = async (label: string) => {
+    more().focus()
+    await userEvent.keyboard('{Enter}')
+    await expect.poll(() => find('[role^="menuitem"]', label)).toBeTruthy()
+    find('[role^="menuitem"]', label).focus()
+    await userEvent.keyboard('{Enter}')
+  }
+  await choose('Edit')
+  await expect.poll(() => document.activeElement?.tagName).toBe('TEXTAREA')
+  await userEvent.keyboard('{Control>}a{/Control}new')
+  await userEvent.keyboard('{Control>}{Enter}{/Control}')
+  expect(panel.emitted('update')![0]!.slice(0, 3)).toEqual([items[0], 'new', false])
+  await expect.poll(() => document.activeElement).toBe(more())
+  await choose('Resolve thread')
+  expect(panel.emitted('update')![1]!.slice(0, 3)).toEqual([items[0], 'first', true])
+})
+
+test('a draft that could not be stored stays', async () => {
+  const submitNewComment = vi.fn(async () => Promise.reject(new Error('offline')))
+  const panel = show({ submitNewComment, composerFields: [{ id: 'kind', label: 'Kind', options: [] }] })
+  const post = () => find('button', 'Comment') as HTMLButtonElement
+  expect(post().disabled).toBe(true)
+  await panel.find('textarea').setValue('  ')
+  expect(post().disabled).toBe(true)
+  await panel.find('textarea').setValue('Hello')
+  post().click()
+  await expect.poll(() => post().disabled).toBe(false)
+  expect(submitNewComment).toHaveBeenCalledWith('Hello', undefined, [], {})
+  expect(panel.find('textarea').element.value).toBe('Hello')
+  expect(panel.emitted('add')).toBeUndefined()
+})
+
+test('what is pasted brings its formats, and nothing that runs', async () => {
+  const panel = show({ presentation: 'word' })
+  const editor = panel.find<HTMLElement>('[data-composer-input]').element
+  editor.focus()
+  const clipboardData = new DataTransfer()
+  const hostile =
+    '<img src="x" onerror="window.hacked = 1"><script>window.hacked = 1</script><svg onload="window.hacked = 1">'
+  clipboardData.setData(
+    'text/html',
+    `<p onclick="x()"><b>Bold</b> text${hostile}</p><iframe src="javascript:top.hacked = 1"></iframe>`,
+  )
+  editor.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  expect(editor.textContent).toBe('Bold text')
+  expect(editor.querySelector('b, [style*="bold"]')?.textContent).toBe('Bold')
+  expect(editor.querySelector('img, script, svg, iframe, [onclick]')).toBeNull()
+  expect('hacked' in window).toBe(false)
+})
+
+test('nothing can be written where that is forbidden', () => {
+  const panel = show({ readonly: true })
+  expect(panel.findAll('textarea, [contenteditable], button')).toEqual([])
+  expect(panel.findAll('li').map((item) => item.attributes('data-thread-end'))).toEqual([undefined, 'true'])
+})
+
+test('a mark on the page says what it stands for', () => {
+  const marker = mount(UiCommentMarker, { props: { commentId: 'a', label: '2', left: 5, ariaLabel: 'Two comments' } })
+  expect(marker.attributes()).toMatchObject({ 'data-done': 'false', 'data-comment-id': 'a', title: 'Two comments' })
+  expect(marker.attributes()).not.toHaveProperty('data-active')
+  expect(marker.element.style.left).toBe('5px')
+})
