@@ -13,19 +13,3 @@ export function importRichText(html: string, plainText: string): string | undefi
   const markdown = htmlToMarkdown(body.innerHTML, { htmlTextColor: false })
   return markdown.trim() && markdown !== plainText ? markdown : undefined
 }
-
-export async function writePlainText(text: string): Promise<void> {
-  await navigator.clipboard.writeText(text)
-}
-
-/** Both are empty when the clipboard can't be read, as when the user refuses. */
-export async function readClipboard(): Promise<{ readonly html: string; readonly plainText: string }> {
-  const none = { html: '', plainText: '' }
-  try {
-    const [item] = await navigator.clipboard.read()
-    const read = async (type: string) => (item?.types.includes(type) ? (await item.getType(type)).text() : '')
-    return { html: await read('text/html'), plainText: await read('text/plain') }
-  } catch {
-    return none
-  }
-}

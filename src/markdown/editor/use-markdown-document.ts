@@ -59,8 +59,7 @@ export function useMarkdownDocument(options: MarkdownDocumentOptions) {
     clearTimeout(timer)
     const source = session.getDocument().content
     try {
-      const found = await reader.read(source, options.parserOptions())
-      if (found) structure.value = { source, structure: found }
+      await reader.read(source, options.parserOptions(), (found) => (structure.value = { source, structure: found }))
     } catch (error) {
       options.onError(error)
     }

@@ -33,17 +33,21 @@ function slugOf(text: string): string {
   return slug || 'heading'
 }
 
-export function headingsOf(tokens: readonly Token[], linesBefore: number): MarkdownHeading[] {
-  const ids = new HeadingIds()
-  const headings: MarkdownHeading[] = []
+/** A heading as it reads by itself. */
+export interface ReadHeading extends Omit<MarkdownHeading, 'id'> {
+  readonly explicitId: string
+}
+
+/** Their lines count from 0 in what was parsed. */
+export function readHeadings(tokens: readonly Token[]): ReadHeading[] {
+  const headings: ReadHeading[] = []
   for (const [index, token] of tokens.entries()) {
     if (token.type !== 'heading_open') continue
-    const text = plainTextOf(tokens[index + 1]?.children ?? [])
     headings.push({
-      id: ids.next(text, String(token.attrGet('id') ?? '')),
       level: Number(token.tag.slice(1)) || 1,
-      text,
-      line: (token.map?.[0] ?? 0) + 1 + linesBefore,
+      text: plainTextOf(tokens[index + 1]?.children ?? []),
+      line: token.map?.[0] ?? 0,
+      explicitId: String(token.attrGet('id') ?? ''),
     })
   }
   return headings

@@ -53,9 +53,11 @@ export { HeadingIds, type MarkdownHeading } from './headings'
 export {
   extractMarkdownHeadings,
   readMarkdownStructure,
+  StructureReading,
   type MarkdownSection,
   type MarkdownStructure,
 } from './structure'
+export { smallestChange } from './text-difference'
 export { createMarkdownParser, mathTokenType, plainTextOf, type MarkdownParserOptions } from './parser'
 export {
   findMarkdownText,

@@ -4,22 +4,30 @@ import type { MarkdownStructure, SourceRange } from '../model'
 import { taskLineAttribute } from '../render/task-lists'
 import { sanitizeHtml } from './sanitize'
 
-interface ShownSection {
+interface SectionPlace extends SourceRange {
+  readonly line: number
+  readonly lines: number
+}
+
+/** What the look of a section depends on, besides the link targets of the document. */
+interface SectionLook {
+  readonly text: string
+  readonly headingIds: string
+}
+
+interface ShownSection extends SectionLook {
   readonly element: HTMLElement
-  /** Everything that its look depends on. */
-  readonly key: string
-  start: number
-  end: number
-  line: number
-  lines: number
+  place: SectionPlace
   render: (() => void) | undefined
 }
 
-interface DescribedSection {
-  readonly key: string
-  readonly place: SourceRange & { readonly line: number; readonly lines: number }
+interface DescribedSection extends SectionLook {
+  readonly place: SectionPlace
   readonly render: () => string
 }
+
+const looksLike = (one: SectionLook, other: SectionLook) =>
+  one.text === other.text && one.headingIds === other.headingIds
 
 /** A line's height before it is drawn, for the scroll bar. */
 const estimatedLineHeight = 26
@@ -37,6 +45,7 @@ export class PreviewSurface {
   #options: MarkdownRendererOptions
   #sections: ShownSection[] = []
   #idle = 0
+  #linkTargets = '{}'
   #tasksEnabled = false
 
   constructor(root: HTMLElement, options: MarkdownRendererOptions, scroller: HTMLElement | null = null) {
@@ -56,15 +65,18 @@ export class PreviewSurface {
   }
 
   show(source: string, structure: MarkdownStructure): void {
+    const linkTargets = JSON.stringify(structure.references ?? {})
+    if (linkTargets !== this.#linkTargets) this.#clear()
+    this.#linkTargets = linkTargets
     const wanted = this.#describe(source, structure)
     const old = this.#sections
     let head = 0
-    while (head < old.length && head < wanted.length && old[head]!.key === wanted[head]!.key) head++
+    while (head < old.length && head < wanted.length && looksLike(old[head]!, wanted[head]!)) head++
     let tail = 0
     while (
       tail < old.length - head &&
       tail < wanted.length - head &&
-      old[old.length - 1 - tail]!.key === wanted[wanted.length - 1 - tail]!.key
+      looksLike(old.at(-1 - tail)!, wanted.at(-1 - tail)!)
     ) {
       tail++
     }
@@ -77,7 +89,7 @@ export class PreviewSurface {
     // A section that takes the place of one on the screen is drawn at once, so that nothing flickers.
     for (const section of next) this.#root.insertBefore(section.element, following)
     this.#sections = [...old.slice(0, head), ...next, ...old.slice(old.length - tail)]
-    for (const [index, section] of this.#sections.entries()) Object.assign(section, wanted[index]!.place)
+    for (const [index, section] of this.#sections.entries()) section.place = wanted[index]!.place
     for (const section of next.slice(0, 3)) section.render?.()
     for (const section of next) if (section.render) this.#observer.observe(section.element)
     this.#drawAhead()
@@ -87,14 +99,14 @@ export class PreviewSurface {
   sectionAt(
     offset: number,
   ): { readonly element: HTMLElement; readonly start: number; readonly end: number } | undefined {
-    const section = this.#sections.findLast(({ start }) => start <= offset) ?? this.#sections[0]
+    const section = this.#sections.findLast(({ place }) => place.start <= offset) ?? this.#sections[0]
     section?.render?.()
-    return section
+    return section && { element: section.element, ...section.place }
   }
 
   /** Draws the section of a line, counted from 1, if it isn't drawn yet. */
   sectionAtLine(line: number): void {
-    this.#sections.findLast((section) => section.line <= line)?.render?.()
+    this.#sections.findLast(({ place }) => place.line <= line)?.render?.()
   }
 
   /** The line of the source at a height of the screen, counted from 1, with the passed part of it. */
@@ -102,22 +114,22 @@ export class PreviewSurface {
     const section = this.#sections.findLast(({ element }) => element.getBoundingClientRect().top <= height)
     if (!section) return undefined
     const { top, height: full } = section.element.getBoundingClientRect()
-    return section.line + section.lines * Math.min((height - top) / full, 1)
+    return section.place.line + section.place.lines * Math.min((height - top) / full, 1)
   }
 
   /** The height of the screen at which a line is shown, or would be. */
   heightOfLine(line: number): number | undefined {
-    const section = this.#sections.findLast((candidate) => candidate.line <= line)
+    const section = this.#sections.findLast(({ place }) => place.line <= line)
     if (!section) return undefined
     const { top, height } = section.element.getBoundingClientRect()
-    return top + height * Math.min((line - section.line) / section.lines, 1)
+    return top + height * Math.min((line - section.place.line) / section.place.lines, 1)
   }
 
   /** The line, counted from 1, of the task whose check box this is. */
   taskLine(box: Element): number | undefined {
     const section = this.#sections.find(({ element }) => element.contains(box))
     const line = box.getAttribute(taskLineAttribute)
-    return section && line !== null ? section.line + Number(line) : undefined
+    return section && line !== null ? section.place.line + Number(line) : undefined
   }
 
   setTasksEnabled(isEnabled: boolean): void {
@@ -146,8 +158,7 @@ export class PreviewSurface {
   }
 
   #describe(source: string, { frontMatter, sections, headings, references }: MarkdownStructure): DescribedSection[] {
-    const defined = JSON.stringify(references ?? {})
-    const described = sections.map(({ start, end, line, headingsBefore }, index) => {
+    const described = sections.map(({ start, end, line, lineBreaks, headingsBefore }, index) => {
       const text = source.slice(start, end)
       const ids = headings.slice(headingsBefore, sections[index + 1]?.headingsBefore).map(({ id }) => id)
       const render = () => {
@@ -161,28 +172,26 @@ export class PreviewSurface {
         })
       }
       return {
-        key: [text, ...ids, defined].join('\0'),
-        place: { start, end, line, lines: text.split('\n').length },
+        text,
+        headingIds: ids.join('\0'),
+        place: { start, end, line, lines: Math.max(lineBreaks, 1) },
         render,
       }
     })
     if (!frontMatter || this.#options.renderFrontMatter === false) return described
     const { range, content } = frontMatter
     const render = () => renderFrontMatterHtml(frontMatter)
-    return [
-      { key: `---\0${content}`, place: { ...range, line: 1, lines: content.split('\n').length + 2 }, render },
-      ...described,
-    ]
+    const place = { ...range, line: 1, lines: content.split('\n').length + 2 }
+    return [{ text: content, headingIds: '---', place, render }, ...described]
   }
 
-  #createSection({ key, place, render }: DescribedSection): ShownSection {
+  #createSection({ render, ...described }: DescribedSection): ShownSection {
     const element = document.createElement('div')
     element.className = 'qrn-kit-ui-markdown-preview__section'
-    element.style.minHeight = `${place.lines * estimatedLineHeight}px`
+    element.style.minHeight = `${described.place.lines * estimatedLineHeight}px`
     const section: ShownSection = {
       element,
-      key,
-      ...place,
+      ...described,
       render: () => {
         section.render = undefined
         this.#observer.unobserve(element)

@@ -100,9 +100,16 @@ describe('a rendered document', () => {
 
   it('is read beside the page when it is long', async () => {
     const reader = new StructureReader()
-    const source = paragraphs(200).join('\n\n')
-    const [superseded, structure] = await Promise.all([reader.read(source, {}), reader.read(`${source}\n\n# End`, {})])
-    expect([superseded, structure?.headings.length]).toEqual([undefined, 201])
+    const source = paragraphs(20_000).join('\n\n')
+    const [superseded, shown] = [vi.fn(), vi.fn()]
+    await Promise.all([reader.read(source, {}, superseded), reader.read(`${source}\n\n# End`, {}, shown)])
+    expect(superseded).not.toHaveBeenCalled()
+    const counts = shown.mock.calls.map(([structure]) => structure.headings.length)
+    expect(counts.length).toBeGreaterThan(1)
+    expect(counts.at(-1)).toBe(20_001)
+    const again = vi.fn()
+    await reader.read(`${source}\n\n# The end`, {}, again)
+    expect(again).toHaveBeenCalledOnce()
     reader.dispose()
   })
 })

@@ -1,37 +1,44 @@
 import { readMarkdownStructure, type MarkdownParserOptions, type MarkdownStructure } from '../model'
+import type { StructureAnswer, StructureRequest } from './structure-worker'
 
 /** Up to here reading takes a few milliseconds, less than a worker's answer. */
 const maxReadAtOnce = 16_000
 
-/** Reads the structure of texts, long ones beside the interface thread. Of several requests the latest is answered. */
+/**
+ * Reads the structure of texts, long ones beside the interface thread: what can be shown of them comes before the rest.
+ * Of several requests the latest is answered.
+ */
 export class StructureReader {
   #worker: Worker | undefined
   #latest = 0
+  #stopWaiting: (() => void) | undefined
 
-  /** Nothing when a newer text was asked about meanwhile. */
-  async read(source: string, options: MarkdownParserOptions): Promise<MarkdownStructure | undefined> {
+  /** Resolves with the last answer, or early when a newer text is asked about. */
+  async read(
+    source: string,
+    options: MarkdownParserOptions,
+    show: (structure: MarkdownStructure) => void,
+  ): Promise<void> {
     const id = ++this.#latest
-    if (source.length <= maxReadAtOnce) return readMarkdownStructure(source, options)
+    this.#stopWaiting?.()
+    if (source.length <= maxReadAtOnce) return show(readMarkdownStructure(source, options))
     const { allowHtml, breaks, linkify, typographer, attrs, cjkFriendly, math } = options
     const settings = { allowHtml, breaks, linkify, typographer, attrs, cjkFriendly, math }
     const worker = (this.#worker ??= new Worker(new URL('./structure-worker.ts', import.meta.url), { type: 'module' }))
-    return new Promise((resolve, reject) => {
-      const finish = (settle: () => void) => {
-        worker.removeEventListener('message', answer)
-        worker.removeEventListener('error', fail)
-        settle()
+    await new Promise<void>((resolve, reject) => {
+      this.#stopWaiting = resolve
+      worker.onmessage = ({ data }: MessageEvent<StructureAnswer>) => {
+        if (data.id !== id) return
+        show(data.structure)
+        if (data.isWhole) resolve()
       }
-      const answer = ({ data }: MessageEvent<{ readonly id: number; readonly structure: MarkdownStructure }>) => {
-        if (data.id === id) finish(() => resolve(id === this.#latest ? data.structure : undefined))
-      }
-      const fail = ({ message }: ErrorEvent) => finish(() => reject(new Error(message)))
-      worker.addEventListener('message', answer)
-      worker.addEventListener('error', fail)
-      worker.postMessage({ id, source, options: settings })
+      worker.onerror = ({ message }) => reject(new Error(message))
+      worker.postMessage({ id, source, options: settings } satisfies StructureRequest)
     })
   }
 
   dispose(): void {
+    this.#stopWaiting?.()
     this.#worker?.terminate()
   }
 }

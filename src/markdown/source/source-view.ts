@@ -24,7 +24,7 @@ import {
   placeholder,
 } from '@codemirror/view'
 import { tags } from '@lezer/highlight'
-import { lineBreakOf, type LineBreak, type MarkdownSelection, type SourceRange } from '../model'
+import { lineBreakOf, smallestChange, type LineBreak, type MarkdownSelection, type SourceRange } from '../model'
 import { LineEnds } from './line-ends'
 
 export type SourceLanguage = 'markdown' | 'json' | 'html'
@@ -309,25 +309,4 @@ function changeLines(
   const start = Math.max(first.from, set.mapPos(from, 1))
   const anchor = Math.max(start, set.mapPos(to, 1))
   view.dispatch({ changes: set, selection: { anchor: start, head: anchor }, userEvent: 'input.indent' })
-}
-
-/** What differs between two texts, as one stretch that cuts no line break. */
-export function smallestChange(before: string, after: string): { start: number; end: number; insert: string } {
-  const shorter = Math.min(before.length, after.length)
-  let start = commonLength(shorter, (from, to) => before.slice(from, to) === after.slice(from, to))
-  if (start > 0 && before[start - 1] === '\r' && (before[start] === '\n' || after[start] === '\n')) start--
-  const fromEnd = (text: string, from: number, to: number) => text.slice(text.length - to, text.length - from)
-  let tail = commonLength(shorter - start, (from, to) => fromEnd(before, from, to) === fromEnd(after, from, to))
-  const isCut = (text: string) => text[text.length - tail] === '\n' && text[text.length - tail - 1] === '\r'
-  if (tail > 0 && (isCut(before) || isCut(after))) tail--
-  return { start, end: before.length - tail, insert: after.slice(start, after.length - tail) }
-}
-
-/** The greatest length up to `limit` for which both are equal. Compared in blocks, which engines do quickly. */
-function commonLength(limit: number, areEqual: (from: number, to: number) => boolean): number {
-  let done = 0
-  for (let block = 1 << 16; block >= 1; block >>= 1) {
-    while (done + block <= limit && areEqual(done, done + block)) done += block
-  }
-  return done
 }

@@ -3,7 +3,8 @@ import { userEvent } from 'vitest/browser'
 import { afterEach, describe, expect, it } from 'vitest'
 import { TextBuffer } from '../model'
 import MarkdownSourceEditor from './MarkdownSourceEditor.vue'
-import { smallestChange, type SourceChange } from './source-view'
+import { smallestChange } from '../model'
+import type { SourceChange } from './source-view'
 
 const mounted: { unmount(): void }[] = []
 afterEach(() => {
