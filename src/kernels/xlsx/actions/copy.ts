@@ -33,12 +33,14 @@ export function copyCell(
   if (style) to.cells.setStyle(row, column, from.cells.style(sourceRow, sourceColumn))
   if (links || notes) {
     const source = from.cells.extras(sourceRow, sourceColumn)
-    const extras = { ...to.cells.extras(row, column) }
-    setExtras(to, row, column, {
-      ...extras,
-      ...(links ? { hyperlink: source?.hyperlink } : {}),
-      ...(notes ? { note: source?.note } : {}),
-    })
+    const extras = to.cells.extras(row, column)
+    if (source || extras) {
+      setExtras(to, row, column, {
+        ...extras,
+        ...(links ? { hyperlink: source?.hyperlink } : {}),
+        ...(notes ? { note: source?.note } : {}),
+      })
+    }
   }
   if (!content) return
   clearFormula(context, to, row, column)

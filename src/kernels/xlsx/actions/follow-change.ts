@@ -1,5 +1,5 @@
 import type { ConditionalFormat } from '@/spreadsheet/session/model'
-import type { ReferenceChange } from '../calculation'
+import type { AdjustedFormula, ReferenceChange } from '../calculation'
 import { areaName, columnName, parseArea } from '../package/references'
 import { changedArea } from '../formula'
 import { type Area, PAGE_ROWS, type Sheet } from '../store'
@@ -44,18 +44,27 @@ function followFormulas(
 ): void {
   const { workbook, engine } = context
   const { blocks } = workbook.sheet(key)!.cells
+  // When whole columns move, all cells of a column that share a formula share the next one too.
+  const isWholeColumn = 'axis' in change && change.axis === 'column' && !('from' in change)
+  const columns: (Map<number, AdjustedFormula<number>> | undefined)[] = []
   for (let index = 0; index < blocks.length; index++) {
     const pages = blocks[index]?.pages ?? []
     for (let column = 0; column < pages.length; column++) {
       const formulas = pages[column]?.formulas
       if (!formulas) continue
+      const known = isWholeColumn ? (columns[column] ??= new Map()) : undefined
       for (let offset = 0; offset < formulas.length; offset++) {
         const number = formulas[offset]!
         if (number <= 0) continue
         const row = index * PAGE_ROWS + offset
         const [oldRow, oldColumn] = former ? former(row, column) : [row, column]
         const before = { sheet: key, row: oldRow, column: oldColumn }
-        const { formula, isChanged } = engine.adjust(number, before, { sheet: key, row, column }, change)
+        let adjusted = known?.get(number)
+        if (!adjusted) {
+          adjusted = engine.adjust(number, before, { sheet: key, row, column }, change)
+          known?.set(number, adjusted)
+        }
+        const { formula, isChanged } = adjusted
         if (formula !== number) workbook.edit(key).cells.setFormula(row, column, formula)
         if (isChanged) workbook.dirty.add(key, row, column)
       }

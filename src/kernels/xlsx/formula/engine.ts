@@ -230,7 +230,7 @@ export class Engine implements FormulaEngine {
   }
 
   follow(areas?: readonly SheetArea[]): void {
-    if (areas) this.unlearned.push(...areas)
+    if (areas) this.unlearned = this.unlearned.concat(areas)
     else {
       this.index = undefined
       this.unlearned = []
@@ -248,7 +248,7 @@ export class Engine implements FormulaEngine {
 
     this.releaseArrays(edited)
     const dirty = [...edited, ...workbook.dirty.take()]
-    this.unlearned.push(...dirty)
+    this.unlearned = this.unlearned.concat(dirty)
     const index = this.dependencies
     const calculation = new Calculation(workbook, this.shapes, index, this.formulaText)
     if (scope === 'all') for (const run of index.allRuns()) calculation.markRun(run)

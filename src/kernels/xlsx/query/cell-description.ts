@@ -2,7 +2,8 @@ import type { CellStyle, CellValue, DataValidation } from '@/spreadsheet/session
 import { listItems, validationAt } from '../actions/validation'
 import { cellName, parseArea } from '../package/references'
 import { cellValueOf } from '../records/cell-records'
-import { formatScalar, type Scalar, type Sheet } from '../store'
+import { formatScalar, type Sheet } from '../store'
+import { plainText } from './plain-text'
 import type { WorkbookView } from './workbook-view'
 
 const FIELDS = ['address', 'value', 'displayValue', 'text', 'formula', 'style', 'editability'] as const
@@ -57,11 +58,6 @@ export function describeCell(
     ...(has('style') && style ? { style } : {}),
     ...(has('editability') ? { editability: editabilityOf(view, sheet, row, column, withOptions) } : {}),
   }
-}
-
-export function plainText(value: Scalar): string {
-  if (value === null) return ''
-  return typeof value === 'boolean' ? String(value).toUpperCase() : String(value)
 }
 
 function editabilityOf(

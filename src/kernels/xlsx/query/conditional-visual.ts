@@ -17,7 +17,7 @@ import {
   type WorkbookContent,
   once,
 } from '../store'
-import { plainText } from './cell-description'
+import { plainText } from './plain-text'
 import { iconSymbol } from './icon-sets'
 import type { WorkbookView } from './workbook-view'
 

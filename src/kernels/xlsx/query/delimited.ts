@@ -1,4 +1,4 @@
-import { plainText } from './cell-description'
+import { plainText } from './plain-text'
 import { formatScalar } from '../store'
 import { invalid, rangeOf, sheetOf, type WorkbookView } from './workbook-view'
 

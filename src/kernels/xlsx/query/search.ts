@@ -1,5 +1,17 @@
 import { KernelFailure } from '@/kernels/frame'
-import { CellError, formatScalar, LAST_COLUMN, LAST_ROW, type Sheet, type Workbook } from '../store'
+import {
+  EMPTY,
+  formatScalar,
+  LAST_COLUMN,
+  LAST_ROW,
+  NUMBER,
+  PAGE_ROWS,
+  pageValue,
+  type Sheet,
+  TEXT,
+  type Workbook,
+} from '../store'
+import { plainText } from './plain-text'
 import { parseArea } from '../package/references'
 import { findSheet } from '../actions/context'
 
@@ -55,51 +67,73 @@ export function* findMatches(
   formulaText: (formula: number, row: number, column: number) => string,
 ): Generator<SearchMatch, void> {
   if (!query) return
+  const { searchIn = 'all', useRegExp = false } = options
+  const only = options.sheet === undefined ? undefined : findSheet(workbook, options.sheet)
+  if (options.sheet !== undefined && !only) {
+    throw new KernelFailure('InvalidArgument', `Worksheet not found: ${options.sheet}`)
+  }
+  const area = options.range ? parseArea(options.range) : { top: 0, left: 0, bottom: LAST_ROW, right: LAST_COLUMN }
+  if (!area) throw new KernelFailure('InvalidArgument', `Invalid range address: ${options.range}`)
+
   const pattern = searchPattern(query, options)
   const test = (text: string) => {
     pattern.lastIndex = 0
     return pattern.test(text)
   }
-  const { searchIn = 'all' } = options
-  const only = options.sheet === undefined ? undefined : findSheet(workbook, options.sheet)
-  if (options.sheet !== undefined && !only)
-    throw new KernelFailure('InvalidArgument', `Worksheet not found: ${options.sheet}`)
-  const area = options.range ? parseArea(options.range) : { top: 0, left: 0, bottom: LAST_ROW, right: LAST_COLUMN }
-  if (!area) throw new KernelFailure('InvalidArgument', `Invalid range address: ${options.range}`)
+  // A formula that was filled down differs from row to row in its digits only: without the rest it can't match.
+  const rest = useRegExp
+    ? ''
+    : (query.match(/\D+/g) ?? []).reduce((one, other) => (other.length > one.length ? other : one), '')
+  const formulas = new Map<number, boolean>()
+  const texts = new Map<number, boolean>()
+  // Plain numbers hold no other characters.
+  const mayBeNumber = useRegExp || /^[\d.e+-]*$/i.test(query)
+
   for (const sheet of only ? [only] : workbook.content.sheets) {
-    const { cells } = sheet
-    const blocks = cells.blocks.length
-    for (let index = area.top >>> 8; index < blocks && index <= area.bottom >>> 8; index++) {
-      // Row by row within a block, so that results come in reading order.
-      const rows: number[][] = []
-      cells.forEachIn(
-        { ...area, top: Math.max(area.top, index * 256), bottom: Math.min(area.bottom, index * 256 + 255) },
-        (row, column) => (rows[row & 255] ??= []).push(column),
-      )
-      for (let offset = 0; offset < rows.length; offset++) {
-        const row = index * 256 + offset
-        for (const column of rows[offset] ?? []) {
-          const formula = cells.formula(row, column)
+    const { blocks } = sheet.cells
+    for (let index = area.top >>> 8; index < blocks.length && index <= area.bottom >>> 8; index++) {
+      const pages = blocks[index]?.pages ?? []
+      const first = Math.max(area.top - index * PAGE_ROWS, 0)
+      const last = Math.min(area.bottom - index * PAGE_ROWS, PAGE_ROWS - 1)
+      for (let offset = first; offset <= last; offset++) {
+        const row = index * PAGE_ROWS + offset
+        for (let column = area.left; column <= area.right && column < pages.length; column++) {
+          const page = pages[column]
+          const kind = page?.kinds[offset] ?? EMPTY
+          const formula = page?.formulas?.[offset] ?? 0
+          if (!page || (kind === EMPTY && formula <= 0)) continue
           if (formula > 0 && searchIn !== 'values') {
-            const text = formulaText(formula, row, column)
-            if (test(text)) yield { sheet, row, column, field: 'formula', text, isShownOnly: false }
+            const key = formula * 16_384 + column
+            let text: string | undefined
+            let mayMatch = formulas.get(key)
+            if (mayMatch === undefined) {
+              text = formulaText(formula, row, column)
+              formulas.set(key, (mayMatch = text.toLowerCase().includes(rest.toLowerCase())))
+            }
+            if (mayMatch) {
+              text ??= formulaText(formula, row, column)
+              if (test(text)) yield { sheet, row, column, field: 'formula', text, isShownOnly: false }
+            }
           }
-          if (searchIn === 'formulas') continue
-          const value = cells.value(row, column)
-          if (value === null) continue
-          const plain =
-            value instanceof CellError
-              ? value.text
-              : typeof value === 'boolean'
-                ? String(value).toUpperCase()
-                : String(value)
-          if (test(plain)) {
-            yield { sheet, row, column, field: 'value', text: plain, isShownOnly: false }
+          if (searchIn === 'formulas' || kind === EMPTY) continue
+          if (kind === TEXT) {
+            const number = page.numbers[offset]!
+            let isFound = texts.get(number)
+            if (isFound === undefined) texts.set(number, (isFound = test(workbook.texts.get(number))))
+            const text = isFound ? workbook.texts.get(number) : ''
+            if (isFound) yield { sheet, row, column, field: 'value', text, isShownOnly: false }
             continue
           }
-          if (typeof value !== 'number') continue
-          const shown = formatScalar(workbook, value, cells.style(row, column))
-          if (test(shown)) yield { sheet, row, column, field: 'value', text: shown, isShownOnly: true }
+          const style = page.styles?.[offset] ?? 0
+          if (kind === NUMBER && !mayBeNumber && !style) continue
+          const value = pageValue(page, offset, workbook.texts)
+          const plain = plainText(value)
+          if (test(plain)) yield { sheet, row, column, field: 'value', text: plain, isShownOnly: false }
+          else if (kind === NUMBER && style) {
+            // Without a format of its own a number is shown as it is.
+            const shown = formatScalar(workbook, value, style)
+            if (test(shown)) yield { sheet, row, column, field: 'value', text: shown, isShownOnly: true }
+          }
         }
       }
     }

@@ -6,8 +6,8 @@ export interface SheetArea extends Area {
 }
 
 /**
- * Cells whose content changed since the last calculation. Cells that were written one after another down a column or
- * along a row take one entry.
+ * Cells whose content changed since the last calculation. Cells that were written one after another down a column,
+ * along a row or row by row take one entry.
  */
 export class DirtyCells {
   private areas: { sheet: number; top: number; left: number; bottom: number; right: number }[] = []
@@ -28,6 +28,7 @@ export class DirtyCells {
         return
       }
     }
+    this.joinLast()
     this.areas.push({ sheet, top: row, left: column, bottom: row, right: column })
   }
 
@@ -35,8 +36,24 @@ export class DirtyCells {
     this.areas.push({ sheet, top, left, bottom, right })
   }
 
+  /** Makes one area of two rows that lie below each other, as when a range is written row by row. */
+  private joinLast(): void {
+    const last = this.areas.at(-1)
+    const before = this.areas.at(-2)
+    const isBelow =
+      last &&
+      before?.sheet === last.sheet &&
+      before.left === last.left &&
+      before.right === last.right &&
+      before.bottom + 1 === last.top
+    if (!isBelow) return
+    before.bottom = last.bottom
+    this.areas.pop()
+  }
+
   /** Hands out the cells and forgets them. */
   take(): readonly SheetArea[] {
+    this.joinLast()
     const { areas } = this
     this.areas = []
     return areas

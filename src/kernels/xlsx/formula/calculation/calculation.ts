@@ -96,7 +96,7 @@ export class Calculation {
 
   /** Marks everything that reads the areas, directly or through others. */
   markReaders(areas: readonly SheetArea[]): void {
-    this.changed.push(...areas)
+    this.changed = this.changed.concat(areas)
     while (this.changed.length > 0) {
       const area = this.changed.pop()!
       this.index.readers(area, (run, from, to) => this.markRun(run, from, to))
@@ -228,7 +228,7 @@ export class Calculation {
       else if (own === 0 || own === FILLED) this.marks.set(area.sheet, row, column, 0) // Nothing fills it any more.
     })
     if (closing) this.closeCircle(closing, place)
-    else this.stack.push(...waiting.reverse())
+    else for (let index = waiting.length - 1; index >= 0; index--) this.stack.push(waiting[index]!)
   }
 
   /** The cell whose array formula fills another one. */
