@@ -1,5 +1,5 @@
 import { disableAutoUnmount, enableAutoUnmount, mount } from '@vue/test-utils'
-import { afterAll, afterEach, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { defineComponent, h, ref } from 'vue'
 import { ensureOverlayRoot } from './overlay-root'
 import { collectThemeVariables } from './theme-variables'
@@ -12,6 +12,9 @@ const root = () => document.querySelector<HTMLElement>('[data-ui-overlay-root]')
 const layerOf = (text: string) =>
   Array.from(document.querySelectorAll<HTMLElement>('[data-ui-overlay]')).find((layer) => layer.textContent === text)
 const orderOf = (text: string) => Number(layerOf(text)?.style.zIndex)
+
+// Whatever an earlier test had floating fades first.
+beforeEach(() => vi.waitFor(() => expect(root()).toBeNull()))
 
 test('the root counts up while anyone holds it, and starts again afterwards', () => {
   const first = ensureOverlayRoot(document)
