@@ -25,6 +25,7 @@ export function handleBack(workspace: Workspace, handleFileListBack: () => boole
     return true
   }
   if (close('about')) return true
+  if (state.panels.has('textFormat')) return clearMessage() || close('textFormat')
   if (close('templates') || clearMessage() || close('settings') || close('services')) return true
   if (document.fullscreenElement) {
     void requestPresentationLandscape(false)

@@ -1,5 +1,6 @@
 import { nextTick } from 'vue'
 import { addDraft } from '../host/draft-store'
+import { surfaceOf } from './document-surface'
 import type { DocumentTab } from './document-tab'
 import { keepRecord, noteLoaded, recordFields, updateRecord } from './recent-list'
 import { findTab, revisionOf, type Workspace } from './workspace'
@@ -52,9 +53,7 @@ async function takePicture(workspace: Workspace, tab: DocumentTab): Promise<void
   await nextTick()
   await nextFrame()
   await nextFrame()
-  const surface = document.querySelector<HTMLElement>(
-    `.harmony-documents__surface[data-document-id="${CSS.escape(tab.id)}"]`,
-  )
+  const surface = surfaceOf(tab)
   const isShown = () => workspace.state.activeId === tab.id && !!surface?.isConnected
   if (!surface || !isShown()) return
   await idle()

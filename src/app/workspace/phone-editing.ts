@@ -1,7 +1,9 @@
 import { nextTick } from 'vue'
 import { AppFailure } from '../failure'
+import { surfaceOf } from './document-surface'
 import type { DocumentTab } from './document-tab'
 import { flushDrafts } from './draft-keeping'
+import { placeCaretAtEnd, wordMobileApi } from './word-phone'
 import { activeTab, formatRow, reportError, showPanel, type Workspace, workOf } from './workspace'
 
 /** What an editor may say before it is written in. */
@@ -11,9 +13,6 @@ interface EditingGate {
   /** Gives a file name when the changes will go into a new draft instead of the file. */
   prepareEditing?(): Promise<string | undefined> | string | undefined
 }
-
-export const surfaceOf = (tab: DocumentTab) =>
-  document.querySelector<HTMLElement>(`.harmony-documents__surface[data-document-id="${CSS.escape(tab.id)}"]`)
 
 /** Switches a document on a phone from reading to editing, if wanted with the caret in its text. */
 export async function enterEditing(
@@ -50,15 +49,17 @@ export async function finishEditing(workspace: Workspace, tab: DocumentTab): Pro
   tab.mobileMode = 'reading'
 }
 
-function closePhonePanels(workspace: Workspace): void {
-  for (const panel of ['ribbon', 'find', 'more'] as const) showPanel(workspace, panel, false)
+export function closePhonePanels(workspace: Workspace): void {
+  for (const panel of ['ribbon', 'find', 'more', 'textFormat'] as const) showPanel(workspace, panel, false)
 }
 
 /** Puts the caret into the text, which brings up the keyboard. */
 function focusText(workspace: Workspace, tab: DocumentTab): void {
-  const editor = workOf(workspace, tab).exposed as { focus?: () => void } | undefined
-  if (editor?.focus) editor.focus()
-  else surfaceOf(tab)?.querySelector<HTMLElement>('[contenteditable="true"], textarea')?.focus()
+  const word = tab.format === 'docx' ? wordMobileApi(workspace) : undefined
+  if (word) {
+    if (!word.getSelection()) placeCaretAtEnd(workspace, word)
+    word.focus()
+  } else surfaceOf(tab)?.querySelector<HTMLElement>('[contenteditable="true"], textarea')?.focus()
 }
 
 const searchFields = [

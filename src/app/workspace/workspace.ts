@@ -27,8 +27,9 @@ export type Panel =
   | 'services'
   | 'templates'
   | 'activity'
-  // On phones: the document's menu, its editor's commands, its find.
+  // On phones: the document's menu, its editor's commands, its find, the format of its text.
   | 'more'
+  | 'textFormat'
   | 'ribbon'
   | 'find'
 
