@@ -27,5 +27,4 @@ export {
   transferPayloadFromClipboardContent,
 } from './clipboard/transfer-adapters'
 export type { ElementTransferOptions, RegistryTransferOptions } from './clipboard/transfer-adapters'
-export { collectOfficeImages, convertMetafileImages, provideMetafileRasterizer } from './clipboard/payload-images'
-export type { MetafileRasterizer } from './clipboard/payload-images'
+export { collectOfficeImages, convertMetafileImages } from './clipboard/payload-images'

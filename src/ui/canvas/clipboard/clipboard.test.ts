@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { ClipboardContent } from './clipboard-content'
-import { convertMetafileImages, provideMetafileRasterizer } from './payload-images'
+import { convertMetafileImages } from './payload-images'
 import { createClipboardRegistry } from './registry'
 import type { ClipboardAdapter } from './registry'
 import { readSystemClipboard, writeSystemClipboard } from './system-clipboard'
@@ -11,10 +11,7 @@ import {
   transferPayloadFromClipboardContent,
 } from './transfer-adapters'
 
-afterEach(() => {
-  vi.unstubAllGlobals()
-  provideMetafileRasterizer(undefined)
-})
+afterEach(() => vi.unstubAllGlobals())
 
 const context = { editorKind: 'vsdx', operation: 'copy' } as const
 const adapter = (id: string, fields: Partial<ClipboardAdapter> = {}): ClipboardAdapter => ({
@@ -139,13 +136,11 @@ test.each([
 test('metafiles become PNG files, what cannot be drawn is left out', async () => {
   const png = new Blob(['png'], { type: 'image/png' })
   const emf = (content: string) => new Blob([content], { type: 'image/x-emf' })
-  expect(await convertMetafileImages([png, emf('')])).toEqual([png])
   const load = vi.fn(async () => async (file: Blob) => {
     if ((await file.text()) === 'damaged') throw new Error('damaged')
     return { blob: png }
   })
-  provideMetafileRasterizer(load)
-  expect(await convertMetafileImages([emf('a'), emf('damaged'), emf('b')])).toEqual([png, png])
+  expect(await convertMetafileImages([emf('a'), png, emf('damaged'), emf('b')], load)).toEqual([png, png, png])
   expect(load).toHaveBeenCalledOnce()
   expect(await convertMetafileImages(Array.from({ length: 150 }, () => png))).toHaveLength(100)
 })

@@ -19,20 +19,19 @@ export async function collectOfficeImages({ images }: OfficeImagesPayload): Prom
 }
 
 /** Turns an EMF or WMF file into a PNG; nothing when it is neither. Throws when it is damaged. */
-export type MetafileRasterizer = (
+type MetafileRasterizer = (
   file: Blob,
   options: { readonly maxOutputDimension: number },
 ) => Promise<{ readonly blob: Blob } | null | undefined>
 
-let loadRasterizer: (() => Promise<MetafileRasterizer>) | undefined
+const loadRasterizer = async (): Promise<MetafileRasterizer> =>
+  (await import('@/graphics/metafile/view')).renderMetafileBlobToPng
 
-/** The workspace says where metafiles are drawn; loaded when the first one is pasted. */
-export function provideMetafileRasterizer(load: (() => Promise<MetafileRasterizer>) | undefined): void {
-  loadRasterizer = load
-}
-
-/** Puts PNG files in the place of metafiles. Takes the first 100 pictures; what can't be drawn is left out. */
-export async function convertMetafileImages(images: readonly Blob[]): Promise<Blob[]> {
+/**
+ * Puts PNG files in the place of metafiles. Takes the first 100 pictures; what can't be drawn is left out. What draws
+ * them is loaded with the first one.
+ */
+export async function convertMetafileImages(images: readonly Blob[], load = loadRasterizer): Promise<Blob[]> {
   const converted: Blob[] = []
   let rasterize: Promise<MetafileRasterizer> | undefined
   for (const image of images.slice(0, 100)) {
@@ -41,8 +40,8 @@ export async function convertMetafileImages(images: readonly Blob[]): Promise<Bl
       continue
     }
     try {
-      rasterize ??= loadRasterizer?.()
-      const png = (await (await rasterize)?.(image, { maxOutputDimension: 4096 }))?.blob
+      rasterize ??= load()
+      const png = (await (await rasterize)(image, { maxOutputDimension: 4096 }))?.blob
       if (png?.size) converted.push(png)
     } catch {
       // A damaged metafile, left out like any picture that can't be read.

@@ -64,10 +64,12 @@ export function shapeBoxStyle(element: DrawingElement): CSSProperties {
     color: format.color || TEXT_COLOR,
     textAlign: textAlignment,
     padding: textMargins && padding(textMargins),
-    alignContent:
-      verticalAlignment === 'top' ? 'safe start' : verticalAlignment === 'bottom' ? 'safe end' : 'safe center',
+    alignContent: writingStyle(element.textDirection).style.writingMode ? 'stretch' : placeOfText(verticalAlignment),
   }
 }
+
+const placeOfText = (alignment: DrawingElement['verticalAlignment']) =>
+  alignment === 'top' ? 'safe start' : alignment === 'bottom' ? 'safe end' : 'safe center'
 
 export function imageBoxStyle(element: DrawingElement): CSSProperties {
   const { imageFit = 'fill', pictureOutline } = element
@@ -126,10 +128,7 @@ export function connectorLabelStyle(element: DrawingElement): CSSProperties {
     ...(format.smallCaps && { fontVariantCaps: 'small-caps' }),
     ...(format.color !== undefined && { color: format.color || TEXT_COLOR }),
     ...(textAlignment && { textAlign: textAlignment }),
-    ...(verticalAlignment && {
-      alignContent:
-        verticalAlignment === 'top' ? 'safe start' : verticalAlignment === 'bottom' ? 'safe end' : 'safe center',
-    }),
+    ...(verticalAlignment && { alignContent: placeOfText(verticalAlignment) }),
   }
 }
 

@@ -115,10 +115,14 @@ export function writingStyle(direction: string | undefined): { readonly style: C
 }
 
 export function shapeTextLayoutStyle(element: DrawingElement): CSSProperties {
-  const { textAlignment = 'center', textDirection, defaultTabStopPx, textFormat } = element
+  const { textAlignment = 'center', textDirection, verticalAlignment, defaultTabStopPx, textFormat } = element
   const { style, turn } = writingStyle(textDirection)
+  // The lines of vertical text stand beside one another: its top is at the right, or turned at the left.
+  const edges = turn ? { top: 'start', bottom: 'end' } : { top: 'end', bottom: 'start' }
+  const place = verticalAlignment === 'top' || verticalAlignment === 'bottom' ? edges[verticalAlignment] : 'center'
   return {
     ...style,
+    ...(style.writingMode && { justifySelf: place }),
     ...(turn && { transform: `rotate(${turn}deg)` }),
     textAlign: textAlignment,
     justifyItems: PLACES[textAlignment],
