@@ -87,7 +87,8 @@ export function openEditorDialog<Kind extends DialogKind>(
     const request: Request = {
       async show() {
         try {
-          const { renderQuestion } = await import('./render-question')
+          // Both pieces first: a dialog that can't be loaded must not leave its question open for ever.
+          const [{ renderQuestion }] = await Promise.all([import('./render-question'), import('./DialogPanel.vue')])
           if (settled) return
           const place = document.createElement('div')
           place.className = 'qrn-kit-editor-ui'
