@@ -1,0 +1,18 @@
+export {
+  type PersistenceArtifact,
+  RecoveryController,
+  type RecoveryControllerOptions,
+  type RecoveryState,
+} from './recovery-controller'
+export { RecoveryError, type RecoveryErrorCode } from './recovery-error'
+export { type RecoveryRecord, RecoveryStore, type RecoveryStoreOptions } from './recovery-store'
+export {
+  type DocumentVersion,
+  type SaveVersionOptions,
+  type VersionAdapter,
+  VersionConflictError,
+  VersionHistoryController,
+  VersionHistoryError,
+  type VersionHistoryErrorCode,
+  type VersionHistoryOptions,
+} from './version-history'

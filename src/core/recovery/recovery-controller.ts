@@ -1,0 +1,224 @@
+import { normalizeRecoveryError, type RecoveryError } from './recovery-error'
+import type { RecoveryRecord, RecoveryStore } from './recovery-store'
+
+/** The open document as recovery and versions see it. All but the functions are read anew each time. */
+export interface PersistenceArtifact {
+  readonly documentId: string
+  readonly format: string
+  readonly revision: number
+  readonly dirty: boolean
+  exportSnapshot(options?: { readonly signal?: AbortSignal }): Blob | Promise<Blob>
+  /** Loads a file into the editor as unsaved changes. */
+  openSnapshot(blob: Blob, options?: { readonly signal?: AbortSignal }): Promise<void>
+  compareSnapshot?(blob: Blob, options?: { readonly signal?: AbortSignal }): Promise<unknown>
+}
+
+export interface RecoveryControllerOptions {
+  readonly artifact: PersistenceArtifact
+  readonly store: Pick<RecoveryStore, 'put' | 'get' | 'delete' | 'prune'>
+  readonly enabled?: boolean
+  /** How long nothing must change before a snapshot is taken. */
+  readonly debounceMs?: number
+  readonly maxAgeMs?: number
+  readonly maxBytes?: number
+  readonly now?: () => Date
+  readonly fileName?: () => string | undefined
+  readonly baseVersion?: () => { readonly baseVersionId?: string; readonly etag?: string } | undefined
+  readonly onError?: (error: RecoveryError) => void
+}
+
+export interface RecoveryState {
+  readonly enabled: boolean
+  /** A snapshot will be taken soon. */
+  readonly pending: boolean
+  readonly capturing: boolean
+  readonly lastCapturedAt?: string
+  readonly error?: RecoveryError
+}
+
+const WEEK = 7 * 24 * 60 * 60 * 1000
+
+/** Keeps a snapshot of unsaved work, so that it survives a crash or a closed tab. */
+export class RecoveryController {
+  private state: RecoveryState
+  private readonly listeners = new Set<(state: RecoveryState) => void>()
+  private isDisposed = false
+  private timer: ReturnType<typeof setTimeout> | undefined
+  /** Counts the changes, to notice those made while a snapshot is taken. */
+  private generation = 0
+  private running: Promise<RecoveryRecord | undefined> | undefined
+  private abort: AbortController | undefined
+
+  constructor(private readonly options: RecoveryControllerOptions) {
+    this.state = { enabled: options.enabled ?? true, pending: false, capturing: false }
+  }
+
+  getState(): RecoveryState {
+    return { ...this.state }
+  }
+
+  subscribe(listener: (state: RecoveryState) => void): () => void {
+    this.listeners.add(listener)
+    listener(this.getState())
+    return () => void this.listeners.delete(listener)
+  }
+
+  private update(patch: { readonly [Key in keyof RecoveryState]?: RecoveryState[Key] | undefined }): void {
+    const given = Object.entries({ ...this.state, ...patch }).filter(([, value]) => value !== undefined)
+    this.state = Object.fromEntries(given) as unknown as RecoveryState
+    for (const listener of this.listeners) listener(this.getState())
+  }
+
+  setEnabled(enabled: boolean): void {
+    if (this.isDisposed || enabled === this.state.enabled) return
+    if (enabled) return this.update({ enabled })
+    this.stop()
+    this.update({ enabled, pending: false, capturing: false })
+  }
+
+  private stop(): void {
+    clearTimeout(this.timer)
+    this.abort?.abort()
+  }
+
+  private get isIdle(): boolean {
+    return this.isDisposed || !this.state.enabled || !this.options.artifact.dirty
+  }
+
+  /** Editors call it after every change. */
+  schedule(): void {
+    if (this.isIdle) return
+    const generation = ++this.generation
+    clearTimeout(this.timer)
+    // A failure has been reported by then.
+    const capture = () => void this.capture(generation).catch(() => {})
+    this.timer = setTimeout(capture, Math.max(0, this.options.debounceMs ?? 1500))
+    if (!this.state.pending || this.state.error) this.update({ pending: true, error: undefined })
+  }
+
+  /** Takes a snapshot now. */
+  async flush(signal?: AbortSignal): Promise<RecoveryRecord | undefined> {
+    signal?.throwIfAborted()
+    clearTimeout(this.timer)
+    return this.capture(this.generation, signal)
+  }
+
+  private capture(generation: number, signal?: AbortSignal): Promise<RecoveryRecord | undefined> {
+    if (this.isIdle) {
+      if (this.state.pending) this.update({ pending: false })
+      return Promise.resolve(undefined)
+    }
+    this.running ??= this.takeSnapshot(generation, signal).finally(() => (this.running = undefined))
+    return this.running
+  }
+
+  private async takeSnapshot(generation: number, signal?: AbortSignal): Promise<RecoveryRecord> {
+    const { artifact } = this.options
+    const abort = new AbortController()
+    this.abort = abort
+    const forward = () => abort.abort(signal!.reason)
+    signal?.addEventListener('abort', forward, { once: true })
+    this.update({ pending: false, capturing: true, error: undefined })
+    const { revision } = artifact
+    try {
+      abort.signal.throwIfAborted()
+      const blob = await artifact.exportSnapshot({ signal: abort.signal })
+      abort.signal.throwIfAborted()
+      const record = this.recordOf(blob, revision)
+      await this.write(record)
+      this.update({ capturing: false, lastCapturedAt: record.createdAt, error: undefined })
+      if (generation !== this.generation || artifact.revision !== revision) this.schedule()
+      return record
+    } catch (cause) {
+      throw this.report(cause, { capturing: false })
+    } finally {
+      signal?.removeEventListener('abort', forward)
+      if (this.abort === abort) this.abort = undefined
+    }
+  }
+
+  private recordOf(blob: Blob, revision: number): RecoveryRecord {
+    const { artifact, now = () => new Date(), baseVersion, fileName } = this.options
+    const { baseVersionId, etag } = baseVersion?.() ?? {}
+    const name = fileName?.()
+    return {
+      documentId: artifact.documentId,
+      format: artifact.format,
+      revision,
+      createdAt: now().toISOString(),
+      blob,
+      ...(baseVersionId !== undefined && { baseVersionId }),
+      ...(etag !== undefined && { etag }),
+      ...(name !== undefined && { fileName: name }),
+      ...(blob.type && { mimeType: blob.type }),
+    }
+  }
+
+  private async write(record: RecoveryRecord): Promise<void> {
+    const { store, now = () => new Date() } = this.options
+    const maxAge = Math.max(0, this.options.maxAgeMs ?? WEEK)
+    const maxBytes = Math.max(0, this.options.maxBytes ?? 64 * 1024 * 1024)
+    const prune = (bytes: number) => store.prune(maxAge, bytes, now().getTime())
+    try {
+      await store.put(record)
+    } catch (error) {
+      if (normalizeRecoveryError(error).code !== 'quota-exceeded') throw error
+      await prune(Math.floor(maxBytes / 2))
+      await store.put(record)
+    }
+    await prune(maxBytes)
+  }
+
+  private report(cause: unknown, patch: Partial<RecoveryState> = {}): RecoveryError {
+    const error = normalizeRecoveryError(cause)
+    this.update({ ...patch, error })
+    this.options.onError?.(error)
+    return error
+  }
+
+  private async reported<T>(work: () => Promise<T>): Promise<T> {
+    try {
+      return await work()
+    } catch (cause) {
+      throw this.report(cause)
+    }
+  }
+
+  /** What was kept of the document, if anything. */
+  async candidate(signal?: AbortSignal): Promise<RecoveryRecord | undefined> {
+    if (this.isDisposed || !this.state.enabled) return undefined
+    return this.reported(async () => {
+      signal?.throwIfAborted()
+      const { artifact, store } = this.options
+      const record = await store.get(artifact.documentId, artifact.format)
+      signal?.throwIfAborted()
+      return record
+    })
+  }
+
+  /** Loads what was kept. It stays until the document is saved or the record discarded. */
+  async restore(record?: RecoveryRecord, signal?: AbortSignal): Promise<RecoveryRecord | undefined> {
+    const chosen = record ?? (await this.candidate(signal))
+    if (!chosen) return undefined
+    await this.reported(() => this.options.artifact.openSnapshot(chosen.blob, { ...(signal && { signal }) }))
+    return chosen
+  }
+
+  async discard(): Promise<void> {
+    const { artifact, store } = this.options
+    await this.reported(() => store.delete(artifact.documentId, artifact.format))
+    this.update({ lastCapturedAt: undefined, error: undefined })
+  }
+
+  /** Editors call it after every successful save. */
+  confirmSaved(): Promise<void> {
+    return this.discard()
+  }
+
+  dispose(): void {
+    if (this.isDisposed) return
+    this.isDisposed = true
+    this.stop()
+    this.listeners.clear()
+  }
+}
