@@ -88,6 +88,21 @@ export interface CellEditingTexts {
 }
 
 const MOST_SUGGESTIONS = 8
+/** Offered before all others, in this order. */
+const FAVOURITES = [
+  'SUM',
+  'AVERAGE',
+  'IF',
+  'XLOOKUP',
+  'VLOOKUP',
+  'COUNT',
+  'MAX',
+  'MIN',
+  'ROUND',
+  'TODAY',
+  'TEXT',
+  'LEFT',
+]
 
 const ARROWS: Readonly<Record<string, readonly [number, number]>> = {
   ArrowUp: [-1, 0],
@@ -128,9 +143,8 @@ export function useCellEditing(
     if (!query) return []
     const found: FunctionEntry[] = []
     for (const entry of functionCatalog().values()) if (entry.name.startsWith(query)) found.push(entry)
-    return found
-      .toSorted((one, other) => Number(other.name === query) - Number(one.name === query))
-      .slice(0, MOST_SUGGESTIONS)
+    const rank = ({ name }: FunctionEntry) => (name === query ? -1 : FAVOURITES.indexOf(name) >>> 0)
+    return found.toSorted((one, other) => rank(one) - rank(other)).slice(0, MOST_SUGGESTIONS)
   })
   const argumentTip = computed((): ArgumentTip | undefined => {
     const position = cell.value && !suggestions.value.length && formulaArgumentTip(text.value, caret.value)

@@ -9,6 +9,7 @@ import {
   type CellStyle,
   columnIndexToName,
   type ConditionalVisual,
+  DEFAULT_ROW_PIXELS,
   isSpreadsheetErrorValue,
   mergeCellStyle,
   parseRangeAddress,
@@ -349,7 +350,7 @@ export class CellPresentation {
     const box =
       `left:${startOf(columns, column) - 1}px;width:${width + 1}px;height:${height + 1}px;` +
       (layers.length ? `background:${layers.join()};` : merge ? 'background:var(--qrn-kit-xlsx-cell-bg);' : '') +
-      (text ? `${css.text}${alignmentCss(draft, height <= this.plainRowHeight)}` : '') +
+      (text ? `${css.text}${alignmentCss(draft, height === DEFAULT_ROW_PIXELS)}` : '') +
       (color ? `color:${cssColor(color, 'inherit')};` : '') +
       (size ?? '') +
       (span ? 'overflow:visible;z-index:1;' : '')
@@ -375,11 +376,6 @@ export class CellPresentation {
     }
   }
 
-  /** Up to this height a row holds one line, and its text stands in the middle unless the style says otherwise. */
-  private get plainRowHeight(): number {
-    return 28
-  }
-
   /** The text's own element reaches into the neighbours, and hides the grid lines on its way. */
   private spanStyle({ column, horizontal }: DraftCell, { left, right }: TextSpan, filled: ReadonlySet<number>): string {
     const { columns, sheet } = this.frame
@@ -392,13 +388,13 @@ export class CellPresentation {
     }
     function hide(line: number) {
       if (filled.has(line) || filled.has(line + 1)) return
-      const x = startOf(columns, line + 1) - 1 - origin
+      const x = startOf(columns, line + 1) - origin
       lines.push(`linear-gradient(var(--qrn-kit-xlsx-cell-bg) 0 0) ${x}px 0/1px 100% no-repeat`)
     }
     const justify = horizontal === 'right' ? 'flex-end' : horizontal === 'center' ? 'center' : 'flex-start'
     return (
       `position:absolute;display:flex;align-items:inherit;justify-content:${justify};` +
-      `inset:1px ${-right}px 1px ${1 - left}px;padding:inherit;overflow:hidden;` +
+      `inset:1px ${-right}px 1px ${-left}px;padding:inherit;overflow:hidden;` +
       (lines.length ? `background:${lines.join()};` : '')
     )
   }
@@ -445,6 +441,7 @@ export function alignmentOf(style: CellStyle | undefined, value: unknown): TextA
 
 const CROSS: Readonly<Record<string, string>> = { top: 'flex-start', center: 'center', bottom: 'flex-end' }
 
+/** The rows of a new workbook are higher than their text, which looks better in the middle. */
 function alignmentCss({ style, horizontal }: DraftCell, isPlainRow: boolean): string {
   const vertical = style?.verticalAlignment ?? (isPlainRow ? 'center' : 'bottom')
   const main = horizontal === 'right' ? 'flex-end' : horizontal === 'center' ? 'center' : 'flex-start'
