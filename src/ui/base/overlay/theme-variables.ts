@@ -38,11 +38,19 @@ function listedProperties(element: Element, style: CSSStyleDeclaration): Iterabl
 
 const themeAttributes = ['class', 'style', 'data-theme', 'data-editor-theme']
 
-/** Calls back on every change that may bring an element another theme, until the answer is called. */
+/**
+ * Calls back on every change that may bring an element another theme, until the answer is called. The scheme is one
+ * of them: where the build had to write light and dark values for older web views, a copy holds only one of the two.
+ */
 export function watchTheme(source: Element, changed: () => void): () => void {
   const observer = new MutationObserver(changed)
   for (let element: Element | null = source; element; element = element.parentElement) {
     observer.observe(element, { attributes: true, attributeFilter: themeAttributes })
   }
-  return () => observer.disconnect()
+  const scheme = window.matchMedia('(prefers-color-scheme: dark)')
+  scheme.addEventListener('change', changed)
+  return () => {
+    observer.disconnect()
+    scheme.removeEventListener('change', changed)
+  }
 }
