@@ -1,0 +1,123 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { RecoveryController } from './recovery-controller'
+import { type RecoveryRecord, RecoveryStore } from './recovery-store'
+import { VersionConflictError, VersionHistoryController } from './version-history'
+
+const databaseName = 'recovery-test'
+const store = new RecoveryStore({ databaseName })
+
+afterEach(async () => {
+  vi.useRealTimers()
+  await store.close()
+  await new Promise((resolve) => (indexedDB.deleteDatabase(databaseName).onsuccess = resolve))
+})
+
+const record = (documentId: string, hour: number, text: string): RecoveryRecord => ({
+  documentId,
+  format: 'docx',
+  revision: 1,
+  createdAt: `2026-01-01T${String(hour).padStart(2, '0')}:00:00.000Z`,
+  blob: new Blob([text]),
+})
+
+function editor(changes: { dirty?: boolean } = {}) {
+  const artifact = {
+    documentId: 'a',
+    format: 'docx',
+    revision: 1,
+    dirty: true,
+    exportSnapshot: vi.fn(async (): Promise<Blob> => new Blob([`revision ${artifact.revision}`])),
+    openSnapshot: vi.fn(async () => {}),
+    ...changes,
+  }
+  return artifact
+}
+
+test('unsaved work is kept until it is saved, and comes back whole', async () => {
+  const artifact = editor()
+  const controller = new RecoveryController({ artifact, store, debounceMs: 5, fileName: () => 'Plan.docx' })
+  controller.schedule()
+  controller.schedule()
+  await vi.waitFor(() => expect(controller.getState().lastCapturedAt).toBeDefined())
+  expect(artifact.exportSnapshot).toHaveBeenCalledOnce()
+
+  const afterCrash = new RecoveryController({ artifact: editor({ dirty: false }), store })
+  const kept = await afterCrash.candidate()
+  expect([kept?.fileName, await kept?.blob.text()]).toEqual(['Plan.docx', 'revision 1'])
+  await controller.confirmSaved()
+  expect(await afterCrash.candidate()).toBeUndefined()
+})
+
+test('what changes while a snapshot is taken gets one of its own', async () => {
+  const artifact = editor()
+  const controller = new RecoveryController({ artifact, store, debounceMs: 1 })
+  artifact.exportSnapshot.mockImplementationOnce(async () => {
+    artifact.revision = 2
+    controller.schedule()
+    return new Blob(['revision 1'])
+  })
+  await controller.flush()
+  await vi.waitFor(async () => expect(await (await store.get('a', 'docx'))?.blob.text()).toBe('revision 2'))
+})
+
+test('a full disk costs the oldest records, not the newest work', async () => {
+  const full = Object.assign(new Error('full'), { name: 'QuotaExceededError' })
+  const put = vi.spyOn(store, 'put').mockRejectedValueOnce(full)
+  const prune = vi.spyOn(store, 'prune')
+  const controller = new RecoveryController({ artifact: editor(), store, maxBytes: 1000 })
+  await controller.flush()
+  expect([put.mock.calls.length, prune.mock.calls.map(([, bytes]) => bytes)]).toEqual([2, [500, 1000]])
+  expect(await store.get('a', 'docx')).toBeDefined()
+})
+
+test('old and surplus records go, the oldest first', async () => {
+  for (const [index, id] of ['a', 'b', 'c'].entries()) await store.put(record(id, index, '12345'))
+  const now = Date.parse('2026-01-01T03:00:00Z')
+  const left = async () => (await Promise.all(['a', 'b', 'c'].map((id) => store.get(id, 'docx')))).map(Boolean)
+  await store.prune(7_200_000, 1000, now)
+  expect(await left()).toEqual([false, true, true])
+  await store.prune(7_200_000, 9, now)
+  expect(await left()).toEqual([false, false, true])
+})
+
+test('a broken record is reported once, then gone', async () => {
+  await store.put({ ...record('a', 1, ''), revision: -1 })
+  await expect(store.get('a', 'docx')).rejects.toMatchObject({ code: 'corrupt-record' })
+  expect(await store.get('a', 'docx')).toBeUndefined()
+})
+
+const version = (id: string, hour: number) => ({
+  id,
+  documentId: 'a',
+  format: 'docx',
+  createdAt: `2026-01-01T0${hour}:00:00Z`,
+})
+
+test.each<[name: string, cause: unknown, code: string]>([
+  ['a newer version', { status: 412, details: { id: '7' } }, 'conflict'],
+  ['an abort with a status', { name: 'AbortError', status: 409 }, 'aborted'],
+  ['no network', new TypeError('Failed to fetch'), 'offline'],
+  ['no right', { status: 403 }, 'permission-denied'],
+])('version history reports %s', async (_name, cause, code) => {
+  const onError = vi.fn()
+  const adapter = { list: vi.fn(), load: vi.fn(), save: vi.fn().mockRejectedValue(cause) }
+  const error = await new VersionHistoryController({ artifact: editor(), adapter, onError }).save().catch((one) => one)
+  expect(onError).toHaveBeenCalledWith(error)
+  if (code === 'conflict') {
+    expect(error).toBeInstanceOf(VersionConflictError)
+    expect(error.details).toEqual({ id: '7' })
+  } else expect(error.code).toBe(code)
+})
+
+test('answers of the wrong form are refused', async () => {
+  const versions = [version('old', 1), version('new', 2)]
+  const adapter = { list: vi.fn(), load: vi.fn(), save: vi.fn() }
+  const history = new VersionHistoryController({ artifact: editor(), adapter })
+  adapter.list.mockResolvedValueOnce(versions).mockResolvedValueOnce({})
+  expect((await history.list()).map(({ id }) => id)).toEqual(['new', 'old'])
+  await expect(history.list()).rejects.toMatchObject({ code: 'invalid-response' })
+  adapter.save.mockResolvedValue({ ...version('1', 1), format: 'xlsx' })
+  await expect(history.save()).rejects.toMatchObject({ code: 'invalid-response' })
+  adapter.load.mockResolvedValue('text')
+  await expect(history.restore('1')).rejects.toMatchObject({ code: 'invalid-response' })
+})

@@ -1,0 +1,3 @@
+export { default as RecoveryDialog } from './RecoveryDialog.vue'
+export { default as VersionConflictDialog } from './VersionConflictDialog.vue'
+export { default as VersionHistoryPanel } from './VersionHistoryPanel.vue'

@@ -1,0 +1,41 @@
+import { defineTexts } from '@/ui/base'
+
+export const versionTexts = /* @__PURE__ */ defineTexts({
+  'common.close': ['Close', '关闭'],
+  'recovery.description': [
+    'This document was closed before its last changes were saved.',
+    '此文档在保存最后的更改之前已关闭。',
+  ],
+  'recovery.discard': ['Discard changes', '放弃更改'],
+  'recovery.restore': ['Restore', '恢复'],
+  'recovery.snapshot': ['Kept on {date}, {size}', '保留于 {date}，{size}'],
+  'recovery.title': ['Restore unsaved changes?', '恢复未保存的更改？'],
+  'versions.compare': ['Compare', '比较'],
+  'versions.conflictDescription': [
+    'Someone saved a newer version while you were working. Your own changes are still here.',
+    '在您编辑期间，有人保存了更新的版本。您的更改仍保留在此处。',
+  ],
+  'versions.conflictTitle': ['There is a newer version', '存在更新的版本'],
+  'versions.createdBy': ['{date} by {author}', '{date}，{author}'],
+  'versions.description': ['Earlier states of this document.', '此文档的早期状态。'],
+  'versions.empty': ['No versions yet', '尚无版本'],
+  'versions.emptyDescription': [
+    'Save a version to be able to return to what the document is now.',
+    '保存一个版本，以便日后返回文档的当前状态。',
+  ],
+  'versions.keepLocal': ['Keep my version', '保留我的版本'],
+  'versions.loading': ['Loading versions…', '正在加载版本…'],
+  'versions.merge': ['Merge', '合并'],
+  'versions.moreOptions': ['More options', '更多选项'],
+  'versions.openCopy': ['Open as copy', '作为副本打开'],
+  'versions.openRemote': ['Open the newer version', '打开较新的版本'],
+  'versions.refresh': ['Refresh', '刷新'],
+  'versions.restore': ['Restore', '恢复'],
+  'versions.saveCopy': ['Save mine as a copy', '将我的版本另存为副本'],
+  'versions.saveLabel': ['Name of the new version', '新版本的名称'],
+  'versions.savePlaceholder': ['For example: sent to the printer', '例如：已送印'],
+  'versions.saveVersion': ['Save version', '保存版本'],
+  'versions.select': ['Version “{label}”', '版本“{label}”'],
+  'versions.title': ['Version history', '版本历史'],
+  'versions.unknownAuthor': ['unknown', '未知'],
+})
