@@ -13,6 +13,7 @@ export default defineConfig({
     isolate: false,
     // Generous, because others work on the same machine.
     testTimeout: 20_000,
+    expect: { poll: { timeout: 10_000 } },
     projects: [
       {
         extends: true,
