@@ -24,7 +24,9 @@ const mayBeReached =
 test('relative imports stay inside their folder, so that nothing goes round its front door', () => {
   // The folders below these four have front doors of their own.
   const folderOf = (path: string) => /^src\/(?:(?:text|graphics|core|ui)\/)?[^/]+/.exec(path.replaceAll('\\', '/'))?.[0]
-  const escaping = files.flatMap((file) =>
+  // Tests may reach for what loads late, so as not to wait for it.
+  const shipped = files.filter((file) => !/\.(test|bench|fixture)\.ts$/.test(file))
+  const escaping = shipped.flatMap((file) =>
     [...read(file).matchAll(/(?:from|import\(|import) ?['"](\.\.\/[^'"]+)['"]/g)]
       .filter(([, path]) => !mayBeReached.test(path!))
       .filter(([, path]) => folderOf(normalize(join(dirname(file), path!))) !== folderOf(file))
