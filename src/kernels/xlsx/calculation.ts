@@ -81,7 +81,7 @@ export interface FormulaEngine {
   read(text: string, place: CellPlace): { readonly source: string; readonly kind: 'plain' | 'dynamic' }
   /** The formula of a cell as people see it: with "=", without file prefixes, with the locale's separator. */
   text(formula: number, row: number, column: number): string
-  /** The same for a source that stands elsewhere, such as in a name or rule. */
+  /** The same, but without "=", for a source that stands elsewhere, such as in a name or rule. */
   textOf(source: string): string
   /** The formula of a cell as files write it there. */
   source(formula: number, row: number, column: number): string

@@ -211,6 +211,18 @@ describe('sorting and filtering', () => {
   })
 })
 
+test('a table takes in what is typed beside it, and a formula fills its column', () => {
+  const workbook = workbookOf({ A1: 'Name', B1: 'Count', A2: 'a', B2: 1, A3: 'b', B3: 2 })
+  const type = (address: string, cell: object) =>
+    change(workbook, { type: 'cell.set', sheet, address, cell, validateInput: true })
+  change(workbook, { type: 'table.create', sheet, range: 'A1:B3' })
+  type('C2', { formula: '=B2*2' })
+  type('A4', { value: 'c' })
+  expect(cellsOf(workbook)).toMatchObject({ C1: 'Column3', C3: '=B3*2', C4: '=B4*2', A4: 'c' })
+  const [table] = workbook.introduce().model.worksheets[0]!.tables
+  expect(table).toMatchObject({ range: 'A1:C4', columns: [{}, {}, { calculatedFormula: '=B2*2' }] })
+})
+
 describe('sheets', () => {
   test('formulas follow a sheet’s name and lose a deleted one', () => {
     const workbook = workbookOf({ A1: '=Other!A1', A2: "=SUM('Other'!A1:A2)" }, { Other: { A1: 4 } })

@@ -2,6 +2,7 @@ import type { CellInput } from '@/spreadsheet/session/model'
 import { type Area, LAST_COLUMN, LAST_ROW, type Sheet } from '../store'
 import { removeComments } from './comments'
 import { cutRanges } from './rules'
+import { growTable } from './table-growth'
 import { checkInput } from './validation'
 import { clearFormula, effectiveStyle, setExtras, writeCell, writeFormula, writeRuns } from './cell-input'
 import { type ActionContext, type ActionHandlers, areaOf, areaSize, cellOf } from './context'
@@ -13,6 +14,7 @@ export const cellHandlers: ActionHandlers = {
     if (validateInput) checkInput(context, sheet, row, column, cell)
     inheritStyle(context, sheet, row, column)
     writeCell(context, sheet, row, column, cell)
+    if (validateInput) growTable(context, sheet, row, column)
     return 1
   },
 

@@ -248,6 +248,28 @@ test('an unchanged workbook is saved as it was opened', () => {
   expect(workbook.save()).toEqual(bytes)
 })
 
+test('what only a deleted sheet used goes with it', () => {
+  const workbook = reopen(workbookOf(cells, { Kept: { A1: 1 } }))
+  const data = 'data:image/png;base64,iVBORw0KGgo='
+  change(
+    workbook,
+    { type: 'note.set', sheet, address: 'A1', note: 'Note' },
+    { type: 'drawing.image.add', sheet, data },
+    { type: 'drawing.image.add', sheet: 'sheet-2', data },
+    { type: 'chart.create', sheet, range: 'A1:B3' },
+  )
+  const again = reopen(workbook)
+  change(again, { type: 'sheet.delete', sheet })
+  const names = [...readZip(again.save()).keys()].filter((name) => /drawing|media|chart|comment|sheets\//.test(name))
+  expect(names.sort()).toEqual([
+    'xl/drawings/_rels/drawing2.xml.rels',
+    'xl/drawings/drawing2.xml',
+    'xl/media/image1.png',
+    'xl/worksheets/_rels/sheet2.xml.rels',
+    'xl/worksheets/sheet2.xml',
+  ])
+})
+
 function isSame(one: Uint8Array, other: Uint8Array): boolean {
   return one.length === other.length && one.every((byte, index) => byte === other[index])
 }

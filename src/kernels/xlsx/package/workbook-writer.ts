@@ -29,6 +29,7 @@ import {
   countCellMetadata,
   dropCalculationChain,
   dropSignatures,
+  removeWithParts,
   updateCoreProperties,
   writeExternalLinks,
   writeThemePart,
@@ -91,7 +92,7 @@ export class WorkbookWriter {
     for (const { key, relationship, path } of source.sheets) {
       if (key === undefined || content.sheets.some((sheet) => sheet.key === key)) continue
       editor.unrelate(source.path, relationship)
-      if (path) editor.remove(path)
+      if (path) removeWithParts(editor, source.file, path)
     }
     this.writeTexts(editor, content)
     this.writeStyles(editor, content, patches)

@@ -51,7 +51,7 @@ export class SheetRecords {
   /** Formulas of rules as people read them; rules without newer functions stay the same objects. */
   private settings(sheet: Sheet, same: Sheet | undefined, old: WorksheetState | undefined) {
     const { settings } = sheet
-    const text = (source: string) => (source.includes('_xl') ? this.engine.textOf(source).replace(/^=/, '') : source)
+    const text = (source: string) => (source.includes('_xl') ? this.engine.textOf(source) : source)
     const dataValidations =
       old && same?.settings.dataValidations === settings.dataValidations
         ? old.dataValidations
@@ -68,7 +68,7 @@ export class SheetRecords {
     const columns = table.columns.map(({ calculatedFormula, ...column }) =>
       calculatedFormula === undefined
         ? column
-        : { ...column, calculatedFormula: this.engine.textOf(calculatedFormula) },
+        : { ...column, calculatedFormula: `=${this.engine.textOf(calculatedFormula)}` },
     )
     return { id, name, range: areaName(area), headerRow: headerRows > 0, totalsRow: totalsRows > 0, columns, style }
   }

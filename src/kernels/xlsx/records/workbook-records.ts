@@ -132,7 +132,7 @@ export class WorkbookRecords {
       .filter(({ name, hidden }) => !hidden && !name.startsWith('_xlnm.'))
       .map(({ name, source, sheet }) => ({
         name,
-        formula: this.engine.textOf(source),
+        formula: `=${this.engine.textOf(source)}`,
         ...(sheet === undefined ? {} : { scopeSheetId: `sheet-${sheet}` }),
       }))
   }

@@ -1,0 +1,96 @@
+import { contains, hasContentIn, intersection, type Sheet, type SheetTable } from '../store'
+import { writeFormula, writeValue } from './cell-input'
+import type { ActionContext } from './context'
+import { copyCell } from './copy'
+
+/**
+ * What a table does when somebody types into or beside it: it takes in a new row or column, and a formula typed into an
+ * empty column fills the column.
+ */
+export function growTable(context: ActionContext, sheet: Sheet, row: number, column: number): void {
+  if (!hasContent(sheet, row, column)) return
+  for (const table of sheet.tables) {
+    const { area, totalsRows } = table
+    const isInColumns = column >= area.left && column <= area.right
+    const isInRows = row >= area.top && row <= area.bottom
+    if (isInColumns && row === area.bottom + 1 && !totalsRows) addRow(context, sheet, table, row, column)
+    else if (isInRows && column === area.right + 1) addColumn(context, sheet, table, row, column)
+    else if (contains(area, row, column)) fillColumn(context, sheet, table, row, column)
+    else continue
+    return
+  }
+}
+
+function hasContent(sheet: Sheet, row: number, column: number): boolean {
+  const page = sheet.cells.pageAt(row, column)
+  return page !== undefined && hasContentIn(page, row & 255)
+}
+
+function replace(sheet: Sheet, table: SheetTable, next: SheetTable): void {
+  sheet.tables = sheet.tables.map((one) => (one === table ? next : one))
+}
+
+/** A table takes in only what lies free around it. */
+function mayGrow(sheet: Sheet, table: SheetTable, area: SheetTable['area']): boolean {
+  return (
+    !sheet.tables.some((other) => other !== table && intersection(other.area, area)) &&
+    !sheet.merges.some((merge) => intersection(merge, area)) &&
+    ![...sheet.arrays.values()].some((array) => intersection(array, area))
+  )
+}
+
+function addRow(context: ActionContext, sheet: Sheet, table: SheetTable, row: number, typed: number): void {
+  const area = { ...table.area, bottom: row }
+  for (let column = area.left; column <= area.right; column++) {
+    if (column !== typed && hasContent(sheet, row, column)) return
+  }
+  if (!mayGrow(sheet, table, area)) return
+  replace(sheet, table, { ...table, area })
+  const isFirst = row - 1 < table.area.top + table.headerRows
+  table.columns.forEach(({ calculatedFormula }, offset) => {
+    const column = area.left + offset
+    if (!isFirst && !sheet.cells.style(row, column)) {
+      copyCell(context, sheet, row - 1, column, sheet, row, column, { style: true })
+    }
+    if (calculatedFormula !== undefined && column !== typed) {
+      // The formula stands as the first row has it.
+      const place = { sheet: sheet.key, row: table.area.top + table.headerRows, column }
+      const source = context.engine.translate(calculatedFormula, place, { ...place, row })
+      writeFormula(context, sheet, row, column, context.engine.textOf(source))
+    }
+  })
+}
+
+function addColumn(context: ActionContext, sheet: Sheet, table: SheetTable, typed: number, column: number): void {
+  const area = { ...table.area, right: column }
+  for (let row = area.top; row <= area.bottom; row++) {
+    if (row !== typed && hasContent(sheet, row, column)) return
+  }
+  if (!mayGrow(sheet, table, area)) return
+  const isHeader = table.headerRows > 0 && typed === area.top
+  const taken = new Set(table.columns.map(({ name }) => name.toLowerCase()))
+  const wanted = isHeader ? String(sheet.cells.value(typed, column) ?? '') : ''
+  let name = wanted || `Column${table.columns.length + 1}`
+  for (let number = 2; taken.has(name.toLowerCase()); number++) name = `${wanted || 'Column'}${number}`
+  if (table.headerRows && sheet.cells.value(area.top, column) !== name)
+    writeValue(context, sheet, area.top, column, name)
+  const next = { ...table, area, columns: [...table.columns, { name }] }
+  replace(sheet, table, next)
+  if (!isHeader) fillColumn(context, sheet, next, typed, column)
+}
+
+function fillColumn(context: ActionContext, sheet: Sheet, table: SheetTable, typed: number, column: number): void {
+  const { area, headerRows, totalsRows } = table
+  const [first, last] = [area.top + headerRows, area.bottom - totalsRows]
+  const formula = sheet.cells.formula(typed, column)
+  if (formula <= 0 || typed < first || typed > last || first === last) return
+  for (let row = first; row <= last; row++) if (row !== typed && hasContent(sheet, row, column)) return
+  for (let row = first; row <= last; row++) {
+    if (row !== typed) copyCell(context, sheet, typed, column, sheet, row, column, { content: 'formulas' })
+  }
+  const calculatedFormula = context.engine.source(formula, first, column)
+  const columns = table.columns.map((one, index) =>
+    area.left + index === column ? { ...one, calculatedFormula } : one,
+  )
+  replace(sheet, table, { ...table, columns })
+}
