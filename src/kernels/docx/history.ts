@@ -1,18 +1,18 @@
-import type { WordDocument } from '@/word/model'
+import type { Snapshot } from './edit/block-list'
 
 /** Committed states, one step for each transaction. They share all that didn't change. */
 export class NativeHistory {
-  private past: WordDocument[] = []
-  private future: WordDocument[] = []
+  private past: Snapshot[] = []
+  private future: Snapshot[] = []
 
   /** Notes that `before` was left by a transaction. */
-  add(before: WordDocument): void {
+  add(before: Snapshot): void {
     this.past.push(before)
     this.future = []
   }
 
   /** The state so many steps back or forward; the current one goes the other way. Nothing when there are fewer. */
-  move(current: WordDocument, isUndo: boolean, count: number): WordDocument | undefined {
+  move(current: Snapshot, isUndo: boolean, count: number): Snapshot | undefined {
     const [from, to] = isUndo ? [this.past, this.future] : [this.future, this.past]
     if (count < 1 || from.length < count) return undefined
     let state = current

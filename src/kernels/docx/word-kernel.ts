@@ -17,12 +17,13 @@ import type {
   WordKernelOperation,
   WordKernelOperations,
 } from '@/word/session/model'
+import { Snapshot } from './edit/block-list'
 import { BlockPlaces } from './edit/block-store'
 import { modelChange } from './edit/difference'
 import { type EditingState, runTransaction, type TransactionResult } from './edit/transaction'
 import { NativeHistory } from './history'
 import { createPackage } from './package/new-package'
-import { type OpenOptions, readDocument, type ReadDocument } from './read/document'
+import { BodyChildren, type OpenOptions, readDocument, type ReadDocument } from './read/document'
 import { readEmbeddedFonts } from './read/fonts'
 import type { LastChange } from './write/properties'
 import { DocumentSaver } from './write/save-document'
@@ -77,9 +78,9 @@ export class WordKernel {
       if (paraId !== undefined) context.paragraphIds.take(paraId)
     }
     // Nothing of the model was read from the new package, whatever its records say.
-    const source = { context, document, body: { ...body, children: new Map(), groups: [] } }
+    const source = { context, document, body: { ...body, children: new BodyChildren(), groups: [] } }
     this.begin(file, source)
-    this.current = { ...this.state, document: model }
+    this.current = { ...this.state, snapshot: Snapshot.of(model) }
   }
 
   private begin(file: OpenXmlPackage, source: ReadDocument): void {
@@ -89,7 +90,7 @@ export class WordKernel {
     this.history.clear()
     this.held = undefined
     this.current = {
-      document: source.document,
+      snapshot: Snapshot.of(source.document),
       places: new BlockPlaces(),
       paragraphIds: source.context.paragraphIds,
       sequence: 0,
@@ -99,7 +100,7 @@ export class WordKernel {
   }
 
   get document(): WordDocument {
-    return this.state.document
+    return this.state.snapshot.document
   }
 
   private get state(): EditingState {
@@ -132,18 +133,18 @@ export class WordKernel {
     if (result.isRefused || members.dryRun) return { ...answer, ...(members.dryRun && { dryRun: true }) }
     this.adopt(result, members)
     const { timestamp = Date.now(), actor, actorName } = members
-    if (result.document !== before.document)
+    if (result.snapshot !== before.snapshot)
       this.latest = { author: actorName ?? actor ?? 'Editor User', time: timestamp }
     if (members.hold) this.held = { before, members }
     else this.remember(before, members)
-    return { ...answer, ...modelChange(before.document, result.document, result.body) }
+    return { ...answer, ...modelChange(before.snapshot, result.snapshot, result.body) }
   }
 
   private adopt(result: TransactionResult, { siteId }: Pick<ExecuteMembers, 'siteId'>): void {
-    const { document, sequence, receipt } = result
+    const { snapshot, sequence, receipt } = result
     this.current = {
       ...this.state,
-      document,
+      snapshot,
       sequence,
       selection: receipt.selection,
       ...(siteId !== undefined && { siteId }),
@@ -152,7 +153,7 @@ export class WordKernel {
 
   private remember(before: EditingState, { remote, acceptedReplay, loadTime }: ExecuteMembers): void {
     const isOwn = !remote && !acceptedReplay && !loadTime
-    if (isOwn && before.document !== this.document) this.history.add(before.document)
+    if (isOwn && before.snapshot !== this.state.snapshot) this.history.add(before.snapshot)
   }
 
   private commit(): void {
@@ -170,24 +171,25 @@ export class WordKernel {
   /** Runs more commands as part of the held transaction. */
   private amend(commands: ExecuteMembers['commands']): ModelChange {
     if (!this.held) throw new KernelFailure('InvalidState', 'No transaction waits to be committed.')
-    const { document } = this.state
+    const { snapshot } = this.state
     const { members } = this.held
-    const result = runTransaction(this.state, { ...members, commands, intents: [], keepRevision: true })
+    const rules = { baseRevision: snapshot.units.revision, keepRevision: true }
+    const result = runTransaction(this.state, { ...members, commands, intents: [], ...rules })
     if (result.isRefused) {
       const { code, message, details } = result.receipt.error!
       throw new KernelFailure(code, message, details)
     }
     this.adopt(result, members)
-    return modelChange(document, result.document, result.body)
+    return modelChange(snapshot, result.snapshot, result.body)
   }
 
   private navigate(isUndo: boolean, count: number): ModelChange & { projection?: boolean } {
-    const { document } = this.state
-    const target = this.history.move(document, isUndo, count)
+    const { snapshot } = this.state
+    const target = this.history.move(snapshot, isUndo, count)
     if (!target) throw new KernelFailure('NotFound', isUndo ? 'There is nothing to undo.' : 'There is nothing to redo.')
-    const next = { ...target, revision: document.revision + 1 }
-    this.current = { ...this.state, document: next }
-    const change = modelChange(document, next)
+    const next = target.withRevision(snapshot.units.revision + 1)
+    this.current = { ...this.state, snapshot: next }
+    const change = modelChange(snapshot, next)
     const isLarge = change.model === undefined && (change.blocks?.length ?? 0) > MANY_BLOCKS
     return isLarge ? { projection: true } : change
   }
@@ -198,8 +200,8 @@ export class WordKernel {
       this.maxRequestBytes = maxRequestBytes
     },
     status: () => {
-      const { sequence, selection, siteId, document } = this.state
-      return { sequence, selection, trackChanges: document.trackChanges, ...(siteId !== undefined && { siteId }) }
+      const { sequence, selection, siteId, snapshot } = this.state
+      return { sequence, selection, trackChanges: snapshot.units.trackChanges, ...(siteId !== undefined && { siteId }) }
     },
     execute: (members) => this.execute(members),
     commit: () => this.commit(),
@@ -212,7 +214,7 @@ export class WordKernel {
     trimHistory: ({ count }) => this.history.trim(count),
     openModelPackage: ({ model }) => this.openModel(model),
     projection: () => {
-      const { blocks, ...model } = this.document
+      const { units: model, blocks } = this.state.snapshot
       return { total: blocks.length, pageSize: PAGE_SIZE, hasPictures: hasPictures(this.document), model }
     },
     view: ({ from, limit }) => ({ blocks: this.document.blocks.slice(from, from + limit) }),

@@ -1,5 +1,6 @@
 import { KernelFailure } from '@/kernels/frame'
 import type { TableBlock, WordBlock } from '@/word/model'
+import { BlockList } from './block-list'
 
 /**
  * Where blocks were last seen: the body's block that holds each one, and its place. It lives as long as the document is
@@ -37,36 +38,34 @@ const DRIFT = 256
 
 /** The blocks of a document while commands change them. */
 export class BlockStore {
-  private list: WordBlock[]
-  /** Whether somebody else holds the list: then it is copied before the next change. */
-  private isShared = true
-
   constructor(
-    blocks: readonly WordBlock[],
+    private current: BlockList,
     private readonly places: BlockPlaces,
-  ) {
-    this.list = blocks as WordBlock[]
+  ) {}
+
+  /** The body as it stands. */
+  get list(): BlockList {
+    return this.current
   }
 
-  /** The body as it stands. The list never changes after it was given out. */
+  /** The same as one array. It costs a copy after each change. */
   get blocks(): readonly WordBlock[] {
-    this.isShared = true
-    return this.list
+    return this.current.flat
   }
 
   get length(): number {
-    return this.list.length
+    return this.current.length
   }
 
   at(position: number): WordBlock | undefined {
-    return this.list[position]
+    return this.current.at(position)
   }
 
   /** A block anywhere, also inside tables. */
   find(id: string): WordBlock | undefined {
     const position = this.positionOf(id)
     if (position === undefined) return undefined
-    const top = this.list[position]!
+    const top = this.current.at(position)!
     return top.id === id ? top : findInside(top, id)
   }
 
@@ -77,14 +76,14 @@ export class BlockStore {
 
   isTopLevel(id: string): boolean {
     const position = this.positionOf(id)
-    return position !== undefined && this.list[position]!.id === id
+    return position !== undefined && this.current.at(position)!.id === id
   }
 
   private isFresh = false
 
   private refresh(): boolean {
     if (this.isFresh) return false
-    this.places.fill(this.list)
+    this.places.fill(this.current.flat)
     return (this.isFresh = true)
   }
 
@@ -96,15 +95,15 @@ export class BlockStore {
       const found = this.near(hint, top!)
       if (found === undefined) continue
       if (found !== hint) positions.set(top!, found)
-      if (top === id || findInside(this.list[found]!, id)) return found
+      if (top === id || findInside(this.current.at(found)!, id)) return found
     }
     return undefined
   }
 
   private near(hint: number, id: string): number | undefined {
     for (let distance = 0; distance <= DRIFT; distance++) {
-      if (this.list[hint + distance]?.id === id) return hint + distance
-      if (distance > 0 && this.list[hint - distance]?.id === id) return hint - distance
+      if (this.current.at(hint + distance)?.id === id) return hint + distance
+      if (distance > 0 && this.current.at(hint - distance)?.id === id) return hint - distance
     }
     return undefined
   }
@@ -116,7 +115,7 @@ export class BlockStore {
   splice(id: string, offset: number, removed: number, inserted: readonly WordBlock[]): void {
     const position = this.positionOf(id)
     if (position === undefined) throw new KernelFailure('NotFound', `Block ${id} not found.`)
-    const top = this.list[position]!
+    const top = this.current.at(position)!
     if (top.id === id) this.spliceTop(position + offset, removed, inserted)
     else this.set(position, spliceInside(top as TableBlock, id, offset, removed, inserted)!)
   }
@@ -124,8 +123,7 @@ export class BlockStore {
   /** Changes the body's own list. */
   spliceTop(position: number, removed: number, inserted: readonly WordBlock[]): void {
     if (removed === 1 && inserted.length === 1) return this.set(position, inserted[0]!)
-    this.own()
-    this.list.splice(position, removed, ...inserted)
+    this.current = this.current.splice(position, removed, inserted)
     for (const [index, block] of inserted.entries()) this.places.add(block, position + index)
     this.isFresh = false
   }
@@ -135,21 +133,14 @@ export class BlockStore {
   }
 
   replaceAll(blocks: readonly WordBlock[]): void {
-    this.list = blocks as WordBlock[]
-    this.isShared = true
+    this.current = BlockList.of(blocks)
     this.isFresh = false
   }
 
   private set(position: number, block: WordBlock): void {
-    this.own()
-    const before = this.list[position]
-    this.list[position] = block
+    const before = this.current.at(position)
+    this.current = this.current.splice(position, 1, [block])
     if (block.type === 'table' || before?.id !== block.id) this.places.add(block, position)
-  }
-
-  private own(): void {
-    if (this.isShared) this.list = this.list.slice()
-    this.isShared = false
   }
 }
 

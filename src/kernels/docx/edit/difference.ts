@@ -1,5 +1,6 @@
-import type { WordBlock, WordDocument } from '@/word/model'
+import type { WordBlock } from '@/word/model'
 import type { ModelChange } from '@/word/session/model'
+import type { BlockList, Snapshot } from './block-list'
 
 /** How two versions of a body differ. Records that are the same object are the same. */
 export interface BodyDifference {
@@ -13,8 +14,16 @@ export interface BodyDifference {
 
 const NOTHING: BodyDifference = { blocks: [], before: [], hasNewOrder: false }
 
-export function compareBodies(before: readonly WordBlock[], after: readonly WordBlock[]): BodyDifference {
-  if (before === after) return NOTHING
+export function compareBodies(a: BlockList, b: BlockList): BodyDifference {
+  if (a === b) return NOTHING
+  // Chunks that both share are passed over whole.
+  const shorterList = Math.min(a.chunks.length, b.chunks.length)
+  let head = 0
+  while (head < shorterList && a.chunks[head] === b.chunks[head]) head++
+  let tail = 0
+  while (tail < shorterList - head && a.chunks.at(-1 - tail) === b.chunks.at(-1 - tail)) tail++
+  const before = a.chunks.slice(head, a.chunks.length - tail).flat()
+  const after = b.chunks.slice(head, b.chunks.length - tail).flat()
   let start = 0
   const shorter = Math.min(before.length, after.length)
   while (start < shorter && before[start] === after[start]) start++
@@ -44,24 +53,25 @@ export function compareBodies(before: readonly WordBlock[], after: readonly Word
   }
 }
 
-/** What a caller who holds the earlier version needs to have the later one. */
+/** What a caller who holds the earlier state needs to have the later one. */
 export function modelChange(
-  before: WordDocument,
-  after: WordDocument,
+  before: Snapshot,
+  after: Snapshot,
   body = compareBodies(before.blocks, after.blocks),
 ): ModelChange {
+  const [old, next] = [before.units, after.units]
   const metadata: Record<string, unknown> = {}
   let hasMetadata = false
-  for (const key of Object.keys(after) as (keyof WordDocument)[]) {
-    if (key === 'blocks' || before[key] === after[key]) continue
-    metadata[key] = after[key]
+  for (const key of Object.keys(next) as (keyof typeof next)[]) {
+    if (old[key] === next[key]) continue
+    metadata[key] = next[key]
     hasMetadata = true
   }
   // Members can be laid over others, but not taken away.
-  if (Object.keys(before).some((key) => !(key in after))) return { model: after }
+  if (Object.keys(old).some((key) => !(key in next))) return { model: after.document }
   return {
     ...(body.blocks.length > 0 && { blocks: body.blocks }),
-    ...(body.hasNewOrder && { blockOrder: after.blocks.map((block) => block.id) }),
+    ...(body.hasNewOrder && { blockOrder: after.blocks.flat.map((block) => block.id) }),
     ...(hasMetadata && { metadata }),
   }
 }

@@ -28,6 +28,7 @@ import {
   type WordSelection,
 } from '@/word/model'
 import { type ChangeAuthor, deleteTracked, formatTracked, insertTracked, revisionNode } from '../track/changes'
+import { Snapshot, type Units } from './block-list'
 import { type BlockPlaces, BlockStore } from './block-store'
 import type { IdSource } from './ids'
 import { changeRange, formatOf, insertNodes, joinCuts, removeRange, typeText } from './inline-edit'
@@ -46,8 +47,6 @@ export interface EditSettings {
   readonly mediaSize?: (assetId: string) => { readonly width: number; readonly height: number } | undefined
 }
 
-type Units = Omit<WordDocument, 'blocks'>
-
 /**
  * A document while commands change it. Commands change text and blocks through the operations here, which record tracked
  * changes, keep locked controls as they are and carry controls along; everything else they replace by `set`.
@@ -64,25 +63,30 @@ export class DocumentEdit {
   isRestoring = false
 
   private units: Units
-  private whole: WordDocument | undefined
+  private whole: Snapshot
   private readonly revisionIds = new Map<string, string>()
 
   constructor(
-    base: WordDocument,
+    base: Snapshot,
     places: BlockPlaces,
     readonly ids: IdSource,
     readonly settings: EditSettings,
   ) {
-    this.units = base
+    this.units = base.units
     this.whole = base
     this.blocks = new BlockStore(base.blocks, places)
   }
 
-  /** The document as it stands now. Asking after every small step costs a copy of the body's list. */
-  get document(): WordDocument {
-    const { blocks } = this.blocks
-    if (this.whole?.blocks !== blocks) this.whole = { ...this.units, blocks }
+  /** The state that the document is in now. */
+  get snapshot(): Snapshot {
+    const { list } = this.blocks
+    if (this.whole.blocks !== list || this.whole.units !== this.units) this.whole = new Snapshot(this.units, list)
     return this.whole
+  }
+
+  /** The document as it stands now. Its list of blocks costs a copy after every change, the other members nothing. */
+  get document(): WordDocument {
+    return this.snapshot.document
   }
 
   /** A member of the document other than its blocks. */
@@ -95,7 +99,6 @@ export class DocumentEdit {
     const units = { ...this.units, [key]: value }
     if (value === undefined) delete (units as Record<string, unknown>)[key]
     this.units = units
-    this.whole = undefined
   }
 
   /** Begins the next command. */

@@ -1,9 +1,10 @@
 import { KernelFailure, kernelErrorRecord } from '@/kernels/frame'
-import { type DocxCommand, type WordBlock, type WordDocument, type WordSelection, walkBlocks } from '@/word/model'
+import { type DocxCommand, type WordBlock, type WordSelection, walkBlocks } from '@/word/model'
 import type { ExecutedIntent, ExecuteMembers, ExecutionReceipt } from '@/word/session/model'
 import { commandHandlers } from '../commands'
 import { labelBlocks, ListSheet } from '../lists/labels'
 import type { ParagraphIds } from '../read/context'
+import type { Snapshot } from './block-list'
 import type { BlockPlaces } from './block-store'
 import { type BodyDifference, compareBodies } from './difference'
 import { DocumentEdit, type EditSettings } from './document-edit'
@@ -12,7 +13,7 @@ import { dropLostRecords } from './references'
 
 /** What the instance remembers between transactions. */
 export interface EditingState {
-  readonly document: WordDocument
+  readonly snapshot: Snapshot
   readonly places: BlockPlaces
   readonly paragraphIds: ParagraphIds
   /** The number last used for a new id. */
@@ -23,7 +24,7 @@ export interface EditingState {
 }
 
 export interface TransactionResult {
-  readonly document: WordDocument
+  readonly snapshot: Snapshot
   readonly body: BodyDifference
   readonly receipt: ExecutionReceipt
   readonly intents: readonly ExecutedIntent[]
@@ -34,7 +35,7 @@ export interface TransactionResult {
 
 /** Runs commands in order on a document, all or none. The document itself isn't changed. */
 export function runTransaction(state: EditingState, members: ExecuteMembers): TransactionResult {
-  const { document: before, places, paragraphIds } = state
+  const { snapshot: before, places, paragraphIds } = state
   const { timestamp = Date.now() } = members
   const ids = new IdSource(
     Math.max(state.sequence, members.sequence ?? 0),
@@ -58,13 +59,13 @@ export function runTransaction(state: EditingState, members: ExecuteMembers): Tr
       intents.push(...runCommand(edit, command, members, index))
     }
     const body = finish(edit, before)
-    const document = withRevision(edit.document, before, members)
+    const snapshot = withRevision(edit.snapshot, before, members)
     const receipt: ExecutionReceipt = {
       selection: edit.selection,
       affectedIds: [...edit.affected],
       blockIds: body.blocks.map((block) => block.id),
     }
-    return { document, body, receipt, intents, ...left(ids), sequence: ids.counter, isRefused: false }
+    return { snapshot, body, receipt, intents, ...left(ids), sequence: ids.counter, isRefused: false }
   } catch (error) {
     const receipt: ExecutionReceipt = {
       error: kernelErrorRecord(error),
@@ -72,7 +73,7 @@ export function runTransaction(state: EditingState, members: ExecuteMembers): Tr
       affectedIds: [],
     }
     const body = compareBodies(before.blocks, before.blocks)
-    return { document: before, body, receipt, intents: [], sequence: state.sequence, isRefused: true }
+    return { snapshot: before, body, receipt, intents: [], sequence: state.sequence, isRefused: true }
   }
 }
 
@@ -104,21 +105,21 @@ function runCommand(
 }
 
 /** Brings what follows from the text into agreement with it, and tells what has changed. */
-function finish(edit: DocumentEdit, before: WordDocument): BodyDifference {
-  const body = compareBodies(before.blocks, edit.blocks.blocks)
+function finish(edit: DocumentEdit, before: Snapshot): BodyDifference {
+  const body = compareBodies(before.blocks, edit.blocks.list)
   dropLostRecords(edit, body)
   if (!needsNewLabels(edit, before, body)) return body
   const { blocks } = edit.blocks
   const labelled = labelBlocks(blocks, edit.get('numberingDefinitions'), edit.get('styles'))
   if (labelled === blocks) return body
   edit.blocks.replaceAll(labelled)
-  return compareBodies(before.blocks, labelled)
+  return compareBodies(before.blocks, edit.blocks.list)
 }
 
-function needsNewLabels(edit: DocumentEdit, before: WordDocument, body: BodyDifference): boolean {
+function needsNewLabels(edit: DocumentEdit, before: Snapshot, body: BodyDifference): boolean {
   const definitions = edit.get('numberingDefinitions')
   const styles = edit.get('styles')
-  if (definitions !== before.numberingDefinitions || styles !== before.styles) return true
+  if (definitions !== before.units.numberingDefinitions || styles !== before.units.styles) return true
   if (body.blocks.length === 0 && !body.hasNewOrder) return false
   const lists = new ListSheet(definitions, styles)
   const [old, next] = [listBindings(lists, body.before), listBindings(lists, body.blocks)]
@@ -136,9 +137,8 @@ function listBindings(lists: ListSheet, blocks: readonly WordBlock[]): string[] 
   return bindings
 }
 
-function withRevision(document: WordDocument, before: WordDocument, members: ExecuteMembers): WordDocument {
-  const base = members.baseRevision ?? before.revision
-  const isChanged = document !== before && !members.keepRevision && !members.loadTime
-  const revision = isChanged ? base + 1 : base
-  return document.revision === revision ? document : { ...document, revision }
+function withRevision(snapshot: Snapshot, before: Snapshot, members: ExecuteMembers): Snapshot {
+  const base = members.baseRevision ?? before.units.revision
+  const isChanged = snapshot !== before && !members.keepRevision && !members.loadTime
+  return snapshot.withRevision(isChanged ? base + 1 : base)
 }

@@ -37,19 +37,28 @@ export function openPart(file: OpenXmlPackage, path: string): SourcePart {
 /** Gives every paragraph its identifier: the file's own, or one that follows from its place. */
 export class ParagraphIds {
   private readonly reserved = new Set<string>()
+  /** Texts whose identifiers are noted once somebody needs a free one. */
+  private unread: string[] = []
   private readonly taken = new Set<string>()
   /** Paragraphs that couldn't keep the file's identifier, by source path. */
   private readonly changed = new Map<string, string>()
 
   /** Marks all identifiers that a part's text names. */
   reserve(source: string): void {
-    for (const [, id] of source.matchAll(/:paraId\s*=\s*["']([0-9A-Fa-f]{8})["']/g)) {
-      const normal = normalizeParaId(id!)
-      if (normal) this.reserved.add(normal)
-    }
+    this.unread.push(source)
   }
 
-  has(id: string): boolean {
+  private noteReserved(): void {
+    for (const source of this.unread) {
+      for (const [, id] of source.matchAll(/:paraId\s*=\s*["']([0-9A-Fa-f]{8})["']/g)) {
+        const normal = normalizeParaId(id!)
+        if (normal) this.reserved.add(normal)
+      }
+    }
+    this.unread = []
+  }
+
+  private has(id: string): boolean {
     return this.reserved.has(id) || this.taken.has(id)
   }
 
@@ -77,6 +86,7 @@ export class ParagraphIds {
 
   /** An identifier from a seed, the same each time as long as the same ones are taken. */
   make(seed: string): string {
+    this.noteReserved()
     let value = (hash(seed) >>> 1) % 0x7fffffff || 1
     while (this.has(write(value))) value = (value % 0x7fffffff) + 1
     return write(value)

@@ -27,14 +27,41 @@ export interface OpenOptions {
   readonly anchorAttributes?: readonly string[]
 }
 
+/** Where each child of the body stands in the source. Most are counted; the rest have a count of their own. */
+export class BodyChildren {
+  private readonly counted: number[] = []
+  private readonly others: number[] = []
+
+  add(isCounted: boolean, start: number, end: number): string {
+    const list = isCounted ? this.counted : this.others
+    list.push(start, end)
+    return `body-${isCounted ? 'block' : 'other'}-${list.length / 2 - 1}`
+  }
+
+  get(path: string): readonly [start: number, end: number] | undefined {
+    const list = path.startsWith('body-block-') ? this.counted : this.others
+    const at = 2 * Number(path.slice(11))
+    return list[at] === undefined ? undefined : [list[at], list[at + 1]!]
+  }
+
+  /** All of them with their paths, in the order of the source. */
+  list(): (readonly [path: string, start: number, end: number])[] {
+    const all = [this.counted, this.others].flatMap((list, index) =>
+      Array.from({ length: list.length / 2 }, (_, at) => {
+        return [`body-${index === 0 ? 'block' : 'other'}-${at}`, list[2 * at]!, list[2 * at + 1]!] as const
+      }),
+    )
+    return this.others.length > 0 ? all.sort((a, b) => a[1] - b[1]) : all
+  }
+}
+
 /** Where the body's content stands in the main part. */
 export interface BodySource {
   readonly part: SourcePart
   /** What stands between the body's tags, the last section's properties included. */
   readonly start: number
   readonly end: number
-  /** Source offsets of the body's children by their path. */
-  readonly children: ReadonlyMap<string, readonly [start: number, end: number]>
+  readonly children: BodyChildren
   /**
    * Stretches of the source that belong together, such as a control with all its blocks, in order: where each begins, and
    * its first block. The last one ends where the last section's properties begin.
@@ -142,7 +169,7 @@ function readBody(context: ReadContext, part: SourcePart) {
     // Its section is known only when all sections are.
     blocks.push({ id: nodeId('sectionBreak', path), type: 'sectionBreak' } as SectionBreakBlock)
   })
-  const children = new Map<string, readonly [number, number]>()
+  const children = new BodyChildren()
   const groups: { start: number; firstBlock: number }[] = []
   const xml = scanXml(part.source)
   let pageColor: string | undefined
@@ -150,8 +177,6 @@ function readBody(context: ReadContext, part: SourcePart) {
   let start = 0
   let end = 0
   let groupsEnd = 0
-  let counted = 0
-  let others = 0
   let isWaiting = false
   while (xml.next()) {
     if (xml.kind !== 'start') continue
@@ -168,8 +193,7 @@ function readBody(context: ReadContext, part: SourcePart) {
           last = element
           continue
         }
-        const path = COUNTED.has(element.name) ? `body-block-${counted++}` : `body-other-${others++}`
-        children.set(path, [element.start, element.end])
+        const path = children.add(COUNTED.has(element.name), element.start, element.end)
         if (!isWaiting) groups.push({ start: groupsEnd, firstBlock: reader.blocks.length })
         reader.read(element, path)
         // What gives no block, such as a mark, belongs to what follows.

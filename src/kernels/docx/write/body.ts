@@ -145,7 +145,7 @@ class BodyWriter {
 
   /** The body's children in a stretch of the source. Stretches are mostly asked for in order. */
   private childrenBetween(from: number, to: number) {
-    const list = (this.childList ??= Array.from(this.body.children, ([path, place]) => [path, ...place] as const))
+    const list = (this.childList ??= this.body.children.list())
     if ((list[this.childIndex]?.[1] ?? 0) > from) this.childIndex = 0
     while ((list[this.childIndex]?.[1] ?? Infinity) < from) this.childIndex++
     let end = this.childIndex

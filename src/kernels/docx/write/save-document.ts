@@ -35,7 +35,6 @@ export interface MediaSource {
 /** Writes one document again and again. Parts that say the same are copied as they were packed. */
 export class DocumentSaver {
   private readonly pieces = new PieceCache()
-  private readonly groupByPath = new Map<string, number>()
   private readonly footnotes: Numbers
   private readonly endnotes: Numbers
   private readonly comments: Numbers
@@ -45,12 +44,7 @@ export class DocumentSaver {
     private readonly read: ReadDocument,
     private readonly media: (assetId: string) => MediaSource | undefined,
   ) {
-    const { document, body } = read
-    let group = -1
-    for (const [path, [start]] of body.children) {
-      while (group + 1 < body.groups.length && body.groups[group + 1]!.start <= start) group++
-      this.groupByPath.set(path, group)
-    }
+    const { document } = read
     const numbers = (prefix: string, records: readonly { readonly id: string }[]) =>
       new Numbers(prefix, ['0', ...records.map(({ id }) => id.slice(prefix.length))])
     this.footnotes = numbers('word-footnote-', document.footnotes)
@@ -101,6 +95,21 @@ export class DocumentSaver {
     return editor.finish() as Uint8Array<ArrayBuffer>
   }
 
+  /** The stretch of the body that a path leads into. */
+  private groupOf(path: string | undefined): number | undefined {
+    const { children, groups } = this.read.body
+    const place = path?.startsWith('body-') ? children.get(/^[^.]*/.exec(path)![0]) : undefined
+    if (!place) return undefined
+    let low = 0
+    let high = groups.length - 1
+    while (low < high) {
+      const middle = (low + high + 1) >> 1
+      if (groups[middle]!.start <= place[0]) low = middle
+      else high = middle - 1
+    }
+    return low
+  }
+
   private context(document: WordDocument, editor: PackageEditor): SaveContext {
     const { document: original, body, context } = this.read
     const lists = new ListSheet(document.numberingDefinitions, document.styles)
@@ -129,7 +138,7 @@ export class DocumentSaver {
       isDirty: (block) => dirty.has(block.id),
       isSameBlock,
       isSameSection: (a, b) => a !== undefined && b !== undefined && (a === b || saysTheSame(a, b)),
-      groupOf: (block) => this.groupByPath.get(/^[^.]*/.exec(block.sourcePath ?? '')![0]),
+      groupOf: (block) => this.groupOf(block.sourcePath),
       sectionElement: (index) => {
         if (index === original.sections.length - 1) return lastSectionElement(body)
         const following = original.sections[index + 1]!

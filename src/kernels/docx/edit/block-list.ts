@@ -1,0 +1,102 @@
+import type { WordBlock, WordDocument } from '@/word/model'
+
+type Chunk = readonly WordBlock[]
+
+/** Chunks are cut when they grow beyond twice this. */
+const SIZE = 256
+
+/**
+ * The blocks of a body. A list never changes: each change gives the next one, which shares all chunks but one. So a
+ * keystroke costs as much in a long document as in a short one.
+ */
+export class BlockList {
+  readonly length: number
+  private readonly starts: Int32Array
+  private whole: readonly WordBlock[] | undefined
+
+  private constructor(readonly chunks: readonly Chunk[]) {
+    this.starts = new Int32Array(chunks.length + 1)
+    for (const [index, chunk] of chunks.entries()) this.starts[index + 1] = this.starts[index]! + chunk.length
+    this.length = this.starts[chunks.length]!
+  }
+
+  static of(blocks: readonly WordBlock[]): BlockList {
+    const list = new BlockList(cut(blocks))
+    list.whole = blocks
+    return list
+  }
+
+  /** All blocks as one array, made when it is first asked for. */
+  get flat(): readonly WordBlock[] {
+    return (this.whole ??= this.chunks.length === 1 ? this.chunks[0]! : this.chunks.flat())
+  }
+
+  at(position: number): WordBlock | undefined {
+    if (position < 0 || position >= this.length) return undefined
+    const chunk = this.chunkOf(position)
+    return this.chunks[chunk]![position - this.starts[chunk]!]
+  }
+
+  splice(position: number, removed: number, inserted: readonly WordBlock[]): BlockList {
+    const first = this.chunkOf(Math.min(position, Math.max(0, this.length - 1)))
+    const last = removed > 1 ? this.chunkOf(Math.min(position + removed - 1, this.length - 1)) : first
+    const touched = last > first ? this.chunks.slice(first, last + 1).flat() : (this.chunks[first] ?? [])
+    const next = touched.toSpliced(position - this.starts[first]!, removed, ...inserted)
+    const cuts = next.length > 2 * SIZE ? cut(next) : next.length > 0 ? [next] : []
+    return new BlockList(this.chunks.toSpliced(first, last - first + 1, ...cuts))
+  }
+
+  private chunkOf(position: number): number {
+    let low = 0
+    let high = this.chunks.length - 1
+    while (low < high) {
+      const middle = (low + high + 1) >> 1
+      if (this.starts[middle]! <= position) low = middle
+      else high = middle - 1
+    }
+    return low
+  }
+}
+
+function cut(blocks: readonly WordBlock[]): Chunk[] {
+  const chunks: Chunk[] = []
+  for (let start = 0; start < blocks.length; start += SIZE) chunks.push(blocks.slice(start, start + SIZE))
+  return chunks
+}
+
+/** All members of a document but its blocks. */
+export type Units = Omit<WordDocument, 'blocks'>
+
+/** One state of a document. The record is made when somebody asks for it. */
+export class Snapshot {
+  private record: WordDocument | undefined
+
+  constructor(
+    readonly units: Units,
+    readonly blocks: BlockList,
+  ) {}
+
+  static of(document: WordDocument): Snapshot {
+    const { blocks, ...units } = document
+    const snapshot = new Snapshot(units, BlockList.of(blocks))
+    snapshot.record = document
+    return snapshot
+  }
+
+  get document(): WordDocument {
+    if (!this.record) {
+      const { blocks } = this
+      // Most readers want one of the other members, for which the list needn't be put together.
+      this.record = Object.defineProperty({ ...this.units } as WordDocument, 'blocks', {
+        get: () => blocks.flat,
+        enumerable: true,
+        configurable: true,
+      })
+    }
+    return this.record
+  }
+
+  withRevision(revision: number): Snapshot {
+    return this.units.revision === revision ? this : new Snapshot({ ...this.units, revision }, this.blocks)
+  }
+}
