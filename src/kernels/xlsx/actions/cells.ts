@@ -1,8 +1,9 @@
 import type { CellInput } from '@/spreadsheet/session/model'
-import { type Area, LAST_COLUMN, LAST_ROW, type Sheet } from '../store'
+import { type Area, type Sheet } from '../store'
 import { removeComments } from './comments'
 import { cutRanges } from './rules'
 import { growTable } from './table-growth'
+import { releaseCovered, repeatedArea } from './target-area'
 import { checkInput } from './validation'
 import { clearFormula, effectiveStyle, setExtras, writeCell, writeFormula, writeRuns } from './cell-input'
 import { type ActionContext, type ActionHandlers, areaOf, areaSize, cellOf } from './context'
@@ -86,14 +87,6 @@ export const cellHandlers: ActionHandlers = {
   },
 }
 
-/** The range when it is a whole multiple of the matrix in both directions, else the matrix at its upper left cell. */
-export function repeatedArea(range: Area, height: number, width: number): Area {
-  const fits = (range.bottom - range.top + 1) % height === 0 && (range.right - range.left + 1) % width === 0
-  const area = fits ? range : { ...range, bottom: range.top + height - 1, right: range.left + width - 1 }
-  if (area.bottom > LAST_ROW || area.right > LAST_COLUMN) throw new Error('The cells don’t fit on the sheet')
-  return area
-}
-
 /** A cell that comes into being looks like its row or column. */
 function inheritStyle(context: ActionContext, sheet: Sheet, row: number, column: number): void {
   const style = effectiveStyle(context, sheet, row, column)
@@ -132,23 +125,6 @@ function writeWholeCell(
     column,
     engine.textOf(engine.translate(source, place, { sheet: sheet.key, row, column })),
   )
-}
-
-/** Removes arrays that lie wholly in an area that is about to be written. */
-export function releaseCovered(context: ActionContext, sheet: Sheet, area: Area): void {
-  for (const [number, { top, left, bottom, right }] of sheet.arrays) {
-    if (top < area.top || left < area.left || bottom > area.bottom || right > area.right) continue
-    const arrays = new Map(sheet.arrays)
-    arrays.delete(number)
-    sheet.arrays = arrays
-    for (let row = top; row <= bottom; row++) {
-      for (let column = left; column <= right; column++) {
-        sheet.cells.setFormula(row, column, 0)
-        sheet.cells.setValue(row, column, null)
-      }
-    }
-    context.workbook.dirty.addArea(sheet.key, { top, left, bottom, right })
-  }
 }
 
 /** Empties cells and keeps their looks, links and notes. Cells that a formula outside fills stay. */

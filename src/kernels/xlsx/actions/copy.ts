@@ -1,6 +1,6 @@
 import { type Area, CellError, type Scalar, type Sheet, intersection, LAST_COLUMN, LAST_ROW } from '../store'
 import { clearFormula, setExtras } from './cell-input'
-import { releaseCovered, repeatedArea } from './cells'
+import { releaseCovered, repeatedArea } from './target-area'
 import { type ActionContext, type ActionHandlers, areaOf, areaSize } from './context'
 import { columnFormatAt, formatColumns } from './row-column-formats'
 import { parseArea, areaName } from '../package/references'

@@ -1,7 +1,7 @@
 import { dateFromSerial, serialFromDate, tokenizeNumberFormatSection } from '@/text/numbers'
 import { type Area, LAST_COLUMN, LAST_ROW, type Scalar, type Sheet } from '../store'
 import { writeValue } from './cell-input'
-import { releaseCovered } from './cells'
+import { releaseCovered } from './target-area'
 import { type ActionContext, type ActionHandlers, areaOf } from './context'
 import { copyCell } from './copy'
 

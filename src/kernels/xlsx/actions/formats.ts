@@ -7,7 +7,7 @@ import {
 } from '@/spreadsheet/session/model'
 import { type Area, hasContentIn, intersection, LAST_COLUMN, LAST_ROW, type Sheet, styleKey } from '../store'
 import { effectiveStyle, writeStyle } from './cell-input'
-import { releaseCovered } from './cells'
+import { releaseCovered } from './target-area'
 import { type ActionContext, type ActionHandlers, areaOf, areaSize } from './context'
 import { formatColumns, formatRows } from './row-column-formats'
 

@@ -1,0 +1,27 @@
+import { type Area, LAST_COLUMN, LAST_ROW, type Sheet } from '../store'
+import type { ActionContext } from './context'
+
+/** The range when it is a whole multiple of the matrix in both directions, else the matrix at its upper left cell. */
+export function repeatedArea(range: Area, height: number, width: number): Area {
+  const fits = (range.bottom - range.top + 1) % height === 0 && (range.right - range.left + 1) % width === 0
+  const area = fits ? range : { ...range, bottom: range.top + height - 1, right: range.left + width - 1 }
+  if (area.bottom > LAST_ROW || area.right > LAST_COLUMN) throw new Error('The cells don’t fit on the sheet')
+  return area
+}
+
+/** Removes arrays that lie wholly in an area that is about to be written. */
+export function releaseCovered(context: ActionContext, sheet: Sheet, area: Area): void {
+  for (const [number, { top, left, bottom, right }] of sheet.arrays) {
+    if (top < area.top || left < area.left || bottom > area.bottom || right > area.right) continue
+    const arrays = new Map(sheet.arrays)
+    arrays.delete(number)
+    sheet.arrays = arrays
+    for (let row = top; row <= bottom; row++) {
+      for (let column = left; column <= right; column++) {
+        sheet.cells.setFormula(row, column, 0)
+        sheet.cells.setValue(row, column, null)
+      }
+    }
+    context.workbook.dirty.addArea(sheet.key, { top, left, bottom, right })
+  }
+}
