@@ -1,7 +1,7 @@
 import type { SpreadsheetAction, WorkbookSelection, WorkbookState } from '@/spreadsheet/session/model'
 import { defineKernel, KernelFailure, type KernelRequest } from '@/kernels/frame'
 import { Checkpoints } from './checkpoints'
-import { type ApplyRequest, OpenWorkbook } from './open-workbook'
+import { type ApplyRequest, OpenWorkbook, STATE_CODEC } from './open-workbook'
 import { type DelimitedOptions, readDelimited } from './package/delimited-text'
 import { checkProtection } from './protection/check-action'
 import { protectedRecord } from './protection/protected-workbook'
@@ -54,6 +54,8 @@ export const createKernel = defineKernel(() => {
   let isDeterministic = false
   let anchorAttributes: readonly string[] = []
   let name: string | undefined
+  /** Given by the next save in place of the package. */
+  let exported: Uint8Array | undefined
 
   const opened = () => {
     if (!current) throw new KernelFailure('Error', 'No workbook is open')
@@ -81,7 +83,11 @@ export const createKernel = defineKernel(() => {
 
   return {
     open: (bytes) => begin(OpenWorkbook.open(bytes, clock, { ...(name ? { name } : {}), anchorAttributes })),
-    save: () => opened().workbook.save({ isDeterministic }),
+    save() {
+      const state = exported
+      exported = undefined
+      return state ?? opened().workbook.save({ isDeterministic })
+    },
     requests: {
       importOptions(request: { textAnchorAttributes?: readonly string[]; sourceName?: string }) {
         anchorAttributes = request.textAnchorAttributes ?? []
@@ -100,6 +106,26 @@ export const createKernel = defineKernel(() => {
         ...request
       }: ClockRequest & { workbook: WorkbookState; text: string; options?: DelimitedOptions }) =>
         begin(OpenWorkbook.create(readDelimited(workbook, text, options), setClock(request))),
+
+      restoreCollaborationState({
+        root,
+        bytes,
+        codec,
+      }: {
+        root: readonly number[]
+        bytes: readonly number[]
+        codec: string
+      }) {
+        checkCodec(codec)
+        const workbook = OpenWorkbook.open(Uint8Array.from(root), clock, { anchorAttributes })
+        workbook.restoreState(Uint8Array.from(bytes))
+        return begin(workbook)
+      },
+      exportCollaborationState({ codec }: { codec: string }) {
+        checkCodec(codec)
+        exported = opened().workbook.exportState()
+        return { byteLength: exported.length }
+      },
 
       state: (request: ReplyRequest) => reply(request),
       select: ({ selection, ...request }: ReplyRequest & { selection: WorkbookSelection }) =>
@@ -170,6 +196,10 @@ export const createKernel = defineKernel(() => {
     },
   }
 })
+
+function checkCodec(codec: string): void {
+  if (codec !== STATE_CODEC) throw new KernelFailure('NotSupported', `Unknown co-authoring state: ${codec}`)
+}
 
 function readFrom(workbook: OpenWorkbook, request: KernelRequest): unknown {
   const read = Object.hasOwn(reads, request.op) ? reads[request.op] : undefined

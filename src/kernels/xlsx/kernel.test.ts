@@ -199,3 +199,29 @@ test('conditional formats change how cells look', () => {
   expect(look('A2')).toEqual({ dataBar: { percent: 1, color: '#00FF00' }, style: { fill: '#FF0000' } })
   expect(look('B1')).toEqual({})
 })
+
+test('co-authors come to the same workbook from the same batches', () => {
+  const root = Array.from(kernel.save())
+  const other = OfficeKernelInstance.from(createKernel)
+  const batch = { idToken: 'abc', now: 5, localNow: 5, randomSeed: 7 }
+  const actions = [
+    set('B1', { formula: '=RANDBETWEEN(1,1000000)' }),
+    { type: 'drawing.shape.add', sheet: 'sheet-1' },
+    { type: 'sheet.add', sheetId: 9 },
+  ]
+  const first = ask('apply', { actions, ...batch, dryRun: true })
+  expect([first.result.noop, first.changes, first.state.revision]).toEqual([false, undefined, 0])
+  expect(ask('apply', { actions, ...batch }).state.canUndo).toBe(false)
+  expect(() => ask('apply', { actions: [{ type: 'sheet.add' }], ...batch })).toThrow(
+    'needs the number of the new sheet',
+  )
+
+  ask('exportCollaborationState', { codec: 'workbook-state' })
+  const bytes = Array.from(kernel.save())
+  other.request({ op: 'clock', ...batch })
+  const restored = other.request<any>({ op: 'restoreCollaborationState', root, bytes, codec: 'workbook-state' })
+  const all = (state: any) => JSON.parse(JSON.stringify(state.model.worksheets))
+  expect(restored.state.revision).toBe(1)
+  ask('exportCollaborationState', { codec: 'workbook-state' })
+  expect(all(restored)).toEqual(all(JSON.parse(new TextDecoder().decode(kernel.save()))))
+})

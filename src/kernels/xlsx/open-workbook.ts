@@ -45,6 +45,10 @@ export interface ApplyRequest {
   /** Whether sheet and workbook protection hold. */
   readonly protection?: boolean
   readonly patches?: boolean
+  /** Names a batch of co-authors: new ids are made from it, and the batch leaves no undo step. */
+  readonly idToken?: string
+  /** Does everything, tells the result and takes it back. */
+  readonly dryRun?: boolean
 }
 
 export interface ApplyResult {
@@ -62,6 +66,18 @@ export interface Checkpoint {
   readonly content: WorkbookContent
   readonly selection: WorkbookSelection
   readonly revision: number
+}
+
+/** Names the form in which co-authors exchange the state of a workbook. */
+export const STATE_CODEC = 'workbook-state'
+
+interface ExportedState {
+  readonly codec: string
+  readonly version: number
+  readonly model: WorkbookState
+  readonly selection: WorkbookSelection
+  readonly revision: number
+  readonly counters: { readonly ids: number; readonly lastSheet: number }
 }
 
 interface UndoStep {
@@ -221,6 +237,8 @@ export class OpenWorkbook implements WorkbookView {
     actor,
     protection = false,
     patches = false,
+    idToken,
+    dryRun = false,
   }: ApplyRequest): KernelReply & { readonly result: ApplyResult } {
     if (baseRevision !== undefined && baseRevision !== this.revision) {
       const message = `Spreadsheet revision conflict: expected ${baseRevision}, current ${this.revision}`
@@ -229,7 +247,7 @@ export class OpenWorkbook implements WorkbookView {
     if (!actions.length) throw new KernelFailure('Error', 'Spreadsheet transaction contains no actions')
     const before = this.checkpoint()
     const { ids, lastSheet } = this
-    const context = this.context(actor)
+    const context = this.context(actor, idToken)
     let effects: readonly ReportedEffect[]
     try {
       const check = (action: SpreadsheetAction, index: number) =>
@@ -244,13 +262,13 @@ export class OpenWorkbook implements WorkbookView {
     }
     const content = this.workbook.keep()
     const noop = isSameContent(before.content, content, this.workbook.texts)
-    if (noop) this.takeBack(before)
+    if (noop || dryRun) this.takeBack(before)
     else {
       this.revision++
       for (const { key } of content.sheets) this.lastSheet = Math.max(this.lastSheet, key)
       this.followSheets()
       this.lastActor = actor
-      this.remember(before)
+      if (idToken === undefined) this.remember(before)
     }
     const result: ApplyResult = {
       revision: this.revision,
@@ -261,7 +279,7 @@ export class OpenWorkbook implements WorkbookView {
       deletedIds: noop ? [] : [...context.deleted],
       effects: noop ? [] : effects,
     }
-    return { result, ...this.reply(patches) }
+    return dryRun ? { result, state: this.state } : { result, ...this.reply(patches) }
   }
 
   undo(): void {
@@ -303,11 +321,48 @@ export class OpenWorkbook implements WorkbookView {
     })
   }
 
-  private context(actor: Actor | undefined): ActionContext {
+  /** With a token, ids are the same wherever the batch is applied, so numbers of the file must be given. */
+  private context(actor: Actor | undefined, idToken?: string): ActionContext {
     const { workbook, engine, looks } = this
-    const newId = (prefix: string) => `${prefix}-new-${++this.ids}`
+    let count = 0
+    const newId = (prefix: string) =>
+      idToken === undefined ? `${prefix}-new-${++this.ids}` : `${prefix}-new-${idToken}-${++count}`
+    const newSheetKey = () => {
+      if (idToken !== undefined) throw new Error('Co-authoring needs the number of the new sheet')
+      return ++this.lastSheet
+    }
     const recordOf = (key: number) => this.record().worksheets.find((sheet) => sheet.id === `sheet-${key}`)!
-    return new ActionContext(workbook, engine, looks, newId, () => ++this.lastSheet, recordOf, actor)
+    return new ActionContext(workbook, engine, looks, newId, newSheetKey, recordOf, actor, idToken !== undefined)
+  }
+
+  /** All that a co-author needs beside the package in which the workbook began. */
+  exportState(): Uint8Array {
+    const { selection, revision, ids, lastSheet } = this
+    const state = {
+      codec: STATE_CODEC,
+      version: 1,
+      model: this.record(),
+      selection,
+      revision,
+      counters: { ids, lastSheet },
+    }
+    return new TextEncoder().encode(JSON.stringify(state))
+  }
+
+  /** Puts an exported state on the workbook that was opened from its package. */
+  restoreState(bytes: Uint8Array): void {
+    const state = JSON.parse(new TextDecoder().decode(bytes)) as ExportedState
+    if (state.codec !== STATE_CODEC || state.version !== 1) {
+      throw new KernelFailure('NotSupported', `Unknown co-authoring state: ${state.codec} ${state.version}`)
+    }
+    adoptWorkbook(this.context(undefined), state.model)
+    this.engine.follow()
+    this.engine.calculate()
+    this.reported = this.workbook.keep()
+    this.selection = state.selection
+    this.revision = state.revision
+    this.ids = state.counters.ids
+    this.lastSheet = state.counters.lastSheet
   }
 
   private returnTo({ content, selection }: Checkpoint): void {

@@ -76,7 +76,8 @@ function change(
 const guidOf = (number: number) => `{00000000-0000-0000-0000-${number.toString(16).toUpperCase().padStart(12, '0')}}`
 
 /** The first number above those that the workbook's own comments use. */
-function nextId({ workbook }: ActionContext): string {
+function nextId({ workbook, isShared }: ActionContext): string {
+  if (isShared) throw new Error('Co-authoring needs the number of the new comment')
   let number = 0
   for (const { settings } of workbook.content.sheets) {
     for (const { id } of settings.threadedComments) {

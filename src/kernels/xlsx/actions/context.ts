@@ -44,6 +44,8 @@ export class ActionContext {
     /** A sheet as the application sees it, with all changes so far. */
     readonly recordOf: (key: number) => WorksheetState,
     readonly actor: Actor | undefined,
+    /** Whether the batch must do the same on every machine. */
+    readonly isShared = false,
   ) {}
 
   get clock(): Clock {
