@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import {
   createCellPatch,
   cellAt,
@@ -50,4 +50,13 @@ test('the patch between two views is made when it is read', () => {
   expect(patchSheetCells(view, patch)).toBe(after)
   expect(JSON.parse(JSON.stringify(patch))).toEqual({ A1: null, B1: { value: 5 } })
   expect(patchSheetCells(record, patch)).toEqual(after)
+})
+
+test("views and patches of the kernel's own copy of this module are known", async () => {
+  vi.resetModules()
+  const copy = await import('./sheet-cells')
+  const before = copy.patchSheetCells(record, {})
+  const after = copy.patchSheetCells(before, { A1: null })
+  expect(cellBlocksOf(before)).toBe(copy.cellBlocksOf(before))
+  expect(patchSheetCells(before, copy.createCellPatch(before, after))).toBe(after)
 })

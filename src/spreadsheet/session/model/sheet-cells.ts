@@ -24,28 +24,33 @@ export interface CellBlock {
 /** By address the cell's new record, or null where it is gone. */
 export type CellPatch = Readonly<Record<string, CellRecord | null>>
 
-const viewBlocks = new WeakMap<object, readonly (CellBlock | undefined)[]>()
+/**
+ * Views and patches give what they stand on under these names. The kernel is loaded as a module of its own, with its own
+ * copy of this file, whose views must be known here too.
+ */
+const BLOCKS = Symbol.for('vornhall.sheet-cells.blocks')
+const VIEWS = Symbol.for('vornhall.sheet-cells.views')
+
+const viewBlocks = (cells: SheetCells) => (cells as { readonly [BLOCKS]?: readonly (CellBlock | undefined)[] })[BLOCKS]
 
 /** A view over blocks; the first holds rows 0 to 255. */
 export function createSheetCells(blocks: readonly (CellBlock | undefined)[]): SheetCells {
-  const view = new Proxy<Record<string, CellRecord>>({}, new CellsReader(blocks))
-  viewBlocks.set(view, blocks)
-  return view
+  return new Proxy<Record<string, CellRecord>>({}, new CellsReader(blocks))
 }
 
 /** The blocks below a view, or nothing for a plain record. Cells in equal blocks are equal. */
 export function cellBlocksOf(cells: SheetCells): readonly (CellBlock | undefined)[] | undefined {
-  return viewBlocks.get(cells)
+  return viewBlocks(cells)
 }
 
 export function cellAt(cells: SheetCells, row: number, column: number): CellRecord | undefined {
-  const blocks = viewBlocks.get(cells)
+  const blocks = viewBlocks(cells)
   if (blocks) return blocks[Math.floor(row / BLOCK_ROWS)]?.cell(row % BLOCK_ROWS, column)
   return cells[columnIndexToName(column) + (row + 1)]
 }
 
 export function countCells(cells: SheetCells): number {
-  const blocks = viewBlocks.get(cells)
+  const blocks = viewBlocks(cells)
   if (!blocks) return Object.keys(cells).length
   let count = 0
   for (const block of blocks) if (block) count += block.size
@@ -60,7 +65,7 @@ export interface PlacedCell {
 
 /** Populated cells row by row, from left to right; all of them without a range. */
 export function* cellsIn(cells: SheetCells, range?: CellRange): Generator<PlacedCell, void> {
-  const blocks = viewBlocks.get(cells) ?? recordBlocks(cells)
+  const blocks = viewBlocks(cells) ?? recordBlocks(cells)
   const first = range?.start ?? { row: 0, column: 0 }
   const last = range?.end ?? { row: blocks.length * BLOCK_ROWS - 1, column: Infinity }
   for (let index = Math.floor(first.row / BLOCK_ROWS); index < blocks.length; index++) {
@@ -78,8 +83,6 @@ export function* cellsIn(cells: SheetCells, range?: CellRange): Generator<Placed
   }
 }
 
-const patchedViews = new WeakMap<object, { readonly before: SheetCells; readonly after: SheetCells }>()
-
 /**
  * The patch from one view to another. It reads like a plain record, but is only made when it is read: whoever holds the
  * first view gets the second one from `patchSheetCells` at once. Records of equal cells must be the same objects.
@@ -87,23 +90,22 @@ const patchedViews = new WeakMap<object, { readonly before: SheetCells; readonly
 export function createCellPatch(before: SheetCells, after: SheetCells): CellPatch {
   let changes: Record<string, CellRecord | null> | undefined
   const read = () => (changes ??= compareCells(before, after))
-  const patch = new Proxy<Record<string, CellRecord | null>>(
+  const views = { before, after }
+  return new Proxy<Record<string, CellRecord | null>>(
     {},
     {
-      get: (_, key) => (typeof key === 'string' ? read()[key] : undefined),
+      get: (_, key) => (typeof key === 'string' ? read()[key] : key === VIEWS ? views : undefined),
       has: (_, key) => key in read(),
       ownKeys: () => Object.keys(read()),
       getOwnPropertyDescriptor: (_, key) => Object.getOwnPropertyDescriptor(read(), key),
       ...READ_ONLY,
     },
   )
-  patchedViews.set(patch, { before, after })
-  return patch
 }
 
 function compareCells(before: SheetCells, after: SheetCells): Record<string, CellRecord | null> {
-  const one = viewBlocks.get(before) ?? recordBlocks(before)
-  const other = viewBlocks.get(after) ?? recordBlocks(after)
+  const one = viewBlocks(before) ?? recordBlocks(before)
+  const other = viewBlocks(after) ?? recordBlocks(after)
   const changes: Record<string, CellRecord | null> = {}
   for (let index = 0; index < Math.max(one.length, other.length); index++) {
     const [old, next] = [one[index], other[index]]
@@ -124,9 +126,9 @@ function compareCells(before: SheetCells, after: SheetCells): Record<string, Cel
 
 /** The cells after a patch. Blocks that it doesn't touch are shared. */
 export function patchSheetCells(cells: SheetCells, patch: CellPatch): SheetCells {
-  const ready = patchedViews.get(patch)
+  const ready = (patch as { readonly [VIEWS]?: { readonly before: SheetCells; readonly after: SheetCells } })[VIEWS]
   if (ready?.before === cells) return ready.after
-  const blocks = [...(viewBlocks.get(cells) ?? recordBlocks(cells))]
+  const blocks = [...(viewBlocks(cells) ?? recordBlocks(cells))]
   const changes = new Map<number, Map<number, CellRecord | null>>()
   for (const address in patch) {
     const place = placeOf(address)
@@ -221,8 +223,8 @@ const READ_ONLY = { set: refuse, defineProperty: refuse, deleteProperty: refuse,
 class CellsReader implements ProxyHandler<Record<string, CellRecord>> {
   constructor(private readonly blocks: readonly (CellBlock | undefined)[]) {}
 
-  get(_target: object, key: string | symbol): CellRecord | undefined {
-    return typeof key === 'string' ? this.find(key) : undefined
+  get(_target: object, key: string | symbol): unknown {
+    return typeof key === 'string' ? this.find(key) : key === BLOCKS ? this.blocks : undefined
   }
 
   has(_target: object, key: string | symbol): boolean {
