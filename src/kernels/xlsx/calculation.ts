@@ -46,6 +46,8 @@ export type ReferenceChange =
   /** Structured references become plain ones. */
   | { readonly type: 'deleteTable'; readonly name: string }
   | { readonly type: 'renameName'; readonly from: string; readonly to: string }
+  /** References to another workbook break; links behind it move up. `number` is the one in formulas. */
+  | { readonly type: 'deleteLink'; readonly number: number }
 
 export interface AdjustedFormula<T> {
   readonly formula: T

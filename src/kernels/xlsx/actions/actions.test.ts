@@ -1,6 +1,6 @@
 import type { CellValue, SpreadsheetAction } from '@/spreadsheet/session/model'
 import { describe, expect, test } from 'vitest'
-import { type Cells, cellsOf, change, workbookOf } from '../workbook.fixture'
+import { type Cells, cellsOf, change, valuesOf, workbookOf } from '../workbook.fixture'
 
 const sheet = 'sheet-1'
 
@@ -276,3 +276,29 @@ function expectCells(cells: Cells, actions: readonly SpreadsheetAction[], after:
   workbook.redo()
   expect(cellsOf(workbook)).toEqual(after)
 }
+
+test('formulas keep their values when the workbook that they read is unlinked', () => {
+  const workbook = workbookOf({ A1: 5 })
+  const link = (name: string, value: number): SpreadsheetAction => ({
+    type: 'externalLink.create',
+    target: `https://example.com/${name}`,
+    options: { sheetNames: ['Data'], cachedValues: { Data: { A1: value, A2: value } } },
+  })
+  change(workbook, link('Old.xlsx', 1), link('New.xlsx', 2))
+  const formula = (address: string, text: string): SpreadsheetAction => ({
+    type: 'cell.set',
+    sheet,
+    address,
+    cell: { formula: text },
+  })
+  change(
+    workbook,
+    formula('B1', '=A1+[Old.xlsx]Data!A1'),
+    formula('B2', '=A1+[New.xlsx]Data!A1'),
+    formula('C1', '=[Old.xlsx]Data!A1:A2*3'),
+  )
+  change(workbook, { type: 'externalLink.delete', link: 'Old.xlsx' })
+  expect(cellsOf(workbook)).toEqual({ A1: 5, B1: 6, B2: '=A1+[New.xlsx]Data!A1', C1: 3, C2: 3 })
+  change(workbook, { type: 'cell.set', sheet, address: 'A1', cell: { value: 10 } })
+  expect(valuesOf(workbook)).toMatchObject({ B1: 6, B2: 12 })
+})

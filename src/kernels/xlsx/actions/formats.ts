@@ -5,7 +5,16 @@ import {
   mergeCellStyle,
   type NamedCellStyle,
 } from '@/spreadsheet/session/model'
-import { type Area, hasContentIn, intersection, LAST_COLUMN, LAST_ROW, type Sheet, styleKey } from '../store'
+import {
+  type Area,
+  hasContentIn,
+  intersection,
+  LAST_COLUMN,
+  LAST_ROW,
+  type Sheet,
+  styleKey,
+  WHOLE_SHEET,
+} from '../store'
 import { effectiveStyle, writeStyle } from './cell-input'
 import { releaseCovered } from './target-area'
 import { type ActionContext, type ActionHandlers, areaOf, areaSize } from './context'
@@ -285,7 +294,7 @@ function changeAllStyles(context: ActionContext, change: (index: number) => Cell
   }
   for (const { key } of workbook.content.sheets) {
     const sheet = workbook.edit(key)
-    sheet.cells.forEachIn({ top: 0, left: 0, bottom: LAST_ROW, right: LAST_COLUMN }, (row, column) => {
+    sheet.cells.forEachIn(WHOLE_SHEET, (row, column) => {
       const index = sheet.cells.style(row, column)
       const changed = next(index)
       if (changed !== index) sheet.cells.setStyle(row, column, changed)

@@ -1,9 +1,12 @@
 import type { ExternalLink, PageSetup } from '@/spreadsheet/session/model'
 import { normalizeLocaleSettings } from '@/text/numbers'
+import type { ReferenceChange } from '../calculation'
 import { areaName } from '../package/references'
 import { SHEET_PROTECTION_FLAGS } from '../package/sheet-settings'
-import { type ActionContext, type ActionHandlers, areaOf } from './context'
 import { checkPassword, hashPassword } from '../protection/passwords'
+import { type Area, WHOLE_SHEET } from '../store'
+import { type ActionContext, type ActionHandlers, areaOf } from './context'
+import { followChange } from './follow-change'
 import { checkName, isValidName } from './tables'
 
 export const settingHandlers: ActionHandlers = {
@@ -129,6 +132,16 @@ export const settingHandlers: ActionHandlers = {
     })
     return 1
   },
+  'externalLink.delete'({ link: id }, context) {
+    const { workbook } = context
+    const { externalLinks } = workbook.content
+    const index = externalLinks.indexOf(findLink(context, id))
+    const change = { type: 'deleteLink', number: index + 1 } as const
+    for (const { key } of workbook.content.sheets) keepResults(context, key, change)
+    followChange(context, change, -1, (row, column) => [row, column])
+    workbook.change({ externalLinks: externalLinks.filter((_, place) => place !== index) })
+    return 1
+  },
 
   'locale.set'({ settings }, context) {
     const own = { ...context.workbook.content.ownLocale, ...settings }
@@ -168,6 +181,32 @@ function titles(text: string, shape: RegExp, what: string): string | undefined {
   if (!match) throw new Error(`Print titles must be whole ${what}: ${text}`)
   const [, first = '', last = first] = match
   return `$${first.toUpperCase()}:$${last.toUpperCase()}`
+}
+
+/** Formulas that a change would break become the values that they have. */
+function keepResults({ workbook, engine }: ActionContext, key: number, change: ReferenceChange): void {
+  const isBroken = new Map<number, boolean>()
+  const { cells, arrays } = workbook.sheet(key)!
+  const broken: Area[] = []
+  cells.forEachIn(WHOLE_SHEET, (row, column) => {
+    const number = cells.formula(row, column)
+    if (number <= 0) return
+    if (!isBroken.has(number)) {
+      const { source, ...place } = workbook.formulas.get(number)
+      isBroken.set(number, engine.adjustSource(source, { sheet: key, ...place }, change).isChanged)
+    }
+    if (isBroken.get(number)) broken.push({ top: row, left: column, bottom: row, right: column })
+  })
+  if (!broken.length) return
+  const sheet = workbook.edit(key)
+  for (const cell of broken) {
+    const [number, area = cell] = [...arrays].find(([, { top, left }]) => top === cell.top && left === cell.left) ?? []
+    for (let row = area.top; row <= area.bottom; row++) {
+      for (let column = area.left; column <= area.right; column++) sheet.cells.setFormula(row, column, 0)
+    }
+    if (number) sheet.arrays = new Map([...sheet.arrays].filter(([other]) => other !== number))
+    workbook.dirty.addArea(key, area)
+  }
 }
 
 function findLink({ workbook }: ActionContext, id: string): ExternalLink {

@@ -128,6 +128,16 @@ export function adjustFormula(
       if (renamed === null) isChanged = true
       return renamed === null ? '#REF!' : renamed
     }
+    if (change.type === 'deleteLink') {
+      const { prefix } = 'prefix' in token ? token : {}
+      const number = Number(prefix?.book)
+      if (!prefix || !(number >= change.number)) return undefined
+      if (number > change.number) {
+        return sheetPrefixText(prefix.sheet, prefix.lastSheet, String(number - 1)) + text.slice(prefix.end, token.end)
+      }
+      isChanged = true
+      return '#REF!'
+    }
     if (token.kind === 'reference') return reference(token)
     if (token.kind === 'name' && change.type === 'renameName') {
       const isIt = token.name.toLowerCase() === change.from.toLowerCase()

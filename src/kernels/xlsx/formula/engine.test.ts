@@ -126,6 +126,7 @@ describe('formulas follow', () => {
     ['Sheet1!A1', { type: 'renameSheet', from: 'sheet1', to: 'My sheet' }, "'My sheet'!A1"],
     ['Sheet1!A1+1', { type: 'deleteSheet', name: 'Sheet1' }, '#REF!+1'],
     ['Rate*2', { type: 'renameName', from: 'rate', to: 'Price' }, 'Price*2'],
+    ['[1]Data!A1+[2]Data!A1+[3]Data!$A:$B', { type: 'deleteLink', number: 2 }, '[1]Data!A1+#REF!+[2]Data!$A:$B'],
   ])('%s after %o', (source, change, expected) => {
     const { engine } = sheetOf({})
     expect(engine.adjustSource(source, place('D20'), change).formula).toBe(expected)

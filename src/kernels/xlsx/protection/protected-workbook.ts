@@ -1,10 +1,8 @@
 import { cellAt, cellsIn, type WorkbookState } from '@/spreadsheet/session/model'
 import { findSheet } from '../actions/context'
 import type { StyleRecords } from '../records/style-records'
-import { type Area, LAST_COLUMN, LAST_ROW, type Sheet, type Workbook } from '../store'
+import { type Area, type Sheet, WHOLE_SHEET, type Workbook } from '../store'
 import { isLockedStyle, type ProtectedWorkbook } from './check-action'
-
-const WHOLE: Area = { top: 0, left: 0, bottom: LAST_ROW, right: LAST_COLUMN }
 
 /** The live workbook, as the check of protection looks at it. */
 export function protectedWorkbook(workbook: Workbook, looks: StyleRecords): ProtectedWorkbook {
@@ -33,7 +31,7 @@ export function protectedWorkbook(workbook: Workbook, looks: StyleRecords): Prot
         sheet && {
           name: sheet.name,
           ...(sheet.settings.protection ? { protection: sheet.settings.protection } : {}),
-          isUnlocked: (area = WHOLE) => isUnlocked(sheet, area),
+          isUnlocked: (area = WHOLE_SHEET) => isUnlocked(sheet, area),
         }
       )
     },
@@ -59,7 +57,7 @@ export function protectedRecord(state: WorkbookState): ProtectedWorkbook {
         sheet && {
           name: sheet.name,
           ...(sheet.protection ? { protection: sheet.protection } : {}),
-          isUnlocked(area = WHOLE) {
+          isUnlocked(area = WHOLE_SHEET) {
             const size = (area.bottom - area.top + 1) * (area.right - area.left + 1)
             if (size === 1) return !isLockedStyle(cellAt(sheet.cells, area.top, area.left)?.style)
             const range = { start: { row: area.top, column: area.left }, end: { row: area.bottom, column: area.right } }

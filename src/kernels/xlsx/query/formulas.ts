@@ -1,7 +1,7 @@
 import type { CellPlace } from '../calculation'
 import { areaName, cellName } from '../package/references'
 import { cellValueOf } from '../records/cell-records'
-import { CellError, formatScalar, LAST_COLUMN, LAST_ROW, type SheetArea } from '../store'
+import { CellError, formatScalar, type SheetArea, WHOLE_SHEET } from '../store'
 import { findMatches, type SearchOptions } from './search'
 import { cellOf, invalid, type Paging, sheetOf, type WorkbookView } from './workbook-view'
 
@@ -84,7 +84,7 @@ export const formulaReads = {
     let scannedCells = 0
     let truncated = false
     for (const sheet of sheets) {
-      sheet.cells.forEachIn({ top: 0, left: 0, bottom: LAST_ROW, right: LAST_COLUMN }, (row, column) => {
+      sheet.cells.forEachIn(WHOLE_SHEET, (row, column) => {
         if (truncated || ++scannedCells > maxScannedCells) {
           truncated = true
           return

@@ -2,14 +2,13 @@ import { KernelFailure } from '@/kernels/frame'
 import {
   EMPTY,
   formatScalar,
-  LAST_COLUMN,
-  LAST_ROW,
   NUMBER,
   PAGE_ROWS,
   pageValue,
   type Sheet,
   TEXT,
   type Workbook,
+  WHOLE_SHEET,
 } from '../store'
 import { plainText } from './plain-text'
 import { parseArea } from '../package/references'
@@ -72,7 +71,7 @@ export function* findMatches(
   if (options.sheet !== undefined && !only) {
     throw new KernelFailure('InvalidArgument', `Worksheet not found: ${options.sheet}`)
   }
-  const area = options.range ? parseArea(options.range) : { top: 0, left: 0, bottom: LAST_ROW, right: LAST_COLUMN }
+  const area = options.range ? parseArea(options.range) : WHOLE_SHEET
   if (!area) throw new KernelFailure('InvalidArgument', `Invalid range address: ${options.range}`)
 
   const pattern = searchPattern(query, options)

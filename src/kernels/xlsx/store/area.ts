@@ -10,6 +10,8 @@ export interface Area {
 export const LAST_ROW = 1_048_575
 export const LAST_COLUMN = 16_383
 
+export const WHOLE_SHEET: Area = { top: 0, left: 0, bottom: LAST_ROW, right: LAST_COLUMN }
+
 export function contains(area: Area, row: number, column: number): boolean {
   return row >= area.top && row <= area.bottom && column >= area.left && column <= area.right
 }
