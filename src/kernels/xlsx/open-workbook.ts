@@ -140,9 +140,8 @@ export class OpenWorkbook implements WorkbookView {
   ): OpenWorkbook {
     workbook.clock = clock
     const engine = createFormulaEngine(workbook)
-    const { fileFormat, hasVbaProject } = source
     const palette = source.styles?.palette ?? { theme: workbook.content.theme, indexed: DEFAULT_INDEXED_COLORS }
-    const constants = { id: state?.id ?? 'workbook-1', ...(name ? { name } : {}), fileFormat, hasVbaProject }
+    const constants = { id: state?.id ?? 'workbook-1', ...(name ? { name } : {}), ...source.facts }
     const records = new WorkbookRecords(workbook, engine, palette, constants)
     const writer = new WorkbookWriter(source, workbook, engine)
     const opening = { source, records, writer, opened: undefined }

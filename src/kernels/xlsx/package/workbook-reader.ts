@@ -11,6 +11,7 @@ import { readComments } from './comments-reader'
 import { attempt, readPart, requirePart } from './damaged-part'
 import { readDefinedNames, readPrintNames } from './defined-names'
 import { readExternalLinks } from './external-links'
+import { type Inventory, readInventory } from './inventory'
 import { adoptFilter } from './filter-values'
 import { readDynamicArrayEntries } from './metadata'
 import { readPasswordHash } from './password-hash'
@@ -32,8 +33,8 @@ export interface SourcePackage {
   /** Path and text of the main part. */
   readonly path: string
   readonly text: string
-  readonly fileFormat: 'xlsx' | 'xlsm'
-  readonly hasVbaProject: boolean
+  /** What no edit changes. */
+  readonly facts: Pick<WorkbookState, 'fileFormat' | 'hasVbaProject'> & Inventory
   /** All sheets in the file's order; those without a key are no worksheets and only keep their place. */
   readonly sheets: readonly FileSheet[]
   /** All that the file has given to sheets. */
@@ -174,8 +175,11 @@ export function readWorkbook(bytes: Uint8Array, _options: ReadingOptions = {}): 
     file,
     path,
     text,
-    fileFormat: MAIN_TYPES[file.contentType(path)] ?? 'xlsx',
-    hasVbaProject: file.relatedPart(path, 'vbaProject') !== undefined,
+    facts: {
+      fileFormat: MAIN_TYPES[file.contentType(path)] ?? 'xlsx',
+      hasVbaProject: file.relatedPart(path, 'vbaProject') !== undefined,
+      ...readInventory(file, path, sources),
+    },
     sheets: fileSheets,
     sheetNumbers: childrenOf(childOf(root, 'sheets'), 'sheet').map(
       ({ attributes }) => numberOf(attributes.sheetId) ?? 0,
