@@ -2,6 +2,7 @@ import { readZip } from '@/ooxml'
 import { type DocxCommand, inlineLength, paragraphsOf, paragraphText, type WordDocument } from '@/word/model'
 import type { DocumentKind } from '../../../tools/documents/kind'
 import { textByLibreOffice } from '../../../tools/documents/second-opinion.mjs'
+import { repairImport } from './package/import-repair'
 import { WordKernel } from './word-kernel'
 
 interface Opened {
@@ -101,6 +102,16 @@ export const documents: DocumentKind<Opened> = {
       }
       if (kernel.document !== model) kernel.operations.navigate!(UNDO)
       if (kernel.document.blocks !== model.blocks) throw new Error('undoing gives another body')
+    },
+    'nothing is repaired in a sound file': ({ bytes }, file) => {
+      const { repairsApplied } = repairImport(bytes, true)
+      if (repairsApplied.length > 0 && !file.mayBeRefused) throw new Error(JSON.stringify(repairsApplied))
+    },
+    'a live base holds the same document': ({ kernel, model }) => {
+      const other = new WordKernel()
+      other.restoreLiveBase(kernel.exportLiveBase())
+      const found = difference(model, JSON.parse(JSON.stringify(other.document)))
+      if (found) throw new Error(found)
     },
     'every paragraph edited is read again as it was': ({ kernel, model }) => {
       const commands = paragraphsOf(model).map(({ id }): DocxCommand => {

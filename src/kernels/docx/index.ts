@@ -1,7 +1,17 @@
 import { sha256 } from '@noble/hashes/sha2.js'
 import { bytesToHex } from '@noble/hashes/utils.js'
-import { defineKernel, KernelFailure, kernelErrorRecord, type KernelRequest } from '@/kernels/frame'
-import { BrokenRequest, failureText, ProgressReporter, readEnvelope, valueCall, wordExportNames } from './exports'
+import { defineKernel, KernelFailure, type KernelFrame, kernelErrorRecord, type KernelRequest } from '@/kernels/frame'
+import { binaryRequest } from './binary-requests'
+import {
+  BrokenRequest,
+  failureText,
+  ProgressReporter,
+  readEnvelope,
+  valueCall,
+  wordExportNames,
+  writeEnvelope,
+} from './exports'
+import { writeToSink } from './streams'
 import { WordKernel } from './word-kernel'
 
 /** Answers a request; refusals of known requests are answers too. */
@@ -17,35 +27,76 @@ function answerRequest(kernel: WordKernel, request: unknown): unknown {
   }
 }
 
+const decoder = new TextDecoder('utf-8', { fatal: true })
+
 export const createKernel = defineKernel(
   (frame) => {
     const kernel = new WordKernel()
     const progress = new ProgressReporter(frame)
     const answer = (request: unknown) => answerRequest(kernel, request)
+    let liveBase: Uint8Array | undefined
+    const report = (phase: string, total: number) => (done: number) => progress.report(phase, done, total, 'bytes')
+    const save = () => {
+      progress.report('serialize', 0, 1, 'blocks')
+      const bytes = kernel.save()
+      progress.report('serialize', 1, 1, 'blocks')
+      return bytes
+    }
     return {
       requests: {},
-      save: () => kernel.save(),
+      save,
       exports: {
-        compact_request: (offset: number, length: number) => {
-          const bytes = frame.memory.view(offset >>> 0, length >>> 0)
-          return frame.call(() => {
-            if (kernel.maxRequestBytes !== undefined && length > kernel.maxRequestBytes) {
-              return { error: { code: 'LimitExceeded', message: 'The request is too long.' } }
-            }
-            return answer(JSON.parse(new TextDecoder('utf-8', { fatal: true }).decode(bytes)))
-          }, failureText)
-        },
+        compact_request: frame.bytesCall((bytes) => {
+          if (kernel.maxRequestBytes !== undefined && bytes.length > kernel.maxRequestBytes) {
+            return { error: { code: 'LimitExceeded', message: 'The request is too long.' } }
+          }
+          return answer(JSON.parse(decoder.decode(bytes)))
+        }, failureText),
         compact_request_value: valueCall(frame, answer),
         compact_open: frame.bytesCall((bytes) => kernel.open(bytes.slice()), failureText),
         compact_open_external: (size: number, offset: number, length: number) =>
           frame.call(() => {
-            const digest = new TextDecoder().decode(frame.memory.view(offset >>> 0, length >>> 0))
-            kernel.open(readSource(frame.imports, frame.memory, size >>> 0, digest, progress))
+            const digest = decoder.decode(frame.memory.view(offset >>> 0, length >>> 0))
+            kernel.open(readSource(frame, size >>> 0, digest, progress))
           }, failureText),
+        compact_binary: frame.bytesCall(
+          (bytes) => writeEnvelope(binaryRequest(kernel, readEnvelope(bytes))),
+          failureText,
+        ),
         compact_register_media: frame.bytesCall((bytes) => registerMedia(kernel, bytes), failureText),
+        compact_save_with_receipt: () =>
+          frame.call(() => {
+            const payload = save()
+            return writeEnvelope({ header: kernel.commentIdentities, payload })
+          }),
+        compact_save_external: () =>
+          frame.call(() => {
+            const bytes = save()
+            writeToSink(frame, bytes, report('write', bytes.length))
+            return kernel.commentIdentities
+          }),
+        // Ranges are written from the document, so none is ever in need of repair.
+        compact_take_save_diagnostic: () => 0,
+        compact_prepare_snapshot: () =>
+          frame.call(() => {
+            liveBase = kernel.exportLiveBase()
+            const size = new Uint8Array(4)
+            new DataView(size.buffer).setUint32(0, liveBase.length, true)
+            return size
+          }, failureText),
+        compact_write_snapshot: () =>
+          frame.call(() => {
+            if (!liveBase) throw new KernelFailure('InvalidState', 'No snapshot was prepared.')
+            writeToSink(frame, liveBase, report('write', liveBase.length))
+          }, failureText),
+        compact_discard_snapshot: () => {
+          liveBase = undefined
+        },
+        compact_restore_live_base: frame.bytesCall((bytes) => kernel.restoreLiveBase(bytes.slice()), failureText),
         compact_set_processing_progress: (isOn: number) => {
           progress.isOn = isOn !== 0
         },
+        compact_memory_bytes: () => frame.memory.buffer.byteLength + kernel.heldBytes,
       },
     }
   },
@@ -82,16 +133,12 @@ function registerMedia(kernel: WordKernel, bytes: Uint8Array): void {
   })
 }
 
-type Memory = Parameters<Parameters<typeof defineKernel>[0]>[0]['memory']
-type Imports = Parameters<Parameters<typeof defineKernel>[0]>[0]['imports']
-
 const LARGEST_PACKAGE = 128 * 2 ** 20
 const PIECE = 2 ** 20
 
 /** Reads a package that the host holds. */
 function readSource(
-  imports: Imports,
-  memory: Memory,
+  { imports, memory }: KernelFrame,
   size: number,
   digest: string,
   progress: ProgressReporter,

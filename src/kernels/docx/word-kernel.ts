@@ -1,28 +1,31 @@
-import { OpenXmlPackage } from '@/ooxml'
 import { KernelFailure } from '@/kernels/frame'
-import {
-  childrenOf,
-  type InlineNode,
-  paragraphsOf,
-  paraIdOfBlockId,
-  type WordBlock,
-  type WordDocument,
-  type WordSection,
-} from '@/word/model'
+import { OpenXmlPackage } from '@/ooxml'
+import { customXmlPartKey, type DocxCommand, paragraphsOf, paraIdOfBlockId, type WordDocument } from '@/word/model'
 import type {
   ExecuteMembers,
   KernelOpenOptions,
+  KernelRefusal,
   ModelChange,
+  SavedCommentIdentity,
   WordKernelAnswer,
   WordKernelOperation,
   WordKernelOperations,
 } from '@/word/session/model'
 import { Snapshot } from './edit/block-list'
 import { BlockPlaces } from './edit/block-store'
+import { detachedReplay } from './edit/detached'
 import { modelChange } from './edit/difference'
+import { adoptIds } from './edit/rekey'
 import { type EditingState, runTransaction, type TransactionResult } from './edit/transaction'
+import { maintainZones } from './edit/zones'
 import { NativeHistory } from './history'
+import { labelBlocks } from './lists/labels'
+import { automaticListStarts, layoutStyleSource, reviewNumbering } from './lists/layout-facts'
+import { liveBaseResources, readLiveBase, writeLiveBase } from './live-base'
+import type { MediaRecord } from './media'
 import { createPackage } from './package/new-package'
+import { hasPictures, withoutAnchors } from './projection'
+import { ParagraphIds } from './read/context'
 import { BodyChildren, type OpenOptions, readDocument, type ReadDocument } from './read/document'
 import { readEmbeddedFonts } from './read/fonts'
 import type { LastChange } from './write/properties'
@@ -39,15 +42,13 @@ const MANY_BLOCKS = 4096
 /** How many blocks callers should ask for at a time. */
 const PAGE_SIZE = 256
 
-/** A medium as it was registered. */
-export interface MediaRecord {
+/** The package that a document came from. */
+interface Source {
   readonly bytes: Uint8Array
-  readonly mimeType: string
-  readonly fileName?: string
-  /** Of a picture, in pixels. */
-  readonly size?: { readonly width: number; readonly height: number }
-  /** A picture of it that every program can show. */
-  readonly preview?: { readonly bytes: Uint8Array; readonly mimeType: string }
+  readonly file: OpenXmlPackage
+  /** Whether the package was made for the document, which then was never read from it. */
+  readonly isNew: boolean
+  saver?: DocumentSaver
 }
 
 /** One document with its package, and all that can be asked of it. */
@@ -55,48 +56,68 @@ export class WordKernel {
   /** A longer request as JSON is refused. */
   maxRequestBytes: number | undefined
   private options: OpenOptions = {}
-  private file: OpenXmlPackage | undefined
+  private source: Source | undefined
   private current: EditingState | undefined
-  private saver: DocumentSaver | undefined
   private latest: LastChange | undefined
   private readonly media = new Map<string, MediaRecord>()
   private readonly history = new NativeHistory()
   /** The state before a transaction that waits for `commit` or `abort`. */
   private held: { readonly before: EditingState; readonly members: ExecuteMembers } | undefined
+  /** While accepted transactions are replayed, nobody looks at the labels of lists. */
+  private isReplaying = false
 
+  /** The bytes must not change while the document is open. */
   open(bytes: Uint8Array): void {
     const file = new OpenXmlPackage(bytes)
-    this.begin(file, readDocument(file, this.options))
+    const read = readDocument(file, this.options)
+    this.begin(
+      { bytes, file, isNew: false, saver: this.saverFor(file, read) },
+      read.document,
+      read.context.paragraphIds,
+    )
   }
 
   /** Holds a document that no package was made of yet. Its ids stay as they are. */
   openModel(model: WordDocument): void {
-    const file = new OpenXmlPackage(createPackage({ theme: model }))
-    const { body, context, document } = readDocument(file)
+    const bytes = createPackage({ theme: model })
+    const paragraphIds = new ParagraphIds()
     for (const { id } of paragraphsOf(model)) {
       const paraId = paraIdOfBlockId(id)
-      if (paraId !== undefined) context.paragraphIds.take(paraId)
+      if (paraId !== undefined) paragraphIds.take(paraId)
     }
-    // Nothing of the model was read from the new package, whatever its records say.
-    const source = { context, document, body: { ...body, children: new BodyChildren(), groups: [] } }
-    this.begin(file, source)
-    this.current = { ...this.state, snapshot: Snapshot.of(model) }
+    this.begin({ bytes, file: new OpenXmlPackage(bytes), isNew: true }, model, paragraphIds)
   }
 
-  private begin(file: OpenXmlPackage, source: ReadDocument): void {
-    this.file = file
-    this.saver = new DocumentSaver(file, source, (id) => this.media.get(id))
+  private begin(source: Source, document: WordDocument, paragraphIds: ParagraphIds): void {
+    this.source = source
     this.latest = undefined
     this.history.clear()
     this.held = undefined
     this.current = {
-      snapshot: Snapshot.of(source.document),
+      snapshot: Snapshot.of(document),
       places: new BlockPlaces(),
-      paragraphIds: source.context.paragraphIds,
+      paragraphIds,
       sequence: 0,
       selection: null,
       mediaSize: (id) => this.media.get(id)?.size,
     }
+  }
+
+  private saverFor(file: OpenXmlPackage, read: ReadDocument): DocumentSaver {
+    return new DocumentSaver(file, read, (id) => this.media.get(id))
+  }
+
+  /** Reads the package once more where that wasn't done yet. */
+  private get saver(): DocumentSaver {
+    const { source } = this
+    if (!source) throw noDocument()
+    if (!source.saver) {
+      const read = readDocument(source.file)
+      // Nothing of the model was read from a new package, whatever its records say.
+      const body = source.isNew ? { ...read.body, children: new BodyChildren(), groups: [] } : read.body
+      source.saver = this.saverFor(source.file, { ...read, body })
+    }
+    return source.saver
   }
 
   get document(): WordDocument {
@@ -104,18 +125,29 @@ export class WordKernel {
   }
 
   private get state(): EditingState {
-    if (!this.current) throw new KernelFailure('NotFound', 'No document is open.')
+    if (!this.current) throw noDocument()
     return this.current
   }
 
-  private get package(): OpenXmlPackage {
-    if (!this.file) throw new KernelFailure('NotFound', 'No document is open.')
-    return this.file
+  get package(): OpenXmlPackage {
+    if (!this.source) throw noDocument()
+    return this.source.file
   }
 
   save(): Uint8Array<ArrayBuffer> {
-    const { document } = this
-    return this.saver!.save(document, this.latest)
+    return this.saver.save(this.document, this.latest)
+  }
+
+  /** How the comments are named in the package as it is saved now. */
+  get commentIdentities(): readonly SavedCommentIdentity[] {
+    return this.saver.commentIdentities(this.document)
+  }
+
+  /** An estimate of what the instance holds beside its blocks. */
+  get heldBytes(): number {
+    let bytes = this.source?.bytes.length ?? 0
+    for (const media of this.media.values()) bytes += media.bytes.length
+    return bytes
   }
 
   /** Keeps bytes that commands will name; an id that is known gets new ones. */
@@ -123,20 +155,57 @@ export class WordKernel {
     this.media.set(id, media)
   }
 
+  /** The state for another thread or participant. */
+  exportLiveBase(leavesMediaOut = false): Uint8Array<ArrayBuffer> {
+    const { snapshot, sequence, siteId, selection } = this.state
+    const { bytes: source, isNew: isNewPackage } = this.source!
+    const site = siteId === undefined ? {} : { siteId }
+    return writeLiveBase(
+      { snapshot, sequence, ...site, selection, source, isNewPackage, media: this.media },
+      leavesMediaOut,
+    )
+  }
+
+  /** Goes on with the state of another instance, and gives its package and media. */
+  restoreLiveBase(bytes: Uint8Array): Uint8Array<ArrayBuffer> {
+    const base = readLiveBase(bytes)
+    const file = new OpenXmlPackage(base.source)
+    const paragraphIds = new ParagraphIds()
+    paragraphIds.reserve(() => file.load(file.mainPart ?? '') ?? '')
+    this.source = { bytes: base.source, file, isNew: base.isNewPackage }
+    this.history.clear()
+    this.held = undefined
+    this.media.clear()
+    for (const [id, record] of base.media) this.media.set(id, record)
+    const { snapshot, places, sequence, siteId, selection } = base
+    this.current = {
+      snapshot,
+      places,
+      paragraphIds,
+      sequence,
+      ...(siteId !== undefined && { siteId }),
+      selection,
+      mediaSize: (id) => this.media.get(id)?.size,
+    }
+    return liveBaseResources(base)
+  }
+
   /** Runs a transaction and keeps its result unless it was refused or only tried. */
   execute(members: ExecuteMembers): WordKernelAnswer<'execute'> {
     const before = this.state
     if (this.held) throw new KernelFailure('InvalidState', 'Another transaction waits to be committed.')
-    const result = runTransaction(before, members)
+    const result = runTransaction(before, members, this.isReplaying)
     const { receipt, intents, paragraphIds } = result
     const answer = { receipt, intents, ...(paragraphIds && { paragraphIds }) }
     if (result.isRefused || members.dryRun) return { ...answer, ...(members.dryRun && { dryRun: true }) }
     this.adopt(result, members)
     const { timestamp = Date.now(), actor, actorName } = members
-    if (result.snapshot !== before.snapshot)
+    if (result.snapshot !== before.snapshot) {
       this.latest = { author: actorName ?? actor ?? 'Editor User', time: timestamp }
+    }
     if (members.hold) this.held = { before, members }
     else this.remember(before, members)
+    if (this.isReplaying) return answer
     return { ...answer, ...modelChange(before.snapshot, result.snapshot, result.body) }
   }
 
@@ -152,7 +221,7 @@ export class WordKernel {
   }
 
   private remember(before: EditingState, { remote, acceptedReplay, loadTime }: ExecuteMembers): void {
-    const isOwn = !remote && !acceptedReplay && !loadTime
+    const isOwn = !remote && !acceptedReplay && !loadTime && !this.isReplaying
     if (isOwn && before.snapshot !== this.state.snapshot) this.history.add(before.snapshot)
   }
 
@@ -175,10 +244,7 @@ export class WordKernel {
     const { members } = this.held
     const rules = { baseRevision: snapshot.units.revision, keepRevision: true }
     const result = runTransaction(this.state, { ...members, commands, intents: [], ...rules })
-    if (result.isRefused) {
-      const { code, message, details } = result.receipt.error!
-      throw new KernelFailure(code, message, details)
-    }
+    if (result.isRefused) throw failureOf(result.receipt.error!)
     this.adopt(result, members)
     return modelChange(snapshot, result.snapshot, result.body)
   }
@@ -188,10 +254,38 @@ export class WordKernel {
     const target = this.history.move(snapshot, isUndo, count)
     if (!target) throw new KernelFailure('NotFound', isUndo ? 'There is nothing to undo.' : 'There is nothing to redo.')
     const next = target.withRevision(snapshot.units.revision + 1)
-    this.current = { ...this.state, snapshot: next }
+    this.replaceState(next)
     const change = modelChange(snapshot, next)
     const isLarge = change.model === undefined && (change.blocks?.length ?? 0) > MANY_BLOCKS
     return isLarge ? { projection: true } : change
+  }
+
+  private replaceState(snapshot: Snapshot): void {
+    this.current = { ...this.state, snapshot }
+  }
+
+  /** The command as it will run: with the name that its new node gets. */
+  private prepare(command: DocxCommand): WordKernelAnswer<'prepareSemantic'> {
+    const { receipt, intents } = runTransaction(this.state, { commands: [command], dryRun: true })
+    if (receipt.error) return { error: receipt.error }
+    const created = intents[0]?.createdBlockIds?.[0]
+    const isNamed = NAMED_BLOCKS.has(command.type) && created !== undefined && !('id' in command && command.id)
+    return { command: isNamed ? ({ ...command, id: created } as DocxCommand) : command }
+  }
+
+  /** Takes the current state for the source from now on. */
+  private rebase(): void {
+    const { sequence, siteId, selection } = this.state
+    this.open(this.save())
+    this.current = { ...this.state, sequence, ...(siteId !== undefined && { siteId }), selection }
+  }
+
+  private finishReplay(): void {
+    this.isReplaying = false
+    const { snapshot } = this.state
+    const { numberingDefinitions, styles } = snapshot.units
+    const blocks = labelBlocks(snapshot.blocks.flat, numberingDefinitions, styles)
+    if (blocks !== snapshot.blocks.flat) this.replaceState(Snapshot.of({ ...snapshot.units, blocks }))
   }
 
   readonly operations: Operations = {
@@ -199,20 +293,11 @@ export class WordKernel {
       if (options) this.options = openOptions(options)
       this.maxRequestBytes = maxRequestBytes
     },
+    openModelPackage: ({ model }) => this.openModel(model),
     status: () => {
       const { sequence, selection, siteId, snapshot } = this.state
       return { sequence, selection, trackChanges: snapshot.units.trackChanges, ...(siteId !== undefined && { siteId }) }
     },
-    execute: (members) => this.execute(members),
-    commit: () => this.commit(),
-    abort: () => this.abort(),
-    amend: ({ commands }) => this.amend(commands),
-    navigate: ({ undo, count }) => this.navigate(undo, count),
-    forgetMediaBytes: ({ ids }) => {
-      for (const id of ids) this.media.delete(id)
-    },
-    trimHistory: ({ count }) => this.history.trim(count),
-    openModelPackage: ({ model }) => this.openModel(model),
     projection: () => {
       const { units: model, blocks } = this.state.snapshot
       return { total: blocks.length, pageSize: PAGE_SIZE, hasPictures: hasPictures(this.document), model }
@@ -230,50 +315,56 @@ export class WordKernel {
         ...(partPath !== undefined && { resolvedPath: partPath.replace(/^\//, '') }),
       }))
     },
+    readCustomXmlPart: (selector) => {
+      const content = this.state.snapshot.units.documentProperties?.[customXmlPartKey(selector)]
+      return { content: typeof content === 'string' ? content : null }
+    },
     hasNativeAssembly: () => ({ supported: true }),
+
+    execute: (members) => this.execute(members),
+    commit: () => this.commit(),
+    abort: () => this.abort(),
+    amend: ({ commands }) => this.amend(commands),
+    prepareSemantic: ({ command }) => this.prepare(command),
+    navigate: ({ undo, count }) => this.navigate(undo, count),
+    trimHistory: ({ count }) => this.history.trim(count),
+    rekey: ({ model }) => this.replaceState(Snapshot.of(adoptIds(this.document, model))),
+    rebase: () => this.rebase(),
+    beginAcceptedReplay: () => {
+      this.isReplaying = true
+      this.history.clear()
+    },
+    finishAcceptedReplay: () => this.finishReplay(),
+    replayAccepted: (members) => {
+      const { receipt, paragraphIds } = this.execute({ ...members, remote: true, acceptedReplay: true })
+      return { receipt, ...(paragraphIds && { paragraphIds }) }
+    },
+    forgetMediaBytes: ({ ids }) => {
+      for (const id of ids) this.media.delete(id)
+    },
+
+    layoutStyleSource: () => layoutStyleSource(this.document),
+    projectReviewNumbering: ({ definitions, paragraphs, excluded }) =>
+      reviewNumbering(definitions, paragraphs, excluded),
+    layoutAutomaticListStarts: ({ ids }) => automaticListStarts(this.document, ids),
+
+    detachedReplay: (request) => detachedReplay({ op: 'detachedReplay', ...request }),
+    zones: ({ before, model, commands }) => maintainZones(before, model, commands),
+
+    setSavedCommentIdentities: ({ identities }) => this.saver.setCommentIdentities(identities),
+    prepareDetachedExport: () => this.history.clear(),
   }
 }
+
+/** Commands whose `id` names the block that they make. */
+const NAMED_BLOCKS: ReadonlySet<string> = new Set(['paragraph.insert', 'table.insert', 'caption.insert'])
+
+const noDocument = () => new KernelFailure('NotFound', 'No document is open.')
+const failureOf = ({ code, message, details }: KernelRefusal) => new KernelFailure(code, message, details)
 
 function openOptions({ documentName, paragraphAnchorAttributes }: KernelOpenOptions): OpenOptions {
   return {
     ...(documentName !== undefined && { documentName }),
     ...(paragraphAnchorAttributes && { anchorAttributes: paragraphAnchorAttributes }),
   }
-}
-
-const PICTURES: ReadonlySet<string> = new Set(['inlinePicture', 'inlineDrawing'])
-
-const showsPicture = (nodes: readonly InlineNode[]): boolean =>
-  nodes.some((node) => PICTURES.has(node.type) || showsPicture(childrenOf(node) ?? []))
-
-const blocksShowPicture = (blocks: readonly WordBlock[]): boolean =>
-  blocks.some((block) => {
-    if (block.type === 'paragraph') return showsPicture(block.children)
-    return block.type === 'table' && block.rows.some((row) => row.cells.some((cell) => blocksShowPicture(cell.blocks)))
-  })
-
-const sectionShowsPicture = ({ header, footer }: WordSection): boolean =>
-  [header, footer].some((side) =>
-    [side?.content, side?.firstPageContent, side?.evenPageContent].some((content) =>
-      content?.some(
-        (one) => one.runs.some((run) => run.type === 'object') || (one.table && blocksShowPicture([one.table])),
-      ),
-    ),
-  )
-
-const hasPictures = (document: WordDocument): boolean =>
-  document.sections.some(sectionShowsPicture) || blocksShowPicture(document.blocks)
-
-function withoutAnchors(blocks: readonly WordBlock[]): readonly WordBlock[] {
-  return blocks.map((block) => {
-    const { sourceAnchors: _, ...rest } = block
-    if (rest.type !== 'table') return rest as WordBlock
-    return {
-      ...rest,
-      rows: rest.rows.map((row) => ({
-        ...row,
-        cells: row.cells.map((cell) => ({ ...cell, blocks: withoutAnchors(cell.blocks) })),
-      })),
-    }
-  })
 }

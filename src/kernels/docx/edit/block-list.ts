@@ -1,6 +1,10 @@
 import type { WordBlock, WordDocument } from '@/word/model'
 
-type Chunk = readonly WordBlock[]
+/** Some blocks that stand one after another. They may be read only when somebody looks at them. */
+export interface BlockChunk {
+  readonly length: number
+  readonly blocks: readonly WordBlock[]
+}
 
 /** Chunks are cut when they grow beyond twice this. */
 const SIZE = 256
@@ -14,7 +18,7 @@ export class BlockList {
   private readonly starts: Int32Array
   private whole: readonly WordBlock[] | undefined
 
-  private constructor(readonly chunks: readonly Chunk[]) {
+  private constructor(readonly chunks: readonly BlockChunk[]) {
     this.starts = new Int32Array(chunks.length + 1)
     for (const [index, chunk] of chunks.entries()) this.starts[index + 1] = this.starts[index]! + chunk.length
     this.length = this.starts[chunks.length]!
@@ -26,23 +30,27 @@ export class BlockList {
     return list
   }
 
+  static ofChunks(chunks: readonly BlockChunk[]): BlockList {
+    return new BlockList(chunks)
+  }
+
   /** All blocks as one array, made when it is first asked for. */
   get flat(): readonly WordBlock[] {
-    return (this.whole ??= this.chunks.length === 1 ? this.chunks[0]! : this.chunks.flat())
+    return (this.whole ??= this.chunks.length === 1 ? this.chunks[0]!.blocks : blocksOf(this.chunks))
   }
 
   at(position: number): WordBlock | undefined {
     if (position < 0 || position >= this.length) return undefined
     const chunk = this.chunkOf(position)
-    return this.chunks[chunk]![position - this.starts[chunk]!]
+    return this.chunks[chunk]!.blocks[position - this.starts[chunk]!]
   }
 
   splice(position: number, removed: number, inserted: readonly WordBlock[]): BlockList {
     const first = this.chunkOf(Math.min(position, Math.max(0, this.length - 1)))
     const last = removed > 1 ? this.chunkOf(Math.min(position + removed - 1, this.length - 1)) : first
-    const touched = last > first ? this.chunks.slice(first, last + 1).flat() : (this.chunks[first] ?? [])
+    const touched = last > first ? blocksOf(this.chunks.slice(first, last + 1)) : (this.chunks[first]?.blocks ?? [])
     const next = touched.toSpliced(position - this.starts[first]!, removed, ...inserted)
-    const cuts = next.length > 2 * SIZE ? cut(next) : next.length > 0 ? [next] : []
+    const cuts = next.length > 2 * SIZE ? cut(next) : next.length > 0 ? [chunkOf(next)] : []
     return new BlockList(this.chunks.toSpliced(first, last - first + 1, ...cuts))
   }
 
@@ -58,9 +66,13 @@ export class BlockList {
   }
 }
 
-function cut(blocks: readonly WordBlock[]): Chunk[] {
-  const chunks: Chunk[] = []
-  for (let start = 0; start < blocks.length; start += SIZE) chunks.push(blocks.slice(start, start + SIZE))
+const chunkOf = (blocks: readonly WordBlock[]): BlockChunk => ({ length: blocks.length, blocks })
+
+export const blocksOf = (chunks: readonly BlockChunk[]): WordBlock[] => chunks.flatMap((chunk) => chunk.blocks)
+
+function cut(blocks: readonly WordBlock[]): BlockChunk[] {
+  const chunks: BlockChunk[] = []
+  for (let start = 0; start < blocks.length; start += SIZE) chunks.push(chunkOf(blocks.slice(start, start + SIZE)))
   return chunks
 }
 

@@ -1,6 +1,6 @@
 import type { WordBlock } from '@/word/model'
 import type { ModelChange } from '@/word/session/model'
-import type { BlockList, Snapshot } from './block-list'
+import { type BlockList, blocksOf, type Snapshot } from './block-list'
 
 /** How two versions of a body differ. Records that are the same object are the same. */
 export interface BodyDifference {
@@ -22,8 +22,8 @@ export function compareBodies(a: BlockList, b: BlockList): BodyDifference {
   while (head < shorterList && a.chunks[head] === b.chunks[head]) head++
   let tail = 0
   while (tail < shorterList - head && a.chunks.at(-1 - tail) === b.chunks.at(-1 - tail)) tail++
-  const before = a.chunks.slice(head, a.chunks.length - tail).flat()
-  const after = b.chunks.slice(head, b.chunks.length - tail).flat()
+  const before = blocksOf(a.chunks.slice(head, a.chunks.length - tail))
+  const after = blocksOf(b.chunks.slice(head, b.chunks.length - tail))
   let start = 0
   const shorter = Math.min(before.length, after.length)
   while (start < shorter && before[start] === after[start]) start++

@@ -34,7 +34,12 @@ export interface TransactionResult {
 }
 
 /** Runs commands in order on a document, all or none. The document itself isn't changed. */
-export function runTransaction(state: EditingState, members: ExecuteMembers): TransactionResult {
+export function runTransaction(
+  state: EditingState,
+  members: ExecuteMembers,
+  /** Leaves the labels of lists for later. */
+  defersLabels = false,
+): TransactionResult {
   const { snapshot: before, places, paragraphIds } = state
   const { timestamp = Date.now() } = members
   const ids = new IdSource(
@@ -58,7 +63,7 @@ export function runTransaction(state: EditingState, members: ExecuteMembers): Tr
     for (const [index, command] of members.commands.entries()) {
       intents.push(...runCommand(edit, command, members, index))
     }
-    const body = finish(edit, before)
+    const body = finish(edit, before, defersLabels)
     const snapshot = withRevision(edit.snapshot, before, members)
     const receipt: ExecutionReceipt = {
       selection: edit.selection,
@@ -105,10 +110,10 @@ function runCommand(
 }
 
 /** Brings what follows from the text into agreement with it, and tells what has changed. */
-function finish(edit: DocumentEdit, before: Snapshot): BodyDifference {
+function finish(edit: DocumentEdit, before: Snapshot, defersLabels: boolean): BodyDifference {
   const body = compareBodies(before.blocks, edit.blocks.list)
   dropLostRecords(edit, body)
-  if (!needsNewLabels(edit, before, body)) return body
+  if (defersLabels || !needsNewLabels(edit, before, body)) return body
   const { blocks } = edit.blocks
   const labelled = labelBlocks(blocks, edit.get('numberingDefinitions'), edit.get('styles'))
   if (labelled === blocks) return body

@@ -38,19 +38,19 @@ export function openPart(file: OpenXmlPackage, path: string): SourcePart {
 export class ParagraphIds {
   private readonly reserved = new Set<string>()
   /** Texts whose identifiers are noted once somebody needs a free one. */
-  private unread: string[] = []
+  private unread: (() => string)[] = []
   private readonly taken = new Set<string>()
   /** Paragraphs that couldn't keep the file's identifier, by source path. */
   private readonly changed = new Map<string, string>()
 
   /** Marks all identifiers that a part's text names. */
-  reserve(source: string): void {
+  reserve(source: () => string): void {
     this.unread.push(source)
   }
 
   private noteReserved(): void {
     for (const source of this.unread) {
-      for (const [, id] of source.matchAll(/:paraId\s*=\s*["']([0-9A-Fa-f]{8})["']/g)) {
+      for (const [, id] of source().matchAll(/:paraId\s*=\s*["']([0-9A-Fa-f]{8})["']/g)) {
         const normal = normalizeParaId(id!)
         if (normal) this.reserved.add(normal)
       }

@@ -8,6 +8,7 @@ import {
   type WordDocument,
   type WordSection,
 } from '@/word/model'
+import { zonesOf } from '../edit/zones'
 import { labelBlocks, ListSheet } from '../lists/labels'
 import { childOf, parseElement, readElement, scanXml, type XmlElement } from '../xml/element'
 import { BlockReader } from './blocks'
@@ -31,6 +32,8 @@ export interface OpenOptions {
 export class BodyChildren {
   private readonly counted: number[] = []
   private readonly others: number[] = []
+  /** Documents of older programs have paragraphs without identifiers. */
+  lacksIds = false
 
   add(isCounted: boolean, start: number, end: number): string {
     const list = isCounted ? this.counted : this.others
@@ -112,7 +115,7 @@ export function readDocument(file: OpenXmlPackage, options: OpenOptions = {}): R
   )
   if (defaultStyleId !== undefined) context.defaultStyleId = defaultStyleId
   context.readBlocks = (elements, path, from) => new BlockReader(context, from).readAll(elements, path).finish()
-  context.paragraphIds.reserve(part.source)
+  context.paragraphIds.reserve(() => part.source)
 
   const { blocks, body, sources, pageColor } = readBody(context, part)
   const sectionReader = new SectionReader(context, part, settings, pageColor)
@@ -126,6 +129,7 @@ export function readDocument(file: OpenXmlPackage, options: OpenOptions = {}): R
   const customParts = readCustomParts(file, mainPart)
   const protection = readProtection(settings)
   const createdAt = timeOf(properties.values.CreateTime)
+  const zones = zonesOf(marked)
   const document: WordDocument = {
     id: 'word-document',
     type: 'document',
@@ -136,6 +140,7 @@ export function readDocument(file: OpenXmlPackage, options: OpenOptions = {}): R
     numberingDefinitions: lists,
     tableStyles,
     contentControls: context.contentControls,
+    ...(zones.length > 0 && { zones }),
     comments,
     ...(people.length > 0 && { commentPeople: people }),
     revisions: context.revisions,
@@ -193,6 +198,7 @@ function readBody(context: ReadContext, part: SourcePart) {
           last = element
           continue
         }
+        children.lacksIds ||= lacksParagraphIds(element)
         const path = children.add(COUNTED.has(element.name), element.start, element.end)
         if (!isWaiting) groups.push({ start: groupsEnd, firstBlock: reader.blocks.length })
         reader.read(element, path)
@@ -209,6 +215,9 @@ function readBody(context: ReadContext, part: SourcePart) {
   const all = blocks.length > 0 ? blocks : [createParagraph('word-paragraph-0')]
   return { blocks: all, body: { part, start, end, children, groups, groupsEnd }, sources, pageColor }
 }
+
+const lacksParagraphIds = (element: XmlElement): boolean =>
+  (element.name === 'w:p' && element.attributes['w14:paraId'] === undefined) || element.children.some(lacksParagraphIds)
 
 /** Gives each break the section that begins after it. */
 function nameSections(blocks: readonly WordBlock[], sections: readonly WordSection[]): WordBlock[] {

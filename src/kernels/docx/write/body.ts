@@ -54,7 +54,7 @@ class BodyWriter {
     private readonly document: WordDocument,
   ) {
     this.blockWriter = new BlockWriter(part)
-    this.lacksIds = lacksParagraphIds(body.part.source)
+    this.lacksIds = body.children.lacksIds
   }
 
   write(): string[] {
@@ -214,15 +214,6 @@ class BodyWriter {
     const found = this.part.save.sectionElement(index)
     return found && { element: found.element, source: found.source, value }
   }
-}
-
-/** Documents of older programs have paragraphs without identifiers. */
-function lacksParagraphIds(source: string): boolean {
-  for (const match of source.matchAll(/<(?:[\w.-]+:)?p[ />]/g)) {
-    const end = source.indexOf('>', match.index)
-    if (!source.slice(match.index, end).includes('paraId')) return true
-  }
-  return false
 }
 
 /** The last section's properties with the prefixes of their part. */

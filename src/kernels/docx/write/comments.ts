@@ -77,6 +77,29 @@ export function writeComments(
     editor.relate(mainPath, 'comments', path)
   }
   writeThreads(save, mainPath, messages, paragraphs)
+  writeDurableIds(save, mainPath, messages, paragraphs)
+}
+
+/** Names of comments that other programs keep while a document goes from hand to hand. */
+function writeDurableIds(
+  save: SaveContext,
+  mainPath: string,
+  messages: readonly Message[],
+  paragraphs: ReadonlyMap<string, string>,
+): void {
+  const { editor, file } = save
+  const known = file.relatedPart(mainPath, 'commentsIds')
+  if (!known && messages.length === 0) return
+  const path = known ?? 'word/commentsIds.xml'
+  const entries = messages.map(({ record }) =>
+    tag('w16cid:commentId', { 'w16cid:paraId': paragraphs.get(record.id), 'w16cid:durableId': save.durableId(record) }),
+  )
+  const content = `${HEAD}<w16cid:commentsIds xmlns:w16cid="${WORD}/2016/wordml/cid">${entries.join('')}</w16cid:commentsIds>`
+  if (known) editor.write(path, content)
+  else {
+    editor.add({ path, contentType: `${TYPES}.commentsIds+xml`, content })
+    editor.relate(mainPath, 'http://schemas.microsoft.com/office/2016/09/relationships/commentsIds', path)
+  }
 }
 
 const isSameMessage = (a: CommentReply, b: CommentReply) =>

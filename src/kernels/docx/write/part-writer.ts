@@ -1,5 +1,5 @@
 import type { OpenXmlPackage, PackageEditor, PackageRelationship } from '@/ooxml'
-import type { ContentControl, WordBlock, WordComment, WordSection } from '@/word/model'
+import type { CommentReply, ContentControl, WordBlock, WordComment, WordSection } from '@/word/model'
 import type { ListSheet } from '../lists/labels'
 import type { ParagraphIds } from '../read/context'
 import type { ParagraphProperties } from './paragraph-format'
@@ -20,13 +20,21 @@ export class Numbers {
     for (const number of taken) this.highest = Math.max(this.highest, Number(number) || 0)
   }
 
+  /** Gives a record the number that it had elsewhere. */
+  set(id: string, number: string): void {
+    this.byId.set(id, number)
+    this.highest = Math.max(this.highest, Number(number) || 0)
+  }
+
   of(id: string): string {
+    const set = this.byId.get(id)
+    if (set !== undefined) return set
     if (id.startsWith(this.prefix)) {
       const own = id.slice(this.prefix.length)
       if (/^-?\d+$/.test(own)) return own
     }
-    let number = this.byId.get(id)
-    if (number === undefined) this.byId.set(id, (number = String(++this.highest)))
+    const number = String(++this.highest)
+    this.byId.set(id, number)
     return number
   }
 }
@@ -42,6 +50,7 @@ export interface SaveContext {
   readonly footnotes: Numbers
   readonly endnotes: Numbers
   readonly comments: Numbers
+  durableId(comment: CommentReply): string
   readonly threads: ReadonlyMap<string, WordComment>
   readonly controls: ReadonlyMap<string, ContentControl>
   /** The controls as they were read, by number. */
@@ -69,44 +78,55 @@ export interface SaveContext {
 
 /** One part while it is written: its relationships, and numbers that must be unique in it. */
 export class PartWriter {
-  private changes: number
-  private bookmarks = new Map<string, string>()
-  private highestBookmark: number
-  private drawings: number
+  private changes: number | undefined
+  private bookmarks: Map<string, string> | undefined
+  private highestBookmark = 0
+  private drawings: number | undefined
 
   constructor(
     readonly save: SaveContext,
     readonly path: string,
-    /** The part as it was, from which numbers are counted on. */
-    source: string,
+    /** The part as it was, from which numbers are counted on. It is searched when the first one is needed. */
+    private readonly source: string,
     private readonly relationships: ReadonlyMap<string, PackageRelationship>,
-  ) {
-    const highest = (pattern: RegExp) =>
-      Array.from(source.matchAll(pattern), (match) => Number(match[1])).reduce((most, one) => Math.max(most, one), 0)
-    this.changes = highest(/\bw:id="(\d+)"/g)
-    this.highestBookmark = this.changes
-    this.drawings = highest(/<(?:\w+:)?docPr\b[^>]*?\sid="(\d+)"/g)
-    for (const [element] of source.matchAll(/<(?:\w+:)?bookmarkStart\b[^>]*>/g)) {
-      const id = /\b(?:\w+:)?id="([^"]*)"/.exec(element)?.[1]
-      const name = /\b(?:\w+:)?name="([^"]*)"/.exec(element)?.[1]
-      if (id !== undefined && name !== undefined) this.bookmarks.set(name, id)
-    }
+  ) {}
+
+  private highest(pattern: RegExp): number {
+    let most = 0
+    for (const match of this.source.matchAll(pattern)) most = Math.max(most, Number(match[1]))
+    return most
+  }
+
+  private nextChange(): string {
+    this.changes = (this.changes ?? this.highest(/\bw:id="(\d+)"/g)) + 1
+    return String(this.changes)
   }
 
   /** Attributes of a tracked change. */
   change(name: string, { author, date }: { readonly author?: string; readonly date?: string }): string {
     const who = this.save.authorName(author, date) ?? ''
-    return tag(name, { 'w:id': String(++this.changes), 'w:author': who, 'w:date': date }).slice(0, -2)
+    return tag(name, { 'w:id': this.nextChange(), 'w:author': who, 'w:date': date }).slice(0, -2)
   }
 
+  /** A bookmark that was read keeps its number; others count on far from those of changes. */
   bookmarkId(name: string): string {
+    if (!this.bookmarks) {
+      this.bookmarks = new Map()
+      this.highestBookmark = this.highest(/\bw:id="(\d+)"/g) + 100_000
+      for (const [element] of this.source.matchAll(/<(?:\w+:)?bookmarkStart\b[^>]*>/g)) {
+        const id = /\b(?:\w+:)?id="([^"]*)"/.exec(element)?.[1]
+        const known = /\b(?:\w+:)?name="([^"]*)"/.exec(element)?.[1]
+        if (id !== undefined && known !== undefined) this.bookmarks.set(known, id)
+      }
+    }
     let id = this.bookmarks.get(name)
-    if (id === undefined) this.bookmarks.set(name, (id = String(++this.highestBookmark + 100_000)))
+    if (id === undefined) this.bookmarks.set(name, (id = String(++this.highestBookmark)))
     return id
   }
 
   drawingId(): string {
-    return String(++this.drawings)
+    this.drawings = (this.drawings ?? this.highest(/<(?:\w+:)?docPr\b[^>]*?\sid="(\d+)"/g)) + 1
+    return String(this.drawings)
   }
 
   /** The id of a relationship to an address outside; one that exists is used again. */

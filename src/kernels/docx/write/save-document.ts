@@ -2,6 +2,7 @@ import { type OpenXmlPackage, PackageEditor, writeZip } from '@/ooxml'
 import {
   authorNameAt,
   collectCommentAnchors,
+  type CommentReply,
   type ContentControl,
   type SectionBreakBlock,
   type WordBlock,
@@ -9,6 +10,7 @@ import {
   type WordDocument,
 } from '@/word/model'
 import { KernelFailure } from '@/kernels/frame'
+import type { SavedCommentIdentity } from '@/word/session/model'
 import { ListSheet } from '../lists/labels'
 import type { ReadDocument } from '../read/document'
 import { childOf } from '../xml/element'
@@ -95,6 +97,33 @@ export class DocumentSaver {
     return editor.finish() as Uint8Array<ArrayBuffer>
   }
 
+  private readonly durableIds = new Map<string, string>()
+
+  private durableId({ id, durableId }: CommentReply): string {
+    return this.durableIds.get(id) ?? durableId ?? this.read.context.paragraphIds.named(`durable ${id}`)
+  }
+
+  /** Gives comments the names in the package that they had when they were last saved. */
+  setCommentIdentities(identities: readonly SavedCommentIdentity[]): void {
+    for (const { commentId, wordId, durableId } of identities) {
+      if (wordId !== undefined) this.comments.set(commentId, wordId)
+      if (durableId !== undefined) this.durableIds.set(commentId, durableId)
+    }
+  }
+
+  /** How the messages of all threads are named in the package. */
+  commentIdentities({ comments }: WordDocument): SavedCommentIdentity[] {
+    const identity = (record: CommentReply, threadId: string): SavedCommentIdentity => ({
+      commentId: record.id,
+      threadId,
+      reply: record.id !== threadId,
+      ...(record.externalId !== undefined && { externalId: record.externalId }),
+      wordId: this.comments.of(record.id),
+      durableId: this.durableId(record),
+    })
+    return comments.flatMap((thread) => [thread, ...(thread.replies ?? [])].map((one) => identity(one, thread.id)))
+  }
+
   /** The stretch of the body that a path leads into. */
   private groupOf(path: string | undefined): number | undefined {
     const { children, groups } = this.read.body
@@ -127,6 +156,7 @@ export class DocumentSaver {
       footnotes: this.footnotes,
       endnotes: this.endnotes,
       comments: this.comments,
+      durableId: (comment) => this.durableId(comment),
       threads: new Map(document.comments.map((one: WordComment) => [one.id, one])),
       controls: new Map(document.contentControls.map((one) => [one.id, one])),
       originalControls: new Map(original.contentControls.map((one) => [one.id, one])),

@@ -1,0 +1,39 @@
+import type { Envelope } from './exports'
+import { BrokenRequest } from './exports'
+import { repairImport } from './package/import-repair'
+import { omitHeaderFooter, readPackagePart } from './package/part-requests'
+import type { WordKernel } from './word-kernel'
+
+interface Header {
+  readonly op?: string
+  readonly path?: string
+  readonly deobfuscate?: boolean
+  readonly key?: string
+  readonly colors?: boolean
+}
+
+const NOTHING = new Uint8Array(0)
+
+/** A request that brings bytes or asks for some. */
+export function binaryRequest(kernel: WordKernel, { header, payload }: Envelope): Envelope {
+  const { op, path = '', deobfuscate, key, colors = false } = header as Header
+  switch (op) {
+    case 'repairImport': {
+      const { repairsApplied, bytes } = repairImport(payload.slice(), colors)
+      return { header: { repairsApplied }, payload: bytes }
+    }
+    case 'omitHeaderFooter':
+      return { header: {}, payload: omitHeaderFooter(payload.slice()) }
+    case 'readPackagePart':
+      return { header: {}, payload: readPackagePart(kernel.package, path, deobfuscate ? (key ?? '') : undefined) }
+    case 'exportLiveBase':
+      return { header: {}, payload: kernel.exportLiveBase() }
+    case 'exportLiveBaseReferenced':
+      return { header: {}, payload: kernel.exportLiveBase(true) }
+    case 'restoreLiveBaseReferenced':
+      kernel.restoreLiveBase(payload.slice())
+      return { header: { restored: true }, payload: NOTHING }
+    default:
+      throw new BrokenRequest(`Unknown request: ${op}.`)
+  }
+}

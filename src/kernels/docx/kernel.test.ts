@@ -1,0 +1,135 @@
+import { expect, test } from 'vitest'
+import type { DocxCommand, WordDocument } from '@/word/model'
+import { body, ids, openDocument, range, run, texts } from './document.fixture'
+import { readEnvelope, writeEnvelope } from './exports'
+import { createKernel } from './index'
+import { createPackage } from './package/new-package'
+import { WordKernel } from './word-kernel'
+
+type Call = (...values: unknown[]) => number
+
+/** Drives the exports as a host does. */
+function host(imports = {}) {
+  const exports = createKernel(imports) as Record<string, Call> & { memory: { buffer: ArrayBuffer } }
+  const output = () => {
+    // Asking may make the memory grow: its buffer comes last.
+    const [offset, length] = [exports.compact_output_ptr!(), exports.compact_output_len!()]
+    return new Uint8Array(exports.memory.buffer, offset, length).slice()
+  }
+  const call = (name: string, bytes: Uint8Array, ...before: number[]) => {
+    const offset = exports.word_alloc!(bytes.length)
+    new Uint8Array(exports.memory.buffer, offset, bytes.length).set(bytes)
+    const status = exports[name]!(...before, offset, bytes.length)
+    exports.word_dealloc!(offset, bytes.length)
+    return { status, output: output() }
+  }
+  const request = (record: object) => exports.compact_request_value!(record) as unknown as Record<string, unknown>
+  return { exports, call, request, output }
+}
+
+const text = (bytes: Uint8Array) => new TextDecoder().decode(bytes)
+
+test('a host opens, asks and saves through the exports', () => {
+  const { exports, call, request, output } = host()
+  expect(exports.compact_abi_version!()).toBe(2)
+  expect(call('compact_open', createPackage({ body: body('One', 'two') }))).toMatchObject({ status: 0 })
+  expect(request({ op: 'projection' })).toMatchObject({ total: 2, pageSize: 256, hasPictures: false })
+  expect(
+    JSON.parse(text(call('compact_request', new TextEncoder().encode('{"op":"view","from":1,"limit":1}')).output)),
+  ).toMatchObject({
+    blocks: [{ children: [{ text: 'two' }] }],
+  })
+  expect(request({ op: 'commit' })).toMatchObject({ error: { code: 'InvalidState' } })
+  expect(request({ op: 'nonsense' })).toBeNull()
+  expect(text(output())).toBe('Unknown request: nonsense.')
+  expect(exports.compact_save_with_receipt!()).toBe(0)
+  const { header, payload } = readEnvelope(output())
+  expect(header).toEqual([])
+  const again = new WordKernel()
+  again.open(payload)
+  expect(texts(again)).toEqual(['One', 'two'])
+})
+
+test('broken files are refused with a sentence, and the document before stays open', () => {
+  const { call, request } = host()
+  call('compact_open', createPackage({ body: body('One') }))
+  const { status, output } = call('compact_open', new Uint8Array([1, 2, 3]))
+  expect([status, text(output)]).toEqual([1, expect.stringMatching(/archive/i)])
+  expect(request({ op: 'projection' })).toMatchObject({ total: 1 })
+})
+
+test('a live base carries the state on, and edits after it are saved into the first package', () => {
+  const one = openDocument(body('One', 'two'))
+  run(one, { type: 'text.insert', at: { blockId: ids(one)[0]!, offset: 3 }, text: '!' })
+  const other = new WordKernel()
+  other.restoreLiveBase(one.exportLiveBase())
+  expect(other.document).toEqual(one.document)
+  run(other, { type: 'text.insert', at: { blockId: ids(other)[1]!, offset: 0 }, text: '¿' })
+  const saved = new WordKernel()
+  saved.open(other.save())
+  expect(texts(saved)).toEqual(['One!', '¿two'])
+})
+
+test('a held transaction can be amended and taken back', () => {
+  const kernel = openDocument(body('One'))
+  const { document } = kernel
+  const insert = (text: string): DocxCommand => ({
+    type: 'text.insert',
+    at: { blockId: ids(kernel)[0]!, offset: 0 },
+    text,
+  })
+  run(kernel, insert('a'), { hold: true })
+  expect(kernel.operations.amend!({ commands: [insert('b')], projectionDelta: true })).toMatchObject({ blocks: [{}] })
+  expect([texts(kernel), kernel.document.revision]).toEqual([['baOne'], 1])
+  kernel.operations.abort!({})
+  expect(kernel.document).toBe(document)
+})
+
+test('transactions replayed on a document without an instance end in the same document', () => {
+  const kernel = openDocument(body('One', 'two'))
+  const start = kernel.document
+  const commands: DocxCommand[] = [
+    { type: 'text.insert', at: { blockId: ids(kernel)[0]!, offset: 1 }, text: 'x\ny' },
+    { type: 'text.delete', range: range(kernel, 0, 2, 1, 1) },
+  ]
+  const timestamp = 1_700_000_000_000
+  const { intents } = run(kernel, commands, { timestamp, intents: [{ tracked: true }, { tracked: true }] })
+  const answer = kernel.operations.detachedReplay!({
+    action: 'execute',
+    model: start,
+    transactions: [{ commands, intents, timestamp, actor: 'Ann' }],
+  }) as { model: WordDocument }
+  expect(answer.model).toEqual(kernel.document)
+})
+
+test('zones follow their text', () => {
+  const zone = '12345678-1234-1234-1234-123456789abc'
+  const name = `_zone_${zone.replaceAll('-', '')}`
+  const mark = (kind: string) => `<w:bookmark${kind} w:id="7" w:name="${name}"/>`
+  const kernel = openDocument(
+    `${body('before')}<w:p>${mark('Start')}<w:r><w:t>in</w:t></w:r></w:p>${body('middle')}<w:p><w:r><w:t>end</w:t></w:r>${mark('End')}</w:p>${body('after')}`,
+  )
+  const [, first, middle, last] = ids(kernel)
+  expect(kernel.document.zones).toEqual([{ id: zone, blockIds: [first, middle, last] }])
+  const before = kernel.document
+  const command: DocxCommand = { type: 'paragraph.delete', blockIds: [last!] }
+  run(kernel, command)
+  const kept = kernel.operations.zones!({
+    action: 'maintain',
+    sparse: true,
+    before,
+    model: kernel.document,
+    commands: [command],
+  })
+  expect(kept).toMatchObject({ zones: [{ id: zone, blockIds: [first, middle] }], blocks: [{ id: middle }] })
+})
+
+test('requests with bytes answer with bytes', () => {
+  const { call } = host()
+  const damaged = createPackage({ body: '<w:tbl><w:tr><w:tc/></w:tr></w:tbl><w:p/>' })
+  const ask = (header: object, payload: Uint8Array) =>
+    readEnvelope(call('compact_binary', writeEnvelope({ header, payload })).output)
+  const repaired = ask({ op: 'repairImport' }, damaged)
+  expect(repaired.header).toMatchObject({ repairsApplied: [{ code: 'emptyCell' }] })
+  expect(ask({ op: 'repairImport' }, repaired.payload).header).toEqual({ repairsApplied: [] })
+})
