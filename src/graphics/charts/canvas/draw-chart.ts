@@ -1,0 +1,159 @@
+import { formatChartAxisValue } from '../value-formats'
+import { analysisMarks, trendlineTexts } from './analysis-marks'
+import type { ChartDrawing, ChartMark, ChartText, LegendEntry } from './chart-drawing'
+import type { ChartCanvasRecord, ChartTitleFormat } from './chart-record'
+import { dataLabelTexts, pieLabelTexts } from './data-labels'
+import { legendColors, legendLabels } from './legend'
+import { chartCanvasMargins, type ChartMargins, type ChartSize, marginFactors } from './margins'
+import { columnMarks, lineMarks, pieFrame, pieMarks, scatterMarks } from './marks'
+import { drawAxes, PlotFrame, scalesOf } from './plot-frame'
+import { chartCanvasShortLabel, isRound } from './series-values'
+import { estimateText, type TextMeasure, toPixels } from './text-measure'
+
+const MARKS: Readonly<Record<string, (frame: PlotFrame) => ChartMark[]>> = {
+  column: columnMarks,
+  bar: columnMarks,
+  line: lineMarks,
+  scatter: scatterMarks,
+}
+
+/** Lays a chart out. Nothing when its kind can't be drawn. */
+export function drawChart(
+  chart: ChartCanvasRecord,
+  size: ChartSize,
+  measure: TextMeasure = estimateText,
+): ChartDrawing | undefined {
+  if (!MARKS[chart.kind] && !isRound(chart)) return undefined
+  const scales = scalesOf(chart, size)
+  const ticks = scales.value.ticks.map((tick) => formatChartAxisValue(tick, chart.valueAxis?.numberFormat))
+  const margins = chartCanvasMargins(chart, size, ticks, measure)
+  const frame = new PlotFrame(chart, scales, size, margins)
+  const shared = {
+    plot: frame.box,
+    ...(chart.legend?.visible && { legend: drawLegend(chart, size, margins, measure) }),
+  }
+  if (isRound(chart)) {
+    const pie = pieFrame(chart, frame.box, margins.legendWidth !== undefined)
+    const texts = [...titleTexts(frame), ...pieLabelTexts(chart, pie)]
+    return { ...shared, marks: pieMarks(chart, pie), texts, gridlines: [], axisLines: [], analysis: [] }
+  }
+  const axes = drawAxes(frame, measure)
+  const marks = MARKS[chart.kind]!(frame)
+  return {
+    ...shared,
+    ...axes,
+    marks,
+    texts: [...axes.texts, ...titleTexts(frame), ...dataLabelTexts(frame, marks, measure), ...trendlineTexts(frame)],
+    analysis: analysisMarks(frame),
+  }
+}
+
+function titleTexts({ chart, box, size }: PlotFrame): ChartText[] {
+  const { h, v } = marginFactors(size)
+  const { viewWidth, viewHeight } = size
+  const isBar = chart.kind === 'bar'
+  const centre = { x: box.x + box.width / 2, y: box.y + box.height / 2 }
+  const text = (
+    title: string | undefined,
+    format: ChartTitleFormat | undefined,
+    points: number,
+    place: Pick<ChartText, 'x' | 'y' | 'anchor' | 'rotation'>,
+    kind: 'title' | 'axis-title',
+  ): ChartText[] => {
+    if (!title) return []
+    const family = format?.fontFamily ?? chart.fontFamily
+    const edge = format?.edgePosition
+    const size = toPixels(format?.fontSizePt ?? points)
+    const rotation = edge?.rotation ?? place.rotation ?? 0
+    // Baselines lie under the top edge at which such a title stands.
+    const at = edge && {
+      x: edge.x * viewWidth + 4 + (rotation === -90 ? size * 0.8 : 0),
+      y: edge.y * viewHeight + 4 + (rotation === -90 ? 0 : size * 0.8),
+      anchor: rotation === -90 ? ('end' as const) : ('start' as const),
+    }
+    return [
+      {
+        text: title,
+        kind,
+        size,
+        ...place,
+        ...at,
+        ...(rotation && { rotation }),
+        ...(family && { family }),
+        ...(format?.bold && { bold: true }),
+        ...(format?.italic && { italic: true }),
+        ...(format?.runs && { runs: format.runs }),
+      },
+    ]
+  }
+  const upright = { x: 12 * h, y: centre.y, anchor: 'middle' as const, rotation: -90 }
+  const below = { x: centre.x, y: viewHeight - 5 * v, anchor: 'middle' as const }
+  const titleSize = chart.appearance?.titleSize ? chart.appearance.titleSize * 0.75 : 14
+  const top = {
+    x: viewWidth / 2,
+    y: 10 * v + toPixels(chart.titleFormat?.fontSizePt ?? titleSize) * 0.8,
+    anchor: 'middle' as const,
+  }
+  const axisTitles = isRound(chart)
+    ? []
+    : [
+        ...text(chart.categoryAxisTitle, chart.categoryAxis?.titleFormat, 10, isBar ? upright : below, 'axis-title'),
+        ...text(chart.valueAxisTitle, chart.valueAxis?.titleFormat, 10, isBar ? below : upright, 'axis-title'),
+      ]
+  return [...text(chart.title, chart.titleFormat, titleSize, top, 'title'), ...axisTitles]
+}
+
+/** Between a swatch and its label, and between two entries in a row. */
+const SWATCH = 16
+const BETWEEN = 14
+
+function drawLegend(chart: ChartCanvasRecord, size: ChartSize, margins: ChartMargins, measure: TextMeasure) {
+  const { h, v } = marginFactors(size)
+  const { viewWidth, viewHeight } = size
+  const { position = 'right', fontSizePt, fontFamily } = chart.legend ?? {}
+  const points = fontSizePt ?? chart.fontSizePt ?? 10
+  const fontSize = toPixels(points)
+  const family = fontFamily ?? chart.fontFamily
+  const labels = legendLabels(chart)
+  const colors = legendColors(chart)
+  const widthOf = (label: string) => toPixels(measure([label], points, family).width)
+  const fitted = (label: string, room: number) => {
+    const width = widthOf(label)
+    return width <= room ? label : chartCanvasShortLabel(label, Math.floor((label.length * room) / width))
+  }
+  const isRow = position === 'top' || position === 'bottom'
+  const { legendWidth } = margins
+
+  const entries: LegendEntry[] = []
+  const add = (index: number, label: string, x: number, y: number) =>
+    entries.push({ series: isRound(chart) ? 0 : index, label, fullLabel: labels[index]!, color: colors[index]!, x, y })
+  if (isRow) {
+    const y = position === 'top' ? 8 * v : viewHeight - 18 * v
+    const room = viewWidth - margins.left - 8
+    const needed = labels.reduce((sum, label) => sum + widthOf(label) + SWATCH + BETWEEN, 0)
+    const most = needed > room ? room / labels.length - SWATCH - BETWEEN : Infinity
+    let x = margins.left
+    for (const [index, label] of labels.entries()) {
+      const text = fitted(label, Math.max(most, 3 * fontSize))
+      if (x + SWATCH + widthOf(text) > viewWidth) break
+      add(index, text, x, y)
+      x += widthOf(text) + SWATCH + BETWEEN
+    }
+  } else {
+    const x =
+      position === 'left'
+        ? legendWidth
+          ? 40 / 3
+          : 8 * h
+        : position === 'topRight' && !legendWidth
+          ? viewWidth - 160 * h
+          : viewWidth - (legendWidth ?? 102 * h)
+    const pitch = fontSize * 1.5
+    const count = Math.min(labels.length, Math.max(1, Math.floor((viewHeight - 8) / pitch)))
+    const y0 = position === 'topRight' ? 8 * v : (viewHeight - (count - 1) * pitch - fontSize) / 2
+    const room = (position === 'left' ? margins.left : viewWidth) - x - SWATCH - 4
+    for (const [index, label] of labels.slice(0, count).entries())
+      add(index, fitted(label, room), x, y0 + index * pitch)
+  }
+  return { entries, size: fontSize, ...(family && { family }) }
+}
