@@ -128,7 +128,7 @@ function drawLegend(chart: ChartCanvasRecord, size: ChartSize, margins: ChartMar
   const add = (index: number, label: string, x: number, y: number) =>
     entries.push({ series: isRound(chart) ? 0 : index, label, fullLabel: labels[index]!, color: colors[index]!, x, y })
   if (isRow) {
-    const y = position === 'top' ? 8 * v : viewHeight - 18 * v
+    const y = position === 'top' ? (chart.title ? 34 : 8) * v : viewHeight - 18 * v
     const room = viewWidth - margins.left - 8
     const needed = labels.reduce((sum, label) => sum + widthOf(label) + SWATCH + BETWEEN, 0)
     const most = needed > room ? room / labels.length - SWATCH - BETWEEN : Infinity

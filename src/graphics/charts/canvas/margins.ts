@@ -165,6 +165,7 @@ function defaultMargins(
 
   const left = (isBar ? (categoryAxisTitle ? 92 : 76) : legend === 'left' ? 112 : valueAxisTitle ? 68 : 52) * h
   const right = (isRight ? (isWidened ? 160 : 112) : isWidened ? 72 : 24) * h
+  // A legend stands under the title.
   const top = (title ? 46 : 24) + (legend === 'top' ? 20 : 0)
   const bottom = 44 + (legend === 'bottom' ? 22 : 0) + (hasTitleBelow ? 16 : 0)
 

@@ -133,7 +133,7 @@ export function drawAxes(frame: PlotFrame, measure: TextMeasure): AxisDrawing {
   }
   for (const tick of scales.secondary?.ticks ?? []) {
     const y = frame.value(tick, 'secondary') + valueFont.size * 0.35
-    texts.push({ text: valueLabel(tick), kind: 'value', ...valueFont, x: right + 6, y, anchor: 'start' })
+    texts.push({ text: formatChartAxisValue(tick), kind: 'value', ...valueFont, x: right + 6, y, anchor: 'start' })
   }
   if (showsLabels(chart, 'categoryAxis')) texts.push(...categoryLabels(frame, measure))
 

@@ -1,0 +1,1 @@
+export { default as UiChartCanvas } from './UiChartCanvas.vue'
