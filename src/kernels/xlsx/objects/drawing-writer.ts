@@ -2,6 +2,7 @@ import { drawingmlCustomGeometryXml } from '@/graphics/shapes'
 import { escapeXml10Attribute, escapeXml10Text } from '@/ooxml'
 import type { ChartData, ChartRecord, DrawingRecord, DrawingStyle, ObjectAnchor } from '@/spreadsheet/session/model'
 import { KernelFailure } from '@/kernels/frame'
+import { sideText } from '../package/damaged-part'
 import type { PackageEditor } from '../package/package-editor'
 import { SourceElement } from '../package/source-element'
 import { descendantsOf, parseXmlTree, type XmlNode } from '../package/xml-tree'
@@ -15,6 +16,7 @@ const SHEET_DRAWING = 'http://schemas.openxmlformats.org/drawingml/2006/spreadsh
 const DRAWING = 'http://schemas.openxmlformats.org/drawingml/2006/main'
 const CHART = 'http://schemas.openxmlformats.org/drawingml/2006/chart'
 const HEAD = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n'
+const EMPTY_DRAWING = `${HEAD}<xdr:wsDr xmlns:xdr="${SHEET_DRAWING}" xmlns:a="${DRAWING}"></xdr:wsDr>`
 
 type SheetObject = DrawingRecord | ChartRecord
 const isChart = (object: SheetObject): object is ChartRecord => 'series' in object
@@ -44,8 +46,8 @@ export function writeDrawing(
   if (!present && !drawings.length && !charts.length) return undefined
   const part = present ?? editor.freePath('xl/drawings/drawing%.xml')
   if (!present) {
-    const content = `${HEAD}<xdr:wsDr xmlns:xdr="${SHEET_DRAWING}" xmlns:a="${DRAWING}"></xdr:wsDr>`
-    editor.add({ path: part, contentType: 'application/vnd.openxmlformats-officedocument.drawing+xml', content })
+    const contentType = 'application/vnd.openxmlformats-officedocument.drawing+xml'
+    editor.add({ path: part, contentType, content: EMPTY_DRAWING })
   }
   const text = new DrawingWriter(editor, part, sources).write(
     [...drawings, ...charts],
@@ -67,7 +69,7 @@ class DrawingWriter {
     private readonly part: string,
     private readonly sources: DrawingSources,
   ) {
-    this.source = editor.text(part)!
+    this.source = sideText(editor, part) ?? EMPTY_DRAWING
     this.root = parseXmlTree(this.source)
     for (const { attributes } of descendantsOf(this.root, 'xdr:cNvPr')) {
       this.highest = Math.max(this.highest, Number(attributes.id) || 0)

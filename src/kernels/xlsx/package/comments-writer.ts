@@ -3,6 +3,7 @@ import type { ThreadedComment } from '@/spreadsheet/session/model'
 import type { CellNote, Sheet } from '../store'
 import { textElement } from './cell-text'
 import { OWN_PROVIDER, THREAD_AUTHOR } from './comments-reader'
+import { attempt, sideText } from './damaged-part'
 import type { PackageEditor } from './package-editor'
 import { cellName, parseArea } from './references'
 import { childOf, childrenOf, descendantsOf, MAIN_NAMESPACE, parseXmlTree } from './xml-tree'
@@ -62,9 +63,8 @@ export function writeComments(
   const part = (kind: string) => editor.relatedPart(path, kind)
 
   const notesPart = part('comments')
-  const source = notesPart
-    ? editor.text(notesPart)!
-    : `${HEAD}<comments xmlns="${MAIN_NAMESPACE}"><authors/><commentList/></comments>`
+  const source =
+    sideText(editor, notesPart) ?? `${HEAD}<comments xmlns="${MAIN_NAMESPACE}"><authors/><commentList/></comments>`
   const boxes: NoteBox[] = notes.map(({ row, column, note }) => ({
     row,
     column,
@@ -90,7 +90,7 @@ export function writeComments(
   writeThreads(editor, mainPath, path, threads)
   const drawing = part('vmlDrawing')
   if (drawing) {
-    editor.write(drawing, writeBoxes(editor.text(drawing)!, boxes))
+    editor.write(drawing, writeBoxes(attempt(() => editor.text(drawing)) ?? EMPTY_DRAWING, boxes))
     return undefined
   }
   if (!boxes.length) return undefined
@@ -174,7 +174,7 @@ function personIds(
   threads: readonly ThreadedComment[],
 ): ReadonlyMap<string, string> {
   const part = editor.relatedPart(mainPath, 'person')
-  const source = (part && editor.text(part)) || `${HEAD}<personList xmlns="${THREADS}"></personList>`
+  const source = sideText(editor, part) ?? `${HEAD}<personList xmlns="${THREADS}"></personList>`
   const ids = new Map<string, string>()
   const taken = new Set<string>()
   for (const { attributes } of descendantsOf(parseXmlTree(source), 'tc:person')) {

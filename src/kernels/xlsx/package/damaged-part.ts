@@ -1,5 +1,6 @@
 import { KernelFailure } from '@/kernels/frame'
-import type { OpenXmlPackage, ZipEntry } from '@/ooxml'
+import type { OpenXmlPackage, PackageEditor, ZipEntry } from '@/ooxml'
+import { parseXmlTree } from './xml-tree'
 
 /** Runs the reading of a part without which there is no workbook, and names it in the failure. */
 export function readPart<T>(path: string, read: () => T): T {
@@ -28,4 +29,14 @@ export function attempt<T>(read: () => T): T | undefined {
     if (error instanceof KernelFailure && error.code === 'LimitExceeded') throw error
     return undefined
   }
+}
+
+/** The text of such a part when it is written; nothing for a missing or damaged one, which is then made anew. */
+export function sideText(editor: PackageEditor, path: string | undefined): string | undefined {
+  if (path === undefined) return undefined
+  return attempt(() => {
+    const text = editor.text(path)
+    if (text !== undefined) parseXmlTree(text)
+    return text
+  })
 }

@@ -10,10 +10,9 @@ export function readExternalLinks(file: OpenXmlPackage, path: string, root: XmlN
       const part = relationships.find(({ id }) => id === attributes['r:id'])?.partPath
       const id = `link-${index + 1}`
       const empty = { id, name: id, target: '', sheetNames: [], cachedValues: {} }
-      const text = part && file.load(part)
-      if (!text) return empty
+      if (!part) return empty
       try {
-        const book = childOf(parseXmlTree(text), 'externalBook')
+        const book = childOf(parseXmlTree(file.load(part) ?? ''), 'externalBook')
         const target = file.loadRelationships(part).find((one) => one.id === book?.attributes['r:id'])?.target ?? ''
         const name = decodeName(target.slice(Math.max(target.lastIndexOf('/'), target.lastIndexOf('\\')) + 1))
         const sheetNames = childrenOf(childOf(book, 'sheetNames'), 'sheetName').map((node) => node.attributes.val ?? '')

@@ -7,16 +7,30 @@ import { unescapeCellText } from './cell-text'
 import { childOf, childrenOf, parseFragment, PREFIXES, type XmlNode } from './xml-tree'
 
 /** Reads the shared texts, piece by piece, into the table. Formatted ones keep their runs. */
-export function readSharedStrings(pieces: Iterable<Uint8Array>, palette: Palette, table: TextTable): void {
+export function readSharedStrings(
+  pieces: Iterable<Uint8Array>,
+  palette: Palette,
+  table: TextTable,
+  anchorNames: readonly string[] = [],
+): void {
   const xml = new XmlScanner(pieces, { prefixes: PREFIXES })
-  while (xml.next()) if (xml.kind === 'start' && xml.name === 'si') readItem(xml, palette, table)
+  while (xml.next()) if (xml.kind === 'start' && xml.name === 'si') readItem(xml, palette, table, anchorNames)
 }
 
-function readItem(xml: XmlScanner, palette: Palette, table: TextTable): void {
+function readItem(xml: XmlScanner, palette: Palette, table: TextTable, anchorNames: readonly string[]): void {
   const item = xml.depth
+  const anchors: Record<string, string> = {}
+  const collect = () => {
+    for (let i = 0; i < xml.attributeCount; i++) {
+      const name = xml.attributeName(i)
+      if (anchorNames.includes(name)) anchors[name] = xml.attributeValue(i)
+    }
+  }
+  if (anchorNames.length) collect()
   let text = ''
   let runs: TextRun[] | undefined
   while (xml.nextChild(item)) {
+    if (anchorNames.length) collect()
     // Phonetic texts (`rPh`) are no part of what the cell says.
     if (xml.name === 't') text += unescapeCellText(xml.readText())
     else if (xml.name === 'r') {
@@ -25,7 +39,8 @@ function readItem(xml: XmlScanner, palette: Palette, table: TextTable): void {
       text += run.text
     }
   }
-  table.append(text, runs)
+  const number = table.append(text, runs)
+  if (Object.keys(anchors).length) table.setAnchors(number, anchors)
 }
 
 /** Reads a run element at which the scanner stands. */

@@ -17,6 +17,7 @@ import {
   type Workbook,
 } from '../store'
 import type { Palette } from '../styles/color'
+import { anchorAttributesIn, anchorsOf } from './anchors'
 import { type ByteWindow, decodeUtf8, parseDecimal } from './byte-window'
 import { unescapeCellText } from './cell-text'
 import { isFilledFrom } from './filled-formula'
@@ -37,6 +38,8 @@ export interface SheetDataOptions {
   readonly palette: Palette
   /** Cells that may still be read. */
   readonly budget: number
+  /** Attributes that are reported with cells. */
+  readonly anchorAttributes: readonly string[]
 }
 
 export interface SheetData {
@@ -251,6 +254,8 @@ class SheetDataReader {
     if (valueStart >= 0 || inline)
       this.readValue(b, page, index, valueStart, valueEnd, type, typeEnd, inline, !!formula)
     let metadata = 0
+    // Once the sheet is written anew, these stand on the cell itself.
+    if (inline) rest += anchorAttributesIn(inline, this.options.anchorAttributes)
     if (rest) metadata = this.readRest(page, index, rest)
     if (formula) this.addFormula(page, row, column, formula, this.options.dynamicArrays.has(metadata))
     return i
@@ -318,10 +323,12 @@ class SheetDataReader {
       else valueMetadata = Number(number)
       return ''
     })
+    const anchors = anchorsOf(attributes, this.options.anchorAttributes)
     const extras: CellExtras = {
       ...(cellMetadata ? { cellMetadata } : {}),
       ...(valueMetadata ? { valueMetadata } : {}),
       ...(attributes ? { attributes } : {}),
+      ...(anchors ? { anchors } : {}),
     }
     ;(page.extras ??= new Map()).set(index, extras)
     return cellMetadata ?? 0

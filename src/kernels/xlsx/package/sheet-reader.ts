@@ -39,6 +39,7 @@ export interface SheetReadingOptions {
   readonly patches: readonly CellStyle[]
   readonly dynamicArrays: ReadonlySet<number>
   readonly budget: number
+  readonly anchorAttributes: readonly string[]
 }
 
 /** Reads a sheet's part, without the parts that it refers to, into an empty sheet. */

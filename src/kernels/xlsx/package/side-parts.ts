@@ -1,6 +1,7 @@
 import { escapeXml10Attribute, escapeXml10Text, type OpenXmlPackage, sourcePartPathForRelationshipPart } from '@/ooxml'
 import { type ExternalLink, THEME_COLOR_NAMES, type WorkbookTheme } from '@/spreadsheet/session/model'
 import { THEME_COLOR_ELEMENTS } from '../styles/theme'
+import { attempt, sideText } from './damaged-part'
 import { writeTheme } from './new-package'
 import type { PackageEditor } from './package-editor'
 import { parseArea } from './references'
@@ -46,7 +47,7 @@ export function dropSignatures(editor: PackageEditor): void {
 /** Who changed the document last, and when. */
 export function updateCoreProperties(editor: PackageEditor, modified: Date, author: string | undefined): void {
   const part = editor.relationshipsOf(null, 'core-properties')[0]?.[1]
-  const source = part && editor.text(part)
+  const source = sideText(editor, part)
   if (!part || !source) return
   const time = `${modified.toISOString().slice(0, 19)}Z`
   let text = source.replace(/(<dcterms:modified\b[^>]*>)[^<]*/, (_, start) => start + time)
@@ -83,14 +84,14 @@ const DYNAMIC_BLOCK =
 /** How many entries for cells a metadata part has. */
 export function countCellMetadata(file: OpenXmlPackage, mainPath: string): number {
   const part = file.relatedPart(mainPath, 'sheetMetadata')
-  const source = part && file.load(part)
-  return source ? childrenOf(childOf(parseXmlTree(source), 'cellMetadata'), 'bk').length : 0
+  const root = part && attempt(() => parseXmlTree(file.load(part)!))
+  return root ? childrenOf(childOf(root, 'cellMetadata'), 'bk').length : 0
 }
 
 /** Adds an entry that marks formulas whose result spills, behind all that are there. */
 export function addDynamicArrayEntry(editor: PackageEditor, mainPath: string): void {
   const part = editor.relatedPart(mainPath, 'sheetMetadata')
-  const source = (part && editor.text(part)) ?? `${HEAD}<metadata xmlns="${MAIN_NAMESPACE}"></metadata>`
+  const source = sideText(editor, part) ?? `${HEAD}<metadata xmlns="${MAIN_NAMESPACE}"></metadata>`
   const root = parseXmlTree(source)
   const order = [
     'metadataTypes',
@@ -129,7 +130,7 @@ export function addDynamicArrayEntry(editor: PackageEditor, mainPath: string): v
 /** The theme's colours and fonts; its other parts stay. */
 export function writeThemePart(editor: PackageEditor, mainPath: string, theme: WorkbookTheme): void {
   const part = editor.relatedPart(mainPath, 'theme')
-  const source = part && editor.text(part)
+  const source = sideText(editor, part)
   if (!part || !source) {
     const path = editor.freePath('xl/theme/theme%.xml')
     editor.add({

@@ -77,7 +77,7 @@ export interface ReadingOptions {
   readonly anchorAttributes?: readonly string[]
 }
 
-export function readWorkbook(bytes: Uint8Array, _options: ReadingOptions = {}): ReadWorkbook {
+export function readWorkbook(bytes: Uint8Array, { anchorAttributes = [] }: ReadingOptions = {}): ReadWorkbook {
   const file = new OpenXmlPackage(bytes)
   const path = findMainPart(file)
   const text = loadPart(file, path)
@@ -96,10 +96,12 @@ export function readWorkbook(bytes: Uint8Array, _options: ReadingOptions = {}): 
   const palette: Palette = styles?.palette ?? { theme, indexed: DEFAULT_INDEXED_COLORS }
   const stringsPart = file.relatedPart(path, 'sharedStrings')
   if (stringsPart) {
-    readPart(stringsPart, () => readSharedStrings(requirePart(file, stringsPart).pieces(), palette, workbook.texts))
+    const pieces = () => requirePart(file, stringsPart).pieces()
+    readPart(stringsPart, () => readSharedStrings(pieces(), palette, workbook.texts, anchorAttributes))
   }
   const metadataPart = file.relatedPart(path, 'sheetMetadata')
-  const dynamicArrays = metadataPart ? readDynamicArrayEntries(loadPart(file, metadataPart)) : new Set<number>()
+  const dynamicArrays =
+    (metadataPart && attempt(() => readDynamicArrayEntries(loadPart(file, metadataPart)))) || new Set<number>()
 
   const own = readOwnSettings(root)
   const dateSystem = isOn(childOf(root, 'workbookPr')?.attributes.date1904) ? 1904 : 1900
@@ -120,7 +122,7 @@ export function readWorkbook(bytes: Uint8Array, _options: ReadingOptions = {}): 
   for (const { name, key, path: sheetPath } of fileSheets) {
     if (key === undefined || !sheetPath) continue
     const sheet = workbook.createSheet(key, name)
-    const options = { palette, patches: styles?.patches ?? [], dynamicArrays, budget }
+    const options = { palette, patches: styles?.patches ?? [], dynamicArrays, budget, anchorAttributes }
     const reading = readSheetPart(file, sheetPath, workbook, sheet, options)
     budget -= reading.count
     const threadedComments = readComments(file, path, sheetPath, sheet)

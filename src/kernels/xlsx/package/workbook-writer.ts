@@ -15,6 +15,7 @@ import { readChartData } from '../objects/chart-data'
 import { writeDrawing } from '../objects/drawing-writer'
 import { SheetGeometry } from '../objects/sheet-geometry'
 import { writeComments } from './comments-writer'
+import { sideText } from './damaged-part'
 import { FileIndices } from './file-indices'
 import { writeFilterColumns } from './filter-writer'
 import { PackageEditor } from './package-editor'
@@ -181,7 +182,7 @@ export class WorkbookWriter {
   private nextTableId(editor: PackageEditor): number {
     let highest = 0
     for (const part of editor.paths(/^xl\/tables\/[^/]*\.xml$/i)) {
-      highest = Math.max(highest, Number(/<[^>]*table\b[^>]*\sid="(\d+)"/.exec(editor.text(part) ?? '')?.[1] ?? 0))
+      highest = Math.max(highest, Number(/<[^>]*table\b[^>]*\sid="(\d+)"/.exec(sideText(editor, part) ?? '')?.[1] ?? 0))
     }
     return highest + 1
   }

@@ -119,9 +119,12 @@ export class CellRecords {
         record.formulaRange = areaName(area)
       }
     }
+    let anchors = page.extras?.get(index)?.anchors
     if (page.kinds[index] === TEXT) {
       const runs = texts.runsOf(page.numbers[index]!)
       if (runs) record.richText = runs
+      const own = texts.anchorsOf(page.numbers[index]!)
+      if (own) anchors = { ...own, ...anchors }
     }
     const own = page.styles?.[index] ?? 0
     const style = this.styleOf(own ? own - 1 : 0)
@@ -129,7 +132,7 @@ export class CellRecords {
     const extras = page.extras?.get(index)
     if (extras?.hyperlink) record.hyperlink = extras.hyperlink
     if (extras?.note) record.note = extras.note.text
-    if (extras?.anchors) record.anchors = extras.anchors
+    if (anchors) record.anchors = anchors
     return record
   }
 }

@@ -7,6 +7,7 @@ import type { TextRun } from '@/spreadsheet/session/model'
 export class TextTable {
   private readonly texts: string[] = []
   private readonly runs = new Map<number, readonly TextRun[]>()
+  private readonly anchors = new Map<number, Readonly<Record<string, string>>>()
   /** Numbers of plain texts that were added after the file's. */
   private readonly added = new Map<string, number>()
 
@@ -21,6 +22,15 @@ export class TextTable {
   /** The formatted runs of a text, if it has them. */
   runsOf(number: number): readonly TextRun[] | undefined {
     return this.runs.get(number)
+  }
+
+  /** The attributes by which other documents refer to a text of the file. */
+  anchorsOf(number: number): Readonly<Record<string, string>> | undefined {
+    return this.anchors.get(number)
+  }
+
+  setAnchors(number: number, anchors: Readonly<Record<string, string>>): void {
+    this.anchors.set(number, anchors)
   }
 
   /** An entry of the file: always a new number. */

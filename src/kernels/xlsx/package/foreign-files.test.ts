@@ -1,0 +1,119 @@
+import { createZipEntry, readZip, writeZip } from '@/ooxml'
+import { describe, expect, test } from 'vitest'
+import { OpenWorkbook } from '../open-workbook'
+import { type Cells, change, CLOCK, workbookOf } from '../workbook.fixture'
+
+const sheet = 'sheet-1'
+const SHEET = 'xl/worksheets/sheet1.xml'
+const TEXTS = 'xl/sharedStrings.xml'
+
+/** A file as another program might have written it: our own with some parts changed. */
+function fileOf(
+  workbook: OpenWorkbook,
+  changes: Readonly<Record<string, string | ((text: string) => string)>>,
+): Uint8Array<ArrayBuffer> {
+  const entries = readZip(workbook.save())
+  for (const [path, edit] of Object.entries(changes)) {
+    const text = typeof edit === 'string' ? edit : edit(partOf(entries, path))
+    entries.set(path, createZipEntry(path, new TextEncoder().encode(text)))
+  }
+  return writeZip(entries.values())
+}
+
+const partOf = (entries: ReturnType<typeof readZip>, path: string) =>
+  new TextDecoder().decode(entries.get(path)!.bytes())
+
+const relationship = (type: string, target: string) => (text: string) =>
+  text.replace('</Relationships>', `<Relationship Id="own1" Type="${type}" Target="${target}"/></Relationships>`)
+
+const cells: Cells = { A1: 'Name', B1: 'Count', A2: 'a', B2: 3, A3: 'b', B3: 5 }
+
+test('attributes by which others refer to cells are reported and saved', () => {
+  const bytes = fileOf(workbookOf({ A1: 'one', A2: 'two', A3: 3 }), {
+    [TEXTS]: (text) => text.replace('<si><t', '<si data-id="first"><t data-part="x &amp; y"'),
+    [SHEET]: (text) => text.replace(/<c (?=[^>]*r="A3")/, '<c data-id="third" '),
+  })
+  const workbook = OpenWorkbook.open(bytes, CLOCK, { anchorAttributes: ['data-id', 'data-part'] })
+  change(workbook, { type: 'cell.set', sheet, address: 'B1', cell: { value: 'new' } })
+  const saved = new Uint8Array(workbook.save())
+  for (const one of [workbook, OpenWorkbook.open(saved, CLOCK, { anchorAttributes: ['data-id', 'data-part'] })]) {
+    const records = one.introduce().model.worksheets[0]!.cells
+    expect([records.A1, records.A2, records.A3].map((cell) => cell?.anchors)).toEqual([
+      { 'data-id': 'first', 'data-part': 'x & y' },
+      undefined,
+      { 'data-id': 'third' },
+    ])
+  }
+  expect(OpenWorkbook.open(saved, CLOCK).introduce().model.worksheets[0]!.cells.A1).not.toHaveProperty('anchors')
+})
+
+test('a changed chart keeps what only its file knows', () => {
+  const own = workbookOf(cells)
+  change(own, { type: 'chart.create', sheet, range: 'A1:B3', options: { type: 'column', title: 'Old' } })
+  const path = 'xl/charts/chart1.xml'
+  const workbook = OpenWorkbook.open(
+    fileOf(own, {
+      [path]: (text) =>
+        text
+          .replace(/<c:gapWidth[^>]*>/, '')
+          .replace(/(<c:axId\b)/, '<c:gapWidth val="77"/>$1')
+          .replace('</c:chartSpace>', '<c:extLst><c:ext uri="{own}"/></c:extLst></c:chartSpace>'),
+    }),
+    CLOCK,
+  )
+  const [chart] = workbook.introduce().model.worksheets[0]!.charts
+  change(workbook, { type: 'chart.update', sheet, chart: chart!.id, patch: { title: 'New' } })
+  const text = partOf(readZip(workbook.save()), path)
+  expect(text).toContain('New')
+  expect(text).not.toContain('Old')
+  expect(text).toContain('<c:gapWidth val="77"/>')
+  expect(text).toContain('<c:ext uri="{own}"/>')
+})
+
+test('connections are named without what they connect with', () => {
+  const office = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships'
+  const bytes = fileOf(workbookOf(cells), {
+    'xl/_rels/workbook.xml.rels': relationship(`${office}/connections`, 'connections.xml'),
+    'xl/connections.xml':
+      '<connections xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main"><connection id="1" name="Sales" ' +
+      'type="5" refreshOnLoad="1"><dbPr connection="Password=secret"/></connection></connections>',
+  })
+  const { model } = OpenWorkbook.open(bytes, CLOCK).introduce()
+  expect(model.connections).toEqual([{ id: '1', name: 'Sales', type: 'oledb', refreshOnOpen: true }])
+})
+
+describe('damage', () => {
+  test('in a part beside the cells keeps nobody from opening, changing and saving', () => {
+    const own = workbookOf(cells)
+    change(
+      own,
+      { type: 'note.set', sheet, address: 'A1', note: 'Note' },
+      { type: 'drawing.shape.add', sheet, options: { text: 'Shape' } },
+    )
+    const broken = (text: string) => text.slice(0, text.length / 2)
+    const bytes = fileOf(own, {
+      'docProps/core.xml': broken,
+      'xl/comments1.xml': broken,
+      'xl/drawings/drawing1.xml': broken,
+      'xl/theme/theme1.xml': broken,
+    })
+    const workbook = OpenWorkbook.open(bytes, CLOCK)
+    change(
+      workbook,
+      { type: 'note.set', sheet, address: 'B2', note: 'Another' },
+      { type: 'drawing.shape.add', sheet, options: { text: 'Other' } },
+    )
+    const saved = OpenWorkbook.open(new Uint8Array(workbook.save()), CLOCK).introduce().model.worksheets[0]!
+    expect(saved.cells.B2).toMatchObject({ value: 3, note: 'Another' })
+    expect(saved.drawings.map(({ text }) => text)).toEqual(['Other'])
+  })
+
+  test.each([
+    ['cut off', (text: string) => text.slice(0, text.indexOf('</row>'))],
+    ['with an impossible address', (text: string) => text.replace('r="A1"', 'r="AAAA1"')],
+    ['with something else for a number', (text: string) => text.replace('<v>3</v>', '<v>three</v>')],
+  ])('in the cells is told: a sheet %s', (_, damage) => {
+    const bytes = fileOf(workbookOf(cells), { [SHEET]: damage })
+    expect(() => OpenWorkbook.open(bytes, CLOCK)).toThrow(/^The workbook is damaged/)
+  })
+})
