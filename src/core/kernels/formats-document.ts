@@ -154,13 +154,13 @@ export class FormatsKernelDocument {
 }
 
 /** Callers tell bad input from exceeded limits by the type of the error. */
-function documentError({ code, message, cause }: OfficeKernelError): Error {
+function documentError({ code, message, details, cause }: OfficeKernelError): Error {
   const type = /^(InvalidEncoding|BinaryData)$/.test(code)
     ? TypeError
     : /^(LimitExceeded|InvalidRange)$/.test(code)
       ? RangeError
       : Error
-  return Object.assign(new type(message, { cause }), { code })
+  return Object.assign(new type(message, { cause }), { code, ...(details && { details }) })
 }
 
 let searches: FormatsKernelDocument | undefined

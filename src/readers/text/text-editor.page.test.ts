@@ -55,7 +55,7 @@ test('what exceeds the budget is refused and doesn’t show', async () => {
   const parent = document.body.appendChild(document.createElement('div'))
   const onError = vi.fn()
   const quiet = { onChange() {}, onStatus() {}, onSave() {} }
-  const look = { fileName: 'a.txt', readonly: false, wrap: false, lineNumbers: false }
+  const look = { fileName: 'a.txt', readonly: false, wrap: false, lineNumbers: false, phrases: {} }
   const view = new TextView({ parent, buffer, ...look, ...quiet, onError })
   unmount = () => (view.destroy(), parent.remove())
   view.focus()

@@ -54,6 +54,8 @@ export interface TextViewOptions {
   readonly readonly: boolean
   readonly wrap: boolean
   readonly lineNumbers: boolean
+  /** What the code editor says, by its own words for it. */
+  readonly phrases: Readonly<Record<string, string>>
   onChange(): void
   onStatus(status: TextEditorStatus): void
   onError(error: unknown): void
@@ -73,6 +75,7 @@ export class TextView {
   private readonly numbering = new Compartment()
   private readonly writing = new Compartment()
   private readonly naming = new Compartment()
+  private readonly speaking = new Compartment()
   private status = initialTextStatus
   private typing = { group: 0, kind: '', at: 0, end: -1 }
 
@@ -87,6 +90,7 @@ export class TextView {
         this.keys(),
         commonExtensions,
         this.naming.of(namedBy(fileName)),
+        this.speaking.of(EditorState.phrases.of(options.phrases)),
       ],
     })
     this.view = new EditorView({
@@ -132,6 +136,10 @@ export class TextView {
   /** The name says by which language the text is coloured. */
   setFileName(fileName: string): void {
     this.view.dispatch({ effects: this.naming.reconfigure(namedBy(fileName)) })
+  }
+
+  setPhrases(phrases: TextViewOptions['phrases']): void {
+    this.view.dispatch({ effects: this.speaking.reconfigure(EditorState.phrases.of(phrases)) })
   }
 
   setReadonly(on: boolean): void {
@@ -266,17 +274,6 @@ const commonExtensions: Extension = [
   foldByIndent,
   search({ top: true }),
   EditorState.allowMultipleSelections.of(true),
-  EditorState.phrases.of({
-    go: 'Go',
-    next: 'Next',
-    previous: 'Previous',
-    all: 'Select all',
-    replace: 'Replace',
-    'replace all': 'Replace all',
-    'match case': 'Match case',
-    regexp: 'Regular expression',
-    'by word': 'Whole words',
-  }),
 ]
 
 function namedBy(fileName: string): Extension {

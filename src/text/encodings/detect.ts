@@ -114,6 +114,9 @@ function brokenText(bytes: Uint8Array, encoding: string): TextEncodingError {
   if (encoding === 'utf-8') {
     for (let length = 1; at < bytes.length && length > 0; at += length) length = utf8Length(bytes, at)
   }
-  const where = encoding === 'utf-8' ? `: byte ${at} is no part of a character` : ''
-  return new TextEncodingError('InvalidEncoding', `This file is not valid ${encoding}${where}.`)
+  if (encoding !== 'utf-8') {
+    return new TextEncodingError('InvalidEncoding', `This file is not valid ${encoding}.`, { encoding })
+  }
+  const message = `This file is not valid ${encoding}: byte ${at} is no part of a character.`
+  return new TextEncodingError('InvalidEncoding', message, { reason: 'BrokenCharacter', encoding, offset: at })
 }

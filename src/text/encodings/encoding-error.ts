@@ -5,6 +5,8 @@ export class TextEncodingError extends Error {
   constructor(
     readonly code: 'InvalidEncoding' | 'BinaryData',
     message: string,
+    /** What the message speaks of, so that it can be said in another language: `reason` names the sentence. */
+    readonly details?: Readonly<Record<string, string | number>>,
   ) {
     super(message)
   }
@@ -20,6 +22,7 @@ export class UnstorableCharacterError extends TextEncodingError {
     /** From 1. */
     readonly line: number,
   ) {
-    super('InvalidEncoding', `Line ${line} holds the character ${character}, which ${encoding} can't store.`)
+    const message = `Line ${line} holds the character ${character}, which ${encoding} can't store.`
+    super('InvalidEncoding', message, { reason: 'UnstorableCharacter', line, character, encoding })
   }
 }

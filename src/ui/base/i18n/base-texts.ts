@@ -27,6 +27,40 @@ export const baseTexts = /* @__PURE__ */ defineTexts({
   ],
   'dialog.discardTitle': ['Discard unsaved changes?', '放弃未保存的更改？'],
   'dialog.inputTitle': ['Enter a value', '请输入'],
+  'failure.BinaryData': ['This file is not a text file.', '此文件不是文本文件。'],
+  'failure.BrokenCharacter': [
+    'This file is not valid {encoding}: byte {offset} is no part of a character.',
+    '此文件不是有效的 {encoding} 文本：第 {offset} 字节不属于任何字符。',
+  ],
+  'failure.damaged': [
+    'This file is damaged. Ask for another copy of it, or open an earlier version.',
+    '此文件已损坏。请重新获取一份副本，或打开较早的版本。',
+  ],
+  'failure.encrypted': [
+    'This document is protected by a password. Remove the password in the program that set it, then open it again.',
+    '此文档受密码保护。请在设置密码的程序中取消密码，然后重新打开。',
+  ],
+  'failure.foreign': [
+    'This file is in an older format, or it is not what its name says. Save it in a current format, then open it again.',
+    '此文件为旧格式，或其内容与文件名不符。请另存为当前格式，然后重新打开。',
+  ],
+  'failure.InvalidEncoding': ['This file is not valid {encoding} text.', '此文件不是有效的 {encoding} 文本。'],
+  'failure.limit': [
+    'This document would need more memory than is safe. Split it into smaller documents, then open them.',
+    '此文档所需内存过大。请将其拆分为较小的文档后再打开。',
+  ],
+  'failure.NotReadableError': [
+    'The file can no longer be read: it was changed, moved or deleted meanwhile. Open it again.',
+    '无法继续读取此文件：文件可能已被更改、移动或删除。请重新打开。',
+  ],
+  'failure.UnstorableCharacter': [
+    "Line {line} holds the character {character}, which {encoding} can't store. Remove or replace it, then save again.",
+    '第 {line} 行包含 {encoding} 无法保存的字符“{character}”。请删除或替换该字符，然后重新保存。',
+  ],
+  'failure.unsupported': [
+    "This file is packed in a way that can't be read here. Save it again in the program it comes from.",
+    '无法读取此文件的压缩方式。请在原程序中重新保存。',
+  ],
   'menu.back': ['Back to {title}', '返回{title}'],
   'menu.title': ['Menu', '菜单'],
 })

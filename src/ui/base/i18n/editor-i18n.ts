@@ -64,6 +64,11 @@ export class EditorI18n {
     for (const [locale, catalog] of Object.entries(catalogs ?? {})) this.registerCatalog(locale, catalog, options)
   }
 
+  /** Whether the active locale has a text of its own. */
+  has(key: string): boolean {
+    return this.#texts.get(this.#locale)?.has(key) ?? false
+  }
+
   /** The text as written, or nothing when neither locale has the key. */
   resolve(key: string): string | undefined {
     const text = this.#texts.get(this.#locale)?.get(key) ?? this.#texts.get(this.fallbackLocale)?.get(key)

@@ -1,0 +1,80 @@
+import { defineTexts, type EditorI18n } from '@/ui/base'
+
+export const textEditorTexts = /* @__PURE__ */ defineTexts({
+  'text.copyOriginal': [
+    'This file is open in read-only range mode. Copy the original file using the file manager.',
+    '此文件以只读分段方式打开。请在文件管理器中复制原文件。',
+  ],
+  'text.display': ['Display', '显示'],
+  'text.failure.LimitExceeded': [
+    'The text would become too long to be edited here. Keep this part in a second file.',
+    '文本将超出可编辑的长度。请将这部分内容放入另一个文件。',
+  ],
+  'text.file': ['File', '文件'],
+  'text.find': ['Find', '查找'],
+  'text.findReplace': ['Find / Replace', '查找和替换'],
+  'text.foldAll': ['Fold all', '全部折叠'],
+  'text.folding': ['Code folding', '代码折叠'],
+  'text.goToLine': ['Go to line', '转到行'],
+  'text.history': ['History', '历史'],
+  'text.home': ['Home', '开始'],
+  'text.lineNumbers': ['Line numbers', '行号'],
+  'text.lines': ['{count} lines', '{count} 行'],
+  'text.position': ['Ln {line}, Col {column}', '第 {line} 行，第 {column} 列'],
+  'text.readOnly': ['Read only', '只读'],
+  'text.redo': ['Redo', '重做'],
+  'text.ribbon': ['Text editor ribbon', '文本编辑器功能区'],
+  'text.saved': ['Saved', '已保存'],
+  'text.undo': ['Undo', '撤销'],
+  'text.unfoldAll': ['Unfold all', '全部展开'],
+  'text.unsaved': ['Unsaved changes', '有未保存的更改'],
+  'text.view': ['View', '视图'],
+  'text.workspace': ['Text editor workspace', '文本编辑器工作区'],
+  'text.wrap': ['Word wrap', '自动换行'],
+
+  'text.pages.file': ['Large file', '大文件'],
+  'text.pages.navigation': ['Large file navigation', '大文件导航'],
+  'text.pages.next': ['Next', '下一段'],
+  'text.pages.note': [
+    'Bytes {start}–{end}. Line numbers and search apply to this segment; saving is disabled.',
+    '字节 {start}–{end}。行号和查找仅针对此段；无法保存。',
+  ],
+  'text.pages.position': ['File position (%)', '文件位置 (%)'],
+  'text.pages.previous': ['Previous', '上一段'],
+  'text.pages.reading': ['Reading a file segment…', '正在读取文件段…'],
+
+  // What the code editor itself says, by its own phrases.
+  'text.phrase.all': ['Select all', '全选'],
+  'text.phrase.by word': ['Whole words', '全字匹配'],
+  'text.phrase.close': ['Close', '关闭'],
+  'text.phrase.Control character': ['Control character', '控制字符'],
+  'text.phrase.current match': ['current match', '当前匹配项'],
+  'text.phrase.Find': ['Find', '查找'],
+  'text.phrase.Fold line': ['Fold line', '折叠此行'],
+  'text.phrase.folded code': ['folded code', '已折叠的代码'],
+  'text.phrase.Folded lines': ['Folded lines', '已折叠行'],
+  'text.phrase.go': ['Go', '转到'],
+  'text.phrase.Go to line': ['Go to line', '转到行'],
+  'text.phrase.match case': ['Match case', '区分大小写'],
+  'text.phrase.next': ['Next', '下一个'],
+  'text.phrase.on line': ['on line', '位于行'],
+  'text.phrase.previous': ['Previous', '上一个'],
+  'text.phrase.regexp': ['Regular expression', '正则表达式'],
+  'text.phrase.replace all': ['Replace all', '全部替换'],
+  'text.phrase.Replace': ['Replace', '替换'],
+  'text.phrase.replace': ['Replace', '替换'],
+  'text.phrase.replaced $ matches': ['replaced $ matches', '已替换 $ 处'],
+  'text.phrase.replaced match on line $': ['replaced match on line $', '已替换第 $ 行的匹配项'],
+  'text.phrase.to': ['to', '至'],
+  'text.phrase.unfold': ['unfold', '展开'],
+  'text.phrase.Unfold line': ['Unfold line', '展开此行'],
+  'text.phrase.Unfolded lines': ['Unfolded lines', '已展开行'],
+})
+
+const phrasePrefix = 'text.phrase.'
+
+/** The code editor's phrases in the language of the moment. */
+export function codeEditorPhrases(i18n: EditorI18n): Readonly<Record<string, string>> {
+  const keys = Object.keys(textEditorTexts['en-US']!).filter((key) => key.startsWith(phrasePrefix))
+  return Object.fromEntries(keys.map((key) => [key.slice(phrasePrefix.length), i18n.t(key)]))
+}

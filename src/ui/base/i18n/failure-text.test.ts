@@ -1,0 +1,21 @@
+import { expect, test } from 'vitest'
+import { defineTexts } from './editor-i18n'
+import { failureText } from './failure-text'
+import { createEditorI18n } from './injection'
+
+const i18n = createEditorI18n({
+  locale: 'zh-CN',
+  catalogs: defineTexts({ 'text.failure.limit': ['Too long', '太长'], 'failure.Gap': ['Line {line}', '第 {line} 行'] }),
+})
+const failure = (code: string, details?: object) => Object.assign(new Error('as thrown'), { code, details })
+
+test.each([
+  ['by its code', failure('BinaryData'), '此文件不是文本文件。'],
+  ['by the reason in its details', failure('Other', { reason: 'Gap', line: 3 }), '第 3 行'],
+  ['by its name', new DOMException('as thrown', 'NotReadableError'), expect.stringContaining('请重新打开')],
+  ['in the words of the area', failure('limit'), '太长'],
+  ['as thrown where nobody knows better', failure('unknown'), 'as thrown'],
+  ['as thrown where the details are missing', failure('Gap'), 'as thrown'],
+  ['without a message', new DOMException('', 'Odd'), 'Odd'],
+  ['what is no error', 'plain', 'plain'],
+])('a failure speaks %s', (_, error, expected) => expect(failureText(i18n, error, 'text')).toEqual(expected))
