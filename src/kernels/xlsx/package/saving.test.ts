@@ -2,7 +2,7 @@ import type { SpreadsheetAction } from '@/spreadsheet/session/model'
 import { readZip } from '@/ooxml'
 import { expect, test } from 'vitest'
 import { OpenWorkbook } from '../open-workbook'
-import { type Cells, change, CLOCK, workbookOf } from '../workbook.fixture'
+import { type Cells, cellsOf, change, CLOCK, workbookOf } from '../workbook.fixture'
 
 const sheet = 'sheet-1'
 const cells: Cells = {
@@ -246,6 +246,15 @@ test('an unchanged workbook is saved as it was opened', () => {
   expect(names).toEqual(['docProps/core.xml', 'xl/worksheets/sheet1.xml', 'xl/sharedStrings.xml'])
   workbook.undo()
   expect(workbook.save()).toEqual(bytes)
+})
+
+test('deleted texts are gone from the file', () => {
+  const workbook = reopen(workbookOf({ A1: 'secret', A2: 'shared', A3: 'shared' }))
+  change(workbook, { type: 'range.clear', sheet, range: 'A1:A2', applyTo: 'contents' })
+  const bytes = workbook.save()
+  const texts = new TextDecoder().decode(readZip(bytes).get('xl/sharedStrings.xml')!.bytes())
+  expect(texts).not.toContain('secret')
+  expect(cellsOf(OpenWorkbook.open(new Uint8Array(bytes), CLOCK))).toEqual({ A3: 'shared' })
 })
 
 test('what only a deleted sheet used goes with it', () => {

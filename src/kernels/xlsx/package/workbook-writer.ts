@@ -9,6 +9,7 @@ import {
   type Workbook,
   type WorkbookContent,
   once,
+  removedTexts,
 } from '../store'
 import { appendStyles } from '../styles/style-writer'
 import { readChartData } from '../objects/chart-data'
@@ -21,7 +22,7 @@ import { writeFilterColumns } from './filter-writer'
 import { PackageEditor } from './package-editor'
 import { areaName } from './references'
 import { writeConditionalFormats, writeDataValidations, writeExtensionRules } from './rule-writer'
-import { appendSharedStrings } from './shared-string-writer'
+import { writeSharedStrings } from './shared-string-writer'
 import { SheetDataWriter } from './sheet-data-writer'
 import type { SheetSource } from './sheet-reader'
 import { writeSheetPart } from './sheet-writer'
@@ -219,14 +220,14 @@ export class WorkbookWriter {
   }
 
   private writeTexts(editor: PackageEditor, content: WorkbookContent): void {
-    if (!this.texts?.added().length) return
+    const { texts, stringsPart: part, workbook } = this
+    if (!texts || !part) return
+    const removed = removedTexts(this.source.content, content, texts.own)
+    if (!texts.added().length && !removed.size) return
     const used = new Set<number>()
-    for (const sheet of content.sheets) collectTexts(sheet, this.texts.own, used)
-    const part = this.stringsPart!
-    editor.write(
-      part,
-      appendSharedStrings(editor.text(part)!, this.workbook.texts, this.texts, (number) => used.has(number)),
-    )
+    for (const sheet of content.sheets) collectTexts(sheet, texts.own, used)
+    const isUsed = (number: number) => used.has(number)
+    editor.write(part, writeSharedStrings(editor.text(part)!, workbook.texts, texts, isUsed, removed))
   }
 
   private writeStyles(editor: PackageEditor, content: WorkbookContent, patches: readonly CellStyle[]): void {

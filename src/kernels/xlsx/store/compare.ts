@@ -67,6 +67,25 @@ export function changedBytes(before: WorkbookContent, after: WorkbookContent): n
   return bytes
 }
 
+/** Which of the texts with numbers below `end` stood in cells before and don't any more. */
+export function removedTexts(before: WorkbookContent, after: WorkbookContent, end: number): ReadonlySet<number> {
+  const isGone = new Uint8Array(end)
+  const mark = ({ kinds, numbers }: CellPage, value: 0 | 1) => {
+    for (let index = 0; index < kinds.length; index++) {
+      if (kinds[index] === TEXT && numbers[index]! < end) isGone[numbers[index]!] = value
+    }
+  }
+  for (const { before: page } of changedPages(before, after)) if (page) mark(page, 1)
+  if (isGone.includes(1)) {
+    for (const { cells } of after.sheets) {
+      for (const block of cells.blocks) for (const page of block?.pages ?? []) if (page) mark(page, 0)
+    }
+  }
+  const gone = new Set<number>()
+  for (let at = isGone.indexOf(1); at >= 0; at = isGone.indexOf(1, at + 1)) gone.add(at)
+  return gone
+}
+
 /** Whether two versions of a sheet differ in nothing but results of the formulas that `mayDiffer` accepts. */
 export function hasSameSource(
   before: Sheet,

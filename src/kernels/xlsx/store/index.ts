@@ -1,6 +1,6 @@
 export { displayText, formatScalar } from './display'
 export { type Area, contains, encloses, intersection, LAST_COLUMN, LAST_ROW, WHOLE_SHEET, withoutArea } from './area'
-export { changedAreas, changedBytes, hasSameFormulaCells, hasSameSource, isSameContent } from './compare'
+export { changedAreas, changedBytes, hasSameFormulaCells, hasSameSource, isSameContent, removedTexts } from './compare'
 export { DirtyCells, type SheetArea } from './dirty'
 export type { CellExtras, CellNote } from './extras'
 export { type Formula, type FormulaKind, FormulaTable } from './formulas'
