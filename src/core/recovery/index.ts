@@ -1,3 +1,4 @@
+export { holdName } from './hold-name'
 export {
   type PersistenceArtifact,
   RecoveryController,

@@ -1,3 +1,9 @@
 export { default as RecoveryDialog } from './RecoveryDialog.vue'
 export { default as VersionConflictDialog } from './VersionConflictDialog.vue'
 export { default as VersionHistoryPanel } from './VersionHistoryPanel.vue'
+export { default as EditorPersistenceDialogs } from './EditorPersistenceDialogs.vue'
+export {
+  createPersistenceWorkspace,
+  type PersistenceWorkspace,
+  type PersistenceWorkspaceOptions,
+} from './persistence-workspace'

@@ -1,0 +1,140 @@
+import { effectScope } from 'vue'
+import { expect, test, vi } from 'vitest'
+import { type DocumentVersion, RecoveryStore, type VersionAdapter } from '@/core/recovery'
+import { createPersistenceWorkspace } from './persistence-workspace'
+
+let last = 0
+
+/** Documents of one name that share a store, as editors in several windows do. */
+function windows(versionAdapter?: VersionAdapter) {
+  const store = new RecoveryStore({ databaseName: `persistence-test-${++last}` })
+  const documentId = `book-${last}.xlsx`
+  return {
+    store,
+    async open() {
+      const editor = { text: 'as saved', dirty: false, revision: 0, errors: [] as Error[], copies: [] as Blob[] }
+      const artifact = {
+        format: 'xlsx',
+        documentId,
+        get revision() {
+          return editor.revision
+        },
+        get dirty() {
+          return editor.dirty
+        },
+        exportSnapshot: () => new Blob([editor.text]),
+        async openSnapshot(blob: Blob) {
+          editor.text = await blob.text()
+          editor.dirty = true
+        },
+      }
+      const scope = effectScope()
+      const workspace = scope.run(() =>
+        createPersistenceWorkspace({
+          artifact,
+          versionAdapter: () => versionAdapter,
+          recoveryStore: () => store,
+          recoveryEnabled: () => true,
+          recovery: { debounceMs: 0 },
+          fileName: () => documentId,
+          onError: (error) => editor.errors.push(error),
+          onOpenCopy: (copy) => editor.copies.push(copy),
+        }),
+      )!
+      await workspace.documentOpened()
+      const offered = async () => workspace.recoveryRecord.value?.blob.text()
+      async function type(text: string) {
+        Object.assign(editor, { text, dirty: true, revision: editor.revision + 1 })
+        workspace.documentChanged()
+        await vi.waitFor(async () => {
+          const kept = [1, 2, 3].map((place) => (place === 1 ? documentId : `${documentId} #${place}`))
+          const records = await Promise.all(kept.map((id) => store.get(id, 'xlsx')))
+          const texts = records.flatMap((record) => (record ? [record.blob.text()] : []))
+          expect(await Promise.all(texts)).toContain(text)
+        })
+      }
+      /** The browser takes a moment to let go of what the window held. */
+      async function crash() {
+        const names = async () => (await navigator.locks.query()).held!.filter(({ name }) => name!.includes(documentId))
+        const before = (await names()).length
+        scope.stop()
+        await vi.waitFor(async () => expect((await names()).length).toBeLessThan(before))
+      }
+      return { editor, workspace, offered, type, crash }
+    },
+  }
+}
+
+test('kept work is offered until it is restored and saved, or discarded', async () => {
+  const { open } = windows()
+  const first = await open()
+  expect(await first.offered()).toBeUndefined()
+  await first.type('half a sentence')
+  await first.crash()
+
+  const second = await open()
+  expect(await second.offered()).toBe('half a sentence')
+  await second.workspace.restoreRecovery()
+  expect([second.editor.text, await second.offered()]).toEqual(['half a sentence', undefined])
+  await second.type('a sentence')
+  await second.crash()
+
+  const third = await open()
+  expect(await third.offered()).toBe('a sentence')
+  await third.workspace.restoreRecovery()
+  await third.workspace.confirmSaved()
+  await third.crash()
+  expect(await (await open()).offered()).toBeUndefined()
+})
+
+test('neither new work nor another window writes over what nobody decided on', async () => {
+  const { open } = windows()
+  const first = await open()
+  await first.type('first')
+  // The same file in another window: it isn't offered what is being worked on.
+  const second = await open()
+  expect(await second.offered()).toBeUndefined()
+  await second.type('second')
+  await first.crash()
+  await second.crash()
+
+  const third = await open()
+  expect(await third.offered()).toBe('second')
+  third.workspace.postponeRecovery()
+  await third.type('third')
+  await third.crash()
+
+  const fourth = await open()
+  const offers: (string | undefined)[] = []
+  while (await fourth.offered()) {
+    offers.push(await fourth.offered())
+    await fourth.workspace.discardRecovery()
+  }
+  expect(offers).toEqual(['third', 'second', 'first'])
+  await fourth.crash()
+  expect(await (await open()).offered()).toBeUndefined()
+})
+
+test('a version that met a newer one is kept: over it, or beside it', async () => {
+  const saved: DocumentVersion[] = []
+  const add = (documentId: string) =>
+    saved[saved.push({ id: `${saved.length}`, documentId, format: 'xlsx', createdAt: `202${saved.length}-01-01` }) - 1]!
+  const adapter: VersionAdapter = {
+    list: async () => saved,
+    load: async ({ versionId }) => new Blob([`version ${versionId}`]),
+    async save({ documentId, baseVersionId }) {
+      if (baseVersionId !== saved.at(-1)?.id) throw Object.assign(new Error('Conflict'), { status: 409 })
+      return add(documentId)
+    },
+  }
+  const { editor, workspace } = await windows(adapter).open()
+  await workspace.saveVersion('mine')
+  add('by somebody else')
+  await expect(workspace.saveVersion()).rejects.toThrow('newer')
+  expect([workspace.hasConflict.value, workspace.versionError.value, editor.errors.length]).toEqual([true, '', 1])
+  await workspace.openRemoteAfterConflict()
+  await workspace.saveCopyAfterConflict()
+  expect(await Promise.all(editor.copies.map((copy) => copy.text()))).toEqual(['version 1', 'as saved'])
+  await workspace.keepLocalAfterConflict()
+  expect([workspace.hasConflict.value, workspace.versions.value.map(({ id }) => id)]).toEqual([false, ['2', '1', '0']])
+})

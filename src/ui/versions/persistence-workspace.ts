@@ -1,0 +1,329 @@
+import { getCurrentScope, onScopeDispose, ref, shallowRef, type Ref, type ShallowRef } from 'vue'
+import {
+  type DocumentVersion,
+  holdName,
+  type PersistenceArtifact,
+  RecoveryController,
+  type RecoveryControllerOptions,
+  type RecoveryRecord,
+  RecoveryStore,
+  type VersionAdapter,
+  VersionConflictError,
+  VersionHistoryController,
+} from '@/core/recovery'
+
+export interface PersistenceWorkspaceOptions {
+  readonly artifact: PersistenceArtifact
+  readonly versionAdapter: () => VersionAdapter | undefined
+  /** False switches recovery off; without a store of the host's own, the browser's database is used. */
+  readonly recoveryStore: () => RecoveryControllerOptions['store'] | boolean | undefined
+  readonly recoveryEnabled: () => boolean
+  readonly recovery?: Pick<RecoveryControllerOptions, 'debounceMs' | 'maxAgeMs' | 'maxBytes'>
+  readonly fileName: () => string
+  readonly onError: (error: Error) => void
+  /** Shows a file as a document of its own. */
+  readonly onOpenCopy: (file: Blob, version?: DocumentVersion) => unknown
+  readonly onVersionSaved?: (version: DocumentVersion) => void
+  readonly onVersionRestored?: (version: DocumentVersion) => void
+  readonly onRecoveryRestored?: (record: RecoveryRecord) => void
+}
+
+/**
+ * What keeps the work of an open document: a snapshot in this browser while somebody works, and the versions of its host.
+ * The actions reject after the failure went to `onError`.
+ */
+export interface PersistenceWorkspace {
+  readonly versions: Readonly<ShallowRef<readonly DocumentVersion[]>>
+  readonly selectedVersionId: Ref<string | undefined>
+  readonly isListing: Readonly<Ref<boolean>>
+  readonly isBusy: Readonly<Ref<boolean>>
+  readonly versionError: Readonly<Ref<string>>
+  /** Kept work that is being offered. */
+  readonly recoveryRecord: Readonly<ShallowRef<RecoveryRecord | undefined>>
+  readonly recoveryError: Readonly<Ref<string>>
+  /** Saving a version met a newer one. */
+  readonly hasConflict: Ref<boolean>
+  /** Another document was loaded: offers what was kept of it. Not for snapshots that are restored. */
+  documentOpened(): Promise<void>
+  /** After every change, also of a text that is still being typed. */
+  documentChanged(): void
+  /** The document was saved, or has no changes any more. */
+  confirmSaved(): Promise<void>
+  refreshVersions(): Promise<void>
+  saveVersion(label?: string): Promise<void>
+  restoreVersion(version: DocumentVersion): Promise<void>
+  openVersionCopy(version: DocumentVersion): Promise<void>
+  restoreRecovery(): Promise<void>
+  discardRecovery(): Promise<void>
+  /** Keeps the offered work for another time. */
+  postponeRecovery(): void
+  keepLocalAfterConflict(): Promise<void>
+  openRemoteAfterConflict(): Promise<void>
+  saveCopyAfterConflict(): Promise<void>
+}
+
+/** So many snapshots of documents with the same name live side by side. */
+const MOST_PLACES = 8
+/** A person who works without a pause gets a snapshot at least this often. */
+const LONGEST_WAIT = 15_000
+
+interface Place {
+  readonly documentId: string
+  readonly release: () => void
+  readonly record: RecoveryRecord | undefined
+}
+
+let browserStore: RecoveryStore | undefined
+
+export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions): PersistenceWorkspace {
+  const { artifact } = options
+  const versions = shallowRef<readonly DocumentVersion[]>([])
+  const selectedVersionId = ref<string>()
+  const isListing = ref(false)
+  const isBusy = ref(false)
+  const versionError = ref('')
+  const recoveryRecord = shallowRef<RecoveryRecord>()
+  const recoveryError = ref('')
+  const hasConflict = ref(false)
+  /** The version that the next save goes on from. */
+  let baseVersionId: string | undefined
+  /** What is kept under the name of the document, and could be offered. */
+  let offered: readonly Place[] = []
+  /** Where this document's own snapshots go. */
+  let own: Place | undefined
+  let opening = 0
+  let lastSnapshot = Date.now()
+
+  const given = options.recoveryStore()
+  const store = typeof given === 'object' ? given : (browserStore ??= new RecoveryStore())
+  const recovery = new RecoveryController({
+    ...options.recovery,
+    artifact: Object.create(artifact, { documentId: { get: () => own?.documentId ?? artifact.documentId } }),
+    store,
+    enabled: false,
+    fileName: options.fileName,
+    baseVersion: () => (baseVersionId === undefined ? undefined : { baseVersionId }),
+    // A snapshot that nobody needs any more is no fault.
+    onError: (error) => error.code !== 'aborted' && options.onError(error),
+  })
+  const isWanted = () => given !== false && options.recoveryEnabled()
+
+  /** Two documents of one name, or two windows with the same one, never write over each other's snapshots. */
+  async function holdPlace(index: number): Promise<Place | undefined> {
+    const documentId = index === 0 ? artifact.documentId : `${artifact.documentId} #${index + 1}`
+    const release = await holdName(`vornhall.recovery.${artifact.format}.${documentId}`)
+    if (!release) return undefined
+    try {
+      return { documentId, release, record: await store.get(documentId, artifact.format) }
+    } catch (error) {
+      // A broken record is gone by now.
+      options.onError(error as Error)
+      return { documentId, release, record: undefined }
+    }
+  }
+
+  const releaseAll = () => {
+    // Until it has a place of its own, the document could only write over the kept work.
+    recovery.setEnabled(false)
+    for (const place of [...offered, ...(own ? [own] : [])]) place.release()
+    offered = []
+    own = undefined
+    recoveryRecord.value = undefined
+  }
+
+  async function documentOpened(): Promise<void> {
+    const current = ++opening
+    releaseAll()
+    baseVersionId = undefined
+    if (!isWanted()) return
+    const kept: Place[] = []
+    let free: Place | undefined
+    for (let index = 0; index < MOST_PLACES && !free; index++) {
+      const place = await holdPlace(index)
+      if (place?.record) kept.push(place)
+      else free = place
+    }
+    if (current !== opening) {
+      for (const place of [...kept, ...(free ? [free] : [])]) place.release()
+      return
+    }
+    own = free ?? kept.pop()
+    recovery.setEnabled(own !== undefined)
+    offered = kept.toSorted((one, other) => other.record!.createdAt.localeCompare(one.record!.createdAt))
+    recoveryRecord.value = offered[0]?.record
+    // Somebody may have begun to work meanwhile.
+    recovery.schedule()
+  }
+
+  function documentChanged() {
+    if (!isWanted()) return
+    if (Date.now() - lastSnapshot < LONGEST_WAIT) {
+      recovery.schedule()
+      return
+    }
+    lastSnapshot = Date.now()
+    // A failure has been reported by then.
+    void recovery.flush().catch(() => {})
+  }
+  recovery.subscribe(({ capturing }) => {
+    if (capturing) lastSnapshot = Date.now()
+  })
+
+  /** The offered work is decided on; the next one follows. */
+  function goOn() {
+    const [place, ...rest] = offered
+    place?.release()
+    offered = rest
+    recoveryError.value = ''
+    recoveryRecord.value = rest[0]?.record
+  }
+
+  const flushHidden = () => {
+    if (document.visibilityState === 'hidden' && recovery.getState().pending) void recovery.flush().catch(() => {})
+  }
+  document.addEventListener('visibilitychange', flushHidden)
+  if (getCurrentScope()) {
+    onScopeDispose(() => {
+      document.removeEventListener('visibilitychange', flushHidden)
+      opening++
+      recovery.dispose()
+      releaseAll()
+    })
+  }
+
+  function history(): VersionHistoryController {
+    const adapter = options.versionAdapter()
+    if (!adapter) throw new Error('This document has no version history.')
+    return new VersionHistoryController({ artifact, adapter, onError: options.onError })
+  }
+
+  async function work(run: () => Promise<unknown>): Promise<void> {
+    isBusy.value = true
+    versionError.value = ''
+    try {
+      await run()
+    } catch (error) {
+      if (error instanceof VersionConflictError) hasConflict.value = true
+      else versionError.value = (error as Error).message
+      throw error
+    } finally {
+      isBusy.value = false
+    }
+  }
+
+  async function refreshVersions(): Promise<void> {
+    isListing.value = true
+    versionError.value = ''
+    try {
+      versions.value = await history().list()
+    } catch (error) {
+      versionError.value = (error as Error).message
+      throw error
+    } finally {
+      isListing.value = false
+    }
+  }
+
+  async function storeVersion(label?: string): Promise<void> {
+    const saved = await history().save({
+      ...(label !== undefined && { label }),
+      ...(baseVersionId !== undefined && { baseVersionId }),
+    })
+    baseVersionId = saved.id
+    selectedVersionId.value = saved.id
+    options.onVersionSaved?.(saved)
+    await refreshVersions()
+  }
+
+  /** The newest version, which somebody else has saved. */
+  async function remoteVersion(): Promise<DocumentVersion> {
+    await refreshVersions()
+    const [newest] = versions.value
+    if (!newest) throw new Error('The newer version can’t be found any more.')
+    return newest
+  }
+
+  return {
+    versions,
+    selectedVersionId,
+    isListing,
+    isBusy,
+    versionError,
+    recoveryRecord,
+    recoveryError,
+    hasConflict,
+    documentOpened,
+    documentChanged,
+    confirmSaved: async () => {
+      if (own) await recovery.confirmSaved()
+    },
+    refreshVersions,
+    saveVersion: (label) => work(() => storeVersion(label)),
+    restoreVersion: (version) =>
+      work(async () => {
+        await history().restore(version.id)
+        baseVersionId = version.id
+        options.onVersionRestored?.(version)
+      }),
+    openVersionCopy: (version) => work(async () => options.onOpenCopy(await history().load(version.id), version)),
+    async restoreRecovery() {
+      const { value: record } = recoveryRecord
+      if (!record) return
+      isBusy.value = true
+      try {
+        await recovery.restore(record)
+        // From now on its place holds what becomes of it.
+        const [place, ...rest] = offered
+        own?.release()
+        own = place
+        offered = []
+        for (const other of rest) other.release()
+        recoveryError.value = ''
+        recoveryRecord.value = undefined
+        baseVersionId = record.baseVersionId
+        options.onRecoveryRestored?.(record)
+      } catch (error) {
+        recoveryError.value = (error as Error).message
+        throw error
+      } finally {
+        isBusy.value = false
+      }
+    },
+    async discardRecovery() {
+      const [place] = offered
+      if (!place) return
+      try {
+        await store.delete(place.documentId, artifact.format)
+        goOn()
+      } catch (error) {
+        recoveryError.value = (error as Error).message
+        options.onError(error as Error)
+        throw error
+      }
+    },
+    postponeRecovery() {
+      for (const place of offered) place.release()
+      offered = []
+      recoveryError.value = ''
+      recoveryRecord.value = undefined
+    },
+    keepLocalAfterConflict: () =>
+      work(async () => {
+        baseVersionId = (await remoteVersion()).id
+        await storeVersion()
+        hasConflict.value = false
+      }),
+    openRemoteAfterConflict: () =>
+      work(async () => {
+        const remote = await remoteVersion()
+        // Beside the own work, which stays as it is.
+        await options.onOpenCopy(await history().load(remote.id), remote)
+        hasConflict.value = false
+      }),
+    saveCopyAfterConflict: () =>
+      work(async () => {
+        await options.onOpenCopy(await artifact.exportSnapshot())
+        hasConflict.value = false
+      }),
+  }
+}
