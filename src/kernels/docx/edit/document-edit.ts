@@ -356,7 +356,8 @@ export class DocumentEdit {
   /** Takes blocks out. A body or cell that would be left empty keeps an empty paragraph. */
   removeBlocks(ids: readonly string[]): void {
     for (const id of ids) {
-      if (this.standsAlone(id)) this.blocks.splice(id, 0, 1, [createParagraph(this.ids.paragraph())])
+      if (this.standsAlone(id) || this.closesTable(id))
+        this.blocks.splice(id, 0, 1, [createParagraph(this.ids.paragraph())])
       else this.blocks.splice(id, 0, 1, [])
       this.affected.add(id)
     }
@@ -388,6 +389,15 @@ export class DocumentEdit {
         ? [-1, 1].flatMap((step) => this.blocks.at(position + step) ?? [])
         : this.listOf(id)
     return list.every((block) => block.id === id || block.type === 'sectionBreak')
+  }
+
+  /** Whether a block is the last one behind a table: a body or cell ends in a paragraph. */
+  private closesTable(id: string): boolean {
+    const position = this.blocks.positionOf(id)
+    const isTop = position !== undefined && this.blocks.at(position)!.id === id
+    if (isTop) return position === this.blocks.length - 1 && this.blocks.at(position - 1)?.type === 'table'
+    const list = this.listOf(id)
+    return list.at(-1)!.id === id && list.at(-2)?.type === 'table'
   }
 
   /** The paragraph cut in two; gives the new one, which is the second. */

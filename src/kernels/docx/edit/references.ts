@@ -1,4 +1,4 @@
-import { childrenOf, type InlineNode, type WordBlock, type WordDocument } from '@/word/model'
+import { childrenOf, type InlineNode, type WordBlock, type WordDocument, type WordRevision } from '@/word/model'
 import type { BodyDifference } from './difference'
 import type { DocumentEdit } from './document-edit'
 
@@ -50,12 +50,26 @@ function collectInlines(nodes: readonly InlineNode[], found: References): void {
 
 const KINDS = ['revisions', 'comments', 'notes', 'controls'] as const
 
+/** Tracked changes that a command has begun and then found nothing to mark with. */
+function madeForNothing(edit: DocumentEdit, before: readonly WordRevision[], marked: ReadonlySet<string>): string[] {
+  const now = edit.get('revisions')
+  if (now === before) return []
+  const known = new Set(before)
+  const isInText = ({ section, note, headerFooter }: WordRevision) => !section && !note && !headerFooter
+  return now.filter((one) => !known.has(one) && isInText(one) && !marked.has(one.id)).map((one) => one.id)
+}
+
 /**
  * Drops changes, comments, notes and inline controls whose place in the text is gone. The whole document is searched only
  * when a changed block has lost one.
  */
-export function dropLostRecords(edit: DocumentEdit, { blocks, before }: BodyDifference): void {
-  if (before.length === 0) return
+export function dropLostRecords(
+  edit: DocumentEdit,
+  { blocks, before }: BodyDifference,
+  /** The tracked changes before the transaction. */
+  revisions: readonly WordRevision[],
+): void {
+  if (before.length === 0 && revisions === edit.get('revisions')) return
   const old = collect(before)
   const next = collect(blocks)
   const lost = none()
@@ -66,6 +80,10 @@ export function dropLostRecords(edit: DocumentEdit, { blocks, before }: BodyDiff
       lost[kind].add(id)
       hasLost = true
     }
+  }
+  for (const id of madeForNothing(edit, revisions, next.revisions)) {
+    lost.revisions.add(id)
+    hasLost = true
   }
   if (!hasLost) return
   const left = collect(edit.blocks.blocks)

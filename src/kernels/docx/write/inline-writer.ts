@@ -307,7 +307,7 @@ function firstFormat(nodes: readonly InlineNode[]): TextFormat | undefined {
   return undefined
 }
 
-const CHANGE_HOLDERS = new Set(['hyperlink', 'bookmark', 'commentAnchor', 'revision'])
+const CHANGE_HOLDERS = new Set(['hyperlink', 'bookmark', 'commentAnchor'])
 
 function holdsChanges(node: InlineNode): node is InlineNode & { readonly children: readonly InlineNode[] } {
   if (!('children' in node)) return false
