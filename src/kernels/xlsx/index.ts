@@ -135,6 +135,11 @@ export const createKernel = defineKernel(() => {
         setClock(request)
         return workbook.apply(request)
       },
+      /** The next save gives the package as if the actions had been carried out. */
+      saveAfter({ actions, ...request }: ClockRequest & { actions: readonly unknown[] }) {
+        setClock(request)
+        exported = opened().workbook.saveAfter(actions, { isDeterministic })
+      },
       undo: (request: ReplyRequest) => reply(request, (workbook) => workbook.undo()),
       redo: (request: ReplyRequest) => reply(request, (workbook) => workbook.redo()),
       recalculate(request: ClockRequest) {

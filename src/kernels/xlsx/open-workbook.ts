@@ -320,6 +320,21 @@ export class OpenWorkbook implements WorkbookView {
     })
   }
 
+  /** The package as if these actions had been carried out. */
+  saveAfter(actions: readonly unknown[], options?: { isDeterministic?: boolean }): Uint8Array {
+    const before = this.checkpoint()
+    const { ids, lastSheet } = this
+    try {
+      runActions(actions, this.context(undefined))
+      this.engine.calculate()
+      return this.save(options)
+    } finally {
+      this.takeBack(before)
+      this.ids = ids
+      this.lastSheet = lastSheet
+    }
+  }
+
   /** With a token, ids are the same wherever the batch is applied, so numbers of the file must be given. */
   private context(actor: Actor | undefined, idToken?: string): ActionContext {
     const { workbook, engine, looks } = this

@@ -77,3 +77,17 @@ test('a model finds sheets by id, name and position, and needs a session for mor
   expect(['sheet-2', 'SHEET B', 1].map((reference) => view.sheet(reference).id)).toEqual(Array(3).fill('sheet-2'))
   expect(() => view.sheet('none')).toThrow('Worksheet not found: none')
 })
+
+test('a file can hold what is still being typed, and the workbook stays as it was', async () => {
+  const session = sessionOf({ A1: 1, A2: '=A1+1' })
+  session.apply({ actions: [set('B1', { value: 'done' })] })
+  const before = session.getSnapshot()
+  const bytes = await session.exportXlsx([set('A1', { value: 7 })])
+  const { view } = XlsxKernelSession.open(newKernel(), new Uint8Array(bytes))
+  expect(['A1', 'A2', 'B1'].map((address) => view.getCellValue('sheet-1', address))).toEqual([7, 8, 'done'])
+  await expect(session.exportXlsx([set('A1', { formula: '=SUM((' })])).rejects.toThrow()
+  expect(session.getSnapshot()).toBe(before)
+  session.undo()
+  expect(session.view.getCellValue('sheet-1', 'A2')).toBe(2)
+  expect(session.getSnapshot().history).toEqual({ canUndo: false, canRedo: true })
+})

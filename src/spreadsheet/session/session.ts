@@ -278,11 +278,12 @@ export class XlsxKernelSession {
     return this.getSnapshot()
   }
 
-  /** The package's bytes, which belong to the caller. */
-  async exportXlsx(): Promise<ArrayBuffer> {
+  /** The package's bytes, which belong to the caller; as if the pending actions had been carried out. */
+  async exportXlsx(pending: readonly SpreadsheetAction[] = []): Promise<ArrayBuffer> {
     try {
       const kernel = this.live()
       kernel.request({ op: 'clock', ...clock() })
+      if (pending.length) kernel.request({ op: 'saveAfter', actions: pending, ...clock() })
       return kernel.save().buffer
     } catch (error) {
       throw mapXlsxKernelError(error)
