@@ -1,6 +1,7 @@
 import type { Envelope } from './exports'
 import { BrokenRequest } from './exports'
 import { repairImport } from './package/import-repair'
+import { restoreAuthorIdentity } from './package/own-facts'
 import { omitHeaderFooter, readPackagePart } from './package/part-requests'
 import type { WordKernel } from './word-kernel'
 
@@ -21,6 +22,10 @@ export function binaryRequest(kernel: WordKernel, { header, payload }: Envelope)
     case 'repairImport': {
       const { repairsApplied, bytes } = repairImport(payload.slice(), colors)
       return { header: { repairsApplied }, payload: bytes }
+    }
+    case 'restoreAuthorIdentity': {
+      const { changed, identities, bytes } = restoreAuthorIdentity(payload.slice())
+      return { header: { changed, identities }, payload: bytes }
     }
     case 'omitHeaderFooter':
       return { header: {}, payload: omitHeaderFooter(payload.slice()) }

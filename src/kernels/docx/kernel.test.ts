@@ -4,6 +4,7 @@ import { body, ids, openDocument, range, run, texts } from './document.fixture'
 import { readEnvelope, writeEnvelope } from './exports'
 import { createKernel } from './index'
 import { createPackage } from './package/new-package'
+import { restoreAuthorIdentity } from './package/own-facts'
 import { WordKernel } from './word-kernel'
 
 type Call = (...values: unknown[]) => number
@@ -132,4 +133,30 @@ test('requests with bytes answer with bytes', () => {
   const repaired = ask({ op: 'repairImport' }, damaged)
   expect(repaired.header).toMatchObject({ repairsApplied: [{ code: 'emptyCell' }] })
   expect(ask({ op: 'repairImport' }, repaired.payload).header).toEqual({ repairsApplied: [] })
+})
+
+test('facts without a place in the format come back, and people by their ids', () => {
+  const kernel = openDocument(body('One', '<w:tbl><w:tr><w:tc><w:p/></w:tc></w:tr></w:tbl>', 'two'))
+  const date = '2026-01-02T03:04:05.000Z'
+  const identities = [{ actorId: 'ann-id', names: [{ name: 'Ann', since: 0 }] }]
+  kernel.operations.openModelPackage!({ model: { ...kernel.document, authorIdentities: identities } })
+  const table = kernel.document.blocks[1]!
+  run(
+    kernel,
+    [
+      { type: 'comment.add', range: range(kernel, 0, 0, 0, 3), text: 'Why?', externalId: 'x-1' },
+      { type: 'table.format', tableId: table.id, format: { clientKey: 'prices' } },
+      { type: 'text.insert', at: { blockId: ids(kernel)[0]!, offset: 3 }, text: '!' },
+    ],
+    { actor: 'ann-id', date, intents: [{ tracked: false }, { tracked: false }, { tracked: true }] },
+  )
+  const again = new WordKernel()
+  const saved = kernel.save()
+  again.open(saved)
+  expect(again.document.comments).toMatchObject([{ author: 'Ann', externalId: 'x-1' }])
+  expect(again.document.blocks[1]).toMatchObject({ clientKey: 'prices' })
+  const restored = restoreAuthorIdentity(saved)
+  expect(restored).toMatchObject({ changed: true, identities })
+  again.open(restored.bytes)
+  expect([again.document.comments[0]!.author, again.document.revisions[0]!.author]).toEqual(['ann-id', 'ann-id'])
 })

@@ -11,6 +11,7 @@ import {
 import { zonesOf } from '../edit/zones'
 import { labelBlocks, ListSheet } from '../lists/labels'
 import { childOf, parseElement, readElement, scanXml, type XmlElement } from '../xml/element'
+import { applyFacts, FACTS_NAMESPACE, readFacts } from '../package/own-facts'
 import { BlockReader } from './blocks'
 import { readComments, readPeople, timeOf } from './comments'
 import { nodeId, openPart, ParagraphIds, ReadContext, type SourcePart } from './context'
@@ -164,7 +165,7 @@ export function readDocument(file: OpenXmlPackage, options: OpenOptions = {}): R
       ...(language !== undefined && { language }),
     },
   }
-  return { document, body, context }
+  return { document: applyFacts(document, readFacts(file)), body, context }
 }
 
 function readBody(context: ReadContext, part: SourcePart) {
@@ -233,7 +234,7 @@ function readCustomParts(file: OpenXmlPackage, mainPart: string): Record<string,
     if (!source) continue
     const xml = scanXml(source)
     while (xml.next() && xml.kind !== 'start');
-    if (xml.kind === 'start')
+    if (xml.kind === 'start' && xml.namespace !== FACTS_NAMESPACE)
       parts[customXmlPartKey({ namespace: xml.namespace ?? '', localName: xml.localName })] = source
   }
   return parts

@@ -12,6 +12,7 @@ import {
 import { KernelFailure } from '@/kernels/frame'
 import type { SavedCommentIdentity } from '@/word/session/model'
 import { ListSheet } from '../lists/labels'
+import { collectFacts, factsPart, writeFacts } from '../package/own-facts'
 import type { ReadDocument } from '../read/document'
 import { childOf } from '../xml/element'
 import { BlockWriter } from './block-writer'
@@ -93,8 +94,25 @@ export class DocumentSaver {
     }
     edit('settings', (source) => writeSettings(document, original, source))
     writeDocumentProperties(save, document, original, latest)
+    this.writeOwnFacts(document, editor)
     dropSignatures(editor)
     return editor.finish() as Uint8Array<ArrayBuffer>
+  }
+
+  /** What the format has no place for. An item of before goes when there is nothing left to hold. */
+  private writeOwnFacts(document: WordDocument, editor: PackageEditor): void {
+    const facts = collectFacts(document, (id) => this.comments.of(id))
+    const known = factsPart(this.file)
+    const mainPath = this.file.mainPart!
+    if (known && facts) editor.write(known.path, writeFacts(facts))
+    else if (known) {
+      editor.remove(known.path)
+      editor.unrelate(mainPath, known.id)
+    } else if (facts) {
+      const path = editor.freePath('customXml/item%.xml')
+      editor.add({ path, contentType: 'application/xml', content: writeFacts(facts) })
+      editor.relate(mainPath, 'customXml', path)
+    }
   }
 
   private readonly durableIds = new Map<string, string>()
