@@ -1,5 +1,6 @@
 import type { CellValue, SpreadsheetAction } from '@/spreadsheet/session/model'
 import { describe, expect, test } from 'vitest'
+import { query } from '../query'
 import { type Cells, cellsOf, change, valuesOf, workbookOf } from '../workbook.fixture'
 
 const sheet = 'sheet-1'
@@ -208,6 +209,35 @@ describe('sorting and filtering', () => {
     expect(state.hiddenRows).toEqual([])
     expect(state.autoFilter).toMatchObject({ range: 'A1:A4', columns: { 0: { conditions: [{}] } } })
     expect(state.cells.B1!.cachedValue).toBe(8)
+  })
+
+  test('a column tells its values and colours, and its colours filter as they are shown', () => {
+    const workbook = workbookOf({ A1: 'Head', A2: 5, A3: '5', A4: 'x', A5: '="x"', A7: 5 })
+    change(
+      workbook,
+      { type: 'range.format', sheet, range: 'A7', style: { numberFormat: 'yyyy' } },
+      { type: 'range.format', sheet, range: 'A3', style: { fill: '#FF0000' } },
+      {
+        type: 'conditionalFormatting.add',
+        sheet,
+        ranges: ['A2:A9'],
+        rule: { type: 'cellIs', operator: 'equal', formula: '5', style: { fill: '#00FF00' } },
+      },
+    )
+    expect(query(workbook, { type: 'column.values', sheet, range: 'A2:A9' })).toEqual([
+      { value: 5, count: 2, numberFormats: ['General', 'yyyy'] },
+      { value: 'x', count: 2, numberFormats: ['General'] },
+      { value: '5', count: 1, numberFormats: ['General'] },
+    ])
+    const colors = query(workbook, { type: 'column.colors', sheet, range: 'A2:A999', target: 'fill' })
+    expect(colors).toEqual([
+      { color: '#00FF00', count: 2 },
+      { color: '#FF0000', count: 1 },
+      { color: 'none', count: 995 },
+    ])
+    const criteria = { color: { target: 'fill', value: '#00FF00' } } as const
+    change(workbook, { type: 'filter.apply', sheet, range: 'A1:A7', column: 0, criteria })
+    expect(query(workbook, { type: 'sheet.filteredRows', sheet })).toEqual([2, 3, 4, 5])
   })
 })
 

@@ -1,7 +1,7 @@
 import type { CellValue, FilterCondition, FilterCriteria } from '@/spreadsheet/session/model'
 import { areaName, parseArea } from '../package/references'
-import { type Area, CellError, formatScalar, LAST_ROW, type Scalar, type Sheet, type Workbook } from '../store'
-import type { StyleRecords } from '../records/style-records'
+import { cellColors } from '../query/column-contents'
+import { type Area, CellError, formatScalar, LAST_ROW, type Scalar, type Sheet } from '../store'
 import { type ActionContext, type ActionHandlers, areaOf } from './context'
 import { formatRows } from './row-column-formats'
 
@@ -45,7 +45,7 @@ function filterRows(context: ActionContext, { key }: Sheet): number {
   const filter = sheet.settings.autoFilter
   const area = filter && parseArea(filter.range)
   const last = sheet.cells.blocks.length * 256 - 1
-  const hidden = new Set<number>()
+  const hidden = new Uint8Array(last + 1)
   if (area && filter) {
     const body: Area = {
       ...area,
@@ -54,22 +54,24 @@ function filterRows(context: ActionContext, { key }: Sheet): number {
     }
     for (const [offset, criteria] of Object.entries(filter.columns)) {
       const column = area.left + Number(offset)
-      const accepts = rowTest(
-        context.workbook,
-        context.looks,
-        sheet,
-        { ...body, left: column, right: column },
-        criteria,
-      )
-      for (let row = body.top; row <= body.bottom; row++) if (!accepts(row)) hidden.add(row)
+      const accepts = rowTest(context, sheet, { ...body, left: column, right: column }, criteria)
+      for (let row = body.top; row <= body.bottom; row++) if (!hidden[row] && !accepts(row)) hidden[row] = 1
     }
   }
   const { rowFormats, dirty } = context.workbook
+  const { cells } = sheet
+  /** By the number of a row format, the one with the other visibility. Few formats serve all rows. */
+  const flipped = new Map<number, number>()
   let count = 0
   for (let row = 0; row <= Math.min(last, LAST_ROW); row++) {
-    const isFiltered = rowFormats.get(sheet.cells.rowFormat(row)).filtered === true
-    if (isFiltered === hidden.has(row)) continue
-    formatRows(context, sheet, row, row, (format) => ({ ...format, filtered: !isFiltered }))
+    const format = cells.rowFormat(row)
+    const isFiltered = rowFormats.get(format).filtered === true
+    if (isFiltered === (hidden[row] === 1)) continue
+    const known = flipped.get(format)
+    if (known === undefined) {
+      formatRows(context, sheet, row, row, (before) => ({ ...before, filtered: !isFiltered }))
+      flipped.set(format, cells.rowFormat(row))
+    } else cells.setRowFormat(row, known)
     count++
   }
   // Subtotals leave out rows that a filter hides.
@@ -79,8 +81,7 @@ function filterRows(context: ActionContext, { key }: Sheet): number {
 
 /** Whether the value of a row's cell meets the criteria; `area` is the filtered part of one column. */
 function rowTest(
-  workbook: Workbook,
-  looks: StyleRecords,
+  { workbook, looks, engine }: ActionContext,
   sheet: Sheet,
   area: Area,
   criteria: FilterCriteria,
@@ -104,13 +105,9 @@ function rowTest(
   }
   if (criteria.color) {
     const { target, value } = criteria.color
-    return (row) => {
-      const style = looks.full(Math.max(cells.style(row, column) - 1, 0))
-      const color = target === 'fill' ? style.fill : style.font?.color
-      return value === 'none'
-        ? !color || (target === 'font' && color === '#000000')
-        : color?.toUpperCase() === value.toUpperCase()
-    }
+    const colorAt = cellColors({ workbook, engine, looks }, sheet, column, target)
+    const wanted = target === 'font' && value === 'none' ? '#000000' : value.toUpperCase()
+    return (row) => colorAt(row).toUpperCase() === wanted
   }
   if (criteria.conditions) {
     const { conditions, conjunction = 'and' } = criteria
@@ -123,9 +120,15 @@ function rowTest(
   }
   if (!criteria.values) return () => true
   const values = new Set(criteria.values.map(comparable))
+  /** Whether a text is among them; most texts come again and again. */
+  const texts = new Map<string, boolean>()
   return (row) => {
     const value = cells.value(row, column)
-    return value === null || value === '' ? criteria.includeBlanks === true : values.has(comparable(plain(value)))
+    if (value === null || value === '') return criteria.includeBlanks === true
+    if (typeof value !== 'string') return values.has(comparable(plain(value)))
+    let isWanted = texts.get(value)
+    if (isWanted === undefined) texts.set(value, (isWanted = values.has(comparable(value))))
+    return isWanted
   }
 }
 

@@ -32,12 +32,15 @@ interface PreparedRule {
 
 const NOTHING: ConditionalVisual = {}
 
+/** What rules are tested on. */
+type Calculated = Pick<WorkbookView, 'workbook' | 'engine'>
+
 /** Finds how rules change the look of cells. What a rule must know of all its cells is found once for each version. */
 export class ConditionalVisuals {
   private content: WorkbookContent | undefined
   private readonly rules = new Map<number, readonly PreparedRule[]>()
 
-  constructor(private readonly view: WorkbookView) {}
+  constructor(private readonly view: Calculated) {}
 
   visual(sheet: Sheet, row: number, column: number): ConditionalVisual {
     const { content } = this.view.workbook
@@ -76,12 +79,7 @@ export class ConditionalVisuals {
   }
 }
 
-function testOf(
-  view: WorkbookView,
-  sheet: Sheet,
-  rule: ConditionalFormat,
-  areas: readonly Area[],
-): RuleTest | undefined {
+function testOf(view: Calculated, sheet: Sheet, rule: ConditionalFormat, areas: readonly Area[]): RuleTest | undefined {
   const base = { sheet: sheet.key, row: areas[0]!.top, column: areas[0]!.left }
   const evaluate = (source: string, row = base.row, column = base.column): Scalar =>
     single(view.engine.evaluate(source, base, { sheet: sheet.key, row, column }))
@@ -334,7 +332,7 @@ function colorAt(stops: readonly { readonly at: number; readonly color: string }
 }
 
 /** Periods count from the workbook's present day; weeks begin on Sunday. */
-function isInPeriod({ workbook }: WorkbookView, serial: number, period: string): boolean {
+function isInPeriod({ workbook }: Calculated, serial: number, period: string): boolean {
   const { dateSystem } = workbook.content.locale
   const today = Math.floor(workbook.clock.localNow / 86_400_000) + (dateSystem === 1904 ? 24107 : 25569)
   const days = Math.floor(serial) - today

@@ -1,4 +1,5 @@
 import { KernelFailure } from '@/kernels/frame'
+import { columnReads } from './column-contents'
 import { formulaReads } from './formulas'
 import { objectReads } from './objects'
 import { rangeReads } from './ranges'
@@ -10,6 +11,7 @@ export type { WorkbookView } from './workbook-view'
 // oxlint-disable-next-line typescript/no-explicit-any -- each read declares its own members
 const reads: Readonly<Record<string, (view: WorkbookView, command: any) => unknown>> = {
   ...rangeReads,
+  ...columnReads,
   ...formulaReads,
   ...objectReads,
 }
