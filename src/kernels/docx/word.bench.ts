@@ -38,6 +38,10 @@ export const benchmarks: Benchmarks = {
     const bytes = largePackage()
     return () => new WordKernel().open(bytes)
   },
+  'take over 100,000 paragraphs from a live base': () => {
+    const base = openLarge().exportLiveBase()
+    return () => new WordKernel().restoreLiveBase(base)
+  },
   'type a letter into 100,000 paragraphs': () => typer(openLarge()),
   'save 100,000 paragraphs after a letter': () => {
     const kernel = openLarge()
