@@ -221,7 +221,7 @@ describe('sorting and filtering', () => {
         type: 'conditionalFormatting.add',
         sheet,
         ranges: ['A2:A9'],
-        rule: { type: 'cellIs', operator: 'equal', formula: '5', style: { fill: '#00FF00' } },
+        rule: { type: 'cellIs', operator: 'equal', formula1: '5', style: { fill: '#00FF00' } },
       },
     )
     expect(query(workbook, { type: 'column.values', sheet, range: 'A2:A9' })).toEqual([
