@@ -80,7 +80,7 @@ export interface GridClipboard {
 /** Up to so many cells travel with everything they hold; larger ranges as text alone. */
 const MOST_CELLS = 100_000
 /** Rows that are written at once before the page gets its turn. */
-const ROWS_AT_ONCE = 20_000
+const ROWS_AT_ONCE = 5000
 
 export function useGridClipboard(
   workbook: WorkbookBinding,

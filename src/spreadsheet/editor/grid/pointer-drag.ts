@@ -24,17 +24,16 @@ export function followPointer(start: PointerEvent, area: HTMLElement | undefined
     last = event
     drag.move(event)
   }
-  const stop = () => {
+  const stop = (end?: PointerEvent) => {
     clearInterval(repeat)
     window.removeEventListener('pointermove', move)
     window.removeEventListener('pointerup', up)
     window.removeEventListener('pointercancel', cancel)
+    if (end) drag.end?.(end)
     drag.finally?.()
   }
   const up = (event: PointerEvent) => {
-    if (event.pointerId !== pointerId) return
-    stop()
-    drag.end?.(event)
+    if (event.pointerId === pointerId) stop(event)
   }
   const cancel = (event: PointerEvent) => {
     if (event.pointerId === pointerId) stop()
@@ -42,5 +41,5 @@ export function followPointer(start: PointerEvent, area: HTMLElement | undefined
   window.addEventListener('pointermove', move)
   window.addEventListener('pointerup', up)
   window.addEventListener('pointercancel', cancel)
-  return stop
+  return () => stop()
 }

@@ -58,6 +58,8 @@ export interface RowView {
   readonly top: number
   readonly height: number
   readonly cells: readonly CellView[]
+  /** Merged cells reach into the rows below. */
+  readonly hasTallCells: boolean
 }
 
 /** What the look of cells depends on beside their records. */
@@ -88,9 +90,17 @@ interface DraftCell {
   readonly formatted: FormattedValue
   readonly text: string
   readonly fontScale?: number
+  readonly spacing?: number
   readonly isHashed?: boolean
   readonly isNumber: boolean
   readonly horizontal: TextAlignment
+}
+
+interface Neighbours {
+  readonly left: CellRecord | undefined
+  readonly above: CellRecord | undefined
+  /** For a merged area, what `mergeEdges` gives. */
+  readonly edges: readonly (CellRecord | undefined)[]
 }
 
 interface KnownRow {
@@ -100,6 +110,7 @@ interface KnownRow {
 }
 
 const NO_VISUAL: ConditionalVisual = {}
+const INSIDE = 'linear-gradient(var(--qrn-kit-xlsx-cell-bg) 0 0) 1px 1px/calc(100% - 2px) calc(100% - 2px) no-repeat'
 const NOTHING: FormattedValue = { text: '' }
 
 /**
@@ -109,6 +120,8 @@ const NOTHING: FormattedValue = { text: '' }
 export class CellPresentation {
   private readonly known = new Map<number, KnownRow>()
   private readonly merges: readonly CellRange[]
+  /** By the row in which they begin. */
+  private readonly mergesFrom = new Map<number, CellRange[]>()
   private readonly tables: readonly PlacedTable[]
   private readonly ignored: readonly CellRange[]
   private readonly conditionalAreas: readonly CellRange[]
@@ -117,6 +130,10 @@ export class CellPresentation {
   constructor(private readonly frame: PresentationFrame) {
     const { sheet, workbook, columns } = frame
     this.merges = sheet.merges.map(parseRangeAddress)
+    for (const merge of this.merges) {
+      const { row } = merge.start
+      this.mergesFrom.set(row, [...(this.mergesFrom.get(row) ?? []), merge])
+    }
     this.tables = placeTables(sheet.tables, workbook.theme)
     this.ignored = (sheet.ignoredNumberAsText ?? []).map(parseRangeAddress)
     this.conditionalAreas = sheet.conditionalFormatting.flatMap(({ ranges }) => ranges.map(parseRangeAddress))
@@ -152,7 +169,9 @@ export class CellPresentation {
   row(row: number, { cells }: WorksheetState): RowView {
     const columns = this.columnsOf(row, cells)
     const records = columns.map((column) => cellAt(cells, row, column))
-    const above = row > 0 ? columns.map((column) => cellAt(cells, row - 1, column)) : []
+    const around = columns.map((column) => (row > 0 ? cellAt(cells, row - 1, column) : undefined))
+    const merges = this.mergesFrom.get(row) ?? []
+    const above = merges.length ? [...around, ...merges.flatMap((merge) => mergeEdges(cells, merge))] : around
     const known = this.known.get(row)
     const isConditional = this.conditionalAreas.some(({ start, end }) => row >= start.row && row <= end.row)
     if (known && !isConditional && isSameList(known.records, records) && isSameList(known.above, above)) {
@@ -220,10 +239,16 @@ export class CellPresentation {
     )
     const cells = drafts.flatMap((draft, index) => {
       if (!draft) return []
-      const view = this.view(row, draft, spans.get(draft.column), filled, records[index - 1], above[index])
+      const merge = draft.merge && this.mergesFrom.get(row)!.indexOf(draft.merge)
+      const view = this.view(row, draft, spans.get(draft.column), filled, {
+        left: records[index - 1],
+        above: above[index],
+        edges: merge === undefined ? [] : above.slice(columns.length + 4 * merge),
+      })
       return view ? [view] : []
     })
-    return { row, top: startOf(rows, row), height: sizeOf(rows, row), cells }
+    const hasTallCells = !!this.mergesFrom.get(row)?.some(({ end }) => end.row > row)
+    return { row, top: startOf(rows, row), height: sizeOf(rows, row), cells, hasTallCells }
   }
 
   private draft(
@@ -275,7 +300,7 @@ export class CellPresentation {
         ? (count) => formatSpreadsheetValue(value, undefined, workbook.locale, count).text
         : undefined,
     })
-    const { isHashed, fontScale, isOverflowing = false } = fitted
+    const { isHashed, fontScale, spacing, isOverflowing = false } = fitted
     const draft: DraftCell = {
       column,
       record,
@@ -289,6 +314,7 @@ export class CellPresentation {
       isNumber,
       horizontal,
       ...(fontScale === undefined ? {} : { fontScale }),
+      ...(spacing === undefined ? {} : { spacing }),
       ...(isHashed ? { isHashed } : {}),
     }
     return { draft, font, isOverflowing }
@@ -300,8 +326,7 @@ export class CellPresentation {
     draft: DraftCell,
     span: TextSpan | undefined,
     filled: ReadonlySet<number>,
-    before: CellRecord | undefined,
-    above: CellRecord | undefined,
+    around: Neighbours,
   ): CellView | undefined {
     const { column, record, style, visual, look, merge, sparkline, text } = draft
     const address = this.names[column]! + (row + 1)
@@ -325,11 +350,12 @@ export class CellPresentation {
       neighbour?.style
         ? edgeLayers(side, neighbour, true)
         : edgeLayers(side, borders?.[side]?.style ? borders[side] : look?.[side])
+    const [atRight, atBottom, beyond, below] = around.edges.map((cell) => cell?.style?.borders)
     layers.push(
-      ...edge('top', above?.style?.borders?.bottom),
-      ...edge('right'),
-      ...edge('bottom'),
-      ...edge('left', before?.style?.borders?.right),
+      ...edge('top', around.above?.style?.borders?.bottom),
+      ...(atRight?.right?.style ? edgeLayers('right', atRight.right) : edge('right', beyond?.left)),
+      ...(atBottom?.bottom?.style ? edgeLayers('bottom', atBottom.bottom) : edge('bottom', below?.top)),
+      ...edge('left', around.left?.style?.borders?.right),
     )
     const picture = sparkline && paintSparkline(sparkline, width, height)
     if (picture) layers.push(`${picture} 1px 1px no-repeat`)
@@ -341,7 +367,9 @@ export class CellPresentation {
     }
     const fill = fillLayer(style) ?? cssColor(look?.fill, '')
     if (fill) layers.push(fill)
-    if (!text && !layers.length && !merge && !visual.icon) return undefined
+    // Merged cells hide the grid lines inside, not those around them.
+    else if (merge) layers.push(INSIDE)
+    if (!text && !layers.length && !visual.icon) return undefined
 
     const css = cssOf(style, workbook, look, scriptOf(text))
     const color = draft.formatted.color ?? style?.font?.color ?? look?.color
@@ -349,10 +377,12 @@ export class CellPresentation {
     const isHidden = visual.dataBar?.showValue === false || visual.icon?.showValue === false
     const box =
       `left:${startOf(columns, column) - 1}px;width:${width + 1}px;height:${height + 1}px;` +
-      (layers.length ? `background:${layers.join()};` : merge ? 'background:var(--qrn-kit-xlsx-cell-bg);' : '') +
+      (layers.length ? `background:${layers.join()};` : '') +
+      (merge ? 'z-index:1;' : '') +
       (text ? `${css.text}${alignmentCss(draft, height === DEFAULT_ROW_PIXELS)}` : '') +
       (color ? `color:${cssColor(color, 'inherit')};` : '') +
       (size ?? '') +
+      (draft.spacing ? `letter-spacing:${draft.spacing.toFixed(3)}px;` : '') +
       (span ? 'overflow:visible;z-index:1;' : '')
     const valueStyle =
       (span ? this.spanStyle(draft, span, filled) : '') + css.value + (isHidden ? 'visibility:hidden;' : '')
@@ -413,6 +443,14 @@ export class CellPresentation {
 const isSameList = (one: readonly unknown[], other: readonly unknown[]) =>
   one.length === other.length && one.every((item, index) => item === other[index])
 
+/** The cells that draw the right and the lower edge of a merged area, and their neighbours beyond it. */
+const mergeEdges = (cells: WorksheetState['cells'], { start, end }: CellRange) => [
+  cellAt(cells, start.row, end.column),
+  cellAt(cells, end.row, start.column),
+  cellAt(cells, start.row, end.column + 1),
+  cellAt(cells, end.row + 1, start.column),
+]
+
 const isIn = ({ start, end }: CellRange, row: number, column: number) =>
   row >= start.row && row <= end.row && column >= start.column && column <= end.column
 
@@ -442,13 +480,14 @@ export function alignmentOf(style: CellStyle | undefined, value: unknown): TextA
 const CROSS: Readonly<Record<string, string>> = { top: 'flex-start', center: 'center', bottom: 'flex-end' }
 
 /** The rows of a new workbook are higher than their text, which looks better in the middle. */
-function alignmentCss({ style, horizontal }: DraftCell, isPlainRow: boolean): string {
+function alignmentCss({ style, horizontal, spacing }: DraftCell, isPlainRow: boolean): string {
   const vertical = style?.verticalAlignment ?? (isPlainRow ? 'center' : 'bottom')
   const main = horizontal === 'right' ? 'flex-end' : horizontal === 'center' ? 'center' : 'flex-start'
   const text = horizontal === 'fill' ? 'left' : horizontal === 'distributed' ? 'justify' : horizontal
-  const indent = TEXT_INSET + (style?.indent ?? 0) * INDENT
+  const inset = spacing === undefined ? TEXT_INSET : 1
+  const indent = inset + (style?.indent ?? 0) * INDENT
   const [before, after] =
-    horizontal === 'right' ? [TEXT_INSET, indent] : [indent, horizontal === 'distributed' ? indent : TEXT_INSET]
+    horizontal === 'right' ? [inset, indent] : [indent, horizontal === 'distributed' ? indent : inset]
   return (
     `align-items:${CROSS[vertical] ?? 'center'};justify-content:${main};text-align:${text};` +
     `padding:1px ${after}px 1px ${before + 1}px;`

@@ -6,6 +6,9 @@ export const TEXT_INSET = 3
 /** Pixels of one level of indent. */
 export const INDENT = 9
 
+/** Column widths count digits in whole pixels; on the screen digits are up to this share wider. */
+const MOST_SQUEEZE = 0.06
+
 export type TextAlignment = 'left' | 'center' | 'right' | 'fill' | 'justify' | 'distributed'
 
 export const isWrapping = (style: CellStyle | undefined): boolean =>
@@ -32,6 +35,8 @@ export interface FittedText {
   readonly isOverflowing?: boolean
   /** How much smaller the text is drawn, from 0.1. */
   readonly fontScale?: number
+  /** Pixels between letters, below 0: the text would fit if its letters were whole pixels wide. */
+  readonly spacing?: number
   /** The number had no room. */
   readonly isHashed?: boolean
 }
@@ -59,6 +64,9 @@ export function fitCellText({
   const needed = measureCellText(text, font)
   if (needed <= room) return { text }
   if (style?.shrinkToFit) return { text, fontScale: Math.max(0.1, room / needed) }
+  // One pixel to each side is enough for what would else be cut.
+  const most = room + 2 * (TEXT_INSET - 1)
+  if (needed * (1 - MOST_SQUEEZE) <= most) return { text, spacing: Math.min(0, (most - needed) / text.length) }
   if (!isNumber) return { text, isOverflowing: !isMerged }
   for (let count = 10; inCharacters && count > 0; count--) {
     const shorter = inCharacters(count)
