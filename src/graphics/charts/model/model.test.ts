@@ -1,0 +1,126 @@
+import { expect, test } from 'vitest'
+import { parseXmlString, serializeXmlString } from '@/ooxml'
+import { DRAWINGML_CHART_MAIN_NS, DRAWINGML_CHART_NS, type DrawingmlChartPatch } from '.'
+import { parseDrawingmlChart } from './parse-drawingml-chart'
+import { synchronizeDrawingmlChart } from './synchronize-drawingml-chart'
+
+const points = (...values: (string | number | null)[]) =>
+  `<c:ptCount val="${values.length}"/>${values.map((value, index) => (value === null ? '' : `<c:pt idx="${index}"><c:v>${value}</c:v></c:pt>`)).join('')}`
+const numbers = (...values: (number | null)[]) =>
+  `<c:numRef><c:f>S!A1</c:f><c:numCache><c:formatCode>General</c:formatCode>${points(...values)}</c:numCache></c:numRef>`
+const texts = (...values: string[]) =>
+  `<c:strRef><c:f>S!B1</c:f><c:strCache>${points(...values)}</c:strCache></c:strRef>`
+const series = (index: number, body: string) => `<c:ser><c:idx val="${index}"/><c:order val="${index}"/>${body}</c:ser>`
+const columns = `<c:barChart><c:barDir val="col"/>${series(3, `<c:tx>${texts('Tea')}</c:tx><c:cat>${texts('Q1', 'Q2')}</c:cat><c:val>${numbers(1, null)}</c:val>`)}<c:axId val="1"/></c:barChart>`
+const axes =
+  '<c:catAx><c:axId val="1"/><c:delete val="0"/><c:crossAx val="2"/></c:catAx><c:valAx><c:axId val="2"/><c:scaling><c:orientation val="minMax"/></c:scaling><c:delete val="0"/><c:tickLblPos val="none"/><c:crossAx val="1"/></c:valAx><c:valAx><c:axId val="3"/></c:valAx>'
+const title = (runs: string) =>
+  `<c:title><c:tx><c:rich><a:bodyPr/><a:p>${runs}</a:p></c:rich></c:tx><c:overlay val="0"/></c:title>`
+const space = (plot: string, before = '') =>
+  parseXmlString(
+    `<c:chartSpace xmlns:c="${DRAWINGML_CHART_NS}" xmlns:a="${DRAWINGML_CHART_MAIN_NS}"><c:chart>${before}<c:plotArea>${plot}</c:plotArea><c:plotVisOnly val="1"/></c:chart></c:chartSpace>`,
+  )
+
+test('a chart part is read in the form in which people edit it', () => {
+  const model = parseDrawingmlChart(space(columns + axes))
+  expect(model).toMatchObject({
+    kind: 'column',
+    series: [{ id: 'series-3', name: 'Tea', categories: ['Q1', 'Q2'], values: [1, null] }],
+    categoryAxis: { id: '1', showTickLabels: true },
+    valueAxis: { id: '2', showTickLabels: false },
+    legend: { visible: false },
+    editable: true,
+  })
+})
+
+test.each([
+  ['<c:doughnutChart/>', 'pie', true],
+  ['<c:barChart><c:barDir val="bar"/></c:barChart>', 'bar', true],
+  ['<c:barChart/><c:lineChart/>', 'column', true],
+  ['<c:areaChart/>', 'unsupported', false],
+  ['', 'unsupported', false],
+])('%s is a chart of the kind %s', (plot, kind, editable) =>
+  expect(parseDrawingmlChart(space(plot))).toMatchObject({ kind, editable }),
+)
+
+test('raised letters of a title stay raised', () => {
+  const run = (text: string, more = '') => `<a:r><a:rPr sz="1400"${more}/><a:t>${text}</a:t></a:r>`
+  const format = (runs: string) => parseDrawingmlChart(space(columns, title(runs))).titleFormat
+  expect(format(run('H') + run('2', ' baseline="-25000"') + run('O'))?.runs?.[1]).toEqual({
+    text: '2',
+    fontSizePt: 14,
+    baselinePercent: -25,
+  })
+  expect(format(run('H') + run('2'))).toEqual({ fontSizePt: 14 })
+})
+
+test.each([
+  [[0, 1, 2], [5, 6, 7], undefined],
+  [
+    [0, 1, 2],
+    [5, null, 7],
+    [true, undefined],
+  ],
+  [
+    [0, 1, 2],
+    [5, 6, 7, null],
+    [true, true],
+  ],
+])('points of a scatter chart at %j and %j keep their gaps', (x, y, cache) => {
+  const plot = `<c:scatterChart>${series(0, `<c:spPr><a:ln w="9525"><a:noFill/></a:ln></c:spPr><c:xVal>${numbers(...x)}</c:xVal><c:yVal>${numbers(...y)}</c:yVal>`)}</c:scatterChart>`
+  const { scatter } = parseDrawingmlChart(space(plot)).series[0]!
+  expect([scatter?.lineColor, scatter?.lineWidthPt]).toEqual(['none', 0.75])
+  expect(scatter?.pointCache && [true, scatter.pointCache.trailingBlank]).toEqual(cache)
+})
+
+const order = (document: Document, parent: string) =>
+  Array.from(document.getElementsByTagName(parent)[0]!.childNodes, (child) => (child as Element).localName)
+
+test('an edit is written at its place, and read back', () => {
+  const document = space(columns + axes, title('<a:r><a:rPr b="1"/><a:t>Sales </a:t></a:r><a:r><a:t>2024</a:t></a:r>'))
+  const patch: DrawingmlChartPatch = {
+    title: 'Revenue',
+    series: [{ name: 'Oolong', categories: ['A', 'B', 'C'], values: [2, null, 2.5] }],
+    legend: { position: 'bottom' },
+    valueAxis: { title: 'Tins', min: 0, max: 10, majorUnit: 2, numberFormat: '0.0%' },
+    dataLabels: { showValue: true, position: 'outEnd' },
+  }
+  expect(synchronizeDrawingmlChart(document, patch)).toEqual({ changed: true })
+  const again = parseXmlString(serializeXmlString(document))
+  expect(parseDrawingmlChart(again)).toMatchObject({
+    title: 'Revenue',
+    titleFormat: { bold: true },
+    series: [{ name: 'Oolong', categories: ['A', 'B', 'C'], values: [2, null, 2.5] }],
+    legend: { visible: true, position: 'bottom' },
+    valueAxis: { id: '2', title: 'Tins', min: 0, max: 10, majorUnit: 2, numberFormat: '0.0%' },
+    dataLabels: { visible: true, showValue: true, showPercent: false, position: 'outEnd' },
+  })
+  expect(order(again, 'c:chart')).toEqual(['title', 'autoTitleDeleted', 'plotArea', 'legend', 'plotVisOnly'])
+  expect(order(again, 'c:barChart')).toEqual(['barDir', 'ser', 'dLbls', 'axId'])
+  expect(order(again, 'c:scaling')).toEqual(['orientation', 'max', 'min'])
+  expect(order(again, 'c:valAx').slice(2, 6)).toEqual(['delete', 'title', 'numFmt', 'tickLblPos'])
+})
+
+test.each<[name: string, patch: DrawingmlChartPatch, message: string]>([
+  ['series', { title: 'New', series: [] }, 'Changing the number of series requires embedded-workbook restructuring.'],
+  [
+    'series formulas',
+    { series: [{ values: [9] }], seriesFormulas: [] },
+    'Changing the number of series formulas requires chart restructuring.',
+  ],
+])('another number of %s is refused, and nothing is changed', (_name, patch, message) => {
+  const document = space(columns)
+  const before = serializeXmlString(document)
+  expect(synchronizeDrawingmlChart(document, patch)).toEqual({ changed: false, unsupported: message })
+  expect(serializeXmlString(document)).toBe(before)
+})
+
+test('what is hidden leaves nothing that other programs refuse', () => {
+  const document = space(columns, '')
+  synchronizeDrawingmlChart(document, { legend: { visible: false }, dataLabels: { showValue: true } })
+  expect(document.getElementsByTagName('c:legend')).toHaveLength(0)
+  synchronizeDrawingmlChart(document, { legend: {}, dataLabels: { visible: false } })
+  synchronizeDrawingmlChart(document, { legend: { visible: false }, title: null })
+  expect(order(document, 'c:dLbls')).toEqual(['delete'])
+  expect(order(document, 'c:chart')).toEqual(['autoTitleDeleted', 'plotArea', 'plotVisOnly'])
+})
