@@ -2,6 +2,7 @@ import { KernelFailure } from '@/kernels/frame'
 import { type DocxCommand, inlineLength, type ParagraphBlock, type ParagraphFormat, type WordBlock } from '@/word/model'
 import { type DocumentEdit, typingFormat } from '../edit/document-edit'
 import { patchFormat } from '../edit/inline-edit'
+import { moveTracked } from '../track/moves'
 import { changeProperties } from '../track/properties'
 import { copyBlocks } from './copy-blocks'
 import type { CommandFamily } from './family'
@@ -111,13 +112,13 @@ export const paragraphCommands: CommandFamily = {
   'document.blocks.move'(edit, { blockIds, afterBlockId }) {
     if (afterBlockId && blockIds.includes(afterBlockId)) return
     edit.checkBlocks(blockIds)
-    const blocks = blockIds.map((id) => edit.block(id))
-    // A move has marks for both places; without them it is simply done.
-    edit.isTracked = false
-    const order = afterBlockId ?? undefined
-    if (order !== undefined) edit.block(order)
-    for (const id of blockIds) edit.blocks.splice(id, 0, 1, [])
-    placeAfter(edit, afterBlockId, blocks)
+    if (typeof afterBlockId === 'string') edit.block(afterBlockId)
+    if (edit.isTracked) {
+      const copies = moveTracked(edit, blockIds)
+      edit.isTracked = false
+      placeAfter(edit, afterBlockId, copies)
+      edit.isTracked = true
+    } else placeAfter(edit, afterBlockId, edit.liftBlocks(blockIds))
   },
 
   'document.blocks.copy'(edit, { blockIds, afterBlockId }) {

@@ -299,7 +299,7 @@ export class DocumentEdit {
   }
 
   /** Blocks as a pending insertion: paragraphs with their marks, tables row by row. */
-  private asInserted(blocks: readonly WordBlock[]): WordBlock[] {
+  asInserted(blocks: readonly WordBlock[]): WordBlock[] {
     const { actor: author, date } = this.settings
     return blocks.map((block) => {
       if (block.type === 'paragraph') {
@@ -351,6 +351,32 @@ export class DocumentEdit {
       } else gone.push(id)
     }
     if (gone.length > 0) this.removeBlocks(gone)
+  }
+
+  /**
+   * Takes blocks out to put them elsewhere. A control that lies in them whole goes along; from others they are taken. A
+   * cell that would be left empty keeps an empty paragraph.
+   */
+  liftBlocks(ids: readonly string[]): WordBlock[] {
+    const lifted = new Set(ids)
+    const blocks = ids.map((id) => this.block(id))
+    for (const id of ids) {
+      const rest = !this.blocks.isTopLevel(id) && this.standsAlone(id) ? [createParagraph(this.ids.paragraph())] : []
+      this.blocks.splice(id, 0, 1, rest)
+    }
+    const controls = this.units.contentControls.map((control) => {
+      const { blockIds = [], rootBlockIds } = control
+      const left = blockIds.filter((id) => !lifted.has(id))
+      if (left.length === blockIds.length || left.length === 0) return control
+      return {
+        ...control,
+        blockIds: left,
+        ...(rootBlockIds && { rootBlockIds: rootBlockIds.filter((id) => !lifted.has(id)) }),
+      }
+    })
+    if (controls.some((control, index) => control !== this.units.contentControls[index]))
+      this.set('contentControls', controls)
+    return blocks
   }
 
   /** Takes blocks out. A body or cell that would be left empty keeps an empty paragraph. */

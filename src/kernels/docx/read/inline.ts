@@ -21,6 +21,10 @@ export type MarkerNode = GroupNode & {
   readonly name?: string
   readonly fieldCharType?: string
   readonly instruction?: string
+  /** The element of a range of moved text that nobody read yet. */
+  readonly rangeElement?: string
+  readonly author?: string
+  readonly date?: string
 }
 
 const MARKERS: Readonly<Record<string, DocxElementType>> = {

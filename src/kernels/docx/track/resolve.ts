@@ -12,11 +12,14 @@ import {
   type TableBlock,
   type TableRow,
   type WordBlock,
+  type WordDocument,
   type WordNote,
   type WordSection,
+  walkInlineNodes,
 } from '@/word/model'
 import type { DocumentEdit } from '../edit/document-edit'
 import { joinCuts } from '../edit/inline-edit'
+import type { MarkerNode } from '../read/inline'
 
 /** Whether a pending change is to be decided now. */
 type IsMeant = (revisionId: string) => boolean
@@ -24,6 +27,20 @@ type IsMeant = (revisionId: string) => boolean
 interface Decision {
   readonly accepts: boolean
   readonly isMeant: IsMeant
+  /** Whether a mark belongs to the range of a move that is decided. */
+  readonly endsWithMove: (node: InlineNode) => boolean
+}
+
+/** The marks round moved text: only a range's beginning names the move, its end has the same number. */
+function movedRanges(document: WordDocument, isMeant: IsMeant): Decision['endsWithMove'] {
+  const names = new Set(document.revisions.flatMap(({ id, move }) => (move && isMeant(id) ? [move.name] : [])))
+  if (names.size === 0) return () => false
+  const numbers = new Set<string>()
+  walkInlineNodes(document.blocks, (node) => {
+    const { name, sourceId } = node as MarkerNode
+    if (node.sourceType === 'moveRange' && name !== undefined && names.has(name) && sourceId) numbers.add(sourceId)
+  })
+  return (node) => node.sourceType === 'moveRange' && node.sourceId !== undefined && numbers.has(node.sourceId)
 }
 
 /** Whether content stays once its change is decided. */
@@ -44,7 +61,7 @@ function decideRevision(node: RevisionNode, decision: Decision): readonly Inline
     })
   }
   if (stays(decision, node.changeType)) return decideInlines(node.children, decision)
-  return node.children.filter(isRangeEnd)
+  return node.children.filter((child) => isRangeEnd(child) && !decision.endsWithMove(child))
 }
 
 function decideInlines(nodes: readonly InlineNode[], decision: Decision): readonly InlineNode[] {
@@ -52,6 +69,10 @@ function decideInlines(nodes: readonly InlineNode[], decision: Decision): readon
   const out = nodes.flatMap((node): readonly InlineNode[] => {
     const children = childrenOf(node)
     if (!children) return [node]
+    if (decision.endsWithMove(node)) {
+      isChanged = true
+      return []
+    }
     if (node.type === 'revision' && decision.isMeant(node.revisionId)) {
       isChanged = true
       return decideRevision(node, decision)
@@ -278,7 +299,7 @@ export function decideRevisions(edit: DocumentEdit, ids: readonly string[] | und
     for (const one of pending) if (one.move && moves.has(one.move.name)) chosen.add(one.id)
   }
   const isMeant: IsMeant = chosen ? (id) => chosen.has(id) : () => true
-  const decision: Decision = { accepts, isMeant }
+  const decision: Decision = { accepts, isMeant, endsWithMove: movedRanges(document, isMeant) }
   edit.isTracked = false
   const blocks = decideBlocks(document.blocks, decision)
   if (blocks !== document.blocks) {

@@ -283,7 +283,12 @@ export class InlineWriter {
   private marker(node: MarkerNode, source: SourceNode | undefined, around: Around): void {
     if (source?.run) return this.content(source.xml, source.run.format, source, around)
     if (source) return this.add(source.xml)
-    const { sourceType, sourceId, name, fieldCharType, instruction } = node
+    const { sourceType, sourceId, name, fieldCharType, instruction, rangeElement, author, date } = node
+    if (rangeElement !== undefined) {
+      const range = { 'w:id': this.part.bookmarkId(sourceId ?? node.id), 'w:name': name }
+      const who = { 'w:author': this.part.save.authorName(author, date), 'w:date': date }
+      return this.add(tag(rangeElement, { ...range, ...who }))
+    }
     if (sourceType === 'bookmarkStart' && name !== undefined) {
       this.add(tag('w:bookmarkStart', { 'w:id': sourceId ?? this.part.bookmarkId(name), 'w:name': name }))
     } else if (sourceType === 'bookmarkEnd') this.add(tag('w:bookmarkEnd', { 'w:id': sourceId }))

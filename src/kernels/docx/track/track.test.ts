@@ -1,0 +1,86 @@
+import { expect, test } from 'vitest'
+import type { DocxCommand } from '@/word/model'
+import { body, ids, openDocument, range, run, texts } from '../document.fixture'
+import { WordKernel } from '../word-kernel'
+
+const start = body('One two', 'three', 'four')
+type Make = (kernel: WordKernel) => DocxCommand
+const at = (kernel: WordKernel, paragraph: number, offset: number) => ({ blockId: ids(kernel)[paragraph]!, offset })
+
+const changes: [name: string, make: Make, accepted: string[]][] = [
+  ['an insertion', (k) => ({ type: 'text.insert', at: at(k, 0, 3), text: '!' }), ['One! two', 'three', 'four']],
+  [
+    'new paragraphs',
+    (k) => ({ type: 'text.insert', at: at(k, 1, 2), text: 'A\nB' }),
+    ['One two', 'thA', 'Bree', 'four'],
+  ],
+  ['a deletion over paragraphs', (k) => ({ type: 'text.delete', range: range(k, 0, 3, 2, 2) }), ['Oneur']],
+  ['a deleted paragraph', (k) => ({ type: 'paragraph.delete', blockIds: [ids(k)[1]!] }), ['One two', 'four']],
+  [
+    'other letters',
+    (k) => ({ type: 'text.transformCase', range: range(k, 0, 0, 0, 3), transform: 'upper' }),
+    ['ONE two', 'three', 'four'],
+  ],
+  [
+    'a move',
+    (k) => ({ type: 'document.blocks.move', blockIds: [ids(k)[2]!], afterBlockId: ids(k)[0]! }),
+    ['One two', 'four', 'three'],
+  ],
+  [
+    'a format',
+    (k) => ({ type: 'text.format', range: range(k, 0, 0, 0, 3), format: { bold: true } }),
+    ['One two', 'three', 'four'],
+  ],
+]
+
+test.each(changes)('%s is recorded, and accepted or rejected after saving', (_name, make, accepted) => {
+  const tracked = openDocument(start)
+  const before = texts(tracked)
+  run(tracked, make(tracked), { intents: [{ tracked: true }] })
+  expect(tracked.document.revisions.length).toBeGreaterThan(0)
+  const decide = (type: 'revision.accept' | 'revision.reject') => {
+    const kernel = new WordKernel()
+    kernel.open(tracked.save())
+    run(kernel, { type })
+    expect(kernel.document.revisions).toEqual([])
+    const again = new WordKernel()
+    again.open(kernel.save())
+    expect(again.document.revisions).toEqual([])
+    expect(texts(again)).toEqual(texts(kernel))
+    return texts(kernel)
+  }
+  expect(decide('revision.accept')).toEqual(accepted)
+  expect(decide('revision.reject')).toEqual(before)
+})
+
+test("one's own insertion just goes when it is deleted, somebody else's is marked", () => {
+  const kernel = openDocument(body('ab'))
+  const tracked = { intents: [{ tracked: true }] }
+  run(kernel, { type: 'text.insert', at: at(kernel, 0, 1), text: 'xy' }, tracked)
+  run(kernel, { type: 'text.delete', range: range(kernel, 0, 1, 0, 2) }, tracked)
+  run(kernel, { type: 'text.delete', range: range(kernel, 0, 1, 0, 2) }, { ...tracked, actor: 'Bob' })
+  expect(kernel.document.blocks[0]).toMatchObject({
+    children: [
+      { text: 'a' },
+      {
+        changeType: 'insert',
+        author: 'Ann',
+        children: [{ changeType: 'delete', author: 'Bob', children: [{ text: 'y' }] }],
+      },
+      { text: 'b' },
+    ],
+  })
+})
+
+test('returning to the format of before ends the change', () => {
+  const kernel = openDocument(body('abc'))
+  const { blocks } = kernel.document
+  for (const bold of [true, null]) {
+    run(
+      kernel,
+      { type: 'text.format', range: range(kernel, 0, 1, 0, 2), format: { bold } },
+      { intents: [{ tracked: true }] },
+    )
+  }
+  expect(kernel.document).toMatchObject({ blocks, revisions: [] })
+})
