@@ -21,6 +21,7 @@ import { sheetHandlers } from './actions/sheets'
 import { sortingHandlers } from './actions/sorting'
 import { structureHandlers } from './actions/structure'
 import { tableHandlers } from './actions/tables'
+import { LAST_COLUMN, LAST_ROW } from './store'
 
 const handlers: ActionHandlers = {
   ...cellHandlers,
@@ -84,6 +85,7 @@ function runAction<Type extends SpreadsheetActionType>(
   const handler = handlers[type] as ActionHandler<Type> | undefined
   try {
     if (!handler) throw new Error('This action isn’t supported')
+    checkStretch(action)
     return handler(action, context)
   } catch (cause) {
     if (cause instanceof KernelFailure) throw cause
@@ -92,4 +94,13 @@ function runAction<Type extends SpreadsheetActionType>(
     const details = { commandIndex, actionType: type }
     throw new KernelFailure('SpreadsheetActionExecutionError', message, details, { cause })
   }
+}
+
+/** Rows and columns that an action names by index and count must lie on the sheet. */
+function checkStretch(action: { readonly type: string; readonly index?: unknown; readonly count?: unknown }): void {
+  if (typeof action.index !== 'number' || typeof action.count !== 'number') return
+  const isRow = action.type.startsWith('row.')
+  const size = (isRow ? LAST_ROW : LAST_COLUMN) + 1
+  if (action.index + action.count <= size) return
+  throw new Error(`A sheet has ${size.toLocaleString('en-US')} ${isRow ? 'rows' : 'columns'}`)
 }

@@ -110,6 +110,30 @@ describe('calculation', () => {
   })
 })
 
+it('shows formulas as they were typed', () => {
+  const { engine, workbook } = sheetOf({ A1: '=LET(twice,LAMBDA(n,n*2),twice(3))+sum(1,2)' })
+  expect(engine.text(workbook.sheet(1)!.cells.formula(0, 0), 0, 0)).toBe('=LET(twice,LAMBDA(n,n*2),twice(3))+SUM(1,2)')
+})
+
+describe('formulas that would never end or exhaust everything', () => {
+  it.each([
+    ['IFERROR(SUM(MAP(SEQUENCE(1000000),LAMBDA(a,SUM(SEQUENCE(1000))))),"late")', '#NUM!'],
+    ['LET(f,LAMBDA(g,n,g(g,n+1)),f(f,1))', '#NUM!'],
+    ['LET(f,LAMBDA(g,n,IF(n<2,n,g(g,n-1)+g(g,n-2))),f(f,60))', '#NUM!'],
+    ['SEQUENCE(1048576,16384)', '#NUM!'],
+    ['SUM(AA:XFD)', 0],
+  ])('%s', (formula, expected) => {
+    expect(resultOf(`=${formula}`)).toBe(expected)
+  })
+
+  it.each([`${'('.repeat(4000)}1${')'.repeat(4000)}`, `${'-'.repeat(8000)}1`, `${'1+'.repeat(500_000)}1`])(
+    'are refused',
+    (formula) => {
+      expect(() => resultOf(`=${formula}`)).toThrow(/nested too deeply|at most 8192 characters/)
+    },
+  )
+})
+
 describe('formulas follow', () => {
   const place = (address: string) => ({ sheet: 1, ...parseCellAddress(address) })
   const rows = { sheet: 1, axis: 'row' } as const

@@ -18,7 +18,7 @@ import { Compiler } from './compile/compile'
 import { WorkbookNames } from './compile/names'
 import { resolveArea } from './compile/resolve'
 import { FUNCTIONS } from './functions'
-import { guarded } from './functions/definition'
+import { settled } from './functions/definition'
 import { type Expression, walkExpression } from './syntax/expression'
 import { parseFormula, plainFunctionName } from './syntax/parse'
 import { formulaForFile, formulaForPeople, translateFormula } from './syntax/rewrite'
@@ -121,6 +121,7 @@ export class Engine implements FormulaEngine {
       return { source: formulaForFile(typed, { links, table, takesSingles: true }), kind: 'plain' }
     } catch (error) {
       if (error instanceof SyntaxFault) throw new FormulaTextError(error.message, start + error.position)
+      if (error instanceof RangeError) throw new FormulaTextError('The formula is nested too deeply', start)
       throw error
     }
   }
@@ -344,7 +345,7 @@ export class Engine implements FormulaEngine {
     const e = new Evaluation(this.workbook, this.formulaText)
     e.enter(place.sheet, place.row, place.column)
     const { run } = shape.compiled
-    const value = guarded(() => e.read(run(e)))
+    const value = settled(() => e.read(run(e)))
     return value instanceof Matrix ? rowsOf(value) : (value as Scalar)
   }
 
@@ -365,7 +366,7 @@ export class Engine implements FormulaEngine {
     const e = new Evaluation(this.workbook, this.formulaText)
     e.enter(place.sheet, place.row, place.column)
     const { run } = Compiler.compile(expression, this.names, FUNCTIONS, true)
-    const value = guarded(() => run(e))
+    const value = settled(() => run(e))
     return value instanceof Reference ? value.areas : undefined
   }
 

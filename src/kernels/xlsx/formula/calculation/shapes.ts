@@ -128,7 +128,8 @@ export class FormulaShapes {
       }
       return shape
     } catch (error) {
-      if (error instanceof SyntaxFault) return null
+      // The stack's end is that of a formula too deeply nested.
+      if (error instanceof SyntaxFault || error instanceof RangeError) return null
       throw error
     }
   }

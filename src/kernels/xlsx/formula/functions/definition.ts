@@ -1,5 +1,5 @@
 import { CellError, type Scalar } from '../../store'
-import { type Evaluation, Matrix, type Value } from '../value'
+import { type Evaluation, Matrix, NUMBER_ERROR, type Value } from '../value'
 
 /**
  * How a function takes an argument:
@@ -133,6 +133,16 @@ export function guarded(act: () => Value): Value {
     return act()
   } catch (error) {
     if (error instanceof CellError) return error
+    throw error
+  }
+}
+
+/** The same for a whole formula, where one that never comes to an end or exhausts the stack is done with too. */
+export function settled(act: () => Value): Value {
+  try {
+    return guarded(act)
+  } catch (error) {
+    if (error instanceof RangeError) return NUMBER_ERROR
     throw error
   }
 }

@@ -59,7 +59,7 @@ class Parser {
   }
 
   private expression(weakest: number): Expression {
-    if (++this.depth > MAX_DEPTH) throw new SyntaxFault('The formula is nested too deeply', this.position())
+    if (++this.depth > MAX_DEPTH) throw this.tooDeep()
     let left = this.postfix(this.prefixed())
     for (;;) {
       const operator = this.binaryOperator()
@@ -71,6 +71,10 @@ class Parser {
     }
     this.depth--
     return left
+  }
+
+  private tooDeep(): SyntaxFault {
+    return new SyntaxFault('The formula is nested too deeply', this.position())
   }
 
   private binaryOperator(): BinaryOperator | undefined {
@@ -85,6 +89,7 @@ class Parser {
       this.skipSpace()
       const token = this.tokens[this.at]
       if (token?.kind !== 'operator' || (token.operator !== '-' && token.operator !== '+')) break
+      if (signs.length > MAX_DEPTH) throw this.tooDeep()
       signs.push(token.operator === '-' ? 'negate' : 'plus')
       this.next()
     }

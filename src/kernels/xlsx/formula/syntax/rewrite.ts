@@ -86,6 +86,7 @@ export function formulaForPeople(text: string, { separator, links, singles }: Pe
             closings.set(closingToken(tokens, index + 1), name === 'SINGLE' ? '' : '#')
             return name === 'SINGLE' ? '@' : ''
           }
+          if (/^_xlpm\./i.test(token.name)) return mark + token.name.slice(6)
           return name === token.name.toUpperCase() && !token.prefix && !mark ? undefined : mark + name
         }
         case 'name':

@@ -28,6 +28,9 @@ const MAX_STEPS = 50_000_000
 const MAX_VALUES = 5_000_000
 const MAX_CALLS = 1000
 
+/** Ends a formula that never comes to an end. It is no cell error, so that nothing on the way goes on with it. */
+const EXHAUSTED = new RangeError('The formula takes too long')
+
 /** The cell whose formula is calculated, and how it reads the workbook. One object serves all cells, one by one. */
 export class Evaluation {
   sheet = 0
@@ -80,7 +83,7 @@ export class Evaluation {
   /** Counts elementary steps; the formula fails when there are too many. */
   spend(steps: number): void {
     this.steps += steps
-    if (this.steps > MAX_STEPS) throw NUMBER_ERROR
+    if (this.steps > MAX_STEPS) throw EXHAUSTED
   }
 
   /** A number from 0 to 1 that is the same for the same seed, cell and calculation. */
@@ -95,7 +98,8 @@ export class Evaluation {
 
   /** Runs a lambda call, and ends recursion that never ends. */
   nest<Result>(act: () => Result): Result {
-    if (++this.calls > MAX_CALLS) throw NUMBER_ERROR
+    this.spend(10)
+    if (++this.calls > MAX_CALLS) throw EXHAUSTED
     const result = act()
     this.calls--
     return result
