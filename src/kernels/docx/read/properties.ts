@@ -40,6 +40,9 @@ export const EXTENDED_PROPERTIES: Readonly<Record<string, string>> = {
   'ep:HyperlinkBase': 'HyperlinkBase',
 }
 
+/** The format of nearly all properties that people add. */
+export const CUSTOM_FORMAT = '{D5CDD505-2E9C-101B-9397-08002B2CF9AE}'
+
 const NUMBERS = /^(?:TotalEditingTime|Pages|Words|Characters.*|Lines|Paragraphs|RevisionNumber)$/
 const DATES = /Time$|^LastPrinted$/
 
@@ -84,7 +87,7 @@ export function readDocumentProperties(file: OpenXmlPackage): ReadProperties {
     metadata[name] = {
       category: 'custom',
       valueType: VALUE_TYPES[value.name] ?? 'string',
-      ...(fmtid !== undefined && { formatId: fmtid }),
+      ...(fmtid !== undefined && fmtid.toUpperCase() !== CUSTOM_FORMAT && { formatId: fmtid }),
     }
   }
   return { values, metadata }

@@ -122,7 +122,9 @@ class BodyWriter {
       const old = this.original.sections.findIndex((one) => one.id === before.section.id) - 1
       if (!save.isSameSection(this.document.sections[section++], this.original.sections[old])) return 0
     }
-    return end - first
+    // A break that was added behind a paragraph stands in that paragraph's properties.
+    const endsSection = this.document.blocks[index + end - first]?.type === 'sectionBreak'
+    return endsSection && this.original.blocks[end - 1]?.type === 'paragraph' ? 0 : end - first
   }
 
   private copyGroup(group: number): void {

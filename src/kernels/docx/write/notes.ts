@@ -1,14 +1,21 @@
-import type { InlineNode, WordNote } from '@/word/model'
+import type { InlineNode, NoteSeparator, NoteSeparators, WordNote } from '@/word/model'
 import { NAMESPACES } from '../package/new-package'
 import type { NoteKind } from '../read/notes'
 import { openPart } from '../read/context'
 import { BlockWriter } from './block-writer'
 import { withPrefixes } from './paragraph-ids'
 import { type Numbers, PartWriter, type SaveContext } from './part-writer'
+import { saysTheSame } from './source'
 import { SourcePartEdit } from './source-part'
 import { bodyOf, richTextBlocks } from './rich-text'
 
 const TYPES = 'application/vnd.openxmlformats-officedocument.wordprocessingml'
+
+/** The notes of one kind with what parts them from the text. */
+export interface NotesOfKind {
+  readonly notes: readonly WordNote[]
+  readonly separators: NoteSeparators | undefined
+}
 
 const separator = (kind: NoteKind, type: string, id: number, element: string) =>
   `<w:${kind} w:type="${type}" w:id="${id}"><w:p><w:r><w:${element}/></w:r></w:p></w:${kind}>`
@@ -34,13 +41,31 @@ function writeNote(part: PartWriter, kind: NoteKind, note: WordNote, numbers: Nu
   return `<w:${kind} w:id="${numbers.of(note.id)}">${withMark}</w:${kind}>`
 }
 
+const SEPARATORS = ['separator', 'continuationSeparator', 'continuationNotice'] as const
+/** Numbers of separators that a document didn't have; real notes count from one. */
+const SEPARATOR_IDS = { separator: -1, continuationSeparator: 0, continuationNotice: -2 }
+
+/** The line or text between a page and its notes. */
+function writeSeparator(
+  part: PartWriter,
+  kind: NoteKind,
+  type: (typeof SEPARATORS)[number],
+  id: string,
+  content: NoteSeparator | undefined,
+) {
+  const { line = true, paragraphs = [] } = content ?? {}
+  const rule = line && type !== 'continuationNotice' ? `<w:p><w:r><w:${type}/></w:r></w:p>` : ''
+  const text = paragraphs.length > 0 ? BlockWriter.write(part, richTextBlocks(paragraphs, `${kind} ${type}`)) : ''
+  return `<w:${kind} w:type="${type}" w:id="${id}">${rule + text || '<w:p/>'}</w:${kind}>`
+}
+
 /** New and changed notes in their part, which is made when the document had none. */
 export function writeNotes(
   save: SaveContext,
   mainPath: string,
   kind: NoteKind,
-  notes: readonly WordNote[],
-  original: readonly WordNote[],
+  { notes, separators }: NotesOfKind,
+  { notes: original, separators: originalSeparators }: NotesOfKind,
 ): void {
   const { editor, file, isStrict } = save
   const known = file.relatedPart(mainPath, `${kind}s`)
@@ -57,6 +82,14 @@ export function writeNotes(
     if (before.get(note.id) === note) continue
     const element = elements.get(numbers.of(note.id))
     const xml = writeNote(part, kind, note, numbers)
+    if (element) edit.replace(element, xml)
+    else edit.insert(xml)
+  }
+  for (const type of SEPARATORS) {
+    if (saysTheSame(separators?.[type], originalSeparators?.[type])) continue
+    const element = edit.root.children.find((one) => one.attributes['w:type'] === type)
+    const id = element?.attributes['w:id'] ?? String(SEPARATOR_IDS[type])
+    const xml = writeSeparator(part, kind, type, id, separators?.[type])
     if (element) edit.replace(element, xml)
     else edit.insert(xml)
   }

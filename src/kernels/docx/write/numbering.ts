@@ -67,7 +67,7 @@ export function writeNumbering(document: WordDocument, original: WordDocument, s
       const type = definition.kind === 'multilevel' ? 'multilevel' : 'hybridMultilevel'
       const levels = definition.levels.map((level) => writeLevel(level, definition)).join('')
       edit.insert(
-        `<w:abstractNum w:abstractNumId="${abstractId}">${valueTag('w:multiLevelType', type)}${levels}</w:abstractNum>`,
+        `<w:abstractNum w:abstractNumId="${abstractId}">${valueTag('w:multiLevelType', type)}${valueTag('w:name', definition.name)}${levels}</w:abstractNum>`,
         ORDER,
       )
     }

@@ -1,6 +1,6 @@
 import { escapeXml10Text } from '@/ooxml'
 import type { WordDocument } from '@/word/model'
-import { CORE_PROPERTIES, EXTENDED_PROPERTIES } from '../read/properties'
+import { CORE_PROPERTIES, CUSTOM_FORMAT, EXTENDED_PROPERTIES } from '../read/properties'
 import type { XmlElement } from '../xml/element'
 import { writeTime } from './comments'
 import type { SaveContext } from './part-writer'
@@ -107,8 +107,7 @@ function writeCustomProperties(
     ([name]) => !core.has(name) && !extended.has(name) && !name.startsWith('quarnel.customXmlPart:'),
   )
   const entries = properties.map(([name, value], index) => {
-    const { valueType = 'string', formatId = '{D5CDD505-2E9C-101B-9397-08002B2CF9AE}' } =
-      documentPropertyMetadata[name] ?? {}
+    const { valueType = 'string', formatId = CUSTOM_FORMAT } = documentPropertyMetadata[name] ?? {}
     const element = VALUE_ELEMENTS[valueType]
     const start = tag('property', { fmtid: formatId, pid: index + 2, name }).slice(0, -2)
     return `${start}><${element}>${escapeXml10Text(String(value))}</${element}></property>`

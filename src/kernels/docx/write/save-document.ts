@@ -70,7 +70,11 @@ export class DocumentSaver {
       editor.write(mainPath, this.pieces.compress(writeBody(main, this.read, document)))
     }
     for (const kind of ['footnote', 'endnote'] as const) {
-      const [now, before] = [document[`${kind}s`], original[`${kind}s`]]
+      const notesOf = (one: WordDocument) => ({
+        notes: one[`${kind}s`],
+        separators: one.settings[`${kind}Separators`],
+      })
+      const [now, before] = [notesOf(document), notesOf(original)]
       if (!saysTheSame(now, before)) writeNotes(save, mainPath, kind, now, before)
     }
     if (document.comments !== original.comments) writeComments(save, mainPath, document.comments, original.comments)
@@ -86,7 +90,8 @@ export class DocumentSaver {
         editor.relate(mainPath, kind, path)
       }
     }
-    if (document.styles !== original.styles || document.tableStyles !== original.tableStyles) {
+    const hasNewLanguage = document.metadata.language !== original.metadata.language
+    if (document.styles !== original.styles || document.tableStyles !== original.tableStyles || hasNewLanguage) {
       edit('styles', (source) => writeStyles(save, document, original, source))
     }
     if (document.numberingDefinitions !== original.numberingDefinitions) {

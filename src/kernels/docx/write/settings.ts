@@ -1,5 +1,7 @@
 import type { DocumentProtection, WordDocument } from '@/word/model'
 import { tag, toggle, units, valueTag } from './property-table'
+import { childOf, childrenNamed } from '../xml/element'
+import { writeNoteSettings } from './section'
 import { saysTheSame } from './source'
 import { SourcePartEdit } from './source-part'
 
@@ -64,5 +66,15 @@ export function writeSettings(document: WordDocument, original: WordDocument, so
   set('w:characterSpacingControl', settings.characterSpacingControl, old.characterSpacingControl, () =>
     valueTag('w:characterSpacingControl', settings.characterSpacingControl),
   )
+  for (const kind of ['footnote', 'endnote'] as const) {
+    const now = settings[`${kind}Settings`]
+    set(`w:${kind}Pr`, now, old[`${kind}Settings`], () => {
+      // The same element names the notes that part pages from their notes.
+      const known = childOf(edit.root, `w:${kind}Pr`)
+      const named = childrenNamed(known, `w:${kind}`).map((one) => source.slice(one.start, one.end))
+      const rules = /^<[^>]*>(.*)<\/[^>]*>$/.exec(writeNoteSettings(`w:${kind}Pr`, now))?.[1] ?? ''
+      return rules || named.length > 0 ? `<w:${kind}Pr>${rules}${named.join('')}</w:${kind}Pr>` : ''
+    })
+  }
   return edit.toString()
 }

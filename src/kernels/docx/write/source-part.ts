@@ -28,6 +28,11 @@ export class SourcePartEdit {
     this.changes.push({ start: at, end: at, xml })
   }
 
+  /** Puts an element at the end of another's content. */
+  insertInto(parent: XmlElement, xml: string): void {
+    this.changes.push({ start: parent.contentEnd, end: parent.contentEnd, xml })
+  }
+
   /** Exchanges the child of that name, adds it, or removes it when the text is empty. */
   set(name: string, xml: string, order: readonly string[] = []): void {
     const child = this.root.children.find((one) => one.name === name)

@@ -30,16 +30,31 @@ const storedName = ({ name, builtIn }: { readonly name: string; readonly builtIn
     ? name.toLowerCase()
     : name
 
-/** The style as the file has it to say: values that only stem from the document's defaults are left out. */
-function ownFormats(style: WordStyle): { paragraph: ParagraphFormat; text: TextFormat } {
-  const defaults = new Set(style.__docxTableDefaultKeys)
-  const own = <Format extends object>(format: Format | undefined) =>
-    Object.fromEntries(Object.entries(format ?? {}).filter(([key]) => !defaults.has(key))) as Format
-  return { paragraph: own(style.paragraphFormat), text: own(style.textFormat) }
+/**
+ * The style as the file has it to say: values that stem from the document's defaults, and still are what they were, are
+ * left out.
+ */
+function ownFormats(
+  style: WordStyle,
+  before: WordStyle | undefined,
+  language: string | undefined,
+): { paragraph: ParagraphFormat; text: TextFormat } {
+  const defaults = new Set(before && style.__docxTableDefaultKeys)
+  const own = <Format extends object>(format: Format | undefined, old: Format | undefined) =>
+    Object.fromEntries(
+      Object.entries(format ?? {}).filter(([key, value]) => {
+        if (!defaults.has(key)) return true
+        const isLanguage = key === 'language' && value === language
+        return !isLanguage && stableStringify(value) !== stableStringify(old?.[key as keyof Format])
+      }),
+    ) as Format
+  return {
+    paragraph: own(style.paragraphFormat, before?.paragraphFormat),
+    text: own(style.textFormat, before?.textFormat),
+  }
 }
 
-function propertiesOf(style: WordStyle): ParagraphProperties {
-  const { paragraph } = ownFormats(style)
+function propertiesOf(style: WordStyle, paragraph: ParagraphFormat): ParagraphProperties {
   return {
     format: paragraph,
     ...(style.outlineLevel !== undefined && { outlineLevel: style.outlineLevel }),
@@ -49,17 +64,29 @@ function propertiesOf(style: WordStyle): ParagraphProperties {
   }
 }
 
-function writeStyle(save: SaveContext, style: WordStyle, before: WordStyle | undefined, edit: SourcePartEdit): string {
+function writeStyle(
+  save: SaveContext,
+  style: WordStyle,
+  before: WordStyle | undefined,
+  edit: SourcePartEdit,
+  language: string | undefined,
+): string {
   const element = before && edit.root.children.find((one) => one.attributes['w:styleId'] === style.id)
   const known = <Value>(name: string, value: Value): PropertySource<Value> | undefined => {
     const child = childOf(element, name)
     return child && { element: child, source: edit.source, value }
   }
   const isParagraph = style.type !== 'character'
+  const now = ownFormats(style, before, language)
+  const old = before && ownFormats(before, before, undefined)
   const paragraph = isParagraph
-    ? writeProperties(save.paragraphRules, propertiesOf(style), before && known('w:pPr', propertiesOf(before)))
+    ? writeProperties(
+        save.paragraphRules,
+        propertiesOf(style, now.paragraph),
+        old && known('w:pPr', propertiesOf(before, old.paragraph)),
+      )
     : ''
-  const text = writeProperties(textRules, ownFormats(style).text, before && known('w:rPr', ownFormats(before).text))
+  const text = writeProperties(textRules, now.text, old && known('w:rPr', old.text))
   const written = new Set(['w:name', 'w:basedOn', 'w:next', 'w:link', 'w:qFormat', 'w:pPr', 'w:rPr'])
   const kept = (element?.children ?? [])
     .filter((child) => !written.has(child.name))
@@ -161,6 +188,24 @@ function writeTableStyle(save: SaveContext, style: WordTableStyle): string {
   )
 }
 
+const ORDER = ['w:docDefaults', 'w:latentStyles', 'w:style']
+
+/** The language of text that names none stands in the document's defaults. */
+function writeLanguage(edit: SourcePartEdit, language: string | undefined): void {
+  const defaults = childOf(edit.root, 'w:docDefaults')
+  const run = childOf(childOf(defaults, 'w:rPrDefault'), 'w:rPr')
+  const known = childOf(run, 'w:lang')
+  const xml = tag('w:lang', { ...known?.attributes, 'w:val': language })
+  if (known) edit.replace(known, xml)
+  else if (run && run.contentStart < run.end) edit.insertInto(run, xml)
+  else {
+    const added = `<w:rPrDefault><w:rPr>${xml}</w:rPr></w:rPrDefault>`
+    const rest = childOf(defaults, 'w:pPrDefault')
+    const kept = rest ? edit.source.slice(rest.start, rest.end) : ''
+    edit.set('w:docDefaults', `<w:docDefaults>${added}${kept}</w:docDefaults>`, ORDER)
+  }
+}
+
 /** Changed, new and deleted styles in the place of what the part says about them. */
 export function writeStyles(save: SaveContext, document: WordDocument, original: WordDocument, source: string): string {
   const edit = new SourcePartEdit(source)
@@ -173,10 +218,12 @@ export function writeStyles(save: SaveContext, document: WordDocument, original:
     if (element && (before as unknown) === style) return
     if (element && before && stableStringify(before) === stableStringify(style)) return
     if (element) edit.replace(element, make())
-    else edit.insert(make())
+    else edit.insert(make(), ORDER)
   }
+  const { language } = document.metadata
+  if (language !== original.metadata.language) writeLanguage(edit, language)
   for (const style of document.styles) {
-    write(style, () => writeStyle(save, style, known.get(style.id) as WordStyle | undefined, edit))
+    write(style, () => writeStyle(save, style, known.get(style.id) as WordStyle | undefined, edit, language))
   }
   for (const style of document.tableStyles) write(style, () => writeTableStyle(save, style))
   for (const [id, element] of elements) {

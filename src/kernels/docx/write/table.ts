@@ -125,8 +125,12 @@ const tableProperties: readonly Property<TableBlock>[] = [
   },
   {
     names: ['w:tblW'],
-    of: ({ width }) => width,
-    write: ({ width }) => widthTag('w:tblW', width) || '<w:tblW w:w="0" w:type="auto"/>',
+    of: ({ width, autoFit }) => [width, autoFit === 'window'],
+    write: ({ width, autoFit }) => {
+      // A table as wide as the window states a share, whatever it measured last.
+      const share = autoFit === 'window' && !String(width).endsWith('%') ? '100%' : width
+      return widthTag('w:tblW', share) || '<w:tblW w:w="0" w:type="auto"/>'
+    },
   },
   { names: ['w:jc'], of: ({ alignment }) => alignment, write: ({ alignment }) => valueTag('w:jc', alignment) },
   {

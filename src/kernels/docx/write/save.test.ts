@@ -1,0 +1,136 @@
+import { expect, test } from 'vitest'
+import type { DocxCommand, WordDocument } from '@/word/model'
+import { body, ids, openDocument, range, run } from '../document.fixture'
+import { WordKernel } from '../word-kernel'
+
+const NAMES =
+  /^(id|revisionId|commentId|source.*|relationshipId|partPath|durableId|range|footnoteId|endnoteId|blockId|blockIds|rootBlockIds|inlineNodeId|contentControlId|noteId|revision|modified|builtIn|ast|mathMl|ooxml|dirty|LastSaved.*|.*inkedToPrevious|includePageNumber|width|styleOptions|__docxTableDefaultKeys)$/
+
+/** What a document says, without names that the package chooses and without what means nothing. */
+function content(value: unknown): unknown {
+  if (Array.isArray(value)) return value.map(content)
+  if (typeof value !== 'object' || value === null) return value
+  const members = Object.entries(value).flatMap(([key, one]) => {
+    const said = NAMES.test(key) ? undefined : content(one)
+    const isNothing =
+      said === undefined || said === false || (typeof said === 'object' && Object.keys(said!).length === 0)
+    return isNothing ? [] : [[key, said]]
+  })
+  return Object.fromEntries(members)
+}
+
+const at = (kernel: WordKernel, paragraph: number, offset: number) => ({ blockId: ids(kernel)[paragraph]!, offset })
+const style = {
+  id: 'Clause',
+  name: 'Clause',
+  basedOn: 'Normal',
+  paragraphFormat: { spaceAfterPt: 6 },
+  textFormat: { italic: true },
+  quickStyle: true,
+}
+const settings = '<w:defaultTabStop w:val="720"/>'
+const styles =
+  '<w:docDefaults><w:rPrDefault><w:rPr><w:sz w:val="22"/><w:lang w:val="en-US"/></w:rPr></w:rPrDefault></w:docDefaults>' +
+  '<w:style w:type="paragraph" w:default="1" w:styleId="Normal"><w:name w:val="Normal"/><w:qFormat/></w:style>'
+
+type Part = keyof WordDocument
+const cases: [name: string, parts: Part[], make: (kernel: WordKernel) => DocxCommand | DocxCommand[]][] = [
+  [
+    'a new style',
+    ['styles', 'blocks'],
+    (k) => [
+      { type: 'style.set', style },
+      { type: 'paragraph.format', blockIds: [ids(k)[0]!], format: { styleId: 'Clause' } },
+    ],
+  ],
+  [
+    'a changed style',
+    ['styles'],
+    (k) => ({
+      type: 'style.set',
+      style: { ...k.document.styles[0]!, textFormat: { ...k.document.styles[0]!.textFormat, fontSizePt: 14 } },
+    }),
+  ],
+  [
+    'a list',
+    ['numberingDefinitions', 'blocks'],
+    (k) => ({ type: 'paragraph.format', blockIds: ids(k).slice(0, 2), format: { listType: 'multilevel' } }),
+  ],
+  ['a language', ['metadata', 'styles'], () => ({ type: 'document.language.set', language: 'de-DE' })],
+  [
+    'properties',
+    ['documentProperties', 'documentPropertyMetadata'],
+    () => [
+      { type: 'document.title.set', title: 'A & B' },
+      { type: 'document.property.set', name: 'Client', value: 'Ann' },
+    ],
+  ],
+  [
+    'protection and tracking',
+    ['documentProtection', 'trackChanges', 'settings'],
+    () => [
+      { type: 'document.protection.set', protection: { mode: 'forms', enforcement: true } },
+      { type: 'tracking.set', enabled: true, trackMoves: false },
+    ],
+  ],
+  [
+    'sections with headers',
+    ['sections', 'blocks'],
+    (k) => [
+      { type: 'section.insert', afterBlockId: ids(k)[0]!, sectionType: 'continuous' },
+      { type: 'headerFooter.set', sectionId: k.document.sections[0]!.id, kind: 'header', text: 'Page {{PAGE}}' },
+    ],
+  ],
+  [
+    'notes',
+    ['footnotes', 'endnotes', 'blocks'],
+    (k) => [
+      { type: 'footnote.add', at: at(k, 0, 2), text: 'Note' },
+      { type: 'endnote.add', at: at(k, 1, 0), text: 'End' },
+    ],
+  ],
+  [
+    'note settings',
+    ['settings'],
+    () => ({
+      type: 'note.separator.set',
+      kind: 'footnote',
+      part: 'separator',
+      content: { line: false, paragraphs: [{ runs: [{ text: '***', format: {} }] }] },
+    }),
+  ],
+  ['comments', ['comments', 'blocks'], (k) => ({ type: 'comment.add', range: range(k, 0, 1, 1, 2), text: 'Why?' })],
+  [
+    'a table',
+    ['blocks'],
+    (k) => ({
+      type: 'table.insert',
+      at: at(k, 0, 0),
+      rows: 2,
+      columns: 2,
+      values: [
+        ['a', 'b'],
+        ['c', 'd'],
+      ],
+    }),
+  ],
+  [
+    'a control',
+    ['contentControls', 'blocks'],
+    (k) => ({ type: 'contentControl.insert', blockIds: ids(k).slice(0, 2), title: 'Parties', tag: 'p' }),
+  ],
+  [
+    'an equation',
+    ['blocks'],
+    (k) => ({ type: 'math.insert', at: at(k, 0, 1), input: { kind: 'linear', text: 'a/b' } }),
+  ],
+]
+
+test.each(cases)('%s: what is saved is read again', (_name, parts, make) => {
+  const kernel = openDocument({ body: body('One two', 'three', 'four'), styles, settings })
+  const commands = [make(kernel)].flat()
+  run(kernel, commands, { intents: commands.map(() => ({ tracked: false })) })
+  const again = new WordKernel()
+  again.open(kernel.save())
+  for (const part of parts) expect(content(again.document[part]), part).toEqual(content(kernel.document[part]))
+})
