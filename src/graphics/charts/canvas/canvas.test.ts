@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { chartCanvasErrorAmount, chartCanvasTrendlinePoints, chartCanvasTrendlineStatistics } from './analysis'
 import type { ChartCanvasRecord, ChartCanvasSeries } from './chart-record'
+import { drawChart } from './draw-chart'
 import { chartCanvasLinePath, chartCanvasPieSlices, pieSlicePath } from './paths'
 import { chartCanvasNiceScale, chartCanvasValueRange, chartCanvasValueScale } from './scales'
 import {
@@ -123,4 +124,17 @@ test.each([
 ])('error bars by %s', (type, value, amount) => {
   const one = series([100, 300, 100, 300, 200], { errorBars: { type, ...(value !== undefined && { value }) } })
   expect(chartCanvasErrorAmount(one, 200)).toBeCloseTo(type === 'standardError' ? 100 / Math.sqrt(5) : amount)
+})
+
+test('series that are stacked by their shares fill the plot', () => {
+  const record = {
+    ...chart(series([1, 30]), series([3, 10])),
+    stacked: 'percent' as const,
+    dataLabels: { showValue: true },
+  }
+  const drawing = drawChart(record, { width: 480, height: 288, viewWidth: 480, viewHeight: 288 })!
+  const shares = drawing.marks.map(({ value }) => value)
+  expect(shares).toEqual([0.25, 0.75, 0.75, 0.25])
+  expect(drawing.texts.filter(({ kind }) => kind === 'data').map(({ text }) => text)).toEqual(['1', '30', '3', '10'])
+  expect(drawing.texts.find(({ kind, text }) => kind === 'value' && text === '100%')).toBeDefined()
 })

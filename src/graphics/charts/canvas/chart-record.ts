@@ -2,6 +2,8 @@
 export interface ChartCanvasRecord {
   /** "column", "bar", "line", "pie", "doughnut", "scatter"; any other kind can't be drawn. */
   readonly kind: string
+  /** The file's own name of the kind, which tells rings from pies. */
+  readonly rawType?: string
   readonly title?: string
   readonly titleFormat?: ChartTitleFormat
   readonly categoryAxisTitle?: string
@@ -26,7 +28,8 @@ export interface ChartCanvasRecord {
   readonly categoryAxis?: ChartAxis
   readonly valueAxis?: ChartAxis
   readonly secondaryValueAxis?: Pick<ChartAxis, 'min' | 'max'>
-  readonly stacked?: boolean
+  /** By their values, or by their shares in the whole. */
+  readonly stacked?: boolean | 'percent'
   readonly smooth?: boolean
   /** Percent of a column's width between two categories. */
   readonly gapWidth?: number

@@ -5,8 +5,8 @@ import { legendLabels } from './legend'
 import type { PieFrame } from './marks'
 import { chartCanvasPieSlices } from './paths'
 import type { PlotFrame } from './plot-frame'
-import { chartCanvasCategoryLabels, chartCanvasStackBase, isRound } from './series-values'
-import { type TextMeasure, toPixels } from './text-measure'
+import { chartCanvasCategoryLabels, chartCanvasStackBase, isFiniteNumber, isRound } from './series-values'
+import { type TextMeasure, toPixels, widthOfTexts } from './text-measure'
 
 /** What is written beside a point, or nothing. */
 function labelOf(chart: ChartCanvasRecord, series: number, point: number, value: number, total?: number): string {
@@ -30,7 +30,13 @@ const fontOf = (chart: ChartCanvasRecord) => ({
 })
 
 /** Labels of columns, bars and lines. One that would lie over its neighbour is left out. */
-export function dataLabelTexts(frame: PlotFrame, marks: readonly ChartMark[], measure: TextMeasure): ChartText[] {
+export function dataLabelTexts(
+  frame: PlotFrame,
+  marks: readonly ChartMark[],
+  measure: TextMeasure,
+  /** With the values themselves where shares are drawn. */
+  source: ChartCanvasRecord,
+): ChartText[] {
   const { chart, isBar, band } = frame
   if (!chart.dataLabels) return []
   const font = fontOf(chart)
@@ -38,9 +44,10 @@ export function dataLabelTexts(frame: PlotFrame, marks: readonly ChartMark[], me
   const beside = isColumn && !chart.stacked ? chart.series.length : 1
   const thickness = isColumn ? band / (beside + (chart.stacked ? 0 : (chart.gapWidth ?? 150) / 100)) : band
   return marks.flatMap(({ series, point, value }): ChartText[] => {
-    const text = point === undefined || value === undefined ? '' : labelOf(chart, series, point, value)
+    const given = source.series[series]?.values[point ?? -1]
+    const text = isFiniteNumber(given) ? labelOf(source, series, point!, given) : ''
     if (!text || point === undefined || value === undefined) return []
-    const width = toPixels(measure([text], font.size * 0.75, font.family).width)
+    const width = widthOfTexts(measure, [text], font)
     if ((isBar ? font.size : width) > thickness * 1.6) return []
     const { axis } = chart.series[series]!
     const base = chartCanvasStackBase(chart, series, point)
@@ -61,7 +68,11 @@ export function dataLabelTexts(frame: PlotFrame, marks: readonly ChartMark[], me
 }
 
 /** Labels around a pie. */
-export function pieLabelTexts(chart: ChartCanvasRecord, { center, radius, labelRoom }: PieFrame): ChartText[] {
+export function pieLabelTexts(
+  chart: ChartCanvasRecord,
+  { center, radius, labelRoom }: PieFrame,
+  measure: TextMeasure,
+): ChartText[] {
   const [series] = chart.series
   if (!series || !chart.dataLabels) return []
   const font = fontOf(chart)
@@ -69,20 +80,25 @@ export function pieLabelTexts(chart: ChartCanvasRecord, { center, radius, labelR
   const total = slices.reduce((sum, { value }) => sum + value, 0)
   const isInside = chart.kind === 'doughnut'
   const distance = isInside ? radius * 0.775 : radius + labelRoom * 0.6
-  return slices.flatMap(({ index, value, start, end }): ChartText[] => {
+  const texts: ChartText[] = []
+  const taken: { left: number; right: number; y: number }[] = []
+  for (const { index, value, start, end } of slices) {
     const text = value > 0 ? labelOf(chart, 0, index, value, total) : ''
-    // Slices of less than ten degrees would have their labels on top of each other.
-    if (!text || end - start < 0.17) return []
+    if (!text) continue
     const angle = (start + end) / 2
     const side = Math.cos(angle)
-    return [
-      {
-        ...font,
-        text,
-        x: center.x + distance * side,
-        y: center.y + distance * Math.sin(angle) + font.size * 0.35,
-        anchor: isInside || Math.abs(side) < 0.3 ? 'middle' : side > 0 ? 'start' : 'end',
-      },
-    ]
-  })
+    const anchor = isInside || Math.abs(side) < 0.3 ? 'middle' : side > 0 ? 'start' : 'end'
+    const x = center.x + distance * side
+    const y = center.y + distance * Math.sin(angle) + font.size * 0.35
+    const width = widthOfTexts(measure, [text], font)
+    const left = anchor === 'start' ? x : anchor === 'end' ? x - width : x - width / 2
+    // Thin slices stand close together: the first of them is named.
+    const isFree = taken.every(
+      (other) => left > other.right + 2 || left + width < other.left - 2 || Math.abs(y - other.y) > font.size * 1.05,
+    )
+    if (!isFree) continue
+    taken.push({ left, right: left + width, y })
+    texts.push({ ...font, text, x, y, anchor })
+  }
+  return texts
 }

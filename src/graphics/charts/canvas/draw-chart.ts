@@ -7,8 +7,8 @@ import { legendColors, legendLabels } from './legend'
 import { chartCanvasMargins, type ChartMargins, type ChartSize, marginFactors } from './margins'
 import { columnMarks, lineMarks, pieFrame, pieMarks, scatterMarks } from './marks'
 import { drawAxes, PlotFrame, scalesOf } from './plot-frame'
-import { chartCanvasShortLabel, isRound } from './series-values'
-import { estimateText, type TextMeasure, toPixels } from './text-measure'
+import { isRound } from './series-values'
+import { estimateText, fittedText, type TextMeasure, toPixels, widthOfTexts } from './text-measure'
 
 const MARKS: Readonly<Record<string, (frame: PlotFrame) => ChartMark[]>> = {
   column: columnMarks,
@@ -19,10 +19,12 @@ const MARKS: Readonly<Record<string, (frame: PlotFrame) => ChartMark[]>> = {
 
 /** Lays a chart out. Nothing when its kind can't be drawn. */
 export function drawChart(
-  chart: ChartCanvasRecord,
+  given: ChartCanvasRecord,
   size: ChartSize,
   measure: TextMeasure = estimateText,
 ): ChartDrawing | undefined {
+  const ring = given.rawType === 'doughnutChart' ? { ...given, kind: 'doughnut' } : given
+  const chart = ring.stacked === 'percent' ? withShares(ring) : ring
   if (!MARKS[chart.kind] && !isRound(chart)) return undefined
   const scales = scalesOf(chart, size)
   const ticks = scales.value.ticks.map((tick) => formatChartAxisValue(tick, chart.valueAxis?.numberFormat))
@@ -34,7 +36,7 @@ export function drawChart(
   }
   if (isRound(chart)) {
     const pie = pieFrame(chart, frame.box, margins.legendWidth !== undefined)
-    const texts = [...titleTexts(frame), ...pieLabelTexts(chart, pie)]
+    const texts = [...titleTexts(frame, measure), ...pieLabelTexts(chart, pie, measure)]
     return { ...shared, marks: pieMarks(chart, pie), texts, gridlines: [], axisLines: [], analysis: [] }
   }
   const axes = drawAxes(frame, measure)
@@ -43,12 +45,29 @@ export function drawChart(
     ...shared,
     ...axes,
     marks,
-    texts: [...axes.texts, ...titleTexts(frame), ...dataLabelTexts(frame, marks, measure), ...trendlineTexts(frame)],
+    texts: [
+      ...axes.texts,
+      ...titleTexts(frame, measure),
+      ...dataLabelTexts(frame, marks, measure, ring),
+      ...trendlineTexts(frame),
+    ],
     analysis: analysisMarks(frame),
   }
 }
 
-function titleTexts({ chart, box, size }: PlotFrame): ChartText[] {
+/** Each value as its share in its category; what lies below 0 is counted apart. */
+function withShares(chart: ChartCanvasRecord): ChartCanvasRecord {
+  const total = (point: number, sign: number) =>
+    chart.series.reduce((sum, { values }) => sum + Math.max(0, (values[point] ?? 0) * sign), 0)
+  const series = chart.series.map((one) => ({
+    ...one,
+    values: one.values.map((value, point) => value && value / (total(point, Math.sign(value)) || 1)),
+  }))
+  const numberFormat = chart.valueAxis?.numberFormat?.includes('%') ? chart.valueAxis.numberFormat : '0%'
+  return { ...chart, series, valueAxis: { ...chart.valueAxis, numberFormat } }
+}
+
+function titleTexts({ chart, box, size }: PlotFrame, measure: TextMeasure): ChartText[] {
   const { h, v } = marginFactors(size)
   const { viewWidth, viewHeight } = size
   const isBar = chart.kind === 'bar'
@@ -71,9 +90,10 @@ function titleTexts({ chart, box, size }: PlotFrame): ChartText[] {
       y: edge.y * viewHeight + 4 + (rotation === -90 ? 0 : size * 0.8),
       anchor: rotation === -90 ? ('end' as const) : ('start' as const),
     }
+    const room = (rotation ? viewHeight : viewWidth) - 16
     return [
       {
-        text: title,
+        text: fittedText(measure, title, room, { size, ...(family && { family }) }),
         kind,
         size,
         ...place,
@@ -116,11 +136,9 @@ function drawLegend(chart: ChartCanvasRecord, size: ChartSize, margins: ChartMar
   const family = fontFamily ?? chart.fontFamily
   const labels = legendLabels(chart)
   const colors = legendColors(chart)
-  const widthOf = (label: string) => toPixels(measure([label], points, family).width)
-  const fitted = (label: string, room: number) => {
-    const width = widthOf(label)
-    return width <= room ? label : chartCanvasShortLabel(label, Math.floor((label.length * room) / width))
-  }
+  const font = { size: fontSize, ...(family && { family }) }
+  const widthOf = (label: string) => widthOfTexts(measure, [label], font)
+  const fitted = (label: string, room: number) => fittedText(measure, label, room, font)
   const isRow = position === 'top' || position === 'bottom'
   const { legendWidth } = margins
 
@@ -141,13 +159,7 @@ function drawLegend(chart: ChartCanvasRecord, size: ChartSize, margins: ChartMar
     }
   } else {
     const x =
-      position === 'left'
-        ? legendWidth
-          ? 40 / 3
-          : 8 * h
-        : position === 'topRight' && !legendWidth
-          ? viewWidth - 160 * h
-          : viewWidth - (legendWidth ?? 102 * h)
+      position === 'left' ? (legendWidth ? 40 / 3 : 8 * h) : viewWidth - (legendWidth ?? margins.legendRoom ?? 102 * h)
     const pitch = fontSize * 1.5
     const count = Math.min(labels.length, Math.max(1, Math.floor((viewHeight - 8) / pitch)))
     const y0 = position === 'topRight' ? 8 * v : (viewHeight - (count - 1) * pitch - fontSize) / 2
@@ -155,5 +167,5 @@ function drawLegend(chart: ChartCanvasRecord, size: ChartSize, margins: ChartMar
     for (const [index, label] of labels.slice(0, count).entries())
       add(index, fitted(label, room), x, y0 + index * pitch)
   }
-  return { entries, size: fontSize, ...(family && { family }) }
+  return { entries, ...font }
 }

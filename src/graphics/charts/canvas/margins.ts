@@ -25,6 +25,8 @@ export interface ChartMargins {
   readonly xLabelOffset?: number
   /** Width of a legend that has just the room it needs. */
   readonly legendWidth?: number
+  /** Width of any other legend at the right. */
+  readonly legendRoom?: number
 }
 
 /** Office programs leave 11 points around a plot. */
@@ -119,6 +121,14 @@ function scatterMargins(chart: ChartCanvasRecord, size: ChartSize, measure: Text
   }
 }
 
+/** What the entries of a legend need, with the margin behind them. */
+function legendContent(chart: ChartCanvasRecord, measure: TextMeasure): number {
+  const { fontSizePt, fontFamily } = chart.legend ?? {}
+  const size = fontSizePt ?? chart.fontSizePt ?? 10
+  const widest = toPixels(measure(legendLabels(chart), size, fontFamily ?? chart.fontFamily).width)
+  return widest + toPixels(size) * 1.2 + 40 / 3
+}
+
 /** Charts with nothing but a legend at their side use the room up to it. */
 function compactMargins(
   chart: ChartCanvasRecord,
@@ -130,9 +140,7 @@ function compactMargins(
   const isAtSide = !!legend?.visible && legend.position !== 'top' && legend.position !== 'bottom'
   const isPlain = !title && !categoryAxisTitle && !valueAxisTitle && (kind === 'column' || isRound(chart))
   if (!isAtSide || !isPlain || hasSecondaryAxis(chart)) return undefined
-  const size = legend.fontSizePt ?? chart.fontSizePt ?? 10
-  const widest = toPixels(measure(legendLabels(chart), size, legend.fontFamily ?? chart.fontFamily).width)
-  const legendWidth = Math.min(viewWidth * 0.4, widest + toPixels(size) * 1.2 + 40 / 3)
+  const legendWidth = Math.min(viewWidth * 0.4, legendContent(chart, measure))
 
   const valueSize = axisFontSize(chart, 'valueAxis')
   const widestTick = toPixels(measure(ticks, valueSize, chart.valueAxis?.fontFamily ?? chart.fontFamily).width)
@@ -164,7 +172,8 @@ function defaultMargins(
   const isRight = legend === 'right' || legend === 'topRight'
 
   const left = (isBar ? (categoryAxisTitle ? 92 : 76) : legend === 'left' ? 112 : valueAxisTitle ? 68 : 52) * h
-  const right = (isRight ? (isWidened ? 160 : 112) : isWidened ? 72 : 24) * h
+  const legendRoom = Math.max(102 * h, isRight ? Math.min(size.viewWidth * 0.4, legendContent(chart, measure)) : 0)
+  const right = isRight ? legendRoom + (isWidened ? 58 : 10) * h : (isWidened ? 72 : 24) * h
   // A legend stands under the title.
   const top = (title ? 46 : 24) + (legend === 'top' ? 20 : 0)
   const bottom = 44 + (legend === 'bottom' ? 22 : 0) + (hasTitleBelow ? 16 : 0)
@@ -175,5 +184,5 @@ function defaultMargins(
   const widest = toPixels(measure(labels, axisFontSize(chart, axis), chart[axis]?.fontFamily ?? chart.fontFamily).width)
   const beside = (isBar ? categoryAxisTitle : valueAxisTitle) ? 20 : 4
   const needed = Math.min(size.viewWidth * 0.35, widest + 8 + beside) + (legend === 'left' ? 60 * h : 0)
-  return { left: Math.max(left, needed), right, top: top * v, bottom: bottom * v }
+  return { left: Math.max(left, needed), right, top: top * v, bottom: bottom * v, ...(isRight && { legendRoom }) }
 }

@@ -12,13 +12,8 @@ import {
   roundTicks,
   xValuesOf,
 } from './scales'
-import {
-  chartCanvasCategoryLabels,
-  chartCanvasPointCount,
-  chartCanvasShortLabel,
-  type ValueAxisId,
-} from './series-values'
-import { type TextMeasure, toPixels, toPoints } from './text-measure'
+import { chartCanvasCategoryLabels, chartCanvasPointCount, type ValueAxisId } from './series-values'
+import { fittedText, type TextMeasure, toPixels, toPoints, widthOfTexts } from './text-measure'
 
 /** The scales of a chart, with round ticks in any case. */
 export interface ChartScales {
@@ -114,9 +109,7 @@ export function drawAxes(frame: PlotFrame, measure: TextMeasure): AxisDrawing {
     const room = Math.min(
       ...ticks.slice(1).map((tick, index) => Math.abs(frame.value(tick) - frame.value(ticks[index]!))),
     )
-    const width = isBar
-      ? toPixels(measure(ticks.map(valueLabel), toPoints(valueFont.size), valueFont.family).width) + 6
-      : valueFont.size
+    const width = isBar ? widthOfTexts(measure, ticks.map(valueLabel), valueFont) + 6 : valueFont.size
     const step = room > 0 && Number.isFinite(room) ? Math.max(1, Math.ceil(width / room)) : 1
     for (const [index, tick] of ticks.entries()) {
       if (index % step !== 0) continue
@@ -165,7 +158,7 @@ function categoryLabels(frame: PlotFrame, measure: TextMeasure): ChartText[] {
   const points = axisFontSize(chart, 'categoryAxis')
   const size = toPixels(points)
   const font = { size, kind: 'category' as const, ...familyOf(chart, 'categoryAxis') }
-  const widthOf = (texts: readonly string[]) => toPixels(measure(texts, points, font.family).width)
+  const widthOf = (texts: readonly string[]) => widthOfTexts(measure, texts, font)
   const y = box.y + box.height + (margins.xLabelOffset ?? size * 1.3)
   if (scales.x) {
     const { min, max, ticks } = scales.x
@@ -189,11 +182,6 @@ function categoryLabels(frame: PlotFrame, measure: TextMeasure): ChartText[] {
   const labels = chartCanvasCategoryLabels(chart).map((label) =>
     String(formatChartCategoryAxisValue(label, chart.categoryAxis?.numberFormat)),
   )
-  /** As much of a label as there is room for. */
-  const fitted = (label: string, room: number) => {
-    const width = widthOf([label])
-    return width <= room ? label : chartCanvasShortLabel(label, Math.floor((label.length * room) / width))
-  }
   if (isBar) {
     const step = Math.max(1, Math.ceil((size * 1.1) / frame.band))
     const room = box.x - 8 - (chart.categoryAxisTitle ? 20 : 0)
@@ -202,7 +190,7 @@ function categoryLabels(frame: PlotFrame, measure: TextMeasure): ChartText[] {
         ? [
             {
               ...font,
-              text: fitted(label, room),
+              text: fittedText(measure, label, room, font),
               x: box.x - 6,
               y: frame.category(index) + size * 0.35,
               anchor: 'end' as const,
@@ -219,7 +207,7 @@ function categoryLabels(frame: PlotFrame, measure: TextMeasure): ChartText[] {
     const lines = wraps ? inTwoLines(label, (line) => widthOf([line]) + 4 <= frame.band) : [label]
     return lines.map((line, row) => ({
       ...font,
-      text: wraps ? fitted(line, frame.band - 4) : line,
+      text: wraps ? fittedText(measure, line, frame.band - 4, font) : line,
       x: frame.category(index),
       y: y + row * size * 1.15,
       anchor: 'middle' as const,

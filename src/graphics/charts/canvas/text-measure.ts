@@ -1,3 +1,5 @@
+import { chartCanvasShortLabel } from './series-values'
+
 /** Points. */
 export interface TextExtent {
   readonly width: number
@@ -17,3 +19,19 @@ export const estimateText: TextMeasure = (texts, sizePt) => ({
 
 export const toPixels = (points: number): number => (points * 4) / 3
 export const toPoints = (pixels: number): number => (pixels * 3) / 4
+
+export interface ChartFont {
+  /** Pixels. */
+  readonly size: number
+  readonly family?: string
+}
+
+/** The width of the widest text, in pixels. */
+export const widthOfTexts = (measure: TextMeasure, texts: readonly string[], { size, family }: ChartFont): number =>
+  toPixels(measure(texts, toPoints(size), family).width)
+
+/** As much of a text as there is room for. */
+export function fittedText(measure: TextMeasure, text: string, room: number, font: ChartFont): string {
+  const width = widthOfTexts(measure, [text], font)
+  return width <= room ? text : chartCanvasShortLabel(text, Math.floor((text.length * room) / width))
+}

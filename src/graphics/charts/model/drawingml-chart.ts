@@ -50,6 +50,8 @@ export interface DrawingmlChartModel {
   readonly style?: number
   readonly series: readonly DrawingmlChartSeries[]
   readonly gapWidth?: number
+  /** Series stand on each other, by their values or by their shares. */
+  readonly stacked?: boolean | 'percent'
   readonly legend?: {
     readonly visible: boolean
     readonly position?: LegendPosition

@@ -62,6 +62,7 @@ export function parseDrawingmlChart(root: Node, schemeColors: SchemeColors = () 
     style: toNumber(attributeOf(childOf(space, 'style'), 'val')),
     series: childrenOf(plot, 'ser').map((series, index) => readSeries(series, index, isScatter, schemeColors)),
     gapWidth: numberIn(plot, 'gapWidth'),
+    stacked: { stacked: true as const, percentStacked: 'percent' as const }[valueIn(plot, 'grouping') ?? ''],
     legend: {
       visible: legend !== undefined && toFlag(childOf(legend, 'delete')) !== true,
       ...(legend &&
