@@ -63,8 +63,9 @@ function withShares(chart: ChartCanvasRecord): ChartCanvasRecord {
     ...one,
     values: one.values.map((value, point) => value && value / (total(point, Math.sign(value)) || 1)),
   }))
-  const numberFormat = chart.valueAxis?.numberFormat?.includes('%') ? chart.valueAxis.numberFormat : '0%'
-  return { ...chart, series, valueAxis: { ...chart.valueAxis, numberFormat } }
+  const axis = chart.valueAxis
+  const numberFormat = axis?.numberFormat?.includes('%') ? axis.numberFormat : '0%'
+  return { ...chart, series, valueAxis: { max: 1, ...axis, numberFormat } }
 }
 
 function titleTexts({ chart, box, size }: PlotFrame, measure: TextMeasure): ChartText[] {

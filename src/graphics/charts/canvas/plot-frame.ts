@@ -202,12 +202,13 @@ function categoryLabels(frame: PlotFrame, measure: TextMeasure): ChartText[] {
   const widest = widthOf(labels) + 4
   const wraps = widest > frame.band && frame.band >= 4.5 * size
   const step = wraps ? 1 : Math.max(1, Math.ceil(widest / frame.band))
+  const roomAround = (x: number) => 2 * Math.min(x, frame.size.viewWidth - x) - 4
   return labels.flatMap((label, index) => {
     if (index % step !== 0) return []
     const lines = wraps ? inTwoLines(label, (line) => widthOf([line]) + 4 <= frame.band) : [label]
     return lines.map((line, row) => ({
       ...font,
-      text: wraps ? fittedText(measure, line, frame.band - 4, font) : line,
+      text: fittedText(measure, line, Math.min(step * frame.band - 4, roomAround(frame.category(index))), font),
       x: frame.category(index),
       y: y + row * size * 1.15,
       anchor: 'middle' as const,
