@@ -332,3 +332,25 @@ test('formulas keep their values when the workbook that they read is unlinked', 
   change(workbook, { type: 'cell.set', sheet, address: 'A1', cell: { value: 10 } })
   expect(valuesOf(workbook)).toMatchObject({ B1: 6, B2: 12 })
 })
+
+test('a filter stays with its columns, and hides nothing once they are gone', () => {
+  const workbook = workbookOf({ A1: 'Sum', B1: 'Count', A2: 10, B2: 1, A3: 20, B3: 5, F9: '=SUBTOTAL(9,A2:A3)' })
+  const criteria = { conditions: [{ operator: 'greaterThan', value: 2 }] } as const
+  const columns = () => workbook.introduce().model.worksheets[0]!.autoFilter!.columns
+  change(workbook, { type: 'filter.apply', sheet, range: 'A1:B3', column: 1, criteria })
+  expect(valuesOf(workbook)).toMatchObject({ F9: 20 })
+  change(workbook, { type: 'column.insert', sheet, index: 1, count: 1 })
+  expect(columns()).toEqual({ 2: criteria })
+  change(workbook, { type: 'column.delete', sheet, index: 2, count: 1 })
+  expect(columns()).toEqual({})
+  expect(valuesOf(workbook)).toMatchObject({ F9: 30 })
+})
+
+test('a spilling formula that goes with its row takes its values along', () => {
+  const workbook = workbookOf({ A1: 1, B2: '=SEQUENCE(3)' })
+  change(workbook, { type: 'row.delete', sheet, index: 1, count: 1 })
+  expect(cellsOf(workbook)).toEqual({ A1: 1 })
+  workbook.undo()
+  change(workbook, { type: 'row.insert', sheet, index: 2, count: 1 })
+  expect(valuesOf(workbook)).toMatchObject({ B2: 1, B3: 2, B4: 3 })
+})

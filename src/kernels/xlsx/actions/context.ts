@@ -91,8 +91,15 @@ export class ActionContext {
 
   /** The index under which a look stands in grids: its format plus one. `base` is the grid's index that it came from. */
   styleIndex(style: CellStyle, base: number): number {
-    return this.workbook.styles.add(style, base ? base - 1 : 0) + 1
+    return this.workbook.styles.add(withoutEmptyBorders(style), base ? base - 1 : 0) + 1
   }
+}
+
+/** A side without a line is how patches take a border away. */
+function withoutEmptyBorders({ borders, ...style }: CellStyle): CellStyle {
+  if (!borders) return style
+  const sides = Object.entries(borders).filter(([, side]) => side?.style)
+  return sides.length ? { ...style, borders: Object.fromEntries(sides) } : style
 }
 
 export function findSheet(workbook: Workbook, reference: string | number): Sheet | undefined {

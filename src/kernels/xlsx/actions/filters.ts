@@ -40,7 +40,7 @@ export const filterHandlers: ActionHandlers = {
 }
 
 /** Hides the rows that the sheet's filter doesn't let through, and shows those that it hid before. */
-function filterRows(context: ActionContext, { key }: Sheet): number {
+export function filterRows(context: ActionContext, { key }: Sheet): number {
   const sheet = context.workbook.edit(key)
   const filter = sheet.settings.autoFilter
   const area = filter && parseArea(filter.range)

@@ -1,9 +1,10 @@
-import type { ConditionalFormat } from '@/spreadsheet/session/model'
+import type { AutoFilter, ConditionalFormat, FilterCriteria } from '@/spreadsheet/session/model'
 import type { AdjustedFormula, ReferenceChange } from '../calculation'
 import { areaName, columnName, parseArea } from '../package/references'
 import { changedArea } from '../formula'
 import { type Area, PAGE_ROWS, type Sheet } from '../store'
 import type { ActionContext } from './context'
+import { filterRows } from './filters'
 import { mapFormulas } from './rules'
 
 /** Where a cell of the changed sheet stood before; the cell itself elsewhere. */
@@ -138,11 +139,13 @@ function followSettings(context: ActionContext, key: number, change: ReferenceCh
     const address = range(comment.address)
     return address === undefined ? undefined : same(comment, { address })
   })
-  update('printArea', settings.printArea, range)
-  update('ignoredNumberAsText', settings.ignoredNumberAsText, range)
+  for (const name of ['printArea', 'ignoredNumberAsText'] as const) {
+    update(name, settings[name], range)
+    if ((next[name] as readonly string[] | undefined)?.length === 0) next[name] = undefined
+  }
   if (settings.autoFilter) {
-    const moved = range(settings.autoFilter.range)
-    if (moved !== settings.autoFilter.range) next.autoFilter = moved && { ...settings.autoFilter, range: moved }
+    const filter = followFilter(settings.autoFilter, change, key)
+    if (filter !== settings.autoFilter) next.autoFilter = filter
   }
   update('charts', settings.charts, (chart) =>
     same(chart, {
@@ -176,6 +179,7 @@ function followSettings(context: ActionContext, key: number, change: ReferenceCh
     update(breaks, settings[breaks], (index) => {
       return followStretch(index, index, change)?.[0]
     })
+    if (next[breaks]) next[breaks] = [...new Set(next[breaks] as number[])].sort((one, other) => one - other)
     const frozen = isRow ? 'frozenRows' : 'frozenColumns'
     if (settings[frozen] && change.type !== 'reorder' && change.index < settings[frozen]) {
       const count = change.type === 'insert' ? change.count : -Math.min(change.count, settings[frozen] - change.index)
@@ -193,6 +197,10 @@ function followSettings(context: ActionContext, key: number, change: ReferenceCh
     }
   }
   if (Object.keys(next).length) context.set(sheet, next)
+  // Criteria that went with their column hide nothing any more, and shifted cells stand in other rows.
+  const filtered = Object.keys(settings.autoFilter?.columns ?? {}).length
+  const left = Object.keys((next.autoFilter as AutoFilter | undefined)?.columns ?? {}).length
+  if ('autoFilter' in next && filtered && (left < filtered || !isWholeAxis(change))) filterRows(context, sheet)
 
   // Whoever moves cells takes their merges along.
   if (change.type === 'move') return
@@ -202,6 +210,28 @@ function followSettings(context: ActionContext, key: number, change: ReferenceCh
       (merge) => merge !== undefined && (merge.top !== merge.bottom || merge.left !== merge.right),
     ) as Area[]
   }
+}
+
+/** Whether whole rows or columns come, go or change places. */
+const isWholeAxis = (change: ReferenceChange): change is AxisChange =>
+  'axis' in change && !('from' in change && change.from !== undefined)
+
+/** A filter's criteria stay with their columns. */
+function followFilter(filter: AutoFilter, change: ReferenceChange, key: number): AutoFilter | undefined {
+  const area = parseArea(filter.range)
+  const moved = area && followArea(area, change, key)
+  if (!moved) return undefined
+  if (!isWholeAxis(change) || change.axis === 'row' || change.sheet !== key) {
+    return moved === area ? filter : { ...filter, range: areaName(moved) }
+  }
+  const columns: Record<string, FilterCriteria> = {}
+  for (const [offset, criteria] of Object.entries(filter.columns)) {
+    const column = area.left + Number(offset)
+    const place = followStretch(column, column, change)?.[0]
+    if (place !== undefined && place >= moved.left && place <= moved.right) columns[place - moved.left] = criteria
+  }
+  const next = { ...filter, range: areaName(moved), columns }
+  return JSON.stringify(next) === JSON.stringify(filter) ? filter : next
 }
 
 function followAnchor<T extends { readonly row: number; readonly column: number }>(

@@ -1,6 +1,7 @@
 import type { ReferenceChange } from '../calculation'
 import {
   type Area,
+  type ArrayArea,
   type ColumnFormat,
   contains,
   encloses,
@@ -174,15 +175,25 @@ function reorder(
 /** Lets everything else follow after rows or columns have moved. `former` gives the old index of a present one. */
 function finish(context: ActionContext, key: number, change: AxisChange, former: (index: number) => number): void {
   const sheet = context.workbook.edit(key)
-  sheet.arrays = new Map(
-    [...sheet.arrays].flatMap(([number, array]) => {
-      const area = followArea(array, change, key)
-      return area ? [[number, { ...array, ...area }]] : []
-    }),
-  )
+  followArrays(context, sheet, change)
   sheet.tables = followTables(sheet.tables, change, key)
   const isRow = change.axis === 'row'
   followChange(context, change, key, (row, column) => (isRow ? [former(row), column] : [row, former(column)]))
+}
+
+function followArrays({ workbook }: ActionContext, sheet: Sheet, change: AxisChange): void {
+  if (!sheet.arrays.size) return
+  const arrays = new Map<number, ArrayArea>()
+  for (const [number, array] of sheet.arrays) {
+    const area = followArea(array, change, sheet.key)
+    if (!area) continue
+    arrays.set(number, area)
+    // One that was cut or lost its formula fills its cells anew, or frees them.
+    const isWhole =
+      area.bottom - area.top === array.bottom - array.top && area.right - area.left === array.right - array.left
+    if (array.dynamic && !isWhole) workbook.dirty.add(sheet.key, area.top, area.left)
+  }
+  sheet.arrays = arrays
 }
 
 /** Tables grow and shrink with their cells; new columns get names of their own. */
@@ -318,12 +329,7 @@ function changeCells(context: ActionContext, key: number, area: Area, axis: Axis
   const isMoved = (row: number, column: number) =>
     contains(behind, row, column) && (type === 'delete' || (isRow ? row : column) >= index + count)
   const next = context.workbook.edit(key)
-  next.arrays = new Map(
-    [...next.arrays].flatMap(([number, array]) => {
-      const followed = followArea(array, change, key)
-      return followed ? [[number, { ...array, ...followed }]] : []
-    }),
-  )
+  followArrays(context, next, change)
   next.tables = next.tables.flatMap((table) => {
     const followed = followArea(table.area, change, key)
     return followed ? [{ ...table, area: followed }] : []

@@ -29,6 +29,7 @@ function adoptCriteria(
   if (!shown) return criteria
   const texts = new Set(Array.from(shown, (text) => text.toLowerCase()))
   const found = new Set<CellValue>()
+  const met = new Set<string>()
   const column = area.left + offset
   const last = Math.min(area.bottom, sheet.cells.blocks.length * PAGE_ROWS - 1)
   for (let row = area.top + 1; row <= last; row++) {
@@ -40,8 +41,12 @@ function adoptCriteria(
     const isShown =
       texts.has(text) ||
       (dateGroups?.some((group) => typeof value === 'number' && isInGroup(workbook, value, group)) ?? false)
-    if (isShown) found.add(plain)
+    if (!isShown) continue
+    found.add(plain)
+    met.add(text)
   }
+  // What no cell shows any more may come back.
+  for (const text of shown) if (!met.has(text.toLowerCase())) found.add(text)
   return { ...criteria, values: [...found] }
 }
 

@@ -24,10 +24,11 @@ export function readRowFormat(attributes: string): RowFormat {
   return format
 }
 
-export function writeRowFormat(format: RowFormat): string {
+/** `styleIndex` gives the number of a format in the file. */
+export function writeRowFormat(format: RowFormat, styleIndex: (style: number) => number): string {
   const { height, customHeight, hidden, filtered, style, outline, collapsed, attributes = '' } = format
   return (
-    (style ? ` s="${style - 1}" customFormat="1"` : '') +
+    (style ? ` s="${styleIndex(style - 1)}" customFormat="1"` : '') +
     (height === undefined ? '' : ` ht="${height}"`) +
     (customHeight ? ' customHeight="1"' : '') +
     (hidden || filtered ? ' hidden="1"' : '') +

@@ -82,7 +82,7 @@ test.each<[string, SpreadsheetAction[]]>([
     ],
   ],
   [
-    'merges, borders and whole columns',
+    'merges, borders, whole columns and rows',
     [
       { type: 'range.merge', sheet, range: 'F5:G6' },
       {
@@ -92,6 +92,7 @@ test.each<[string, SpreadsheetAction[]]>([
         options: { preset: 'outside', style: 'thick', color: '#112233' },
       },
       { type: 'range.format', sheet, range: 'E1:E1048576', style: { horizontalAlignment: 'center', wrapText: true } },
+      { type: 'range.format', sheet, range: 'A4:XFD4', style: { numberFormat: '0.00' } },
     ],
   ],
   [

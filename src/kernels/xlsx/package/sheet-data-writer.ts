@@ -90,7 +90,7 @@ export class SheetDataWriter {
         writer.text(`<${prefix}row r="`)
         writer.integer(top + index + 1)
         writer.text('"')
-        if (format) writer.text(writeRowFormat(this.workbook.rowFormats.get(format)))
+        if (format) writer.text(writeRowFormat(this.workbook.rowFormats.get(format), (style) => this.styles.of(style)))
       }
       for (const column of columns) {
         const page = block.pages[column]!

@@ -43,7 +43,10 @@ interface PageRecords {
  */
 export class CellRecords {
   private readonly pages = new WeakMap<CellPage, PageRecords>()
-  private readonly blocks = new WeakMap<RowBlock, StoreBlock>()
+  private readonly blocks = new WeakMap<
+    RowBlock,
+    { readonly view: StoreBlock; readonly arrays: readonly ArrayArea[] }
+  >()
 
   constructor(
     private readonly workbook: Workbook,
@@ -55,15 +58,18 @@ export class CellRecords {
   /** The cells of a sheet whose content is kept. `before` is the view that it replaces. */
   view(sheet: Sheet, before?: Sheet): SheetCells {
     const { arrays } = sheet
+    const held = arraysByBlock(arrays)
     const blocks = sheet.cells.blocks.map((block, index) => {
       if (!block) return undefined
-      let view = this.blocks.get(block)
-      if (!view) {
-        const old = before?.cells.blocks[index]
-        if (old) this.passOn(old, block, index * BLOCK_ROWS)
-        view = new StoreBlock(block, (page, row, column) => this.cell(arrays, page, index * BLOCK_ROWS + row, column))
-        this.blocks.set(block, view)
-      }
+      const known = this.blocks.get(block)
+      const own = held.get(index) ?? []
+      if (known?.arrays.length === own.length && own.every((area, at) => area === known.arrays[at])) return known.view
+      const old = known ? undefined : before?.cells.blocks[index]
+      if (old) this.passOn(old, block, index * BLOCK_ROWS)
+      const view = new StoreBlock(block, (page, row, column) =>
+        this.cell(arrays, page, index * BLOCK_ROWS + row, column),
+      )
+      this.blocks.set(block, { view, arrays: own })
       return view
     })
     return createSheetCells(blocks)
@@ -89,10 +95,15 @@ export class CellRecords {
       this.pages.set(page, known)
     }
     const { before, records } = known
-    return (records[index] ??=
+    const record = (records[index] ??=
       before && isSameCell(before, page, index)
         ? this.cell(arrays, before, row, column)
         : this.make(arrays, page, row, column))
+    // An array may have grown while this cell stayed the same.
+    if (!record.formulaRange || record.formulaRange === arrayRange(arrays, page.formulas![index]!, row, column)) {
+      return record
+    }
+    return (records[index] = this.make(arrays, page, row, column))
   }
 
   private make(arrays: Arrays, page: CellPage, row: number, column: number): CellRecord {
@@ -107,8 +118,7 @@ export class CellRecords {
       record.cachedValue = value
       if (kind !== 'plain') {
         record.formulaType = kind === 'dataTable' ? 'dataTable' : 'array'
-        const area = arrayAt(arrays, row, column)
-        record.formulaRange = area ? areaName(area) : cellName(row, column)
+        record.formulaRange = arrayRange(arrays, formula, row, column)
         if (kind === 'dynamic') record.dynamicArray = true
       }
     } else {
@@ -135,6 +145,25 @@ export class CellRecords {
     if (anchors) record.anchors = anchors
     return record
   }
+}
+
+/** The cells that an array fills, of which the cell is one. */
+function arrayRange(arrays: Arrays, formula: number, row: number, column: number): string {
+  const area = formula < 0 ? arrays.get(-formula) : arrayAt(arrays, row, column)
+  return area ? areaName(area) : cellName(row, column)
+}
+
+/** The arrays that have cells in each block of rows. */
+function arraysByBlock(arrays: Arrays): ReadonlyMap<number, readonly ArrayArea[]> {
+  const blocks = new Map<number, ArrayArea[]>()
+  for (const area of arrays.values()) {
+    for (let index = Math.floor(area.top / BLOCK_ROWS); index * BLOCK_ROWS <= area.bottom; index++) {
+      const list = blocks.get(index)
+      if (list) list.push(area)
+      else blocks.set(index, [area])
+    }
+  }
+  return blocks
 }
 
 /** The area of the array whose formula stands in the cell. */

@@ -38,7 +38,8 @@ export class SheetRecords {
       name: sheet.name,
       ...this.settings(sheet, same, old),
       ...extent,
-      cells: same?.cells === sheet.cells && old ? old.cells : this.cells.view(sheet, before),
+      cells:
+        same?.cells === sheet.cells && same.arrays === sheet.arrays && old ? old.cells : this.cells.view(sheet, before),
       merges: same?.merges === sheet.merges && old ? old.merges : sheet.merges.map(areaName),
       tables: same?.tables === sheet.tables && old ? old.tables : sheet.tables.map((table) => this.table(table)),
       ...(hasSameRows ? rowPartsOf(old!) : this.rowParts(sheet)),
