@@ -1,6 +1,6 @@
 import type { DocumentTab } from './document-tab'
 import { stopFollowing } from './draft-keeping'
-import { findTab, HOME, revisionOf, textOf, type Workspace } from './workspace'
+import { findTab, HOME, reportError, revisionOf, textOf, type Workspace, workOf } from './workspace'
 
 /** Whether work would be lost if the document went away now: its editor has changes that no draft and no file holds. */
 export function hasUnsafeChanges(tab: DocumentTab): boolean {
@@ -16,6 +16,12 @@ export async function confirmLoss(workspace: Workspace, tab: DocumentTab): Promi
   })
 }
 
+/** Editors that keep snapshots for a crash drop them: whoever closes a document has decided about its changes. */
+function forgetUnsavedWork(workspace: Workspace, tab: DocumentTab): void {
+  const editor = workOf(workspace, tab).exposed as { readonly forgetUnsavedWork?: () => Promise<void> } | undefined
+  void editor?.forgetUnsavedWork?.().catch((error: unknown) => reportError(workspace, error))
+}
+
 /** Closes a document; asks first when work would be lost, unless `force` is set. */
 export async function closeTab(workspace: Workspace, id: string, force = false): Promise<void> {
   const { state } = workspace
@@ -26,6 +32,7 @@ export async function closeTab(workspace: Workspace, id: string, force = false):
   const tab = state.tabs[index]
   if (!tab) return
   stopFollowing(workspace, tab)
+  forgetUnsavedWork(workspace, tab)
   workspace.registry.unmount(id)
   workspace.work.get(id)?.releaseDraft?.()
   workspace.work.delete(id)

@@ -28,6 +28,8 @@ export const workbookContribution: FormatContribution = {
       fileName,
       headerMode,
       readonly: isRead(context),
+      // The phone's workspace keeps drafts by itself, and nobody wants to be asked twice.
+      recoveryEnabled: context.role === 'editor' && context.ribbonMode === 'desktop',
       ...(fontResolver ? { fontResolver } : {}),
       ...(services.actor ? { currentUser: services.actor as XlsxEditorProps['currentUser'] } : {}),
       ...(services.aiResourceOptions ? { aiOptions: services.aiResourceOptions } : {}),

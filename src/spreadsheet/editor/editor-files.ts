@@ -2,7 +2,7 @@ import { ref, type Ref } from 'vue'
 import { throwIfEditorTaskAborted } from '@/core/artifacts'
 import { type FileDeliveryIntent, requestFileDelivery } from '@/core/host'
 import { officeMacroEnabledExtensionForMimeType, officePackageBytesMimeType } from '@/ooxml'
-import { XLSX_MIME_TYPE } from '../session'
+import { type SpreadsheetAction, XLSX_MIME_TYPE } from '../session'
 import type { WorkbookBinding } from './workbook-binding'
 
 export type ExportFormat = 'xlsx' | 'csv' | 'tsv'
@@ -13,10 +13,16 @@ export interface SaveOptions {
   readonly deliver?: (file: Blob) => unknown
 }
 
+interface ExportOptions {
+  readonly signal?: AbortSignal
+  /** The file is written as if these actions had been carried out. */
+  readonly pending?: readonly SpreadsheetAction[]
+}
+
 /** Writes the workbook to files, and knows whether its last change is in one. */
 export interface EditorFiles {
   readonly isDirty: Ref<boolean>
-  exportFile(format?: string, options?: { readonly signal?: AbortSignal }): Promise<Blob>
+  exportFile(format?: string, options?: ExportOptions): Promise<Blob>
   saveFile(options?: SaveOptions): Promise<Blob>
   /** Gives the file to the workspace, or to the browser's downloads. */
   deliver(format: ExportFormat, intent: FileDeliveryIntent): Promise<void>
@@ -40,7 +46,7 @@ export function useEditorFiles(
     return value
   }
 
-  async function exportFile(format = 'xlsx', { signal }: { readonly signal?: AbortSignal } = {}): Promise<Blob> {
+  async function exportFile(format = 'xlsx', { signal, pending }: ExportOptions = {}): Promise<Blob> {
     throwIfEditorTaskAborted(signal)
     const session = live()
     if (format === 'csv' || format === 'tsv') {
@@ -48,7 +54,7 @@ export function useEditorFiles(
       const text = session.view.toDelimited(workbook.sheet.value.id, { delimiter, includeFormulas: false })
       return new Blob([`\ufeff${text}`], { type })
     }
-    const bytes = await session.exportXlsx()
+    const bytes = await session.exportXlsx(pending)
     throwIfEditorTaskAborted(signal)
     return new Blob([bytes], { type: officePackageBytesMimeType(new Uint8Array(bytes), XLSX_MIME_TYPE) })
   }

@@ -1,13 +1,30 @@
 import type { AiContentTransferStore, AiResourceOptions } from '@/core/ai'
 import type { FontResolver } from '@/text/fonts'
 import type { EditorLocaleProps } from '@/ui/base'
+import type { RecoveryStore, VersionAdapter } from '@/core/recovery'
 import type { ClipboardAdapter } from '@/ui/canvas'
+import type { EditorCommandRegistry } from '@/ui/palette'
 import type { WorkbookSource } from '../session'
 
 export interface XlsxEditorProps extends EditorLocaleProps {
   /** Nothing for a new workbook. */
   source?: WorkbookSource | null
   fileName?: string
+  /** Names the document for recovery and versions; the file name unless given. */
+  documentId?: string
+  /** The versions that the host keeps. */
+  versionAdapter?: VersionAdapter
+  /** False switches recovery off; without a store of the host's own, the browser's database is used. */
+  recoveryStore?: Pick<RecoveryStore, 'put' | 'get' | 'delete' | 'prune'> | boolean
+  /** Keeps a snapshot of unsaved work in the browser. */
+  recoveryEnabled?: boolean
+  recoveryDebounceMs?: number
+  recoveryMaxAgeMs?: number
+  recoveryMaxBytes?: number
+  /** Shared between editors; each has its own unless given. */
+  commandRegistry?: EditorCommandRegistry
+  /** Commands can be found by typing, with Ctrl+Shift+P. */
+  commands?: boolean
   readonly?: boolean
   /** The least size of a new workbook's sheet. */
   rows?: number

@@ -72,6 +72,8 @@ export interface CellEditing {
   /** False when there is nothing to commit, or the workbook refused it: then the edit goes on. */
   commit(): boolean
   cancel(): void
+  /** What entering the typed text would do now; nothing as long as it is what the cell holds. */
+  pendingActions(): readonly SpreadsheetAction[]
   input(place: EditingPlace): void
   trackCaret(): void
   onKeydown(event: KeyboardEvent): void
@@ -403,6 +405,12 @@ export function useCellEditing(
     start,
     commit,
     cancel: close,
+    pendingActions() {
+      const { value: position } = cell
+      if (!position || text.value === original) return []
+      const content = contentOf(position, balanced(text.value))
+      return [{ type: 'cell.set', sheet: sheet.value.id, address: formatCellAddress(position), cell: content }]
+    },
     input(where) {
       const input = inputs.get(where)!
       const isAdding = input.value.length > text.value.length
