@@ -12,7 +12,7 @@ import type { DocumentTab } from './document-tab'
 import { saveDraftNow, writeDraft } from './draft-keeping'
 import { withExtension } from './file-kinds'
 import { promptFileName } from './file-name'
-import { openFile } from './opening'
+import { openFiles } from './opening'
 import { documentOf, removeDocument } from './recent-actions'
 import {
   activeTab,
@@ -157,7 +157,10 @@ function noteSourceFile(
 export async function handleEditorDelivery(workspace: Workspace, request: FileDeliveryRequest): Promise<void> {
   const { blob, fileName, intent } = request
   const { state } = workspace
-  if (intent === 'open') return openFile(workspace, new File([blob], fileName, { type: blob.type }))
+  if (intent === 'open') {
+    const isNamed = blob instanceof File && blob.name === fileName
+    return openFiles(workspace, [isNamed ? blob : new File([blob], fileName, { type: blob.type })])
+  }
   if (state.operation) throw new AppFailure('deliver.busy')
   const operation = new AbortController()
   state.operation = operation

@@ -276,6 +276,16 @@ test('files that come while others are being opened wait, and a bad one stops no
   expect(workspace.state.message).toEqual({ key: 'open.someFailed', parameters: { names: 'worse.docx' } })
 })
 
+test('a file that an editor opens waits its turn like any other, and comes as it is', async () => {
+  const { workspace } = setUp()
+  const [first, second] = [new File(['1'], 'a.txt'), new File(['2'], 'b.txt')]
+  const open = (blob: Blob, fileName: string) => handleEditorDelivery(workspace, { blob, fileName, intent: 'open' })
+  await Promise.all([open(first, 'a.txt'), open(second, 'c.txt')])
+  expect(workspace.state.tabs.map(({ fileName }) => fileName)).toEqual(['a.txt', 'c.txt'])
+  expect(workspace.state.tabs[0]!.source).toBe(first)
+  expect(workspace.state).toMatchObject({ opening: false, progress: undefined })
+})
+
 test('the assistant’s commands are done and logged', async () => {
   const { workspace, openText } = setUp()
   const run = (command: object) =>

@@ -1,6 +1,6 @@
 import { inject, type InjectionKey, shallowReactive } from 'vue'
 import { type EditorAdapter, UiArtifactFormatRegistry } from '@/core/artifacts'
-import { createEditorI18n, defineTexts, editorDialogs, type EditorI18n } from '@/ui/base'
+import { createEditorI18n, defineTexts, editorDialogs, type EditorI18n, failureText } from '@/ui/base'
 import { AppFailure, isCancellation } from '../failure'
 import type { DraftRecord } from '../host/draft-record'
 import { OrderedDraftWriter } from '../host/draft-writer'
@@ -167,7 +167,8 @@ export function reportError(workspace: Workspace, error: unknown): void {
     return
   }
   console.error(error)
-  workspace.state.message = error instanceof Error && error.message ? { text: error.message } : { key: 'error.unknown' }
+  const text = failureText(createAppI18n(workspace.state.settings), error)
+  workspace.state.message = error instanceof Error && text ? { text } : { key: 'error.unknown' }
 }
 
 const catalogs = /* @__PURE__ */ defineTexts(appTexts)
