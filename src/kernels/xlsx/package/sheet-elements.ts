@@ -1,6 +1,7 @@
 import type { CellHyperlink, HeaderFooter, PageMargins, PrintOptions } from '@/spreadsheet/session/model'
 import { escapeXml10Attribute, escapeXml10Text } from '@/ooxml'
 import type { Sheet, SheetSettings } from '../store'
+import { toFileWidth } from '../styles/digit-width'
 import type { FileIndices } from './file-indices'
 import { passwordHashAttributes } from './password-hash'
 import { areaName, cellName, parseArea } from './references'
@@ -59,6 +60,8 @@ export interface SheetElementContext {
   readonly sheet: Sheet
   readonly before: Sheet
   readonly isActive: boolean
+  /** Pixels of a digit in the default font. */
+  readonly digitWidth: number
 }
 
 const element = ({ text, root, prefix }: SheetElementContext, name: string) =>
@@ -139,7 +142,7 @@ export const sheetElementWriters: Readonly<Record<string, SheetElementWriter>> =
       element(context, 'sheetFormatPr')
         .set('defaultRowHeight', defaultRowHeight)
         .set('customHeight', true)
-        .set('defaultColWidth', fileWidthFromCharacters(defaultColumnWidth)),
+        .set('defaultColWidth', toFileWidth(fileWidthFromCharacters(defaultColumnWidth), context.digitWidth)),
     )
   },
 
@@ -249,14 +252,19 @@ function breaks(context: SheetElementContext, name: string, indices: readonly nu
 }
 
 /** The `cols` element. */
-export function writeColumns({ columns, settings }: Sheet, prefix: string, styles: FileIndices): string {
+export function writeColumns(
+  { columns, settings }: Sheet,
+  prefix: string,
+  styles: FileIndices,
+  digitWidth: number,
+): string {
   if (!columns.length) return ''
   const usual = fileWidthFromCharacters(settings.defaultColumnWidth ?? 15.29)
   const items = columns.map((format) => {
     const { first, last, width, customWidth, hidden, style, outline, collapsed, attributes = '' } = format
     return (
       `<${prefix}col min="${first + 1}" max="${last + 1}"` +
-      ` width="${width ?? usual}"` +
+      ` width="${toFileWidth(width ?? usual, digitWidth)}"` +
       (style ? ` style="${styles.of(style - 1)}"` : '') +
       (hidden ? ' hidden="1"' : '') +
       (customWidth ? ' customWidth="1"' : '') +

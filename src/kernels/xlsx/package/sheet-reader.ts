@@ -2,6 +2,7 @@ import type { CellHyperlink, CellStyle } from '@/spreadsheet/session/model'
 import { decodeXmlBytes, type OpenXmlPackage, type PackageRelationship } from '@/ooxml'
 import type { Sheet, Workbook } from '../store'
 import type { Palette } from '../styles/color'
+import { digitWidthOf } from '../styles/digit-width'
 import { type FileFilter, readAutoFilter } from './auto-filter'
 import { ByteWindow } from './byte-window'
 import { readConditionalFormats } from './conditional-formats'
@@ -60,14 +61,15 @@ export function readSheetPart(
     const text = `${head}<${prefix && `${prefix}:`}sheetData/>${tail ?? window.rest()}`
     const root = parseXmlTree(text)
     sheet.arrays = data.arrays
-    sheet.columns = readColumns(root)
+    const digit = digitWidthOf(workbook.styles.get(0).font)
+    sheet.columns = readColumns(root, digit)
     sheet.merges = childrenOf(childOf(root, 'mergeCells'), 'mergeCell').flatMap(({ attributes }) => {
       const area = parseArea(attributes.ref ?? '')
       return area ? [area] : []
     })
     sheet.settings = {
       ...sheet.settings,
-      ...readSheetSettings(root, options.palette),
+      ...readSheetSettings(root, options.palette, digit),
       dataValidations: readDataValidations(root),
       conditionalFormatting: readConditionalFormats(root, options.patches, options.palette),
     }

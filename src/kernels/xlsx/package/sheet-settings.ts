@@ -8,6 +8,7 @@ import type {
 } from '@/spreadsheet/session/model'
 import type { ColumnFormat, SheetSettings } from '../store'
 import { type Palette, readColor } from '../styles/color'
+import { toGridWidth } from '../styles/digit-width'
 import { readPasswordHash } from './password-hash'
 import { childOf, childrenOf, isOn, numberOf, type XmlNode } from './xml-tree'
 
@@ -31,7 +32,7 @@ export const SHEET_PROTECTION_FLAGS = {
 } as const
 
 /** Reads what stands around the cells and concerns the sheet as a whole. */
-export function readSheetSettings(root: XmlNode, palette: Palette): Partial<SheetSettings> {
+export function readSheetSettings(root: XmlNode, palette: Palette, digit: number): Partial<SheetSettings> {
   const properties = childOf(root, 'sheetPr')
   const outline = childOf(properties, 'outlinePr')?.attributes
   const tabColor = readColor(childOf(properties, 'tabColor'), palette)
@@ -61,9 +62,7 @@ export function readSheetSettings(root: XmlNode, palette: Palette): Partial<Shee
     ...(isOn(outline?.summaryBelow, true) ? {} : { summaryBelow: false }),
     ...(isOn(outline?.summaryRight, true) ? {} : { summaryRight: false }),
     defaultRowHeight: numberOf(format?.defaultRowHeight) ?? 15,
-    defaultColumnWidth: charactersFromFileWidth(
-      numberOf(format?.defaultColWidth) ?? defaultFileWidth(numberOf(format?.baseColWidth) ?? 8),
-    ),
+    defaultColumnWidth: charactersFromFileWidth(toGridWidth(usualWidth(root, digit), digit)),
     ...(pageSetup ? { pageSetup } : {}),
     ...(pageMargins ? { pageMargins } : {}),
     ...(printOptions ? { printOptions } : {}),
@@ -85,14 +84,16 @@ export function fileWidthFromCharacters(characters: number): number {
   return Math.trunc(((7 * characters + 5) / 7) * 256) / 256
 }
 
-/** The width of a column of so many characters, with its margins, rounded up to 8 pixels. */
-function defaultFileWidth(characters: number): number {
-  return (Math.ceil((characters * 7 + 5) / 8) * 8) / 7
+/** What a column without a width has. Where only its characters are given, its margins come to them, and 8 pixels make a step. */
+function usualWidth(root: XmlNode, digit: number): number {
+  const format = childOf(root, 'sheetFormatPr')?.attributes
+  const characters = numberOf(format?.baseColWidth) ?? 8
+  return numberOf(format?.defaultColWidth) ?? (Math.ceil((characters * digit + 5) / 8) * 8) / digit
 }
 
-export function readColumns(root: XmlNode): ColumnFormat[] {
-  const format = childOf(root, 'sheetFormatPr')?.attributes
-  const usual = numberOf(format?.defaultColWidth) ?? defaultFileWidth(numberOf(format?.baseColWidth) ?? 8)
+/** `digit` is the width of one in the default font. */
+export function readColumns(root: XmlNode, digit: number): ColumnFormat[] {
+  const usual = usualWidth(root, digit)
   // Columns that only have a look say the usual width too.
   const isUsual = (width: string) => Math.abs(Number(width) - usual) < 0.01
   return childrenOf(childOf(root, 'cols'), 'col')
@@ -102,7 +103,9 @@ export function readColumns(root: XmlNode): ColumnFormat[] {
       return {
         first: (numberOf(min) ?? 1) - 1,
         last: Math.min(numberOf(max) ?? numberOf(min) ?? 1, 16384) - 1,
-        ...(width === undefined || (!isOn(customWidth) && isUsual(width)) ? {} : { width: Number(width) }),
+        ...(width === undefined || (!isOn(customWidth) && isUsual(width))
+          ? {}
+          : { width: toGridWidth(Number(width), digit) }),
         ...(isOn(customWidth) ? { customWidth: true } : {}),
         ...(isOn(hidden) ? { hidden: true } : {}),
         ...(Number(style) ? { style: Number(style) + 1 } : {}),

@@ -24,6 +24,8 @@ export interface SheetWriting {
   readonly isActive: boolean
   readonly rows: SheetDataWriter
   readonly styles: FileIndices
+  /** Pixels of a digit in the default font. */
+  readonly digitWidth: number
   /** Elements that other writers made, by name: empty ones are left out. */
   readonly elements: ReadonlyMap<string, string>
 }
@@ -33,17 +35,17 @@ export interface SheetWriting {
  * has it.
  */
 export function writeSheetPart(writing: SheetWriting): DeflatedPiece[] {
-  const { editor, source, sheet, rows, styles, isActive } = writing
+  const { editor, source, sheet, rows, styles, isActive, digitWidth } = writing
   const { text, prefix, sheet: before } = source
   const root = parseXmlTree(text)
-  const context: SheetElementContext = { text, root, prefix, sheet, before, isActive }
+  const context: SheetElementContext = { text, root, prefix, sheet, before, isActive, digitWidth }
   const tag = prefix && `${prefix}:`
   const replaced = new Map<string, string>(writing.elements)
   for (const [name, write] of Object.entries(sheetElementWriters)) {
     const xml = write(context)
     if (xml !== undefined) replaced.set(name, xml)
   }
-  if (sheet.columns !== before.columns) replaced.set('cols', writeColumns(sheet, tag, styles))
+  if (sheet.columns !== before.columns) replaced.set('cols', writeColumns(sheet, tag, styles, digitWidth))
   const links = writeHyperlinks(editor, source, sheet)
   if (links !== undefined) replaced.set('hyperlinks', links)
 

@@ -11,6 +11,7 @@ import {
   once,
   removedTexts,
 } from '../store'
+import { digitWidthOf, toFileWidth } from '../styles/digit-width'
 import { appendStyles } from '../styles/style-writer'
 import { readChartData } from '../objects/chart-data'
 import { writeDrawing } from '../objects/drawing-writer'
@@ -59,12 +60,14 @@ export class WorkbookWriter {
   /** Bytes of pictures that records only refer to, by asset id. */
   readonly assets = new Map<string, Uint8Array>()
   private readonly stringsPart: string | undefined
+  private readonly digitWidth: number
 
   constructor(
     private readonly source: SourcePackage,
     private readonly workbook: Workbook,
     private readonly engine: FormulaEngine,
   ) {
+    this.digitWidth = digitWidthOf(workbook.styles.get(0).font)
     this.stringsPart = source.file.relatedPart(source.path, 'sharedStrings')
     this.styles = new FileIndices(source.styles?.formats.length ?? 1)
     this.texts = this.stringsPart ? new FileIndices(source.texts) : undefined
@@ -86,9 +89,9 @@ export class WorkbookWriter {
       if (old && this.isAsInFile(old.sheet, sheet, volatile)) continue
       const sheetSource = old ?? this.createSheet(editor, sheet, relationships)
       const isActive = content.activeSheet === sheet.key
-      const { rows, styles } = this
+      const { rows, styles, digitWidth } = this
       const elements = this.writeObjects(editor, sheet, sheetSource, patches)
-      const writing = { editor, source: sheetSource, sheet, isActive, rows, styles, elements }
+      const writing = { editor, source: sheetSource, sheet, isActive, rows, styles, digitWidth, elements }
       editor.write(sheetSource.path, writeSheetPart(writing))
     }
     for (const { key, relationship, path } of source.sheets) {
@@ -136,7 +139,15 @@ export class WorkbookWriter {
     const put = (name: string, xml: string | undefined) => {
       if (xml !== undefined) elements.set(name, xml)
     }
-    const context = { text, root: parseXmlTree(text), prefix, sheet, before, isActive: false }
+    const context = {
+      text,
+      root: parseXmlTree(text),
+      prefix,
+      sheet,
+      before,
+      isActive: false,
+      digitWidth: this.digitWidth,
+    }
     put('conditionalFormatting', writeConditionalFormats(context, patchIndex))
     put('dataValidations', writeDataValidations(context))
     put('extLst', writeExtensionRules(context))
@@ -213,7 +224,7 @@ export class WorkbookWriter {
     const text =
       '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n' +
       '<worksheet xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main" ' +
-      `xmlns:r="${editor.relationshipBase}"><sheetFormatPr defaultColWidth="16" defaultRowHeight="21" customHeight="1"/>` +
+      `xmlns:r="${editor.relationshipBase}"><sheetFormatPr defaultColWidth="${toFileWidth(16, this.digitWidth)}" defaultRowHeight="21" customHeight="1"/>` +
       '<sheetData/></worksheet>'
     const blank = this.workbook.createSheet(sheet.key, sheet.name)
     return { path, text, prefix: '', sheet: blank, hyperlinks: new Map() }

@@ -76,7 +76,9 @@ describe('text in its cell', () => {
     ['repeated', fit('abc', {}, { horizontal: 'fill' }), { text: 'abcabcabc' }],
     ['shrunk', fit('a'.repeat(50), { shrinkToFit: true }), { fontScale: expect.closeTo(0.233, 3) }],
     ['wrapped', fit('a'.repeat(50), { wrapText: true }), { text: 'a'.repeat(50) }],
-    ['a number without room', fit('123456789012', {}, { isNumber: true }), { text: '###########', isHashed: true }],
+    ['a little wide', fit('123456789012', {}, { isNumber: true }), { text: '123456789012', spacing: 0 }],
+    ['wide, drawn closer', fit('a'.repeat(12), {}, { width: 98 }), { spacing: expect.closeTo(-0.067, 3) }],
+    ['a number without room', fit('12345678901234', {}, { isNumber: true }), { text: '###########', isHashed: true }],
     [
       'a General number',
       fit('1.23456789012', {}, { isNumber: true, inCharacters: (count: number) => '1.23456789012'.slice(0, count) }),
