@@ -14,5 +14,8 @@ export type {
   DrawingmlChartSeries,
   DrawingmlChartTitleFormat,
 } from './drawingml-chart'
-export { parseDrawingmlChart, type SchemeColors } from './parse-drawingml-chart'
+export type { SchemeColors } from './drawing-colors'
+export { parseDrawingmlChart } from './parse-drawingml-chart'
+export { readRenderChart } from './read-render-chart'
+export type * from './render-chart'
 export { type DrawingmlChartChange, synchronizeDrawingmlChart } from './synchronize-drawingml-chart'

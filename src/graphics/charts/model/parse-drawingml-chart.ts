@@ -15,6 +15,7 @@ import {
   toNumber,
   valueIn,
 } from './chart-xml'
+import { drawingColor, type SchemeColors } from './drawing-colors'
 import type {
   DrawingmlChartAxis,
   DrawingmlChartDataLabels,
@@ -24,14 +25,13 @@ import type {
   DrawingmlChartTitleFormat,
 } from './drawingml-chart'
 
-/** Turns a theme colour's name, such as "accent2", into six hexadecimal digits. */
-export type SchemeColors = (name: string) => string | undefined
-
 /** No file holds more points than this in one chart; a count beyond it is a fault. */
 const MOST_POINTS = 1_000_000
 
 /** Leaves out what isn't there. */
-function present<Record extends object>(record: Record): { [Key in keyof Record]: Exclude<Record[Key], undefined> } {
+export function present<Record extends object>(
+  record: Record,
+): { [Key in keyof Record]: Exclude<Record[Key], undefined> } {
   return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as never
 }
 const orNothing = <Record extends object>(record: Record): Record | undefined =>
@@ -55,7 +55,7 @@ export function parseDrawingmlChart(root: Node, schemeColors: SchemeColors = () 
     rawType: plot?.localName,
     scatterStyle: isScatter ? valueIn(plot, 'scatterStyle') : undefined,
     displayBlanksAs: isScatter && (blanks === 'gap' || blanks === 'span' || blanks === 'zero') ? blanks : undefined,
-    title: textOf(title),
+    title: chartText(title),
     titleFormat: titleFormat(title),
     innerPlot: isScatter ? innerPlot(plotArea) : undefined,
     ...fontOf(childOf(space, 'txPr')),
@@ -89,7 +89,7 @@ function kindOf(plot: Element | undefined): DrawingmlChartModel['kind'] {
 }
 
 /** The text of a title or of a series' name, typed or taken from a cell. */
-function textOf(owner: Element | undefined): string | undefined {
+export function chartText(owner: Element | undefined): string | undefined {
   const paragraphs = descendantsOf(owner, 'a:p')
   const runs = (paragraph: Element) => descendantsOf(paragraph, 'a:t').map(({ textContent }) => textContent)
   const typed = paragraphs.map((paragraph) => runs(paragraph).join('')).join('\n')
@@ -97,13 +97,9 @@ function textOf(owner: Element | undefined): string | undefined {
   return text || undefined
 }
 
-/** Colours have no "#" here. A theme colour keeps its tint out. */
-function fillColor(owner: Element | undefined, schemeColors: SchemeColors): string | undefined {
-  const fill = childOf(owner, 'a:solidFill')
-  const own = attributeOf(childOf(fill, 'a:srgbClr'), 'val') ?? attributeOf(childOf(fill, 'a:sysClr'), 'lastClr')
-  const scheme = attributeOf(childOf(fill, 'a:schemeClr'), 'val')
-  return own ?? (scheme === undefined ? undefined : schemeColors(scheme))
-}
+/** Colours have no "#" here. */
+const fillColor = (owner: Element | undefined, schemeColors: SchemeColors): string | undefined =>
+  drawingColor(owner, schemeColors)?.slice(1)
 
 function fontOf(text: Element | undefined): { fontFamily?: string; fontSizePt?: number } {
   const properties = findIn(text, 'a:defRPr')
@@ -138,7 +134,7 @@ function titleFormat(title: Element | undefined): DrawingmlChartTitleFormat | un
     present({
       ...formatOf(findIn(rich, 'a:rPr')),
       edgePosition: edgePosition(title, rich),
-      runs: raisedRuns(rich, textOf(title), formatOf),
+      runs: raisedRuns(rich, chartText(title), formatOf),
     }),
   )
 }
@@ -195,7 +191,7 @@ function readAxis(axis: Element): DrawingmlChartAxis {
   const scaling = childOf(axis, 'scaling')
   return present({
     id: valueIn(axis, 'axId'),
-    title: textOf(childOf(axis, 'title')),
+    title: chartText(childOf(axis, 'title')),
     titleFormat: titleFormat(childOf(axis, 'title')),
     ...fontOf(childOf(axis, 'txPr')),
     showTickLabels: isDeleted === false && valueIn(axis, 'tickLblPos') !== 'none',
@@ -239,6 +235,12 @@ function cachedPoints(owner: Element | undefined): CachedPoints {
   return { count, points }
 }
 
+/** A blank is `null`. */
+export const cachedNumbers = (owner: Element | undefined): (number | null)[] =>
+  cachedList(cachedPoints(owner)).map((text) => toNumber(text) ?? null)
+export const cachedTexts = (owner: Element | undefined): string[] =>
+  cachedList(cachedPoints(owner)).map((text) => text ?? '')
+
 function cachedList({ count, points }: CachedPoints): (string | undefined)[] {
   let length = count
   for (const index of points.keys()) length = Math.max(length, index + 1)
@@ -251,11 +253,11 @@ function readSeries(
   isScatter: boolean,
   schemeColors: SchemeColors,
 ): DrawingmlChartSeries {
-  const numbers = (name: string) => cachedList(cachedPoints(childOf(node, name))).map((text) => toNumber(text) ?? null)
+  const numbers = (name: string) => cachedNumbers(childOf(node, name))
   const index = toNumber(attributeOf(childOf(node, 'idx'), 'val'))
   const order = toNumber(attributeOf(childOf(node, 'order'), 'val'))
   const xValues = isScatter ? numbers('xVal') : undefined
-  const categories = cachedList(cachedPoints(childOf(node, 'cat'))).map((text) => text ?? '')
+  const categories = cachedTexts(childOf(node, 'cat'))
   const shape = childOf(node, 'spPr')
   const pointColors = childrenOf(node, 'dPt').flatMap((point) => {
     const place = toNumber(attributeOf(childOf(point, 'idx'), 'val')) ?? -1
@@ -266,7 +268,7 @@ function readSeries(
     id: `series-${index ?? order ?? position + 1}`,
     index,
     order,
-    name: textOf(childOf(node, 'tx')),
+    name: chartText(childOf(node, 'tx')),
     categories: categories.length > 0 ? categories : (xValues ?? []).map((x) => (x === null ? '' : String(x))),
     values: numbers(isScatter ? 'yVal' : 'val'),
     xValues,

@@ -1,0 +1,428 @@
+import {
+  attributeOf,
+  chartParts,
+  childOf,
+  childrenOf,
+  descendantsOf,
+  findIn,
+  plotsOf,
+  toFlag,
+  toNumber,
+} from './chart-xml'
+import { drawingColor, type SchemeColors } from './drawing-colors'
+import { cachedNumbers, cachedTexts, chartText, present } from './parse-drawingml-chart'
+import { readExtendedRenderChart } from './read-extended-chart'
+import type {
+  RenderAxis,
+  RenderChart,
+  RenderDataLabels,
+  RenderErrorBars,
+  RenderLabelSettings,
+  RenderLayout,
+  RenderLine,
+  RenderMarker,
+  RenderSeries,
+  RenderTextStyle,
+} from './render-chart'
+
+const valueOf = (parent: Element | undefined, name: string) => attributeOf(childOf(parent, name), 'val')
+const numberOf = (parent: Element | undefined, name: string) => toNumber(valueOf(parent, name))
+const flagOf = (parent: Element | undefined, name: string) => toFlag(childOf(parent, name))
+
+/** Reads a chart part, also of the newer kinds, in the form in which slides draw it. */
+export function readRenderChart(root: Node, schemeColors: SchemeColors = () => undefined): RenderChart {
+  const extended = readExtendedRenderChart(root, schemeColors)
+  if (extended) return extended
+  const { space, chart, plotArea } = chartParts(root)
+  const plots = plotsOf(plotArea)
+  const [first] = plots
+  const isCombination = plots.length > 1
+  const type = first && kindOf(first)
+  const read = reader(schemeColors)
+  const axes = readAxes(plotArea, first, read, findIn(findIn(first, 'cat'), 'formatCode')?.textContent ?? undefined)
+  const valueAxisOf = (plot: Element) => {
+    const ids = childrenOf(plot, 'axId').map((axis) => attributeOf(axis, 'val'))
+    return childrenOf(plotArea, 'valAx')
+      .map((axis) => valueOf(axis, 'axId'))
+      .find((id) => id !== undefined && ids.includes(id))
+  }
+  const series = plots.flatMap((plot) =>
+    childrenOf(plot, 'ser').map((node, index) =>
+      present({
+        ...withUsualLooks(readSeries(node, plot, read), plot, numberOf(node, 'idx') ?? index, schemeColors),
+        valueAxisId: valueAxisOf(plot),
+        chartType: isCombination ? kindOf(plot) : undefined,
+        dataLabels: read.dataLabels(childOf(node, 'dLbls') ?? childOf(plot, 'dLbls')),
+      }),
+    ),
+  )
+  const upDown = childOf(first, 'upDownBars')
+  const bar = (name: string) => childOf(childOf(upDown, name), 'spPr')
+  const lineIn = (name: string) => {
+    const node = childOf(first, name)
+    return node && (read.line(childOf(node, 'spPr')) ?? {})
+  }
+  const view = childOf(chart, 'view3D')
+  const legend = childOf(chart, 'legend')
+  const table = childOf(plotArea, 'dTable')
+  const title = childOf(chart, 'title')
+  const surface = (name: string) => {
+    const shape = childOf(childOf(chart, name), 'spPr')
+    return shape && present({ fill: read.color(shape), lineColor: read.line(shape)?.color })
+  }
+  // A chart of one series goes by its name when it has no title of its own.
+  const automaticTitle = title && !chartText(title) && series.length === 1 ? series[0]!.name : undefined
+  return present({
+    type,
+    chartTypes: isCombination ? plots.map(kindOf) : undefined,
+    title: chartText(title) ?? automaticTitle,
+    series,
+    grouping: valueOf(first, 'grouping'),
+    barDirection: valueOf(first, 'barDir'),
+    gapWidth: numberOf(first, 'gapWidth'),
+    overlap: numberOf(first, 'overlap'),
+    varyColors: flagOf(first, 'varyColors') && series.length === 1,
+    displayBlanksAs: valueOf(chart, 'dispBlanksAs'),
+    date1904: flagOf(space as Element, 'date1904'),
+    holeSize: numberOf(first, 'holeSize'),
+    firstSliceAngle: numberOf(first, 'firstSliceAng'),
+    radarStyle: valueOf(first, 'radarStyle'),
+    scatterStyle: valueOf(first, 'scatterStyle'),
+    bubbleScale: numberOf(first, 'bubbleScale'),
+    showNegativeBubbles: flagOf(first, 'showNegBubbles'),
+    sizeRepresents: type === 'bubbleChart' ? (valueOf(first, 'sizeRepresents') ?? 'area') : undefined,
+    ofPieType: valueOf(first, 'ofPieType'),
+    splitType: valueOf(first, 'splitType'),
+    splitPosition: numberOf(first, 'splitPos'),
+    secondPieSize: numberOf(first, 'secondPieSize'),
+    upDownBars:
+      upDown &&
+      present({
+        gapWidth: numberOf(upDown, 'gapWidth'),
+        upFill: read.color(bar('upBars')),
+        downFill: read.color(bar('downBars')),
+        upLine: read.line(bar('upBars')),
+        downLine: read.line(bar('downBars')),
+      }),
+    dropLine: lineIn('dropLines'),
+    highLowLine: lineIn('hiLowLines'),
+    seriesLine: lineIn('serLines'),
+    dataTable:
+      table &&
+      present({
+        showHorizontalBorder: flagOf(table, 'showHorzBorder'),
+        showVerticalBorder: flagOf(table, 'showVertBorder'),
+        showOutline: flagOf(table, 'showOutline'),
+        showKeys: flagOf(table, 'showKeys'),
+        textStyle: read.textStyle(childOf(table, 'txPr')),
+      }),
+    axes,
+    legend:
+      legend &&
+      present({
+        position: valueOf(legend, 'legendPos') ?? 'r',
+        overlay: flagOf(legend, 'overlay'),
+        hiddenEntries: childrenOf(legend, 'legendEntry').flatMap((entry) =>
+          flagOf(entry, 'delete') ? [numberOf(entry, 'idx') ?? -1] : [],
+        ),
+        layout: readLayout(legend),
+        textStyle: read.textStyle(childOf(legend, 'txPr')),
+      }),
+    plotLayout: readLayout(plotArea),
+    plotFill: read.color(childOf(plotArea, 'spPr')),
+    plotLine: read.line(childOf(plotArea, 'spPr')),
+    chartFill: read.color(childOf(space, 'spPr')),
+    chartLine: read.line(childOf(space, 'spPr')),
+    view3D:
+      view && /3D/.test(type ?? '')
+        ? present({
+            rotationX: numberOf(view, 'rotX'),
+            rotationY: numberOf(view, 'rotY'),
+            depthPercent: numberOf(view, 'depthPercent'),
+            heightPercent: numberOf(view, 'hPercent'),
+          })
+        : undefined,
+    floor: surface('floor'),
+    sideWall: surface('sideWall'),
+    backWall: surface('backWall'),
+  })
+}
+
+function kindOf(plot: Element): string {
+  const isWireframe = plot.localName.startsWith('surface') && toFlag(childOf(plot, 'wireframe')) === true
+  return isWireframe ? `wireframeS${plot.localName.slice(1)}` : plot.localName
+}
+
+type Reader = ReturnType<typeof reader>
+
+/** Looks of shapes, lines and texts. */
+function reader(schemeColors: SchemeColors) {
+  const color = (shape: Element | undefined) => drawingColor(shape, schemeColors)
+  const line = (shape: Element | undefined): RenderLine | undefined => {
+    const node = childOf(shape, 'a:ln')
+    if (!node) return undefined
+    const width = toNumber(attributeOf(node, 'w'))
+    const join = childrenOf(node).find(({ localName }) => ['round', 'bevel', 'miter'].includes(localName))
+    return present({
+      color: childOf(node, 'a:noFill') ? 'none' : color(node),
+      // Four units make a point.
+      width: width === undefined ? undefined : width / 12_700 / 4,
+      dash: attributeOf(childOf(node, 'a:prstDash'), 'val'),
+      cap: attributeOf(node, 'cap'),
+      join: join?.localName,
+    })
+  }
+  const textStyle = (text: Element | undefined): RenderTextStyle | undefined => {
+    const properties = findIn(text, 'a:defRPr') ?? findIn(text, 'a:rPr')
+    if (!properties) return undefined
+    const size = toNumber(attributeOf(properties, 'sz'))
+    const family = attributeOf(childOf(properties, 'a:latin'), 'typeface')
+    const flag = (name: string) => {
+      const value = attributeOf(properties, name)
+      return value === undefined ? undefined : !/^(?:0|false)$/i.test(value)
+    }
+    const style = present({
+      fontSize: size ? size / 100 : undefined,
+      color: color(properties),
+      // Names with "+" stand for fonts of the theme.
+      fontFamily: family && !family.startsWith('+') ? family : undefined,
+      bold: flag('b'),
+      italic: flag('i'),
+    })
+    return Object.keys(style).length > 0 ? style : undefined
+  }
+  const marker = (node: Element | undefined): RenderMarker | undefined => {
+    const shape = childOf(node, 'spPr')
+    const size = numberOf(node, 'size')
+    return (
+      node &&
+      present({
+        symbol: valueOf(node, 'symbol'),
+        size: size === undefined ? undefined : size / 4,
+        color: childOf(shape, 'a:noFill') ? 'none' : color(shape),
+        line: line(shape),
+      })
+    )
+  }
+  const labelSettings = (node: Element): RenderLabelSettings => {
+    const format = childOf(node, 'numFmt')
+    const shape = childOf(node, 'spPr')
+    const border = line(shape)
+    return present({
+      showValue: flagOf(node, 'showVal'),
+      showCategoryName: flagOf(node, 'showCatName'),
+      showSeriesName: flagOf(node, 'showSerName'),
+      showPercent: flagOf(node, 'showPercent'),
+      showLegendKey: flagOf(node, 'showLegendKey'),
+      showBubbleSize: flagOf(node, 'showBubbleSize'),
+      position: valueOf(node, 'dLblPos'),
+      separator: childOf(node, 'separator')?.textContent ?? undefined,
+      numberFormat: attributeOf(format, 'formatCode'),
+      fill: color(shape),
+      line: border?.color === 'none' ? undefined : border,
+      textStyle: textStyle(childOf(node, 'txPr')),
+      deleted: flagOf(node, 'delete') || undefined,
+      text: chartText(childOf(node, 'tx') && node),
+    })
+  }
+  const dataLabels = (node: Element | undefined): RenderDataLabels | undefined => {
+    if (!node) return undefined
+    const overrides = childrenOf(node, 'dLbl').map((label) => ({
+      index: numberOf(label, 'idx') ?? -1,
+      ...labelSettings(label),
+    }))
+    const leader = childOf(childOf(node, 'leaderLines'), 'spPr')
+    return present({
+      ...labelSettings(node),
+      showLeaderLines: flagOf(node, 'showLeaderLines'),
+      leaderLine: line(leader),
+      overrides: overrides.length > 0 ? overrides : undefined,
+    })
+  }
+  return { color, line, textStyle, marker, dataLabels }
+}
+
+function readSeries(node: Element, plot: Element, read: Reader): RenderSeries {
+  const shape = childOf(node, 'spPr')
+  const isByValue = plot.localName === 'scatterChart' || plot.localName === 'bubbleChart'
+  const categories = cachedTexts(childOf(node, 'cat'))
+  const line = read.line(shape)
+  const dataPoints = childrenOf(node, 'dPt').map((point) => {
+    const own = childOf(point, 'spPr')
+    return present({
+      index: numberOf(point, 'idx') ?? -1,
+      color: read.color(own),
+      line: read.line(own),
+      marker: read.marker(childOf(point, 'marker')),
+      explosion: numberOf(point, 'explosion'),
+    })
+  })
+  // Lines, and markers that say nothing of their own, have the colour of the stroke.
+  const isStroked = /^(?:line|scatter|radar|stock)/.test(plot.localName)
+  return present({
+    name: chartText(childOf(node, 'tx')),
+    values: cachedNumbers(childOf(node, isByValue ? 'yVal' : 'val')),
+    categories: categories.length > 0 ? categories : undefined,
+    xValues: isByValue ? cachedNumbers(childOf(node, 'xVal')) : undefined,
+    bubbleSizes: childOf(node, 'bubbleSize') && cachedNumbers(childOf(node, 'bubbleSize')),
+    color: read.color(shape) ?? (isStroked && line?.color !== 'none' ? line?.color : undefined),
+    line,
+    marker:
+      read.marker(childOf(node, 'marker')) ??
+      (/^(?:stock|radar)/.test(plot.localName) || hidesMarkers(plot) ? { symbol: 'none' } : undefined),
+    dataPoints: dataPoints.length > 0 ? dataPoints : undefined,
+    invertIfNegative: flagOf(node, 'invertIfNegative'),
+    smooth: flagOf(node, 'smooth'),
+    explosion: numberOf(node, 'explosion'),
+    trendlines: childrenOf(node, 'trendline').map((trend) =>
+      present({
+        type: TRENDLINES[valueOf(trend, 'trendlineType') ?? 'linear'] ?? 'linear',
+        name: childOf(trend, 'name')?.textContent ?? undefined,
+        line: read.line(childOf(trend, 'spPr')),
+        forward: numberOf(trend, 'forward'),
+        backward: numberOf(trend, 'backward'),
+      }),
+    ),
+    errorBars: childrenOf(node, 'errBars').map((bars): RenderErrorBars =>
+      present({
+        type: valueOf(bars, 'errBarType'),
+        direction: valueOf(bars, 'errDir'),
+        valueType: valueOf(bars, 'errValType'),
+        value: numberOf(bars, 'val'),
+        noEndCap: flagOf(bars, 'noEndCap'),
+        line: read.line(childOf(bars, 'spPr')),
+      }),
+    ),
+  })
+}
+
+/** What office programs give to a series that says nothing: a colour of the theme, thin lines, small markers. */
+function withUsualLooks(series: RenderSeries, plot: Element, index: number, schemeColors: SchemeColors): RenderSeries {
+  const accent = (place: number) => {
+    const digits = schemeColors(`accent${(place % 6) + 1}`)
+    return digits && `#${digits}`
+  }
+  const kind = plot.localName
+  const variesByPoint = /^(?:pie|doughnut|ofPie)/.test(kind) && toFlag(childOf(plot, 'varyColors')) !== false
+  const color = series.color ?? (variesByPoint ? undefined : accent(index))
+  const own = new Map(series.dataPoints?.map((point) => [point.index, point]))
+  const points = series.values.map((_, point) => present({ color: accent(point), ...own.get(point), index: point }))
+  const isStroked = /^(?:line|scatter|radar|stock)/.test(kind)
+  const line = isStroked
+    ? { width: 2.25 / 4, ...series.line }
+    : kind.startsWith('area')
+      ? { color: 'none', ...series.line }
+      : series.line
+  const marker = isStroked ? { size: 1.75, ...series.marker } : series.marker
+  return present({
+    ...series,
+    color,
+    line,
+    marker,
+    dataPoints: variesByPoint && !series.color ? points : series.dataPoints,
+  })
+}
+
+const hidesMarkers = (plot: Element): boolean =>
+  plot.localName === 'lineChart' && toFlag(childOf(plot, 'marker')) !== true
+
+const TRENDLINES: Readonly<Record<string, string>> = {
+  exp: 'exponential',
+  linear: 'linear',
+  log: 'logarithmic',
+  movingAvg: 'movingAverage',
+  poly: 'polynomial',
+  power: 'power',
+}
+
+function readAxes(
+  plotArea: Element | undefined,
+  plot: Element | undefined,
+  read: Reader,
+  /** Of the cells that the categories come from. */
+  sourceFormat: string | undefined,
+): RenderChart['axes'] {
+  const ids = childrenOf(plot, 'axId').map((axis) => attributeOf(axis, 'val'))
+  const isPrimary = (axis: Element) => ids.includes(valueOf(axis, 'axId'))
+  const one = (name: string, wanted: (axis: Element) => boolean = isPrimary) => {
+    const axis = childrenOf(plotArea, name).find(wanted)
+    const record = axis && readAxis(axis, read)
+    return record?.numberFormatSourceLinked && sourceFormat ? { ...record, numberFormat: sourceFormat } : record
+  }
+  const values = childrenOf(plotArea, 'valAx')
+  const isUpright = (axis: Element) => /^[lr]$/.test(valueOf(axis, 'axPos') ?? '')
+  const isByValue = plot?.localName === 'scatterChart' || plot?.localName === 'bubbleChart'
+  const value = isByValue
+    ? (values.find((axis) => isPrimary(axis) && isUpright(axis)) ?? values[1])
+    : values.find(isPrimary)
+  const secondary = values.find((axis) => axis !== value)
+  return present({
+    value: value && readAxis(value, read),
+    secondaryValue: secondary && readAxis(secondary, read),
+    category: one('catAx'),
+    date: one('dateAx'),
+  })
+}
+
+function readAxis(node: Element, read: Reader): RenderAxis {
+  const scaling = childOf(node, 'scaling')
+  const format = childOf(node, 'numFmt')
+  const units = childOf(node, 'dispUnits')
+  const label = childOf(units, 'dispUnitsLbl')
+  const gridline = (name: string) => read.line(childOf(childOf(node, name), 'spPr'))
+  const isBetween = valueOf(node, 'crosses')
+  return present({
+    id: valueOf(node, 'axId'),
+    crossAxisId: valueOf(node, 'crossAx'),
+    position: valueOf(node, 'axPos'),
+    visible: flagOf(node, 'delete') !== true,
+    orientation: valueOf(scaling, 'orientation'),
+    line: read.line(childOf(node, 'spPr')),
+    majorGridlines: childOf(node, 'majorGridlines') !== undefined,
+    minorGridlines: childOf(node, 'minorGridlines') !== undefined,
+    majorGridline: gridline('majorGridlines'),
+    minorGridline: gridline('minorGridlines'),
+    numberFormat: attributeOf(format, 'formatCode'),
+    numberFormatSourceLinked: toNumber(attributeOf(format, 'sourceLinked')) === 1 || undefined,
+    crosses: isBetween,
+    crossesAt: numberOf(node, 'crossesAt'),
+    crossBetween: valueOf(node, 'crossBetween'),
+    logBase: numberOf(scaling, 'logBase'),
+    min: numberOf(scaling, 'min'),
+    max: numberOf(scaling, 'max'),
+    majorUnit: numberOf(node, 'majorUnit'),
+    minorUnit: numberOf(node, 'minorUnit'),
+    displayUnits:
+      units &&
+      present({
+        builtInUnit: valueOf(units, 'builtInUnit'),
+        customUnit: numberOf(units, 'custUnit'),
+        label: chartText(label),
+        labelStyle: read.textStyle(label),
+      }),
+    tickLabelPosition: valueOf(node, 'tickLblPos'),
+    majorTickMark: valueOf(node, 'majorTickMark'),
+    minorTickMark: valueOf(node, 'minorTickMark'),
+    tickLabelSkip: numberOf(node, 'tickLblSkip'),
+    tickMarkSkip: numberOf(node, 'tickMarkSkip'),
+    title: chartText(childOf(node, 'title')),
+    titleStyle: read.textStyle(childOf(node, 'title')),
+    textStyle: read.textStyle(childOf(node, 'txPr')),
+  })
+}
+
+function readLayout(owner: Element | undefined): RenderLayout | undefined {
+  const layout = childOf(childOf(owner, 'layout'), 'manualLayout')
+  if (!layout || descendantsOf(layout, 'x').length + descendantsOf(layout, 'w').length === 0) return undefined
+  return present({
+    target: valueOf(layout, 'layoutTarget'),
+    xMode: valueOf(layout, 'xMode'),
+    yMode: valueOf(layout, 'yMode'),
+    widthMode: valueOf(layout, 'wMode'),
+    heightMode: valueOf(layout, 'hMode'),
+    x: numberOf(layout, 'x'),
+    y: numberOf(layout, 'y'),
+    width: numberOf(layout, 'w'),
+    height: numberOf(layout, 'h'),
+  })
+}

@@ -1,0 +1,172 @@
+import { isStackedChart, type RenderChart, type RenderDataLabels, type RenderSeries } from '../model/render-chart'
+import {
+  appendCategoryAxisLabels,
+  appendHorizontalBarAxes,
+  appendHorizontalCategoryAxisLabels,
+  categoryAxisOf,
+  chartCategoryCenters,
+  horizontalCenters,
+} from './axes'
+import { barBands, chartCategoryPlotIndex } from './category-bands'
+import { appendChartLegend } from './legend'
+import { appendBarDataLabel } from './markers-and-labels'
+import {
+  applyChartBarCorners,
+  applyChartLineStyle,
+  applyChartPointFill,
+  applyPointLineStyle,
+  chartSeriesLineColor,
+} from './series-styles'
+import { appendSvg, type ChartBox, type ChartContext, classes, rounded } from './svg'
+import { chartCategoryCount, chartSeriesScales, chartStackedEnd, chartStackedValue, isFiniteValue } from './value-scale'
+
+export type ChartKindRenderer = (
+  context: ChartContext,
+  svg: Element,
+  plot: ChartBox,
+  series: readonly RenderSeries[],
+  prefix: string,
+  dataLabels: RenderDataLabels | undefined,
+  chart: RenderChart,
+) => void
+
+export const appendBarChart: ChartKindRenderer = (context, svg, plot, series, prefix, dataLabels, chart) => {
+  appendBars(context, svg, plot, series, prefix, dataLabels, chart, 'vertical')
+  const centers = chartCategoryCenters(plot, series, chart)
+  appendCategoryAxisLabels(context, svg, series, prefix, plot, centers, categoryAxisOf(chart), chart.date1904)
+  appendChartLegend(context, svg, series)
+}
+
+export const appendHorizontalBarChart: ChartKindRenderer = (context, svg, plot, series, prefix, dataLabels, chart) => {
+  const scale = appendBars(context, svg, plot, series, prefix, dataLabels, chart, 'horizontal')
+  appendHorizontalBarAxes(context, svg, plot, series, chart, prefix, scale)
+  const centers = horizontalCenters(plot, series, chart)
+  appendHorizontalCategoryAxisLabels(context, svg, series, prefix, plot, centers, categoryAxisOf(chart), chart.date1904)
+  appendChartLegend(context, svg, series)
+}
+
+function appendBars(
+  context: ChartContext,
+  svg: Element,
+  plot: ChartBox,
+  series: readonly RenderSeries[],
+  prefix: string,
+  dataLabels: RenderDataLabels | undefined,
+  chart: RenderChart,
+  orientation: 'vertical' | 'horizontal',
+) {
+  const isVertical = orientation === 'vertical'
+  const isStacked = isStackedChart(chart)
+  const scales = chartSeriesScales(series, chart)
+  const length = isVertical ? plot.width : plot.height
+  const origin = isVertical ? plot.x : plot.y
+  const bands = barBands(length, series, chart)
+  const count = chartCategoryCount(series)
+  const bottom = plot.y + plot.height
+  // Bars that lie on their side begin at the bottom, the series too.
+  const slotOf = (index: number) => (isStacked ? 0 : isVertical ? index : series.length - 1 - index)
+  const sideOf = (category: number, index: number) =>
+    rounded(
+      origin + bands.categoryStart(chartCategoryPlotIndex(category, count, chart)) + bands.seriesOffset(slotOf(index)),
+    )
+
+  const drawBar = (one: RenderSeries, index: number, category: number, value: number, start: number, end: number) => {
+    const side = sideOf(category, index)
+    const scale = scales.scaleForSeries(one)
+    const place = isVertical
+      ? {
+          x: side,
+          y: scale.verticalRangeStart(start, end, bottom, plot.height),
+          width: bands.barSize,
+          height: scale.rangeSize(start, end, plot.height),
+        }
+      : {
+          x: scale.horizontalRangeStart(start, end, plot.x, plot.width),
+          y: side,
+          width: scale.rangeSize(start, end, plot.width),
+          height: bands.barSize,
+        }
+    const bar = appendSvg(context, svg, 'rect', {
+      class: classes(prefix, 'chart-series'),
+      ...place,
+      ...(isStacked && { 'data-chart-stacked': true, 'data-chart-grouping': chart.grouping ?? 'stacked' }),
+      'data-chart-category-index': category,
+      'data-chart-category-plot-index': chartCategoryPlotIndex(category, count, chart),
+      'data-chart-series-index': index,
+      ...(isStacked && { 'data-chart-stack-start': rounded(start), 'data-chart-stack-end': rounded(end) }),
+      'data-chart-gap-width': bands.gapWidth,
+      'data-chart-overlap': bands.overlap,
+      'data-chart-value-min': scale.min,
+      'data-chart-value-max': scale.max,
+    })
+    if (!isStacked) applyChartBarCorners(bar, chart)
+    applyChartPointFill(bar, one, category, index, chart.varyColors, value)
+    applyPointLineStyle(bar, one, category, chartSeriesLineColor(one, index), 0.8)
+    appendBarDataLabel(context, svg, {
+      series: one,
+      pointIndex: category,
+      value,
+      scale,
+      plot,
+      orientation,
+      center: side + bands.barSize / 2,
+      ...(isStacked && { range: { start, end } }),
+      dataLabels,
+      className: prefix,
+    })
+  }
+
+  if (isStacked) {
+    for (let category = 0; category < count; category++) {
+      const sums = { above: 0, below: 0 }
+      for (const [index, one] of series.entries()) {
+        const value = one.values[category]
+        if (!isFiniteValue(value)) continue
+        const side = value < 0 ? 'below' : 'above'
+        const start = sums[side]
+        sums[side] += chartStackedValue(value, category, series, chart.grouping)
+        drawBar(one, index, category, value, start, sums[side])
+      }
+    }
+    if (chart.seriesLine) appendStackedSeriesLines()
+  } else {
+    for (const [index, one] of series.entries()) {
+      for (const [category, value] of one.values.entries()) {
+        if (isFiniteValue(value))
+          drawBar(one, index, category, value, Math.max(0, scales.scaleForSeries(one).min), value)
+      }
+    }
+  }
+  return scales.primaryScale
+
+  /** Join the ends of neighbouring stacks. */
+  function appendStackedSeriesLines() {
+    for (const index of series.keys()) {
+      for (let category = 0; category + 1 < count; category++) {
+        const [from, to] = [category, category + 1].map((one) => chartStackedEnd(series, one, index, chart.grouping))
+        if (from === undefined || to === undefined) continue
+        const [one, two] = [sideOf(category, index), sideOf(category + 1, index)]
+        // From the edge that looks at the neighbour to the neighbour's.
+        const [near, far] = one < two ? [one + bands.barSize, two] : [one, two + bands.barSize]
+        const [start, end] = [from, to].map((value) =>
+          isVertical
+            ? scales.primaryScale.y(value, bottom, plot.height)
+            : scales.primaryScale.x(value, plot.x, plot.width),
+        )
+        const line = appendSvg(context, svg, 'line', {
+          class: classes(prefix, 'chart-series-line'),
+          'data-chart-series-index': index,
+          'data-chart-from-category-index': category,
+          'data-chart-to-category-index': category + 1,
+          'data-chart-grouping': chart.grouping ?? 'stacked',
+          'data-chart-start-value': rounded(from),
+          'data-chart-end-value': rounded(to),
+          ...(isVertical
+            ? { x1: rounded(near), y1: start, x2: rounded(far), y2: end }
+            : { x1: start, y1: rounded(near), x2: end, y2: rounded(far) }),
+        })
+        applyChartLineStyle(line, chart.seriesLine, '#8c959f', 0.7)
+      }
+    }
+  }
+}

@@ -1,0 +1,302 @@
+import {
+  chartFamily,
+  isHorizontalBarChart,
+  type RenderAxis,
+  type RenderChart,
+  type RenderLayout,
+  type RenderLine,
+  type RenderPrint,
+  type RenderSeries,
+} from '../model/render-chart'
+import { formatChartAxisValue, formatChartValue } from '../value-formats'
+import {
+  applyChartSvgTextStyle,
+  chartCategoriesOf,
+  chartTextStyleFromDataset,
+  textStyleFacts,
+  truncateChartText,
+} from './label-texts'
+import { applyChartLineStyle, chartSeriesFillColor } from './series-styles'
+import { appendSvg, type ChartBox, type ChartContext, clamped, classes, rounded, setFacts } from './svg'
+import { chartDisplayUnits, isFiniteValue } from './value-scale'
+
+const WIDE = new Set(['barChart', 'lineChart', 'areaChart', 'scatterChart', 'bubbleChart'])
+/** Pixels above a chart that its title takes. */
+export const TITLE_BAND = 18
+
+/** Plain charts are as wide as their element, others keep one shape. */
+export function chartViewBoxSize(
+  { chart, width = 0, height = 0 }: { chart?: RenderChart; width?: number; height?: number },
+  reservesBand: boolean,
+): { width: number; height: number } {
+  const isPlain = WIDE.has(chart?.type ?? '') && !chart?.plotLayout && !chart?.legend?.layout && !chart?.view3D
+  if (!isPlain || !width || !height) return { width: 100, height: 60 }
+  const room = Math.max(1, height - (reservesBand ? TITLE_BAND : 0))
+  return { width: rounded(clamped((60 * width) / room, 72, 180)), height: 60 }
+}
+
+/** What the longest label of the value axis needs beside the plot. */
+export function estimateValueAxisLabelWidth(chart: RenderChart): number | undefined {
+  const axis = chart.axes?.value
+  const isBeside = axis && axis.visible !== false && axis.tickLabelPosition !== 'none' && axis.position !== 'r'
+  if (!isBeside || chart.barDirection === 'bar') return undefined
+  const largest = chart.series
+    .flatMap(({ values }) => values.filter(isFiniteValue))
+    .reduce<number | undefined>((most, value) => Math.max(most ?? 0, Math.abs(value)), undefined)
+  if (largest === undefined) return undefined
+  const label = formatChartAxisValue(largest / chartDisplayUnits(axis.displayUnits).factor, axis.numberFormat)
+  return label.length * (axis.textStyle?.fontSize ? axis.textStyle.fontSize / 4 : 2.2) * 0.58 + 2.5
+}
+
+export function applyChartLayoutDataset(svg: Element, part: 'plot' | 'legend', layout: RenderLayout | undefined): void {
+  if (!layout) return
+  const stem = `${part}Layout`
+  setFacts(svg, {
+    [`${stem}Target`]: layout.target,
+    [`${stem}XMode`]: layout.xMode,
+    [`${stem}YMode`]: layout.yMode,
+    [`${stem}WidthMode`]: layout.widthMode,
+    [`${stem}HeightMode`]: layout.heightMode,
+    [`${stem}X`]: layout.x,
+    [`${stem}Y`]: layout.y,
+    [`${stem}Width`]: layout.width,
+    [`${stem}Height`]: layout.height,
+  })
+}
+
+export function applyChartAxisDataset(svg: Element, role: string, axis: RenderAxis | undefined): void {
+  if (!axis) return
+  const stem = `${role}Axis`
+  const line = (name: string, record: RenderLine | undefined) => ({
+    [`${stem}${name}Color`]: record?.color,
+    [`${stem}${name}Width`]: record?.width,
+    [`${stem}${name}Dash`]: record?.dash,
+  })
+  setFacts(svg, {
+    [`${stem}Id`]: axis.id,
+    [`${stem}CrossAxisId`]: axis.crossAxisId,
+    [`${stem}Position`]: axis.position,
+    [`${stem}Orientation`]: axis.orientation,
+    [`${stem}Visible`]: axis.visible,
+    ...line('Line', axis.line),
+    ...line('MajorGridline', axis.majorGridline),
+    ...line('MinorGridline', axis.minorGridline),
+    [`${stem}NumberFormat`]: axis.numberFormat,
+    [`${stem}NumberFormatSourceLinked`]: axis.numberFormatSourceLinked,
+    [`${stem}Crosses`]: axis.crosses,
+    [`${stem}CrossesAt`]: axis.crossesAt,
+    [`${stem}CrossBetween`]: axis.crossBetween,
+    [`${stem}LogBase`]: axis.logBase,
+    ...textStyleFacts(`${stem}Text`, axis.textStyle),
+  })
+}
+
+export function applyChartAxisTickDataset(svg: Element, role: string, axis: RenderAxis | undefined): void {
+  const stem = `${role}Axis`
+  setFacts(svg, {
+    [`${stem}TickLabelPosition`]: axis?.tickLabelPosition,
+    [`${stem}MajorTickMark`]: axis?.majorTickMark,
+    [`${stem}MinorTickMark`]: axis?.minorTickMark,
+    [`${stem}TickLabelSkip`]: axis?.tickLabelSkip,
+    [`${stem}TickMarkSkip`]: axis?.tickMarkSkip,
+  })
+}
+
+export function applyChartPrintDataset(svg: Element, print: RenderPrint | undefined): void {
+  if (!print) return
+  const { pageMargins = {}, headerFooter = {}, ...page } = print
+  const facts = {
+    ...page,
+    ...Object.fromEntries(Object.entries(pageMargins).map(([side, value]) => [`margin-${side}`, value])),
+    oddHeader: headerFooter.oddHeader,
+    oddFooter: headerFooter.oddFooter,
+    'header-footer-align-with-margins': headerFooter.alignWithMargins,
+    'header-footer-different-odd-even': headerFooter.differentOddEven,
+    'header-footer-different-first': headerFooter.differentFirst,
+  }
+  const camel = (name: string) => name.replaceAll(/(?:^|-)([a-z])/g, (_, letter: string) => letter.toUpperCase())
+  setFacts(svg, Object.fromEntries(Object.entries(facts).map(([name, value]) => [`chartPrint${camel(name)}`, value])))
+}
+
+export function appendChartPlotArea(
+  context: ChartContext,
+  svg: Element,
+  plot: ChartBox,
+  fill: string | undefined,
+  line: RenderLine | undefined,
+  lineColor: string | undefined,
+  prefix: string,
+): void {
+  if (!fill && !line && !lineColor) return
+  const area = appendSvg(context, svg, 'rect', {
+    class: classes(prefix, 'chart-plot-area'),
+    ...plot,
+    fill: fill ?? 'none',
+  })
+  if (line || lineColor) applyChartLineStyle(area, line, lineColor ?? '#8c959f', 0.45)
+}
+
+/** Stands in the place of a chart that can't be drawn, and says why. */
+export function appendChartFallback(
+  context: ChartContext,
+  svg: Element,
+  prefix: string,
+  label: string,
+  detail: string | undefined,
+  reason: string,
+  chartType?: string,
+): void {
+  setFacts(svg, { chartFallback: reason, chartFallbackType: chartType })
+  const group = appendSvg(context, svg, 'g', {
+    class: classes(prefix, 'chart-fallback'),
+    'data-chart-fallback-reason': reason,
+  })
+  const box = { x: 8, y: 14, width: 84, height: 32, rx: 2 }
+  appendSvg(context, group, 'rect', { ...box, fill: '#f6f8fa', stroke: '#8c959f', 'stroke-dasharray': '2 1.5' })
+  const text = (name: string, y: number, more: Record<string, string | number>, content: string) =>
+    appendSvg(
+      context,
+      group,
+      'text',
+      { class: classes(prefix, name), x: 50, y, 'text-anchor': 'middle', ...more },
+      content,
+    )
+  text('chart-fallback-label', detail ? 28 : 32, { fill: '#24292f', 'font-size': 4.2, 'font-weight': 700 }, label)
+  if (detail) {
+    text('chart-fallback-detail', 37, { fill: '#57606a', 'font-size': 3.3 }, truncateChartText(detail, 34))
+  }
+}
+
+export const appendEmptyChartFallback = (context: ChartContext, svg: Element, prefix: string, type?: string): void =>
+  appendChartFallback(context, svg, prefix, 'No chart data', type ?? 'chart', 'empty', type)
+
+/** How many categories and series a data table shows. */
+const COLUMNS = 6
+const ROWS = 4
+
+export function appendChartDataTable(
+  context: ChartContext,
+  svg: Element,
+  series: readonly RenderSeries[],
+  table: RenderChart['dataTable'],
+  prefix: string,
+): void {
+  const categories = chartCategoriesOf(series)
+  if (!table || table.visible === false || series.length === 0 || categories.length === 0) return
+  const hiddenColumns = Math.max(0, categories.length - COLUMNS)
+  const hiddenRows = Math.max(0, series.length - ROWS)
+  const shownColumns = categories.length - hiddenColumns
+  const shownRows = series.length - hiddenRows
+  const columns = shownColumns + (hiddenColumns ? 1 : 0)
+  const rows = shownRows + 1 + (hiddenRows ? 1 : 0)
+  const height = clamped(rows * 2.8, 6.5, 12)
+  const top = rounded(60 - height - 1)
+  const columnWidth = 62 / columns
+  const rowHeight = height / rows
+  const { showHorizontalBorder = true, showVerticalBorder = true, showOutline = true, showKeys = false } = table
+  const textStyle = chartTextStyleFromDataset(svg, 'dataTableText')
+  const group = appendSvg(context, svg, 'g', {
+    class: classes(prefix, 'chart-data-table'),
+    'data-row-count': rows,
+    'data-column-count': columns + 1,
+    'data-total-category-count': categories.length,
+    'data-displayed-category-count': shownColumns,
+    'data-total-series-count': series.length,
+    'data-displayed-series-count': shownRows,
+    'data-truncated-categories': hiddenColumns || undefined,
+    'data-truncated-series': hiddenRows || undefined,
+    'data-show-horizontal-border': showHorizontalBorder,
+    'data-show-vertical-border': showVerticalBorder,
+    'data-show-outline': showOutline,
+    'data-show-keys': showKeys,
+  })
+  if (showOutline) {
+    appendSvg(context, group, 'rect', {
+      class: classes(prefix, 'chart-data-table-outline'),
+      x: 10,
+      y: top,
+      width: 84,
+      height: rounded(height),
+      fill: 'rgba(255,255,255,0.88)',
+      stroke: '#8c959f',
+      'stroke-width': 0.35,
+    })
+  }
+  const border = (orientation: string, d: string) =>
+    appendSvg(context, group, 'path', {
+      class: classes(prefix, 'chart-data-table-border'),
+      'data-border-orientation': orientation,
+      d,
+      fill: 'none',
+      stroke: '#d0d7de',
+      'stroke-width': 0.25,
+    })
+  for (let row = 1; showHorizontalBorder && row < rows; row++) {
+    border('horizontal', `M10 ${rounded(top + row * rowHeight)}H94`)
+  }
+  for (let column = 0; showVerticalBorder && column < columns; column++) {
+    border('vertical', `M${rounded(32 + column * columnWidth)} ${top}V${rounded(top + height)}`)
+  }
+
+  const baseline = (row: number) => top + (row + 0.68) * rowHeight
+  const cell = (row: number, column: number, text: string, cut?: string) => {
+    const isName = column === 0
+    const x = isName ? (showKeys ? 14.4 : 11.2) : 32 + (column - 0.5) * columnWidth
+    const element = appendSvg(context, group, 'text', {
+      class: classes(prefix, 'chart-data-table-cell'),
+      'data-row-index': row,
+      'data-column-index': column,
+      'data-truncated': cut,
+      x: rounded(x),
+      y: rounded(baseline(row)),
+      'text-anchor': isName ? 'start' : 'middle',
+      'font-size': 2.45,
+      fill: '#57606a',
+    })
+    applyChartSvgTextStyle(element, textStyle)
+    element.textContent = truncateChartText(text, Math.max(4, Math.floor((isName ? 18 : columnWidth) / 1.25)))
+  }
+  for (const [index, category] of categories.slice(0, shownColumns).entries()) cell(0, index + 1, category)
+  if (hiddenColumns) cell(0, columns, `... +${hiddenColumns}`, 'categories')
+  for (const [index, one] of series.slice(0, shownRows).entries()) {
+    const row = index + 1
+    if (showKeys) {
+      appendSvg(context, group, 'rect', {
+        class: classes(prefix, 'chart-data-table-key'),
+        'data-row-index': row,
+        x: 11.4,
+        y: rounded(baseline(row) - 1.45),
+        width: 2.1,
+        height: 2.1,
+        fill: chartSeriesFillColor(one, index),
+      })
+    }
+    cell(row, 0, one.name || `Series ${row}`)
+    for (let column = 0; column < shownColumns; column++) {
+      const value = column < one.values.length ? one.values[column] : 0
+      cell(row, column + 1, isFiniteValue(value) ? formatChartValue(value) : '')
+    }
+    if (hiddenColumns) cell(row, columns, '...', 'categories')
+  }
+  if (hiddenRows) {
+    cell(rows - 1, 0, `... +${hiddenRows} series`, 'series')
+    for (let column = 1; column <= columns; column++) {
+      cell(rows - 1, column, '...', hiddenColumns && column === columns ? 'series categories' : 'series')
+    }
+  }
+}
+
+/** What the axes need around a plot, so that nothing is cut or lies over a title. */
+export function plotInsets(chart: RenderChart): { left: number; bottom: number } {
+  const isHorizontal = isHorizontalBarChart(chart)
+  const { value, category, date } = chart.axes ?? {}
+  const [beside, under] = isHorizontal ? [category ?? date, value] : [value, category ?? date]
+  const longest = Math.max(0, ...chartCategoriesOf(chart.series).map(({ length }) => length))
+  const labels = isHorizontal ? Math.min(30, longest * 1.25 + 2.5) : (estimateValueAxisLabelWidth(chart) ?? 2)
+  const hasAxes = chartFamily(chart.type) !== 'pie'
+  const legendIsBelow = chart.legend && chart.legend.visible !== false && (chart.legend.position ?? 'b') === 'b'
+  return {
+    left: hasAxes ? Math.max(10, labels + 2 + (beside?.title && beside.visible !== false ? 5 : 0)) : 10,
+    bottom: under?.title && under.visible !== false && legendIsBelow ? 17 : 12,
+  }
+}

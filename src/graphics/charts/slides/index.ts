@@ -1,0 +1,3 @@
+export { renderChartNode } from './render-chart-node'
+export { renderDrawingmlChartSvg } from './render-chart-svg'
+export type { ChartContext } from './svg'

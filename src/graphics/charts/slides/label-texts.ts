@@ -1,0 +1,169 @@
+import type { RenderDataLabels, RenderLabelSettings, RenderSeries, RenderTextStyle } from '../model/render-chart'
+import { formatChartPercent, formatChartValue } from '../value-formats'
+import { defined } from './series-styles'
+import { factOf, numberFact, setAttributes } from './svg'
+import { isFiniteValue } from './value-scale'
+
+/** The series' own settings over those of the chart. */
+export function mergeChartDataLabels(
+  chart: RenderDataLabels | undefined,
+  series: RenderSeries | undefined,
+): RenderDataLabels | undefined {
+  const own = series?.dataLabels
+  if (!chart || !own) return own ?? chart
+  const overrides = new Map((chart.overrides ?? []).map((override) => [override.index, override]))
+  for (const override of own.overrides ?? []) {
+    overrides.set(override.index, { ...overrides.get(override.index), ...defined(override), index: override.index })
+  }
+  const merged = { ...chart, ...defined(own) }
+  return overrides.size > 0 ? { ...merged, overrides: [...overrides.values()] } : merged
+}
+
+export const labelOverride = (labels: RenderDataLabels | undefined, point: number | undefined) =>
+  labels?.overrides?.find(({ index }) => index === point)
+
+export function applyDataLabelOverride<Labels extends RenderDataLabels | undefined>(
+  labels: Labels,
+  point: number | undefined,
+): Labels {
+  const override = labelOverride(labels, point)
+  return labels && override ? { ...labels, ...defined(override) } : labels
+}
+
+export const chartDataLabelPosition = (labels: RenderDataLabels | undefined, point: number): string | undefined =>
+  applyDataLabelOverride(labels, point)?.position
+
+export const chartPositiveTotal = (values: readonly (number | null)[]): number =>
+  values.reduce<number>((sum, value) => (isFiniteValue(value) && value > 0 ? sum + value : sum), 0)
+
+/** What stands beside a point; nothing for no label. */
+export function chartDataLabelText(
+  labels: RenderDataLabels | undefined,
+  series: RenderSeries,
+  point: number,
+  value: number,
+  total = chartPositiveTotal(series.values),
+): string | undefined {
+  if (!labels) return undefined
+  const settings: RenderLabelSettings = applyDataLabelOverride(labels, point)
+  if (settings.deleted) return undefined
+  if (settings.text !== undefined) return settings.text
+  const size = series.bubbleSizes?.[point]
+  const parts = [
+    settings.showLegendKey && '■',
+    settings.showSeriesName && series.name,
+    settings.showCategoryName && series.categories?.[point],
+    settings.showValue && formatChartValue(value, settings.numberFormat),
+    settings.showBubbleSize && isFiniteValue(size) && formatChartValue(size, settings.numberFormat),
+    settings.showPercent && total > 0 && formatChartPercent((value / total) * 100),
+  ].filter((part) => typeof part === 'string' && part !== '')
+  return parts.length > 0 ? parts.join(settings.separator ?? ' ') : undefined
+}
+
+export const chartPointLabelText = (
+  labels: RenderDataLabels | undefined,
+  series: RenderSeries,
+  point: number,
+  value: number,
+  total?: number,
+): string | undefined => chartDataLabelText(mergeChartDataLabels(labels, series), series, point, value, total)
+
+export interface ChartPointValue {
+  readonly value: number
+  readonly categoryIndex: number
+  readonly category: string
+}
+
+export const chartPointsOf = (series: RenderSeries): ChartPointValue[] =>
+  series.values.flatMap((value, categoryIndex) =>
+    isFiniteValue(value)
+      ? [{ value, categoryIndex, category: series.categories?.[categoryIndex] || `Point ${categoryIndex + 1}` }]
+      : [],
+  )
+export const chartPositivePointsOf = (series: RenderSeries): ChartPointValue[] =>
+  chartPointsOf(series).filter(({ value }) => value > 0)
+
+export const chartCategoriesOf = (series: readonly RenderSeries[]): readonly string[] =>
+  series.find(({ categories }) => categories?.length)?.categories ?? []
+
+export function chartQuantile(sorted: readonly number[], fraction: number): number {
+  const place = (sorted.length - 1) * fraction
+  const below = sorted[Math.floor(place)]!
+  return below + (sorted[Math.ceil(place)]! - below) * (place - Math.floor(place))
+}
+
+export interface ChartBoxSummary {
+  readonly min: number
+  readonly q1: number
+  readonly median: number
+  readonly q3: number
+  readonly max: number
+}
+
+export function chartBoxSummary(values: readonly (number | null)[]): ChartBoxSummary | undefined {
+  const sorted = values.filter(isFiniteValue).toSorted((a, b) => a - b)
+  if (sorted.length === 0) return undefined
+  const [min, q1, median, q3, max] = [0, 0.25, 0.5, 0.75, 1].map((fraction) => chartQuantile(sorted, fraction))
+  return { min: min!, q1: q1!, median: median!, q3: q3!, max: max! }
+}
+
+export const truncateChartText = (text: string, most: number): string =>
+  text.length > most ? `${text.slice(0, Math.max(1, most - 3))}...` : text
+
+/** Text settings as facts about the chart; the readers of a stem find them again. */
+export const textStyleFacts = (stem: string, style: RenderTextStyle | undefined) => ({
+  [`${stem}FontSize`]: style?.fontSize,
+  [`${stem}Color`]: style?.color,
+  [`${stem}FontFamily`]: style?.fontFamily,
+  [`${stem}Bold`]: style?.bold,
+  [`${stem}Italic`]: style?.italic,
+})
+
+export function chartTextStyleFromDataset(svg: Element, stem: string): RenderTextStyle | undefined {
+  const flag = (name: string) => {
+    const text = factOf(svg, stem + name)
+    return text === undefined ? undefined : text === 'true'
+  }
+  const style = defined({
+    fontSize: numberFact(svg, `${stem}FontSize`),
+    color: factOf(svg, `${stem}Color`),
+    fontFamily: factOf(svg, `${stem}FontFamily`),
+    bold: flag('Bold'),
+    italic: flag('Italic'),
+  })
+  return Object.keys(style).length > 0 ? (style as RenderTextStyle) : undefined
+}
+
+/** Comes after a text's own looks and wins over them. */
+export function applyChartSvgTextStyle(element: Element, style: RenderTextStyle | undefined): void {
+  if (!style) return
+  const { fontSize, color, fontFamily, bold, italic } = style
+  setAttributes(element, {
+    'font-size': fontSize === undefined ? undefined : fontSize / 4,
+    fill: color,
+    'font-family': fontFamily && [fontFamily, ...chartFontFallbacks(fontFamily)].map(quoted).join(', '),
+    'font-weight': bold === undefined ? undefined : bold ? 700 : 400,
+    'font-style': italic === undefined ? undefined : italic ? 'italic' : 'normal',
+  })
+}
+
+const quoted = (family: string): string => (/^[\w-]+$/.test(family) ? family : JSON.stringify(family))
+
+const MONOSPACE = /^(?:courier(?: new)?|consolas|menlo|monaco|lucida console|andale mono|fira code)$/
+const SERIF =
+  /^(?:cambria|georgia|garamond|palatino(?: linotype)?|book antiqua|bookman old style|century(?: schoolbook)?|baskerville|didot|constantia|simsun|nsimsun|fangsong|kaiti|batang|pmingliu|mincho)$/
+
+/** The families behind a font that isn't there. */
+export function chartFontFallbacks(family: string): string[] {
+  const name = family.trim().toLowerCase()
+  if (name === 'aharoni') return ['Aharoni Hebrew Fallback', 'Aharoni Latin Fallback', 'sans-serif']
+  if (name === 'helvetica') return ['Arial', 'sans-serif']
+  if (name === 'dejavu sans') return ['Verdana', 'Arial', 'sans-serif']
+  if (MONOSPACE.test(name) || name.includes('mono')) return ['monospace']
+  const hasSerifs =
+    SERIF.test(name) ||
+    name.includes('times') ||
+    (name.includes('serif') && !name.includes('sans')) ||
+    /(?:^|[\s_-])(?:song|ming)/.test(name)
+  return [hasSerifs ? 'serif' : 'sans-serif']
+}

@@ -1,0 +1,196 @@
+import type { RenderSeries } from '../model/render-chart'
+import { applyChartSvgTextStyle, chartCategoriesOf, chartTextStyleFromDataset, truncateChartText } from './label-texts'
+import { chartPointColor, chartSeriesFillColor } from './series-styles'
+import {
+  appendSvg,
+  type ChartBox,
+  type ChartContext,
+  chartSize,
+  classes,
+  factOf,
+  numberFact,
+  removeFact,
+  rounded,
+  setFacts,
+} from './svg'
+import { isFiniteValue } from './value-scale'
+
+type Size = Pick<ChartBox, 'width' | 'height'>
+type LegendBox = Pick<ChartBox, 'x' | 'y'> & Partial<Size>
+
+/** Where the series are drawn: by hand, or beside the legend. */
+export function chartPlotAreaBox(svg: Element): ChartBox {
+  const size = chartSize(svg)
+  const left = numberFact(svg, 'plotInsetLeft') ?? 10
+  const bottom = numberFact(svg, 'plotInsetBottom') ?? 12
+  const inner = { x: left, y: 5, width: size.width - left - 5, height: size.height - 5 - bottom }
+  const [x, y, width, height] = ['X', 'Y', 'Width', 'Height'].map((name) => numberFact(svg, `plotLayout${name}`))
+  if ([x, y, width, height].some((value) => value !== undefined)) {
+    const isInner = factOf(svg, 'plotLayoutTarget') === 'inner'
+    const base = isInner ? inner : { x: 4, y: 3, width: size.width - 8, height: size.height - 8 }
+    const box = {
+      x: x === undefined ? base.x : rounded(x * size.width),
+      y: y === undefined ? base.y : rounded(y * size.height),
+      width: width === undefined ? base.width : rounded(width * size.width),
+      height: height === undefined ? base.height : rounded(height * size.height),
+    }
+    // The outer box also holds the labels of the axes.
+    const labels = left - 4
+    return isInner || box.width < 3 * labels
+      ? box
+      : { ...box, x: rounded(box.x + labels), width: rounded(box.width - labels), height: rounded(box.height - 5) }
+  }
+
+  if (factOf(svg, 'chartLegendVisible') === 'false' || factOf(svg, 'chartLegendOverlay') === 'true') return inner
+  const legend = chartLegendLayoutBox(svg)
+  const position = factOf(svg, 'chartLegendPosition')
+  if (position === 'r') {
+    const right = Math.min(inner.x + inner.width, (legend?.x ?? 0.82 * size.width) - 0.02 * size.width)
+    return right > inner.x + 24 ? { ...inner, width: rounded(right - inner.x) } : inner
+  }
+  if (position === 'l') {
+    const after = (legend?.x ?? 0.03 * size.width) + (legend?.width ?? 0.16 * size.width) + 0.02 * size.width
+    const start = Math.max(inner.x, after + inner.x - 10)
+    const end = inner.x + inner.width
+    return start < end - 24 ? { ...inner, x: rounded(start), width: rounded(end - start) } : inner
+  }
+  return inner
+}
+
+export function chartLegendLayoutBox(svg: Element): LegendBox | undefined {
+  const size = chartSize(svg)
+  const [x, y, width, height] = ['X', 'Y', 'Width', 'Height'].map((name) => numberFact(svg, `legendLayout${name}`))
+  if ([x, y, width, height].every((value) => value === undefined)) return undefined
+  const first = chartLegendEntryPosition(factOf(svg, 'chartLegendPosition') ?? 'b', 0, 1, undefined, size)
+  return {
+    x: x === undefined ? first.x : rounded(x * size.width),
+    y: y === undefined ? first.y : rounded(y * size.height),
+    ...(width !== undefined && { width: rounded(width * size.width) }),
+    ...(height !== undefined && { height: rounded(height * size.height) }),
+  }
+}
+
+const isAcross = (position: string): boolean => position !== 'l' && position !== 'r'
+
+export function chartLegendEntryPosition(
+  position: string,
+  entry: number,
+  count = 1,
+  box?: LegendBox,
+  { width, height }: Size = { width: 100, height: 60 },
+): { x: number; y: number } {
+  if (box) {
+    if (['t', 'b', 'tr'].includes(position)) {
+      const step = box.width !== undefined && count > 1 ? Math.max(8, box.width / count) : 22
+      return { x: rounded(box.x + entry * step), y: rounded(box.y) }
+    }
+    const step = box.height !== undefined && count > 1 ? Math.max(5, Math.min(7, box.height / count)) : 7
+    return { x: rounded(box.x), y: rounded(box.y + entry * step) }
+  }
+  const top = Math.max(8, (height - 6 * count) / 2)
+  const step = Math.min(24, Math.max(12, (width - 12) / Math.max(1, count)))
+  const left = Math.max(6, (width - step * count) / 2)
+  if (position === 'l') return { x: rounded(0.03 * width), y: rounded(top + 6 * entry) }
+  if (position === 'r') return { x: rounded(0.83 * width), y: rounded(top + 6 * entry) }
+  if (position === 't') return { x: rounded(left + entry * step), y: 2.5 }
+  if (position === 'tr') return { x: rounded(0.55 * width + entry * Math.min(18, step)), y: 2.5 }
+  return { x: rounded(left + entry * step), y: rounded(height - 4.5) }
+}
+
+interface LegendSource {
+  readonly family: 'series' | 'category'
+  indices(): number[]
+  color(index: number): string
+  text(index: number): string
+}
+
+const SHOWN = 4
+
+export function renderChartLegend(context: ChartContext, svg: Element, source: LegendSource): void {
+  if (factOf(svg, 'chartLegendVisible') === 'false' || factOf(svg, 'chartLegendDeclared') === 'false') return
+  const prefix = factOf(svg, 'className') ?? ''
+  const position = factOf(svg, 'chartLegendPosition') ?? (source.family === 'series' ? 'b' : 'r')
+  const textStyle = chartTextStyleFromDataset(svg, 'legendText')
+  const box = chartLegendLayoutBox(svg)
+  const size = chartSize(svg)
+  const hidden = new Set((factOf(svg, 'chartLegendHiddenEntries') ?? '').split(/\s+/).filter(Boolean).map(Number))
+  const visible = source.indices().filter((index) => !hidden.has(index))
+  const shown = visible.slice(0, SHOWN)
+  const cut = visible.length - shown.length
+  setFacts(svg, { chartLegendTotalVisibleEntries: visible.length, chartLegendDisplayedEntries: shown.length })
+  if (cut) setFacts(svg, { chartLegendTruncatedEntries: cut })
+  else removeFact(svg, 'chartLegendTruncatedEntries')
+
+  const look = !box
+    ? { swatch: 2.4, rx: 1.2, dx: 3.4, dy: 2.35, font: 2.35, fill: '#373d3f' }
+    : source.family === 'series'
+      ? { swatch: 3, dx: 4, dy: 3, font: 3.5, fill: '#57606a' }
+      : { swatch: 4, dx: 6, dy: 3.5, font: 4, fill: '#57606a' }
+  const count = shown.length + (cut ? 1 : 0)
+  const placeOf = (entry: number) => chartLegendEntryPosition(position, entry, count, box, size)
+  const fontSize = textStyle?.fontSize ? textStyle.fontSize / 4 : look.font
+  const classOf = (name: string) => (prefix ? classes(prefix, name) : undefined)
+  for (const [entry, index] of shown.entries()) {
+    const { x, y } = placeOf(entry)
+    const next = isAcross(position) && entry + 1 < count ? placeOf(entry + 1).x : size.width
+    const room = Math.max(4, Math.floor((next - x - look.dx - 1) / (fontSize * 0.52)))
+    appendSvg(context, svg, 'rect', {
+      class: classOf('chart-legend'),
+      'data-legend-entry-index': index,
+      x,
+      y,
+      width: look.swatch,
+      height: look.swatch,
+      rx: look.rx,
+      fill: source.color(index),
+    })
+    const label = appendSvg(context, svg, 'text', {
+      class: classOf('chart-legend-label'),
+      'data-legend-entry-index': index,
+      x: rounded(x + look.dx),
+      y: rounded(y + look.dy),
+      'font-size': look.font,
+      fill: look.fill,
+    })
+    applyChartSvgTextStyle(label, textStyle)
+    label.textContent = truncateChartText(source.text(index), room)
+  }
+  if (!cut) return
+  const { x, y } = placeOf(shown.length)
+  const more = appendSvg(context, svg, 'text', {
+    class: classOf('chart-legend-more'),
+    'data-legend-truncated': cut,
+    'data-total-entry-count': visible.length,
+    'data-displayed-entry-count': shown.length,
+    x,
+    y: rounded(y + 2.35),
+    'font-size': 2.35,
+    fill: '#373d3f',
+  })
+  applyChartSvgTextStyle(more, textStyle)
+  more.textContent = `+${cut} more`
+}
+
+/** One entry for each series. */
+export function appendChartLegend(context: ChartContext, svg: Element, series: readonly RenderSeries[]): void {
+  renderChartLegend(context, svg, {
+    family: 'series',
+    indices: () => series.map((_, index) => index),
+    color: (index) => chartSeriesFillColor(series[index]!, index),
+    text: (index) => series[index]!.name || `Series ${index + 1}`,
+  })
+}
+
+/** One entry for each slice of a pie. */
+export function appendCategoryLegend(context: ChartContext, svg: Element, series: readonly RenderSeries[]): void {
+  const [first] = series
+  if (!first) return
+  const slices = first.values.flatMap((value, index) => (isFiniteValue(value) && value > 0 ? [index] : []))
+  const categories = chartCategoriesOf(series)
+  renderChartLegend(context, svg, {
+    family: 'category',
+    indices: () => slices,
+    color: (index) => chartPointColor(first, index, slices.indexOf(index)),
+    text: (index) => categories[index] || `Point ${index + 1}`,
+  })
+}

@@ -1,0 +1,348 @@
+import { isStackedChart, type RenderChart, type RenderLine, type RenderSeries } from '../model/render-chart'
+import { appendCategoryAxisLabels, categoryAxisOf, chartCategoryCenters } from './axes'
+import type { ChartKindRenderer } from './bars'
+import { barBands, barSlots, chartCategoryPlotIndex, linePointX } from './category-bands'
+import { appendChartLegend } from './legend'
+import { appendBarDataLabel, appendChartMarker, appendPointDataLabel } from './markers-and-labels'
+import {
+  applyChartPolylinePoints,
+  blankFacts,
+  chartAreaPath,
+  chartBlankIndices,
+  chartDisplayedValue,
+  type ChartSeriesPoint,
+  chartSeriesPoints,
+  lineElementName,
+} from './point-paths'
+import {
+  applyChartBarCorners,
+  applyChartLineStyle,
+  applyChartPointFill,
+  applyPointLineStyle,
+  applySeriesLineStyle,
+  chartSeriesFillColor,
+  chartSeriesLineColor,
+} from './series-styles'
+import { appendSvg, type ChartBox, type ChartContext, clamped, classes, rounded } from './svg'
+import {
+  chartCategoryAxisCrossing,
+  chartCategoryCount,
+  chartSeriesScales,
+  chartStackedEnd,
+  type ChartValueScale,
+  computeChartValueScale,
+  isFiniteValue,
+} from './value-scale'
+
+const stackingOf = (chart: RenderChart): string | undefined => (isStackedChart(chart) ? chart.grouping : undefined)
+
+/** Where a point stands: on its value, or on top of the series below it. */
+const heightOf = (series: readonly RenderSeries[], index: number, category: number, value: number, grouping?: string) =>
+  grouping ? (chartStackedEnd(series, category, index, grouping) ?? value) : value
+
+function finish(
+  context: ChartContext,
+  svg: Element,
+  plot: ChartBox,
+  series: readonly RenderSeries[],
+  prefix: string,
+  chart: RenderChart,
+): void {
+  const centers = chartCategoryCenters(plot, series, chart)
+  appendCategoryAxisLabels(context, svg, series, prefix, plot, centers, categoryAxisOf(chart), chart.date1904)
+  appendChartLegend(context, svg, series)
+}
+
+export const appendLineChart: ChartKindRenderer = (context, svg, plot, series, prefix, dataLabels, chart) => {
+  const grouping = stackingOf(chart)
+  const scales = chartSeriesScales(series, chart)
+  const count = chartCategoryCount(series)
+  const x = (category: number) => linePointX(plot, chartCategoryPlotIndex(category, count, chart), count)
+  const y = (value: number) => scales.primaryScale.y(value, plot.y + plot.height, plot.height)
+  appendDropLines(context, svg, plot, series, prefix, chart, scales.primaryScale, x, y)
+  appendUpDownBars(context, svg, plot, series, prefix, chart, y)
+  appendHighLowLines(context, svg, series, prefix, chart, x, y)
+  for (const [index, one] of series.entries()) {
+    const scale = scales.scaleForSeries(one)
+    const place = (value: number, category: number) =>
+      scale.y(heightOf(series, index, category, value, grouping), plot.y + plot.height, plot.height)
+    const points = chartSeriesPoints(one, chart.displayBlanksAs, x, place)
+    const facts = { 'data-chart-type': one.chartType ?? chart.type ?? 'lineChart', ...rangeFacts(scale) }
+    appendLineSeries(context, svg, one, index, points, prefix, chart, facts)
+    appendPoints(context, svg, one, index, points, prefix, dataLabels, chart)
+  }
+  finish(context, svg, plot, series, prefix, chart)
+}
+
+const rangeFacts = ({ min, max }: ChartValueScale) => ({ 'data-chart-value-min': min, 'data-chart-value-max': max })
+
+function appendLineSeries(
+  context: ChartContext,
+  svg: Element,
+  series: RenderSeries,
+  index: number,
+  points: readonly ChartSeriesPoint[],
+  prefix: string,
+  { displayBlanksAs }: RenderChart,
+  facts: Readonly<Record<string, string | number | undefined>>,
+): void {
+  const blanks = chartBlankIndices(series)
+  const line = appendSvg(context, svg, lineElementName(blanks, series.smooth), {
+    class: classes(prefix, 'chart-series'),
+    ...facts,
+    'data-chart-series-index': index,
+    'data-chart-series-smooth': series.smooth,
+  })
+  applyChartPolylinePoints(line, points, blanks, displayBlanksAs, series.smooth)
+  applySeriesLineStyle(line, series, index, 2)
+}
+
+/** Markers and labels. */
+function appendPoints(
+  context: ChartContext,
+  svg: Element,
+  series: RenderSeries,
+  index: number,
+  points: readonly ChartSeriesPoint[],
+  prefix: string,
+  dataLabels: RenderChart['dataLabels'],
+  { displayBlanksAs }: RenderChart,
+): void {
+  for (const point of points) {
+    const value = chartDisplayedValue(series.values[point.index], displayBlanksAs)
+    if (value === undefined) continue
+    appendChartMarker(context, svg, point, series, point.index, index, prefix)
+    const request = { series, pointIndex: point.index, value, point, dataLabels, className: prefix }
+    appendPointDataLabel(context, svg, { ...request, defaultPosition: 't' })
+  }
+}
+
+type Along = (category: number) => number
+type Up = (value: number) => number
+
+function appendStroke(
+  context: ChartContext,
+  svg: Element,
+  className: string,
+  facts: Readonly<Record<string, number>>,
+  path: string,
+  line: RenderLine,
+  width: number,
+): void {
+  const element = appendSvg(context, svg, 'path', { class: className, ...facts, d: path, fill: 'none' })
+  applyChartLineStyle(element, line, '#8c959f', width)
+}
+
+/** From the points down to the category axis. */
+function appendDropLines(
+  context: ChartContext,
+  svg: Element,
+  plot: ChartBox,
+  series: readonly RenderSeries[],
+  prefix: string,
+  chart: RenderChart,
+  scale: ChartValueScale,
+  x: Along,
+  y: Up,
+): void {
+  if (!chart.dropLine) return
+  const foot = rounded(chartCategoryAxisCrossing(plot, scale, chart.axes?.value))
+  for (const [index, { values }] of series.entries()) {
+    for (const [category, value] of values.entries()) {
+      if (!isFiniteValue(value)) continue
+      const facts = {
+        'data-chart-series-index': index,
+        'data-chart-category-index': category,
+        'data-chart-value': value,
+      }
+      const path = `M${rounded(x(category))} ${y(value)}V${foot}`
+      appendStroke(context, svg, classes(prefix, 'chart-drop-line'), facts, path, chart.dropLine, 0.7)
+    }
+  }
+}
+
+/** Between the highest and the lowest series. */
+function appendHighLowLines(
+  context: ChartContext,
+  svg: Element,
+  series: readonly RenderSeries[],
+  prefix: string,
+  { highLowLine }: RenderChart,
+  x: Along,
+  y: Up,
+): void {
+  if (!highLowLine) return
+  for (let category = 0; category < chartCategoryCount(series); category++) {
+    const values = series.map(({ values: all }) => all[category]).filter(isFiniteValue)
+    if (values.length < 2) continue
+    const [high, low] = [Math.max(...values), Math.min(...values)]
+    const facts = { 'data-chart-category-index': category, 'data-chart-high-value': high, 'data-chart-low-value': low }
+    const path = `M${rounded(x(category))} ${y(high)}V${y(low)}`
+    appendStroke(context, svg, classes(prefix, 'chart-high-low-line'), facts, path, highLowLine, 0.8)
+  }
+}
+
+/** Between the first and the last series: what was gained or lost. */
+function appendUpDownBars(
+  context: ChartContext,
+  svg: Element,
+  plot: ChartBox,
+  series: readonly RenderSeries[],
+  prefix: string,
+  chart: RenderChart,
+  y: Up,
+): void {
+  const { upDownBars: bars } = chart
+  if (!bars || series.length < 2) return
+  const [first, last] = [series[0]!, series.at(-1)!]
+  const count = chartCategoryCount([first, last])
+  const step = count > 1 ? plot.width / (count - 1) : 0
+  const nominal = step ? (100 * step) / (Math.max(0, bars.gapWidth ?? 150) + 100) : plot.width / 4
+  const width = rounded(Math.max(2, Math.min(0.85 * (step || plot.width), nominal)))
+  for (let category = 0; category < count; category++) {
+    const [start, end] = [first.values[category], last.values[category]]
+    if (!isFiniteValue(start) || !isFiniteValue(end) || start === end) continue
+    const isUp = end > start
+    const center = linePointX(plot, chartCategoryPlotIndex(category, count, chart), count)
+    const [top, bottom] = [y(Math.max(start, end)), y(Math.min(start, end))]
+    const bar = appendSvg(context, svg, 'rect', {
+      class: classes(prefix, 'chart-up-down-bar'),
+      'data-chart-category-index': category,
+      'data-chart-up-down': isUp ? 'up' : 'down',
+      'data-chart-start-value': start,
+      'data-chart-end-value': end,
+      x: rounded(clamped(center - width / 2, plot.x, plot.x + plot.width - width)),
+      y: rounded(top),
+      width,
+      height: rounded(bottom - top),
+      fill: isUp ? (bars.upFill ?? '#ffffff') : (bars.downFill ?? '#6b7280'),
+    })
+    applyChartLineStyle(bar, isUp ? bars.upLine : bars.downLine, '#8c959f', 0.7)
+  }
+}
+
+/** Columns with lines before them, each on its own axis if the file says so. */
+export const appendComboChart: ChartKindRenderer = (context, svg, plot, series, prefix, dataLabels, chart) => {
+  const { bars } = barSlots(series, chart)
+  const lines = series.filter((one) => !bars.includes(one))
+  const grouping = stackingOf(chart)
+  const scales = chartSeriesScales(series, chart)
+  const count = chartCategoryCount(series)
+  const bands = barBands(plot.width, series, chart)
+  const bottom = plot.y + plot.height
+  const factsOf = (one: RenderSeries, scale: ChartValueScale) => ({
+    'data-chart-value-axis-id': one.valueAxisId,
+    'data-chart-axis-role': scales.axisRoleForSeries(one),
+    ...rangeFacts(scale),
+  })
+  const center = (category: number) => bands.categoryCenter(chartCategoryPlotIndex(category, count, chart), plot.x)
+
+  for (const [slot, one] of bars.entries()) {
+    const index = series.indexOf(one)
+    const scale = scales.scaleForSeries(one)
+    for (const [category, value] of one.values.entries()) {
+      if (!isFiniteValue(value)) continue
+      const place = chartCategoryPlotIndex(category, count, chart)
+      const end = heightOf(bars, slot, category, value, grouping)
+      const start = grouping ? end - value : Math.max(0, scale.min)
+      const x = rounded(plot.x + bands.categoryStart(place) + bands.seriesOffset(grouping ? 0 : slot))
+      const bar = appendSvg(context, svg, 'rect', {
+        class: classes(prefix, 'chart-series'),
+        x,
+        y: scale.verticalRangeStart(start, end, bottom, plot.height),
+        width: bands.barSize,
+        height: scale.rangeSize(start, end, plot.height),
+        'data-chart-type': one.chartType ?? 'barChart',
+        'data-chart-category-index': category,
+        'data-chart-category-plot-index': place,
+        'data-chart-series-index': index,
+        ...factsOf(one, scale),
+        'data-chart-gap-width': bands.gapWidth,
+        'data-chart-overlap': bands.overlap,
+      })
+      applyChartBarCorners(bar, chart)
+      applyChartPointFill(bar, one, category, index, chart.varyColors, value)
+      applyPointLineStyle(bar, one, category, chartSeriesLineColor(one, index), 0.8)
+      appendBarDataLabel(context, svg, {
+        series: one,
+        pointIndex: category,
+        value,
+        scale,
+        plot,
+        orientation: 'vertical',
+        center: x + bands.barSize / 2,
+        ...(grouping && { range: { start, end } }),
+        dataLabels,
+        className: prefix,
+      })
+    }
+  }
+  for (const one of lines) {
+    const index = series.indexOf(one)
+    const scale = scales.scaleForSeries(one)
+    const y = (value: number) => scale.y(value, bottom, plot.height)
+    const points = chartSeriesPoints(one, chart.displayBlanksAs, center, y)
+    const facts = { 'data-chart-type': one.chartType ?? 'lineChart', ...factsOf(one, scale) }
+    appendLineSeries(context, svg, one, index, points, prefix, chart, facts)
+    appendPoints(context, svg, one, index, points, prefix, dataLabels, chart)
+  }
+  const centers = Array.from({ length: count }, (_, category) => center(category))
+  appendCategoryAxisLabels(context, svg, series, prefix, plot, centers, categoryAxisOf(chart), chart.date1904)
+  appendChartLegend(context, svg, series)
+}
+
+export const appendAreaChart: ChartKindRenderer = (context, svg, plot, series, prefix, dataLabels, chart) => {
+  const grouping = stackingOf(chart)
+  const scale = computeChartValueScale(series, chart.axes?.value, grouping)
+  const count = chartCategoryCount(series)
+  const blanksAs = chart.displayBlanksAs
+  const x = (category: number) => linePointX(plot, chartCategoryPlotIndex(category, count, chart), count)
+  const y = (value: number) => scale.y(value, plot.y + plot.height, plot.height)
+  for (const [index, one] of series.entries()) {
+    const ends = one.values.map((value, category) => {
+      const below = grouping && index > 0 ? (chartStackedEnd(series, category, index - 1, grouping) ?? 0) : 0
+      const end = isFiniteValue(value) ? heightOf(series, index, category, value, grouping) : grouping ? below : 0
+      return { start: below, end }
+    })
+    const points = chartSeriesPoints(one, blanksAs, x, (_, category) => y(ends[category]!.end))
+    const withFoot = points.map((point, category) => ({ ...point, baseline: y(ends[category]!.start) }))
+    const blanks = chartBlankIndices(one)
+    const facts = {
+      'data-chart-type': one.chartType ?? chart.type ?? 'areaChart',
+      'data-chart-series-index': index,
+      'data-chart-stacked': grouping !== undefined,
+      ...rangeFacts(scale),
+    }
+    const outline = [...withFoot, ...withFoot.toReversed().map((point) => ({ ...point, y: point.baseline }))]
+    appendSvg(context, svg, blanks.length > 0 ? 'path' : 'polygon', {
+      class: classes(prefix, 'chart-area', ...(grouping ? ['chart-stacked-area'] : [])),
+      ...facts,
+      ...blankFacts(blanks, blanksAs),
+      ...(blanks.length > 0
+        ? { d: chartAreaPath(withFoot, blanksAs) }
+        : { points: outline.map((point) => `${rounded(point.x)},${rounded(point.y)}`).join(' ') }),
+      fill: chartSeriesFillColor(one, index),
+      'fill-opacity': 0.35,
+      stroke: 'none',
+    })
+    const line = appendSvg(context, svg, lineElementName(blanks), {
+      class: classes(prefix, 'chart-series'),
+      ...facts,
+      ...(grouping && {
+        'data-chart-stack-start-values': ends.map(({ start }) => rounded(start)).join(' '),
+        'data-chart-stack-end-values': ends.map(({ end }) => rounded(end)).join(' '),
+      }),
+    })
+    applyChartPolylinePoints(line, points, blanks, blanksAs)
+    applySeriesLineStyle(line, one, index, 1.6)
+    for (const point of points) {
+      const value = chartDisplayedValue(one.values[point.index], blanksAs)
+      if (value === undefined) continue
+      const { start, end } = ends[point.index]!
+      const place = grouping ? { x: point.x, y: y((start + end) / 2) } : point
+      const request = { series: one, pointIndex: point.index, value, point: place, dataLabels, className: prefix }
+      appendPointDataLabel(context, svg, { ...request, defaultPosition: 't' })
+    }
+  }
+  finish(context, svg, plot, series, prefix, chart)
+}

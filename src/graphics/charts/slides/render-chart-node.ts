@@ -1,0 +1,87 @@
+import type { ChartElementRecord } from '../model/render-chart'
+import { appendChartAnalysisMetadata } from './analysis'
+import { appendChart3DBackdrop } from './backdrop'
+import {
+  applyChartAxisDataset,
+  applyChartAxisTickDataset,
+  applyChartLayoutDataset,
+  applyChartPrintDataset,
+  chartViewBoxSize,
+  plotInsets,
+  TITLE_BAND,
+} from './frame'
+import { chartFontFallbacks, textStyleFacts } from './label-texts'
+import { renderDrawingmlChartSvg } from './render-chart-svg'
+import { type ChartContext, classes, setAttributes, setFacts } from './svg'
+
+/** A chart of a slide as an element that fills its box: the title, and the drawing under it. */
+export function renderChartNode(
+  context: ChartContext,
+  element: ChartElementRecord,
+  { className = 'qrn-kit-pptx' }: { readonly className?: string } = {},
+): Element {
+  const { chart, name } = element
+  const { document } = context
+  const svg = document.createElementNS('http://www.w3.org/2000/svg', 'svg')
+  const { width, height } = chartViewBoxSize(element, !!chart?.title)
+  setAttributes(svg, {
+    class: classes(className, 'chart'),
+    viewBox: `0 0 ${width} ${height}`,
+    preserveAspectRatio: 'xMidYMid meet',
+    role: 'img',
+    'aria-label': chart?.title || name || undefined,
+    style:
+      'display: block; width: 100%; height: 100%; font-family: Calibri, Carlito, Arial, "Liberation Sans", sans-serif',
+  })
+  if (chart) {
+    const { legend, axes = {}, dataLabels } = chart
+    const insets = plotInsets(chart)
+    setFacts(svg, {
+      className,
+      chartType: chart.type,
+      chartLegendVisible: legend?.visible,
+      chartLegendDeclared: legend !== undefined,
+      chartLegendPosition: legend?.position,
+      chartLegendOverlay: legend?.overlay,
+      chartLegendHiddenEntries: legend?.hiddenEntries?.join(' '),
+      dataLabelPosition: dataLabels?.position,
+      dataLabelShowLegendKey: dataLabels?.showLegendKey,
+      plotInsetLeft: insets.left,
+      plotInsetBottom: insets.bottom,
+      ...textStyleFacts('legendText', legend?.textStyle),
+      ...textStyleFacts('dataTableText', chart.dataTable?.textStyle),
+    })
+    applyChartLayoutDataset(svg, 'plot', chart.plotLayout)
+    applyChartLayoutDataset(svg, 'legend', legend?.layout)
+    applyChartPrintDataset(svg, chart.print)
+    for (const role of ['value', 'secondaryValue', 'category', 'date'] as const) {
+      if (!axes[role]) continue
+      applyChartAxisDataset(svg, role, axes[role])
+      applyChartAxisTickDataset(svg, role, axes[role])
+    }
+  }
+  renderDrawingmlChartSvg(context, svg, element, { className })
+  if (chart) {
+    const drawn = chart.series.filter(({ values }) => values.length > 0)
+    if (drawn.length > 0) appendChartAnalysisMetadata(context, svg, drawn, className, chart)
+    appendChart3DBackdrop(context, svg, chart, className)
+  }
+  if (!chart?.title && !chart?.chartFill) return svg
+
+  const box = document.createElement('div')
+  box.setAttribute('class', classes(className, 'chart-frame'))
+  const fill = chart.chartFill ? `; background: ${chart.chartFill}` : ''
+  box.setAttribute('style', `display: flex; flex-direction: column; width: 100%; height: 100%${fill}`)
+  if (chart.title) {
+    const title = document.createElement('div')
+    title.setAttribute('class', classes(className, 'chart-title'))
+    const font = ['Calibri', 'Carlito', 'Arial', ...chartFontFallbacks('Calibri')].join(', ')
+    const look = `font: 14px/${TITLE_BAND}px ${font}; text-align: center; white-space: nowrap; overflow: hidden; text-overflow: ellipsis`
+    title.setAttribute('style', `flex: none; height: ${TITLE_BAND}px; color: #404040; ${look}`)
+    title.textContent = chart.title
+    box.appendChild(title)
+  }
+  svg.setAttribute('style', `${svg.getAttribute('style')}; flex: 1; min-height: 0`)
+  box.appendChild(svg)
+  return box
+}
