@@ -53,6 +53,8 @@ export const formatHandlers: ActionHandlers = {
           left: column === area.left,
           right: column === area.right,
         }
+        if (isNone && !context.looks.full(Math.max(effectiveStyle(context, sheet, row, column) - 1, 0)).borders)
+          continue
         const sides: { -readonly [Side in keyof CellBorders]: CellBorders[Side] } = {}
         const draw = (side: 'top' | 'bottom' | 'left' | 'right', isInside: boolean) => {
           if (isNone) sides[side] = {}

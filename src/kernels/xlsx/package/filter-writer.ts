@@ -1,5 +1,5 @@
 import { escapeXml10Attribute } from '@/ooxml'
-import type { AutoFilter, CellStyle, FilterCondition, FilterCriteria } from '@/spreadsheet/session/model'
+import type { AutoFilter, CellStyle, CellValue, FilterCondition, FilterCriteria } from '@/spreadsheet/session/model'
 import { CellError, formatScalar, PAGE_ROWS, type Sheet, type Workbook } from '../store'
 import { parseArea } from './references'
 
@@ -65,15 +65,19 @@ function shownTexts(
   values: NonNullable<FilterCriteria['values']>,
 ): string[] {
   const area = parseArea(filter.range)!
-  const wanted = new Set(values.map((value) => (typeof value === 'string' ? value.toLowerCase() : value)))
+  const keyOf = (value: CellValue) => (typeof value === 'string' ? value.toLowerCase() : value)
+  const wanted = new Set(values.map(keyOf))
+  const met = new Set<CellValue>()
   const texts = new Set<string>()
   const last = Math.min(area.bottom, sheet.cells.blocks.length * PAGE_ROWS - 1)
   for (let row = area.top; row <= last; row++) {
     const value = sheet.cells.value(row, area.left + offset)
     const plain = value instanceof CellError ? value.text : value
-    if (plain === null || !wanted.has(typeof plain === 'string' ? plain.toLowerCase() : plain)) continue
+    if (plain === null || !wanted.has(keyOf(plain))) continue
+    met.add(keyOf(plain))
     texts.add(formatScalar(workbook, value, sheet.cells.style(row, area.left + offset)))
   }
+  for (const value of values) if (value !== null && !met.has(keyOf(value))) texts.add(formatScalar(workbook, value, 0))
   return [...texts]
 }
 

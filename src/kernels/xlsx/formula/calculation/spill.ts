@@ -57,8 +57,11 @@ export function writeArray(
   if (!isSameSize) {
     if (entry) release(sheet, number, entry[1])
     sheet.arrays = new Map(sheet.arrays).set(number, { ...area, dynamic: true })
-    for (let y = area.top; y <= area.bottom; y++) {
-      for (let x = area.left; x <= area.right; x++) if (y !== row || x !== column) sheet.cells.setFormula(y, x, -number)
+  }
+  // Cells that something empty was moved to have lost their mark.
+  for (let y = area.top; y <= area.bottom; y++) {
+    for (let x = area.left; x <= area.right; x++) {
+      if ((y !== row || x !== column) && sheet.cells.formula(y, x) !== -number) sheet.cells.setFormula(y, x, -number)
     }
   }
   const values = isBlocked ? new Matrix(1, 1, [CellError.of('#SPILL!')]) : result
