@@ -1,0 +1,64 @@
+import { expect, test } from 'vitest'
+import { parseTabSeparatedText, tabSeparatedField } from '../clipboard/tab-separated'
+import { fillTarget } from '../grid/fill-handle'
+import { formatRangeAddress, parseRangeAddress } from '../../session'
+import { sessionOf } from '../../session/session.fixture'
+import { findDataRegion, looksLikeHeader } from './data-commands'
+import { stepFormatDecimals } from './decimal-places'
+
+test.each([
+  ['General', 1, '3.5', '0.00'],
+  ['General', -1, '3.5', '0'],
+  ['General', -1, '3', undefined],
+  ['General', 1, 'text', undefined],
+  ['0%', 1, '', '0.0%'],
+  ['#,##0.0', -1, '', '#,##0'],
+  ['#,##0.00_);[Red]\\(#,##0.00\\)', 1, '', '#,##0.000_);[Red]\\(#,##0.000\\)'],
+  ['"No. 0"0.0', 1, '', '"No. 0"0.00'],
+  ['0.00E+00', -1, '', '0.0E+00'],
+  ['0', -1, '', undefined],
+  ['m/d/yyyy', 1, '', undefined],
+] as const)('decimal places of %s, %i more', (code, step, shown, expected) => {
+  expect(stepFormatDecimals(code, step, shown)).toBe(expected)
+})
+
+test.each([
+  ['B2:C3', 'B6', 'B2:C6'],
+  ['B2:C3', 'F3', 'B2:F3'],
+  ['B2:C3', 'A2', 'A2:C3'],
+  ['B2:C3', 'C1', 'B1:C3'],
+  ['B2:C3', 'C2', 'B2:C3'],
+])('a pull of %s towards %s fills %s', (source, cell, filled) => {
+  expect(formatRangeAddress(fillTarget(parseRangeAddress(source), parseRangeAddress(cell).start))).toBe(filled)
+})
+
+test('tab-separated texts keep tabs, breaks and quotation marks inside of cells', () => {
+  const rows = [
+    ['a', 'b\tc'],
+    ['d\ne', 'say "f"'],
+  ]
+  const text = rows.map((row) => row.map(tabSeparatedField).join('\t')).join('\r\n')
+  expect(parseTabSeparatedText(`${text}\r\n`)).toEqual(rows)
+  expect(parseTabSeparatedText('5" pipe\tx')).toEqual([['5" pipe', 'x']])
+})
+
+const sheet = sessionOf({
+  B2: 'Item',
+  C2: 'Price',
+  B3: 'tea',
+  C3: 3,
+  B4: 'Tea',
+  C4: 10,
+  B5: 'rice',
+  C5: 2,
+  B6: '',
+  C6: 1,
+  E9: 1,
+}).getSnapshot().workbook.worksheets[0]!
+
+test('the data around a cell ends at empty rows and columns', () => {
+  const region = findDataRegion(sheet, parseRangeAddress('C4'))
+  expect(formatRangeAddress(region)).toBe('B2:C6')
+  expect(looksLikeHeader(sheet, region)).toBe(true)
+  expect(looksLikeHeader(sheet, parseRangeAddress('B3:B5'))).toBe(false)
+})
