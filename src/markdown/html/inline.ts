@@ -1,5 +1,5 @@
+import { escapeHtml } from '@/ooxml'
 import { writeDestination } from '../model'
-import { escapeHtml } from '../render/html-text'
 import { normalizeCssColor } from './css-values'
 
 export interface HtmlConversionOptions {

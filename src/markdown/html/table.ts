@@ -1,4 +1,4 @@
-import { escapeHtml } from '../render/html-text'
+import { escapeHtml } from '@/ooxml'
 import { normalizeCssColor, readCssBorders, type CssBorder } from './css-values'
 import {
   inlineChildren,

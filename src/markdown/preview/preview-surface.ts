@@ -198,6 +198,10 @@ export class PreviewSurface {
         element.replaceChildren(sanitizeHtml(render()))
         if (this.#tasksEnabled) this.#enableTasks(element)
         element.style.minHeight = ''
+        // What scrolls by itself must be within reach of the keyboard.
+        for (const wide of element.querySelectorAll<HTMLElement>('pre, table')) {
+          if (wide.scrollWidth > wide.clientWidth) wide.tabIndex = 0
+        }
       },
     }
     return section

@@ -1,5 +1,5 @@
+import { escapeHtml } from '@/ooxml'
 import { parseFrontMatterEntries, type FrontMatter } from '../model'
-import { escapeHtml } from './html-text'
 
 /** The settings of a document as a table of keys and values, or as they are when they hold more than that. */
 export function renderFrontMatterHtml(frontMatter: FrontMatter): string {

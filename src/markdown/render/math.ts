@@ -1,5 +1,5 @@
+import { escapeHtml } from '@/ooxml'
 import { parseMathLinear, renderMathAstMathMl, serializeMathLinear, type MathAst } from '@/text/equations'
-import { escapeHtml } from './html-text'
 import { plainLatex } from './plain-latex'
 
 export interface ConvertedFormula {

@@ -1,4 +1,5 @@
 import type { Env, MarkdownIt, RendererRule, Token } from 'markdown-it'
+import { escapeHtml } from '@/ooxml'
 import { isDiagramLanguage, renderFlowchartSvg } from '../flowchart/svg'
 import {
   countLineBreaks,
@@ -12,7 +13,6 @@ import {
 import { codeSyntaxTokens } from './code-syntax'
 import { renderFrontMatterHtml } from './front-matter-html'
 import { renderMath } from './math'
-import { escapeHtml } from './html-text'
 import { addTaskLists } from './task-lists'
 import { resolveHtmlReferences, type LinkResolver, type ResourceResolver } from './references'
 

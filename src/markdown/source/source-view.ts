@@ -112,7 +112,7 @@ export class SourceView {
           highlightActiveLineGutter(),
           placeholder(options.placeholder),
           EditorView.lineWrapping,
-          EditorView.contentAttributes.of({ 'aria-label': options.label, spellcheck: 'true' }),
+          EditorView.contentAttributes.of({ 'aria-label': options.label, spellcheck: 'true', tabindex: '0' }),
           this.#keys(),
         ],
       }),
