@@ -10,6 +10,7 @@ export {
   readOfficeVbaProject,
 } from './compound/vba-project'
 export { type CompoundFileContent, writeCompoundFile } from './compound/writer'
+export { decodeBase64, encodeBase64, parseDataUrl, toDataUrl } from './data-url'
 export {
   type CoreProperties,
   type ExtendedProperties,
@@ -101,6 +102,7 @@ export {
   decodeXmlEntities,
   escapeXml10Attribute,
   escapeXml10Text,
+  escapeHtml,
   isValidXml10String,
   isXml10CodePoint,
 } from './xml/characters'
@@ -113,6 +115,7 @@ export {
   type XmlEncoding,
   type XmlEncodingDetection,
 } from './xml/encoding'
+export { chosenXmlBranch, readXmlElement, xmlChild, xmlChildren, type XmlElement, xmlNumber } from './xml/element-tree'
 export { createSourceFingerprint, type SourceFingerprint } from './xml/fingerprint'
 export { OOXML_PREFIX_NAMESPACES, repairMissingNamespaceDeclarations } from './xml/prefixes'
 export { type XmlScannerOptions, type XmlTokenKind, XmlScanner } from './xml/scanner'

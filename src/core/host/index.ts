@@ -8,7 +8,7 @@ export {
   type NativeNotesResult,
   type NativeTabState,
 } from './native-host'
-export { decodeBase64, encodeBase64, readSlices, sendSlices, SLICE_SIZE } from './slices'
+export { readSlices, sendSlices, SLICE_SIZE } from './slices'
 export { decodeImageNatively } from './image-decoding'
 export { downloadFile, OBJECT_URL_LIFETIME } from './download'
 export {

@@ -1,3 +1,5 @@
+import { decodeBase64, encodeBase64 } from '@/ooxml'
+
 /** How many bytes cross to or from the native host at a time. */
 export const SLICE_SIZE = 196_608
 
@@ -33,24 +35,4 @@ export async function readSlices(
     slices.push(bytes)
   }
   return slices
-}
-
-export function encodeBase64(bytes: Uint8Array): string {
-  const native = (bytes as { toBase64?: () => string }).toBase64
-  if (native) return native.call(bytes)
-  let text = ''
-  // In pieces, because all bytes at once would be too many arguments.
-  for (let start = 0; start < bytes.length; start += 8192) {
-    text += String.fromCharCode(...bytes.subarray(start, start + 8192))
-  }
-  return btoa(text)
-}
-
-export function decodeBase64(base64: string): Uint8Array<ArrayBuffer> {
-  const native = (Uint8Array as { fromBase64?: (text: string) => Uint8Array<ArrayBuffer> }).fromBase64
-  if (native) return native.call(Uint8Array, base64)
-  const text = atob(base64)
-  const bytes = new Uint8Array(text.length)
-  for (let index = 0; index < text.length; index++) bytes[index] = text.charCodeAt(index)
-  return bytes
 }

@@ -1,13 +1,4 @@
-const ENTITIES: Readonly<Record<string, string>> = {
-  '&': '&amp;',
-  '<': '&lt;',
-  '>': '&gt;',
-  '"': '&quot;',
-  "'": '&#39;',
-}
-
-/** Safe as text and inside a quoted attribute. */
-export const escapeHtml = (text: string): string => text.replace(/[&<>"']/g, (character) => ENTITIES[character]!)
+import { decodeXmlEntities, escapeHtml } from '@/ooxml'
 
 /** A colour text from outside; nothing unless it is one that can't leave its declaration or load anything. */
 export function safeCssColor(color: string | null | undefined): string | undefined {
@@ -42,8 +33,5 @@ export const wrapClipboardHtmlWithToken = (fragment: string, token: string): str
 
 export function readClipboardHtmlToken(html: string): string | undefined {
   const escaped = new RegExp(`<div\\s[^<>]*?\\b${TOKEN}="([^"<>]*)"`, 'i').exec(html)?.[1]
-  if (!escaped) return undefined
-  return Object.entries(ENTITIES)
-    .toReversed()
-    .reduce((text, [character, entity]) => text.replaceAll(entity, character), escaped)
+  return escaped ? decodeXmlEntities(escaped) : undefined
 }

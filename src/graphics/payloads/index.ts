@@ -10,7 +10,6 @@ export {
 export { officeTableToHtml } from './table-html'
 export {
   cssStyleAttribute,
-  escapeHtml,
   readClipboardHtmlToken,
   safeCssColor,
   wrapClipboardHtml,

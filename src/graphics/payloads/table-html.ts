@@ -1,4 +1,5 @@
-import { cssStyleAttribute, escapeHtml, safeCssColor, wrapClipboardHtml } from './clipboard-html'
+import { escapeHtml } from '@/ooxml'
+import { cssStyleAttribute, safeCssColor, wrapClipboardHtml } from './clipboard-html'
 import type { OfficeTableBorder, OfficeTableCell, OfficeTableCellFormat, OfficeTablePayload } from './payload'
 
 /** The table as HTML for programs that don't know our records. */

@@ -1,3 +1,4 @@
+import { decodeBase64 } from '@/ooxml'
 import type { SpreadsheetAction, WorkbookSelection, WorkbookState } from '@/spreadsheet/session/model'
 import { defineKernel, KernelFailure, type KernelRequest } from '@/kernels/frame'
 import { Checkpoints } from './checkpoints'
@@ -166,10 +167,7 @@ export const createKernel = defineKernel(() => {
       stageAssets({ assets }: { assets: Readonly<Record<string, string>> }) {
         const staged = opened().workbook.assets
         for (const [id, content] of Object.entries(assets)) {
-          staged.set(
-            id,
-            Uint8Array.from(atob(content), (character) => character.charCodeAt(0)),
-          )
+          staged.set(id, decodeBase64(content))
         }
       },
       clearAssets: () => opened().workbook.assets.clear(),

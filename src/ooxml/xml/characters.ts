@@ -52,6 +52,11 @@ export function escapeXml10Text(text: string): string {
   return /[&<>\r]/.test(text) ? text.replace(/[&<>\r]/g, (character) => textEscapes[character]!) : text
 }
 
+/** The text for HTML, between tags or in double quotes. */
+export function escapeHtml(text: string): string {
+  return /[&<>"]/.test(text) ? text.replace(/[&<>"]/g, (character) => attributeEscapes[character]!) : text
+}
+
 const namedReferences: Record<string, string> = { quot: '"', apos: "'", lt: '<', gt: '>', amp: '&' }
 
 /**

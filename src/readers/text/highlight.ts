@@ -1,3 +1,4 @@
+import { escapeHtml } from '@/ooxml'
 import { codeHighlighter, languageForFileName } from './languages'
 
 /** Longer texts are shown without colours, in UTF-16 units. */
@@ -27,7 +28,7 @@ export function highlightCode(
   const highlighter = codeHighlighter()
   const wanted = chosen?.toLowerCase() ?? languageForFileName(fileName)
   const language = highlighter.getLanguage(wanted) ? wanted : 'plaintext'
-  const plain = { html: escapeHtml(text), language, highlighted: false }
+  const plain = { html: escapeHtml(text).replaceAll("'", '&#x27;'), language, highlighted: false }
   if (language === 'plaintext' || text.length > maxHighlightLength) return plain
   try {
     const { value: html } = highlighter.highlight(text, { language, ignoreIllegals: true })
@@ -35,18 +36,6 @@ export function highlightCode(
   } catch {
     return plain
   }
-}
-
-const entities: Readonly<Record<string, string>> = {
-  '&': '&amp;',
-  '<': '&lt;',
-  '>': '&gt;',
-  '"': '&quot;',
-  "'": '&#x27;',
-}
-
-function escapeHtml(text: string): string {
-  return text.replace(/[&<>"']/g, (character) => entities[character]!)
 }
 
 /** A stretch of text with the classes of all elements around it, outermost first. */

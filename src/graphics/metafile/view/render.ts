@@ -1,3 +1,4 @@
+import { toDataUrl } from '@/ooxml'
 import { toUint8Array } from '../binary-reader'
 import type { MetafileDocument } from '../document'
 import { detectMetafileFormat, parseMetafile } from '../format'
@@ -122,10 +123,7 @@ export async function renderMetafileToDataUrl(
   const { canvas, result } = await createMetafileCanvasAsync(input, options)
   if ('toDataURL' in canvas) return { dataUrl: canvas.toDataURL('image/png'), result }
   const bytes = new Uint8Array(await (await encodePng(canvas)).arrayBuffer())
-  const text = Array.from({ length: Math.ceil(bytes.length / 8192) }, (_, index) =>
-    String.fromCharCode(...bytes.subarray(index * 8192, (index + 1) * 8192)),
-  )
-  return { dataUrl: `data:image/png;base64,${btoa(text.join(''))}`, result }
+  return { dataUrl: toDataUrl(bytes, 'image/png'), result }
 }
 
 export interface MetafilePng extends MetafileRenderResult {

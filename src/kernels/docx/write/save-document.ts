@@ -1,4 +1,4 @@
-import { type OpenXmlPackage, PackageEditor, writeZip } from '@/ooxml'
+import { type OpenXmlPackage, PackageEditor, parseDataUrl, writeZip } from '@/ooxml'
 import {
   authorNameAt,
   collectCommentAnchors,
@@ -204,7 +204,7 @@ export class DocumentSaver {
       },
       media: {
         partOf: (assetId) => this.storeMedia(editor, assetId, () => this.media(assetId)),
-        partOfData: (url) => this.storeMedia(editor, url, () => readDataUrl(url)),
+        partOfData: (url) => this.storeMedia(editor, url, () => dataOf(url)),
       },
       authorName: (author, date) => {
         if (author === undefined) return undefined
@@ -236,15 +236,9 @@ export class DocumentSaver {
   }
 }
 
-/** The bytes that a data address holds. */
-function readDataUrl(url: string): MediaSource | undefined {
-  const match = /^data:([^;,]+)(?:;[^;,]+)*?(;base64)?,/.exec(url)
-  if (!match) return undefined
-  const text = url.slice(match[0].length)
-  const bytes = match[2]
-    ? Uint8Array.from(atob(text), (character) => character.charCodeAt(0))
-    : new TextEncoder().encode(decodeURIComponent(text))
-  return { bytes, mimeType: match[1]! }
+function dataOf(url: string): MediaSource | undefined {
+  const data = parseDataUrl(url)
+  return data?.mediaType ? { bytes: data.bytes, mimeType: data.mediaType } : undefined
 }
 
 /** Members that no part of the package says, or that others follow from. */

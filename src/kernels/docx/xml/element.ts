@@ -1,18 +1,7 @@
-import { XmlScanner } from '@/ooxml'
+import { chosenXmlBranch, readXmlElement, xmlChild, xmlChildren, type XmlElement, xmlNumber, XmlScanner } from '@/ooxml'
 
-/** An element with its place in the source. Names have the prefixes of `PREFIXES`, whatever the file uses. */
-export interface XmlElement {
-  readonly name: string
-  readonly attributes: Readonly<Record<string, string>>
-  readonly children: readonly XmlElement[]
-  /** The element's own characters, without those of its children. */
-  readonly text: string
-  /** Source offsets of the whole element, and of what stands between its tags. */
-  readonly start: number
-  readonly end: number
-  readonly contentStart: number
-  readonly contentEnd: number
-}
+export type { XmlElement }
+export { readXmlElement as readElement, xmlChild as childOf, xmlChildren as childrenNamed, xmlNumber as numberOf }
 
 const OFFICE = 'http://schemas.openxmlformats.org'
 const STRICT = 'http://purl.oclc.org/ooxml'
@@ -67,71 +56,18 @@ export function scanXml(source: string): XmlScanner {
   return new XmlScanner(source, { prefixes: PREFIXES, maxDepth: MAX_DEPTH })
 }
 
-interface OpenElement {
-  name: string
-  attributes: Readonly<Record<string, string>>
-  children: XmlElement[]
-  text: string
-  start: number
-  end: number
-  contentStart: number
-  contentEnd: number
-}
-
-const NO_ATTRIBUTES: Readonly<Record<string, string>> = Object.freeze({})
-
-function openElement(xml: XmlScanner): OpenElement {
-  let attributes = NO_ATTRIBUTES
-  if (xml.attributeCount) {
-    const own: Record<string, string> = {}
-    for (let i = 0; i < xml.attributeCount; i++) own[xml.attributeName(i)] = xml.attributeValue(i)
-    attributes = own
-  }
-  const { name, start, end } = xml
-  return { name, attributes, children: [], text: '', start, end, contentStart: end, contentEnd: end }
-}
-
-/** At a `start`: the element with all that it holds. The scanner moves to its end. */
-export function readElement(xml: XmlScanner): XmlElement {
-  const root = openElement(xml)
-  const open = [root]
-  while (open.length && xml.next()) {
-    const parent = open[open.length - 1]!
-    if (xml.kind === 'start') {
-      const element = openElement(xml)
-      parent.children.push(element)
-      open.push(element)
-    } else if (xml.kind === 'end') {
-      parent.contentEnd = xml.start
-      parent.end = xml.end
-      open.pop()
-    } else if (xml.kind === 'text' || xml.kind === 'cdata') parent.text += xml.characters
-  }
-  return root
-}
-
 export function parseElement(source: string): XmlElement {
   const xml = scanXml(source)
-  while (xml.next()) if (xml.kind === 'start') return readElement(xml)
+  while (xml.next()) if (xml.kind === 'start') return readXmlElement(xml)
   throw new Error('The XML part is empty')
 }
 
 type Maybe = XmlElement | undefined
 
-export function childOf(element: Maybe, name: string): XmlElement | undefined {
-  if (!element) return undefined
-  for (const child of element.children) if (child.name === name) return child
-  return undefined
-}
-
-export function childrenNamed(element: Maybe, name: string): readonly XmlElement[] {
-  return element?.children.filter((child) => child.name === name) ?? []
-}
-
 /** Follows a path of child names. */
 export function findIn(element: Maybe, ...names: readonly string[]): XmlElement | undefined {
   let at = element
-  for (const name of names) at = childOf(at, name)
+  for (const name of names) at = xmlChild(at, name)
   return at
 }
 
@@ -146,7 +82,7 @@ export function descendants(element: Maybe, name: string, found: XmlElement[] = 
 
 /** The `w:val` of a child, of which most settings consist. */
 export function valueOf(element: Maybe, name: string): string | undefined {
-  return childOf(element, name)?.attributes['w:val']
+  return xmlChild(element, name)?.attributes['w:val']
 }
 
 export function isOn(value: string | undefined): boolean {
@@ -155,14 +91,8 @@ export function isOn(value: string | undefined): boolean {
 
 /** `<w:b/>` is true, `<w:b w:val="0"/>` false, none at all undefined. */
 export function switchOf(element: Maybe, name: string): boolean | undefined {
-  const child = childOf(element, name)
+  const child = xmlChild(element, name)
   return child && isOn(child.attributes['w:val'])
-}
-
-export function numberOf(text: string | undefined): number | undefined {
-  if (text === undefined || text.trim() === '') return undefined
-  const number = Number(text)
-  return Number.isFinite(number) ? number : undefined
 }
 
 const UNITS: Readonly<Record<string, number>> = { pt: 1, in: 72, cm: 72 / 2.54, mm: 7.2 / 2.54, pc: 12, pi: 12 }
@@ -178,20 +108,14 @@ export function pointsOf(text: string | undefined, perPoint = 20): number | unde
 
 /** English metric units as CSS pixels. */
 export function pixelsOfEmu(text: string | undefined): number | undefined {
-  const value = numberOf(text)
+  const value = xmlNumber(text)
   return value === undefined ? undefined : Math.round((value / 9525) * 1000) / 1000
 }
 
 const UNDERSTOOD = new Set(['wps', 'wpg', 'wpc', 'wp14', 'w14', 'w15', 'a14', 'c14', 'cx', 'cx1', 'cx2', 'cx4', 'am3d'])
 
 /** The branch of a choice that is meant for us. */
-export function chosenBranch(element: XmlElement): XmlElement | undefined {
-  const choice = element.children.find(
-    ({ name, attributes }) =>
-      name === 'mc:Choice' && (attributes.Requires ?? '').split(/\s+/).every((prefix) => UNDERSTOOD.has(prefix)),
-  )
-  return choice ?? childOf(element, 'mc:Fallback')
-}
+export const chosenBranch = (element: XmlElement): XmlElement | undefined => chosenXmlBranch(element, UNDERSTOOD)
 
 /** The children, with the chosen branch in the place of each choice. */
 export function contentOf(element: Maybe): readonly XmlElement[] {

@@ -1,4 +1,4 @@
-import { type OpenXmlPackage, parseXmlString } from '@/ooxml'
+import { type OpenXmlPackage, parseXmlString, toDataUrl } from '@/ooxml'
 import { parseDrawingmlCustomGeometry } from '@/graphics/shapes'
 import type { ChartRecord, DrawingRecord, DrawingStyle, ObjectAnchor, WorkbookTheme } from '@/spreadsheet/session/model'
 import { attempt } from '../package/damaged-part'
@@ -178,7 +178,7 @@ function readPicture(context: Context, node: XmlNode, common: CommonFields): Dra
     // Made when somebody draws the picture: it may be large, and the sheet may never be shown.
     get data() {
       const entry = part ? context.file.get(part) : undefined
-      return (data ??= `data:${contentType};base64,${entry ? toBase64(entry.bytes()) : ''}`)
+      return (data ??= toDataUrl(entry?.bytes() ?? new Uint8Array(), contentType))
     },
   }
 }
@@ -268,11 +268,4 @@ function readShadow(node: XmlNode, theme: WorkbookTheme): NonNullable<DrawingSty
     blur: (numberOf(node.attributes.blurRad) ?? 0) / EMU_PER_PIXEL,
     color: readDrawingColor(node, theme)?.color ?? '#000000',
   }
-}
-
-function toBase64(bytes: Uint8Array): string {
-  let text = ''
-  for (let at = 0; at < bytes.length; at += 0x6000)
-    text += btoa(String.fromCharCode(...bytes.subarray(at, at + 0x6000)))
-  return text
 }

@@ -1,5 +1,5 @@
 import { drawingmlCustomGeometryXml } from '@/graphics/shapes'
-import { escapeXml10Attribute, escapeXml10Text } from '@/ooxml'
+import { escapeXml10Attribute, escapeXml10Text, parseDataUrl } from '@/ooxml'
 import type { ChartData, ChartRecord, DrawingRecord, DrawingStyle, ObjectAnchor } from '@/spreadsheet/session/model'
 import { KernelFailure } from '@/kernels/frame'
 import { sideText } from '../package/damaged-part'
@@ -372,12 +372,11 @@ class DrawingWriter {
 
   /** Puts a picture into the package, once for each content. */
   private embed(data: string, contentType = ''): string {
-    const match = /^data:([^;,]*)(?:;asset=([^,]*))?(;base64)?,(.*)$/s.exec(data)
-    if (!match) throw new KernelFailure('Error', 'A picture’s data is no data URL')
-    const [, mediaType, asset, , content = ''] = match
-    const bytes = asset
-      ? this.sources.asset(asset)
-      : Uint8Array.from(atob(content), (character) => character.charCodeAt(0))
+    const asset = /^data:[^;,]*;asset=([^,]*),/.exec(data)?.[1]
+    const found = parseDataUrl(data)
+    if (!found) throw new KernelFailure('Error', 'A picture’s data is no data URL')
+    const { mediaType } = found
+    const bytes = asset ? this.sources.asset(asset) : found.bytes
     if (!bytes) throw new KernelFailure('Error', `KernelAssetUnavailable: the bytes of asset ${asset} are not staged`)
     const type = mediaType || contentType || 'image/png'
     const extension = EXTENSIONS[type] ?? 'png'

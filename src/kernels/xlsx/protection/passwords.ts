@@ -1,3 +1,4 @@
+import { decodeBase64, encodeBase64 } from '@/ooxml'
 import { sha512 } from '@noble/hashes/sha2.js'
 import type { PasswordHash } from '@/spreadsheet/session/model'
 import { KernelFailure } from '@/kernels/frame'
@@ -8,8 +9,8 @@ const ROUNDS = 100_000
 export function hashPassword(password: string, salt: Uint8Array): PasswordHash {
   return {
     algorithmName: 'SHA-512',
-    hashValue: toBase64(spin(password, salt, ROUNDS)),
-    saltValue: toBase64(salt),
+    hashValue: encodeBase64(spin(password, salt, ROUNDS)),
+    saltValue: encodeBase64(salt),
     spinCount: ROUNDS,
   }
 }
@@ -25,7 +26,7 @@ function matchesPassword(hash: PasswordHash, password: string): boolean {
   if (hashValue !== undefined) {
     if (algorithmName !== 'SHA-512') return false
     const rounds = Math.min(Number(spinCount) || 0, 10_000_000)
-    return toBase64(spin(password, fromBase64(String(saltValue ?? '')), rounds)) === hashValue
+    return encodeBase64(spin(password, fromBase64(String(saltValue ?? '')), rounds)) === hashValue
   }
   return legacy === undefined || Number.parseInt(String(legacy), 16) === legacyHash(password)
 }
@@ -61,13 +62,9 @@ export function legacyHash(password: string): number {
   return password ? hash ^ password.length ^ 0xce4b : 0
 }
 
-function toBase64(bytes: Uint8Array): string {
-  return btoa(String.fromCharCode(...bytes))
-}
-
 function fromBase64(text: string): Uint8Array {
   try {
-    return Uint8Array.from(atob(text), (character) => character.charCodeAt(0))
+    return decodeBase64(text)
   } catch {
     // A damaged salt matches no password.
     return new Uint8Array(0)

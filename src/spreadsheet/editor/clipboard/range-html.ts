@@ -1,4 +1,4 @@
-import { escapeHtml } from '@/graphics/payloads'
+import { escapeHtml } from '@/ooxml'
 import {
   type CellBorder,
   type CellFont,

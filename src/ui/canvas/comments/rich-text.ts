@@ -1,4 +1,5 @@
-import { escapeHtml, safeCssColor } from '@/graphics/payloads'
+import { safeCssColor } from '@/graphics/payloads'
+import { escapeHtml } from '@/ooxml'
 import type { MentionRange, ResolvedMention } from './mentions'
 
 export interface CommentFormat {

@@ -1,12 +1,9 @@
+import { escapeHtml } from '@/ooxml'
 import type { WordBlock } from '../block'
 import type { TextFormat } from '../format'
 import { childrenOf, isDeletion, type HyperlinkNode, type InlineNode } from '../inline'
 
 /** Documents as simple HTML with inline styles, without layout: for the clipboard and for excerpts. */
-
-const ENTITIES: Readonly<Record<string, string>> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;' }
-
-export const escapeHtml = (text: string) => text.replace(/[&<>"]/g, (character) => ENTITIES[character]!)
 
 type Declaration = readonly [property: string, value: string | undefined]
 
