@@ -10,6 +10,7 @@ import type { FormatCommands } from './commands/format-commands'
 import type { DataCommands } from './commands/data-commands'
 import type { GridClipboard } from './clipboard/grid-clipboard'
 import type { WorkbookFind } from './find'
+import type { DataPanels } from './panels/data-panels'
 import type { WorkbookBinding } from './workbook-binding'
 
 /** What the parts of the workbook editor share. Each member owns one side of it. */
@@ -26,6 +27,7 @@ export interface WorkbookEditor {
   readonly formats: FormatCommands
   readonly data: DataCommands
   readonly find: WorkbookFind
+  readonly panels: DataPanels
   readonly i18n: EditorI18nHolder
 }
 

@@ -35,7 +35,7 @@ function entries(t: Translate, isReadOnly: boolean, table: Readonly<Record<strin
 
 /** What can be done with selected cells, or with whole rows or columns by their headers. */
 export function gridMenu(editor: WorkbookEditor, target: GridMenuTarget): MenuCommand[] {
-  const { workbook, selection, clipboard, sheets, formats, data, i18n } = editor
+  const { workbook, selection, clipboard, sheets, formats, data, panels, i18n } = editor
   const t: Translate = (key) => i18n.value.t(key)
   const isReadOnly = !workbook.isEditable.value
   const clipboardEntries: MenuCommand[] = [
@@ -47,6 +47,12 @@ export function gridMenu(editor: WorkbookEditor, target: GridMenuTarget): MenuCo
       label: t('xlsx.grid.paste'),
       disabled: isReadOnly,
       run: () => clipboard.run('paste'),
+    },
+    {
+      id: 'pasteSpecial',
+      label: `${t('xlsx.panels.pasteSpecial')}…`,
+      disabled: isReadOnly || !clipboard.source.value,
+      run: () => panels.open('pasteSpecial'),
     },
   ]
   const clear: Readonly<Record<string, Entry>> = {

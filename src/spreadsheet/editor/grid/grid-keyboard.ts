@@ -3,6 +3,7 @@ import type { DataCommands } from '../commands/data-commands'
 import type { FormatCommands } from '../commands/format-commands'
 import { numberPresetCode } from '../commands/format-commands'
 import type { SheetCommands } from '../commands/sheet-commands'
+import type { DataPanels } from '../panels/data-panels'
 import type { WorkbookBinding } from '../workbook-binding'
 import type { GridClipboard } from '../clipboard/grid-clipboard'
 import { arrowStep, type CellEditing } from './cell-editing'
@@ -21,6 +22,7 @@ export interface GridKeyboardPorts {
   readonly sheets: SheetCommands
   readonly formats: FormatCommands
   readonly data: DataCommands
+  readonly panels: DataPanels
   /** The editor's own save, so that it knows what was saved. */
   readonly save: (intent: FileDeliveryIntent) => void
   readonly openFind: () => void
@@ -32,7 +34,7 @@ type Key = Pick<KeyboardEvent, 'key' | 'code' | 'shiftKey' | 'altKey'> & { reado
 
 /** Keys of the grid, while no cell is being edited. Each row says whether it took the key. */
 export function createGridKeyboard(ports: GridKeyboardPorts): (event: KeyboardEvent) => void {
-  const { workbook, view, selection, headers, editing, clipboard, sheets, formats, data } = ports
+  const { workbook, view, selection, headers, editing, clipboard, sheets, formats, data, panels } = ports
   const { sheet, isEditable } = workbook
 
   function goTo(target: { row: number; column: number }, extend: boolean) {
@@ -160,6 +162,10 @@ export function createGridKeyboard(ports: GridKeyboardPorts): (event: KeyboardEv
     }
     if (key.key === 'Delete' || (key.key === 'Backspace' && !isCommand)) {
       formats.clear('contents')
+      return true
+    }
+    if (isCommand && altKey && code === 'KeyV') {
+      panels.open('pasteSpecial')
       return true
     }
     if (!isCommand || altKey) return false

@@ -1,0 +1,65 @@
+import { computed, ref, shallowRef, watch, type ComputedRef, type Ref, type ShallowRef } from 'vue'
+import { parseRangeAddress } from '../../session'
+import { type GridSelection, isInRange } from '../grid/grid-selection'
+import type { WorkbookBinding } from '../workbook-binding'
+
+/** Dialogs of the editor; one is open at a time. */
+export type DataPanelId = 'filter' | 'pasteSpecial' | 'numberFormat'
+
+export interface FilterPopover {
+  /** Counted from the first column of the filtered range. */
+  readonly column: number
+  /** The header's button. */
+  readonly anchor: HTMLElement
+}
+
+export interface DataPanels {
+  readonly dataPanel: Ref<DataPanelId | undefined>
+  /** The column whose filter the dialog shows, counted from the first one of the range. */
+  readonly filterColumn: Ref<number>
+  /** The filter that is open under its header. */
+  readonly filterPopover: ShallowRef<FilterPopover | undefined>
+  readonly isOpen: ComputedRef<boolean>
+  open(id: DataPanelId): void
+  close(): void
+  /** For the selected column; false when no filter covers it. */
+  openColumnFilter(): boolean
+}
+
+export function useDataPanels({ sheet, isEditable }: WorkbookBinding, selection: GridSelection): DataPanels {
+  const dataPanel = ref<DataPanelId>()
+  const filterColumn = ref(0)
+  const filterPopover = shallowRef<FilterPopover>()
+  // What a panel shows belongs to its sheet.
+  watch(
+    () => [sheet.value.id, sheet.value.autoFilter?.range],
+    () => {
+      filterPopover.value = undefined
+      if (dataPanel.value === 'filter') dataPanel.value = undefined
+    },
+  )
+
+  return {
+    dataPanel,
+    filterColumn,
+    filterPopover,
+    isOpen: computed(() => dataPanel.value !== undefined || filterPopover.value !== undefined),
+    open(id) {
+      if (isEditable.value) dataPanel.value = id
+    },
+    close() {
+      dataPanel.value = undefined
+      filterPopover.value = undefined
+    },
+    openColumnFilter() {
+      const filter = sheet.value.autoFilter
+      if (!filter || !isEditable.value) return false
+      const range = parseRangeAddress(filter.range)
+      const { column } = selection.range.value.start
+      if (!isInRange(range, { row: range.start.row, column })) return false
+      filterColumn.value = column - range.start.column
+      dataPanel.value = 'filter'
+      return true
+    },
+  }
+}

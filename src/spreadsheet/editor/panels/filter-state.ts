@@ -1,0 +1,249 @@
+import { computed, reactive, ref, shallowRef, watch, type ComputedRef, type Ref, type ShallowRef } from 'vue'
+import { formatCellValue } from '@/text/numbers'
+import {
+  cellAt,
+  type FilterCondition,
+  type FilterCriteria,
+  formatRangeAddress,
+  parseRangeAddress,
+  plainCellValue,
+} from '../../session'
+import { parseCellInput } from '../formula/cell-input'
+import type { WorkbookBinding } from '../workbook-binding'
+import { collectFilterOptions, type ColumnValue, dateText, type FilterOption, optionKey } from './filter-options'
+
+export type FilterMode = 'values' | 'color' | 'custom' | 'top'
+export type ColorTarget = 'fill' | 'font'
+export type ValueSelection = 'all' | 'invert' | 'duplicates' | 'unique'
+
+export interface ConditionFields {
+  operator: FilterCondition['operator']
+  /** As typed. */
+  value: string
+}
+
+export interface ColorCount {
+  /** "none" for cells without a fill. */
+  readonly color: string
+  readonly count: number
+}
+
+/** What is being chosen for one column, until it is applied. */
+export interface FilterState {
+  /** What the header cell says. */
+  readonly title: ComputedRef<string>
+  readonly isFiltered: ComputedRef<boolean>
+  readonly mode: Ref<FilterMode>
+  readonly options: ShallowRef<readonly FilterOption[]>
+  readonly search: Ref<string>
+  /** The options that the search finds. */
+  readonly matching: ComputedRef<readonly FilterOption[]>
+  /** Applying keeps chosen values that the search hides. */
+  readonly keepsOthers: Ref<boolean>
+  readonly conditions: [ConditionFields, ConditionFields]
+  readonly hasSecond: Ref<boolean>
+  readonly conjunction: Ref<'and' | 'or'>
+  readonly top: { count: number; percent: boolean; direction: 'top' | 'bottom' }
+  readonly colorTarget: Ref<ColorTarget>
+  readonly colors: ComputedRef<readonly ColorCount[]>
+  readonly color: Ref<string | undefined>
+  readonly canApply: ComputedRef<boolean>
+  isChosen(option: FilterOption): boolean
+  choose(options: readonly FilterOption[], isChosen: boolean): void
+  select(kind: ValueSelection): void
+  /** Exactly these, and the search is over. */
+  selectOnly(options: readonly FilterOption[]): void
+  labelOf(option: FilterOption): string
+  /** Answers false when the workbook refused it; its message says why. */
+  apply(): boolean
+  clear(): boolean
+  sort(direction: 'ascending' | 'descending'): boolean
+}
+
+const TEXT_OPERATORS: readonly FilterCondition['operator'][] = ['contains', 'notContains', 'beginsWith', 'endsWith']
+
+/** The filter of a column, counted from the first one of the sheet's filtered range. */
+export function useFilterState(workbook: WorkbookBinding, column: () => number): FilterState {
+  const { sheet, session, snapshot } = workbook
+  const locale = computed(() => snapshot.value.workbook.locale)
+  const dateSystem = computed(() => locale.value?.dateSystem ?? 1900)
+  const filter = computed(() => sheet.value.autoFilter)
+  const criteria = computed(() => filter.value?.columns[column()])
+  /** The column's cells below the header. */
+  const data = computed(() => {
+    if (!filter.value) return undefined
+    const { start, end } = parseRangeAddress(filter.value.range)
+    const at = start.column + column()
+    const top = start.row + (filter.value.hasHeader === false ? 0 : 1)
+    if (at > end.column || top > end.row) return undefined
+    const area = { start: { row: top, column: at }, end: { row: end.row, column: at } }
+    return { header: start.row, column: at, count: end.row - top + 1, range: formatRangeAddress(area) }
+  })
+
+  const mode = ref<FilterMode>('values')
+  const options = shallowRef<readonly FilterOption[]>([])
+  const chosen = shallowRef<ReadonlySet<unknown>>(new Set())
+  const search = ref('')
+  const keepsOthers = ref(false)
+  const conditions = reactive<[ConditionFields, ConditionFields]>([
+    { operator: 'equal', value: '' },
+    { operator: 'equal', value: '' },
+  ])
+  const hasSecond = ref(false)
+  const conjunction = ref<'and' | 'or'>('and')
+  const top = reactive<FilterState['top']>({ count: 10, percent: false, direction: 'top' })
+  const colorTarget = ref<ColorTarget>('fill')
+  const color = ref<string>()
+
+  function load() {
+    const found = data.value
+    const values = found
+      ? session.value!.view.query<readonly ColumnValue[]>({
+          type: 'column.values',
+          sheet: sheet.value.id,
+          range: found.range,
+        })
+      : []
+    options.value = collectFilterOptions(values, found?.count ?? 0, dateSystem.value)
+    search.value = ''
+    keepsOthers.value = false
+    const stored: FilterCriteria = criteria.value ?? {}
+    mode.value = stored.color ? 'color' : stored.conditions ? 'custom' : stored.top ? 'top' : 'values'
+    const isByValue = stored.values !== undefined || stored.includeBlanks === true
+    const isStored = isByValue && new Set((stored.values ?? []).map(optionKey))
+    chosen.value = new Set(
+      options.value
+        .map(({ value }) => optionKey(value))
+        .filter((key) => !isStored || (key === null ? stored.includeBlanks === true : isStored.has(key))),
+    )
+    conditions.forEach((fields, index) => {
+      const { operator = 'equal', value = '' } = stored.conditions?.[index] ?? {}
+      fields.operator = operator
+      fields.value = String(value ?? '')
+    })
+    hasSecond.value = (stored.conditions?.length ?? 0) > 1
+    conjunction.value = stored.conjunction ?? 'and'
+    Object.assign(top, { count: 10, percent: false, direction: 'top' }, stored.top)
+    colorTarget.value = stored.color?.target ?? 'fill'
+    const value = stored.color?.value
+    color.value = value === 'none' && colorTarget.value === 'font' ? '#000000' : value
+  }
+  watch([() => filter.value?.range, () => filter.value?.hasHeader, column], load, { immediate: true })
+
+  const colors = computed((): readonly ColorCount[] => {
+    if (mode.value !== 'color' || !data.value) return []
+    const { range } = data.value
+    const found = session.value!.view.query<readonly ColorCount[]>({
+      type: 'column.colors',
+      sheet: sheet.value.id,
+      range,
+      target: colorTarget.value,
+    })
+    const rank = (one: ColorCount) => (one.color === 'none' ? '' : one.color)
+    return found.toSorted((one, other) => (rank(one) < rank(other) ? -1 : 1))
+  })
+
+  const labelOf = ({ value, numberFormat, date }: FilterOption) =>
+    value === null || (numberFormat === undefined && !date && typeof value === 'string')
+      ? String(value ?? '')
+      : formatCellValue(value, numberFormat, locale.value)
+  const matching = computed(() => {
+    const wanted = search.value.trim().toLocaleLowerCase()
+    if (!wanted) return options.value
+    return options.value.filter((option) => {
+      const { value, date } = option
+      const text = date ? `${dateText(date)} ${String(value)}` : String(value ?? '')
+      return (
+        text.toLocaleLowerCase().includes(wanted) ||
+        (option.numberFormat !== undefined && labelOf(option).toLocaleLowerCase().includes(wanted))
+      )
+    })
+  })
+  const isChosen = ({ value }: FilterOption) => chosen.value.has(optionKey(value))
+
+  function choose(changed: readonly FilterOption[], isOn: boolean | ((option: FilterOption) => boolean)) {
+    const next = new Set(chosen.value)
+    for (const option of changed) {
+      const key = optionKey(option.value)
+      if (typeof isOn === 'function' ? isOn(option) : isOn) next.add(key)
+      else next.delete(key)
+    }
+    chosen.value = next
+  }
+
+  /** What a condition compares with: numbers and dates as the cells hold them. */
+  function conditionOf({ operator, value }: ConditionFields): FilterCondition {
+    if (TEXT_OPERATORS.includes(operator)) return { operator, value }
+    const typed = parseCellInput(value, { dateSystem: dateSystem.value })
+    return { operator, value: typed.formula === undefined ? (typed.value ?? '') : value }
+  }
+
+  function chosenCriteria(): FilterCriteria | undefined {
+    if (mode.value === 'color') return { color: { target: colorTarget.value, value: color.value! } }
+    if (mode.value === 'top') return { top: { ...top, count: Math.max(1, Math.round(top.count)) } }
+    if (mode.value === 'custom') {
+      const [first, second] = conditions
+      const wanted = (hasSecond.value ? [first, second] : [first]).map(conditionOf)
+      return { conditions: wanted, conjunction: conjunction.value }
+    }
+    // What a search leaves out is left out of the sheet, too.
+    const shown = search.value.trim() && !keepsOthers.value ? matching.value : options.value
+    const kept = shown.filter(isChosen)
+    if (kept.length === options.value.length) return undefined
+    const values = kept.flatMap(({ value }) => (value === null ? [] : [value]))
+    return { values, includeBlanks: values.length < kept.length }
+  }
+
+  const act = (action: Parameters<WorkbookBinding['apply']>[0][number]) => workbook.apply([action]) !== undefined
+  const clear = () =>
+    criteria.value === undefined || act({ type: 'filter.clear', sheet: sheet.value.id, column: column() })
+
+  return {
+    title: computed(() => {
+      if (!data.value || filter.value?.hasHeader === false) return ''
+      return String(plainCellValue(cellAt(sheet.value.cells, data.value.header, data.value.column)) ?? '')
+    }),
+    isFiltered: computed(() => criteria.value !== undefined),
+    mode,
+    options,
+    search,
+    matching,
+    keepsOthers,
+    conditions,
+    hasSecond,
+    conjunction,
+    top,
+    colorTarget,
+    colors,
+    color,
+    canApply: computed(() => {
+      if (mode.value === 'color') return colors.value.some((one) => one.color === color.value)
+      return mode.value !== 'values' || matching.value.some(isChosen) || (keepsOthers.value && chosen.value.size > 0)
+    }),
+    isChosen,
+    choose,
+    select(kind) {
+      const { value: affected } = matching
+      if (kind === 'all') choose(affected, true)
+      else if (kind === 'invert') choose(affected, (option) => !isChosen(option))
+      else choose(affected, ({ count }) => (kind === 'duplicates' ? count > 1 : count === 1))
+    },
+    selectOnly(only) {
+      chosen.value = new Set(only.map(({ value }) => optionKey(value)))
+      search.value = ''
+    },
+    labelOf,
+    apply() {
+      const wanted = chosenCriteria()
+      if (!wanted) return clear()
+      const { range, hasHeader = true } = filter.value!
+      return act({ type: 'filter.apply', sheet: sheet.value.id, range, column: column(), criteria: wanted, hasHeader })
+    },
+    clear,
+    sort(direction) {
+      const { range, hasHeader = true } = filter.value!
+      const keys = [{ column: column(), direction }]
+      return act({ type: 'range.sort', sheet: sheet.value.id, range, keys, hasHeader })
+    },
+  }
+}
