@@ -1,4 +1,5 @@
-import { attributeOf, childOf, childrenOf } from './chart-xml'
+import { attributeOf, childOf, childrenOf, toNumber } from './chart-xml'
+import type { RenderGradient } from './render-chart'
 
 /** Turns a theme colour's name, such as "accent2", into six hexadecimal digits. */
 export type SchemeColors = (name: string) => string | undefined
@@ -9,6 +10,20 @@ export function drawingColor(owner: Element | undefined, schemeColors: SchemeCol
     childOf(owner, 'a:solidFill') ??
     childOf(childOf(childOf(owner, 'a:gradFill'), 'a:gsLst'), 'a:gs') ??
     childOf(childOf(owner, 'a:pattFill'), 'a:fgClr')
+  return colorIn(fill, schemeColors)
+}
+
+export function drawingGradient(owner: Element | undefined, schemeColors: SchemeColors): RenderGradient | undefined {
+  const gradient = childOf(owner, 'a:gradFill')
+  const stops = childrenOf(childOf(gradient, 'a:gsLst'), 'a:gs').flatMap((stop) => {
+    const color = colorIn(stop, schemeColors)
+    return color ? [{ position: (toNumber(attributeOf(stop, 'pos')) ?? 0) / 1000, color }] : []
+  })
+  const angle = (toNumber(attributeOf(childOf(gradient, 'a:lin'), 'ang')) ?? 5_400_000) / 60_000 + 90
+  return stops.length > 1 ? { angle, stops } : undefined
+}
+
+function colorIn(fill: Element | undefined, schemeColors: SchemeColors): string | undefined {
   const color = childrenOf(fill)[0]
   const name = attributeOf(color, 'val') ?? ''
   const digits = { srgbClr: name, sysClr: attributeOf(color, 'lastClr'), schemeClr: schemeColors(name) }[

@@ -9,7 +9,7 @@ import {
   toFlag,
   toNumber,
 } from './chart-xml'
-import { drawingColor, type SchemeColors } from './drawing-colors'
+import { drawingColor, drawingGradient, type SchemeColors } from './drawing-colors'
 import { cachedNumbers, cachedTexts, chartText, present } from './parse-drawingml-chart'
 import { readExtendedRenderChart } from './read-extended-chart'
 import type {
@@ -239,7 +239,8 @@ function reader(schemeColors: SchemeColors) {
       overrides: overrides.length > 0 ? overrides : undefined,
     })
   }
-  return { color, line, textStyle, marker, dataLabels }
+  const gradient = (shape: Element | undefined) => drawingGradient(shape, schemeColors)
+  return { color, gradient, line, textStyle, marker, dataLabels }
 }
 
 function readSeries(node: Element, plot: Element, read: Reader): RenderSeries {
@@ -266,6 +267,7 @@ function readSeries(node: Element, plot: Element, read: Reader): RenderSeries {
     xValues: isByValue ? cachedNumbers(childOf(node, 'xVal')) : undefined,
     bubbleSizes: childOf(node, 'bubbleSize') && cachedNumbers(childOf(node, 'bubbleSize')),
     color: read.color(shape) ?? (isStroked && line?.color !== 'none' ? line?.color : undefined),
+    fillGradient: read.gradient(shape),
     line,
     marker:
       read.marker(childOf(node, 'marker')) ??
@@ -311,7 +313,7 @@ function withUsualLooks(series: RenderSeries, plot: Element, index: number, sche
   const line = isStroked
     ? { width: 2.25 / 4, ...series.line }
     : kind.startsWith('area')
-      ? { color: 'none', ...series.line }
+      ? { width: 0.4, ...series.line }
       : series.line
   const marker = isStroked ? { size: 1.75, ...series.marker } : series.marker
   return present({

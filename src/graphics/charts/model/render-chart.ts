@@ -111,6 +111,8 @@ export interface RenderSeries {
   readonly bubbleSizes?: readonly (number | null)[]
   readonly color?: string
   readonly lineColor?: string
+  /** Drawn in place of `color`. */
+  readonly fillGradient?: RenderGradient
   readonly line?: RenderLine
   readonly marker?: RenderMarker
   readonly dataPoints?: readonly RenderDataPoint[]
@@ -124,6 +126,12 @@ export interface RenderSeries {
   readonly smooth?: boolean
   /** Percent of the radius, of slices moved outward. */
   readonly explosion?: number
+}
+
+export interface RenderGradient {
+  /** CSS degrees: 0 goes up, 90 to the right. */
+  readonly angle?: number
+  readonly stops: readonly { readonly position: number; readonly color: string }[]
 }
 
 export interface RenderDataPoint {

@@ -21,6 +21,7 @@ import {
 } from './axes'
 import { appendBarChart, appendHorizontalBarChart, type ChartKindRenderer } from './bars'
 import { appendChartDataTable, appendChartFallback, appendChartPlotArea } from './frame'
+import { chartSeriesWithGradientPaint } from './gradient-paint'
 import { chartPlotAreaBox } from './legend'
 import { appendAreaChart, appendComboChart, appendLineChart } from './lines'
 import {
@@ -72,7 +73,8 @@ export function renderDrawingmlChartSvg(
   const family = chartFamily(type)
   if (!family)
     return appendChartFallback(context, svg, prefix, 'Unsupported chart', type ?? 'chart', 'unsupported', type)
-  const series = chart.series.filter(({ values }) => values.length > 0)
+  const filled = chart.series.filter(({ values }) => values.length > 0)
+  const series = chartSeriesWithGradientPaint(context, svg, filled)
   if (series.length === 0) return appendChartFallback(context, svg, prefix, 'No chart data', type, 'empty', type)
 
   if (family === 'pie') {

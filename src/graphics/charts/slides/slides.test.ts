@@ -1,0 +1,128 @@
+import { expect, test } from 'vitest'
+import { parseXmlString } from '@/ooxml'
+import type { RenderChart, RenderSeries } from '../model/render-chart'
+import { renderChartNode } from './render-chart-node'
+import { chartTickValues, computeChartValueScale } from './value-scale'
+
+const context = { document: parseXmlString('<page/>') }
+const draw = (chart: RenderChart, more = {}) => renderChartNode(context, { chart, ...more })
+const withClass = (root: Element, name: string) =>
+  Array.from(root.getElementsByTagName('*')).filter((one) =>
+    (one.getAttribute('class') ?? '').split(' ').includes(`qrn-kit-pptx-${name}`),
+  )
+const numbers = (elements: readonly Element[], name: string) => elements.map((one) => Number(one.getAttribute(name)))
+const texts = (elements: readonly Element[]) => elements.map(({ textContent }) => textContent)
+const series = (values: RenderSeries['values'], more: Partial<RenderSeries> = {}): RenderSeries => ({ values, ...more })
+const categories = ['A', 'B', 'C']
+
+test.each<[values: number[], axis: object | undefined, range: unknown[]]>([
+  [[0, 100], undefined, [0, 100, 20]],
+  [[3, 37], undefined, [0, 40, 5]],
+  [[-12, 47], undefined, [-20, 50, 10]],
+  [[5, 5], undefined, [0, 5, 1]],
+  [[], undefined, [0, 1, 0.2]],
+  [[3, 4200], { logBase: 10 }, [3, 4200, undefined]],
+  [[3, 80], { min: 10, majorUnit: 25 }, [10, 100, 25]],
+])('%j has its scale', (values, axis, range) => {
+  const { min, max, majorUnit } = computeChartValueScale([{ values }], axis)
+  expect([min, max, majorUnit]).toEqual(range)
+})
+
+test.each([
+  [0, 100, 20, undefined, [100, 80, 60, 40, 20, 0]],
+  [0, 100, 5, undefined, [100, 90, 80, 70, 60, 50, 40, 30, 20, 10, 0]],
+  [3, 4200, undefined, 10, [4200, 1000, 100, 10, 3]],
+])('an axis from %d to %d in steps of %s names what fits', (min, max, unit, base, ticks) =>
+  expect(chartTickValues(min, max, unit, base)).toEqual(ticks),
+)
+
+test.each([
+  ['barChart', 'col', 'height', [10, 20, 40]],
+  ['barChart', 'bar', 'width', [10, 20, 40]],
+])('a %s in the direction "%s" is as long as its values', (type, barDirection, length, values) => {
+  const bars = withClass(draw({ type, barDirection, series: [series(values, { categories })] }), 'chart-series')
+  const lengths = numbers(bars, length)
+  expect(lengths.map((one) => Math.round((one / lengths[0]!) * 10))).toEqual(values)
+  // The first bar that lies on its side is the lowest.
+  const places = numbers(bars, barDirection === 'bar' ? 'y' : 'x')
+  expect(places.toSorted((a, b) => (barDirection === 'bar' ? b - a : a - b))).toEqual(places)
+})
+
+test('stacks grow from each other, in percent up to the whole', () => {
+  const stacked = [series([1, 3]), series([3, -3])]
+  const ends = (grouping: string) =>
+    numbers(withClass(draw({ type: 'barChart', grouping, series: stacked }), 'chart-series'), 'data-chart-stack-end')
+  expect(ends('stacked')).toEqual([1, 4, 3, -3])
+  expect(ends('percentStacked')).toEqual([25, 100, 100, -100])
+})
+
+test.each([
+  ['gap', 'M', 2],
+  ['span', 'M', 1],
+  ['zero', 'M', 1],
+])('a blank is shown as %s', (displayBlanksAs, _command, runs) => {
+  const chart = { type: 'lineChart', displayBlanksAs, series: [series([1, 2, null, 3, 4])] }
+  const line = withClass(draw(chart), 'chart-series').find((one) => one.hasAttribute('data-chart-blank-indices'))!
+  expect(line.getAttribute('d')!.match(/M/g)).toHaveLength(runs)
+})
+
+test('slices add up to a disc, and a single one is whole', () => {
+  const slices = withClass(draw({ type: 'pieChart', series: [series([3, 0, -2, null, 5])] }), 'chart-series')
+  expect(numbers(slices, 'data-chart-point-index')).toEqual([0, 4])
+  const [only] = withClass(draw({ type: 'pieChart', series: [series([7])] }), 'chart-series')
+  expect(only!.getAttribute('d')!.match(/A 21 21 0 1 1/g)).toHaveLength(2)
+})
+
+test('all twelve months are named where they fit, else every second', () => {
+  const months = Array.from({ length: 12 }, (_, month) => `${month + 1}/26`)
+  const chart = {
+    type: 'barChart',
+    series: [
+      series(
+        months.map((_, month) => month),
+        { categories: months },
+      ),
+    ],
+  }
+  const named = (width: number) => texts(withClass(draw(chart, { width, height: 300 }), 'chart-category'))
+  expect(named(800)).toEqual(months)
+  expect(named(100)).toEqual(months.filter((_, month) => month % 2 === 0))
+})
+
+test.each<[type: string, values: (number | null)[], name: string, facts: (number | string | null)[]]>([
+  ['waterfallChart', [10, -4, 6], 'data-chart-waterfall-end', [10, 6, 12]],
+  ['histogramChart', [0, 0.2, 0.4, 0.6], 'data-chart-bin-count', [3, 1]],
+  ['boxWhiskerChart', [1, 2, 3, 4], 'data-chart-q3', [3.25]],
+  ['funnelChart', [100, 0, 50], 'data-chart-value', [100, 50]],
+  ['treemapChart', [1, 3], 'height', [10.75, 32.25]],
+  ['sunburstChart', [1, 1], 'data-chart-end-angle', [1.57, 4.71]],
+  ['bubbleChart', [1, 2], 'data-chart-bubble-size', [1, 1]],
+  ['surfaceChart', [0, 1], 'fill', ['#156082', '#4EA72E']],
+])('a %s draws its values', (type, values, name, facts) => {
+  const shapes = withClass(draw({ type, series: [series(values)] }), 'chart-series')
+  expect(shapes.map((one) => one.getAttribute(name))).toEqual(facts.map(String))
+})
+
+test.each([
+  [{ chartLoadError: 'Damaged' }, 'missing', 'Damaged'],
+  [{ chartPath: '/ppt/charts/chart7.xml?x#y' }, 'missing', 'chart7.xml'],
+  [{ chart: { type: 'regionMapChart', series: [series([1])] } }, 'unsupported', 'regionMapChart'],
+  [{ chart: { type: 'barChart', series: [series([])] } }, 'empty', 'barChart'],
+])('what can’t be drawn says why: %j', (element, reason, detail) => {
+  const node = renderChartNode(context, element)
+  expect(node.getAttribute('data-chart-fallback')).toBe(reason)
+  expect(texts(withClass(node, 'chart-fallback-detail'))).toEqual([detail])
+})
+
+test('long legends end with how many more there are', () => {
+  const chart = { type: 'barChart', legend: { position: 'b' }, series: Array.from({ length: 6 }, () => series([1])) }
+  expect(texts(withClass(draw(chart), 'chart-legend-more'))).toEqual(['+2 more'])
+  expect(withClass(draw({ ...chart, legend: { visible: false } }), 'chart-legend')).toHaveLength(0)
+})
+
+test('a trend line goes on, and error bars reach up and down', () => {
+  const one = series([1, 2, 3], { trendlines: [{ forward: 0.5 }], errorBars: [{ valueType: 'percentage', value: 10 }] })
+  const node = draw({ type: 'barChart', series: [one] })
+  expect(withClass(node, 'chart-trendline')[0]!.getAttribute('data-trendline-rendered')).toBe('linear')
+  expect(numbers(withClass(node, 'chart-error-bars'), 'data-error-bars-delta')).toEqual([0.1, 0.2, 0.3])
+})
