@@ -23,6 +23,12 @@ export class NativeHistory {
     return state
   }
 
+  /** Puts another version of each state in its place. */
+  change(next: (state: Snapshot) => Snapshot): void {
+    this.past = this.past.map(next)
+    this.future = this.future.map(next)
+  }
+
   trim(count: number): void {
     this.past = count > 0 ? this.past.slice(-count) : []
   }

@@ -125,6 +125,51 @@ test('zones follow their text', () => {
   expect(kept).toMatchObject({ zones: [{ id: zone, blockIds: [first, middle] }], blocks: [{ id: middle }] })
 })
 
+test('a zone is replaced as a suggestion, unless its text has changed', () => {
+  const zoneId = '12345678-1234-1234-1234-123456789abc'
+  const mark = (kind: string) => `<w:bookmark${kind} w:id="7" w:name="_zone_${zoneId.replaceAll('-', '')}"/>`
+  const content = `<w:p><w:r><w:t xml:space="preserve">a </w:t></w:r>${mark('Start')}<w:r><w:t>old</w:t></w:r>${mark('End')}<w:r><w:t xml:space="preserve"> b</w:t></w:r></w:p>`
+  const kernel = openDocument(content)
+  const suggest = (originalText: string): DocxCommand => ({
+    type: 'revision.suggestReplace',
+    zoneId,
+    originalText,
+    content: 'new',
+  })
+  expect(() => run(kernel, suggest('other'))).toThrow('The text of the zone has changed.')
+  run(kernel, suggest('old'))
+  const decide = (type: 'revision.accept' | 'revision.reject') => {
+    const again = new WordKernel()
+    again.open(kernel.save())
+    run(again, { type })
+    return [texts(again), again.document.zones?.map(({ start, end }) => [start?.offset, end?.offset])]
+  }
+  expect(decide('revision.accept')).toEqual([['a new b'], [[2, 5]]])
+  expect(decide('revision.reject')).toEqual([['a old b'], [[2, 5]]])
+})
+
+test('paragraphs take the identifiers of all participants, also in earlier states', () => {
+  const kernel = openDocument(body('one', 'two'))
+  run(kernel, { type: 'text.insert', at: { blockId: ids(kernel)[0]!, offset: 0 }, text: 'x' })
+  const [first, second] = ids(kernel)
+  const { revision } = kernel.document
+  const command: DocxCommand = { type: 'paragraph.assignParaIds', previousBlockIds: [first!], paraIds: ['0000abcd'] }
+  expect(() => run(kernel, command)).toThrow('Only another participant')
+  const selection = range(kernel, 0, 1, 1, 1)
+  const { receipt } = run(kernel, command, { remote: true, selection })
+  const next = 'word-paragraph-0000ABCD'
+  expect(receipt).toMatchObject({ rekeyed: { [first!]: next }, selection: { anchor: { blockId: next } } })
+  expect([ids(kernel), kernel.document.revision]).toEqual([[next, second], revision])
+  kernel.operations.navigate!({ undo: true, count: 1, projection: true, projectionDelta: true })
+  expect([ids(kernel), texts(kernel)]).toEqual([
+    [next, second],
+    ['one', 'two'],
+  ])
+  const again = new WordKernel()
+  again.open(kernel.save())
+  expect(ids(again)).toEqual([next, second])
+})
+
 test('requests with bytes answer with bytes', () => {
   const { call } = host()
   const damaged = createPackage({ body: '<w:tbl><w:tr><w:tc/></w:tr></w:tbl><w:p/>' })

@@ -15,7 +15,7 @@ import { Snapshot } from './edit/block-list'
 import { BlockPlaces } from './edit/block-store'
 import { detachedReplay } from './edit/detached'
 import { modelChange } from './edit/difference'
-import { adoptIds } from './edit/rekey'
+import { adoptIds, renamer } from './edit/rekey'
 import { type EditingState, runTransaction, type TransactionResult } from './edit/transaction'
 import { maintainZones } from './edit/zones'
 import { NativeHistory } from './history'
@@ -199,6 +199,7 @@ export class WordKernel {
     const answer = { receipt, intents, ...(paragraphIds && { paragraphIds }) }
     if (result.isRefused || members.dryRun) return { ...answer, ...(members.dryRun && { dryRun: true }) }
     this.adopt(result, members)
+    if (receipt.rekeyed) this.history.change(renamer(new Map(Object.entries(receipt.rekeyed))))
     const { timestamp = Date.now(), actor, actorName } = members
     if (result.snapshot !== before.snapshot) {
       this.latest = { author: actorName ?? actor ?? 'Editor User', time: timestamp }
@@ -328,7 +329,11 @@ export class WordKernel {
     prepareSemantic: ({ command }) => this.prepare(command),
     navigate: ({ undo, count }) => this.navigate(undo, count),
     trimHistory: ({ count }) => this.history.trim(count),
-    rekey: ({ model }) => this.replaceState(Snapshot.of(adoptIds(this.document, model))),
+    rekey: ({ model }) => {
+      const { document, names } = adoptIds(this.document, model)
+      this.replaceState(Snapshot.of(document))
+      this.history.change(renamer(names))
+    },
     rebase: () => this.rebase(),
     beginAcceptedReplay: () => {
       this.isReplaying = true

@@ -55,3 +55,11 @@ test.each<[string, string[]]>([
   expect(texts(kernel)).toEqual(expected)
   expect(anchored(kernel)).toEqual([text])
 })
+test('a comment stays with the text that a suggestion puts in the place of its own', () => {
+  const kernel = openDocument(body('One two'))
+  const commentId = add(kernel, 0, 4, 0, 7)
+  const command: DocxCommand = { type: 'comment.replaceAnchoredContent', commentId, expectedText: 'two', text: '2' }
+  run(kernel, command, { intents: [{ tracked: true }] })
+  run(kernel, { type: 'revision.accept' })
+  expect([texts(kernel), anchored(kernel)]).toEqual([['One 2'], ['2']])
+})

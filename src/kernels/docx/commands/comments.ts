@@ -12,7 +12,7 @@ import type { DocumentEdit } from '../edit/document-edit'
 import { unwrapNodes, wrapRange } from '../edit/inline-nodes'
 import { richTextOf } from '../read/rich-text'
 import type { CommandFamily } from './family'
-import { deleteRange } from './text'
+import { insertLines, replaceWithin } from './text'
 
 /** What a comment or note says, as plain text and as paragraphs. */
 export interface Content {
@@ -179,25 +179,11 @@ export const commentCommands: CommandFamily = {
     if (selectionText(edit.document, range) !== expectedText) {
       throw new KernelFailure('RevisionConflict', 'The commented text has changed.')
     }
+    const spans = edit.spans(range)
+    const { paragraph, from, to } = spans[0]!
+    const isPlain = spans.length === 1 && !edit.isTracked && !/[\r\n]/.test(text)
+    if (!isPlain) return replaceWithin(edit, range, (at) => insertLines(edit, at, text))
     edit.checkRange(range)
-    const [first, last] = [edit.spans(range)[0]!, edit.spans(range).at(-1)!]
-    const lines = text.split(/\r\n|\r|\n/)
-    if (first.paragraph === last.paragraph && lines.length === 1) {
-      return edit.replaceText(first.paragraph.id, first.from, first.to, text)
-    }
-    // The new text goes in first, inside the anchor, so that this never stands empty.
-    let place = { blockId: first.paragraph.id, offset: first.from + Math.min(1, first.to - first.from) }
-    const start = place
-    for (const [index, line] of lines.entries()) {
-      if (index > 0) place = { blockId: edit.splitParagraph(place).id, offset: 0 }
-      edit.insertText(place, line)
-      place = edit.selection!.focus
-    }
-    const isOneParagraph = first.paragraph === last.paragraph
-    const end = isOneParagraph
-      ? { ...place, offset: place.offset + first.to - start.offset }
-      : { blockId: last.paragraph.id, offset: last.to }
-    deleteRange(edit, { anchor: place, focus: end })
-    if (first.to > first.from) edit.deleteInlines(start.blockId, first.from, start.offset)
+    edit.replaceText(paragraph.id, from, to, text)
   },
 }

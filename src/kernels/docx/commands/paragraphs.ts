@@ -2,6 +2,7 @@ import { KernelFailure } from '@/kernels/frame'
 import { type DocxCommand, inlineLength, type ParagraphBlock, type ParagraphFormat, type WordBlock } from '@/word/model'
 import { type DocumentEdit, typingFormat } from '../edit/document-edit'
 import { patchFormat } from '../edit/inline-edit'
+import { assignParagraphIds } from '../edit/rekey'
 import { moveTracked } from '../track/moves'
 import { changeProperties } from '../track/properties'
 import { copyBlocks } from './copy-blocks'
@@ -45,6 +46,11 @@ export function placeAfter(
 }
 
 export const paragraphCommands: CommandFamily = {
+  'paragraph.assignParaIds'(edit, { previousBlockIds, paraIds }) {
+    edit.isTracked = false
+    assignParagraphIds(edit, previousBlockIds, paraIds)
+  },
+
   'paragraph.insert'(edit, command): DocxCommand | void {
     const { id, after, before, text = '', outsideContentControl, inheritTypography = true, comment } = command
     const near = after ?? before

@@ -9,6 +9,7 @@ import {
   type RichInsertParagraph,
   type TextFormat,
   type TextRange,
+  type WordPosition,
 } from '@/word/model'
 import { type DocumentEdit, typingFormat } from '../edit/document-edit'
 import { formatOf, patchTextFormat } from '../edit/inline-edit'
@@ -45,6 +46,35 @@ export function deleteRange(edit: DocumentEdit, range: TextRange, joins = true):
     }
   }
   edit.select(start.blockId, start.offset)
+}
+
+/**
+ * Puts other content in the place of a range, within whatever encloses it: so that anchors and bookmarks round the range
+ * never stand empty, the new content goes in behind the first letter, before the old one goes.
+ */
+export function replaceWithin(edit: DocumentEdit, range: TextRange, insert: (at: WordPosition) => void): void {
+  edit.checkRange(range)
+  const spans = edit.spans(range)
+  const [first, last] = [spans[0]!, spans.at(-1)!]
+  const start = { blockId: first.paragraph.id, offset: first.from + Math.min(1, first.to - first.from) }
+  insert(start)
+  const place = edit.selection!.focus
+  const isOneParagraph = first.paragraph === last.paragraph
+  const end = isOneParagraph
+    ? { ...place, offset: place.offset + first.to - start.offset }
+    : { blockId: last.paragraph.id, offset: last.to }
+  deleteRange(edit, { anchor: place, focus: end })
+  if (first.to > first.from) edit.deleteInlines(start.blockId, first.from, start.offset)
+}
+
+/** Text put in at a place; each line break begins a paragraph. */
+export function insertLines(edit: DocumentEdit, at: WordPosition, text: string): void {
+  let place = at
+  for (const [index, line] of text.split(/\r\n|\r|\n/).entries()) {
+    if (index > 0) place = { blockId: edit.splitParagraph(place).id, offset: 0 }
+    edit.insertText(place, line)
+    place = edit.selection!.focus
+  }
 }
 
 /** Formats of a range's text and of the paragraph marks that it goes over. */
@@ -129,12 +159,7 @@ export function richBlocks(
 
 export const textCommands: CommandFamily = {
   'text.insert'(edit, { at, text }) {
-    let place = at
-    for (const [index, line] of text.split(/\r\n|\r|\n/).entries()) {
-      if (index > 0) place = { blockId: edit.splitParagraph(place).id, offset: 0 }
-      edit.insertText(place, line)
-      place = edit.selection!.focus
-    }
+    insertLines(edit, at, text)
   },
 
   'text.insertRich'(edit, { at, paragraphs }) {

@@ -61,10 +61,14 @@ export class DocumentEdit {
   provenance: RevisionProvenance | undefined
   /** Whether an earlier state is being brought back: then nothing is protected against going. */
   isRestoring = false
+  /** New ids of paragraphs by their old ones, after they got other identifiers. */
+  rekeyed: ReadonlyMap<string, string> | undefined
 
   private units: Units
   private whole: Snapshot
   private readonly revisionIds = new Map<string, string>()
+  /** Changes that go over several commands, because these change one word. */
+  private readonly wordRevisionIds = new Map<string, string>()
 
   constructor(
     base: Snapshot,
@@ -163,8 +167,9 @@ export class DocumentEdit {
    * is about when it isn't text.
    */
   revisionId(type: WordRevision['type'], facts: Partial<WordRevision> = {}, known?: string): string {
-    const key = type
-    let id = known ?? this.revisionIds.get(key)
+    const word = this.provenance?.continuousWordId
+    const wordKey = typeof word === 'string' ? `${type} ${word}` : undefined
+    let id = known ?? this.revisionIds.get(type) ?? (wordKey && this.wordRevisionIds.get(wordKey))
     if (id === undefined) {
       id = this.ids.next('revision')
       const { actor, date } = this.settings
@@ -182,7 +187,8 @@ export class DocumentEdit {
       this.set('revisions', [...this.units.revisions, revision])
       this.affected.add(id)
     }
-    this.revisionIds.set(key, id)
+    this.revisionIds.set(type, id)
+    if (wordKey) this.wordRevisionIds.set(wordKey, id)
     return id
   }
 

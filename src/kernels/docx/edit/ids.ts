@@ -88,6 +88,11 @@ export class IdSource {
     return id
   }
 
+  /** Keeps new paragraphs from getting an identifier that was given elsewhere. */
+  take(paraId: string): void {
+    this.paragraphs.take(paraId)
+  }
+
   control(named?: string): string {
     const seed = this.next('data')
     const recorded = this.recorded.createdContentControlIds?.[this.controlIds.length]

@@ -60,15 +60,18 @@ export function runTransaction(
   edit.selection = members.selection ?? null
   const intents: ExecutedIntent[] = []
   try {
+    checkAssignment(members)
     for (const [index, command] of members.commands.entries()) {
       intents.push(...runCommand(edit, command, members, index))
     }
     const body = finish(edit, before, defersLabels)
-    const snapshot = withRevision(edit.snapshot, before, members)
+    const { rekeyed } = edit
+    const snapshot = withRevision(edit.snapshot, before, rekeyed ? { ...members, keepRevision: true } : members)
     const receipt: ExecutionReceipt = {
       selection: edit.selection,
       affectedIds: [...edit.affected],
       blockIds: body.blocks.map((block) => block.id),
+      ...(rekeyed && { rekeyed: Object.fromEntries(rekeyed) }),
     }
     return { snapshot, body, receipt, intents, ...left(ids), sequence: ids.counter, isRefused: false }
   } catch (error) {
@@ -80,6 +83,13 @@ export function runTransaction(
     const body = compareBodies(before.blocks, before.blocks)
     return { snapshot: before, body, receipt, intents: [], sequence: state.sequence, isRefused: true }
   }
+}
+
+/** Other identifiers come from the service that all participants share, never together with an edit. */
+function checkAssignment({ commands, remote }: ExecuteMembers): void {
+  if (!commands.some((command) => command.type === 'paragraph.assignParaIds')) return
+  if (remote && commands.length === 1) return
+  throw new KernelFailure('InvalidArgument', 'Only another participant can assign identifiers, by a single command.')
 }
 
 const left = (ids: IdSource) => (ids.unused ? { paragraphIds: ids.unused } : {})

@@ -84,3 +84,17 @@ test('returning to the format of before ends the change', () => {
   }
   expect(kernel.document).toMatchObject({ blocks, revisions: [] })
 })
+
+test('changes to one word by several commands are one change', () => {
+  const kernel = openDocument(body('colour'))
+  const revisionProvenance = { source: 'proofing', continuousWordId: 'a' }
+  const intent = { tracked: true, revisionProvenance }
+  const commands: DocxCommand[] = [
+    { type: 'text.delete', range: range(kernel, 0, 4, 0, 5) },
+    { type: 'text.delete', range: range(kernel, 0, 0, 0, 1) },
+  ]
+  run(kernel, commands, { intents: [intent, intent] })
+  expect(kernel.document.revisions).toHaveLength(1)
+  run(kernel, { type: 'revision.accept', revisionIds: [kernel.document.revisions[0]!.id] })
+  expect(texts(kernel)).toEqual(['olor'])
+})
