@@ -85,12 +85,6 @@ export function relativeTime(i18n: EditorI18n, time: number, now = Date.now()): 
   return i18n.date(time, { month: 'short', day: 'numeric', ...(!isThisYear && { year: 'numeric' }) })
 }
 
-export function fileSize(i18n: EditorI18n, bytes: number | undefined): string {
-  if (bytes === undefined) return ''
-  if (bytes < 1024 * 1000) return `${i18n.number(Math.max(1, Math.round(bytes / 1024)))} KB`
-  return `${i18n.number(bytes / 1024 ** 2, { maximumFractionDigits: 1 })} MB`
-}
-
 /** Where the document's latest words are: only here, or also in a file. */
 export function storageText(i18n: EditorI18n, entry: RecentEntry): string {
   if (entry.isDraft) return i18n.t(entry.deliveryStatus ? 'recent.draft' : 'recent.draftNotExported')

@@ -26,9 +26,12 @@ export {
   type OfficeKernelRequest,
 } from './instance'
 export {
+  assetDataUrl,
+  type AssetReference,
   collaborationAssetId,
   isCollaborationAssetId,
   KernelAssetUnavailableError,
+  parseAssetDataUrl,
   replayProtocolVersion,
 } from './media-asset'
 export type { KernelModule, KernelModuleFactory, KernelModuleImports } from './module'

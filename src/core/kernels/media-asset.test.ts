@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { collaborationAssetId, isCollaborationAssetId, replayProtocolVersion } from './media-asset'
+import { collaborationAssetId, isCollaborationAssetId, parseAssetDataUrl, replayProtocolVersion } from './media-asset'
 
 const emptyId = 'sha256-e3b0c44298fc1c149afbf4c8996fb92427ae41e4649b934ca495991b7852b855'
 
@@ -25,3 +25,15 @@ test.each([
 ])('capabilities %j give the protocol %s', (capabilities, expected) => {
   expect(replayProtocolVersion(capabilities, 'pptx')).toBe(expected)
 })
+
+const assetId = `sha256-${'0a'.repeat(32)}`
+
+test.each([
+  [`data:image/png;asset=${assetId},`, { mediaType: 'image/png', assetId }],
+  [`data:;asset=${assetId},`, { mediaType: '', assetId }],
+  [`data:image/png;asset=${assetId}0,`, undefined],
+  [`data:image/png;asset=${assetId.toUpperCase()},`, undefined],
+  [`data:image/png;asset=${assetId},AAAA`, undefined],
+  [`blob:image/png;asset=${assetId},`, undefined],
+  [42, undefined],
+])('%s names %j', (value, expected) => expect(parseAssetDataUrl(value)).toEqual(expected))

@@ -11,6 +11,28 @@ export function isCollaborationAssetId(value: unknown): value is string {
   return typeof value === 'string' && value.length === 71 && /^sha256-[0-9a-f]{64}$/.test(value)
 }
 
+/** A medium that is named by its content; its bytes are kept elsewhere. */
+export interface AssetReference {
+  /** May be empty. */
+  readonly mediaType: string
+  readonly assetId: string
+}
+
+/** The address under which documents and editors name such a medium: `data:image/png;asset=sha256-…,`. */
+export function assetDataUrl({ mediaType, assetId }: AssetReference): string {
+  if (!isCollaborationAssetId(assetId)) throw new Error(`Invalid asset id ${assetId}`)
+  if (!/^[^;,\s]+$/.test(mediaType)) {
+    throw new Error(`Invalid media type ${JSON.stringify(mediaType)} for asset ${assetId}`)
+  }
+  return `data:${mediaType};asset=${assetId},`
+}
+
+export function parseAssetDataUrl(value: unknown): AssetReference | undefined {
+  const [, mediaType = '', assetId] =
+    (typeof value === 'string' && /^data:([^;,\s]*);asset=([^,]*),$/.exec(value)) || []
+  return isCollaborationAssetId(assetId) ? { mediaType, assetId } : undefined
+}
+
 /** Media that a kernel needs and doesn't have: ask for it again. */
 export class KernelAssetUnavailableError extends Error {
   override readonly name = 'KernelAssetUnavailableError'

@@ -1,3 +1,5 @@
+import { normalizeHexColor } from '@/ui/base'
+
 export type BorderSide = 'top' | 'right' | 'bottom' | 'left'
 
 export interface CssBorder {
@@ -10,26 +12,6 @@ export interface CssBorder {
 const sides: readonly BorderSide[] = ['top', 'right', 'bottom', 'left']
 const borderStyles = new Set('none hidden dotted dashed solid double groove ridge inset outset'.split(' '))
 const defaultBorder: CssBorder = { style: 'solid', widthPt: 1, color: '#000000' }
-
-/** "#" and six upper-case digits; nothing for colours written in other ways. */
-export function normalizeCssColor(text: string): string | undefined {
-  const color = text.trim()
-  const short = /^#([\da-f])([\da-f])([\da-f])$/i.exec(color)
-  if (short)
-    return `#${short
-      .slice(1)
-      .map((digit) => digit + digit)
-      .join('')}`.toUpperCase()
-  if (/^#[\da-f]{6}$/i.test(color)) return color.toUpperCase()
-  const parts = /^rgba?\(\s*(-?[\d.]+)[\s,]+(-?[\d.]+)[\s,]+(-?[\d.]+)/i.exec(color)
-  if (!parts) return undefined
-  const digits = parts.slice(1).map((part) =>
-    Math.round(Math.min(Math.max(Number(part), 0), 255))
-      .toString(16)
-      .padStart(2, '0'),
-  )
-  return `#${digits.join('')}`.toUpperCase()
-}
 
 /** The borders that a style text gives each side. */
 export function readCssBorders(styleText: string): Partial<Record<BorderSide, CssBorder>> {
@@ -72,7 +54,7 @@ function readBorder(value: string): CssBorder | undefined {
   let found: Partial<CssBorder> = {}
   for (const token of splitValue(value)) {
     const width = /^([\d.]+)(?:pt|px)$/i.exec(token)
-    const color = /^(?:#|rgb)/i.test(token) ? normalizeCssColor(token) : undefined
+    const color = /^(?:#|rgb)/i.test(token) ? normalizeHexColor(token) : undefined
     if (borderStyles.has(token.toLowerCase())) found = { ...found, style: token.toLowerCase() }
     else if (width) found = { ...found, widthPt: Number(width[1]) }
     else if (color) found = { ...found, color }

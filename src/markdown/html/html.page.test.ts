@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import { createMarkdownRenderer } from '../render/renderer'
-import { normalizeCssColor, readCssBorders } from './css-values'
+import { readCssBorders } from './css-values'
 import { htmlToMarkdown } from './markdown'
 
 it.each([
@@ -49,14 +49,6 @@ it('gives back what it was rendered from', () => {
 })
 
 describe('CSS values', () => {
-  it.each([
-    ['abc', undefined],
-    ['#abc', '#AABBCC'],
-    ['rgba(300, 0, 12, .5)', '#FF000C'],
-    ['rgb(1 2 3)', '#010203'],
-    ['red', undefined],
-  ])('%s', (text, color) => expect(normalizeCssColor(text)).toBe(color))
-
   it('give each side its border', () => {
     expect(readCssBorders('border: 2px dashed rgb(1, 2, 3); border-left: 0; border-width: 1pt 3pt')).toEqual({
       top: { style: 'dashed', widthPt: 1, color: '#010203' },

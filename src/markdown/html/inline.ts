@@ -1,6 +1,6 @@
 import { escapeHtml } from '@/ooxml'
+import { normalizeHexColor } from '@/ui/base'
 import { writeDestination } from '../model'
-import { normalizeCssColor } from './css-values'
 
 export interface HtmlConversionOptions {
   /** A line break becomes an HTML one, which may stand alone. */
@@ -60,7 +60,7 @@ export function referenceMarkup(element: Element): string {
 }
 
 function textColor(element: HTMLElement): string | undefined {
-  return normalizeCssColor(element.style?.color || element.getAttribute('color') || '')
+  return normalizeHexColor(element.style?.color || element.getAttribute('color') || '')
 }
 
 export function inlineChildren(element: Node, options: HtmlConversionOptions): string {

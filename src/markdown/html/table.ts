@@ -1,5 +1,6 @@
 import { escapeHtml } from '@/ooxml'
-import { normalizeCssColor, readCssBorders, type CssBorder } from './css-values'
+import { normalizeHexColor } from '@/ui/base'
+import { readCssBorders, type CssBorder } from './css-values'
 import {
   inlineChildren,
   isElement,
@@ -96,7 +97,7 @@ function cellStyle(cell: HTMLElement, table: Element): string {
         `border-${side}:${border.style === 'none' ? 'none' : `${border.widthPt}pt ${border.style} ${border.color}`}`,
       )
   }
-  const background = normalizeCssColor(cell.style?.backgroundColor || cell.getAttribute('bgcolor') || '')
+  const background = normalizeHexColor(cell.style?.backgroundColor || cell.getAttribute('bgcolor') || '')
   if (background) styles.push(`background-color:${background}`)
   const alignment = cell.style?.textAlign || cell.getAttribute('align') || ''
   if (/^(?:left|center|right|justify)$/i.test(alignment)) styles.push(`text-align:${alignment.toLowerCase()}`)

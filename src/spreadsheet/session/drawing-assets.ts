@@ -1,24 +1,5 @@
-import { isCollaborationAssetId } from '@/core/kernels'
+import { parseAssetDataUrl } from '@/core/kernels'
 import type { WorkbookState } from './model'
-
-/** A picture's address that names its bytes by their digest instead of holding them. */
-export function assetDataUrl(mediaType: string, assetId: string): string {
-  if (!isCollaborationAssetId(assetId)) throw new Error(`Invalid asset id ${assetId}`)
-  if (!/^[^;,\s]+$/.test(mediaType)) {
-    throw new Error(`Invalid media type ${JSON.stringify(mediaType)} for asset ${assetId}`)
-  }
-  return `data:${mediaType};asset=${assetId},`
-}
-
-export interface AssetReference {
-  readonly mediaType: string
-  readonly assetId: string
-}
-
-export function parseAssetDataUrl(value: unknown): AssetReference | undefined {
-  const match = typeof value === 'string' && /^data:([^;,\s]+);asset=(sha256-[0-9a-f]{64}),$/.exec(value)
-  return match ? { mediaType: match[1]!, assetId: match[2]! } : undefined
-}
 
 /** The assets that a workbook's drawings name, with their media types. */
 export function referencedDrawingAssets(workbook: WorkbookState): ReadonlyMap<string, string> {

@@ -27,7 +27,7 @@ export {
   WorkbookModel,
 } from './workbook-model'
 export { type Axis, type OutlineGroup, outlineGroupsOf } from './outline-groups'
-export { assetDataUrl, drawingAssets, parseAssetDataUrl, referencedDrawingAssets } from './drawing-assets'
+export { drawingAssets, referencedDrawingAssets } from './drawing-assets'
 export { createXlsxExportConverter, TSV_TO_XLSX_CONVERTER, XLSM_MIME_TYPE, XLSX_MIME_TYPE } from './converters'
 export {
   openDelimitedWorkbookSession,

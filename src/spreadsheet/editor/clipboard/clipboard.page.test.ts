@@ -1,14 +1,5 @@
 import { expect, test } from 'vitest'
-import { parseHtmlColor, readSpreadsheetHtmlTable } from './read-html-table'
-
-test.each([
-  ['rgb(300, 0, 12)', '#ff000c'],
-  ['#abc', '#aabbcc'],
-  ['transparent', undefined],
-  ['', undefined],
-])('the colour %s is %s', (text, color) => {
-  expect(parseHtmlColor(text)?.toLowerCase()).toBe(color)
-})
+import { readSpreadsheetHtmlTable } from './read-html-table'
 
 test('a table of a web page keeps values, merges and looks', () => {
   const html =

@@ -1,3 +1,4 @@
+import { normalizeHexColor } from '@/ui/base'
 import type { CellFont, CellInput, CellStyle } from '../../session'
 import { type CopiedCells, present } from './office-table'
 import type { CopiedMerge } from './spreadsheet-payload'
@@ -50,25 +51,6 @@ export function readSpreadsheetHtmlTable(html: string): CopiedCells | undefined 
   return { cells: cells.map((row) => Array.from({ length: width }, (_, column) => row[column] ?? {})), merges }
 }
 
-/** `#rrggbb` for the notations that other programs write; nothing for names and the rest. */
-export function parseHtmlColor(text: string | null | undefined): string | undefined {
-  const color = text?.trim() ?? ''
-  const short = /^#([\da-f])([\da-f])([\da-f])$/i.exec(color)
-  if (short)
-    return `#${short
-      .slice(1)
-      .map((digit) => digit + digit)
-      .join('')}`
-  if (/^#[\da-f]{6}$/i.test(color)) return color
-  const numbers = /^rgba?\(\s*(\d+)\s*,\s*(\d+)\s*,\s*(\d+)/i.exec(color)
-  return numbers
-    ? `#${numbers
-        .slice(1)
-        .map((number) => Math.min(255, Number(number)).toString(16).padStart(2, '0'))
-        .join('')}`
-    : undefined
-}
-
 const BLOCKS = /^(?:P|DIV|LI|H[1-6]|TR)$/
 
 /** What a cell says, with its line breaks. */
@@ -95,13 +77,13 @@ function readHtmlTableCell(cell: HTMLTableCellElement): CellInput {
     italic: is('I', 'EM') || /italic|oblique/.test(style.fontStyle || own.fontStyle) || undefined,
     underline: is('U') || decoration.includes('underline') || undefined,
     strike: decoration.includes('line-through') || undefined,
-    color: parseHtmlColor(style.color || own.color),
+    color: normalizeHexColor(style.color || own.color),
   })
   const horizontal = /^(?:left|center|right|justify)$/.exec(own.textAlign)?.[0] as CellStyle['horizontalAlignment']
   const vertical = { middle: 'center', top: 'top', bottom: 'bottom' } as const
   const look: CellStyle = present({
     font: Object.keys(font).length ? font : undefined,
-    fill: parseHtmlColor(own.backgroundColor || cell.getAttribute('bgcolor')),
+    fill: normalizeHexColor(own.backgroundColor || (cell.getAttribute('bgcolor') ?? '')),
     horizontalAlignment: horizontal,
     verticalAlignment: vertical[own.verticalAlign as keyof typeof vertical],
     wrapText: text.includes('\n') || undefined,

@@ -1,3 +1,2 @@
-export { parseAssetDataUrl, PICTURE_PLACEHOLDER_DATA_URL } from './asset-data-url'
-export type { AssetReference } from './asset-data-url'
+export { PICTURE_PLACEHOLDER_DATA_URL } from './picture-placeholder'
 export { default as UiImageFormatRibbonGroups } from './UiImageFormatRibbonGroups.vue'
