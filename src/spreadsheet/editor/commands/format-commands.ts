@@ -73,8 +73,12 @@ export const NUMBER_PRESETS = [
 ] as const
 export type NumberPreset = (typeof NUMBER_PRESETS)[number]
 
-export const accountingCode = (sign: string) =>
-  `_("${sign}"* #,##0.00_);_("${sign}"* \\(#,##0.00\\);_("${sign}"* "-"??_);_(@_)`
+/** The sign stands at the left edge of the cell, the numbers below each other. */
+export function accountingCode(sign: string, decimals = 2): string {
+  const number = `#,##0${decimals ? `.${'0'.repeat(decimals)}` : ''}`
+  const start = sign ? `"${sign}"* ` : '* '
+  return `_(${start}${number}_);_(${start}\\(${number}\\);_(${start}"-"${'?'.repeat(decimals)}_);_(@_)`
+}
 
 export function numberPresetCode(preset: NumberPreset, locale: string): string {
   const isChinese = locale.startsWith('zh')

@@ -18,7 +18,7 @@ async function open(range: string) {
   await expect.poll(() => wrapper.find('[data-address="B2"]').exists()).toBe(true)
   wrapper.vm.focusRange(range)
   await nextTick()
-  wrapper.element.querySelector<HTMLElement>('.qrn-kit-xlsx-cell-editor textarea')?.focus()
+  wrapper.find<HTMLElement>('.qrn-kit-xlsx-cell-editor textarea').element.focus()
   return session
 }
 
