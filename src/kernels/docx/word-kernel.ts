@@ -22,7 +22,7 @@ import { NativeHistory } from './history'
 import { labelBlocks } from './lists/labels'
 import { automaticListStarts, layoutStyleSource, reviewNumbering } from './lists/layout-facts'
 import { liveBaseResources, readLiveBase, writeLiveBase } from './live-base'
-import type { MediaRecord } from './media'
+import { checkMediaSize, checkPackageSize, type MediaRecord } from './media'
 import { createPackage } from './package/new-package'
 import { hasPictures, withoutAnchors } from './projection'
 import { ParagraphIds } from './read/context'
@@ -41,6 +41,9 @@ const MANY_BLOCKS = 4096
 
 /** How many blocks callers should ask for at a time. */
 const PAGE_SIZE = 256
+
+/** No document has more parts; an archive with more wants to exhaust the memory. */
+const MOST_ENTRIES = 20_000
 
 /** The package that a document came from. */
 interface Source {
@@ -68,7 +71,8 @@ export class WordKernel {
 
   /** The bytes must not change while the document is open. */
   open(bytes: Uint8Array): void {
-    const file = new OpenXmlPackage(bytes)
+    checkPackageSize(bytes.length)
+    const file = new OpenXmlPackage(bytes, { limits: { entries: MOST_ENTRIES } })
     const read = readDocument(file, this.options)
     this.begin(
       { bytes, file, isNew: false, saver: this.saverFor(file, read) },
@@ -135,7 +139,9 @@ export class WordKernel {
   }
 
   save(): Uint8Array<ArrayBuffer> {
-    return this.saver.save(this.document, this.latest)
+    const bytes = this.saver.save(this.document, this.latest)
+    checkPackageSize(bytes.length)
+    return bytes
   }
 
   /** How the comments are named in the package as it is saved now. */
@@ -152,6 +158,7 @@ export class WordKernel {
 
   /** Keeps bytes that commands will name; an id that is known gets new ones. */
   registerMedia(id: string, media: MediaRecord): void {
+    checkMediaSize(media.bytes.length, media.mimeType)
     this.media.set(id, media)
   }
 

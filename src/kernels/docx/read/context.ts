@@ -135,6 +135,16 @@ export class ReadContext {
   /** Told where each inline node stands; only while a part is written. */
   onOrigin?: (origin: Origin) => void
 
+  /** Reads a part that the document can do without. A damaged one is noted and stays in the package as it is. */
+  readOptional<Value>(path: string, read: () => Value): Value | undefined {
+    try {
+      return read()
+    } catch (error) {
+      this.warnings.push(`${path}: ${error instanceof Error ? error.message : String(error)}`)
+      return undefined
+    }
+  }
+
   private readonly textFormats = new Map<string, TextFormat>()
   private readonly controlIds = new Set<string>()
   private latestRevision: WordRevision | undefined

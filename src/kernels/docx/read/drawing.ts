@@ -11,6 +11,7 @@ import {
 } from '../xml/element'
 import { nodeId, openPart, pathOf, type ReadContext, type SourcePart } from './context'
 import { defined } from './formats'
+import { readChart } from './chart'
 import { readPlacement } from './placement'
 import { readExtendedChart } from './extended-chart'
 import { ShapeReader, WHOLE, wholeBox } from './shape'
@@ -60,7 +61,7 @@ export function readDrawing(
   const at = [0, indexIn(frame, 'a:graphic'), 0, 0].reduce<string>(pathOf, path)
   let advancedObject: AdvancedObject | undefined
   if (content?.name === 'dgm:relIds') advancedObject = readDiagram(context, part, content, shapes, at)
-  else if (content?.name === 'c:chart') advancedObject = { kind: 'chart', relationshipId: content.attributes['r:id'] }
+  else if (content?.name === 'c:chart') advancedObject = readChart(context, part, content)
   else if (content?.name === 'wps:wsp' || content?.name === 'wp:wsp') {
     const rotation = numberOf(findIn(content, 'wps:spPr', 'a:xfrm')?.attributes.rot)
     const flips = findIn(content, 'wps:spPr', 'a:xfrm')?.attributes
@@ -137,9 +138,11 @@ function readDiagram(
     [...part.relationships.values()].find((one) => one.kind === 'diagramDrawing')?.partPath
   if (drawingPath) {
     const drawing = openPart(context.file, drawingPath)
-    const tree = childOf(parseElement(drawing.source), 'dsp:spTree')
     const inner = new ShapeReader(context, drawing)
-    if (tree) inner.readAll(tree, path, WHOLE)
+    context.readOptional(drawingPath, () => {
+      const tree = childOf(parseElement(drawing.source), 'dsp:spTree')
+      if (tree) inner.readAll(tree, path, WHOLE)
+    })
     shapes.elements.push(...inner.elements)
   }
   return defined({

@@ -10,7 +10,10 @@ export function readExtendedChart(
 ): ExtendedChart | undefined {
   const path = part.relationships.get(relationshipId ?? '')?.partPath
   const source = path && context.file.load(path)
-  if (!source) return undefined
+  return source ? context.readOptional(path, () => readPart(source)) : undefined
+}
+
+function readPart(source: string): ExtendedChart {
   const root = parseElement(source)
   const chart = childOf(root, 'cx:chart')
   const region = findIn(chart, 'cx:plotArea', 'cx:plotAreaRegion')

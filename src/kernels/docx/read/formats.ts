@@ -1,3 +1,4 @@
+import { EMU_PER_POINT } from '@/ooxml'
 import type { EffectColor, LineHeightRule, ParagraphBorder, ParagraphFormat, TabStop, TextFormat } from '@/word/model'
 import { childOf, childrenNamed, isOn, numberOf, pointsOf, switchOf, valueOf, type XmlElement } from '../xml/element'
 import { themeColor, themeFont, type WordTheme } from './theme'
@@ -124,7 +125,7 @@ export function readTextFormat(theme: WordTheme, element: XmlElement | undefined
 
 const emuPoints = (text: string | undefined) => {
   const value = numberOf(text)
-  return value === undefined ? undefined : value / 12_700
+  return value === undefined ? undefined : value / EMU_PER_POINT
 }
 const share = (text: string | undefined) => {
   const value = numberOf(text)

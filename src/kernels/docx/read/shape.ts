@@ -1,3 +1,4 @@
+import { EMU_PER_PIXEL } from '@/ooxml'
 import type { DrawingGradient, Point } from '@/graphics/shapes'
 import { blockText, type CustomGeometry, type PathCommand, type WordDrawingElement } from '@/word/model'
 import {
@@ -23,7 +24,7 @@ export interface Frame {
   readonly scaleY: number
 }
 
-export const WHOLE: Frame = { x: 0, y: 0, scaleX: 1 / 9525, scaleY: 1 / 9525 }
+export const WHOLE: Frame = { x: 0, y: 0, scaleX: 1 / EMU_PER_PIXEL, scaleY: 1 / EMU_PER_PIXEL }
 
 interface Box {
   readonly x: number
@@ -114,7 +115,7 @@ function readLine(theme: WordTheme, line: XmlElement | undefined, style: XmlElem
   const solid = childOf(line, 'a:solidFill')
   const color = solid ? readDrawingColor(theme, solid, styleColor?.hex) : styleColor
   if (!color) return { stroke: 'none', strokeWidth: 0 }
-  const width = numberOf(line?.attributes.w) ?? LINE_WIDTHS[index] ?? 9525
+  const width = numberOf(line?.attributes.w) ?? LINE_WIDTHS[index] ?? EMU_PER_PIXEL
   const dash = childOf(line, 'a:prstDash')?.attributes.val
   const arrow = (name: string) => {
     const type = childOf(line, name)?.attributes.type
@@ -123,7 +124,7 @@ function readLine(theme: WordTheme, line: XmlElement | undefined, style: XmlElem
   return defined({
     stroke: `#${color.hex}`,
     strokeOpacity: color.opacity,
-    strokeWidth: round(width / 9525),
+    strokeWidth: round(width / EMU_PER_PIXEL),
     strokeDash: dash && dash !== 'solid' ? dash : undefined,
     startArrow: arrow('a:headEnd'),
     endArrow: arrow('a:tailEnd'),

@@ -1,3 +1,4 @@
+import { EMU_PER_PIXEL } from '@/ooxml'
 import {
   blockText,
   type DrawingNode,
@@ -30,7 +31,7 @@ const UNITS: Readonly<Record<string, number>> = {
   cm: 96 / 2.54,
   mm: 9.6 / 2.54,
   pc: 16,
-  emu: 1 / 9525,
+  emu: 1 / EMU_PER_PIXEL,
 }
 
 /** A length in pixels; a bare number counts pixels, or a group's own units by `scale`. */

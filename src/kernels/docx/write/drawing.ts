@@ -1,4 +1,4 @@
-import { escapeXml10Text } from '@/ooxml'
+import { EMU_PER_PIXEL, escapeXml10Text } from '@/ooxml'
 import { presetShapeNames } from '@/graphics/shapes'
 import type {
   DrawingNode,
@@ -28,7 +28,7 @@ const namespaces = (isStrict: boolean) => {
   }
 }
 
-const emu = (pixels: number | undefined) => Math.round((pixels ?? 0) * 9525)
+const emu = (pixels: number | undefined) => Math.round((pixels ?? 0) * EMU_PER_PIXEL)
 const thousandths = (share: number | undefined) => (share ? Math.round(share * 100_000) : undefined)
 
 type ObjectLike = PictureNode | DrawingNode | ShapeNode
@@ -119,9 +119,13 @@ function graphicOf(node: ObjectLike, source: SourceNode): string | undefined {
   const { node: before } = source
   if (!xml || before.type !== node.type) return undefined
   if (node.type === 'inlineDrawing') {
+    // Charts and diagrams have parts of their own, which this only refers to.
+    if (node.advancedObject) return xml
     const one = before as DrawingNode
-    const isSame = saysTheSame(node.elements, one.elements) && saysTheSame(node.advancedObject, one.advancedObject)
-    return isSame && saysTheSame([node.widthPx, node.heightPx], [one.widthPx, one.heightPx]) ? xml : undefined
+    return saysTheSame(node.elements, one.elements) &&
+      saysTheSame([node.widthPx, node.heightPx], [one.widthPx, one.heightPx])
+      ? xml
+      : undefined
   }
   if (node.type !== 'inlinePicture') return undefined
   const one = before as PictureNode

@@ -1,3 +1,4 @@
+import { EMU_PER_POINT } from '@/ooxml'
 import type { EffectColor, EffectGradient, TextEffects, TextFormat } from '@/word/model'
 import { HIGHLIGHTS } from '../read/formats'
 import { hex, type Property, type PropertyRules, tag, toggle, units, valueTag } from './property-table'
@@ -75,7 +76,7 @@ function writePaint({
 function writeEffects(effects: TextEffects | undefined): string {
   if (!effects) return ''
   const { glow, shadow, reflection, outline, fill } = effects
-  const emu = (points: number | undefined) => units(points ?? 0, 12_700)
+  const emu = (points: number | undefined) => units(points ?? 0, EMU_PER_POINT)
   return (
     (glow ? `<w14:glow w14:rad="${emu(glow.radiusPt)}">${writeColor(glow.color)}</w14:glow>` : '') +
     (shadow

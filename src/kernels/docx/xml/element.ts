@@ -1,4 +1,13 @@
-import { chosenXmlBranch, readXmlElement, xmlChild, xmlChildren, type XmlElement, xmlNumber, XmlScanner } from '@/ooxml'
+import {
+  EMU_PER_PIXEL,
+  chosenXmlBranch,
+  readXmlElement,
+  xmlChild,
+  xmlChildren,
+  type XmlElement,
+  xmlNumber,
+  XmlScanner,
+} from '@/ooxml'
 
 export type { XmlElement }
 export { readXmlElement as readElement, xmlChild as childOf, xmlChildren as childrenNamed, xmlNumber as numberOf }
@@ -109,7 +118,7 @@ export function pointsOf(text: string | undefined, perPoint = 20): number | unde
 /** English metric units as CSS pixels. */
 export function pixelsOfEmu(text: string | undefined): number | undefined {
   const value = xmlNumber(text)
-  return value === undefined ? undefined : Math.round((value / 9525) * 1000) / 1000
+  return value === undefined ? undefined : Math.round((value / EMU_PER_PIXEL) * 1000) / 1000
 }
 
 const UNDERSTOOD = new Set(['wps', 'wpg', 'wpc', 'wp14', 'w14', 'w15', 'a14', 'c14', 'cx', 'cx1', 'cx2', 'cx4', 'am3d'])
