@@ -97,6 +97,7 @@ export type { SourceWorkspace } from './transaction/overlay'
 export type { SourceMutationOptions } from './transaction/removal-hook'
 export { type PreparedSourceMutationTransaction, prepareSourceMutationTransaction } from './transaction/transaction'
 export { applySourceXmlMutationSequence } from './transaction/xml-mutation'
+export { EMU_PER_PIXEL, EMU_PER_POINT } from './units'
 export {
   assertValidXml10String,
   decodeXmlEntities,

@@ -1,3 +1,4 @@
+import { EMU_PER_POINT } from '@/ooxml'
 import type { ChartTextRun } from '../canvas'
 import {
   attributeOf,
@@ -286,7 +287,7 @@ function scatterLook(node: Element, schemeColors: SchemeColors): DrawingmlChartS
   return present({
     smooth: toFlag(childOf(node, 'smooth')),
     lineColor: childOf(line, 'a:noFill') ? 'none' : fillColor(line, schemeColors),
-    lineWidthPt: width !== undefined && width >= 0 ? width / 12_700 : undefined,
+    lineWidthPt: width !== undefined && width >= 0 ? width / EMU_PER_POINT : undefined,
     marker:
       marker &&
       present({

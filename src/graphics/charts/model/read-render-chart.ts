@@ -1,3 +1,4 @@
+import { EMU_PER_POINT } from '@/ooxml'
 import {
   attributeOf,
   chartParts,
@@ -166,7 +167,7 @@ function reader(schemeColors: SchemeColors) {
     return present({
       color: childOf(node, 'a:noFill') ? 'none' : color(node),
       // Four units make a point.
-      width: width === undefined ? undefined : width / 12_700 / 4,
+      width: width === undefined ? undefined : width / EMU_PER_POINT / 4,
       dash: attributeOf(childOf(node, 'a:prstDash'), 'val'),
       cap: attributeOf(node, 'cap'),
       join: join?.localName,

@@ -1,4 +1,4 @@
-import { type OpenXmlPackage, parseXmlString, toDataUrl } from '@/ooxml'
+import { EMU_PER_PIXEL, EMU_PER_POINT, type OpenXmlPackage, parseXmlString, toDataUrl } from '@/ooxml'
 import { parseDrawingmlCustomGeometry } from '@/graphics/shapes'
 import type { ChartRecord, DrawingRecord, DrawingStyle, ObjectAnchor, WorkbookTheme } from '@/spreadsheet/session/model'
 import { attempt } from '../package/damaged-part'
@@ -13,7 +13,7 @@ import {
 } from '../package/xml-tree'
 import { readChart } from './chart-reader'
 import { readDrawingColor } from './drawing-color'
-import { anchorOf, EMU_PER_PIXEL, type GridPoint, type SheetGeometry } from './sheet-geometry'
+import { anchorOf, type GridPoint, type SheetGeometry } from './sheet-geometry'
 
 export interface DrawingReading {
   readonly drawings: readonly DrawingRecord[]
@@ -247,7 +247,7 @@ function readStyle(properties: XmlNode | undefined, theme: WorkbookTheme): Drawi
       ? { lineColor: lineColor.color, ...(lineColor.opacity === undefined ? {} : { lineOpacity: lineColor.opacity }) }
       : {}),
     ...(childOf(line, 'a:noFill') ? { lineEnabled: false } : {}),
-    ...(width ? { lineWidth: width / 12_700 } : {}),
+    ...(width ? { lineWidth: width / EMU_PER_POINT } : {}),
     ...(line?.attributes.cap
       ? { lineCap: { rnd: 'round', sq: 'square' }[line.attributes.cap] ?? line.attributes.cap }
       : {}),

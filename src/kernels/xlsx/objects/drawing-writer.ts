@@ -1,5 +1,5 @@
 import { drawingmlCustomGeometryXml } from '@/graphics/shapes'
-import { escapeXml10Attribute, escapeXml10Text, parseDataUrl } from '@/ooxml'
+import { EMU_PER_PIXEL, EMU_PER_POINT, escapeXml10Attribute, escapeXml10Text, parseDataUrl } from '@/ooxml'
 import type { ChartData, ChartRecord, DrawingRecord, DrawingStyle, ObjectAnchor } from '@/spreadsheet/session/model'
 import { KernelFailure } from '@/kernels/frame'
 import { sideText } from '../package/damaged-part'
@@ -10,7 +10,7 @@ import type { Sheet } from '../store'
 import { writeChart } from './chart-writer'
 import { writeDrawingColor } from './drawing-color'
 import { presetOf } from './drawing-reader'
-import { EMU_PER_PIXEL, type SheetGeometry } from './sheet-geometry'
+import { type SheetGeometry } from './sheet-geometry'
 
 const SHEET_DRAWING = 'http://schemas.openxmlformats.org/drawingml/2006/spreadsheetDrawing'
 const DRAWING = 'http://schemas.openxmlformats.org/drawingml/2006/main'
@@ -471,7 +471,7 @@ function lineXml({
 }: DrawingStyle = {}): string {
   if (!lineEnabled) return '<a:ln><a:noFill/></a:ln>'
   const dash = lineDash ? `<a:prstDash val="${DASHES[lineDash]}"/>` : ''
-  return `<a:ln w="${Math.round(lineWidth * 12_700)}"><a:solidFill>${writeDrawingColor(lineColor, lineOpacity)}</a:solidFill>${dash}</a:ln>`
+  return `<a:ln w="${Math.round(lineWidth * EMU_PER_POINT)}"><a:solidFill>${writeDrawingColor(lineColor, lineOpacity)}</a:solidFill>${dash}</a:ln>`
 }
 
 function shadowXml({ shadow }: DrawingStyle = {}): string {

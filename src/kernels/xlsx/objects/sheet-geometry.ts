@@ -8,9 +8,6 @@ import {
 import { charactersFromFileWidth } from '../package/sheet-settings'
 import { LAST_COLUMN, LAST_ROW, type RowFormatTable, type Sheet } from '../store'
 
-/** English Metric Units in a pixel, 96 an inch. */
-export const EMU_PER_PIXEL = 9525
-
 /** A place over the cells: the cell, and pixels from its upper left corner. */
 export interface GridPoint {
   readonly row: number
