@@ -1,0 +1,130 @@
+import { computed, nextTick } from 'vue'
+import { editorDialogs, type EditorI18nHolder } from '@/ui/base'
+import { readSystemClipboard, writeSystemClipboard } from '@/ui/canvas'
+import { splitFrontMatter, type BlockKind, type BlockOptions, type MarkdownSelection, type TextMark } from '../model'
+import { importRichText } from './clipboard'
+import {
+  addFrontMatterCommand,
+  insertBlockCommand,
+  paragraphStyleAt,
+  paragraphStyleCommand,
+  pasteCommand,
+  toggleTaskAction,
+  type ParagraphStyle,
+  type TextCommand,
+} from './text-commands'
+import type { MarkdownDocumentState } from './use-markdown-document'
+import type { MarkdownPanes } from './use-panes'
+
+export type ClipboardCommand = 'copy' | 'cut' | 'paste'
+
+export interface MarkdownEditingOptions {
+  readonly state: MarkdownDocumentState
+  readonly panes: MarkdownPanes
+  readonly i18n: EditorI18nHolder
+  readonly isReadonly: () => boolean
+  readonly fileName: () => string
+  readonly onError: (error: unknown) => void
+}
+
+/** Looking for a paragraph's style takes the whole text. */
+const maxStyledLength = 200_000
+
+/** What the user's commands do to the text. In a read-only document they do nothing. */
+export function useEditing({ state, panes, i18n, isReadonly, fileName, onError }: MarkdownEditingOptions) {
+  const { session, document, selection, structure } = state
+  const { sourceEditor, showsSource, wantedMode } = panes
+  const content = () => session.getDocument().content
+
+  function select(next: Partial<MarkdownSelection>, reveal = false) {
+    sourceEditor.value?.setSelection(state.select(next), reveal)
+  }
+
+  /** One step of the user, with what is selected after it. */
+  function run({ action, selection: next }: TextCommand) {
+    if (isReadonly()) return
+    state.apply(action)
+    select(next ?? session.getSelection())
+    sourceEditor.value?.focus()
+  }
+
+  /** Stands in where the system doesn't let a page read its clipboard. */
+  let lastCopied = ''
+
+  return {
+    select,
+    style: computed(() => {
+      const text = document.value.length < maxStyledLength ? document.value.content : ''
+      return paragraphStyleAt(text, Math.min(selection.value.start, text.length))
+    }),
+    insertBlock: (kind: BlockKind, options?: BlockOptions) =>
+      run(insertBlockCommand(content(), session.getSelection(), kind, options)),
+    applyStyle: (style: ParagraphStyle) => run(paragraphStyleCommand(content(), session.getSelection(), style)),
+    step(direction: 'undo' | 'redo') {
+      if (isReadonly()) return
+      session[direction]()
+      select(session.getSelection(), true)
+    },
+    async mark(mark: TextMark) {
+      if (isReadonly()) return
+      const href =
+        mark === 'link' &&
+        (await editorDialogs.prompt(i18n.value.t('markdown.linkPrompt'), {
+          title: i18n.value.t('markdown.linkTitle'),
+          value: 'https://',
+        }))
+      if (mark === 'link' && !href) return
+      const { start, end } = session.getSelection()
+      run({ action: { type: 'formatText', range: { start, end }, mark, ...(href && { href }) } })
+    },
+    async runClipboard(command: ClipboardCommand) {
+      const range = session.getSelection()
+      if (!showsSource.value) {
+        if (command === 'copy') await writeSystemClipboard({ plainText: String(getSelection() ?? '') })
+        return
+      }
+      const selected = content().slice(range.start, range.end)
+      if (command === 'paste') {
+        const { html, plainText } = await readSystemClipboard()
+        const text = importRichText(html, plainText) ?? (plainText || lastCopied)
+        if (text) run(pasteCommand(content(), range, text))
+      } else if (selected) {
+        lastCopied = selected
+        await writeSystemClipboard({ plainText: selected })
+        if (command === 'cut') run({ action: { type: 'deleteText', range } })
+      }
+    },
+    /** Rich text becomes Markdown; plain text is left to the source view. */
+    pasteRichText(event: ClipboardEvent) {
+      const { clipboardData } = event
+      if (isReadonly() || !clipboardData) return
+      const text = importRichText(clipboardData.getData('text/html'), clipboardData.getData('text/plain'))
+      if (text === undefined) return
+      event.preventDefault()
+      event.stopPropagation()
+      run(pasteCommand(content(), session.getSelection(), text))
+    },
+    async editFrontMatter() {
+      if (isReadonly()) return
+      try {
+        const added = addFrontMatterCommand(content(), fileName())
+        if (added) state.apply(added.action, { selection: session.getSelection() })
+      } catch (error) {
+        onError(error)
+        return
+      }
+      if (!showsSource.value) wantedMode.value = 'source'
+      await nextTick()
+      select({ ...splitFrontMatter(content())!.contentRange, direction: 'forward' }, true)
+      sourceEditor.value?.focus()
+    },
+    /** False when the preview lags behind the text, so that the line may be another by now. */
+    toggleTask(line: number): boolean {
+      const action = structure.value?.source === content() ? toggleTaskAction(content(), line) : undefined
+      if (action) state.apply(action)
+      return !!action
+    },
+  }
+}
+
+export type MarkdownEditing = ReturnType<typeof useEditing>

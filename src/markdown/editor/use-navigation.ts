@@ -1,0 +1,96 @@
+import { computed, nextTick, onBeforeUnmount, shallowRef, watch } from 'vue'
+import { useFindReplace } from '@/ui/tools'
+import { createFindHighlighter, previewTextSelector, revealRenderedMatch } from '../find/find-highlighter'
+import { createMarkdownFindSource, type MarkdownMatch } from '../find/find-source'
+import type { MarkdownAction, SourceRange } from '../model'
+import { lineOffset } from './text-commands'
+import type { MarkdownEditing } from './use-editing'
+import type { MarkdownDocumentState } from './use-markdown-document'
+import type { MarkdownPanes } from './use-panes'
+
+/** Beyond that, finding the heading above the caret would slow down typing. */
+const maxFollowedLength = 200_000
+
+/** Outline, search, and bringing places of the source into view, whatever shows them. */
+export function useNavigation(
+  state: MarkdownDocumentState,
+  panes: MarkdownPanes,
+  { select }: MarkdownEditing,
+  isReadonly: () => boolean,
+) {
+  const { session, document, selection, structure } = state
+  const { sourceEditor, preview, mode, showsSource } = panes
+
+  const headings = computed(() => structure.value?.structure.headings ?? [])
+  const activeHeading = computed(() => {
+    const { source = '' } = structure.value ?? {}
+    const { start } = selection.value
+    if (source.length > maxFollowedLength) return undefined
+    return headings.value.findLast(({ line }) => lineOffset(source, line) <= start)?.id
+  })
+  function goToHeading(id: string) {
+    if (!showsSource.value) {
+      preview.value?.scrollToHeading(id)
+      return
+    }
+    panes.leadBySource()
+    const { line } = headings.value.find((heading) => heading.id === id)!
+    const offset = lineOffset(session.getDocument().content, line)
+    select({ start: offset, end: offset }, true)
+  }
+
+  async function revealRange(range: SourceRange, query = '', matchIndex = 0) {
+    select({ ...range, direction: 'forward' }, true)
+    if (showsSource.value) return
+    await nextTick()
+    const section = preview.value?.sectionAt(range.start)
+    if (!section) return
+    const { content } = session.getDocument()
+    revealRenderedMatch({
+      content,
+      match: range,
+      matchIndex,
+      query: query || content.slice(range.start, range.end),
+      root: section.element,
+      selector: previewTextSelector,
+    })
+  }
+
+  const highlighter = createFindHighlighter(() => {
+    const view = sourceEditor.value
+    if (showsSource.value && view) return { kind: 'source', textRange: (range) => view.textRange(range) }
+    const root = preview.value?.root
+    return root ? { kind: 'rendered', root, selector: previewTextSelector } : undefined
+  })
+  let matches: readonly MarkdownMatch[] = []
+  const findSource = createMarkdownFindSource({
+    document: () => document.value,
+    replace: (ranges, text) =>
+      state.apply(ranges.toReversed().map((range): MarkdownAction => ({ type: 'replaceText', range, text }))),
+    reveal({ anchor }) {
+      // Only matches of the same section count: the others may not be drawn.
+      const section = preview.value?.sectionAt(anchor.start)
+      const before = matches.filter(
+        (match) => section && match.anchor.start >= section.start && match.anchor.start < anchor.start,
+      )
+      return revealRange(anchor, find.query.value, before.length)
+    },
+    highlight(found, activeId) {
+      matches = found
+      highlighter.setFromMatches(find.query.value, found, activeId)
+    },
+  })
+  const find = useFindReplace(shallowRef(findSource), { readonly: isReadonly })
+  watch([mode, structure], () => highlighter.refresh(), { flush: 'post' })
+  onBeforeUnmount(() => highlighter.dispose())
+
+  return {
+    headings,
+    activeHeading,
+    goToHeading,
+    revealRange,
+    find,
+    /** The source draws other lines with the next frame. */
+    markAfterScroll: () => matches.length && requestAnimationFrame(() => highlighter.refresh()),
+  }
+}

@@ -1,0 +1,54 @@
+import { computed, onBeforeUnmount, onMounted, shallowRef, useTemplateRef } from 'vue'
+import type MarkdownPreview from '../preview/MarkdownPreview.vue'
+import type MarkdownSourceEditor from '../source/MarkdownSourceEditor.vue'
+
+export type MarkdownViewMode = 'source' | 'split' | 'preview'
+
+/** Side by side needs so many pixels. */
+const minSplitWidth = 720
+
+/** Source and preview, and which of them stand on the screen. */
+export function usePanes(firstMode: MarkdownViewMode) {
+  const sourceEditor = useTemplateRef<InstanceType<typeof MarkdownSourceEditor>>('sourceEditor')
+  const preview = useTemplateRef<InstanceType<typeof MarkdownPreview>>('preview')
+  const paneBox = useTemplateRef<HTMLElement>('paneBox')
+  const wantedMode = shallowRef(firstMode)
+  const isNarrow = shallowRef(false)
+  const mode = computed(() => (wantedMode.value === 'split' && isNarrow.value ? 'source' : wantedMode.value))
+
+  let resized: ResizeObserver | undefined
+  onMounted(() => {
+    resized = new ResizeObserver(([entry]) => {
+      const { width } = entry!.contentRect
+      // Without width it is only hidden.
+      if (width) isNarrow.value = width < minSplitWidth
+    })
+    resized.observe(paneBox.value!)
+  })
+  onBeforeUnmount(() => resized?.disconnect())
+
+  /** The pane that was touched last takes the other along. */
+  let leading: 'source' | 'preview' = 'source'
+  return {
+    sourceEditor,
+    preview,
+    wantedMode,
+    mode,
+    showsSource: computed(() => mode.value !== 'preview'),
+    showsPreview: computed(() => mode.value !== 'source'),
+    lead({ target }: Event) {
+      leading = preview.value?.$el.contains(target) ? 'preview' : 'source'
+    },
+    leadBySource() {
+      leading = 'source'
+    },
+    followScroll({ target }: Event) {
+      if (mode.value !== 'split' || !sourceEditor.value || !preview.value) return
+      const [leader, follower] =
+        leading === 'source' ? [sourceEditor.value, preview.value] : [preview.value, sourceEditor.value]
+      if (leader.$el.contains(target)) follower.scrollToLine(leader.getTopLine())
+    },
+  }
+}
+
+export type MarkdownPanes = ReturnType<typeof usePanes>
