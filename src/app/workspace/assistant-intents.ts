@@ -1,3 +1,4 @@
+import { failureText } from '@/ui/base'
 import { AppFailure } from '../failure'
 import type { AssistantCommand } from '../host/assistant-command'
 import { type ActivityEntry, logActivity } from './activity-log'
@@ -5,7 +6,7 @@ import type { AppFormat } from './format-table'
 import { createNewDocument, openDraft } from './opening'
 import { enterEditing, finishEditing } from './phone-editing'
 import { loadDraftHistory } from './draft-history'
-import { activeTab, formatRow, HOME, reportError, showPanel, type Workspace } from './workspace'
+import { activeTab, createAppI18n, formatRow, HOME, reportError, showPanel, textOf, type Workspace } from './workspace'
 
 let intents = 0
 
@@ -18,7 +19,7 @@ export async function runAssistantIntent(workspace: Workspace, command: Assistan
     id: `assistant-intent-${Date.now()}-${++intents}`,
     at: new Date().toISOString(),
     op: 'intent.execute',
-    title: assistantIntentTitle(command),
+    title: titleOf(workspace, command),
     summary: { harmonyos: 'HarmonyOS Intents Kit', ios: 'iOS', android: 'Android' }[command.source],
     status: 'running',
     detail: JSON.stringify(command, null, 2),
@@ -29,7 +30,7 @@ export async function runAssistantIntent(workspace: Workspace, command: Assistan
     await execute(workspace, command)
     logActivity(workspace, { ...entry, status: 'ok', durationMs: durationMs(), target: state.activeId })
   } catch (error) {
-    const detail = error instanceof Error ? error.message : String(error)
+    const detail = failureText(createAppI18n(state.settings), error)
     logActivity(workspace, { ...entry, status: 'error', durationMs: durationMs(), detail })
     reportError(workspace, error)
   }
@@ -64,15 +65,19 @@ async function execute(workspace: Workspace, { command, format, mode }: Assistan
   }
 }
 
-export function assistantIntentTitle({ command, format, mode, source }: AssistantCommand): string {
-  const speaker = source === 'harmonyos' ? '小艺' : '系统助手'
-  const actions: Readonly<Record<AssistantCommand['command'], string>> = {
-    home: '打开文档工作区首页',
-    activity: '打开 AI 活动',
-    recent: '查看最近文档',
-    'open-recent': '打开最近文档',
-    'new-document': `新建 ${format?.toUpperCase() ?? '文档'}`,
-    'set-mode': `切换${mode === 'editing' ? '编辑' : '阅读'}模式`,
-  }
-  return speaker + actions[command]
+const titles = {
+  home: 'intent.home',
+  activity: 'intent.activity',
+  recent: 'intent.recent',
+  'open-recent': 'intent.openRecent',
+  'new-document': 'intent.newDocument',
+} as const
+
+/** What the activity log calls it, in the language of the settings. */
+function titleOf(workspace: Workspace, { command, format, mode, source }: AssistantCommand): string {
+  const key = command === 'set-mode' ? (mode === 'editing' ? 'intent.edit' : 'intent.read') : titles[command]
+  return textOf(workspace, key, {
+    assistant: textOf(workspace, source === 'harmonyos' ? 'intent.xiaoyi' : 'intent.assistant'),
+    format: format?.toUpperCase() ?? textOf(workspace, 'intent.document'),
+  })
 }

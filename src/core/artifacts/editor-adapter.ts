@@ -167,7 +167,7 @@ export function createSurfaceAdapter(
       if (failure) throw new Error(String(failure))
       await new Promise((resolve) => setTimeout(resolve, surfaceInterval))
     }
-    throw new Error('文件加载超时，请重新打开。')
+    throw Object.assign(new Error('文件加载超时，请重新打开。'), { code: 'LoadTimeout' })
   }
   return adapter
 }

@@ -6,6 +6,7 @@ export const ribbonTexts = /* @__PURE__ */ defineTexts({
   'colorPicker.pick': ['Pick from the page', '从页面取色'],
   'colorPicker.standard': ['Standard colours', '标准颜色'],
   'colorPicker.theme': ['Theme colours', '主题颜色'],
+  'file.commands': ['File', '文件'],
   'font.bold': ['Bold', '加粗'],
   'font.changeCase': ['Change case', '更改大小写'],
   'font.clearFormatting': ['Clear formatting', '清除格式'],

@@ -11,6 +11,7 @@ export const shellTexts = /* @__PURE__ */ defineTexts({
   'ribbon.moreTabs': ['More tabs', '更多选项卡'],
   'ribbon.scrollLeft': ['Scroll left', '向左滚动'],
   'ribbon.scrollRight': ['Scroll right', '向右滚动'],
+  'select.placeholder': ['Select', '请选择'],
   'search.clear': ['Clear the search', '清除搜索'],
   'search.find': ['Find', '查找'],
   'search.placeholder': ['Find in document', '在文档中查找'],

@@ -1,36 +1,42 @@
-import type { MenuItem } from '@/ui/base'
+import type { EditorI18n, MenuItem } from '@/ui/base'
+import { toolTexts } from './texts'
+
+/** The menus of several editors say these, wherever their texts come from. */
+function textsOf(i18n: EditorI18n): EditorI18n {
+  i18n.registerCatalogs(toolTexts)
+  return i18n
+}
 
 /** Entries of the menu of border styles. */
-export const tableBorderStyleItems = (): MenuItem[] => [
-  { id: 'single', label: 'Solid' },
-  { id: 'dashed', label: 'Dashed' },
-  { id: 'dotted', label: 'Dotted' },
-  { id: 'double', label: 'Double' },
-]
+export const tableBorderStyleItems = (i18n: EditorI18n): MenuItem[] =>
+  ['single', 'dashed', 'dotted', 'double'].map((id) => ({ id, label: textsOf(i18n).t(`borders.${id}`) }))
 
 /** Entries of the menu of border widths; an id is the width in points. */
-export const tableBorderWidthItems = (): MenuItem[] =>
-  [0.5, 0.75, 1, 1.5, 2.25, 3, 4.5].map((width) => ({ id: String(width), label: `${width} pt` }))
+export const tableBorderWidthItems = (i18n: EditorI18n): MenuItem[] =>
+  [0.5, 0.75, 1, 1.5, 2.25, 3, 4.5].map((width) => ({
+    id: String(width),
+    label: textsOf(i18n).t('borders.width', { width: i18n.number(width) }),
+  }))
 
 const borders = [
-  ['bottom', 'Bottom Border'],
-  ['top', 'Top Border'],
-  ['left', 'Left Border'],
-  ['right', 'Right Border'],
-  ['none', 'No Border'],
-  ['all', 'All Borders'],
-  ['outside', 'Outside Borders'],
-  ['inside', 'Inside Borders'],
-  ['inside-horizontal', 'Inside Horizontal Border'],
-  ['inside-vertical', 'Inside Vertical Border'],
+  'bottom',
+  'top',
+  'left',
+  'right',
+  'none',
+  'all',
+  'outside',
+  'inside',
+  'inside-horizontal',
+  'inside-vertical',
 ] as const
-export type TableBorderId = (typeof borders)[number][0]
+export type TableBorderId = (typeof borders)[number]
 
 /** Entries of the menu that sets and removes the borders of cells. */
-export const tableBorderMenuItems = (isChecked: (id: TableBorderId) => boolean): MenuItem[] =>
-  borders.map(([id, label]) => ({
+export const tableBorderMenuItems = (i18n: EditorI18n, isChecked: (id: TableBorderId) => boolean): MenuItem[] =>
+  borders.map((id) => ({
     id,
-    label,
+    label: textsOf(i18n).t(`borders.${id}`),
     icon: `border-${id}`,
     ...(id !== 'none' && { checked: isChecked(id) }),
     ...((id === 'none' || id === 'inside-horizontal') && { separatorBefore: true }),

@@ -1,6 +1,21 @@
 import { defineTexts } from '@/ui/base'
 
 export const toolTexts = /* @__PURE__ */ defineTexts({
+  'borders.all': ['All Borders', '所有框线'],
+  'borders.bottom': ['Bottom Border', '下框线'],
+  'borders.dashed': ['Dashed', '虚线'],
+  'borders.dotted': ['Dotted', '点线'],
+  'borders.double': ['Double', '双线'],
+  'borders.inside': ['Inside Borders', '内部框线'],
+  'borders.inside-horizontal': ['Inside Horizontal Border', '内部横框线'],
+  'borders.inside-vertical': ['Inside Vertical Border', '内部竖框线'],
+  'borders.left': ['Left Border', '左框线'],
+  'borders.none': ['No Border', '无框线'],
+  'borders.outside': ['Outside Borders', '外侧框线'],
+  'borders.right': ['Right Border', '右框线'],
+  'borders.single': ['Solid', '实线'],
+  'borders.top': ['Top Border', '上框线'],
+  'borders.width': ['{width} pt', '{width} 磅'],
   'dock.formatPane': ['Format', '格式'],
   'history.redo': ['Redo last action', '恢复上一步操作'],
   'history.redoShortcut': ['Redo (Ctrl+Y or Ctrl+Shift+Z)', '恢复 (Ctrl+Y 或 Ctrl+Shift+Z)'],

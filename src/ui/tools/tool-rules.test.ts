@@ -3,6 +3,7 @@ import { historyMenuItems } from './history-menu'
 import { outlineLabel, visibleOutlineRows } from './outline'
 import { presenceFaces, presenceInitials } from './presence'
 import { handleCommandPaletteShortcut, handleFindShortcut, handleUndoRedoShortcut } from './shortcuts'
+import { EditorI18n } from '@/ui/base'
 import { tableBorderMenuItems } from './table-borders'
 
 /** "Ctrl+Shift+Z" as a key event that records what was done to it. */
@@ -117,7 +118,7 @@ test('the user comes first, who has left is missing, the later record counts', (
 })
 
 test('the borders menu', () => {
-  const items = tableBorderMenuItems((id) => id === 'top')
+  const items = tableBorderMenuItems(new EditorI18n(), (id) => id === 'top')
   expect(items.filter(({ checked }) => checked).map(({ label }) => label)).toEqual(['Top Border'])
   expect(items.filter(({ separatorBefore }) => separatorBefore).map(({ id }) => id)).toEqual([
     'none',

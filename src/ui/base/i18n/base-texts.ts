@@ -49,6 +49,7 @@ export const baseTexts = /* @__PURE__ */ defineTexts({
     'This document would need more memory than is safe. Split it into smaller documents, then open them.',
     '此文档所需内存过大。请将其拆分为较小的文档后再打开。',
   ],
+  'failure.LoadTimeout': ['Loading the file took too long. Open it again.', '文件加载超时，请重新打开。'],
   'failure.NotReadableError': [
     'The file can no longer be read: it was changed, moved or deleted meanwhile. Open it again.',
     '无法继续读取此文件：文件可能已被更改、移动或删除。请重新打开。',
