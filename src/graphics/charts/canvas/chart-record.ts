@@ -1,3 +1,5 @@
+import type { RenderChart } from '../model/render-chart'
+
 /** What the chart canvas draws. Word documents, Markdown and workbooks bring their charts into this form. */
 export interface ChartCanvasRecord {
   /** "column", "bar", "line", "pie", "doughnut", "scatter"; any other kind can't be drawn. */
@@ -46,6 +48,8 @@ export interface ChartCanvasRecord {
   /** The plot of a scatter chart, in fractions of the chart. */
   readonly innerPlot?: { readonly x: number; readonly y: number; readonly width: number; readonly height: number }
   readonly series: readonly ChartCanvasSeries[]
+  /** Shown in place of all else where the fields above can't say it, such as areas or combined charts. */
+  readonly drawing?: RenderChart
 }
 
 export type LegendPosition = 'left' | 'right' | 'topRight' | 'top' | 'bottom'

@@ -1,4 +1,5 @@
 import type { ChartAxis, ChartTitleFormat, LegendPosition } from '../canvas'
+import type { RenderChart } from './render-chart'
 
 export type DrawingmlChartTitleFormat = ChartTitleFormat
 
@@ -64,6 +65,8 @@ export interface DrawingmlChartModel {
   readonly dataLabels?: DrawingmlChartDataLabels
   readonly embeddedWorkbookRelationshipId?: string
   readonly editable: boolean
+  /** How it is drawn where the fields above can't say it all, such as combined charts. */
+  readonly drawing?: RenderChart
 }
 
 export interface DrawingmlChartDataLabels {

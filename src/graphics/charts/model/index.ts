@@ -16,6 +16,7 @@ export type {
 } from './drawingml-chart'
 export type { SchemeColors } from './drawing-colors'
 export { parseDrawingmlChart } from './parse-drawingml-chart'
+export { readChartDrawing } from './read-chart-drawing'
 export { readRenderChart } from './read-render-chart'
 export type * from './render-chart'
 export { type DrawingmlChartChange, synchronizeDrawingmlChart } from './synchronize-drawingml-chart'

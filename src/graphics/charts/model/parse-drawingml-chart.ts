@@ -1,5 +1,6 @@
 import { EMU_PER_POINT } from '@/ooxml'
 import type { ChartTextRun } from '../canvas'
+import { cachedNumbers, cachedPoints, cachedTexts, chartText, present } from './cached-values'
 import {
   attributeOf,
   chartAxes,
@@ -17,6 +18,7 @@ import {
   valueIn,
 } from './chart-xml'
 import { drawingColor, type SchemeColors } from './drawing-colors'
+import { readChartDrawing } from './read-chart-drawing'
 import type {
   DrawingmlChartAxis,
   DrawingmlChartDataLabels,
@@ -26,15 +28,6 @@ import type {
   DrawingmlChartTitleFormat,
 } from './drawingml-chart'
 
-/** No file holds more points than this in one chart; a count beyond it is a fault. */
-const MOST_POINTS = 1_000_000
-
-/** Leaves out what isn't there. */
-export function present<Record extends object>(
-  record: Record,
-): { [Key in keyof Record]: Exclude<Record[Key], undefined> } {
-  return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as never
-}
 const orNothing = <Record extends object>(record: Record): Record | undefined =>
   Object.keys(record).length > 0 ? record : undefined
 
@@ -78,6 +71,7 @@ export function parseDrawingmlChart(root: Node, schemeColors: SchemeColors = () 
     dataLabels: readDataLabels(childOf(plot, 'dLbls')),
     embeddedWorkbookRelationshipId: relationshipId || undefined,
     editable: kind !== 'unsupported',
+    drawing: readChartDrawing(root, schemeColors),
   })
 }
 
@@ -87,15 +81,6 @@ function kindOf(plot: Element | undefined): DrawingmlChartModel['kind'] {
   if (name === 'lineChart' || name === 'line3DChart') return 'line'
   if (name === 'scatterChart') return 'scatter'
   return ['pieChart', 'pie3DChart', 'doughnutChart', 'ofPieChart'].includes(name) ? 'pie' : 'unsupported'
-}
-
-/** The text of a title or of a series' name, typed or taken from a cell. */
-export function chartText(owner: Element | undefined): string | undefined {
-  const paragraphs = descendantsOf(owner, 'a:p')
-  const runs = (paragraph: Element) => descendantsOf(paragraph, 'a:t').map(({ textContent }) => textContent)
-  const typed = paragraphs.map((paragraph) => runs(paragraph).join('')).join('\n')
-  const text = typed.trim() || findIn(childOf(owner, 'tx') ?? owner, 'v')?.textContent?.trim()
-  return text || undefined
 }
 
 /** Colours have no "#" here. */
@@ -215,37 +200,6 @@ function readDataLabels(labels: Element | undefined): DrawingmlChartDataLabels |
     showPercent: flag('showPercent'),
     position: attributeOf(childOf(labels, 'dLblPos'), 'val'),
   })
-}
-
-interface CachedPoints {
-  /** As the file says. */
-  readonly count: number
-  readonly points: ReadonlyMap<number, string>
-}
-
-/** The values that the part keeps of its cells. Of several levels, the innermost. */
-function cachedPoints(owner: Element | undefined): CachedPoints {
-  const count = Math.min(MOST_POINTS, numberIn(owner, 'ptCount') ?? 0)
-  const points = new Map<number, string>()
-  for (const point of descendantsOf(findIn(owner, 'lvl') ?? owner, 'pt')) {
-    const index = toNumber(attributeOf(point, 'idx')) ?? -1
-    if (Number.isInteger(index) && index >= 0 && index < MOST_POINTS) {
-      points.set(index, findIn(point, 'v')?.textContent ?? '')
-    }
-  }
-  return { count, points }
-}
-
-/** A blank is `null`. */
-export const cachedNumbers = (owner: Element | undefined): (number | null)[] =>
-  cachedList(cachedPoints(owner)).map((text) => toNumber(text) ?? null)
-export const cachedTexts = (owner: Element | undefined): string[] =>
-  cachedList(cachedPoints(owner)).map((text) => text ?? '')
-
-function cachedList({ count, points }: CachedPoints): (string | undefined)[] {
-  let length = count
-  for (const index of points.keys()) length = Math.max(length, index + 1)
-  return Array.from({ length }, (_, index) => points.get(index))
 }
 
 function readSeries(

@@ -11,7 +11,7 @@ import {
   toNumber,
 } from './chart-xml'
 import { drawingColor, drawingGradient, type SchemeColors } from './drawing-colors'
-import { cachedNumbers, cachedTexts, chartText, present } from './parse-drawingml-chart'
+import { cachedNumbers, cachedTexts, chartText, present } from './cached-values'
 import { readExtendedRenderChart } from './read-extended-chart'
 import type {
   RenderAxis,

@@ -14,7 +14,7 @@ function schemeColors(file: OpenXmlPackage): SchemeColors {
   return (name) => (theme ? theme.colorScheme?.colors[SLOTS[name] ?? name] : undefined)
 }
 
-/** All charts of a document, in the order of their parts: on slides, and in the newer kinds, as slides draw them. */
+/** All charts of a document, in the order of their parts. */
 const drawAll =
   (onSlides: boolean): Drawings[string] =>
   (bytes) => {
@@ -33,7 +33,7 @@ const drawAll =
       item.append(name.split('/').at(-1)!)
       const box = item.appendChild(document.createElement('div'))
       box.style.cssText = `width: ${WIDTH}px; height: ${HEIGHT}px`
-      if (onSlides || name.includes('chartEx')) {
+      if (onSlides) {
         box.append(renderChartNode({ document }, { chart: readRenderChart(xml, colors), width: WIDTH, height: HEIGHT }))
       } else {
         const data = parseDrawingmlChart(xml, colors)
