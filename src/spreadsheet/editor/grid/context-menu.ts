@@ -59,6 +59,13 @@ export function gridMenu(editor: WorkbookEditor, target: GridMenuTarget): MenuCo
     clearContents: { icon: 'clear-contents', run: () => formats.clear('contents') },
     clearFormats: { icon: 'clear-formatting', run: () => formats.clear('formats') },
   }
+  const formatCells: MenuCommand = {
+    id: 'formatCells',
+    label: `${t('xlsx.panels.numberFormat')}…`,
+    disabled: isReadOnly,
+    separatorBefore: true,
+    run: () => panels.open('numberFormat'),
+  }
   const sort = entries((key) => t(key.replace('xlsx.grid', 'xlsx.ribbon')), isReadOnly, {
     sortAscending: { icon: 'arrow-up', run: () => data.sort('ascending') },
     sortDescending: { icon: 'arrow-down', run: () => data.sort('descending') },
@@ -101,6 +108,7 @@ export function gridMenu(editor: WorkbookEditor, target: GridMenuTarget): MenuCo
         [isRow ? 'unhideRows' : 'unhideColumns']: { icon: 'eye', run: () => sheets.setHidden(target, false) },
       }).map((entry) => ({ ...entry, separatorBefore: false })),
       ...sort,
+      formatCells,
     ]
   }
 
@@ -121,6 +129,7 @@ export function gridMenu(editor: WorkbookEditor, target: GridMenuTarget): MenuCo
     }),
     ...entries(t, isReadOnly, clear),
     ...sort,
+    formatCells,
   ]
 }
 

@@ -181,6 +181,10 @@ export function createGridKeyboard(ports: GridKeyboardPorts): (event: KeyboardEv
       else return false
       return true
     }
+    if (code === 'Digit1') {
+      panels.open('numberFormat')
+      return true
+    }
     const toggles = { b: 'bold', i: 'italic', u: 'underline', 5: 'strike' } as const
     if (letter in toggles) formats.toggle(toggles[letter as keyof typeof toggles])
     else if (letter === 'd') data.fill('down')
