@@ -49,7 +49,7 @@ export function writeRuns(
   const text = runs.map((run) => run.text).join('')
   writeValue(context, sheet, row, column, text || null)
   if (text && runs.some(({ font }) => font && Object.keys(font).length > 0)) {
-    sheet.cells.setText(row, column, context.workbook.texts.append(text, runs))
+    sheet.cells.setText(row, column, context.workbook.texts.append(text, context.looks.withOwnColors(runs)))
   }
 }
 

@@ -91,7 +91,7 @@ export class ActionContext {
 
   /** The index under which a look stands in grids: its format plus one. `base` is the grid's index that it came from. */
   styleIndex(style: CellStyle, base: number): number {
-    return this.workbook.styles.add(withoutEmptyBorders(style), base ? base - 1 : 0) + 1
+    return this.workbook.styles.add(this.looks.withOwnColors(withoutEmptyBorders(style)), base ? base - 1 : 0) + 1
   }
 }
 

@@ -47,6 +47,20 @@ test('attributes by which others refer to cells are reported and saved', () => {
   expect(OpenWorkbook.open(saved, CLOCK).introduce().model.worksheets[0]!.cells.A1).not.toHaveProperty('anchors')
 })
 
+test('a new colour takes the place of one from the theme', () => {
+  const bytes = fileOf(workbookOf({ A1: { value: 1, style: { font: { color: '#123456' } } } }), {
+    'xl/styles.xml': (text) => text.replace('<color rgb="FF123456"/>', '<color theme="4" tint="0.4"/>'),
+  })
+  const workbook = OpenWorkbook.open(bytes, CLOCK)
+  const fontOf = (one: OpenWorkbook) => one.introduce().model.worksheets[0]!.cells.A1?.style?.font
+  expect(fontOf(workbook)).toMatchObject({ colorSource: { theme: 4, tint: 0.4 } })
+  change(workbook, { type: 'range.format', sheet, range: 'A1', style: { font: { color: '#00FF00' } } })
+  for (const one of [workbook, OpenWorkbook.open(new Uint8Array(workbook.save()), CLOCK)]) {
+    expect(fontOf(one)).toMatchObject({ color: '#00FF00' })
+    expect(fontOf(one)).not.toHaveProperty('colorSource')
+  }
+})
+
 test('a changed chart keeps what only its file knows', () => {
   const own = workbookOf(cells)
   change(own, { type: 'chart.create', sheet, range: 'A1:B3', options: { type: 'column', title: 'Old' } })

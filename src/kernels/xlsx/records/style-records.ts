@@ -1,4 +1,4 @@
-import type { CellFont, CellStyle, WorkbookTheme } from '@/spreadsheet/session/model'
+import type { CellFont, CellStyle, ColorSource, WorkbookTheme } from '@/spreadsheet/session/model'
 import type { StyleTable } from '../store'
 import { colorOf, type Palette } from '../styles/color'
 
@@ -26,9 +26,34 @@ export class StyleRecords {
   /** The whole look, also when it is the plain one. */
   full(index: number): CellStyle {
     const style = this.table.get(index)
-    return this.theme === this.original.theme ? style : followTheme(style, { ...this.original, theme: this.theme })
+    return this.theme === this.original.theme ? style : followTheme(style, this.palette)
+  }
+
+  /** The record without what says where its colours came from, where it has other colours now. */
+  withOwnColors<T>(record: T): T {
+    return withoutStaleSources(record, this.palette) as T
+  }
+
+  private get palette(): Palette {
+    return { ...this.original, theme: this.theme }
   }
 }
+
+function withoutStaleSources(value: unknown, palette: Palette): unknown {
+  if (Array.isArray(value)) return value.map((item) => withoutStaleSources(item, palette))
+  if (typeof value !== 'object' || value === null) return value
+  const record = value as Readonly<Record<string, unknown>>
+  const kept = Object.entries(record).filter(([name, member]) => {
+    if (!name.endsWith('Source') || !member) return true
+    return (colorOf(member as ColorSource, palette) ?? '#000000') === record[sourceTarget(name)]
+  })
+  return Object.fromEntries(
+    kept.map(([name, member]) => [name, name.endsWith('Source') ? member : withoutStaleSources(member, palette)]),
+  )
+}
+
+/** The member whose colour a source explains. */
+const sourceTarget = (name: string) => (name === 'colorSource' ? 'color' : name.slice(0, -'Source'.length))
 
 function isPlain(style: CellStyle, theme: WorkbookTheme): boolean {
   for (const field in style) if (field !== 'font' && style[field as keyof CellStyle] !== undefined) return false
@@ -51,7 +76,7 @@ export function followTheme(style: CellStyle, palette: Palette): CellStyle {
     for (const name of Object.keys(record)) {
       if (!name.endsWith('Source')) continue
       const source = record[name] as Record<string, unknown>
-      const target = name === 'colorSource' ? 'color' : name.slice(0, -'Source'.length)
+      const target = sourceTarget(name)
       if (typeof source.theme === 'number' && typeof record[target] === 'string') {
         record[target] = colorOf(source, palette) ?? record[target]
       }
