@@ -1,0 +1,84 @@
+import type { TextFormat, WordDocument } from '@/word/model'
+
+/** What a document asks of its whole layout. Rules deep inside of a step read it here instead of taking it along. */
+export interface LayoutSettings {
+  /** 15 since Word 2013; absent when the document names none. Each rule says what absence means to it. */
+  readonly compatibilityMode?: number
+  readonly automaticHyphenation: boolean
+  readonly defaultEastAsianLanguage?: string
+  /** An endnote's id to the label of its reference. */
+  readonly endnoteLabels?: ReadonlyMap<string, string>
+  /** Points. */
+  readonly defaultTabStop: number
+  readonly noHtmlParagraphAutoSpacing: boolean
+  /** How much of a fullwidth punctuation mark's room stays. */
+  readonly punctuationCompression: number
+  readonly characterSpacingControl?: string
+  readonly contextualSpacingInTables: boolean
+  readonly sourceSoftBreakFormats?: Readonly<Record<string, TextFormat>>
+  readonly sourcePictureFacts?: Readonly<Record<string, { readonly baselineOffsetPt?: number }>>
+}
+
+const NONE: LayoutSettings = {
+  automaticHyphenation: false,
+  defaultTabStop: 36,
+  noHtmlParagraphAutoSpacing: false,
+  punctuationCompression: 1,
+  contextualSpacingInTables: true,
+}
+
+let current = NONE
+
+/** Those of the layout step that runs now. */
+export const layoutSettings = (): LayoutSettings => current
+
+/** The mode that documents without one were written for. */
+export const compatibilityModeOr12 = (): number => current.compatibilityMode ?? 12
+
+export type DocumentSettings = NonNullable<WordDocument['settings']>
+
+type SourceFacts = Pick<LayoutSettings, 'endnoteLabels' | 'sourceSoftBreakFormats' | 'sourcePictureFacts'>
+
+/** Runs a step with the document's settings. Such a step must not wait for anything. */
+export function withLayoutSettings<Result>(
+  settings: DocumentSettings | undefined,
+  step: () => Result,
+  facts: SourceFacts = {},
+): Result {
+  const previous = current
+  current = readSettings(settings ?? {}, facts)
+  try {
+    return step()
+  } finally {
+    current = previous
+  }
+}
+
+function readSettings(settings: DocumentSettings, facts: SourceFacts): LayoutSettings {
+  const given = settings as Readonly<Record<string, unknown>>
+  const text = (value: unknown) => (typeof value === 'string' && value ? value : undefined)
+  const mode = typeof given.compatibilityMode === 'number' ? given.compatibilityMode : undefined
+  const control = text(given.characterSpacingControl)
+  const language = text(given.defaultEastAsianLanguage)
+  return {
+    ...facts,
+    ...(mode !== undefined && { compatibilityMode: mode }),
+    ...(control && { characterSpacingControl: control }),
+    ...(language && { defaultEastAsianLanguage: language }),
+    automaticHyphenation: given.__autoHyphenation === true,
+    defaultTabStop: typeof given.defaultTabStopPt === 'number' ? given.defaultTabStopPt : 36,
+    noHtmlParagraphAutoSpacing: given.doNotUseHTMLParagraphAutoSpacing === true,
+    punctuationCompression: punctuationCompression(given, mode ?? 12, control),
+    contextualSpacingInTables: (mode ?? 12) >= 15 || given.allowSpaceOfSameStyleInTable !== true,
+  }
+}
+
+function punctuationCompression(
+  settings: Readonly<Record<string, unknown>>,
+  mode: number,
+  control: string | undefined,
+): number {
+  if (!control?.startsWith('compressPunctuation') || mode >= 15) return 1
+  if (!settings.balanceSingleByteDoubleByteWidth) return 0.5
+  return settings.useWord97LineBreakRules ? 0.25 : 5 / 12
+}
