@@ -118,6 +118,9 @@ it('colours code and draws diagrams', () => {
   expect(render('```mermaid\ngraph LR\nA-->B\n```')).toMatch(
     /^<p class="qrn-kit-ui-markdown-diagram"><img src="data:image\/svg/,
   )
+  expect(render('```mermaid\n---\ntitle: A & B\n---\ngraph LR\nA-->B\n```')).toContain(
+    '<strong>A &amp; B</strong><br><img ',
+  )
   expect(render('```mermaid\npie\n```')).toContain('<code class="language-mermaid">')
 })
 

@@ -167,13 +167,16 @@ function addRules(parser: MarkdownIt, options: MarkdownRendererOptions): void {
   }
 }
 
-/** As a picture of its own, so that nothing in it reaches the page. */
+/** As a picture of its own, so that nothing in it reaches the page. Settings above a diagram may give it a title. */
 function drawDiagram(source: string): string | undefined {
-  const image = renderFlowchartSvg(source)
+  const settings = /^\s*---[ \t]*\n([^]*?)\n---[ \t]*\n/.exec(source)
+  const image = renderFlowchartSvg(source.slice(settings?.[0].length))
   if (!image) return undefined
   const { svg, widthPx, heightPx, title } = image
   const address = `data:image/svg+xml;charset=utf-8,${encodeURIComponent(svg)}`
-  return `<p class="qrn-kit-ui-markdown-diagram"><img src="${address}" width="${widthPx}" height="${heightPx}" alt="${escapeHtml(title)}"></p>\n`
+  const heading = settings && /^title:[ \t]*(.+)$/m.exec(settings[1]!)
+  const caption = heading ? `<strong>${escapeHtml(heading[1]!)}</strong><br>` : ''
+  return `<p class="qrn-kit-ui-markdown-diagram">${caption}<img src="${address}" width="${widthPx}" height="${heightPx}" alt="${escapeHtml(title)}"></p>\n`
 }
 
 function highlightCode(code: string, language: string): string {
