@@ -18,6 +18,8 @@ export interface CustomGeometry {
 export interface WordDrawingElement extends Omit<DrawingElement, 'kind' | 'textFit' | 'dashPattern'> {
   readonly kind: 'shape' | 'text' | 'connector' | 'line' | 'image' | 'group'
   readonly clientKey?: string
+  /** Where it was read in the package. */
+  readonly sourcePath?: string
   /** The blocks of a text box. */
   readonly textBlocks?: readonly WordBlock[]
   readonly __runningFieldTextBlocks?: readonly WordBlock[]

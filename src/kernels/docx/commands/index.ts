@@ -1,6 +1,7 @@
 import { commentCommands } from './comments'
 import { controlCommands } from './controls'
 import { documentCommands } from './document'
+import { drawingCommands } from './drawings'
 import { equationCommands } from './equations'
 import type { CommandFamily } from './family'
 import { fieldCommands } from './fields'
@@ -32,4 +33,5 @@ export const commandHandlers: CommandFamily = {
   ...fieldCommands,
   ...objectCommands,
   ...equationCommands,
+  ...drawingCommands,
 }

@@ -36,7 +36,7 @@ test('a damaged chart keeps nobody from opening and saving its document', () => 
   const kernel = openChart('<c:chartSpace><c:chart></c:chartSpace>')
   expect(drawingOf(kernel).advancedObject).toEqual({ kind: 'chart', relationshipId: 'rId4' })
   expect(kernel.document.metadata.importWarnings).toHaveLength(1)
-  run(kernel, { type: 'paragraph.insert', afterBlockId: null, text: 'x' })
+  run(kernel, { type: 'paragraph.insert', text: 'x' })
   const saved = new OpenXmlPackage(kernel.save())
   expect(saved.load('word/charts/chart1.xml')).toContain('<c:chart></c:chartSpace>')
 })

@@ -4,7 +4,7 @@ import { blockText, type CustomGeometry, type PathCommand, type WordDrawingEleme
 import {
   childOf,
   childrenNamed,
-  contentOf,
+  chosenBranch,
   descendants,
   findIn,
   isOn,
@@ -62,8 +62,10 @@ function innerFrame(transform: XmlElement | undefined, frame: Frame): Frame {
   if (!own || !inner) return frame
   const offset = childOf(transform, 'a:off')?.attributes
   const innerOffset = childOf(transform, 'a:chOff')?.attributes
-  const scaleX = (emu(own.cx) / (emu(inner.cx) || 1)) * frame.scaleX
-  const scaleY = (emu(own.cy) / (emu(inner.cy) || 1)) * frame.scaleY
+  // A group without width holds upright lines; nothing is stretched then.
+  const ratio = (outside: string | undefined, inside: string | undefined) => emu(outside) / emu(inside) || 1
+  const scaleX = ratio(own.cx, inner.cx) * frame.scaleX
+  const scaleY = ratio(own.cy, inner.cy) * frame.scaleY
   return {
     x: emu(innerOffset?.x) - ((emu(offset?.x) - frame.x) * frame.scaleX) / (scaleX || 1),
     y: emu(innerOffset?.y) - ((emu(offset?.y) - frame.y) * frame.scaleY) / (scaleY || 1),
@@ -252,7 +254,8 @@ export class ShapeReader {
     for (const [index, child] of parent.children.entries()) {
       const at = pathOf(path, index)
       if (child.name === 'mc:AlternateContent') {
-        for (const one of contentOf(child)) this.readAll(one, at, frame, groupId)
+        const branch = chosenBranch(child)
+        if (branch) this.readAll(branch, pathOf(at, child.children.indexOf(branch)), frame, groupId)
       } else this.read(child, at, frame, groupId)
     }
   }
@@ -278,6 +281,7 @@ export class ShapeReader {
     const isConnector = childNamed(element, 'cNvCnPr') !== undefined || CONNECTORS.test(preset ?? '')
     const common = {
       id: nodeId('element', path),
+      sourcePath: path,
       ...this.names(element),
       zIndex: this.elements.length,
       ...(groupId && { groupId }),
@@ -327,6 +331,7 @@ export class ShapeReader {
     const relationshipId = blip.attributes['r:embed'] ?? blip.attributes['r:link']
     this.elements.push({
       id: nodeId('element', path),
+      sourcePath: path,
       kind: 'image',
       ...place,
       ...this.names(element),

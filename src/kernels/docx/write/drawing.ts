@@ -1,5 +1,5 @@
-import { EMU_PER_PIXEL, escapeXml10Text } from '@/ooxml'
-import { presetShapeNames } from '@/graphics/shapes'
+import { escapeXml10Text } from '@/ooxml'
+import { elementBounds, selectionBounds } from '@/graphics/shapes'
 import type {
   DrawingNode,
   ObjectPlacement,
@@ -9,7 +9,8 @@ import type {
   WordDrawingElement,
 } from '@/word/model'
 import type { PartWriter } from './part-writer'
-import { hex, tag } from './property-table'
+import { tag } from './property-table'
+import { emu, writePictureElement, writeShape } from './shape'
 import { saysTheSame, type SourceNode } from './source'
 
 const OFFICE = 'http://schemas.openxmlformats.org'
@@ -28,7 +29,6 @@ const namespaces = (isStrict: boolean) => {
   }
 }
 
-const emu = (pixels: number | undefined) => Math.round((pixels ?? 0) * EMU_PER_PIXEL)
 const thousandths = (share: number | undefined) => (share ? Math.round(share * 100_000) : undefined)
 
 type ObjectLike = PictureNode | DrawingNode | ShapeNode
@@ -100,12 +100,13 @@ export function writeDrawingNode(part: PartWriter, node: ObjectLike, source: Sou
   const graphic = source && graphicOf(node, source)
   const id = /<wp:docPr\b[^>]*?\sid="(\d+)"/.exec(source?.xml ?? '')?.[1]
   if (source && !graphic && source.xml.includes('imagedata') && !isReplaced(node, source)) return source.xml
-  const content = graphic ?? writeGraphic(part, node, names)
+  const content = graphic ?? writeGraphic(part, node, names, source)
   const drawing = `<w:drawing${names.drawing}>${writeFrame(part, node, content, id)}</w:drawing>`
   if (graphic || node.type === 'inlinePicture') return drawing
   // Programs that don't know shapes leave them out.
+  const [prefix, namespace] = content.includes('<wpg:wgp') ? ['wpg', names.group] : ['wps', names.shape]
   return (
-    `<mc:AlternateContent xmlns:wps="${names.shape}"><mc:Choice Requires="wps">${drawing}</mc:Choice>` +
+    `<mc:AlternateContent xmlns:${prefix}="${namespace}"><mc:Choice Requires="${prefix}">${drawing}</mc:Choice>` +
     '</mc:AlternateContent>'
   )
 }
@@ -113,9 +114,21 @@ export function writeDrawingNode(part: PartWriter, node: ObjectLike, source: Sou
 const isReplaced = (node: ObjectLike, { node: before }: SourceNode) =>
   node.type === 'inlinePicture' && before.type === 'inlinePicture' && node.assetId !== before.assetId
 
+/** The first `a:graphic` element. Text boxes in it may hold further ones. */
+function graphicIn(xml: string): string | undefined {
+  let depth = 0
+  let start = 0
+  for (const { 0: found, index } of xml.matchAll(/<\/?a:graphic(?:\s[^>]*)?>/g)) {
+    if (depth === 0) start = index
+    depth += found.startsWith('</') ? -1 : 1
+    if (depth === 0) return xml.slice(start, index + found.length)
+  }
+  return undefined
+}
+
 /** The picture or shapes as they were read, when only their frame has changed. */
 function graphicOf(node: ObjectLike, source: SourceNode): string | undefined {
-  const xml = /<a:graphic\b[\s\S]*?<\/a:graphic>/.exec(source.xml)?.[0]
+  const xml = graphicIn(source.xml)
   const { node: before } = source
   if (!xml || before.type !== node.type) return undefined
   if (node.type === 'inlineDrawing') {
@@ -142,7 +155,7 @@ function graphicOf(node: ObjectLike, source: SourceNode): string | undefined {
 
 type Names = ReturnType<typeof namespaces>
 
-function writeGraphic(part: PartWriter, node: ObjectLike, names: Names): string {
+function writeGraphic(part: PartWriter, node: ObjectLike, names: Names, source: SourceNode | undefined): string {
   if (node.type === 'inlinePicture') return writePicture(part, node, names)
   if (node.type === 'inlineShape') {
     const element: WordDrawingElement = {
@@ -157,29 +170,28 @@ function writeGraphic(part: PartWriter, node: ObjectLike, names: Names): string 
       ...(node.stroke !== undefined && { stroke: node.stroke }),
       ...(node.text !== undefined && { text: node.text }),
     }
-    return `<a:graphic><a:graphicData uri="${names.shape}">${writeShape(part, element, names)}</a:graphicData></a:graphic>`
+    return `<a:graphic><a:graphicData uri="${names.shape}">${writeShape(part, element, names.shape)}</a:graphicData></a:graphic>`
   }
   const { elements, widthPx: width = 160, heightPx: height = 80 } = node
-  const frame: WordDrawingElement = {
-    id: node.id,
-    kind: 'shape',
-    x: 0,
-    y: 0,
-    width,
-    height,
-    fill: 'none',
-    stroke: 'none',
-  }
-  const [only = frame, ...others] = elements
   const data = (uri: string, xml: string) => `<a:graphic><a:graphicData uri="${uri}">${xml}</a:graphicData></a:graphic>`
-  if (others.length === 0 && only.kind !== 'image') return data(names.shape, writeShape(part, only, names))
+  const frame = { id: node.id, kind: 'shape', x: 0, y: 0, width, height, fill: 'none', stroke: 'none' } as const
+  if (elements.length === 0) return data(names.shape, writeShape(part, frame, names.shape))
+  if (isWhole(node)) return data(names.shape, writeElements(part, node, names, source))
   const size = `cx="${emu(width)}" cy="${emu(height)}"`
   const place = `<a:xfrm><a:off x="0" y="0"/><a:ext ${size}/><a:chOff x="0" y="0"/><a:chExt ${size}/></a:xfrm>`
-  const content = elements.map((element) => writeElement(part, element, names)).join('')
   return data(
     names.group,
-    `<wpg:wgp xmlns:wpg="${names.group}"><wpg:cNvGrpSpPr/><wpg:grpSpPr>${place}</wpg:grpSpPr>${content}</wpg:wgp>`,
+    `<wpg:wgp xmlns:wpg="${names.group}"><wpg:cNvGrpSpPr/><wpg:grpSpPr>${place}</wpg:grpSpPr>` +
+      `${writeElements(part, node, names, source)}</wpg:wgp>`,
   )
+}
+
+/** Whether one shape fills the drawing, so that it needs no group round it. */
+function isWhole({ elements, widthPx = 160, heightPx = 80 }: DrawingNode): boolean {
+  const [only, ...others] = elements
+  if (!only || others.length > 0 || only.kind === 'image') return false
+  const { x, y, width, height } = elementBounds(only)
+  return [x, y, width - widthPx, height - heightPx].every((distance) => Math.abs(distance) < 1)
 }
 
 interface Pictured {
@@ -216,68 +228,40 @@ function writePicture(part: PartWriter, node: PictureNode, names: Names): string
   )
 }
 
-function writeElement(part: PartWriter, element: WordDrawingElement, names: Names): string {
-  if (element.kind !== 'image') return writeShape(part, element, names)
-  const { x, y, width, height, altText, name } = element
-  return (
-    `<pic:pic xmlns:pic="${names.picture}"><pic:nvPicPr>${tag('pic:cNvPr', { id: part.drawingId(), name: name ?? 'Picture', descr: altText })}<pic:cNvPicPr/></pic:nvPicPr>` +
-    `<pic:blipFill>${tag('a:blip', { 'r:embed': embed(part, element) ?? '' })}<a:stretch><a:fillRect/></a:stretch></pic:blipFill>` +
-    `<pic:spPr><a:xfrm><a:off x="${emu(x)}" y="${emu(y)}"/><a:ext cx="${emu(width)}" cy="${emu(height)}"/></a:xfrm>` +
-    '<a:prstGeom prst="rect"><a:avLst/></a:prstGeom></pic:spPr></pic:pic>'
-  )
+/** Writes the elements of a drawing, groups among them as groups. */
+function writeElements(part: PartWriter, node: DrawingNode, names: Names, source: SourceNode | undefined): string {
+  const { elements, container } = node
+  const before = source?.node.type === 'inlineDrawing' ? source.node.elements : []
+  const write = (element: WordDrawingElement) => writeElement(part, element, names, before)
+  const done = new Set<string>()
+  return elements
+    .toSorted((a, b) => (a.zIndex ?? 0) - (b.zIndex ?? 0))
+    .map((element) => {
+      const { groupId } = element
+      const members = elements.filter((one) => one.groupId === groupId)
+      if (groupId === undefined || container === 'group' || members.length < 2) return write(element)
+      if (done.has(groupId)) return ''
+      done.add(groupId)
+      const { x, y, width, height } = selectionBounds(members)!
+      const place = `<a:off x="${emu(x)}" y="${emu(y)}"/><a:ext cx="${emu(width)}" cy="${emu(height)}"/>`
+      const inner = place.replace('a:off', 'a:chOff').replace('a:ext', 'a:chExt')
+      return (
+        `<wpg:grpSp>${tag('wpg:cNvPr', { id: part.drawingId(), name: 'Group' })}<wpg:cNvGrpSpPr/>` +
+        `<wpg:grpSpPr><a:xfrm>${place}${inner}</a:xfrm></wpg:grpSpPr>${members.map(write).join('')}</wpg:grpSp>`
+      )
+    })
+    .join('')
 }
 
-const solid = (color: string | undefined, opacity: number | undefined) => {
-  const digits = hex(color)
-  if (!digits) return '<a:noFill/>'
-  const alpha = opacity === undefined || opacity >= 1 ? '' : `<a:alpha val="${Math.round(opacity * 100_000)}"/>`
-  return `<a:solidFill><a:srgbClr val="${digits}">${alpha}</a:srgbClr></a:solidFill>`
-}
-
-const CONNECTORS = { straight: 'straightConnector1', elbow: 'bentConnector3', curved: 'curvedConnector3' } as const
-const isPreset = (name: string) => (presetShapeNames as readonly string[]).includes(name)
-
-function writeShape(part: PartWriter, element: WordDrawingElement, names: Names): string {
-  const { width, height, rotation, name, stroke, strokeWidth, strokeDash } = element
-  const isConnector = element.kind === 'connector' || element.kind === 'line'
-  const [x, y] = [element.x + Math.min(0, width), element.y + Math.min(0, height)]
-  const flips = `${width < 0 ? ' flipH="1"' : ''}${height < 0 ? ' flipV="1"' : ''}`
-  const turned = rotation ? ` rot="${Math.round(rotation * 60_000)}"` : ''
-  const shapeType = element.shapeType ?? 'rect'
-  const preset = isConnector
-    ? CONNECTORS[element.connectorType ?? 'straight']
-    : isPreset(shapeType)
-      ? shapeType
-      : 'rect'
-  const dash = strokeDash ? tag('a:prstDash', { val: strokeDash }) : ''
-  const arrow = (end: string, type: string | undefined) =>
-    type && type !== 'none' ? tag(end, { type: type === 'open' ? 'arrow' : type }) : ''
-  const line =
-    `<a:ln w="${emu(strokeWidth ?? 1)}">${solid(stroke ?? '000000', element.strokeOpacity)}${dash}` +
-    `${arrow('a:headEnd', element.startArrow)}${arrow('a:tailEnd', element.endArrow)}</a:ln>`
-  const fill = isConnector ? '' : solid(element.fill ?? 'FFFFFF', element.fillOpacity)
-  const blocks = element.textBlocks
-  const text = blocks
-    ? `<wps:txbx><w:txbxContent>${part.save.writeBlocks(part, blocks)}</w:txbxContent></wps:txbx>`
-    : element.text
-      ? `<wps:txbx><w:txbxContent>${element.text
-          .split('\n')
-          .map((one) => `<w:p><w:r><w:t xml:space="preserve">${escapeXml10Text(one)}</w:t></w:r></w:p>`)
-          .join('')}</w:txbxContent></wps:txbx>`
-      : ''
-  const margins = element.textMargins
-  const anchor = { top: 't', middle: 'ctr', bottom: 'b' }[element.verticalAlignment ?? 'top']
-  const frame = tag('wps:bodyPr', {
-    lIns: margins && emu(margins.left),
-    tIns: margins && emu(margins.top),
-    rIns: margins && emu(margins.right),
-    bIns: margins && emu(margins.bottom),
-    anchor,
-  })
-  return (
-    `<wps:wsp xmlns:wps="${names.shape}">${tag('wps:cNvPr', { id: part.drawingId(), name: name ?? 'Shape' })}` +
-    `${isConnector ? '<wps:cNvCnPr/>' : '<wps:cNvSpPr/>'}<wps:spPr><a:xfrm${turned}${flips}><a:off x="${emu(x)}" y="${emu(y)}"/>` +
-    `<a:ext cx="${emu(Math.abs(width))}" cy="${emu(Math.abs(height))}"/></a:xfrm><a:prstGeom prst="${preset}"><a:avLst/></a:prstGeom>` +
-    `${fill}${line}</wps:spPr>${text}${frame}</wps:wsp>`
-  )
+function writeElement(
+  part: PartWriter,
+  element: WordDrawingElement,
+  names: Names,
+  before: readonly WordDrawingElement[],
+): string {
+  const value = before.find((one) => one.sourcePath !== undefined && one.sourcePath === element.sourcePath)
+  const found = value && part.save.sources.element(value.sourcePath)
+  const source = found && { ...found, value }
+  if (element.kind !== 'image') return writeShape(part, element, names.shape, source)
+  return writePictureElement(part, element, names.picture, () => embed(part, element), source)
 }

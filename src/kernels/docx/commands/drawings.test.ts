@@ -1,0 +1,133 @@
+import { expect, test } from 'vitest'
+import type { DocxCommand, DrawingNode, ParagraphBlock, WordDrawingElement } from '@/word/model'
+import { body, ids, openDocument, run } from '../document.fixture'
+import { WordKernel } from '../word-kernel'
+
+const shape = (id: string, x: number, y: number, more: Partial<WordDrawingElement> = {}): WordDrawingElement => ({
+  id,
+  kind: 'shape',
+  shapeType: 'ellipse',
+  x,
+  y,
+  width: 20,
+  height: 10,
+  fill: '#FF0000',
+  ...more,
+})
+const link: WordDrawingElement = {
+  id: 'link',
+  kind: 'connector',
+  x: 0,
+  y: 0,
+  width: 1,
+  height: 1,
+  fromElementId: 'a',
+  toElementId: 'b',
+}
+
+const drawingsOf = ({ document }: WordKernel) =>
+  document.blocks
+    .flatMap((block) => (block as ParagraphBlock).children)
+    .filter((node): node is DrawingNode => node.type === 'inlineDrawing')
+
+/** A document with a drawing of two shapes and a connector between them. */
+function drawn(): WordKernel {
+  const kernel = openDocument(body('x'))
+  const elements = [shape('a', 0, 0, { text: 'Hello\nyou' }), shape('b', 100, 50), link]
+  const at = { blockId: ids(kernel)[0]!, offset: 1 }
+  run(kernel, { type: 'drawing.insert', id: 'd', at, drawing: { elements, widthPx: 200, heightPx: 100 } })
+  return kernel
+}
+
+type Change = DocxCommand extends infer One
+  ? One extends { drawingId: string }
+    ? Omit<One, 'drawingId'>
+    : never
+  : never
+
+/** Places of the elements from the lowest to the highest. */
+const places = (elements: readonly WordDrawingElement[]) =>
+  elements.map(({ x, y, width, height }) => [x, y, width, height].map(Math.round).join(' '))
+
+test.each<[name: string, change: Change, places: string[]]>([
+  ['nothing', { type: 'drawing.format', format: {} }, ['0 0 20 10', '100 50 20 10', '20 5 80 50']],
+  [
+    'a moved shape, with its connector',
+    { type: 'drawing.element.update', elementId: 'b', changes: { x: 150 } },
+    ['0 0 20 10', '150 50 20 10', '20 5 130 50'],
+  ],
+  [
+    'a deleted shape, whose connector stays',
+    { type: 'drawing.element.delete', elementId: 'a' },
+    ['100 50 20 10', '20 5 90 45'],
+  ],
+  [
+    'a new element',
+    { type: 'drawing.element.add', element: shape('', 7, 8) },
+    ['0 0 20 10', '100 50 20 10', '20 5 80 50', '7 8 20 10'],
+  ],
+  [
+    'shapes in a column',
+    { type: 'drawing.elements.align', elementIds: ['a', 'b'], mode: 'left' },
+    ['0 0 20 10', '0 50 20 10', '10 10 0 40'],
+  ],
+  [
+    'a shape in the corner of the drawing',
+    { type: 'drawing.elements.align', elementIds: ['a'], mode: 'right', relativeTo: 'canvas' },
+    ['180 0 20 10', '100 50 20 10', '190 10 -80 40'],
+  ],
+  [
+    'a shape in front',
+    { type: 'drawing.elements.arrange', elementIds: ['a'], mode: 'bringToFront' },
+    ['100 50 20 10', '20 5 80 50', '0 0 20 10'],
+  ],
+  [
+    'a shape one step up',
+    { type: 'drawing.elements.arrange', elementIds: ['a'], mode: 'bringForward' },
+    ['100 50 20 10', '0 0 20 10', '20 5 80 50'],
+  ],
+  [
+    'a copy of a shape',
+    { type: 'drawing.elements.duplicate', elementIds: ['b'] },
+    ['0 0 20 10', '100 50 20 10', '20 5 80 50', '116 66 20 10'],
+  ],
+  ['a group', { type: 'drawing.elements.group', elementIds: ['a', 'b'] }, ['0 0 20 10', '100 50 20 10', '20 5 80 50']],
+  ['a frame that fits', { type: 'drawing.canvas.fit', padding: 5 }, ['5 5 20 10', '105 55 20 10', '25 10 80 50']],
+])('%s is drawn, and saved so', (_name, change, expected) => {
+  const kernel = drawn()
+  run(kernel, { ...change, drawingId: 'd' } as DocxCommand)
+  expect(places(drawingsOf(kernel)[0]!.elements)).toEqual(expected)
+  const again = new WordKernel()
+  again.open(kernel.save())
+  expect(places(drawingsOf(again)[0]!.elements).toSorted()).toEqual(expected.toSorted())
+  expect(drawingsOf(again)[0]!.elements.find((element) => element.text === 'Hello\nyou') === undefined).toBe(
+    change.type === 'drawing.element.delete',
+  )
+})
+
+test('a shape that moves keeps what the record does not say', () => {
+  const kernel = new WordKernel()
+  kernel.open(drawn().save())
+  const [drawing] = drawingsOf(kernel)
+  const [first] = drawing!.elements
+  const changes = { x: 5, text: 'Bye' }
+  run(kernel, { type: 'drawing.element.update', drawingId: drawing!.id, elementId: first!.id, changes })
+  const again = new WordKernel()
+  again.open(kernel.save())
+  expect(drawingsOf(again)[0]!.elements[0]).toMatchObject({ x: 5, text: 'Bye', fill: '#FF0000', shapeType: 'ellipse' })
+})
+
+test('drawings move through the text, are copied with new names, and go', () => {
+  const kernel = drawn()
+  const [blockId] = ids(kernel)
+  run(kernel, { type: 'drawing.duplicate', drawingId: 'd', at: { blockId: blockId!, offset: 0 } })
+  const [copy, original] = drawingsOf(kernel)
+  expect(original!.id).toBe('d')
+  const names = [...copy!.elements, ...original!.elements].map((element) => element.id)
+  expect(new Set(names).size).toBe(6)
+  expect(copy!.elements[2]!.fromElementId).toBe(copy!.elements[0]!.id)
+  run(kernel, { type: 'drawing.move', drawingId: 'd', at: { blockId: blockId!, offset: 0 } })
+  expect(drawingsOf(kernel)[0]!.id).toBe('d')
+  run(kernel, { type: 'drawing.delete', drawingId: 'd' })
+  expect(drawingsOf(kernel)).toEqual([copy])
+})

@@ -1,0 +1,316 @@
+import {
+  type AlignmentMode,
+  alignElements,
+  type DrawingElement,
+  routeConnectorEndpoints,
+  selectionBounds,
+  translateElements,
+} from '@/graphics/shapes'
+import { KernelFailure } from '@/kernels/frame'
+import {
+  type DrawingNode,
+  type InlineNode,
+  type ObjectPosition,
+  type ParagraphBlock,
+  type Patch,
+  type WordDrawingElement,
+} from '@/word/model'
+import type { DocumentEdit } from '../edit/document-edit'
+import { formatOf, patchFormat } from '../edit/inline-edit'
+import { deleteNode, findNode, replaceNode } from '../edit/inline-nodes'
+import { copyBlocks } from './copy-blocks'
+import type { CommandFamily } from './family'
+
+type Elements = readonly WordDrawingElement[]
+
+const find = (edit: DocumentEdit, id: string) => findNode(edit, id, 'Drawing', 'inlineDrawing')
+
+/** Canvas operations know no text boxes and the like, but give back whole records. */
+const onCanvas = (elements: Elements, change: (elements: DrawingElement[]) => DrawingElement[]) =>
+  change(elements as unknown as DrawingElement[]) as unknown as WordDrawingElement[]
+
+/** The elements in the order in which they cover each other, the lowest first. */
+const stacked = (elements: Elements): WordDrawingElement[] =>
+  elements.toSorted((a, b) => (a.zIndex ?? 0) - (b.zIndex ?? 0))
+
+const renumbered = (elements: Elements): WordDrawingElement[] =>
+  elements.map((element, zIndex) => (element.zIndex === zIndex ? element : { ...element, zIndex }))
+
+/** Changes what is drawn. The format has no marks for that, so it is never tracked. */
+function changeElements(edit: DocumentEdit, drawingId: string, change: (elements: Elements) => Elements): void {
+  edit.isTracked = false
+  const found = find(edit, drawingId)
+  const before = new Set(found.node.elements)
+  const elements = onCanvas(change(found.node.elements), routeConnectorEndpoints)
+  replaceNode(edit, found, [{ ...found.node, elements }])
+  for (const element of elements) if (!before.has(element)) edit.affected.add(element.id)
+}
+
+/** Changes some elements, all of which must be there. */
+function changeChosen(
+  edit: DocumentEdit,
+  drawingId: string,
+  ids: readonly string[],
+  change: (chosen: Elements) => Elements,
+): void {
+  changeElements(edit, drawingId, (elements) => {
+    const changed = new Map(change(chosenOf(elements, ids)).map((element) => [element.id, element]))
+    return elements.map((element) => changed.get(element.id) ?? element)
+  })
+}
+
+function chosenOf(elements: Elements, ids: readonly string[]): WordDrawingElement[] {
+  const missing = ids.find((id) => !elements.some((element) => element.id === id))
+  if (missing !== undefined) throw new KernelFailure('NotFound', `Drawing element ${missing} not found.`)
+  return elements.filter((element) => ids.includes(element.id))
+}
+
+/** Other text in a text box, in the format of its first letter. */
+function withText(edit: DocumentEdit, element: WordDrawingElement, text: string): WordDrawingElement {
+  const first = element.textBlocks?.find((block): block is ParagraphBlock => block.type === 'paragraph')
+  if (!first) return { ...element, text }
+  const format = (first.children[0] && formatOf(first.children[0])) ?? first.__paragraphMarkFormat ?? {}
+  const textBlocks = text.split('\n').map((line, index): ParagraphBlock => {
+    const id = index === 0 ? first.id : edit.ids.paragraph()
+    return { ...first, id, children: line === '' ? [] : edit.textNodes(line, format) }
+  })
+  return { ...element, text, textBlocks }
+}
+
+function patchElement(
+  edit: DocumentEdit,
+  element: WordDrawingElement,
+  changes: Patch<Omit<WordDrawingElement, 'id'>>,
+): WordDrawingElement {
+  const next = patchFormat<WordDrawingElement>(element, changes as Patch<WordDrawingElement>)
+  return typeof changes.text === 'string' && !changes.textBlocks ? withText(edit, next, changes.text) : next
+}
+
+/** Connectors whose shape is gone keep their place and end freely. */
+function withoutElements(elements: Elements, gone: ReadonlySet<string>): WordDrawingElement[] {
+  return elements.flatMap((element) => {
+    if (gone.has(element.id)) return []
+    let next = element
+    if (gone.has(element.fromElementId ?? '')) {
+      const { fromElementId: _, fromConnectionSite: __, fromConnectionPosition: ___, ...rest } = next
+      next = rest
+    }
+    if (gone.has(element.toElementId ?? '')) {
+      const { toElementId: _, toConnectionSite: __, toConnectionPosition: ___, ...rest } = next
+      next = rest
+    }
+    return [next]
+  })
+}
+
+/** Elements under new names. Connectors and groups among them stay together. */
+function copyElements(edit: DocumentEdit, elements: Elements): WordDrawingElement[] {
+  const ids = new Map(elements.map(({ id }) => [id, edit.ids.next('element')]))
+  const groups = new Map<string, string>()
+  const others = elements.flatMap(({ fromElementId, toElementId }) =>
+    [fromElementId, toElementId].filter((id) => id !== undefined && !ids.has(id)),
+  )
+  return withoutElements(elements, new Set(others as string[])).map((element) => {
+    const { clientKey: _, fromElementId, toElementId, groupId, textBlocks, ...rest } = element
+    const from = ids.get(fromElementId ?? '')
+    const to = ids.get(toElementId ?? '')
+    if (groupId !== undefined && !groups.has(groupId)) groups.set(groupId, edit.ids.next('group'))
+    return {
+      ...rest,
+      id: ids.get(element.id)!,
+      ...(from !== undefined && { fromElementId: from }),
+      ...(to !== undefined && { toElementId: to }),
+      ...(groupId !== undefined && { groupId: groups.get(groupId)! }),
+      ...(textBlocks && { textBlocks: copyBlocks(edit, textBlocks) }),
+    }
+  })
+}
+
+/** A new element at the top, under the name that it brings unless that is taken. */
+function added(edit: DocumentEdit, elements: Elements, element: WordDrawingElement): WordDrawingElement[] {
+  const isFree = Boolean(element.id) && !elements.some((one) => one.id === element.id)
+  return renumbered([...stacked(elements), { ...element, id: isFree ? element.id : edit.ids.next('element') }])
+}
+
+const ARRANGEMENTS = {
+  bringToFront: (elements: Elements, isChosen: (element: WordDrawingElement) => boolean) => [
+    ...elements.filter((element) => !isChosen(element)),
+    ...elements.filter(isChosen),
+  ],
+  sendToBack: (elements: Elements, isChosen: (element: WordDrawingElement) => boolean) => [
+    ...elements.filter(isChosen),
+    ...elements.filter((element) => !isChosen(element)),
+  ],
+  bringForward: (elements: Elements, isChosen: (element: WordDrawingElement) => boolean) =>
+    raised(elements.toReversed(), isChosen).toReversed(),
+  sendBackward: (elements: Elements, isChosen: (element: WordDrawingElement) => boolean) => raised(elements, isChosen),
+}
+
+/** Each chosen element changes places with the one before it, unless that is chosen too. */
+function raised(elements: Elements, isChosen: (element: WordDrawingElement) => boolean): WordDrawingElement[] {
+  const next = [...elements]
+  for (let index = 1; index < next.length; index++) {
+    const [before, element] = [next[index - 1]!, next[index]!]
+    if (isChosen(element) && !isChosen(before)) [next[index - 1], next[index]] = [element, before]
+  }
+  return next
+}
+
+/** Places elements by the sides of the whole drawing. */
+function alignInCanvas(chosen: Elements, mode: AlignmentMode, { widthPx = 0, heightPx = 0 }: DrawingNode) {
+  return chosen.map((element) => {
+    const box = selectionBounds([element])!
+    const dx = { left: -box.x, center: (widthPx - box.width) / 2 - box.x, right: widthPx - box.width - box.x }[
+      mode as string
+    ]
+    const dy = { top: -box.y, middle: (heightPx - box.height) / 2 - box.y, bottom: heightPx - box.height - box.y }[
+      mode as string
+    ]
+    return onCanvas([element], (elements) => translateElements(elements, dx ?? 0, dy ?? 0))[0]!
+  })
+}
+
+const shifted = (position: ObjectPosition | undefined, by: number): ObjectPosition => ({
+  ...position,
+  offsetPx: (position?.offsetPx ?? 0) + by,
+})
+
+/** So far a copy lies from its original when nobody says where. */
+const COPY_OFFSET = 16
+
+function copyDrawing(edit: DocumentEdit, node: DrawingNode, dx: number, dy: number): DrawingNode {
+  const isFloating = (node.wrap ?? 'inline') !== 'inline'
+  return {
+    ...node,
+    id: edit.ids.next('insert'),
+    elements: copyElements(edit, node.elements),
+    ...(isFloating && (dx !== 0 || dy !== 0)
+      ? {
+          horizontalPosition: shifted(node.horizontalPosition, dx),
+          verticalPosition: shifted(node.verticalPosition, dy),
+        }
+      : {}),
+  }
+}
+
+export const drawingCommands: CommandFamily = {
+  'drawing.insert'(edit, { id, at, drawing }) {
+    const { smartArt, chart, elements = [], ...rest } = drawing
+    if (smartArt || chart) {
+      throw new KernelFailure('NotSupported', 'New charts and diagrams are not supported in documents yet.')
+    }
+    const bounds = selectionBounds(elements)
+    const node: DrawingNode = {
+      wrap: 'inline',
+      widthPx: Math.max(1, bounds ? bounds.x + bounds.width : 160),
+      heightPx: Math.max(1, bounds ? bounds.y + bounds.height : 80),
+      ...rest,
+      id: id ?? edit.ids.next('insert'),
+      type: 'inlineDrawing',
+      elements: onCanvas(
+        elements.reduce<Elements>((all, element) => added(edit, all, element), []),
+        routeConnectorEndpoints,
+      ),
+    }
+    edit.insertInlines(at, [node])
+  },
+  'drawing.format'(edit, { drawingId, format }) {
+    edit.isTracked = false
+    const found = find(edit, drawingId)
+    replaceNode(edit, found, [patchFormat<DrawingNode>(found.node, format as Patch<DrawingNode>)])
+  },
+  'drawing.duplicate'(edit, { drawingId, at, offsetX, offsetY }) {
+    const { node, paragraph, offset } = find(edit, drawingId)
+    const step = at ? 0 : COPY_OFFSET
+    const copy = copyDrawing(edit, node, offsetX ?? step, offsetY ?? step)
+    edit.insertInlines(at ?? { blockId: paragraph.id, offset: offset + 1 }, [copy])
+  },
+  'drawing.move'(edit, { drawingId, at }) {
+    edit.isTracked = false
+    const found = find(edit, drawingId)
+    const isBehind = at.blockId === found.paragraph.id && at.offset > found.offset
+    deleteNode(edit, found)
+    edit.insertInlines({ ...at, offset: at.offset - (isBehind ? 1 : 0) }, [found.node as InlineNode])
+  },
+  'drawing.delete': (edit, { drawingId }) => deleteNode(edit, find(edit, drawingId)),
+
+  'drawing.canvas.fit'(edit, { drawingId, padding = 0 }) {
+    edit.isTracked = false
+    const found = find(edit, drawingId)
+    const bounds = selectionBounds(found.node.elements)
+    if (!bounds) return
+    const [dx, dy] = [padding - bounds.x, padding - bounds.y]
+    const elements = onCanvas(found.node.elements, (all) => translateElements(all, dx, dy))
+    const size = { widthPx: bounds.width + 2 * padding, heightPx: bounds.height + 2 * padding }
+    replaceNode(edit, found, [{ ...found.node, ...size, elements }])
+  },
+  'drawing.applyPatch'(edit, { drawingId, upsert = [], deleteKeys = [] }) {
+    changeElements(edit, drawingId, (elements) => {
+      const gone = elements.filter(({ clientKey }) => clientKey !== undefined && deleteKeys.includes(clientKey))
+      let next = withoutElements(elements, new Set(gone.map((element) => element.id)))
+      for (const element of upsert) {
+        const at = next.findIndex(({ clientKey }) => clientKey !== undefined && clientKey === element.clientKey)
+        const { id: _, ...changes } = element
+        next = at < 0 ? added(edit, next, element) : next.with(at, patchElement(edit, next[at]!, changes))
+      }
+      return next
+    })
+  },
+
+  'drawing.element.add': (edit, { drawingId, element }) =>
+    changeElements(edit, drawingId, (elements) => added(edit, elements, element)),
+  'drawing.element.update': (edit, { drawingId, elementId, changes }) =>
+    changeChosen(edit, drawingId, [elementId], ([element]) => [patchElement(edit, element!, changes)]),
+  'drawing.element.delete'(edit, { drawingId, elementId }) {
+    changeElements(edit, drawingId, (elements) => {
+      chosenOf(elements, [elementId])
+      return withoutElements(elements, new Set([elementId]))
+    })
+    edit.affected.add(elementId)
+  },
+  'drawing.element.setPaint': (edit, { drawingId, elementId, fill, stroke }) =>
+    changeChosen(edit, drawingId, [elementId], ([element]) => {
+      const { fillGradient, ...rest } = element!
+      return [
+        {
+          ...rest,
+          ...(fill === undefined ? fillGradient && { fillGradient } : { fill: fill ?? 'none' }),
+          ...(stroke !== undefined && { stroke: stroke ?? 'none' }),
+        },
+      ]
+    }),
+
+  'drawing.elements.align'(edit, { drawingId, elementIds, mode, relativeTo }) {
+    const { node } = find(edit, drawingId)
+    const isSpread = mode.startsWith('distribute')
+    changeChosen(edit, drawingId, elementIds, (chosen) =>
+      relativeTo === 'canvas' && !isSpread
+        ? alignInCanvas(chosen, mode as AlignmentMode, node)
+        : onCanvas(chosen, (elements) => alignElements(elements, mode as AlignmentMode)),
+    )
+  },
+  'drawing.elements.group'(edit, { drawingId, elementIds, groupId = edit.ids.next('group') }) {
+    changeChosen(edit, drawingId, elementIds, (chosen) => chosen.map((element) => ({ ...element, groupId })))
+  },
+  'drawing.elements.ungroup': (edit, { drawingId, elementIds }) =>
+    changeElements(edit, drawingId, (elements) => {
+      const groups = new Set(chosenOf(elements, elementIds).map((element) => element.groupId))
+      return elements.map((element) => {
+        if (element.groupId === undefined || !groups.has(element.groupId)) return element
+        const { groupId: _, ...rest } = element
+        return rest
+      })
+    }),
+  'drawing.elements.arrange': (edit, { drawingId, elementIds, mode }) =>
+    changeElements(edit, drawingId, (elements) => {
+      const chosen = new Set(chosenOf(elements, elementIds))
+      return renumbered(ARRANGEMENTS[mode](stacked(elements), (element) => chosen.has(element)))
+    }),
+  'drawing.elements.duplicate'(edit, command) {
+    const { drawingId, elementIds, offsetX = COPY_OFFSET, offsetY = COPY_OFFSET } = command
+    changeElements(edit, drawingId, (elements) => {
+      const copies = copyElements(edit, chosenOf(stacked(elements), elementIds))
+      return renumbered([...stacked(elements), ...onCanvas(copies, (all) => translateElements(all, offsetX, offsetY))])
+    })
+  },
+}

@@ -1,0 +1,251 @@
+import { drawingmlCustomGeometryXml, type DrawingGradient, presetShapeNames } from '@/graphics/shapes'
+import { EMU_PER_PIXEL } from '@/ooxml'
+import type { CustomGeometry, ParagraphBlock, TextFormat, WordDrawingElement } from '@/word/model'
+import type { XmlElement } from '../xml/element'
+import type { PartWriter } from './part-writer'
+import { hex, type PropertyRules, type PropertySource, tag, writeAttributes, writeProperties } from './property-table'
+import { saysTheSame } from './source'
+
+export const emu = (pixels: number | undefined) => Math.round((pixels ?? 0) * EMU_PER_PIXEL)
+
+/** A colour with its opacity, as it stands in a fill. */
+function color(value: string | undefined, opacity: number | undefined): string {
+  const alpha = opacity === undefined || opacity >= 1 ? '' : `<a:alpha val="${Math.round(opacity * 100_000)}"/>`
+  return `<a:srgbClr val="${hex(value) ?? '000000'}">${alpha}</a:srgbClr>`
+}
+
+const solid = (value: string | undefined, opacity: number | undefined) =>
+  hex(value) ? `<a:solidFill>${color(value, opacity)}</a:solidFill>` : '<a:noFill/>'
+
+function gradient({ type, angle = 0, stops }: DrawingGradient): string {
+  const list = stops
+    .map((stop) => `<a:gs pos="${Math.round(stop.offset * 100_000)}">${color(stop.color, stop.opacity)}</a:gs>`)
+    .join('')
+  const direction =
+    type === 'radial'
+      ? '<a:path path="circle"><a:fillToRect l="50000" t="50000" r="50000" b="50000"/></a:path>'
+      : `<a:lin ang="${Math.round(angle * 60_000)}" scaled="0"/>`
+  return `<a:gradFill><a:gsLst>${list}</a:gsLst>${direction}</a:gradFill>`
+}
+
+const CONNECTORS = { straight: 'straightConnector1', elbow: 'bentConnector3', curved: 'curvedConnector3' } as const
+export const isConnector = ({ kind }: WordDrawingElement) => kind === 'connector' || kind === 'line'
+
+function geometry(element: WordDrawingElement): string {
+  const own = element.customGeometry && drawingmlCustomGeometryXml(pathsOf(element.customGeometry))
+  if (own) return own
+  const { shapeType = 'rect', connectorType = 'straight' } = element
+  const isKnown = (presetShapeNames as readonly string[]).includes(shapeType)
+  const preset = isConnector(element) ? CONNECTORS[connectorType] : isKnown ? shapeType : 'rect'
+  return `<a:prstGeom prst="${preset}"><a:avLst/></a:prstGeom>`
+}
+
+type GeometryInput = Parameters<typeof drawingmlCustomGeometryXml>[0]
+
+/** The same outline with named numbers. */
+function pathsOf({ width, height, paths }: CustomGeometry): GeometryInput {
+  const list = paths.map(({ commands, fill, stroke }) => ({
+    ...(typeof fill === 'string' && { fill }),
+    ...(stroke === false && { stroke }),
+    commands: commands.map(([type, a = 0, b = 0, c = 0, d = 0, e = 0, f = 0]) => {
+      if (type === 'quad') return { type, x1: a, y1: b, x: c, y: d }
+      if (type === 'cubic') return { type, x1: a, y1: b, x2: c, y2: d, x: e, y: f }
+      return type === 'close' ? { type } : { type, x: a, y: b }
+    }),
+  })) as unknown as NonNullable<GeometryInput['paths']>
+  return { width, height, commands: list[0]?.commands ?? [], paths: list }
+}
+
+function line(element: WordDrawingElement): string {
+  const { stroke = '000000', strokeOpacity, strokeWidth = 1, strokeDash, startArrow, endArrow } = element
+  const arrow = (end: string, type: string | undefined) =>
+    type && type !== 'none' ? tag(end, { type: type === 'open' ? 'arrow' : type }) : ''
+  return (
+    `<a:ln w="${emu(strokeWidth)}">${solid(stroke, strokeOpacity)}${strokeDash ? tag('a:prstDash', { val: strokeDash }) : ''}` +
+    `${arrow('a:headEnd', startArrow)}${arrow('a:tailEnd', endArrow)}</a:ln>`
+  )
+}
+
+function effects({ shadow, glow }: WordDrawingElement): string {
+  if (!shadow && !glow) return ''
+  const light = glow ? `<a:glow rad="${emu(glow.radiusPx)}">${color(glow.color, glow.opacity)}</a:glow>` : ''
+  const { angle = 0, distancePx, blurPx } = shadow ?? {}
+  const shade = shadow
+    ? `<a:outerShdw blurRad="${emu(blurPx)}" dist="${emu(distancePx)}" dir="${Math.round(angle * 60_000)}">` +
+      `${color(shadow.color, shadow.opacity)}</a:outerShdw>`
+    : ''
+  return `<a:effectLst>${light}${shade}</a:effectLst>`
+}
+
+/** How a shape looks. What nobody changed keeps its markup: colours of the theme, pictures as fills, bevels. */
+const LOOK: PropertyRules<WordDrawingElement> = {
+  properties: [
+    {
+      names: ['a:prstGeom', 'a:custGeom'],
+      of: ({ shapeType, connectorType, customGeometry }) => [shapeType, connectorType, customGeometry],
+      write: geometry,
+    },
+    {
+      names: ['a:noFill', 'a:solidFill', 'a:gradFill', 'a:blipFill', 'a:pattFill', 'a:grpFill'],
+      of: ({ fill, fillOpacity, fillGradient }) => [fill, fillOpacity, fillGradient],
+      write: (element) =>
+        isConnector(element) || element.kind === 'image'
+          ? ''
+          : element.fillGradient
+            ? gradient(element.fillGradient)
+            : solid(element.fill ?? 'FFFFFF', element.fillOpacity),
+    },
+    {
+      names: ['a:ln'],
+      of: ({ stroke, strokeOpacity, strokeWidth, strokeDash, startArrow, endArrow }) => [
+        stroke,
+        strokeOpacity,
+        strokeWidth,
+        strokeDash,
+        startArrow,
+        endArrow,
+      ],
+      write: (element) => (element.kind === 'image' && element.stroke === undefined ? '' : line(element)),
+    },
+    { names: ['a:effectLst', 'a:effectDag'], of: ({ shadow, glow }) => [shadow, glow], write: effects },
+  ],
+  order:
+    'a:xfrm a:custGeom a:prstGeom a:noFill a:solidFill a:gradFill a:blipFill a:pattFill a:grpFill a:ln a:effectLst a:effectDag a:scene3d a:sp3d a:extLst'.split(
+      ' ',
+    ),
+  left: ['a:xfrm'],
+}
+
+/** Where the element stands, in the drawing's own measures. */
+function transform(element: WordDrawingElement, before: XmlElement | undefined): string {
+  const { x, y, width, height, rotation } = element
+  const isLine = isConnector(element)
+  const attributes = {
+    rot: rotation ? Math.round(rotation * 60_000) : undefined,
+    flipH: isLine ? width < 0 || undefined : before?.attributes.flipH,
+    flipV: isLine ? height < 0 || undefined : before?.attributes.flipV,
+  }
+  return (
+    `<a:xfrm${writeAttributes(attributes)}><a:off x="${emu(Math.min(x, x + width))}" y="${emu(Math.min(y, y + height))}"/>` +
+    `<a:ext cx="${emu(Math.abs(width))}" cy="${emu(Math.abs(height))}"/></a:xfrm>`
+  )
+}
+
+/** An element's markup as it was read. */
+export interface ShapeSource extends PropertySource<WordDrawingElement> {}
+
+const local = (element: XmlElement | undefined, name: string) =>
+  element?.children.find((child) => child.name.endsWith(`:${name}`))
+
+const sourceText = ({ source }: ShapeSource, { start, end }: XmlElement) => source.slice(start, end)
+
+export function writeLook(element: WordDrawingElement, name: string, known: ShapeSource | undefined): string {
+  const properties = local(known?.element, 'spPr')
+  const source = known && properties && { ...known, element: properties }
+  const place = transform(element, local(properties, 'xfrm'))
+  const mode = properties?.attributes.bwMode
+  return `<${name}${writeAttributes({ bwMode: mode })}>${writeProperties(LOOK, element, source, place)}</${name}>`
+}
+
+/** The text of a shape that has no blocks yet, as paragraphs. */
+function textBlocks({ id, text, textFormat, textAlignment }: WordDrawingElement): ParagraphBlock[] {
+  const { underline, strikethrough, opacity: _, overline: __, ...rest } = textFormat ?? {}
+  const format: TextFormat = {
+    ...rest,
+    ...(underline !== undefined && { underline: underline === true ? 'single' : underline || 'none' }),
+    ...(strikethrough !== undefined && { strikethrough: strikethrough !== false && strikethrough !== 'none' }),
+  }
+  return (text ?? '').split('\n').map((part, index) => ({
+    id: `${id}-text-${index}`,
+    type: 'paragraph',
+    format: textAlignment && textAlignment !== 'left' ? { alignment: textAlignment } : {},
+    children: part === '' ? [] : [{ id: `${id}-text-${index}-run`, type: 'text', text: part, format }],
+  }))
+}
+
+const DIRECTIONS: Readonly<Record<string, string>> = { vertical: 'vert', vertical270: 'vert270', horizontal: 'horz' }
+const ANCHORS = { top: 't', middle: 'ctr', bottom: 'b' } as const
+
+/** How text lies in its shape. */
+function textFrame(element: WordDrawingElement, known: ShapeSource | undefined): string {
+  const frame = local(known?.element, 'bodyPr')
+  const members = ({ textMargins, verticalAlignment, textDirection, textWrap, textFit }: WordDrawingElement) => [
+    textMargins,
+    verticalAlignment,
+    textDirection,
+    textWrap,
+    textFit,
+  ]
+  if (frame && known && saysTheSame(members(element), members(known.value))) return sourceText(known, frame)
+  const { textMargins: margins, verticalAlignment = 'top', textDirection, textWrap, textFit } = element
+  const attributes = {
+    ...frame?.attributes,
+    ...(textDirection !== undefined && { vert: DIRECTIONS[textDirection] ?? textDirection }),
+    ...(textWrap !== undefined && { wrap: textWrap === false || textWrap === 'none' ? 'none' : 'square' }),
+    ...(margins && {
+      lIns: emu(margins.left),
+      tIns: emu(margins.top),
+      rIns: emu(margins.right),
+      bIns: emu(margins.bottom),
+    }),
+    anchor: ANCHORS[verticalAlignment],
+  }
+  const fit = textFit === 'shrink' ? '<a:normAutofit/>' : textFit === 'resize' ? '<a:spAutoFit/>' : ''
+  return `<wps:bodyPr${writeAttributes(attributes)}>${fit}</wps:bodyPr>`
+}
+
+function names(part: PartWriter, element: WordDrawingElement, known: ShapeSource | undefined, name: string): string {
+  const facts = local(known?.element, name.slice(name.indexOf(':') + 1))
+  const members = (one: WordDrawingElement) => [one.name, one.altText, one.hidden]
+  if (known && saysTheSame(members(element), members(known.value))) return facts ? sourceText(known, facts) : ''
+  const { name: own = element.kind === 'image' ? 'Picture' : 'Shape', altText, hidden } = element
+  return tag(name, { id: facts?.attributes.id ?? part.drawingId(), name: own, descr: altText, hidden })
+}
+
+/** A shape or connector. `namespace` is that of its own elements. */
+export function writeShape(
+  part: PartWriter,
+  element: WordDrawingElement,
+  namespace: string,
+  source?: ShapeSource,
+): string {
+  const known = source?.element.name === 'wps:wsp' ? source : undefined
+  const kept = (name: string) => {
+    const child = local(known?.element, name)
+    return child && known ? sourceText(known, child) : ''
+  }
+  const before = known?.value
+  const hasSameText = before && saysTheSame([before.textBlocks, before.text], [element.textBlocks, element.text])
+  const blocks = element.textBlocks ?? (element.text ? textBlocks(element) : undefined)
+  const text = hasSameText
+    ? kept('txbx') || kept('linkedTxbx')
+    : blocks
+      ? `<wps:txbx><w:txbxContent>${part.save.writeBlocks(part, blocks)}</w:txbxContent></wps:txbx>`
+      : ''
+  const settings = kept('cNvSpPr') || kept('cNvCnPr') || (isConnector(element) ? '<wps:cNvCnPr/>' : '<wps:cNvSpPr/>')
+  return (
+    `<wps:wsp xmlns:wps="${namespace}">${names(part, element, known, 'wps:cNvPr')}${settings}` +
+    `${writeLook(element, 'wps:spPr', known)}${kept('style')}${text}${textFrame(element, known)}</wps:wsp>`
+  )
+}
+
+/** A picture among shapes. `embed` gives the relationship to its bytes. */
+export function writePictureElement(
+  part: PartWriter,
+  element: WordDrawingElement,
+  namespace: string,
+  embed: () => string | undefined,
+  source?: ShapeSource,
+): string {
+  const known = source?.element.name === 'pic:pic' ? source : undefined
+  const members = (one: WordDrawingElement) => [one.assetId, one.relationshipId]
+  const fill = local(known?.element, 'blipFill')
+  const isSame = fill && known && saysTheSame(members(element), members(known.value))
+  const picture = isSame
+    ? sourceText(known, fill)
+    : `<pic:blipFill>${tag('a:blip', { 'r:embed': embed() ?? '' })}<a:stretch><a:fillRect/></a:stretch></pic:blipFill>`
+  const frame = local(known?.element, 'nvPicPr')
+  const facts = names(part, element, known && frame && { ...known, element: frame }, 'pic:cNvPr')
+  const look = writeLook({ ...element, shapeType: element.shapeType ?? 'rect' }, 'pic:spPr', known)
+  return `<pic:pic xmlns:pic="${namespace}"><pic:nvPicPr>${facts}<pic:cNvPicPr/></pic:nvPicPr>${picture}${look}</pic:pic>`
+}
