@@ -99,5 +99,13 @@ export const gridTexts = /* @__PURE__ */ defineTexts({
     '此单元格由公式填充。请更改该公式。',
   ],
   'xlsx.grid.suggestions': ['Functions', '函数'],
+  'xlsx.failure.InvalidDocument': [
+    'This workbook is damaged. Ask for another copy of it, or open an earlier version.',
+    '此工作簿已损坏。请重新获取一份副本，或打开较早的版本。',
+  ],
+  'xlsx.failure.LimitExceeded': [
+    'This workbook is larger than can be worked with here. Split it into several workbooks.',
+    '此工作簿超出可处理的大小。请将其拆分为多个工作簿。',
+  ],
   'xlsx.grid.unmergeCells': ['Separate cells', '取消合并单元格'],
 })

@@ -49,6 +49,8 @@ export interface WorkbookBindingOptions {
   readonly actor: () => { readonly id: string; readonly name?: string } | undefined
   readonly openOptions: () => Pick<OpenWorkbookOptions, 'kernelModuleUrl' | 'textAnchorAttributes'>
   readonly describeConflict: () => string
+  /** What a refused change says to the person. */
+  readonly describeFailure: (reason: unknown) => string
   readonly onLoaded: (workbook: WorkbookState) => void
   readonly onChange: (workbook: WorkbookState) => void
   readonly onSelection: (selection: WorkbookSelection) => void
@@ -65,7 +67,7 @@ const emptySnapshot = (): WorkbookSnapshot => ({
 const asError = (error: unknown) => (error instanceof Error ? error : new Error(String(error)))
 
 /** The innermost reason, which says most to people. */
-export function reasonOf(error: unknown): string {
+function reasonOf(error: unknown): unknown {
   const seen = new Set<unknown>()
   let reason = error
   while (reason instanceof Error && reason.cause instanceof Error && !seen.has(reason.cause)) {
@@ -73,7 +75,7 @@ export function reasonOf(error: unknown): string {
     if (reason.cause.name === 'OfficeKernelError') break
     reason = reason.cause
   }
-  return reason instanceof Error ? reason.message : String(reason)
+  return reason
 }
 
 export function useWorkbookBinding(options: WorkbookBindingOptions): WorkbookBinding {
@@ -168,7 +170,9 @@ export function useWorkbookBinding(options: WorkbookBindingOptions): WorkbookBin
       try {
         return applyOrThrow(actions)
       } catch (error) {
-        message.value = revisionConflictOf(error) ? options.describeConflict() : reasonOf(error)
+        message.value = revisionConflictOf(error)
+          ? options.describeConflict()
+          : options.describeFailure(reasonOf(error))
         options.onError(asError(error))
         return undefined
       }

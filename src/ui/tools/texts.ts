@@ -42,6 +42,31 @@ export const toolTexts = /* @__PURE__ */ defineTexts({
   'image.cropRatio': ['Aspect ratio', '纵横比'],
   'image.cropTitle': ['Crop to aspect ratio', '按纵横比裁剪'],
   'image.cropToRatio': ['Crop to ratio', '按比例裁剪'],
+  'image.failure.colors': [
+    'This browser can’t change the colours of pictures. Use a newer one.',
+    '此浏览器无法调整图片颜色。请使用较新的浏览器。',
+  ],
+  'image.failure.empty': ['The picture is empty. Choose another one.', '图片为空。请选择其他图片。'],
+  'image.failure.large': [
+    'The picture is too large for this. Make it smaller first.',
+    '图片过大，无法处理。请先缩小图片。',
+  ],
+  'image.failure.undecodable': [
+    'The picture can’t be read. Save it as PNG or JPEG, then choose it again.',
+    '无法读取图片。请将其另存为 PNG 或 JPEG 后重新选择。',
+  ],
+  'image.failure.InvalidStateError': [
+    'The picture can’t be read. Save it as PNG or JPEG, then choose it again.',
+    '无法读取图片。请将其另存为 PNG 或 JPEG 后重新选择。',
+  ],
+  'image.failure.unreachable': [
+    'The picture could not be loaded. Check the network, then try again.',
+    '无法加载图片。请检查网络后重试。',
+  ],
+  'image.failure.unwritable': [
+    'This browser can’t write this kind of picture. Choose another format.',
+    '此浏览器无法写入此类图片。请选择其他格式。',
+  ],
   'image.fit': ['Fit', '适应方式'],
   'image.fitContain': ['Fit inside', '完整显示'],
   'image.fitCover': ['Fill the frame', '填满边框'],

@@ -11,6 +11,8 @@ import {
   VersionConflictError,
   VersionHistoryController,
 } from '@/core/recovery'
+import { failureText, useEditorI18n } from '@/ui/base'
+import { versionTexts } from './texts'
 
 export interface PersistenceWorkspaceOptions {
   readonly artifact: PersistenceArtifact
@@ -81,6 +83,7 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
   const selectedVersionId = ref<string>()
   const isListing = ref(false)
   const isBusy = ref(false)
+  const i18n = useEditorI18n(versionTexts)
   const versionError = ref('')
   const recoveryRecord = shallowRef<RecoveryRecord>()
   const recoveryError = ref('')
@@ -193,7 +196,7 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
 
   function history(): VersionHistoryController {
     const adapter = options.versionAdapter()
-    if (!adapter) throw new Error('This document has no version history.')
+    if (!adapter) throw new Error(i18n.value.t('versions.none'))
     return new VersionHistoryController({ artifact, adapter, onError: options.onError })
   }
 
@@ -204,7 +207,7 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
       await run()
     } catch (error) {
       if (error instanceof VersionConflictError) hasConflict.value = true
-      else versionError.value = (error as Error).message
+      else versionError.value = failureText(i18n.value, error, 'versions')
       throw error
     } finally {
       isBusy.value = false
@@ -217,7 +220,7 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
     try {
       versions.value = await history().list()
     } catch (error) {
-      versionError.value = (error as Error).message
+      versionError.value = failureText(i18n.value, error, 'versions')
       throw error
     } finally {
       isListing.value = false
@@ -239,7 +242,7 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
   async function remoteVersion(): Promise<DocumentVersion> {
     await refreshVersions()
     const [newest] = versions.value
-    if (!newest) throw new Error('The newer version can’t be found any more.')
+    if (!newest) throw new Error(i18n.value.t('versions.failure.not-found'))
     return newest
   }
 
@@ -283,7 +286,7 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
         baseVersionId = record.baseVersionId
         options.onRecoveryRestored?.(record)
       } catch (error) {
-        recoveryError.value = (error as Error).message
+        recoveryError.value = failureText(i18n.value, error, 'recovery')
         throw error
       } finally {
         isBusy.value = false
@@ -296,7 +299,7 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
         await store.delete(place.documentId, artifact.format)
         goOn()
       } catch (error) {
-        recoveryError.value = (error as Error).message
+        recoveryError.value = failureText(i18n.value, error, 'recovery')
         options.onError(error as Error)
         throw error
       }

@@ -7,6 +7,22 @@ export const versionTexts = /* @__PURE__ */ defineTexts({
     '此文档在保存最后的更改之前已关闭。',
   ],
   'recovery.discard': ['Discard changes', '放弃更改'],
+  'recovery.failure.corrupt-record': [
+    'The kept changes were damaged and had to be removed.',
+    '保留的更改已损坏，因此已被移除。',
+  ],
+  'recovery.failure.indexeddb-unavailable': [
+    'This browser can’t keep unsaved changes. Save the document often.',
+    '此浏览器无法保留未保存的更改。请经常保存文档。',
+  ],
+  'recovery.failure.quota-exceeded': [
+    'There is no room left on this device to keep unsaved changes. Save the document now.',
+    '此设备空间不足，无法保留未保存的更改。请立即保存文档。',
+  ],
+  'recovery.failure.store-failed': [
+    'The unsaved changes could not be kept on this device. Save the document now.',
+    '无法在此设备上保留未保存的更改。请立即保存文档。',
+  ],
   'recovery.restore': ['Restore', '恢复'],
   'recovery.snapshot': ['Kept on {date}, {size}', '保留于 {date}，{size}'],
   'recovery.title': ['Restore unsaved changes?', '恢复未保存的更改？'],
@@ -23,10 +39,25 @@ export const versionTexts = /* @__PURE__ */ defineTexts({
     'Save a version to be able to return to what the document is now.',
     '保存一个版本，以便日后返回文档的当前状态。',
   ],
+  'versions.failure.invalid-response': [
+    'The service that keeps the versions answered in a way that can’t be used. Try again later.',
+    '保存版本的服务返回了无法使用的结果。请稍后重试。',
+  ],
+  'versions.failure.not-found': ['This version is no longer there. Refresh the list.', '此版本已不存在。请刷新列表。'],
+  'versions.failure.offline': [
+    'Versions can’t be reached without a network. Connect, then try again.',
+    '离线时无法访问版本。请连接网络后重试。',
+  ],
+  'versions.failure.permission-denied': [
+    'You may not use the versions of this document. Ask its owner for access.',
+    '您无权使用此文档的版本。请向所有者申请权限。',
+  ],
+  'versions.failure.unknown': ['The versions could not be reached. Try again.', '无法访问版本。请重试。'],
   'versions.keepLocal': ['Keep my version', '保留我的版本'],
   'versions.loading': ['Loading versions…', '正在加载版本…'],
   'versions.merge': ['Merge', '合并'],
   'versions.moreOptions': ['More options', '更多选项'],
+  'versions.none': ['This document has no version history.', '此文档没有版本历史。'],
   'versions.openCopy': ['Open as copy', '作为副本打开'],
   'versions.openRemote': ['Open the newer version', '打开较新的版本'],
   'versions.refresh': ['Refresh', '刷新'],

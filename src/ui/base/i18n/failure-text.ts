@@ -1,20 +1,40 @@
 import type { EditorI18n } from './editor-i18n'
 
+interface Facts extends Error {
+  readonly key?: unknown
+  readonly parameters?: unknown
+  readonly code?: unknown
+  readonly details?: unknown
+}
+
 /**
- * What a failure says to a person, in their language: the text `failure.CODE` for the error's `details.reason`, `code`
- * or name, filled with its details; else the error's own message. An area with words of its own for some codes gives
- * its prefix: "text" prefers `text.failure.CODE`.
+ * What a failure says to a person, in their language: the text that its `key` names, else `failure.CODE` for its
+ * `details.reason`, `code` or name, filled with its details; else the same for its cause; else its own message. An area
+ * with words of its own for some codes gives its prefix: "text" prefers `text.failure.CODE`.
  */
 export function failureText(i18n: EditorI18n, error: unknown, area?: string): string {
   if (!(error instanceof Error)) return String(error)
-  const { code, details } = error as Error & { readonly code?: unknown; readonly details?: unknown }
-  const parameters = typeof details === 'object' && details !== null ? (details as Record<string, unknown>) : {}
-  for (const name of [parameters.reason, code, error.name]) {
-    const keys = area ? [`${area}.failure.${String(name)}`, `failure.${String(name)}`] : [`failure.${String(name)}`]
-    const key = keys.find((candidate) => i18n.has(candidate))
-    if (key && saysAll(i18n.resolve(key)!, parameters)) return i18n.t(key, parameters)
+  const seen = new Set<unknown>()
+  for (let cause: unknown = error; cause instanceof Error && !seen.has(cause); cause = cause.cause) {
+    seen.add(cause)
+    const text = knownText(i18n, cause, area)
+    if (text) return text
   }
   return error.message || error.name
+}
+
+function knownText(i18n: EditorI18n, { key, parameters, code, details, name }: Facts, area?: string) {
+  if (typeof key === 'string' && i18n.has(key)) return i18n.t(key, recordOf(parameters))
+  const facts = recordOf(details)
+  const prefixes = area ? [`${area}.failure`, 'failure'] : ['failure']
+  return [facts.reason, code, name]
+    .flatMap((word) => prefixes.map((prefix) => `${prefix}.${String(word)}`))
+    .filter((candidate) => i18n.has(candidate) && saysAll(i18n.resolve(candidate)!, facts))
+    .map((candidate) => i18n.t(candidate, facts))[0]
+}
+
+function recordOf(value: unknown): Readonly<Record<string, unknown>> {
+  return typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {}
 }
 
 /** A sentence with a gap says less than the error's own message. */

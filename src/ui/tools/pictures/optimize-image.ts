@@ -9,6 +9,7 @@ import {
   MAX_PIXELS,
   outputType,
   qualityFor,
+  pictureFailure,
 } from './picture-canvas'
 import type { PictureFormat, PictureSize, PictureSource } from './picture-canvas'
 
@@ -70,7 +71,7 @@ export async function optimizeImage(
   { background, signal, ...limits }: OptimizationOptions = {},
 ): Promise<OptimizationResult> {
   const input = await loadImageBlob(source, signal)
-  if (!input.size) throw new Error('The selected image is empty.')
+  if (!input.size) throw pictureFailure('empty', 'The selected image is empty.')
   const picture = await decodeImageForCanvas(input, signal)
   try {
     const plan = planImageOptimization(picture, input.type, limits)

@@ -21,6 +21,9 @@ export function checkAborted(signal: AbortSignal | undefined): void {
   if (signal?.aborted) throw new DOMException('The operation was aborted.', 'AbortError')
 }
 
+/** A failure that `image.failure.CODE` says in the reader's language. */
+export const pictureFailure = (code: string, message: string): Error => Object.assign(new Error(message), { code })
+
 export const isAbort = (error: unknown): boolean => error instanceof Error && error.name === 'AbortError'
 
 export function checkSize({ width, height }: PictureSize, name: string): void {
@@ -46,10 +49,10 @@ export async function loadImageBlob(source: PictureSource, signal?: AbortSignal)
   if (typeof fetch !== 'function') throw new Error('Image optimization requires Fetch.')
   const response = await fetch(source, { signal })
   if (!response.ok && !/^(?:data|blob):/i.test(source)) {
-    throw new Error(`Could not load the selected image (${response.status}).`)
+    throw pictureFailure('unreachable', `Could not load the selected image (${response.status}).`)
   }
   const blob = await response.blob()
-  if (!blob.size) throw new Error('The selected image is empty.')
+  if (!blob.size) throw pictureFailure('empty', 'The selected image is empty.')
   return blob
 }
 
@@ -73,7 +76,7 @@ export async function decodeImageForCanvas(blob: Blob, signal?: AbortSignal): Pr
   try {
     await new Promise((resolve, reject) => {
       image.onload = resolve
-      image.onerror = () => reject(new Error('The selected image could not be decoded.'))
+      image.onerror = () => reject(pictureFailure('undecodable', 'The selected image could not be decoded.'))
       image.src = address
     })
     checkAborted(signal)
@@ -101,7 +104,7 @@ export function fillBackground(context: CanvasRenderingContext2D, type: string, 
 /** Fails when the web view can't write the type; it would quietly give a PNG. */
 export async function encodeCanvas(canvas: HTMLCanvasElement, type: string, quality?: number): Promise<Blob> {
   const blob = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, type, quality))
-  if (blob?.type !== type) throw new Error(`This browser cannot encode ${type}.`)
+  if (blob?.type !== type) throw pictureFailure('unwritable', `This browser cannot encode ${type}.`)
   return blob
 }
 

@@ -1,4 +1,11 @@
-import { checkAborted, createCanvas, decodeImageForCanvas, encodeCanvas, loadImageBlob } from './picture-canvas'
+import {
+  checkAborted,
+  createCanvas,
+  decodeImageForCanvas,
+  encodeCanvas,
+  loadImageBlob,
+  pictureFailure,
+} from './picture-canvas'
 import type { PictureSize, PictureSource } from './picture-canvas'
 import type { TransformResult } from './transform-image'
 
@@ -31,7 +38,7 @@ export async function removeImageBackground(
   try {
     const size = { width: picture.width, height: picture.height }
     if (size.width * size.height > 16_000_000) {
-      throw new Error('Local background removal is limited to 16 megapixels.')
+      throw pictureFailure('large', 'Local background removal is limited to 16 megapixels.')
     }
     const canvas = createCanvas(size)
     const context = canvas.getContext('2d', { willReadFrequently: true })

@@ -9,6 +9,7 @@ import {
   MAX_PIXELS,
   outputType,
   qualityFor,
+  pictureFailure,
 } from './picture-canvas'
 import type { PictureFormat, PictureSize, PictureSource } from './picture-canvas'
 
@@ -104,7 +105,8 @@ export async function transformImage(source: PictureSource, options: TransformOp
   const input = await loadImageBlob(source, signal)
   const picture = await decodeImageForCanvas(input, signal)
   try {
-    if (picture.width * picture.height > MAX_PIXELS) throw new Error('Image processing is limited to 40 megapixels.')
+    if (picture.width * picture.height > MAX_PIXELS)
+      throw pictureFailure('large', 'Image processing is limited to 40 megapixels.')
     const { left, top, right, bottom } = insetsOf(picture, options.crop ?? {})
     const x = Math.round(left * picture.width)
     const y = Math.round(top * picture.height)
@@ -123,7 +125,7 @@ export async function transformImage(source: PictureSource, options: TransformOp
       height: Math.max(1, Math.round(boxHeight * scale)),
     }
     if (size.width * size.height > MAX_PIXELS) {
-      throw new Error('Image processing output is limited to 40 megapixels.')
+      throw pictureFailure('large', 'Image processing output is limited to 40 megapixels.')
     }
 
     const canvas = createCanvas(size)
@@ -163,7 +165,7 @@ function setFilter(context: CanvasRenderingContext2D, adjustments: PictureAdjust
     (blur > 0 ? `blur(${blur * scale}px)` : '')
   if (!filter) return
   // Older web views would draw the picture unchanged.
-  if (!('filter' in context)) throw new Error('This browser cannot adjust the colors of images.')
+  if (!('filter' in context)) throw pictureFailure('colors', 'This browser cannot adjust the colors of images.')
   context.filter = filter.trim()
 }
 
