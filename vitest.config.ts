@@ -1,3 +1,4 @@
+import { fileURLToPath } from 'node:url'
 import vue from '@vitejs/plugin-vue'
 import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
@@ -14,6 +15,7 @@ export default defineConfig({
     // Generous, because others work on the same machine.
     testTimeout: 20_000,
     expect: { poll: { timeout: 10_000 } },
+    setupFiles: [fileURLToPath(new URL('tests/patient-waits.ts', import.meta.url))],
     projects: [
       {
         extends: true,
