@@ -1,4 +1,4 @@
-import { parseDrawingmlChart } from '@/graphics/charts/model'
+import { parseDrawingmlChart } from '@/graphics/charts'
 import { parseXmlString } from '@/ooxml'
 import type { AdvancedObject } from '@/word/model'
 import { parseElement, type XmlElement } from '../xml/element'
