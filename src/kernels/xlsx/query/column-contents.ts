@@ -8,16 +8,9 @@ import { rangeOf, sheetOf, type WorkbookView } from './workbook-view'
 export interface DistinctValue {
   readonly value: CellValue
   /** Cells that hold it. */
-  readonly count: number
-  /** The number formats of these cells. */
-  readonly numberFormats: readonly string[]
-}
-
-interface Found {
   count: number
-  /** Number of the first cell's style as the page has it, and of others where they differ. */
-  readonly style: number
-  more?: Set<number>
+  /** The number formats of these cells; values with the same ones share the list. */
+  numberFormats: readonly string[]
 }
 
 /** Answers the colour of a row's cell as it is shown: "none" without a fill, black for text without a colour. */
@@ -49,50 +42,43 @@ export const columnReads = {
   'column.values'(view: WorkbookView, { sheet: reference, range }: { sheet: string; range: string }): DistinctValue[] {
     const { cells } = sheetOf(view, reference)
     const { top, bottom, left } = rangeOf(range)
-    const numbers = new Map<number, Found>()
-    const texts = new Map<number, Found>()
-    const others = new Map<CellValue, Found>()
+    const numbers = new Map<number, DistinctValue>()
+    const texts = new Map<number, DistinctValue>()
+    const others = new Map<CellValue, DistinctValue>()
+    const lists = new Map<string, readonly string[]>()
+    const byStyle: (readonly string[])[] = []
+    const formatsOf = (style: number) => {
+      const format = view.looks.full(Math.max(style - 1, 0)).numberFormat ?? 'General'
+      const list = lists.get(format) ?? [format]
+      lists.set(format, list)
+      return (byStyle[style] = list)
+    }
     for (let index = top >>> 8; index <= bottom >>> 8 && index < cells.blocks.length; index++) {
       const page = cells.blocks[index]?.pages[left]
       if (!page) continue
       const end = Math.min(bottom - index * PAGE_ROWS + 1, page.kinds.length)
       for (let offset = Math.max(top - index * PAGE_ROWS, 0); offset < end; offset++) {
         const kind = page.kinds[offset]
+        if (!kind) continue
         const style = page.styles?.[offset] ?? 0
-        if (kind === NUMBER) note(numbers, page.numbers[offset]!, style)
-        else if (kind === TEXT) note(texts, page.numbers[offset]!, style)
-        else if (kind) note(others, cellValueOf(cells.value(index * PAGE_ROWS + offset, left)), style)
+        const formats = byStyle[style] ?? formatsOf(style)
+        const number = page.numbers[offset]!
+        const found = kind === NUMBER ? numbers.get(number) : kind === TEXT ? texts.get(number) : undefined
+        if (found) {
+          found.count++
+          if (found.numberFormats !== formats) found.numberFormats = join(found.numberFormats, formats)
+        } else if (kind === NUMBER) numbers.set(number, { value: number, count: 1, numberFormats: formats })
+        else if (kind === TEXT) texts.set(number, { value: cells.texts.get(number), count: 1, numberFormats: formats })
+        else {
+          const value = cellValueOf(cells.value(index * PAGE_ROWS + offset, left))
+          add(others, { value, count: 1, numberFormats: formats })
+        }
       }
     }
     // The same text may stand in the table several times, and come from formulas too.
-    for (const [number, found] of texts) {
-      const text = cells.texts.get(number)
-      const same = others.get(text)
-      if (!same) others.set(text, found)
-      else {
-        same.count += found.count
-        same.more = new Set([...(same.more ?? []), found.style, ...(found.more ?? [])])
-      }
-    }
+    for (const found of texts.values()) add(others, found)
     others.delete('')
-    const formats = new Map<number, string>()
-    const formatOf = (style: number) => {
-      let format = formats.get(style)
-      if (format === undefined) {
-        format = view.looks.full(Math.max(style - 1, 0)).numberFormat ?? 'General'
-        formats.set(style, format)
-      }
-      return format
-    }
-    const all: readonly (readonly [CellValue, Found])[] = [...numbers, ...others]
-    const lists = new Map<number, readonly string[]>()
-    const formatsOf = ({ style, more }: Found) => {
-      if (more) return [...new Set([style, ...more].map(formatOf))]
-      let list = lists.get(style)
-      if (!list) lists.set(style, (list = [formatOf(style)]))
-      return list
-    }
-    return all.map(([value, found]) => ({ value, count: found.count, numberFormats: formatsOf(found) }))
+    return [...numbers.values(), ...others.values()]
   },
 
   /** The colours of a range, which is one column, and how many cells show each. */
@@ -114,11 +100,14 @@ export const columnReads = {
   },
 }
 
-function note<Key>(all: Map<Key, Found>, key: Key, style: number): void {
-  const found = all.get(key)
-  if (!found) all.set(key, { count: 1, style })
+function add(all: Map<CellValue, DistinctValue>, one: DistinctValue): void {
+  const same = all.get(one.value)
+  if (!same) all.set(one.value, one)
   else {
-    found.count++
-    if (style !== found.style) (found.more ??= new Set()).add(style)
+    same.count += one.count
+    same.numberFormats = join(same.numberFormats, one.numberFormats)
   }
 }
+
+const join = (one: readonly string[], other: readonly string[]) =>
+  other.every((format) => one.includes(format)) ? one : [...new Set([...one, ...other])]

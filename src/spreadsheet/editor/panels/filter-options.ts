@@ -64,6 +64,22 @@ export function recogniseFilterDate(
 /** Texts that differ in case alone are one value, as they are for the filter. */
 export const optionKey = (value: CellValue) => (typeof value === 'string' ? `"${value.toLowerCase()}` : value)
 
+function optionOf({ value, count, numberFormats }: ColumnValue, system: DateSystem): FilterOption {
+  const [numberFormat] = numberFormats
+  // Most values of long columns are plain numbers.
+  if (typeof value === 'number' && !numberFormats.some(isDateFormat)) {
+    return numberFormat === 'General' || numberFormats.length > 1 ? { value, count } : { value, count, numberFormat }
+  }
+  const dates = numberFormats.map((format) => recogniseFilterDate(value, format, system))
+  const date = dates.every(Boolean) ? dates[0] : undefined
+  return {
+    value,
+    count,
+    ...(date && { date }),
+    ...(numberFormats.length === 1 && numberFormat !== 'General' && { numberFormat }),
+  }
+}
+
 /** Beyond so many texts the order of letters has to do: finer rules would take seconds. */
 const MOST_COLLATED = 20_000
 
@@ -76,24 +92,16 @@ export function collectFilterOptions(
   const numbers: FilterOption[] = []
   const texts = new Map<string, FilterOption>()
   let blanks = Math.max(0, rowCount)
-  for (const { value, count, numberFormats } of values) {
-    blanks -= count
-    const [numberFormat] = numberFormats
-    const dates = numberFormats.map((format) => recogniseFilterDate(value, format, system))
-    const date = dates.every(Boolean) ? dates[0] : undefined
-    const option = {
-      value,
-      count,
-      ...(date && { date }),
-      ...(numberFormats.length === 1 && numberFormat !== 'General' && { numberFormat }),
-    }
-    if (typeof value === 'number') {
+  for (const one of values) {
+    blanks -= one.count
+    const option = optionOf(one, system)
+    if (typeof one.value === 'number') {
       numbers.push(option)
       continue
     }
-    const key = String(value).toLowerCase()
+    const key = String(one.value).toLowerCase()
     const same = texts.get(key)
-    texts.set(key, same ? { ...same, count: same.count + count } : option)
+    texts.set(key, same ? { ...same, count: same.count + one.count } : option)
   }
   numbers.sort((one, other) => (one.value as number) - (other.value as number))
   const { compare } = new Intl.Collator(undefined, { numeric: true })

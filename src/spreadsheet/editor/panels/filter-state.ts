@@ -60,6 +60,13 @@ export interface FilterState {
   sort(direction: 'ascending' | 'descending'): boolean
 }
 
+/** Which options are ticked: all or none, and by key those that are the other way round. */
+interface Choice {
+  readonly isOn: boolean
+  readonly except: ReadonlySet<unknown>
+}
+const ALL: Choice = { isOn: true, except: new Set() }
+
 const TEXT_OPERATORS: readonly FilterCondition['operator'][] = ['contains', 'notContains', 'beginsWith', 'endsWith']
 
 /** The filter of a column, counted from the first one of the sheet's filtered range. */
@@ -82,7 +89,7 @@ export function useFilterState(workbook: WorkbookBinding, column: () => number):
 
   const mode = ref<FilterMode>('values')
   const options = shallowRef<readonly FilterOption[]>([])
-  const chosen = shallowRef<ReadonlySet<unknown>>(new Set())
+  const choice = shallowRef<Choice>(ALL)
   const search = ref('')
   const keepsOthers = ref(false)
   const conditions = reactive<[ConditionFields, ConditionFields]>([
@@ -110,12 +117,8 @@ export function useFilterState(workbook: WorkbookBinding, column: () => number):
     const stored: FilterCriteria = criteria.value ?? {}
     mode.value = stored.color ? 'color' : stored.conditions ? 'custom' : stored.top ? 'top' : 'values'
     const isByValue = stored.values !== undefined || stored.includeBlanks === true
-    const isStored = isByValue && new Set((stored.values ?? []).map(optionKey))
-    chosen.value = new Set(
-      options.value
-        .map(({ value }) => optionKey(value))
-        .filter((key) => !isStored || (key === null ? stored.includeBlanks === true : isStored.has(key))),
-    )
+    const kept = [...(stored.values ?? []), ...(stored.includeBlanks ? [null] : [])]
+    choice.value = isByValue ? { isOn: false, except: new Set(kept.map(optionKey)) } : ALL
     conditions.forEach((fields, index) => {
       const { operator = 'equal', value = '' } = stored.conditions?.[index] ?? {}
       fields.operator = operator
@@ -159,16 +162,24 @@ export function useFilterState(workbook: WorkbookBinding, column: () => number):
       )
     })
   })
-  const isChosen = ({ value }: FilterOption) => chosen.value.has(optionKey(value))
+  const isChosen = ({ value }: FilterOption) => {
+    const { isOn, except } = choice.value
+    return except.size === 0 ? isOn : except.has(optionKey(value)) !== isOn
+  }
 
   function choose(changed: readonly FilterOption[], isOn: boolean | ((option: FilterOption) => boolean)) {
-    const next = new Set(chosen.value)
+    if (changed === options.value && typeof isOn === 'boolean') {
+      choice.value = { isOn, except: new Set() }
+      return
+    }
+    const { value: before } = choice
+    const except = new Set(before.except)
     for (const option of changed) {
       const key = optionKey(option.value)
-      if (typeof isOn === 'function' ? isOn(option) : isOn) next.add(key)
-      else next.delete(key)
+      if ((typeof isOn === 'function' ? isOn(option) : isOn) === before.isOn) except.delete(key)
+      else except.add(key)
     }
-    chosen.value = next
+    choice.value = { isOn: before.isOn, except }
   }
 
   /** What a condition compares with: numbers and dates as the cells hold them. */
@@ -218,7 +229,9 @@ export function useFilterState(workbook: WorkbookBinding, column: () => number):
     color,
     canApply: computed(() => {
       if (mode.value === 'color') return colors.value.some((one) => one.color === color.value)
-      return mode.value !== 'values' || matching.value.some(isChosen) || (keepsOthers.value && chosen.value.size > 0)
+      return (
+        mode.value !== 'values' || matching.value.some(isChosen) || (keepsOthers.value && options.value.some(isChosen))
+      )
     }),
     isChosen,
     choose,
@@ -229,7 +242,7 @@ export function useFilterState(workbook: WorkbookBinding, column: () => number):
       else choose(affected, ({ count }) => (kind === 'duplicates' ? count > 1 : count === 1))
     },
     selectOnly(only) {
-      chosen.value = new Set(only.map(({ value }) => optionKey(value)))
+      choice.value = { isOn: false, except: new Set(only.map(({ value }) => optionKey(value))) }
       search.value = ''
     },
     labelOf,
