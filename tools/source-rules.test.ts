@@ -17,6 +17,25 @@ test('only listed components write markup into the page', () => {
   expect(using).toEqual(mayUseHtml)
 })
 
+/** Names and signs that are the same in every language. */
+const speakForThemselves = /^(?:Vornhall|fx|ms|pt|px|Tab|AI|Ctrl.*|[^\p{L}]*\p{L}?[^\p{L}]*)$/u
+
+test('what people read stands in texts, in both languages, not in components', () => {
+  const spoken = files
+    .filter((file) => file.endsWith('.vue'))
+    .flatMap((file) => {
+      const template = /\n<template>([^]*)\n<\/template>/.exec(read(file))?.[1] ?? ''
+      const plain = template.replaceAll(/<!--[^]*?-->|\{\{[^]*?\}\}/g, '')
+      const attributes = [...plain.matchAll(/\s(?:[a-z-]*label|title|placeholder|alt|description)="([^"]+)"/g)]
+      const between = plain.replaceAll(/<[a-zA-Z/](?:"[^"]*"|[^<>"])*>/g, '\n').split('\n')
+      return [...attributes.map(([, text]) => text!), ...between]
+        .map((text) => text.trim())
+        .filter((text) => !speakForThemselves.test(text))
+        .map((text) => `${file}: ${text}`)
+    })
+  expect(spoken).toEqual([])
+})
+
 /** What lies outside the source: tools that only checks use, and the package's own data. */
 const mayBeReached =
   /\/(?:tools\/(?:documents\/(?:kind|second-opinion\.mjs)|bench\/benchmark|look\/drawing)|package\.json)$/

@@ -108,4 +108,7 @@ export const gridTexts = /* @__PURE__ */ defineTexts({
     '此工作簿超出可处理的大小。请将其拆分为多个工作簿。',
   ],
   'xlsx.grid.unmergeCells': ['Separate cells', '取消合并单元格'],
+  'xlsx.slicer.blank': ['(blank)', '(空白)'],
+  'xlsx.slicer.clear': ['Clear the filter', '清除筛选'],
+  'xlsx.slicer.name': ['Slicer: {title}', '切片器：{title}'],
 })

@@ -21,7 +21,6 @@ export const canvasTexts = /* @__PURE__ */ defineTexts({
   'comments.rejected': ['Rejected', '已拒绝'],
   'comments.reopenComment': ['Reopen', '重新打开'],
   'comments.reply': ['Reply', '回复'],
-  'comments.resolveComment': ['Resolve', '解决'],
   'comments.resolved': ['Resolved', '已解决'],
   'comments.resolveThread': ['Resolve thread', '解决会话'],
   'comments.save': ['Save', '保存'],
