@@ -14,7 +14,10 @@ const cells: Record<string, CellRecord> = {
 function actions(ranges: readonly string[], changes: Partial<FormatFields>, style = {}) {
   const before = readFormatFields(style, {}, false)
   const found = formatCellsActions({ id: 's', cells }, ranges.map(parseRangeAddress), before, { ...before, ...changes })
-  return found.map(({ type, sheet: _, range, ...rest }: any) => [type.slice(6), range, ...Object.values(rest)])
+  return found.map(({ type, range, ...rest }: any) => {
+    delete rest.sheet
+    return [type.slice(6), range, ...Object.values(rest)]
+  })
 }
 const line = { style: 'thin', color: '#000000' }
 
