@@ -52,6 +52,9 @@ export function dataLabelTexts(
     const { axis } = chart.series[series]!
     const base = chartCanvasStackBase(chart, series, point)
     const isCentred = isColumn && chart.stacked
+    // In a stack, a label stands in its own part.
+    const length = Math.abs(frame.value(base + value, axis) - frame.value(base, axis))
+    if (isCentred && (isBar ? width : font.size * 0.9) > length) return []
     const end = frame.value(isCentred ? base + value / 2 : base + value, axis)
     const place = isColumn && !chart.stacked ? series - (beside - 1) / 2 : 0
     const side = frame.category(point) + (isBar ? -1 : 1) * place * thickness

@@ -3,12 +3,12 @@ import { analysisMarks, trendlineTexts } from './analysis-marks'
 import type { ChartDrawing, ChartMark, ChartText, LegendEntry } from './chart-drawing'
 import type { ChartCanvasRecord, ChartTitleFormat } from './chart-record'
 import { dataLabelTexts, pieLabelTexts } from './data-labels'
-import { legendColors, legendLabels } from './legend'
+import { legendColors, legendFont, legendLabels, legendRows, SWATCH } from './legend'
 import { chartCanvasMargins, type ChartMargins, type ChartSize, marginFactors } from './margins'
 import { columnMarks, lineMarks, pieFrame, pieMarks, scatterMarks } from './marks'
 import { drawAxes, PlotFrame, scalesOf } from './plot-frame'
 import { isRound } from './series-values'
-import { estimateText, fittedText, type TextMeasure, toPixels, widthOfTexts } from './text-measure'
+import { estimateText, fittedText, type TextMeasure, toPixels } from './text-measure'
 
 const MARKS: Readonly<Record<string, (frame: PlotFrame) => ChartMark[]>> = {
   column: columnMarks,
@@ -23,7 +23,12 @@ export function drawChart(
   size: ChartSize,
   measure: TextMeasure = estimateText,
 ): ChartDrawing | undefined {
-  const ring = given.rawType === 'doughnutChart' ? { ...given, kind: 'doughnut' } : given
+  const titled = {
+    ...given,
+    categoryAxisTitle: given.categoryAxisTitle ?? given.categoryAxis?.title,
+    valueAxisTitle: given.valueAxisTitle ?? given.valueAxis?.title,
+  }
+  const ring = given.rawType === 'doughnutChart' ? { ...titled, kind: 'doughnut' } : titled
   const chart = ring.stacked === 'percent' ? withShares(ring) : ring
   if (!MARKS[chart.kind] && !isRound(chart)) return undefined
   const scales = scalesOf(chart, size)
@@ -124,49 +129,33 @@ function titleTexts({ chart, box, size }: PlotFrame, measure: TextMeasure): Char
   return [...text(chart.title, chart.titleFormat, titleSize, top, 'title'), ...axisTitles]
 }
 
-/** Between a swatch and its label, and between two entries in a row. */
-const SWATCH = 16
-const BETWEEN = 14
-
 function drawLegend(chart: ChartCanvasRecord, size: ChartSize, margins: ChartMargins, measure: TextMeasure) {
   const { h, v } = marginFactors(size)
   const { viewWidth, viewHeight } = size
-  const { position = 'right', fontSizePt, fontFamily } = chart.legend ?? {}
-  const points = fontSizePt ?? chart.fontSizePt ?? 10
-  const fontSize = toPixels(points)
-  const family = fontFamily ?? chart.fontFamily
+  const { position = 'right' } = chart.legend ?? {}
+  const font = legendFont(chart)
   const labels = legendLabels(chart)
   const colors = legendColors(chart)
-  const font = { size: fontSize, ...(family && { family }) }
-  const widthOf = (label: string) => widthOfTexts(measure, [label], font)
-  const fitted = (label: string, room: number) => fittedText(measure, label, room, font)
-  const isRow = position === 'top' || position === 'bottom'
+  const pitch = font.size * 1.5
   const { legendWidth } = margins
 
   const entries: LegendEntry[] = []
   const add = (index: number, label: string, x: number, y: number) =>
     entries.push({ series: isRound(chart) ? 0 : index, label, fullLabel: labels[index]!, color: colors[index]!, x, y })
-  if (isRow) {
-    const y = position === 'top' ? (chart.title ? 34 : 8) * v : viewHeight - 18 * v
-    const room = viewWidth - margins.left - 8
-    const needed = labels.reduce((sum, label) => sum + widthOf(label) + SWATCH + BETWEEN, 0)
-    const most = needed > room ? room / labels.length - SWATCH - BETWEEN : Infinity
-    let x = margins.left
-    for (const [index, label] of labels.entries()) {
-      const text = fitted(label, Math.max(most, 3 * fontSize))
-      if (x + SWATCH + widthOf(text) > viewWidth) break
-      add(index, text, x, y)
-      x += widthOf(text) + SWATCH + BETWEEN
+  if (position === 'top' || position === 'bottom') {
+    const rows = legendRows(chart, viewWidth - margins.left - 8, measure)
+    const top = position === 'top' ? (chart.title ? 34 : 8) * v : viewHeight - 18 * v - (rows.length - 1) * pitch
+    for (const [row, members] of rows.entries()) {
+      for (const { index, label, x } of members) add(index, label, margins.left + x, top + row * pitch)
     }
   } else {
     const x =
       position === 'left' ? (legendWidth ? 40 / 3 : 8 * h) : viewWidth - (legendWidth ?? margins.legendRoom ?? 102 * h)
-    const pitch = fontSize * 1.5
     const count = Math.min(labels.length, Math.max(1, Math.floor((viewHeight - 8) / pitch)))
-    const y0 = position === 'topRight' ? 8 * v : (viewHeight - (count - 1) * pitch - fontSize) / 2
+    const y0 = position === 'topRight' ? 8 * v : (viewHeight - (count - 1) * pitch - font.size) / 2
     const room = (position === 'left' ? margins.left : viewWidth) - x - SWATCH - 4
     for (const [index, label] of labels.slice(0, count).entries())
-      add(index, fitted(label, room), x, y0 + index * pitch)
+      add(index, fittedText(measure, label, room, font), x, y0 + index * pitch)
   }
   return { entries, ...font }
 }

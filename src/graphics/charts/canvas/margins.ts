@@ -1,6 +1,6 @@
 import { formatChartAxisValue } from '../value-formats'
 import type { ChartCanvasRecord } from './chart-record'
-import { legendLabels } from './legend'
+import { legendFont, legendLabels, legendRows } from './legend'
 import { chartCanvasScatterXScale, chartCanvasValueScale } from './scales'
 import { chartCanvasCategoryLabels, isOnAxis, isRound } from './series-values'
 import { estimateText, type TextMeasure, toPixels, toPoints } from './text-measure'
@@ -184,5 +184,15 @@ function defaultMargins(
   const widest = toPixels(measure(labels, axisFontSize(chart, axis), chart[axis]?.fontFamily ?? chart.fontFamily).width)
   const beside = (isBar ? categoryAxisTitle : valueAxisTitle) ? 20 : 4
   const needed = Math.min(size.viewWidth * 0.35, widest + 8 + beside) + (legend === 'left' ? 60 * h : 0)
-  return { left: Math.max(left, needed), right, top: top * v, bottom: bottom * v, ...(isRight && { legendRoom }) }
+  const start = Math.max(left, needed)
+  const isRow = legend === 'top' || legend === 'bottom'
+  const rows = isRow ? legendRows(chart, size.viewWidth - start - 8, measure).length : 1
+  const more = (side: 'top' | 'bottom') => (legend === side ? (rows - 1) * legendFont(chart).size * 1.5 : 0)
+  return {
+    left: start,
+    right,
+    top: top * v + more('top'),
+    bottom: bottom * v + more('bottom'),
+    ...(isRight && { legendRoom }),
+  }
 }

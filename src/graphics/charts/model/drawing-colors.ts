@@ -4,14 +4,32 @@ import type { RenderGradient } from './render-chart'
 /** Turns a theme colour's name, such as "accent2", into six hexadecimal digits. */
 export type SchemeColors = (name: string) => string | undefined
 
-/** The colour of a fill or line, such as "#4472C4"; gradients and patterns give their first. */
+/** The colour of a fill or line, such as "#4472C4"; gradients give their first, patterns their mean. */
 export function drawingColor(owner: Element | undefined, schemeColors: SchemeColors): string | undefined {
-  const fill =
-    childOf(owner, 'a:solidFill') ??
-    childOf(childOf(childOf(owner, 'a:gradFill'), 'a:gsLst'), 'a:gs') ??
-    childOf(childOf(owner, 'a:pattFill'), 'a:fgClr')
-  return colorIn(fill, schemeColors)
+  const fill = childOf(owner, 'a:solidFill') ?? childOf(childOf(childOf(owner, 'a:gradFill'), 'a:gsLst'), 'a:gs')
+  const pattern = childOf(owner, 'a:pattFill')
+  return fill || !pattern ? colorIn(fill, schemeColors) : patternColor(pattern, schemeColors)
 }
+
+/** A pattern seen from afar. */
+function patternColor(pattern: Element, schemeColors: SchemeColors): string | undefined {
+  const front = colorIn(childOf(pattern, 'a:fgClr'), schemeColors)
+  const back = colorIn(childOf(pattern, 'a:bgClr'), schemeColors)
+  if (!front || !back) return front ?? back
+  const name = attributeOf(pattern, 'prst') ?? ''
+  const percent = /^pct(\d+)$/.exec(name)?.[1]
+  const share = percent ? Number(percent) / 100 : (SHARES[name.slice(0, 2)] ?? 0.4)
+  const mixed = [1, 3, 5].map((at) => {
+    const [one, other] = [front, back].map((color) => parseInt(color.slice(at, at + 2), 16))
+    return Math.round(one! * share + other! * (1 - share))
+      .toString(16)
+      .padStart(2, '0')
+  })
+  return `#${mixed.join('').toUpperCase()}`
+}
+
+/** How much of a pattern its lines take, by the beginning of its name: light, dark, wide and so on. */
+const SHARES: Readonly<Record<string, number>> = { lt: 0.25, dk: 0.6, wd: 0.5, na: 0.5, sm: 0.3, lg: 0.5, di: 0.2 }
 
 export function drawingGradient(owner: Element | undefined, schemeColors: SchemeColors): RenderGradient | undefined {
   const gradient = childOf(owner, 'a:gradFill')

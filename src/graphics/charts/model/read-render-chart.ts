@@ -38,8 +38,10 @@ export function readRenderChart(root: Node, schemeColors: SchemeColors = () => u
   const plots = plotsOf(plotArea)
   const [first] = plots
   const isCombination = plots.length > 1
-  const type = first && kindOf(first)
-  const read = reader(schemeColors)
+  // Combined charts take the settings of their bars.
+  const main = plots.find(({ localName }) => localName.startsWith('bar')) ?? first
+  const type = main && kindOf(main)
+  const read = reader(schemeColors, childOf(space, 'txPr'))
   const axes = readAxes(plotArea, first, read, findIn(findIn(first, 'cat'), 'formatCode')?.textContent ?? undefined)
   const valueAxisOf = (plot: Element) => {
     const ids = childrenOf(plot, 'axId').map((axis) => attributeOf(axis, 'val'))
@@ -57,10 +59,10 @@ export function readRenderChart(root: Node, schemeColors: SchemeColors = () => u
       }),
     ),
   )
-  const upDown = childOf(first, 'upDownBars')
+  const upDown = findIn(plotArea, 'upDownBars')
   const bar = (name: string) => childOf(childOf(upDown, name), 'spPr')
   const lineIn = (name: string) => {
-    const node = childOf(first, name)
+    const node = findIn(plotArea, name)
     return node && (read.line(childOf(node, 'spPr')) ?? {})
   }
   const view = childOf(chart, 'view3D')
@@ -77,25 +79,26 @@ export function readRenderChart(root: Node, schemeColors: SchemeColors = () => u
     type,
     chartTypes: isCombination ? plots.map(kindOf) : undefined,
     title: chartText(title) ?? automaticTitle,
+    titleStyle: title && read.textStyle(title),
     series,
-    grouping: valueOf(first, 'grouping'),
-    barDirection: valueOf(first, 'barDir'),
-    gapWidth: numberOf(first, 'gapWidth'),
-    overlap: numberOf(first, 'overlap'),
-    varyColors: flagOf(first, 'varyColors') && series.length === 1,
+    grouping: valueOf(main, 'grouping'),
+    barDirection: valueOf(main, 'barDir'),
+    gapWidth: numberOf(main, 'gapWidth'),
+    overlap: numberOf(main, 'overlap'),
+    varyColors: flagOf(main, 'varyColors') && series.length === 1,
     displayBlanksAs: valueOf(chart, 'dispBlanksAs'),
     date1904: flagOf(space as Element, 'date1904'),
-    holeSize: numberOf(first, 'holeSize'),
-    firstSliceAngle: numberOf(first, 'firstSliceAng'),
-    radarStyle: valueOf(first, 'radarStyle'),
-    scatterStyle: valueOf(first, 'scatterStyle'),
-    bubbleScale: numberOf(first, 'bubbleScale'),
-    showNegativeBubbles: flagOf(first, 'showNegBubbles'),
-    sizeRepresents: type === 'bubbleChart' ? (valueOf(first, 'sizeRepresents') ?? 'area') : undefined,
-    ofPieType: valueOf(first, 'ofPieType'),
-    splitType: valueOf(first, 'splitType'),
-    splitPosition: numberOf(first, 'splitPos'),
-    secondPieSize: numberOf(first, 'secondPieSize'),
+    holeSize: numberOf(main, 'holeSize'),
+    firstSliceAngle: numberOf(main, 'firstSliceAng'),
+    radarStyle: valueOf(main, 'radarStyle'),
+    scatterStyle: valueOf(main, 'scatterStyle'),
+    bubbleScale: numberOf(main, 'bubbleScale'),
+    showNegativeBubbles: flagOf(main, 'showNegBubbles'),
+    sizeRepresents: type === 'bubbleChart' ? (valueOf(main, 'sizeRepresents') ?? 'area') : undefined,
+    ofPieType: valueOf(main, 'ofPieType'),
+    splitType: valueOf(main, 'splitType'),
+    splitPosition: numberOf(main, 'splitPos'),
+    secondPieSize: numberOf(main, 'secondPieSize'),
     upDownBars:
       upDown &&
       present({
@@ -157,7 +160,7 @@ function kindOf(plot: Element): string {
 type Reader = ReturnType<typeof reader>
 
 /** Looks of shapes, lines and texts. */
-function reader(schemeColors: SchemeColors) {
+function reader(schemeColors: SchemeColors, common: Element | undefined) {
   const color = (shape: Element | undefined) => drawingColor(shape, schemeColors)
   const line = (shape: Element | undefined): RenderLine | undefined => {
     const node = childOf(shape, 'a:ln')
@@ -173,16 +176,16 @@ function reader(schemeColors: SchemeColors) {
       join: join?.localName,
     })
   }
-  const textStyle = (text: Element | undefined): RenderTextStyle | undefined => {
+  const ownTextStyle = (text: Element | undefined): RenderTextStyle => {
     const properties = findIn(text, 'a:defRPr') ?? findIn(text, 'a:rPr')
-    if (!properties) return undefined
+    if (!properties) return {}
     const size = toNumber(attributeOf(properties, 'sz'))
     const family = attributeOf(childOf(properties, 'a:latin'), 'typeface')
     const flag = (name: string) => {
       const value = attributeOf(properties, name)
       return value === undefined ? undefined : !/^(?:0|false)$/i.test(value)
     }
-    const style = present({
+    return present({
       fontSize: size ? size / 100 : undefined,
       color: color(properties),
       // Names with "+" stand for fonts of the theme.
@@ -190,8 +193,10 @@ function reader(schemeColors: SchemeColors) {
       bold: flag('b'),
       italic: flag('i'),
     })
-    return Object.keys(style).length > 0 ? style : undefined
   }
+  // Texts that say nothing of their own look as the chart says, or have 10 points.
+  const commonStyle = { fontSize: 10, ...ownTextStyle(common) }
+  const textStyle = (text: Element | undefined): RenderTextStyle => ({ ...commonStyle, ...ownTextStyle(text) })
   const marker = (node: Element | undefined): RenderMarker | undefined => {
     const shape = childOf(node, 'spPr')
     const size = numberOf(node, 'size')

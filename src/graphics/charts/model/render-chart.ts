@@ -5,6 +5,7 @@ export interface RenderChart {
   /** All kinds of a combined chart. */
   readonly chartTypes?: readonly string[]
   readonly title?: string
+  readonly titleStyle?: RenderTextStyle
   readonly series: readonly RenderSeries[]
   readonly grouping?: string
   readonly barDirection?: string
@@ -315,6 +316,12 @@ export const isStackedChart = ({ grouping }: Pick<RenderChart, 'grouping'>): boo
 /** Columns and lines in one plot. */
 export const isCombinationChart = ({ series }: Pick<RenderChart, 'series'>): boolean =>
   new Set(series.map(({ chartType }) => chartType)).size > 1
+
+/** How a series of a combined chart is drawn. */
+export function combinedRole({ chartType }: Pick<RenderSeries, 'chartType'>): 'area' | 'bar' | 'line' {
+  const family = chartFamily(chartType)
+  return family === 'area' ? 'area' : family === 'line' || chartType === 'scatterChart' ? 'line' : 'bar'
+}
 
 export const isHorizontalBarChart = (chart: RenderChart): boolean =>
   chartFamily(chart.type) === 'bar' && chart.barDirection === 'bar' && !isCombinationChart(chart)

@@ -1,9 +1,9 @@
 import type { RenderAxis, RenderChart, RenderLine, RenderSeries, RenderTextStyle } from '../model/render-chart'
 import { formatChartAxisValue, formatChartCategoryAxisValue } from '../value-formats'
 import { barBands, chartCategoryPlotIndex, linePointX } from './category-bands'
-import { applyChartSvgTextStyle, chartCategoriesOf } from './label-texts'
+import { applyChartSvgTextStyle, chartCategoriesOf, drawnFontSize } from './label-texts'
 import { applyChartLineStyle } from './series-styles'
-import { appendSvg, type ChartBox, type ChartContext, classes, numberFact, rounded } from './svg'
+import { appendSvg, type ChartBox, type ChartContext, clamped, classes, numberFact, rounded } from './svg'
 import { chartFamily, isCombinationChart } from '../model/render-chart'
 import {
   chartCategoryAxisCrossing,
@@ -24,8 +24,20 @@ type Level = 'major' | 'minor'
 
 const isHidden = (axis: RenderAxis | undefined): boolean => axis?.visible === false
 const skipOf = (skip: number | undefined): number => (skip && skip >= 1 ? Math.floor(skip) : 1)
-const ticksOf = (axis: RenderAxis | undefined, scale: ChartValueScale): number[] =>
-  chartTickValues(scale.min, scale.max, axis?.majorUnit ?? scale.majorUnit, axis?.logBase)
+
+const fontSizeOf = (svg: Element, style: RenderTextStyle | undefined): number =>
+  style?.fontSize ? drawnFontSize(svg, style.fontSize) : LABEL['font-size']
+
+/** The ticks whose labels have room, above each other or side by side. */
+function ticksOf(svg: Element, axis: RenderAxis | undefined, scale: ChartValueScale, isAcross = false): number[] {
+  const unit = axis?.majorUnit ?? scale.majorUnit
+  const all = chartTickValues(scale.min, scale.max, unit, axis?.logBase)
+  const size = fontSizeOf(svg, axis?.textStyle)
+  const { factor } = chartDisplayUnits(axis?.displayUnits)
+  const longest = Math.max(1, ...all.map((value) => formatChartAxisValue(value / factor, axis?.numberFormat).length))
+  const room = isAcross ? 80 / ((longest + 1) * size * 0.55) : 42 / (size * 1.2)
+  return chartTickValues(scale.min, scale.max, unit, axis?.logBase, clamped(Math.floor(room) + 1, 2, 13))
+}
 export const categoryAxisOf = (chart: RenderChart): RenderAxis | undefined => chart.axes?.category ?? chart.axes?.date
 
 function appendAxisLine(
@@ -99,7 +111,7 @@ function appendValueAxisTicks(
   const place = (value: number) => ({ value, x, y: scale.y(value, plot.y + plot.height, plot.height) })
   const append = (level: Level, mark: string | undefined, values: readonly number[]) =>
     appendAxisTicks(context, svg, prefix, 'value', level, mark, outward, values.map(place))
-  append('major', axis?.majorTickMark, ticksOf(axis, scale))
+  append('major', axis?.majorTickMark, ticksOf(svg, axis, scale))
   append('minor', axis?.minorTickMark ?? 'none', chartMinorValues(axis, scale))
 }
 
@@ -213,10 +225,10 @@ export function appendValueAxisLabels(
   const isRight = axis?.position === 'r' || role === 'secondaryValue'
   const x = isRight ? plot.x + plot.width + 2 : plot.x - 2
   const anchor = isRight ? 'start' : 'end'
-  const ticks = ticksOf(axis, scale).map((value) => ({
+  const ticks = ticksOf(svg, axis, scale).map((value) => ({
     value,
     x,
-    y: scale.y(value, plot.y + plot.height, plot.height) + 1.1,
+    y: scale.y(value, plot.y + plot.height, plot.height) + Math.max(1.1, 0.36 * fontSizeOf(svg, axis?.textStyle)),
   }))
   const isSecondary = role === 'secondaryValue'
   appendScaleLabels(
@@ -287,7 +299,7 @@ export function appendHorizontalBarAxes(
   const place = (one: number) => ({ value: one, x: scale.x(one, plot.x, plot.width), y })
   if (!isHidden(value)) {
     const outward = { dx: 0, dy: isTop ? -1 : 1 }
-    const major = ticksOf(value, scale).map(place)
+    const major = ticksOf(svg, value, scale, true).map(place)
     const minor = chartMinorValues(value, scale).map(place)
     appendAxisTicks(context, svg, prefix, 'value', 'major', value?.majorTickMark, outward, major)
     appendAxisTicks(context, svg, prefix, 'value', 'minor', value?.minorTickMark ?? 'none', outward, minor)
@@ -301,7 +313,10 @@ export function appendHorizontalBarAxes(
     appendAxisTicks(context, svg, prefix, 'category', 'major', category?.majorTickMark, outward, ticks)
   }
   if (isHidden(value) || value?.tickLabelPosition === 'none') return
-  const labels = ticksOf(value, scale).map((one) => ({ ...place(one), y: y + (isTop ? -2.2 : 5.2) }))
+  const labels = ticksOf(svg, value, scale, true).map((one) => ({
+    ...place(one),
+    y: y + (isTop ? -2.2 : Math.max(5.2, 1.3 * fontSizeOf(svg, value?.textStyle))),
+  }))
   const units = { x: plot.x + plot.width, y: y + (isTop ? -6 : 9), anchor: 'end', size: 2.8 } as const
   const percent = chart.grouping === 'percentStacked'
   appendScaleLabels(context, svg, prefix, value, labels, 'middle', units, {
@@ -382,9 +397,12 @@ function appendScatterXValueAxisLabels(
 ): void {
   if (isHidden(axis) || axis?.tickLabelPosition === 'none') return
   const isTop = axis?.position === 't'
-  const ticks = ticksOf(axis, scale).map((value) => ({ value, x: scale.x(value, plot.x, plot.width), y }))
+  const ticks = ticksOf(svg, axis, scale, true).map((value) => ({ value, x: scale.x(value, plot.x, plot.width), y }))
   appendAxisTicks(context, svg, prefix, 'x-value', 'major', axis?.majorTickMark, { dx: 0, dy: isTop ? -1 : 1 }, ticks)
-  const labels = ticks.map((tick) => ({ ...tick, y: y + (isTop ? -2.2 : 5.2) }))
+  const labels = ticks.map((tick) => ({
+    ...tick,
+    y: y + (isTop ? -2.2 : Math.max(5.2, 1.3 * fontSizeOf(svg, axis?.textStyle))),
+  }))
   const units = { x: plot.x + plot.width, y: y + (isTop ? -6 : 9), anchor: 'end' } as const
   appendScaleLabels(context, svg, prefix, axis, labels, 'middle', units, {
     role: 'xValue',
@@ -513,7 +531,7 @@ function horizontalGridlines(level: Level) {
     axis: RenderAxis | undefined,
     scale: ChartValueScale,
   ): void => {
-    const values = level === 'major' ? ticksOf(axis, scale) : chartMinorValues(axis, scale)
+    const values = level === 'major' ? ticksOf(svg, axis, scale) : chartMinorValues(axis, scale)
     const lines = values.map((value) => ({
       value,
       path: acrossAt(plot, scale.y(value, plot.y + plot.height, plot.height)),
@@ -534,7 +552,7 @@ export function appendHorizontalValueGridlines(
   axis: RenderAxis | undefined,
   scale: ChartValueScale,
 ): void {
-  const values = level === 'major' ? ticksOf(axis, scale) : chartMinorValues(axis, scale)
+  const values = level === 'major' ? ticksOf(svg, axis, scale, true) : chartMinorValues(axis, scale)
   const lines = values.map((value) => ({ value, path: uprightAt(plot, scale.x(value, plot.x, plot.width)) }))
   appendGridlines(context, svg, prefix, level, line, lines, 'value')
 }
@@ -565,8 +583,6 @@ export function appendChartCategoryGridlines(
   appendGridlines(context, svg, prefix, level, line, lines, 'category')
 }
 
-const fontSizeOf = (style: RenderTextStyle | undefined): number => (style?.fontSize ? style.fontSize / 4 : 2.2)
-
 /** As many names as have room, else every second or third. */
 function appendCategoryLabels(direction: 'x' | 'y') {
   return (
@@ -584,7 +600,7 @@ function appendCategoryLabels(direction: 'x' | 'y') {
     const texts = categories.map((category) =>
       String(formatChartCategoryAxisValue(category, axis?.numberFormat, date1904)),
     )
-    const size = fontSizeOf(axis?.textStyle)
+    const size = fontSizeOf(svg, axis?.textStyle)
     const isX = direction === 'x'
     const gap = (isX ? plot.width : plot.height) / Math.max(1, categories.length)
     const widest = Math.max(...texts.map(({ length }) => length)) * size * 0.52 + 1
@@ -595,7 +611,7 @@ function appendCategoryLabels(direction: 'x' | 'y') {
       const center = centers[index]
       if (index % skip !== 0 || center === undefined) continue
       const place = isX
-        ? { x: center, y: isFar ? plot.y - 2 : plot.y + plot.height + 4, 'text-anchor': 'middle' }
+        ? { x: center, y: isFar ? plot.y - 2 : plot.y + plot.height + Math.max(4, 1.3 * size), 'text-anchor': 'middle' }
         : {
             x: isFar ? plot.x + plot.width + 2 : plot.x - 2,
             y: center,

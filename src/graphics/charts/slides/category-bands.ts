@@ -1,4 +1,5 @@
 import {
+  combinedRole,
   isCombinationChart,
   isHorizontalBarChart,
   isStackedChart,
@@ -53,7 +54,7 @@ export function chartCategoryPlotIndex(index: number, count: number, chart: Rend
 /** The series that are drawn as bars, and how many stand side by side. */
 export function barSlots(series: readonly RenderSeries[], chart: RenderChart): { bars: RenderSeries[]; count: number } {
   const isCombination = isCombinationChart({ series })
-  const bars = series.filter(({ chartType }) => !isCombination || chartType !== 'lineChart')
+  const bars = series.filter((one) => !isCombination || combinedRole(one) === 'bar')
   return { bars, count: isStackedChart(chart) ? 1 : Math.max(1, bars.length) }
 }
 

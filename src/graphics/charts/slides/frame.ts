@@ -17,8 +17,14 @@ import {
   truncateChartText,
 } from './label-texts'
 import { applyChartLineStyle, chartSeriesFillColor } from './series-styles'
-import { appendSvg, type ChartBox, type ChartContext, clamped, classes, rounded, setFacts } from './svg'
-import { chartDisplayUnits, isFiniteValue } from './value-scale'
+import { appendSvg, type ChartBox, type ChartContext, clamped, classes, rounded, setAttributes, setFacts } from './svg'
+import {
+  chartDisplayUnits,
+  chartSeriesScales,
+  chartTickValues,
+  isFiniteValue,
+  normalizePercentStackedAxis,
+} from './value-scale'
 
 const WIDE = new Set(['barChart', 'lineChart', 'areaChart', 'scatterChart', 'bubbleChart'])
 /** Pixels above a chart that its title takes. */
@@ -35,8 +41,11 @@ export function chartViewBoxSize(
   return { width: rounded(clamped((60 * width) / room, 72, 180)), height: 60 }
 }
 
+const labelSize = (axis: RenderAxis | undefined, textScale: number): number =>
+  axis?.textStyle?.fontSize ? Math.min(4.5, (axis.textStyle.fontSize / 4) * textScale) : 2.2
+
 /** What the longest label of the value axis needs beside the plot. */
-export function estimateValueAxisLabelWidth(chart: RenderChart): number | undefined {
+export function estimateValueAxisLabelWidth(chart: RenderChart, textScale = 1): number | undefined {
   const axis = chart.axes?.value
   const isBeside = axis && axis.visible !== false && axis.tickLabelPosition !== 'none' && axis.position !== 'r'
   if (!isBeside || chart.barDirection === 'bar') return undefined
@@ -45,7 +54,7 @@ export function estimateValueAxisLabelWidth(chart: RenderChart): number | undefi
     .reduce<number | undefined>((most, value) => Math.max(most ?? 0, Math.abs(value)), undefined)
   if (largest === undefined) return undefined
   const label = formatChartAxisValue(largest / chartDisplayUnits(axis.displayUnits).factor, axis.numberFormat)
-  return label.length * (axis.textStyle?.fontSize ? axis.textStyle.fontSize / 4 : 2.2) * 0.58 + 2.5
+  return label.length * labelSize(axis, textScale) * 0.58 + 2.5
 }
 
 export function applyChartLayoutDataset(svg: Element, part: 'plot' | 'legend', layout: RenderLayout | undefined): void {
@@ -254,6 +263,7 @@ export function appendChartDataTable(
       fill: '#57606a',
     })
     applyChartSvgTextStyle(element, textStyle)
+    setAttributes(element, { 'font-size': Math.min(2.45, Number(element.getAttribute('font-size'))) })
     element.textContent = truncateChartText(text, Math.max(4, Math.floor((isName ? 18 : columnWidth) / 1.25)))
   }
   for (const [index, category] of categories.slice(0, shownColumns).entries()) cell(0, index + 1, category)
@@ -286,17 +296,45 @@ export function appendChartDataTable(
   }
 }
 
+/** The labels between the ends of the axis may be longer, such as 0.5 between 0 and 2. */
+function tickWidth(chart: RenderChart, textScale: number): number {
+  const axis = chart.axes?.value
+  if (!axis || axis.position === 'r') return 0
+  const { min, max, majorUnit } = chartSeriesScales(chart.series, normalizePercentStackedAxis(chart)).primaryScale
+  const { factor } = chartDisplayUnits(axis.displayUnits)
+  const isPercent = chart.grouping === 'percentStacked'
+  const texts = chartTickValues(min, max, axis.majorUnit ?? majorUnit, axis.logBase).map(
+    (value) => formatChartAxisValue(value / factor, axis.numberFormat, isPercent).length,
+  )
+  return Math.max(0, ...texts) * labelSize(axis, textScale) * 0.58 + 2.5
+}
+
+/** The room that the names in a legend at the right need beyond what is usual. */
+export function legendShift(chart: RenderChart, width: number, textScale = 1): number {
+  const { legend, series, type } = chart
+  if (!legend || legend.visible === false || legend.position !== 'r') return 0
+  const names = chartFamily(type) === 'pie' ? chartCategoriesOf(series) : series.map(({ name }) => name ?? '')
+  const longest = Math.max(8, ...names.slice(0, 4).map(({ length }) => length))
+  const size = Math.min(3, ((legend.textStyle?.fontSize ?? 9) / 4) * textScale)
+  const start = legend.layout?.x ?? 0.83
+  return rounded(clamped(longest * size * 0.52 + 5.5 - width * (1 - start), 0, width * 0.18))
+}
+
 /** What the axes need around a plot, so that nothing is cut or lies over a title. */
-export function plotInsets(chart: RenderChart): { left: number; bottom: number } {
+export function plotInsets(chart: RenderChart, textScale = 1): { left: number; bottom: number; labels: number } {
   const isHorizontal = isHorizontalBarChart(chart)
   const { value, category, date } = chart.axes ?? {}
   const [beside, under] = isHorizontal ? [category ?? date, value] : [value, category ?? date]
+  const isShown = beside?.visible !== false && beside?.tickLabelPosition !== 'none'
   const longest = Math.max(0, ...chartCategoriesOf(chart.series).map(({ length }) => length))
-  const labels = isHorizontal ? Math.min(30, longest * 1.25 + 2.5) : (estimateValueAxisLabelWidth(chart) ?? 2)
+  const names = Math.min(30, longest * labelSize(beside, textScale) * 0.57 + 2.5)
+  const widest = Math.max(estimateValueAxisLabelWidth(chart, textScale) ?? 0, tickWidth(chart, textScale))
+  const labels = !isShown ? 0 : isHorizontal ? names : widest
   const hasAxes = chartFamily(chart.type) !== 'pie'
   const legendIsBelow = chart.legend && chart.legend.visible !== false && (chart.legend.position ?? 'b') === 'b'
   return {
     left: hasAxes ? Math.max(10, labels + 2 + (beside?.title && beside.visible !== false ? 5 : 0)) : 10,
     bottom: under?.title && under.visible !== false && legendIsBelow ? 17 : 12,
+    labels: hasAxes ? labels : 0,
   }
 }

@@ -1,7 +1,7 @@
 import type { RenderDataLabels, RenderLabelSettings, RenderSeries, RenderTextStyle } from '../model/render-chart'
 import { formatChartPercent, formatChartValue } from '../value-formats'
 import { defined } from './series-styles'
-import { factOf, numberFact, setAttributes } from './svg'
+import { clamped, factOf, numberFact, rounded, setAttributes } from './svg'
 import { isFiniteValue } from './value-scale'
 
 /** The series' own settings over those of the chart. */
@@ -135,11 +135,25 @@ export function chartTextStyleFromDataset(svg: Element, stem: string): RenderTex
 }
 
 /** Comes after a text's own looks and wins over them. */
+/**
+ * The height of a text in units of the drawing: a quarter of its points, which is its size on the screen in a chart 320
+ * pixels high. Others say by `chartTextScale` how much larger their texts must be.
+ */
+export function drawnFontSize(element: Element, points: number): number {
+  let node: Node | null = element
+  while (node?.nodeType === 1) {
+    const scale = numberFact(node as Element, 'chartTextScale')
+    if (scale !== undefined) return rounded(clamped((points / 4) * scale, 1.2, 4.5))
+    node = node.parentNode
+  }
+  return points / 4
+}
+
 export function applyChartSvgTextStyle(element: Element, style: RenderTextStyle | undefined): void {
   if (!style) return
   const { fontSize, color, fontFamily, bold, italic } = style
   setAttributes(element, {
-    'font-size': fontSize === undefined ? undefined : fontSize / 4,
+    'font-size': fontSize === undefined ? undefined : drawnFontSize(element, fontSize),
     fill: color,
     'font-family': fontFamily && [fontFamily, ...chartFontFallbacks(fontFamily)].map(quoted).join(', '),
     'font-weight': bold === undefined ? undefined : bold ? 700 : 400,

@@ -1,16 +1,24 @@
 import type { RenderSeries } from '../model/render-chart'
-import { applyChartSvgTextStyle, chartCategoriesOf, chartTextStyleFromDataset, truncateChartText } from './label-texts'
+import {
+  applyChartSvgTextStyle,
+  chartCategoriesOf,
+  chartTextStyleFromDataset,
+  drawnFontSize,
+  truncateChartText,
+} from './label-texts'
 import { chartPointColor, chartSeriesFillColor } from './series-styles'
 import {
   appendSvg,
   type ChartBox,
   type ChartContext,
   chartSize,
+  clamped,
   classes,
   factOf,
   numberFact,
   removeFact,
   rounded,
+  setAttributes,
   setFacts,
 } from './svg'
 import { isFiniteValue } from './value-scale'
@@ -36,7 +44,14 @@ export function chartPlotAreaBox(svg: Element): ChartBox {
     }
     // The outer box also holds the labels of the axes.
     const labels = left - 4
-    return isInner || box.width < 3 * labels
+    if (isInner) {
+      const cut = clamped(numberFact(svg, 'plotLabelRoom') ?? 0, box.x, box.x + box.width / 3) - box.x
+      const shift = numberFact(svg, 'legendShift')
+      const end = shift ? (chartLegendLayoutBox(svg)?.x ?? 0.83 * size.width) - shift - 2 : size.width
+      const right = Math.max(box.x + box.width / 2, Math.min(box.x + box.width, end))
+      return { ...box, x: rounded(box.x + cut), width: rounded(right - box.x - cut) }
+    }
+    return box.width < 3 * labels
       ? box
       : { ...box, x: rounded(box.x + labels), width: rounded(box.width - labels), height: rounded(box.height - 5) }
   }
@@ -45,7 +60,8 @@ export function chartPlotAreaBox(svg: Element): ChartBox {
   const legend = chartLegendLayoutBox(svg)
   const position = factOf(svg, 'chartLegendPosition')
   if (position === 'r') {
-    const right = Math.min(inner.x + inner.width, (legend?.x ?? 0.82 * size.width) - 0.02 * size.width)
+    const shift = numberFact(svg, 'legendShift') ?? 0
+    const right = Math.min(inner.x + inner.width, (legend?.x ?? 0.82 * size.width) - 0.02 * size.width - shift)
     return right > inner.x + 24 ? { ...inner, width: rounded(right - inner.x) } : inner
   }
   if (position === 'l') {
@@ -127,8 +143,16 @@ export function renderChartLegend(context: ChartContext, svg: Element, source: L
       ? { swatch: 3, dx: 4, dy: 3, font: 3.5, fill: '#57606a' }
       : { swatch: 4, dx: 6, dy: 3.5, font: 4, fill: '#57606a' }
   const count = shown.length + (cut ? 1 : 0)
-  const placeOf = (entry: number) => chartLegendEntryPosition(position, entry, count, box, size)
-  const fontSize = textStyle?.fontSize ? textStyle.fontSize / 4 : look.font
+  const shift = numberFact(svg, 'legendShift') ?? 0
+  const placeOf = (entry: number) => {
+    const { x, y } = chartLegendEntryPosition(position, entry, count, box, size)
+    return { x: rounded(x - shift), y }
+  }
+  const given = textStyle?.fontSize ? Math.min(3, drawnFontSize(svg, textStyle.fontSize)) : look.font
+  // In a column at the side, all names have the size in which the longest fits, if it stays legible.
+  const beside = isAcross(position) ? Infinity : size.width - placeOf(0).x - look.dx - 1
+  const longest = Math.max(1, ...shown.map((index) => source.text(index).length))
+  const fontSize = rounded(clamped(beside / (longest * 0.52), Math.min(given, 1.8), given))
   const classOf = (name: string) => (prefix ? classes(prefix, name) : undefined)
   for (const [entry, index] of shown.entries()) {
     const { x, y } = placeOf(entry)
@@ -153,6 +177,7 @@ export function renderChartLegend(context: ChartContext, svg: Element, source: L
       fill: look.fill,
     })
     applyChartSvgTextStyle(label, textStyle)
+    setAttributes(label, { 'font-size': fontSize })
     label.textContent = truncateChartText(source.text(index), room)
   }
   if (!cut) return
@@ -168,6 +193,7 @@ export function renderChartLegend(context: ChartContext, svg: Element, source: L
     fill: '#373d3f',
   })
   applyChartSvgTextStyle(more, textStyle)
+  setAttributes(more, { 'font-size': fontSize })
   more.textContent = `+${cut} more`
 }
 

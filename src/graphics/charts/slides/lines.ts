@@ -1,4 +1,10 @@
-import { isStackedChart, type RenderChart, type RenderLine, type RenderSeries } from '../model/render-chart'
+import {
+  combinedRole,
+  isStackedChart,
+  type RenderChart,
+  type RenderLine,
+  type RenderSeries,
+} from '../model/render-chart'
 import { appendCategoryAxisLabels, categoryAxisOf, chartCategoryCenters } from './axes'
 import type { ChartKindRenderer } from './bars'
 import { barBands, barSlots, chartCategoryPlotIndex, linePointX } from './category-bands'
@@ -29,6 +35,7 @@ import {
   chartCategoryCount,
   chartSeriesScales,
   chartStackedEnd,
+  chartStackedValue,
   type ChartValueScale,
   computeChartValueScale,
   isFiniteValue,
@@ -224,7 +231,8 @@ function appendUpDownBars(
 /** Columns with lines before them, each on its own axis if the file says so. */
 export const appendComboChart: ChartKindRenderer = (context, svg, plot, series, prefix, dataLabels, chart) => {
   const { bars } = barSlots(series, chart)
-  const lines = series.filter((one) => !bars.includes(one))
+  const areas = series.filter((one) => combinedRole(one) === 'area')
+  const lines = series.filter((one) => combinedRole(one) === 'line')
   const grouping = stackingOf(chart)
   const scales = chartSeriesScales(series, chart)
   const count = chartCategoryCount(series)
@@ -237,6 +245,25 @@ export const appendComboChart: ChartKindRenderer = (context, svg, plot, series, 
   })
   const center = (category: number) => bands.categoryCenter(chartCategoryPlotIndex(category, count, chart), plot.x)
 
+  const pointsOf = (one: RenderSeries, scale: ChartValueScale) =>
+    chartSeriesPoints(one, chart.displayBlanksAs, center, (value) => scale.y(value, bottom, plot.height))
+
+  for (const one of areas) {
+    const index = series.indexOf(one)
+    const scale = scales.scaleForSeries(one)
+    const foot = scale.y(Math.max(0, scale.min), bottom, plot.height)
+    appendSvg(context, svg, 'path', {
+      class: classes(prefix, 'chart-series', 'chart-area'),
+      'data-chart-type': one.chartType,
+      'data-chart-series-index': index,
+      ...factsOf(one, scale),
+      d: chartAreaPath(
+        pointsOf(one, scale).map((point) => ({ ...point, baseline: foot })),
+        chart.displayBlanksAs,
+      ),
+      fill: chartSeriesFillColor(one, index),
+    })
+  }
   for (const [slot, one] of bars.entries()) {
     const index = series.indexOf(one)
     const scale = scales.scaleForSeries(one)
@@ -244,7 +271,7 @@ export const appendComboChart: ChartKindRenderer = (context, svg, plot, series, 
       if (!isFiniteValue(value)) continue
       const place = chartCategoryPlotIndex(category, count, chart)
       const end = heightOf(bars, slot, category, value, grouping)
-      const start = grouping ? end - value : Math.max(0, scale.min)
+      const start = grouping ? end - chartStackedValue(value, category, bars, grouping) : Math.max(0, scale.min)
       const x = rounded(plot.x + bands.categoryStart(place) + bands.seriesOffset(grouping ? 0 : slot))
       const bar = appendSvg(context, svg, 'rect', {
         class: classes(prefix, 'chart-series'),
@@ -277,11 +304,14 @@ export const appendComboChart: ChartKindRenderer = (context, svg, plot, series, 
       })
     }
   }
+  if (lines[0]) {
+    const scale = scales.scaleForSeries(lines[0])
+    appendHighLowLines(context, svg, lines, prefix, chart, center, (value) => scale.y(value, bottom, plot.height))
+  }
   for (const one of lines) {
     const index = series.indexOf(one)
     const scale = scales.scaleForSeries(one)
-    const y = (value: number) => scale.y(value, bottom, plot.height)
-    const points = chartSeriesPoints(one, chart.displayBlanksAs, center, y)
+    const points = pointsOf(one, scale)
     const facts = { 'data-chart-type': one.chartType ?? 'lineChart', ...factsOf(one, scale) }
     appendLineSeries(context, svg, one, index, points, prefix, chart, facts)
     appendPoints(context, svg, one, index, points, prefix, dataLabels, chart)
@@ -322,7 +352,8 @@ export const appendAreaChart: ChartKindRenderer = (context, svg, plot, series, p
         ? { d: chartAreaPath(withFoot, blanksAs) }
         : { points: outline.map((point) => `${rounded(point.x)},${rounded(point.y)}`).join(' ') }),
       fill: chartSeriesFillColor(one, index),
-      'fill-opacity': 0.35,
+      // Stacked areas hide nothing behind them.
+      'fill-opacity': grouping ? undefined : 0.35,
       stroke: 'none',
     })
     const line = appendSvg(context, svg, lineElementName(blanks), {

@@ -7,12 +7,13 @@ import {
   applyChartLayoutDataset,
   applyChartPrintDataset,
   chartViewBoxSize,
+  legendShift,
   plotInsets,
   TITLE_BAND,
 } from './frame'
 import { chartFontFallbacks, textStyleFacts } from './label-texts'
 import { renderDrawingmlChartSvg } from './render-chart-svg'
-import { type ChartContext, classes, setAttributes, setFacts } from './svg'
+import { type ChartContext, classes, rounded, setAttributes, setFacts } from './svg'
 
 /** A chart of a slide as an element that fills its box: the title, and the drawing under it. */
 export function renderChartNode(
@@ -35,7 +36,11 @@ export function renderChartNode(
   })
   if (chart) {
     const { legend, axes = {}, dataLabels } = chart
-    const insets = plotInsets(chart)
+    // A point is 4/3 pixels, and a quarter of a unit where a unit has 16/3 pixels.
+    const room = (element.height ?? 0) - (chart.title ? TITLE_BAND : 0)
+    const unit = Math.min((element.width ?? 0) / width, room / height)
+    const textScale = unit > 0 ? rounded(16 / 3 / unit) : undefined
+    const insets = plotInsets(chart, textScale)
     setFacts(svg, {
       className,
       chartType: chart.type,
@@ -46,6 +51,9 @@ export function renderChartNode(
       chartLegendHiddenEntries: legend?.hiddenEntries?.join(' '),
       dataLabelPosition: dataLabels?.position,
       dataLabelShowLegendKey: dataLabels?.showLegendKey,
+      chartTextScale: textScale,
+      legendShift: legendShift(chart, width, textScale) || undefined,
+      plotLabelRoom: rounded(insets.labels),
       plotInsetLeft: insets.left,
       plotInsetBottom: insets.bottom,
       ...textStyleFacts('legendText', legend?.textStyle),
@@ -77,7 +85,11 @@ export function renderChartNode(
     title.setAttribute('class', classes(className, 'chart-title'))
     const font = ['Calibri', 'Carlito', 'Arial', ...chartFontFallbacks('Calibri')].join(', ')
     const look = `font: 14px/${TITLE_BAND}px ${font}; text-align: center; white-space: nowrap; overflow: hidden; text-overflow: ellipsis`
-    title.setAttribute('style', `flex: none; height: ${TITLE_BAND}px; color: #404040; ${look}`)
+    const { color = '#404040', bold } = chart.titleStyle ?? {}
+    title.setAttribute(
+      'style',
+      `flex: none; height: ${TITLE_BAND}px; color: ${color}; ${look}${bold ? '; font-weight: 700' : ''}`,
+    )
     title.textContent = chart.title
     box.appendChild(title)
   }

@@ -1,4 +1,5 @@
 import {
+  combinedRole,
   isCombinationChart,
   isStackedChart,
   type RenderAxis,
@@ -146,26 +147,32 @@ function niceStep(raw: number): number {
 const MOST_TICKS = 13
 
 /** Major ticks, the largest first. Where they would crowd, every second or third. */
-export function chartTickValues(min: number, max: number, majorUnit?: number, logBase?: number): number[] {
+export function chartTickValues(
+  min: number,
+  max: number,
+  majorUnit?: number,
+  logBase?: number,
+  most = MOST_TICKS,
+): number[] {
   if (logBase && logBase > 1 && min > 0 && max > min) {
     const power = (value: number) => Math.log(value) / Math.log(logBase)
     const [first, last] = [Math.ceil(power(min) - 1e-9), Math.floor(power(max) + 1e-9)]
     const powers = Array.from({ length: Math.max(0, last - first + 1) }, (_, index) =>
       Number((logBase ** (first + index)).toPrecision(12)),
     )
-    return [...new Set([min, ...thinned(powers), max])].toSorted((a, b) => b - a)
+    return [...new Set([min, ...thinned(powers, most), max])].toSorted((a, b) => b - a)
   }
   if (!majorUnit || majorUnit <= 0) return [max, (min + max) / 2, min]
   const count = Math.min(10_000, Math.floor((max - min) / majorUnit + 0.001))
   const all = Array.from({ length: count + 1 }, (_, index) => Number((min + index * majorUnit).toPrecision(12)))
-  const ticks = thinned(all)
+  const ticks = thinned(all, most)
   // An end between two ticks is named only where it leaves them room.
   const isApart = max - ticks.at(-1)! > (ticks[1] ?? max) - min - majorUnit / 2
   return (ticks.at(-1)! < max && isApart ? [...ticks, max] : ticks).toReversed()
 }
 
-function thinned(ticks: readonly number[]): number[] {
-  const step = Math.ceil(ticks.length / MOST_TICKS)
+function thinned(ticks: readonly number[], most: number): number[] {
+  const step = Math.ceil(ticks.length / most)
   return ticks.filter((_, index) => index % step === 0)
 }
 
@@ -245,7 +252,7 @@ export function chartSeriesScales(series: readonly RenderSeries[], chart: Render
     secondaryValue !== undefined && valueAxisId !== undefined && valueAxisId === secondaryValue.id
   const scaleOf = (members: readonly RenderSeries[], axis: RenderAxis | undefined) => {
     if (!grouping || !isCombination) return computeChartValueScale(members, axis, grouping)
-    const isLine = ({ chartType }: RenderSeries) => chartType === 'lineChart'
+    const isLine = (one: RenderSeries) => combinedRole(one) !== 'bar'
     const sums = consideredValues(
       members.filter((one) => !isLine(one)),
       grouping,
