@@ -1,0 +1,54 @@
+/** What has been measured for one document of the page. Nothing of it outlives the loading of a font. */
+export interface MeasurementState {
+  /** Another one after fonts have loaded: caches elsewhere compare it. */
+  epoch: symbol
+  /** Measurers by their content. */
+  readonly values: Map<string, unknown>
+  /** The last measurer of a list of runs. */
+  runs: WeakMap<object, unknown>
+  readonly widths: Map<string, number>
+  /** Characters of all their keys. */
+  widthCharacters: number
+  readonly inlineKerning: Map<string, number>
+  readonly descents: Map<string, number>
+  readonly lineHeights: Map<string, number>
+  readonly listeners: Set<() => void>
+}
+
+const states = new WeakMap<Document, MeasurementState>()
+
+export function measurementState(page: Document = document): MeasurementState {
+  const known = states.get(page)
+  if (known) return known
+  const state: MeasurementState = {
+    epoch: Symbol('fonts'),
+    values: new Map(),
+    runs: new WeakMap(),
+    widths: new Map(),
+    widthCharacters: 0,
+    inlineKerning: new Map(),
+    descents: new Map(),
+    lineHeights: new Map(),
+    listeners: new Set(),
+  }
+  states.set(page, state)
+  page.fonts?.addEventListener('loadingdone', () => {
+    state.epoch = Symbol('fonts')
+    for (const cache of [state.values, state.widths, state.inlineKerning, state.descents, state.lineHeights])
+      cache.clear()
+    state.runs = new WeakMap()
+    state.widthCharacters = 0
+    for (const listener of state.listeners) listener()
+  })
+  return state
+}
+
+export const currentFontEpoch = (): symbol | undefined =>
+  typeof document === 'undefined' ? undefined : measurementState().epoch
+
+/** Adds an entry, and drops the oldest when there are too many. */
+export function remember<Value>(cache: Map<string, Value>, key: string, value: Value, most: number): Value {
+  if (cache.size >= most && !cache.has(key)) cache.delete(cache.keys().next().value!)
+  cache.set(key, value)
+  return value
+}

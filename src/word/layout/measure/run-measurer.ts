@@ -1,0 +1,299 @@
+import { expandFontFamilyStack } from '@/text/fonts'
+import type { TextFormat } from '@/word/model'
+import {
+  currentFontLineMetrics,
+  faceMetricsLookup,
+  glyphFallbackFamilies,
+  glyphFallbackSegments,
+  type GlyphFallbackSegment,
+  isHiddenTextShown,
+  lineHeightFactor,
+} from '../rules/line-metrics'
+import { segmentCjkText } from '../rules/line-units'
+import type { MeasurePiece } from '../rules/offset-text'
+import { type MeasurementState, measurementState, remember } from './measurement-state'
+import { mixedFontLineHeight } from './mixed-line-height'
+import { cssFont, type RunSpan, runSpans } from './run-spans'
+import { cachedTextWidth, inlineKerningCorrection, measuringContext } from './text-width'
+
+/** Room that is added between two characters of a paragraph. */
+export interface SpacingAdvance {
+  readonly offset: number
+  readonly advancePt: number
+}
+
+export interface RunMeasurerOptions {
+  readonly isGeneratedList?: boolean
+  /** Gives lines their least height; the paragraph's text format unless given. */
+  readonly strut?: TextFormat
+  /** Sorted by offset. */
+  readonly spacing?: readonly SpacingAdvance[]
+  /** How a space at the start of a run is measured that follows an ideograph. */
+  readonly leadingSpace?: 'automatic' | 'separate' | 'paired'
+  readonly usesGlyphFallbacks?: boolean
+}
+
+let fontScale = 1
+
+/** Measures at another size, as if the whole page were zoomed. All results stay in the page's own pixels. */
+export function withFontScale<Result>(scale: number, step: () => Result): Result {
+  const previous = fontScale
+  fontScale = scale
+  try {
+    return step()
+  } finally {
+    fontScale = previous
+  }
+}
+
+const PX_PER_PT = 96 / 72
+const LONGEST_KEY = 16_384
+
+interface Remembered {
+  readonly inputs: readonly unknown[]
+  readonly measurer: RunMeasurer
+}
+
+/** Widths and line heights of a paragraph's text, as the page will draw it. Nothing where nothing can be measured. */
+export function createRunMeasurer(
+  pieces: readonly MeasurePiece[],
+  textFormat: TextFormat,
+  options: RunMeasurerOptions = {},
+): RunMeasurer | undefined {
+  const context = measuringContext()
+  if (!context) return undefined
+  const state = measurementState()
+  const faces = faceMetricsLookup()
+  const inputs = [textFormat, faces, state.epoch, fontScale, isHiddenTextShown(), ...Object.values(options)]
+  const last = state.runs.get(pieces) as Remembered | undefined
+  if (last?.inputs.length === inputs.length && last.inputs.every((input, index) => input === inputs[index])) {
+    return last.measurer
+  }
+  const spans = runSpans(pieces, textFormat, faces, options.isGeneratedList === true)
+  const { bold, italic, fontSizePt = 10, fontFamily = 'Times New Roman' } = options.strut ?? textFormat
+  const strut = cssFont(
+    `${italic ? 'italic ' : ''}${bold ? 'bold ' : ''}`,
+    fontSizePt,
+    expandFontFamilyStack(fontFamily),
+  )
+  const { strut: _, ...facts } = options
+  const key = JSON.stringify([spans, strut, fontScale, isHiddenTextShown(), facts])
+  const known = state.values.get(key) as RunMeasurer | undefined
+  const measurer = known ?? new RunMeasurer(context, state, spans, strut, fontScale, options)
+  if (!known && key.length <= LONGEST_KEY) remember(state.values, key, measurer, 128)
+  state.runs.set(pieces, { inputs, measurer } satisfies Remembered)
+  return measurer
+}
+
+export class RunMeasurer {
+  private readonly widths = new Map<string, number>()
+  private readonly pitches = new Map<string, boolean>()
+  private readonly fonts: readonly string[]
+  private readonly alignSameSize: boolean
+  private readonly fallbacks: ReadonlyMap<RunSpan, readonly GlyphFallbackSegment[]>
+  private centring: { offset: number; spread: number } | undefined
+
+  constructor(
+    private readonly context: CanvasRenderingContext2D,
+    private readonly state: MeasurementState,
+    private readonly spans: readonly RunSpan[],
+    private readonly strut: string,
+    private readonly scale: number,
+    private readonly options: RunMeasurerOptions,
+  ) {
+    this.fonts = [...new Set(spans.filter((span) => this.countsForHeight(span, span.text)).map(({ font }) => font))]
+    this.alignSameSize = spans.every(({ baselineOffsetPt }) => !baselineOffsetPt)
+    this.fallbacks = new Map(options.usesGlyphFallbacks ? spans.map((span) => [span, fallbackSegments(span)]) : [])
+  }
+
+  private isSeen({ hidden }: RunSpan): boolean {
+    return !hidden || isHiddenTextShown()
+  }
+
+  private countsForHeight(span: RunSpan, text: string, isAuthored = false): boolean {
+    const isText = !span.picture && !span.noteReference && (isAuthored || !span.shiftedScript)
+    return isText && this.isSeen(span) && text.trim() !== ''
+  }
+
+  /** The first span that ends behind an offset. */
+  private indexAt(offset: number): number {
+    let [low, high] = [0, this.spans.length]
+    while (low < high) {
+      const middle = (low + high) >> 1
+      if (this.spans[middle]!.end > offset) high = middle
+      else low = middle + 1
+    }
+    return low
+  }
+
+  /** Pixels from one offset to another. */
+  width(start: number, end: number): number {
+    const key = `${start}-${end}`
+    const known = this.widths.get(key)
+    if (known !== undefined) return known
+    const width = this.measure(start, end)
+    if (this.widths.size >= 256) this.widths.clear()
+    this.widths.set(key, width)
+    return width
+  }
+
+  private measure(start: number, end: number): number {
+    let width = 0
+    let before: { span: RunSpan; text: string } | undefined
+    for (let index = this.indexAt(start); index < this.spans.length; index++) {
+      const span = this.spans[index]!
+      if (span.start >= end) break
+      if (!this.isSeen(span)) continue
+      const text = this.textOf(span, start, end)
+      width += this.spanWidth(span, text)
+      const isKerned =
+        !this.options.isGeneratedList &&
+        text !== '' &&
+        span.kerning === 'normal' &&
+        !(span.picture || span.noteReference || span.shiftedScript || span.uppercase || span.characterScale) &&
+        !(span.baselineOffsetPt || span.characterSpacingPt)
+      if (isKerned) width += this.kerning(span, text, before)
+      before = isKerned ? { span, text } : undefined
+    }
+    for (const { offset, advancePt } of this.options.spacing ?? []) {
+      if (offset > start && offset < end) width += advancePt * PX_PER_PT
+    }
+    return width
+  }
+
+  private textOf(span: RunSpan, start: number, end: number): string {
+    const slice = span.text.slice(Math.max(0, start - span.start), Math.min(span.end, end) - span.start)
+    const text = span.displayText ?? (this.options.isGeneratedList ? slice.replaceAll('\t', '') : slice)
+    return span.uppercase ? text.toLocaleUpperCase(span.language || undefined) : text
+  }
+
+  private scaledFont({ font, widthFont = font }: RunSpan): string {
+    return this.scaled(widthFont)
+  }
+  private scaled(font: string): string {
+    return this.scale === 1 ? font : font.replace(/([\d.]+)px/, (_, size: string) => `${Number(size) * this.scale}px`)
+  }
+
+  private spanWidth(span: RunSpan, text: string): number {
+    const font = this.scaledFont(span)
+    const spacing = span.characterSpacingPt * PX_PER_PT * this.scale
+    const measure = (part: string, letterSpacing = spacing, rendering?: 'optimizeLegibility') =>
+      cachedTextWidth(this.context, font, span.kerning, part, this.state, letterSpacing, rendering) / this.scale
+    const { characterScale } = span
+    if (characterScale) {
+      return segmentCjkText(text).reduce((width, unit) => {
+        const factor = /^[\t\r\n]+$/.test(unit) ? 1 : characterScale
+        return width + measure(unit, spacing / factor) * factor
+      }, 0)
+    }
+    const { leadingSpace = 'automatic', isGeneratedList } = this.options
+    if (span.leadingSpaceAfterHan && text.startsWith(' ') && !isGeneratedList) {
+      if (leadingSpace === 'separate') return measure(' ') + measure(text.slice(1))
+      if (leadingSpace === 'paired' && text.length === span.text.length)
+        return measure(text, spacing, 'optimizeLegibility')
+    }
+    return measure(text)
+  }
+
+  private kerning(span: RunSpan, text: string, before: { span: RunSpan; text: string } | undefined): number {
+    const font = this.scaledFont(span)
+    const correct = (...texts: string[]) => inlineKerningCorrection(this.context, font, texts, this.state)
+    const own = correct(text)
+    const touches = before && before.span.end === span.start && this.scaledFont(before.span) === font
+    return (own + (touches ? correct(before.text, text) - correct(before.text) - own : 0)) / this.scale
+  }
+
+  /** Where the baseline of a line stands above its foot. */
+  baselineDescent(lineHeight: number): number {
+    const { offset } = this.centringOfFonts()
+    return Number.isFinite(offset) ? Math.max(0, lineHeight / 2 - offset) : 0
+  }
+
+  private centringOfFonts(): { offset: number; spread: number } {
+    if (this.centring) return this.centring
+    const offsets = [...this.fonts, this.strut].flatMap((font) => {
+      this.context.font = this.scaled(font)
+      const { fontBoundingBoxAscent: ascent, fontBoundingBoxDescent: descent } = this.context.measureText('Hg')
+      const offset = (ascent - descent) / (2 * this.scale)
+      return Number.isFinite(offset) ? [offset] : []
+    })
+    const offset = Math.min(...offsets)
+    this.centring = { offset, spread: offsets.length > 0 ? Math.max(...offsets) - offset : 0 }
+    return this.centring
+  }
+
+  fixedPitchAt(offset: number): boolean {
+    const span = this.spans[this.indexAt(offset)]
+    if (!span) return false
+    const font = this.scaledFont(span)
+    let isFixed = this.pitches.get(font)
+    if (isFixed === undefined) {
+      const [space = 0, ...others] = [' ', 'i', 'W'].map((letter) =>
+        cachedTextWidth(this.context, font, 'none', letter, this.state),
+      )
+      isFixed = space > 0 && others.every((width) => Math.abs(width - space) < 0.01)
+      this.pitches.set(font, isFixed)
+    }
+    return isFixed
+  }
+
+  /** The height of a line that holds all fonts of the text. */
+  lineHeight(base: number): number {
+    const { alignSameSize } = this
+    return (
+      mixedFontLineHeight(this.strut, this.fonts, base, this.scale, { alignSameSize }) ??
+      base + this.centringOfFonts().spread
+    )
+  }
+
+  /**
+   * The height of a line from one offset to another. With a multiple, the fonts' own heights count; without, the base
+   * height and what fonts stand out from it. `isAuthored`: raised and lowered text counts at its full size.
+   */
+  lineHeightForRange(start: number, end: number, base: number, multiple?: number, isAuthored = false): number {
+    const heights: Record<string, number> = {}
+    let hasText = false
+    for (let index = this.indexAt(start); index < this.spans.length; index++) {
+      const span = this.spans[index]!
+      if (span.start >= end) break
+      if (!this.countsForHeight(span, this.textOf(span, start, end), isAuthored)) continue
+      hasText = true
+      const shift = isAuthored && span.baselineOffsetPt ? `\0${span.baselineOffsetPt}pt` : ''
+      const key = `${isAuthored ? span.lineFont : span.font}${shift}`
+      heights[key] = Math.max(heights[key] ?? 0, this.spanHeight(span, isAuthored, start, end) * (multiple ?? 1))
+    }
+    const keys = Object.keys(heights)
+    if (multiple === undefined || !hasText) {
+      const { alignSameSize } = this
+      return mixedFontLineHeight(this.strut, keys, base, this.scale, { alignSameSize }) ?? base
+    }
+    const computed = Math.max(...Object.values(heights))
+    return mixedFontLineHeight(this.strut, keys, 0, this.scale, { fontLineHeights: heights }) ?? computed
+  }
+
+  gridLineHeightForRange(start: number, end: number, base: number): number {
+    return this.lineHeightForRange(start, end, base, 1)
+  }
+
+  authoredLineHeightForRange(start: number, end: number, base: number, multiple: number): number {
+    return this.lineHeightForRange(start, end, base, multiple, true)
+  }
+
+  private spanHeight(span: RunSpan, isAuthored: boolean, start: number, end: number): number {
+    const { family, bold, italic, sizePt } = span.face
+    const size = (isAuthored ? span.authoredSizePt : sizePt) * PX_PER_PT
+    const borrowed = (this.fallbacks.get(span) ?? []).filter(
+      (part) => part.metricFamily && span.start + part.start < end && span.start + part.end > start,
+    )
+    const families = [family, ...borrowed.map(({ metricFamily }) => metricFamily!)]
+    return size * Math.max(...families.map((one) => lineHeightFactor(one, bold, italic)))
+  }
+}
+
+function fallbackSegments(span: RunSpan): GlyphFallbackSegment[] {
+  const { family, bold, italic } = span.face
+  if (span.shiftedScript || span.picture || span.noteReference || span.baselineOffsetPt) return []
+  const provider = currentFontLineMetrics()
+  const families = glyphFallbackFamilies(provider, family, span.language, bold ? 700 : 400, italic)
+  return families ? glyphFallbackSegments(span.text, families) : []
+}

@@ -1,0 +1,115 @@
+import type { MeasurementState } from './measurement-state'
+
+type Kerning = 'normal' | 'none'
+type Rendering = 'auto' | 'optimizeLegibility'
+
+let shared: CanvasRenderingContext2D | null | undefined
+
+export function measuringContext(): CanvasRenderingContext2D | undefined {
+  if (shared === undefined)
+    shared = typeof document === 'undefined' ? null : document.createElement('canvas').getContext('2d')
+  return shared ?? undefined
+}
+
+/** Lays an element out where nobody sees it, and takes it away again whatever happens. */
+export function probe<Result>(element: HTMLElement, read: (element: HTMLElement) => Result): Result {
+  document.body.append(element)
+  try {
+    return read(element)
+  } finally {
+    element.remove()
+  }
+}
+
+function hiddenSpan(font: string, kerning: Kerning, spacing = 0): HTMLSpanElement {
+  const span = document.createElement('span')
+  span.style.cssText = 'position: fixed; visibility: hidden; white-space: pre'
+  span.style.font = font
+  span.style.fontKerning = kerning
+  span.style.letterSpacing = `${spacing}px`
+  return span
+}
+
+/** In the context's font; the spacing is in pixels. */
+export function measureTextWithSpacing(context: CanvasRenderingContext2D, text: string, spacing = 0): number {
+  if (!spacing || !Number.isFinite(spacing)) return context.measureText(text).width
+  if (!('letterSpacing' in context)) {
+    const { font, fontKerning } = context as CanvasRenderingContext2D
+    const span = hiddenSpan(font, fontKerning === 'none' ? 'none' : 'normal', spacing)
+    span.textContent = text
+    return probe(span, (element) => element.getBoundingClientRect().width)
+  }
+  const previous = context.letterSpacing
+  context.letterSpacing = `${spacing}px`
+  try {
+    return context.measureText(text).width
+  } finally {
+    context.letterSpacing = previous
+  }
+}
+
+const MOST_WIDTHS = 2048
+const MOST_CHARACTERS = 262_144
+const LONGEST_KEY = 8192
+
+export function cachedTextWidth(
+  context: CanvasRenderingContext2D,
+  font: string,
+  kerning: Kerning,
+  text: string,
+  state: MeasurementState,
+  spacing = 0,
+  rendering: Rendering = 'auto',
+): number {
+  const key = [font, kerning, rendering, spacing, text].join('\0')
+  const known = state.widths.get(key)
+  if (known !== undefined) return known
+  context.font = font
+  context.fontKerning = kerning
+  const previous = context.textRendering
+  const changes = previous !== undefined && previous !== rendering
+  if (changes) context.textRendering = rendering
+  let width: number
+  try {
+    width = measureTextWithSpacing(context, text, spacing)
+  } finally {
+    if (changes) context.textRendering = previous
+  }
+  if (key.length > LONGEST_KEY) return width
+  for (const oldest of state.widths.keys()) {
+    if (state.widths.size < MOST_WIDTHS && state.widthCharacters + key.length <= MOST_CHARACTERS) break
+    state.widths.delete(oldest)
+    state.widthCharacters -= oldest.length
+  }
+  state.widths.set(key, width)
+  state.widthCharacters += key.length
+  return width
+}
+
+/** What the page kerns beyond the canvas, in one element or across neighbouring ones. */
+export function inlineKerningCorrection(
+  context: CanvasRenderingContext2D,
+  font: string,
+  texts: readonly string[],
+  state: MeasurementState,
+): number {
+  if (typeof document === 'undefined' || !document.body) return 0
+  const key = JSON.stringify([font, ...texts])
+  const known = state.inlineKerning.get(key)
+  if (known !== undefined) return known
+  const span = hiddenSpan(font, 'normal')
+  if (texts.length === 1) span.textContent = texts[0]!
+  else {
+    for (const text of texts) span.appendChild(document.createElement('span')).textContent = text
+  }
+  const onPage = probe(span, (element) => {
+    const kerned = element.getBoundingClientRect().width
+    element.style.fontKerning = 'none'
+    return kerned - element.getBoundingClientRect().width
+  })
+  const width = (kerning: Kerning, text: string) => cachedTextWidth(context, font, kerning, text, state)
+  const correction = texts.reduce((rest, text) => rest - (width('normal', text) - width('none', text)), onPage)
+  if (state.inlineKerning.size >= 256) state.inlineKerning.clear()
+  state.inlineKerning.set(key, correction)
+  return correction
+}
