@@ -57,6 +57,9 @@ export function writeDrawing(
   return present ? undefined : editor.relate(path, 'drawing', part)
 }
 
+const anchorIn = (wrapper: XmlNode) =>
+  wrapper.children.flatMap(({ children }) => children).find(({ name }) => name.endsWith('Anchor')) ?? wrapper
+
 class DrawingWriter {
   private readonly source: string
   private readonly root: XmlNode
@@ -97,7 +100,12 @@ class DrawingWriter {
       const isSingle = held.length === 1 && !(only as DrawingRecord).groupId
       const next = isSingle ? now.get(only!.id) : undefined
       if (next && !(next as DrawingRecord).groupId) {
-        content += this.patchAnchor(anchor, next, only!)
+        // Controls have an anchor for programs that know them, wrapped with nothing for others.
+        const inner = anchor.name === 'mc:AlternateContent' ? anchorIn(anchor) : anchor
+        content +=
+          this.source.slice(anchor.start, inner.start) +
+          this.patchAnchor(inner, next, only!) +
+          this.source.slice(inner.end, anchor.end)
         written.add(next.id)
       } else if (isSingle && !next) this.dropParts(anchor)
       // Members of a changed group are written anew below, with what the file has of them.

@@ -84,6 +84,31 @@ test('a changed chart keeps what only its file knows', () => {
   expect(text).toContain('<c:ext uri="{own}"/>')
 })
 
+test('an object that only some programs know stays wrapped when it moves', () => {
+  const own = workbookOf(cells)
+  change(own, {
+    type: 'drawing.shape.add',
+    sheet,
+    options: { text: 'Press', anchor: { row: 2, column: 1, width: 90, height: 30 } },
+  })
+  const path = 'xl/drawings/drawing1.xml'
+  const open =
+    '<mc:AlternateContent xmlns:mc="http://schemas.openxmlformats.org/markup-compatibility/2006">' +
+    '<mc:Choice xmlns:a14="http://schemas.microsoft.com/office/drawing/2010/main" Requires="a14">'
+  const close = '</mc:Choice><mc:Fallback/></mc:AlternateContent>'
+  const workbook = OpenWorkbook.open(
+    fileOf(own, { [path]: (text) => text.replace(/<xdr:twoCellAnchor>.*<\/xdr:twoCellAnchor>/s, `${open}$&${close}`) }),
+    CLOCK,
+  )
+  change(workbook, { type: 'row.insert', sheet, index: 0, count: 2 })
+  const bytes = new Uint8Array(workbook.save())
+  const text = partOf(readZip(bytes), path)
+  expect(text).toContain(`${open}<xdr:twoCellAnchor>`)
+  expect(text).toContain(`</xdr:twoCellAnchor>${close}`)
+  const [shape] = OpenWorkbook.open(bytes, CLOCK).introduce().model.worksheets[0]!.drawings
+  expect(shape).toMatchObject({ text: 'Press', anchor: { row: 4, column: 1, width: 90, height: 30 } })
+})
+
 test('connections are named without what they connect with', () => {
   const office = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships'
   const bytes = fileOf(workbookOf(cells), {
