@@ -1,0 +1,88 @@
+import { expect, test } from 'vitest'
+import type { InlineNode, ParagraphBlock, ParagraphFormat, TextFormat } from '@/word/model'
+import { planParagraph } from './line-planner'
+
+const base: TextFormat = { fontFamily: 'Arial', fontSizePt: 12 }
+let ids = 0
+const run = (text: string, format: TextFormat = {}): InlineNode => ({
+  id: `${ids++}`,
+  type: 'text',
+  text,
+  format: { ...base, ...format },
+})
+const paragraph = (
+  children: InlineNode[],
+  format: ParagraphFormat = {},
+  more: Partial<ParagraphBlock> = {},
+): ParagraphBlock => ({
+  id: `p${ids++}`,
+  type: 'paragraph',
+  children,
+  format,
+  ...more,
+})
+const plan = (block: ParagraphBlock, width: number, grid?: number) => planParagraph(block, width, [], 'final', grid)
+
+/** Where the page itself ends the lines of a text. */
+function drawnLineEnds(text: string, width: number, css = ''): number[] {
+  const box = document.body.appendChild(document.createElement('p'))
+  box.style.cssText = `position: absolute; width: ${width}px; margin: 0; white-space: pre-wrap; overflow-wrap: anywhere; font: 16px Arial; font-kerning: none; ${css}`
+  box.textContent = text
+  const range = document.createRange()
+  const topAt = (index: number) => {
+    range.setStart(box.firstChild!, index)
+    range.setEnd(box.firstChild!, index + 1)
+    return [...range.getClientRects()].at(-1)?.top
+  }
+  const tops = Array.from(text, (_, index) => topAt(index))
+  box.remove()
+  return [...tops.flatMap((top, index) => (index > 0 && top! > tops[index - 1]! + 2 ? [index] : [])), text.length]
+}
+
+const english =
+  'The quick brown fox jumps over the well-known lazy dog, and then it rests for a while beside the river. '
+    .repeat(4)
+    .trim()
+
+test.each([
+  [english, 180, {}, ''],
+  [english, 333, {}, ''],
+  [english, 250, { firstLineIndentPt: 24 }, 'text-indent: 24pt'],
+  ['Donaudampfschifffahrtsgesellschaftskapitän', 90, {}, ''],
+  ['中文排版的规则，是标点不能出现在一行的开头。所以（例如）要这样断行！', 130, {}, ''],
+])('%s… at %d pixels breaks where the page does', (text, width, format, css) => {
+  const ends = plan(paragraph([run(text)], format), width).lines.map(({ end }) => end)
+  expect(ends).toEqual(drawnLineEnds(text, width, css))
+})
+
+test('line breaks, tabs and lists take their room', () => {
+  const broken = paragraph([run('a'), { id: 'b', type: 'break', breakType: 'line' }, run('b')])
+  expect(plan(broken, 200).lines.map(({ start, end }) => [start, end])).toEqual([
+    [0, 2],
+    [2, 3],
+  ])
+  const tabbed = [run('a'), { id: 't', type: 'tab' } as const, run('word')]
+  const count = (positionPt: number) =>
+    plan(paragraph(tabbed, { tabStops: [{ positionPt, alignment: 'left' }] }), 150).lines.length
+  expect([count(60), count(100)]).toEqual([1, 2])
+  const numbering = { id: '1', level: 0, format: 'decimal', marker: '1.', suffix: 'tab' as const }
+  const indents = { leftIndentPt: 36, firstLineIndentPt: -18 }
+  const [plain, listed] = [
+    plan(paragraph([run(english)], indents), 220),
+    plan(paragraph([run(english)], indents, { numbering }), 220),
+  ]
+  expect(listed.lines[0]!.end).toBeLessThanOrEqual(plain.lines[0]!.end)
+})
+
+test('lines are as high as their rule, their fonts or the grid ask', () => {
+  const height = (format: ParagraphFormat, more: Partial<ParagraphBlock> = {}, grid?: number) =>
+    plan(paragraph([run('a')], format, more), 200, grid).height
+  const single = 12 * (4 / 3) * 1.1499
+  expect(height({})).toBeCloseTo(single, 0)
+  expect(height({ lineSpacing: 2 })).toBeCloseTo(2 * single, 0)
+  expect(height({}, { lineHeightRule: { rule: 'exact', pt: 9 } })).toBe(12)
+  expect(height({}, { lineHeightRule: { rule: 'atLeast', pt: 30 } })).toBe(40)
+  expect([height({}, {}, 15), height({ __snapToGrid: false }, {}, 15)]).toEqual([30, expect.closeTo(single, 0)])
+  const picture: InlineNode = { id: 'i', type: 'inlinePicture', src: 'data:', widthPx: 50, heightPx: 80 }
+  expect(plan(paragraph([run('a'), picture]), 200).height).toBe(80)
+})
