@@ -57,7 +57,7 @@ export function readExtendedRenderChart(root: Node, schemeColors: SchemeColors):
     const own = drawingColor(xml.element(node, 'spPr'), schemeColors)
     const accent = schemeColors(`accent${(index % 6) + 1}`)
     // In these, each point has a colour of its own.
-    const variesByPoint = ['treemap', 'sunburst', 'funnel'].includes(layout) && !own
+    const variesByPoint = ['treemap', 'sunburst'].includes(layout) && !own
     const color = own ?? (accent && !variesByPoint ? `#${accent}` : undefined)
     const dataPoints = xml.elements(node).flatMap((point) => {
       const fill = point.localName === 'dataPt' ? drawingColor(xml.element(point, 'spPr'), schemeColors) : undefined
@@ -67,13 +67,16 @@ export function readExtendedRenderChart(root: Node, schemeColors: SchemeColors):
     const shows = xml.element(labels, 'visibility')
     const dataLabels = labels && {
       showValue: xml.attr(shows, 'value') === '1',
-      showCategoryName: xml.attr(shows, 'categoryName') === '1',
+      // A funnel has no other place for its names.
+      showCategoryName: xml.attr(shows, 'categoryName') === '1' || layout === 'funnel',
       showSeriesName: xml.attr(shows, 'seriesName') === '1',
     }
+    const subtotals = findAll(find(node, 'subtotals'), 'idx').flatMap((one) => toNumber(xml.attr(one, 'val')) ?? [])
     const plain = {
       ...(name && { name }),
       ...(color && { color }),
       ...(dataPoints.length > 0 && { dataPoints }),
+      ...(subtotals.length > 0 && { subtotals }),
       ...(dataLabels && { dataLabels }),
       values,
       ...(levels[0] && { categories: levels[0].map((text) => text ?? '') }),

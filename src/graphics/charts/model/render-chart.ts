@@ -125,6 +125,8 @@ export interface RenderSeries {
   readonly valueAxisId?: string
   readonly invertIfNegative?: boolean
   readonly smooth?: boolean
+  /** Points of a waterfall that say the total so far instead of adding to it. */
+  readonly subtotals?: readonly number[]
   /** Percent of the radius, of slices moved outward. */
   readonly explosion?: number
 }

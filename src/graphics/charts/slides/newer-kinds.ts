@@ -219,12 +219,17 @@ export const appendWaterfallChart: ChartKindRenderer = (context, svg, plot, seri
   if (!first || points.length === 0) return appendEmptyChartFallback(context, svg, prefix, type)
   setFacts(svg, { chartApproximation: 'running-total-waterfall' })
   let total = 0
-  const bars = points.map((point) => ({ ...point, start: total, end: (total += point.value) }))
+  const bars = points.map((point) => {
+    const isTotal = first.subtotals?.includes(point.categoryIndex) === true
+    const start = isTotal ? 0 : total
+    total = start + point.value
+    return { ...point, isTotal, start, end: total }
+  })
   const scale = computeChartValueScale([{ values: bars.flatMap(({ start, end }) => [start, end]) }], chart.axes?.value)
   const bands = chartCategoryBandLayout(plot.width, bars.length, 1, chart.gapWidth, chart.overlap)
   const y = (value: number) => scale.y(value, plot.y + plot.height, plot.height)
   const left = (bar: number) => rounded(plot.x + bands.categoryStart(bar))
-  for (const [bar, { value, categoryIndex, category, start, end }] of bars.entries()) {
+  for (const [bar, { value, categoryIndex, category, isTotal, start, end }] of bars.entries()) {
     const [top, bottom] = [y(Math.max(start, end)), y(Math.min(start, end))]
     const own = chartPointColor(first, categoryIndex, 0, chart.varyColors)
     const rect = appendSvg(context, svg, 'rect', {
@@ -243,14 +248,14 @@ export const appendWaterfallChart: ChartKindRenderer = (context, svg, plot, seri
       y: rounded(top),
       width: bands.barSize,
       height: rounded(Math.max(0.8, bottom - top)),
-      fill: value < 0 ? '#C00000' : bar === bars.length - 1 ? '#70AD47' : own,
+      fill: value < 0 ? '#C00000' : isTotal || bar === bars.length - 1 ? '#70AD47' : own,
     })
     applyPointLineStyle(rect, first, categoryIndex, '#ffffff', 0.55, true)
     if (bar > 0) {
       appendSvg(context, svg, 'path', {
         class: classes(prefix, 'chart-waterfall-connector'),
         'data-chart-category-index': categoryIndex,
-        d: `M${rounded(left(bar - 1) + bands.barSize)} ${y(start)}H${left(bar)}`,
+        d: `M${rounded(left(bar - 1) + bands.barSize)} ${y(bars[bar - 1]!.end)}H${left(bar)}`,
         fill: 'none',
         stroke: '#8c959f',
         'stroke-width': 0.45,

@@ -42,7 +42,10 @@ export const objectHandlers: ActionHandlers = {
     context.calculate()
     const sheet = context.edit(reference)
     const chart = findObject(sheet.settings.charts, id, 'Chart')
-    const next = { ...chart, ...patch, id: chart.id, anchor: { ...chart.anchor, ...patch.anchor } }
+    const { drawing, ...plain } = chart
+    const isSameKind = patch.type === undefined || patch.type === chart.type
+    const before = isSameKind && drawing ? chart : plain
+    const next = { ...before, ...patch, id: chart.id, anchor: { ...chart.anchor, ...patch.anchor } }
     const changed = { ...next, series: seriesOf(context, sheet, chart, next, patch) }
     context.set(sheet, { charts: sheet.settings.charts.map((one) => (one === chart ? changed : one)) })
     return 1

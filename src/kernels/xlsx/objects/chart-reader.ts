@@ -1,3 +1,5 @@
+import { readChartDrawing } from '@/graphics/charts'
+import { parseXmlString } from '@/ooxml'
 import type {
   ChartData,
   ChartErrorBars,
@@ -17,7 +19,7 @@ import {
   valueOf,
   type XmlNode,
 } from '../package/xml-tree'
-import { readDrawingColor } from './drawing-color'
+import { readDrawingColor, schemeColorOf } from './drawing-color'
 
 type ChartFrame = Pick<ChartRecord, 'id' | 'name' | 'anchor'>
 
@@ -46,9 +48,17 @@ const ERROR_BARS: Readonly<Record<string, ChartErrorBars['type']>> = {
 
 const LEGEND_POSITIONS = { l: 'left', r: 'right', tr: 'topRight', t: 'top', b: 'bottom' } as const
 
-/** Reads a chart part. Kinds that aren't drawn keep their own name and stay in the file as they are. */
+const PLAIN = new Set(['column', 'bar', 'line', 'pie', 'doughnut', 'scatter'])
+
+/** Reads a chart part. Other kinds keep their own name, are drawn as they stand and stay in the file as they are. */
 export function readChart(source: string, frame: ChartFrame, theme: WorkbookTheme): ChartRecord {
-  const root = parseXmlTree(source)
+  const chart = readRecord(parseXmlTree(source), frame, theme)
+  if (PLAIN.has(chart.type) && !source.includes('logBase')) return chart
+  const drawing = readChartDrawing(parseXmlString(source), (name) => schemeColorOf(theme, name))
+  return drawing ? { ...chart, drawing } : chart
+}
+
+function readRecord(root: XmlNode, frame: ChartFrame, theme: WorkbookTheme): ChartRecord {
   const chart = childOf(root, 'c:chart')
   const area = childOf(chart, 'c:plotArea')
   const plots = (area?.children ?? []).filter(({ name }) => /^c:\w+Chart$/.test(name))

@@ -21,6 +21,10 @@ const SCHEME: Readonly<Record<string, (typeof THEME_COLOR_ORDER)[number]>> = {
   folHlink: 'followedHyperlink',
 }
 
+/** Six digits of a theme colour, such as that of "accent2". */
+export const schemeColorOf = (theme: WorkbookTheme, name: string): string | undefined =>
+  theme.colors[SCHEME[name] ?? 'dark1']?.slice(1)
+
 const PRESETS: Readonly<Record<string, string>> = {
   black: '#000000',
   white: '#FFFFFF',

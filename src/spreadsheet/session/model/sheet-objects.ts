@@ -1,3 +1,4 @@
+import type { RenderChart } from '@/graphics/charts'
 import type { DrawingmlCustomGeometry } from '@/graphics/shapes'
 import type { CellValue } from './cell'
 import type { CellStyle } from './cell-style'
@@ -197,7 +198,7 @@ export interface ChartSeries {
 export interface ChartRecord {
   readonly id: string
   readonly name: string
-  /** "column", "bar", "line", "pie", "doughnut", "scatter", or the format's name of another kind, which isn't drawn. */
+  /** "column", "bar", "line", "pie", "doughnut", "scatter", or the format's name of another kind, which only `drawing` shows. */
   readonly type: string
   /** Present when the series can be derived from it. */
   readonly sourceRange?: string
@@ -220,6 +221,8 @@ export interface ChartRecord {
   readonly anchor: ObjectAnchor
   readonly pivotTable?: string
   readonly series: readonly ChartSeries[]
+  /** The look of charts that the fields above can't say, such as combined ones. */
+  readonly drawing?: RenderChart
 }
 
 /** The values of a chart's series as they stand now. */
