@@ -15,6 +15,7 @@ import {
   type Patch,
   type WordDrawingElement,
 } from '@/word/model'
+import { chartOf, newChart, patchChart } from '../charts/chart-data'
 import type { DocumentEdit } from '../edit/document-edit'
 import { formatOf, patchFormat } from '../edit/inline-edit'
 import { deleteNode, findNode, replaceNode } from '../edit/inline-nodes'
@@ -196,10 +197,8 @@ function copyDrawing(edit: DocumentEdit, node: DrawingNode, dx: number, dy: numb
 export const drawingCommands: CommandFamily = {
   'drawing.insert'(edit, { id, at, drawing }) {
     const { smartArt, chart, elements = [], ...rest } = drawing
-    if (smartArt || chart) {
-      throw new KernelFailure('NotSupported', 'New charts and diagrams are not supported in documents yet.')
-    }
-    const bounds = selectionBounds(elements)
+    if (smartArt) throw new KernelFailure('NotSupported', 'New diagrams are not supported in documents yet.')
+    const bounds = chart ? { x: 0, y: 0, width: 480, height: 288 } : selectionBounds(elements)
     const node: DrawingNode = {
       wrap: 'inline',
       widthPx: Math.max(1, bounds ? bounds.x + bounds.width : 160),
@@ -211,6 +210,7 @@ export const drawingCommands: CommandFamily = {
         elements.reduce<Elements>((all, element) => added(edit, all, element), []),
         routeConnectorEndpoints,
       ),
+      ...(chart && { advancedObject: newChart(chart) }),
     }
     edit.insertInlines(at, [node])
   },
@@ -233,6 +233,19 @@ export const drawingCommands: CommandFamily = {
     edit.insertInlines({ ...at, offset: at.offset - (isBehind ? 1 : 0) }, [found.node as InlineNode])
   },
   'drawing.delete': (edit, { drawingId }) => deleteNode(edit, find(edit, drawingId)),
+
+  'drawing.chart.update'(edit, { drawingId, patch, allowCachedSeriesOnly }) {
+    edit.isTracked = false
+    const found = find(edit, drawingId)
+    const chart = chartOf(found.node)
+    if (!chart) throw new KernelFailure('NotFound', `Drawing ${drawingId} holds no chart.`)
+    const hasWorkbook = chart.relationshipId === undefined || chart.workbookRelationshipId !== undefined
+    if (patch.series && !hasWorkbook && !allowCachedSeriesOnly) {
+      throw new KernelFailure('NotSupported', 'The chart has no workbook that could be changed with it.')
+    }
+    const advancedObject = { ...chart, data: patchChart(chart.data, patch) }
+    replaceNode(edit, found, [{ ...found.node, advancedObject }])
+  },
 
   'drawing.canvas.fit'(edit, { drawingId, padding = 0 }) {
     edit.isTracked = false

@@ -1,10 +1,8 @@
-import { createZipEntry, escapeXml10Attribute, writeZip } from '@/ooxml'
+import { createOfficePackage, type NewRelatedPart, writeTheme } from '@/ooxml'
 import type { WordDocument } from '@/word/model'
 
 const OFFICE = 'http://schemas.openxmlformats.org/officeDocument/2006'
-const PACKAGE = 'http://schemas.openxmlformats.org/package/2006'
 const TYPES = 'application/vnd.openxmlformats-officedocument.wordprocessingml'
-const HEAD = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n'
 
 /** The namespaces that a part may need, with the newer ones marked as optional. */
 export const NAMESPACES =
@@ -28,13 +26,7 @@ export interface NewPackageContent {
   readonly settings?: string
   /** Colours and fonts of the theme; the format's usual ones where none are given. */
   readonly theme?: Pick<WordDocument, 'themeColors' | 'themeFonts'>
-  /** Further parts: their relationship's kind, content type and text. */
-  readonly parts?: readonly {
-    readonly path: string
-    readonly kind: string
-    readonly type: string
-    readonly text: string
-  }[]
+  readonly parts?: readonly NewRelatedPart[]
 }
 
 /** The package of a new document. */
@@ -47,7 +39,7 @@ export function createPackage({
   theme,
   parts = [],
 }: NewPackageContent = {}): Uint8Array<ArrayBuffer> {
-  const main = [
+  const related = [
     {
       path: 'word/styles.xml',
       kind: 'styles',
@@ -72,41 +64,18 @@ export function createPackage({
             path: 'word/theme/theme1.xml',
             kind: 'theme',
             type: 'application/vnd.openxmlformats-officedocument.theme+xml',
-            text: writeTheme(theme),
+            text: themeOf(theme),
           },
         ]
       : []),
     ...parts,
   ]
-  const relationships = main
-    .map(({ path, kind }, index) => {
-      const type = kind.includes(':') ? kind : `${OFFICE}/relationships/${kind}`
-      return `<Relationship Id="rId${index + 1}" Type="${type}" Target="${path.replace('word/', '')}"/>`
-    })
-    .join('')
-  const texts: Record<string, string> = {
-    '[Content_Types].xml':
-      `<Types xmlns="${PACKAGE}/content-types">` +
-      '<Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/>' +
-      '<Default Extension="xml" ContentType="application/xml"/>' +
-      `<Override PartName="/word/document.xml" ContentType="${TYPES}.document.main+xml"/>` +
-      main.map(({ path, type }) => `<Override PartName="/${path}" ContentType="${type}"/>`).join('') +
-      '<Override PartName="/docProps/core.xml" ContentType="application/vnd.openxmlformats-package.core-properties+xml"/>' +
-      '</Types>',
-    '_rels/.rels':
-      `<Relationships xmlns="${PACKAGE}/relationships">` +
-      `<Relationship Id="rId1" Type="${OFFICE}/relationships/officeDocument" Target="word/document.xml"/>` +
-      `<Relationship Id="rId2" Type="${PACKAGE}/relationships/metadata/core-properties" Target="docProps/core.xml"/>` +
-      '</Relationships>',
-    'docProps/core.xml':
-      `<cp:coreProperties xmlns:cp="${PACKAGE}/metadata/core-properties" xmlns:dc="http://purl.org/dc/elements/1.1/" ` +
-      'xmlns:dcterms="http://purl.org/dc/terms/" xmlns:xsi="http://www.w3.org/2001/XMLSchema-instance"></cp:coreProperties>',
-    'word/document.xml': `<w:document ${NAMESPACES}><w:body>${body}${section}</w:body></w:document>`,
-    'word/_rels/document.xml.rels': `<Relationships xmlns="${PACKAGE}/relationships">${relationships}</Relationships>`,
-    ...Object.fromEntries(main.map(({ path, text }) => [path, text])),
+  const document = {
+    path: 'word/document.xml',
+    type: `${TYPES}.document.main+xml`,
+    text: `<w:document ${NAMESPACES}><w:body>${body}${section}</w:body></w:document>`,
   }
-  const encoder = new TextEncoder()
-  return writeZip(Object.entries(texts).map(([name, text]) => createZipEntry(name, encoder.encode(HEAD + text))))
+  return createOfficePackage(document, related)
 }
 
 const COLORS: Readonly<Record<string, string>> = {
@@ -124,24 +93,13 @@ const COLORS: Readonly<Record<string, string>> = {
   folHlink: '96607D',
 }
 
-/** A theme with the plain styles of shapes that the format demands. */
-function writeTheme({ themeColors, themeFonts }: Pick<WordDocument, 'themeColors' | 'themeFonts'>): string {
-  const colors = Object.entries(COLORS).map(
-    ([slot, color]) => `<a:${slot}><a:srgbClr val="${(themeColors?.[slot] ?? color).replace('#', '')}"/></a:${slot}>`,
-  )
-  const font = (name: string, face: string) =>
-    `<a:${name}><a:latin typeface="${escapeXml10Attribute(face)}"/><a:ea typeface=""/><a:cs typeface=""/></a:${name}>`
-  const fill = '<a:solidFill><a:schemeClr val="phClr"/></a:solidFill>'
-  const line = (width: number) =>
-    `<a:ln w="${width}" cap="flat" cmpd="sng" algn="ctr">${fill}<a:prstDash val="solid"/></a:ln>`
-  const effect = '<a:effectStyle><a:effectLst/></a:effectStyle>'
-  return (
-    '<a:theme xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main" name="Office Theme"><a:themeElements>' +
-    `<a:clrScheme name="Office">${colors.join('')}</a:clrScheme><a:fontScheme name="Office">` +
-    `${font('majorFont', themeFonts?.major ?? 'Aptos Display')}${font('minorFont', themeFonts?.minor ?? 'Aptos')}</a:fontScheme>` +
-    `<a:fmtScheme name="Office"><a:fillStyleLst>${fill.repeat(3)}</a:fillStyleLst>` +
-    `<a:lnStyleLst>${line(12_700)}${line(19_050)}${line(25_400)}</a:lnStyleLst>` +
-    `<a:effectStyleLst>${effect.repeat(3)}</a:effectStyleLst><a:bgFillStyleLst>${fill.repeat(3)}</a:bgFillStyleLst>` +
-    '</a:fmtScheme></a:themeElements></a:theme>'
+function themeOf({ themeColors, themeFonts }: Pick<WordDocument, 'themeColors' | 'themeFonts'>): string {
+  const colors = Object.entries(COLORS).map(([slot, color]) => [slot, (themeColors?.[slot] ?? color).replace('#', '')])
+  return writeTheme(
+    { name: 'Office Theme', colors: Object.fromEntries(colors) as Record<string, string> },
+    {
+      majorFont: { latinTypeface: themeFonts?.major ?? 'Aptos Display' },
+      minorFont: { latinTypeface: themeFonts?.minor ?? 'Aptos' },
+    },
   )
 }

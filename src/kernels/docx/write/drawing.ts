@@ -8,6 +8,7 @@ import type {
   ShapeNode,
   WordDrawingElement,
 } from '@/word/model'
+import { saveChart } from '../charts/save-chart'
 import type { PartWriter } from './part-writer'
 import { tag } from './property-table'
 import { emu, writePictureElement, writeShape } from './shape'
@@ -24,6 +25,7 @@ const namespaces = (isStrict: boolean) => {
       ` xmlns:wp="${base}/drawingml${year}/wordprocessingDrawing" xmlns:a="${base}/drawingml${year}/main"` +
       ` xmlns:r="${base}/officeDocument${year}/relationships"`,
     picture: `${base}/drawingml${year}/picture`,
+    chart: `${base}/drawingml${year}/chart`,
     shape: 'http://schemas.microsoft.com/office/word/2010/wordprocessingShape',
     group: 'http://schemas.microsoft.com/office/word/2010/wordprocessingGroup',
   }
@@ -97,8 +99,11 @@ const attributes = (values: Readonly<Record<string, string | number | boolean>>)
 /** Writes a picture, shape or drawing. Its content is kept as it was read as long as nobody changed it. */
 export function writeDrawingNode(part: PartWriter, node: ObjectLike, source: SourceNode | undefined): string {
   const names = namespaces(part.save.isStrict)
+  if (node.type === 'inlineDrawing' && node.advancedObject?.kind === 'chart') {
+    return writeChart(part, node, source, names)
+  }
   const graphic = source && graphicOf(node, source)
-  const id = /<wp:docPr\b[^>]*?\sid="(\d+)"/.exec(source?.xml ?? '')?.[1]
+  const id = docPrId(source)
   if (source && !graphic && source.xml.includes('imagedata') && !isReplaced(node, source)) return source.xml
   const content = graphic ?? writeGraphic(part, node, names, source)
   const drawing = `<w:drawing${names.drawing}>${writeFrame(part, node, content, id)}</w:drawing>`
@@ -110,6 +115,18 @@ export function writeDrawingNode(part: PartWriter, node: ObjectLike, source: Sou
     '</mc:AlternateContent>'
   )
 }
+
+function writeChart(part: PartWriter, node: DrawingNode, source: SourceNode | undefined, names: Names): string {
+  const before = source?.node.type === 'inlineDrawing' ? source.node : undefined
+  const relationshipId = saveChart(part, node, before)
+  const id = before?.id === node.id ? docPrId(source) : undefined
+  const graphic =
+    `<a:graphic><a:graphicData uri="${names.chart}"><c:chart xmlns:c="${names.chart}" r:id="${relationshipId ?? ''}"/>` +
+    '</a:graphicData></a:graphic>'
+  return `<w:drawing${names.drawing}>${writeFrame(part, node, graphic, id)}</w:drawing>`
+}
+
+const docPrId = (source: SourceNode | undefined) => /<wp:docPr\b[^>]*?\sid="(\d+)"/.exec(source?.xml ?? '')?.[1]
 
 const isReplaced = (node: ObjectLike, { node: before }: SourceNode) =>
   node.type === 'inlinePicture' && before.type === 'inlinePicture' && node.assetId !== before.assetId
@@ -132,7 +149,7 @@ function graphicOf(node: ObjectLike, source: SourceNode): string | undefined {
   const { node: before } = source
   if (!xml || before.type !== node.type) return undefined
   if (node.type === 'inlineDrawing') {
-    // Charts and diagrams have parts of their own, which this only refers to.
+    // Diagrams have parts of their own, which this only refers to.
     if (node.advancedObject) return xml
     const one = before as DrawingNode
     return saysTheSame(node.elements, one.elements) &&

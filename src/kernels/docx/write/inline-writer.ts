@@ -32,6 +32,10 @@ function fits(node: InlineNode, isDeleted: boolean): boolean {
   return !('children' in node) || node.children.every((child) => fits(child, isDeleted))
 }
 
+/** A copy refers to the part of its original and needs one of its own. */
+const isCopiedChart = (node: InlineNode, before: InlineNode): boolean =>
+  node.type === 'inlineDrawing' && node.advancedObject?.kind === 'chart' && node.id !== before.id
+
 const NO_FORMAT: TextFormat = {}
 
 /** Writes the content of a paragraph. What is as it was read is copied. */
@@ -71,7 +75,8 @@ export class InlineWriter {
   private node(node: InlineNode, around: Around): void {
     const source = this.part.save.sources.node(node)
     const isDeleted = around.isDeleted ?? false
-    const isSame = source && fits(node, isDeleted) && saysTheSame(node, source.node)
+    const isSame =
+      source && fits(node, isDeleted) && !isCopiedChart(node, source.node) && saysTheSame(node, source.node)
     if (isSame && !source.run && !around.formatChange) return this.add(source.xml)
     if (isSame && source.run) return this.content(source.xml, formatOf(node) ?? source.run.format, source, around)
     switch (node.type) {

@@ -1,0 +1,198 @@
+import {
+  createZipEntry,
+  escapeXml10Text,
+  OpenXmlPackage,
+  PackageEditor,
+  parseXmlString,
+  serializeXmlString,
+  writeZip,
+} from '@/ooxml'
+
+type CellValue = string | number | null
+
+/** A stretch of cells in one row or column. */
+export interface CellRange {
+  readonly sheet: string
+  readonly column: number
+  readonly row: number
+  readonly count: number
+  readonly isAcross: boolean
+}
+
+const FORMULA = /^(?:'((?:[^']|'')+)'|([^'!]+))!\$?([A-Z]{1,3})\$?(\d+)(?::\$?([A-Z]{1,3})\$?(\d+))?$/i
+
+const columnNumber = (letters: string) =>
+  [...letters.toUpperCase()].reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0)
+
+export function columnName(column: number): string {
+  const rest = column - 1
+  return (rest >= 26 ? columnName(Math.floor(rest / 26)) : '') + String.fromCharCode(65 + (rest % 26))
+}
+
+/** The cells that a formula such as "Sheet1!$B$2:$B$5" names; nothing for areas and for anything that is worked out. */
+export function parseRange(formula: string | undefined): CellRange | undefined {
+  const match = FORMULA.exec(formula?.trim() ?? '')
+  if (!match) return undefined
+  const [, quoted, plain, column, row, lastColumn = column, lastRow = row] = match
+  const [left, right] = [columnNumber(column!), columnNumber(lastColumn!)]
+  const [top, bottom] = [Number(row), Number(lastRow)]
+  if (left !== right && top !== bottom) return undefined
+  return {
+    sheet: quoted?.replaceAll("''", "'") ?? plain!,
+    column: left,
+    row: top,
+    count: Math.max(right - left, bottom - top) + 1,
+    isAcross: left !== right,
+  }
+}
+
+export function formulaOf({ sheet, column, row, count, isAcross }: CellRange): string {
+  const name = /^[\p{L}_][\p{L}\d_.]*$/u.test(sheet) ? sheet : `'${sheet.replaceAll("'", "''")}'`
+  const cell = (right: number, down: number) => `$${columnName(column + right)}$${row + down}`
+  const last = count - 1
+  return `${name}!${cell(0, 0)}${last > 0 ? `:${isAcross ? cell(last, 0) : cell(0, last)}` : ''}`
+}
+
+export interface CellChange {
+  readonly range: CellRange
+  readonly values: readonly CellValue[]
+}
+
+const MAIN = 'http://schemas.openxmlformats.org/spreadsheetml/2006/main'
+const OFFICE = 'http://schemas.openxmlformats.org/officeDocument/2006'
+const PACKAGE = 'http://schemas.openxmlformats.org/package/2006'
+
+const childrenOf = (parent: Element, name: string): Element[] =>
+  Array.from(parent.childNodes).filter((node): node is Element => (node as Element).localName === name)
+
+/** A child found by its number; a missing one is made at its place. */
+function numbered(parent: Element, name: string, reference: string, numberOf: (reference: string) => number): Element {
+  const wanted = numberOf(reference)
+  let next: Element | null = null
+  for (const child of childrenOf(parent, name)) {
+    const number = numberOf(child.getAttribute('r') ?? '')
+    if (number === wanted) return child
+    if (number > wanted) {
+      next = child
+      break
+    }
+  }
+  const made = parent.ownerDocument.createElementNS(
+    parent.namespaceURI,
+    parent.prefix ? `${parent.prefix}:${name}` : name,
+  )
+  made.setAttribute('r', reference)
+  return parent.insertBefore(made, next)
+}
+
+function writeCell(cell: Element, value: CellValue): void {
+  while (cell.firstChild) cell.removeChild(cell.firstChild)
+  cell.removeAttribute('t')
+  if (value === null) return
+  const add = (parent: Element, name: string) =>
+    parent.appendChild(
+      cell.ownerDocument.createElementNS(cell.namespaceURI, cell.prefix ? `${cell.prefix}:${name}` : name),
+    )
+  if (typeof value === 'number') add(cell, 'v').textContent = String(value)
+  else {
+    cell.setAttribute('t', 'inlineStr')
+    add(add(cell, 'is'), 't').textContent = value
+  }
+}
+
+/** The workbook with other values in some cells; nothing when it lacks one of the sheets. */
+export function changeWorkbook(bytes: Uint8Array, changes: readonly CellChange[]): Uint8Array | undefined {
+  const file = new OpenXmlPackage(bytes)
+  const editor = new PackageEditor(file, undefined)
+  const book = file.mainPart
+  const source = book === undefined ? undefined : file.load(book)
+  if (book === undefined || source === undefined) return undefined
+  const sheets = new Map(
+    Array.from(parseXmlString(source).getElementsByTagNameNS('*', 'sheet')).map((sheet) => [
+      sheet.getAttribute('name'),
+      Array.from(sheet.attributes).find(({ localName, prefix }) => localName === 'id' && prefix)?.value,
+    ]),
+  )
+  for (const name of new Set(changes.map(({ range }) => range.sheet))) {
+    const list = changes.filter(({ range }) => range.sheet === name)
+    const id = sheets.get(name)
+    const path = file.loadRelationships(book).find((one) => one.id === id)?.partPath
+    const text = path === undefined ? undefined : file.load(path)
+    if (path === undefined || text === undefined) return undefined
+    const sheet = parseXmlString(text)
+    const data = sheet.getElementsByTagNameNS('*', 'sheetData')[0]
+    if (!data) return undefined
+    const headers = new Map<string, string>()
+    for (const { range, values } of list) {
+      for (const [index, value] of values.entries()) {
+        const row = range.row + (range.isAcross ? 0 : index)
+        const reference = `${columnName(range.column + (range.isAcross ? index : 0))}${row}`
+        const line = numbered(data, 'row', String(row), Number)
+        writeCell(
+          numbered(line, 'c', reference, (one) => columnNumber(one.replace(/\d/g, ''))),
+          value,
+        )
+        if (value !== null) headers.set(reference, String(value))
+      }
+    }
+    editor.write(path, serializeXmlString(sheet))
+    renameColumns(file, editor, path, headers)
+  }
+  // It lists cells with formulas, of which some are gone now. Every program makes it anew.
+  for (const [id, chain] of editor.relationshipsOf(book, 'calcChain')) {
+    editor.unrelate(book, id)
+    editor.remove(chain)
+  }
+  return editor.finish()
+}
+
+/** A table's columns are named like its first cells, or the workbook counts as damaged. */
+function renameColumns(
+  file: OpenXmlPackage,
+  editor: PackageEditor,
+  sheet: string,
+  headers: ReadonlyMap<string, string>,
+): void {
+  for (const [, path] of editor.relationshipsOf(sheet, 'table')) {
+    const table = parseXmlString(file.load(path) ?? '<table/>')
+    const corner = /^([A-Z]+)(\d+)/.exec(table.documentElement.getAttribute('ref') ?? '')
+    if (!corner || table.documentElement.getAttribute('headerRowCount') === '0') continue
+    for (const [index, column] of Array.from(table.getElementsByTagNameNS('*', 'tableColumn')).entries()) {
+      const name = headers.get(`${columnName(columnNumber(corner[1]!) + index)}${corner[2]}`)
+      if (name !== undefined) column.setAttribute('name', name)
+    }
+    editor.write(path, serializeXmlString(table))
+  }
+}
+
+/** A workbook with one sheet. */
+export function createWorkbook(rows: readonly (readonly CellValue[])[]): Uint8Array<ArrayBuffer> {
+  const cell = (value: CellValue, column: number, row: number) => {
+    if (value === null) return ''
+    const reference = `${columnName(column + 1)}${row + 1}`
+    return typeof value === 'number'
+      ? `<c r="${reference}"><v>${value}</v></c>`
+      : `<c r="${reference}" t="inlineStr"><is><t>${escapeXml10Text(value)}</t></is></c>`
+  }
+  const data = rows
+    .map(
+      (row, index) => `<row r="${index + 1}">${row.map((value, column) => cell(value, column, index)).join('')}</row>`,
+    )
+    .join('')
+  const type = 'application/vnd.openxmlformats-officedocument.spreadsheetml'
+  const relationships = (kind: string, target: string) =>
+    `<Relationships xmlns="${PACKAGE}/relationships"><Relationship Id="rId1" Type="${OFFICE}/relationships/${kind}" Target="${target}"/></Relationships>`
+  const parts = {
+    '[Content_Types].xml':
+      `<Types xmlns="${PACKAGE}/content-types"><Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/>` +
+      `<Override PartName="/xl/workbook.xml" ContentType="${type}.sheet.main+xml"/>` +
+      `<Override PartName="/xl/worksheets/sheet1.xml" ContentType="${type}.worksheet+xml"/></Types>`,
+    '_rels/.rels': relationships('officeDocument', 'xl/workbook.xml'),
+    'xl/workbook.xml': `<workbook xmlns="${MAIN}" xmlns:r="${OFFICE}/relationships"><sheets><sheet name="Sheet1" sheetId="1" r:id="rId1"/></sheets></workbook>`,
+    'xl/_rels/workbook.xml.rels': relationships('worksheet', 'worksheets/sheet1.xml'),
+    'xl/worksheets/sheet1.xml': `<worksheet xmlns="${MAIN}"><sheetData>${data}</sheetData></worksheet>`,
+  }
+  const encoder = new TextEncoder()
+  const head = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>'
+  return writeZip(Object.entries(parts).map(([name, text]) => createZipEntry(name, encoder.encode(head + text))))
+}
