@@ -28,6 +28,7 @@ export {
   officePackageBytesMimeType,
   officePackageMimeType,
 } from './package/macros'
+export { createOfficePackage, type NewPackagePart, type NewRelatedPart } from './package/new-package'
 export { openPackageArchive, OpenXmlPackage, type PackageRelationship } from './package/open-package'
 export { type NewPart, PackageEditor } from './package/package-editor'
 export {
@@ -88,7 +89,7 @@ export {
 export { formatXmlTextStream } from './source/run-formatting'
 export { type ElementPath, matchesXmlSelector, resolveXmlSelector, type XmlSelector } from './source/selector'
 export { replaceXmlTextStream } from './source/text-stream'
-export { type DmlTheme, firstSupplementalTypeface, parseTheme, type ThemeFontInfo } from './theme'
+export { type DmlTheme, firstSupplementalTypeface, parseTheme, type ThemeFontInfo, writeTheme } from './theme'
 export { partNameAllocation, relationshipIdAllocation, sourceAllocationReference } from './transaction/allocation'
 export type { SourceMutationFootprint } from './transaction/footprint'
 export { SourceMutationJournal, type SourceMutationJournalSnapshot } from './transaction/journal'

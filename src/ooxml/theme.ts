@@ -1,3 +1,4 @@
+import { escapeXml10Attribute } from './xml/characters'
 import type { XmlParser } from './xml/dom'
 
 /** The fonts of a theme for headings or for body text. */
@@ -122,4 +123,33 @@ export function parseFormatScheme(element: Element, xml: XmlParser): ThemeFormat
     effectStyles: styles('effectStyleLst'),
     backgroundFillStyles: styles('bgFillStyleLst'),
   }
+}
+
+/** A whole theme part: colours, fonts, and the plain styles of shapes that the format demands. */
+export function writeTheme(colors: ThemeColorScheme, { majorFont, minorFont }: ThemeFontScheme): string {
+  const name = escapeXml10Attribute(colors.name ?? 'Office')
+  const slots = Object.entries(colors.colors).map(
+    ([slot, color]) => `<a:${slot}><a:srgbClr val="${escapeXml10Attribute(color)}"/></a:${slot}>`,
+  )
+  const fill = '<a:solidFill><a:schemeClr val="phClr"/></a:solidFill>'
+  const line = (width: number) => `<a:ln w="${width}">${fill}<a:prstDash val="solid"/></a:ln>`
+  return (
+    `<a:theme xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main" name="${name}"><a:themeElements>` +
+    `<a:clrScheme name="${name}">${slots.join('')}</a:clrScheme>` +
+    `<a:fontScheme name="${name}">${writeFontInfo('majorFont', majorFont)}${writeFontInfo('minorFont', minorFont)}</a:fontScheme>` +
+    `<a:fmtScheme name="${name}"><a:fillStyleLst>${fill.repeat(3)}</a:fillStyleLst>` +
+    `<a:lnStyleLst>${line(6350)}${line(12_700)}${line(19_050)}</a:lnStyleLst>` +
+    `<a:effectStyleLst>${'<a:effectStyle><a:effectLst/></a:effectStyle>'.repeat(3)}</a:effectStyleLst>` +
+    `<a:bgFillStyleLst>${fill.repeat(3)}</a:bgFillStyleLst></a:fmtScheme></a:themeElements></a:theme>`
+  )
+}
+
+function writeFontInfo(element: string, font: ThemeFontInfo = {}): string {
+  const face = (name: string, typeface = '') => `<a:${name} typeface="${escapeXml10Attribute(typeface)}"/>`
+  const others = Object.entries(font.supplementalFonts ?? {}).map(
+    ([script, typeface]) =>
+      `<a:font script="${escapeXml10Attribute(script)}" typeface="${escapeXml10Attribute(typeface)}"/>`,
+  )
+  const faces = face('latin', font.latinTypeface) + face('ea', font.eaTypeface) + face('cs', font.csTypeface)
+  return `<a:${element}>${faces}${others.join('')}</a:${element}>`
 }

@@ -2,7 +2,7 @@ import { escapeXml10Attribute, escapeXml10Text, type OpenXmlPackage, sourcePartP
 import { type ExternalLink, THEME_COLOR_NAMES, type WorkbookTheme } from '@/spreadsheet/session/model'
 import { THEME_COLOR_ELEMENTS } from '../styles/theme'
 import { attempt, sideText } from './damaged-part'
-import { writeTheme } from './new-package'
+import { themeOf } from './new-package'
 import type { PackageEditor } from './package-editor'
 import { parseArea } from './references'
 import { SourceElement } from './source-element'
@@ -136,7 +136,7 @@ export function writeThemePart(editor: PackageEditor, mainPath: string, theme: W
     editor.add({
       path,
       contentType: 'application/vnd.openxmlformats-officedocument.theme+xml',
-      content: HEAD + writeTheme(theme),
+      content: HEAD + themeOf(theme),
     })
     editor.relate(mainPath, 'theme', path)
     return
