@@ -1,5 +1,4 @@
-import type { DrawingmlChartModel } from '@/graphics/charts/model'
-import { drawingmlChartLegendPositionToOoxml } from '@/graphics/charts/model'
+import { type DrawingmlChartModel, drawingmlChartLegendPositionToOoxml } from '@/graphics/charts'
 import { escapeXml10Text } from '@/ooxml'
 import { tag, writeAttributes } from '../write/property-table'
 import { type CellRange, formulaOf } from './workbook'

@@ -1,4 +1,4 @@
-import { type DrawingmlChartPatch, synchronizeDrawingmlChart } from '@/graphics/charts/model'
+import { type DrawingmlChartPatch, synchronizeDrawingmlChart } from '@/graphics/charts'
 import { parseXmlString, serializeXmlString } from '@/ooxml'
 import type { DrawingNode } from '@/word/model'
 import type { PartWriter } from '../write/part-writer'

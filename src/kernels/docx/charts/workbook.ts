@@ -1,11 +1,10 @@
 import {
-  createZipEntry,
+  createOfficePackage,
   escapeXml10Text,
   OpenXmlPackage,
   PackageEditor,
   parseXmlString,
   serializeXmlString,
-  writeZip,
 } from '@/ooxml'
 
 type CellValue = string | number | null
@@ -60,7 +59,6 @@ export interface CellChange {
 
 const MAIN = 'http://schemas.openxmlformats.org/spreadsheetml/2006/main'
 const OFFICE = 'http://schemas.openxmlformats.org/officeDocument/2006'
-const PACKAGE = 'http://schemas.openxmlformats.org/package/2006'
 
 const childrenOf = (parent: Element, name: string): Element[] =>
   Array.from(parent.childNodes).filter((node): node is Element => (node as Element).localName === name)
@@ -180,19 +178,20 @@ export function createWorkbook(rows: readonly (readonly CellValue[])[]): Uint8Ar
     )
     .join('')
   const type = 'application/vnd.openxmlformats-officedocument.spreadsheetml'
-  const relationships = (kind: string, target: string) =>
-    `<Relationships xmlns="${PACKAGE}/relationships"><Relationship Id="rId1" Type="${OFFICE}/relationships/${kind}" Target="${target}"/></Relationships>`
-  const parts = {
-    '[Content_Types].xml':
-      `<Types xmlns="${PACKAGE}/content-types"><Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/>` +
-      `<Override PartName="/xl/workbook.xml" ContentType="${type}.sheet.main+xml"/>` +
-      `<Override PartName="/xl/worksheets/sheet1.xml" ContentType="${type}.worksheet+xml"/></Types>`,
-    '_rels/.rels': relationships('officeDocument', 'xl/workbook.xml'),
-    'xl/workbook.xml': `<workbook xmlns="${MAIN}" xmlns:r="${OFFICE}/relationships"><sheets><sheet name="Sheet1" sheetId="1" r:id="rId1"/></sheets></workbook>`,
-    'xl/_rels/workbook.xml.rels': relationships('worksheet', 'worksheets/sheet1.xml'),
-    'xl/worksheets/sheet1.xml': `<worksheet xmlns="${MAIN}"><sheetData>${data}</sheetData></worksheet>`,
-  }
-  const encoder = new TextEncoder()
-  const head = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>'
-  return writeZip(Object.entries(parts).map(([name, text]) => createZipEntry(name, encoder.encode(head + text))))
+  const sheets = `<sheets><sheet name="Sheet1" sheetId="1" r:id="rId1"/></sheets>`
+  return createOfficePackage(
+    {
+      path: 'xl/workbook.xml',
+      type: `${type}.sheet.main+xml`,
+      text: `<workbook xmlns="${MAIN}" xmlns:r="${OFFICE}/relationships">${sheets}</workbook>`,
+    },
+    [
+      {
+        path: 'xl/worksheets/sheet1.xml',
+        kind: 'worksheet',
+        type: `${type}.worksheet+xml`,
+        text: `<worksheet xmlns="${MAIN}"><sheetData>${data}</sheetData></worksheet>`,
+      },
+    ],
+  )
 }
