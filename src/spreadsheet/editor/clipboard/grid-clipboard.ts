@@ -6,6 +6,7 @@ import {
   parseOfficeTablePayload,
   serializeOfficeTablePayload,
 } from '@/graphics/payloads'
+import { toDataUrl } from '@/ooxml'
 import {
   type ClipboardAdapter,
   type ClipboardContent,
@@ -297,7 +298,7 @@ export function useGridClipboard(
     const names = new Set(sheet.value.drawings.map(({ name }) => name.toLowerCase()))
     const actions: SpreadsheetAction[] = []
     for (const [index, image] of (await convertMetafileImages(images)).entries()) {
-      const data = await dataUrlOf(image)
+      const data = toDataUrl(new Uint8Array(await image.arrayBuffer()), image.type)
       if (!isCurrent()) return false
       const wanted = images.length > 1 ? `Pasted image ${index + 1}` : 'Pasted image'
       let name = wanted
@@ -400,13 +401,4 @@ function typedCell(cell: CellInput): CellInput {
   const { value = cell.value, numberFormat } = parseCellInput(cell.value)
   const style = { ...cell.style, ...(numberFormat ? { numberFormat } : {}) }
   return { ...cell, value, ...(Object.keys(style).length ? { style } : {}) }
-}
-
-function dataUrlOf(image: Blob): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader()
-    reader.addEventListener('load', () => resolve(reader.result as string))
-    reader.addEventListener('error', () => reject(reader.error ?? new Error('Unable to read image')))
-    reader.readAsDataURL(image)
-  })
 }
