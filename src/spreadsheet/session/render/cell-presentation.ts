@@ -20,6 +20,7 @@ import {
 import { type AxisLayout, sizeOf, startOf } from './axis-layout'
 import { type BackgroundLayer, cssColor, diagonalLayers, type Edge, edgeLayers, fillLayer } from './background-layers'
 import { DEFAULT_FONT_SIZE, fontStack, measuringFont, scriptOf } from './cell-font'
+import { conditionIconStyle } from './condition-icons'
 import { paintSparkline, type Sparkline } from './sparklines'
 import { type PlacedTable, placeTables, type TableLook, tableLookAt } from './table-style'
 import {
@@ -47,7 +48,7 @@ export interface CellView {
   readonly runs?: readonly { readonly text: string; readonly style: string }[]
   /** A character that fills the room between two texts. */
   readonly fill?: NonNullable<FormattedValue['fill']>
-  readonly icon?: string
+  readonly icon?: { readonly symbol: string; readonly style: string }
   readonly title?: string
   readonly rowSpan?: number
   readonly columnSpan?: number
@@ -400,7 +401,7 @@ export class CellPresentation {
         ? { runs: record.richText.map((run) => ({ text: run.text, style: runStyle(run.font, workbook, run.text) })) }
         : {}),
       ...(draft.formatted.fill && !draft.isHashed ? { fill: draft.formatted.fill } : {}),
-      ...(visual.icon ? { icon: visual.icon.symbol } : {}),
+      ...(visual.icon ? { icon: { symbol: visual.icon.symbol, style: conditionIconStyle(visual.icon.symbol) } } : {}),
       ...(title ? { title } : {}),
       ...(merge ? { rowSpan: merge.end.row - row + 1, columnSpan: merge.end.column - column + 1 } : {}),
     }
