@@ -136,6 +136,7 @@ export const createKernel = defineKernel(() => {
         setClock(request)
         return workbook.apply(request)
       },
+      prepareSave: () => ({ isReady: opened().workbook.prepareSave() }),
       /** The next save gives the package as if the actions had been carried out. */
       saveAfter({ actions, ...request }: ClockRequest & { actions: readonly unknown[] }) {
         setClock(request)

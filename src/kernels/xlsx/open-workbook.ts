@@ -320,6 +320,11 @@ export class OpenWorkbook implements WorkbookView {
     })
   }
 
+  /** Does a part of the next save's work; answers whether nothing is left that takes long. */
+  prepareSave(): boolean {
+    return this.family.writer.prepare(this.workbook.keep())
+  }
+
   /** The package as if these actions had been carried out. */
   saveAfter(actions: readonly unknown[], options?: { isDeterministic?: boolean }): Uint8Array {
     const before = this.checkpoint()

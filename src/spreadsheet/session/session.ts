@@ -278,6 +278,11 @@ export class XlsxKernelSession {
     return this.getSnapshot()
   }
 
+  /** Does some milliseconds of the next export's work; answers whether the rest is quick. */
+  prepareExport(): boolean {
+    return this.live().request<{ isReady: boolean }>({ op: 'prepareSave' }).isReady
+  }
+
   /** The package's bytes, which belong to the caller; as if the pending actions had been carried out. */
   async exportXlsx(pending: readonly SpreadsheetAction[] = []): Promise<ArrayBuffer> {
     try {

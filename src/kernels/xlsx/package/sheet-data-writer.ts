@@ -49,8 +49,12 @@ export class SheetDataWriter {
 
   /** The rows between `<sheetData>` and its end, deflated. */
   write(sheet: Sheet, prefix: string): DeflatedPiece[] {
+    return Array.from(this.pieces(sheet, prefix), ({ piece }) => piece)
+  }
+
+  /** The same one by one. New pieces take some milliseconds each; the others stand ready. */
+  *pieces(sheet: Sheet, prefix: string): Generator<{ readonly piece: DeflatedPiece; readonly isNew: boolean }, void> {
     const { blocks } = sheet.cells
-    const pieces: DeflatedPiece[] = []
     const writer = new ByteWriter(PIECE_BYTES * 2)
     for (let first = 0; first < blocks.length;) {
       const block = blocks[first]
@@ -60,7 +64,7 @@ export class SheetDataWriter {
       }
       const known = this.packed.get(block)
       if (known && known.blocks.every((one, offset) => one === blocks[first + offset])) {
-        pieces.push(known.piece)
+        yield { piece: known.piece, isNew: false }
         first += known.blocks.length
         continue
       }
@@ -71,10 +75,9 @@ export class SheetDataWriter {
       }
       const piece = deflatePiece(writer.take())
       this.packed.set(block, { blocks: blocks.slice(first, next), piece })
-      pieces.push(piece)
+      yield { piece, isNew: true }
       first = next
     }
-    return pieces
   }
 
   private writeBlock(writer: ByteWriter, sheet: Sheet, block: RowBlock, top: number, prefix: string): void {

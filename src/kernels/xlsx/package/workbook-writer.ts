@@ -114,6 +114,21 @@ export class WorkbookWriter {
     return editor.finish()
   }
 
+  /**
+   * Packs one more stretch of rows that the next save needs, which takes some milliseconds; answers whether all of them
+   * stand ready. Who saves a large workbook beside other work prepares it first.
+   */
+  prepare(content: WorkbookContent): boolean {
+    const volatile = once(() => this.engine.volatileCells())
+    for (const sheet of content.sheets) {
+      const old = this.source.sources.get(sheet.key)
+      if (old && this.isAsInFile(old.sheet, sheet, volatile)) continue
+      const prefix = old?.prefix ?? ''
+      for (const { isNew } of this.rows.pieces(sheet, prefix && `${prefix}:`)) if (isNew) return false
+    }
+    return true
+  }
+
   /** Results that change by themselves are no reason to write a sheet: whoever opens the file calculates them anew. */
   private isAsInFile(source: Sheet, sheet: Sheet, volatile: () => (place: CellPlace) => boolean): boolean {
     if (source === sheet) return true

@@ -39,6 +39,7 @@ export function createXlsxArtifact(ports: XlsxArtifactPorts): XlsxArtifact {
       return isOpeningSnapshot
     },
     async exportSnapshot({ signal } = {}) {
+      await prepareExport(workbook, signal)
       const typed = editing.pendingActions()
       if (!typed.length) return files.exportFile('xlsx', { signal })
       try {
@@ -70,6 +71,14 @@ export function createXlsxArtifact(ports: XlsxArtifactPorts): XlsxArtifact {
       }
       if (workbook.session.value !== opened) throw new Error('The snapshot could not be opened')
     },
+  }
+}
+
+/** A large workbook is packed bit by bit, so that nobody notices. */
+async function prepareExport({ session }: WorkbookBinding, signal: AbortSignal | undefined): Promise<void> {
+  while (session.value?.prepareExport() === false) {
+    await new Promise((resolve) => setTimeout(resolve))
+    throwIfEditorTaskAborted(signal)
   }
 }
 
