@@ -15,6 +15,9 @@ const KINDS: Readonly<Record<string, string>> = {
   regionMap: 'regionMapChart',
 }
 
+const LABELS = { textStyle: { fontSize: 9 } }
+const SHARES = { id: 'shares', position: 'r', min: 0, max: 1, majorUnit: 0.2, numberFormat: '0%', ...LABELS }
+
 const xml = new XmlParser()
 
 function find(parent: Node | undefined, name: string): Element | undefined {
@@ -35,12 +38,16 @@ export function readExtendedRenderChart(root: Node, schemeColors: SchemeColors):
   if (space?.namespaceURI !== NAMESPACE) return undefined
   const chart = find(space, 'chart')
   const data = findAll(find(space, 'chartData'), 'data')
-  const nodes = findAll(find(chart, 'plotAreaRegion'), 'series').filter(
-    (node) => xml.attr(node, 'layoutId') !== 'paretoLine' && xml.attr(node, 'hidden') !== '1',
-  )
+  const shown = findAll(find(chart, 'plotAreaRegion'), 'series').filter((node) => xml.attr(node, 'hidden') !== '1')
+  const nodes = shown.filter((node) => xml.attr(node, 'layoutId') !== 'paretoLine')
   const layout = xml.attr(nodes[0], 'layoutId') ?? ''
   // Columns that count by name instead of by range are plain columns.
   const isByName = layout === 'clusteredColumn' && find(nodes[0], 'aggregation') !== undefined
+  const hasShares = isByName && nodes.length === 1 && shown.length > 1
+  const accentOf = (place: number) => {
+    const digits = schemeColors(`accent${(place % 6) + 1}`)
+    return digits && `#${digits}`
+  }
   const type = isByName ? 'barChart' : (KINDS[layout] ?? `${layout}Chart`)
   const textOf = (owner: Element | undefined) =>
     findAll(owner, 't')
@@ -55,10 +62,9 @@ export function readExtendedRenderChart(root: Node, schemeColors: SchemeColors):
     const values = pointsOf(find(find(source, 'numDim'), 'lvl')).map((text) => toNumber(text) ?? null)
     const name = textOf(find(node, 'tx'))
     const own = drawingColor(xml.element(node, 'spPr'), schemeColors)
-    const accent = schemeColors(`accent${(index % 6) + 1}`)
     // In these, each point has a colour of its own.
     const variesByPoint = ['treemap', 'sunburst'].includes(layout) && !own
-    const color = own ?? (accent && !variesByPoint ? `#${accent}` : undefined)
+    const color = own ?? (variesByPoint ? undefined : accentOf(index))
     const dataPoints = xml.elements(node).flatMap((point) => {
       const fill = point.localName === 'dataPt' ? drawingColor(xml.element(point, 'spPr'), schemeColors) : undefined
       return fill ? [{ index: toNumber(xml.attr(point, 'idx')) ?? -1, color: fill }] : []
@@ -81,8 +87,9 @@ export function readExtendedRenderChart(root: Node, schemeColors: SchemeColors):
       values,
       ...(levels[0] && { categories: levels[0].map((text) => text ?? '') }),
     }
-    if (isByName) return [sumsByName(plain)]
-    return levels.length > 1 ? bySharedLevels(plain, levels, type) : [plain]
+    if (isByName) return hasShares ? withShares(sumsByName(plain), accentOf(1)) : [sumsByName(plain)]
+    if (levels.length > 1) return bySharedLevels(plain, levels, type, (branch) => own ?? accentOf(branch))
+    return [plain]
   })
   const title = xml.element(chart, 'title')
   const legend = xml.element(chart, 'legend')
@@ -90,7 +97,9 @@ export function readExtendedRenderChart(root: Node, schemeColors: SchemeColors):
     type,
     series,
     ...(title && { title: textOf(title) ?? '' }),
-    ...(legend && { legend: { position: xml.attr(legend, 'pos') ?? 'r' } }),
+    axes: { value: LABELS, category: LABELS, ...(hasShares && { secondaryValue: SHARES }) },
+    // The rings of a sunburst have no names of their own.
+    ...(legend && type !== 'sunburstChart' && { legend: { position: xml.attr(legend, 'pos') ?? 'r' } }),
   }
 }
 
@@ -118,36 +127,60 @@ function pointsOf(level: Element | undefined): (string | undefined)[] {
 
 /**
  * Leaves with branches above them. In a treemap each branch is a group of its own; in a sunburst each level is a ring.
- * A branch is named once, above its first leaf.
+ * A branch is named once, above its first leaf, and gives its colour to all that belongs to it.
  */
 function bySharedLevels(
   series: RenderSeries,
   levels: readonly (readonly (string | undefined)[])[],
   type: string,
+  colorOf: (branch: number) => string | undefined,
 ): RenderSeries[] {
   const { values } = series
   const branchesAt = (level: number) => {
     let last = ''
     return values.map((_, leaf) => (last = levels[level]![leaf] || last))
   }
-  const sumsOf = (branches: readonly string[]) => {
-    const sums = new Map<string, number>()
-    for (const [leaf, branch] of branches.entries()) sums.set(branch, (sums.get(branch) ?? 0) + (values[leaf] ?? 0))
-    return sums
-  }
+  const top = branchesAt(levels.length - 1)
+  const names = [...new Set(top)]
+  const colored = (leaves: readonly number[]) =>
+    leaves.flatMap((leaf, index) => {
+      const color = colorOf(names.indexOf(top[leaf]!))
+      return color ? [{ index, color }] : []
+    })
   if (type === 'sunburstChart') {
-    const rings = levels
-      .slice(1)
-      .map((_, index) => sumsOf(branchesAt(index + 1)))
-      .toReversed()
-    const inner = rings.map((sums) => ({ categories: [...sums.keys()], values: [...sums.values()] }))
-    return [...inner, series]
+    const rings = levels.slice(1).map((_, index): RenderSeries => {
+      const branches = branchesAt(index + 1)
+      const sums = new Map<string, number>()
+      for (const [leaf, branch] of branches.entries()) sums.set(branch, (sums.get(branch) ?? 0) + (values[leaf] ?? 0))
+      const dataPoints = colored([...sums.keys()].map((name) => branches.indexOf(name)))
+      return { categories: [...sums.keys()], values: [...sums.values()], dataPoints }
+    })
+    return [...rings.toReversed(), { ...series, dataPoints: colored([...values.keys()]) }]
   }
-  const branches = branchesAt(levels.length - 1)
-  return [...new Set(branches)].map((name) => {
-    const leaves = values.flatMap((value, leaf) =>
-      branches[leaf] === name ? [{ value, text: levels[0]![leaf] ?? '' }] : [],
-    )
-    return { name, values: leaves.map(({ value }) => value), categories: leaves.map(({ text }) => text) }
+  return names.map((name) => {
+    const leaves = [...values.keys()].filter((leaf) => top[leaf] === name)
+    return {
+      name,
+      values: leaves.map((leaf) => values[leaf]!),
+      categories: leaves.map((leaf) => levels[0]![leaf] ?? ''),
+      dataPoints: colored(leaves),
+    }
   })
+}
+
+/** The columns of a Pareto chart, with the share that they have reached together. */
+function withShares(columns: RenderSeries, color: string | undefined): RenderSeries[] {
+  const total = columns.values.reduce<number>((sum, value) => sum + (value ?? 0), 0)
+  let reached = 0
+  const values = columns.values.map((value) => (reached += value ?? 0) / (total || 1))
+  const line: RenderSeries = {
+    name: '%',
+    chartType: 'lineChart',
+    valueAxisId: SHARES.id,
+    values,
+    marker: { symbol: 'none' },
+    line: { width: 0.56 },
+    ...(color && { color }),
+  }
+  return [{ ...columns, chartType: 'barChart' }, line]
 }

@@ -34,7 +34,7 @@ export function chartPointPosition(
   const place = chartCategoryPlotIndex(point, count, chart)
   const y = scale.y(value, plot.y + plot.height, plot.height)
   const isLine = family === 'line' || family === 'area'
-  if (isLine && !isCombination) return { x: linePointX(plot, place, count), y, orientation: 'vertical' }
+  if (isLine && !isCombination) return { x: linePointX(plot, place, count, chart), y, orientation: 'vertical' }
   if (isLine)
     return { x: barBands(plot.width, allSeries, chart).categoryCenter(place, plot.x), y, orientation: 'vertical' }
   if (family !== 'bar') return undefined

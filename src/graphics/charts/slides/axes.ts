@@ -155,7 +155,7 @@ export function chartCategoryCenters(plot: ChartBox, series: readonly RenderSeri
   const bands = barBands(plot.width, series, chart)
   return Array.from({ length: count }, (_, index) => {
     const place = chartCategoryPlotIndex(index, count, chart)
-    return hasBars ? bands.categoryCenter(place, plot.x) : linePointX(plot, place, count)
+    return hasBars ? bands.categoryCenter(place, plot.x) : linePointX(plot, place, count, chart)
   })
 }
 

@@ -63,7 +63,14 @@ export function barBands(length: number, series: readonly RenderSeries[], chart:
   return chartCategoryBandLayout(length, chartCategoryCount(series), count, chart.gapWidth, chart.overlap)
 }
 
-/** The x of a point of a line or an area. A single category stands in the middle. */
-export function linePointX(plot: ChartBox, plotIndex: number, count: number): number {
-  return rounded(count > 1 ? plot.x + (plotIndex * plot.width) / (count - 1) : plot.x + plot.width / 2)
+/** How far the points of a line or an area stand from each other. */
+export const linePointStep = (plot: ChartBox, count: number, chart: RenderChart): number =>
+  standsBetween(chart) ? plot.width / count : count > 1 ? plot.width / (count - 1) : 0
+
+const standsBetween = ({ axes }: RenderChart): boolean => axes?.value?.crossBetween === 'between'
+
+/** The x of a point of a line or an area: from edge to edge, or in the middle of its category if the axis says so. */
+export function linePointX(plot: ChartBox, plotIndex: number, count: number, chart: RenderChart): number {
+  if (count === 1) return rounded(plot.x + plot.width / 2)
+  return rounded(plot.x + (plotIndex + (standsBetween(chart) ? 0.5 : 0)) * linePointStep(plot, count, chart))
 }

@@ -297,10 +297,11 @@ export function appendChartDataTable(
 }
 
 /** The labels between the ends of the axis may be longer, such as 0.5 between 0 and 2. */
-function tickWidth(chart: RenderChart, textScale: number): number {
-  const axis = chart.axes?.value
-  if (!axis || axis.position === 'r') return 0
-  const { min, max, majorUnit } = chartSeriesScales(chart.series, normalizePercentStackedAxis(chart)).primaryScale
+function tickWidth(chart: RenderChart, role: 'value' | 'secondaryValue', textScale: number): number {
+  const axis = chart.axes?.[role]
+  if (!axis || axis.visible === false || axis.tickLabelPosition === 'none') return 0
+  const { primaryScale, secondaryScale } = chartSeriesScales(chart.series, normalizePercentStackedAxis(chart))
+  const { min, max, majorUnit } = role === 'value' ? primaryScale : secondaryScale
   const { factor } = chartDisplayUnits(axis.displayUnits)
   const isPercent = chart.grouping === 'percentStacked'
   const texts = chartTickValues(min, max, axis.majorUnit ?? majorUnit, axis.logBase).map(
@@ -321,19 +322,30 @@ export function legendShift(chart: RenderChart, width: number, textScale = 1): n
 }
 
 /** What the axes need around a plot, so that nothing is cut or lies over a title. */
-export function plotInsets(chart: RenderChart, textScale = 1): { left: number; bottom: number; labels: number } {
+export function plotInsets(
+  chart: RenderChart,
+  textScale = 1,
+): { left: number; right: number; bottom: number; labels: number } {
   const isHorizontal = isHorizontalBarChart(chart)
   const { value, category, date } = chart.axes ?? {}
   const [beside, under] = isHorizontal ? [category ?? date, value] : [value, category ?? date]
   const isShown = beside?.visible !== false && beside?.tickLabelPosition !== 'none'
   const longest = Math.max(0, ...chartCategoriesOf(chart.series).map(({ length }) => length))
   const names = Math.min(30, longest * labelSize(beside, textScale) * 0.57 + 2.5)
-  const widest = Math.max(estimateValueAxisLabelWidth(chart, textScale) ?? 0, tickWidth(chart, textScale))
+  const widest = Math.max(
+    estimateValueAxisLabelWidth(chart, textScale) ?? 0,
+    value?.position === 'r' ? 0 : tickWidth(chart, 'value', textScale),
+  )
   const labels = !isShown ? 0 : isHorizontal ? names : widest
   const hasAxes = chartFamily(chart.type) !== 'pie'
+  const isByValue = chart.type === 'scatterChart' || chart.type === 'bubbleChart'
+  const atRight = value?.position === 'r' ? 'value' : 'secondaryValue'
+  const opposite = isHorizontal || isByValue ? 0 : tickWidth(chart, atRight, textScale)
+  const hasTitle = chart.axes?.[atRight]?.title !== undefined
   const legendIsBelow = chart.legend && chart.legend.visible !== false && (chart.legend.position ?? 'b') === 'b'
   return {
     left: hasAxes ? Math.max(10, labels + 2 + (beside?.title && beside.visible !== false ? 5 : 0)) : 10,
+    right: opposite > 0 ? opposite + 1 + (hasTitle ? 5 : 0) : 0,
     bottom: under?.title && under.visible !== false && legendIsBelow ? 17 : 12,
     labels: hasAxes ? labels : 0,
   }

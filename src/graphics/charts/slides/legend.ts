@@ -31,7 +31,13 @@ export function chartPlotAreaBox(svg: Element): ChartBox {
   const size = chartSize(svg)
   const left = numberFact(svg, 'plotInsetLeft') ?? 10
   const bottom = numberFact(svg, 'plotInsetBottom') ?? 12
-  const inner = { x: left, y: 5, width: size.width - left - 5, height: size.height - 5 - bottom }
+  const opposite = numberFact(svg, 'plotInsetRight') ?? 0
+  const inner = {
+    x: left,
+    y: 5,
+    width: rounded(size.width - left - Math.max(5, opposite)),
+    height: size.height - 5 - bottom,
+  }
   const [x, y, width, height] = ['X', 'Y', 'Width', 'Height'].map((name) => numberFact(svg, `plotLayout${name}`))
   if ([x, y, width, height].some((value) => value !== undefined)) {
     const isInner = factOf(svg, 'plotLayoutTarget') === 'inner'
@@ -48,7 +54,7 @@ export function chartPlotAreaBox(svg: Element): ChartBox {
       const cut = clamped(numberFact(svg, 'plotLabelRoom') ?? 0, box.x, box.x + box.width / 3) - box.x
       const shift = numberFact(svg, 'legendShift')
       const end = shift ? (chartLegendLayoutBox(svg)?.x ?? 0.83 * size.width) - shift - 2 : size.width
-      const right = Math.max(box.x + box.width / 2, Math.min(box.x + box.width, end))
+      const right = Math.max(box.x + box.width / 2, Math.min(box.x + box.width, end - opposite))
       return { ...box, x: rounded(box.x + cut), width: rounded(right - box.x - cut) }
     }
     return box.width < 3 * labels
@@ -61,7 +67,10 @@ export function chartPlotAreaBox(svg: Element): ChartBox {
   const position = factOf(svg, 'chartLegendPosition')
   if (position === 'r') {
     const shift = numberFact(svg, 'legendShift') ?? 0
-    const right = Math.min(inner.x + inner.width, (legend?.x ?? 0.82 * size.width) - 0.02 * size.width - shift)
+    const right = Math.min(
+      inner.x + inner.width,
+      (legend?.x ?? 0.82 * size.width) - 0.02 * size.width - shift - opposite,
+    )
     return right > inner.x + 24 ? { ...inner, width: rounded(right - inner.x) } : inner
   }
   if (position === 'l') {

@@ -7,7 +7,7 @@ import {
 } from '../model/render-chart'
 import { appendCategoryAxisLabels, categoryAxisOf, chartCategoryCenters } from './axes'
 import type { ChartKindRenderer } from './bars'
-import { barBands, barSlots, chartCategoryPlotIndex, linePointX } from './category-bands'
+import { barBands, barSlots, chartCategoryPlotIndex, linePointStep, linePointX } from './category-bands'
 import { appendChartLegend } from './legend'
 import { appendBarDataLabel, appendChartMarker, appendPointDataLabel } from './markers-and-labels'
 import {
@@ -64,10 +64,11 @@ export const appendLineChart: ChartKindRenderer = (context, svg, plot, series, p
   const grouping = stackingOf(chart)
   const scales = chartSeriesScales(series, chart)
   const count = chartCategoryCount(series)
-  const x = (category: number) => linePointX(plot, chartCategoryPlotIndex(category, count, chart), count)
+  const x = (category: number) => linePointX(plot, chartCategoryPlotIndex(category, count, chart), count, chart)
   const y = (value: number) => scales.primaryScale.y(value, plot.y + plot.height, plot.height)
   appendDropLines(context, svg, plot, series, prefix, chart, scales.primaryScale, x, y)
-  appendUpDownBars(context, svg, plot, series, prefix, chart, y)
+  const step = linePointStep(plot, count, chart)
+  appendUpDownBars(context, svg, plot, series, prefix, chart, x, step, y)
   appendHighLowLines(context, svg, series, prefix, chart, x, y)
   for (const [index, one] of series.entries()) {
     const scale = scales.scaleForSeries(one)
@@ -197,20 +198,21 @@ function appendUpDownBars(
   series: readonly RenderSeries[],
   prefix: string,
   chart: RenderChart,
+  x: Along,
+  step: number,
   y: Up,
 ): void {
   const { upDownBars: bars } = chart
   if (!bars || series.length < 2) return
   const [first, last] = [series[0]!, series.at(-1)!]
   const count = chartCategoryCount([first, last])
-  const step = count > 1 ? plot.width / (count - 1) : 0
   const nominal = step ? (100 * step) / (Math.max(0, bars.gapWidth ?? 150) + 100) : plot.width / 4
   const width = rounded(Math.max(2, Math.min(0.85 * (step || plot.width), nominal)))
   for (let category = 0; category < count; category++) {
     const [start, end] = [first.values[category], last.values[category]]
     if (!isFiniteValue(start) || !isFiniteValue(end) || start === end) continue
     const isUp = end > start
-    const center = linePointX(plot, chartCategoryPlotIndex(category, count, chart), count)
+    const center = x(category)
     const [top, bottom] = [y(Math.max(start, end)), y(Math.min(start, end))]
     const bar = appendSvg(context, svg, 'rect', {
       class: classes(prefix, 'chart-up-down-bar'),
@@ -306,7 +308,9 @@ export const appendComboChart: ChartKindRenderer = (context, svg, plot, series, 
   }
   if (lines[0]) {
     const scale = scales.scaleForSeries(lines[0])
-    appendHighLowLines(context, svg, lines, prefix, chart, center, (value) => scale.y(value, bottom, plot.height))
+    const y = (value: number) => scale.y(value, bottom, plot.height)
+    appendUpDownBars(context, svg, plot, lines, prefix, chart, center, plot.width / count, y)
+    appendHighLowLines(context, svg, lines, prefix, chart, center, y)
   }
   for (const one of lines) {
     const index = series.indexOf(one)
@@ -326,7 +330,7 @@ export const appendAreaChart: ChartKindRenderer = (context, svg, plot, series, p
   const scale = computeChartValueScale(series, chart.axes?.value, grouping)
   const count = chartCategoryCount(series)
   const blanksAs = chart.displayBlanksAs
-  const x = (category: number) => linePointX(plot, chartCategoryPlotIndex(category, count, chart), count)
+  const x = (category: number) => linePointX(plot, chartCategoryPlotIndex(category, count, chart), count, chart)
   const y = (value: number) => scale.y(value, plot.y + plot.height, plot.height)
   for (const [index, one] of series.entries()) {
     const ends = one.values.map((value, category) => {

@@ -158,8 +158,11 @@ export const appendSunburstChart: ChartKindRenderer = (context, svg, plot, serie
       const text = chartPointLabelText(dataLabels, one, categoryIndex, value, total) ?? category
       const [distance, middle] = [(ring + 0.58) * width, start + sweep / 2]
       const place = { x: rounded(cx + distance * Math.cos(middle)), y: rounded(cy + distance * Math.sin(middle) + 1) }
-      const look = { 'text-anchor': 'middle', 'font-size': 2.8, fill: '#ffffff' }
-      const short = truncateChartText(text, Math.max(4, Math.floor(10 * sweep)))
+      // A name stays between the edges of its ring.
+      const size = rounded(clamped((0.95 * width) / (text.length * 0.52), 2, 2.8))
+      const look = { 'text-anchor': 'middle', 'font-size': size, fill: '#ffffff' }
+      const room = ring === 0 ? 10 * sweep : Math.min(10 * sweep, width / (0.5 * size))
+      const short = truncateChartText(text, Math.max(4, Math.floor(room)))
       appendSvg(
         context,
         svg,
@@ -317,7 +320,7 @@ export const appendHistogramChart: ChartKindRenderer = (context, svg, plot, seri
       y: rounded(bottom - height),
       width: rounded(Math.max(1, slot - 1)),
       height: rounded(Math.max(0.8, height)),
-      fill: paletteColor(bin),
+      fill: series[0]?.color ?? paletteColor(bin),
       stroke: '#ffffff',
       'stroke-width': 0.45,
     })

@@ -55,6 +55,7 @@ export function renderChartNode(
       legendShift: legendShift(chart, width, textScale) || undefined,
       plotLabelRoom: rounded(insets.labels),
       plotInsetLeft: insets.left,
+      plotInsetRight: rounded(insets.right),
       plotInsetBottom: insets.bottom,
       ...textStyleFacts('legendText', legend?.textStyle),
       ...textStyleFacts('dataTableText', chart.dataTable?.textStyle),
