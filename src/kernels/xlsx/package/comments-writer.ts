@@ -107,12 +107,24 @@ function writeNotesPart(source: string, notes: readonly PlacedNote[], threads: r
     const index = authors.indexOf(name)
     return index >= 0 ? index : authors.push(name) - 1
   }
+  const declared = source.slice(0, root.contentStart)
+  const isKnown = (prefix: string) => prefix === 'xml' || declared.includes(`xmlns:${prefix}=`)
+  // A note may come from another sheet, where authors have other numbers and other prefixes are declared.
+  const isDeclared = (xml: string) =>
+    Array.from(xml.matchAll(/<\/?([\w.-]+):/g), ([, prefix]) => prefix!).every(isKnown)
+  const noteTag = (tag: string, ref: string, author: number) =>
+    tag
+      .replace(/(\sref=")[^"]*/, (_, start) => start + ref)
+      .replace(/(\sauthorId=")[^"]*/, (_, start) => start + author)
+      .replace(/\s([\w.-]+):[\w.-]+="[^"]*"/g, (all, prefix) => (isKnown(prefix) ? all : ''))
   const items: { readonly row: number; readonly column: number; readonly xml: string }[] = notes.map(
     ({ row, column, note }) => {
       const ref = cellName(row, column)
-      const xml = note.source
-        ? note.source.replace(/(\sref=")[^"]*/, (_, start) => start + ref)
-        : `<comment ref="${ref}" authorId="${authorId(note.author ?? '')}"><text>${textElement(note.text)}</text></comment>`
+      const id = authorId(note.author ?? '')
+      const kept = note.source && isDeclared(note.source) ? note.source : undefined
+      const xml = kept
+        ? kept.replace(/^<[^>]*>/, (tag) => noteTag(tag, ref, id))
+        : `<comment ref="${ref}" authorId="${id}"><text>${textElement(note.text)}</text></comment>`
       return { row, column, xml }
     },
   )

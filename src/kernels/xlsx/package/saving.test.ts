@@ -258,6 +258,23 @@ test('deleted texts are gone from the file', () => {
   expect(cellsOf(OpenWorkbook.open(new Uint8Array(bytes), CLOCK))).toEqual({ A3: 'shared' })
 })
 
+test('notes that go to another sheet keep their authors', () => {
+  const workbook = reopen(workbookOf(cells))
+  change(workbook, { type: 'note.set', sheet, address: 'A1', note: 'Note' })
+  const author = { id: 'u1', name: 'Ann' }
+  const again = reopen(workbook)
+  change(
+    again,
+    { type: 'sheet.duplicate', sheet },
+    { type: 'comment.add', sheet: 'sheet-2', address: 'A2', text: 'Why?', author },
+  )
+  change(again, { type: 'comment.add', sheet, address: 'B2', text: 'So', author })
+  const notes = reopen(again)
+    .introduce()
+    .model.worksheets.map((one) => one.cells.A1?.note)
+  expect(notes).toEqual(['Note', 'Note'])
+})
+
 test('what only a deleted sheet used goes with it', () => {
   const workbook = reopen(workbookOf(cells, { Kept: { A1: 1 } }))
   const data = 'data:image/png;base64,iVBORw0KGgo='
