@@ -2,6 +2,7 @@ import { OpenXmlPackage, parseXmlString, serializeXmlString } from '@/ooxml'
 import type { DocumentKind } from '../../../tools/documents/kind'
 import { childrenOf, descendantsOf, plotsOf, chartParts } from './model/chart-xml'
 import { parseDrawingmlChart, readRenderChart, type RenderChart, synchronizeDrawingmlChart } from './model'
+import { chartFamily } from './model/render-chart'
 import { renderChartNode } from './slides'
 
 const CHART = /charts\/chart(?:Ex)?\d*\.xml$/
@@ -14,19 +15,77 @@ function eachChart(file: OpenXmlPackage, work: (chart: Document, name: string) =
 
 const number = (element: Element, name: string): number => Number(element.getAttribute(name))
 
-/** The length of a bar on the drawing is its share of the axis. */
+type Pair = readonly [value: number, place: number]
+
+/** Equal steps in value are equal steps on the drawing. Places are rounded to a hundredth. */
+function checkSteps(name: string, pairs: readonly Pair[]): void {
+  const sorted = pairs.toSorted(([a], [b]) => a - b)
+  const [first, last] = [sorted[0], sorted.at(-1)]
+  if (!first || !last || first[0] === last[0]) return
+  for (const [value, place] of pairs) {
+    const expected = first[1] + ((value - first[0]) / (last[0] - first[0])) * (last[1] - first[1])
+    if (Math.abs(place - expected) > 0.05) throw new Error(`${name}: ${value} stands at ${place}, not at ${expected}`)
+  }
+}
+
+/** Bars are as long as their values, and begin where the axis or the stack says. */
 function checkBars(name: string, chart: RenderChart, shapes: readonly Element[]): void {
-  const isAcross = chart.barDirection === 'bar'
-  const bars = shapes.filter((shape) => shape.localName === 'rect' && shape.hasAttribute('data-chart-series-index'))
-  let unit: number | undefined
-  for (const bar of bars) {
-    const value = chart.series[number(bar, 'data-chart-series-index')]?.values[number(bar, 'data-chart-category-index')]
+  const [size, side] = chart.barDirection === 'bar' ? (['width', 'x'] as const) : (['height', 'y'] as const)
+  const lengths: Pair[] = [[0, 0]]
+  for (const bar of shapes) {
+    if (bar.localName !== 'rect' || !bar.hasAttribute('data-chart-value-min')) continue
     const [min, max] = [number(bar, 'data-chart-value-min'), number(bar, 'data-chart-value-max')]
-    const length = number(bar, isAcross ? 'width' : 'height')
-    if (typeof value !== 'number' || bar.hasAttribute('data-chart-stacked') || min > 0 || length <= 1) continue
-    const share = Math.abs(Math.min(max, Math.max(min, value))) / (max - min)
-    unit ??= length / share
-    if (Math.abs(length - share * unit) > 0.1) throw new Error(`${name}: a bar of ${value} is ${length} long`)
+    const value = chart.series[number(bar, 'data-chart-series-index')]?.values[number(bar, 'data-chart-category-index')]
+    const isStacked = bar.hasAttribute('data-chart-stacked')
+    const [start, end] = isStacked
+      ? [number(bar, 'data-chart-stack-start'), number(bar, 'data-chart-stack-end')]
+      : [0, value ?? NaN]
+    const within = (one: number) => Math.min(max, Math.max(min, one))
+    // The shortest bars are drawn a unit long, so that they can be seen.
+    if (number(bar, size) > 1) lengths.push([Math.abs(within(end) - within(start)) / (max - min), number(bar, size)])
+    if (!(number(bar, side) >= 0)) throw new Error(`${name}: a bar of ${value} lies outside`)
+  }
+  checkSteps(name, lengths)
+}
+
+/** Markers of lines and points of scatter charts, each against its own axis. */
+function checkPoints(name: string, chart: RenderChart, shapes: readonly Element[]): void {
+  const { value, secondaryValue, category } = chart.axes ?? {}
+  if (
+    [value, secondaryValue, category].some(
+      (axis) => axis?.logBase || axis?.min !== undefined || axis?.max !== undefined,
+    )
+  )
+    return
+  const points = shapes.filter((shape) => shape.localName === 'circle' && shape.hasAttribute('data-chart-series-index'))
+  const isByValue = chart.type === 'scatterChart' || chart.type === 'bubbleChart'
+  for (const [index, series] of chart.series.entries()) {
+    const own = points.filter((point) => number(point, 'data-chart-series-index') === index)
+    const valueOf = (point: Element) =>
+      isByValue ? number(point, 'data-chart-value') : (series.values[number(point, 'data-chart-point-index')] ?? 0)
+    checkSteps(
+      name,
+      own.map((point) => [valueOf(point), number(point, 'cy')]),
+    )
+    if (isByValue)
+      checkSteps(
+        name,
+        own.map((point) => [number(point, 'data-chart-x-value'), number(point, 'cx')]),
+      )
+  }
+}
+
+/** The angle of a slice is its share of the whole. */
+function checkSlices(name: string, { series: [first] }: RenderChart, shapes: readonly Element[]): void {
+  const total = first!.values.reduce<number>((sum, value) => sum + Math.max(0, value ?? 0), 0)
+  for (const slice of shapes) {
+    const path = /^M (\S+) (\S+) L (\S+) (\S+) A \S+ \S+ 0 [01] 1 (\S+) (\S+) Z$/.exec(slice.getAttribute('d') ?? '')
+    if (!path) continue
+    const [x, y, fromX, fromY, toX, toY] = path.slice(1).map(Number) as [number, number, number, number, number, number]
+    const turn = Math.atan2(toY - y, toX - x) - Math.atan2(fromY - y, fromX - x)
+    const drawn = (turn / (2 * Math.PI) + 1) % 1
+    const share = first!.values[number(slice, 'data-chart-point-index')]! / total
+    if (Math.abs(drawn - share) > 0.001) throw new Error(`${name}: a slice of ${share} takes ${drawn} of the pie`)
   }
 }
 
@@ -45,8 +104,12 @@ export const documents: readonly DocumentKind[] = [
           )
           const hasValues = chart.series.some(({ values }) => values.some((value) => value !== null && value !== 0))
           if (hasValues && shapes.length === 0) throw new Error(`${name} (${chart.type}) draws nothing`)
+          const isStacked = chart.grouping === 'stacked' || chart.grouping === 'percentStacked'
           if (chart.type?.startsWith('bar') && !chart.chartTypes && !chart.axes?.value?.logBase)
             checkBars(name, chart, shapes)
+          if (/^(?:line|scatter|bubble)/.test(chart.type ?? '') && !chart.chartTypes && !isStacked)
+            checkPoints(name, chart, shapes)
+          if (chartFamily(chart.type) === 'pie' && hasValues) checkSlices(name, chart, shapes)
           if (/NaN|undefined/.test(serializeXmlString(node))) throw new Error(`${name} has places that are no numbers`)
         })
       },

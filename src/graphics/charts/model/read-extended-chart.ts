@@ -96,6 +96,7 @@ export function readExtendedRenderChart(root: Node, schemeColors: SchemeColors):
   return {
     type,
     series,
+    ...(type === 'funnelChart' && { varyColors: false }),
     ...(title && { title: textOf(title) ?? '' }),
     axes: { value: LABELS, category: LABELS, ...(hasShares && { secondaryValue: SHARES }) },
     // The rings of a sunburst have no names of their own.

@@ -206,11 +206,21 @@ export const appendFunnelChart: ChartKindRenderer = (context, svg, plot, series,
     })
     applyChartPointFill(segment, one, categoryIndex, index, chart.varyColors ?? true, value)
     applyPointOutline(segment, one, categoryIndex, '#ffffff', 0.55)
-    if (top < 14 || height < 5) continue
+    if (height < 3) continue
     const text = chartPointLabelText(dataLabels, one, categoryIndex, value) ?? `${category} ${formatChartValue(value)}`
-    const place = { x: rounded(center), y: rounded(y + height / 2 + 1.1), 'text-anchor': 'middle', 'font-size': 3 }
-    const label = { class: classes(prefix, 'chart-funnel-label'), ...facts, ...place, ...WHITE_TEXT }
-    appendSvg(context, svg, 'text', label, truncateChartText(text, Math.max(4, Math.floor(top / 2.2))))
+    // What has no room inside stands beside its segment.
+    const isInside = top >= 14 && text.length <= Math.floor((top + bottom) / 3.6)
+    const label = {
+      class: classes(prefix, 'chart-funnel-label'),
+      ...facts,
+      x: rounded(isInside ? center : center + Math.max(top, bottom) / 2 + 1),
+      y: rounded(y + height / 2 + 1.1),
+      'text-anchor': isInside ? 'middle' : 'start',
+      'font-size': 3,
+      ...(isInside ? WHITE_TEXT : { fill: '#373d3f' }),
+    }
+    const room = isInside ? text.length : Math.floor((plot.x + plot.width - label.x) / 1.6)
+    appendSvg(context, svg, 'text', label, truncateChartText(text, Math.max(4, room)))
   }
 }
 
