@@ -67,7 +67,7 @@ const emptySnapshot = (): WorkbookSnapshot => ({
 const asError = (error: unknown) => (error instanceof Error ? error : new Error(String(error)))
 
 /** The innermost reason, which says most to people. */
-function reasonOf(error: unknown): unknown {
+export function reasonOf(error: unknown): unknown {
   const seen = new Set<unknown>()
   let reason = error
   while (reason instanceof Error && reason.cause instanceof Error && !seen.has(reason.cause)) {

@@ -1,0 +1,174 @@
+import { defineTexts, type EditorI18n, failureText } from '@/ui/base'
+
+/** What the kernel refuses, in its own words; "{…}" stands for names. Then what people read, with a way out. */
+const refusals: readonly (readonly [refusal: string, english: string, chinese: string])[] = [
+  [
+    'You can’t change part of an array',
+    'An array formula fills these cells together. Select all of them first.',
+    '这些单元格由数组公式共同填充。请先选择整个数组。',
+  ],
+  [
+    'The cell is filled by the formula of another cell',
+    'A formula in another cell fills this one. Change that formula instead.',
+    '此单元格由其他单元格中的公式填充。请更改该公式。',
+  ],
+  [
+    'Cells with content would be pushed off the sheet',
+    'The last cells of the sheet hold something and would be lost. Clear them first.',
+    '工作表末尾的单元格包含内容，继续操作将丢失这些内容。请先清除它们。',
+  ],
+  [
+    'This would tear merged cells, a table or an array',
+    'This would tear merged cells, a table or an array apart. Select all of it.',
+    '此操作会拆散合并单元格、表格或数组。请选择其全部区域。',
+  ],
+  [
+    'This would cut merged cells, a table or an array',
+    'This would tear merged cells, a table or an array apart. Select all of it.',
+    '此操作会拆散合并单元格、表格或数组。请选择其全部区域。',
+  ],
+  [
+    'This would cut merged cells or an array',
+    'This would tear merged cells or an array apart. Select all of it.',
+    '此操作会拆散合并单元格或数组。请选择其全部区域。',
+  ],
+  [
+    'The cells don’t fit on the sheet',
+    'The cells don’t fit on the sheet. Begin further up or left.',
+    '单元格超出工作表范围。请从更靠上或更靠左的位置开始。',
+  ],
+  [
+    'The block doesn’t fit on the sheet',
+    'The cells don’t fit on the sheet. Begin further up or left.',
+    '单元格超出工作表范围。请从更靠上或更靠左的位置开始。',
+  ],
+  [
+    'The range holds merged cells: separate them first',
+    'The range holds merged cells. Separate them first.',
+    '所选区域包含合并单元格。请先取消合并。',
+  ],
+  [
+    'Cells of a table or an array can’t be merged',
+    'Cells of a table or an array can’t be merged.',
+    '表格或数组中的单元格无法合并。',
+  ],
+  [
+    'The range overlaps the table "{name}"',
+    'The range overlaps the table “{name}”. Choose other cells.',
+    '所选区域与表格“{name}”重叠。请选择其他单元格。',
+  ],
+  [
+    'A table can’t hold merged cells',
+    'A table can’t hold merged cells. Separate them first.',
+    '表格不能包含合并单元格。请先取消合并。',
+  ],
+  [
+    'A table can’t hold an array formula',
+    'A table can’t hold an array formula. Remove it first.',
+    '表格不能包含数组公式。请先移除该公式。',
+  ],
+  [
+    'There is no room for a header row',
+    'There is no room for a header row. Insert a row above first.',
+    '没有空间放置标题行。请先在上方插入一行。',
+  ],
+  [
+    'The name "{name}" is taken',
+    'The name “{name}” is taken. Choose another one.',
+    '名称“{name}”已被使用。请使用其他名称。',
+  ],
+  [
+    '"{name}" is no valid name: use letters, digits, "_" and ".", and no cell address',
+    '“{name}” can’t be a name. Use letters, digits, “_” and “.”, and no cell address.',
+    '“{name}”不能用作名称。请使用字母、数字、“_”和“.”，且不要使用单元格地址。',
+  ],
+  [
+    'There is already a sheet named "{name}"',
+    'There is already a sheet named “{name}”. Choose another name.',
+    '已存在名为“{name}”的工作表。请使用其他名称。',
+  ],
+  [
+    'A sheet name has 1 to 31 characters',
+    'A sheet’s name has 1 to 31 characters.',
+    '工作表名称的长度为 1 到 31 个字符。',
+  ],
+  [
+    'A sheet name can’t begin or end with an apostrophe',
+    'A sheet’s name can’t begin or end with an apostrophe.',
+    '工作表名称的开头和结尾不能是单引号。',
+  ],
+  [
+    'A workbook must keep at least one visible sheet',
+    'A workbook needs at least one visible sheet. Show or insert another one first.',
+    '工作簿至少需要一个可见的工作表。请先显示或插入另一个工作表。',
+  ],
+  [
+    'The value doesn’t match the validation rule of this cell.',
+    'This cell only takes certain values. Enter another one.',
+    '此单元格只接受特定的值。请输入其他值。',
+  ],
+  [
+    'A cell holds at most {count} characters',
+    'A cell holds at most {count} characters. Shorten the text.',
+    '一个单元格最多包含 {count} 个字符。请缩短文本。',
+  ],
+  [
+    'The workbook’s structure is protected.',
+    'The sheets of this workbook are protected. Unprotect the workbook first.',
+    '此工作簿的结构受保护。请先撤销工作簿保护。',
+  ],
+  [
+    'The sheet "{name}" is protected.',
+    'The sheet “{name}” is protected. Unprotect it first.',
+    '工作表“{name}”受保护。请先撤销工作表保护。',
+  ],
+  ['The password is not correct.', 'The password is not correct. Try again.', '密码不正确。请重试。'],
+  ['There is no group at this place', 'There is no group here.', '此处没有分组。'],
+  [
+    'This kind of picture isn’t supported',
+    'This kind of picture can’t be used. Save it as PNG or JPEG first.',
+    '无法使用此类图片。请先将其另存为 PNG 或 JPEG。',
+  ],
+  [
+    'An operator is missing (at character {place})',
+    'The formula lacks an operator at character {place}.',
+    '公式在第 {place} 个字符处缺少运算符。',
+  ],
+  [
+    'A value is missing (at character {place})',
+    'The formula lacks a value at character {place}.',
+    '公式在第 {place} 个字符处缺少值。',
+  ],
+  ['The formula ends too early (at character {place})', 'The formula is not complete.', '公式不完整。'],
+  [
+    'A "{sign}" is never closed (at character {place})',
+    'The “{sign}” at character {place} of the formula is never closed.',
+    '公式第 {place} 个字符处的“{sign}”没有闭合。',
+  ],
+  [
+    'Unexpected character "{sign}" (at character {place})',
+    'The formula can’t hold “{sign}” at character {place}.',
+    '公式第 {place} 个字符处不能使用“{sign}”。',
+  ],
+]
+
+const keyOf = (refusal: string) => `xlsx.refusal.${refusal}`
+
+export const refusalTexts = /* @__PURE__ */ defineTexts(
+  Object.fromEntries(refusals.map(([refusal, english, chinese]) => [keyOf(refusal), [english, chinese]])),
+)
+
+const patterns = /* @__PURE__ */ refusals.map(([refusal]) => {
+  const escaped = refusal.replaceAll(/[.*+?^$()|[\]\\]/g, String.raw`\$&`)
+  return { key: keyOf(refusal), pattern: new RegExp(`^${escaped.replaceAll(/\{(\w+)\}/g, '(?<$1>.+?)')}$`) }
+})
+
+/** Why the kernel refused a change, in the reader's language. The i18n object must know `refusalTexts`. */
+export function refusalText(i18n: EditorI18n, reason: unknown): string {
+  const message = reason instanceof Error ? reason.message : ''
+  for (const { key, pattern } of patterns) {
+    const match = pattern.exec(message)
+    if (match) return i18n.t(key, match.groups)
+  }
+  return failureText(i18n, reason, 'xlsx')
+}
