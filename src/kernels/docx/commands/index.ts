@@ -1,4 +1,5 @@
 import { commentCommands } from './comments'
+import { contentsCommands } from './contents'
 import { controlCommands } from './controls'
 import { documentCommands } from './document'
 import { drawingCommands } from './drawings'
@@ -34,4 +35,5 @@ export const commandHandlers: CommandFamily = {
   ...objectCommands,
   ...equationCommands,
   ...drawingCommands,
+  ...contentsCommands,
 }

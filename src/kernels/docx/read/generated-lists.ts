@@ -23,6 +23,14 @@ function kindOf(instruction: string): Kind | undefined {
   return /table|tabelle|tableau|表/i.test(label) ? 'listOfTables' : 'listOfFigures'
 }
 
+/** The paragraph before a list, when its style says that it is the list's title. */
+function titleBefore(blocks: readonly WordBlock[], index: number): Pick<GeneratedListMembership, 'titleBlockId'> {
+  const before = blocks[index - 1]
+  const isTitle =
+    before?.type === 'paragraph' && /^(TOC-?Heading|Inhaltsverzeichnisberschrift)/i.test(before.styleId ?? '')
+  return isTitle ? { titleBlockId: before.id } : {}
+}
+
 interface OpenField {
   readonly start: ParagraphBlock
   instruction: string
@@ -58,14 +66,24 @@ export function markGeneratedLists(blocks: readonly WordBlock[]): WordBlock[] {
             const kind = list ? undefined : kindOf(field.instruction)
             if (kind) {
               listField = field
-              list = { id: `word-list-${block.id}`, kind, instruction: field.instruction.trim() }
+              list = {
+                id: `word-list-${block.id}`,
+                kind,
+                instruction: field.instruction.trim(),
+                ...titleBefore(blocks, index),
+              }
             }
           } else if (fieldCharType === 'end' && open.pop() === listField && listField) closes = true
         } else if (node.sourceType === 'instruction') {
           if (field && !field.hasResult) field.instruction += instruction ?? ''
         } else if (node.type === 'field' && !list && kindOf(node.instruction)) {
           // The whole list stands in this paragraph.
-          list = { id: `word-list-${block.id}`, kind: kindOf(node.instruction)!, instruction: node.instruction.trim() }
+          list = {
+            id: `word-list-${block.id}`,
+            kind: kindOf(node.instruction)!,
+            instruction: node.instruction.trim(),
+            ...titleBefore(blocks, index),
+          }
           closes = true
           hasContentBefore = true
         } else {

@@ -41,6 +41,15 @@ const properties: readonly Property<ContentControl>[] = [
             'w:storeItemID': binding.storeItemId ?? '',
           }),
   },
+  {
+    // Tables of contents are the only ones that are made here.
+    names: ['w:docPartObj'],
+    of: ({ type }) => type === 'docPartObj',
+    write: ({ type }) =>
+      type === 'docPartObj'
+        ? `<w:docPartObj>${valueTag('w:docPartGallery', 'Table of Contents')}<w:docPartUnique/></w:docPartObj>`
+        : '',
+  },
   { names: ['w14:checkbox'], of: ({ checkBox }) => checkBox, write: writeCheckBox },
 ]
 

@@ -1,0 +1,74 @@
+import { expect, test } from 'vitest'
+import { collectGeneratedLists, type DocxCommand, type FieldNode, walkInlineNodes } from '@/word/model'
+import { ids, openDocument, run, texts } from '../document.fixture'
+import { WordKernel } from '../word-kernel'
+
+const styles = [1, 2, 3]
+  .map(
+    (level) => `<w:style w:type="paragraph" w:styleId="Heading${level}"><w:name w:val="heading ${level}"/></w:style>`,
+  )
+  .join('')
+const heading = (level: number, text: string) =>
+  `<w:p><w:pPr><w:pStyle w:val="Heading${level}"/></w:pPr><w:r><w:t>${text}</w:t></w:r></w:p>`
+
+const open = (...levels: number[]) =>
+  openDocument({ styles, body: `<w:p/>${levels.map((level, index) => heading(level, `H${index}`)).join('')}<w:p/>` })
+
+function reopened(kernel: WordKernel): WordKernel {
+  const again = new WordKernel()
+  again.open(kernel.save())
+  return again
+}
+
+const insert = (kernel: WordKernel, options = {}) =>
+  run(kernel, { type: 'toc.insert', afterBlockId: ids(kernel)[0]!, title: 'Contents', ...options } as DocxCommand)
+
+function pagesOf(kernel: WordKernel): FieldNode[] {
+  const found: FieldNode[] = []
+  walkInlineNodes(kernel.document.blocks, (node) => {
+    if (node.type === 'field' && node.fieldType === 'PAGEREF') found.push(node)
+  })
+  return found
+}
+
+test.each<[name: string, levels: number[], options: object, lines: string[]]>([
+  ['headings up to the third level', [1, 2, 3], {}, ['H0\t1', 'H1\t1', 'H2\t1']],
+  ['the first level only', [1, 2, 1], { maxLevel: 1 }, ['H0\t1', 'H2\t1']],
+  ['one heading', [2], {}, ['H0\t1']],
+  [
+    'styles without page numbers',
+    [1, 2],
+    { styleLevels: [{ styleId: 'Heading2', level: 1 }], pageNumbers: false },
+    ['H1'],
+  ],
+  ['nothing', [], {}, ['No table of contents entries found.']],
+])('a table of contents lists %s, and is one after saving', (_name, levels, options, lines) => {
+  const kernel = open(...levels)
+  const { blocks } = kernel.document
+  insert(kernel, options)
+  for (const one of [kernel, reopened(kernel)]) {
+    expect(texts(one).slice(1, 2 + lines.length)).toEqual(['Contents', ...lines])
+    expect(collectGeneratedLists(one.document)).toMatchObject([
+      { kind: 'tableOfContents', titleBlockId: ids(one)[1], blockIds: ids(one).slice(2, 2 + lines.length) },
+    ])
+    run(one, { type: 'toc.delete', listId: collectGeneratedLists(one.document)[0]!.id })
+    expect(collectGeneratedLists(one.document)).toEqual([])
+    expect(ids(one)).toEqual(blocks.map((block) => block.id))
+  }
+})
+
+test('an update takes new headings and keeps known pages', () => {
+  const first = open(1, 1)
+  insert(first, { contentControl: true })
+  const kernel = reopened(first)
+  const [list] = collectGeneratedLists(kernel.document)
+  const listId = list!.id
+  const resolvedPages = pagesOf(kernel).map(({ id }, index) => ({ fieldId: id, pageLabel: String(index + 7) }))
+  run(kernel, { type: 'toc.update', listId, mode: 'pageNumbers', resolvedPages })
+  expect(texts(kernel).slice(2, 4)).toEqual(['H0\t7', 'H1\t8'])
+  run(kernel, { type: 'text.insert', at: { blockId: ids(kernel)[4]!, offset: 0 }, text: 'New\n' })
+  run(kernel, { type: 'toc.update', listId, mode: 'entire' })
+  const again = reopened(kernel)
+  expect(texts(again).slice(1, 6)).toEqual(['Contents', 'New\t7', 'H0\t1', 'H1\t8', 'New'])
+  expect(again.document.contentControls).toMatchObject([{ type: 'docPartObj', blockIds: ids(again).slice(1, 5) }])
+})
