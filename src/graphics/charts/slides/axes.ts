@@ -60,6 +60,8 @@ function appendAxisLine(
 
 const dataName = (name: AxisName): string => (name === 'x-value' ? 'xValue' : name)
 
+const MOST_TICK_MARKS = 120
+
 interface Tick {
   readonly value: number
   /** On the axis line. */
@@ -79,9 +81,12 @@ function appendAxisTicks(
   ticks: readonly Tick[],
 ): void {
   if (mark === 'none') return
+  // Hundreds of ticks would be one grey bar.
+  const every = Math.ceil(ticks.length / MOST_TICK_MARKS)
   const length = level === 'major' ? 1.6 : 1.2
   const [from, to] = { in: [0, -length], cross: [-length, length] }[mark ?? ''] ?? [0, length]
-  for (const { value, x, y } of ticks) {
+  for (const [index, { value, x, y }] of ticks.entries()) {
+    if (index % every !== 0) continue
     const at = (reach: number) => `${rounded(x + outward.dx * reach)} ${rounded(y + outward.dy * reach)}`
     appendSvg(context, svg, 'path', {
       class: classes(prefix, 'chart-axis-tick', `chart-${name}-axis-tick`),

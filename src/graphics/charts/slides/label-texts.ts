@@ -42,13 +42,14 @@ export function chartDataLabelText(
   series: RenderSeries,
   point: number,
   value: number,
-  total = chartPositiveTotal(series.values),
+  given?: number,
 ): string | undefined {
   if (!labels) return undefined
   const settings: RenderLabelSettings = applyDataLabelOverride(labels, point)
   if (settings.deleted) return undefined
   if (settings.text !== undefined) return settings.text
   const size = series.bubbleSizes?.[point]
+  const total = settings.showPercent ? (given ?? chartPositiveTotal(series.values)) : 0
   const parts = [
     settings.showLegendKey && '■',
     settings.showSeriesName && series.name,
