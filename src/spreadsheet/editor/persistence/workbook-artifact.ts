@@ -1,9 +1,11 @@
 import { throwIfEditorTaskAborted } from '@/core/artifacts'
 import type { PersistenceArtifact } from '@/core/recovery'
-import { openWorkbookSource, type SpreadsheetAction } from '../../session'
+import { countCells, openWorkbookSource, type SpreadsheetAction } from '../../session'
 import type { EditorFiles } from '../editor-files'
 import type { CellEditing } from '../grid/cell-editing'
 import type { WorkbookBinding } from '../workbook-binding'
+
+const MOST_CELLS_WHILE_TYPING = 50_000
 
 export interface XlsxArtifactPorts {
   readonly workbook: WorkbookBinding
@@ -23,6 +25,12 @@ export interface XlsxArtifact extends PersistenceArtifact {
 export function createXlsxArtifact(ports: XlsxArtifactPorts): XlsxArtifact {
   const { workbook, files, editing } = ports
   let isOpeningSnapshot = false
+  /** What is being typed. It would have a large sheet written anew while somebody types, so there it waits for Enter. */
+  const pendingActions = () => {
+    const { worksheets } = workbook.snapshot.value.workbook
+    const size = worksheets.reduce((sum, { cells }) => sum + countCells(cells), 0)
+    return size > MOST_CELLS_WHILE_TYPING ? [] : editing.pendingActions()
+  }
 
   return {
     format: 'xlsx',
@@ -33,14 +41,14 @@ export function createXlsxArtifact(ports: XlsxArtifactPorts): XlsxArtifact {
       return workbook.snapshot.value.revision
     },
     get dirty() {
-      return files.isDirty.value || editing.pendingActions().length > 0
+      return files.isDirty.value || pendingActions().length > 0
     },
     get isOpeningSnapshot() {
       return isOpeningSnapshot
     },
     async exportSnapshot({ signal } = {}) {
       await prepareExport(workbook, signal)
-      const typed = editing.pendingActions()
+      const typed = pendingActions()
       if (!typed.length) return files.exportFile('xlsx', { signal })
       try {
         return await files.exportFile('xlsx', { signal, pending: typed })
