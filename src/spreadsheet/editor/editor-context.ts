@@ -1,8 +1,9 @@
-import { inject, provide, type InjectionKey } from 'vue'
+import { type ComputedRef, inject, provide, type InjectionKey } from 'vue'
 import type { EditorI18nHolder } from '@/ui/base'
 import type { CellEditing } from './grid/cell-editing'
 import type { GridSelection, HeaderSelection } from './grid/grid-selection'
 import type { GridView } from './grid/grid-view'
+import type { PresenceRange } from './grid/presence'
 import type { FillHandle } from './grid/fill-handle'
 import type { DimensionResize } from './grid/dimension-resize'
 import type { SheetCommands } from './commands/sheet-commands'
@@ -28,6 +29,8 @@ export interface WorkbookEditor {
   readonly data: DataCommands
   readonly find: WorkbookFind
   readonly panels: DataPanels
+  /** What others have selected on the sheet. */
+  readonly presence: ComputedRef<readonly PresenceRange[]>
   readonly i18n: EditorI18nHolder
 }
 

@@ -5,6 +5,7 @@ import type { RecoveryStore, VersionAdapter } from '@/core/recovery'
 import type { ClipboardAdapter } from '@/ui/canvas'
 import type { EditorCommandRegistry } from '@/ui/palette'
 import type { WorkbookSource } from '../session'
+import type { GridParticipant } from './grid/presence'
 
 export interface XlsxEditorProps extends EditorLocaleProps {
   /** Nothing for a new workbook. */
@@ -47,4 +48,6 @@ export interface XlsxEditorProps extends EditorLocaleProps {
   clipboardAdapters?: readonly ClipboardAdapter[]
   kernelModuleUrl?: string
   textAnchorAttributes?: readonly string[]
+  /** Who works on the same workbook, and what they have selected. */
+  collaborationParticipants?: readonly GridParticipant[]
 }
