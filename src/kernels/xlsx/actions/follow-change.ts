@@ -165,14 +165,13 @@ function followSettings(context: ActionContext, key: number, change: ReferenceCh
     same(drawing, { anchor: followAnchor(drawing.anchor, change, key) }),
   )
   update('slicers', settings.slicers, (slicer) => same(slicer, { anchor: followAnchor(slicer.anchor, change, key) }))
-  update('sparklineGroups', settings.sparklineGroups, (group) =>
-    same(group, {
-      sparklines: group.sparklines.flatMap((line) => {
-        const location = line.location.split(' ').flatMap((cell) => range(cell) ?? [])
-        return location.length ? [{ source: source(line.source, undefined), location: location.join(' ') }] : []
-      }),
-    }),
-  )
+  update('sparklineGroups', settings.sparklineGroups, (group) => {
+    const sparklines = group.sparklines.flatMap((line) => {
+      const location = line.location.split(' ').flatMap((cell) => range(cell) ?? [])
+      return location.length ? [{ source: source(line.source, undefined), location: location.join(' ') }] : []
+    })
+    return sparklines.length ? same(group, { sparklines }) : undefined
+  })
   if ('axis' in change && change.sheet === key && !('from' in change && change.from !== undefined)) {
     const isRow = change.axis === 'row'
     const breaks = isRow ? 'rowPageBreaks' : 'columnPageBreaks'

@@ -1,5 +1,7 @@
 import type { SparklineGroup } from '@/spreadsheet/session/model'
-import { type Palette, readColor } from '../styles/color'
+import { escapeXml10Text } from '@/ooxml'
+import { type Palette, readColor, writeColor } from '../styles/color'
+import { SourceElement } from '../package/source-element'
 import { childOf, childrenOf, descendantsOf, isOn, numberOf, type XmlNode } from '../package/xml-tree'
 
 const COLORS = {
@@ -42,4 +44,43 @@ export function readSparklines(root: XmlNode, palette: Palette): SparklineGroup[
       ...(numberOf(lineWeight) === undefined ? {} : { lineWeight: Number(lineWeight) }),
     }
   })
+}
+
+const X14 = 'http://schemas.microsoft.com/office/spreadsheetml/2009/9/main'
+const XM = 'http://schemas.microsoft.com/office/excel/2006/main'
+
+export const SPARKLINES_EXTENSION = '{05C60535-1F16-4fd2-B633-F4F36F0B64E0}'
+
+/** The element of all groups. What the file says of a group stays, but for its cells. */
+export function writeSparklines(text: string, root: XmlNode, groups: readonly SparklineGroup[]): string {
+  const nodes = [...descendantsOf(childOf(root, 'extLst'), 'x14:sparklineGroup')]
+  const written = groups.map((group) => {
+    const node = nodes[Number(/^sparklines-(\d+)$/.exec(group.id)?.[1]) - 1]
+    const lines = group.sparklines.map(
+      ({ source, location }) =>
+        `<x14:sparkline><xm:f>${escapeXml10Text(source)}</xm:f><xm:sqref>${location}</xm:sqref></x14:sparkline>`,
+    )
+    const element = node ? new SourceElement(text, node, 'x14:sparklineGroup') : newGroup(group)
+    return String(element.setChild('x14:sparklines', `<x14:sparklines>${lines.join('')}</x14:sparklines>`))
+  })
+  if (!written.length) return ''
+  return `<x14:sparklineGroups xmlns:x14="${X14}" xmlns:xm="${XM}">${written.join('')}</x14:sparklineGroups>`
+}
+
+function newGroup(group: SparklineGroup): SourceElement {
+  const element = new SourceElement('', undefined, 'x14:sparklineGroup')
+    .set('manualMax', group.manualMax)
+    .set('manualMin', group.manualMin)
+    .set('lineWeight', group.lineWeight)
+    .set('type', group.type === 'line' ? undefined : group.type)
+    .set('displayEmptyCellsAs', group.displayEmptyCellsAs)
+  for (const name of FLAGS) if (group[name]) element.set(name, true)
+  if (group.displayAxis) element.set('displayXAxis', true)
+  if (group.manualMin !== undefined) element.set('minAxisType', 'custom')
+  if (group.manualMax !== undefined) element.set('maxAxisType', 'custom')
+  for (const [name, tag] of Object.entries(COLORS)) {
+    const color = group.colors[name as keyof typeof COLORS]
+    if (color) element.setChild(`x14:${tag}`, writeColor(`x14:${tag}`, color, undefined))
+  }
+  return element
 }

@@ -1,5 +1,6 @@
 import { escapeXml10Attribute, escapeXml10Text } from '@/ooxml'
 import type { ConditionalFormat, DataValidation, ScalePoint } from '@/spreadsheet/session/model'
+import { SPARKLINES_EXTENSION, writeSparklines } from '../objects/sparklines'
 import { writeColor } from '../styles/color'
 import { isExtensionValidation, writeDataValidation } from './data-validations'
 import type { PatchIndex } from './filter-writer'
@@ -123,8 +124,16 @@ export function writeExtensionRules(context: SheetElementContext): string | unde
     one.length !== other.length || one.some((item, index) => item !== other[index])
   const hasFormats = differs(formats(sheet), formats(before))
   const hasValidations = differs(validations(sheet), validations(before))
+  const groups = sheet.settings.sparklineGroups ?? []
+  const hasSparklines = sheet.settings.sparklineGroups !== before.settings.sparklineGroups
   const list = childOf(root, 'extLst')
-  if (!list || (!hasFormats && !hasValidations)) return undefined
+  if (!list) {
+    if (!groups.length) return undefined
+    const tag = prefix && `${prefix}:`
+    const extension = `<${tag}ext uri="${SPARKLINES_EXTENSION}">${writeSparklines(text, root, groups)}</${tag}ext>`
+    return `<${tag}extLst>${extension}</${tag}extLst>`
+  }
+  if (!hasFormats && !hasValidations && !hasSparklines) return undefined
   const items = childrenOf(list, 'ext').map((node) => {
     const { uri = '' } = node.attributes
     const extension = new SourceElement(text, node, 'ext', prefix)
@@ -135,6 +144,10 @@ export function writeExtensionRules(context: SheetElementContext): string | unde
     if (hasValidations && uri.toUpperCase() === VALIDATIONS_EXTENSION.toUpperCase()) {
       const content = extensionValidations(validations(sheet))
       return content && String(extension.setChild('x14:dataValidations', content))
+    }
+    if (hasSparklines && uri.toUpperCase() === SPARKLINES_EXTENSION.toUpperCase()) {
+      const content = writeSparklines(text, root, groups)
+      return content && String(extension.setChild('x14:sparklineGroups', content))
     }
     return text.slice(node.start, node.end)
   })

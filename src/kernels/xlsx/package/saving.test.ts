@@ -249,6 +249,28 @@ test('an unchanged workbook is saved as it was opened', () => {
   expect(workbook.save()).toEqual(bytes)
 })
 
+test('sparklines follow their cells, on copies of their sheet too', () => {
+  const sparklineGroups = [
+    {
+      id: 'sparklines-1',
+      type: 'column',
+      sparklines: [{ source: 'Sheet1!A2:B2', location: 'E2' }],
+      colors: { series: '#FF0000' },
+      markers: true,
+      displayEmptyCellsAs: 'gap',
+    },
+  ] as const
+  const workbook = reopen(workbookOf(cells, {}, { sparklineGroups }))
+  change(workbook, { type: 'row.insert', sheet, index: 0, count: 1 }, { type: 'sheet.duplicate', sheet })
+  const again = reopen(workbook)
+  const lines = again.introduce().model.worksheets.map((one) => one.sparklineGroups)
+  const moved = { ...sparklineGroups[0], sparklines: [{ source: 'Sheet1!A3:B3', location: 'E3' }] }
+  expect(lines[0]).toEqual([moved])
+  expect(lines[1]).toMatchObject([{ type: 'column', sparklines: [{ location: 'E3' }] }])
+  change(again, { type: 'column.delete', sheet, index: 4, count: 1 })
+  expect(reopen(again).introduce().model.worksheets[0]!.sparklineGroups ?? []).toEqual([])
+})
+
 test('deleted texts are gone from the file', () => {
   const workbook = reopen(workbookOf({ A1: 'secret', A2: 'shared', A3: 'shared' }))
   change(workbook, { type: 'range.clear', sheet, range: 'A1:A2', applyTo: 'contents' })

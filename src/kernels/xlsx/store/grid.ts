@@ -119,8 +119,10 @@ export class CellGrid {
 
   /** Writes a result of a formula. */
   setResult(row: number, column: number, value: Scalar): void {
-    if (typeof value === 'number') this.put(row, column, NUMBER, value)
-    else if (typeof value === 'string') {
+    if (typeof value === 'number') {
+      if (Number.isFinite(value)) this.put(row, column, NUMBER, value)
+      else this.put(row, column, ERROR, CellError.of('#NUM!').code)
+    } else if (typeof value === 'string') {
       this.put(row, column, OWN_TEXT, 0)
       const page = this.editPage(row, column)
       ;(page.texts ??= [])[row & 255] = value
