@@ -138,3 +138,11 @@ test('series that are stacked by their shares fill the plot', () => {
   expect(drawing.texts.filter(({ kind }) => kind === 'data').map(({ text }) => text)).toEqual(['1', '30', '3', '10'])
   expect(drawing.texts.find(({ kind, text }) => kind === 'value' && text === '100%')).toBeDefined()
 })
+
+test('a legend under the plot names every series, in as many rows as it needs', () => {
+  const many = Array.from({ length: 12 }, (_, index) => ({ ...series([1]), id: `${index}`, name: `Region ${index}` }))
+  const record = { ...chart(...many), legend: { visible: true, position: 'bottom' as const } }
+  const { legend, plot } = drawChart(record, { width: 480, height: 288, viewWidth: 480, viewHeight: 288 })!
+  expect(legend!.entries.map(({ label }) => label)).toEqual(many.map(({ name }) => name))
+  expect(Math.min(...legend!.entries.map(({ y }) => y))).toBeGreaterThan(plot.y + plot.height)
+})

@@ -95,6 +95,7 @@ export function readExtendedRenderChart(root: Node, schemeColors: SchemeColors):
   const legend = xml.element(chart, 'legend')
   return {
     type,
+    style: 2,
     series,
     ...(type === 'funnelChart' && { varyColors: false }),
     ...(title && { title: textOf(title) ?? '' }),

@@ -22,6 +22,7 @@ import type {
   RenderLayout,
   RenderLine,
   RenderMarker,
+  RenderPrint,
   RenderSeries,
   RenderTextStyle,
 } from './render-chart'
@@ -88,6 +89,10 @@ export function readRenderChart(root: Node, schemeColors: SchemeColors = () => u
     varyColors: flagOf(main, 'varyColors') && series.length === 1,
     displayBlanksAs: valueOf(chart, 'dispBlanksAs'),
     date1904: flagOf(space as Element, 'date1904'),
+    // The format's own default. Charts of a style have square corners.
+    style: toNumber(attributeOf(findIn(space, 'style'), 'val')) ?? 2,
+    dataLabels: read.dataLabels(childOf(main, 'dLbls')),
+    print: readPrint(childOf(space, 'printSettings')),
     holeSize: numberOf(main, 'holeSize'),
     firstSliceAngle: numberOf(main, 'firstSliceAng'),
     radarStyle: valueOf(main, 'radarStyle'),
@@ -224,6 +229,7 @@ function reader(schemeColors: SchemeColors, common: Element | undefined) {
       position: valueOf(node, 'dLblPos'),
       separator: childOf(node, 'separator')?.textContent ?? undefined,
       numberFormat: attributeOf(format, 'formatCode'),
+      numberFormatSourceLinked: toNumber(attributeOf(format, 'sourceLinked')) === 1 || undefined,
       fill: color(shape),
       line: border?.color === 'none' ? undefined : border,
       textStyle: textStyle(childOf(node, 'txPr')),
@@ -416,6 +422,46 @@ function readAxis(node: Element, read: Reader): RenderAxis {
     title: chartText(childOf(node, 'title')),
     titleStyle: read.textStyle(childOf(node, 'title')),
     textStyle: read.textStyle(childOf(node, 'txPr')),
+  })
+}
+
+function readPrint(settings: Element | undefined): RenderPrint | undefined {
+  if (!settings) return undefined
+  const [texts, margins, page] = ['headerFooter', 'pageMargins', 'pageSetup'].map((name) => childOf(settings, name))
+  const number = (owner: Element | undefined, name: string) => toNumber(attributeOf(owner, name))
+  const flag = (owner: Element | undefined, name: string) => {
+    const value = attributeOf(owner, name)
+    return value === undefined ? undefined : value === '1' || value === 'true'
+  }
+  return present({
+    orientation: attributeOf(page, 'orientation'),
+    paperSize: number(page, 'paperSize'),
+    firstPageNumber: number(page, 'firstPageNumber'),
+    useFirstPageNumber: flag(page, 'useFirstPageNumber'),
+    blackAndWhite: flag(page, 'blackAndWhite'),
+    draft: flag(page, 'draft'),
+    horizontalDpi: number(page, 'horizontalDpi'),
+    verticalDpi: number(page, 'verticalDpi'),
+    copies: number(page, 'copies'),
+    pageMargins:
+      margins &&
+      present({
+        left: number(margins, 'l'),
+        right: number(margins, 'r'),
+        top: number(margins, 't'),
+        bottom: number(margins, 'b'),
+        header: number(margins, 'header'),
+        footer: number(margins, 'footer'),
+      }),
+    headerFooter:
+      texts &&
+      present({
+        oddHeader: childOf(texts, 'oddHeader')?.textContent ?? undefined,
+        oddFooter: childOf(texts, 'oddFooter')?.textContent ?? undefined,
+        alignWithMargins: flag(texts, 'alignWithMargins'),
+        differentOddEven: flag(texts, 'differentOddEven'),
+        differentFirst: flag(texts, 'differentFirst'),
+      }),
   })
 }
 

@@ -76,6 +76,8 @@ export interface RenderChart {
   readonly sideWall?: RenderSurface
   readonly backWall?: RenderSurface
   readonly print?: RenderPrint
+  /** The workbook that the chart comes from, as the part's owner finds it. */
+  readonly externalData?: { readonly src?: string; readonly target?: string; readonly targetMode?: string }
 }
 
 export interface RenderSurface {

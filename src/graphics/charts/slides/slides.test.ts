@@ -126,3 +126,39 @@ test('a trend line goes on, and error bars reach up and down', () => {
   expect(withClass(node, 'chart-trendline')[0]!.getAttribute('data-trendline-rendered')).toBe('linear')
   expect(numbers(withClass(node, 'chart-error-bars'), 'data-error-bars-delta')).toEqual([0.1, 0.2, 0.3])
 })
+
+test('totals of a waterfall stand on the ground', () => {
+  const chart = { type: 'waterfallChart', series: [series([10, 5, 15], { subtotals: [2] })] }
+  const bars = withClass(draw(chart), 'chart-waterfall-bar')
+  expect(numbers(bars, 'data-chart-waterfall-start')).toEqual([0, 10, 0])
+  expect(numbers(bars, 'data-chart-waterfall-end')).toEqual([10, 15, 15])
+})
+
+test('texts have their size on the screen, whatever the size of the chart', () => {
+  const axes = { value: { textStyle: { fontSize: 12 } } }
+  const pixels = [240, 480].map((height) => {
+    const node = draw({ type: 'barChart', axes, series: [series([1])] }, { width: 2 * height, height })
+    const [label] = withClass(node, 'chart-value-axis').filter(({ localName }) => localName === 'text')
+    return Math.round((Number(label!.getAttribute('font-size')) * height) / 60)
+  })
+  expect(pixels).toEqual([16, 16])
+})
+
+test('areas, columns and lines of a combined chart are drawn as such, each on its axis', () => {
+  const chart: RenderChart = {
+    type: 'barChart',
+    axes: { value: { id: '1' }, secondaryValue: { id: '2' } },
+    series: [
+      series([10, 20], { chartType: 'barChart', valueAxisId: '1' }),
+      series([1, 2], { chartType: 'lineChart', valueAxisId: '2', marker: { symbol: 'none' } }),
+      series([5, 5], { chartType: 'areaChart', valueAxisId: '1' }),
+    ],
+  }
+  const shapes = withClass(draw(chart), 'chart-series')
+  expect(shapes.map((one) => [one.localName, one.getAttribute('data-chart-value-max')])).toEqual([
+    ['path', '20'],
+    ['rect', '20'],
+    ['rect', '20'],
+    ['polyline', '2'],
+  ])
+})

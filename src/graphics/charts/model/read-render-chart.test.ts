@@ -1,0 +1,110 @@
+import { expect, test } from 'vitest'
+import { parseXmlString } from '@/ooxml'
+import { parseDrawingmlChart, readRenderChart, type RenderChart } from '.'
+
+const CLASSIC = 'http://schemas.openxmlformats.org/drawingml/2006/chart'
+const MAIN = 'http://schemas.openxmlformats.org/drawingml/2006/main'
+const EXTENDED = 'http://schemas.microsoft.com/office/drawing/2014/chartex'
+const colors = (name: string) => ({ accent1: '4472C4', accent2: 'ED7D31' })[name]
+
+const series = (index: number, values: readonly number[], more = '') =>
+  `<c:ser><c:idx val="${index}"/>${more}<c:val><c:numRef><c:numCache><c:ptCount val="${values.length}"/>${values
+    .map((value, place) => `<c:pt idx="${place}"><c:v>${value}</c:v></c:pt>`)
+    .join('')}</c:numCache></c:numRef></c:val></c:ser>`
+const classic = (plots: string, more = '') =>
+  parseXmlString(
+    `<c:chartSpace xmlns:c="${CLASSIC}" xmlns:a="${MAIN}"><c:chart><c:plotArea>${plots}</c:plotArea></c:chart>${more}</c:chartSpace>`,
+  )
+
+const level = (texts: readonly (string | number)[]) =>
+  `<cx:lvl ptCount="${texts.length}">${texts.map((text, index) => (text === '' ? '' : `<cx:pt idx="${index}">${text}</cx:pt>`)).join('')}</cx:lvl>`
+const extended = (layout: string, values: readonly number[], names: readonly (readonly string[])[], more = '') =>
+  parseXmlString(
+    `<cx:chartSpace xmlns:cx="${EXTENDED}" xmlns:a="${MAIN}"><cx:chartData><cx:data id="0"><cx:strDim type="cat">${names.map(level).join('')}</cx:strDim><cx:numDim type="val">${level(values)}</cx:numDim></cx:data></cx:chartData><cx:chart><cx:plotArea><cx:plotAreaRegion><cx:series layoutId="${layout}"><cx:dataId val="0"/><cx:layoutPr>${more}</cx:layoutPr></cx:series><cx:series layoutId="paretoLine"/></cx:plotAreaRegion></cx:plotArea></cx:chart></cx:chartSpace>`,
+  )
+const valuesOf = ({ series: all }: RenderChart) => all.map(({ values }) => values)
+
+test('combined charts keep the kind and the axis of each series', () => {
+  const axis = (id: number) => `<c:axId val="${id}"/>`
+  const line = `<c:lineChart>${series(1, [5])}${axis(1)}${axis(3)}</c:lineChart>`
+  const bars = `<c:barChart><c:barDir val="col"/><c:gapWidth val="50"/>${series(0, [7])}${axis(1)}${axis(2)}</c:barChart>`
+  const chart = readRenderChart(
+    classic(`${line}${bars}<c:catAx>${axis(1)}</c:catAx><c:valAx>${axis(2)}</c:valAx><c:valAx>${axis(3)}</c:valAx>`),
+  )
+  expect(chart).toMatchObject({ type: 'barChart', gapWidth: 50, chartTypes: ['lineChart', 'barChart'] })
+  expect(chart.series.map(({ chartType, valueAxisId }) => [chartType, valueAxisId])).toEqual([
+    ['lineChart', '3'],
+    ['barChart', '2'],
+  ])
+})
+
+test('texts look as the chart says, unless they say it themselves', () => {
+  const text = (properties: string) => `<c:txPr><a:p><a:pPr><a:defRPr ${properties}/></a:pPr></a:p></c:txPr>`
+  const axes = `<c:catAx>${text('b="1"')}</c:catAx><c:valAx><c:axId val="2"/>${text('sz="900"')}</c:valAx>`
+  const bars = `<c:barChart>${series(0, [1])}<c:axId val="2"/></c:barChart>`
+  expect(readRenderChart(classic(bars + axes, text('sz="1800" i="1"'))).axes?.value?.textStyle).toEqual({
+    fontSize: 9,
+    italic: true,
+  })
+  expect(readRenderChart(classic(bars + axes)).axes?.value?.textStyle).toEqual({ fontSize: 9 })
+})
+
+test('a pattern has the colour that it has from afar', () => {
+  const fill =
+    '<c:spPr><a:pattFill prst="pct25"><a:fgClr><a:srgbClr val="000000"/></a:fgClr><a:bgClr><a:srgbClr val="FFFFFF"/></a:bgClr></a:pattFill></c:spPr>'
+  expect(readRenderChart(classic(`<c:barChart>${series(0, [1], fill)}</c:barChart>`)).series[0]!.color).toBe('#BFBFBF')
+})
+
+test.each([
+  ['<c:barChart/>', undefined],
+  ['<c:areaChart/>', 'areaChart'],
+  ['<c:lineChart/><c:barChart/>', 'barChart'],
+  ['<c:lineChart/><c:valAx><c:scaling><c:logBase val="10"/></c:scaling></c:valAx>', 'lineChart'],
+])('%s is drawn as on slides where the fields of its record can’t say it', (plots, type) =>
+  expect(parseDrawingmlChart(classic(plots)).drawing?.type).toBe(type),
+)
+
+test('totals of a waterfall add nothing', () => {
+  const subtotals = '<cx:subtotals><cx:idx val="0"/><cx:idx val="2"/></cx:subtotals>'
+  const chart = readRenderChart(extended('waterfall', [10, 5, 15], [['A', 'B', 'C']], subtotals))
+  expect(chart).toMatchObject({ type: 'waterfallChart', series: [{ subtotals: [0, 2] }] })
+})
+
+test('a Pareto chart counts by name, and says what share is reached', () => {
+  const chart = readRenderChart(
+    extended(
+      'clusteredColumn',
+      [1, 2, 1],
+      [['A', 'B', 'A']].map((row) => [...row]),
+      '<cx:aggregation/>',
+    ),
+  )
+  expect(valuesOf(chart)).toEqual([
+    [2, 2],
+    [0.5, 1],
+  ])
+})
+
+test('branches give their colour to what belongs to them', () => {
+  const names = [
+    ['a', 'b', 'c'],
+    ['X', '', 'Y'],
+  ]
+  const colorsOf = (chart: RenderChart) => chart.series.map(({ dataPoints }) => dataPoints!.map(({ color }) => color))
+  const treemap = readRenderChart(extended('treemap', [1, 2, 3], names), colors)
+  expect([valuesOf(treemap), colorsOf(treemap)]).toEqual([
+    [[1, 2], [3]],
+    [['#4472C4', '#4472C4'], ['#ED7D31']],
+  ])
+  const sunburst = readRenderChart(extended('sunburst', [1, 2, 3], names), colors)
+  expect([valuesOf(sunburst), colorsOf(sunburst)]).toEqual([
+    [
+      [3, 3],
+      [1, 2, 3],
+    ],
+    [
+      ['#4472C4', '#ED7D31'],
+      ['#4472C4', '#4472C4', '#ED7D31'],
+    ],
+  ])
+})
