@@ -72,3 +72,20 @@ test('an update takes new headings and keeps known pages', () => {
   expect(texts(again).slice(1, 6)).toEqual(['Contents', 'New\t7', 'H0\t1', 'H1\t8', 'New'])
   expect(again.document.contentControls).toMatchObject([{ type: 'docPartObj', blockIds: ids(again).slice(1, 5) }])
 })
+
+test('an index sorts its entries, and keeps known pages in an update', () => {
+  const kernel = openDocument({ body: '<w:p/><w:p/>' })
+  const at = { blockId: ids(kernel)[0]!, offset: 0 }
+  for (const indexMain of ['pear', 'Apple']) run(kernel, { type: 'field.insert', at, field: 'indexEntry', indexMain })
+  run(kernel, { type: 'index.insert', afterBlockId: ids(kernel)[0]!, includeHeadings: true, entryPageSeparator: ' ' })
+  const again = reopened(kernel)
+  expect(texts(again).slice(1, 5)).toEqual(['A', 'Apple 1', 'P', 'pear 1'])
+  const [list] = collectGeneratedLists(again.document)
+  expect(list).toMatchObject({ kind: 'index', blockIds: ids(again).slice(1, 5) })
+  run(again, [
+    { type: 'text.insert', at: { blockId: ids(again)[4]!, offset: 6 }, text: '2' },
+    { type: 'field.insert', at, field: 'indexEntry', indexMain: 'plum' },
+    { type: 'index.update', listId: list!.id },
+  ])
+  expect(texts(again).slice(1, 6)).toEqual(['A', 'Apple 1', 'P', 'pear 12', 'plum 1'])
+})

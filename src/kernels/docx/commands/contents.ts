@@ -1,6 +1,5 @@
 import { KernelFailure } from '@/kernels/frame'
 import {
-  collectGeneratedLists,
   type FieldNode,
   type GeneratedList,
   type InlineNode,
@@ -13,23 +12,15 @@ import {
   type TabStop,
   type TocInstruction,
   walkInlineNodes,
-  type WordBlock,
-  type WordStyle,
 } from '@/word/model'
 import type { DocumentEdit } from '../edit/document-edit'
+import { deleteList, listOf, placeList, replaceEntries, styleNamed } from '../edit/generated-list'
 import { textWidthAt } from '../edit/text-width'
 import { collectContents, type ContentsEntry, contentsInstruction } from '../lists/contents'
-import type { MarkerNode } from '../read/inline'
 import type { CommandFamily } from './family'
 import { addBookmark } from './links'
 
 type Options = Readonly<Record<string, unknown>>
-
-function listOf(edit: DocumentEdit, id: string): GeneratedList {
-  const list = collectGeneratedLists(edit.document).find((one) => one.id === id)
-  if (!list) throw new KernelFailure('NotFound', `Generated list ${id} not found.`)
-  return list
-}
 
 function tocOf({ id, instruction }: GeneratedList): TocInstruction {
   const toc = parseTocInstruction(instruction)
@@ -37,22 +28,8 @@ function tocOf({ id, instruction }: GeneratedList): TocInstruction {
   return toc
 }
 
-/** The style that a document calls so, made where it is missing. */
-function styleNamed(edit: DocumentEdit, name: string, made: Partial<WordStyle>): string {
-  const styles = edit.get('styles')
-  const known = styles.find((style) => style.name.toLowerCase() === name.toLowerCase())
-  if (known) return known.id
-  const id = name.replace(/\s/g, '').replace(/^toc/, 'TOC')
-  const base = styles.some((style) => style.id === 'Normal') ? { basedOn: 'Normal' } : {}
-  edit.set('styles', [...styles, { id, name, builtIn: true, ...base, ...made }])
-  return id
-}
-
 const entryStyle = (edit: DocumentEdit, level: number): string =>
   styleNamed(edit, `toc ${level}`, { paragraphFormat: { spaceAfterPt: 5, leftIndentPt: 11 * (level - 1) } })
-
-const titleStyle = (edit: DocumentEdit): string =>
-  styleNamed(edit, 'TOC Heading', { textFormat: { fontSizePt: 16 }, paragraphFormat: { spaceAfterPt: 6 } })
 
 /** The hidden bookmark that entries lead to. `targets` are those of other paragraphs, which may hold pieces of it. */
 function targetOf(edit: DocumentEdit, { id }: ParagraphBlock, targets: Map<string, string>): string {
@@ -139,51 +116,6 @@ function entryParagraph(
   }
 }
 
-const marker = (edit: DocumentEdit, facts: Partial<MarkerNode>): InlineNode =>
-  ({ id: edit.ids.next('insert'), type: 'inlineGroup', children: [], ...facts }) as unknown as InlineNode
-
-const fieldChar = (edit: DocumentEdit, fieldCharType: string) =>
-  marker(edit, { sourceType: 'complexField', fieldCharType })
-
-/** Puts the field round its entries. `endsInside` is false when it ends in the paragraph behind them. */
-function withField(
-  edit: DocumentEdit,
-  entries: readonly ParagraphBlock[],
-  instruction: string,
-  endsInside: boolean,
-): ParagraphBlock[] {
-  const [only] = entries
-  if (entries.length === 1 && endsInside) {
-    const id = edit.ids.next('insert')
-    const field = { id, type: 'field', fieldType: 'TOC', instruction, syntax: 'complex' } as const
-    return [{ ...only!, children: [{ ...field, children: only!.children }] }]
-  }
-  const start = [
-    fieldChar(edit, 'begin'),
-    marker(edit, { sourceType: 'instruction', instruction: ` ${instruction} ` }),
-    fieldChar(edit, 'separate'),
-  ]
-  return entries.map((entry, index) => ({
-    ...entry,
-    children: [
-      ...(index === 0 ? start : []),
-      ...entry.children,
-      ...(index === entries.length - 1 && endsInside ? [fieldChar(edit, 'end')] : []),
-    ],
-  }))
-}
-
-/** Whether a list's field ends in its last paragraph. */
-function endsInside(blocks: readonly ParagraphBlock[]): boolean {
-  let open = 0
-  walkInlineNodes(blocks, (node) => {
-    const { fieldCharType } = node as MarkerNode
-    if (fieldCharType === 'begin') open++
-    else if (fieldCharType === 'end') open--
-  })
-  return open <= 0
-}
-
 const NOTHING_FOUND = 'No table of contents entries found.'
 
 function makeEntries(
@@ -202,58 +134,36 @@ function makeEntries(
   return [{ id: edit.ids.paragraph(), type: 'paragraph', styleId: entryStyle(edit, 1), format: {}, children }]
 }
 
-/** Puts new entries in the place of the old ones. Their tab stops stay unless others are given. */
+/** Makes the entries anew. Their tab stops stay unless others are given. */
 function rebuild(edit: DocumentEdit, list: GeneratedList, instruction: string, layout?: Layout): void {
   const old = list.blockIds.map((id) => edit.paragraph(id))
-  const { id, kind, titleBlockId } = list
   const kept = old[0]!.format.tabStops
   const entries = makeEntries(edit, instruction, layout ?? (kept ? { tabStops: kept } : {}), knownPages(old))
-  const generatedList = { id, kind, instruction, ...(titleBlockId !== undefined && { titleBlockId }) }
-  const blocks = withField(edit, entries, instruction, endsInside(old)).map((entry) => ({ ...entry, generatedList }))
-  edit.insertBlocks(old[0]!.id, 'before', blocks)
-  edit.removeBlocks(list.blockIds)
-}
-
-function titleBlock(edit: DocumentEdit, title: string): ParagraphBlock {
-  const children = edit.textNodes(title, {})
-  return { id: edit.ids.paragraph(), type: 'paragraph', styleId: titleStyle(edit), format: {}, children }
+  replaceEntries(edit, list, instruction, entries)
 }
 
 function insertContents(edit: DocumentEdit, options: Options, afterBlockId: string | null | undefined): void {
-  const near = afterBlockId ?? edit.blocks.at(0)!.id
-  const side = afterBlockId === undefined || afterBlockId === null ? 'before' : 'after'
-  const layout = layoutOf(edit, near, options)
-  const title = typeof options.title === 'string' && options.title !== '' ? titleBlock(edit, options.title) : undefined
+  const layout = layoutOf(edit, afterBlockId ?? edit.blocks.at(0)!.id, options)
   const instruction = contentsInstruction(options)
-  let entries: ParagraphBlock[]
-  if (options.manual === true) {
-    entries = [1, 2, 3].map((level) => ({
-      id: edit.ids.paragraph(),
-      type: 'paragraph',
-      styleId: entryStyle(edit, level),
-      format: layout,
-      children: edit.textNodes(`Type chapter title (level ${level})\t${level}`, {}),
-    }))
-  } else {
-    const { kind } = parseTocInstruction(instruction)!
-    const made = makeEntries(edit, instruction, layout)
-    const id = `word-list-${made[0]!.id}`
-    const generatedList = { id, kind, instruction, ...(title && { titleBlockId: title.id }) }
-    entries = withField(edit, made, instruction, true).map((entry) => ({ ...entry, generatedList }))
-  }
-  const blocks = title ? [title, ...entries] : entries
-  edit.insertBlocks(near, side, blocks)
-  const position = edit.blocks.positionOf(blocks.at(-1)!.id)!
-  const following = edit.blocks.isTopLevel(blocks[0]!.id) ? edit.blocks.at(position + 1) : undefined
-  const list = entries[0]!.generatedList
-  if (list && following) edit.replace({ ...following, generatedListEnd: list.id })
-  if (options.contentControl === true) {
-    const blockIds = blocks.map((block) => block.id)
-    const control = { id: edit.ids.control(), type: 'docPartObj', blockIds, rootBlockIds: blockIds }
-    edit.set('contentControls', [...edit.get('contentControls'), control])
-  }
-  edit.select(blocks.at(-1)!.id, 0)
+  const { kind } = parseTocInstruction(instruction)!
+  const blockIds =
+    options.manual === true
+      ? placeList(edit, afterBlockId, options.title, manualEntries(edit, layout))
+      : placeList(edit, afterBlockId, options.title, makeEntries(edit, instruction, layout), { kind, instruction })
+  if (options.contentControl !== true) return
+  const control = { id: edit.ids.control(), type: 'docPartObj', blockIds, rootBlockIds: blockIds }
+  edit.set('contentControls', [...edit.get('contentControls'), control])
 }
+
+/** Lines to be filled in by hand. */
+const manualEntries = (edit: DocumentEdit, layout: Layout): ParagraphBlock[] =>
+  [1, 2, 3].map((level) => ({
+    id: edit.ids.paragraph(),
+    type: 'paragraph',
+    styleId: entryStyle(edit, level),
+    format: layout,
+    children: edit.textNodes(`Type chapter title (level ${level})\t${level}`, {}),
+  }))
 
 /** Writes page numbers that layout has found. */
 function writePages(edit: DocumentEdit, list: GeneratedList, labels: ReadonlyMap<string, string>): void {
@@ -276,24 +186,6 @@ function writePages(edit: DocumentEdit, list: GeneratedList, labels: ReadonlyMap
     if (children.some((child, index) => child !== paragraph.children[index])) edit.replace({ ...paragraph, children })
   }
 }
-
-function deleteList(edit: DocumentEdit, { listId, keepTitle }: { listId: string; keepTitle?: boolean }): void {
-  edit.isTracked = false
-  const { blockIds, titleBlockId } = listOf(edit, listId)
-  const isOpen = !endsInside(blockIds.map((id) => edit.paragraph(id)))
-  const following = edit.blocks.at(edit.blocks.positionOf(blockIds.at(-1)!)! + 1)
-  if (following?.generatedListEnd === listId) {
-    const { generatedListEnd: _, ...rest } = following
-    const end = rest.type === 'paragraph' && isOpen ? rest.children.findIndex(isFieldEnd) : -1
-    edit.replace(
-      (end >= 0 ? { ...rest, children: (rest as ParagraphBlock).children.toSpliced(end, 1) } : rest) as WordBlock,
-    )
-  }
-  const title = keepTitle || titleBlockId === undefined || !edit.blocks.find(titleBlockId) ? [] : [titleBlockId]
-  edit.removeBlocks([...title, ...blockIds])
-}
-
-const isFieldEnd = (node: InlineNode) => (node as MarkerNode).fieldCharType === 'end'
 
 export const contentsCommands: CommandFamily = {
   'toc.insert'(edit, command) {
@@ -321,5 +213,4 @@ export const contentsCommands: CommandFamily = {
     writePages(edit, list, new Map(resolvedPages.map(({ fieldId, pageLabel }) => [fieldId, pageLabel])))
   },
   'toc.delete': deleteList,
-  'index.delete': deleteList,
 }

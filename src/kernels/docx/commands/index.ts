@@ -6,6 +6,7 @@ import { drawingCommands } from './drawings'
 import { equationCommands } from './equations'
 import type { CommandFamily } from './family'
 import { fieldCommands } from './fields'
+import { indexCommands } from './indexes'
 import { linkCommands } from './links'
 import { listCommands } from './lists'
 import { noteCommands } from './notes'
@@ -36,4 +37,5 @@ export const commandHandlers: CommandFamily = {
   ...equationCommands,
   ...drawingCommands,
   ...contentsCommands,
+  ...indexCommands,
 }

@@ -11,6 +11,7 @@ import {
   walkInlineNodes,
   type WordDocument,
 } from '@/word/model'
+import { isListTitle } from '../read/generated-lists'
 
 /** A line of a table of contents before it has a page. */
 export interface ContentsEntry {
@@ -77,7 +78,7 @@ function entryFields(paragraph: ParagraphBlock, toc: TocInstruction): ContentsEn
 }
 
 /** The paragraphs inside a bookmark. */
-function inBookmark(document: WordDocument, name: string): ReadonlySet<string> {
+export function paragraphsInBookmark(document: WordDocument, name: string): ReadonlySet<string> {
   const found = new Set<string>()
   const all = paragraphsOf(document)
   const holding = all.flatMap((paragraph, index) => {
@@ -93,7 +94,7 @@ function inBookmark(document: WordDocument, name: string): ReadonlySet<string> {
 
 /** What a table of contents lists, in order. */
 export function collectContents(document: WordDocument, toc: TocInstruction): ContentsEntry[] {
-  const within = toc.bookmarkName === undefined ? undefined : inBookmark(document, toc.bookmarkName)
+  const within = toc.bookmarkName === undefined ? undefined : paragraphsInBookmark(document, toc.bookmarkName)
   const styleLevels = new Map(toc.styleMap.map(({ style, level }) => [style.toLowerCase(), level]))
   const names = new Map(document.styles.map(({ id, name }) => [id, name]))
   const levelIn = (paragraph: ParagraphBlock): number | undefined => {
@@ -106,7 +107,7 @@ export function collectContents(document: WordDocument, toc: TocInstruction): Co
     return isListed && level !== undefined && level >= toc.startLevel && level <= toc.endLevel ? level : undefined
   }
   return paragraphsOf(document).flatMap((paragraph): ContentsEntry[] => {
-    if (paragraph.generatedList || (within && !within.has(paragraph.id))) return []
+    if (paragraph.generatedList || isListTitle(paragraph) || (within && !within.has(paragraph.id))) return []
     if (toc.captionLabel !== undefined) {
       const caption = captionParts(paragraph)
       if (caption?.label.toLowerCase() !== toc.captionLabel.toLowerCase()) return []

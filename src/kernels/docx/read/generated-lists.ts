@@ -23,12 +23,14 @@ function kindOf(instruction: string): Kind | undefined {
   return /table|tabelle|tableau|表/i.test(label) ? 'listOfTables' : 'listOfFigures'
 }
 
+/** Whether a paragraph is the title of a table of contents, which lists no titles of its kind. */
+export const isListTitle = ({ styleId = '' }: ParagraphBlock): boolean =>
+  /^(TOC-?Heading|Inhaltsverzeichnisberschrift)/i.test(styleId)
+
 /** The paragraph before a list, when its style says that it is the list's title. */
 function titleBefore(blocks: readonly WordBlock[], index: number): Pick<GeneratedListMembership, 'titleBlockId'> {
   const before = blocks[index - 1]
-  const isTitle =
-    before?.type === 'paragraph' && /^(TOC-?Heading|Inhaltsverzeichnisberschrift)/i.test(before.styleId ?? '')
-  return isTitle ? { titleBlockId: before.id } : {}
+  return before?.type === 'paragraph' && isListTitle(before) ? { titleBlockId: before.id } : {}
 }
 
 interface OpenField {

@@ -1,0 +1,150 @@
+import { KernelFailure } from '@/kernels/frame'
+import {
+  collectGeneratedLists,
+  type GeneratedList,
+  type InlineNode,
+  type ParagraphBlock,
+  parseFieldInstruction,
+  walkInlineNodes,
+  type WordBlock,
+  type WordStyle,
+} from '@/word/model'
+import type { DocumentEdit } from './document-edit'
+import type { MarkerNode } from '../read/inline'
+
+/*
+ * Lists that a field generates: its code stands in the first paragraph, its end in the last one or just behind it.
+ */
+
+export function listOf(edit: DocumentEdit, id: string): GeneratedList {
+  const list = collectGeneratedLists(edit.document).find((one) => one.id === id)
+  if (!list) throw new KernelFailure('NotFound', `Generated list ${id} not found.`)
+  return list
+}
+
+/** The style that a document calls so, made where it is missing. */
+export function styleNamed(edit: DocumentEdit, name: string, made: Partial<WordStyle>): string {
+  const styles = edit.get('styles')
+  const known = styles.find((style) => style.name.toLowerCase() === name.toLowerCase())
+  if (known) return known.id
+  const id = name.replace(/\s/g, '').replace(/^toc/, 'TOC')
+  const base = styles.some((style) => style.id === 'Normal') ? { basedOn: 'Normal' } : {}
+  edit.set('styles', [...styles, { id, name, builtIn: true, ...base, ...made }])
+  return id
+}
+
+const titleStyle = (edit: DocumentEdit): string =>
+  styleNamed(edit, 'TOC Heading', { textFormat: { fontSizePt: 16 }, paragraphFormat: { spaceAfterPt: 6 } })
+
+function titleBlock(edit: DocumentEdit, title: string): ParagraphBlock {
+  const children = edit.textNodes(title, {})
+  return { id: edit.ids.paragraph(), type: 'paragraph', styleId: titleStyle(edit), format: {}, children }
+}
+
+const marker = (edit: DocumentEdit, facts: Partial<MarkerNode>): InlineNode =>
+  ({ id: edit.ids.next('insert'), type: 'inlineGroup', children: [], ...facts }) as unknown as InlineNode
+
+const fieldChar = (edit: DocumentEdit, fieldCharType: string) =>
+  marker(edit, { sourceType: 'complexField', fieldCharType })
+
+/** Puts the field round its entries. `endsInside` is false when it ends in the paragraph behind them. */
+function withField(
+  edit: DocumentEdit,
+  entries: readonly ParagraphBlock[],
+  instruction: string,
+  endsInside: boolean,
+): ParagraphBlock[] {
+  const [only] = entries
+  if (entries.length === 1 && endsInside) {
+    const id = edit.ids.next('insert')
+    const field = {
+      id,
+      type: 'field',
+      fieldType: parseFieldInstruction(instruction).fieldType,
+      instruction,
+      syntax: 'complex',
+    } as const
+    return [{ ...only!, children: [{ ...field, children: only!.children }] }]
+  }
+  const start = [
+    fieldChar(edit, 'begin'),
+    marker(edit, { sourceType: 'instruction', instruction: ` ${instruction} ` }),
+    fieldChar(edit, 'separate'),
+  ]
+  return entries.map((entry, index) => ({
+    ...entry,
+    children: [
+      ...(index === 0 ? start : []),
+      ...entry.children,
+      ...(index === entries.length - 1 && endsInside ? [fieldChar(edit, 'end')] : []),
+    ],
+  }))
+}
+
+/** Whether a list's field ends in its last paragraph. */
+function endsInside(blocks: readonly ParagraphBlock[]): boolean {
+  let open = 0
+  walkInlineNodes(blocks, (node) => {
+    const { fieldCharType } = node as MarkerNode
+    if (fieldCharType === 'begin') open++
+    else if (fieldCharType === 'end') open--
+  })
+  return open <= 0
+}
+
+/** Puts new entries in the place of the old ones. */
+export function replaceEntries(
+  edit: DocumentEdit,
+  list: GeneratedList,
+  instruction: string,
+  entries: readonly ParagraphBlock[],
+): void {
+  const old = list.blockIds.map((id) => edit.paragraph(id))
+  const { id, kind, titleBlockId } = list
+  const generatedList = { id, kind, instruction, ...(titleBlockId !== undefined && { titleBlockId }) }
+  const blocks = withField(edit, entries, instruction, endsInside(old)).map((entry) => ({ ...entry, generatedList }))
+  edit.insertBlocks(old[0]!.id, 'before', blocks)
+  edit.removeBlocks(list.blockIds)
+}
+
+/** Puts a list into the text: behind a block, or at the beginning. Gives all blocks that were made. */
+export function placeList(
+  edit: DocumentEdit,
+  afterBlockId: string | null | undefined,
+  title: unknown,
+  entries: readonly ParagraphBlock[],
+  field?: Pick<GeneratedList, 'kind' | 'instruction'>,
+): string[] {
+  const head = typeof title === 'string' && title !== '' ? [titleBlock(edit, title)] : []
+  const id = `word-list-${entries[0]!.id}`
+  const generatedList = field && { id, ...field, ...(head[0] && { titleBlockId: head[0].id }) }
+  const list = generatedList
+    ? withField(edit, entries, generatedList.instruction, true).map((entry) => ({ ...entry, generatedList }))
+    : entries
+  const blocks = [...head, ...list]
+  if (typeof afterBlockId === 'string') edit.insertBlocks(afterBlockId, 'after', blocks)
+  else edit.insertBlocks(edit.blocks.at(0)!.id, 'before', blocks)
+  const last = blocks.at(-1)!.id
+  const following = edit.blocks.isTopLevel(last) ? edit.blocks.at(edit.blocks.positionOf(last)! + 1) : undefined
+  if (generatedList && following) edit.replace({ ...following, generatedListEnd: id })
+  edit.select(last, 0)
+  return blocks.map((block) => block.id)
+}
+
+export function deleteList(edit: DocumentEdit, { listId, keepTitle }: { listId: string; keepTitle?: boolean }): void {
+  edit.isTracked = false
+  const { blockIds, titleBlockId } = listOf(edit, listId)
+  const isOpen = !endsInside(blockIds.map((id) => edit.paragraph(id)))
+  const following = edit.blocks.at(edit.blocks.positionOf(blockIds.at(-1)!)! + 1)
+  if (following?.generatedListEnd === listId) {
+    const { generatedListEnd: _, ...rest } = following
+    const end = rest.type === 'paragraph' && isOpen ? rest.children.findIndex(isFieldEnd) : -1
+    edit.replace(
+      (end >= 0 ? { ...rest, children: (rest as ParagraphBlock).children.toSpliced(end, 1) } : rest) as WordBlock,
+    )
+  }
+  const title = keepTitle || titleBlockId === undefined || !edit.blocks.find(titleBlockId) ? [] : [titleBlockId]
+  edit.removeBlocks([...title, ...blockIds])
+}
+
+const isFieldEnd = (node: InlineNode) => (node as MarkerNode).fieldCharType === 'end'
