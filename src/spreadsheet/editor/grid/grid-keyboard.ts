@@ -177,7 +177,7 @@ export function createGridKeyboard(ports: GridKeyboardPorts): (event: KeyboardEv
       else if (code === 'Digit0') sheets.setHidden('column', false)
       else if (code === 'Semicolon') data.stamp('time')
       else if (letter === 'l') data.toggleFilter()
-      else if (code === 'Equal') insertWhole()
+      else if (code === 'Equal') insertSelected()
       else return false
       return true
     }
@@ -192,15 +192,24 @@ export function createGridKeyboard(ports: GridKeyboardPorts): (event: KeyboardEv
     else if (code === 'Semicolon') data.stamp('date')
     else if (code === 'Digit9') sheets.setHidden('row', true)
     else if (code === 'Digit0') sheets.setHidden('column', true)
-    else if (letter === '+') insertWhole()
-    else if (letter === '-') {
-      if (isWhole('column')) sheets.delete('column')
-      else sheets.delete('row')
-    } else return false
+    else if (letter === '+') insertSelected()
+    else if (letter === '-') deleteSelected()
+    else return false
     return true
   }
 
-  const insertWhole = () => sheets.insert(isWhole('column') ? 'column' : 'row')
+  /** Whole rows or columns at once; for other cells somebody has to say where the rest goes. */
+  const wholeAxis = () => (isWhole('column') ? 'column' : isWhole('row') ? 'row' : undefined)
+  function insertSelected() {
+    const axis = wholeAxis()
+    if (axis) sheets.insert(axis)
+    else panels.open('insertCells')
+  }
+  function deleteSelected() {
+    const axis = wholeAxis()
+    if (axis) sheets.delete(axis)
+    else panels.open('deleteCells')
+  }
 
   function act(key: Key): boolean {
     const { shiftKey, isCommand, altKey } = key

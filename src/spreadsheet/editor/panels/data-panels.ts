@@ -4,7 +4,7 @@ import { type GridSelection, isInRange } from '../grid/grid-selection'
 import type { WorkbookBinding } from '../workbook-binding'
 
 /** Dialogs of the editor; one is open at a time. */
-export type DataPanelId = 'filter' | 'pasteSpecial' | 'numberFormat'
+export type DataPanelId = 'filter' | 'pasteSpecial' | 'numberFormat' | 'insertCells' | 'deleteCells'
 
 export interface FilterPopover {
   /** Counted from the first column of the filtered range. */

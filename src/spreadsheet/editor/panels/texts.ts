@@ -2,7 +2,17 @@ import { defineTexts } from '@/ui/base'
 
 /** Texts of the panels: filters, pasting in parts, formatting cells. */
 export const panelTexts = /* @__PURE__ */ defineTexts({
+  'xlsx.cellShift.column': ['Whole columns', '整列'],
+  'xlsx.cellShift.delete': ['What closes the gap?', '删除后如何填补？'],
+  'xlsx.cellShift.down': ['Move cells down', '活动单元格下移'],
+  'xlsx.cellShift.insert': ['What makes room?', '如何腾出空间？'],
+  'xlsx.cellShift.left': ['Cells from the right', '右侧单元格左移'],
+  'xlsx.cellShift.right': ['Move cells right', '活动单元格右移'],
+  'xlsx.cellShift.row': ['Whole rows', '整行'],
+  'xlsx.cellShift.up': ['Cells from below', '下方单元格上移'],
+  'xlsx.panels.deleteCells': ['Delete cells', '删除单元格'],
   'xlsx.panels.filter': ['Filter column', '筛选列'],
+  'xlsx.panels.insertCells': ['Insert cells', '插入单元格'],
   'xlsx.panels.numberFormat': ['Format cells', '设置单元格格式'],
   'xlsx.panels.pasteSpecial': ['Paste special', '选择性粘贴'],
   'xlsx.ui.aboveAverage': ['Above average', '高于平均值'],
@@ -55,6 +65,7 @@ export const panelTexts = /* @__PURE__ */ defineTexts({
   'xlsx.ui.more': ['Show more', '显示更多'],
   'xlsx.ui.noFill': ['No fill', '无填充'],
   'xlsx.ui.noMatchingValues': ['Nothing matches', '没有匹配项'],
+  'xlsx.ui.ok': ['OK', '确定'],
   'xlsx.ui.operator.beginsWith': ['Begins with', '开头是'],
   'xlsx.ui.operator.contains': ['Contains', '包含'],
   'xlsx.ui.operator.endsWith': ['Ends with', '结尾是'],

@@ -1,0 +1,111 @@
+import { mount } from '@vue/test-utils'
+import { afterEach, expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import type { DocumentVersion, VersionAdapter } from '@/core/recovery'
+import { sessionOf } from '../../session/session.fixture'
+import XlsxEditor from '../XlsxEditor.vue'
+
+const cleanups: (() => void)[] = []
+afterEach(() => cleanups.splice(0).forEach((clean) => clean()))
+
+const cells = { A1: 'Item', B1: 'Cost', A2: 'Paper', A3: 'ink', A4: 'Ink', B2: 4, B3: 9, B4: 30, D1: 2 }
+
+async function open(range: string, props = {}) {
+  const session = sessionOf(cells)
+  const wrapper = mount(XlsxEditor, { attachTo: document.body, props: { source: session, ...props } })
+  cleanups.push(() => wrapper.unmount())
+  await expect.poll(() => wrapper.find('[data-address="B2"]').exists()).toBe(true)
+  wrapper.vm.focusRange(range)
+  await vi.waitFor(() => wrapper.find<HTMLElement>('.qrn-kit-xlsx-cell-editor textarea').element.focus())
+  const shown = () => {
+    const hidden = new Set(session.view.getFilteredOutRows('sheet-1'))
+    return [1, 2, 3].filter((row) => !hidden.has(row)).map((row) => row + 1)
+  }
+  return { session, wrapper, shown }
+}
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+
+test('a column is filtered under its header by value and by rule, and shows all rows again', async () => {
+  const { session, shown } = await open('A2')
+  await userEvent.keyboard('{Control>}{Shift>}l{/Shift}{/Control}')
+  await button('Filter Item').click()
+  await page.getByRole('searchbox', { name: 'Search values' }).fill('INK')
+  await expect.element(page.getByRole('checkbox', { name: 'Paper' })).not.toBeInTheDocument()
+  await button('Apply').click()
+  expect(shown()).toEqual([3, 4])
+
+  // By keyboard it opens as a dialog, for the column of the selection.
+  await userEvent.keyboard('{ArrowRight}{Alt>}{ArrowDown}{/Alt}')
+  await page.getByRole('tab', { name: 'Rules' }).click()
+  await page.getByRole('textbox', { name: 'Value' }).fill('9')
+  await button('Apply').click()
+  expect(shown()).toEqual([3])
+
+  await button('Filter Item').click()
+  await button('Clear filter').click()
+  expect(shown()).toEqual([3])
+  session.undo()
+  session.undo()
+  expect(shown()).toEqual([3, 4])
+})
+
+test('copied numbers are combined with those that are there', async () => {
+  const { session, wrapper } = await open('D1')
+  const textarea = wrapper.find('.qrn-kit-xlsx-cell-editor textarea').element
+  textarea.dispatchEvent(new ClipboardEvent('copy', { bubbles: true, clipboardData: new DataTransfer() }))
+  wrapper.vm.focusRange('B2')
+  await userEvent.keyboard('{Control>}{Alt>}v{/Alt}{/Control}')
+  await page.getByRole('radio', { name: 'Multiply' }).click()
+  await button('Paste').last().click()
+  await expect.poll(() => session.view.getCellValue('sheet-1', 'B2')).toBe(8)
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+})
+
+test('cells get a number format by what it is for, and nothing else changes', async () => {
+  const { session } = await open('B2:B3')
+  await userEvent.keyboard('{Control>}1{/Control}')
+  await button('Kind General').click()
+  await page.getByText('Percentage', { exact: true }).click()
+  await button('Apply').click()
+  const [sheet] = session.getSnapshot().workbook.worksheets
+  const formats = ['B2', 'B3', 'B4'].map((address) => sheet!.cells[address]!.style?.numberFormat ?? 'General')
+  expect(formats).toEqual(['0.00%', '0.00%', 'General'])
+})
+
+test('a host that keeps versions gets them, and gives them back as unsaved changes', async () => {
+  const kept: { version: DocumentVersion; blob: Blob }[] = []
+  const versionAdapter: VersionAdapter = {
+    list: async () => kept.map(({ version }) => version),
+    load: async ({ versionId }) => kept.find(({ version }) => version.id === versionId)!.blob,
+    async save({ documentId, format, blob, label }) {
+      const version = { id: `v${kept.length}`, documentId, format, label, createdAt: new Date().toISOString() }
+      kept.push({ version: version as DocumentVersion, blob })
+      return version as DocumentVersion
+    },
+  }
+  const { wrapper, session } = await open('B2', { versionAdapter, documentId: ' ', fileName: '' })
+  await button('Version history').click()
+  await page.getByRole('textbox', { name: 'Name of the new version' }).fill('Before')
+  await button('Save version').click()
+  await expect
+    .poll(() => kept.map(({ version }) => [version.documentId, version.label]))
+    .toEqual([['workbook.xlsx', 'Before']])
+  session.apply({ actions: [{ type: 'cell.set', sheet: 'sheet-1', address: 'B2', cell: { value: 100 } }] })
+  await button('Restore').click()
+  await expect.poll(() => wrapper.find('[data-address="B2"]').text()).toBe('4')
+  expect(wrapper.vm.isDirty()).toBe(true)
+  expect(wrapper.emitted('saved')).toBeUndefined()
+})
+
+test('cells are inserted and the others move as somebody says', async () => {
+  const { session } = await open('A2')
+  await userEvent.keyboard('{Control>}+{/Control}')
+  await page.getByRole('radio', { name: 'Move cells right' }).click()
+  await button('OK').click()
+  const row = () => ['A2', 'B2', 'C2'].map((address) => session.view.getCellValue('sheet-1', address))
+  expect(row()).toEqual([null, 'Paper', 4])
+  await userEvent.keyboard('{Control>}-{/Control}')
+  await page.getByRole('radio', { name: 'Cells from the right' }).click()
+  await button('OK').click()
+  expect(row()).toEqual(['Paper', 4, null])
+})
