@@ -19,9 +19,15 @@ export {
 } from './session'
 export {
   type CellEditability,
+  type CircularReference,
+  type DuplicateRows,
   type FindOptions,
   type FindPage,
+  type FormulaDetails,
+  type FormulaErrorPage,
+  type FormulaTrace,
   type FoundCell,
+  type InspectedCell,
   type RangeDescription,
   type SheetReference,
   WorkbookModel,

@@ -91,3 +91,42 @@ test('a file can hold what is still being typed, and the workbook stays as it wa
   expect(session.view.getCellValue('sheet-1', 'A2')).toBe(2)
   expect(session.getSnapshot().history).toEqual({ canUndo: false, canRedo: true })
 })
+
+test('formulas are explained, traced and checked', () => {
+  const { view } = sessionOf({ A1: 2, A2: '=A1*3', A3: '=A2+1', B1: '=1/0', C1: '=C2', C2: '=C1' })
+  expect(view.evaluateFormulaDetails('sheet-1', 'A2')).toMatchObject({ formula: '=A1*3', value: 6 })
+  expect(view.traceFormulaPrecedents('sheet-1', 'A3', true).items.map(({ range, depth }) => [range, depth])).toEqual([
+    ['A2', 1],
+    ['A1', 2],
+  ])
+  expect(view.traceFormulaDependents('sheet-1', 'A1').items.map(({ range }) => range)).toEqual(['A2'])
+  const errors = view.findFormulaErrorsPage({ limit: 10, maxScannedCells: 1000 }).items
+  expect(errors).toContainEqual(expect.objectContaining({ address: 'B1', value: '#DIV/0!' }))
+  expect(view.getCircularReferences().map(({ addresses }) => addresses)).toEqual([['C1', 'C2']])
+})
+
+test('what a cell may hold and which rows repeat are read from the workbook', () => {
+  const { view } = sessionOf(
+    { A1: 'x', A2: 'y', A3: 'x' },
+    {
+      dataValidations: [{ id: 'v1', ranges: ['B1'], type: 'list', formula1: '"yes,no"' }],
+      threadedComments: [
+        { id: 'c1', address: 'B2', author: { id: 'a', name: 'A' }, text: 'Hm', createdAt: '2026-01-01T00:00:00Z' },
+      ],
+    },
+  )
+  expect(view.getDataValidationOptions('sheet-1', 'B1')).toEqual(['yes', 'no'])
+  expect(view.getDataValidationOptions('sheet-1', 'A1')).toEqual([])
+  expect(view.findDuplicateRows('sheet-1', 'A1:A3').duplicateRows).toEqual([2])
+  expect(
+    view
+      .inspectRange('sheet-1', 'A1:A2')
+      .flat()
+      .map(({ text }) => text),
+  ).toEqual(['x', 'y'])
+  expect(view.getThreadedComments('sheet-1', '$b$2').map(({ text }) => text)).toEqual(['Hm'])
+})
+
+test('macros are read only where there are any', async () => {
+  expect(await sessionOf({}).view.inspectMacros()).toBeUndefined()
+})

@@ -1,14 +1,22 @@
 import type { OfficeKernelRequest } from '@/core/kernels'
+import { inspectOfficePackageMacros, type OfficeMacroInspection } from '@/ooxml'
 import { formatCellValue, normalizeLocaleSettings } from '@/text/numbers'
 import { mapXlsxKernelError } from './errors'
 import {
   type CellRecord,
   type CellValue,
+  type CellStyle,
   type ChartData,
+  type ChartRecord,
   type ConditionalVisual,
   countCells,
   createDefaultWorkbookState,
+  type DataValidation,
+  type DrawingRecord,
+  type PivotTableRecord,
   plainCellValue,
+  type TableRecord,
+  type ThreadedComment,
   type WorkbookState,
   type WorksheetState,
 } from './model'
@@ -60,7 +68,7 @@ export interface FindPage {
 export interface CellEditability {
   readonly writable: boolean
   readonly reason?: string
-  readonly validation?: Readonly<Record<string, unknown>>
+  readonly validation?: DataValidation
   readonly options?: readonly CellValue[]
 }
 
@@ -72,6 +80,63 @@ export interface RangeDescription {
   readonly average: number | null
   readonly min: number | null
   readonly max: number | null
+}
+
+/** A cell as people and AI commands see it. */
+export interface InspectedCell {
+  readonly address: string
+  readonly value: CellValue
+  /** The text under the cell's number format. */
+  readonly displayValue: string
+  readonly text: string
+  readonly formula?: string
+  readonly style?: CellStyle
+  readonly editability: CellEditability
+}
+
+/** How a formula came to its value, step by step. */
+export interface FormulaDetails {
+  readonly formula: string
+  readonly value: CellValue
+  readonly displayValue: string
+  readonly steps: readonly { readonly expression: string; readonly value: CellValue }[]
+}
+
+/** What a formula reads, or what reads a cell; nearest first. */
+export interface FormulaTrace {
+  readonly items: readonly {
+    readonly sheetId: string
+    readonly sheetName: string
+    readonly range: string
+    readonly depth: number
+  }[]
+  readonly truncated: boolean
+}
+
+export interface FormulaErrorPage {
+  readonly items: readonly {
+    readonly sheetId: string
+    readonly sheetName: string
+    readonly address: string
+    readonly formula: string
+    readonly value: string
+  }[]
+  readonly scannedCells: number
+  readonly truncated: boolean
+  readonly nextFrom?: number
+}
+
+export interface DuplicateRows {
+  readonly groups: readonly { readonly values: readonly CellValue[]; readonly rows: readonly number[] }[]
+  /** All but the first row of each group. */
+  readonly duplicateRows: readonly number[]
+}
+
+/** Cells of one sheet that depend on each other in a circle. */
+export interface CircularReference {
+  readonly sheetId: string
+  readonly sheetName: string
+  readonly addresses: readonly string[]
 }
 
 /** Reads a workbook as it stood at one moment. What the state doesn't hold is asked of the kernel. */
@@ -90,7 +155,7 @@ export class WorkbookModel {
     return this.state
   }
 
-  findSheet(reference: SheetReference = this.state.activeSheetId): WorksheetState | undefined {
+  getWorksheet(reference: SheetReference = this.state.activeSheetId): WorksheetState | undefined {
     const { worksheets } = this.state
     if (typeof reference === 'number') return worksheets[reference]
     const name = reference.toLowerCase()
@@ -100,13 +165,13 @@ export class WorkbookModel {
   }
 
   sheet(reference?: SheetReference): WorksheetState {
-    const sheet = this.findSheet(reference)
+    const sheet = this.getWorksheet(reference)
     if (!sheet) throw new Error(`Worksheet not found: ${reference}`)
     return sheet
   }
 
   getCell(sheet: SheetReference, address: string): CellRecord {
-    return this.sheet(sheet).cells[address.replaceAll('$', '').toUpperCase()] ?? {}
+    return this.sheet(sheet).cells[plainAddress(address)] ?? {}
   }
 
   getCellValue(sheet: SheetReference, address: string): CellValue {
@@ -118,7 +183,7 @@ export class WorkbookModel {
     return formatCellValue(plainCellValue(cell), cell.style?.numberFormat, normalizeLocaleSettings(this.state.locale))
   }
 
-  getSummary(): WorkbookSummary {
+  getAiSummary(): WorkbookSummary {
     const { id, name, activeSheetId, worksheets } = this.state
     return {
       workbookId: id,
@@ -132,6 +197,60 @@ export class WorkbookModel {
         populatedCells: countCells(sheet.cells),
       })),
     }
+  }
+
+  /** What belongs to the workbook as a whole. */
+  getAiWorkbookObjects(): Pick<
+    WorkbookState,
+    'definedNames' | 'protection' | 'externalLinks' | 'solverModels' | 'collaboration' | 'locale'
+  > {
+    const { definedNames, protection, externalLinks, solverModels, collaboration, locale } = this.state
+    return { definedNames, protection, externalLinks, solverModels, collaboration, locale }
+  }
+
+  /** A sheet's record without its cells. */
+  getAiWorksheetObjects(sheet: SheetReference): Omit<WorksheetState, 'cells'> {
+    const { cells: _, ...objects } = this.sheet(sheet)
+    return objects
+  }
+
+  /** Charts, drawings, tables and pivot tables are found by id or name. */
+  getChart(sheet: SheetReference, chart: string): ChartRecord | undefined {
+    return named(this.sheet(sheet).charts, chart)
+  }
+
+  getDrawing(sheet: SheetReference, drawing: string): DrawingRecord | undefined {
+    return named(this.sheet(sheet).drawings, drawing)
+  }
+
+  getTable(table: string): TableRecord | undefined {
+    return named(
+      this.state.worksheets.flatMap(({ tables }) => tables),
+      table,
+    )
+  }
+
+  getPivotTable(pivotTable: string): PivotTableRecord | undefined {
+    return named(
+      this.state.worksheets.flatMap(({ pivotTables }) => pivotTables),
+      pivotTable,
+    )
+  }
+
+  getThreadedComments(sheet: SheetReference, address?: string): readonly ThreadedComment[] {
+    const { threadedComments } = this.sheet(sheet)
+    if (address === undefined) return threadedComments
+    return threadedComments.filter((comment) => comment.address === plainAddress(address))
+  }
+
+  get isMacroEnabled(): boolean {
+    return this.state.fileFormat === 'xlsm'
+  }
+
+  /** The workbook's macros; nothing when it has none. */
+  async inspectMacros(): Promise<OfficeMacroInspection | undefined> {
+    if (!this.state.hasVbaProject) return undefined
+    return inspectOfficePackageMacros(new Uint8Array(await this.toArrayBuffer()))
   }
 
   /** One of the kernel's semantic reads, by its command. */
@@ -169,6 +288,54 @@ export class WorkbookModel {
     return cells[0]![0]!.editability
   }
 
+  /** The rule for input into a cell. */
+  getDataValidation(sheet: SheetReference, address: string): DataValidation | undefined {
+    return this.getCellEditability(sheet, address).validation
+  }
+
+  /** What the cell's list offers. */
+  getDataValidationOptions(sheet: SheetReference, address: string): readonly CellValue[] {
+    return this.getCellEditability(sheet, address).options ?? []
+  }
+
+  inspectRange(sheet: SheetReference, range: string): readonly (readonly InspectedCell[])[] {
+    return this.query<{ cells: readonly (readonly InspectedCell[])[] }>({ type: 'range.get', sheet, range }).cells
+  }
+
+  /** `columns` count from 0 within the range; all when absent. */
+  findDuplicateRows(
+    sheet: SheetReference,
+    range: string,
+    options: { readonly columns?: readonly number[]; readonly hasHeader?: boolean; readonly matchCase?: boolean } = {},
+  ): DuplicateRows {
+    return this.query({ type: 'range.duplicates.get', sheet, range, options })
+  }
+
+  evaluateFormulaDetails(sheet: SheetReference, address: string): FormulaDetails {
+    return this.query({ type: 'formula.evaluate', sheet, address })
+  }
+
+  traceFormulaPrecedents(sheet: SheetReference, address: string, recursive = false): FormulaTrace {
+    return this.query({ type: 'formula.precedents.get', sheet, address, recursive })
+  }
+
+  traceFormulaDependents(sheet: SheetReference, address: string, recursive = false): FormulaTrace {
+    return this.query({ type: 'formula.dependents.get', sheet, address, recursive })
+  }
+
+  findFormulaErrorsPage(options: {
+    readonly sheet?: SheetReference
+    readonly from?: number
+    readonly limit: number
+    readonly maxScannedCells: number
+  }): FormulaErrorPage {
+    return this.query({ type: 'formula.errors.get', ...options })
+  }
+
+  getCircularReferences(): readonly CircularReference[] {
+    return this.ask({ op: 'circularReferences' })
+  }
+
   describeRange(sheet: SheetReference, range: string): RangeDescription {
     return this.query({ type: 'range.describe', sheet, range })
   }
@@ -198,3 +365,8 @@ export class WorkbookModel {
     }
   }
 }
+
+const plainAddress = (address: string) => address.replaceAll('$', '').toUpperCase()
+
+const named = <T extends { readonly id: string; readonly name?: string }>(records: readonly T[], reference: string) =>
+  records.find(({ id }) => id === reference) ?? records.find(({ name }) => name === reference)

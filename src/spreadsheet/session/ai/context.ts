@@ -26,7 +26,7 @@ export function buildSpreadsheetAiContext(session: XlsxKernelSession, isReadOnly
     editorKind: 'xlsx',
     access: isReadOnly ? 'read' : 'readWrite',
     revision,
-    ...model.getSummary(),
+    ...model.getAiSummary(),
     selection,
     history,
     activeCellEditability: isReadOnly ? { ...editability, writable: false, reason: 'documentReadOnly' } : editability,
