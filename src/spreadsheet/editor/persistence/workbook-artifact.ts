@@ -82,10 +82,17 @@ export function createXlsxArtifact(ports: XlsxArtifactPorts): XlsxArtifact {
   }
 }
 
+/** Keys and scrolling come first. */
+const idle = () =>
+  new Promise<unknown>((resolve) => {
+    if (typeof requestIdleCallback === 'function') requestIdleCallback(resolve, { timeout: 500 })
+    else setTimeout(resolve, 30)
+  })
+
 /** A large workbook is packed bit by bit, so that nobody notices. */
 async function prepareExport({ session }: WorkbookBinding, signal: AbortSignal | undefined): Promise<void> {
   while (session.value?.prepareExport() === false) {
-    await new Promise((resolve) => setTimeout(resolve))
+    await idle()
     throwIfEditorTaskAborted(signal)
   }
 }
