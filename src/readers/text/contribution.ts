@@ -9,9 +9,9 @@ const isRead = ({ readonly, role }: EditorBindingContext) => readonly || role ==
 export const textContribution: FormatContribution = {
   plugin: textFormatPlugin,
   createBinding(context) {
-    const { source, fileName } = context
+    const { source, fileName, ribbonMode } = context
     if (isLargeTextSource(source)) return { component: PagedTextViewer, props: { source, fileName } }
-    return { component: OfficeTextEditor, props: { source, fileName, readonly: isRead(context) } }
+    return { component: OfficeTextEditor, props: { source, fileName, readonly: isRead(context), ribbonMode } }
   },
   adaptExposed(exposed, context) {
     const readonly = isRead(context) || isLargeTextSource(context.source)
