@@ -125,6 +125,30 @@ test('zones follow their text', () => {
   expect(kept).toMatchObject({ zones: [{ id: zone, blockIds: [first, middle] }], blocks: [{ id: middle }] })
 })
 
+test('zones of the host become those of the document', () => {
+  const id = '12345678-1234-1234-1234-123456789abc'
+  const bytes = createPackage({ body: body('one', 'two', 'three') })
+  const kernel = new WordKernel()
+  kernel.open(bytes)
+  const zone = { id, blockIds: ids(kernel).slice(0, 2) }
+  kernel.operations.configure!({ options: { zones: [zone, { id: 'other', blockIds: ids(kernel) }] } })
+  kernel.open(bytes)
+  expect(kernel.document.zones).toEqual([zone])
+  const again = new WordKernel()
+  again.open(kernel.save())
+  expect(again.document.zones).toEqual([zone])
+})
+
+test('an export leaves out notes that nothing refers to', () => {
+  const kernel = openDocument(body('one'))
+  const at = { blockId: ids(kernel)[0]!, offset: 1 }
+  run(kernel, { type: 'footnote.add', at, text: 'kept' })
+  const { document } = kernel
+  kernel.openModel({ ...document, footnotes: [...document.footnotes, { id: 'lost', text: 'lost' }] })
+  kernel.operations.prepareDetachedExport!({})
+  expect(kernel.document.footnotes.map(({ text }) => text)).toEqual(['kept'])
+})
+
 test('a zone is replaced as a suggestion, unless its text has changed', () => {
   const zoneId = '12345678-1234-1234-1234-123456789abc'
   const mark = (kind: string) => `<w:bookmark${kind} w:id="7" w:name="_zone_${zoneId.replaceAll('-', '')}"/>`

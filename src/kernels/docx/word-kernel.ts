@@ -1,6 +1,13 @@
 import { KernelFailure } from '@/kernels/frame'
 import { OpenXmlPackage } from '@/ooxml'
-import { customXmlPartKey, type DocxCommand, paragraphsOf, paraIdOfBlockId, type WordDocument } from '@/word/model'
+import {
+  customXmlPartKey,
+  type DocxCommand,
+  paragraphsOf,
+  paraIdOfBlockId,
+  type WordDocument,
+  type WordZone,
+} from '@/word/model'
 import type {
   ExecuteMembers,
   KernelOpenOptions,
@@ -15,6 +22,7 @@ import { Snapshot } from './edit/block-list'
 import { BlockPlaces } from './edit/block-store'
 import { detachedReplay } from './edit/detached'
 import { modelChange } from './edit/difference'
+import { withoutLostNotes } from './edit/references'
 import { adoptIds, renamer } from './edit/rekey'
 import { type EditingState, runTransaction, type TransactionResult } from './edit/transaction'
 import { maintainZones } from './edit/zones'
@@ -42,6 +50,8 @@ const MANY_BLOCKS = 4096
 /** How many blocks callers should ask for at a time. */
 const PAGE_SIZE = 256
 
+const UUID = /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i
+
 /** No document has more parts; an archive with more wants to exhaust the memory. */
 const MOST_ENTRIES = 20_000
 
@@ -59,6 +69,7 @@ export class WordKernel {
   /** A longer request as JSON is refused. */
   maxRequestBytes: number | undefined
   private options: OpenOptions = {}
+  private hostZones: readonly WordZone[] = []
   private source: Source | undefined
   private current: EditingState | undefined
   private latest: LastChange | undefined
@@ -79,6 +90,21 @@ export class WordKernel {
       read.document,
       read.context.paragraphIds,
     )
+    this.adoptZones(this.hostZones)
+    this.hostZones = []
+  }
+
+  /** Zones that the host knows become part of a document that lacks them. */
+  private adoptZones(zones: readonly WordZone[]): void {
+    const { document } = this
+    const known = new Set(document.zones?.map((zone) => zone.id))
+    const missing = zones.filter(({ id }) => UUID.test(id) && !known.has(id.toLowerCase()))
+    if (missing.length === 0) return
+    const all = { blocks: document.blocks, zones: [...(document.zones ?? []), ...missing] }
+    const kept = maintainZones(all, document, [])
+    const changed = new Map(kept.blocks.map((block) => [block.id, block]))
+    const blocks = document.blocks.map((block) => changed.get(block.id) ?? block)
+    this.replaceState(Snapshot.of({ ...document, blocks, ...(kept.zones && { zones: kept.zones }) }))
   }
 
   /** Holds a document that no package was made of yet. Its ids stay as they are. */
@@ -299,6 +325,7 @@ export class WordKernel {
   readonly operations: Operations = {
     configure: ({ options, maxRequestBytes }) => {
       if (options) this.options = openOptions(options)
+      if (options) this.hostZones = options.zones ?? []
       this.maxRequestBytes = maxRequestBytes
     },
     openModelPackage: ({ model }) => this.openModel(model),
@@ -364,7 +391,12 @@ export class WordKernel {
     zones: ({ before, model, commands }) => maintainZones(before, model, commands),
 
     setSavedCommentIdentities: ({ identities }) => this.saver.setCommentIdentities(identities),
-    prepareDetachedExport: () => this.history.clear(),
+    prepareDetachedExport: () => {
+      this.history.clear()
+      const { document } = this
+      const next = withoutLostNotes(document)
+      if (next !== document) this.replaceState(Snapshot.of(next))
+    },
   }
 }
 

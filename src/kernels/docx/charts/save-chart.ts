@@ -20,8 +20,11 @@ export function saveChart(part: PartWriter, node: DrawingNode, before: DrawingNo
   const path = part.target(relationshipId)
   const old = before && chartOf(before)
   if (path === undefined || !old) return addChart(part, chart)
-  // A copy must not change with its original.
   const isCopy = before.id !== node.id
+  const looksAlike = chart.data.kind === old.data.kind && chart.data.series.length === old.data.series.length
+  // It was pasted from another document, where the same names mean something else.
+  if (isCopy && !looksAlike) return addChart(part, chart)
+  // A copy must not change with its original.
   const [target, id] = isCopy ? copyChart(part, path) : [path, relationshipId]
   if (!saysTheSame(chart.data, old.data)) changeChart(part, target, chart, old)
   return id

@@ -108,3 +108,12 @@ export function dropLostRecords(
   filter('endnotes', lost.notes)
   filter('contentControls', lost.controls)
 }
+
+/** The document without notes that nothing in its text refers to. */
+export function withoutLostNotes(document: WordDocument): WordDocument {
+  const { notes } = collect(document.blocks)
+  const isUsed = ({ id }: { readonly id: string }) => notes.has(id)
+  const { footnotes, endnotes } = document
+  if (footnotes.every(isUsed) && endnotes.every(isUsed)) return document
+  return { ...document, footnotes: footnotes.filter(isUsed), endnotes: endnotes.filter(isUsed) }
+}

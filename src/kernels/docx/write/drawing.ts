@@ -149,9 +149,12 @@ function graphicOf(node: ObjectLike, source: SourceNode): string | undefined {
   const { node: before } = source
   if (!xml || before.type !== node.type) return undefined
   if (node.type === 'inlineDrawing') {
-    // Diagrams have parts of their own, which this only refers to.
-    if (node.advancedObject) return xml
     const one = before as DrawingNode
+    // Diagrams have parts of their own, which this only refers to. What was pasted may come from elsewhere.
+    if (node.advancedObject) {
+      const isHere = saysTheSame([node.advancedObject, node.elements], [one.advancedObject, one.elements])
+      return node.id === one.id || isHere ? xml : undefined
+    }
     return saysTheSame(node.elements, one.elements) &&
       saysTheSame([node.widthPx, node.heightPx], [one.widthPx, one.heightPx])
       ? xml
