@@ -63,7 +63,7 @@ function readRecord(root: XmlNode, frame: ChartFrame, theme: WorkbookTheme): Cha
   const area = childOf(chart, 'c:plotArea')
   const plots = (area?.children ?? []).filter(({ name }) => /^c:\w+Chart$/.test(name))
   const [first] = plots
-  if (!first) return { ...frame, type: extendedKind(root), series: [] }
+  if (!first) return { ...frame, type: extendedKind(root), series: extendedSeries(root) }
   const kind = kindOf(first)
   const type = plots.every((plot) => kindOf(plot) === kind) ? kind : 'combo'
   const title = readTitle(childOf(chart, 'c:title'))
@@ -118,6 +118,25 @@ function kindOf(plot: XmlNode): string {
 function extendedKind(root: XmlNode): string {
   const series = [...descendantsOf(root, 'cx:series')][0]
   return series?.attributes.layoutId ?? 'unknown'
+}
+
+/** Where a newer chart takes its values, if its part doesn't hold them: the drawing then has none of its own. */
+function extendedSeries(root: XmlNode): readonly ChartSeries[] {
+  if ([...descendantsOf(root, 'cx:lvl')].length) return []
+  const data = [...descendantsOf(root, 'cx:data')]
+  const isShown = ({ attributes }: XmlNode) => attributes.layoutId !== 'paretoLine' && attributes.hidden !== '1'
+  return [...descendantsOf(root, 'cx:series')].filter(isShown).map((node, index) => {
+    const own = data.find(({ attributes }) => attributes.id === valueOf(node, 'cx:dataId')) ?? data[0]
+    const formula = (parent: XmlNode | undefined, name: string) =>
+      [...descendantsOf(childOf(parent, name), 'cx:f')][0]?.text
+    const [categoriesSource, nameSource] = [formula(own, 'cx:strDim'), formula(node, 'cx:tx')]
+    return {
+      id: `series-${index}`,
+      valuesSource: formula(own, 'cx:numDim') ?? '',
+      ...(categoriesSource ? { categoriesSource } : {}),
+      ...(nameSource ? { nameSource } : {}),
+    }
+  })
 }
 
 function readTitle(node: XmlNode | undefined): string {
