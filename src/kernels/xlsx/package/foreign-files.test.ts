@@ -121,6 +121,18 @@ test('connections are named without what they connect with', () => {
   expect(model.connections).toEqual([{ id: '1', name: 'Sales', type: 'oledb', refreshOnOpen: true }])
 })
 
+test('a workbook of chart sheets alone takes a worksheet once it has cells', () => {
+  const office = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships'
+  const bytes = fileOf(workbookOf({}), {
+    'xl/_rels/workbook.xml.rels': (text) => text.replace(`${office}/worksheet`, `${office}/chartsheet`),
+  })
+  const workbook = OpenWorkbook.open(bytes, CLOCK)
+  const [only] = workbook.introduce().model.worksheets
+  change(workbook, { type: 'cell.set', sheet: only!.id, address: 'A1', cell: { value: 'kept' } })
+  const saved = OpenWorkbook.open(new Uint8Array(workbook.save()), CLOCK).introduce().model.worksheets
+  expect(saved.map(({ id, cells: own }) => [id, own.A1?.value])).toEqual([[only!.id, 'kept']])
+})
+
 describe('damage', () => {
   test('in a part beside the cells keeps nobody from opening, changing and saving', () => {
     const own = workbookOf(cells)

@@ -66,6 +66,7 @@ export function writeWorkbookPart({
   const sheetKey = ({ key, name, settings }: Sheet) => `${key} ${name} ${settings.visibility}`
   const isSameList =
     before.sheets.length === content.sheets.length &&
+    content.sheets.every(({ key }) => fileSheets.some((one) => one.key === key)) &&
     content.sheets.every((sheet, index) => sheetKey(sheet) === sheetKey(before.sheets[index]!))
   if (!isSameList) {
     const nodes = childrenOf(childOf(root, 'sheets'), 'sheet')

@@ -150,7 +150,14 @@ export function readWorkbook(bytes: Uint8Array, { anchorAttributes = [] }: Readi
     sources.set(key, { path: sheetPath, text: outer, prefix, sheet, hyperlinks })
     sheets.push(sheet)
   }
-  if (sheets.length === 0) sheets.push(workbook.createSheet(1, 'Sheet1'))
+  const sheetNumbers = childrenOf(childOf(root, 'sheets'), 'sheet').map(
+    ({ attributes }) => numberOf(attributes.sheetId) ?? 0,
+  )
+  if (sheets.length === 0) {
+    let number = 1
+    while (fileSheets.some(({ name }) => name.toLowerCase() === `sheet${number}`)) number++
+    sheets.push(workbook.createSheet(Math.max(0, ...sheetNumbers) + 1, `Sheet${number}`))
+  }
 
   const views = childOf(childOf(root, 'bookViews'), 'workbookView')?.attributes
   const active = fileSheets[numberOf(views?.activeTab) ?? 0]?.key
@@ -183,9 +190,7 @@ export function readWorkbook(bytes: Uint8Array, { anchorAttributes = [] }: Readi
       ...readInventory(file, path, sources),
     },
     sheets: fileSheets,
-    sheetNumbers: childrenOf(childOf(root, 'sheets'), 'sheet').map(
-      ({ attributes }) => numberOf(attributes.sheetId) ?? 0,
-    ),
+    sheetNumbers,
     sources,
     tables,
     charts,

@@ -40,7 +40,7 @@ import {
 import { writeTables } from './table-writer'
 import { writeWorkbookPart } from './workbook-part'
 import type { SourcePackage } from './workbook-reader'
-import { childOf, childrenOf, parseXmlTree } from './xml-tree'
+import { childOf, childrenOf, MAIN_NAMESPACE, parseXmlTree } from './xml-tree'
 
 const SHEET_TYPE = 'application/vnd.openxmlformats-officedocument.spreadsheetml.worksheet+xml'
 
@@ -236,9 +236,11 @@ export class WorkbookWriter {
     const path = editor.freePath('xl/worksheets/sheet%.xml')
     editor.add({ path, contentType: SHEET_TYPE, content: '' })
     relationships.set(sheet.key, editor.relate(this.source.path, 'worksheet', path))
+    // Files of the strict kind have a namespace of their own.
+    const namespace = /["'](http[^"']*spreadsheetml[^"']*main)["']/.exec(this.source.text)?.[1] ?? MAIN_NAMESPACE
     const text =
       '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n' +
-      '<worksheet xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main" ' +
+      `<worksheet xmlns="${namespace}" ` +
       `xmlns:r="${editor.relationshipBase}"><sheetFormatPr defaultColWidth="${toFileWidth(16, this.digitWidth)}" defaultRowHeight="21" customHeight="1"/>` +
       '<sheetData/></worksheet>'
     const blank = this.workbook.createSheet(sheet.key, sheet.name)
