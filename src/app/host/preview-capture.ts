@@ -26,6 +26,9 @@ const pageCanvases =
   'canvas[data-editor-model-canvas], canvas.qrn-kit-vsdx-canvas-layer, canvas.qrn-kit-pdf-page-canvas'
 const selectionMarks =
   '.qrn-kit-pptx-editor-selection-overlay-host, .qrn-kit-ui-selection-overlay, .qrn-kit-xlsx-selection-outline'
+/** Parts of surfaces without pages. What a picture cuts off needn't be drawn. */
+const blocks =
+  '[data-word-block-id], tr, .qrn-kit-ui-markdown-preview__section, .qrn-kit-ui-markdown-preview__section > *'
 /** What the page of a Word document shows beside itself: changes and comments. */
 const besideThePage = '[class*="qrn-kit-docx-revision-"]'
 
@@ -91,9 +94,10 @@ async function renderElement(page: HTMLElement, width: number, height: number, i
   const cutLine = bounds.top + height * zoom
   const background = getComputedStyle(page).backgroundColor
   const isBelowCut = (element: Element) => {
-    if (isPaged || !element.matches('[data-word-block-id], tr')) return false
+    if (isPaged || !element.matches(blocks)) return false
     const { top, height: shown } = element.getBoundingClientRect()
-    return shown > 0 && top >= cutLine
+    // The picture begins at the top, wherever the page is scrolled to.
+    return shown > 0 && top + page.scrollTop * zoom >= cutLine
   }
   const render = () =>
     domToJpeg(page, {
