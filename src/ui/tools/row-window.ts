@@ -35,7 +35,7 @@ export function useRowWindow<Row>(list: Readonly<Ref<HTMLElement | null>>, rows:
     margins: computed(() => {
       if (isWhole.value) return undefined
       const after = Math.max(0, rows().length - first.value - count())
-      return { borderWidth: `${first.value * rowHeight.value}px 0 ${after * rowHeight.value}px` }
+      return { paddingBlock: `${first.value * rowHeight.value}px ${after * rowHeight.value}px` }
     }),
     /** Brings a row near the screen, so that it is drawn. */
     async approach(index: number) {
