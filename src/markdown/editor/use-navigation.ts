@@ -2,7 +2,7 @@ import { computed, nextTick, onBeforeUnmount, shallowRef, watch } from 'vue'
 import { useFindReplace } from '@/ui/tools'
 import { createFindHighlighter, previewTextSelector, revealRenderedMatch } from '../find/find-highlighter'
 import { createMarkdownFindSource, type MarkdownMatch } from '../find/find-source'
-import type { MarkdownAction, SourceRange } from '../model'
+import { countLineBreaks, type MarkdownAction, type SourceRange } from '../model'
 import { lineOffset } from './text-commands'
 import type { MarkdownEditing } from './use-editing'
 import type { MarkdownDocumentState } from './use-markdown-document'
@@ -24,9 +24,9 @@ export function useNavigation(
   const headings = computed(() => structure.value?.structure.headings ?? [])
   const activeHeading = computed(() => {
     const { source = '' } = structure.value ?? {}
-    const { start } = selection.value
     if (source.length > maxFollowedLength) return undefined
-    return headings.value.findLast(({ line }) => lineOffset(source, line) <= start)?.id
+    const caretLine = 1 + countLineBreaks(source, Math.min(selection.value.start, source.length))
+    return headings.value.findLast(({ line }) => line <= caretLine)?.id
   })
   function goToHeading(id: string) {
     if (!showsSource.value) {
