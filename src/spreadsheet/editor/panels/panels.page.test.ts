@@ -42,6 +42,10 @@ test('a column is filtered under its header by value and by rule, and shows all 
   expect(shown()).toEqual([3])
 
   await button('Filter Item').click()
+  await button('Clear filter').hover()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  await button('Filter Item').click()
   await button('Clear filter').click()
   expect(shown()).toEqual([3])
   session.undo()
@@ -104,6 +108,9 @@ test('cells are inserted and the others move as somebody says', async () => {
   await button('OK').click()
   const row = () => ['A2', 'B2', 'C2'].map((address) => session.view.getCellValue('sheet-1', address))
   expect(row()).toEqual([null, 'Paper', 4])
+  // The keyboard comes back to the cells when the dialog is gone.
+  await expect.poll(() => document.activeElement?.closest('.qrn-kit-xlsx-cell-editor')).toBeTruthy()
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
   await userEvent.keyboard('{Control>}-{/Control}')
   await page.getByRole('radio', { name: 'Cells from the right' }).click()
   await button('OK').click()
