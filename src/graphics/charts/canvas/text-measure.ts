@@ -33,5 +33,9 @@ export const widthOfTexts = (measure: TextMeasure, texts: readonly string[], { s
 /** As much of a text as there is room for. */
 export function fittedText(measure: TextMeasure, text: string, room: number, font: ChartFont): string {
   const width = widthOfTexts(measure, [text], font)
-  return width <= room ? text : chartCanvasShortLabel(text, Math.floor((text.length * room) / width))
+  if (width <= room) return text
+  let length = Math.floor((text.length * room) / width)
+  // Its first letters may be wider than the others.
+  while (length > 2 && widthOfTexts(measure, [chartCanvasShortLabel(text, length)], font) > room) length--
+  return chartCanvasShortLabel(text, length)
 }

@@ -19,6 +19,15 @@ export function chartText(owner: Element | undefined): string | undefined {
   return text || undefined
 }
 
+/** Titles without a text are named by office programs. */
+export function chartTitle(
+  title: Element | undefined,
+  series: readonly { readonly name?: string }[],
+): string | undefined {
+  if (!title) return undefined
+  return chartText(title) ?? ((series.length === 1 && series[0]!.name) || 'Chart Title')
+}
+
 export interface CachedPoints {
   /** As the file says. */
   readonly count: number

@@ -1,6 +1,6 @@
 import { EMU_PER_POINT } from '@/ooxml'
 import type { ChartTextRun } from '../canvas'
-import { cachedNumbers, cachedPoints, cachedTexts, chartText, present } from './cached-values'
+import { cachedNumbers, cachedPoints, cachedTexts, chartText, chartTitle, present } from './cached-values'
 import {
   attributeOf,
   chartAxes,
@@ -44,17 +44,18 @@ export function parseDrawingmlChart(root: Node, schemeColors: SchemeColors = () 
   const workbook = findIn(space, 'externalData')
   const relationshipId =
     workbook?.getAttributeNS(DRAWINGML_CHART_REL_NS, 'id') || (attributeOf(workbook, 'r:id') ?? undefined)
+  const series = childrenOf(plot, 'ser').map((node, index) => readSeries(node, index, isScatter, schemeColors))
   return present({
     kind,
     rawType: plot?.localName,
     scatterStyle: isScatter ? valueIn(plot, 'scatterStyle') : undefined,
     displayBlanksAs: isScatter && (blanks === 'gap' || blanks === 'span' || blanks === 'zero') ? blanks : undefined,
-    title: chartText(title),
+    title: chartTitle(title, series),
     titleFormat: titleFormat(title),
     innerPlot: isScatter ? innerPlot(plotArea) : undefined,
     ...fontOf(childOf(space, 'txPr')),
     style: toNumber(attributeOf(childOf(space, 'style'), 'val')),
-    series: childrenOf(plot, 'ser').map((series, index) => readSeries(series, index, isScatter, schemeColors)),
+    series,
     gapWidth: numberIn(plot, 'gapWidth'),
     stacked: { stacked: true as const, percentStacked: 'percent' as const }[valueIn(plot, 'grouping') ?? ''],
     legend: {

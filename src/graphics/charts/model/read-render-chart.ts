@@ -11,7 +11,7 @@ import {
   toNumber,
 } from './chart-xml'
 import { drawingColor, drawingGradient, type SchemeColors } from './drawing-colors'
-import { cachedNumbers, cachedTexts, chartText, present } from './cached-values'
+import { cachedNumbers, cachedTexts, chartText, chartTitle, present } from './cached-values'
 import { readExtendedRenderChart } from './read-extended-chart'
 import type {
   RenderAxis,
@@ -74,12 +74,10 @@ export function readRenderChart(root: Node, schemeColors: SchemeColors = () => u
     const shape = childOf(childOf(chart, name), 'spPr')
     return shape && present({ fill: read.color(shape), lineColor: read.line(shape)?.color })
   }
-  // A chart of one series goes by its name when it has no title of its own.
-  const automaticTitle = title && !chartText(title) && series.length === 1 ? series[0]!.name : undefined
   return present({
     type,
     chartTypes: isCombination ? plots.map(kindOf) : undefined,
-    title: chartText(title) ?? automaticTitle,
+    title: chartTitle(title, series),
     titleStyle: title && read.textStyle(title),
     series,
     grouping: valueOf(main, 'grouping'),

@@ -1,9 +1,15 @@
 import type { RenderChart, RenderDataLabels, RenderSeries } from '../model/render-chart'
-import { chartDataLabelText, chartPositivePointsOf, chartPositiveTotal, mergeChartDataLabels } from './label-texts'
+import {
+  chartDataLabelText,
+  chartPositivePointsOf,
+  chartPositiveTotal,
+  drawnFontSize,
+  mergeChartDataLabels,
+} from './label-texts'
 import { appendCategoryLegend } from './legend'
-import { appendChartDataLabel } from './markers-and-labels'
+import { appendChartDataLabel, type ChartLabelPlace } from './markers-and-labels'
 import { applyChartLineStyle, applyPointLineStyle, chartDataPoint, chartPointColor } from './series-styles'
-import { appendSvg, type ChartContext, clamped, classes, factOf, rounded } from './svg'
+import { appendSvg, type ChartContext, chartSize, clamped, classes, factOf, rounded } from './svg'
 
 const CENTER = { x: 42, y: 28 }
 const RADIUS = 21
@@ -52,9 +58,16 @@ export function appendPieChart(
     const text = chartDataLabelText(labels, first, categoryIndex, value, total)
     // Thin slices have no room for a label.
     if (text === undefined || sweep < 0.12) continue
-    const place = { ...at(RADIUS * (isRing ? 0.78 : 0.62), middle), anchor: 'middle', baseline: 'middle' } as const
+    const size = labels?.textStyle?.fontSize ? drawnFontSize(svg, labels.textStyle.fontSize) : 3.4
+    const width = text.length * size * 0.52
+    const isInside = isRing || width < 1.3 * RADIUS * Math.sin(Math.min(sweep, Math.PI) / 2)
+    const place = isInside
+      ? ({ ...at(RADIUS * (isRing ? 0.78 : 0.62), middle), anchor: 'middle', baseline: 'middle' } as const)
+      : besideSlice(at(RADIUS * 1.08, middle), middle, width, chartSize(svg).width)
     const source = at(RADIUS * (isRing ? 1.05 : 0.82), middle)
-    const facts = { settings: labels, point: categoryIndex, source, series: first }
+    const color = isInside && isDark(chartPointColor(first, categoryIndex, slice)) ? '#ffffff' : '#24292f'
+    const settings = labels && { ...labels, textStyle: { color, ...labels.textStyle } }
+    const facts = { settings, point: categoryIndex, source }
     drawnLabels.push(() => appendChartDataLabel(context, svg, place, text, prefix, facts))
   }
   if (isRing) {
@@ -64,6 +77,18 @@ export function appendPieChart(
   for (const draw of drawnLabels) draw()
   if (chart.type === 'ofPieChart' && chart.seriesLine) appendOfPieLines(context, svg, prefix, chart)
   appendCategoryLegend(context, svg, [first])
+}
+
+/** A label that has no room in its slice stands outside, and within the drawing. */
+function besideSlice({ x, y }: Place, angle: number, width: number, end: number): ChartLabelPlace {
+  const side = Math.cos(angle)
+  if (side >= 0) return { x: Math.max(1, Math.min(x, end - width - 1)), y, anchor: 'start', baseline: 'middle' }
+  return { x: Math.max(x, width + 1), y, anchor: 'end', baseline: 'middle' }
+}
+
+function isDark(color: string): boolean {
+  const [red, green, blue] = [1, 3, 5].map((at) => parseInt(color.slice(at, at + 2), 16))
+  return /^#[\da-f]{6}$/i.test(color) && 0.3 * red! + 0.59 * green! + 0.11 * blue! < 140
 }
 
 type Place = { readonly x: number; readonly y: number }

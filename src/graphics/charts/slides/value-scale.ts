@@ -160,7 +160,10 @@ export function chartTickValues(
     const powers = Array.from({ length: Math.max(0, last - first + 1) }, (_, index) =>
       Number((logBase ** (first + index)).toPrecision(12)),
     )
-    return [...new Set([min, ...thinned(powers, most), max])].toSorted((a, b) => b - a)
+    // The ends are named too; a power right beside one of them gives way.
+    const room = (power(max) - power(min)) * 0.07
+    const isApart = (value: number) => [min, max].every((end) => end === value || Math.abs(power(end / value)) > room)
+    return [...new Set([min, ...thinned(powers, most).filter(isApart), max])].toSorted((a, b) => b - a)
   }
   if (!majorUnit || majorUnit <= 0) return [max, (min + max) / 2, min]
   const count = Math.min(10_000, Math.floor((max - min) / majorUnit + 0.001))
