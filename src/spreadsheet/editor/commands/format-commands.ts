@@ -1,9 +1,7 @@
 import { computed, ref, shallowRef, type ComputedRef, type Ref, type ShallowRef } from 'vue'
 import {
-  cellsIn,
   type CellFont,
   type CellStyle,
-  formatCellAddress,
   type HorizontalAlignment,
   parseRangeAddress,
   rangesIntersect,
@@ -12,6 +10,7 @@ import {
   type VerticalAlignment,
 } from '../../session'
 import type { GridSelection } from '../grid/grid-selection'
+import { stripStyles, withoutFill } from '../panels/format-cells'
 import type { WorkbookBinding } from '../workbook-binding'
 import { stepFormatDecimals } from './decimal-places'
 
@@ -206,15 +205,8 @@ export function useFormatCommands(
         return
       }
       // Only cells that have a fill change: the others get no record of their own for it.
-      const actions: SpreadsheetAction[] = []
-      for (const range of selection.ranges.value) {
-        for (const { row, column, cell } of cellsIn(sheet.value.cells, range)) {
-          const { fill, fillSource, fillPattern, fillGradient, ...rest } = cell.style ?? {}
-          if (!(fill ?? fillSource ?? fillPattern ?? fillGradient)) continue
-          actions.push({ ...format(formatCellAddress({ row, column }), rest), replace: true } as SpreadsheetAction)
-        }
-      }
-      workbook.apply(actions)
+      const { id, cells } = sheet.value
+      workbook.apply(selection.ranges.value.flatMap((range) => stripStyles(id, cells, range, withoutFill)))
     },
     setNumberFormat: (numberFormat) => apply({ numberFormat }),
     stepDecimals(step) {
