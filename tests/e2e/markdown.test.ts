@@ -1,0 +1,34 @@
+import { expect } from 'vitest'
+import { phone, test } from './open-page'
+
+const chapters = Array.from({ length: 3000 }, (_, index) => `## Chapter ${index}\r\n\r\nWith $x^${index}$.\r\n`)
+const text = `# Notes\r\n\r\n- [ ] tea\r\n\r\n${chapters.join('\r\n')}`
+const file = { name: 'notes.md', mimeType: 'text/markdown', buffer: Buffer.from(text) }
+
+test('a long Markdown file is read, changed and saved', async ({ openPage }) => {
+  const page = await openPage({ locale: 'en' })
+  await page.locator('input[type=file]').first().setInputFiles(file)
+  await page.locator('article h1').getByText('Notes').waitFor()
+  await page.locator('article math').first().waitFor()
+
+  await page.getByRole('checkbox', { name: 'tea' }).check()
+  await page.getByRole('textbox', { name: 'notes.md' }).focus()
+  await page.keyboard.press('Control+End')
+  await page.keyboard.type('The end')
+  await page.locator('article').getByText('The end').waitFor()
+
+  const download = page.waitForEvent('download')
+  await page.keyboard.press('Control+s')
+  const chunks: Buffer[] = []
+  for await (const chunk of await (await download).createReadStream()) chunks.push(chunk as Buffer)
+  expect(Buffer.concat(chunks).toString()).toBe(`${text.replace('[ ]', '[x]')}The end`)
+})
+
+test('a phone shows the page first, and its source to edit', async ({ openPage }) => {
+  const page = await openPage({ ...phone, locale: 'en' })
+  await page.locator('input[type=file]').first().setInputFiles(file)
+  await page.locator('article h1').getByText('Notes').waitFor()
+  expect(await page.getByRole('checkbox', { name: 'tea' }).isDisabled()).toBe(true)
+  await page.getByRole('button', { name: 'Edit document' }).click()
+  await page.getByRole('textbox', { name: 'notes.md' }).waitFor()
+})
