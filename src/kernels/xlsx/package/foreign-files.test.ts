@@ -121,6 +121,21 @@ test('connections are named without what they connect with', () => {
   expect(model.connections).toEqual([{ id: '1', name: 'Sales', type: 'oledb', refreshOnOpen: true }])
 })
 
+test('a copied sheet declares the namespaces of what its rows keep', () => {
+  const own = 'xmlns:own="urn:own" xmlns:mc="http://schemas.openxmlformats.org/markup-compatibility/2006"'
+  const bytes = fileOf(workbookOf(cells), {
+    [SHEET]: (text) =>
+      text
+        .replace('<worksheet ', `<worksheet ${own} mc:Ignorable="own" `)
+        .replace('<row r="1"', '<row r="1" own:level="3"'),
+  })
+  const workbook = OpenWorkbook.open(bytes, CLOCK)
+  change(workbook, { type: 'sheet.duplicate', sheet })
+  const text = partOf(readZip(workbook.save()), 'xl/worksheets/sheet2.xml')
+  expect(text).toContain('own:level="3"')
+  expect(text).toMatch(/<worksheet [^>]*xmlns:own="urn:own"[^>]* mc:Ignorable="own"/)
+})
+
 test('a workbook of chart sheets alone takes a worksheet once it has cells', () => {
   const office = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships'
   const bytes = fileOf(workbookOf({}), {

@@ -241,10 +241,25 @@ export class WorkbookWriter {
     const text =
       '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n' +
       `<worksheet xmlns="${namespace}" ` +
-      `xmlns:r="${editor.relationshipBase}"><sheetFormatPr defaultColWidth="${toFileWidth(16, this.digitWidth)}" defaultRowHeight="21" customHeight="1"/>` +
+      `xmlns:r="${editor.relationshipBase}"${this.extensionNamespaces()}><sheetFormatPr defaultColWidth="${toFileWidth(16, this.digitWidth)}" defaultRowHeight="21" customHeight="1"/>` +
       '<sheetData/></worksheet>'
     const blank = this.workbook.createSheet(sheet.key, sheet.name)
     return { path, text, prefix: '', sheet: blank, hyperlinks: new Map() }
+  }
+
+  /** Rows and cells of a copied sheet keep attributes of newer programs, whose namespaces its part must declare too. */
+  private extensionNamespaces(): string {
+    const declarations = new Map<string, string>()
+    const ignorable = new Set<string>()
+    for (const { text } of this.source.sources.values()) {
+      const tag = /<(?:[\w.-]+:)?worksheet\b[^>]*>/.exec(text)?.[0] ?? ''
+      for (const [all, prefix] of tag.matchAll(/\sxmlns:([\w.-]+)\s*=\s*(?:"[^"]*"|'[^']*')/g)) {
+        if (prefix !== 'r' && !declarations.has(prefix!)) declarations.set(prefix!, all)
+      }
+      for (const prefix of /\smc:Ignorable\s*=\s*["']([^"']*)/.exec(tag)?.[1]!.split(/\s+/) ?? []) ignorable.add(prefix)
+    }
+    const ignored = [...ignorable].filter((prefix) => declarations.has(prefix))
+    return [...declarations.values()].join('') + (ignored.length ? ` mc:Ignorable="${ignored.join(' ')}"` : '')
   }
 
   private writeTexts(editor: PackageEditor, content: WorkbookContent): void {
