@@ -425,7 +425,7 @@ export class CellPresentation {
     const justify = horizontal === 'right' ? 'flex-end' : horizontal === 'center' ? 'center' : 'flex-start'
     return (
       `position:absolute;display:flex;align-items:inherit;justify-content:${justify};` +
-      `inset:1px ${-right}px 1px ${-left}px;padding:inherit;overflow:hidden;` +
+      `inset:1px ${-right}px 1px ${-left}px;padding:inherit;overflow:hidden;text-decoration:inherit;` +
       (lines.length ? `background:${lines.join()};` : '')
     )
   }
