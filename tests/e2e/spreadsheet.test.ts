@@ -86,7 +86,11 @@ test('on a phone, a workbook outlives a reload in the middle of typing', async (
   await page.getByRole('button', { name: 'Edit document' }).click()
   await cell(page, 'Tea').tap()
   await cell(page, 'Tea').tap()
-  for (const item of ['Green tea', 'Brown rice', 'Sea salt']) {
+  for (const item of [
+    'Green tea',
+    'Brown rice',
+    'Salt from the sea, in a bag that holds enough for many months of cooking',
+  ]) {
     await page.keyboard.press('Control+a')
     await page.keyboard.type(item, { delay: 60 })
     await page.keyboard.press('Enter')
