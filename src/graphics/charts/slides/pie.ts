@@ -1,5 +1,6 @@
 import type { RenderChart, RenderDataLabels, RenderSeries } from '../model/render-chart'
 import {
+  applyDataLabelOverride,
   chartDataLabelText,
   chartPositivePointsOf,
   chartPositiveTotal,
@@ -58,15 +59,25 @@ export function appendPieChart(
     const text = chartDataLabelText(labels, first, categoryIndex, value, total)
     // Thin slices have no room for a label.
     if (text === undefined || sweep < 0.12) continue
-    const size = labels?.textStyle?.fontSize ? drawnFontSize(svg, labels.textStyle.fontSize) : 3.4
-    const width = text.length * size * 0.52
-    const isInside = isRing || width < 1.3 * RADIUS * Math.sin(Math.min(sweep, Math.PI) / 2)
+    const ownStyle = applyDataLabelOverride(labels, categoryIndex)?.textStyle
+    const { fontSize, bold } = ownStyle ?? {}
+    const width = text.length * (fontSize ? drawnFontSize(svg, fontSize) : 3.4) * (bold ? 0.58 : 0.52)
+    const chord = 1.45 * RADIUS * Math.sin(Math.min(sweep, Math.PI) / 2)
+    const isInside = isRing || width < chord || sweep > Math.PI
+    // A long name has more room near the middle of the pie.
+    const distance = isRing ? 0.78 : sweep > Math.PI && width > 0.7 * chord ? 0.35 : 0.62
+    const outside = besideSlice(at(RADIUS * 1.08, middle), middle)
+    const room = isInside ? chord : outside.anchor === 'end' ? outside.x - 1 : chartSize(svg).width - outside.x - 1
     const place = isInside
-      ? ({ ...at(RADIUS * (isRing ? 0.78 : 0.62), middle), anchor: 'middle', baseline: 'middle' } as const)
-      : besideSlice(at(RADIUS * 1.08, middle), middle, width, chartSize(svg).width)
+      ? ({ ...at(RADIUS * distance, middle), anchor: 'middle', baseline: 'middle' } as const)
+      : outside
     const source = at(RADIUS * (isRing ? 1.05 : 0.82), middle)
     const color = isInside && isDark(chartPointColor(first, categoryIndex, slice)) ? '#ffffff' : '#24292f'
-    const settings = labels && { ...labels, textStyle: { color, ...labels.textStyle } }
+    // A label that is too long for its place is written smaller.
+    const fitted = fontSize && !isRing ? { fontSize: fontSize * clamped(room / width, 0.5, 1) } : {}
+    const textStyle = { color, ...ownStyle, ...fitted }
+    const overrides = labels?.overrides?.map((one) => (one.index === categoryIndex ? { ...one, textStyle } : one))
+    const settings = labels && { ...labels, textStyle, ...(overrides && { overrides }) }
     const facts = { settings, point: categoryIndex, source }
     drawnLabels.push(() => appendChartDataLabel(context, svg, place, text, prefix, facts))
   }
@@ -79,12 +90,13 @@ export function appendPieChart(
   appendCategoryLegend(context, svg, [first])
 }
 
-/** A label that has no room in its slice stands outside, and within the drawing. */
-function besideSlice({ x, y }: Place, angle: number, width: number, end: number): ChartLabelPlace {
-  const side = Math.cos(angle)
-  if (side >= 0) return { x: Math.max(1, Math.min(x, end - width - 1)), y, anchor: 'start', baseline: 'middle' }
-  return { x: Math.max(x, width + 1), y, anchor: 'end', baseline: 'middle' }
-}
+/** Where a label stands that has no room in its slice. */
+const besideSlice = ({ x, y }: Place, angle: number): ChartLabelPlace => ({
+  x,
+  y,
+  anchor: Math.cos(angle) >= 0 ? 'start' : 'end',
+  baseline: 'middle',
+})
 
 function isDark(color: string): boolean {
   const [red, green, blue] = [1, 3, 5].map((at) => parseInt(color.slice(at, at + 2), 16))

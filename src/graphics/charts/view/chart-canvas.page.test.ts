@@ -68,3 +68,12 @@ test('other kinds say that they are not shown', () => {
     true,
   ])
 })
+
+test('a chart of another kind is drawn as on slides, and chooses its series too', async () => {
+  const drawing = { type: 'areaChart', series: [{ values: [1, 2] }, { values: [3, 4] }] }
+  const chart = show({ kind: 'unsupported', series, drawing })
+  expect(chart.find('.unsupported').exists()).toBe(false)
+  const areas = chart.element.querySelectorAll('.qrn-kit-pptx-chart-area')
+  areas[1]!.dispatchEvent(new MouseEvent('click', { bubbles: true }))
+  expect([areas.length, chart.emitted('selectSeries')]).toEqual([2, [['b']]])
+})
