@@ -3,7 +3,7 @@ import type { SpreadsheetAction, WorkbookSelection, WorkbookState } from '@/spre
 import { defineKernel, KernelFailure, type KernelRequest } from '@/kernels/frame'
 import { Checkpoints } from './checkpoints'
 import { type ApplyRequest, OpenWorkbook, STATE_CODEC } from './open-workbook'
-import { type DelimitedOptions, readDelimited } from './package/delimited-text'
+import { type DelimitedOptions, fillFromDelimited } from './package/delimited-text'
 import { checkProtection } from './protection/check-action'
 import { protectedRecord } from './protection/protected-workbook'
 import { circularReferences, query } from './query'
@@ -106,7 +106,7 @@ export const createKernel = defineKernel(() => {
         options,
         ...request
       }: ClockRequest & { workbook: WorkbookState; text: string; options?: DelimitedOptions }) =>
-        begin(OpenWorkbook.create(readDelimited(workbook, text, options), setClock(request))),
+        begin(OpenWorkbook.create(workbook, setClock(request), (context) => fillFromDelimited(context, text, options))),
 
       restoreCollaborationState({
         root,

@@ -128,8 +128,10 @@ export class OpenWorkbook implements WorkbookView {
   }
 
   /** A workbook that was made from a record, not read from a file. */
-  static create(state: WorkbookState, clock: Clock): OpenWorkbook {
-    return OpenWorkbook.adopt(readWorkbook(createPackage(state.theme, normalStyleOf(state))), clock, state.name, state)
+  /** `fill` puts further content into the new workbook. */
+  static create(state: WorkbookState, clock: Clock, fill?: (context: ActionContext) => void): OpenWorkbook {
+    const source = readWorkbook(createPackage(state.theme, normalStyleOf(state)))
+    return OpenWorkbook.adopt(source, clock, state.name, state, fill)
   }
 
   private static adopt(
@@ -137,6 +139,7 @@ export class OpenWorkbook implements WorkbookView {
     clock: Clock,
     name: string | undefined,
     state?: WorkbookState,
+    fill?: (context: ActionContext) => void,
   ): OpenWorkbook {
     workbook.clock = clock
     const engine = createFormulaEngine(workbook)
@@ -148,7 +151,9 @@ export class OpenWorkbook implements WorkbookView {
     const selection = { sheetId: `sheet-${workbook.content.activeSheet}`, range: 'A1' }
     if (state) {
       const maker = new OpenWorkbook(workbook, engine, opening, selection)
-      adoptWorkbook(maker.context(undefined), state)
+      const context = maker.context(undefined)
+      adoptWorkbook(context, state)
+      fill?.(context)
     }
     engine.follow()
     engine.calculate()

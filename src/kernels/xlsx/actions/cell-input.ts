@@ -29,11 +29,14 @@ export function writeCell(context: ActionContext, sheet: Sheet, row: number, col
     writeValue(context, sheet, row, column, scalarOf(context, sheet, row, column, input.value))
 }
 
+export function assertTextFits(text: string): void {
+  if (text.length <= MOST_CHARACTERS) return
+  throw new Error(`A cell holds at most ${MOST_CHARACTERS.toLocaleString('en-US')} characters`)
+}
+
 /** Writes a constant in place of whatever the cell holds. */
 export function writeValue(context: ActionContext, sheet: Sheet, row: number, column: number, value: Scalar): void {
-  if (typeof value === 'string' && value.length > MOST_CHARACTERS) {
-    throw new Error(`A cell holds at most ${MOST_CHARACTERS.toLocaleString('en-US')} characters`)
-  }
+  if (typeof value === 'string') assertTextFits(value)
   clearFormula(context, sheet, row, column)
   sheet.cells.setValue(row, column, value)
   context.workbook.dirty.add(sheet.key, row, column)
@@ -66,6 +69,21 @@ export function writeFormula(context: ActionContext, sheet: Sheet, row: number, 
   sheet.cells.setValue(row, column, null)
   sheet.cells.setFormula(row, column, workbook.formulas.add({ ...read, row, column }))
   workbook.dirty.add(sheet.key, row, column)
+}
+
+/** What can't be read as a formula stays as text. */
+export function writeFormulaOrText(
+  context: ActionContext,
+  sheet: Sheet,
+  row: number,
+  column: number,
+  text: string,
+): void {
+  try {
+    writeFormula(context, sheet, row, column, text)
+  } catch {
+    writeValue(context, sheet, row, column, text)
+  }
 }
 
 /**

@@ -1,8 +1,8 @@
-import { createWorksheetState, type CellRecord, type CellValue, type WorkbookState } from '@/spreadsheet/session/model'
 import { KernelFailure } from '@/kernels/frame'
-import { dateSerialFromIso } from './iso-date'
+import { assertTextFits, writeFormulaOrText } from '../actions/cell-input'
+import type { ActionContext } from '../actions/context'
 import { LAST_COLUMN, LAST_ROW } from '../store'
-import { cellName } from './references'
+import { dateSerialFromIso } from './iso-date'
 
 export interface DelimitedOptions {
   /** A character, or "auto". */
@@ -13,39 +13,38 @@ export interface DelimitedOptions {
   readonly sheetName?: string
 }
 
-/** The record of a workbook whose first sheet holds the text's records. */
-export function readDelimited(state: WorkbookState, text: string, options: DelimitedOptions = {}): WorkbookState {
+/** Writes the text's records into a new workbook's first sheet, straight into its cells: there may be millions. */
+export function fillFromDelimited(context: ActionContext, text: string, options: DelimitedOptions = {}): void {
   const { inferTypes = true, allowFormulas = false, sheetName } = options
+  const { workbook } = context
+  const sheet = workbook.edit(workbook.content.sheets[0]!.key)
+  if (sheetName) sheet.name = sheetName
+  const dates = context.styleIndex({ numberFormat: 'yyyy-mm-dd' }, 0)
   const content = text.startsWith('\ufeff') ? text.slice(1) : text
   const delimiter = !options.delimiter || options.delimiter === 'auto' ? detectDelimiter(content) : options.delimiter
-  const cells: Record<string, CellRecord> = {}
   let row = 0
   for (const record of readRecords(content, delimiter)) {
     if (row > LAST_ROW || record.length > LAST_COLUMN + 1) {
       throw new KernelFailure('LimitExceeded', 'The text has more rows or columns than a sheet holds.')
     }
-    record.forEach((field, column) => {
-      const cell = readField(field, inferTypes, allowFormulas)
-      if (cell) cells[cellName(row, column)] = cell
-    })
+    for (const [column, field] of record.entries()) {
+      if (field === '') continue
+      assertTextFits(field)
+      if (allowFormulas && field.startsWith('=') && field.length > 1) {
+        writeFormulaOrText(context, sheet, row, column, field)
+      } else if (inferTypes && ISO_DATE.test(field) && !Number.isNaN(Date.parse(field))) {
+        sheet.cells.setValue(row, column, dateSerialFromIso(field, 1900))
+        sheet.cells.setStyle(row, column, dates)
+      } else sheet.cells.setValue(row, column, inferTypes ? inferValue(field) : field)
+    }
     row++
   }
-  const [first = createWorksheetState(), ...others] = state.worksheets
-  return { ...state, worksheets: [{ ...first, ...(sheetName ? { name: sheetName } : {}), cells }, ...others] }
 }
 
-function readField(field: string, inferTypes: boolean, allowFormulas: boolean): CellRecord | undefined {
-  if (field === '') return undefined
-  if (allowFormulas && field.startsWith('=') && field.length > 1) return { formula: field }
-  if (!inferTypes) return { value: field }
-  if (/^\d{4}-\d{2}-\d{2}$/.test(field) && !Number.isNaN(Date.parse(field))) {
-    return { value: dateSerialFromIso(field, 1900), style: { numberFormat: 'yyyy-mm-dd' } }
-  }
-  return { value: inferValue(field) }
-}
+const ISO_DATE = /^\d{4}-\d{2}-\d{2}$/
 
 /** Only what reads back the same becomes a value: no leading zeros, no more than 15 digits. */
-function inferValue(field: string): CellValue {
+function inferValue(field: string): number | boolean | string {
   if (/^(?:true|false)$/i.test(field)) return field.toLowerCase() === 'true'
   if (!/^-?(?:0|[1-9]\d*)(?:\.\d+)?(?:[eE][+-]?\d+)?$/.test(field)) return field
   const number = Number(field)
