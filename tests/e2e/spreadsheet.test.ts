@@ -102,3 +102,18 @@ test('on a phone, a workbook outlives a reload in the middle of typing', async (
   await cell(page, 'Green tea').waitFor()
   expect(await read(page, 'A3')).toBe('Brown rice')
 })
+
+test('a file opened from the ribbon gets a tab of its own, and the workbook stays', async ({ openPage }) => {
+  const page = await openPage({ locale: 'en' })
+  await openWorkbook(page)
+  await cell(page, 'Tea').dblclick()
+  await page.keyboard.type(' and cake')
+  await page.keyboard.press('Enter')
+  const other = Buffer.from(await sessionOf({ A1: 'Other' }).exportXlsx())
+  const choice = page.waitForEvent('filechooser')
+  await page.getByRole('button', { name: 'Open', exact: true }).first().click()
+  await (await choice).setFiles({ name: 'other.xlsx', mimeType: '', buffer: other })
+  await cell(page, 'Other').waitFor()
+  await page.getByRole('tab', { name: /prices/ }).click()
+  await cell(page, 'Tea and cake').waitFor()
+})
