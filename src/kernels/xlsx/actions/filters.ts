@@ -1,7 +1,7 @@
 import type { CellValue, FilterCondition, FilterCriteria } from '@/spreadsheet/session/model'
 import { areaName, parseArea } from '../package/references'
 import { cellColors } from '../query/column-contents'
-import { type Area, CellError, formatScalar, LAST_ROW, type Scalar, type Sheet } from '../store'
+import { type Area, CellError, formatScalar, LAST_ROW, type Scalar, type Sheet, WHOLE_SHEET } from '../store'
 import { type ActionContext, type ActionHandlers, areaOf } from './context'
 import { formatRows } from './row-column-formats'
 
@@ -63,6 +63,8 @@ export function filterRows(context: ActionContext, { key }: Sheet): number {
   /** By the number of a row format, the one with the other visibility. Few formats serve all rows. */
   const flipped = new Map<number, number>()
   let count = 0
+  let first = 0
+  let end = 0
   for (let row = 0; row <= Math.min(last, LAST_ROW); row++) {
     const format = cells.rowFormat(row)
     const isFiltered = rowFormats.get(format).filtered === true
@@ -72,10 +74,11 @@ export function filterRows(context: ActionContext, { key }: Sheet): number {
       formatRows(context, sheet, row, row, (before) => ({ ...before, filtered: !isFiltered }))
       flipped.set(format, cells.rowFormat(row))
     } else cells.setRowFormat(row, known)
-    count++
+    if (!count++) first = row
+    end = row
   }
   // Subtotals leave out rows that a filter hides.
-  if (count && area) dirty.addArea(key, area)
+  if (count) dirty.addArea(key, area ?? { ...WHOLE_SHEET, top: first, bottom: end })
   return Math.max(count, 1)
 }
 

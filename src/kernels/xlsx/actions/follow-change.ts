@@ -2,7 +2,7 @@ import type { AutoFilter, ConditionalFormat, FilterCriteria } from '@/spreadshee
 import type { AdjustedFormula, ReferenceChange } from '../calculation'
 import { areaName, columnName, parseArea } from '../package/references'
 import { changedArea } from '../formula'
-import { type Area, PAGE_ROWS, type Sheet } from '../store'
+import { type Area, PAGE_ROWS, type Sheet, WHOLE_SHEET } from '../store'
 import type { ActionContext } from './context'
 import { filterRows } from './filters'
 import { mapFormulas } from './rules'
@@ -25,6 +25,7 @@ export function followChange(
     followFormulas(context, key, change, key === changedSheet ? former : undefined)
     followSettings(context, key, change)
   }
+  context.engine.follow(workbook.content.sheets.map(({ key }) => ({ sheet: key, ...WHOLE_SHEET })))
   const { names } = workbook.content
   let isChanged = false
   const next = names.map((name) => {
@@ -220,6 +221,9 @@ function followFilter(filter: AutoFilter, change: ReferenceChange, key: number):
   const area = parseArea(filter.range)
   const moved = area && followArea(area, change, key)
   if (!moved) return undefined
+  // A filter goes with the row of its buttons.
+  const header = filter.hasHeader === false ? undefined : { ...area, bottom: area.top }
+  if (header && change.type === 'delete' && !followArea(header, change, key)) return undefined
   if (!isWholeAxis(change) || change.axis === 'row' || change.sheet !== key) {
     return moved === area ? filter : { ...filter, range: areaName(moved) }
   }

@@ -188,10 +188,10 @@ function followArrays({ workbook }: ActionContext, sheet: Sheet, change: AxisCha
     const area = followArea(array, change, sheet.key)
     if (!area) continue
     arrays.set(number, area)
-    // One that was cut or lost its formula fills its cells anew, or frees them.
+    // One that was cut, mixed up or lost its formula fills its cells anew, or frees them.
     const isWhole =
       area.bottom - area.top === array.bottom - array.top && area.right - area.left === array.right - array.left
-    if (array.dynamic && !isWhole) workbook.dirty.add(sheet.key, area.top, area.left)
+    if (array.dynamic && (!isWhole || change.type === 'reorder')) workbook.dirty.add(sheet.key, area.top, area.left)
   }
   sheet.arrays = arrays
 }
