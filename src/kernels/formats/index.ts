@@ -1,10 +1,12 @@
 import { defineKernel, KernelFailure } from '../frame'
 import type { FormatDocument } from './format'
+import { ofdFormat } from './ofd/format'
 import { textFormat, type TextConfiguration } from './text/format'
 
 /** What the `configure` request may choose. */
 const formats: Readonly<Record<string, (configuration: TextConfiguration) => FormatDocument>> = {
   text: textFormat,
+  ofd: ofdFormat,
 }
 
 /** One kernel for several simpler formats. Each instance is configured once, for one document. */

@@ -1,0 +1,118 @@
+import UTIF, { type IFD } from 'utif2'
+import { KernelFailure } from '../../frame'
+import { encodePng } from './png'
+
+export interface TiffPage {
+  readonly width: number
+  readonly height: number
+  /** Number of full pages in the file. */
+  readonly pages: number
+  /** As the file stored the page, 1 to 8; the picture is upright already. */
+  readonly orientation: number
+}
+
+const maxPixels = 120_000_000
+
+const tag = (page: IFD, number: number): number | undefined => {
+  const value = (page as unknown as Record<string, unknown>)[`t${number}`]
+  return Array.isArray(value) && typeof value[0] === 'number' ? value[0] : undefined
+}
+
+/** A small preview, or a mask, that stands among the pages. */
+const isReduced = (page: IFD): boolean => ((tag(page, 254) ?? 0) & 5) !== 0 || tag(page, 255) === 2
+
+/** One page of a TIFF file, upright, as a PNG. */
+export function decodeTiffPage(file: Uint8Array, index: number): { readonly page: TiffPage; readonly png: Uint8Array } {
+  const { buffer } = new Uint8Array(file)
+  const directories = readDirectories(buffer)
+  const full = directories.filter((page) => !isReduced(page))
+  const pages = full.length ? full : directories
+  const page = pages[index]
+  if (!page) throw new KernelFailure('InvalidRange', `The TIFF file has no page ${index + 1}.`)
+  const [width, height] = [tag(page, 256) ?? 0, tag(page, 257) ?? 0]
+  if (!(width > 0 && height > 0)) throw damaged()
+  if (width * height > maxPixels) {
+    throw new KernelFailure('LimitExceeded', `A TIFF page may have at most ${maxPixels / 1_000_000} million pixels.`)
+  }
+  const pixels = readPixels(buffer, page, directories)
+  if (pixels.length < width * height * 4) throw damaged()
+  const orientation = tag(page, 274) ?? 1
+  const upright = turnUpright(pixels, width, height, orientation)
+  return {
+    page: { width: upright.width, height: upright.height, pages: pages.length, orientation },
+    png: encodePng(upright.pixels, upright.width, upright.height),
+  }
+}
+
+const damaged = (cause?: unknown) => new KernelFailure('InvalidData', 'The TIFF file is damaged.', undefined, { cause })
+
+function readDirectories(buffer: ArrayBuffer): IFD[] {
+  try {
+    const directories = UTIF.decode(buffer)
+    if (directories.length) return directories
+  } catch (error) {
+    throw damaged(error)
+  }
+  throw damaged()
+}
+
+const knownCompressions = new Set([1, 2, 3, 4, 5, 6, 7, 8, 32773, 32809, 32946, 34892])
+
+function readPixels(buffer: ArrayBuffer, page: IFD, directories: readonly IFD[]): Uint8Array {
+  const compression = tag(page, 259) ?? 1
+  if (!knownCompressions.has(compression)) {
+    throw new KernelFailure('NotSupported', `TIFF pictures of compression ${compression} can't be read.`)
+  }
+  try {
+    if (tag(page, 284) === 2) return UTIF.toRGBA8(joinPlanes(buffer, page))
+    UTIF.decodeImage(buffer, page, [...directories])
+    return UTIF.toRGBA8(page)
+  } catch (error) {
+    throw damaged(error)
+  }
+}
+
+/** The library reads colours that stand side by side; here each has a picture of its own. */
+function joinPlanes(buffer: ArrayBuffer, page: IFD): IFD {
+  const fields = page as unknown as Record<string, readonly number[]>
+  const { t258: depths = [1], t277: [channels = 1] = [], t273: offsets = [], t279: lengths = [] } = fields
+  const bytes = Math.max(1, depths[0]! >> 3)
+  const perPlane = offsets.length / channels
+  const planes = Array.from({ length: channels }, (_, channel) => {
+    const strips = (all: readonly number[]) => all.slice(channel * perPlane, (channel + 1) * perPlane)
+    const plane = {
+      ...page,
+      ...{ t258: [depths[0]], t277: [1], t262: [1], t284: [1], t273: strips(offsets), t279: strips(lengths) },
+    } as unknown as IFD
+    UTIF.decodeImage(buffer, plane)
+    return plane
+  })
+  const { width, height } = planes[0]!
+  const data = new Uint8Array(width * height * bytes * channels)
+  for (const [channel, plane] of planes.entries()) {
+    for (let from = 0, to = channel * bytes; from < width * height * bytes; from += bytes, to += bytes * channels) {
+      for (let byte = 0; byte < bytes; byte++) data[to + byte] = plane.data[from + byte]!
+    }
+  }
+  return { ...page, t284: [1], data, width, height, isLE: planes[0]!.isLE! }
+}
+
+/** 2 to 4 are mirrored or upside down, 5 to 8 lie on their side. */
+function turnUpright(source: Uint8Array, width: number, height: number, orientation: number) {
+  if (orientation < 2 || orientation > 8) return { pixels: source.subarray(0, width * height * 4), width, height }
+  const isSideways = orientation >= 5
+  const size = isSideways ? { width: height, height: width } : { width, height }
+  const from = new Uint32Array(source.slice(0, width * height * 4).buffer)
+  const to = new Uint32Array(width * height)
+  const isRightToLeft = [2, 3, 6, 7].includes(orientation)
+  const isBottomToTop = [3, 4, 7, 8].includes(orientation)
+  for (let y = 0; y < size.height; y++) {
+    for (let x = 0; x < size.width; x++) {
+      const across = isRightToLeft ? size.width - 1 - x : x
+      const down = isBottomToTop ? size.height - 1 - y : y
+      const [column, row] = isSideways ? [down, across] : [across, down]
+      to[y * size.width + x] = from[row * width + column]!
+    }
+  }
+  return { pixels: new Uint8Array(to.buffer), ...size }
+}
