@@ -1,0 +1,167 @@
+import { detectMetafileFormat, parseMetafile, type MetafileDocument } from '@/graphics/metafile'
+import { ImageError } from './error'
+import type { ImageOutputFormat, ImageSize } from './state'
+
+export type EditableImageType = 'image/png' | 'image/jpeg' | 'image/webp' | 'image/emf' | 'image/wmf'
+
+const pngSignature = [137, 80, 78, 71, 13, 10, 26, 10]
+const startsWith = (bytes: Uint8Array, signature: readonly number[]): boolean =>
+  bytes.length >= signature.length && signature.every((byte, index) => bytes[index] === byte)
+const textAt = (bytes: Uint8Array, offset: number, length: number): string =>
+  String.fromCharCode(...bytes.subarray(offset, offset + length))
+
+/** The kind of a picture by its first bytes; nothing for one that can't be edited as it is. */
+export function sniffEditableImageType(bytes: Uint8Array): EditableImageType | undefined {
+  if (startsWith(bytes, pngSignature)) return 'image/png'
+  if (startsWith(bytes, [0xff, 0xd8, 0xff])) return 'image/jpeg'
+  if (bytes.length >= 12 && textAt(bytes, 0, 4) === 'RIFF' && textAt(bytes, 8, 4) === 'WEBP') return 'image/webp'
+  const metafile = detectMetafileFormat(bytes)
+  return metafile ? `image/${metafile}` : undefined
+}
+
+export const isVectorImageType = (type: string): boolean => type === 'image/emf' || type === 'image/wmf'
+
+const typesByExtension: Readonly<Record<string, string>> = {
+  png: 'image/png',
+  jpg: 'image/jpeg',
+  jpeg: 'image/jpeg',
+  webp: 'image/webp',
+  emf: 'image/emf',
+  wmf: 'image/wmf',
+  gif: 'image/gif',
+  bmp: 'image/bmp',
+  dib: 'image/bmp',
+  svg: 'image/svg+xml',
+  tif: 'image/tiff',
+  tiff: 'image/tiff',
+  heic: 'image/heic',
+  heif: 'image/heif',
+  hif: 'image/heif',
+}
+
+/** The text after a name's last dot, in lower case. */
+export const fileExtension = (fileName: string): string =>
+  /\.([^./\\]*)$/.exec(fileName.trim())?.[1]!.toLowerCase() ?? ''
+
+/** The kind that a type and a name tell of; nothing when they tell of no picture. */
+export function detectImageMimeType(mimeType: string, fileName: string): string | undefined {
+  const type = mimeType.split(';', 1)[0]!.trim().toLowerCase()
+  if (type === 'image/jpg') return 'image/jpeg'
+  if (type.startsWith('image/')) return type
+  return typesByExtension[fileExtension(fileName)]
+}
+
+/** The format in which a picture is written: the one that was chosen, else its own, else PNG. */
+export function resolveImageOutputFormat(
+  { format }: { readonly format: 'original' | ImageOutputFormat },
+  fileName: string,
+  mimeType: string,
+): ImageOutputFormat {
+  if (format !== 'original') return format
+  const type = detectImageMimeType(mimeType, fileName)
+  return type === 'image/jpeg' ? 'jpeg' : type === 'image/webp' ? 'webp' : 'png'
+}
+
+/** Reads on after faults, so that a damaged end doesn't keep a readable picture from opening. */
+export function parseImageMetafile(bytes: Uint8Array): MetafileDocument {
+  try {
+    return parseMetafile(bytes)
+  } catch {
+    return parseMetafile(bytes, { errorMode: 'warn' })
+  }
+}
+
+/** A picture's size as a web view shows it, from its header alone. */
+export function readImageSize(bytes: Uint8Array): ImageSize {
+  const type = sniffEditableImageType(bytes)
+  const size = type && sizeReaders[type](bytes)
+  if (!size || !(size.width > 0 && size.height > 0)) {
+    throw new ImageError('UnsupportedFormat', 'The size of this picture could not be read: the file is damaged.')
+  }
+  return size
+}
+
+const metafileSize = (bytes: Uint8Array): ImageSize => {
+  const { width, height } = parseImageMetafile(bytes).size
+  return { width: Math.max(1, Math.round(width)), height: Math.max(1, Math.round(height)) }
+}
+
+const sizeReaders: Readonly<Record<EditableImageType, (bytes: Uint8Array) => ImageSize | undefined>> = {
+  'image/png': pngSize,
+  'image/jpeg': jpegSize,
+  'image/webp': webpSize,
+  'image/emf': metafileSize,
+  'image/wmf': metafileSize,
+}
+
+const viewOf = ({ buffer, byteOffset, byteLength }: Uint8Array) => new DataView(buffer, byteOffset, byteLength)
+
+function pngSize(bytes: Uint8Array): ImageSize | undefined {
+  if (bytes.length < 24 || textAt(bytes, 12, 4) !== 'IHDR') return undefined
+  const view = viewOf(bytes)
+  return { width: view.getUint32(16), height: view.getUint32(20) }
+}
+
+/** Segments with a size: all start-of-frame marks, which leaves out the tables between them. */
+const isStartOfFrame = (marker: number): boolean =>
+  marker >= 0xc0 && marker <= 0xcf && marker !== 0xc4 && marker !== 0xc8 && marker !== 0xcc
+
+function jpegSize(bytes: Uint8Array): ImageSize | undefined {
+  const view = viewOf(bytes)
+  let isTurned = false
+  for (let offset = 2; offset + 4 <= bytes.length;) {
+    if (bytes[offset] !== 0xff) return undefined
+    const marker = bytes[offset + 1]!
+    // Filling before a mark, and marks that stand alone.
+    if (marker === 0xff || marker === 0x01 || (marker >= 0xd0 && marker <= 0xd8)) {
+      offset += marker === 0xff ? 1 : 2
+      continue
+    }
+    if (marker === 0xd9 || marker === 0xda) return undefined
+    const length = view.getUint16(offset + 2)
+    if (length < 2 || offset + 2 + length > bytes.length) return undefined
+    const segment = bytes.subarray(offset + 4, offset + 2 + length)
+    if (marker === 0xe1) isTurned ||= exifOrientation(segment) >= 5
+    if (isStartOfFrame(marker)) {
+      if (segment.length < 5) return undefined
+      const [height, width] = [view.getUint16(offset + 5), view.getUint16(offset + 7)]
+      return isTurned ? { width: height, height: width } : { width, height }
+    }
+    offset += 2 + length
+  }
+  return undefined
+}
+
+const orientationTag = 0x0112
+
+/** 1 to 8; from 5 on the picture is shown lying on its side. */
+function exifOrientation(segment: Uint8Array): number {
+  if (textAt(segment, 0, 6) !== 'Exif\0\0' || segment.length < 14) return 1
+  const tiff = viewOf(segment.subarray(6))
+  const isLittle = tiff.getUint16(0) === 0x4949
+  const directory = tiff.getUint32(4, isLittle)
+  if (directory + 2 > tiff.byteLength) return 1
+  const count = tiff.getUint16(directory, isLittle)
+  for (let entry = directory + 2; entry < directory + 2 + count * 12 && entry + 12 <= tiff.byteLength; entry += 12) {
+    if (tiff.getUint16(entry, isLittle) === orientationTag) return tiff.getUint16(entry + 8, isLittle)
+  }
+  return 1
+}
+
+function webpSize(bytes: Uint8Array): ImageSize | undefined {
+  if (bytes.length < 30) return undefined
+  const view = viewOf(bytes)
+  const uint24 = (offset: number) => view.getUint16(offset, true) + (view.getUint8(offset + 2) << 16)
+  switch (textAt(bytes, 12, 4)) {
+    case 'VP8X':
+      return { width: uint24(24) + 1, height: uint24(27) + 1 }
+    case 'VP8L': {
+      const bits = view.getUint32(21, true)
+      return { width: (bits & 0x3fff) + 1, height: ((bits >>> 14) & 0x3fff) + 1 }
+    }
+    case 'VP8 ':
+      return { width: view.getUint16(26, true) & 0x3fff, height: view.getUint16(28, true) & 0x3fff }
+    default:
+      return undefined
+  }
+}

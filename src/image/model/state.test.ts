@@ -1,0 +1,43 @@
+import { describe, expect, it } from 'vitest'
+import { defaultImageState, imageOutputSize, imageStateHasEdits, normalizeImageState, rotationDelta } from './state'
+
+describe('image state', () => {
+  it('brings values into their ranges', () => {
+    const state = normalizeImageState({
+      adjustments: { brightness: 3, blur: Number.NaN },
+      crop: { left: 0.9, top: 0, right: 0.9, bottom: 0 },
+      rotation: -90,
+      format: 'gif',
+      maxDimension: 0.2,
+    })
+    expect(state).toMatchObject({ rotation: 270, format: 'original', quality: 0.1, maxDimension: 1 })
+    expect(state.adjustments).toMatchObject({ brightness: 1, contrast: -1, blur: 0 })
+    expect(1 - state.crop.left - state.crop.right).toBeCloseTo(0.02)
+  })
+
+  it.each([
+    [{}, false],
+    [{ quality: 0.95 }, true],
+    [{ crop: { top: 0.1 } }, true],
+    [{ flipVertical: true }, true],
+  ])('%j has edits: %s', (given, expected) => expect(imageStateHasEdits(defaultImageState(given))).toBe(expected))
+
+  it.each([
+    [{ rotation: 90 }, { width: 500, height: 1000 }],
+    [
+      { rotation: 90, maxDimension: 400 },
+      { width: 200, height: 400 },
+    ],
+    [{ rotation: 45 }, { width: 1061, height: 1061 }],
+    [{ maxDimension: 4000 }, { width: 1000, height: 500 }],
+  ])('%j makes %j of 1000 × 500 pixels', (given, expected) => {
+    expect(imageOutputSize({ width: 1000, height: 500 }, defaultImageState(given))).toEqual(expected)
+  })
+
+  it.each([
+    [350, 10, 20],
+    [10, 350, -20],
+    [0, 180, 180],
+    [270, 0, 90],
+  ])('turns from %i to %i by %i degrees', (from, to, expected) => expect(rotationDelta(from, to)).toBe(expected))
+})
