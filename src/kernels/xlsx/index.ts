@@ -5,7 +5,7 @@ import { Checkpoints } from './checkpoints'
 import { type ApplyRequest, OpenWorkbook, STATE_CODEC } from './open-workbook'
 import { type DelimitedOptions, fillFromDelimited } from './package/delimited-text'
 import { checkProtection } from './protection/check-action'
-import { protectedRecord } from './protection/protected-workbook'
+import { protectedRecord, protectedWorkbook } from './protection/protected-workbook'
 import { circularReferences, query } from './query'
 import { type DelimitedExport, exportDelimited } from './query/delimited'
 import { cellOf, sheetOf } from './query/workbook-view'
@@ -34,6 +34,13 @@ interface HandleRequest extends ClockRequest {
   readonly handle: number
 }
 
+interface ProtectionRequest {
+  /** The open one when absent. */
+  readonly workbook?: WorkbookState
+  readonly action: SpreadsheetAction
+  readonly index?: number
+}
+
 /** Requests that are answered for the live workbook and for checkpoints alike. */
 const reads: Readonly<Record<string, (workbook: OpenWorkbook, request: never) => unknown>> = {
   query: (workbook, { command }: { command: unknown }) => query(workbook, command),
@@ -47,6 +54,9 @@ const reads: Readonly<Record<string, (workbook: OpenWorkbook, request: never) =>
   }),
   exportDelimited: (workbook, { sheet, options }: { sheet: string; options?: DelimitedExport }) =>
     exportDelimited(workbook, sheet, options),
+  validateProtection(workbook, { action, index = 0 }: ProtectionRequest) {
+    checkProtection(protectedWorkbook(workbook.workbook, workbook.looks), action, index)
+  },
 }
 
 export const createKernel = defineKernel(() => {
@@ -98,15 +108,23 @@ export const createKernel = defineKernel(() => {
         isDeterministic = request.deterministicSave ?? false
         setClock(request)
       },
-      openModel: ({ workbook, ...request }: ClockRequest & { workbook: WorkbookState }) =>
-        begin(OpenWorkbook.create(workbook, setClock(request))),
+      openModel: ({
+        workbook,
+        trustsResults = false,
+        ...request
+      }: ClockRequest & { workbook: WorkbookState; trustsResults?: boolean }) =>
+        begin(OpenWorkbook.create(workbook, setClock(request), { trustsResults })),
       openDelimited: ({
         workbook,
         text,
         options,
         ...request
       }: ClockRequest & { workbook: WorkbookState; text: string; options?: DelimitedOptions }) =>
-        begin(OpenWorkbook.create(workbook, setClock(request), (context) => fillFromDelimited(context, text, options))),
+        begin(
+          OpenWorkbook.create(workbook, setClock(request), {
+            fill: (context) => fillFromDelimited(context, text, options),
+          }),
+        ),
 
       restoreCollaborationState({
         root,
@@ -183,20 +201,14 @@ export const createKernel = defineKernel(() => {
         })
         return { bytes: Array.from(new TextEncoder().encode(`\ufeff${text}`)) }
       },
-      validateProtection({
-        workbook,
-        action,
-        index = 0,
-      }: {
-        workbook: WorkbookState
-        action: SpreadsheetAction
-        index?: number
-      }) {
-        checkProtection(protectedRecord(workbook), action, index)
-      },
       ...Object.fromEntries(
         Object.keys(reads).map((op) => [op, (request: KernelRequest) => readFrom(opened().workbook, request)]),
       ),
+      validateProtection(request: ProtectionRequest) {
+        const { workbook, action, index = 0 } = request
+        if (workbook) checkProtection(protectedRecord(workbook), action, index)
+        else readFrom(opened().workbook, { ...request, op: 'validateProtection' })
+      },
     },
   }
 })

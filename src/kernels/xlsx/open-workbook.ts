@@ -15,7 +15,7 @@ import { createPackage } from './package/new-package'
 import { parseArea } from './package/references'
 import { type ReadingOptions, readWorkbook, type ReadWorkbook, type SourcePackage } from './package/workbook-reader'
 import { WorkbookWriter } from './package/workbook-writer'
-import { adoptWorkbook, normalStyleOf } from './records/adopt-record'
+import { adoptResults, adoptWorkbook, normalStyleOf } from './records/adopt-record'
 import { type WorkbookChanges, WorkbookRecords } from './records/workbook-records'
 import { changedAreas, changedBytes, type Clock, isSameContent, Workbook, type WorkbookContent } from './store'
 import { DEFAULT_INDEXED_COLORS } from './styles/color'
@@ -89,6 +89,13 @@ interface UndoStep {
 const MOST_STEPS = 100
 const MOST_UNDO_BYTES = 128 * 2 ** 20
 
+interface Making {
+  /** Puts further content into the new workbook. */
+  readonly fill?: (context: ActionContext) => void
+  /** Whether the record's results hold until something they depend on changes. */
+  readonly trustsResults?: boolean
+}
+
 /** What all versions of an opened workbook have in common. */
 interface WorkbookFamily {
   readonly source: SourcePackage
@@ -128,10 +135,9 @@ export class OpenWorkbook implements WorkbookView {
   }
 
   /** A workbook that was made from a record, not read from a file. */
-  /** `fill` puts further content into the new workbook. */
-  static create(state: WorkbookState, clock: Clock, fill?: (context: ActionContext) => void): OpenWorkbook {
+  static create(state: WorkbookState, clock: Clock, making: Making = {}): OpenWorkbook {
     const source = readWorkbook(createPackage(state.theme, normalStyleOf(state)))
-    return OpenWorkbook.adopt(source, clock, state.name, state, fill)
+    return OpenWorkbook.adopt(source, clock, state.name, state, making)
   }
 
   private static adopt(
@@ -139,7 +145,7 @@ export class OpenWorkbook implements WorkbookView {
     clock: Clock,
     name: string | undefined,
     state?: WorkbookState,
-    fill?: (context: ActionContext) => void,
+    { fill, trustsResults = false }: Making = {},
   ): OpenWorkbook {
     workbook.clock = clock
     const engine = createFormulaEngine(workbook)
@@ -154,6 +160,7 @@ export class OpenWorkbook implements WorkbookView {
       const context = maker.context(undefined)
       adoptWorkbook(context, state)
       fill?.(context)
+      if (trustsResults) adoptResults(workbook, state)
     }
     engine.follow()
     engine.calculate()

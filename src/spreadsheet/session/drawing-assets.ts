@@ -26,11 +26,18 @@ export interface DrawingAssetHolder {
   displaySrc(source: string): string
   /** Told of ids whose bytes arrived. */
   subscribe(listener: (assetIds: readonly string[]) => void): () => void
+  /** Remembers work on an asset, such as its upload, until it settles. Without an id it concerns all assets. */
+  track(operation: Promise<unknown>, assetId?: string): void
+  /** Ends when no such work is left, whether it failed or not; undefined when there is none to wait for. */
+  settled(assetIds?: readonly string[]): Promise<void> | undefined
 }
 
 export function createDrawingAssetHolder(): DrawingAssetHolder {
   const entries = new Map<string, { readonly base64: string; holders: number }>()
   const listeners = new Set<(assetIds: readonly string[]) => void>()
+  const operations = new Map<Promise<unknown>, string | undefined>()
+  const pending = (assetIds?: readonly string[]) =>
+    [...operations].filter(([, id]) => id === undefined || !assetIds || assetIds.includes(id)).map(([one]) => one)
   return {
     hold(assetId, _mediaType, base64) {
       const known = entries.get(assetId)
@@ -57,6 +64,18 @@ export function createDrawingAssetHolder(): DrawingAssetHolder {
     subscribe(listener) {
       listeners.add(listener)
       return () => listeners.delete(listener)
+    },
+    track(operation, assetId) {
+      operations.set(operation, assetId)
+      const forget = () => void operations.delete(operation)
+      operation.then(forget, forget)
+    },
+    settled(assetIds) {
+      if (!pending(assetIds).length) return undefined
+      const wait = async () => {
+        for (let left = pending(assetIds); left.length; left = pending(assetIds)) await Promise.allSettled(left)
+      }
+      return wait()
     },
   }
 }

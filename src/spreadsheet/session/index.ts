@@ -17,6 +17,7 @@ export {
   type WorkbookSnapshot,
   XlsxKernelSession,
 } from './session'
+export type { CollaborationBatch, CollaborationHook } from './collaboration'
 export {
   type CellEditability,
   type CircularReference,
@@ -28,6 +29,9 @@ export {
   type FormulaTrace,
   type FoundCell,
   type InspectedCell,
+  type PivotDrillDown,
+  type PivotItem,
+  type PivotTableData,
   type RangeDescription,
   type SheetReference,
   WorkbookModel,

@@ -1,4 +1,19 @@
-import { OfficeKernelInstance, type OfficeKernelRequest } from '@/core/kernels'
+import {
+  KernelAssetUnavailableError,
+  OfficeKernelError,
+  OfficeKernelInstance,
+  type OfficeKernelRequest,
+} from '@/core/kernels'
+import {
+  actionsOfBatch,
+  batchToken,
+  COLLABORATION_CODEC,
+  type CollaborationBatch,
+  type CollaborationHook,
+  seedOfToken,
+  SHARED_CLOCK,
+} from './collaboration'
+import { drawingAssets, referencedDrawingAssets } from './drawing-assets'
 import { mapXlsxKernelError, SpreadsheetRevisionConflictError } from './errors'
 import {
   type CellPatch,
@@ -72,6 +87,10 @@ export interface ReadingOptions {
   readonly sourceName?: string
   readonly sourceFormat?: 'xls' | 'jmp'
   readonly textAnchorAttributes?: readonly string[]
+  /** Several people edit the workbook: edits go through an attached hook, and all machines calculate the same. */
+  readonly collaboration?: boolean
+  /** Where the co-authors stand; the package is the one in which they began. */
+  readonly collaborationState?: Uint8Array
 }
 
 interface KernelState {
@@ -132,28 +151,53 @@ export class XlsxKernelSession {
   private snapshot: WorkbookSnapshot | undefined
   private readers = 0
   private isDisposed = false
+  private hook: CollaborationHook | undefined
+  /** Pictures that this session holds, by asset id, with the functions that let go of them. */
+  private readonly heldAssets = new Map<string, () => void>()
 
   private constructor(
     private readonly kernel: OfficeKernelInstance,
     opened: OpenedWorkbook,
+    private readonly isShared: boolean,
   ) {
     this.mirror = opened.model
     this.state = opened.state
   }
 
   /** Opens a package. The session owns the kernel from now on; after a failure it is closed. */
-  static open(kernel: OfficeKernelInstance, bytes: Uint8Array, options: ReadingOptions = {}): XlsxKernelSession {
-    return XlsxKernelSession.begin(kernel, () => {
+  static open(
+    kernel: OfficeKernelInstance,
+    bytes: Uint8Array,
+    { collaboration = false, collaborationState, ...options }: ReadingOptions = {},
+  ): XlsxKernelSession {
+    const open = () => {
       if (options.sourceName || options.sourceFormat || options.textAnchorAttributes?.length) {
         kernel.request({ op: 'importOptions', textAnchorAttributes: [], ...options })
       }
-      kernel.request({ op: 'clock', ...clock() })
-      return kernel.open<OpenedWorkbook>(bytes)
-    })
+      kernel.request({ op: 'clock', ...(collaboration ? SHARED_CLOCK : clock()) })
+      if (!collaborationState) return kernel.open<OpenedWorkbook>(bytes)
+      return kernel.request<OpenedWorkbook>({
+        op: 'restoreCollaborationState',
+        root: Array.from(bytes),
+        bytes: Array.from(collaborationState),
+        codec: COLLABORATION_CODEC,
+      })
+    }
+    return XlsxKernelSession.begin(kernel, open, collaboration)
   }
 
-  static fromWorkbook(kernel: OfficeKernelInstance, workbook: WorkbookState): XlsxKernelSession {
-    return XlsxKernelSession.begin(kernel, () => kernel.request({ op: 'openModel', workbook, ...clock() }))
+  /** With `trustsResults` formulas keep the results that the record has until something they depend on changes. */
+  static fromWorkbook(
+    kernel: OfficeKernelInstance,
+    workbook: WorkbookState,
+    { collaboration = false, trustsResults = false }: { collaboration?: boolean; trustsResults?: boolean } = {},
+  ): XlsxKernelSession {
+    const open = () => {
+      const { deterministicSave, ...time } = { deterministicSave: false, ...(collaboration ? SHARED_CLOCK : clock()) }
+      kernel.request({ op: 'clock', ...time, deterministicSave })
+      return kernel.request<OpenedWorkbook>({ op: 'openModel', workbook, trustsResults, ...time })
+    }
+    return XlsxKernelSession.begin(kernel, open, collaboration)
   }
 
   static fromDelimited(kernel: OfficeKernelInstance, text: string, options: DelimitedOptions): XlsxKernelSession {
@@ -163,9 +207,9 @@ export class XlsxKernelSession {
     )
   }
 
-  private static begin(kernel: OfficeKernelInstance, open: () => OpenedWorkbook): XlsxKernelSession {
+  private static begin(kernel: OfficeKernelInstance, open: () => OpenedWorkbook, isShared = false): XlsxKernelSession {
     try {
-      return new XlsxKernelSession(kernel, open())
+      return new XlsxKernelSession(kernel, open(), isShared)
     } catch (error) {
       kernel.close()
       throw mapXlsxKernelError(error)
@@ -189,13 +233,11 @@ export class XlsxKernelSession {
   getWorkbook(): WorkbookModel {
     const kernel = this.live()
     const { handle } = kernel.request<{ handle: number }>({ op: 'checkpoint' })
+    const { mirror } = this
     const model = new WorkbookModel(
-      this.mirror,
+      mirror,
       (request) => kernel.request({ op: 'readCheckpoint', handle, request }),
-      async () => {
-        const { bytes } = kernel.request<{ bytes: readonly number[] }>({ op: 'saveCheckpoint', handle })
-        return Uint8Array.from(bytes).buffer
-      },
+      async () => this.saveWithAssets(kernel, mirror, () => saveCheckpoint(kernel, handle)),
     )
     this.readers++
     forgottenReaders.register(model, () => {
@@ -214,7 +256,7 @@ export class XlsxKernelSession {
   }
 
   getSnapshot(): WorkbookSnapshot {
-    const { canUndo, canRedo } = this.state
+    const { canUndo, canRedo } = this.isShared ? { canUndo: false, canRedo: false } : this.state
     this.snapshot ??= {
       revision: this.getRevision(),
       workbook: this.mirror,
@@ -250,6 +292,8 @@ export class XlsxKernelSession {
     if (baseRevision !== undefined && (baseRevision !== revision || baseRevision < this.revisionOffset)) {
       throw new SpreadsheetRevisionConflictError(baseRevision, revision)
     }
+    if (this.hook) return this.hook.apply(transaction, options)
+    if (this.isShared) throw new Error('Connect XLSX collaboration before editing')
     const { actions, summary, actor } = transaction
     const { result } = this.request<{ readonly result: TransactionResult }>({
       op: 'apply',
@@ -288,11 +332,162 @@ export class XlsxKernelSession {
     try {
       const kernel = this.live()
       kernel.request({ op: 'clock', ...clock() })
-      if (pending.length) kernel.request({ op: 'saveAfter', actions: pending, ...clock() })
-      return kernel.save().buffer
+      const { mirror } = this
+      const assets = drawingAssets.settled([...referencedDrawingAssets(mirror).keys()])
+      if (!assets || pending.length) {
+        await assets
+        return this.saveWithAssets(this.live(), this.mirror, () => {
+          if (pending.length) kernel.request({ op: 'saveAfter', actions: pending, ...clock() })
+          return kernel.save()
+        })
+      }
+      // Edits that are made while pictures arrive neither wait nor get into the file.
+      const { handle } = kernel.request<{ handle: number }>({ op: 'checkpoint' })
+      try {
+        await assets
+        return this.saveWithAssets(this.live(), mirror, () => saveCheckpoint(kernel, handle))
+      } finally {
+        if (!this.isDisposed) kernel.request({ op: 'dropCheckpoint', handle })
+      }
     } catch (error) {
       throw mapXlsxKernelError(error)
     }
+  }
+
+  /** Gives the kernel the pictures that drawings only name, for the time of one save. */
+  private saveWithAssets(kernel: OfficeKernelInstance, workbook: WorkbookState, save: () => Uint8Array): ArrayBuffer {
+    const assets: Record<string, string> = {}
+    for (const id of referencedDrawingAssets(workbook).keys()) {
+      const bytes = drawingAssets.held(id)
+      if (bytes !== undefined) assets[id] = bytes
+    }
+    if (!Object.keys(assets).length) return save().buffer as ArrayBuffer
+    kernel.request({ op: 'stageAssets', assets })
+    try {
+      return save().buffer as ArrayBuffer
+    } finally {
+      kernel.request({ op: 'clearAssets' })
+    }
+  }
+
+  /** Puts another workbook in place of this one; the revision goes on rising. */
+  replaceWorkbook(workbook: WorkbookState): WorkbookSnapshot {
+    if (this.isShared) {
+      throw new OfficeKernelError(
+        'NotSupported',
+        'Cannot replace a collaboration workbook: replacing it is not supported while co-authoring.',
+        { reason: 'coauthoring', operation: 'replaceWorkbook' },
+      )
+    }
+    const revision = this.getRevision() + 1
+    try {
+      const opened = this.live().request<OpenedWorkbook>({ op: 'openModel', workbook, now: Date.now() })
+      this.mirror = opened.model
+      this.state = opened.state
+    } catch (error) {
+      throw mapXlsxKernelError(error)
+    }
+    this.revisionOffset = revision - this.state.revision
+    this.snapshot = undefined
+    this.emit('document')
+    return this.getSnapshot()
+  }
+
+  /** Lets co-authoring take this session's edits. Answers the function that detaches it. */
+  attachCollaboration(hook: CollaborationHook): () => void {
+    if (!this.isShared || this.hook) {
+      throw new Error('XLSX collaboration requires an unattached collaboration session')
+    }
+    this.hook = hook
+    return () => {
+      if (this.hook === hook) this.hook = undefined
+    }
+  }
+
+  /** Carries out a co-author's batch; a dry run tells the result and changes nothing. */
+  applyCollaboration(
+    batch: CollaborationBatch,
+    isDryRun = false,
+  ): KernelReply & { readonly result: TransactionResult } {
+    const { timestamp, actorId, actorName } = batch
+    const token = batchToken(batch)
+    let reply: KernelReply & { readonly result: TransactionResult }
+    try {
+      reply = this.live().request({
+        op: 'apply',
+        actions: actionsOfBatch(batch),
+        idToken: token,
+        timestamp,
+        now: timestamp,
+        localNow: timestamp,
+        randomSeed: seedOfToken(token),
+        actor: { id: actorId ?? '', ...(actorName === undefined ? {} : { name: actorName }) },
+        actorId,
+        protection: true,
+        patches: true,
+        dryRun: isDryRun,
+      })
+    } catch (error) {
+      throw mapXlsxKernelError(error)
+    }
+    if (!isDryRun) {
+      this.adopt(reply)
+      if (reply.changes) this.emit('document')
+    }
+    const { result } = reply
+    return { ...reply, result: { ...result, revision: result.revision + this.revisionOffset } }
+  }
+
+  /** A moment to which co-authoring can return when batches arrive in another order. */
+  collaborationCheckpoint(): number {
+    return this.live().request<{ handle: number }>({ op: 'checkpoint' }).handle
+  }
+
+  restoreCollaborationCheckpoint(handle: number): void {
+    const revision = this.getRevision() + 1
+    this.request({ op: 'restore', handle })
+    this.revisionOffset = revision - this.state.revision
+    this.snapshot = undefined
+    this.emit('document')
+  }
+
+  dropCollaborationCheckpoint(handle: number): void {
+    this.live().request({ op: 'dropCheckpoint', handle })
+  }
+
+  /** The state that a co-author who joins puts on the package in which all began. */
+  exportCollaborationState(): Uint8Array {
+    const kernel = this.live()
+    kernel.request({ op: 'exportCollaborationState', codec: COLLABORATION_CODEC })
+    return kernel.save()
+  }
+
+  /** The package; its bytes are the same for all who hold this workbook. */
+  exportCollaborationXlsx(timestamp: number): ArrayBuffer {
+    try {
+      const kernel = this.live()
+      kernel.request({ op: 'clock', ...SHARED_CLOCK, now: timestamp, localNow: timestamp })
+      return this.saveWithAssets(kernel, this.mirror, () => kernel.save())
+    } catch (error) {
+      throw mapXlsxKernelError(error)
+    }
+  }
+
+  /** Keeps a picture's bytes as long as the session is open. */
+  holdCollaborationAsset(assetId: string, mediaType: string, base64: string): void {
+    if (!this.heldAssets.has(assetId)) this.heldAssets.set(assetId, drawingAssets.hold(assetId, mediaType, base64))
+  }
+
+  holdsCollaborationAsset(assetId: string): boolean {
+    return this.heldAssets.has(assetId)
+  }
+
+  /** Ends when all pictures of the workbook are here; fails with the first that can't be had. */
+  async awaitCollaborationAssets(): Promise<void> {
+    const referenced = () => [...referencedDrawingAssets(this.mirror).keys()]
+    for (let wait = drawingAssets.settled(referenced()); wait; wait = drawingAssets.settled(referenced())) await wait
+    const missing = referenced().find((id) => drawingAssets.held(id) === undefined)
+    if (missing) throw new KernelAssetUnavailableError(missing)
   }
 
   /** Models that were handed out go on answering. */
@@ -301,11 +496,15 @@ export class XlsxKernelSession {
     this.isDisposed = true
     this.listeners.clear()
     this.selectionListeners.clear()
+    this.hook?.dispose()
+    this.hook = undefined
+    for (const release of this.heldAssets.values()) release()
+    this.heldAssets.clear()
     if (this.readers === 0) this.kernel.close()
   }
 
   private travel(op: 'undo' | 'redo', isPossible: boolean): WorkbookSnapshot {
-    if (isPossible) {
+    if (isPossible && !this.isShared) {
       this.request({ op })
       this.emit('history')
     }
@@ -346,6 +545,10 @@ export class XlsxKernelSession {
       if (reason !== 'selection' || includeSelection) listener({ reason, snapshot: this.getSnapshot() })
     }
   }
+}
+
+function saveCheckpoint(kernel: OfficeKernelInstance, handle: number): Uint8Array {
+  return Uint8Array.from(kernel.request<{ bytes: readonly number[] }>({ op: 'saveCheckpoint', handle }).bytes)
 }
 
 /** The record after the kernel's changes. Sheets and cells that they don't name are shared. */

@@ -15,6 +15,7 @@ import {
   type DrawingRecord,
   type PivotTableRecord,
   plainCellValue,
+  type SpreadsheetAction,
   type TableRecord,
   type ThreadedComment,
   type WorkbookState,
@@ -130,6 +131,28 @@ export interface DuplicateRows {
   readonly groups: readonly { readonly values: readonly CellValue[]; readonly rows: readonly number[] }[]
   /** All but the first row of each group. */
   readonly duplicateRows: readonly number[]
+}
+
+/** A row or column of a pivot table. */
+export interface PivotItem {
+  /** The source values that make it, outermost field first; none for a grand total. */
+  readonly key: readonly CellValue[]
+  readonly label: string
+}
+
+export interface PivotTableData {
+  readonly pivotTable: PivotTableRecord
+  readonly rows: readonly PivotItem[]
+  readonly columns: readonly PivotItem[]
+  /** A row for each row item, in it a value for each column item. */
+  readonly values: readonly (readonly (number | null)[])[]
+  readonly outputRange?: string
+}
+
+export interface PivotDrillDown {
+  readonly headers: readonly string[]
+  readonly rows: readonly (readonly CellValue[])[]
+  readonly total: number
 }
 
 /** Cells of one sheet that depend on each other in a circle. */
@@ -334,6 +357,21 @@ export class WorkbookModel {
 
   getCircularReferences(): readonly CircularReference[] {
     return this.ask({ op: 'circularReferences' })
+  }
+
+  /** Throws when the protection of the workbook or a sheet refuses the action. `index` is its place in a batch. */
+  validateActionProtection(action: SpreadsheetAction, index = 0): void {
+    this.ask({ op: 'validateProtection', action, index })
+  }
+
+  /** The items of a pivot table and the values where they cross. */
+  getPivotTableData(pivotTable: string): PivotTableData {
+    return this.query({ type: 'pivot.get', pivotTable })
+  }
+
+  /** The source rows behind one value of a pivot table; keys as `getPivotTableData` gives them. */
+  getPivotDrillDown(pivotTable: string, rowKey: readonly CellValue[], columnKey: readonly CellValue[]): PivotDrillDown {
+    return this.query({ type: 'pivot.drillDown', pivotTable, rowKey, columnKey, unpaged: true })
   }
 
   describeRange(sheet: SheetReference, range: string): RangeDescription {

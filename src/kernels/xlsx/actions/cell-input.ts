@@ -1,5 +1,5 @@
 import { type CellInput, isSpreadsheetErrorValue, mergeCellStyle, type TextRun } from '@/spreadsheet/session/model'
-import { CellError, type CellExtras, type Scalar, type Sheet } from '../store'
+import { type Area, type ArrayArea, CellError, type CellExtras, type Scalar, type Sheet } from '../store'
 import { FormulaTextError } from '../calculation'
 import type { ActionContext } from './context'
 
@@ -69,6 +69,28 @@ export function writeFormula(context: ActionContext, sheet: Sheet, row: number, 
   sheet.cells.setValue(row, column, null)
   sheet.cells.setFormula(row, column, workbook.formulas.add({ ...read, row, column }))
   workbook.dirty.add(sheet.key, row, column)
+}
+
+/** Lets one formula fill a fixed range, which must be free. */
+export function writeArrayFormula(context: ActionContext, sheet: Sheet, area: Area, text: string): void {
+  const { engine, workbook } = context
+  const { top, left, bottom, right } = area
+  const { source } = engine.read(text, { sheet: sheet.key, row: top, column: left })
+  const formula = workbook.formulas.add({ source, row: top, column: left, kind: 'array' })
+  fillArray(context, sheet, { top, left, bottom, right, dynamic: false }, formula)
+}
+
+/** Makes cells the results of one formula, whose number stands in the first of them. */
+export function fillArray({ workbook }: ActionContext, sheet: Sheet, area: ArrayArea, formula: number): void {
+  const number = Math.max(0, ...sheet.arrays.keys()) + 1
+  sheet.arrays = new Map(sheet.arrays).set(number, area)
+  for (let row = area.top; row <= area.bottom; row++) {
+    for (let column = area.left; column <= area.right; column++) {
+      sheet.cells.setValue(row, column, null)
+      sheet.cells.setFormula(row, column, row === area.top && column === area.left ? formula : -number)
+    }
+  }
+  workbook.dirty.addArea(sheet.key, area)
 }
 
 /** What can't be read as a formula stays as text. */

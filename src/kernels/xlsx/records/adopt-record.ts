@@ -6,12 +6,12 @@ import {
   type WorksheetState,
 } from '@/spreadsheet/session/model'
 import { normalizeLocaleSettings } from '@/text/numbers'
-import { writeCell } from '../actions/cell-input'
+import { writeArrayFormula, writeCell } from '../actions/cell-input'
 import type { ActionContext } from '../actions/context'
 import { formatColumns, formatRows } from '../actions/row-column-formats'
 import { parseArea } from '../package/references'
 import { fileWidthFromCharacters } from '../package/sheet-settings'
-import type { NameRecord, Sheet, SheetTable } from '../store'
+import { CellError, type NameRecord, type Sheet, type SheetTable, type Workbook } from '../store'
 
 /** Puts the content of a record into a workbook, in place of what it holds. */
 export function adoptWorkbook(context: ActionContext, state: WorkbookState): void {
@@ -82,6 +82,24 @@ function adoptTables(sheet: WorksheetState): SheetTable[] {
   })
 }
 
+/**
+ * Puts the results that a record holds into a workbook that was made from it. Formulas without one are left to be
+ * calculated.
+ */
+export function adoptResults(workbook: Workbook, state: WorkbookState): void {
+  workbook.dirty.take()
+  state.worksheets.forEach(({ cells }, index) => {
+    const sheet = workbook.edit(workbook.content.sheets[index]!.key)
+    for (const { row, column, cell } of cellsIn(cells)) {
+      const number = sheet.cells.formula(row, column)
+      if (!number) continue
+      const value = (number > 0 ? cell.cachedValue : undefined) ?? cell.value
+      if (value === undefined) workbook.dirty.add(sheet.key, row, column)
+      else sheet.cells.setResult(row, column, (typeof value === 'string' && CellError.of(value)) || value)
+    }
+  })
+}
+
 const OWN_FIELDS = [
   'id',
   'sourceSheetId',
@@ -117,7 +135,14 @@ function adoptSheet(context: ActionContext, sheet: Sheet, state: WorksheetState)
     }
     const { style, formula, cachedValue, ...content } = cell
     if (style) sheet.cells.setStyle(row, column, context.styleIndex(style, 0))
+    const isFilled = cell.formulaRange && (cell.formulaType === 'array' || cell.formulaType === 'dataTable')
+    if (isFilled && !formula) continue
     try {
+      const area = isFilled && !cell.dynamicArray ? parseArea(cell.formulaRange!) : undefined
+      if (area && formula && cell.formulaType === 'array') {
+        writeArrayFormula(context, sheet, area, formula)
+        continue
+      }
       writeCell(context, sheet, row, column, formula ? { ...content, formula } : content)
     } catch (error) {
       // Texts that are no formulas to us are kept as texts.
