@@ -11,7 +11,7 @@ import {
   qualityFor,
   pictureFailure,
 } from './picture-canvas'
-import type { PictureFormat, PictureSize, PictureSource } from './picture-canvas'
+import type { DecodedPicture, PictureFormat, PictureSize, PictureSource } from './picture-canvas'
 
 /** Cut away from each side, in fractions of the picture. */
 export interface CropInsets {
@@ -44,7 +44,11 @@ export interface TransformOptions {
   readonly flipHorizontal?: boolean
   readonly flipVertical?: boolean
   readonly adjustments?: PictureAdjustments
+  /** Colours the finished pixels in a caller's own way; the scale tells how much smaller they are than the source's. */
+  readonly recolor?: (pixels: ImageData, scale: number) => void
   readonly maxDimension?: number
+  /** What source and result may have at most; 40 million. */
+  readonly maxPixels?: number
   readonly format?: PictureFormat
   /** 0.1 to 1; 0.9 unless given. */
   readonly quality?: number
@@ -101,17 +105,19 @@ function insetsOf(size: PictureSize, { insets, aspectRatio, focusX, focusY }: No
 
 /** Crops, turns, flips and colours a picture, in this order, into a new one. */
 export async function transformImage(source: PictureSource, options: TransformOptions = {}): Promise<TransformResult> {
-  const { signal, format = 'png', maxDimension, adjustments = {} } = options
+  const { signal, format = 'png', maxDimension, maxPixels = MAX_PIXELS, adjustments = {}, recolor } = options
   const input = await loadImageBlob(source, signal)
   const picture = await decodeImageForCanvas(input, signal)
   try {
-    if (picture.width * picture.height > MAX_PIXELS)
-      throw pictureFailure('large', 'Image processing is limited to 40 megapixels.')
+    const megapixels = maxPixels / 1_000_000
+    if (picture.width * picture.height > maxPixels) {
+      throw pictureFailure('large', `Image processing is limited to ${megapixels} megapixels.`)
+    }
     const { left, top, right, bottom } = insetsOf(picture, options.crop ?? {})
     const x = Math.round(left * picture.width)
     const y = Math.round(top * picture.height)
-    const width = Math.max(1, Math.round((1 - left - right) * picture.width))
-    const height = Math.max(1, Math.round((1 - top - bottom) * picture.height))
+    const width = Math.max(1, (1 - left - right) * picture.width)
+    const height = Math.max(1, (1 - top - bottom) * picture.height)
 
     const degrees = Number.isFinite(options.rotation) ? options.rotation! % 360 : 0
     const angle = (degrees * Math.PI) / 180
@@ -124,25 +130,40 @@ export async function transformImage(source: PictureSource, options: TransformOp
       width: Math.max(1, Math.round(boxWidth * scale)),
       height: Math.max(1, Math.round(boxHeight * scale)),
     }
-    if (size.width * size.height > MAX_PIXELS) {
-      throw pictureFailure('large', 'Image processing output is limited to 40 megapixels.')
+    if (size.width * size.height > maxPixels) {
+      throw pictureFailure('large', `Image processing output is limited to ${megapixels} megapixels.`)
     }
 
     const canvas = createCanvas(size)
     const context = canvas.getContext('2d')
     if (!context) throw new Error('Image processing requires a 2D canvas context.')
     const mimeType = outputType(format, input.type)
-    fillBackground(context, mimeType, options.background)
+    if (!recolor) fillBackground(context, mimeType, options.background)
     context.imageSmoothingQuality = 'high'
     context.save()
     context.translate(size.width / 2, size.height / 2)
-    context.scale(options.flipHorizontal ? -scale : scale, options.flipVertical ? -scale : scale)
+    context.scale(options.flipHorizontal ? -1 : 1, options.flipVertical ? -1 : 1)
     context.rotate(angle)
+    // Quarter turns fill the result to the pixel; then nothing at its edges is half transparent.
+    const isUpright = degrees % 180 === 0
+    const target =
+      degrees % 90 !== 0
+        ? { width: width * scale, height: height * scale }
+        : isUpright
+          ? size
+          : { width: size.height, height: size.width }
     setFilter(context, adjustments, scale)
-    context.drawImage(picture.source, x, y, width, height, -width / 2, -height / 2, width, height)
+    drawSmaller(context, picture, { x, y, width: Math.round(width), height: Math.round(height) }, target)
     context.filter = 'none'
-    tint(context, adjustments.temperature ?? 0, { width, height })
+    tint(context, adjustments.temperature ?? 0, target)
     context.restore()
+    if (recolor) {
+      const pixels = context.getImageData(0, 0, size.width, size.height)
+      recolor(pixels, scale)
+      context.putImageData(pixels, 0, 0)
+      context.globalCompositeOperation = 'destination-over'
+      fillBackground(context, mimeType, options.background)
+    }
     const { quality } = qualityFor(mimeType, options.quality, 0.9)
     const blob = await encodeCanvas(canvas, mimeType, quality)
     checkAborted(signal)
@@ -150,6 +171,32 @@ export async function transformImage(source: PictureSource, options: TransformOp
   } finally {
     picture.close()
   }
+}
+
+interface PictureArea extends PictureSize {
+  readonly x: number
+  readonly y: number
+}
+
+/** Draws an area around the origin. Much smaller pictures go there by halves, or thin lines would drop out. */
+function drawSmaller(
+  context: CanvasRenderingContext2D,
+  picture: DecodedPicture,
+  area: PictureArea,
+  target: PictureSize,
+): void {
+  let source = picture.source
+  let { x, y, width, height } = area
+  while (width / 2 >= target.width && height / 2 >= target.height && width > 1 && height > 1) {
+    const half = { width: Math.ceil(width / 2), height: Math.ceil(height / 2) }
+    const canvas = createCanvas(half)
+    const step = canvas.getContext('2d')!
+    step.imageSmoothingQuality = 'high'
+    step.drawImage(source, x, y, width, height, 0, 0, half.width, half.height)
+    source = canvas
+    ;({ x, y, width, height } = { x: 0, y: 0, ...half })
+  }
+  context.drawImage(source, x, y, width, height, -target.width / 2, -target.height / 2, target.width, target.height)
 }
 
 function setFilter(context: CanvasRenderingContext2D, adjustments: PictureAdjustments, scale: number) {

@@ -1,0 +1,1 @@
+export { cropForRatio, maxImagePixels, renderImage, type RenderImageOptions } from './render'
