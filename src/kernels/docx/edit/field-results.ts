@@ -1,4 +1,5 @@
 import {
+  formatListNumber,
   bookmarkTexts,
   childrenOf,
   countNotes,
@@ -16,7 +17,6 @@ import {
   type SequenceNumberFormat,
   type WordDocument,
 } from '@/word/model'
-import { formatListNumber } from '../lists/number-format'
 
 export interface FieldResult {
   readonly text: string

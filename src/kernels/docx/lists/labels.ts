@@ -1,4 +1,5 @@
 import {
+  formatListNumber,
   isEmptyInlines,
   mergeFormats,
   type NumberingDefinition,
@@ -12,7 +13,6 @@ import {
   type WordBlock,
   type WordStyle,
 } from '@/word/model'
-import { formatListNumber } from './number-format'
 
 /** A definition with what only the package says: levels that begin anew with this list, and levels in plain digits. */
 export type ListDefinition = NumberingDefinition & {
