@@ -154,6 +154,15 @@ export const createKernel = defineKernel(() => {
         setClock(request)
         return workbook.apply(request)
       },
+      analyse({
+        actions,
+        milliseconds,
+        ...request
+      }: ClockRequest & { actions: readonly unknown[]; milliseconds?: number }) {
+        const { workbook } = opened()
+        setClock(request)
+        return workbook.analyse(actions, milliseconds)
+      },
       prepareSave: () => ({ isReady: opened().workbook.prepareSave() }),
       /** The next save gives the package as if the actions had been carried out. */
       saveAfter({ actions, ...request }: ClockRequest & { actions: readonly unknown[] }) {
@@ -165,7 +174,7 @@ export const createKernel = defineKernel(() => {
       recalculate(request: ClockRequest) {
         const { workbook } = opened()
         setClock(request)
-        workbook.engine.calculate('all')
+        workbook.calculate()
       },
 
       checkpoint: () => ({ handle: opened().checkpoints.take() }),

@@ -8,6 +8,7 @@ import type {
 } from '@/spreadsheet/session/model'
 import { KernelFailure } from '@/kernels/frame'
 import { ActionContext, type Actor, findSheet } from './actions/context'
+import { calculateDataTables } from './analysis/data-tables'
 import type { FormulaEngine } from './calculation'
 import { createFormulaEngine } from './formula'
 import { readCachedData } from './objects/chart-reader'
@@ -24,7 +25,7 @@ import { protectedWorkbook } from './protection/protected-workbook'
 import { ConditionalVisuals } from './query/conditional-visual'
 import type { WorkbookView } from './query/workbook-view'
 import type { StyleRecords } from './records/style-records'
-import { type ReportedEffect, runActions } from './transaction'
+import { type ReportedEffect, runActions, searchActions } from './transaction'
 
 export interface KernelState {
   readonly revision: number
@@ -115,6 +116,7 @@ export class OpenWorkbook implements WorkbookView {
   private undone: UndoStep[] = []
   private ids = 0
   private lastActor: Actor | undefined
+  private analysis: { readonly key: string; readonly steps: ReturnType<typeof searchActions> } | undefined
   /** The highest sheet number that was ever used. */
   private lastSheet = 0
 
@@ -264,7 +266,7 @@ export class OpenWorkbook implements WorkbookView {
       const check = (action: SpreadsheetAction, index: number) =>
         checkProtection(protectedWorkbook(this.workbook, this.looks), action, index)
       effects = runActions(actions, context, protection ? check : undefined)
-      this.engine.calculate()
+      this.calculate(before.content)
     } catch (error) {
       this.takeBack(before)
       this.ids = ids
@@ -291,6 +293,46 @@ export class OpenWorkbook implements WorkbookView {
       effects: noop ? [] : effects,
     }
     return dryRun ? { result, state: this.state } : { result, ...this.reply(patches) }
+  }
+
+  /** Calculates what changed since then, or all. */
+  calculate(since?: WorkbookContent): void {
+    const { workbook, engine } = this
+    engine.calculate(since ? 'changed' : 'all')
+    const { content } = workbook
+    if (!content.sheets.some(({ arrays }) => [...arrays.values()].some(({ isDataTable }) => isDataTable))) return
+    if (since && content.calculation.mode !== 'automatic') return
+    calculateDataTables(workbook, engine, since && changedAreas(since, workbook.keep()))
+    engine.calculate()
+  }
+
+  /**
+   * Goes on for some milliseconds with the searches of a batch, on a copy. When it is done, its actions only need to be
+   * applied. Another batch or revision starts anew.
+   */
+  analyse(
+    actions: readonly unknown[],
+    milliseconds = 30,
+  ): { readonly done: boolean; readonly progress: number; readonly actions?: readonly SpreadsheetAction[] } {
+    const key = `${this.revision} ${JSON.stringify(actions)}`
+    if (this.analysis?.key !== key) {
+      const copy = this.fork(this.checkpoint())
+      this.analysis = { key, steps: searchActions(actions, copy.context(undefined)) }
+    }
+    const end = Date.now() + milliseconds
+    try {
+      for (;;) {
+        const step = this.analysis.steps.next()
+        if (step.done) {
+          this.analysis = undefined
+          return { done: true, progress: 1, actions: step.value }
+        }
+        if (Date.now() >= end) return { done: false, progress: step.value }
+      }
+    } catch (error) {
+      this.analysis = undefined
+      throw error
+    }
   }
 
   undo(): void {

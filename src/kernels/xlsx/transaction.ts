@@ -5,6 +5,7 @@ import {
   validateSpreadsheetAction,
 } from '@/spreadsheet/session/model'
 import { KernelFailure } from '@/kernels/frame'
+import { analysisHandlers, searchFor } from './actions/analysis'
 import { cellHandlers } from './actions/cells'
 import { commentHandlers } from './actions/comments'
 import type { ActionContext, ActionEffect, ActionHandler, ActionHandlers } from './actions/context'
@@ -39,6 +40,7 @@ const handlers: ActionHandlers = {
   ...settingHandlers,
   ...commentHandlers,
   ...objectHandlers,
+  ...analysisHandlers,
 }
 
 /** What an action of a batch did, for the caller. */
@@ -88,12 +90,39 @@ function runAction<Type extends SpreadsheetActionType>(
     checkStretch(action)
     return handler(action, context)
   } catch (cause) {
-    if (cause instanceof KernelFailure) throw cause
-    const reason = cause instanceof Error ? cause.message : String(cause)
-    const message = `commands[${commandIndex}] ${type} failed: ${reason}`
-    const details = { commandIndex, actionType: type }
-    throw new KernelFailure('SpreadsheetActionExecutionError', message, details, { cause })
+    throw failureOf(type, commandIndex, cause)
   }
+}
+
+function failureOf(actionType: string, commandIndex: number, cause: unknown): KernelFailure {
+  if (cause instanceof KernelFailure) return cause
+  const reason = cause instanceof Error ? cause.message : String(cause)
+  const message = `commands[${commandIndex}] ${actionType} failed: ${reason}`
+  return new KernelFailure('SpreadsheetActionExecutionError', message, { commandIndex, actionType }, { cause })
+}
+
+/**
+ * Carries a batch out as `runActions` does, but pauses within long searches. Gives the batch in which each search has
+ * its solution, so that carrying it out again only writes.
+ */
+export function* searchActions(
+  actions: readonly unknown[],
+  context: ActionContext,
+): Generator<number, readonly SpreadsheetAction[], void> {
+  const solved: SpreadsheetAction[] = []
+  for (const [index, action] of actions.entries()) {
+    validateAction(action)
+    let next = action
+    try {
+      const search = searchFor(action, context)
+      if (search) next = { ...action, solution: yield* search } as SpreadsheetAction
+    } catch (cause) {
+      throw failureOf(action.type, index, cause)
+    }
+    runAction(next, index, context)
+    solved.push(next)
+  }
+  return solved
 }
 
 /** Rows and columns that an action names by index and count must lie on the sheet. */

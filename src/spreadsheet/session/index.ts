@@ -37,6 +37,7 @@ export {
   WorkbookModel,
 } from './workbook-model'
 export { type Axis, type OutlineGroup, outlineGroupsOf } from './outline-groups'
+export { type PivotSuggestion, suggestPivotTable } from './pivot-suggestion'
 export { drawingAssets, referencedDrawingAssets } from './drawing-assets'
 export { createXlsxExportConverter, TSV_TO_XLSX_CONVERTER, XLSM_MIME_TYPE, XLSX_MIME_TYPE } from './converters'
 export {

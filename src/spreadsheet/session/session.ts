@@ -1,3 +1,4 @@
+import { throwIfEditorTaskAborted } from '@/core/artifacts'
 import {
   KernelAssetUnavailableError,
   OfficeKernelError,
@@ -304,6 +305,28 @@ export class XlsxKernelSession {
     })
     if (!result.noop) this.emit('document')
     return { ...result, revision: result.revision + this.revisionOffset }
+  }
+
+  /**
+   * Finds the solutions that goal seek and the solver need, in slices between which the page lives on. Gives the batch
+   * that then only needs to be applied.
+   */
+  async analyse(
+    actions: readonly SpreadsheetAction[],
+    { signal, onProgress }: { readonly signal?: AbortSignal; onProgress?(progress: number): void } = {},
+  ): Promise<readonly SpreadsheetAction[]> {
+    for (;;) {
+      throwIfEditorTaskAborted(signal)
+      let step: { readonly done: boolean; readonly progress: number; readonly actions?: readonly SpreadsheetAction[] }
+      try {
+        step = this.live().request({ op: 'analyse', actions, now: Date.now() })
+      } catch (error) {
+        throw mapXlsxKernelError(error)
+      }
+      if (step.done) return step.actions!
+      onProgress?.(step.progress)
+      await new Promise((resolve) => setTimeout(resolve))
+    }
   }
 
   undo(): WorkbookSnapshot {

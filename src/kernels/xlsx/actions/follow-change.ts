@@ -1,4 +1,5 @@
 import type { AutoFilter, ConditionalFormat, FilterCriteria } from '@/spreadsheet/session/model'
+import { movedDataTable } from '../analysis/data-tables'
 import type { AdjustedFormula, ReferenceChange } from '../calculation'
 import { areaName, columnName, parseArea } from '../package/references'
 import { changedArea } from '../formula'
@@ -59,6 +60,13 @@ function followFormulas(
         const number = formulas[offset]!
         if (number <= 0) continue
         const row = index * PAGE_ROWS + offset
+        const own = workbook.formulas.get(number)
+        if (own.kind === 'dataTable') {
+          const source = movedDataTable(own.source, (cell) => followArea(cell, change, key))
+          if (source === own.source) continue
+          workbook.edit(key).cells.setFormula(row, column, workbook.formulas.add({ ...own, source, row, column }))
+          continue
+        }
         const [oldRow, oldColumn] = former ? former(row, column) : [row, column]
         const before = { sheet: key, row: oldRow, column: oldColumn }
         let adjusted = known?.get(number)

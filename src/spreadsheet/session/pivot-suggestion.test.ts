@@ -1,0 +1,46 @@
+import { expect, test } from 'vitest'
+import { type CellValue, formatCellAddress, type SheetCells } from './model'
+import { type PivotSuggestion, suggestPivotTable } from './pivot-suggestion'
+
+const cellsOf = (...rows: readonly (readonly CellValue[])[]): SheetCells =>
+  Object.fromEntries(
+    rows.flatMap((row, y) => row.map((value, x) => [formatCellAddress({ row: y, column: x }), { value }] as const)),
+  )
+
+const sales = cellsOf(
+  ['Region', 'Year type', 'Amount', 'amount'],
+  ['North', 'a', 1, 2],
+  ['South', 'b', 3, 4],
+  ['West', 'a', 5, 6],
+  ['Grand  Total', null, 9, 12],
+)
+
+test.each<[string, SheetCells, string, Partial<PivotSuggestion>]>([
+  [
+    'a table with headers and totals',
+    sales,
+    'A1:D5',
+    {
+      sourceRange: 'A1:D4',
+      destinationAddress: 'F1',
+      rowFields: ['Region'],
+      columnFields: ['Year type'],
+      valueFields: [
+        { sourceColumn: 2, aggregation: 'sum' },
+        { sourceColumn: 3, aggregation: 'sum' },
+      ],
+      excludedTotalRow: true,
+      recordCount: 3,
+    },
+  ],
+  ['headers above the range', sales, 'A2:C4', { sourceRange: 'A1:C4', expandedHeaderRow: true }],
+  [
+    'texts alone',
+    cellsOf(['A:B', 'C'], ['x', 'y'], ['z', 'w']),
+    'A1:B3',
+    { rowFields: [0], columnFields: [], valueFields: [{ sourceColumn: 'C', aggregation: 'count' }] },
+  ],
+  ['two rows', cellsOf(['K', 'V'], ['Total', 1]), 'A1:B2', { excludedTotalRow: false, recordCount: 1 }],
+])('suggests a pivot table for %s', (_, cells, range, expected) => {
+  expect(suggestPivotTable(cells, range)).toMatchObject(expected)
+})

@@ -1,0 +1,112 @@
+import {
+  cellAt,
+  type CellValue,
+  formatCellAddress,
+  formatRangeAddress,
+  parseRangeAddress,
+  type PivotColumn,
+  plainCellValue,
+  type SheetCells,
+} from './model'
+
+/** A whole layout for a new pivot table over a range: `pivot.create` takes its fields. */
+export interface PivotSuggestion {
+  /** With the row of headers, without a row of totals. */
+  readonly sourceRange: string
+  readonly destinationAddress: string
+  readonly rowFields: readonly PivotColumn[]
+  readonly columnFields: readonly PivotColumn[]
+  readonly valueFields: readonly { readonly sourceColumn: PivotColumn; readonly aggregation: 'sum' | 'count' }[]
+  /** Headers of the same fields. */
+  readonly rowLabels: readonly string[]
+  readonly columnLabels: readonly string[]
+  readonly valueLabels: readonly string[]
+  /** Rows below the headers. */
+  readonly recordCount: number
+  readonly range: ReturnType<typeof parseRangeAddress>
+  /** Whether the headers stood above the given range. */
+  readonly expandedHeaderRow: boolean
+  readonly excludedTotalRow: boolean
+}
+
+interface ColumnProfile {
+  readonly field: PivotColumn
+  readonly label: string
+  readonly nonBlankCount: number
+  readonly numericCount: number
+  readonly uniqueCount: number
+}
+
+/** A column with more different texts would make too many columns. */
+const MOST_COLUMNS = 12
+
+const isBlank = (value: CellValue) => value === null || (typeof value === 'string' && !value.trim())
+const share = (count: number) => 0.6 * count
+
+/** Proposes a pivot table from what stands in the cells. Nothing is changed. */
+export function suggestPivotTable(cells: SheetCells, rangeAddress: string): PivotSuggestion {
+  const given = parseRangeAddress(rangeAddress)
+  const { start, end } = given
+  const valueAt = (row: number, column: number) => plainCellValue(cellAt(cells, row, column))
+  const rowAt = (row: number) =>
+    Array.from({ length: end.column - start.column + 1 }, (_, index) => valueAt(row, start.column + index))
+
+  const first = rowAt(start.row)
+  const second = end.row > start.row ? rowAt(start.row + 1) : []
+  const expandedHeaderRow = start.row > 0 && !isHeader(first, second) && isHeader(rowAt(start.row - 1), first)
+  const top = expandedHeaderRow ? start.row - 1 : start.row
+  const isTotal = (value: CellValue) => typeof value === 'string' && /^\s*(grand\s+)?total\s*$/i.test(value)
+  const excludedTotalRow = end.row > top + 1 && rowAt(end.row).some(isTotal)
+  const bottom = excludedTotalRow ? end.row - 1 : end.row
+
+  const headers = rowAt(top).map((value) => String(value ?? '').trim())
+  const labels = headers.map((header, index) => header || `Column ${index + 1}`)
+  const columns = labels.map((label, index): ColumnProfile => {
+    const values = Array.from({ length: bottom - top }, (_, offset) => valueAt(top + 1 + offset, start.column + index))
+    const filled = values.filter((value) => !isBlank(value))
+    const isRepeated = labels.some((other, place) => place !== index && other.toLowerCase() === label.toLowerCase())
+    return {
+      field: !headers[index] || isRepeated || /[:,]/.test(label) ? index : label,
+      label,
+      nonBlankCount: filled.length,
+      numericCount: filled.filter((value) => typeof value === 'number').length,
+      uniqueCount: new Set(filled).size,
+    }
+  })
+
+  const used = columns.filter(({ nonBlankCount }) => nonBlankCount > 0)
+  const numeric = used.filter(({ numericCount, nonBlankCount }) => numericCount >= share(nonBlankCount))
+  const [row, ...texts] = used.filter((column) => !numeric.includes(column))
+  const column = texts.findLast(
+    ({ uniqueCount, nonBlankCount }) => uniqueCount < nonBlankCount && uniqueCount <= MOST_COLUMNS,
+  )
+  const counted = columns.findLast((one) => one !== row && one !== column)
+  const values = numeric.length ? numeric.slice(0, 2) : counted ? [counted] : []
+  const range = { start: { ...start, row: top }, end: { ...end, row: bottom } }
+  const [rows, across] = [row ? [row] : [], column ? [column] : []]
+  const fieldsOf = (list: readonly ColumnProfile[]) => list.map(({ field }) => field)
+  const labelsOf = (list: readonly ColumnProfile[]) => list.map((one) => one.label)
+  return {
+    sourceRange: formatRangeAddress(range),
+    destinationAddress: formatCellAddress({ row: top, column: end.column + 2 }),
+    rowFields: fieldsOf(rows),
+    columnFields: fieldsOf(across),
+    valueFields: values.map(({ field }) => ({ sourceColumn: field, aggregation: numeric.length ? 'sum' : 'count' })),
+    rowLabels: labelsOf(rows),
+    columnLabels: labelsOf(across),
+    valueLabels: labelsOf(values),
+    recordCount: Math.max(0, bottom - top),
+    range,
+    expandedHeaderRow,
+    excludedTotalRow,
+  }
+}
+
+/** Whether a row looks like the headers of the one below it. */
+function isHeader(row: readonly CellValue[], below: readonly CellValue[]): boolean {
+  const filled = row.filter((value) => !isBlank(value))
+  const texts = filled.filter((value) => typeof value === 'string').length
+  const names = new Set(filled.map((value) => String(value).trim().toLowerCase()))
+  if (!filled.length || texts < share(filled.length) || names.size < filled.length) return false
+  return below.some((value) => typeof value === 'number') || filled.length >= Math.ceil(share(row.length))
+}
