@@ -9,7 +9,7 @@ export {
   type KernelLocation,
 } from './compile'
 export { OfficeKernelError } from './error'
-export { evaluateKernelModule } from './evaluate'
+export { evaluatedKernel, evaluateKernelModule } from './evaluate'
 export {
   FormatsKernelDocument,
   loadFormatsKernel,

@@ -95,16 +95,23 @@ export function selectionText(document: WordDocument, range: TextRange): string 
 export interface SelectionSnapshot extends WordSelection {
   readonly kind: 'text' | 'table' | 'object'
   readonly isCollapsed: boolean
+  /** Put together when it is read: it may be the whole document's. */
   readonly text: string
 }
 
 export function selectionSnapshot(document: WordDocument, selection: WordSelection): SelectionSnapshot {
-  const { anchor, focus } = selection
+  const { anchor, focus, kind = 'text', objectIds } = selection
+  const isCollapsed = anchor.blockId === focus.blockId && anchor.offset === focus.offset
+  let text: string | undefined
   return {
-    ...selection,
-    kind: selection.kind ?? 'text',
-    isCollapsed: anchor.blockId === focus.blockId && anchor.offset === focus.offset,
-    text: selectionText(document, selection),
+    anchor,
+    focus,
+    kind,
+    ...(objectIds && { objectIds }),
+    isCollapsed,
+    get text() {
+      return (text ??= isCollapsed ? '' : selectionText(document, selection))
+    },
   }
 }
 

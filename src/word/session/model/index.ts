@@ -1,4 +1,3 @@
-/** What passes between a session and its kernel: pure records, so that the kernel can use them too. */
-export type * from '../kernel-requests'
-export type * from '../transaction'
-export type { ImportRepair } from '../snapshot'
+export type * from './kernel-requests'
+export type * from './snapshot'
+export type * from './transaction'

@@ -1,5 +1,5 @@
-import type { WordDocument, WordSelection } from '@/word/model'
-import type { WordTransaction } from './transaction'
+import type { SelectionSnapshot, WordDocument } from '@/word/model'
+import type { CommittedIntent, WordTransaction } from './transaction'
 
 export interface ImportRepair {
   readonly code: string
@@ -20,15 +20,15 @@ export type CommittedLogEntry = Pick<WordTransaction, 'revision' | 'intents' | '
 /** What a session holds at one moment. Its records are the live ones: read only. */
 export interface WordEditorSnapshot {
   readonly revision: number
-  /** Present only where a kernel is meant to be attached. */
-  readonly kernel?: { readonly active: boolean }
   readonly mode: 'edit' | 'readonly'
   readonly document: WordDocument
-  readonly selection: WordSelection | null
+  readonly selection: SelectionSnapshot | null
   readonly history: HistoryState
-  readonly semanticLog: readonly CommittedLogEntry[]
+  /** What was changed in the document since the last save or load. */
+  readonly semanticLog: readonly CommittedIntent[]
   /** Present only when the package needed repairs. */
   readonly repairsApplied?: readonly ImportRepair[]
+  /** Whether there is anything to save. */
   readonly dirty: boolean
 }
 
@@ -40,6 +40,7 @@ export type WordEditorEventType =
   | 'history'
   | 'loaded'
   | 'saved'
+  | 'mode'
   | 'media'
   | 'embeddedObject'
 

@@ -28,6 +28,21 @@ export interface RecordedOutcome {
   readonly nativeParaIds?: readonly string[]
 }
 
+/** Who made an intent and when, as far as it is known before the transaction runs. */
+export interface IntentOrigin {
+  readonly transactionId?: string
+  readonly participantId?: string
+  readonly actorId?: string
+  readonly actorName?: string
+  readonly timestamp?: number
+  readonly untracked?: true
+}
+
+/** An intent on its way into a transaction. One that was recorded before brings its outcome and origin. */
+export type TransactionIntent<Command extends DocxCommand = DocxCommand> = SemanticWriteIntent<Command> &
+  RecordedOutcome &
+  IntentOrigin
+
 /** A write intent as a transaction keeps it: with its outcome, and with who made it and when. */
 export interface CommittedIntent<Command extends DocxCommand = DocxCommand>
   extends SemanticWriteIntent<Command>, RecordedOutcome {
@@ -71,7 +86,7 @@ export interface WordTransaction {
   /** Top-level blocks whose record changed for any reason. */
   readonly blockIds?: readonly string[]
   /** What peers replay in place of an undo or redo step. */
-  readonly replicatedIntents?: readonly CommittedIntent<DocxCommand<'document.restore'>>[]
+  readonly replicatedIntents?: readonly TransactionIntent<DocxCommand<'document.restore'>>[]
 }
 
 export interface TransactionOptions {
@@ -79,13 +94,18 @@ export interface TransactionOptions {
   readonly source?: TransactionSource
   readonly actorId?: string
   readonly actorName?: string
+  /** Milliseconds since the epoch. */
   readonly timestamp?: number
+  /** Refuses the change when the document has moved on. */
+  readonly baseRevision?: number
+  /** Records no tracked changes, even while the document tracks them. */
+  readonly untracked?: boolean
   /** Plans the change and keeps nothing. */
   readonly dryRun?: boolean
   /** False leaves no step on the undo stack. */
   readonly undoable?: boolean
-  /** Refuses the change when the document has moved on. */
-  readonly expectedRevision?: number
+  /** Groups of commands, by their places, whose tracked changes are to be one for each group. */
+  readonly revisionGrouping?: { readonly commandGroups: readonly (readonly number[])[] }
 }
 
 /** A step on the undo or redo stack. */
@@ -95,4 +115,6 @@ export interface HistoryEntry {
   readonly beforeSelection: WordSelection | null
   readonly afterSelection: WordSelection | null
   readonly transaction: WordTransaction
+  /** How many steps of the kernel's own history it stands for. */
+  readonly kernelSteps: number
 }

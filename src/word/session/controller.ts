@@ -1,0 +1,298 @@
+import { OpenXmlPackage } from '@/ooxml'
+import {
+  createBlankDocument,
+  type DocxCommand,
+  getCapabilities,
+  type ParaIdSource,
+  resolveWriteCapabilities,
+  type SemanticWriteIntent,
+  type SelectionSnapshot,
+  type WordDocument,
+  WordEditorError,
+} from '@/word/model'
+import { EditorEvents, type WordEditorListener } from './events'
+import { isDirty, semanticLogOf } from './history/session-log'
+import { WordHistory } from './history/word-history'
+import { compileCompactWordKernel } from './kernel/kernel-module'
+import { WordModelSession } from './kernel/model-session'
+import { loadPackage, type LoadedPackage, type LoadOptions } from './load-package'
+import type { WordMediaAsset } from './media/media-asset'
+import { pictureToPng } from './media/picture-preview'
+import { type PictureReference, PictureSources } from './media/picture-sources'
+import type { TransactionIntent, TransactionOptions, WordEditorSnapshot, WordTransaction } from './model'
+import {
+  type OutputOptions,
+  type PackageSecurity,
+  type SaveOptions,
+  type WordExportFormat,
+  WordOutput,
+} from './output/word-output'
+import { createEditingState, type EditingState } from './state'
+import { SemanticTransactions } from './transactions/semantic-transactions'
+
+export interface WordEditorOptions {
+  /** What is edited; a blank document when absent. */
+  readonly document?: WordDocument
+  readonly documentName?: string
+  /** Stays the same while the document is open, whatever its name. */
+  readonly documentId?: string
+  readonly mode?: 'edit' | 'readonly'
+  readonly packageSecurity?: PackageSecurity
+}
+
+/**
+ * The editing session of one Word document, without any view. Every change goes through it, whoever asks for it, and runs
+ * at once: a call gives the transaction or throws a `WordEditorError` and leaves the document as it was.
+ */
+export class WordEditorController {
+  private readonly state: EditingState
+  private readonly events = new EditorEvents(() => this.getSnapshot())
+  private readonly history: WordHistory
+  private readonly transactions: SemanticTransactions
+  private readonly output: WordOutput
+  private readonly pictures: PictureSources
+  private readonly media = new Map<string, WordMediaAsset>()
+  private attaching: Promise<void> | undefined
+  private documentName: string
+  /** The package that the document was read from. */
+  private source: Uint8Array<ArrayBuffer> | undefined
+  private sourcePackage: OpenXmlPackage | undefined
+
+  constructor({ document, documentName = '', documentId, mode = 'edit', packageSecurity }: WordEditorOptions = {}) {
+    this.state = createEditingState(document ?? createBlankDocument(documentName))
+    this.state.mode = mode
+    this.documentName = documentName
+    const emit = this.events.emit.bind(this.events)
+    this.history = new WordHistory(this.state, { emit })
+    this.transactions = new SemanticTransactions(this.state, {
+      emit,
+      undo: () => this.history.undo(),
+      redo: () => this.history.redo(),
+      registerMedia: (commands) => this.registerMedia(commands),
+    })
+    this.output = new WordOutput(this.state, {
+      emit,
+      ...(packageSecurity && { packageSecurity }),
+      ...(documentId !== undefined && { documentId }),
+      fileName: () => this.documentName,
+      provideMedia: async () => undefined,
+    })
+    this.pictures = new PictureSources({
+      package: () => this.openSourcePackage(),
+      asset: (id) => this.media.get(id),
+      preview: pictureToPng,
+      onReady: () => emit('media'),
+    })
+  }
+
+  /** Settles when edits are possible. A failed attempt is made again by the next call. */
+  async ready(): Promise<void> {
+    if (this.state.kernel?.active) return
+    this.attaching ??= this.attachKernel().finally(() => (this.attaching = undefined))
+    await this.attaching
+  }
+
+  private async attachKernel(): Promise<void> {
+    const kernel = await WordModelSession.create(await compileCompactWordKernel())
+    const { state } = this
+    if (state.isDisposed || state.kernel?.active) return kernel.close()
+    try {
+      kernel.adopt(state.document)
+      state.document = kernel.document
+      state.kernel = kernel
+    } catch (error) {
+      kernel.close()
+      throw error
+    }
+  }
+
+  /** Opens a package in place of the current document. */
+  async loadView(source: Blob | Uint8Array<ArrayBuffer>, options: LoadOptions = {}): Promise<WordEditorSnapshot> {
+    const loaded = await loadPackage(source, options)
+    if (this.state.isDisposed) {
+      loaded.kernel.close()
+      throw new WordEditorError('Aborted', 'DOCX loading was aborted.')
+    }
+    this.adoptLoadedDocument(loaded, options)
+    return this.getSnapshot()
+  }
+
+  private adoptLoadedDocument(loaded: LoadedPackage, { documentName, restoreAsDraft }: LoadOptions): void {
+    const { state } = this
+    state.kernel?.close()
+    this.pictures.clear()
+    this.media.clear()
+    this.source = loaded.bytes
+    this.sourcePackage = undefined
+    if (documentName !== undefined) this.documentName = documentName
+    Object.assign(state, {
+      document: loaded.document,
+      kernel: loaded.kernel,
+      selection: null,
+      undoStack: [],
+      redoStack: [],
+      isHistoryScoped: false,
+      log: [],
+      savedEntryKey: '',
+      savedEntryKeys: new Set(),
+      repairs: loaded.repairs,
+      hasOtherChanges: restoreAsDraft === true || loaded.repairs.length > 0,
+    } satisfies Partial<EditingState>)
+    this.events.emit('loaded')
+  }
+
+  /** Records are the live ones: read only. Making it copies nothing. */
+  getSnapshot(): WordEditorSnapshot {
+    const { document, selection, mode, undoStack, redoStack, log, repairs } = this.state
+    return {
+      revision: document.revision,
+      mode,
+      document,
+      selection,
+      history: { canUndo: undoStack.length > 0, canRedo: redoStack.length > 0 },
+      get semanticLog() {
+        return semanticLogOf(log)
+      },
+      ...(repairs.length > 0 && { repairsApplied: repairs }),
+      dirty: isDirty(this.state),
+    }
+  }
+
+  /** Calls the listener after every change, when it is complete. Gives the function that ends this. */
+  subscribeView(listener: WordEditorListener): () => void {
+    return this.events.subscribe(listener)
+  }
+
+  /** The document as it stands. The same record until something changes. */
+  getDocument(): WordDocument {
+    return this.state.document
+  }
+
+  getSelection(): SelectionSnapshot | null {
+    return this.state.selection
+  }
+
+  getRevision(): number {
+    return this.state.document.revision
+  }
+
+  getMode(): 'edit' | 'readonly' {
+    return this.state.mode
+  }
+
+  setMode(mode: 'edit' | 'readonly'): void {
+    if (mode === this.state.mode) return
+    this.state.mode = mode
+    this.events.emit('mode')
+  }
+
+  setDocumentName(name: string): void {
+    this.documentName = name
+  }
+
+  getCapabilities = getCapabilities
+
+  /** Runs commands as one transaction, and one step of undoing. */
+  transact(commands: readonly DocxCommand[], options?: TransactionOptions): WordTransaction {
+    return this.transactions.run(
+      commands.map((command) => resolveWriteCapabilities(command)),
+      options,
+    )
+  }
+
+  execute(command: DocxCommand, options?: TransactionOptions): WordTransaction {
+    return this.transact([command], options)
+  }
+
+  dispatchSemanticIntent(intent: SemanticWriteIntent, options?: TransactionOptions): WordTransaction {
+    return this.dispatchSemanticIntents([intent], options)
+  }
+
+  /** Intents that a write port has checked, or that were recorded before. */
+  dispatchSemanticIntents(intents: readonly TransactionIntent[], options?: TransactionOptions): WordTransaction {
+    return this.transactions.run(intents, options)
+  }
+
+  undo(): WordTransaction {
+    return this.transact([{ type: 'history.undo' }], { source: 'system' })
+  }
+
+  redo(): WordTransaction {
+    return this.transact([{ type: 'history.redo' }], { source: 'system' })
+  }
+
+  /** The command as it will run, with the names of new nodes filled in. Changes nothing. */
+  prepareNativeSemantic(command: DocxCommand): DocxCommand {
+    const { kernel } = this.state
+    if (!kernel?.active) {
+      throw new WordEditorError('NotReady', 'Call await controller.ready() before planning DOCX edits.')
+    }
+    return kernel.session.request<'prepareSemantic'>({ op: 'prepareSemantic', command }).command ?? command
+  }
+
+  /** Under whom the person's own changes are recorded. */
+  setDefaultActor({
+    id,
+    name,
+    initials,
+  }: {
+    readonly id?: string
+    readonly name?: string
+    readonly initials?: string
+  }) {
+    if (id) this.state.actorId = id
+    this.state.actorName = name
+    this.state.actorInitials = initials
+  }
+
+  setSiteId(siteId: string | undefined): void {
+    this.state.siteId = siteId
+  }
+
+  setParticipantId(participantId: string | undefined): void {
+    this.state.participantId = participantId
+  }
+
+  setParaIdSource(source: ParaIdSource | undefined): void {
+    this.state.paraIdSource = source
+  }
+
+  save(options?: SaveOptions): Promise<Blob> {
+    return this.output.save(options)
+  }
+
+  preview(options?: OutputOptions): Promise<Blob> {
+    return this.output.preview(options)
+  }
+
+  export(format: WordExportFormat, options?: OutputOptions): Promise<Blob> {
+    return this.output.export(format, options)
+  }
+
+  /**
+   * An address at which the page finds a picture's bytes: nothing while they are being fetched or converted, which a
+   * "media" event ends. `partPath` names the part of a header or footer that the picture stands in.
+   */
+  pictureUrl(picture: PictureReference, partPath?: string): string | undefined {
+    return this.pictures.url(picture, partPath)
+  }
+
+  private openSourcePackage(): OpenXmlPackage | undefined {
+    if (this.source) this.sourcePackage ??= new OpenXmlPackage(this.source)
+    return this.sourcePackage
+  }
+
+  private registerMedia(_commands: readonly DocxCommand[]): void {
+    this.state.kernel?.registerMedia(this.media.values())
+  }
+
+  dispose(): void {
+    const { state } = this
+    state.isDisposed = true
+    state.kernel?.close()
+    this.pictures.clear()
+    this.events.clear()
+  }
+}
+
+export const createWordEditorController = (options?: WordEditorOptions) => new WordEditorController(options)

@@ -1,0 +1,114 @@
+import type { OpenXmlPackage } from '@/ooxml'
+import type { WordMediaAsset } from './media-asset'
+
+/** What a picture says about where its bytes are: an inline picture, or the image in a drawing. */
+export interface PictureReference {
+  readonly src?: string
+  readonly assetId?: string
+  readonly relationshipId?: string
+}
+
+/** What web views draw without help. */
+const SHOWN = /^image\/(?:png|jpeg|jpg|gif|webp|bmp|svg\+xml|avif|x-icon|vnd\.microsoft\.icon)$/i
+
+const MAIN_PART = 'word/document.xml'
+
+export interface PicturePorts {
+  /** The package that the document was read from. */
+  package(): OpenXmlPackage | undefined
+  asset(id: string): WordMediaAsset | undefined
+  /** A form that every web view shows, for pictures in other formats. Nothing for those that can't be read. */
+  preview(data: Uint8Array<ArrayBuffer>, mimeType: string): Promise<Blob | undefined>
+  /** A picture can be shown now that couldn't before. */
+  onReady(): void
+}
+
+/** Gives pictures addresses that the page can show. Bytes are read when a picture is first drawn. */
+export class PictureSources {
+  /** By part of the package or asset; null while it isn't there, or for good. */
+  private readonly urls = new Map<string, string | null>()
+
+  constructor(private readonly ports: PicturePorts) {}
+
+  /** `partPath` is the part that the picture stands in: the main part when absent. */
+  url({ src, assetId, relationshipId }: PictureReference, partPath = MAIN_PART): string | undefined {
+    if (src) return src
+    if (assetId !== undefined) {
+      const asset = this.ports.asset(assetId)
+      if (!asset) return undefined
+      const { data, mimeType, previewData, previewMimeType = 'image/png' } = asset
+      const key = `asset ${assetId}`
+      return previewData ? this.show(key, previewData, previewMimeType) : this.show(key, data, mimeType)
+    }
+    if (relationshipId === undefined) return undefined
+    const file = this.ports.package()
+    const owner = partPath === MAIN_PART ? (file?.mainPart ?? MAIN_PART) : partPath
+    const relationship = file?.loadRelationships(owner).find(({ id }) => id === relationshipId)
+    if (!file || !relationship) return undefined
+    if (relationship.isExternal) return this.external(relationship.target)
+    const { partPath: part } = relationship
+    const entry = part === undefined ? undefined : file.get(part)
+    if (!entry || part === undefined) return undefined
+    const known = this.urls.get(part)
+    if (known !== undefined) return known ?? undefined
+    return this.show(part, new Uint8Array(entry.bytes()), pictureMimeType(file.contentType(part), part))
+  }
+
+  private show(key: string, data: Uint8Array<ArrayBuffer>, mimeType: string): string | undefined {
+    const known = this.urls.get(key)
+    if (known !== undefined) return known ?? undefined
+    if (SHOWN.test(mimeType)) {
+      const url = URL.createObjectURL(new Blob([data], { type: mimeType }))
+      this.urls.set(key, url)
+      return url
+    }
+    void this.wait(key, () => this.ports.preview(data, mimeType))
+    return undefined
+  }
+
+  /** A picture that stays outside the package. */
+  private external(url: string): string | undefined {
+    if (!/^https?:/i.test(url)) return undefined
+    const known = this.urls.get(url)
+    if (known === undefined) {
+      void this.wait(url, async () => {
+        const response = await fetch(url)
+        return response.ok ? response.blob() : undefined
+      })
+    }
+    return known ?? undefined
+  }
+
+  /** A picture that can't be had isn't tried again. */
+  private async wait(key: string, load: () => Promise<Blob | undefined>): Promise<void> {
+    this.urls.set(key, null)
+    const blob = await load().catch(() => undefined)
+    // The document may have been closed or replaced meanwhile.
+    if (!blob || this.urls.get(key) !== null) return
+    this.urls.set(key, URL.createObjectURL(blob))
+    this.ports.onReady()
+  }
+
+  /** Ends all addresses, as another document comes or none. */
+  clear(): void {
+    for (const url of this.urls.values()) if (url) URL.revokeObjectURL(url)
+    this.urls.clear()
+  }
+}
+
+const BY_EXTENSION: Readonly<Record<string, string>> = {
+  png: 'image/png',
+  jpg: 'image/jpeg',
+  jpeg: 'image/jpeg',
+  gif: 'image/gif',
+  bmp: 'image/bmp',
+  webp: 'image/webp',
+  svg: 'image/svg+xml',
+  tif: 'image/tiff',
+  tiff: 'image/tiff',
+  emf: 'image/x-emf',
+  wmf: 'image/x-wmf',
+}
+
+const pictureMimeType = (contentType: string, part: string) =>
+  contentType.startsWith('image/') ? contentType : (BY_EXTENSION[/[^.]*$/.exec(part)![0].toLowerCase()] ?? contentType)

@@ -1,0 +1,132 @@
+import { officePackageBytesMimeType } from '@/ooxml'
+import { throwIfAborted, type WordDocument } from '@/word/model'
+import { markSaved } from '../history/session-log'
+import type { SaveReceipt } from '../kernel/compact-session'
+import type { ProcessingOptions } from '../kernel/processing-progress'
+import type { SavedCommentIdentity, WordEditorEventType } from '../model'
+import { type EditingState, requireKernel } from '../state'
+
+export const DOCX_MIME_TYPE = 'application/vnd.openxmlformats-officedocument.wordprocessingml.document'
+
+export type WordExportFormat = 'docx' | 'html' | 'text'
+
+/** Closes a package under the host's rules before it leaves. */
+export interface PackageSecurity {
+  seal(file: {
+    readonly format: 'docx'
+    readonly documentId?: string
+    readonly fileName?: string
+    readonly blob: Blob
+    readonly signal?: AbortSignal
+  }): Promise<{ readonly blob: Blob; readonly status?: unknown }>
+}
+
+export interface OutputOptions extends ProcessingOptions {
+  readonly onProgress?: (progress: { readonly percent: number }) => void
+}
+
+export interface SaveOptions extends OutputOptions {
+  /** Takes the file away. The document counts as saved only when this succeeds. */
+  readonly deliver?: (file: Blob, commentIdentities: readonly SavedCommentIdentity[]) => unknown
+}
+
+export interface OutputPorts {
+  readonly packageSecurity?: PackageSecurity
+  readonly documentId?: string
+  /** Waits for pictures whose bytes are still under way. */
+  provideMedia(signal: AbortSignal | undefined): Promise<void>
+  fileName(): string
+  emit(type: WordEditorEventType): void
+}
+
+const TEXT_TYPES = { html: 'text/html;charset=utf-8', text: 'text/plain;charset=utf-8' } as const
+
+/** Turns the document into files. */
+export class WordOutput {
+  /** Saves deliver their files in the order in which they were asked for. */
+  private queue: Promise<unknown> = Promise.resolve()
+
+  constructor(
+    private readonly state: EditingState,
+    private readonly ports: OutputPorts,
+  ) {}
+
+  /** The file holds the document as it stands now. It counts as saved unless somebody goes on editing meanwhile. */
+  async save(options: SaveOptions = {}): Promise<Blob> {
+    const operation = 'DOCX saving'
+    await this.provideMedia(options, operation)
+    const { document } = this.state
+    const receipt = this.write('save', options)
+    const previous = this.queue
+    const saved = (async () => {
+      await previous
+      const { signal, deliver, onProgress } = options
+      throwIfAborted(signal, operation)
+      const file = await this.seal(receipt, signal)
+      onProgress?.({ percent: 100 })
+      throwIfAborted(signal, operation)
+      await deliver?.(file, receipt.commentIdentities)
+      throwIfAborted(signal, operation)
+      this.recordSave(document, receipt)
+      return file
+    })()
+    this.queue = saved.catch(() => undefined)
+    return saved
+  }
+
+  private recordSave(document: WordDocument, { commentIdentities }: SaveReceipt): void {
+    const { state } = this
+    if (state.isDisposed || state.document !== document) return
+    state.kernel?.session.request<'setSavedCommentIdentities'>({
+      op: 'setSavedCommentIdentities',
+      identities: commentIdentities,
+    })
+    markSaved(state)
+    this.ports.emit('saved')
+  }
+
+  /** The document as a DOCX file. It stays as unsaved as it is. */
+  async preview(options: OutputOptions = {}): Promise<Blob> {
+    const operation = 'DOCX export'
+    await this.provideMedia(options, operation)
+    const file = await this.seal(this.write('export', options), options.signal)
+    throwIfAborted(options.signal, operation)
+    options.onProgress?.({ percent: 100 })
+    return file
+  }
+
+  async export(format: WordExportFormat, options: OutputOptions = {}): Promise<Blob> {
+    if (format === 'docx') return this.preview(options)
+    const operation = 'Document export'
+    await this.provideMedia(options, operation)
+    const { session } = requireKernel(this.state, 'exporting DOCX')
+    const { bytes } = session.request<'export'>({ op: 'export', format })
+    options.onProgress?.({ percent: 100 })
+    return new Blob([Uint8Array.from(bytes)], { type: TEXT_TYPES[format] })
+  }
+
+  private async provideMedia({ signal }: OutputOptions, operation: string): Promise<void> {
+    throwIfAborted(signal, operation)
+    await this.ports.provideMedia(signal)
+    throwIfAborted(signal, operation)
+  }
+
+  private write(operation: 'save' | 'export', options: OutputOptions): SaveReceipt {
+    const { session } = requireKernel(this.state, 'saving DOCX')
+    return session.withProcessing(operation, options, () => session.saveWithReceipt())
+  }
+
+  private async seal({ bytes }: SaveReceipt, signal: AbortSignal | undefined): Promise<Blob> {
+    const { packageSecurity, documentId } = this.ports
+    const blob = new Blob([bytes], { type: officePackageBytesMimeType(bytes, DOCX_MIME_TYPE) })
+    if (!packageSecurity) return blob
+    const sealed = await packageSecurity.seal({
+      format: 'docx',
+      ...(documentId !== undefined && { documentId }),
+      fileName: this.ports.fileName(),
+      blob,
+      ...(signal && { signal }),
+    })
+    return sealed.blob
+  }
+}

@@ -1,0 +1,267 @@
+import {
+  commentLifecycle,
+  type DocxCommand,
+  findBlock,
+  findParagraph,
+  inlineLength,
+  type SelectionSnapshot,
+  selectionSnapshot,
+  type WordDocument,
+  type WordPosition,
+  type WordSelection,
+} from '@/word/model'
+import { appendTransaction } from '../history/session-log'
+import { DetachedReplay, maintainZones } from '../kernel/detached-replay'
+import type { Execution, WordModelSession } from '../kernel/model-session'
+import type {
+  RecordedOutcome,
+  TransactionIntent,
+  TransactionOptions,
+  WordEditorEventType,
+  WordTransaction,
+} from '../model'
+import { type EditingState, nextIdToken, requireKernel } from '../state'
+import { buildTransaction, ranIntents, type TransactionPlan } from './build-transaction'
+import { checkIntents, executionIntents, revisionGroups } from './transaction-intents'
+import { checkAccess, type PreparedPolicy, preparePolicy } from './transaction-policy'
+
+export interface TransactionPorts {
+  undo(): WordTransaction
+  redo(): WordTransaction
+  /** Media that commands name reach the kernel before they run. */
+  registerMedia(commands: readonly DocxCommand[]): void
+  emit(type: WordEditorEventType, transaction?: WordTransaction): void
+}
+
+/** What another participant's transaction finds and must leave as it is. */
+export interface RemoteApplication {
+  readonly selection: WordSelection | null
+}
+
+/** The one way by which a document changes. Each transaction runs whole, or is refused and leaves everything as it was. */
+export class SemanticTransactions {
+  /** Set while a transaction of another participant is applied. */
+  remote: RemoteApplication | undefined
+
+  constructor(
+    private readonly state: EditingState,
+    private readonly ports: TransactionPorts,
+  ) {}
+
+  run(intents: readonly TransactionIntent[], options: TransactionOptions = {}): WordTransaction {
+    const { state, ports } = this
+    checkIntents(intents)
+    const commands = intents.map((intent) => intent.command)
+    const isRemote = this.remote !== undefined
+    checkAccess(state, commands, options, isRemote)
+    const [first] = commands
+    if (commands.length === 1 && first!.type === 'history.undo') return ports.undo()
+    if (commands.length === 1 && first!.type === 'history.redo') return ports.redo()
+    const policy = preparePolicy(state, commands, options, isRemote)
+    if (commands.length === 1 && first!.type === 'selection.set') {
+      return this.select(first as DocxCommand<'selection.set'>, intents, options, policy)
+    }
+    const kernel = requireKernel(state, 'editing DOCX')
+    return this.change(kernel, intents, options, policy)
+  }
+
+  /** Moves the selection. The document and its history don't notice. */
+  private select(
+    { selection }: DocxCommand<'selection.set'>,
+    intents: readonly TransactionIntent[],
+    options: TransactionOptions,
+    policy: PreparedPolicy,
+  ): WordTransaction {
+    const { state } = this
+    const { document, selection: before } = state
+    const next = selection ? selectionSnapshot(document, selection) : null
+    const transaction = buildTransaction({
+      id: options.id ?? `word-transaction-${nextIdToken(state)}`,
+      intents,
+      outcomes: [],
+      policy,
+      options,
+      baseRevision: document.revision,
+      revision: document.revision,
+      beforeSelection: before,
+      afterSelection: next,
+      affectedNodeIds: [],
+    })
+    if (options.dryRun) return transaction
+    state.selection = next
+    this.ports.emit('selection', transaction)
+    return transaction
+  }
+
+  private change(
+    kernel: WordModelSession,
+    intents: readonly TransactionIntent[],
+    options: TransactionOptions,
+    policy: PreparedPolicy,
+  ): WordTransaction {
+    const { state, ports } = this
+    const { document: before, selection: beforeSelection, sequence } = state
+    const isRecorded = intents.some((intent) => intent.transactionId !== undefined)
+    const participantId =
+      this.remote || (options.id !== undefined && isRecorded) ? intents[0]!.participantId : state.participantId
+    try {
+      const execution = this.execute(kernel, intents, options, policy)
+      const { receipt } = execution
+      const zoned = this.keepZones(kernel, before, execution, intents)
+      const document = zoned.document
+      const affectedNodeIds = [...new Set([...receipt.affectedIds, ...zoned.ids])]
+      const selection = this.remote
+        ? movedSelection(this.remote.selection, document)
+        : receipt.selection && selectionSnapshot(document, receipt.selection)
+      const ran = ranIntents(intents, execution.intents)
+      const newSequence = Math.max(sequence, kernel.sequence)
+      const token = execution.intents.at(-1)?.idSequence?.siteId
+      const id = options.id ?? `word-transaction-${token === undefined ? '' : `${token}-`}${newSequence}`
+      const isRestore = ran.every(({ command }) => command.type === 'document.restore')
+      const hasChanged =
+        isRestore || this.remote !== undefined || isRecorded || affectedNodeIds.length > 0 || !isSame(before, document)
+      const commands = ran.map((intent) => intent.command)
+      const lifecycle = commentLifecycle(before, document, commands)
+      const plan: TransactionPlan = {
+        id,
+        ...(participantId !== undefined && { participantId }),
+        intents: ran,
+        outcomes: execution.intents.map((one) => withSequence(one, sequence, state.siteId)),
+        policy,
+        options,
+        baseRevision: before.revision,
+        revision: hasChanged ? document.revision : before.revision,
+        beforeSelection,
+        afterSelection: selection,
+        affectedNodeIds,
+        ...(receipt.blockIds && { blockIds: receipt.blockIds }),
+        commentLifecycle: lifecycle,
+      }
+      const transaction = buildTransaction(plan)
+      if (options.dryRun || !hasChanged) {
+        kernel.abortHeld()
+        const hasMoved = !options.dryRun && !isSamePlace(beforeSelection, selection)
+        if (hasMoved) state.selection = selection
+        if (hasMoved) ports.emit('selection', transaction)
+        return transaction
+      }
+      kernel.commitHeld()
+      const isUndoable = options.undoable !== false && !this.remote
+      if (!isUndoable) state.isHistoryScoped = true
+      state.document = document
+      state.selection = selection
+      state.sequence = newSequence
+      const entry = { before, after: document, beforeSelection, afterSelection: selection, transaction, kernelSteps: 1 }
+      appendTransaction(state, entry, isUndoable)
+      state.redoStack = []
+      ports.emit('transaction', transaction)
+      return transaction
+    } catch (error) {
+      kernel.abortHeld()
+      throw error
+    }
+  }
+
+  /** Runs the commands in the kernel, which keeps the change pending. */
+  private execute(
+    kernel: WordModelSession,
+    intents: readonly TransactionIntent[],
+    options: TransactionOptions,
+    policy: PreparedPolicy,
+  ): Execution {
+    const { state, remote } = this
+    const { document, selection, siteId, actorInitials: initials, sequence } = state
+    const commands = intents.map((intent) => intent.command)
+    const isRecorded = intents.some((intent) => intent.transactionId !== undefined)
+    const isOwn = policy.source === 'user' && policy.actorId === state.actorId && !policy.untracked
+    const metadata = executionIntents(intents, {
+      policy,
+      isRemote: remote !== undefined,
+      isDocumentTracked: document.trackChanges,
+      isPersonal: isOwn && state.trackChangesScope === 'user' && state.isPersonalTrackingOn,
+      groups: remote || isRecorded || policy.untracked ? new Map() : revisionGroups(commands, options),
+    })
+    this.ports.registerMedia(commands)
+    const { actorId: actor, actorName, timestamp } = policy
+    const members = {
+      intents: metadata,
+      hold: true,
+      selection: selection && plainSelection(selection),
+      actor,
+      ...(actorName !== undefined && { actorName }),
+      ...(initials !== undefined && { initials }),
+      timestamp,
+      date: new Date(timestamp).toISOString(),
+      sequence,
+      ...(siteId !== undefined && { siteId }),
+      ...(options.id !== undefined && { id: options.id }),
+      baseRevision: document.revision,
+      ...(remote && { remote: true }),
+    }
+    return kernel.execute(commands, members, state.paraIdSource)
+  }
+
+  /** Zones follow the text that they cover. */
+  private keepZones(
+    kernel: WordModelSession,
+    before: WordDocument,
+    { document }: Execution,
+    intents: readonly TransactionIntent[],
+  ): { readonly document: WordDocument; readonly ids: readonly string[] } {
+    const commands = intents.map((intent) => intent.command)
+    const editsBookmarks = commands.some(({ type }) => type.startsWith('bookmark.'))
+    if (!before.zones?.length && !editsBookmarks) return { document, ids: [] }
+    const { model, ids } = maintainZones(kernel.session, before, document, commands)
+    if (model === document) return { document, ids: [] }
+    const plan = new DetachedReplay(kernel.session).plan(model, document, ids)
+    return { document: kernel.amend([{ type: 'document.restore', plan }]), ids }
+  }
+}
+
+const withSequence = (outcome: RecordedOutcome, start: number, siteId: string | undefined): RecordedOutcome =>
+  outcome.idSequence ? outcome : { ...outcome, idSequence: { start, ...(siteId !== undefined && { siteId }) } }
+
+/** What the kernel needs to know of a selection. */
+const plainSelection = ({ anchor, focus, kind, objectIds }: SelectionSnapshot): WordSelection => ({
+  anchor,
+  focus,
+  kind,
+  ...(objectIds && { objectIds }),
+})
+
+const isSamePosition = (a: WordPosition, b: WordPosition) => a.blockId === b.blockId && a.offset === b.offset
+
+const isSamePlace = (a: WordSelection | null, b: WordSelection | null) =>
+  a === b || (a !== null && b !== null && isSamePosition(a.anchor, b.anchor) && isSamePosition(a.focus, b.focus))
+
+/** The local selection in a document that somebody else has changed. */
+function movedSelection(selection: WordSelection | null, document: WordDocument): SelectionSnapshot | null {
+  if (!selection) return null
+  const move = (position: WordPosition): WordPosition | undefined => {
+    const paragraph = findParagraph(document, position.blockId)
+    if (!paragraph) return findBlock(document, position.blockId) && position
+    const length = inlineLength(paragraph.children)
+    return position.offset <= length ? position : { ...position, offset: length }
+  }
+  const [anchor, focus] = [move(selection.anchor), move(selection.focus)]
+  return anchor && focus ? selectionSnapshot(document, { ...selection, anchor, focus }) : null
+}
+
+const VOLATILE: ReadonlySet<string> = new Set(['revision', 'authorIdentities'])
+
+/** Whether two documents say the same, whatever their revisions. */
+function isSame(before: WordDocument, after: WordDocument): boolean {
+  if (before === after) return true
+  const keys = new Set([...Object.keys(before), ...Object.keys(after)]) as ReadonlySet<keyof WordDocument>
+  return [...keys].every((key) => VOLATILE.has(key) || isEqual(before[key], after[key]))
+}
+
+function isEqual(a: unknown, b: unknown): boolean {
+  if (Object.is(a, b)) return true
+  if (typeof a !== 'object' || typeof b !== 'object' || a === null || b === null) return false
+  if (Array.isArray(a) !== Array.isArray(b)) return false
+  const [one, other] = [a as Record<string, unknown>, b as Record<string, unknown>]
+  const keys = Object.keys(one).filter((key) => one[key] !== undefined)
+  const others = Object.keys(other).filter((key) => other[key] !== undefined)
+  return keys.length === others.length && keys.every((key) => isEqual(one[key], other[key]))
+}

@@ -1,0 +1,154 @@
+import { isValidXml10String } from '@/ooxml'
+import { type DocxCommand, hasLockedContents, type WordDocument, WordEditorError } from '@/word/model'
+import type { TransactionOptions, TransactionSource } from '../model'
+import type { EditingState } from '../state'
+
+/** Under whose name a transaction runs, and how it is recorded. */
+export interface PreparedPolicy {
+  readonly source: TransactionSource
+  readonly actorId: string
+  readonly actorName?: string
+  readonly timestamp: number
+  /** Records no tracked changes. */
+  readonly untracked: boolean
+  /** Protection insists that every edit is tracked. */
+  readonly isTrackingLocked: boolean
+}
+
+const TRACKED_PROTECTION = 'trackedChanges'
+
+const isTrackingLocked = ({ documentProtection: protection }: WordDocument) =>
+  protection?.enforcement === true && protection.mode === TRACKED_PROTECTION
+
+const changesDocument = ({ type }: DocxCommand) => type !== 'selection.set'
+
+/** Refuses what was planned against another revision, or what neither mode nor protection allow. */
+export function checkAccess(
+  { document, mode }: EditingState,
+  commands: readonly DocxCommand[],
+  { baseRevision }: TransactionOptions,
+  isRemote: boolean,
+): void {
+  if (baseRevision !== undefined && baseRevision !== null && baseRevision !== document.revision) {
+    throw new WordEditorError('RevisionConflict', 'The document changed after the caller read it.', {
+      expected: baseRevision,
+      actual: document.revision,
+    })
+  }
+  if (isRemote) return
+  if (mode === 'readonly' && commands.some(changesDocument)) {
+    throw new WordEditorError('ReadOnly', 'The Word editor is read-only.')
+  }
+  const refused = commands.find((command) => !commandAllowedByProtection(document, command))
+  if (!refused) return
+  const message = `Document protection (${document.documentProtection?.mode}) blocks ${refused.type}.`
+  throw new WordEditorError('ReadOnly', message, { commandType: refused.type })
+}
+
+export function preparePolicy(
+  { document, actorId: defaultActor, actorName: defaultName, trackChangesScope }: EditingState,
+  commands: readonly DocxCommand[],
+  options: TransactionOptions,
+  isRemote: boolean,
+): PreparedPolicy {
+  const { source = 'user', timestamp = Date.now() } = options
+  checkOptionText(options.actorId, 'actorId')
+  if (typeof timestamp !== 'number' || !Number.isFinite(timestamp)) {
+    throw new WordEditorError('InvalidArgument', 'Transaction timestamp must be a finite number.')
+  }
+  checkOptionText(options.actorName, 'actorName')
+  const actorId = options.actorId || (source === 'ai' ? 'AI Assistant' : defaultActor)
+  const actorName = options.actorName?.trim() || (actorId === defaultActor ? defaultName : undefined)
+  const isLocked = isTrackingLocked(document)
+  const asksUntracked = options.untracked === true
+  if (isLocked && !isRemote && asksUntracked && commands.some(changesDocument)) {
+    const message = 'Document protection (trackedChanges) records every edit; an untracked transaction is blocked.'
+    throw new WordEditorError('ReadOnly', message, { untracked: true })
+  }
+  const isFreeAssistant = !isRemote && !document.trackChanges && trackChangesScope === 'user' && source === 'ai'
+  return {
+    source,
+    actorId,
+    ...(actorName && { actorName }),
+    timestamp,
+    untracked: !isLocked && (asksUntracked || isFreeAssistant),
+    isTrackingLocked: isLocked,
+  }
+}
+
+function checkOptionText(value: unknown, name: string): void {
+  if (value === undefined || (typeof value === 'string' && isValidXml10String(value))) return
+  throw new WordEditorError('InvalidArgument', `Transaction ${name} must be an XML 1.0-compatible string.`)
+}
+
+const ALWAYS: ReadonlySet<string> = new Set([
+  'selection.set',
+  'history.undo',
+  'history.redo',
+  'document.protection.set',
+])
+
+/** Changes that no tracked change can stand for. */
+const STRUCTURAL: ReadonlySet<string> = new Set([
+  'revision.accept',
+  'revision.reject',
+  'section.insert',
+  'table.cells.merge',
+  'table.cell.split',
+  'table.repair',
+  'table.reconcileGrid',
+  'note.convert',
+  'altChunk.convert',
+])
+
+export function commandAllowedByProtection(document: WordDocument, command: DocxCommand): boolean {
+  const { documentProtection: protection } = document
+  const { type } = command
+  if (!protection?.enforcement || protection.mode === 'none' || ALWAYS.has(type)) return true
+  switch (protection.mode) {
+    case 'comments':
+      return type.startsWith('comment.') && type !== 'comment.replaceAnchoredContent'
+    case TRACKED_PROTECTION:
+      if (command.type === 'tracking.set') return command.enabled === true
+      if (command.type === 'document.restore') return command.plan.expectedBodyIds === undefined
+      return !STRUCTURAL.has(type)
+    case 'forms':
+      return isFormInput(document, command)
+    default:
+      return false
+  }
+}
+
+const BOX_DESIGN = ['defaultChecked', 'sizeHalfPoints', 'enabled', 'checkedSymbol', 'uncheckedSymbol'] as const
+
+function isFormInput(document: WordDocument, command: DocxCommand): boolean {
+  if (command.type === 'contentControl.data.set') return true
+  if (command.type === 'checkBox.update' && command.target.kind !== 'symbol') {
+    return BOX_DESIGN.every((key) => command[key] === undefined)
+  }
+  const blockIds = namedBlocks(command)
+  return (
+    blockIds.length > 0 &&
+    blockIds.every((id) =>
+      document.contentControls.some((control) => control.blockIds?.includes(id) && !hasLockedContents(control)),
+    )
+  )
+}
+
+function namedBlocks(command: DocxCommand): readonly string[] {
+  switch (command.type) {
+    case 'text.insert':
+    case 'text.insertRich':
+    case 'checkBox.insert':
+      return [command.at.blockId]
+    case 'text.delete':
+    case 'text.format':
+    case 'text.clearFormatting':
+    case 'text.transformCase':
+      return [command.range.anchor.blockId, command.range.focus.blockId]
+    case 'checkBox.update':
+      return command.target.kind === 'symbol' && command.target.at ? [command.target.at.blockId] : []
+    default:
+      return []
+  }
+}
