@@ -5,7 +5,7 @@ import { childrenOf, isDeletion, type InlineNode } from './inline'
 import type { TextRange, WordPosition, WordSelection } from './position'
 import { clampRange } from './span'
 import { hasVisibleContent, inlineLength, inlineNodeLength, paragraphText } from './text'
-import { paragraphsOf, walkBlocks } from './walk'
+import { findParagraph, paragraphsOf, walkBlocks } from './walk'
 
 /** A range in document order, with its paragraphs' places among all paragraphs. */
 export interface OrderedSelection {
@@ -82,7 +82,7 @@ export function selectionText(document: WordDocument, range: TextRange): string 
       throw error
     }
   }
-  const paragraph = paragraphsOf(document).find(({ id }) => id === anchor.blockId)
+  const paragraph = findParagraph(document, anchor.blockId)
   if (!paragraph) return ''
   const [start, end] = clampRange(
     paragraph,

@@ -38,6 +38,33 @@ function walkNodes(nodes: readonly InlineNode[], visit: (node: InlineNode) => vo
 /** Up to here a search is cheaper than a map of all ids, which would have to be made for every typed letter. */
 const FEW_LOOKUPS = 16
 
+/**
+ * Where blocks were last found in a body, by id. The next version of the document mostly has them there too, so that the
+ * paragraph being typed in isn't searched for with each letter.
+ */
+const lastPlaces = new Map<string, number>()
+const KEPT_PLACES = 256
+/** So far from its old place a block is looked for. */
+const DRIFT = 4
+
+function findNearLastPlace(blocks: readonly WordBlock[], id: string): WordBlock | undefined {
+  const place = lastPlaces.get(id)
+  if (place === undefined) return undefined
+  for (let index = place - DRIFT; index <= place + DRIFT; index++) {
+    const top = blocks[index]
+    const found = top && (top.id === id ? top : top.type === 'table' ? searchBlocks([top], id) : undefined)
+    if (!found) continue
+    lastPlaces.set(id, index)
+    return found
+  }
+  return undefined
+}
+
+function notePlace(id: string, index: number): void {
+  if (lastPlaces.size >= KEPT_PLACES) lastPlaces.clear()
+  lastPlaces.set(id, index)
+}
+
 /** What a list of blocks holds. Kept as long as the list is. */
 class BlockIndex {
   private lookups = 0
@@ -47,9 +74,17 @@ class BlockIndex {
   constructor(private readonly blocks: readonly WordBlock[]) {}
 
   find(id: string): WordBlock | undefined {
-    if (!this.byId && ++this.lookups <= FEW_LOOKUPS) return searchBlocks(this.blocks, id)
-    this.byId ??= mapById(this.blocks)
-    return this.byId.get(id)
+    if (this.byId) return this.byId.get(id)
+    const near = findNearLastPlace(this.blocks, id)
+    if (near) return near
+    if (++this.lookups > FEW_LOOKUPS) return (this.byId = mapById(this.blocks)).get(id)
+    for (const [index, top] of this.blocks.entries()) {
+      const found = top.id === id ? top : top.type === 'table' ? searchBlocks([top], id) : undefined
+      if (!found) continue
+      notePlace(id, index)
+      return found
+    }
+    return undefined
   }
 
   get paragraphs(): readonly ParagraphBlock[] {

@@ -1,12 +1,28 @@
 import { OpenXmlPackage } from '@/ooxml'
 import {
+  type AccessibilityIssue,
+  blockPlainText,
+  checkAccessibility,
   createBlankDocument,
+  documentFieldIssues,
+  documentOutline,
   type DocxCommand,
+  type FieldIssue,
+  findMatches,
+  type FindOptions,
+  type FindResult,
   getCapabilities,
+  type ListedContentControl,
+  type OutlineEntry,
   type ParaIdSource,
+  publicContentControl,
   resolveWriteCapabilities,
-  type SemanticWriteIntent,
+  selectionFormat,
+  type SelectionFormat,
   type SelectionSnapshot,
+  selectionText,
+  type SemanticWriteIntent,
+  type TextRange,
   type WordDocument,
   WordEditorError,
 } from '@/word/model'
@@ -55,7 +71,7 @@ export class WordEditorController {
   private attaching: Promise<void> | undefined
   private documentName: string
   /** The package that the document was read from. */
-  private source: Uint8Array<ArrayBuffer> | undefined
+  private source: Uint8Array | undefined
   private sourcePackage: OpenXmlPackage | undefined
 
   constructor({ document, documentName = '', documentId, mode = 'edit', packageSecurity }: WordEditorOptions = {}) {
@@ -107,7 +123,7 @@ export class WordEditorController {
   }
 
   /** Opens a package in place of the current document. */
-  async loadView(source: Blob | Uint8Array<ArrayBuffer>, options: LoadOptions = {}): Promise<WordEditorSnapshot> {
+  async loadView(source: Blob | Uint8Array, options: LoadOptions = {}): Promise<WordEditorSnapshot> {
     const loaded = await loadPackage(source, options)
     if (this.state.isDisposed) {
       loaded.kernel.close()
@@ -158,6 +174,10 @@ export class WordEditorController {
     }
   }
 
+  getViewSnapshot(): WordEditorSnapshot {
+    return this.getSnapshot()
+  }
+
   /** Calls the listener after every change, when it is complete. Gives the function that ends this. */
   subscribeView(listener: WordEditorListener): () => void {
     return this.events.subscribe(listener)
@@ -170,6 +190,47 @@ export class WordEditorController {
 
   getSelection(): SelectionSnapshot | null {
     return this.state.selection
+  }
+
+  /** The formats that the selection shares, styles included. */
+  getSelectionFormat(): SelectionFormat {
+    return selectionFormat(this.state.document, this.state.selection)
+  }
+
+  getRangeText(range: TextRange): string {
+    return selectionText(this.state.document, range)
+  }
+
+  getPlainText(): string {
+    return this.state.document.blocks.map(blockPlainText).join('\n')
+  }
+
+  getOutline(): readonly OutlineEntry[] {
+    return documentOutline(this.state.document)
+  }
+
+  getFieldIssues(): readonly FieldIssue[] {
+    return documentFieldIssues(this.state.document)
+  }
+
+  getContentControls(): readonly ListedContentControl[] {
+    const { document } = this.state
+    return document.contentControls.map((control) => publicContentControl(document, control))
+  }
+
+  getContentControl(id: string): ListedContentControl | undefined {
+    const { document } = this.state
+    const control = document.contentControls.find((one) => one.id === id)
+    return control && publicContentControl(document, control)
+  }
+
+  /** Matches in reading order; refuses an empty query and an invalid pattern. */
+  findMatches(query: string, options?: FindOptions, limit?: number): FindResult {
+    return findMatches(this.state.document, query, options, limit)
+  }
+
+  checkAccessibility(): readonly AccessibilityIssue[] {
+    return checkAccessibility(this.state.document)
   }
 
   getRevision(): number {

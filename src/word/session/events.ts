@@ -18,7 +18,8 @@ export class EditorEvents {
   emit(type: WordEditorEventType, transaction?: WordTransaction): void {
     if (this.listeners.size === 0) return
     const event = { type, snapshot: this.snapshot(), ...(transaction && { transaction }) }
-    for (const { listener } of [...this.listeners]) listener(event)
+    // Whoever subscribes meanwhile hears of the next event first.
+    for (const { listener } of Array.from(this.listeners)) listener(event)
   }
 
   clear(): void {

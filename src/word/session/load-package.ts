@@ -19,7 +19,7 @@ export interface LoadOptions extends ProcessingOptions {
 /** A package that was opened, with the kernel that holds it. */
 export interface LoadedPackage {
   /** The bytes as they were read, after repairs. */
-  readonly bytes: Uint8Array<ArrayBuffer>
+  readonly bytes: Uint8Array
   readonly kernel: WordModelSession
   readonly document: WordDocument
   readonly repairs: readonly ImportRepair[]
@@ -29,10 +29,7 @@ export interface LoadedPackage {
 const OPERATION = 'DOCX loading'
 
 /** Opens a package, and mends it first where that is needed. */
-export async function loadPackage(
-  source: Blob | Uint8Array<ArrayBuffer>,
-  options: LoadOptions = {},
-): Promise<LoadedPackage> {
+export async function loadPackage(source: Blob | Uint8Array, options: LoadOptions = {}): Promise<LoadedPackage> {
   const { signal } = options
   throwIfAborted(signal, OPERATION)
   const [given, module] = await Promise.all([
@@ -52,7 +49,7 @@ export async function loadPackage(
 
 function openPackage(
   session: CompactWordSession,
-  given: Uint8Array<ArrayBuffer>,
+  given: Uint8Array,
   { documentName, autoConvertAltChunks, paragraphAnchorAttributes, zones }: LoadOptions,
 ): LoadedPackage {
   const { bytes, repairs, authorIdentities } = mendPackage(session, given)
@@ -66,7 +63,7 @@ function openPackage(
   return { bytes, kernel, document: kernel.document, repairs, authorIdentities }
 }
 
-function mendPackage(session: CompactWordSession, given: Uint8Array<ArrayBuffer>) {
+function mendPackage(session: CompactWordSession, given: Uint8Array) {
   try {
     const repair = session.binary('repairImport', { colors: true }, given)
     const repairs = repair.header.repairsApplied

@@ -1,5 +1,6 @@
 import { KernelFailure } from '@/kernels/frame'
 import {
+  FieldResults,
   bookmarkOffsets,
   captionParts,
   type DocxCommand,
@@ -21,7 +22,6 @@ import {
   type WordPosition,
 } from '@/word/model'
 import { type DocumentEdit, typingFormat } from '../edit/document-edit'
-import { FieldResults } from '../edit/field-results'
 import { formatOf } from '../edit/inline-edit'
 import { deleteNode, findNode, replaceNode } from '../edit/inline-nodes'
 import type { CommandFamily } from './family'

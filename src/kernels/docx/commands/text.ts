@@ -1,6 +1,7 @@
 import { KernelFailure } from '@/kernels/frame'
 import {
   childrenOf,
+  compileFindQuery,
   type InlineNode,
   inlineLength,
   type ParagraphBlock,
@@ -16,7 +17,6 @@ import { formatOf, patchTextFormat } from '../edit/inline-edit'
 import { removeSectionBreak } from '../edit/section-breaks'
 import { copyBlocks } from './copy-blocks'
 import type { CommandFamily } from './family'
-import { findMatches } from './find'
 import { insertContent } from './insert-blocks'
 
 /** Removes what a range covers. Its ends are joined unless they lie in different cells. */
@@ -220,16 +220,22 @@ export const textCommands: CommandFamily = {
 
   'text.replaceAll'(edit, { query, replacement, options, scope }) {
     if (query.trim() === '') return
+    const expression = compileFindQuery(query, options)
+    const single = new RegExp(expression.source, expression.flags.replace('g', ''))
     const range = (scope as { readonly range?: TextRange } | undefined)?.range
     const spans = range
       ? edit.spans(range)
       : paragraphsOf(edit.document).map((paragraph) => ({ paragraph, from: 0, to: Infinity }))
     for (const { paragraph, from, to } of spans) {
       const text = paragraphText(paragraph)
-      const matches = findMatches(text, query, options).filter((match) => match.start >= from && match.end <= to)
-      for (const { start, end, replace } of matches.toReversed()) {
+      const matches = Array.from(text.matchAll(expression)).filter(
+        ({ 0: found, index }) => found !== '' && index >= from && index + found.length <= to,
+      )
+      for (const { 0: found, index } of matches.toReversed()) {
         edit.checkBlocks([paragraph.id])
-        edit.replaceText(paragraph.id, start, end, replace(replacement))
+        // A pattern's replacement may refer to what it has found.
+        const next = options?.useRegExp ? found.replace(single, replacement) : replacement
+        edit.replaceText(paragraph.id, index, index + found.length, next)
       }
     }
   },

@@ -8,4 +8,5 @@ export {
   REFERENCE_FIELD_TYPES,
 } from './bookmark'
 export { captionParts, type CaptionParts, type OffsetRange } from './caption'
+export { type FieldResult, FieldResults } from './field-results'
 export * from './reference-target'

@@ -86,13 +86,14 @@ export class WordHistory {
 
   /** What listeners and peers learn of a step. */
   private stepTransaction(
-    { transaction: { review: _, commentLifecycle: __, ...transaction } }: HistoryEntry,
+    { transaction: undone }: HistoryEntry,
     direction: Direction,
     before: WordDocument,
     plan: DocumentRestorePlan | undefined,
   ): WordTransaction {
     const { state } = this
     const { document, selection, participantId } = state
+    const { review: _, commentLifecycle: __, ...transaction } = undone
     const id = `word-transaction-${nextIdToken(state)}`
     const command: DocxCommand = { type: `history.${direction}` }
     const stamp = {

@@ -84,12 +84,8 @@ export class DetachedReplay {
   }
 }
 
-function withoutExpectations({
-  expectedBlocks: _,
-  expectedUnits: __,
-  collections,
-  ...plan
-}: DocumentRestorePlan): DocumentRestorePlan {
+function withoutExpectations(full: DocumentRestorePlan): DocumentRestorePlan {
+  const { expectedBlocks: _, expectedUnits: __, collections, ...plan } = full
   if (!collections) return plan
   const { comments, revisions } = collections
   return {

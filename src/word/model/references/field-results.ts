@@ -1,22 +1,13 @@
-import {
-  formatListNumber,
-  bookmarkTexts,
-  childrenOf,
-  countNotes,
-  type FieldNode,
-  fieldTypeOf,
-  headingLevelOf,
-  type InlineNode,
-  OBJECT_CHARACTER,
-  type ParagraphBlock,
-  type ParagraphNumbering,
-  paragraphsOf,
-  paragraphText,
-  parseFieldInstruction,
-  parseSeqInstruction,
-  type SequenceNumberFormat,
-  type WordDocument,
-} from '@/word/model'
+import type { ParagraphBlock, ParagraphNumbering } from '../block'
+import type { WordDocument } from '../document'
+import { fieldTypeOf, parseFieldInstruction, parseSeqInstruction, type SequenceNumberFormat } from '../fields'
+import { childrenOf, type FieldNode, type InlineNode } from '../inline'
+import { formatListNumber } from '../number-format'
+import { headingLevelOf } from '../structure'
+import { OBJECT_CHARACTER, paragraphText } from '../text'
+import { paragraphsOf } from '../walk'
+import { bookmarkTexts } from './bookmark'
+import { countNotes } from './reference-target'
 
 export interface FieldResult {
   readonly text: string

@@ -1,0 +1,6 @@
+export * from './accessibility'
+export * from './content-control-listing'
+export * from './field-issues'
+export * from './find-text'
+export * from './outline'
+export * from './selection-format'

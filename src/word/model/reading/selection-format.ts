@@ -1,0 +1,165 @@
+import type { ParagraphBlock, TableBlock, WordBlock } from '../block'
+import type { WordDocument } from '../document'
+import { WordEditorError } from '../error'
+import type { ParagraphFormat, TextFormat } from '../format'
+import { mergeFormats } from '../merge-formats'
+import type { WordSelection } from '../position'
+import { orderSelection, paragraphSelectionSpan } from '../selection'
+import { collectTextSpans, formatAtOffset, formatsInRange } from '../span'
+import {
+  outlineLevelOf,
+  paragraphStyleId,
+  resolveParagraphFormats,
+  resolveRunTextFormat,
+  resolveStyle,
+} from '../style-cascade'
+import { projectDocumentTableStyles } from '../table-projection'
+import { findParagraph, findTable, walkBlocks } from '../walk'
+
+export type SelectionFormat = TextFormat &
+  Omit<ParagraphFormat, 'listLevel' | 'outlineLevel'> & {
+    readonly styleId?: string
+    readonly listLevel?: number
+    readonly outlineLevel?: number | null
+  }
+
+const TEXT_KEYS = [
+  'characterStyleId',
+  'fontFamily',
+  'fontSizePt',
+  'bold',
+  'italic',
+  'underline',
+  'strikethrough',
+  'doubleStrikethrough',
+  'superscript',
+  'subscript',
+  'color',
+  'highlight',
+  'language',
+  'hidden',
+  'effects',
+  'allCaps',
+  'smallCaps',
+] as const satisfies readonly (keyof TextFormat)[]
+
+const PARAGRAPH_KEYS = [
+  'alignment',
+  'leftIndentPt',
+  'rightIndentPt',
+  'firstLineIndentPt',
+  'spaceBeforePt',
+  'spaceAfterPt',
+  'lineSpacing',
+  'styleId',
+  'listType',
+  'listLevel',
+  'keepWithNext',
+  'keepLinesTogether',
+  'pageBreakBefore',
+  'suppressLineNumbers',
+  'widowControl',
+  'kinsoku',
+  'rightToLeft',
+  'contextualSpacing',
+  'borderPreset',
+  'shading',
+  'tabStops',
+  'outlineLevel',
+] as const
+
+/**
+ * How the selection is formatted, styles included. For a caret, all that applies to text typed there; for a range, the
+ * values that everything in it shares.
+ */
+export function selectionFormat(document: WordDocument, selection: WordSelection | null): SelectionFormat {
+  if (!selection) return {}
+  const { anchor, focus, kind } = selection
+  const projected = projectDocumentTableStyles(document)
+  const { styles } = projected
+  if (kind === 'table') return tableFormat(projected, anchor.blockId, new Set(selection.objectIds))
+  const paragraph = findParagraph(projected, anchor.blockId)
+  if (!paragraph) return {}
+  const textFormat = (own: ParagraphBlock, run: TextFormat) =>
+    resolveRunTextFormat(styles, run, resolveParagraphFormats(styles, own).textFormat)
+  if (anchor.blockId === focus.blockId) {
+    const [start, end] = [Math.min(anchor.offset, focus.offset), Math.max(anchor.offset, focus.offset)]
+    if (start === end) {
+      const run = textFormat(paragraph, formatAtOffset(paragraph, start))
+      return {
+        ...resolveParagraphFormats(styles, paragraph).paragraphFormat,
+        ...run,
+        ...paragraphFacts(projected, paragraph),
+      }
+    }
+    const runs = formatsInRange(paragraph, start, end).map((run) => textFormat(paragraph, run))
+    return commonFormat(runs, [paragraphRecord(projected, paragraph)])
+  }
+  try {
+    const ordered = orderSelection(projected, selection)
+    const covered = ordered.paragraphs.slice(ordered.startIndex, ordered.endIndex + 1)
+    const runs = covered.flatMap((one, index) => {
+      const { start, end } = paragraphSelectionSpan(ordered, ordered.startIndex + index)
+      return formatsInRange(one, start, end).map((run) => textFormat(one, run))
+    })
+    return commonFormat(
+      runs,
+      covered.map((one) => paragraphRecord(projected, one)),
+    )
+  } catch (error) {
+    if (!(error instanceof WordEditorError)) throw error
+    const run = textFormat(paragraph, formatAtOffset(paragraph, anchor.offset))
+    return commonFormat([run], [paragraphRecord(projected, paragraph)])
+  }
+}
+
+function tableFormat(document: WordDocument, tableId: string, ids: ReadonlySet<string>): SelectionFormat {
+  const table = findTable(document, tableId)
+  const paragraphs = table ? selectedParagraphs(table, ids) : []
+  if (paragraphs.length === 0) return {}
+  const { styles } = document
+  const runs = paragraphs.flatMap((paragraph) => {
+    const spans = collectTextSpans(paragraph.children)
+    const own = spans.length > 0 ? spans.map((span) => span.format) : [formatAtOffset(paragraph, 0)]
+    const { textFormat } = resolveParagraphFormats(styles, paragraph)
+    return own.map((run) => resolveRunTextFormat(styles, run, textFormat))
+  })
+  return commonFormat(
+    runs,
+    paragraphs.map((paragraph) => paragraphRecord(document, paragraph)),
+  )
+}
+
+function selectedParagraphs({ rows }: TableBlock, ids: ReadonlySet<string>): ParagraphBlock[] {
+  const paragraphs: ParagraphBlock[] = []
+  const visit = (block: WordBlock) => void (block.type === 'paragraph' && paragraphs.push(block))
+  for (const row of rows) {
+    for (const cell of row.cells) if (ids.has(row.id) || ids.has(cell.id)) walkBlocks(cell.blocks, visit)
+  }
+  return paragraphs
+}
+
+/** What a paragraph says beside its format. */
+function paragraphFacts({ styles }: WordDocument, paragraph: ParagraphBlock) {
+  const listLevel = paragraph.listLevel ?? paragraph.format.listLevel
+  return {
+    styleId: paragraphStyleId(paragraph, styles),
+    ...(listLevel !== undefined && { listLevel }),
+    outlineLevel: outlineLevelOf(paragraph) ?? null,
+  }
+}
+
+function paragraphRecord(document: WordDocument, paragraph: ParagraphBlock): Partial<SelectionFormat> {
+  const facts = paragraphFacts(document, paragraph)
+  const style = resolveStyle(document.styles, facts.styleId)?.paragraphFormat
+  return { ...mergeFormats<ParagraphFormat>(style, paragraph.format), ...facts } as Partial<SelectionFormat>
+}
+
+function commonFormat(runs: readonly TextFormat[], paragraphs: readonly Partial<SelectionFormat>[]): SelectionFormat {
+  const shared = <Item extends object>(items: readonly Item[], key: keyof Item) =>
+    items.every((item) => item[key] === items[0]![key]) ? items[0]?.[key] : undefined
+  return Object.fromEntries([
+    ...TEXT_KEYS.map((key) => [key, shared(runs, key)]),
+    ...PARAGRAPH_KEYS.map((key) => [key, shared(paragraphs, key)]),
+  ]) as SelectionFormat
+}
