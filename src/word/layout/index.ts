@@ -1,3 +1,32 @@
 export type * from './font-line-metrics'
 export type * from './page'
 export type * from './piece'
+export { firstLineTextStartPx } from './lines/line-planner'
+export { sourceOf } from './blocks/paragraph-piece'
+export { type NoteKind, type NoteLabels, noteSettings, numberNotes } from './notes/note-numbers'
+export { noteParagraphs, noteSeparatorParagraphs, type SeparatorPart, separatorsOf } from './notes/note-paragraphs'
+export { type AsyncPaginationOptions, WordPaginator } from './pages/paginator'
+export { type FieldText, runningBlocks, runningContent, type RunningPart } from './pages/running-content'
+export { anchoredSideObject, type BehindTextFloatGap, behindTextFloatGap } from './rules/floats'
+export { cssLengthPx } from './rules/lengths'
+export {
+  descentFraction,
+  faceMetricsLookup,
+  firstFontFamily,
+  kerningMode,
+  lineHeightFactor,
+  scriptScaleFactor,
+  withFontLineMetrics,
+  withHiddenText,
+} from './rules/line-metrics'
+export { isInline, isSkipped, isWrapped, objectExtents } from './rules/objects'
+export { pairSpacingSuppression } from './rules/spacing'
+export { type BulletGlyph, bulletMarkerGlyph, splitSymbolRuns } from './rules/symbols'
+export { tabStopAfter } from './rules/tabs'
+export { resolveFontSlots } from './rules/text-runs'
+export { withLayoutSettings } from './settings'
+export { borderWidthPx, parseCssBorder, type ResolvedTableBorders, resolveTableBorders } from './tables/borders'
+export { cellMarginPx } from './tables/cell-margins'
+export { resolveTableGeometry, type TableGeometry } from './tables/geometry'
+export { estimateBlockHeight } from './tables/row-heights'
+export { sourceRow } from './tables/source-row'

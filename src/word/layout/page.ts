@@ -11,8 +11,6 @@ export interface PaginationOptions {
   /** "final" by default. */
   readonly revisions?: RevisionsView
   readonly showHiddenText?: boolean
-  /** Nodes changed since the last run. With this list, even an empty one, only what they can move is laid out again. */
-  readonly dirtyNodeIds?: Iterable<string>
   /** Compared by identity: another one drops all measurements. */
   readonly fontLineMetrics?: FontLineMetrics
 }
@@ -24,10 +22,37 @@ export interface ColumnFrame {
   readonly end: number
 }
 
+/** A column's place from the left margin. */
+export interface ColumnPlace {
+  readonly left: number
+  readonly width: number
+}
+
+/** Where the text of a page stands, between its header and footer. Pixels. */
+export interface PageGeometry {
+  readonly pageWidth: number
+  readonly pageHeight: number
+  /** From the top edge of the page. */
+  readonly bodyTop: number
+  readonly contentWidth: number
+  readonly contentHeight: number
+  /** Of the first column. */
+  readonly columnWidth: number
+  readonly columns: readonly ColumnPlace[]
+  /** 1 to 12. */
+  readonly columnCount: number
+  /** The distance of the lines that text snaps to. */
+  readonly gridPitchPx?: number
+}
+
 /** One of several continuous sections that share a page. */
 export interface SectionBand {
   readonly section: WordSection
   readonly frames: readonly ColumnFrame[]
+  readonly columns: readonly ColumnPlace[]
+  /** From the top of the body. */
+  readonly top: number
+  readonly height: number
 }
 
 export interface PlacedFootnote {
@@ -55,6 +80,7 @@ export interface LayoutPage {
   readonly blocks: readonly LayoutPiece[]
   /** That of the first band, where several share the page. */
   readonly section: WordSection
+  readonly geometry: PageGeometry
   readonly sectionBands?: readonly SectionBand[]
   readonly columnFrames?: readonly ColumnFrame[]
   readonly headerFooterVariants: { readonly header: HeaderFooterVariant; readonly footer: HeaderFooterVariant }

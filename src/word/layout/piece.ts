@@ -6,12 +6,12 @@ import type { ParagraphFormat, TextFormat, WordBlock } from '@/word/model'
  * model never has one.
  */
 export interface LayoutKeys {
-  /** Place of the source block among the document's blocks. */
-  readonly __layoutSourceIndex?: number
   readonly __layoutStartOffset?: number
   readonly __layoutEndOffset?: number
   /** Goes on with a paragraph or table that began in an earlier piece. */
   readonly __layoutContinuation?: boolean
+  /** So many rows at the top of a table's piece repeat its header rows. */
+  readonly __layoutRepeatedRows?: number
   /** The paragraph goes on after this piece, so its last line is justified too. */
   readonly __layoutParagraphContinues?: boolean
   readonly __layoutOmitsParagraphMark?: boolean

@@ -1,4 +1,4 @@
-import type { TextFormat, WordDocument } from '@/word/model'
+import type { TextFormat, WordDocument, WordTableStyle } from '@/word/model'
 
 /** What a document asks of its whole layout. Rules deep inside of a step read it here instead of taking it along. */
 export interface LayoutSettings {
@@ -17,6 +17,7 @@ export interface LayoutSettings {
   readonly contextualSpacingInTables: boolean
   readonly sourceSoftBreakFormats?: Readonly<Record<string, TextFormat>>
   readonly sourcePictureFacts?: Readonly<Record<string, { readonly baselineOffsetPt?: number }>>
+  readonly tableStyles?: readonly WordTableStyle[]
 }
 
 const NONE: LayoutSettings = {
@@ -37,7 +38,10 @@ export const compatibilityModeOr12 = (): number => current.compatibilityMode ?? 
 
 export type DocumentSettings = NonNullable<WordDocument['settings']>
 
-type SourceFacts = Pick<LayoutSettings, 'endnoteLabels' | 'sourceSoftBreakFormats' | 'sourcePictureFacts'>
+type SourceFacts = Pick<
+  LayoutSettings,
+  'endnoteLabels' | 'sourceSoftBreakFormats' | 'sourcePictureFacts' | 'tableStyles'
+>
 
 /** Runs a step with the document's settings. Such a step must not wait for anything. */
 export function withLayoutSettings<Result>(
@@ -46,12 +50,30 @@ export function withLayoutSettings<Result>(
   facts: SourceFacts = {},
 ): Result {
   const previous = current
-  current = readSettings(settings ?? {}, facts)
+  current = settingsOf(settings ?? NO_SETTINGS, facts)
   try {
     return step()
   } finally {
     current = previous
   }
+}
+
+const NO_SETTINGS: DocumentSettings = {}
+const latest = new WeakMap<DocumentSettings, { readonly facts: SourceFacts; readonly settings: LayoutSettings }>()
+
+/** The same record as long as nothing changes: measurements are kept by it. */
+function settingsOf(settings: DocumentSettings, facts: SourceFacts): LayoutSettings {
+  const known = latest.get(settings)
+  const names = [
+    'endnoteLabels',
+    'sourceSoftBreakFormats',
+    'sourcePictureFacts',
+    'tableStyles',
+  ] as const satisfies readonly (keyof SourceFacts)[]
+  if (known && names.every((name) => known.facts[name] === facts[name])) return known.settings
+  const read = readSettings(settings, facts)
+  latest.set(settings, { facts, settings: read })
+  return read
 }
 
 function readSettings(settings: DocumentSettings, facts: SourceFacts): LayoutSettings {

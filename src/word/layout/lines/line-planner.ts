@@ -21,6 +21,8 @@ export interface PlannedLine {
   /** Behind its spaces, or behind the line break that ends it. */
   readonly end: number
   readonly height: number
+  /** Part of the height that a multiple of single spacing adds. It may hang over the end of a page. */
+  readonly leading?: number
 }
 
 export interface ParagraphPlan {

@@ -34,6 +34,7 @@ export interface RunMeasurerOptions {
 }
 
 let fontScale = 1
+export const currentFontScale = (): number => fontScale
 
 /** Measures at another size, as if the whole page were zoomed. All results stay in the page's own pixels. */
 export function withFontScale<Result>(scale: number, step: () => Result): Result {

@@ -1,4 +1,5 @@
 import { childrenOf, type InlineNode, isTcField, type ParagraphBlock, type TableBlock } from '@/word/model'
+import { cssLengthPx, lengthPx } from './lengths'
 import { anchoredOffset, isInline, isSkipped, isWrapped } from './objects'
 
 /** A picture behind the text that text still flows around. Pixels. */
@@ -102,15 +103,6 @@ const isAtLeft = (node: Extract<InlineNode, { type: 'inlinePicture' }>): boolean
   /^(?:column|margin)$/.test(node.horizontalPosition?.relativeTo ?? '') &&
   (node.alignment ?? node.horizontalPosition?.align ?? 'left') === 'left'
 
-const UNITS: Readonly<Record<string, number>> = { pt: 96 / 72, px: 1, in: 96, cm: 96 / 2.54, mm: 96 / 25.4 }
-
-const lengthPx = (value: string | number | undefined): number | undefined => {
-  const parts = /^\s*(-?\d*\.?\d+)(pt|px|in|cm|mm)\s*$/.exec(String(value ?? ''))
-  return parts ? Number(parts[1]) * UNITS[parts[2]!]! : undefined
-}
-const positionPx = (value: string | number | undefined): number =>
-  typeof value === 'number' ? value : (lengthPx(value) ?? 0)
-
 /** How far a table stands from the right edge beside one that floats at the left; nothing when both don't fit. */
 export function floatPairInset(
   first: TableBlock,
@@ -123,8 +115,8 @@ export function floatPairInset(
     one?.verticalAnchor === 'text' &&
     !one.ySpec &&
     (one.xSpec ?? 'left') === 'left' &&
-    positionPx(one.x) === 0 &&
-    positionPx(one.y) >= 0
+    cssLengthPx(one.x) === 0 &&
+    cssLengthPx(one.y) >= 0
   if (!floatsLeft || !second) return undefined
   const two = second.position
   const isCentred =
@@ -138,9 +130,9 @@ export function floatPairInset(
   const [width, other] = [first, second].map((table) => lengthPx(table.width) ?? lengthPx(table.style?.width))
   if (!width || !other || width < 0 || other < 0 || width + other > available) return undefined
   if (!isCentred) return {}
-  if (one.horizontalAnchor !== 'margin' || positionPx(one.y) !== positionPx(two.y)) return undefined
+  if (one.horizontalAnchor !== 'margin' || cssLengthPx(one.y) !== cssLengthPx(two.y)) return undefined
   const keepsApart = [first, second].some(({ overlap }) => overlap === 'never' || overlap === false)
-  const gap = keepsApart ? Math.max(0, positionPx(one.rightFromText), positionPx(two.leftFromText)) : 0
+  const gap = keepsApart ? Math.max(0, cssLengthPx(one.rightFromText), cssLengthPx(two.leftFromText)) : 0
   const left = Math.max((available - other) / 2, width + gap)
   return left + other > available ? undefined : { rightInset: available - left - other }
 }

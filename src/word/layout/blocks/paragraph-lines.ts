@@ -1,0 +1,90 @@
+import { lineHeightRule, type ParagraphBlock, resolveParagraphFormats, type WordStyle } from '@/word/model'
+import { type ParagraphPlan, planParagraph } from '../lines/line-planner'
+import { currentFontEpoch } from '../measure/measurement-state'
+import { currentFontScale } from '../measure/run-measurer'
+import type { RevisionsView } from '../page'
+import type { LayoutPiece } from '../piece'
+import { pointsToPx } from '../rules/lengths'
+import { currentFontLineMetrics, isHiddenTextShown } from '../rules/line-metrics'
+import { layoutSettings } from '../settings'
+import { isParagraphHidden } from './visibility'
+
+/** What every measurement of a run depends on. */
+export interface FlowContext {
+  readonly styles: readonly WordStyle[]
+  readonly view: RevisionsView
+}
+
+/** A block's room in the flow. Pixels. */
+export interface BlockBox {
+  readonly height: number
+  /** Space before and after, which `height` doesn't hold. */
+  readonly before: number
+  readonly after: number
+}
+
+export interface ParagraphBox extends BlockBox, ParagraphPlan {}
+
+interface Remembered {
+  readonly key: readonly unknown[]
+  readonly box: ParagraphBox
+}
+
+/** The last measurements of each paragraph: one for each width at which it stands somewhere. */
+const known = new WeakMap<ParagraphBlock, Remembered[]>()
+const MOST = 4
+
+const HIDDEN: ParagraphBox = { height: 0, before: 0, after: 0, lines: [] }
+
+/** Measures a paragraph once, until it or something that it depends on changes. */
+export function paragraphBox(
+  paragraph: LayoutPiece<ParagraphBlock>,
+  width: number,
+  { styles, view }: FlowContext,
+  gridPitch?: number,
+): ParagraphBox {
+  const key = [
+    Math.round(width * 100),
+    gridPitch,
+    view,
+    styles,
+    layoutSettings(),
+    currentFontEpoch(),
+    currentFontScale(),
+    currentFontLineMetrics(),
+    isHiddenTextShown(),
+  ]
+  let entries = known.get(paragraph)
+  if (!entries) known.set(paragraph, (entries = []))
+  const entry = entries.find((one) => one.key.every((part, index) => part === key[index]))
+  if (entry) return entry.box
+  const box = measure(paragraph, width, { styles, view }, gridPitch)
+  if (entries.length >= MOST) entries.shift()
+  entries.push({ key, box })
+  return box
+}
+
+function measure(
+  paragraph: LayoutPiece<ParagraphBlock>,
+  width: number,
+  { styles, view }: FlowContext,
+  gridPitch: number | undefined,
+): ParagraphBox {
+  if (isParagraphHidden(paragraph, styles, view)) return HIDDEN
+  const { paragraphFormat: format } = resolveParagraphFormats(styles, paragraph)
+  const plan = planParagraph(paragraph, width, styles, view, gridPitch)
+  return {
+    ...plan,
+    before: Math.max(0, pointsToPx(format.spaceBeforePt)),
+    after: Math.max(0, pointsToPx(format.spaceAfterPt)),
+  }
+}
+
+/** Room that a paragraph's border takes above or below its text. */
+export function borderExtent({ __paragraphBorders: borders }: ParagraphBlock, side: 'top' | 'bottom'): number {
+  const border = borders?.find((one) => one.side === side && one.val !== 'none' && one.val !== 'nil')
+  return border ? pointsToPx(Number(border.space ?? 0) + (border.sz ?? 0) / 8) : 0
+}
+
+export const hasExactLines = (paragraph: ParagraphBlock, styles: readonly WordStyle[]): boolean =>
+  lineHeightRule(paragraph, resolveParagraphFormats(styles, paragraph).paragraphFormat)?.rule === 'exact'

@@ -1,0 +1,91 @@
+import { type InlineNode, mergeParagraphSpacing, type ParagraphBlock, type WordBlock } from '@/word/model'
+import type { LayoutKeys, LayoutPiece } from '../piece'
+import { inlineOffsetText, splitInlinesAt } from '../rules/offset-text'
+
+/**
+ * Pieces by the block that they are made of. The same piece of the same block is the same object in every run, which is
+ * how pages and their components tell that nothing changed.
+ */
+const pieces = new WeakMap<WordBlock, Map<string, LayoutPiece>>()
+
+/** The block that a piece was made of, as it stands in the document. */
+const sources = new WeakMap<WordBlock, WordBlock>()
+export const sourceOf = (piece: WordBlock): WordBlock => sources.get(piece) ?? piece
+
+export function markSource<Piece extends WordBlock>(piece: Piece, source: WordBlock): Piece {
+  sources.set(piece, source)
+  return piece
+}
+
+export function rememberPiece<Block extends WordBlock>(
+  block: Block,
+  key: string,
+  make: () => LayoutPiece<Block>,
+): LayoutPiece<Block> {
+  let known = pieces.get(block)
+  if (!known) pieces.set(block, (known = new Map()))
+  let piece = known.get(key) as LayoutPiece<Block> | undefined
+  if (!piece) {
+    piece = make()
+    known.set(key, piece)
+    sources.set(piece, sourceOf(block))
+  }
+  return piece
+}
+
+/** A paragraph with other space before or after it. */
+export function withSpacing(
+  paragraph: LayoutPiece<ParagraphBlock>,
+  change: { readonly spaceBeforePt?: number; readonly spaceAfterPt?: number },
+): LayoutPiece<ParagraphBlock> {
+  return rememberPiece(paragraph, `spacing ${change.spaceBeforePt} ${change.spaceAfterPt}`, () => ({
+    ...paragraph,
+    format: mergeParagraphSpacing(paragraph.format, change),
+  }))
+}
+
+export const textLength = (paragraph: ParagraphBlock, view: string): number =>
+  inlineOffsetText(paragraph.children, view).length
+
+/** The part of a paragraph between two offsets, which count from where the paragraph itself begins. */
+export function paragraphPiece(
+  paragraph: LayoutPiece<ParagraphBlock>,
+  start: number,
+  end: number,
+  view: string,
+): LayoutPiece<ParagraphBlock> {
+  const length = textLength(paragraph, view)
+  if (start <= 0 && end >= length) return paragraph
+  return rememberPiece(paragraph, `${view} ${start}:${end}`, () => {
+    const [upTo] = end < length ? splitInlinesAt(paragraph.children, end, view) : [paragraph.children]
+    const between = start > 0 ? splitInlinesAt(upTo, start, view)[1] : upTo
+    return pieceWith(paragraph, between, start, Math.min(end, length), end < length)
+  })
+}
+
+/** A piece of which the content is known already. */
+export function pieceWith(
+  paragraph: LayoutPiece<ParagraphBlock>,
+  children: readonly InlineNode[],
+  start: number,
+  end: number,
+  continues: boolean,
+): LayoutPiece<ParagraphBlock> {
+  const offset = paragraph.__layoutStartOffset ?? 0
+  const isContinuation = start > 0 || paragraph.__layoutContinuation === true
+  const isMarkDeleted = continues && paragraph.markRevision?.type === 'delete'
+  const startsLine = start > 0 ? startsAfterLineBreak(paragraph, start) : paragraph.__layoutStartsAfterSoftLineBreak
+  const keys: LayoutKeys = {
+    __layoutStartOffset: offset + start,
+    __layoutEndOffset: offset + end,
+    ...((continues || paragraph.__layoutParagraphContinues) && { __layoutParagraphContinues: true }),
+    ...((isMarkDeleted || paragraph.__layoutOmitsParagraphMark) && { __layoutOmitsParagraphMark: true }),
+    ...(isContinuation && { __layoutContinuation: true }),
+    ...(startsLine && { __layoutStartsAfterSoftLineBreak: true }),
+  }
+  const spacing = { ...(start > 0 && { spaceBeforePt: 0 }), ...(continues && { spaceAfterPt: 0 }) }
+  return { ...paragraph, children, format: mergeParagraphSpacing(paragraph.format, spacing), ...keys }
+}
+
+const startsAfterLineBreak = ({ children }: ParagraphBlock, start: number): boolean =>
+  inlineOffsetText(children, 'final').charAt(start - 1) === '\n'

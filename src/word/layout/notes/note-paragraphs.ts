@@ -1,0 +1,111 @@
+import type {
+  InlineNode,
+  NoteSeparator,
+  NoteSeparators,
+  ParagraphBlock,
+  RichTextRun,
+  WordNote,
+  WordSettings,
+} from '@/word/model'
+import type { NoteKind } from './note-numbers'
+
+const noteBlocks = new WeakMap<WordNote, readonly ParagraphBlock[]>()
+
+/** A note's content as paragraphs that can be measured, cut and drawn like those of the body. */
+export function noteParagraphs(note: WordNote, kind: NoteKind): readonly ParagraphBlock[] {
+  let paragraphs = noteBlocks.get(note)
+  if (!paragraphs) noteBlocks.set(note, (paragraphs = makeParagraphs(note, kind)))
+  return paragraphs
+}
+
+function makeParagraphs(note: WordNote, kind: NoteKind): ParagraphBlock[] {
+  const body = note.body?.length ? note.body : note.text.split('\n').map((text) => ({ runs: [{ text }] }))
+  return body.map((content, index) => {
+    const id = `word-layout-${kind}-${note.id}-${index}`
+    const { runs } = content
+    const { format, styleId } = 'format' in content || 'styleId' in content ? content : {}
+    const children = runs.flatMap((run, at) => inlinesOf(run, `${id}-${at}`))
+    const mark = index === 0 && note.customMark === undefined ? markOf(note, kind, id) : []
+    return {
+      id,
+      type: 'paragraph',
+      children: [...mark, ...children],
+      format: { ...format },
+      ...(styleId && { styleId }),
+    }
+  })
+}
+
+function markOf({ id: noteId, labelSeparator }: WordNote, kind: NoteKind, id: string): InlineNode[] {
+  const reference: InlineNode =
+    kind === 'footnote'
+      ? { id: `${id}-mark`, type: 'footnoteReference', footnoteId: noteId }
+      : { id: `${id}-mark`, type: 'endnoteReference', endnoteId: noteId }
+  if (labelSeparator === 'tab') return [reference, { id: `${id}-separator`, type: 'tab' }]
+  return [reference, { id: `${id}-space`, type: 'text', text: ' ', format: {} }]
+}
+
+function inlinesOf({ text, format = {}, hyperlink, revision }: RichTextRun, id: string): InlineNode[] {
+  let nodes = text
+    .split(/\r?\n/)
+    .flatMap((segment, index): InlineNode[] => [
+      ...(index > 0 ? [{ id: `${id}-break-${index}`, type: 'break', breakType: 'line' } as const] : []),
+      ...(segment || text === ''
+        ? [{ id: index > 0 ? `${id}-line-${index}` : id, type: 'text', text: segment, format: { ...format } } as const]
+        : []),
+    ])
+  if (hyperlink) nodes = [{ ...hyperlink, id: `${id}-link`, type: 'hyperlink', children: nodes }]
+  if (!revision) return nodes
+  const { id: revisionId, type: changeType, author, date } = revision
+  const by = { ...(author !== undefined && { author }), ...(date !== undefined && { date }) }
+  return [{ id: `${id}-revision`, type: 'revision', revisionId, changeType, ...by, children: nodes }]
+}
+
+export type SeparatorPart = keyof NoteSeparators
+
+const separatorBlocks = new WeakMap<NoteSeparator, Map<string, readonly ParagraphBlock[]>>()
+const NO_SEPARATOR: NoteSeparator = {}
+
+/** What stands between the text and its notes. Where a line is drawn, the first paragraph's id ends in "-line". */
+export function noteSeparatorParagraphs(
+  kind: NoteKind,
+  part: SeparatorPart,
+  content: NoteSeparator = NO_SEPARATOR,
+): readonly ParagraphBlock[] {
+  const id = `word-layout-${kind}-${part}`
+  let known = separatorBlocks.get(content)
+  if (!known) separatorBlocks.set(content, (known = new Map()))
+  let paragraphs = known.get(id)
+  if (!paragraphs) known.set(id, (paragraphs = makeSeparator(id, part, content)))
+  return paragraphs
+}
+
+function makeSeparator(id: string, part: SeparatorPart, { line, paragraphs = [] }: NoteSeparator): ParagraphBlock[] {
+  const authored = paragraphs.map(({ runs, format, styleId }, index): ParagraphBlock => {
+    const spacing = runs.length > 0 ? { spaceBeforePt: 0, spaceAfterPt: 0 } : {}
+    return {
+      id: `${id}-${index}`,
+      type: 'paragraph',
+      children: runs.map((run, at) => ({
+        id: `${id}-${index}-${at}`,
+        type: 'text',
+        text: run.text,
+        format: { ...run.format },
+      })),
+      format: { ...spacing, ...format },
+      ...(styleId && { styleId }),
+    }
+  })
+  const drawsLine = part !== 'continuationNotice' && line !== false
+  if (part === 'continuationNotice' || (!drawsLine && authored.length > 0)) return authored
+  const mark: ParagraphBlock = {
+    id: `${id}-${drawsLine ? 'line' : 'empty'}`,
+    type: 'paragraph',
+    children: [{ id: `${id}-mark`, type: 'text', text: '\u200b', format: {} }],
+    format: { spaceBeforePt: 0, spaceAfterPt: 0 },
+  }
+  return [mark, ...authored]
+}
+
+export const separatorsOf = (settings: WordSettings | undefined, kind: NoteKind): NoteSeparators =>
+  settings?.[`${kind}Separators`] ?? {}

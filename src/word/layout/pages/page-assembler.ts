@@ -1,0 +1,528 @@
+import {
+  type HeaderFooterVariant,
+  type ParagraphBlock,
+  resolveParagraphFormats,
+  type SectionType,
+  type WordBlock,
+  type WordDocument,
+  type WordSection,
+} from '@/word/model'
+import { FIT_TOLERANCE, linesKeptTogether, linesWithin } from '../blocks/paragraph-cut'
+import { borderExtent, type FlowContext, paragraphBox, type ParagraphBox } from '../blocks/paragraph-lines'
+import { paragraphPiece, pieceWith, rememberPiece, textLength, withSpacing } from '../blocks/paragraph-piece'
+import { FootnotePlacer } from '../notes/footnote-area'
+import { noteReferencesOf } from '../notes/note-numbers'
+import type { FootnoteCarry, LayoutPage, PageGeometry, SectionBand } from '../page'
+import type { LayoutPiece } from '../piece'
+import { inlineOffsetText, splitAtPageBreaks } from '../rules/offset-text'
+import { pairSpacingSuppression } from '../rules/spacing'
+import { sharesBorderGroup } from '../rules/text-runs'
+import { layoutSettings } from '../settings'
+import { blockBox } from '../tables/row-heights'
+import { headerRowCount, splitTable } from '../tables/split-table'
+import { resolveTableGeometry } from '../tables/geometry'
+import { tableExtraHeight, tableRowHeights } from '../tables/row-heights'
+import { resolveRunningHeaderFooter, type RunningVariants } from './page-geometry'
+import { addPiece, beginColumn, beginPage, copyFlow, type PageFlow } from './page-flow'
+import { type FlowStep, type PageStart, rememberFacts } from './page-start'
+
+export interface AssemblyInput {
+  /** The document as a view shows it. */
+  readonly document: WordDocument
+  readonly context: FlowContext
+  readonly start: PageStart
+  /** Pages before the start, which stay. */
+  readonly prefix: readonly LayoutPage[]
+  /** Pages of the run before that go on from a place just as they did; asked at each new page. */
+  readonly findRest?: (start: PageStart, pageIndex: number) => readonly LayoutPage[] | undefined
+}
+
+/** Less room for text than this isn't worth beginning a text beside carried notes. Pixels. */
+const LEAST_BODY = 28
+
+export const pageId = (index: number): string => `word-page-${index}`
+
+/** Places the blocks of a document on pages, one after the other, and can pause between any two. */
+export class PageAssembler {
+  readonly pages: LayoutPage[]
+  private flow: PageFlow
+  /** As the current section began on this page, to lay it out again in columns of equal height. */
+  private bandBegan: PageFlow
+  /** While columns are made equal: their height, and whether it was too small. */
+  private trial: { readonly height: number; hasOverflowed: boolean } | undefined
+  private isDone = false
+  private readonly footnotes: FootnotePlacer
+  private readonly geometries = new Map<WordSection, Map<string, PageGeometry>>()
+
+  constructor(private readonly input: AssemblyInput) {
+    this.pages = [...input.prefix]
+    this.footnotes = new FootnotePlacer(input.document, input.context)
+    this.flow = this.begin(input.start)
+    this.bandBegan = copyFlow(this.flow)
+  }
+
+  /** Goes on until all is placed, which answers true, or until it is told to pause. */
+  advance(mustPause: () => boolean = () => false): boolean {
+    while (!this.isDone) {
+      if (mustPause()) return false
+      this.step()
+    }
+    return true
+  }
+
+  private step(): void {
+    const { flow } = this
+    const [next, ...rest] = flow.rest
+    if (next !== undefined) {
+      flow.rest = rest
+      if (next === 'page') this.closePage(true)
+      else if (next === 'column') this.nextColumn(true)
+      else this.place(next)
+      return
+    }
+    const block = this.input.document.blocks[flow.index]
+    if (!block) {
+      if (this.trial) return
+      if (flow.blocks.length > 0 || this.pages.length === 0) this.closePage(false)
+      this.isDone = true
+      return
+    }
+    flow.index++
+    flow.lastSeen = Math.max(flow.lastSeen, flow.index - 1)
+    if (block.type === 'sectionBreak') this.beginSection(block.section, block)
+    else flow.rest = this.stepsOf(block)
+  }
+
+  /** A block as pieces between its page breaks. */
+  private stepsOf(block: WordBlock): FlowStep[] {
+    if (block.type !== 'paragraph') return [block]
+    const { styles, view } = this.input.context
+    const breaksBefore = resolveParagraphFormats(styles, block).paragraphFormat.pageBreakBefore && this.hasContent()
+    const steps: FlowStep[] = breaksBefore ? ['page'] : []
+    const split = splitAtPageBreaks(block, view)
+    if (!split) return [...steps, block]
+    const lengths = split.parts.map((part) => inlineOffsetText(part, view).length)
+    let offset = 0
+    for (const [index, part] of split.parts.entries()) {
+      const isLast = index === split.parts.length - 1
+      const start = offset
+      offset += lengths[index]!
+      // A paragraph that ends with a break has its mark beside it.
+      if (isLast && lengths[index] === 0) break
+      const piece = rememberPiece(block, `${view} part ${index}`, () => pieceWith(block, part, start, offset, !isLast))
+      steps.push(piece)
+      if (!isLast) steps.push(split.breaks[index] === 'column' ? 'column' : 'page')
+    }
+    return steps
+  }
+
+  // Room
+
+  private hasContent(): boolean {
+    const { flow } = this
+    return flow.previous !== undefined || flow.column > 0 || flow.bands.length > 0 || flow.tallest > 0
+  }
+
+  private variantsOf(section: WordSection, start: PageStart): RunningVariants {
+    const variantOf = (part: 'header' | 'footer'): HeaderFooterVariant => {
+      const record = section[part] ?? section[part === 'header' ? 'footer' : 'header']
+      if (record?.differentFirstPage && start.isFirstOfSection) return 'first'
+      return record?.differentOddEven && start.pageNumber % 2 === 0 ? 'even' : 'default'
+    }
+    return { header: variantOf('header'), footer: variantOf('footer') }
+  }
+
+  private geometry(section = this.flow.section): PageGeometry {
+    const variants = this.variantsOf(this.pageSection(), this.flow.start)
+    const key = `${variants.header}/${variants.footer}`
+    let known = this.geometries.get(section)
+    if (!known) this.geometries.set(section, (known = new Map()))
+    let geometry = known.get(key)
+    if (!geometry) {
+      const { document, context } = this.input
+      geometry = resolveRunningHeaderFooter(section, document.sections, variants, context)
+      known.set(key, geometry)
+    }
+    return geometry
+  }
+
+  /** The section that the page's header and footer belong to. */
+  private pageSection(): WordSection {
+    return this.flow.bands[0]?.section ?? this.flow.section
+  }
+
+  /** The height of the current columns, with the footnotes that stand below them. */
+  private columnHeight(): number {
+    if (this.trial) return this.trial.height
+    return this.geometry(this.pageSection()).contentHeight - this.flow.bandTop
+  }
+
+  private columnWidth(): number {
+    const { columns } = this.geometry()
+    return columns[Math.min(this.flow.column, columns.length - 1)]!.width
+  }
+
+  // Blocks
+
+  private place(piece: LayoutPiece): void {
+    if (piece.type === 'paragraph') this.placeParagraph(piece)
+    else this.placeBlock(piece)
+  }
+
+  private placeParagraph(piece: LayoutPiece<ParagraphBlock>): void {
+    const { flow } = this
+    const { context } = this.input
+    const box = paragraphBox(piece, this.columnWidth(), context, this.geometry().gridPitchPx)
+    if (box.height === 0) return this.addHidden(piece)
+    const isTop = flow.previous === undefined
+    if (!isTop && this.mustMoveWithNext(piece, box)) return this.moveOn(piece)
+
+    const space = this.spaceAbove(piece, box)
+    const joinsAbove = sharesBorderGroup(flow.previous?.type === 'paragraph' ? flow.previous : undefined, piece)
+    const top = flow.y + space + (joinsAbove ? 0 : borderExtent(piece, 'top'))
+    const hanging = box.lines.at(-1)?.leading ?? 0
+    const bottom = top + box.height + borderExtent(piece, 'bottom')
+    const notes = this.notesFor(piece, bottom - hanging)
+    if (notes) {
+      this.put(
+        isTop && space === 0 && box.before > 0 ? withSpacing(piece, { spaceBeforePt: 0 }) : piece,
+        bottom,
+        box.after,
+      )
+      flow.notes = notes
+      return
+    }
+    const cut = this.findCut(piece, box, top, isTop)
+    if (cut === undefined) {
+      if (!isTop) return this.moveOn(piece)
+      // Nothing can make it smaller: it runs over the end of the column.
+      this.put(piece, bottom, box.after)
+      return
+    }
+    const { view } = context
+    const end = box.lines[cut - 1]!.end
+    const first = paragraphPiece(piece, 0, end, view)
+    const height = box.lines.slice(0, cut).reduce((sum, line) => sum + line.height, 0)
+    const head = isTop && space === 0 && box.before > 0 ? withSpacing(first, { spaceBeforePt: 0 }) : first
+    flow.notes = this.notesFor(first, top + height - (box.lines[cut - 1]!.leading ?? 0)) ?? flow.notes
+    this.put(head, top + height, 0)
+    this.moveOn(paragraphPiece(piece, end, textLength(piece, view), view))
+  }
+
+  /** After how many lines a paragraph goes on in the next column. */
+  private findCut(
+    piece: LayoutPiece<ParagraphBlock>,
+    box: ParagraphBox,
+    top: number,
+    isTop: boolean,
+  ): number | undefined {
+    const { context } = this.input
+    const room = this.columnHeight() - this.flow.notes.height - top
+    const length = textLength(piece, context.view)
+    const allows = (count: number | undefined, least: number): number | undefined => {
+      for (let lines = count ?? 0; lines >= least; lines--) {
+        const { end = 0, leading = 0 } = box.lines[lines - 1] ?? {}
+        if (end <= 0 || end >= length) continue
+        const height = box.lines.slice(0, lines).reduce((sum, line) => sum + line.height, 0)
+        if (this.notesFor(paragraphPiece(piece, 0, end, context.view), top + height - leading)) return lines
+      }
+      return undefined
+    }
+    const least = piece.__layoutContinuation ? 1 : linesKeptTogether(piece, context)
+    const found = allows(linesWithin(piece, box, room, context), least)
+    if (found !== undefined || !isTop) return found
+    return allows(linesWithin(piece, box, room, context, true), 1) ?? (box.lines.length > 1 ? 1 : undefined)
+  }
+
+  private spaceAbove(piece: LayoutPiece<ParagraphBlock>, { before }: ParagraphBox): number {
+    const { previous, keepsSpace, after } = this.flow
+    const { styles } = this.input.context
+    const formatOf = (paragraph: ParagraphBlock) => resolveParagraphFormats(styles, paragraph).paragraphFormat
+    if (!previous) return keepsSpace && !formatOf(piece).autoSpaceBefore ? before : 0
+    if (previous.type !== 'paragraph') return formatOf(piece).autoSpaceBefore ? after : Math.max(after, before)
+    const dropped = pairSpacingSuppression(previous, piece, styles, formatOf)
+    const [above, below] = [dropped.after ? 0 : after, dropped.before ? 0 : before]
+    return layoutSettings().noHtmlParagraphAutoSpacing ? above + below : Math.max(above, below)
+  }
+
+  private addHidden(piece: LayoutPiece): void {
+    addPiece(this.flow, piece)
+    this.flow.lastIndex = this.flow.index - 1
+  }
+
+  private put(piece: LayoutPiece, bottom: number, after: number): void {
+    const { flow } = this
+    addPiece(flow, piece)
+    flow.y = bottom
+    flow.after = after
+    flow.previous = piece
+    flow.tallest = Math.max(flow.tallest, bottom)
+    flow.lastIndex = flow.index - 1
+  }
+
+  /** The rest goes to the next column or page. */
+  private moveOn(rest: LayoutPiece): void {
+    this.flow.rest = [rest, ...this.flow.rest]
+    this.nextColumn(false)
+  }
+
+  private placeBlock(piece: LayoutPiece): void {
+    const { flow } = this
+    const { context } = this.input
+    const width = this.columnWidth()
+    const { height } = blockBox(piece, width, context)
+    if (height === 0) return this.addHidden(piece)
+    const isTop = flow.previous === undefined
+    const top = flow.y + flow.after
+    const notes = this.notesFor(piece, top + height)
+    if (notes) {
+      flow.notes = notes
+      return this.put(piece, top + height, 0)
+    }
+    const room = this.columnHeight() - flow.notes.height - top
+    const split = piece.type === 'table' ? splitTable(piece, room, width, context, isTop) : undefined
+    if (!split) return isTop ? this.put(piece, top + height, 0) : this.moveOn(piece)
+    const headHeight = blockBox(split.head, width, context).height
+    flow.notes = this.notesFor(split.head, top + headHeight) ?? flow.notes
+    this.put(split.head, top + headHeight, 0)
+    this.moveOn(split.tail)
+  }
+
+  // Keeping together
+
+  /** Whether a paragraph must stand on the next page, so that it stands with what it keeps with. */
+  private mustMoveWithNext(piece: LayoutPiece<ParagraphBlock>, box: ParagraphBox): boolean {
+    const { flow } = this
+    const { styles } = this.input.context
+    const keeps = (block: ParagraphBlock) => resolveParagraphFormats(styles, block).paragraphFormat.keepWithNext
+    if (flow.index <= flow.keptUntil || flow.rest.length > 0 || !keeps(piece)) return false
+    const { blocks } = this.input.document
+    let height = box.height
+    let after = box.after
+    let index = flow.index
+    for (; index < blocks.length; index++) {
+      const next = blocks[index]!
+      if (next.type === 'sectionBreak') break
+      const [least, whole, before, spaceAfter] = this.leastHeight(next)
+      if (whole === 0) continue
+      height += Math.max(after, before)
+      after = spaceAfter
+      if (next.type === 'paragraph' && keeps(next) && !splitAtPageBreaks(next, this.input.context.view)) height += whole
+      else {
+        height += least
+        break
+      }
+    }
+    flow.lastSeen = Math.max(flow.lastSeen, index)
+    const column = this.columnHeight()
+    const top = flow.y + this.spaceAbove(piece, box)
+    if (top + height <= column - flow.notes.height + FIT_TOLERANCE || height > column) {
+      flow.keptUntil = index
+      return false
+    }
+    return true
+  }
+
+  /** The height of what must stand together at the start of a block, of all of it, and its spaces. */
+  private leastHeight(block: WordBlock): [least: number, whole: number, before: number, after: number] {
+    const { context } = this.input
+    const width = this.columnWidth()
+    if (block.type === 'paragraph') {
+      const { paragraphFormat: format } = resolveParagraphFormats(context.styles, block)
+      const { lines, height, before, after } = paragraphBox(block, width, context, this.geometry().gridPitchPx)
+      const together = linesKeptTogether(block, context)
+      const isWhole = format.keepLinesTogether || lines.length < 2 * together
+      const least = isWhole ? height : lines.slice(0, together).reduce((sum, line) => sum + line.height, 0)
+      return [least, height, before, after]
+    }
+    const { height } = blockBox(block, width, context)
+    if (block.type !== 'table' || height === 0) return [height, height, 0, 0]
+    const rows = tableRowHeights(block, resolveTableGeometry(block, width, context.styles), context)
+    const first = rows.slice(0, headerRowCount(block) + 1).reduce((sum, row) => sum + row, tableExtraHeight(block))
+    return [Math.min(first, height), height, 0, 0]
+  }
+
+  // Notes
+
+  /** The notes of the page with those that a piece refers to, if it ends above them. */
+  private notesFor(piece: LayoutPiece, bottom: number) {
+    const { flow } = this
+    const height = this.columnHeight() + FIT_TOLERANCE
+    if (bottom + flow.notes.height > height) return undefined
+    const parts = this.newNotes(piece)
+    if (parts.length === 0) return flow.notes
+    return this.footnotes.add(flow.notes, parts, height - bottom, this.geometry(this.pageSection()).contentWidth)
+  }
+
+  private newNotes(piece: LayoutPiece): FootnoteCarry[] {
+    if (this.input.document.footnotes.length === 0) return []
+    const known = new Set([...this.flow.notes.placed, ...this.flow.notes.carry].map(({ noteId }) => noteId))
+    return noteReferencesOf(piece).flatMap((reference) => {
+      if (reference.type !== 'footnoteReference' || known.has(reference.footnoteId)) return []
+      known.add(reference.footnoteId)
+      return this.footnotes.has(reference.footnoteId)
+        ? [{ noteId: reference.footnoteId, paragraphIndex: 0, offset: 0 }]
+        : []
+    })
+  }
+
+  // Sections, columns and pages
+
+  private beginSection(section: WordSection, block: WordBlock): void {
+    const { flow } = this
+    this.addHidden(block)
+    const type: SectionType = section.sectionType ?? section.type ?? 'nextPage'
+    const isSamePage =
+      section.pageSize?.width === flow.section.pageSize?.width &&
+      section.pageSize?.height === flow.section.pageSize?.height
+    if (type === 'continuous' && isSamePage) {
+      this.closeBand(true)
+      flow.section = section
+      this.bandBegan = copyFlow(flow)
+      return
+    }
+    const isSameColumns = section.columnCount === flow.section.columnCount && isSamePage
+    if (type === 'nextColumn' && isSameColumns && (flow.section.columnCount ?? 1) > 1) {
+      this.nextColumn(true)
+      this.flow.section = section
+      return
+    }
+    this.closePage(true, section, type)
+  }
+
+  /** Ends the part of the page that belongs to the current section; its columns are made equally high. */
+  private closeBand(isBalanced: boolean): void {
+    if (isBalanced) this.balanceColumns()
+    const { flow } = this
+    if (flow.tallest > 0) {
+      const band = this.currentBand()
+      flow.bands.push(band)
+      flow.bandTop += band.height
+      flow.bandStart = flow.blocks.length
+      flow.frames = []
+    }
+    flow.tallest = 0
+    beginColumn(flow, 0, true)
+  }
+
+  private currentBand(): SectionBand {
+    const { section, frames, bandTop, tallest, after } = this.flow
+    const { columns } = this.geometry()
+    // The space after the last paragraph stands between the sections.
+    return { section, frames, columns, top: bandTop, height: tallest + (columns.length === 1 ? after : 0) }
+  }
+
+  private balanceColumns(): void {
+    const { flow } = this
+    const { columnCount } = this.geometry()
+    const hasOwnBreaks = flow.blocks.length === 0 || flow.notes.placed.length > 0 || this.trial
+    if (columnCount < 2 || flow.tallest === 0 || hasOwnBreaks) return
+    const end = flow.index
+    let best = flow
+    let [low, high] = [0, this.columnHeight()]
+    while (high - low > 1) {
+      const trial = { height: (low + high) / 2, hasOverflowed: false }
+      this.flow = copyFlow(this.bandBegan)
+      this.trial = trial
+      while (!trial.hasOverflowed && (this.flow.index < end - 1 || this.flow.rest.length > 0)) this.step()
+      if (trial.hasOverflowed) low = trial.height
+      else {
+        high = Math.min(trial.height, this.flow.tallest + 0.01)
+        best = this.flow
+      }
+    }
+    this.trial = undefined
+    this.flow = best
+    if (best === flow) return
+    best.index = end
+    this.addHidden(this.input.document.blocks[end - 1]!)
+  }
+
+  private nextColumn(isAfterBreak: boolean): void {
+    const { flow } = this
+    const { columnCount } = this.geometry()
+    if (flow.column + 1 < columnCount) beginColumn(flow, flow.column + 1, isAfterBreak)
+    else this.closePage(isAfterBreak)
+  }
+
+  private closePage(isAfterBreak: boolean, section?: WordSection, type?: SectionType): void {
+    if (this.trial) {
+      this.trial.hasOverflowed = true
+      return
+    }
+    const { flow } = this
+    this.pages.push(this.makePage())
+    let pageNumber = flow.start.pageNumber + 1
+    const restart = section?.footer?.pageNumberStart ?? section?.header?.pageNumberStart
+    if (restart !== undefined) pageNumber = restart
+    const next: PageStart = {
+      index: flow.index,
+      rest: flow.rest,
+      section: section ?? flow.section,
+      isFirstOfSection: section !== undefined,
+      isAfterBreak,
+      carry: flow.notes.carry,
+      pageNumber,
+    }
+    const isOdd = pageNumber % 2 === 1
+    const needsBlank = restart === undefined && ((type === 'evenPage' && isOdd) || (type === 'oddPage' && !isOdd))
+    if (needsBlank) {
+      this.flow = beginPage({ ...next, section: flow.section, isFirstOfSection: false })
+      this.pages.push(this.makePage())
+      next satisfies PageStart
+    }
+    this.continueWith(needsBlank ? { ...next, pageNumber: pageNumber + 1 } : next)
+  }
+
+  private continueWith(start: PageStart): void {
+    const rest = this.input.findRest?.(start, this.pages.length)
+    if (rest) {
+      this.pages.push(...rest)
+      this.isDone = true
+      return
+    }
+    this.flow = this.begin(start)
+    this.bandBegan = copyFlow(this.flow)
+  }
+
+  /** A new page with the notes that the last one had no room for. */
+  private begin(start: PageStart): PageFlow {
+    const flow = beginPage(start)
+    this.flow = flow
+    if (start.carry.length === 0) return flow
+    const { contentHeight: height, contentWidth } = this.geometry()
+    flow.notes = this.footnotes.add(flow.notes, start.carry, height, contentWidth, true) ?? flow.notes
+    if (height - flow.notes.height >= LEAST_BODY) return flow
+    this.pages.push(this.makePage())
+    return this.begin({ ...start, carry: flow.notes.carry, isFirstOfSection: false, pageNumber: start.pageNumber + 1 })
+  }
+
+  private makePage(): LayoutPage {
+    const { flow, pages } = this
+    const { start, notes, bands } = flow
+    const section = this.pageSection()
+    const hasBands = bands.length > 0
+    const frames = flow.frames
+    const isInColumns = this.geometry().columnCount > 1
+    const page: LayoutPage = {
+      id: pageId(pages.length),
+      index: pages.length,
+      blocks: flow.blocks,
+      section,
+      geometry: this.geometry(section),
+      ...(hasBands && { sectionBands: [...bands, this.currentBand()] }),
+      ...(!hasBands && isInColumns && { columnFrames: frames }),
+      headerFooterVariants: this.variantsOf(section, start),
+      ...(notes.placed.length > 0 && {
+        footnotes: notes.placed,
+        footnoteHeightPx: notes.height,
+        ...(notes.continued && { footnotesContinued: true }),
+        ...(notes.carry.length > 0 && { footnoteCarry: notes.carry }),
+      }),
+      estimatedContentHeightPx: flow.bandTop + flow.tallest,
+      sourceStartIndex: start.rest.length > 0 ? start.index - 1 : start.index,
+      sourceEndIndex: flow.lastIndex,
+    }
+    return rememberFacts(page, { start, lastSeen: flow.lastSeen })
+  }
+}

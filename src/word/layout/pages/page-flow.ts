@@ -1,0 +1,79 @@
+import type { WordSection } from '@/word/model'
+import { type FootnoteArea, NO_FOOTNOTES } from '../notes/footnote-area'
+import type { ColumnFrame, SectionBand } from '../page'
+import type { LayoutPiece } from '../piece'
+import type { FlowStep, PageStart } from './page-start'
+
+/** A page while it fills, and where in the document it has come. Heights are pixels. */
+export interface PageFlow {
+  readonly start: PageStart
+  index: number
+  rest: readonly FlowStep[]
+  blocks: LayoutPiece[]
+  /** The last block that is placed here, and the last that was looked at. */
+  lastIndex: number
+  lastSeen: number
+
+  section: WordSection
+  /** Sections above the current one, with their height. */
+  bands: SectionBand[]
+  bandTop: number
+  /** The first piece of the current section on this page. */
+  bandStart: number
+  frames: ColumnFrame[]
+  column: number
+  /** Bottom of the last text of the column, below the top of the band, and the space that it asks for after it. */
+  y: number
+  after: number
+  /** Bottom of the highest column. */
+  tallest: number
+  /** The last piece of the column that has a height. */
+  previous?: LayoutPiece
+  /** Space above counts at the top of the column too. */
+  keepsSpace: boolean
+  /** Blocks before this one are known to have room with what they keep with. */
+  keptUntil: number
+  notes: FootnoteArea
+}
+
+export const beginPage = (start: PageStart): PageFlow => ({
+  start,
+  index: start.index,
+  rest: start.rest,
+  blocks: [],
+  lastIndex: start.index - 1,
+  lastSeen: start.index - 1,
+  section: start.section,
+  bands: [],
+  bandTop: 0,
+  bandStart: 0,
+  frames: [],
+  column: 0,
+  y: 0,
+  after: 0,
+  tallest: 0,
+  keepsSpace: start.isAfterBreak,
+  keptUntil: 0,
+  notes: NO_FOOTNOTES,
+})
+
+/** A copy that goes its own way. */
+export const copyFlow = (flow: PageFlow): PageFlow => ({
+  ...flow,
+  blocks: [...flow.blocks],
+  bands: [...flow.bands],
+  frames: [...flow.frames],
+})
+
+/** Puts a piece below the last one of the current column. */
+export function addPiece(flow: PageFlow, piece: LayoutPiece): void {
+  const at = flow.blocks.length
+  flow.blocks.push(piece)
+  const last = flow.frames.at(-1)
+  if (last?.column === flow.column) flow.frames[flow.frames.length - 1] = { ...last, end: at + 1 }
+  else flow.frames.push({ column: flow.column, start: at, end: at + 1 })
+}
+
+export function beginColumn(flow: PageFlow, column: number, keepsSpace = false): void {
+  Object.assign(flow, { column, y: 0, after: 0, previous: undefined, keepsSpace })
+}

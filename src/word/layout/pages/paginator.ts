@@ -1,0 +1,252 @@
+import type { WordBlock, WordDocument, WordSection } from '@/word/model'
+import type { FlowContext } from '../blocks/paragraph-lines'
+import { currentFontEpoch } from '../measure/measurement-state'
+import { withFontScale } from '../measure/run-measurer'
+import { numberNotes } from '../notes/note-numbers'
+import type { LayoutPage, PaginationOptions, RevisionsView } from '../page'
+import { withFontLineMetrics, withHiddenText } from '../rules/line-metrics'
+import { withLayoutSettings } from '../settings'
+import { layoutView } from './layout-view'
+import { PageAssembler, pageId } from './page-assembler'
+import { factsOf, type FlowStep, type PageStart, rememberFacts } from './page-start'
+import { keepEqualPages, sameItems, samePiece } from './same-page'
+
+export interface AsyncPaginationOptions {
+  readonly signal?: AbortSignal
+  /** Hears of the pages that are ready so far, while the rest is being laid out. */
+  readonly onProgress?: (pages: readonly LayoutPage[]) => void
+  /** Begins at once instead of letting other work go first. */
+  readonly immediate?: boolean
+}
+
+/** What a run was made of: if one of these differs, nothing of it can be used again. */
+type Basis = readonly unknown[]
+
+interface Run {
+  readonly basis: Basis
+  readonly blocks: readonly WordBlock[]
+  readonly pages: readonly LayoutPage[]
+}
+
+/** Milliseconds that layout may take before the page gets to do other things. */
+const SLICE = 12
+
+/**
+ * Turns one open document into pages, again and again as it changes. It tells by identity what changed: layout goes on from
+ * the first page that a change can reach, ends where pages are as before, and gives what stayed the same as the same
+ * objects.
+ */
+export class WordPaginator {
+  private previous: Run | undefined
+  private fontScale = 1
+
+  /** Lays text out at another size, as if the page were zoomed. */
+  setFontScale(scale: number): void {
+    this.fontScale = Number.isFinite(scale) && scale > 0 ? scale : 1
+  }
+
+  /** Forgets the last run, so that the next one begins anew. */
+  invalidate(): void {
+    this.previous = undefined
+  }
+
+  dispose(): void {
+    this.previous = undefined
+  }
+
+  paginate(document: WordDocument, options: PaginationOptions = {}): readonly LayoutPage[] {
+    const job = this.begin(document, options)
+    job.advance()
+    return this.finish(job)
+  }
+
+  /** The same in short slices. Fails with an "AbortError" when the signal is aborted. */
+  async paginateAsync(
+    document: WordDocument,
+    options: PaginationOptions = {},
+    { signal, onProgress, immediate }: AsyncPaginationOptions = {},
+  ): Promise<readonly LayoutPage[]> {
+    throwIfAborted(signal)
+    if (!immediate) await pause(signal)
+    const job = this.begin(document, options)
+    for (;;) {
+      const deadline = performance.now() + SLICE
+      const isDone = job.advance(() => performance.now() >= deadline)
+      if (isDone) break
+      onProgress?.(job.assembler.pages.slice())
+      await pause(signal)
+    }
+    const pages = this.finish(job)
+    if (immediate) onProgress?.(pages)
+    return pages
+  }
+
+  private begin(document: WordDocument, options: PaginationOptions): Job {
+    const inside = <Result>(step: () => Result) => this.inContext(document, options, step)
+    const previous = this.previous
+    return inside(() => {
+      const view = layoutView(document, options.revisions ?? 'final')
+      const basis = this.basisOf(view, options)
+      const known = previous && sameList(previous.basis, basis) ? previous : undefined
+      const assembler = makeAssembler(view, options.revisions ?? 'final', known)
+      return {
+        assembler,
+        advance: (mustPause) => !assembler || inside(() => assembler.advance(mustPause)),
+        run: { basis, blocks: view.blocks },
+        known,
+        began: previous,
+      } as Job
+    })
+  }
+
+  private finish({ assembler, known, run, began }: Job): readonly LayoutPage[] {
+    const pages = assembler ? keepEqualPages(assembler.pages, known?.pages ?? []) : known!.pages
+    // Somebody had all forgotten meanwhile, or a later run was faster.
+    if (this.previous === began) this.previous = { ...run, pages }
+    return pages
+  }
+
+  private inContext<Result>(document: WordDocument, options: PaginationOptions, step: () => Result): Result {
+    const { settings, tableStyles } = document
+    const { endnote: endnoteLabels } = this.labelsOf(document)
+    const facts = { endnoteLabels, tableStyles }
+    return withFontScale(this.fontScale, () =>
+      withFontLineMetrics(options.fontLineMetrics, () =>
+        withHiddenText(options.showHiddenText === true, () => withLayoutSettings(settings, step, facts)),
+      ),
+    )
+  }
+
+  private endnoteLabels: ReadonlyMap<string, string> = new Map()
+  /** The same map as long as no label changes, since measurements are kept by it. */
+  private labelsOf(document: WordDocument) {
+    const { endnote } = numberNotes(document)
+    const known = this.endnoteLabels
+    const isSame = endnote.size === known.size && [...endnote].every(([id, label]) => known.get(id) === label)
+    if (!isSame) this.endnoteLabels = endnote
+    return { endnote: this.endnoteLabels }
+  }
+
+  private basisOf(document: WordDocument, options: PaginationOptions): Basis {
+    const { sections, styles, tableStyles, footnotes, settings } = document
+    const { view = 'print', revisions = 'final', showHiddenText = false, fontLineMetrics } = options
+    const facts = [view, revisions, showHiddenText, fontLineMetrics, this.fontScale, currentFontEpoch()]
+    return [sections, styles, tableStyles, footnotes, settings, this.endnoteLabels, ...facts]
+  }
+}
+
+interface Job {
+  /** Nothing when all pages stay as they are. */
+  readonly assembler: PageAssembler
+  readonly advance: (mustPause?: () => boolean) => boolean
+  readonly run: Omit<Run, 'pages'>
+  readonly known: Run | undefined
+  readonly began: Run | undefined
+}
+
+const sameList = (a: readonly unknown[], b: readonly unknown[]): boolean =>
+  a.length === b.length && a.every((one, index) => one === b[index])
+
+function makeAssembler(document: WordDocument, view: RevisionsView, known: Run | undefined): PageAssembler | undefined {
+  const context: FlowContext = { styles: document.styles, view }
+  const { blocks } = document
+  const section: WordSection = document.sections[0] ?? { id: 'word-section-0' }
+  const first: PageStart = {
+    index: 0,
+    rest: [],
+    section,
+    isFirstOfSection: true,
+    isAfterBreak: true,
+    carry: [],
+    pageNumber: section.footer?.pageNumberStart ?? section.header?.pageNumberStart ?? 1,
+  }
+  if (!known) return new PageAssembler({ document, context, start: first, prefix: [] })
+
+  const [changed, unchanged] = difference(known.blocks, blocks)
+  if (changed === blocks.length && blocks.length === known.blocks.length) return undefined
+  const reached = known.pages.findIndex((page) => factsOf(page).lastSeen >= changed)
+  const from = reached < 0 ? known.pages.length - 1 : reached
+  const start = known.pages[from] ? factsOf(known.pages[from]).start : first
+  return new PageAssembler({
+    document,
+    context,
+    start,
+    prefix: known.pages.slice(0, from),
+    findRest: restFinder(known, document, unchanged),
+  })
+}
+
+/** The first block that differs between two lists, and how many at their ends are the same. */
+function difference(before: readonly WordBlock[], after: readonly WordBlock[]): [first: number, last: number] {
+  const shorter = Math.min(before.length, after.length)
+  let first = 0
+  while (first < shorter && before[first] === after[first]) first++
+  let last = 0
+  while (last < shorter - first && before.at(-1 - last) === after.at(-1 - last)) last++
+  return [first, last]
+}
+
+/** Finds the pages of an earlier run that begin just like a new one, with nothing changed from there on. */
+function restFinder(known: Run, { blocks, sections }: WordDocument, unchanged: number) {
+  const shift = blocks.length - known.blocks.length
+  const facesMatter = sections.some(tellsFacingPages)
+  const byIndex = new Map<number, LayoutPage[]>()
+  for (const page of known.pages) {
+    const { index } = factsOf(page).start
+    byIndex.set(index, [...(byIndex.get(index) ?? []), page])
+  }
+  return (start: PageStart, pageIndex: number): readonly LayoutPage[] | undefined => {
+    const begun = start.rest.length > 0 ? start.index - 1 : start.index
+    if (begun < blocks.length - unchanged) return undefined
+    const isSame = (old: PageStart) =>
+      sameStart(old, start) && (!facesMatter || (old.pageNumber - start.pageNumber) % 2 === 0)
+    const page = byIndex.get(start.index - shift)?.find((one) => isSame(factsOf(one).start))
+    if (!page) return undefined
+    const pageShift = pageIndex - page.index
+    const rest = known.pages.slice(page.index)
+    return pageShift === 0 && shift === 0 ? rest : rest.map((one) => movedPage(one, pageShift, shift))
+  }
+}
+
+/** Whether pages at the left differ from those at the right. */
+const tellsFacingPages = ({ header, footer, sectionType }: WordSection): boolean =>
+  !!header?.differentOddEven || !!footer?.differentOddEven || sectionType === 'evenPage' || sectionType === 'oddPage'
+
+const sameStep = (a: FlowStep, b: FlowStep): boolean =>
+  typeof a !== 'string' && typeof b !== 'string' && samePiece(a, b)
+
+const sameStart = (a: PageStart, b: PageStart): boolean =>
+  a.section === b.section &&
+  a.isFirstOfSection === b.isFirstOfSection &&
+  a.isAfterBreak === b.isAfterBreak &&
+  sameItems(a.rest, b.rest, sameStep) &&
+  JSON.stringify(a.carry) === JSON.stringify(b.carry)
+
+function movedPage(page: LayoutPage, pages: number, blocks: number): LayoutPage {
+  const { start, lastSeen } = factsOf(page)
+  const moved: LayoutPage = {
+    ...page,
+    index: page.index + pages,
+    id: pageId(page.index + pages),
+    sourceStartIndex: page.sourceStartIndex + blocks,
+    sourceEndIndex: page.sourceEndIndex + blocks,
+  }
+  return rememberFacts(moved, { start: { ...start, index: start.index + blocks }, lastSeen: lastSeen + blocks })
+}
+
+function throwIfAborted(signal: AbortSignal | undefined): void {
+  if (signal?.aborted) throw new DOMException('The layout was given up.', 'AbortError')
+}
+
+/** Lets the page do other things. */
+async function pause(signal: AbortSignal | undefined): Promise<void> {
+  await new Promise<void>((resolve) => {
+    const { port1, port2 } = new MessageChannel()
+    port1.onmessage = () => {
+      port1.close()
+      resolve()
+    }
+    port2.postMessage(undefined)
+  })
+  throwIfAborted(signal)
+}

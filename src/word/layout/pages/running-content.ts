@@ -1,0 +1,117 @@
+import {
+  type HeaderFooter,
+  type HeaderFooterMarkup,
+  type HeaderFooterRun,
+  type HeaderFooterVariant,
+  headerFooterVariant,
+  type InlineNode,
+  type ParagraphBlock,
+  resolveHeaderFooterVariant,
+  type TextFormat,
+  type WordBlock,
+  type WordSection,
+} from '@/word/model'
+import { evaluateDateField } from '../rules/date-field'
+
+export type RunningPart = 'header' | 'footer'
+type FieldRun = Extract<HeaderFooterRun, { type: 'field' }>
+
+/** What a field of a header or footer shows. */
+export type FieldText = (run: FieldRun) => string
+
+export const storedFieldText: FieldText = (run) => {
+  const { cachedText, instruction = '', locked } = run
+  if (run.fieldType !== 'DATE') return cachedText || '1'
+  return (
+    evaluateDateField({ instruction, ...(cachedText !== undefined && { cachedText }), ...(locked && { locked }) }) ??
+    '1'
+  )
+}
+
+export interface RunningContent {
+  readonly markups: readonly HeaderFooterMarkup[]
+  readonly format?: TextFormat
+}
+
+/** The header or footer that a page shows: the section's own, one that it takes from a section before it, or none. */
+export function runningContent(
+  sections: readonly WordSection[],
+  section: WordSection,
+  part: RunningPart,
+  variant: HeaderFooterVariant,
+): RunningContent | undefined {
+  const record: HeaderFooter | undefined = section[part]
+  if (!record) return undefined
+  const index = sections.indexOf(section)
+  const linked = index >= 0 ? resolveHeaderFooterVariant(sections, index, part, variant) : undefined
+  const { text, content, format } = linked?.linkedToPrevious ? linked : headerFooterVariant(record, variant)
+  const styled = format && { format }
+  if (content?.length) return { markups: content, ...styled }
+  if (text) return { markups: text.split('\n').map(templateMarkup), ...styled }
+  const showsNumber = record.includePageNumber && !holdsPageNumber(record)
+  return showsNumber ? { markups: [templateMarkup('{{PAGE}}')], ...styled } : undefined
+}
+
+const holdsPageNumber = ({ text = '', content = [] }: HeaderFooter): boolean =>
+  text.includes('{{PAGE}}') ||
+  content.some(({ runs }) => runs.some((run) => run.type === 'field' && run.fieldType === 'PAGE'))
+
+function templateMarkup(line: string): HeaderFooterMarkup {
+  const runs = line.split(/(\{\{\w+\}\}|\t)/).flatMap((part): HeaderFooterRun[] => {
+    if (part === '\t') return [{ type: 'tab' }]
+    const fieldType = /^\{\{(\w+)\}\}$/.exec(part)?.[1]
+    if (fieldType) return [{ type: 'field', fieldType }]
+    return part ? [{ type: 'text', text: part }] : []
+  })
+  return { runs }
+}
+
+const blocksOf = new WeakMap<HeaderFooterMarkup, { readonly fieldText: FieldText; readonly block: WordBlock }>()
+
+/** A header or footer as blocks, which are measured and drawn like those of the body. Ids begin with `id`. */
+export function runningBlocks(
+  { markups, format }: RunningContent,
+  id: string,
+  fieldText: FieldText = storedFieldText,
+): WordBlock[] {
+  return markups.map((markup, index) => {
+    const known = blocksOf.get(markup)
+    if (known?.fieldText === fieldText && known.block.id.startsWith(id)) return known.block
+    const block = markup.table ?? runningParagraph(markup, `${id}-${index}`, fieldText, format)
+    blocksOf.set(markup, { fieldText, block })
+    return block
+  })
+}
+
+function runningParagraph(
+  markup: HeaderFooterMarkup,
+  id: string,
+  fieldText: FieldText,
+  base: TextFormat | undefined,
+): ParagraphBlock {
+  const { runs, format = {}, textFormat, alignment, styleId, tabStops, lineHeightRule } = markup
+  return {
+    id,
+    type: 'paragraph',
+    children: runs.flatMap((run, index) => inlineOf(run, `${id}-${index}`, fieldText, base)),
+    format: { ...format, ...(alignment && { alignment }), ...(tabStops && { tabStops }) },
+    ...(styleId && { styleId }),
+    ...(lineHeightRule && { lineHeightRule }),
+    ...(textFormat && { __paragraphMarkFormat: textFormat }),
+  }
+}
+
+function inlineOf(run: HeaderFooterRun, id: string, fieldText: FieldText, base: TextFormat | undefined): InlineNode[] {
+  if (run.type === 'object') return [run.node]
+  if (run.type === 'tab') return [{ id, type: 'tab', ...(run.positional && { positional: run.positional }) }]
+  const text = run.type === 'field' ? fieldText(run) : run.text
+  const format = { ...base, ...run.format }
+  return text
+    .split('\n')
+    .flatMap((line, index): InlineNode[] => [
+      ...(index > 0 ? [{ id: `${id}-break-${index}`, type: 'break', breakType: 'line' } as const] : []),
+      ...(line || text === ''
+        ? [{ id: index > 0 ? `${id}-line-${index}` : id, type: 'text', text: line, format } as const]
+        : []),
+    ])
+}

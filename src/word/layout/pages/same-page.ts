@@ -1,0 +1,56 @@
+import type { TableBlock, TableCell, TableRow, WordBlock } from '@/word/model'
+import { sourceOf } from '../blocks/paragraph-piece'
+import type { LayoutPage } from '../page'
+import type { LayoutPiece } from '../piece'
+import { factsOf, rememberFacts } from './page-start'
+
+export const sameItems = <Item>(a: readonly Item[], b: readonly Item[], same: (a: Item, b: Item) => boolean): boolean =>
+  a.length === b.length && a.every((one, index) => one === b[index] || same(one, b[index]!))
+
+const sameCell = (a: TableCell, b: TableCell): boolean =>
+  a.id === b.id && a.rowSpan === b.rowSpan && sameItems(a.blocks, b.blocks, samePiece)
+const sameRow = (a: TableRow, b: TableRow): boolean => a.id === b.id && sameItems(a.cells, b.cells, sameCell)
+
+/** Parts of a table are made anew each time. Pieces of paragraphs are the same objects when they are equal. */
+export function samePiece(a: WordBlock, b: WordBlock): boolean {
+  if (a === b) return true
+  if (a.type !== 'table' || b.type !== 'table' || sourceOf(a) !== sourceOf(b)) return false
+  const [one, other] = [a as LayoutPiece<TableBlock>, b as LayoutPiece<TableBlock>]
+  return one.__layoutContinuation === other.__layoutContinuation && sameItems(a.rows, b.rows, sameRow)
+}
+
+/** The pages, with those of an earlier run in the place of their equals, so that nothing unchanged is drawn again. */
+export function keepEqualPages(pages: readonly LayoutPage[], known: readonly LayoutPage[]): readonly LayoutPage[] {
+  return pages.map((page, index) => {
+    const old = known[index]
+    if (!old || old === page) return page
+    const blocks = page.blocks.map((piece, at) => {
+      const before = old.blocks[at]
+      return before && samePiece(piece, before) ? before : piece
+    })
+    const hasSameBlocks = sameItems(blocks, old.blocks, () => false)
+    const kept = hasSameBlocks ? { ...page, blocks: old.blocks } : { ...page, blocks }
+    if (!hasSameBlocks || !sameFacts(kept, old)) return rememberFacts(kept, factsOf(page))
+    return rememberFacts(old, factsOf(page))
+  })
+}
+
+const placesOf = (page: LayoutPage): string =>
+  JSON.stringify([
+    page.geometry,
+    page.columnFrames,
+    page.sectionBands?.map(({ frames, columns, top, height }) => [frames, columns, top, height]),
+    page.headerFooterVariants,
+    page.footerFlowLineCount,
+    page.footnoteHeightPx,
+    page.footnoteCarry,
+  ])
+
+const sameFacts = (a: LayoutPage, b: LayoutPage): boolean =>
+  a.section === b.section &&
+  Math.abs(a.estimatedContentHeightPx - b.estimatedContentHeightPx) < 0.001 &&
+  a.sourceStartIndex === b.sourceStartIndex &&
+  a.sourceEndIndex === b.sourceEndIndex &&
+  placesOf(a) === placesOf(b) &&
+  sameItems(a.footnotes ?? [], b.footnotes ?? [], (one, other) => one.paragraph === other.paragraph) &&
+  sameItems(a.sectionBands ?? [], b.sectionBands ?? [], (one, other) => one.section === other.section)

@@ -1,0 +1,112 @@
+import { type TableBlock, tableCellGrid, type WordStyle } from '@/word/model'
+import type { LayoutPiece } from '../piece'
+import { isPercentage, lengthPx } from '../rules/lengths'
+import { layoutSettings } from '../settings'
+import { cellMarginPx } from './cell-margins'
+import { autofitColumnWidths, hasOwnWidth, isContentSized, isFixedLayout, tableColumnWidths } from './column-widths'
+import { gridColumnCount, tableColumnBounds } from './content-bounds'
+import { distributeByContentBounds, sum } from './fit-widths'
+
+/** Pixels. */
+export interface TableGeometry {
+  readonly tableWidth: number
+  readonly cellWidths: ReadonlyMap<string, number>
+  /** One for each column of the grid; absent when the table's own grid may stand. */
+  readonly layoutColumnWidths?: readonly number[]
+  /** Between cells whose borders are separate. */
+  readonly horizontalGapPx?: number
+}
+
+export function cellWidthsFromColumns(table: TableBlock, columns: readonly number[], gap = 0): Map<string, number> {
+  return new Map(
+    tableCellGrid(table).map(({ cell, columnStart, columnEnd }) => [
+      cell.id,
+      sum(columns.slice(columnStart, columnEnd + 1)) + gap * (columnEnd - columnStart),
+    ]),
+  )
+}
+
+/** How wide a table and its cells are in a column of text. */
+export function resolveTableGeometry(
+  table: LayoutPiece<TableBlock>,
+  available: number,
+  styles: readonly WordStyle[] = [],
+): TableGeometry {
+  const decided = table.__layoutColumnWidths
+  const count = gridColumnCount(table)
+  if (decided?.length === count) {
+    const gap = table.__layoutTableHorizontalGapPx
+    return {
+      tableWidth: sum(decided) + (count + 1) * (gap ?? 0),
+      cellWidths: cellWidthsFromColumns(table, decided, gap),
+      layoutColumnWidths: decided,
+      ...(gap !== undefined && { horizontalGapPx: gap }),
+    }
+  }
+  return htmlTable(table, available, styles) ?? wordTable(table, available, styles)
+}
+
+const firstLength = (value: string | undefined): number => lengthPx(value?.trim().split(/\s+/)[0]) ?? 0
+
+/** A table that came from a web page: as wide as its content, in cells that may stand apart. */
+function htmlTable(table: TableBlock, available: number, styles: readonly WordStyle[]): TableGeometry | undefined {
+  const { style, autoFit } = table
+  if (autoFit || style?.['table-layout'] !== 'auto') return undefined
+  const bounds = tableColumnBounds(table, styles)
+  const gap = style['border-collapse'] === 'separate' ? firstLength(style['border-spacing']) : 0
+  const spacing = (bounds.length + 1) * gap
+  const width = lengthPx(table.width ?? style.width, available) ?? 0
+  const hasWidth = width > spacing
+  const budget = hasWidth ? width - spacing : available
+  const preferred = bounds.map((_, index) => lengthPx(table.columns?.[index]?.width, budget) ?? 0)
+  for (const { cell, columnStart, columnEnd } of tableCellGrid(table)) {
+    if (columnStart !== columnEnd) continue
+    preferred[columnStart] = Math.max(preferred[columnStart] ?? 0, lengthPx(cell.width, budget) ?? 0)
+  }
+  const raised = bounds.map(({ min, max }, index) => ({
+    min: Math.max(min, preferred[index]!),
+    max: Math.max(max, preferred[index]!),
+  }))
+  const content = hasWidth ? budget : Math.min(budget, sum(raised.map(({ max }) => max)))
+  const fixed = preferred.map((one) => one > 0)
+  const columns = distributeByContentBounds(raised, content, fixed)
+  return {
+    tableWidth: content + spacing,
+    cellWidths: cellWidthsFromColumns(table, columns, gap),
+    layoutColumnWidths: columns,
+    horizontalGapPx: gap,
+  }
+}
+
+function wordTable(table: LayoutPiece<TableBlock>, available: number, styles: readonly WordStyle[]): TableGeometry {
+  const { columns = [] } = table
+  const width = table.width ?? table.style?.width
+  const isAuto = !hasOwnWidth(width)
+  const isShare = isPercentage(width)
+  const contentSized = isContentSized(table)
+  const grid = columns.map((column) => (isPercentage(column.width) ? 0 : (lengthPx(column.width) ?? 0)))
+  const hasGrid = grid.length > 0 && grid.every((one) => one > 0)
+  const gridWidth = isAuto && hasGrid && !contentSized ? sum(grid) : 0
+  const natural = contentSized ? sum(tableColumnBounds(table, styles).map(({ max }) => max)) : 0
+  const oversized = !isAuto && !isShare && hasGrid && sum(grid) > lengthPx(width)! + 0.5 ? sum(grid) : 0
+  const asked = isAuto ? available : (lengthPx(width, percentageBase(table, available)) ?? available)
+  const tableWidth = gridWidth || (natural > 0 ? Math.min(available, natural) : Math.max(asked, oversized))
+  const fitted =
+    !contentSized || table.autoFit === 'window' ? autofitColumnWidths(table, tableWidth, styles) : undefined
+  const widths = fitted ?? tableColumnWidths(table, tableWidth, styles)
+  const isOwn = contentSized || fitted || oversized || isShare || (isFixedLayout(table) && gridWidth > 0)
+  return {
+    tableWidth,
+    cellWidths: cellWidthsFromColumns(table, widths),
+    ...(isOwn && { layoutColumnWidths: widths }),
+  }
+}
+
+/** What a table's share of the width is taken of. Word 2010 let the outer cells reach into the margins. */
+function percentageBase(table: LayoutPiece<TableBlock>, available: number): number {
+  if (layoutSettings().compatibilityMode === 14) {
+    const own = cellMarginPx(undefined, table, 'left', 0) + cellMarginPx(undefined, table, 'right', 0)
+    return available + (table.__layoutLegacyTableOuterMarginsPx ?? own)
+  }
+  return table.__layoutTablePercentageBasePx ?? available
+}

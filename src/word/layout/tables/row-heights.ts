@@ -1,0 +1,184 @@
+import {
+  type ParagraphBlock,
+  resolveParagraphFormats,
+  type TableBlock,
+  tableCellGrid,
+  type TableCell,
+  type TableRow,
+  type WordBlock,
+} from '@/word/model'
+import { type BlockBox, borderExtent, type FlowContext, hasExactLines, paragraphBox } from '../blocks/paragraph-lines'
+import { currentFontEpoch } from '../measure/measurement-state'
+import { currentFontScale } from '../measure/run-measurer'
+import { lengthPx } from '../rules/lengths'
+import { isHiddenTextShown } from '../rules/line-metrics'
+import { pairSpacingSuppression } from '../rules/spacing'
+import { layoutSettings } from '../settings'
+import { isRowSeen, resolveTableBorders } from './borders'
+import { horizontalMargins, verticalMargins } from './cell-margins'
+import { resolveTableGeometry, type TableGeometry } from './geometry'
+import { sum } from './fit-widths'
+
+/** Content in another format, shown in a frame of its own. */
+const ALT_CHUNK_HEIGHT = 380
+const OPAQUE_HEIGHT = 24
+
+/** The room of a block in a column, without what stands around it. */
+export function blockBox(block: WordBlock, width: number, context: FlowContext, gridPitch?: number): BlockBox {
+  switch (block.type) {
+    case 'paragraph':
+      return paragraphBox(block, width, context, gridPitch)
+    case 'table':
+      return { height: tableHeight(block, width, context), before: 0, after: 0 }
+    case 'sectionBreak':
+      return { height: 0, before: 0, after: 0 }
+    default:
+      return { height: block.altChunk ? ALT_CHUNK_HEIGHT : OPAQUE_HEIGHT, before: 0, after: 0 }
+  }
+}
+
+/** The height of a block with its spacing. */
+export function estimateBlockHeight(block: WordBlock, width: number, context: FlowContext, gridPitch?: number): number {
+  const { height, before, after } = blockBox(block, width, context, gridPitch)
+  return height + before + after
+}
+
+export function tableHeight(table: TableBlock, width: number, context: FlowContext): number {
+  const heights = tableRowHeights(table, resolveTableGeometry(table, width, context.styles), context)
+  const height = sum(heights)
+  return height > 0 ? height + tableExtraHeight(table) : 0
+}
+
+/** What a table takes beside its rows: its last line, or the gap above the first row. */
+export function tableExtraHeight(table: TableBlock): number {
+  const { separate, rowSpacing, boundaries } = resolveTableBorders(table)
+  return separate ? rowSpacing : (boundaries.at(-1) ?? 0)
+}
+
+interface Remembered {
+  readonly key: readonly unknown[]
+  readonly heights: readonly number[]
+}
+const known = new WeakMap<TableBlock, Remembered>()
+
+/** The heights of all rows with their lines and gaps; 0 for those that aren't seen. */
+export function tableRowHeights(table: TableBlock, geometry: TableGeometry, context: FlowContext): readonly number[] {
+  const facts = [currentFontEpoch(), currentFontScale(), isHiddenTextShown(), layoutSettings()]
+  const columns = geometry.layoutColumnWidths?.map((width) => Math.round(width * 100)).join() ?? ''
+  const key = [Math.round(geometry.tableWidth * 100), columns, context.styles, context.view, ...facts]
+  const entry = known.get(table)
+  if (entry?.key.every((part, index) => part === key[index])) return entry.heights
+  const heights = measureRows(table, geometry, context)
+  known.set(table, { key, heights })
+  return heights
+}
+
+function measureRows(table: TableBlock, geometry: TableGeometry, context: FlowContext): number[] {
+  const borders = resolveTableBorders(table)
+  const extra = (row: TableRow) =>
+    borders.separate ? 0 : (borders.boundaries[borders.rowIndices.get(row.id) ?? 0] ?? 0)
+  const heights = table.rows.map((row) => {
+    if (!isRowSeen(row)) return 0
+    return rowHeight(row, table, geometry, context, extra(row))
+  })
+  const spans = tableCellGrid(table)
+    .filter(({ rowIndex, rowEndIndex }) => rowEndIndex > rowIndex && isRowSeen(table.rows[rowIndex]!))
+    .sort((a, b) => a.rowEndIndex - b.rowEndIndex)
+  for (const { cell, rowIndex, rowEndIndex } of spans) {
+    const rows = table.rows.slice(rowIndex, rowEndIndex + 1)
+    const seen = rows.flatMap((row, index) => (isRowSeen(row) ? [rowIndex + index] : []))
+    const needed = cellHeight(cell, table, geometry, context) + extra(rows[0]!)
+    const missing = needed - sum(seen.map((index) => heights[index]!)) - borders.rowSpacing * (seen.length - 1)
+    const last = seen.findLast((index) => table.rows[index]!.heightRule !== 'exact')
+    if (missing > 0 && last !== undefined) heights[last]! += missing
+  }
+  return heights.map((height) => (height > 0 ? height + borders.rowSpacing : 0))
+}
+
+function rowHeight(
+  row: TableRow,
+  table: TableBlock,
+  geometry: TableGeometry,
+  context: FlowContext,
+  border: number,
+): number {
+  const own = lengthPx(row.height) ?? 0
+  if (row.heightRule === 'exact' && own > 0) return own
+  const least = row.heightRule === 'auto' ? 0 : own
+  const start = Math.max(border, least)
+  if (row.cells.length === 0) return Math.max(start, verticalMargins(undefined, table) + 12)
+  const single = row.cells.filter((cell) => (cell.rowSpan ?? 1) === 1)
+  return Math.max(start, ...single.map((cell) => cellHeight(cell, table, geometry, context) + border))
+}
+
+/** A cell with its margins. */
+export function cellHeight(cell: TableCell, table: TableBlock, geometry: TableGeometry, context: FlowContext): number {
+  const margins = verticalMargins(cell, table)
+  const width = cellContentWidth(cell, table, geometry)
+  // Text that runs from top to bottom breaks at the height of its row, which nothing but the row itself can say.
+  if (isVertical(cell)) return margins + 12
+  const content = contentHeight(cell.blocks, width, context)
+  const [only] = cell.blocks
+  const isEmptyMark = cell.hideMark && cell.blocks.length === 1 && only?.type === 'paragraph' && isEmpty(only)
+  if (isEmptyMark) return margins
+  const isExact = only?.type === 'paragraph' && cell.blocks.length === 1 && hasExactLines(only, context.styles)
+  return margins + (isExact ? content : Math.max(content, 8))
+}
+
+export const isVertical = (cell: TableCell): boolean => /vertical|sideways/.test(cell.style?.['writing-mode'] ?? '')
+
+const isEmpty = ({ children }: ParagraphBlock): boolean =>
+  children.every((node) => node.type === 'text' && node.text === '')
+
+export const cellContentWidth = (cell: TableCell, table: TableBlock, geometry: TableGeometry): number =>
+  Math.max(1, (geometry.cellWidths.get(cell.id) ?? geometry.tableWidth) - horizontalMargins(cell, table))
+
+export interface PlacedBlock extends BlockBox {
+  readonly block: WordBlock
+  /** Where its text begins and ends below the top of the content. */
+  readonly top: number
+  readonly bottom: number
+}
+
+/** Blocks one below the other, as in a cell. */
+export function stackBlocks(blocks: readonly WordBlock[], width: number, context: FlowContext): PlacedBlock[] {
+  const { styles } = context
+  const formatOf = (paragraph: ParagraphBlock) => resolveParagraphFormats(styles, paragraph).paragraphFormat
+  const { contextualSpacingInTables, noHtmlParagraphAutoSpacing } = layoutSettings()
+  const placed: PlacedBlock[] = []
+  let bottom = 0
+  let pending = 0
+  let previous: ParagraphBlock | undefined
+  for (const [index, block] of blocks.entries()) {
+    const box = blockBox(block, width, context)
+    if (box.height === 0) {
+      placed.push({ ...box, block, top: bottom, bottom })
+      continue
+    }
+    let { before, after } = box
+    if (block.type === 'paragraph') {
+      const format = formatOf(block)
+      if (!previous && format.autoSpaceBefore) before = 0
+      if (index === blocks.length - 1 && format.autoSpaceAfter) after = 0
+      if (previous) {
+        const dropped = pairSpacingSuppression(previous, block, styles, formatOf, contextualSpacingInTables)
+        if (dropped.after) pending = 0
+        if (dropped.before) before = 0
+      }
+    }
+    const gap = noHtmlParagraphAutoSpacing ? pending + before : Math.max(pending, before)
+    const edges = block.type === 'paragraph' ? borderExtent(block, 'top') + borderExtent(block, 'bottom') : 0
+    const top = bottom + gap
+    bottom = top + box.height + edges
+    placed.push({ ...box, before, after, block, top, bottom })
+    pending = after
+    previous = block.type === 'paragraph' ? block : undefined
+  }
+  return placed
+}
+
+export function contentHeight(blocks: readonly WordBlock[], width: number, context: FlowContext): number {
+  const placed = stackBlocks(blocks, width, context)
+  const last = placed.findLast(({ height }) => height > 0)
+  return last ? last.bottom + last.after : 0
+}

@@ -1,0 +1,218 @@
+import {
+  type ParagraphBlock,
+  resolveParagraphFormats,
+  type TableBlock,
+  tableCellGrid,
+  type TableCell,
+  type TableRow,
+  type WordBlock,
+} from '@/word/model'
+import { FIT_TOLERANCE, linesWithin } from '../blocks/paragraph-cut'
+import { type FlowContext, paragraphBox } from '../blocks/paragraph-lines'
+import { markSource, paragraphPiece, sourceOf, textLength } from '../blocks/paragraph-piece'
+import type { LayoutPiece } from '../piece'
+import { isRowSeen, resolveTableBorders } from './borders'
+import { verticalMargins } from './cell-margins'
+import { sum } from './fit-widths'
+import { resolveTableGeometry, type TableGeometry } from './geometry'
+import { cellContentWidth, isVertical, stackBlocks, tableExtraHeight, tableRowHeights } from './row-heights'
+
+type TablePiece = LayoutPiece<TableBlock>
+
+export interface TableSplit {
+  readonly head: TablePiece
+  readonly tail: TablePiece
+}
+
+/** Rows at the top that every page repeats. A table of nothing else repeats none. */
+export function headerRowCount({ rows }: TableBlock): number {
+  const count = rows.findIndex((row) => !row.isHeader)
+  return Math.max(0, count)
+}
+
+interface Split {
+  readonly table: TablePiece
+  readonly geometry: TableGeometry
+  readonly context: FlowContext
+  readonly heights: readonly number[]
+}
+
+/**
+ * Cuts a table so that its head stands within a height: between rows, or inside one that may break. Nothing when not even
+ * a part of its first row has room. `isForced`: the table has a whole page, so something must be placed.
+ */
+export function splitTable(
+  table: TablePiece,
+  available: number,
+  width: number,
+  context: FlowContext,
+  isForced = false,
+): TableSplit | undefined {
+  const geometry = resolveTableGeometry(table, width, context.styles)
+  const heights = tableRowHeights(table, geometry, context)
+  const split: Split = { table, geometry, context, heights }
+  const headers = table.__layoutRepeatedRows ?? headerRowCount(table)
+  const room = available - tableExtraHeight(table) + FIT_TOLERANCE
+  let whole = 0
+  for (let height = 0; whole < heights.length; whole++) {
+    height += heights[whole]!
+    if (height > room) break
+  }
+  if (whole >= heights.length) return undefined
+  const left = room - sum(heights.slice(0, whole))
+  const next = table.rows[whole]!
+  const canBreak = next.allowBreakAcrossPages !== false && next.heightRule !== 'exact' && whole >= headers
+  const isTallerThanPage = isForced && whole <= headers
+  if (whole >= headers && (canBreak || isTallerThanPage)) {
+    const inside = splitAt(split, whole, left, isTallerThanPage)
+    if (inside) return inside
+  }
+  const kept = withoutKeptRows(split, whole, headers)
+  const boundary = kept > headers ? kept : whole
+  if (boundary > headers || (boundary > 0 && headers === 0)) return splitAt(split, boundary, 0, false)
+  // A row that can't break and is taller than a page runs over its end.
+  return isTallerThanPage && whole + 1 < table.rows.length ? splitAt(split, whole + 1, 0, false) : undefined
+}
+
+/** Rows at the end of a page go on with those that they keep with. */
+function withoutKeptRows({ table, context }: Split, count: number, headers: number): number {
+  let kept = count
+  while (kept > headers && rowKeepsWithNext(table.rows[kept - 1]!, context)) kept--
+  return kept
+}
+
+export function rowKeepsWithNext({ cells }: TableRow, { styles }: FlowContext): boolean {
+  const first = cells.find((cell) => (cell.rowSpan ?? 1) === 1)?.blocks[0]
+  return first?.type === 'paragraph' && !!resolveParagraphFormats(styles, first).paragraphFormat.keepWithNext
+}
+
+/** Cuts before a row or, with some height left, inside it. Cells that span the cut go on with the rest of their content. */
+function splitAt(split: Split, rowIndex: number, left: number, isForced: boolean): TableSplit | undefined {
+  const { table, heights, geometry, context } = split
+  const isInside = left > 0
+  const borders = resolveTableBorders(table)
+  const heads = new Map<number, TableCell[]>()
+  const tails = new Map<number, TableCell[]>()
+  const put = (rows: Map<number, TableCell[]>, row: number, cell: TableCell) =>
+    rows.set(row, [...(rows.get(row) ?? []), cell])
+  let hasProgress = false
+  let hasRest = false
+
+  for (const { cell, rowIndex: first, rowEndIndex } of tableCellGrid(table)) {
+    const last = Math.min(rowEndIndex, table.rows.length - 1)
+    if (last < rowIndex) put(heads, first, cell)
+    else if (first > rowIndex || (first === rowIndex && !isInside)) put(tails, first, cell)
+    else {
+      const above = sum(heights.slice(first, rowIndex))
+      const border = borders.separate
+        ? 0
+        : (borders.boundaries[borders.rowIndices.get(table.rows[first]!.id) ?? 0] ?? 0)
+      const parts = splitCell(cell, table, geometry, above + Math.max(0, left) - border, context, isForced)
+      const isOwn = first === rowIndex
+      if (isOwn && !isForced && hasContent(cell) && !hasContent(parts.head)) return undefined
+      if (isOwn && hasContent(parts.head)) hasProgress = true
+      if (isOwn && hasContent(parts.tail)) hasRest = true
+      const headRows = rowIndex - first + (isInside ? 1 : 0)
+      put(heads, first, spanning(parts.head, headRows))
+      put(tails, rowIndex, spanning(parts.tail, last - rowIndex + 1))
+    }
+  }
+  if (isInside && (!hasProgress || !hasRest)) return undefined
+
+  const rowsOf = (cells: Map<number, TableCell[]>, from: number, to: number) =>
+    table.rows.slice(from, to).map((row, index): TableRow => {
+      const own = cells.get(from + index) ?? []
+      const isCut = isInside && from + index === rowIndex
+      if (!isCut && own.length === row.cells.length && own.every((cell, at) => cell === row.cells[at])) return row
+      const { height: _, heightRule: __, ...rest } = row
+      return { ...(isCut ? rest : row), cells: own }
+    })
+  const repeated = table.__layoutRepeatedRows ?? headerRowCount(table)
+  const head = pieceOf(table, rowsOf(heads, 0, rowIndex + (isInside ? 1 : 0)))
+  const rest = rowsOf(tails, rowIndex, table.rows.length)
+  const tail = pieceOf(table, [...table.rows.slice(0, repeated), ...rest], {
+    __layoutContinuation: true,
+    ...(repeated > 0 && { __layoutRepeatedRows: repeated }),
+  })
+  return { head, tail }
+}
+
+function pieceOf(table: TablePiece, rows: readonly TableRow[], keys: object = {}): TablePiece {
+  return markSource({ ...table, rows, ...keys }, sourceOf(table))
+}
+
+function spanning(cell: TableCell, rows: number): TableCell {
+  if ((cell.rowSpan ?? 1) === rows) return cell
+  const { rowSpan: _, ...rest } = cell
+  return rows > 1 ? { ...rest, rowSpan: rows } : rest
+}
+
+const hasContent = ({ blocks }: TableCell): boolean =>
+  blocks.some((block) => block.type !== 'paragraph' || block.children.length > 0)
+
+interface CellSplit {
+  readonly head: TableCell
+  readonly tail: TableCell
+}
+
+/** Cuts a cell's content so that its head stands within a height that includes the cell's margins. */
+function splitCell(
+  cell: TableCell,
+  table: TableBlock,
+  geometry: TableGeometry,
+  available: number,
+  context: FlowContext,
+  isForced: boolean,
+): CellSplit {
+  const empty = { ...cell, blocks: [] }
+  const width = cellContentWidth(cell, table, geometry)
+  const room = available - verticalMargins(cell, table) + FIT_TOLERANCE
+  if (isVertical(cell)) return { head: cell, tail: empty }
+  const placed = stackBlocks(cell.blocks, width, context)
+  const at = placed.findIndex(({ bottom }) => bottom > room)
+  if (at < 0) return { head: cell, tail: empty }
+  const { block, top } = placed[at]!
+  const parts = splitCellBlock(block, room - top, width, context, isForced && at === 0)
+  const head = [...cell.blocks.slice(0, at), ...(parts ? [parts[0]] : [])]
+  const tail = [...(parts ? [parts[1]] : [block]), ...cell.blocks.slice(at + 1)]
+  return { head: { ...cell, blocks: head }, tail: { ...cell, blocks: tail } }
+}
+
+function splitCellBlock(
+  block: WordBlock,
+  available: number,
+  width: number,
+  context: FlowContext,
+  isForced: boolean,
+): [WordBlock, WordBlock] | undefined {
+  if (block.type === 'table') {
+    const parts = splitTable(block, available, width, context, isForced)
+    return parts && [parts.head, parts.tail]
+  }
+  return block.type === 'paragraph' ? splitParagraph(block, available, width, context, isForced) : undefined
+}
+
+/** Cuts a paragraph so that its head stands within a height. */
+export function splitParagraph(
+  paragraph: LayoutPiece<ParagraphBlock>,
+  available: number,
+  width: number,
+  context: FlowContext,
+  isForced = false,
+  gridPitch?: number,
+): [LayoutPiece<ParagraphBlock>, LayoutPiece<ParagraphBlock>] | undefined {
+  const box = paragraphBox(paragraph, width, context, gridPitch)
+  const count =
+    linesWithin(paragraph, box, available, context) ??
+    (isForced
+      ? (linesWithin(paragraph, box, available, context, true) ?? (box.lines.length > 1 ? 1 : undefined))
+      : undefined)
+  if (count === undefined) return undefined
+  const cut = box.lines[count - 1]!.end
+  const length = textLength(paragraph, context.view)
+  if (cut <= 0 || cut >= length) return undefined
+  return [paragraphPiece(paragraph, 0, cut, context.view), paragraphPiece(paragraph, cut, length, context.view)]
+}
+
+/** Whether all rows of a table are hidden. */
+export const isTableUnseen = (table: TableBlock): boolean => !table.rows.some(isRowSeen)
