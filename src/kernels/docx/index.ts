@@ -12,7 +12,7 @@ import {
   writeEnvelope,
 } from './exports'
 import { writeToSink } from './streams'
-import { WordKernel } from './word-kernel'
+import { type ReportProgress, WordKernel } from './word-kernel'
 
 /** Answers a request; refusals of known requests are answers too. */
 function answerRequest(kernel: WordKernel, request: unknown): unknown {
@@ -35,12 +35,10 @@ export const createKernel = defineKernel(
     const progress = new ProgressReporter(frame)
     const answer = (request: unknown) => answerRequest(kernel, request)
     let liveBase: Uint8Array | undefined
+    const tell: ReportProgress = (...step) => progress.report(...step)
     const report = (phase: string, total: number) => (done: number) => progress.report(phase, done, total, 'bytes')
     const save = () => {
-      progress.report('serialize', 0, 1, 'blocks')
-      const bytes = kernel.save()
-      progress.report('serialize', 1, 1, 'blocks')
-      return bytes
+      return kernel.save(progress.isOn ? tell : undefined)
     }
     return {
       requests: {},
@@ -53,11 +51,14 @@ export const createKernel = defineKernel(
           return answer(JSON.parse(decoder.decode(bytes)))
         }, failureText),
         compact_request_value: valueCall(frame, answer),
-        compact_open: frame.bytesCall((bytes) => kernel.open(bytes.slice()), failureText),
+        compact_open: frame.bytesCall(
+          (bytes) => kernel.open(bytes.slice(), progress.isOn ? tell : undefined),
+          failureText,
+        ),
         compact_open_external: (size: number, offset: number, length: number) =>
           frame.call(() => {
             const digest = decoder.decode(frame.memory.view(offset >>> 0, length >>> 0))
-            kernel.open(readSource(frame, size >>> 0, digest, progress))
+            kernel.open(readSource(frame, size >>> 0, digest, progress), progress.isOn ? tell : undefined)
           }, failureText),
         compact_binary: frame.bytesCall(
           (bytes) => writeEnvelope(binaryRequest(kernel, readEnvelope(bytes))),

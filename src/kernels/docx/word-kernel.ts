@@ -18,10 +18,13 @@ import type {
   WordKernelOperation,
   WordKernelOperations,
 } from '@/word/session/model'
+import { embeddedChunks, readChunk } from './convert/chunk'
+import { printProjection, withCurrentFields } from './convert/print'
 import { Snapshot } from './edit/block-list'
 import { BlockPlaces } from './edit/block-store'
 import { detachedReplay } from './edit/detached'
 import { modelChange } from './edit/difference'
+import type { EmbeddedContent } from './edit/document-edit'
 import { withoutLostNotes } from './edit/references'
 import { adoptIds, renamer } from './edit/rekey'
 import { type EditingState, runTransaction, type TransactionResult } from './edit/transaction'
@@ -34,7 +37,7 @@ import { checkMediaSize, checkPackageSize, type MediaRecord } from './media'
 import { createPackage } from './package/new-package'
 import { hasPictures, withoutAnchors } from './projection'
 import { ParagraphIds } from './read/context'
-import { BodyChildren, type OpenOptions, readDocument, type ReadDocument } from './read/document'
+import { BodyChildren, type OpenOptions, readDocument, type ReadDocument, readEmbeddedDocument } from './read/document'
 import { readEmbeddedFonts } from './read/fonts'
 import type { LastChange } from './write/properties'
 import { DocumentSaver } from './write/save-document'
@@ -64,11 +67,15 @@ interface Source {
   saver?: DocumentSaver
 }
 
+/** Told how far a long step has come. */
+export type ReportProgress = (phase: string, completed: number, total: number, unit: 'bytes' | 'blocks') => void
+
 /** One document with its package, and all that can be asked of it. */
 export class WordKernel {
   /** A longer request as JSON is refused. */
   maxRequestBytes: number | undefined
   private options: OpenOptions = {}
+  private convertsChunks = false
   private hostZones: readonly WordZone[] = []
   private source: Source | undefined
   private current: EditingState | undefined
@@ -81,10 +88,15 @@ export class WordKernel {
   private isReplaying = false
 
   /** The bytes must not change while the document is open. */
-  open(bytes: Uint8Array): void {
+  open(bytes: Uint8Array, report?: ReportProgress): void {
     checkPackageSize(bytes.length)
     const file = new OpenXmlPackage(bytes, { limits: { entries: MOST_ENTRIES } })
-    const read = readDocument(file, this.options)
+    report?.('parse', 0, 1, 'bytes')
+    const onProgress = report && ((done: number, total: number) => report('parse', done, total, 'bytes'))
+    const read = readDocument(file, { ...this.options, ...(onProgress && { onProgress }) })
+    report?.('parse', 1, 1, 'bytes')
+    const total = read.document.blocks.length
+    report?.('model', 0, total, 'blocks')
     this.begin(
       { bytes, file, isNew: false, saver: this.saverFor(file, read) },
       read.document,
@@ -92,6 +104,35 @@ export class WordKernel {
     )
     this.adoptZones(this.hostZones)
     this.hostZones = []
+    if (this.convertsChunks) this.convertChunks()
+    report?.('model', total, total, 'blocks')
+  }
+
+  /** Turns embedded content into blocks; what can't be read stays as it is. */
+  private convertChunks(): void {
+    for (const { id } of embeddedChunks(this.document)) {
+      const result = runTransaction(this.state, {
+        commands: [{ type: 'altChunk.convert', blockId: id }],
+        loadTime: true,
+      })
+      if (!result.isRefused) this.adopt({ ...result, receipt: { ...result.receipt, selection: null } }, {})
+    }
+  }
+
+  private readonly readChunk = (relationshipId: string): EmbeddedContent | undefined => {
+    const { mainPart = null } = this.package
+    const path = this.package.loadRelationships(mainPart).find((one) => one.id === relationshipId)?.partPath
+    const chunk = readChunk(this.package, path)
+    if (chunk?.kind !== 'document') return chunk
+    const document = readEmbeddedDocument(
+      {
+        readOptional(_, read) {
+          return read()
+        },
+      },
+      chunk.bytes,
+    )
+    return document && { kind: 'document', document }
   }
 
   /** Zones that the host knows become part of a document that lacks them. */
@@ -130,6 +171,7 @@ export class WordKernel {
       sequence: 0,
       selection: null,
       mediaSize: (id) => this.media.get(id)?.size,
+      readChunk: this.readChunk,
     }
   }
 
@@ -164,8 +206,8 @@ export class WordKernel {
     return this.source.file
   }
 
-  save(): Uint8Array<ArrayBuffer> {
-    const bytes = this.saver.save(this.document, this.latest)
+  save(report?: ReportProgress): Uint8Array<ArrayBuffer> {
+    const bytes = this.saver.save(this.document, this.latest, report)
     checkPackageSize(bytes.length)
     return bytes
   }
@@ -219,6 +261,7 @@ export class WordKernel {
       ...(siteId !== undefined && { siteId }),
       selection,
       mediaSize: (id) => this.media.get(id)?.size,
+      readChunk: this.readChunk,
     }
     return liveBaseResources(base)
   }
@@ -326,6 +369,7 @@ export class WordKernel {
     configure: ({ options, maxRequestBytes }) => {
       if (options) this.options = openOptions(options)
       if (options) this.hostZones = options.zones ?? []
+      if (options) this.convertsChunks = options.autoConvertAltChunks ?? false
       this.maxRequestBytes = maxRequestBytes
     },
     openModelPackage: ({ model }) => this.openModel(model),
@@ -389,6 +433,9 @@ export class WordKernel {
 
     detachedReplay: (request) => detachedReplay({ op: 'detachedReplay', ...request }),
     zones: ({ before, model, commands }) => maintainZones(before, model, commands),
+
+    projectPrintDocument: ({ model }) => printProjection(model, this.current && this.readChunk),
+    projectPrintFields: ({ model }) => withCurrentFields(model),
 
     setSavedCommentIdentities: ({ identities }) => this.saver.setCommentIdentities(identities),
     prepareDetachedExport: () => {

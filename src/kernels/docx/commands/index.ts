@@ -1,3 +1,4 @@
+import { chunkCommands } from './chunks'
 import { commentCommands } from './comments'
 import { contentsCommands } from './contents'
 import { controlCommands } from './controls'
@@ -7,6 +8,7 @@ import { equationCommands } from './equations'
 import type { CommandFamily } from './family'
 import { fieldCommands } from './fields'
 import { indexCommands } from './indexes'
+import { runInsertDocument } from './insert-document'
 import { linkCommands } from './links'
 import { listCommands } from './lists'
 import { noteCommands } from './notes'
@@ -21,6 +23,8 @@ import { textCommands } from './text'
 /** Every command that the kernel can run. A new family joins here. */
 export const commandHandlers: CommandFamily = {
   ...textCommands,
+  'document.insert': runInsertDocument,
+  ...chunkCommands,
   ...paragraphCommands,
   ...listCommands,
   ...styleCommands,

@@ -94,10 +94,14 @@ export function joinListOfType(edit: DocumentEdit, paragraph: ParagraphBlock, li
   const previous = list[list.findIndex((block) => block.id === paragraph.id) - 1]
   const before = previous?.type === 'paragraph' ? bindingOf(edit, previous) : undefined
   if (before?.definition.kind === kind) return bindToList(edit, paragraph, before.definition.id, before.level.level)
+  return bindToList(edit, paragraph, newListOfKind(edit, kind), paragraph.listLevel ?? 0)
+}
+
+/** A new list in the usual look of its kind; gives its number. */
+export function newListOfKind(edit: DocumentEdit, kind: NumberingDefinition['kind']): string {
   const names = { bullet: 'Standard bullets', numbering: 'Standard numbering', multilevel: 'Outline numbering' }
   const { id: _, ...definition } = builtInNumberingDefinition('', kind, names[kind], 'document')
-  const added = addDefinition(edit, { ...definition, abstractId: nextAbstractId(edit), modified: true })
-  return bindToList(edit, paragraph, added.id, paragraph.listLevel ?? 0)
+  return addDefinition(edit, { ...definition, abstractId: nextAbstractId(edit), modified: true }).id
 }
 
 function nextAbstractId(edit: DocumentEdit): string {

@@ -1,5 +1,4 @@
 import {
-  FieldResults,
   childrenOf,
   type FieldNode,
   FieldResults,

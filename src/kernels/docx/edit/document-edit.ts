@@ -33,6 +33,10 @@ import { type BlockPlaces, BlockStore } from './block-store'
 import type { IdSource } from './ids'
 import { changeRange, formatOf, insertNodes, joinCuts, removeRange, typeText } from './inline-edit'
 
+export type EmbeddedContent =
+  | { readonly kind: 'html' | 'text'; readonly text: string }
+  | { readonly kind: 'document'; readonly document: WordDocument }
+
 /** Who runs the commands, when, and under which rules. */
 export interface EditSettings {
   readonly actor: string
@@ -45,6 +49,8 @@ export interface EditSettings {
   readonly respectsLocks: boolean
   /** The own size of a registered picture, in pixels. */
   readonly mediaSize?: (assetId: string) => { readonly width: number; readonly height: number } | undefined
+  /** Content in another format that the package holds, by its relationship. */
+  readonly readChunk?: (relationshipId: string) => EmbeddedContent | undefined
 }
 
 /**

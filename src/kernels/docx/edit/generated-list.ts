@@ -10,6 +10,7 @@ import {
   type WordStyle,
 } from '@/word/model'
 import type { DocumentEdit } from './document-edit'
+import { pageNumberAlignment } from '../read/generated-lists'
 import type { MarkerNode } from '../read/inline'
 
 /*
@@ -101,7 +102,13 @@ export function replaceEntries(
 ): void {
   const old = list.blockIds.map((id) => edit.paragraph(id))
   const { id, kind, titleBlockId } = list
-  const generatedList = { id, kind, instruction, ...(titleBlockId !== undefined && { titleBlockId }) }
+  const generatedList = {
+    id,
+    kind,
+    instruction,
+    ...(titleBlockId !== undefined && { titleBlockId }),
+    ...pageNumberAlignment(entries[0]!, edit.get('styles')),
+  }
   const blocks = withField(edit, entries, instruction, endsInside(old)).map((entry) => ({ ...entry, generatedList }))
   edit.insertBlocks(old[0]!.id, 'before', blocks)
   edit.removeBlocks(list.blockIds)
@@ -117,7 +124,12 @@ export function placeList(
 ): string[] {
   const head = typeof title === 'string' && title !== '' ? [titleBlock(edit, title)] : []
   const id = `word-list-${entries[0]!.id}`
-  const generatedList = field && { id, ...field, ...(head[0] && { titleBlockId: head[0].id }) }
+  const generatedList = field && {
+    id,
+    ...field,
+    ...(head[0] && { titleBlockId: head[0].id }),
+    ...pageNumberAlignment(entries[0]!, edit.get('styles')),
+  }
   const list = generatedList
     ? withField(edit, entries, generatedList.instruction, true).map((entry) => ({ ...entry, generatedList }))
     : entries

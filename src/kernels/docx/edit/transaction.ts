@@ -21,6 +21,7 @@ export interface EditingState {
   readonly siteId?: string
   readonly selection: WordSelection | null
   readonly mediaSize?: EditSettings['mediaSize']
+  readonly readChunk?: EditSettings['readChunk']
 }
 
 export interface TransactionResult {
@@ -55,6 +56,7 @@ export function runTransaction(
     timestamp,
     date: members.date ?? new Date(timestamp).toISOString(),
     ...(state.mediaSize && { mediaSize: state.mediaSize }),
+    ...(state.readChunk && { readChunk: state.readChunk }),
     respectsLocks: !members.remote && !members.acceptedReplay && !members.loadTime && !members.ignoreContentLocks,
   })
   edit.selection = members.selection ?? null

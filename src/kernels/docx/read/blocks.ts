@@ -1,4 +1,6 @@
+import { escapeHtml } from '@/ooxml'
 import {
+  blockToHtml,
   createParagraph,
   isEmptyInlines,
   type InlineNode,
@@ -7,6 +9,8 @@ import {
   type ParagraphPropertyRevision,
   type WordBlock,
 } from '@/word/model'
+import { readChunk } from '../convert/chunk'
+import { cleanHtml } from '../convert/html-clean'
 import { childOf, chosenBranch, numberOf, valueOf, type XmlElement } from '../xml/element'
 import { anchorComments } from './comment-anchors'
 import { openControl } from './content-control'
@@ -114,8 +118,11 @@ export class BlockReader {
 
   private alternativeChunk(element: XmlElement): { html?: string } {
     const target = this.part.relationships.get(element.attributes['r:id'] ?? '')?.partPath
-    const type = target && this.context.file.contentType(target)
-    return target && type && /html/i.test(type) ? { html: this.context.file.load(target) ?? '' } : {}
+    const chunk = readChunk(this.context.file, target)
+    if (chunk?.kind === 'html') return { html: cleanHtml(chunk.text) }
+    if (chunk?.kind === 'text') return { html: `<pre style="white-space:pre-wrap">${escapeHtml(chunk.text)}</pre>` }
+    const document = chunk?.kind === 'document' ? this.context.readNested?.(chunk.bytes) : undefined
+    return document ? { html: document.blocks.map(blockToHtml).join('') } : {}
   }
 
   private equation(element: XmlElement, path: string): void {

@@ -6,6 +6,7 @@ import {
   normalizeParaId,
   type TextFormat,
   type WordBlock,
+  type WordDocument,
   type WordRevision,
 } from '@/word/model'
 import { childOf, type XmlElement } from '../xml/element'
@@ -132,6 +133,8 @@ export class ReadContext {
   lists!: ListSheet
   /** Reads the blocks of a text box, an alternative chunk's preview and the like. */
   readBlocks!: (elements: readonly XmlElement[], path: string, part: SourcePart) => readonly WordBlock[]
+  /** Reads a document that this one embeds; nothing inside such a document. */
+  readNested?: (bytes: Uint8Array) => WordDocument | undefined
   /** Told where each inline node stands; only while a part is written. */
   onOrigin?: (origin: Origin) => void
 

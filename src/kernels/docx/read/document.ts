@@ -1,5 +1,5 @@
 import { KernelFailure } from '@/kernels/frame'
-import type { OpenXmlPackage } from '@/ooxml'
+import { OpenXmlPackage } from '@/ooxml'
 import {
   createParagraph,
   customXmlPartKey,
@@ -8,6 +8,7 @@ import {
   type WordDocument,
   type WordSection,
 } from '@/word/model'
+import { withPictureData } from '../convert/chunk'
 import { zonesOf } from '../edit/zones'
 import { labelBlocks, ListSheet } from '../lists/labels'
 import { childOf, parseElement, readElement, scanXml, type XmlElement } from '../xml/element'
@@ -27,6 +28,10 @@ import { readTheme, themeRecord } from './theme'
 export interface OpenOptions {
   readonly documentName?: string
   readonly anchorAttributes?: readonly string[]
+  /** The document is a part of another one. */
+  readonly isNested?: boolean
+  /** Told how many of the main part's characters are read. */
+  readonly onProgress?: (done: number, total: number) => void
 }
 
 /** Where each child of the body stands in the source. Most are counted; the rest have a count of their own. */
@@ -117,11 +122,12 @@ export function readDocument(file: OpenXmlPackage, options: OpenOptions = {}): R
   if (defaultStyleId !== undefined) context.defaultStyleId = defaultStyleId
   context.readBlocks = (elements, path, from) => new BlockReader(context, from).readAll(elements, path).finish()
   context.paragraphIds.reserve(() => part.source)
+  if (!options.isNested) context.readNested = (bytes) => readEmbeddedDocument(context, bytes)
 
-  const { blocks, body, sources, pageColor } = readBody(context, part)
+  const { blocks, body, sources, pageColor } = readBody(context, part, options.onProgress)
   const sectionReader = new SectionReader(context, part, settings, pageColor)
   const sections = sources.map((source, index) => sectionReader.read(source, index))
-  const marked = markGeneratedLists(nameSections(blocks, sections))
+  const marked = markGeneratedLists(nameSections(blocks, sections), styles)
   const footnotes = readNotes(context, mainPart, 'footnote')
   const endnotes = readNotes(context, mainPart, 'endnote')
   const comments = readComments(context, mainPart)
@@ -168,7 +174,18 @@ export function readDocument(file: OpenXmlPackage, options: OpenOptions = {}): R
   return { document: applyFacts(document, readFacts(file)), body, context }
 }
 
-function readBody(context: ReadContext, part: SourcePart) {
+/** A document embedded in another, whose pictures' data stand in its records. A damaged one is kept unread. */
+export function readEmbeddedDocument(
+  context: Pick<ReadContext, 'readOptional'>,
+  bytes: Uint8Array,
+): WordDocument | undefined {
+  return context.readOptional('Embedded document', () => {
+    const file = new OpenXmlPackage(bytes)
+    return withPictureData(readDocument(file, { isNested: true }).document, file)
+  })
+}
+
+function readBody(context: ReadContext, part: SourcePart, onProgress: OpenOptions['onProgress']) {
   const sources: SectionSource[] = []
   const reader = new BlockReader(context, part, (properties, path, blocks) => {
     sources.push({ properties, path })
@@ -184,6 +201,7 @@ function readBody(context: ReadContext, part: SourcePart) {
   let end = 0
   let groupsEnd = 0
   let isWaiting = false
+  let count = 0
   while (xml.next()) {
     if (xml.kind !== 'start') continue
     if (xml.name === 'w:background') {
@@ -199,6 +217,7 @@ function readBody(context: ReadContext, part: SourcePart) {
           last = element
           continue
         }
+        if (++count % 2048 === 0) onProgress?.(element.end, part.source.length)
         children.lacksIds ||= lacksParagraphIds(element)
         const path = children.add(COUNTED.has(element.name), element.start, element.end)
         if (!isWaiting) groups.push({ start: groupsEnd, firstBlock: reader.blocks.length })

@@ -4,8 +4,11 @@ import {
   type InlineNode,
   parseFieldInstruction,
   FieldSwitches,
+  mergeTabStops,
   type ParagraphBlock,
+  resolveStyle,
   type WordBlock,
+  type WordStyle,
 } from '@/word/model'
 import type { MarkerNode } from './inline'
 
@@ -33,6 +36,16 @@ function titleBefore(blocks: readonly WordBlock[], index: number): Pick<Generate
   return before?.type === 'paragraph' && isListTitle(before) ? { titleBlockId: before.id } : {}
 }
 
+/** How page numbers stand at the last tab stop of an entry, when that isn't the usual way: at the right. */
+export function pageNumberAlignment(
+  { styleId, format }: ParagraphBlock,
+  styles: readonly WordStyle[],
+): Pick<GeneratedListMembership, 'pageNumberAlignment'> {
+  const inherited = resolveStyle(styles, styleId)?.paragraphFormat?.tabStops
+  const last = mergeTabStops(inherited, format.tabStops).findLast((stop) => stop.alignment !== 'bar')
+  return last && last.alignment !== 'right' ? { pageNumberAlignment: last.alignment } : {}
+}
+
 interface OpenField {
   readonly start: ParagraphBlock
   instruction: string
@@ -43,7 +56,7 @@ interface OpenField {
  * Marks the paragraphs of lists that a field generates. Such a field begins in the list's first paragraph and ends in its
  * last or just behind it.
  */
-export function markGeneratedLists(blocks: readonly WordBlock[]): WordBlock[] {
+export function markGeneratedLists(blocks: readonly WordBlock[], styles: readonly WordStyle[]): WordBlock[] {
   const out = blocks.slice()
   const open: OpenField[] = []
   let list: GeneratedListMembership | undefined
@@ -73,6 +86,7 @@ export function markGeneratedLists(blocks: readonly WordBlock[]): WordBlock[] {
                 kind,
                 instruction: field.instruction.trim(),
                 ...titleBefore(blocks, index),
+                ...pageNumberAlignment(block, styles),
               }
             }
           } else if (fieldCharType === 'end' && open.pop() === listField && listField) closes = true
@@ -85,6 +99,7 @@ export function markGeneratedLists(blocks: readonly WordBlock[]): WordBlock[] {
             kind: kindOf(node.instruction)!,
             instruction: node.instruction.trim(),
             ...titleBefore(blocks, index),
+            ...pageNumberAlignment(block, styles),
           }
           closes = true
           hasContentBefore = true

@@ -7,9 +7,10 @@ import {
   type PictureNode,
   type WordDrawingElement,
 } from '@/word/model'
-import { childOf, descendants, isOn, type XmlElement } from '../xml/element'
+import { childOf, descendants, type XmlElement } from '../xml/element'
 import { nodeId, pathOf, type ReadContext, type SourcePart } from './context'
 import { defined } from './formats'
+import { readVmlPath, vmlPreset } from './vml-geometry'
 
 /** Drawings of the older vector format, and objects of other programs, which show a picture in it. */
 
@@ -61,16 +62,8 @@ function color(value: string | undefined, absent: string): string {
   return NAMED[word] ?? absent
 }
 
-const SHAPES: Readonly<Record<string, string>> = {
-  'v:rect': 'rect',
-  'v:roundrect': 'roundRect',
-  'v:oval': 'ellipse',
-  'v:shape': 'rect',
-  'v:line': 'line',
-  'v:polyline': 'rect',
-  'v:curve': 'rect',
-  'v:arc': 'arc',
-}
+const SHAPES = new Set(['v:rect', 'v:roundrect', 'v:oval', 'v:shape', 'v:line', 'v:polyline', 'v:curve', 'v:arc'])
+const isShape = ({ name }: XmlElement): boolean => SHAPES.has(name) || name === 'v:group'
 
 function readPlacement(style: Declarations, wrap: XmlElement | undefined): ObjectPlacement {
   if (style.position !== 'absolute') return { wrap: 'inline' }
@@ -110,15 +103,19 @@ export function readVml(
   path: string,
   _run: XmlElement,
 ): PictureNode | DrawingNode {
-  const index = element.children.findIndex((child) => child.name in SHAPES || child.name === 'v:group')
+  const index = element.children.findIndex(isShape)
   const shape = element.children[index]
   const style = parseStyle(shape?.attributes.style)
   const object = childOf(element, 'o:OLEObject')
+  const line = shape?.name === 'v:line' ? lineBox(shape) : undefined
   const common = {
-    ...readPlacement(style, childOf(shape, 'w10:wrap')),
+    ...readPlacement(
+      line ? { ...style, left: `${line.left}px`, top: `${line.top}px` } : style,
+      childOf(shape, 'w10:wrap'),
+    ),
     ...defined({
-      widthPx: pixels(style.width) ?? pixels(twips(element.attributes['w:dxaOrig'])),
-      heightPx: pixels(style.height) ?? pixels(twips(element.attributes['w:dyaOrig'])),
+      widthPx: line?.width ?? pixels(style.width) ?? pixels(twips(element.attributes['w:dxaOrig'])),
+      heightPx: line?.height ?? pixels(style.height) ?? pixels(twips(element.attributes['w:dyaOrig'])),
       altText: shape?.attributes.alt,
     }),
     sourceType: 'vmlPicture' as const,
@@ -140,8 +137,8 @@ export function readVml(
   if (shape) {
     const at = pathOf(path, index)
     new VmlReader(context, part, elements).read(shape, at, {
-      x: 0,
-      y: 0,
+      x: line?.left ?? 0,
+      y: line?.top ?? 0,
       scaleX: 1,
       scaleY: 1,
       whole: { width: common.widthPx ?? 0, height: common.heightPx ?? 0 },
@@ -178,6 +175,96 @@ interface VmlFrame {
   readonly whole?: { readonly width: number; readonly height: number }
 }
 
+const CONNECTORS = /^(line|straightConnector1|bentConnector\d|curvedConnector\d)$/
+
+const isPainted = (value: string | undefined): boolean => value === undefined || !/^(f|false|0|off)$/i.test(value)
+
+function readStroke({ attributes, children }: XmlElement) {
+  const stroke = children.find((child) => child.name === 'v:stroke')?.attributes
+  if (!isPainted(attributes.stroked) || !isPainted(stroke?.on)) return { stroke: 'none', strokeWidth: 0 }
+  const dash = stroke?.dashstyle
+  return {
+    stroke: color(stroke?.color ?? attributes.strokecolor, '#000000'),
+    strokeWidth: pixels(stroke?.weight ?? attributes.strokeweight) ?? 1,
+    ...(dash && dash !== 'solid' && { strokeDash: DASHES[dash.toLowerCase()] ?? 'dash' }),
+    ...(stroke?.startarrow && stroke.startarrow !== 'none' && { startArrow: ARROWS[stroke.startarrow] ?? 'triangle' }),
+    ...(stroke?.endarrow && stroke.endarrow !== 'none' && { endArrow: ARROWS[stroke.endarrow] ?? 'triangle' }),
+  }
+}
+
+const ARROWS: Readonly<Record<string, string>> = {
+  block: 'triangle',
+  classic: 'stealth',
+  open: 'open',
+  oval: 'oval',
+  diamond: 'diamond',
+}
+
+const DASHES: Readonly<Record<string, string>> = {
+  dot: 'sysDot',
+  shortdot: 'sysDot',
+  '1 1': 'sysDot',
+  shortdash: 'sysDash',
+  longdash: 'lgDash',
+  dashdot: 'dashDot',
+  shortdashdot: 'sysDashDot',
+  longdashdot: 'lgDashDot',
+}
+
+function readFill({ attributes, children }: XmlElement) {
+  const fill = children.find((child) => child.name === 'v:fill')?.attributes
+  if (!isPainted(attributes.filled) || !isPainted(fill?.on)) return { fill: 'none' }
+  const first = color(fill?.color ?? attributes.fillcolor, '#FFFFFF')
+  // Opacity stands as a number, a share in per cent or a count of 65536ths.
+  const [, number, unit] = /^([\d.]+)(f|%)?$/.exec(fill?.opacity ?? '') ?? []
+  const opacity = number === undefined ? 1 : Number(number) / (unit === 'f' ? 65_536 : unit === '%' ? 100 : 1)
+  if (fill?.type?.startsWith('gradient') && fill.color2) {
+    const stops = [
+      { offset: 0, color: first },
+      { offset: 1, color: color(fill.color2, '#FFFFFF') },
+    ]
+    const angle = (90 - Number(fill.angle ?? 0) + 360) % 360
+    return { fill: first, fillGradient: { type: 'linear' as const, angle, stops } }
+  }
+  return { fill: first, ...(opacity < 1 && { fillOpacity: opacity }) }
+}
+
+interface Ends {
+  readonly x: number
+  readonly y: number
+  readonly width: number
+  readonly height: number
+}
+
+/** A line that runs to the left or upwards has negative sizes. */
+function flipped({ x, y, width, height }: Ends, flip = ''): Ends {
+  const [isFlippedX, isFlippedY] = [/x/i.test(flip), /y/i.test(flip)]
+  return {
+    x: isFlippedX ? x + width : x,
+    y: isFlippedY ? y + height : y,
+    width: isFlippedX ? -width : width,
+    height: isFlippedY ? -height : height,
+  }
+}
+
+function lineEnds({ attributes }: XmlElement, frame: VmlFrame): Ends {
+  const [x1 = 0, y1 = 0] = points(attributes.from)
+  const [x2 = 0, y2 = 0] = points(attributes.to)
+  return {
+    x: (x1 - frame.x) * frame.scaleX,
+    y: (y1 - frame.y) * frame.scaleY,
+    width: (x2 - x1) * frame.scaleX,
+    height: (y2 - y1) * frame.scaleY,
+  }
+}
+
+/** The place that a line takes in the text: it has no size of its own. */
+function lineBox({ attributes }: XmlElement) {
+  const [x1 = 0, y1 = 0] = points(attributes.from)
+  const [x2 = 0, y2 = 0] = points(attributes.to)
+  return { left: Math.min(x1, x2), top: Math.min(y1, y2), width: Math.abs(x2 - x1), height: Math.abs(y2 - y1) }
+}
+
 class VmlReader {
   constructor(
     private readonly context: ReadContext,
@@ -203,34 +290,25 @@ class VmlReader {
       const scaleY = box.height / (height || 1)
       const inner = { x: x - box.x / (scaleX || 1), y: y - box.y / (scaleY || 1), scaleX, scaleY }
       for (const [index, child] of shape.children.entries()) {
-        if (child.name in SHAPES || child.name === 'v:group') this.read(child, pathOf(path, index), inner)
+        if (isShape(child)) this.read(child, pathOf(path, index), inner)
       }
       return
     }
-    const isStroked = attributes.stroked === undefined || isOn(attributes.stroked.replace(/^f$/, 'false'))
-    const isFilled = attributes.filled === undefined || isOn(attributes.filled.replace(/^f$/, 'false'))
-    const stroke = isStroked ? color(attributes.strokecolor, '#000000') : 'none'
+    const preset = vmlPreset(shape)
+    const isConnector = CONNECTORS.test(preset ?? '')
     const common = {
       id: nodeId('element', path),
       zIndex: this.elements.length,
       ...(attributes.id && { name: attributes.id }),
-      stroke,
-      strokeWidth: isStroked ? (pixels(attributes.strokeweight) ?? 1) : 0,
+      ...readStroke(shape),
     }
-    if (name === 'v:line') {
-      const [x1 = 0, y1 = 0] = points(attributes.from)
-      const [x2 = 0, y2 = 0] = points(attributes.to)
-      const lineStroke = childOf(shape, 'v:stroke')?.attributes
+    if (isConnector) {
+      const ends = name === 'v:line' ? lineEnds(shape, frame) : flipped(box, style.flip)
       this.elements.push({
         ...common,
         kind: 'connector',
-        connectorType: 'straight',
-        x: (x1 - frame.x) * frame.scaleX,
-        y: (y1 - frame.y) * frame.scaleY,
-        width: (x2 - x1) * frame.scaleX,
-        height: (y2 - y1) * frame.scaleY,
-        ...(lineStroke?.startarrow && { startArrow: lineStroke.startarrow }),
-        ...(lineStroke?.endarrow && { endArrow: lineStroke.endarrow }),
+        connectorType: preset!.startsWith('bent') ? 'elbow' : preset!.startsWith('curved') ? 'curved' : 'straight',
+        ...ends,
       })
       return
     }
@@ -247,13 +325,15 @@ class VmlReader {
       return
     }
     const rotation = Number(style.rotation)
+    const customGeometry = preset ? undefined : readVmlPath(attributes.path, numbers(attributes.coordsize))
     this.elements.push({
       ...common,
       kind: 'shape',
       ...box,
       ...(rotation && { rotation }),
-      shapeType: SHAPES[name]!,
-      fill: isFilled ? color(attributes.fillcolor, '#FFFFFF') : 'none',
+      shapeType: preset ?? 'rect',
+      ...(customGeometry && { customGeometry }),
+      ...readFill(shape),
       ...this.text(shape, path),
     })
   }

@@ -1,5 +1,7 @@
+import { escapeXml10Text } from '@/ooxml'
 import {
   type ContentControl,
+  type OpaqueBlock,
   paraIdOfBlockId,
   type ParagraphBlock,
   type TextFormat,
@@ -84,8 +86,26 @@ export class BlockWriter {
     }
     if (block.type === 'paragraph') return this.paragraph(block, source, section)
     if (block.type === 'table') return writeTable(this, block)
-    if (block.type === 'opaque' && source) return source.source.slice(source.element.start, source.element.end)
-    return ''
+    if (block.type !== 'opaque') return ''
+    if (source && before?.type === 'opaque') return source.source.slice(source.element.start, source.element.end)
+    return this.chunk(block)
+  }
+
+  /** Content that came from elsewhere: as a page of its own, or else by its text. */
+  private chunk({ altChunk, textFallback, id }: OpaqueBlock): string {
+    const { editor, isStrict, paragraphIds } = this.part.save
+    if (altChunk?.html === undefined) {
+      const attributes = writeAttributes({ 'w14:paraId': paragraphIds.named(id) })
+      return `<w:p${attributes}><w:r><w:t xml:space="preserve">${escapeXml10Text(textFallback)}</w:t></w:r></w:p>`
+    }
+    const path = editor.freePath('word/afchunk%.html')
+    // The mark at the beginning tells every program how the page is encoded.
+    editor.add({ path, contentType: 'text/html', content: `\uFEFF${altChunk.html}` })
+    const base = isStrict
+      ? 'http://purl.oclc.org/ooxml/officeDocument'
+      : 'http://schemas.openxmlformats.org/officeDocument/2006'
+    const relationship = this.part.relate('aFChunk', path)
+    return `<w:altChunk xmlns:r="${base}/relationships" r:id="${relationship}"/>`
   }
 
   emptyParagraph(key: string): string {

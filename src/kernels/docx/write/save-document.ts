@@ -11,6 +11,7 @@ import {
 } from '@/word/model'
 import { KernelFailure } from '@/kernels/frame'
 import type { SavedCommentIdentity } from '@/word/session/model'
+import { embeddedChunks } from '../convert/chunk'
 import { ListSheet } from '../lists/labels'
 import { collectFacts, factsPart, writeFacts } from '../package/own-facts'
 import type { ReadDocument } from '../read/document'
@@ -24,6 +25,7 @@ import { paragraphRules } from './paragraph-format'
 import { Numbers, PartWriter, type SaveContext } from './part-writer'
 import { type LastChange, writeDocumentProperties } from './properties'
 import { writeSettings } from './settings'
+import type { ReportProgress } from '../word-kernel'
 import { saysTheSame, SourceIndex } from './source'
 import { writeStyles } from './styles'
 
@@ -58,9 +60,14 @@ export class DocumentSaver {
     )
   }
 
-  save(document: WordDocument, latest: LastChange | undefined): Uint8Array<ArrayBuffer> {
+  save(document: WordDocument, latest: LastChange | undefined, report?: ReportProgress): Uint8Array<ArrayBuffer> {
     const { document: original, body } = this.read
-    if (isSameDocument(document, original)) return writeZip(this.file.entries.values())
+    const total = document.blocks.length
+    report?.('serialize', 0, total, 'blocks')
+    if (isSameDocument(document, original)) {
+      report?.('serialize', total, total, 'blocks')
+      return writeZip(this.file.entries.values())
+    }
     const editor = new PackageEditor(this.file, undefined)
     const save = this.context(document, editor)
     const mainPath = this.file.mainPart!
@@ -100,8 +107,14 @@ export class DocumentSaver {
     edit('settings', (source) => writeSettings(document, original, source))
     writeDocumentProperties(save, document, original, latest)
     this.writeOwnFacts(document, editor)
+    dropChunks(editor, mainPath, document, original)
     dropSignatures(editor)
-    return editor.finish() as Uint8Array<ArrayBuffer>
+    report?.('serialize', total, total, 'blocks')
+    const size = this.file.entries.size
+    report?.('compress', 0, size, 'bytes')
+    const bytes = editor.finish() as Uint8Array<ArrayBuffer>
+    report?.('compress', size, size, 'bytes')
+    return bytes
   }
 
   /** What the format has no place for. An item of before goes when there is nothing left to hold. */
@@ -310,6 +323,20 @@ function emptyPart(kind: string, isStrict: boolean): string {
     ? 'http://purl.oclc.org/ooxml/wordprocessingml/main'
     : 'http://schemas.openxmlformats.org/wordprocessingml/2006/main'
   return `<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n<w:${kind} xmlns:w="${namespace}"></w:${kind}>`
+}
+
+/** Embedded content goes with the block that showed it. */
+function dropChunks(editor: PackageEditor, mainPath: string, document: WordDocument, original: WordDocument): void {
+  const chunks = embeddedChunks(original)
+  if (chunks.length === 0) return
+  const left = new Set(embeddedChunks(document).map((chunk) => chunk.relationshipId))
+  const parts = new Map(editor.relationshipsOf(mainPath, 'aFChunk'))
+  for (const { relationshipId } of chunks) {
+    if (relationshipId === undefined || left.has(relationshipId)) continue
+    const path = parts.get(relationshipId)
+    if (path !== undefined) editor.remove(path)
+    editor.unrelate(mainPath, relationshipId)
+  }
 }
 
 /** A signature no longer holds once a part that it covers has changed. */

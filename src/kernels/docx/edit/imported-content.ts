@@ -1,0 +1,412 @@
+import {
+  childrenOf,
+  type CommentReply,
+  type ContentControl,
+  type GeneratedListMembership,
+  type InlineNode,
+  type NumberingDefinition,
+  type ParagraphBlock,
+  paragraphsOf,
+  type SectionBreakBlock,
+  stableStringify,
+  type TableBlock,
+  type WordBlock,
+  type WordDocument,
+  type WordDrawingElement,
+  type WordNote,
+  type WordSection,
+  type WordStyle,
+} from '@/word/model'
+import type { DocumentEdit } from './document-edit'
+
+/** Where a node stood in its own package says nothing in this one. */
+function withoutSource<Node extends object>(node: Node): Node {
+  const {
+    sourcePath: _,
+    sourceParaId: __,
+    sourceId: ___,
+    sourceAnchors: ____,
+    relationshipId: _____,
+    svgRelationshipId: ______,
+    partPath: _______,
+    ...rest
+  } = node as Node & Record<string, unknown>
+  return rest as unknown as Node
+}
+
+/** Whether two styles look alike; the numbers of their lists are those of their documents. */
+function sayTheSame(a: WordStyle, b: WordStyle): boolean {
+  const left = { listId: undefined, listLevel: undefined, quickStyle: undefined, builtIn: undefined }
+  return stableStringify({ ...a, ...left }) === stableStringify({ ...b, ...left })
+}
+
+/** Gives a new name to each old one that is asked for. */
+class Names {
+  private readonly known = new Map<string, string>()
+  constructor(private readonly make: (old: string) => string) {}
+
+  of(old: string): string {
+    let name = this.known.get(old)
+    if (name === undefined) this.known.set(old, (name = this.make(old)))
+    return name
+  }
+}
+
+/**
+ * The content of another document, made to fit into this one: under new ids, with its styles and lists beside this
+ * document's, and with its notes, comments and controls. Making it adds these records; the blocks are for the caller to
+ * place.
+ */
+export class ImportedContent {
+  readonly blocks: readonly WordBlock[]
+  /** The sections that the section breaks among the blocks begin. */
+  readonly sections: readonly WordSection[]
+
+  private readonly styles: Names
+  private readonly tableStyles: Names
+  private readonly lists: Names
+  private readonly bookmarks: Names
+  private readonly notes: Names
+  private readonly comments: Names
+  private readonly revisions: Names
+  private readonly controls: Names
+  private readonly groups: Names
+  /** All blocks, rows, cells and nodes by their old ids. */
+  private readonly ids = new Map<string, string>()
+
+  constructor(
+    private readonly edit: DocumentEdit,
+    private readonly source: WordDocument,
+    /** Section breaks stand only at the top level of a body. */
+    private readonly keepsSections: boolean,
+  ) {
+    const { ids } = edit
+    const taken = new Set<string>()
+    const collect = (nodes: readonly InlineNode[]) => {
+      for (const node of nodes) {
+        if (node.type === 'bookmark') taken.add(node.name.toLowerCase())
+        collect(childrenOf(node) ?? [])
+      }
+    }
+    for (const paragraph of paragraphsOf(edit.document)) collect(paragraph.children)
+    this.bookmarks = new Names((name) => {
+      let free = name
+      for (let more = 1; taken.has(free.toLowerCase()); more++) free = `${name.slice(0, 36)}_${more}`
+      taken.add(free.toLowerCase())
+      return free
+    })
+    this.styles = new Names((id) => this.takeStyle(id))
+    this.tableStyles = new Names((id) => this.takeTableStyle(id))
+    this.lists = new Names((id) => this.takeList(id))
+    this.notes = new Names((id) => this.takeNote(id))
+    this.comments = new Names((id) => this.takeComment(id))
+    this.revisions = new Names((id) => this.takeRevision(id))
+    this.controls = new Names(() => ids.control())
+    this.groups = new Names(() => ids.next('group'))
+    this.blocks = this.copyBlocks(source.blocks, true)
+    this.sections = this.blocks.flatMap((block) => (block.type === 'sectionBreak' ? [block.section] : []))
+    this.takeControls()
+    this.finishRevisions()
+  }
+
+  /** Notes what a node is called from now on. */
+  private newId(old: string, made: string): string {
+    this.ids.set(old, made)
+    return made
+  }
+
+  private takeStyle(id: string): string {
+    const { edit, source } = this
+    const style = source.styles.find((one) => one.id === id)
+    if (!style) return id
+    const known = edit.get('styles').find((one) => one.id === id)
+    if (known && sayTheSame(known, style)) return id
+    const ids = new Set(edit.get('styles').map((one) => one.id))
+    let free = id
+    for (let more = 1; ids.has(free); more++) free = more === 1 ? `${id}-imported` : `${id}-imported-${more}`
+    const { builtIn, ...rest } = style
+    const added: WordStyle =
+      free === id ? style : { ...rest, id: free, name: `${style.name} (Imported)`, ...(builtIn && { builtIn: false }) }
+    edit.set('styles', [...edit.get('styles'), added])
+    edit.affected.add(`style:${free}`)
+    // Its relatives may refer to each other in a circle, so they follow once this one has its name.
+    this.waiting.push(free)
+    return free
+  }
+
+  private readonly waiting: string[] = []
+
+  private style(id: string): string {
+    const name = this.styles.of(id)
+    while (this.waiting.length > 0) {
+      const next = this.waiting.pop()!
+      const { basedOn, nextStyleId, linkedStyleId, listId, ...rest } = this.edit
+        .get('styles')
+        .find((one) => one.id === next)!
+      const style: WordStyle = {
+        ...rest,
+        ...(basedOn !== undefined && { basedOn: this.styles.of(basedOn) }),
+        ...(nextStyleId !== undefined && { nextStyleId: this.styles.of(nextStyleId) }),
+        ...(linkedStyleId !== undefined && { linkedStyleId: this.styles.of(linkedStyleId) }),
+        ...(listId !== undefined && { listId: this.lists.of(listId) }),
+      }
+      this.edit.set(
+        'styles',
+        this.edit.get('styles').map((one) => (one.id === next ? style : one)),
+      )
+    }
+    return name
+  }
+
+  private takeTableStyle(id: string): string {
+    const { edit, source } = this
+    const style = source.tableStyles.find((one) => one.id === id)
+    const all = edit.get('tableStyles')
+    const known = all.find((one) => one.id === id)
+    if (!style || (known && stableStringify(known) === stableStringify(style))) return id
+    let free = id
+    for (let more = 1; all.some((one) => one.id === free); more++)
+      free = `${id}-imported${more === 1 ? '' : `-${more}`}`
+    const { basedOn, isDefault: _, ...rest } = style
+    const name = free === id ? style.name : `${style.name} (Imported)`
+    const base = basedOn === undefined || basedOn === id ? {} : { basedOn: this.tableStyles.of(basedOn) }
+    edit.set('tableStyles', [...edit.get('tableStyles'), { ...rest, ...base, id: free, name }])
+    edit.affected.add(`table-style:${free}`)
+    return free
+  }
+
+  private readonly abstractIds = new Map<string, string>()
+
+  private takeList(id: string): string {
+    const definition = this.source.numberingDefinitions.find((one) => one.id === id)
+    if (!definition) return id
+    const all: readonly NumberingDefinition[] = this.edit.get('numberingDefinitions')
+    const highest = (values: readonly (string | undefined)[]) =>
+      values.reduce((most, value) => Math.max(most, Number(value) || 0), 0)
+    const next = String(1 + highest(all.map((one) => one.id)))
+    const old = definition.abstractId ?? definition.id
+    let abstractId = this.abstractIds.get(old)
+    if (abstractId === undefined) {
+      abstractId = String(1 + highest(all.map((one) => one.abstractId ?? one.id)))
+      this.abstractIds.set(old, abstractId)
+    }
+    this.edit.set('numberingDefinitions', [...all, { ...definition, id: next, abstractId, modified: true }])
+    this.edit.affected.add(`numbering:${next}`)
+    return next
+  }
+
+  private body<Holder extends Pick<WordNote, 'body'>>(holder: Holder): Holder {
+    if (!holder.body) return holder
+    const body = holder.body.map((line) =>
+      line.styleId === undefined ? line : { ...line, styleId: this.style(line.styleId) },
+    )
+    return { ...holder, body }
+  }
+
+  private takeNote(id: string): string {
+    const { edit } = this
+    const made = edit.ids.next('created')
+    for (const key of ['footnotes', 'endnotes'] as const) {
+      const note = this.source[key].find((one) => one.id === id)
+      if (note) edit.set(key, [...edit.get(key), this.body({ ...note, id: made })])
+    }
+    edit.affected.add(made)
+    return made
+  }
+
+  private takeComment(id: string): string {
+    const { edit } = this
+    const comment = this.source.comments.find((one) => one.id === id)
+    const made = edit.ids.next('created')
+    if (!comment) return made
+    const fresh = <Comment extends CommentReply>(one: Comment, as: string): Comment => {
+      const { sourceId: _, durableId: __, externalId: ___, ...rest } = one
+      return this.body({ ...rest, id: as }) as Comment
+    }
+    const replies = comment.replies?.map((reply) => fresh(reply, edit.ids.next('created')))
+    edit.set('comments', [...edit.get('comments'), { ...fresh(comment, made), ...(replies && { replies }) }])
+    edit.affected.add(made)
+    return made
+  }
+
+  private readonly revisionRecords: { readonly old: string; readonly id: string }[] = []
+
+  private takeRevision(old: string): string {
+    const id = this.edit.ids.next('revision')
+    this.revisionRecords.push({ old, id })
+    return id
+  }
+
+  /** Once all blocks have their names. */
+  private finishRevisions(): void {
+    const added = this.revisionRecords.flatMap(({ old, id }) => {
+      const record = this.source.revisions.find((one) => one.id === old)
+      if (!record) return []
+      const { blockId, table, structure: _, ...rest } = record
+      const inTable = table && {
+        tableId: this.ids.get(table.tableId) ?? table.tableId,
+        ...(table.rowId !== undefined && { rowId: this.ids.get(table.rowId) ?? table.rowId }),
+        ...(table.cellId !== undefined && { cellId: this.ids.get(table.cellId) ?? table.cellId }),
+        ...(table.property !== undefined && { property: table.property }),
+      }
+      const at = blockId === undefined ? undefined : this.ids.get(blockId)
+      return [{ ...rest, id, ...(at !== undefined && { blockId: at }), ...(inTable && { table: inTable }) }]
+    })
+    if (added.length > 0) this.edit.set('revisions', [...this.edit.get('revisions'), ...added])
+  }
+
+  private takeControls(): void {
+    const present = (ids: readonly string[] | undefined) => ids?.flatMap((id) => this.ids.get(id) ?? [])
+    const added = this.source.contentControls.flatMap((control): ContentControl[] => {
+      const { id, parentId, blockIds, rootBlockIds, rowIds, inlineNodeId, ...rest } = control
+      const node = inlineNodeId === undefined ? undefined : this.ids.get(inlineNodeId)
+      const covered = present(blockIds)
+      if (inlineNodeId === undefined ? !covered?.length : node === undefined) return []
+      return [
+        {
+          ...rest,
+          id: this.controls.of(id),
+          ...(parentId !== undefined && { parentId: this.controls.of(parentId) }),
+          ...(covered && { blockIds: covered }),
+          ...(rootBlockIds && { rootBlockIds: present(rootBlockIds)! }),
+          ...(rowIds && { rowIds: present(rowIds)! }),
+          ...(node !== undefined && { inlineNodeId: node }),
+        },
+      ]
+    })
+    if (added.length > 0) this.edit.set('contentControls', [...this.edit.get('contentControls'), ...added])
+  }
+
+  private list({ titleBlockId, ...list }: GeneratedListMembership): GeneratedListMembership {
+    const title = titleBlockId === undefined ? undefined : this.ids.get(titleBlockId)
+    return { ...list, id: this.groups.of(list.id), ...(title !== undefined && { titleBlockId: title }) }
+  }
+
+  private copyBlocks(blocks: readonly WordBlock[], isTop = false): WordBlock[] {
+    return blocks.flatMap((block): WordBlock[] => {
+      const { generatedListEnd, ...own } = withoutSource(block)
+      const end = generatedListEnd === undefined ? {} : { generatedListEnd: this.groups.of(generatedListEnd) }
+      if (own.type === 'paragraph') return [{ ...this.paragraph(own), ...end }]
+      if (own.type === 'table') return [{ ...this.table(own), ...end }]
+      const id = this.newId(own.id, this.edit.ids.block('insert'))
+      if (own.type === 'opaque') return [{ ...own, ...end, id }]
+      return this.keepsSections && isTop ? [{ ...own, ...end, id, section: this.section(own) }] : []
+    })
+  }
+
+  private section({ section }: SectionBreakBlock): WordSection {
+    const { clientKey: _, ...rest } = section
+    return { ...rest, id: this.edit.ids.next('created') }
+  }
+
+  private paragraph(block: ParagraphBlock): ParagraphBlock {
+    const { styleId = 'Normal', listId, generatedList, markRevision, propertyRevision, numbering: _, ...rest } = block
+    const { isTracked } = this.edit
+    const id = this.newId(block.id, this.edit.ids.paragraph())
+    const style = this.style(styleId)
+    return {
+      ...rest,
+      id,
+      ...((block.styleId !== undefined || style !== 'Normal') && { styleId: style }),
+      ...(listId !== undefined && { listId: listId === '0' ? listId : this.lists.of(listId) }),
+      ...(generatedList && { generatedList: this.list(generatedList) }),
+      ...(markRevision && !isTracked && { markRevision: this.revised(markRevision) }),
+      ...(propertyRevision && !isTracked && { propertyRevision: this.revised(propertyRevision) }),
+      children: this.copyNodes(block.children),
+    }
+  }
+
+  private revised<Mark extends { readonly id: string }>(mark: Mark): Mark {
+    return { ...mark, id: this.revisions.of(mark.id) }
+  }
+
+  private table(block: TableBlock): TableBlock {
+    const { edit } = this
+    const keeps = !edit.isTracked
+    const { propertyRevision, styleId, ...table } = block
+    const id = this.newId(block.id, edit.ids.block('insert'))
+    return {
+      ...table,
+      id,
+      ...(styleId !== undefined && { styleId: this.tableStyles.of(styleId) }),
+      ...(propertyRevision && keeps && { propertyRevision: this.revised(propertyRevision) }),
+      rows: block.rows.map(({ revision, propertyRevision: change, ...row }) => ({
+        ...withoutSource(row),
+        id: this.newId(row.id, edit.ids.next('created')),
+        ...(revision && keeps && { revision: this.revised(revision) }),
+        ...(change && keeps && { propertyRevision: this.revised(change) }),
+        cells: row.cells.map(({ revision: mark, propertyRevision: format, ...cell }) => ({
+          ...withoutSource(cell),
+          id: this.newId(cell.id, edit.ids.next('created')),
+          ...(mark && keeps && { revision: this.revised(mark) }),
+          ...(format && keeps && { propertyRevision: this.revised(format) }),
+          blocks: this.copyBlocks(cell.blocks),
+        })),
+      })),
+    }
+  }
+
+  private copyNodes(nodes: readonly InlineNode[]): InlineNode[] {
+    return nodes.flatMap((node): InlineNode[] => {
+      const id = this.newId(node.id, this.edit.ids.next('insert'))
+      const own = { ...withoutSource(node), id }
+      switch (own.type) {
+        case 'text': {
+          const { characterStyleId, ...format } = own.format
+          return [
+            characterStyleId ? { ...own, format: { ...format, characterStyleId: this.style(characterStyleId) } } : own,
+          ]
+        }
+        case 'footnoteReference':
+          return [{ ...own, footnoteId: this.notes.of(own.footnoteId) }]
+        case 'endnoteReference':
+          return [{ ...own, endnoteId: this.notes.of(own.endnoteId) }]
+        case 'inlineDrawing':
+          return [{ ...own, elements: own.elements.map((element) => this.element(element)) }]
+        case 'commentAnchor':
+          return [{ ...own, commentId: this.comments.of(own.commentId), children: this.copyNodes(own.children) }]
+        case 'bookmark': {
+          const children = this.copyNodes(own.children)
+          // Zones belong to the document that they were made in.
+          return /^_zone_/i.test(own.name) ? children : [{ ...own, name: this.bookmarks.of(own.name), children }]
+        }
+        case 'hyperlink': {
+          const { anchor, url } = own
+          const target = anchor ?? (url?.startsWith('#') ? url.slice(1) : undefined)
+          const { url: _, ...rest } = own
+          const children = this.copyNodes(own.children)
+          return [target ? { ...rest, anchor: this.bookmarks.of(target), children } : { ...own, children }]
+        }
+        case 'field': {
+          const { target, instruction } = own
+          const children = this.copyNodes(own.children)
+          const next = target === undefined ? undefined : this.bookmarks.of(target)
+          if (next === undefined || next === target) return [{ ...own, children }]
+          return [{ ...own, target: next, instruction: instruction.replace(target!, () => next), children }]
+        }
+        case 'revision': {
+          const children = this.copyNodes(own.children)
+          if (this.edit.isTracked) return own.changeType === 'delete' ? [] : children
+          return [{ ...own, revisionId: this.revisions.of(own.revisionId), children }]
+        }
+        case 'inlineGroup': {
+          const { contentControlId, ...rest } = own
+          if (contentControlId !== undefined) {
+            const children = this.copyNodes(own.children)
+            return [{ ...rest, contentControlId: this.controls.of(contentControlId), children }]
+          }
+          // Marks of ranges pair with others of their own package; the pieces of a field say all themselves.
+          if (own.children.length === 0 && !/^(complexField|instruction)$/.test(own.sourceType ?? '')) return []
+          return [{ ...rest, children: this.copyNodes(own.children) }]
+        }
+        default:
+          return [own]
+      }
+    })
+  }
+
+  private element(element: WordDrawingElement): WordDrawingElement {
+    const { textBlocks, __runningFieldTextBlocks: _, ...rest } = withoutSource(element)
+    return textBlocks ? { ...rest, textBlocks: this.copyBlocks(textBlocks) } : rest
+  }
+}
