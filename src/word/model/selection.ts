@@ -17,7 +17,7 @@ export interface OrderedSelection {
   readonly paragraphs: readonly ParagraphBlock[]
 }
 
-export function orderSelection(document: WordDocument, { anchor, focus }: TextRange): OrderedSelection {
+export function orderSelection(document: Pick<WordDocument, 'blocks'>, { anchor, focus }: TextRange): OrderedSelection {
   const paragraphs = paragraphsOf(document)
   const anchorIndex = paragraphs.findIndex((paragraph) => paragraph.id === anchor.blockId)
   const focusIndex =

@@ -25,7 +25,9 @@ const PADDING_SIDES = ['padding-top', 'padding-right', 'padding-bottom', 'paddin
 const projectors = new WeakMap<readonly WordTableStyle[], TableStyleProjector>()
 
 /** The document with its table styles laid onto its tables; the same document where that changes nothing. */
-export function projectDocumentTableStyles(document: WordDocument): WordDocument {
+export function projectDocumentTableStyles<Source extends Pick<WordDocument, 'blocks' | 'tableStyles'>>(
+  document: Source,
+): Source {
   const { tableStyles, blocks } = document
   if (!tableStyles?.length) return document
   let projector = projectors.get(tableStyles)

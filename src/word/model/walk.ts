@@ -47,12 +47,23 @@ const KEPT_PLACES = 256
 /** So far from its old place a block is looked for. */
 const DRIFT = 4
 
-function findNearLastPlace(blocks: readonly WordBlock[], id: string): WordBlock | undefined {
+/** A block, with the one of the body that it is or that holds it. */
+interface Located {
+  readonly block: WordBlock
+  readonly top: WordBlock
+}
+
+function locateIn(top: WordBlock | undefined, id: string): Located | undefined {
+  if (!top) return undefined
+  const block = top.id === id ? top : top.type === 'table' ? searchBlocks([top], id) : undefined
+  return block && { block, top }
+}
+
+function findNearLastPlace(blocks: readonly WordBlock[], id: string): Located | undefined {
   const place = lastPlaces.get(id)
   if (place === undefined) return undefined
   for (let index = place - DRIFT; index <= place + DRIFT; index++) {
-    const top = blocks[index]
-    const found = top && (top.id === id ? top : top.type === 'table' ? searchBlocks([top], id) : undefined)
+    const found = locateIn(blocks[index], id)
     if (!found) continue
     lastPlaces.set(id, index)
     return found
@@ -61,6 +72,7 @@ function findNearLastPlace(blocks: readonly WordBlock[], id: string): WordBlock 
 }
 
 function notePlace(id: string, index: number): void {
+  if (index <= DRIFT) return
   if (lastPlaces.size >= KEPT_PLACES) lastPlaces.clear()
   lastPlaces.set(id, index)
 }
@@ -68,18 +80,18 @@ function notePlace(id: string, index: number): void {
 /** What a list of blocks holds. Kept as long as the list is. */
 class BlockIndex {
   private lookups = 0
-  private byId?: ReadonlyMap<string, WordBlock>
+  private byId?: ReadonlyMap<string, Located>
   private paragraphList?: readonly ParagraphBlock[]
 
   constructor(private readonly blocks: readonly WordBlock[]) {}
 
-  find(id: string): WordBlock | undefined {
+  find(id: string): Located | undefined {
     if (this.byId) return this.byId.get(id)
     const near = findNearLastPlace(this.blocks, id)
     if (near) return near
     if (++this.lookups > FEW_LOOKUPS) return (this.byId = mapById(this.blocks)).get(id)
     for (const [index, top] of this.blocks.entries()) {
-      const found = top.id === id ? top : top.type === 'table' ? searchBlocks([top], id) : undefined
+      const found = locateIn(top, id)
       if (!found) continue
       notePlace(id, index)
       return found
@@ -102,11 +114,13 @@ function collectParagraphs(blocks: readonly WordBlock[], paragraphs: ParagraphBl
   return paragraphs
 }
 
-function mapById(blocks: readonly WordBlock[]): ReadonlyMap<string, WordBlock> {
-  const byId = new Map<string, WordBlock>()
-  walkBlocks(blocks, (block) => {
-    if (!byId.has(block.id)) byId.set(block.id, block)
-  })
+function mapById(blocks: readonly WordBlock[]): ReadonlyMap<string, Located> {
+  const byId = new Map<string, Located>()
+  for (const top of blocks) {
+    walkBlocks([top], (block) => {
+      if (!byId.has(block.id)) byId.set(block.id, { block, top })
+    })
+  }
   return byId
 }
 
@@ -126,27 +140,35 @@ function searchBlocks(blocks: readonly WordBlock[], id: string): WordBlock | und
 
 const indexes = new WeakMap<readonly WordBlock[], BlockIndex>()
 
-function indexOf({ blocks }: WordDocument): BlockIndex {
+/** Anything that has a body. */
+type Body = Pick<WordDocument, 'blocks'>
+
+function indexOf({ blocks }: Body): BlockIndex {
   let index = indexes.get(blocks)
   if (!index) indexes.set(blocks, (index = new BlockIndex(blocks)))
   return index
 }
 
 /** All paragraphs of the body in reading order, those in tables included. */
-export function paragraphsOf(document: WordDocument): readonly ParagraphBlock[] {
+export function paragraphsOf(document: Body): readonly ParagraphBlock[] {
   return indexOf(document).paragraphs
 }
 
-export function findBlock(document: WordDocument, id: string): WordBlock | undefined {
-  return indexOf(document).find(id)
+export function findBlock(document: Body, id: string): WordBlock | undefined {
+  return indexOf(document).find(id)?.block
 }
 
-export function findParagraph(document: WordDocument, id: string): ParagraphBlock | undefined {
+/** The block of the body that has this id, or whose cells hold it. */
+export function findTopLevelBlock(document: Body, id: string): WordBlock | undefined {
+  return indexOf(document).find(id)?.top
+}
+
+export function findParagraph(document: Body, id: string): ParagraphBlock | undefined {
   const block = findBlock(document, id)
   return block?.type === 'paragraph' ? block : undefined
 }
 
-export function findTable(document: WordDocument, id: string): TableBlock | undefined {
+export function findTable(document: Body, id: string): TableBlock | undefined {
   const block = findBlock(document, id)
   return block?.type === 'table' ? block : undefined
 }
@@ -171,7 +193,7 @@ export function locateBlock(
 }
 
 export function findInlineNode(
-  document: WordDocument,
+  document: Body,
   id: string,
 ): { readonly node: InlineNode; readonly paragraph: ParagraphBlock } | undefined {
   for (const paragraph of paragraphsOf(document)) {

@@ -16,7 +16,8 @@ const SIZE = 256
 export class BlockList {
   readonly length: number
   private readonly starts: Int32Array
-  private whole: readonly WordBlock[] | undefined
+  /** Held weakly: a history of thousands of states mustn't keep an array for each. */
+  private whole: WeakRef<readonly WordBlock[]> | undefined
 
   private constructor(readonly chunks: readonly BlockChunk[]) {
     this.starts = new Int32Array(chunks.length + 1)
@@ -26,7 +27,7 @@ export class BlockList {
 
   static of(blocks: readonly WordBlock[]): BlockList {
     const list = new BlockList(cut(blocks))
-    list.whole = blocks
+    list.whole = new WeakRef(blocks)
     return list
   }
 
@@ -36,7 +37,11 @@ export class BlockList {
 
   /** All blocks as one array, made when it is first asked for. */
   get flat(): readonly WordBlock[] {
-    return (this.whole ??= this.chunks.length === 1 ? this.chunks[0]!.blocks : blocksOf(this.chunks))
+    const known = this.whole?.deref()
+    if (known) return known
+    const blocks = this.chunks.length === 1 ? this.chunks[0]!.blocks : blocksOf(this.chunks)
+    this.whole = new WeakRef(blocks)
+    return blocks
   }
 
   at(position: number): WordBlock | undefined {
@@ -68,7 +73,13 @@ export class BlockList {
 
 const chunkOf = (blocks: readonly WordBlock[]): BlockChunk => ({ length: blocks.length, blocks })
 
-export const blocksOf = (chunks: readonly BlockChunk[]): WordBlock[] => chunks.flatMap((chunk) => chunk.blocks)
+/** A plain loop takes a fifth of the time that joining arrays does. */
+export function blocksOf(chunks: readonly BlockChunk[]): WordBlock[] {
+  const all = new Array<WordBlock>(chunks.reduce((sum, chunk) => sum + chunk.length, 0))
+  let place = 0
+  for (const { blocks } of chunks) for (const block of blocks) all[place++] = block
+  return all
+}
 
 function cut(blocks: readonly WordBlock[]): BlockChunk[] {
   const chunks: BlockChunk[] = []

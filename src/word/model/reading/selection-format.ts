@@ -14,7 +14,7 @@ import {
   resolveStyle,
 } from '../style-cascade'
 import { projectDocumentTableStyles } from '../table-projection'
-import { findParagraph, findTable, walkBlocks } from '../walk'
+import { findParagraph, findTable, findTopLevelBlock, walkBlocks } from '../walk'
 
 export type SelectionFormat = TextFormat &
   Omit<ParagraphFormat, 'listLevel' | 'outlineLevel'> & {
@@ -75,7 +75,7 @@ const PARAGRAPH_KEYS = [
 export function selectionFormat(document: WordDocument, selection: WordSelection | null): SelectionFormat {
   if (!selection) return {}
   const { anchor, focus, kind } = selection
-  const projected = projectDocumentTableStyles(document)
+  const projected = styledDocument(document, anchor.blockId === focus.blockId ? anchor.blockId : undefined)
   const { styles } = projected
   if (kind === 'table') return tableFormat(projected, anchor.blockId, new Set(selection.objectIds))
   const paragraph = findParagraph(projected, anchor.blockId)
@@ -113,7 +113,17 @@ export function selectionFormat(document: WordDocument, selection: WordSelection
   }
 }
 
-function tableFormat(document: WordDocument, tableId: string, ids: ReadonlySet<string>): SelectionFormat {
+type Styled = Pick<WordDocument, 'blocks' | 'styles' | 'tableStyles'>
+
+/** The document with its table styles laid on: all of it, or only what stands round one paragraph. */
+function styledDocument(document: WordDocument, onlyBlockId: string | undefined): Styled {
+  const { styles, tableStyles } = document
+  if (onlyBlockId === undefined) return projectDocumentTableStyles(document)
+  const top = findTopLevelBlock(document, onlyBlockId)
+  return projectDocumentTableStyles({ styles, tableStyles, blocks: top ? [top] : [] })
+}
+
+function tableFormat(document: Styled, tableId: string, ids: ReadonlySet<string>): SelectionFormat {
   const table = findTable(document, tableId)
   const paragraphs = table ? selectedParagraphs(table, ids) : []
   if (paragraphs.length === 0) return {}
@@ -140,7 +150,7 @@ function selectedParagraphs({ rows }: TableBlock, ids: ReadonlySet<string>): Par
 }
 
 /** What a paragraph says beside its format. */
-function paragraphFacts({ styles }: WordDocument, paragraph: ParagraphBlock) {
+function paragraphFacts({ styles }: Styled, paragraph: ParagraphBlock) {
   const listLevel = paragraph.listLevel ?? paragraph.format.listLevel
   return {
     styleId: paragraphStyleId(paragraph, styles),
@@ -149,7 +159,7 @@ function paragraphFacts({ styles }: WordDocument, paragraph: ParagraphBlock) {
   }
 }
 
-function paragraphRecord(document: WordDocument, paragraph: ParagraphBlock): Partial<SelectionFormat> {
+function paragraphRecord(document: Styled, paragraph: ParagraphBlock): Partial<SelectionFormat> {
   const facts = paragraphFacts(document, paragraph)
   const style = resolveStyle(document.styles, facts.styleId)?.paragraphFormat
   return { ...mergeFormats<ParagraphFormat>(style, paragraph.format), ...facts } as Partial<SelectionFormat>

@@ -1,0 +1,60 @@
+import { expect, test } from 'vitest'
+import { citationInstruction, formatBibliographyEntry, formatCitationCluster, parseCitationField } from './index'
+
+const names = (...list: string[]) =>
+  list.map((name) => ({ family: name.split(' ')[0]!, given: name.split(' ').slice(1).join(' ') }))
+const article = {
+  id: 'a',
+  type: 'article-journal',
+  author: names('Smith John', 'Lee Kim', 'Cho Ann'),
+  title: 'Roots',
+  'container-title': 'Trees',
+  volume: 12,
+  issue: '3',
+  page: '45-67',
+  issued: { 'date-parts': [[2020]] },
+}
+const page = {
+  id: 'w',
+  type: 'webpage',
+  author: names('Lee Kim'),
+  title: 'Leaves',
+  URL: 'https://a.example',
+  accessed: { 'date-parts': [[2021, 2, 3]] },
+}
+
+test.each([
+  ['apa', article, 'Smith, J., Lee, K., & Cho, A. (2020). Roots. *Trees, 12*(3), 45-67.'],
+  ['chicago', article, 'Smith, John, Kim Lee, and Ann Cho. 2020. "Roots." *Trees* 12 (3): 45-67.'],
+  ['gb7714', article, '*Roots. *Smith, John, Lee, Kim and Cho, Ann. 2020. 3, 2020, Trees, Vol. 12, pp. 45-67.'],
+  ['harvard', page, 'Lee, K., . *Leaves. *[Online] \nAvailable at: https://a.example\n[Accessed 3 February 2021].'],
+  ['ieee', article, 'J. Smith, K. Lee and A. Cho, "Roots," *Trees, *vol. 12, no. 3, pp. 45-67, 2020. '],
+  ['mla', page, 'Lee, Kim. *Leaves*. . 3 February 2021. <https://a.example>.'],
+  ['turabian', { id: 'x' }, 'n.d.'],
+])('lists a source in the style %s', (style, source, expected) => {
+  const text = formatBibliographyEntry(style, source).map((one) => (one.italic ? `*${one.text}*` : one.text))
+  expect(text.join('')).toBe(expected)
+})
+
+test.each([
+  ['apa', 3, '(Smith, Lee, & Cho, 2020, p. 4)'],
+  ['chicago', 2, '(Smith and Lee 2020, 4)'],
+  ['ieee', 1, '[7, p. 4]'],
+  ['gb7714', 1, '(Roots, 2020 p. 4)'],
+])('cites a source in the style %s', (style, count, expected) => {
+  const source = { ...article, author: article.author.slice(0, count) }
+  expect(formatCitationCluster(style, [{ source, number: 7, pages: '4' }])).toBe(expected)
+})
+
+test('citations come back from their fields', () => {
+  const cluster = { id: 'c', items: [{ sourceId: 'Ärger+1', locator: '4', suppressAuthor: false }] }
+  expect(parseCitationField(` ${citationInstruction(cluster)} `)).toEqual(cluster)
+  expect(parseCitationField('ADDIN PEMLO_CSL_CITATION %%')).toBeUndefined()
+  expect(parseCitationField('CITATION Lee21 \\p 4-5 \\l 1033 \\m Cho \\n')).toEqual({
+    id: 'citation:Lee21+Cho',
+    items: [
+      { sourceId: 'Lee21', locator: '4-5', label: 'page', suppressAuthor: false },
+      { sourceId: 'Cho', suppressAuthor: true },
+    ],
+  })
+})

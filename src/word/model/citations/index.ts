@@ -1,0 +1,5 @@
+export * from './bibliography'
+export * from './cluster'
+export * from './manager'
+export * from './source'
+export * from './style'
