@@ -39,6 +39,7 @@ import { hasPictures, withoutAnchors } from './projection'
 import { ParagraphIds } from './read/context'
 import { BodyChildren, type OpenOptions, readDocument, type ReadDocument, readEmbeddedDocument } from './read/document'
 import { readEmbeddedFonts } from './read/fonts'
+import { parseWordSources } from './read/sources'
 import type { LastChange } from './write/properties'
 import { DocumentSaver } from './write/save-document'
 
@@ -436,6 +437,8 @@ export class WordKernel {
 
     projectPrintDocument: ({ model }) => printProjection(model, this.current && this.readChunk),
     projectPrintFields: ({ model }) => withCurrentFields(model),
+
+    parseWordSources: ({ text }) => ({ sources: parseWordSources(text) }),
 
     setSavedCommentIdentities: ({ identities }) => this.saver.setCommentIdentities(identities),
     prepareDetachedExport: () => {

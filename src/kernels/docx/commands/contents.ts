@@ -14,7 +14,7 @@ import {
   walkInlineNodes,
 } from '@/word/model'
 import type { DocumentEdit } from '../edit/document-edit'
-import { deleteList, listOf, placeList, replaceEntries, styleNamed } from '../edit/generated-list'
+import { deleteList, listOf, markList, placeList, replaceEntries, styleNamed } from '../edit/generated-list'
 import { textWidthAt } from '../edit/text-width'
 import { collectContents, type ContentsEntry, contentsInstruction } from '../lists/contents'
 import type { CommandFamily } from './family'
@@ -135,12 +135,21 @@ function makeEntries(
 }
 
 /** Makes the entries anew. Their tab stops stay unless others are given. */
-function rebuild(edit: DocumentEdit, list: GeneratedList, instruction: string, layout?: Layout): void {
+function rebuild(
+  edit: DocumentEdit,
+  list: GeneratedList,
+  instruction: string,
+  layout?: Layout,
+  isDirty?: boolean,
+): void {
   const old = list.blockIds.map((id) => edit.paragraph(id))
   const kept = old[0]!.format.tabStops
   const entries = makeEntries(edit, instruction, layout ?? (kept ? { tabStops: kept } : {}), knownPages(old))
-  replaceEntries(edit, list, instruction, entries)
+  replaceEntries(edit, list, instruction, entries, isDirty)
 }
+
+export const updateContents = (edit: DocumentEdit, list: GeneratedList, isDirty?: boolean): void =>
+  rebuild(edit, list, list.instruction, undefined, isDirty)
 
 function insertContents(edit: DocumentEdit, options: Options, afterBlockId: string | null | undefined): void {
   const layout = layoutOf(edit, afterBlockId ?? edit.blocks.at(0)!.id, options)
@@ -205,12 +214,13 @@ export const contentsCommands: CommandFamily = {
     }
     rebuild(edit, list, contentsInstruction(options), layoutOf(edit, list.blockIds[0], options))
   },
-  'toc.update'(edit, { listId, mode, resolvedPages = [] }) {
+  'toc.update'(edit, { listId, mode, markDirty, resolvedPages = [] }) {
     edit.isTracked = false
     const list = listOf(edit, listId)
     tocOf(list)
-    if (mode === 'entire') return rebuild(edit, list, list.instruction)
+    if (mode === 'entire') return updateContents(edit, list, markDirty ?? false)
     writePages(edit, list, new Map(resolvedPages.map(({ fieldId, pageLabel }) => [fieldId, pageLabel])))
+    if (markDirty) markList(edit, list)
   },
   'toc.delete': deleteList,
 }

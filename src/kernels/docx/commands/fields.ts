@@ -57,7 +57,8 @@ function withResult(edit: DocumentEdit, field: FieldNode, text: string, missing 
 }
 
 /** Brings the results of some fields up to date. Locked ones and those that only layout can tell stay. */
-function updateFields(edit: DocumentEdit, isMeant: (field: FieldNode) => boolean): void {
+/** Works out the results of fields anew, but for those of generated lists. */
+export function updateFields(edit: DocumentEdit, isMeant: (field: FieldNode) => boolean): void {
   const results = new FieldResults(edit.document)
   const { selection } = edit
   const changed: FieldNode[] = []
@@ -324,11 +325,6 @@ export const fieldCommands: CommandFamily = {
     edit.isTracked = false
     const found = findNode(edit, fieldId, 'Field', 'field')
     replaceNode(edit, found, found.node.children)
-  },
-  'field.updateAll'(edit, { markDirty }) {
-    edit.isTracked = false
-    updateFields(edit, () => true)
-    if (markDirty) edit.set('metadata', { ...edit.get('metadata'), layoutDirty: true })
   },
 
   'reference.insert'(edit, command) {

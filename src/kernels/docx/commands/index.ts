@@ -1,4 +1,6 @@
+import { authorityCommands } from './authorities'
 import { chunkCommands } from './chunks'
+import { citationCommands } from './citations'
 import { commentCommands } from './comments'
 import { contentsCommands } from './contents'
 import { controlCommands } from './controls'
@@ -19,6 +21,7 @@ import { sectionCommands } from './sections'
 import { styleCommands } from './styles'
 import { tableCommands } from './tables'
 import { textCommands } from './text'
+import { updateCommands } from './update-all'
 
 /** Every command that the kernel can run. A new family joins here. */
 export const commandHandlers: CommandFamily = {
@@ -42,4 +45,7 @@ export const commandHandlers: CommandFamily = {
   ...drawingCommands,
   ...contentsCommands,
   ...indexCommands,
+  ...authorityCommands,
+  ...citationCommands,
+  ...updateCommands,
 }

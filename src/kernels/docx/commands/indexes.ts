@@ -84,15 +84,24 @@ function layoutOf(edit: DocumentEdit, blockId: string, { tabLeader, columns = 1 
   return { tabStops: [{ positionPt, alignment: 'right', ...(tabLeader !== 'none' && { leader: tabLeader }) }] }
 }
 
-function rebuild(edit: DocumentEdit, list: GeneratedList, instruction: string, layout?: Layout): void {
+function rebuild(
+  edit: DocumentEdit,
+  list: GeneratedList,
+  instruction: string,
+  layout?: Layout,
+  isDirty?: boolean,
+): void {
   const old = list.blockIds.map((id) => edit.paragraph(id))
   const before = parseIndexInstruction(list.instruction)
   if (!before) throw new KernelFailure('InvalidArgument', `Generated list ${list.id} is no index.`)
   const kept = old.at(-1)!.format.tabStops
   const pages = knownPages(old, before.entryPageSeparator)
   const entries = makeEntries(edit, instruction, layout ?? (kept ? { tabStops: kept } : {}), pages)
-  replaceEntries(edit, list, instruction, entries)
+  replaceEntries(edit, list, instruction, entries, isDirty)
 }
+
+export const updateIndex = (edit: DocumentEdit, list: GeneratedList, isDirty?: boolean): void =>
+  rebuild(edit, list, list.instruction, undefined, isDirty)
 
 export const indexCommands: CommandFamily = {
   'index.insert'(edit, command) {
@@ -109,10 +118,9 @@ export const indexCommands: CommandFamily = {
     const instruction = buildIndexInstruction(options as IndexOptions).trim()
     rebuild(edit, list, instruction, layoutOf(edit, list.blockIds[0]!, options))
   },
-  'index.update'(edit, { listId }) {
+  'index.update'(edit, { listId, markDirty }) {
     edit.isTracked = false
-    const list = listOf(edit, listId)
-    rebuild(edit, list, list.instruction)
+    updateIndex(edit, listOf(edit, listId), markDirty)
   },
   'index.delete': deleteList,
 }

@@ -75,7 +75,8 @@ const chunkOf = (blocks: readonly WordBlock[]): BlockChunk => ({ length: blocks.
 
 /** A plain loop takes a fifth of the time that joining arrays does. */
 export function blocksOf(chunks: readonly BlockChunk[]): WordBlock[] {
-  const all = new Array<WordBlock>(chunks.reduce((sum, chunk) => sum + chunk.length, 0))
+  const all: WordBlock[] = []
+  all.length = chunks.reduce((sum, chunk) => sum + chunk.length, 0)
   let place = 0
   for (const { blocks } of chunks) for (const block of blocks) all[place++] = block
   return all

@@ -34,19 +34,20 @@ export function styleNamed(edit: DocumentEdit, name: string, made: Partial<WordS
   return id
 }
 
+/** The usual style of titles, which no table of contents lists. */
 const titleStyle = (edit: DocumentEdit): string =>
   styleNamed(edit, 'TOC Heading', { textFormat: { fontSizePt: 16 }, paragraphFormat: { spaceAfterPt: 6 } })
 
-function titleBlock(edit: DocumentEdit, title: string): ParagraphBlock {
+function titleBlock(edit: DocumentEdit, title: string, styleId = titleStyle(edit)): ParagraphBlock {
   const children = edit.textNodes(title, {})
-  return { id: edit.ids.paragraph(), type: 'paragraph', styleId: titleStyle(edit), format: {}, children }
+  return { id: edit.ids.paragraph(), type: 'paragraph', styleId, format: {}, children }
 }
 
 const marker = (edit: DocumentEdit, facts: Partial<MarkerNode>): InlineNode =>
   ({ id: edit.ids.next('insert'), type: 'inlineGroup', children: [], ...facts }) as unknown as InlineNode
 
-const fieldChar = (edit: DocumentEdit, fieldCharType: string) =>
-  marker(edit, { sourceType: 'complexField', fieldCharType })
+const fieldChar = (edit: DocumentEdit, fieldCharType: string, isDirty = false) =>
+  marker(edit, { sourceType: 'complexField', fieldCharType, ...(isDirty && { dirty: true }) })
 
 /** Puts the field round its entries. `endsInside` is false when it ends in the paragraph behind them. */
 function withField(
@@ -54,6 +55,7 @@ function withField(
   entries: readonly ParagraphBlock[],
   instruction: string,
   endsInside: boolean,
+  isDirty = false,
 ): ParagraphBlock[] {
   const [only] = entries
   if (entries.length === 1 && endsInside) {
@@ -64,11 +66,12 @@ function withField(
       fieldType: parseFieldInstruction(instruction).fieldType,
       instruction,
       syntax: 'complex',
+      ...(isDirty && { dirty: true }),
     } as const
     return [{ ...only!, children: [{ ...field, children: only!.children }] }]
   }
   const start = [
-    fieldChar(edit, 'begin'),
+    fieldChar(edit, 'begin', isDirty),
     marker(edit, { sourceType: 'instruction', instruction: ` ${instruction} ` }),
     fieldChar(edit, 'separate'),
   ]
@@ -93,12 +96,13 @@ function endsInside(blocks: readonly ParagraphBlock[]): boolean {
   return open <= 0
 }
 
-/** Puts new entries in the place of the old ones. */
+/** Puts new entries in the place of the old ones. `isDirty` lets other programs make them anew on opening. */
 export function replaceEntries(
   edit: DocumentEdit,
   list: GeneratedList,
   instruction: string,
   entries: readonly ParagraphBlock[],
+  isDirty = false,
 ): void {
   const old = list.blockIds.map((id) => edit.paragraph(id))
   const { id, kind, titleBlockId } = list
@@ -109,7 +113,10 @@ export function replaceEntries(
     ...(titleBlockId !== undefined && { titleBlockId }),
     ...pageNumberAlignment(entries[0]!, edit.get('styles')),
   }
-  const blocks = withField(edit, entries, instruction, endsInside(old)).map((entry) => ({ ...entry, generatedList }))
+  const blocks = withField(edit, entries, instruction, endsInside(old), isDirty).map((entry) => ({
+    ...entry,
+    generatedList,
+  }))
   edit.insertBlocks(old[0]!.id, 'before', blocks)
   edit.removeBlocks(list.blockIds)
 }
@@ -121,8 +128,9 @@ export function placeList(
   title: unknown,
   entries: readonly ParagraphBlock[],
   field?: Pick<GeneratedList, 'kind' | 'instruction'>,
+  titleStyleId?: string,
 ): string[] {
-  const head = typeof title === 'string' && title !== '' ? [titleBlock(edit, title)] : []
+  const head = typeof title === 'string' && title !== '' ? [titleBlock(edit, title, titleStyleId)] : []
   const id = `word-list-${entries[0]!.id}`
   const generatedList = field && {
     id,
@@ -160,3 +168,13 @@ export function deleteList(edit: DocumentEdit, { listId, keepTitle }: { listId: 
 }
 
 const isFieldEnd = (node: InlineNode) => (node as MarkerNode).fieldCharType === 'end'
+
+/** Lets other programs make a list anew when they open the document. */
+export function markList(edit: DocumentEdit, { blockIds }: GeneratedList): void {
+  const first = edit.paragraph(blockIds[0]!)
+  const at = first.children.findIndex((node) => node.type === 'field' || (node as MarkerNode).fieldCharType === 'begin')
+  const begin = first.children[at]
+  if (!begin) return
+  const dirty = { ...begin, dirty: true } as InlineNode
+  edit.replace({ ...first, children: first.children.with(at, dirty) })
+}

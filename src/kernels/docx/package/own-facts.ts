@@ -2,6 +2,8 @@ import { decodeXmlEntities, escapeXml10Attribute, escapeXml10Text, OpenXmlPackag
 import {
   type AuthorIdentity,
   authorNameAt,
+  type CitationLibrary,
+  type CitationSource,
   type CommentReply,
   type ContentControl,
   type ContentControlBinding,
@@ -13,6 +15,7 @@ import {
   type WordBlock,
   type WordDocument,
 } from '@/word/model'
+import { extraFields } from '../write/sources'
 
 /**
  * What the format has no place for stands as JSON in a Custom XML item of our own. Its entries are found by what the
@@ -40,6 +43,9 @@ export interface OwnFacts {
   /** Client keys of sections by their place. */
   readonly sections?: Readonly<Record<string, string>>
   readonly controls?: Readonly<Record<string, Pick<ContentControl, 'binding' | 'placeholder'>>>
+  /** What the package can't say about cited works, by their ids. */
+  readonly sources?: Readonly<Record<string, Readonly<Record<string, unknown>>>>
+  readonly citations?: Pick<CitationLibrary, 'locale'>
 }
 
 const stampKey = (name: string, date: string | undefined) => `${name}\n${date ?? ''}`
@@ -71,6 +77,17 @@ function visitTables(blocks: readonly WordBlock[], visit: (holder: BlockFacts, k
 }
 
 const BINDING = ['key', 'valueType', 'format', 'region', 'condition', 'sensitive'] as const
+
+function citationFacts({ sources = [], locale }: Partial<CitationLibrary> = {}): Pick<
+  OwnFacts,
+  'sources' | 'citations'
+> {
+  const extras = (sources as readonly CitationSource[]).flatMap((source) => {
+    const fields = extraFields(source)
+    return Object.keys(fields).length > 0 ? [[source.id, fields]] : []
+  })
+  return { sources: Object.fromEntries(extras), citations: locale === undefined ? {} : { locale } }
+}
 
 /** Nothing when the package says everything itself. */
 export function collectFacts(document: WordDocument, commentNumber: (id: string) => string): OwnFacts | undefined {
@@ -123,6 +140,7 @@ export function collectFacts(document: WordDocument, commentNumber: (id: string)
       sections.flatMap(({ clientKey }, index) => (clientKey === undefined ? [] : [[index, clientKey]])),
     ),
     controls,
+    ...citationFacts(document.citationLibrary),
   }
   const kept = Object.fromEntries(Object.entries(facts).filter(([, value]) => Object.keys(value).length > 0))
   return present(kept) && ({ version: 1, ...kept } as OwnFacts)
@@ -158,6 +176,7 @@ export function readFacts(file: OpenXmlPackage): OwnFacts | undefined {
 export function applyFacts(document: WordDocument, facts: OwnFacts | undefined): WordDocument {
   if (!facts) return document
   const { comments: commentFacts = {}, blocks: blockFacts = {}, controls = {}, sections = {}, provenance = {} } = facts
+  const { citationLibrary: library } = document
   const withBlockFacts = <Holder extends object>(holder: Holder, key: string): Holder =>
     blockFacts[key] ? { ...holder, ...blockFacts[key] } : holder
   const table = (block: TableBlock): TableBlock => ({
@@ -185,6 +204,13 @@ export function applyFacts(document: WordDocument, facts: OwnFacts | undefined):
   })
   return {
     ...document,
+    ...(library && {
+      citationLibrary: {
+        ...library,
+        ...facts.citations,
+        sources: library.sources.map((source) => ({ ...source, ...facts.sources?.[String(source.id)] })),
+      },
+    }),
     blocks: document.blocks.map((block) => {
       if (block.type === 'table' && hasBlockFacts) return table(block)
       return block.type === 'paragraph' && hasProvenance ? { ...block, children: nodes(block.children) } : block

@@ -1,6 +1,7 @@
 import { KernelFailure } from '@/kernels/frame'
 import { OpenXmlPackage } from '@/ooxml'
 import {
+  type CitationLibrary,
   createParagraph,
   customXmlPartKey,
   type SectionBreakBlock,
@@ -22,6 +23,7 @@ import { readNumbering } from './numbering'
 import { readDocumentProperties } from './properties'
 import { SectionReader, type SectionSource } from './section'
 import { readProtection, readSettings } from './settings'
+import { readCitationLibrary, SOURCES_NAMESPACES } from './sources'
 import { readStyles } from './styles'
 import { readTheme, themeRecord } from './theme'
 
@@ -133,7 +135,7 @@ export function readDocument(file: OpenXmlPackage, options: OpenOptions = {}): R
   const comments = readComments(context, mainPart)
   const people = readPeople(context, mainPart)
   const properties = readDocumentProperties(file)
-  const customParts = readCustomParts(file, mainPart)
+  const { texts: customParts, citationLibrary } = readCustomParts(file, mainPart)
   const protection = readProtection(settings)
   const createdAt = timeOf(properties.values.CreateTime)
   const zones = zonesOf(marked)
@@ -164,6 +166,7 @@ export function readDocument(file: OpenXmlPackage, options: OpenOptions = {}): R
       ),
     },
     ...(protection && { documentProtection: protection }),
+    ...(citationLibrary && { citationLibrary }),
     metadata: {
       documentName: options.documentName ?? '',
       ...(createdAt !== undefined && { createdAt }),
@@ -245,16 +248,19 @@ function nameSections(blocks: readonly WordBlock[], sections: readonly WordSecti
   return blocks.map((block) => (block.type === 'sectionBreak' ? { ...block, section: sections[++index]! } : block))
 }
 
-/** The texts of Custom XML items, under the keys by which they are found. */
-function readCustomParts(file: OpenXmlPackage, mainPart: string): Record<string, string> {
-  const parts: Record<string, string> = {}
+/** The texts of Custom XML items, under the keys by which they are found, and the cited works, which are one of them. */
+function readCustomParts(file: OpenXmlPackage, mainPart: string) {
+  const texts: Record<string, string> = {}
+  let citationLibrary: CitationLibrary | undefined
   for (const { kind, partPath } of file.loadRelationships(mainPart)) {
     const source = kind === 'customXml' && partPath ? file.load(partPath) : undefined
     if (!source) continue
     const xml = scanXml(source)
     while (xml.next() && xml.kind !== 'start');
-    if (xml.kind === 'start' && xml.namespace !== FACTS_NAMESPACE)
-      parts[customXmlPartKey({ namespace: xml.namespace ?? '', localName: xml.localName })] = source
+    if (xml.kind !== 'start' || xml.namespace === FACTS_NAMESPACE) continue
+    const { namespace = '', localName } = xml
+    if (SOURCES_NAMESPACES.has(namespace) && localName === 'Sources') citationLibrary ??= readCitationLibrary(source)
+    else texts[customXmlPartKey({ namespace, localName })] = source
   }
-  return parts
+  return { texts, citationLibrary }
 }

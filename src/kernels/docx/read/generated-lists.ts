@@ -1,5 +1,6 @@
 import {
   childrenOf,
+  detectCitationManagerField,
   type GeneratedListMembership,
   type InlineNode,
   parseFieldInstruction,
@@ -18,7 +19,7 @@ function kindOf(instruction: string): Kind | undefined {
   const { fieldType, tokens } = parseFieldInstruction(instruction)
   if (fieldType === 'INDEX') return 'index'
   if (fieldType === 'TOA') return 'tableOfAuthorities'
-  if (fieldType === 'BIBLIOGRAPHY' || fieldType === 'PEMLO_CSL_BIBLIOGRAPHY') return 'bibliography'
+  if (detectCitationManagerField(instruction)?.role === 'bibliography') return 'bibliography'
   if (fieldType !== 'TOC') return undefined
   const switches = new FieldSwitches(tokens)
   const label = switches.argument('c') ?? switches.argument('a')

@@ -20,6 +20,8 @@ import { readVml } from './vml'
 export type MarkerNode = GroupNode & {
   readonly name?: string
   readonly fieldCharType?: string
+  /** The field's result is stale; its program makes it anew on opening. */
+  readonly dirty?: boolean
   readonly instruction?: string
   /** The element of a range of moved text that nobody read yet. */
   readonly rangeElement?: string

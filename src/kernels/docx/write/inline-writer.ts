@@ -288,7 +288,7 @@ export class InlineWriter {
   private marker(node: MarkerNode, source: SourceNode | undefined, around: Around): void {
     if (source?.run) return this.content(source.xml, source.run.format, source, around)
     if (source) return this.add(source.xml)
-    const { sourceType, sourceId, name, fieldCharType, instruction, rangeElement, author, date } = node
+    const { sourceType, sourceId, name, fieldCharType, dirty, instruction, rangeElement, author, date } = node
     if (rangeElement !== undefined) {
       const range = { 'w:id': this.part.bookmarkId(sourceId ?? node.id), 'w:name': name }
       const who = { 'w:author': this.part.save.authorName(author, date), 'w:date': date }
@@ -298,7 +298,7 @@ export class InlineWriter {
       this.add(tag('w:bookmarkStart', { 'w:id': sourceId ?? this.part.bookmarkId(name), 'w:name': name }))
     } else if (sourceType === 'bookmarkEnd') this.add(tag('w:bookmarkEnd', { 'w:id': sourceId }))
     else if (fieldCharType !== undefined) {
-      this.content(tag('w:fldChar', { 'w:fldCharType': fieldCharType }), undefined, undefined, around)
+      this.content(tag('w:fldChar', { 'w:fldCharType': fieldCharType, 'w:dirty': dirty }), undefined, undefined, around)
     } else if (instruction !== undefined) {
       const xml = `<w:instrText xml:space="preserve">${escapeXml10Text(instruction)}</w:instrText>`
       this.content(xml, undefined, undefined, around)

@@ -27,6 +27,7 @@ import { type LastChange, writeDocumentProperties } from './properties'
 import { writeSettings } from './settings'
 import type { ReportProgress } from '../word-kernel'
 import { saysTheSame, SourceIndex } from './source'
+import { writeCitationLibrary } from './sources'
 import { writeStyles } from './styles'
 
 const TYPES = 'application/vnd.openxmlformats-officedocument.wordprocessingml'
@@ -106,6 +107,7 @@ export class DocumentSaver {
     }
     edit('settings', (source) => writeSettings(document, original, source))
     writeDocumentProperties(save, document, original, latest)
+    if (document.citationLibrary !== original.citationLibrary) writeCitationLibrary(save, document.citationLibrary)
     this.writeOwnFacts(document, editor)
     dropChunks(editor, mainPath, document, original)
     dropSignatures(editor)
