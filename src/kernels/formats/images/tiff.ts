@@ -1,6 +1,6 @@
 import UTIF, { type IFD } from 'utif2'
 import { KernelFailure } from '../../frame'
-import { encodePng } from './png'
+import { encodePng } from '@/graphics/pictures'
 
 export interface TiffPage {
   readonly width: number
@@ -58,6 +58,9 @@ function readDirectories(buffer: ArrayBuffer): IFD[] {
 
 const knownCompressions = new Set([1, 2, 3, 4, 5, 6, 7, 8, 32773, 32809, 32946, 34892])
 
+/** Some pages need the others, which the library's types don't tell. */
+const decodeImage = UTIF.decodeImage as (file: ArrayBuffer, page: IFD, all: readonly IFD[]) => void
+
 function readPixels(buffer: ArrayBuffer, page: IFD, directories: readonly IFD[]): Uint8Array {
   const compression = tag(page, 259) ?? 1
   if (!knownCompressions.has(compression)) {
@@ -65,7 +68,7 @@ function readPixels(buffer: ArrayBuffer, page: IFD, directories: readonly IFD[])
   }
   try {
     if (tag(page, 284) === 2) return UTIF.toRGBA8(joinPlanes(buffer, page))
-    UTIF.decodeImage(buffer, page, [...directories])
+    decodeImage(buffer, page, directories)
     return UTIF.toRGBA8(page)
   } catch (error) {
     throw damaged(error)
@@ -82,7 +85,12 @@ function joinPlanes(buffer: ArrayBuffer, page: IFD): IFD {
     const strips = (all: readonly number[]) => all.slice(channel * perPlane, (channel + 1) * perPlane)
     const plane = {
       ...page,
-      ...{ t258: [depths[0]], t277: [1], t262: [1], t284: [1], t273: strips(offsets), t279: strips(lengths) },
+      t258: [depths[0]],
+      t277: [1],
+      t262: [1],
+      t284: [1],
+      t273: strips(offsets),
+      t279: strips(lengths),
     } as unknown as IFD
     UTIF.decodeImage(buffer, plane)
     return plane
