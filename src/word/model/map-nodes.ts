@@ -1,0 +1,46 @@
+import type { TableCell, TableRow, WordBlock } from './block'
+import { childrenOf, type InlineNode } from './inline'
+
+/** Maps a list; the same list when every item stays as it is. */
+function mapShared<Item>(items: readonly Item[], map: (item: Item) => Item): readonly Item[] {
+  let isChanged = false
+  const mapped = items.map((item) => {
+    const next = map(item)
+    isChanged ||= next !== item
+    return next
+  })
+  return isChanged ? mapped : items
+}
+
+/** Nodes with each one mapped, a container after its children. What doesn't change is shared. */
+export function mapNodes(nodes: readonly InlineNode[], map: (node: InlineNode) => InlineNode): readonly InlineNode[] {
+  return mapShared(nodes, (node) => {
+    const children = childrenOf(node)
+    const next = children && mapNodes(children, map)
+    return map(next === children ? node : ({ ...node, children: next } as InlineNode))
+  })
+}
+
+/** Blocks with every inline node in them mapped, those in tables included. */
+export function mapInlineNodes(
+  blocks: readonly WordBlock[],
+  map: (node: InlineNode) => InlineNode,
+): readonly WordBlock[] {
+  const mapCell = (cell: TableCell): TableCell => {
+    const inner = mapInlineNodes(cell.blocks, map)
+    return inner === cell.blocks ? cell : { ...cell, blocks: inner }
+  }
+  const mapRow = (row: TableRow): TableRow => {
+    const cells = mapShared(row.cells, mapCell)
+    return cells === row.cells ? row : { ...row, cells }
+  }
+  return mapShared(blocks, (block) => {
+    if (block.type === 'paragraph') {
+      const children = mapNodes(block.children, map)
+      return children === block.children ? block : { ...block, children }
+    }
+    if (block.type !== 'table') return block
+    const rows = mapShared(block.rows, mapRow)
+    return rows === block.rows ? block : { ...block, rows }
+  })
+}
