@@ -16,10 +16,12 @@ import { listCommands } from './lists'
 import { noteCommands } from './notes'
 import { objectCommands } from './objects'
 import { paragraphCommands } from './paragraphs'
+import { pageCommands } from './keyed-pages'
 import { reviewCommands } from './review'
 import { sectionCommands } from './sections'
 import { styleCommands } from './styles'
 import { tableCommands } from './tables'
+import { tableViewCommands } from './table-views'
 import { textCommands } from './text'
 import { updateCommands } from './update-all'
 
@@ -47,5 +49,7 @@ export const commandHandlers: CommandFamily = {
   ...indexCommands,
   ...authorityCommands,
   ...citationCommands,
+  ...pageCommands,
+  ...tableViewCommands,
   ...updateCommands,
 }

@@ -80,7 +80,9 @@ export class BlockWriter {
     const before = source && this.part.save.sources.block(block.sourcePath)
     const hasSection = source !== undefined && childOf(childOf(source.element, 'w:pPr'), 'w:sectPr') !== undefined
     const isSame =
-      before?.id === block.id && saysTheSame(block, before) && (section ? section.isUnchanged : !hasSection)
+      before?.id === block.id &&
+      saysTheSame(block, before) &&
+      (section ? hasSection && section.isUnchanged : !hasSection)
     if (source && isSame && !this.part.save.isDirty(block)) {
       return withParagraphIds(source.source, source.element, block.sourcePath!, this.part.save.paragraphIds)
     }
