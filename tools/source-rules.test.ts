@@ -10,7 +10,7 @@ const files = (readdirSync(join(root, 'src'), { recursive: true }) as string[])
 const read = (file: string) => readFileSync(join(root, file), 'utf8')
 
 /** Components that may write markup into the page: each makes or cleans that markup itself. */
-const mayUseHtml: string[] = []
+const mayUseHtml = ['src/word/render/objects/WordEquation.vue']
 
 test('only listed components write markup into the page', () => {
   const using = files.filter((file) => file.endsWith('.vue') && /\sv-html\b/.test(read(file)))

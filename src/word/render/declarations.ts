@@ -1,0 +1,39 @@
+/** CSS declarations by property. Those without a value are left out, so that maps can be laid over each other. */
+export type Declarations = Readonly<Record<string, string | number | undefined>>
+
+/** The declarations as the text of a `style` attribute: the page compares and sets it in one go. */
+export function cssText(declarations: Declarations | undefined): string | undefined {
+  let text = ''
+  for (const property in declarations) {
+    const value = declarations[property]
+    if (value !== undefined && value !== '') text += `${property}:${value};`
+  }
+  return text || undefined
+}
+
+const shortened = (value: number): string => String(Math.round(value * 1000) / 1000)
+
+export const pt = (value: number): string => `${shortened(value)}pt`
+export const px = (value: number): string => `${shortened(value)}px`
+
+export const PX_PER_PT = 96 / 72
+
+/** Word names its highlighters differently than CSS names its colours. */
+const HIGHLIGHTS: Readonly<Record<string, string>> = {
+  green: '#00ff00',
+  darkgreen: '#008000',
+  darkyellow: '#808000',
+  lightgray: '#c0c0c0',
+  darkgray: '#808080',
+}
+
+/** A colour of the model in CSS; nothing for automatic ones and for what could be more than a colour. */
+export function colorCss(color: string | undefined): string | undefined {
+  const text = color?.trim() ?? ''
+  if (text === '' || /^(?:auto|none)$/i.test(text)) return undefined
+  if (/^(?:[\da-f]{3,4}|[\da-f]{6}|[\da-f]{8})$/i.test(text)) return `#${text}`
+  return /^(?:#[\da-f]{3,8}|[a-z]+|(?:rgb|hsl)a?\([\d\s.,%/]+\)|var\(--[\w-]+\))$/i.test(text) ? text : undefined
+}
+
+export const highlightCss = (highlight: string | undefined): string | undefined =>
+  HIGHLIGHTS[highlight?.trim().toLowerCase() ?? ''] ?? colorCss(highlight)

@@ -1,0 +1,12 @@
+import { withFontLineMetrics, withHiddenText, withLayoutSettings } from '../layout'
+import type { WordRendering } from './rendering'
+
+/** Asks layout's rules with the settings of the drawn document, so that the page agrees with what was measured. */
+export function withLayoutRules<Result>(rendering: WordRendering, step: () => Result): Result {
+  const { settings, tableStyles, fontLineMetrics, nonPrinting } = rendering
+  return withLayoutSettings(
+    settings,
+    () => withFontLineMetrics(fontLineMetrics, () => withHiddenText(nonPrinting.hiddenText, step)),
+    { tableStyles },
+  )
+}

@@ -1,0 +1,92 @@
+import { type CustomGeometryCommand, type DrawingElement, drawingmlCustomGeometrySvgPath } from '@/graphics/shapes'
+import type { CustomGeometry, DrawingNode, PathCommand, ShapeNode, WordDrawingElement } from '@/word/model'
+
+type PictureSource = (element: WordDrawingElement) => string | undefined
+
+/** The elements of a drawing as the drawing canvas takes them. */
+export function canvasElements(node: DrawingNode | ShapeNode, pictureSource: PictureSource): DrawingElement[] {
+  if (node.type === 'inlineShape') return [plainShape(node)]
+  return node.elements.filter(({ kind }) => kind !== 'group').map((element) => canvasElement(element, pictureSource))
+}
+
+function plainShape({
+  id,
+  shapeType = 'rect',
+  widthPx = 160,
+  heightPx,
+  fill,
+  stroke,
+  text,
+}: ShapeNode): DrawingElement {
+  const isLine = shapeType === 'line'
+  const height = heightPx ?? (isLine ? 2 : 80)
+  const common = { id, x: 0, y: 0, width: widthPx, stroke: stroke ?? '#4472c4', strokeWidth: 1 }
+  if (isLine) return { ...common, kind: 'connector', connectorType: 'straight', y: height / 2, height: 0 }
+  return { ...common, kind: 'shape', height, shapeType, fill: fill ?? 'none', ...(text && { text }) }
+}
+
+function canvasElement(element: WordDrawingElement, pictureSource: PictureSource): DrawingElement {
+  const { kind, textFit, strokeDash, customGeometry, textBlocks, ...rest } = element
+  const shared = {
+    ...rest,
+    ...(textFit === 'shrink' && { textFit: 'shrink' as const }),
+    ...(strokeDash && {
+      dashPattern: /dot/i.test(strokeDash) && !/dash/i.test(strokeDash) ? ('dot' as const) : ('dash' as const),
+    }),
+  }
+  if (kind === 'image') return { ...shared, kind, src: pictureSource(element) }
+  if (kind === 'connector' || kind === 'line') return { ...shared, kind: 'connector' }
+  return {
+    ...shared,
+    kind: 'shape',
+    // The canvas would draw a paper and a line of its own.
+    fill: element.fill ?? (element.fillGradient ? undefined : 'none'),
+    stroke: element.stroke ?? 'none',
+    strokeWidth: element.strokeWidth ?? (element.stroke ? 1 : 0),
+    // The canvas asks for a shape's text only when it has one.
+    text: textBlocks?.length ? element.text || ' ' : element.text,
+    ...(customGeometry && { geometry: geometryOf(customGeometry) }),
+  }
+}
+
+const geometryOf = ({ width, height, paths }: CustomGeometry) => ({
+  width,
+  height,
+  paths: paths.map(({ commands, fill, stroke }) => ({
+    d: drawingmlCustomGeometrySvgPath(svgCommands(commands)),
+    ...((fill === false || fill === 'none') && { noFill: true }),
+    ...(stroke === false && { noLine: true }),
+  })),
+})
+
+/** Arcs begin where the path stands, at an angle of their ellipse. */
+function svgCommands(commands: readonly PathCommand[]): CustomGeometryCommand[] {
+  let [x, y] = [0, 0]
+  return commands.flatMap(([name, ...numbers]): CustomGeometryCommand[] => {
+    const [a = 0, b = 0, c = 0, d = 0, e = 0, f = 0] = numbers
+    switch (name) {
+      case 'close':
+        return [{ type: 'close' }]
+      case 'quad':
+        ;[x, y] = [c, d]
+        return [{ type: 'quad', x1: a, y1: b, x, y }]
+      case 'cubic':
+        ;[x, y] = [e, f]
+        return [{ type: 'cubic', x1: a, y1: b, x2: c, y2: d, x, y }]
+      case 'arc': {
+        const radians = (degrees: number) => (degrees * Math.PI) / 180
+        const centre = { x: x - a * Math.cos(radians(c)), y: y - b * Math.sin(radians(c)) }
+        // A whole turn ends where it began, and would be drawn as nothing.
+        const steps = Math.abs(d) >= 360 ? 2 : 1
+        return Array.from({ length: steps }, (_, index) => {
+          const angle = radians(c + (d * (index + 1)) / steps)
+          ;[x, y] = [centre.x + a * Math.cos(angle), centre.y + b * Math.sin(angle)]
+          return { type: 'arc', rx: a, ry: b, largeArc: Math.abs(d / steps) > 180, sweep: d > 0, x, y }
+        })
+      }
+      default:
+        ;[x, y] = [a, b]
+        return [{ type: name, x, y }]
+    }
+  })
+}

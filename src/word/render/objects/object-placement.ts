@@ -1,0 +1,125 @@
+import type { DrawingNode, ObjectPlacement, ObjectPosition, PictureNode, ShapeNode } from '@/word/model'
+import { isInline, isSkipped } from '../../layout'
+import { type Declarations, px } from '../declarations'
+import { wordProperties } from '../marks'
+
+export type PlacedObject = PictureNode | ShapeNode | DrawingNode
+
+/** The column that an object's paragraph stands in, and the paragraph's indent in it. Pixels. */
+export interface ObjectColumn {
+  readonly widthPx: number
+  readonly indentPx: number
+}
+
+const LEFT = `var(${wordProperties.contentLeft}, 96px)`
+const RIGHT = `var(${wordProperties.contentRight}, 96px)`
+const TOP = 'var(--qrn-kit-docx-word-content-top, 96px)'
+const BOTTOM = `var(${wordProperties.contentBottom}, 96px)`
+const ANCHOR_X = `var(${wordProperties.pageAnchorX}, 0px)`
+const ANCHOR_Y = `var(${wordProperties.pageAnchorY}, 0px)`
+
+const SHARES: Readonly<Record<string, number>> = { center: 0.5, right: 1, outside: 1, bottom: 1 }
+
+const isPageRelative = (position: ObjectPosition | undefined): boolean =>
+  /page|margin/i.test(position?.relativeTo ?? '')
+
+/** Whether an object is placed by the page, and not by its paragraph alone. */
+export const isPageAnchored = ({ horizontalPosition, verticalPosition }: ObjectPlacement): boolean =>
+  isPageRelative(horizontalPosition) || isPageRelative(verticalPosition)
+
+/** Text stands only above and below. */
+const isBetweenLines = ({ wrap }: ObjectPlacement): boolean => wrap === 'topBottom'
+
+/**
+ * Where an object stands that isn't one of a line's letters. Objects without room of their own are placed on the page;
+ * others float in their paragraph, with the text beside them.
+ */
+export function objectPlacement(node: PlacedObject, width: number, height: number, column: ObjectColumn): Declarations {
+  if (isInline(node)) return {}
+  if (isSkipped(node) || node.wrap === 'none') {
+    return {
+      position: 'absolute',
+      'z-index': node.wrap === 'behindText' ? -1 : 1,
+      ...horizontal(node.horizontalPosition, width, column),
+      ...vertical(node.verticalPosition, height),
+    }
+  }
+  const { top = 0, right = 0, bottom = 0, left = 0 } = node.distanceFromTextPx ?? {}
+  const start = columnStart(node, width, column)
+  const below = isPageRelative(node.verticalPosition) ? 0 : Math.max(0, node.verticalPosition?.offsetPx ?? 0)
+  if (isBetweenLines(node)) {
+    return {
+      display: 'block',
+      'margin-left': px(start - column.indentPx),
+      'margin-top': px(top + below),
+      'margin-bottom': px(bottom),
+    }
+  }
+  // The text stands on the wider side.
+  const after = column.widthPx - start - width
+  const isLeft = node.wrapText === 'right' || (node.wrapText !== 'left' && start <= after)
+  return {
+    float: isLeft ? 'left' : 'right',
+    'margin-top': px(below),
+    'margin-bottom': px(bottom),
+    'margin-left': px(isLeft ? start - column.indentPx : left),
+    'margin-right': px(isLeft ? right : Math.max(0, after)),
+  }
+}
+
+/** Pixels from the left edge of the column. */
+function columnStart(
+  { horizontalPosition, alignment }: ObjectPlacement,
+  width: number,
+  { widthPx }: ObjectColumn,
+): number {
+  const align = horizontalPosition?.align ?? (horizontalPosition?.offsetPx === undefined ? alignment : undefined)
+  if (align !== undefined) return (SHARES[align] ?? 0) * (widthPx - width)
+  return horizontalPosition?.offsetPx ?? 0
+}
+
+function horizontal(position: ObjectPosition | undefined, width: number, column: ObjectColumn): Declarations {
+  const { relativeTo = 'column', offsetPx = 0, align } = position ?? {}
+  const share = align === undefined ? undefined : (SHARES[align] ?? 0)
+  const at = (start: string, end: string): Declarations => {
+    if (share === undefined) return { left: `calc(${start} + ${px(offsetPx)} - ${ANCHOR_X})` }
+    return { left: `calc(${start} + (100% - ${start} - ${end} - ${px(width)}) * ${share} - ${ANCHOR_X})` }
+  }
+  switch (relativeTo) {
+    case 'page':
+      return at('0px', '0px')
+    case 'margin':
+      return at(LEFT, RIGHT)
+    case 'leftMargin':
+    case 'insideMargin':
+      return at('0px', `(100% - ${LEFT})`)
+    case 'rightMargin':
+    case 'outsideMargin':
+      return at(`(100% - ${RIGHT})`, '0px')
+    default: {
+      const start = share === undefined ? offsetPx : share * (column.widthPx - width)
+      return { 'margin-left': px(start - column.indentPx) }
+    }
+  }
+}
+
+function vertical(position: ObjectPosition | undefined, height: number): Declarations {
+  const { relativeTo = 'paragraph', offsetPx = 0, align } = position ?? {}
+  const share = align === undefined ? undefined : (SHARES[align] ?? 0)
+  const at = (start: string, end: string): Declarations => {
+    if (share === undefined) return { top: `calc(${start} + ${px(offsetPx)} - ${ANCHOR_Y})` }
+    return { top: `calc(${start} + (100% - ${start} - ${end} - ${px(height)}) * ${share} - ${ANCHOR_Y})` }
+  }
+  switch (relativeTo) {
+    case 'page':
+      return at('0px', '0px')
+    case 'margin':
+      return at(TOP, BOTTOM)
+    case 'topMargin':
+      return at('0px', `(100% - ${TOP})`)
+    case 'bottomMargin':
+      return at(`(100% - ${BOTTOM})`, '0px')
+    default:
+      return { 'margin-top': px(offsetPx) }
+  }
+}

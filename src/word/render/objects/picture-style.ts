@@ -1,0 +1,40 @@
+import type { PictureNode } from '@/word/model'
+import { isInline, objectExtents } from '../../layout'
+import { type Declarations, px } from '../declarations'
+import { type ObjectColumn, objectPlacement } from './object-placement'
+
+export interface ObjectSize {
+  readonly width: number
+  readonly height: number
+}
+
+export const pictureSize = ({ widthPx = 240, heightPx = 150 }: PictureNode): ObjectSize => ({
+  width: widthPx,
+  height: heightPx,
+})
+
+/** Where the frame of a picture stands. */
+export function pictureFrameStyle(node: PictureNode, column: ObjectColumn): Declarations {
+  const { width, height } = pictureSize(node)
+  const turn = node.rotation ? `rotate(${node.rotation}deg)` : undefined
+  if (!isInline(node)) return { ...objectPlacement(node, width, height, column), transform: turn }
+  if (!turn) return {}
+  // A picture on its side takes the room of its sides changed over.
+  const { left, right, top, bottom } = objectExtents(node, 15, width, height)
+  return { transform: turn, margin: `${px(top)} ${px(right)} ${px(bottom)} ${px(left)}` }
+}
+
+/** The whole picture behind a frame that shows a part of it. */
+export function croppedImageStyle({ crop }: PictureNode): Declarations {
+  if (!crop) return {}
+  const { left = 0, right = 0, top = 0, bottom = 0 } = crop
+  const across = Math.max(0.02, 1 - left - right)
+  const down = Math.max(0.02, 1 - top - bottom)
+  const share = (value: number) => `${Math.round(value * 1e5) / 1e3}%`
+  return {
+    width: share(1 / across),
+    height: share(1 / down),
+    left: share(-left / across),
+    top: share(-top / down),
+  }
+}

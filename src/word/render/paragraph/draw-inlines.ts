@@ -1,0 +1,226 @@
+import { h, type VNode } from 'vue'
+import {
+  type BreakNode,
+  type ContentControl,
+  type EndnoteReferenceNode,
+  type FieldNode,
+  fieldTypeOf,
+  type FootnoteReferenceNode,
+  type GroupNode,
+  type InlineNode,
+  inlineLength,
+  inlineNodeLength,
+  isHiddenHyperlinkField,
+  isTcField,
+  type RevisionNode,
+  type TabNode,
+} from '@/word/model'
+import { isInline } from '../../layout'
+import { cssText } from '../declarations'
+import { wordAttributes as marks, wordClasses as classes } from '../marks'
+import WordInlineObject from '../objects/WordInlineObject.vue'
+import { revisionKind, revisionVisibility } from '../review/review-display'
+import { revisionMarkStyle } from '../review/mark-style'
+import { inlineRunStyle } from '../runs/run-style'
+import { drawText, TEXT_CLASS } from '../runs/text-run'
+import type { InlineContext } from './inline-context'
+
+const INLINE = 'qrn-kit-docx-word-inline'
+
+/** The elements of a paragraph's nodes. `offset` is the place of the first one. */
+export function drawInlines(nodes: readonly InlineNode[], offset: number, context: InlineContext): VNode[] {
+  const drawn: VNode[] = []
+  let at = offset
+  for (const node of nodes) {
+    const elements = drawInline(node, at, context)
+    if (Array.isArray(elements)) drawn.push(...elements)
+    else if (elements) drawn.push(elements)
+    if (context.length === undefined) at += inlineNodeLength(node)
+  }
+  return drawn
+}
+
+const placeOf = (offset: number, length: number) => ({
+  [marks.inlineOffsetStart]: offset,
+  [marks.inlineOffsetEnd]: offset + length,
+})
+
+function drawInline(node: InlineNode, offset: number, context: InlineContext): VNode | VNode[] | undefined {
+  const length = context.length ?? inlineNodeLength(node)
+  const place = placeOf(offset, length)
+  switch (node.type) {
+    case 'text':
+      return drawText(node, offset, context)
+    case 'tab':
+      return drawTab(node, place, context)
+    case 'break':
+      return drawBreak(node, place, context)
+    case 'footnoteReference':
+    case 'endnoteReference':
+      return drawNoteReference(node, place, context)
+    case 'inlinePicture':
+    case 'inlineShape':
+    case 'inlineDrawing':
+    case 'math': {
+      if (node.type === 'inlinePicture' && node.runHidden && !context.showsHidden) return undefined
+      const object = h(WordInlineObject, { key: node.id, node, offset, column: context.column })
+      if (node.type === 'math' || isInline(node) || !context.floating) return object
+      context.floating.push(object)
+      return undefined
+    }
+    case 'field':
+      return drawField(node, offset, context)
+    case 'revision':
+      return drawRevision(node, offset, context)
+    case 'commentAnchor': {
+      const isShown = context.rendering.review.preferences.showComments && !context.rendering.exporting
+      const className = isShown ? `${INLINE} ${classes.comment}` : INLINE
+      const props = { key: node.id, class: className, [marks.commentId]: node.commentId }
+      return h('span', props, drawInlines(node.children, offset, context))
+    }
+    case 'hyperlink': {
+      const { url, anchor, tooltip } = node
+      const target = url ? (anchor ? `${url}#${anchor}` : url) : `#${anchor ?? ''}`
+      const props = {
+        key: node.id,
+        class: `${INLINE} ${INLINE}--hyperlink`,
+        'data-word-hyperlink': target,
+        title: tooltip,
+      }
+      return h('span', props, drawInlines(node.children, offset, context))
+    }
+    case 'inlineGroup':
+      return drawGroup(node, offset, context)
+    case 'bookmark':
+      return drawInlines(node.children, offset, context)
+  }
+}
+
+/** Its width follows from where it stands on the page (`tab-layout.ts`). */
+function drawTab(node: TabNode, place: object, { nonPrinting, styles, showsHidden, textFormat }: InlineContext): VNode {
+  const { positional, format } = node
+  return h('span', {
+    key: node.id,
+    class: `${INLINE} ${INLINE}--tab`,
+    ...place,
+    'data-qrn-kit-docx-positional-tab': positional?.alignment,
+    'data-qrn-kit-docx-positional-tab-leader': positional?.leader,
+    'data-word-formatting-mark': nonPrinting.tabCharacters ? 'tab' : undefined,
+    style:
+      format && styles
+        ? cssText(inlineRunStyle({ ...format, effects: undefined }, showsHidden, textFormat))
+        : undefined,
+  })
+}
+
+function drawBreak(node: BreakNode, place: object, { nonPrinting }: InlineContext): VNode | undefined {
+  if (node.breakType === 'line') {
+    const clear =
+      node.clear && node.clear !== 'none' ? `clear:${node.clear === 'all' ? 'both' : node.clear}` : undefined
+    const line = h('br', { key: node.id, class: `${INLINE} ${classes.break}`, ...place, style: clear })
+    if (!nonPrinting.paragraphMarks) return line
+    return h('span', { key: node.id, 'data-word-formatting-mark': 'line-break' }, [line])
+  }
+  if (!nonPrinting.paragraphMarks) return undefined
+  const props = { key: node.id, class: `${INLINE} ${classes.break}`, ...place, contenteditable: 'false' }
+  return h('span', { ...props, 'data-word-formatting-mark': `${node.breakType}-break` })
+}
+
+function drawNoteReference(
+  node: FootnoteReferenceNode | EndnoteReferenceNode,
+  place: object,
+  { rendering, styles, showsHidden, textFormat }: InlineContext,
+): VNode {
+  const id = node.type === 'footnoteReference' ? node.footnoteId : node.endnoteId
+  // The character after the reference is its mark then.
+  const label = node.customMarkFollows ? '' : (rendering.noteLabels.get(id) ?? '*')
+  const { superscript: _, ...format } = node.format ?? {}
+  const props = {
+    key: node.id,
+    class: `${INLINE} ${INLINE}--note-reference`,
+    ...place,
+    [marks.nodeId]: node.id,
+    'data-word-note-id': id,
+    contenteditable: 'false',
+    style: styles && cssText(inlineRunStyle(format, showsHidden, textFormat)),
+  }
+  return h('span', props, label)
+}
+
+function drawField(node: FieldNode, offset: number, context: InlineContext): VNode | undefined {
+  const { rendering, showsHidden } = context
+  if (isTcField(node) || (isHiddenHyperlinkField(node) && !showsHidden)) return undefined
+  const type = fieldTypeOf(node)
+  const length = context.length ?? inlineLength(node.children)
+  const props = {
+    key: node.id,
+    class: `${INLINE} ${INLINE}--field`,
+    [marks.fieldType]: type,
+    ...placeOf(offset, length),
+  }
+  const { checkBox } = node.formField ?? {}
+  if (checkBox) {
+    const isChecked = checkBox.checked ?? checkBox.defaultChecked ?? false
+    const size = checkBox.sizeHalfPoints ? `font-size:${checkBox.sizeHalfPoints / 2}pt` : undefined
+    const box = { [marks.checkBox]: 'form-field', [marks.nodeId]: node.id, role: 'checkbox', 'aria-checked': isChecked }
+    return h('span', { ...props, ...box, contenteditable: 'false', style: size }, isChecked ? '☒' : '☐')
+  }
+  const text = rendering.fieldTexts.get(node.id)
+  const isResult = ['PAGE', 'NUMPAGES', 'SECTIONPAGES', 'PAGEREF'].includes(type)
+  const result = isResult ? { class: `${props.class} ${INLINE}--field-result` } : {}
+  const children = drawInlines(node.children, offset, context)
+  if (text === undefined) return h('span', { ...props, ...result }, children)
+  // The stored result may belong to pages of another time. Its look holds.
+  const first = children.find(({ props: run }) => run?.class === TEXT_CLASS)
+  const style: unknown = first?.props?.style
+  return h('span', { ...props, ...result }, [
+    h('span', { key: 'text', class: TEXT_CLASS, style: style as string }, text),
+  ])
+}
+
+function drawRevision(node: RevisionNode, offset: number, context: InlineContext): VNode | VNode[] | undefined {
+  const { rendering } = context
+  const kind = revisionKind(node)
+  const { visible, mark, color, previous } = revisionVisibility(
+    kind,
+    node.author,
+    rendering.revisionsView,
+    rendering.review,
+  )
+  if (!visible) return undefined
+  const nodes = previous && node.previousChildren?.length ? node.previousChildren : node.children
+  const isDeleted = node.changeType === 'delete'
+  const children = drawInlines(nodes, offset, isDeleted ? { ...context, length: 0 } : context)
+  if (rendering.revisionsView !== 'all' && rendering.revisionsView !== 'markup') return children
+  const props = {
+    key: node.id,
+    class: `${INLINE} ${classes.revision} ${classes.revision}-${node.changeType}`,
+    [marks.revisionId]: node.revisionId,
+    [marks.revisionMark]: mark ?? undefined,
+    'data-revision-kind': kind,
+    style: mark && color ? cssText(revisionMarkStyle(mark, color)) : undefined,
+  }
+  return h('span', props, children)
+}
+
+function drawGroup(node: GroupNode, offset: number, context: InlineContext): VNode | VNode[] {
+  const { contentControls, selectedContentControlId } = context.rendering
+  const control = node.contentControlId
+    ? contentControls.find(({ id }) => id === node.contentControlId)
+    : contentControls.find(({ inlineNodeId }) => inlineNodeId === node.id)
+  const children = drawInlines(node.children, offset, context)
+  if (!control) return children
+  const isLocked = control.lock === 'contentLocked' || control.lock === 'sdtContentLocked'
+  const isSelected = control.id === selectedContentControlId ? ' is-selected' : ''
+  const props = {
+    key: node.id,
+    class: `${INLINE} ${INLINE}--content-control${isSelected}`,
+    [marks.contentControlId]: control.id,
+    [marks.contentControlLock]: isLocked ? control.lock : undefined,
+    title: control.title,
+    ...(isCheckBox(control) && { [marks.checkBox]: 'content-control' }),
+  }
+  return h('span', props, children)
+}
+
+const isCheckBox = ({ type, checkBox }: ContentControl): boolean => type === 'checkBox' || checkBox !== undefined

@@ -1,0 +1,23 @@
+import type { VNode } from 'vue'
+import type { TextFormat, WordStyle } from '@/word/model'
+import type { ObjectColumn } from '../objects/object-placement'
+import type { WordRendering } from '../rendering'
+import type { ParagraphLines } from './line-heights'
+import type { NonPrintingCharacters } from './non-printing'
+
+/** What the inline nodes of a paragraph need to know of it. */
+export interface InlineContext {
+  readonly rendering: WordRendering
+  readonly styles: readonly WordStyle[]
+  readonly nonPrinting: Readonly<NonPrintingCharacters>
+  readonly showsHidden: boolean
+  /** That of the paragraph, and the family that draws its Latin letters. */
+  readonly textFormat: TextFormat
+  readonly family: string
+  readonly lines: ParagraphLines
+  readonly column: ObjectColumn
+  /** Takes objects that stand beside the text: they begin with their paragraph, wherever their anchor is. */
+  readonly floating?: VNode[]
+  /** Inside deleted text, which has no places of its own. */
+  readonly length?: 0
+}

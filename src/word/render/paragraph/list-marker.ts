@@ -1,0 +1,70 @@
+import { officeFontCustomProperties } from '@/text/fonts'
+import {
+  mergeFormats,
+  type ParagraphBlock,
+  type ParagraphFormat,
+  type ResolvedFormats,
+  resolveRunTextFormat,
+  type TextFormat,
+  type WordStyle,
+} from '@/word/model'
+import { bulletMarkerGlyph, firstLineTextStartPx, resolveFontSlots } from '../../layout'
+import { colorCss, type Declarations, pt, px, PX_PER_PT } from '../declarations'
+import { familyStyle } from '../runs/run-style'
+
+/** What a list's number or bullet takes its look from: the paragraph's mark and the list's level. */
+export function markerTextFormat(
+  styles: readonly WordStyle[],
+  paragraph: ParagraphBlock,
+  textFormat: TextFormat,
+): TextFormat {
+  const mark = resolveRunTextFormat(styles, paragraph.__paragraphMarkFormat)
+  return mergeFormats<TextFormat>(textFormat, mark, paragraph.numbering?.__textFormat)
+}
+
+/** The number or bullet as it is drawn. */
+export interface ListMarker {
+  readonly text: string
+  readonly style: Declarations
+}
+
+export function listMarker(
+  styles: readonly WordStyle[],
+  paragraph: ParagraphBlock,
+  { paragraphFormat, textFormat }: ResolvedFormats,
+): ListMarker | undefined {
+  const { numbering } = paragraph
+  if (!numbering) return undefined
+  const format = markerTextFormat(styles, paragraph, textFormat)
+  const glyph = bulletMarkerGlyph(paragraph, format.fontSlots?.ascii ?? format.fontFamily)
+  const text = `${glyph?.text ?? numbering.marker}${numbering.suffix === 'space' ? ' ' : ''}`
+  if (!text) return undefined
+  const style = listMarkerStyle(styles, paragraph, paragraphFormat, textFormat)
+  if (!glyph) return { text, style }
+  return { text, style: { ...style, ...familyStyle(glyph.unicodeFont ?? textFormat.fontFamily) } }
+}
+
+/** A marker takes the room up to the text of the first line, so that lines begin where layout measured them. */
+export function listMarkerStyle(
+  styles: readonly WordStyle[],
+  paragraph: ParagraphBlock,
+  paragraphFormat: ParagraphFormat,
+  textFormat: TextFormat,
+): Declarations {
+  const format = markerTextFormat(styles, paragraph, textFormat)
+  const slots = resolveFontSlots(format, textFormat)
+  const { suffix } = paragraph.numbering ?? {}
+  const followsText = suffix === 'space' || suffix === 'nothing'
+  const indent = (paragraphFormat.firstLineIndentPt ?? 0) * PX_PER_PT
+  return {
+    ...familyStyle(slots.ascii),
+    ...officeFontCustomProperties(slots, '--qrn-kit-docx-font-'),
+    'font-size': format.fontSizePt ? pt(format.fontSizePt) : undefined,
+    'font-weight': format.bold ? '700' : '400',
+    'font-style': format.italic ? 'italic' : 'normal',
+    color: colorCss(format.color),
+    'min-width': followsText
+      ? undefined
+      : px(firstLineTextStartPx(paragraph, styles, paragraphFormat, textFormat) - indent),
+  }
+}

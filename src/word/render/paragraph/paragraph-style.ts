@@ -1,0 +1,118 @@
+import { officeFontCustomProperties } from '@/text/fonts'
+import {
+  hasVisibleContent,
+  isEmptyInlines,
+  type ParagraphBlock,
+  type ResolvedFormats,
+  resolveRunTextFormat,
+  type TextFormat,
+  type WordStyle,
+} from '@/word/model'
+import { type LayoutPiece, resolveFontSlots } from '../../layout'
+import { colorCss, type Declarations, pt } from '../declarations'
+import { decorationStyle, familyStyle } from '../runs/run-style'
+import type { BlockSurroundings } from './block-surroundings'
+import { borderOutset, effectiveParagraphBorders } from './borders'
+import type { ParagraphLines } from './line-heights'
+
+const ALIGNMENTS: Readonly<Record<string, string>> = {
+  both: 'justify',
+  distribute: 'justify',
+  thaiDistribute: 'justify',
+  start: 'start',
+  end: 'end',
+}
+
+export interface ParagraphLook {
+  readonly paragraph: LayoutPiece<ParagraphBlock>
+  readonly formats: ResolvedFormats
+  readonly styles: readonly WordStyle[]
+  readonly lines: ParagraphLines
+  readonly surroundings: BlockSurroundings
+  readonly showsHidden: boolean
+}
+
+/** The declarations of a paragraph's element. */
+export function paragraphBlockStyle(look: ParagraphLook): Declarations {
+  const { paragraph, formats, styles, lines, surroundings } = look
+  const { paragraphFormat: format, textFormat } = formats
+  const mark = resolveRunTextFormat(styles, paragraph.__paragraphMarkFormat, textFormat)
+  // Without text the place of the caret looks like the paragraph's mark.
+  const box: TextFormat = isEmptyInlines(paragraph.children) && !paragraph.numbering ? mark : textFormat
+  const slots = resolveFontSlots(box === mark ? (paragraph.__paragraphMarkFormat ?? {}) : {}, textFormat)
+  const borders = effectiveParagraphBorders(paragraph, styles)
+  const continues = paragraph.__layoutParagraphContinues === true
+  const alignment = format.alignment && (ALIGNMENTS[format.alignment] ?? format.alignment)
+  const isSpread = format.alignment === 'distribute' || (alignment === 'justify' && continues)
+  const isContinued = paragraph.__layoutContinuation === true
+  const { rightToLeft } = format
+  return {
+    display: isHiddenParagraph(look, mark) ? 'none' : undefined,
+    ...familyStyle(slots.ascii),
+    ...officeFontCustomProperties(slots, '--qrn-kit-docx-font-'),
+    'font-size': pt(box.fontSizePt ?? 10),
+    '--qrn-kit-docx-word-run-font-size': pt(textFormat.fontSizePt ?? 10),
+    'font-weight': box.bold ? '700' : undefined,
+    'font-style': box.italic ? 'italic' : undefined,
+    'text-transform': box.allCaps ? 'uppercase' : undefined,
+    'font-variant': box.smallCaps ? 'small-caps' : undefined,
+    'letter-spacing': box.characterSpacingPt ? pt(box.characterSpacingPt) : undefined,
+    color: colorCss(box.color),
+    ...decorationStyle(box),
+    'text-align': alignment,
+    'text-align-last': isSpread ? 'justify' : undefined,
+    direction: rightToLeft === undefined ? undefined : rightToLeft ? 'rtl' : 'ltr',
+    ...sideMargins(look, borderOutset(borders, 'left'), borderOutset(borders, 'right')),
+    'text-indent': format.firstLineIndentPt && !isContinued ? pt(format.firstLineIndentPt) : undefined,
+    'line-height': lines.height,
+    'background-color': colorCss(format.shading),
+    ...presetBorders(format.borderPreset, surroundings),
+    ...surroundings.borders,
+    ...spacing(lines, surroundings),
+  }
+}
+
+/**
+ * Word sets lines solid and puts what makes them wider below; the page would put half of it above. So the paragraph
+ * moves up by that half, and ends as much later.
+ */
+function spacing(
+  { spacingPt }: ParagraphLines,
+  { abovePt = 0, belowPt, isJoined, borders }: BlockSurroundings,
+): Declarations {
+  const half = spacingPt / 2
+  const inside = (side: 'top' | 'bottom', own: number) => {
+    const border = Number.parseFloat(String(borders?.[`padding-${side}`] ?? 0))
+    return own || border ? pt(Math.max(0, border + own)) : undefined
+  }
+  return {
+    'margin-top': isJoined || abovePt === half ? undefined : pt(abovePt - half),
+    'padding-top': inside('top', isJoined ? abovePt - half : 0),
+    'padding-bottom': inside('bottom', half),
+    'margin-bottom': belowPt ? pt(belowPt) : undefined,
+  }
+}
+
+/** Borders on the sides stand outside the text, which keeps its indents. */
+function sideMargins({ formats }: ParagraphLook, left: number, right: number): Declarations {
+  const { leftIndentPt = 0, rightIndentPt = 0, rightToLeft } = formats.paragraphFormat
+  const [atLeft, atRight] = rightToLeft ? [rightIndentPt, leftIndentPt] : [leftIndentPt, rightIndentPt]
+  return {
+    '--qrn-kit-docx-word-paragraph-left-indent': pt(atLeft),
+    'margin-left': atLeft - left ? pt(atLeft - left) : undefined,
+    'margin-right': atRight - right ? pt(atRight - right) : undefined,
+  }
+}
+
+function presetBorders(preset: string | undefined, { borders }: BlockSurroundings): Declarations {
+  if (!preset || Object.keys(borders ?? {}).length > 0) return {}
+  const line = '1px solid currentColor'
+  if (preset === 'box') return { border: line }
+  if (preset === 'bottom') return { 'border-bottom': line }
+  return preset === 'top-bottom' ? { 'border-top': line, 'border-bottom': line } : {}
+}
+
+function isHiddenParagraph({ paragraph, showsHidden }: ParagraphLook, mark: TextFormat): boolean {
+  if (paragraph.fieldCodeOnly || paragraph.sectionBreakCarrier) return true
+  return mark.hidden === true && !showsHidden && !hasVisibleContent(paragraph.children)
+}

@@ -1,0 +1,147 @@
+import { alignedTabStart, type ParagraphFormat, tabAlignmentFraction } from '@/word/model'
+import { tabStopAfter } from '../../layout'
+
+/** What the tabs of a paragraph on the page need to know of it. */
+export interface TabRequest {
+  readonly format: ParagraphFormat
+  readonly defaultTabStopPt: number
+  /** Before 15, tabs may reach over the right margin. */
+  readonly compatibilityMode: number
+  /** Of a table of contents and the like: the last tab carries the page number to the right. */
+  readonly isGeneratedList: boolean
+}
+
+const TAB = '.qrn-kit-docx-word-inline--tab'
+const LINE_BOX = '.qrn-kit-docx-word-inline-paragraph-run'
+
+const waiting = new Map<HTMLElement, TabRequest>()
+const observed = new WeakMap<HTMLElement, { request: TabRequest; width: number }>()
+let sizes: ResizeObserver | undefined
+
+/** Lays the tabs out before the page is next painted, together with those of all other paragraphs that wait. */
+export function scheduleTabs(paragraph: HTMLElement, request: TabRequest): void {
+  if (!paragraph.querySelector(TAB)) return forgetTabs(paragraph)
+  if (waiting.size === 0) queueMicrotask(layoutWaiting)
+  waiting.set(paragraph, request)
+  if (!observed.has(paragraph)) observer().observe(paragraph)
+  observed.set(paragraph, { request, width: observed.get(paragraph)?.width ?? paragraph.offsetWidth })
+}
+
+export function forgetTabs(paragraph: HTMLElement): void {
+  waiting.delete(paragraph)
+  if (observed.delete(paragraph)) sizes?.unobserve(paragraph)
+}
+
+/** Another width moves the stops that lie at the right. */
+const observer = (): ResizeObserver =>
+  (sizes ??= new ResizeObserver((entries) => {
+    for (const { target } of entries) {
+      const known = observed.get(target as HTMLElement)
+      const width = (target as HTMLElement).offsetWidth
+      if (!known || known.width === width) continue
+      known.width = width
+      scheduleTabs(target as HTMLElement, known.request)
+    }
+  }))
+
+function layoutWaiting(): void {
+  const entries = [...waiting].filter(([paragraph]) => paragraph.isConnected)
+  waiting.clear()
+  layoutTabs(entries)
+}
+
+interface Placed {
+  readonly tab: HTMLElement
+  readonly width: number
+  readonly alignment: string
+  readonly leader: string
+}
+
+/**
+ * Gives each tab the width that carries the text after it to its stop. The first tabs of all paragraphs are settled
+ * before the second ones are measured, so that a page full of tabs costs a few layouts.
+ */
+export function layoutTabs(entries: readonly (readonly [HTMLElement, TabRequest])[]): void {
+  const paragraphs = entries.map(([paragraph, request]) => ({
+    paragraph,
+    request,
+    tabs: [...paragraph.querySelectorAll<HTMLElement>(TAB)],
+  }))
+  for (const tab of paragraphs.flatMap(({ tabs }) => tabs)) {
+    tab.style.width = '0px'
+    tab.style.paddingRight = ''
+  }
+  const most = Math.max(0, ...paragraphs.map(({ tabs }) => tabs.length))
+  for (let index = 0; index < most; index++) {
+    const placed = paragraphs.flatMap(({ paragraph, request, tabs }): Placed[] => {
+      const tab = tabs[index]
+      const found = tab && placeTab(tab, paragraph, request, index === tabs.length - 1)
+      return found ? [found] : []
+    })
+    for (const { tab, width, alignment, leader } of placed) {
+      tab.style.width = `${width}px`
+      tab.dataset.wordTabAlignment = alignment
+      tab.dataset.wordTabLeader = leader
+    }
+  }
+}
+
+function placeTab(tab: HTMLElement, paragraph: HTMLElement, request: TabRequest, isLast: boolean): Placed | undefined {
+  const { format, defaultTabStopPt, compatibilityMode, isGeneratedList } = request
+  const box = (tab.closest<HTMLElement>(LINE_BOX) ?? paragraph).getBoundingClientRect()
+  const own = tab.getBoundingClientRect()
+  if (own.height === 0 && own.width === 0 && tab.offsetParent === null) return undefined
+  const layoutWidth = (tab.closest<HTMLElement>(LINE_BOX) ?? paragraph).offsetWidth
+  const scale = layoutWidth > 0 ? box.width / layoutWidth : 1
+  const pxPerPt = (96 / 72) * scale
+  const indent = format.leftIndentPt ?? 0
+  const isRtl = format.rightToLeft === true
+  // Borders and their padding stand outside the text.
+  const { paddingLeft, paddingRight, borderLeftWidth, borderRightWidth } = getComputedStyle(paragraph)
+  const left = box.left + (Number.parseFloat(paddingLeft) + Number.parseFloat(borderLeftWidth)) * scale
+  const right = box.right - (Number.parseFloat(paddingRight) + Number.parseFloat(borderRightWidth)) * scale
+  const distance = isRtl ? right - own.right : own.left - left
+  const position = indent + distance / pxPerPt
+
+  const positional = tab.dataset.qrnKitDocxPositionalTab
+  const stop = tabStopAfter(format, defaultTabStopPt > 0 ? defaultTabStopPt : 36, position)
+  const trailing = trailingTabContentWidth(tab, paragraph)
+  const width = right - left
+  const carriesPage = isGeneratedList && isLast && stop.alignment !== 'left'
+  const alignment = positional ?? stop.alignment
+  const fraction = tabAlignmentFraction(alignment)
+  let stopAt = (stop.position - indent) * pxPerPt
+  if (positional) stopAt = width * fraction
+  else if (carriesPage && stopAt > width - scale) stopAt = width
+  const isOver = stopAt > width + 0.01 && (compatibilityMode >= 15 || !stop.explicit)
+  const limit = isOver ? width : Math.max(width, stopAt)
+  const target = alignedTabStart(stopAt, trailing, limit, fraction)
+  const room = Math.max(0, target - distance)
+  const leader = positional ? (tab.dataset.qrnKitDocxPositionalTabLeader ?? 'none') : stop.leader
+  return { tab, width: Math.max(0, room / scale - (fraction === 1 ? 0.25 : 0)), alignment, leader }
+}
+
+/** How wide the text after a tab is, up to the next one. */
+export function trailingTabContentWidth(tab: HTMLElement, paragraph: HTMLElement): number {
+  let width = 0
+  const measure = (target: Element | Range) => {
+    for (const rect of target.getClientRects()) if (rect.height > 0) width += rect.width
+  }
+  /** False at the next tab or line. */
+  const count = (node: Node): boolean => {
+    if (node instanceof Element) {
+      if (node.matches(`${TAB}, br`)) return false
+      if (node.querySelector(`${TAB}, br`)) return [...node.childNodes].every(count)
+      measure(node)
+    } else if (node.nodeType === Node.TEXT_NODE && node.textContent) {
+      const range = document.createRange()
+      range.selectNodeContents(node)
+      measure(range)
+    }
+    return true
+  }
+  for (let node: Node | null = tab; node && node !== paragraph; node = node.parentNode) {
+    for (let next = node.nextSibling; next; next = next.nextSibling) if (!count(next)) return width
+  }
+  return width
+}

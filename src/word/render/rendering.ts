@@ -1,0 +1,112 @@
+import { inject, type InjectionKey, provide, shallowReactive } from 'vue'
+import type {
+  ContentControl,
+  InlineNode,
+  PictureNode,
+  WordComment,
+  WordDocument,
+  WordRevision,
+  WordSettings,
+  WordStyle,
+  WordTableStyle,
+} from '@/word/model'
+import type { FontLineMetrics, RevisionsView } from '../layout'
+import { type NonPrintingCharacters, noNonPrintingCharacters } from './paragraph/non-printing'
+import { type ReviewDisplayContext, defaultReviewDisplay } from './review/review-display'
+
+/** Cells, rows, columns or a whole table that are selected. */
+export interface TableSelection {
+  readonly tableId: string
+  readonly kind: 'cell' | 'row' | 'column' | 'table'
+  readonly cellIds: ReadonlySet<string>
+}
+
+/**
+ * What the drawn pages of one document share. Each field is tracked by itself: who sets one draws only those elements
+ * again that read it.
+ */
+export interface WordRendering {
+  styles: readonly WordStyle[]
+  tableStyles: readonly WordTableStyle[]
+  settings: WordSettings
+  themeFonts: WordDocument['themeFonts']
+  contentControls: readonly ContentControl[]
+  comments: readonly WordComment[]
+  revisions: readonly WordRevision[]
+
+  readonly: boolean
+  /** Pages that leave the editor, on paper or in a file: without frames, paints and marks of the screen. */
+  exporting: boolean
+  revisionsView: RevisionsView
+  review: ReviewDisplayContext
+  nonPrinting: NonPrintingCharacters
+  fontLineMetrics: FontLineMetrics | undefined
+  /** A field's id to what it shows on these pages, where that isn't its stored result. */
+  fieldTexts: ReadonlyMap<string, string>
+  /** The id of a footnote or endnote to its number. */
+  noteLabels: ReadonlyMap<string, string>
+
+  selectedObjectIds: ReadonlySet<string>
+  /** Objects inside a selected stretch of text. */
+  rangeSelectedObjectIds: ReadonlySet<string>
+  tableSelection: TableSelection | undefined
+  selectedContentControlId: string | undefined
+  activeGeneratedListId: string | undefined
+  cropPictureId: string | undefined
+  mathViewMode: 'professional' | 'linear'
+  activeMathPosition:
+    | { readonly mathId: string; readonly path: readonly (string | number)[]; readonly offset: number }
+    | undefined
+  /** The address of a picture whose record has no data of its own; nothing while it is missing. */
+  pictureUrl: (picture: Pick<PictureNode, 'id' | 'assetId' | 'relationshipId' | 'partPath'>) => string | undefined
+}
+
+const KEY: InjectionKey<WordRendering> = Symbol('word rendering')
+const NONE: ReadonlySet<string> = new Set()
+
+export type RenderedDocument = Pick<WordDocument, 'styles' | 'tableStyles' | 'settings' | 'contentControls'> &
+  Partial<WordDocument>
+
+export function createWordRendering(document: RenderedDocument, options: Partial<WordRendering> = {}): WordRendering {
+  return shallowReactive<WordRendering>({
+    ...documentPart(document),
+    readonly: false,
+    exporting: false,
+    revisionsView: 'final',
+    review: defaultReviewDisplay,
+    nonPrinting: noNonPrintingCharacters,
+    fontLineMetrics: undefined,
+    fieldTexts: new Map(),
+    noteLabels: new Map(),
+    selectedObjectIds: NONE,
+    rangeSelectedObjectIds: NONE,
+    tableSelection: undefined,
+    selectedContentControlId: undefined,
+    activeGeneratedListId: undefined,
+    cropPictureId: undefined,
+    mathViewMode: 'professional',
+    activeMathPosition: undefined,
+    pictureUrl: () => undefined,
+    ...options,
+  })
+}
+
+/** After a change: what stayed the same object draws nothing again. */
+export const showDocument = (rendering: WordRendering, document: RenderedDocument): void =>
+  void Object.assign(rendering, documentPart(document))
+
+function documentPart(document: RenderedDocument) {
+  const { styles, tableStyles, settings, themeFonts, contentControls, comments = [], revisions = [] } = document
+  return { styles, tableStyles, settings, themeFonts, contentControls, comments, revisions }
+}
+
+export const provideWordRendering = (rendering: WordRendering): void => provide(KEY, rendering)
+
+export function useWordRendering(): WordRendering {
+  const rendering = inject(KEY, undefined)
+  if (!rendering) throw new Error('Word content must be drawn inside an element that provides a WordRendering.')
+  return rendering
+}
+
+/** What the drawing functions of inline nodes get from the component that calls them. */
+export type DrawNodes = (nodes: readonly InlineNode[], offset: number) => unknown[]

@@ -1,0 +1,2 @@
+export * from './markup-options'
+export * from './review-display'

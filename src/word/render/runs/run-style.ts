@@ -1,0 +1,99 @@
+import { expandFontFamilyStack } from '@/text/fonts'
+import type { TextFormat } from '@/word/model'
+import { type FontLineMetrics, faceMetricsLookup, firstFontFamily, kerningMode, scriptScaleFactor } from '../../layout'
+import { colorCss, type Declarations, highlightCss, pt } from '../declarations'
+import { textEffectStyle } from './text-effects'
+
+const DASHED = /^(?:dash|dotDash|dotDotDash)/
+
+export function underlineStyleCss(underline: string | undefined): string | undefined {
+  if (!underline || underline === 'none') return undefined
+  if (underline === 'double') return 'double'
+  if (underline.startsWith('dotted')) return 'dotted'
+  if (underline.startsWith('wav')) return 'wavy'
+  return DASHED.test(underline) ? 'dashed' : undefined
+}
+
+const isUnderlined = ({ underline }: TextFormat): boolean => !!underline && underline !== 'none'
+
+/** Underline and lines through the text. */
+export function decorationStyle(format: TextFormat): Declarations {
+  const { strikethrough, doubleStrikethrough, underline, underlineColor } = format
+  const lines = [isUnderlined(format) && 'underline', (strikethrough || doubleStrikethrough) && 'line-through']
+  const drawn = lines.filter(Boolean).join(' ')
+  if (!drawn) return {}
+  return {
+    'text-decoration': drawn,
+    'text-decoration-style': doubleStrikethrough ? 'double' : underlineStyleCss(underline),
+    'text-decoration-color': isUnderlined(format) ? colorCss(underlineColor) : undefined,
+    'text-decoration-thickness': /heavy|thick/i.test(underline ?? '') ? '0.12em' : undefined,
+  }
+}
+
+export const familyStyle = (family: string | undefined): Declarations =>
+  family
+    ? {
+        'font-family': expandFontFamilyStack(family),
+        '--qrn-kit-export-font-family': `"${family.replace(/["\\]/g, '')}"`,
+      }
+    : {}
+
+const weight = (bold: boolean | undefined) => (bold === undefined ? undefined : bold ? '700' : '400')
+
+/** The size of a run's letters; runs without one take the paragraph's. */
+export const runFontSizeCss = ({ fontSizePt }: TextFormat): string =>
+  fontSizePt ? pt(fontSizePt) : 'var(--qrn-kit-docx-word-run-font-size, 1em)'
+
+/** How a run looks that stands in a paragraph of the base format. */
+export function inlineRunStyle(format: TextFormat, showsHidden = false, base: TextFormat = {}): Declarations {
+  const { hidden, characterSpacingPt, italic, allCaps, smallCaps } = format
+  const kerning = kerningMode(format, base)
+  return {
+    display: hidden && !showsHidden ? 'none' : undefined,
+    ...familyStyle(format.fontFamily),
+    'font-size': format.fontSizePt ? runFontSizeCss(format) : undefined,
+    'letter-spacing': characterSpacingPt === undefined ? undefined : pt(characterSpacingPt),
+    'font-weight': weight(format.bold),
+    'font-style': italic === undefined ? undefined : italic ? 'italic' : 'normal',
+    'text-transform': allCaps === undefined ? undefined : allCaps ? 'uppercase' : 'none',
+    'font-kerning': kerning === kerningMode({}, base) ? undefined : kerning,
+    ...decorationStyle(format),
+    color: colorCss(format.color),
+    'background-color': highlightCss(format.highlight) ?? colorCss(format.shading),
+    ...textEffectStyle(format.effects),
+    ...(hidden && showsHidden && { 'text-decoration': 'underline dotted' }),
+    'font-variant': smallCaps === undefined ? undefined : smallCaps ? 'small-caps' : 'normal',
+  }
+}
+
+/** How large raised and lowered text is drawn; 1 for all other. */
+export function runScriptScale(
+  format: TextFormat,
+  base: TextFormat,
+  metrics?: FontLineMetrics,
+  family = primaryFamily(format) ?? primaryFamily(base),
+): number {
+  if (!format.superscript && !format.subscript) return 1
+  const isBold = format.bold ?? base.bold
+  const face =
+    family && faceMetricsLookup(metrics)?.(family, isBold ? 700 : 400, (format.italic ?? base.italic) === true)
+  return scriptScaleFactor({ ...format, fontFamily: family }, face || undefined)
+}
+
+const primaryFamily = ({ fontSlots, fontFamily }: TextFormat): string | undefined =>
+  firstFontFamily(fontSlots?.ascii ?? fontSlots?.hAnsi ?? fontFamily)
+
+/** Raises or lowers a run without making its line higher. */
+export function scriptOffsetStyle(format: TextFormat, text: string, scale = scriptScaleFactor(format)): Declarations {
+  const isScript = !!(format.superscript || format.subscript)
+  const script = format.superscript ? '-0.5em' : format.subscript ? '0.25em' : undefined
+  const raise = format.baselineOffsetPt ?? 0
+  const offset = raise ? (script ? `calc(${script} - ${raise}pt)` : `${-raise}pt`) : script
+  return {
+    position: offset && 'relative',
+    top: offset && `calc(${offset} + var(--qrn-kit-docx-point-run-shift, 0px))`,
+    'line-height': isScript || (offset && !text.trim()) ? '0' : undefined,
+    '--qrn-kit-docx-run-script-scale': isScript ? String(scale) : undefined,
+    '--qrn-kit-docx-run-baseline-offset': raise || undefined,
+  }
+}

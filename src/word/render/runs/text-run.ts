@@ -1,0 +1,108 @@
+import { h, type VNode } from 'vue'
+import { expandFontFamilyStack } from '@/text/fonts'
+import { splitScriptRuns } from '@/text/scripts'
+import { mergeFormats, resolveRunTextFormat, type TextFormat, type TextNode, type WordStyle } from '@/word/model'
+import { resolveFontSlots, scriptScaleFactor, splitSymbolRuns } from '../../layout'
+import { cssText, type Declarations, pt } from '../declarations'
+import { wordAttributes as marks } from '../marks'
+import type { InlineContext } from '../paragraph/inline-context'
+import { formattingMarkSpans } from '../paragraph/formatting-marks'
+import { inlineRunStyle, scriptOffsetStyle } from './run-style'
+
+export const TEXT_CLASS = 'qrn-kit-docx-word-inline qrn-kit-docx-word-inline--text'
+
+interface RunLook {
+  readonly styles: readonly WordStyle[]
+  readonly base: TextFormat
+  readonly showsHidden: boolean
+  readonly format: TextFormat
+  readonly css: string
+}
+
+/** Runs keep their format records from one change to the next, so their looks are worked out once. */
+const looks = new WeakMap<TextFormat, RunLook>()
+
+function lookOf(own: TextFormat, { styles, textFormat: base, showsHidden }: InlineContext): RunLook {
+  const known = looks.get(own)
+  if (known?.styles === styles && known.base === base && known.showsHidden === showsHidden) return known
+  const format = resolveRunTextFormat(styles, own)
+  // Families come with the pieces that they draw.
+  const { fontFamily: _, ...rest } = format
+  const look = { styles, base, showsHidden, format, css: cssText(inlineRunStyle(rest, showsHidden, base)) ?? '' }
+  looks.set(own, look)
+  return look
+}
+
+export function drawText(node: TextNode, offset: number, context: InlineContext): VNode | VNode[] {
+  const { format, css } = lookOf(node.format, context)
+  const symbols = splitSymbolRuns(node, mergeFormats<TextFormat>(context.textFormat, format))
+  if (!symbols) return drawPiece(node.id, node.text, offset, format, css, context)
+  return symbols.map(({ start, source, symbol }) => {
+    const key = `${node.id}:${start}`
+    if (!symbol) return drawPiece(key, source, offset + start, format, css, context)
+    const family = symbol.format.fontFamily ?? ''
+    const style = `${css}font-family:${expandFontFamilyStack(family)};${lineHeight(format, symbol.sourceFamily, context)}`
+    const attributes = { [marks.expandedSymbol]: '' }
+    return h('span', { ...place(key, offset + start, source.length), ...attributes, style }, symbol.text)
+  })
+}
+
+const place = (key: string, offset: number, length: number) => ({
+  key,
+  class: TEXT_CLASS,
+  [marks.inlineOffsetStart]: offset,
+  [marks.inlineOffsetEnd]: offset + length,
+})
+
+const lineHeight = (format: TextFormat, family: string, { lines }: InlineContext): string =>
+  lines.runHeight && !format.superscript && !format.subscript ? `line-height:${lines.runHeight(format, family)};` : ''
+
+function drawPiece(
+  key: string,
+  text: string,
+  offset: number,
+  format: TextFormat,
+  css: string,
+  context: InlineContext,
+): VNode {
+  const { textFormat, length = text.length } = context
+  const slots = resolveFontSlots(format, textFormat)
+  const language = format.language ?? textFormat.language
+  const pieces = splitScriptRuns(text, slots, language, slots.ascii, undefined, format.fontHint ?? textFormat.fontHint)
+  const props = place(key, offset, length)
+  const whole = `${css}${shiftCss(format, text, slots.ascii, context)}`
+  const draw = (part: string, start: number) => formattingMarkSpans(part, context.nonPrinting, offset + start)
+  if (pieces.length <= 1) {
+    const [piece] = pieces
+    const family = piece?.family ?? slots.ascii
+    const style = `${whole}${familyCss(family, piece?.script, context)}${lineHeight(format, family, context)}`
+    return h('span', { ...props, style: style || undefined }, draw(text, 0))
+  }
+  const children = pieces.map(({ text: part, family, script, start }) => {
+    const style = `${familyCss(family, script, context)}${lineHeight(format, family, context)}`
+    return h('span', { key: start, 'data-word-font-slot-run': '', style: style || undefined }, draw(part, start))
+  })
+  return h('span', { ...props, style: whole || undefined }, children)
+}
+
+/** Nothing where the paragraph's own font draws the piece. */
+function familyCss(
+  family: string,
+  script: Parameters<typeof expandFontFamilyStack>[1],
+  context: InlineContext,
+): string {
+  if (family === context.family && (script === undefined || script === 'latin')) return ''
+  return `font-family:${expandFontFamilyStack(family, script)};`
+}
+
+function shiftCss(format: TextFormat, text: string, family: string, { textFormat }: InlineContext): string {
+  const { superscript, subscript, baselineOffsetPt } = format
+  if (!superscript && !subscript && !baselineOffsetPt) return ''
+  const factor = scriptScaleFactor({ ...format, fontFamily: family })
+  const size = format.fontSizePt ?? textFormat.fontSizePt ?? 10
+  const style: Declarations = {
+    ...scriptOffsetStyle(format, text, factor),
+    'font-size': factor === 1 ? undefined : pt(size * factor),
+  }
+  return cssText(style) ?? ''
+}

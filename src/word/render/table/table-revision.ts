@@ -1,0 +1,26 @@
+import type { MarkRevision } from '@/word/model'
+import { wordAttributes as marks } from '../marks'
+import type { WordRendering } from '../rendering'
+import { cellColors } from '../review/markup-options'
+import { isRevisionAuthorShown } from '../review/review-display'
+
+/** How a tracked row or cell is shown: left out, as it will be, or in the colour of its change. */
+export function tableRevisionPresentation(
+  revision: MarkRevision | undefined,
+  { revisionsView, review }: WordRendering,
+): Record<string, unknown> | undefined {
+  if (!revision) return undefined
+  const isDeleted = revision.type === 'delete'
+  const hidden = { hidden: '' }
+  if (revisionsView === 'original') return isDeleted ? {} : hidden
+  const { preferences } = review
+  if (revisionsView !== 'all' || !isRevisionAuthorShown(preferences, revision.author, 'insertDelete')) {
+    return isDeleted ? hidden : {}
+  }
+  const color = cellColors[isDeleted ? preferences.deletedCellColor : preferences.insertedCellColor]
+  return {
+    [marks.revisionId]: revision.id,
+    'data-word-table-revision': revision.type,
+    style: color && `--qrn-kit-docx-table-revision-color:${color}`,
+  }
+}

@@ -1,0 +1,55 @@
+import { resolveTableStyle, type TableBlock, type TableRow, type WordTableStyle } from '@/word/model'
+import { cellMarginPx, cssLengthPx, type LayoutPiece, resolveTableBorders, type TableGeometry } from '../../layout'
+import { type Declarations, px } from '../declarations'
+
+/** The declarations of a table's element. Asked within a layout step. */
+export function tableBlockStyle(
+  table: LayoutPiece<TableBlock>,
+  tableStyles: readonly WordTableStyle[],
+  { tableWidth, layoutColumnWidths, horizontalGapPx }: TableGeometry,
+  { depth, compatibilityMode, abovePx }: { depth: number; compatibilityMode: number; abovePx: number },
+): Declarations {
+  const style = resolveTableStyle(tableStyles, table.styleId)
+  const { separate, rowSpacing } = resolveTableBorders(table)
+  const { direction, 'margin-inline-start': start = style?.tableCss?.['margin-inline-start'] } = table.style ?? {}
+  const clearance = abovePx + (table.__layoutHeaderFrameClearancePx ?? 0) + (table.__layoutPageTableClearancePx ?? 0)
+  const isBodyTable = depth === 0 && compatibilityMode < 15
+  // Before Word 2013 the text of the first cells stood at the margin, and their edges outside.
+  const shift = isBodyTable && !table.position ? cellMarginPx(table.rows[0]?.cells[0], table, 'left') : 0
+  return {
+    width: px(tableWidth),
+    'table-layout': layoutColumnWidths || table.columns?.length ? 'fixed' : undefined,
+    'border-collapse': separate ? 'separate' : 'collapse',
+    'border-spacing': separate ? `${px(horizontalGapPx ?? rowSpacing)} ${px(rowSpacing)}` : undefined,
+    direction,
+    'margin-top': clearance ? px(clearance) : undefined,
+    ...tableMargins(table, start, shift, tableWidth),
+  }
+}
+
+function tableMargins(
+  table: LayoutPiece<TableBlock>,
+  start: string | undefined,
+  shift: number,
+  tableWidth: number,
+): Declarations {
+  const { position, alignment, __layoutPageTableFloatSide: side, __layoutPageTableFloatOffsetPx: offset = 0 } = table
+  if (side) {
+    const { leftFromText, rightFromText } = position ?? {}
+    const isLeft = side === 'left'
+    return {
+      float: side,
+      'margin-left': isLeft ? px(offset) : px(cssLengthPx(leftFromText)),
+      'margin-right': isLeft ? px(cssLengthPx(rightFromText)) : px(offset - tableWidth),
+      'margin-bottom': px(cssLengthPx(position?.bottomFromText)),
+    }
+  }
+  if (alignment === 'center') return { 'margin-left': 'auto', 'margin-right': 'auto' }
+  if (alignment === 'right') return { 'margin-left': 'auto' }
+  const indent = cssLengthPx(start) - shift
+  return { 'margin-inline-start': indent ? px(indent) : undefined }
+}
+
+export function tableRowHeight(row: TableRow): string | undefined {
+  return row.height && row.heightRule !== 'auto' ? px(cssLengthPx(row.height)) : undefined
+}
