@@ -32,7 +32,12 @@ import { WordHistory } from './history/word-history'
 import { compileCompactWordKernel } from './kernel/kernel-module'
 import { WordModelSession } from './kernel/model-session'
 import { loadPackage, type LoadedPackage, type LoadOptions } from './load-package'
+import type { AuxiliarySource } from './insertion/auxiliary-document'
+import { type ExecuteCommand, insertDocument, type InsertDocumentOptions } from './insertion/document-insertion'
+import { type ImportedStyles, importStyles, type ImportStylesOptions } from './insertion/style-import'
+import { DocumentObjects, type EmbeddedObjectContent, type InsertObjectOptions } from './media/document-objects'
 import type { WordMediaAsset } from './media/media-asset'
+import { MediaLibrary, type MediaLoadOptions } from './media/media-library'
 import { pictureToPng } from './media/picture-preview'
 import { type PictureReference, PictureSources } from './media/picture-sources'
 import type { TransactionIntent, TransactionOptions, WordEditorSnapshot, WordTransaction } from './model'
@@ -67,7 +72,8 @@ export class WordEditorController {
   private readonly transactions: SemanticTransactions
   private readonly output: WordOutput
   private readonly pictures: PictureSources
-  private readonly media = new Map<string, WordMediaAsset>()
+  private readonly media: MediaLibrary
+  private readonly objects: DocumentObjects
   private attaching: Promise<void> | undefined
   private documentName: string
   /** The package that the document was read from. */
@@ -92,6 +98,12 @@ export class WordEditorController {
       ...(documentId !== undefined && { documentId }),
       fileName: () => this.documentName,
       provideMedia: async () => undefined,
+    })
+    this.media = new MediaLibrary(this.state)
+    this.objects = new DocumentObjects(this.state, this.media, {
+      package: () => this.openSourcePackage(),
+      execute: (command, options) => this.execute(command, options),
+      assertSharesMedia: () => undefined,
     })
     this.pictures = new PictureSources({
       package: () => this.openSourcePackage(),
@@ -330,6 +342,59 @@ export class WordEditorController {
     return this.output.export(format, options)
   }
 
+  /** Takes in a picture. Commands name it by its id, such as `picture.insert`. */
+  registerMediaAsset(picture: Blob, options?: MediaLoadOptions): Promise<WordMediaAsset> {
+    return this.media.register(picture, options)
+  }
+
+  /** Puts another DOCX or HTML file into the document, as one transaction. */
+  insertDocument(
+    source: AuxiliarySource,
+    options?: InsertDocumentOptions,
+    execute: ExecuteCommand = (command, settings) => this.execute(command, settings),
+  ): Promise<WordTransaction> {
+    return insertDocument(this.state, this.media, execute, source, options)
+  }
+
+  /** Takes over the styles of another DOCX file. */
+  importStyles(source: AuxiliarySource, options?: ImportStylesOptions): Promise<ImportedStyles> {
+    return importStyles(
+      () => this.state.document,
+      (commands, settings) => this.transact(commands, settings),
+      source,
+      options,
+    )
+  }
+
+  readEmbeddedObject(nodeId: string): EmbeddedObjectContent {
+    return this.objects.read(nodeId)
+  }
+
+  updateEmbeddedObject(
+    nodeId: string,
+    contents: Blob | Uint8Array | ArrayBuffer,
+    options?: TransactionOptions,
+  ): Promise<WordTransaction> {
+    return this.objects.update(nodeId, contents, options)
+  }
+
+  insertEmbeddedObject(
+    file: Blob,
+    settings?: InsertObjectOptions,
+    options?: TransactionOptions,
+  ): Promise<WordTransaction> {
+    return this.objects.insert(file, settings, options)
+  }
+
+  replacePictureMedia(pictureId: string, picture: Blob, options?: TransactionOptions): Promise<WordTransaction> {
+    return this.objects.replacePicture(pictureId, picture, options)
+  }
+
+  /** The pictures that show the same file, the given one among them. */
+  picturesSharingMedia(pictureId: string): readonly PictureReference[] {
+    return this.objects.picturesSharing(pictureId)
+  }
+
   /**
    * An address at which the page finds a picture's bytes: nothing while they are being fetched or converted, which a
    * "media" event ends. `partPath` names the part of a header or footer that the picture stands in.
@@ -343,8 +408,10 @@ export class WordEditorController {
     return this.sourcePackage
   }
 
-  private registerMedia(_commands: readonly DocxCommand[]): void {
-    this.state.kernel?.registerMedia(this.media.values())
+  private registerMedia(commands: readonly DocxCommand[]): () => void {
+    const forget = this.media.registerInserted(commands)
+    this.state.kernel?.registerMedia(this.media.named(commands))
+    return forget
   }
 
   dispose(): void {

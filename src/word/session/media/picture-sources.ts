@@ -13,6 +13,16 @@ const SHOWN = /^image\/(?:png|jpeg|jpg|gif|webp|bmp|svg\+xml|avif|x-icon|vnd\.mi
 
 const MAIN_PART = 'word/document.xml'
 
+function relationshipOf(file: OpenXmlPackage, { relationshipId }: PictureReference, partPath = MAIN_PART) {
+  if (relationshipId === undefined) return undefined
+  const owner = partPath === MAIN_PART ? (file.mainPart ?? MAIN_PART) : partPath
+  return file.loadRelationships(owner).find(({ id }) => id === relationshipId)
+}
+
+/** The part of the package that a picture shows. */
+export const partPictureOf = (file: OpenXmlPackage, picture: PictureReference, partPath?: string) =>
+  relationshipOf(file, picture, partPath)?.partPath
+
 export interface PicturePorts {
   /** The package that the document was read from. */
   package(): OpenXmlPackage | undefined
@@ -40,11 +50,9 @@ export class PictureSources {
       const key = `asset ${assetId}`
       return previewData ? this.show(key, previewData, previewMimeType) : this.show(key, data, mimeType)
     }
-    if (relationshipId === undefined) return undefined
     const file = this.ports.package()
-    const owner = partPath === MAIN_PART ? (file?.mainPart ?? MAIN_PART) : partPath
-    const relationship = file?.loadRelationships(owner).find(({ id }) => id === relationshipId)
-    if (!file || !relationship) return undefined
+    const relationship = file && relationshipOf(file, { relationshipId }, partPath)
+    if (!relationship) return undefined
     if (relationship.isExternal) return this.external(relationship.target)
     const { partPath: part } = relationship
     const entry = part === undefined ? undefined : file.get(part)
@@ -110,5 +118,8 @@ const BY_EXTENSION: Readonly<Record<string, string>> = {
   wmf: 'image/x-wmf',
 }
 
+/** By the file's ending. */
+export const imageMimeType = (path: string): string | undefined => BY_EXTENSION[/[^.]*$/.exec(path)![0].toLowerCase()]
+
 const pictureMimeType = (contentType: string, part: string) =>
-  contentType.startsWith('image/') ? contentType : (BY_EXTENSION[/[^.]*$/.exec(part)![0].toLowerCase()] ?? contentType)
+  contentType.startsWith('image/') ? contentType : (imageMimeType(part) ?? contentType)

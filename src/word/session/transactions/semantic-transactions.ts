@@ -28,8 +28,8 @@ import { checkAccess, type PreparedPolicy, preparePolicy } from './transaction-p
 export interface TransactionPorts {
   undo(): WordTransaction
   redo(): WordTransaction
-  /** Media that commands name reach the kernel before they run. */
-  registerMedia(commands: readonly DocxCommand[]): void
+  /** Media that commands bring or name reach the kernel before they run. Gives the function that takes them back. */
+  registerMedia(commands: readonly DocxCommand[]): () => void
   emit(type: WordEditorEventType, transaction?: WordTransaction): void
 }
 
@@ -102,6 +102,7 @@ export class SemanticTransactions {
     const { state, ports } = this
     const { document: before, selection: beforeSelection, sequence } = state
     const isRecorded = intents.some((intent) => intent.transactionId !== undefined)
+    const forgetMedia = ports.registerMedia(intents.map((intent) => intent.command))
     const participantId =
       this.remote || (options.id !== undefined && isRecorded) ? intents[0]!.participantId : state.participantId
     try {
@@ -140,6 +141,7 @@ export class SemanticTransactions {
       const transaction = buildTransaction(plan)
       if (options.dryRun || !hasChanged) {
         kernel.abortHeld()
+        forgetMedia()
         const hasMoved = !options.dryRun && !isSamePlace(beforeSelection, selection)
         if (hasMoved) state.selection = selection
         if (hasMoved) ports.emit('selection', transaction)
@@ -158,6 +160,7 @@ export class SemanticTransactions {
       return transaction
     } catch (error) {
       kernel.abortHeld()
+      forgetMedia()
       throw error
     }
   }
@@ -181,7 +184,6 @@ export class SemanticTransactions {
       isPersonal: isOwn && state.trackChangesScope === 'user' && state.isPersonalTrackingOn,
       groups: remote || isRecorded || policy.untracked ? new Map() : revisionGroups(commands, options),
     })
-    this.ports.registerMedia(commands)
     const { actorId: actor, actorName, timestamp } = policy
     const members = {
       intents: metadata,

@@ -1,0 +1,191 @@
+import { isCollaborationAssetId } from '@/core/kernels'
+import { type DocxCommand, throwIfAborted, WordEditorError } from '@/word/model'
+import { nextIdToken, type EditingState } from '../state'
+import { EMBEDDED_MIME_TYPES } from './embedded-package'
+import type { WordMediaAsset } from './media-asset'
+import { normalizeImportedPicture, type PictureImportOptions } from './picture-import'
+
+export const MOST_MEDIA_BYTES = 50 * 2 ** 20
+
+/** Media whose bytes are shared by their content address. They may still have to be fetched. */
+export type WordMediaReference = Omit<WordMediaAsset, 'data' | 'previewData'> & { readonly assetRef: string }
+
+/** A medium as a command brings it: with its bytes, or by reference. */
+type InsertedMedia = WordMediaAsset | WordMediaReference
+
+const hasBytes = (entry: InsertedMedia): entry is WordMediaAsset => 'data' in entry
+
+const invalid = (message: string) => new WordEditorError('InvalidArgument', message)
+
+/** Bytes may come as a list of numbers, which is how they travel between participants. */
+function readBytes(value: unknown): Uint8Array<ArrayBuffer> {
+  const isBounded = (value instanceof Uint8Array || Array.isArray(value)) && value.length <= MOST_MEDIA_BYTES
+  if (isBounded && value instanceof Uint8Array) return value as Uint8Array<ArrayBuffer>
+  if (isBounded && value.every((byte) => Number.isInteger(byte) && byte >= 0 && byte <= 255))
+    return Uint8Array.from(value)
+  throw invalid('Inserted image data must be a bounded byte array.')
+}
+
+export function normalizeInsertedMedia(entry: Readonly<Record<string, unknown>>): InsertedMedia {
+  const { id, mimeType, assetRef, previewAssetRef, data, previewData } = entry
+  const isKnown = typeof mimeType === 'string' && (mimeType.startsWith('image/') || EMBEDDED_MIME_TYPES.has(mimeType))
+  if (typeof id !== 'string' || id === '' || !isKnown) {
+    throw invalid('Inserted images require an id and image MIME type.')
+  }
+  if (assetRef !== undefined) {
+    if (data !== undefined || previewData !== undefined) {
+      throw invalid('An inserted media entry carries either bytes or an assetRef, not both.')
+    }
+    for (const reference of [assetRef, previewAssetRef ?? assetRef]) {
+      if (typeof reference !== 'string' || !isCollaborationAssetId(reference)) {
+        throw invalid('Inserted media assetRef must be a sha256- asset id.')
+      }
+    }
+    if (previewAssetRef !== undefined && entry.previewMimeType === undefined) {
+      throw invalid('Inserted media previewAssetRef requires previewMimeType.')
+    }
+    return entry as unknown as WordMediaReference
+  }
+  const { previewAssetRef: _, ...rest } = entry
+  return {
+    ...rest,
+    data: readBytes(data),
+    ...(previewData !== undefined && { previewData: readBytes(previewData) }),
+  } as unknown as WordMediaAsset
+}
+
+const sameBytes = (a: Uint8Array, b: Uint8Array) =>
+  a === b || (a.length === b.length && a.every((byte, index) => byte === b[index]))
+
+export function sameMediaAsset(a: InsertedMedia, b: InsertedMedia): boolean {
+  if (a.mimeType !== b.mimeType) return false
+  if (hasBytes(a) && hasBytes(b)) return sameBytes(a.data, b.data)
+  if (!hasBytes(a) && !hasBytes(b)) {
+    const { assetRef, previewAssetRef, previewMimeType } = a
+    return assetRef === b.assetRef && previewAssetRef === b.previewAssetRef && previewMimeType === b.previewMimeType
+  }
+  return (
+    (hasBytes(a) && a.assetRef === undefined) || (hasBytes(b) && b.assetRef === undefined) || a.assetRef === b.assetRef
+  )
+}
+
+/** The ids of media that a command names, wherever they stand in it. */
+export function referencedAssetIds(value: unknown, ids = new Set<string>()): Set<string> {
+  if (typeof value !== 'object' || value === null || ArrayBuffer.isView(value)) return ids
+  for (const [key, inner] of Object.entries(value)) {
+    if (key === 'mediaAssets') continue
+    if (key === 'assetId' && typeof inner === 'string') ids.add(inner)
+    else referencedAssetIds(inner, ids)
+  }
+  return ids
+}
+
+export interface MediaLoadOptions extends PictureImportOptions {
+  readonly assetId?: string
+  readonly signal?: AbortSignal
+}
+
+/** The media of an open document that don't come from its package. They stay as long as it is open: undoing needs them. */
+export class MediaLibrary {
+  private readonly assets = new Map<string, WordMediaAsset>()
+  private readonly references = new Map<string, WordMediaReference>()
+  /** Counts documents: what was started for an earlier one is dropped. */
+  private generation = 0
+
+  constructor(private readonly state: EditingState) {}
+
+  get(id: string): WordMediaAsset | undefined {
+    return this.assets.get(id)
+  }
+
+  /** Media of which only the content address is known. */
+  get pending(): ReadonlyMap<string, WordMediaReference> {
+    return this.references
+  }
+
+  newId(): string {
+    return `word-media-${nextIdToken(this.state)}-${Date.now()}`
+  }
+
+  add(asset: WordMediaAsset): void {
+    this.assets.set(asset.id, asset)
+    this.references.delete(asset.id)
+  }
+
+  /** Gives the function that takes them out again. */
+  addAll(assets: readonly WordMediaAsset[]): () => void {
+    for (const asset of assets) this.add(asset)
+    return () => {
+      for (const { id } of assets) this.assets.delete(id)
+    }
+  }
+
+  /** Gives a function that fails once the document of this moment was closed or replaced. */
+  guard(): () => void {
+    const { generation } = this
+    return () => {
+      if (generation === this.generation && !this.state.isDisposed) return
+      throw new WordEditorError('Aborted', 'Picture loading belongs to a retired document.')
+    }
+  }
+
+  /** Takes in a picture, so that commands can name it. */
+  async register(picture: Blob, options: MediaLoadOptions = {}): Promise<WordMediaAsset> {
+    const assertCurrent = this.guard()
+    assertCurrent()
+    if (picture.size > MOST_MEDIA_BYTES) throw new WordEditorError('LimitExceeded', 'Pictures are limited to 50 MB.')
+    throwIfAborted(options.signal, 'Picture loading')
+    const id = options.assetId ?? this.newId()
+    const asset = { id, ...(await normalizeImportedPicture(picture, id, options)) }
+    throwIfAborted(options.signal, 'Picture loading')
+    assertCurrent()
+    this.add(asset)
+    return asset
+  }
+
+  /** Takes over what commands bring, after all of it was checked. Gives the function that takes it back. */
+  registerInserted(commands: readonly DocxCommand[]): () => void {
+    const added = new Map<string, InsertedMedia>()
+    for (const command of commands) {
+      const entries = (command as { readonly mediaAssets?: unknown }).mediaAssets
+      if (entries === undefined || entries === null) continue
+      if (!Array.isArray(entries)) throw invalid('mediaAssets must be an array.')
+      for (const given of entries) {
+        const entry = normalizeInsertedMedia(given)
+        const known = added.get(entry.id) ?? this.assets.get(entry.id) ?? this.references.get(entry.id)
+        if (known && known !== entry && !sameMediaAsset(known, entry)) {
+          throw invalid(`Inserted media id conflicts with an existing asset: ${entry.id}`)
+        }
+        if (!known || (hasBytes(entry) && !hasBytes(known))) added.set(entry.id, entry)
+      }
+    }
+    const replaced = new Map([...added.keys()].map((id) => [id, this.references.get(id)]))
+    for (const [id, entry] of added) {
+      if (hasBytes(entry)) this.add({ ...this.references.get(id), ...entry })
+      else this.references.set(id, entry)
+    }
+    return () => {
+      for (const [id, reference] of replaced) {
+        this.assets.delete(id)
+        if (reference) this.references.set(id, reference)
+        else this.references.delete(id)
+      }
+    }
+  }
+
+  /** What the commands name and is there. */
+  *named(commands: readonly DocxCommand[]): Generator<WordMediaAsset> {
+    if (this.assets.size === 0) return
+    for (const id of referencedAssetIds(commands)) {
+      const asset = this.assets.get(id)
+      if (asset) yield asset
+    }
+  }
+
+  /** Forgets everything, as another document comes. */
+  clear(): void {
+    this.generation++
+    this.assets.clear()
+    this.references.clear()
+  }
+}
