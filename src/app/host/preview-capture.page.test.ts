@@ -35,7 +35,7 @@ test('pictures and books show themselves', async () => {
   const canvas = document.createElement('canvas')
   canvas.width = 100
   canvas.height = 50
-  const shown = surface(`<div class="mobile-image__picture"><img src="${canvas.toDataURL()}"></div>`)
+  const shown = surface(`<div class="vornix-image-stage"><img src="${canvas.toDataURL()}"></div>`)
   await shown.querySelector('img')!.decode()
   expect(await sizeOf(await captureDocumentPreview(shown))).toEqual([480, 240])
 

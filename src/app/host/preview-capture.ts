@@ -34,7 +34,7 @@ const besideThePage = '[class*="qrn-kit-docx-revision-"]'
 
 /** A small picture of an open document, as a data URL; nothing when there is nothing to show yet. */
 export async function captureDocumentPreview(surface: HTMLElement): Promise<string | undefined> {
-  const picture = surface.querySelector<HTMLImageElement>('.mobile-image__picture img')
+  const picture = surface.querySelector<HTMLImageElement>('.vornix-image-stage img')
   if (picture && picture.naturalWidth > 0) {
     return drawScaled(picture, picture.naturalWidth, picture.naturalHeight, 0.8)
   }

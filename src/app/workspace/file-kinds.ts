@@ -6,13 +6,13 @@ const endings: Readonly<Record<LoaderKey, string>> = {
   docx: 'docx docm dotx dotm doc dot rtf odt',
   pptx: 'pptx pptm ppsx ppsm potx potm ppt pps pot odp',
   xlsx: 'xlsx xlsm xltx xltm xlsb xls xlt csv tsv tab ods jmp',
-  vsdx: 'vsdx vsdm vstx vstm vssx vssm vsd emf wmf',
+  vsdx: 'vsdx vsdm vstx vstm vssx vssm vsd',
   markdown: 'md markdown mdown mkd',
   pdf: 'pdf',
   ofd: 'ofd',
   epub: 'epub',
   text: 'txt log json xml yaml yml html htm css js ts py java c cpp h sql sh ini toml',
-  image: 'png jpg jpeg jfif gif webp bmp svg avif heic heif tif tiff ico',
+  image: 'png jpg jpeg jfif gif webp bmp svg avif heic heif hif tif tiff ico dib emf wmf',
 }
 
 const hints = new Map(

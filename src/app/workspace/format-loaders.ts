@@ -16,10 +16,14 @@ export type ContributionLoaders = Readonly<Partial<Record<LoaderKey, Contributio
  * The editors, each loaded when a document first needs it. A format without an entry can't be opened, and the workspace
  * says so.
  */
-export function formatContributionLoaders(_platform: Platform): ContributionLoaders {
+export function formatContributionLoaders(platform: Platform): ContributionLoaders {
   return {
     markdown: async () => [(await import('@/markdown')).MARKDOWN_FORMAT_CONTRIBUTION],
     xlsx: async () => [(await import('@/spreadsheet/editor')).workbookContribution],
+    image: async () => {
+      const { IMAGE_FORMAT_CONTRIBUTION, MOBILE_IMAGE_CONTRIBUTION } = await import('@/image')
+      return [platform.mobile ? MOBILE_IMAGE_CONTRIBUTION : IMAGE_FORMAT_CONTRIBUTION]
+    },
     text: async () => [(await import('@/readers/text')).textContribution],
   }
 }

@@ -62,5 +62,9 @@ test('transparent parts turn white in a JPEG, also where colours were adjusted',
   const blob = await renderImage(await colors().convertToBlob(), state, { format: 'jpeg' })
   const bitmap = await createImageBitmap(blob)
   expect(blob.type).toBe('image/jpeg')
-  expect([...pixelsOf(bitmap, bitmap).data.slice(0, 3)].every((value) => value > 250)).toBe(true)
+  expect(
+    pixelsOf(bitmap, bitmap)
+      .data.slice(0, 3)
+      .every((value) => value > 250),
+  ).toBe(true)
 })

@@ -1,0 +1,124 @@
+import { throwIfEditorTaskAborted } from '@/core/artifacts'
+import { requestFileDelivery, type FileDeliveryIntent } from '@/core/host'
+import type { EditorI18nHolder } from '@/ui/base'
+import {
+  defaultImageState,
+  fileExtension,
+  imageStateHasEdits,
+  resolveImageOutputFormat,
+  type ImageEditState,
+} from '../model'
+import { renderImage } from '../pipeline'
+import { normalizeImageFormat } from '../session/export'
+import type { ImageSourceController } from '../source/use-image-source'
+import { metafileRasterSize, renderMetafileSession, type RenderMetafileSessionOptions } from '../vector/session'
+import { snapshotKey, type EditHistory } from './use-edit-history'
+
+/** Settings for one file, which leave the editor's own alone. */
+export type ImageOutput = Partial<Pick<ImageEditState, 'format' | 'quality' | 'maxDimension'>>
+
+export interface SaveOptions {
+  readonly signal?: AbortSignal
+  readonly deliver?: (blob: Blob) => unknown
+}
+
+export interface ExportOptions {
+  readonly signal?: AbortSignal
+  readonly output?: ImageOutput
+}
+
+interface SavePorts {
+  readonly source: ImageSourceController
+  readonly history: EditHistory
+  readonly i18n: EditorI18nHolder
+  /** Asks for the pixels that a vector picture becomes in this file; nothing when the person declines. */
+  askForPixels(operation: string): Promise<RenderMetafileSessionOptions | undefined>
+  notify(): void
+}
+
+const endings: Readonly<Record<string, string>> = { 'image/jpeg': 'jpg', 'image/webp': 'webp' }
+const pixelFormats = ['png', 'jpeg', 'jpg', 'webp']
+
+/** A name with the ending of what the file holds now. */
+export function exportedName(fileName: string, type: string): string {
+  const name = fileName.trim() || 'Image'
+  return `${name.replace(/\.[^./\\]*$/, '').trim() || 'Image'}.${endings[type] ?? 'png'}`
+}
+
+/** Turns the editor's picture into files. */
+export function useImageSave({ source, history, i18n, askForPixels, notify }: SavePorts) {
+  const text = (key: string) => i18n.value.t(`imageEditor.${key}`)
+
+  /** The picture that pixel work starts from, and the loaded file where nothing about it changed. */
+  async function pictureFor(format: string, state: ImageEditState): Promise<{ picture?: Blob; original?: Blob }> {
+    const { session, originalBlob, shownBlob, name, changedTexts } = source
+    if (!session.value) return { picture: shownBlob.value }
+    const isOwnFormat = format === '' || format === 'image' || format === 'original'
+    const wantsPixels = pixelFormats.includes(isOwnFormat ? fileExtension(name.value) : format)
+    const current = session.value
+    const render = async (options: RenderMetafileSessionOptions) => ({
+      picture: (await renderMetafileSession(current, options)).blob,
+    })
+    if (wantsPixels) return render(metafileRasterSize(current))
+    if (isOwnFormat && changedTexts.value.size === 0 && !imageStateHasEdits(state))
+      return { original: originalBlob.value }
+    const options = await askForPixels(text('saveOrExport'))
+    if (!options) throw new DOMException('Rasterization was cancelled.', 'AbortError')
+    return render(options)
+  }
+
+  async function exportFile(requested?: string, { signal, output }: ExportOptions = {}): Promise<Blob> {
+    throwIfEditorTaskAborted(signal)
+    const format = normalizeImageFormat(requested)
+    const state = defaultImageState({ ...history.working.value, ...output })
+    const { picture, original } = await pictureFor(format, state)
+    throwIfEditorTaskAborted(signal)
+    if (original) return original
+    if (!picture) throw new Error(text('noSource'))
+    const isOwnFormat = format === '' || format === 'image' || format === 'original'
+    const named = format === 'jpg' ? 'jpeg' : format
+    const target = isOwnFormat ? resolveImageOutputFormat(state, source.name.value, picture.type) : named
+    if (target !== 'png' && target !== 'jpeg' && target !== 'webp') throw new Error(text('unsupportedOutput'))
+    const hasEdits = imageStateHasEdits({ ...state, format: 'original' })
+    if (!hasEdits && picture.type === `image/${target}`) return picture
+    return renderImage(picture, state, { format: target, ...(signal && { signal }) })
+  }
+
+  /** Runs a delivery; the picture counts as saved when it is still the same and the delivery says so. */
+  async function savedBy<Result>(work: () => Promise<{ result: Result; isSaved: boolean }>): Promise<Result> {
+    const key = snapshotKey(history.current.value)
+    const loaded = source.originalBlob.value
+    const { result, isSaved } = await work()
+    if (isSaved && loaded === source.originalBlob.value) {
+      history.savedKey.value = key
+      notify()
+    }
+    return result
+  }
+
+  return {
+    exportFile,
+    saveFile: ({ signal, deliver }: SaveOptions = {}): Promise<Blob> =>
+      savedBy(async () => {
+        const result = await exportFile(undefined, { signal })
+        await deliver?.(result)
+        return { result, isSaved: true }
+      }),
+    /** Gives a file to the device; nothing when the person cancelled. */
+    async downloadFile(format?: string, intent: FileDeliveryIntent = 'export', output?: ImageOutput) {
+      try {
+        return await savedBy(async () => {
+          const result = await exportFile(format, { output })
+          const isVectorFile = result.type === 'image/emf' || result.type === 'image/wmf'
+          const fileName = isVectorFile ? source.name.value : exportedName(source.name.value, result.type)
+          // A download that the browser carries out alone may still fail: the picture stays unsaved.
+          const isDownload = await requestFileDelivery({ blob: result, fileName, intent })
+          return { result, isSaved: intent !== 'export' && !isDownload }
+        })
+      } catch (error) {
+        if (error instanceof Error && error.name === 'AbortError') return undefined
+        throw error
+      }
+    },
+  }
+}

@@ -1,0 +1,170 @@
+import type { ArtifactConverter, ConversionInput } from '@/core/artifacts'
+import { renderMetafileBlobToPng, type MetafileRenderOptions } from '@/graphics/metafile/view'
+import { detectMetafileFormat } from '@/graphics/metafile'
+import { IMAGE_FORMAT_MANIFEST } from '../artifact-plugin'
+import { decodeToPng, importFailure } from './decode-to-png'
+import { decodeHeic } from './heic'
+import { isBmp, isGif, isHeic, isSvg, isTiff } from './recognize'
+import { decodeTiffPage } from './tiff'
+
+const maxInputBytes = 128 * 2 ** 20
+const recognizedBytes = 4096
+
+const { extensions, mimeTypes } = IMAGE_FORMAT_MANIFEST
+const target = { format: 'image', extensions, mimeTypes }
+
+interface ImportRow {
+  readonly format: string
+  readonly label: string
+  readonly extensions: readonly string[]
+  readonly mimeTypes: readonly string[]
+  readonly isKind: (firstBytes: Uint8Array) => boolean
+  readonly toPng: (picture: Blob) => Promise<Blob>
+}
+
+const tiffToPng = async (picture: Blob): Promise<Blob> => {
+  const { blob } = await decodeTiffPage(new Uint8Array(await picture.arrayBuffer()))
+  return decodeToPng(blob, 'image/png')
+}
+
+const rows: readonly ImportRow[] = [
+  {
+    format: 'gif',
+    label: 'GIF as editable PNG image',
+    extensions: ['gif'],
+    mimeTypes: ['image/gif'],
+    isKind: isGif,
+    toPng: (picture) => decodeToPng(picture, 'image/gif'),
+  },
+  {
+    format: 'bmp',
+    label: 'BMP as editable PNG image',
+    extensions: ['bmp', 'dib'],
+    mimeTypes: ['image/bmp', 'image/x-bmp', 'image/x-ms-bmp'],
+    isKind: isBmp,
+    toPng: (picture) => decodeToPng(picture, 'image/bmp'),
+  },
+  {
+    format: 'svg',
+    label: 'SVG as editable PNG image',
+    extensions: ['svg'],
+    mimeTypes: ['image/svg+xml'],
+    isKind: isSvg,
+    toPng: (picture) => decodeToPng(picture, 'image/svg+xml', true),
+  },
+  {
+    format: 'tiff',
+    label: 'TIFF as editable PNG image',
+    extensions: ['tif', 'tiff'],
+    mimeTypes: ['image/tiff', 'image/tiff-fx'],
+    isKind: isTiff,
+    toPng: tiffToPng,
+  },
+  {
+    format: 'heic',
+    label: 'HEIC photo as editable PNG image',
+    extensions: ['heic', 'heif', 'hif'],
+    mimeTypes: ['image/heic', 'image/heif', 'image/heic-sequence', 'image/heif-sequence'],
+    isKind: isHeic,
+    toPng: decodeHeic,
+  },
+]
+
+const assertRunning = (signal: AbortSignal | undefined, message: string) => {
+  if (signal?.aborted) throw new DOMException(message, 'AbortError')
+}
+
+/** Pictures that aren't edited as they are become PNG. */
+export const IMAGE_IMPORT_CONVERTERS: readonly ArtifactConverter[] = rows.map(
+  ({ format, label, isKind, toPng, ...kinds }): ArtifactConverter => {
+    const id = `${format}-to-image`
+    return {
+      manifest: {
+        id,
+        label,
+        target,
+        accepts: 'bytes',
+        environment: 'dom',
+        lossiness: 'lossy',
+        source: {
+          format,
+          ...kinds,
+        },
+      },
+      async canConvert(input) {
+        if (input.kind !== 'bytes' || input.blob.size > maxInputBytes) return false
+        return isKind(new Uint8Array(await input.blob.slice(0, recognizedBytes).arrayBuffer()))
+      },
+      async convert(input, { signal }) {
+        if (input.kind !== 'bytes') throw new TypeError(`${id} converts raw bytes.`)
+        if (input.blob.size > maxInputBytes) {
+          throw Object.assign(new RangeError('图片超过 128 MB，无法打开。'), { code: 'tooLarge' })
+        }
+        assertRunning(signal, 'Import aborted')
+        const png = await toPng(input.blob)
+        assertRunning(signal, 'Import aborted')
+        return png
+      },
+    }
+  },
+)
+
+export interface RasterizeMetafileOptions extends Pick<
+  MetafileRenderOptions,
+  'backgroundColor' | 'dpi' | 'width' | 'height'
+> {
+  /** 4096 unless given. */
+  readonly maxOutputDimension?: number
+  readonly signal?: AbortSignal
+}
+
+/** An EMF or WMF picture in pixels; nothing for anything else. */
+export async function rasterizeMetafileBlob(
+  blob: Blob,
+  { signal, ...options }: RasterizeMetafileOptions = {},
+): Promise<Blob | undefined> {
+  const check = () => {
+    if (signal?.aborted) throw signal.reason ?? new DOMException('Aborted', 'AbortError')
+  }
+  check()
+  const png = await renderMetafileBlobToPng(blob, options)
+  check()
+  return png?.blob
+}
+
+async function isMetafile(input: ConversionInput): Promise<boolean> {
+  return input.kind === 'bytes' && !!detectMetafileFormat(await input.blob.slice(0, 44).arrayBuffer())
+}
+
+export const METAFILE_TO_IMAGE_CONVERTER: ArtifactConverter = {
+  manifest: {
+    id: 'metafile-to-image',
+    label: 'EMF or WMF as editable PNG image',
+    target,
+    source: {
+      format: 'metafile',
+      extensions: ['emf', 'wmf'],
+      mimeTypes: [
+        'application/emf',
+        'application/wmf',
+        'application/x-emf',
+        'application/x-msmetafile',
+        'application/x-wmf',
+        'image/emf',
+        'image/wmf',
+        'image/x-emf',
+        'image/x-wmf',
+      ],
+    },
+    accepts: 'bytes',
+    environment: 'dom',
+    lossiness: 'lossy',
+  },
+  canConvert: isMetafile,
+  async convert(input, { signal }) {
+    if (input.kind !== 'bytes') throw new TypeError('metafile-to-image converts raw EMF or WMF bytes.')
+    const png = await rasterizeMetafileBlob(input.blob, { signal })
+    if (!png) throw importFailure('unsupportedSource', 'The source is not a supported EMF or WMF metafile.')
+    return png
+  },
+}

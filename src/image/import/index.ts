@@ -1,0 +1,7 @@
+export {
+  IMAGE_IMPORT_CONVERTERS,
+  METAFILE_TO_IMAGE_CONVERTER,
+  rasterizeMetafileBlob,
+  type RasterizeMetafileOptions,
+} from './converters'
+export { decodeTiffPage, type TiffPagePicture } from './tiff'

@@ -1,0 +1,3 @@
+export { createImageArtifactPlugin, IMAGE_ARTIFACT_PLUGIN, IMAGE_FORMAT_MANIFEST } from './artifact-plugin'
+export { IMAGE_FORMAT_CONTRIBUTION } from './contribution'
+export { MOBILE_IMAGE_CONTRIBUTION } from './phone/contribution'

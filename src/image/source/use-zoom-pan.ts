@@ -1,0 +1,143 @@
+import { nextTick, ref, type Ref, type ShallowRef } from 'vue'
+import type { ImageSize } from '../model'
+
+export const minZoom = 10
+export const maxZoom = 400
+
+interface Point {
+  readonly x: number
+  readonly y: number
+}
+
+interface Pinch {
+  readonly ids: readonly [number, number]
+  readonly middle: Point
+  readonly distance: number
+  readonly zoom: number
+  readonly scroll: Point
+  readonly frame: DOMRect
+}
+
+const clampZoom = (zoom: number) => Math.min(maxZoom, Math.max(minZoom, zoom))
+const tenths = (zoom: number) => Math.round(clampZoom(zoom) * 10) / 10
+/** Room around the picture, on both sides together. */
+const stageMargin = 96
+
+/** How far a point of the picture has moved from under the pointer, along one axis. */
+function drift(point: number, start: number, length: number, newStart: number, newLength: number): number {
+  const share = Math.min(1, Math.max(0, (point - start) / Math.max(1, length)))
+  return newStart + newLength * share - point
+}
+
+/** Zooming and moving a picture on its stage by wheel, pointer and fingers. */
+export function useZoomPan(
+  stage: Readonly<ShallowRef<HTMLElement | null>>,
+  imageFrame: Readonly<ShallowRef<HTMLElement | null>>,
+  zoom: Ref<number>,
+  size: Readonly<Ref<ImageSize>>,
+) {
+  const panning = ref(false)
+  const touches = new Map<number, Point>()
+  let pinch: Pinch | undefined
+  let pan: { readonly id: number; readonly at: Point; readonly scroll: Point } | undefined
+
+  const setZoom = (value: number) => (zoom.value = Math.round(clampZoom(value)))
+
+  function fitImage() {
+    if (!stage.value) return
+    const { width, height } = size.value
+    const room = (length: number) => Math.max(80, length - stageMargin)
+    const { clientWidth, clientHeight } = stage.value
+    setZoom(Math.min(1, room(clientWidth) / width, room(clientHeight) / height) * 100)
+  }
+
+  const scrollOf = ({ scrollLeft: x, scrollTop: y }: HTMLElement): Point => ({ x, y })
+
+  function handleStageWheel(event: WheelEvent) {
+    const element = stage.value
+    if (!element) return
+    const { deltaX, deltaY, deltaMode, shiftKey } = event
+    event.preventDefault()
+    const across = shiftKey ? deltaX || deltaY : Math.abs(deltaX) > Math.abs(deltaY) ? deltaX : 0
+    const unit = deltaMode === 1 ? 16 : deltaMode === 2 ? element.clientWidth : 1
+    if (across) {
+      element.scrollLeft += across * unit
+      return
+    }
+    const down = Math.min(240, Math.max(-240, deltaY * unit))
+    void zoomAround({ x: event.clientX, y: event.clientY }, tenths(zoom.value * Math.exp(-0.0015 * down)))
+  }
+
+  /** The picture's point under the pointer stays there. */
+  async function zoomAround(point: Point, next: number) {
+    const before = imageFrame.value?.getBoundingClientRect()
+    zoom.value = next
+    await nextTick()
+    const after = imageFrame.value?.getBoundingClientRect()
+    if (!stage.value || !before || !after) return
+    stage.value.scrollLeft += drift(point.x, before.left, before.width, after.left, after.width)
+    stage.value.scrollTop += drift(point.y, before.top, before.height, after.top, after.height)
+  }
+
+  const fingers = ([first, second]: readonly [number, number]) => {
+    const [a, b] = [touches.get(first)!, touches.get(second)!]
+    return { middle: { x: (a.x + b.x) / 2, y: (a.y + b.y) / 2 }, distance: Math.hypot(a.x - b.x, a.y - b.y) }
+  }
+
+  function startPan(event: PointerEvent) {
+    const element = stage.value
+    if (!element || event.button !== 0 || (event.target as Element).closest('[data-crop-control]')) return
+    const at = { x: event.clientX, y: event.clientY }
+    if (event.pointerType === 'touch') touches.set(event.pointerId, at)
+    panning.value = true
+    if (touches.size >= 2 && imageFrame.value) {
+      const ids = [...touches.keys()].slice(0, 2) as [number, number]
+      const { middle, distance } = fingers(ids)
+      const frame = imageFrame.value.getBoundingClientRect()
+      pinch = { ids, middle, distance: Math.max(1, distance), zoom: zoom.value, scroll: scrollOf(element), frame }
+      pan = undefined
+      for (const id of ids) element.setPointerCapture(id)
+      event.preventDefault()
+      return
+    }
+    pan = { id: event.pointerId, at, scroll: scrollOf(element) }
+    element.setPointerCapture(event.pointerId)
+  }
+
+  async function movePan(event: PointerEvent) {
+    const element = stage.value
+    if (!element) return
+    const at = { x: event.clientX, y: event.clientY }
+    if (touches.has(event.pointerId)) touches.set(event.pointerId, at)
+    const pinching = pinch
+    if (pinching) {
+      event.preventDefault()
+      const { middle, distance } = fingers(pinching.ids)
+      zoom.value = distance > 0 ? tenths((pinching.zoom * distance) / pinching.distance) : clampZoom(pinching.zoom)
+      await nextTick()
+      const now = imageFrame.value?.getBoundingClientRect()
+      if (pinch !== pinching || !now) return
+      const { frame, scroll, middle: start } = pinching
+      const left = now.left + element.scrollLeft - scroll.x
+      const top = now.top + element.scrollTop - scroll.y
+      element.scrollLeft = scroll.x + drift(start.x, frame.left, frame.width, left, now.width) - (middle.x - start.x)
+      element.scrollTop = scroll.y + drift(start.y, frame.top, frame.height, top, now.height) - (middle.y - start.y)
+      return
+    }
+    if (pan?.id !== event.pointerId) return
+    element.scrollLeft = pan.scroll.x - (at.x - pan.at.x)
+    element.scrollTop = pan.scroll.y - (at.y - pan.at.y)
+  }
+
+  function endPan(event: PointerEvent) {
+    touches.delete(event.pointerId)
+    if (pinch?.ids.includes(event.pointerId)) {
+      pinch = undefined
+      const [rest] = touches
+      pan = rest && stage.value ? { id: rest[0], at: rest[1], scroll: scrollOf(stage.value) } : undefined
+    } else if (pan?.id === event.pointerId) pan = undefined
+    panning.value = !!(pinch || pan)
+  }
+
+  return { panning, setZoom, fitImage, handleStageWheel, startPan, movePan, endPan }
+}
