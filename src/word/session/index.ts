@@ -1,6 +1,8 @@
 export type * from './model'
 export { createWordEditorController, WordEditorController, type WordEditorOptions } from './controller'
+export { docxConverters } from './converters'
 export type { WordEditorListener } from './events'
+export { createDocxFormatPlugin, DOCX_FORMAT, prepareDocxClone } from './format'
 export type { ProcessingOptions, ProcessingProgress } from './kernel/processing-progress'
 export type { LoadOptions } from './load-package'
 export type { AuxiliarySource } from './insertion/auxiliary-document'

@@ -1,0 +1,140 @@
+import {
+  type ArtifactCapabilities,
+  ArtifactConversionError,
+  type ArtifactFormatManifest,
+  type ArtifactPlugin,
+  type OpenArtifact,
+} from '@/core/artifacts'
+import { readSourceBytes } from '@/core/host'
+import { OFFICE_MACRO_ENABLED_MIME_TYPES, readZip } from '@/ooxml'
+import { WordEditorError } from '@/word/model'
+import { WordEditorController, type WordEditorOptions } from './controller'
+import { DOCX_MIME_TYPE, type PackageSecurity } from './output/word-output'
+
+const capabilities: ArtifactCapabilities = {
+  edit: true,
+  'undo-redo': true,
+  comments: true,
+  'version-history': true,
+  search: true,
+  clipboard: true,
+  'pdf-export': true,
+}
+
+export const DOCX_FORMAT: ArtifactFormatManifest = {
+  id: 'docx',
+  label: 'Word document',
+  extensions: ['docx', 'docm', 'dotx', 'dotm'],
+  mimeTypes: [
+    DOCX_MIME_TYPE,
+    OFFICE_MACRO_ENABLED_MIME_TYPES.docm,
+    'application/vnd.openxmlformats-officedocument.wordprocessingml.template',
+    OFFICE_MACRO_ENABLED_MIME_TYPES.dotm,
+  ],
+  capabilities,
+}
+
+interface DocxArtifactRequest {
+  readonly fileName?: string
+  readonly artifactId?: string
+  readonly access?: unknown
+  readonly source?: Blob | ArrayBuffer | Uint8Array | string
+}
+
+/** The bytes of an artifact's source; a text is an address. */
+async function sourceBytes(source: NonNullable<DocxArtifactRequest['source']>): Promise<Uint8Array> {
+  if (typeof source !== 'string') return readSourceBytes(source)
+  const response = await fetch(source)
+  if (!response.ok) throw new Error(`Unable to load artifact source: ${response.status}.`)
+  return new Uint8Array(await response.arrayBuffer())
+}
+
+/** An open document without a screen. The controller belongs to it. */
+function createDocxArtifact(controller: WordEditorController, artifactId: string): OpenArtifact {
+  const getState = () => {
+    const { revision, dirty, mode } = controller.getSnapshot()
+    return { revision, dirty, readonly: mode === 'readonly' }
+  }
+  return {
+    format: DOCX_FORMAT.id,
+    artifactId,
+    capabilities,
+    supportsExecutionIdentity: true,
+    getState,
+    subscribe: (listener) => controller.subscribeView(() => listener(getState())),
+    undo: () => controller.undo(),
+    redo: () => controller.redo(),
+    prepareClone: (revision) => prepareDocxClone(controller, revision === undefined ? undefined : Number(revision)),
+    async export({ format, signal } = {}) {
+      const requested = format?.trim().toLowerCase() || DOCX_FORMAT.id
+      if (requested === DOCX_FORMAT.id) return controller.preview(signal ? { signal } : {})
+      throw new ArtifactConversionError(
+        'conversion-unsupported',
+        `The DOCX session exports only its native format; convert through a registered docx-to-${requested} converter instead.`,
+      )
+    },
+    close: () => controller.dispose(),
+  }
+}
+
+/** A copy of the document as a file. Refuses when the document has moved on from the revision that is asked for. */
+export async function prepareDocxClone(controller: WordEditorController, revision?: number): Promise<Blob> {
+  const current = controller.getRevision()
+  if (revision !== undefined && revision !== current) {
+    throw new WordEditorError('RevisionConflict', 'The document changed after the caller read it.', {
+      expected: revision,
+      actual: current,
+    })
+  }
+  return controller.preview()
+}
+
+interface OpenContext {
+  readonly signal?: AbortSignal
+  readonly services?: { readonly packageSecurity?: PackageSecurity }
+}
+
+/** Opens Word documents without a screen. */
+export function createDocxFormatPlugin(options: WordEditorOptions = {}): ArtifactPlugin {
+  const openArtifact = async (request: DocxArtifactRequest, context: OpenContext | undefined, isNew: boolean) => {
+    const { fileName, source, access } = request
+    const artifactId = request.artifactId ?? fileName ?? `docx-${Date.now().toString(36)}`
+    const { packageSecurity } = context?.services ?? {}
+    const controller = new WordEditorController({
+      ...options,
+      documentId: artifactId,
+      ...(fileName !== undefined && { documentName: fileName }),
+      mode: access === 'read' ? 'readonly' : 'edit',
+      ...(packageSecurity && { packageSecurity }),
+    })
+    try {
+      if (isNew) await controller.ready()
+      else {
+        if (source === undefined) throw new TypeError('DOCX source is required.')
+        await controller.loadView(await sourceBytes(source), {
+          ...(fileName !== undefined && { documentName: fileName }),
+          ...(context?.signal && { signal: context.signal }),
+        })
+      }
+      return createDocxArtifact(controller, artifactId)
+    } catch (error) {
+      controller.dispose()
+      throw error
+    }
+  }
+  return {
+    manifest: DOCX_FORMAT,
+    async canOpen({ source }) {
+      if (source === undefined) return false
+      try {
+        const entries = readZip(await sourceBytes(source))
+        return entries.has('word/document.xml') || entries.has('word\\document.xml')
+      } catch {
+        // Whatever can't be read is no Word document.
+        return false
+      }
+    },
+    create: (request, context) => openArtifact(request, context as OpenContext, true),
+    open: (request, context) => openArtifact(request, context as OpenContext, false),
+  }
+}
