@@ -1,12 +1,18 @@
 export type * from './font-line-metrics'
 export type * from './page'
 export type * from './piece'
-export { firstLineTextStartPx } from './lines/line-planner'
+export { firstLineTextStartPx, markerTextFormat } from './lines/list-marker'
 export { sourceOf } from './blocks/paragraph-piece'
 export { type NoteKind, type NoteLabels, noteSettings, numberNotes } from './notes/note-numbers'
 export { noteParagraphs, noteSeparatorParagraphs, type SeparatorPart, separatorsOf } from './notes/note-paragraphs'
 export { type AsyncPaginationOptions, WordPaginator } from './pages/paginator'
-export { type FieldText, runningBlocks, runningContent, type RunningPart } from './pages/running-content'
+export {
+  type FieldText,
+  runningBlocks,
+  runningContent,
+  type RunningPart,
+  storedFieldText,
+} from './pages/running-content'
 export { anchoredSideObject, type BehindTextFloatGap, behindTextFloatGap } from './rules/floats'
 export { cssLengthPx } from './rules/lengths'
 export {

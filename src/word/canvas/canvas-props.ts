@@ -1,0 +1,187 @@
+import type { InjectionKey } from 'vue'
+import type { ClipboardAdapter } from '@/ui/canvas'
+import type { DocxCommand, TextFormat, TextRange, WordDocument, WordPosition, WordSelection } from '@/word/model'
+import type { FontLineMetrics, LayoutPage } from '@/word/layout'
+import type { NonPrintingCharacters, RevisionMarkupOptions, WordRendering } from '@/word/render'
+
+export interface TextHighlight {
+  readonly blockId: string
+  readonly start: number
+  readonly end: number
+  readonly kind: string
+  /** The one that the person is at. */
+  readonly active?: boolean
+}
+
+/** A place that the host points at. */
+export type LocatorTarget = { readonly variant?: string } & (
+  | { readonly range: TextRange }
+  | { readonly cellId: string }
+  | { readonly blockIds: readonly string[] }
+)
+
+/** What another person has selected. */
+export interface PresenceEntry {
+  readonly peer: { readonly participantId: string; readonly name?: string; readonly color?: string }
+  readonly range: TextRange
+  readonly collapsed: boolean
+}
+
+/** Cells that the handles of a table, or the arrow keys, pick. */
+export interface TableRange {
+  readonly tableId: string
+  readonly kind: 'cell' | 'row' | 'column' | 'table'
+  readonly anchorCellId?: string
+  readonly focusCellId?: string
+  readonly anchorIndex?: number
+  readonly focusIndex?: number
+  readonly additiveObjectIds?: readonly string[]
+}
+
+export interface MathSlot {
+  readonly mathId: string
+  readonly blockId: string
+  readonly runId: string
+  readonly path?: readonly string[]
+  readonly affinity: 'before' | 'after'
+}
+
+export type MathOperation =
+  | { readonly type: 'insert'; readonly text: string }
+  | { readonly type: 'backspace' | 'deleteForward' }
+  | { readonly type: 'move' | 'moveSlot'; readonly delta: number }
+
+export interface WordCanvasProps {
+  clipboardAdapters?: readonly ClipboardAdapter[]
+  /** Another record after every change. */
+  document?: WordDocument
+  mode?: 'edit' | 'readonly'
+  /** The body can't be changed, while headers, footers and notes may. */
+  bodyInputReadonly?: boolean
+  selection?: WordSelection | null
+  /** Typed text gets it. */
+  typingFormat?: TextFormat
+  equationsEnabled?: boolean
+  mathViewMode?: 'professional' | 'linear'
+  /** One page at a time, however wide the window is. */
+  singlePage?: boolean
+  /** A factor. */
+  zoom?: number
+  view?: 'print' | 'web'
+  pageLayout?: 'single' | 'multiple'
+  /** CSS pixels. */
+  webViewportMinHeight?: number
+  /** Layout finds by itself what changed; another list starts it again where the document stayed the same. */
+  dirtyNodeIds?: readonly string[]
+  /** Pages of these blocks are drawn and shown, wherever they are. */
+  forceRenderBlockIds?: readonly string[]
+  focusReview?: { readonly blockIds: readonly string[]; readonly contextBlocks?: number }
+  renderAllPages?: boolean
+  /** First index, and the one after the last. */
+  renderPageWindow?: readonly [number, number]
+  /** Which side of a comparison this is. */
+  contentControlSource?: 'current' | 'original'
+  selectedContentControlId?: string | null
+  cropPictureId?: string | null
+  activeGeneratedListId?: string | null
+  renderHeaders?: boolean
+  renderFooters?: boolean
+  showRuler?: boolean
+  showContentControlAppearance?: boolean
+  showBookmarks?: boolean
+  autoCorrect?: boolean
+  /** Objects can be selected by a click although nothing can be changed. */
+  readonlyObjectSelection?: boolean
+  styleGuideNumbers?: ReadonlyMap<string, number>
+  styleGuideColors?: ReadonlyMap<string, string>
+  styleSelectedBlockIds?: readonly string[]
+  revisionDisplayMode?: 'simple' | 'all' | 'none' | 'original'
+  revisionMarkup?: RevisionMarkupOptions
+  activeRevisionId?: string | null
+  textHighlights?: readonly TextHighlight[]
+  locatorHighlights?: readonly LocatorTarget[]
+  blockDecorations?: ReadonlyMap<string, unknown>
+  presence?: readonly PresenceEntry[]
+  editingNote?: { readonly kind: 'footnote' | 'endnote'; readonly id: string } | null
+  /** Which characters without a shape are marked; none unless given. */
+  nonPrinting?: Readonly<NonPrintingCharacters>
+  /** The address of a picture's bytes. Another function once more pictures can be shown. */
+  pictureUrl?: WordRendering['pictureUrl']
+  fontLineMetrics?: FontLineMetrics
+}
+
+export interface HeaderFooterRegion {
+  readonly kind: 'header' | 'footer'
+  readonly sectionId: string
+  readonly pageIndex: number
+}
+
+/** Pages with the document that they were made of. */
+export interface LaidOutDocument {
+  readonly document: WordDocument
+  readonly pages: readonly LayoutPage[]
+}
+
+export interface WordCanvasEvents {
+  selectBlock: [blockId: string, event: MouseEvent]
+  selectionChange: [selection: WordSelection | null]
+  /** All commands of one gesture, in order. */
+  write: [commands: readonly DocxCommand[]]
+  /** The page counts from 1. */
+  pageChange: [page: number, count: number]
+  layoutChange: [layout: LaidOutDocument]
+  viewportBlockChange: [blockId: string]
+  paginationSettled: [revision: number]
+  objectSelect: [nodeId: string, blockId: string, event: MouseEvent]
+  mathShortcut: [mathId: string, action: string]
+  mathEdit: [mathId: string, operation: MathOperation]
+  mathInsert: [mathId: string, text: string]
+  mathSlotSelect: [slot: MathSlot]
+  contentControlSelect: [contentControlId: string, event: Event]
+  contentControlTocUpdateRequest: [request: unknown]
+  contentControlTocRemoveRequest: [request: unknown]
+  altChunkConvert: [request: unknown]
+  embeddedObjectActivate: [nodeId: string]
+  formCheckBoxOptions: [fieldId: string]
+  generatedListActivate: [listId: string]
+  generatedListUpdateRequest: [listId: string]
+  lockedEdit: [contentControlId: string]
+  hyperlinkNavigate: [bookmark: string]
+  tableRangeSelect: [range: TableRange]
+  imagePaste: [paste: { readonly files: readonly File[]; readonly at?: WordPosition; readonly drawingId?: string }]
+  contextMenu: [event: MouseEvent]
+  commentActivate: [commentId: string]
+  headerFooterActivate: [region: HeaderFooterRegion]
+  noteActivate: [
+    note: {
+      readonly kind: 'footnote' | 'endnote'
+      readonly id: string
+      readonly clientX?: number
+      readonly clientY?: number
+    },
+  ]
+  revisionActivate: [revisionId: string]
+}
+
+export type WordCanvasEmit = <Event extends keyof WordCanvasEvents>(
+  event: Event,
+  ...payload: WordCanvasEvents[Event]
+) => void
+
+/** What the parts of a canvas work with. Elements are there once it is mounted. */
+export interface CanvasPorts {
+  readonly props: Readonly<WordCanvasProps>
+  readonly emit: WordCanvasEmit
+  /** The element that scrolls. */
+  root(): HTMLElement | undefined
+  /** The element that is edited; it holds the pages. */
+  host(): HTMLElement | undefined
+}
+
+/** Shows notes where their references are clicked. */
+export interface NoteProvider {
+  label(kind: 'footnote' | 'endnote', id: string): string
+  reveal(kind: 'footnote' | 'endnote', id: string): Promise<void>
+}
+
+export const noteProviderKey: InjectionKey<NoteProvider> = Symbol('word notes')

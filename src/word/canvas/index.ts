@@ -1,0 +1,2 @@
+export type * from './canvas-props'
+export { default as WordCanvas } from './WordCanvas.vue'

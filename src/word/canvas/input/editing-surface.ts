@@ -1,0 +1,235 @@
+import { nextTick } from 'vue'
+import {
+  type DocxCommand,
+  findInlineNode,
+  findParagraph,
+  paragraphText,
+  type TextRange,
+  type WordSelection,
+} from '@/word/model'
+import { wordAttributes as marks } from '@/word/render'
+import type { CanvasPorts } from '../canvas-props'
+import { elementOf } from '../mapping/inline-places'
+import { domPointToPosition } from '../mapping/dom-positions'
+import { type DocumentRanges, isCollapsed, isTextSelection } from '../selection/document-ranges'
+import type { DomSelection } from '../selection/dom-selection'
+import type { KeyboardNavigation } from '../selection/keyboard-navigation'
+import { selectionDeleteCommands, toggledInlineFormat } from '../selection/selection-edits'
+import { type CompositionController, createCompositionController } from './composition'
+import { captureRangeAcrossEdits } from './text-difference'
+import { createTyping, type DeletionUnit, type Typing } from './typing'
+
+export interface SurfacePorts extends CanvasPorts {
+  readonly ranges: DocumentRanges
+  readonly domSelection: DomSelection
+  readonly navigation: KeyboardNavigation
+  readonly write: (commands: readonly DocxCommand[]) => void
+  readonly select: (selection: WordSelection) => void
+  /** Pages that the browser writes into aren't drawn again. */
+  readonly setNativeInputActive: (active: boolean) => void
+  /** Ticks the check box that is selected. Answers whether there was one. */
+  readonly toggleSelectedCheckBox: () => boolean
+}
+
+export interface EditingSurface {
+  readonly typing: Typing
+  readonly composition: CompositionController
+  editingRange(): TextRange | undefined
+  onKeydown(event: KeyboardEvent): void
+  onBeforeInput(event: InputEvent): void
+  onInput(event: InputEvent): void
+}
+
+const INSERTIONS = ['insertText', 'insertReplacementText', 'insertFromComposition']
+const DELETIONS: Readonly<Record<string, readonly ['deleteBackward' | 'deleteForward', DeletionUnit]>> = {
+  deleteContentBackward: ['deleteBackward', 'character'],
+  deleteContentForward: ['deleteForward', 'character'],
+  deleteWordBackward: ['deleteBackward', 'word'],
+  deleteWordForward: ['deleteForward', 'word'],
+  deleteSoftLineBackward: ['deleteBackward', 'paragraph'],
+  deleteSoftLineForward: ['deleteForward', 'paragraph'],
+  deleteHardLineBackward: ['deleteBackward', 'paragraph'],
+  deleteHardLineForward: ['deleteForward', 'paragraph'],
+}
+const LOCKED = `[${marks.contentControlLock}="contentLocked"],[${marks.contentControlLock}="sdtContentLocked"]`
+
+/** Turns keys and the browser's input events into edits of the model. The browser itself never edits the pages. */
+export function createEditingSurface(ports: SurfacePorts): EditingSurface {
+  const { props, emit, host, ranges, domSelection, navigation, write, select } = ports
+
+  const isReadonly = () => props.mode === 'readonly' || props.bodyInputReadonly === true
+  const editingRange = (): TextRange | undefined => {
+    const { selection } = props
+    return isTextSelection(selection) ? { anchor: selection.anchor, focus: selection.focus } : undefined
+  }
+  function selectedMathId(): string | undefined {
+    const { selection, document } = props
+    const [id, ...more] = selection?.kind === 'object' ? (selection.objectIds ?? []) : []
+    return id !== undefined && more.length === 0 && document && findInlineNode(document, id)?.node.type === 'math'
+      ? id
+      : undefined
+  }
+
+  const typing = createTyping({ props, ranges, editingRange, write })
+
+  function targetRange(event: InputEvent): TextRange | undefined {
+    const pages = host()
+    const [range] = event.getTargetRanges()
+    const anchor = pages && range && domPointToPosition(pages, range.startContainer, range.startOffset)
+    const focus = pages && range && domPointToPosition(pages, range.endContainer, range.endOffset)
+    return anchor && focus ? { anchor, focus } : undefined
+  }
+  const composition = createCompositionController({
+    isReadonly,
+    editingRange,
+    selectedMathId,
+    replaceSelection: (text, range) => typing.replaceSelection(text, false, range),
+    insertIntoMath: (mathId, text) => emit('mathInsert', mathId, text),
+    setNativeInputActive: ports.setNativeInputActive,
+    restoreSelection: () => void nextTick(domSelection.write),
+    // The paragraph changed under the hand of somebody else: the text goes where the caret stands now.
+    onConflict: (text) => isReadonly() || typing.replaceSelection(text),
+    nativeInputRoots: () => [host()].filter((element) => element !== undefined),
+    nativeInputRange: targetRange,
+    captureRange: (range) =>
+      captureRangeAcrossEdits(
+        range,
+        (blockId) => {
+          const paragraph = props.document && findParagraph(props.document, blockId)
+          return paragraph && paragraphText(paragraph)
+        },
+        ({ anchor, focus }) => [anchor.blockId, focus.blockId].join(),
+      ),
+  })
+
+  /** Content that mustn't change is said to be so, instead of an edit that is refused. */
+  function isLocked(): boolean {
+    const native = getSelection()
+    const element = native && host()?.contains(native.focusNode) ? elementOf(native.focusNode) : undefined
+    const id = element?.closest(LOCKED)?.getAttribute(marks.contentControlId)
+    if (!id) return false
+    emit('lockedEdit', id)
+    return true
+  }
+
+  function remove(action: 'deleteBackward' | 'deleteForward', unit: DeletionUnit) {
+    const { selection, document } = props
+    if (!selection || !document) return
+    if (!isTextSelection(selection)) {
+      const key = action === 'deleteBackward' ? 'Backspace' : 'Delete'
+      const commands = selectionDeleteCommands(document, selection, key)
+      if (commands?.length) write(commands)
+      return
+    }
+    const range = editingRange()
+    if (range && !isLocked()) typing[action](range, unit)
+  }
+
+  function insert(text: string, isTyped: boolean) {
+    if (isLocked()) return
+    if (text === ' ' && (ports.toggleSelectedCheckBox() || typing.convertTypedMarkerToList())) return
+    typing.replaceSelection(text, isTyped)
+  }
+
+  function insertTab({ shiftKey }: KeyboardEvent) {
+    const range = editingRange()
+    if (!range || isLocked()) return
+    const listIds = ranges.selectedListParagraphIds(range)
+    const isAtStart = isCollapsed(range) && range.anchor.offset === 0
+    if (listIds.length > 0 && (isAtStart || !isCollapsed(range))) {
+      write([{ type: 'paragraph.list', blockIds: listIds, action: shiftKey ? 'promote' : 'demote' }])
+    } else if (!shiftKey) typing.replaceSelection('\t')
+  }
+
+  function editMath(mathId: string, event: InputEvent): boolean {
+    const { inputType, data } = event
+    if (INSERTIONS.includes(inputType)) {
+      if (data) emit('mathEdit', mathId, { type: 'insert', text: data })
+    } else if (inputType === 'deleteContentBackward') emit('mathEdit', mathId, { type: 'backspace' })
+    else if (inputType === 'deleteContentForward') emit('mathEdit', mathId, { type: 'deleteForward' })
+    else return false
+    return true
+  }
+
+  function takesKey(event: KeyboardEvent, selection: WordSelection): boolean {
+    const { key, shiftKey, altKey } = event
+    const isCommand = (event.ctrlKey || event.metaKey) && !altKey
+    if (
+      isTextSelection(selection)
+        ? navigation.navigate(event, selection)
+        : navigation.extendTableSelection(event, selection)
+    ) {
+      return true
+    }
+    if (isReadonly()) return false
+    if (key === 'Backspace' || key === 'Delete') {
+      const unit = event.ctrlKey || altKey ? 'word' : event.metaKey ? 'paragraph' : 'character'
+      remove(key === 'Backspace' ? 'deleteBackward' : 'deleteForward', unit)
+    } else if (key === 'Enter' && !isCommand && !altKey) {
+      if (isTextSelection(selection) && !isLocked()) typing.insertEditingBreak(shiftKey)
+    } else if (key === 'Tab' && !isCommand && !altKey && isTextSelection(selection)) {
+      if (!navigation.moveAcrossTableCell(event, selection)) insertTab(event)
+    } else if (
+      isCommand &&
+      !shiftKey &&
+      'biu'.includes(key.toLowerCase()) &&
+      isTextSelection(selection) &&
+      props.document
+    ) {
+      // A caret has no text to format: what is typed next is the host's matter.
+      if (isCollapsed(selection)) return false
+      const format = toggledInlineFormat(props.document, selection, key.toLowerCase() as 'b' | 'i' | 'u')
+      write([{ type: 'text.format', range: { anchor: selection.anchor, focus: selection.focus }, format }])
+    } else if (key === 'Escape' && !isTextSelection(selection)) {
+      const { anchor } = selection
+      if (selection.kind === 'object') select({ kind: 'text', anchor, focus: anchor })
+    } else return false
+    return true
+  }
+
+  return {
+    typing,
+    composition,
+    editingRange,
+
+    onKeydown(event) {
+      if (event.defaultPrevented || event.isComposing || event.keyCode === 229) return
+      if (!host()?.isSameNode(event.target as Node)) return
+      composition.finishForUserInput()
+      domSelection.read()
+      const isCommand = (event.ctrlKey || event.metaKey) && !event.altKey
+      if (isCommand && !event.shiftKey && event.key.toLowerCase() === 'a') {
+        if (navigation.selectAllDocument()) event.preventDefault()
+        return
+      }
+      // What can't be edited is read with the browser's own keys.
+      if (props.mode === 'readonly' || !props.selection) return
+      if (takesKey(event, props.selection)) event.preventDefault()
+    },
+
+    onBeforeInput(event) {
+      if (isReadonly()) return event.preventDefault()
+      if (composition.handleBeforeInput(event)) return
+      const { inputType, data } = event
+      // Whatever isn't known here mustn't change the pages behind the model's back.
+      event.preventDefault()
+      domSelection.read()
+      const mathId = selectedMathId()
+      if (mathId !== undefined && editMath(mathId, event)) return
+      const deletion = DELETIONS[inputType]
+      if (deletion) remove(...deletion)
+      else if (inputType === 'insertParagraph' || inputType === 'insertLineBreak' || /^[\r\n]+$/.test(data ?? '')) {
+        if (!isLocked()) typing.insertEditingBreak(inputType === 'insertLineBreak')
+      } else if (INSERTIONS.includes(inputType)) {
+        // A correction names the word that it is for.
+        const range = inputType === 'insertReplacementText' ? targetRange(event) : undefined
+        const text = data ?? event.dataTransfer?.getData('text/plain') ?? ''
+        if (range) typing.replaceSelection(text, false, range)
+        else insert(text, true)
+      } else if (inputType === 'historyUndo') write([{ type: 'history.undo' }])
+      else if (inputType === 'historyRedo') write([{ type: 'history.redo' }])
+    },
+
+    onInput: (event) => composition.onInput(event),
+  }
+}

@@ -1,0 +1,184 @@
+import {
+  childrenOf,
+  type DocxCommand,
+  findParagraph,
+  type InlineNode,
+  inlineLength,
+  isDeletion,
+  numberingPresets,
+  paragraphText,
+  type ParagraphBlock,
+  type TextRange,
+  type WordPosition,
+} from '@/word/model'
+import type { CanvasPorts } from '../canvas-props'
+import { nextGraphemeBoundary, previousGraphemeBoundary } from '../mapping/character-boundaries'
+import { caretAt, type DocumentRanges, isCollapsed } from '../selection/document-ranges'
+import { nextWordBoundary, previousWordBoundary } from '../selection/word-range'
+import { autoCorrection, smartQuote, typedListMarkers } from './auto-correct'
+
+export interface TypingPorts extends Pick<CanvasPorts, 'props'> {
+  readonly ranges: DocumentRanges
+  /** What typing and deletion act on. */
+  readonly editingRange: () => TextRange | undefined
+  /** Sends the commands of one gesture. */
+  readonly write: (commands: readonly DocxCommand[]) => void
+}
+
+export interface Typing {
+  /** `isTyped`: it came from the keyboard, so that quotes and symbols are corrected. */
+  replaceSelection(text: string, isTyped?: boolean, range?: TextRange): void
+  deleteBackward(range: TextRange, unit?: DeletionUnit): void
+  deleteForward(range: TextRange, unit?: DeletionUnit): void
+  /** A list marker before the caret becomes a list. Answers whether it did; the typed space is gone then. */
+  convertTypedMarkerToList(): boolean
+  /** Answers false when there is nothing to break. */
+  insertEditingBreak(isLineBreak: boolean): boolean
+}
+
+export type DeletionUnit = 'character' | 'word' | 'paragraph'
+
+const after = ({ blockId, offset }: WordPosition, length: number): WordPosition => ({
+  blockId,
+  offset: offset + length,
+})
+
+/** A page, column or section break that stands before all text. */
+function leadingBreak(nodes: readonly InlineNode[]): string | undefined {
+  for (const node of nodes) {
+    if (node.type === 'break' && node.breakType !== 'line') return node.id
+    if (isDeletion(node)) continue
+    if (inlineLength([node]) > 0) return undefined
+    const inner = leadingBreak(childrenOf(node) ?? [])
+    if (inner !== undefined) return inner
+  }
+  return undefined
+}
+
+const listLevelOf = ({ listLevel, numbering, format }: ParagraphBlock): number =>
+  listLevel ?? numbering?.level ?? format.listLevel ?? 0
+
+/** Turns what is typed into commands. Each gesture is one write; it keeps nothing itself. */
+export function createTyping({ props, ranges, editingRange, write }: TypingPorts): Typing {
+  const paragraphAt = (blockId: string) => props.document && findParagraph(props.document, blockId)
+  const remove = (anchor: WordPosition, focus: WordPosition) =>
+    write([{ type: 'text.delete', range: { anchor, focus } }])
+
+  function neighbour(blockId: string, step: 1 | -1) {
+    const container = ranges.paragraphContainer(blockId)
+    const block = container?.blocks[container.index + step]
+    return block?.type === 'paragraph' ? block : undefined
+  }
+
+  /** What auto-correction makes of a key; nothing where the text goes in as it is. */
+  function corrected(text: string, at: WordPosition): string | DocxCommand[] {
+    const paragraph = paragraphAt(at.blockId)
+    if (!paragraph) return text
+    const before = paragraphText(paragraph).slice(0, at.offset)
+    const found = text === ' ' ? autoCorrection(before) : undefined
+    if (!found) return smartQuote(text, before)
+    const start = after(at, -found.length)
+    return [
+      { type: 'text.delete', range: { anchor: start, focus: at } },
+      { type: 'text.insert', at: start, text: `${found.symbol} ` },
+    ]
+  }
+
+  return {
+    replaceSelection(given, isTyped = false, range = editingRange()) {
+      if (!range) return
+      const at = ranges.startOfRange(range)
+      const isCaret = isCollapsed(range)
+      const text = isTyped && props.autoCorrect && isCaret ? corrected(given, at) : given
+      if (typeof text !== 'string') return write(text)
+      const commands: DocxCommand[] = isCaret ? [] : [{ type: 'text.delete', range }]
+      if (text !== '') commands.push({ type: 'text.insert', at, text })
+      const format = props.typingFormat
+      if (text !== '' && format && Object.keys(format).length > 0) {
+        const end = after(at, text.length)
+        commands.push(
+          { type: 'text.format', range: { anchor: at, focus: end }, format },
+          { type: 'selection.set', selection: { kind: 'text', ...caretAt(end) } },
+        )
+      }
+      if (commands.length > 0) write(commands)
+    },
+
+    deleteBackward(range, unit = 'character') {
+      if (!isCollapsed(range)) return write([{ type: 'text.delete', range }])
+      const { anchor: caret } = range
+      const paragraph = paragraphAt(caret.blockId)
+      if (caret.offset > 0) {
+        const text = paragraph ? paragraphText(paragraph) : ''
+        const start =
+          unit === 'paragraph'
+            ? 0
+            : unit === 'word'
+              ? previousWordBoundary(text, caret.offset)
+              : paragraph
+                ? previousGraphemeBoundary(text, caret.offset)
+                : caret.offset - 1
+        return remove({ blockId: caret.blockId, offset: start }, caret)
+      }
+      if (!paragraph) return
+      const breakId = leadingBreak(paragraph.children)
+      if (breakId !== undefined) return write([{ type: 'break.delete', breakId }])
+      const blockIds = [paragraph.id]
+      if (paragraph.format.listType) {
+        return write([
+          listLevelOf(paragraph) > 0
+            ? { type: 'paragraph.list', blockIds, action: 'promote' }
+            : { type: 'paragraph.format', blockIds, format: { listType: null } },
+        ])
+      }
+      const previous = neighbour(paragraph.id, -1)
+      if (previous) write([{ type: 'paragraph.merge', firstBlockId: previous.id, secondBlockId: paragraph.id }])
+    },
+
+    deleteForward(range, unit = 'character') {
+      if (!isCollapsed(range)) return write([{ type: 'text.delete', range }])
+      const { anchor: caret } = range
+      const paragraph = paragraphAt(caret.blockId)
+      if (!paragraph) return
+      const text = paragraphText(paragraph)
+      if (caret.offset < text.length) {
+        const end =
+          unit === 'paragraph'
+            ? text.length
+            : unit === 'word'
+              ? nextWordBoundary(text, caret.offset)
+              : nextGraphemeBoundary(text, caret.offset)
+        return remove(caret, { blockId: caret.blockId, offset: end })
+      }
+      const next = neighbour(paragraph.id, 1)
+      if (next) write([{ type: 'paragraph.merge', firstBlockId: paragraph.id, secondBlockId: next.id }])
+    },
+
+    convertTypedMarkerToList() {
+      const range = editingRange()
+      if (!range || !isCollapsed(range)) return false
+      const { blockId, offset } = range.anchor
+      const paragraph = offset > 0 && offset <= 2 ? paragraphAt(blockId) : undefined
+      if (!paragraph || paragraph.format.listType) return false
+      const preset = typedListMarkers[paragraphText(paragraph).slice(0, offset)]
+      const definition = preset && numberingPresets().find(({ id }) => id === preset)
+      if (!definition) return false
+      write([
+        { type: 'text.delete', range: { anchor: { blockId, offset: 0 }, focus: range.anchor } },
+        { type: 'paragraph.list', blockIds: [blockId], action: 'apply', definition },
+      ])
+      return true
+    },
+
+    insertEditingBreak(isLineBreak) {
+      const range = editingRange()
+      if (!range) return false
+      const at = ranges.startOfRange(range)
+      write([
+        ...(isCollapsed(range) ? [] : [{ type: 'text.delete', range } as const]),
+        isLineBreak ? { type: 'break.insert', at, breakType: 'line' } : { type: 'paragraph.split', at },
+      ])
+      return true
+    },
+  }
+}

@@ -1,0 +1,208 @@
+import type { WordPosition } from '@/word/model'
+import { wordAttributes as marks, wordClasses as classes } from '@/word/render'
+import { blockFragmentForOffset, blockFragments, domPointToPosition, positionToDomPoint } from './dom-positions'
+import { countedTexts, fragmentEnd, fragmentStart, numberMark } from './inline-places'
+import { nextGraphemeBoundary, previousGraphemeBoundary } from './character-boundaries'
+
+/** One line of a block as it is drawn. Viewport pixels. */
+export interface VisualLine {
+  readonly element: HTMLElement
+  readonly left: number
+  readonly right: number
+  readonly top: number
+  readonly bottom: number
+}
+
+const lastRect = (range: Range): DOMRect | undefined => {
+  const rects = range.getClientRects()
+  return rects[rects.length - 1]
+}
+
+function rangeRect(node: Node, start: number, end: number): DOMRect | undefined {
+  const range = document.createRange()
+  range.setStart(node, start)
+  range.setEnd(node, end)
+  const rects = [...range.getClientRects()].filter(({ height }) => height > 0)
+  return rects.at(-1)
+}
+
+/** The caret of a line without letters. */
+function emptyCaretBox(fragment: Element): DOMRect {
+  const line = fragment.querySelector('br')?.getBoundingClientRect()
+  if (line && line.height > 0) return new DOMRect(line.left, line.top, 1, line.height)
+  const { left, top, height } = fragment.getBoundingClientRect()
+  return new DOMRect(left, top, 1, height)
+}
+
+/** The caret beside an object: a range there has no box of its own. */
+function besideElement(node: Node, offset: number): DOMRect | undefined {
+  const [after, before] = [node.childNodes[offset], node.childNodes[offset - 1]]
+  if (after instanceof Element && after.getClientRects().length > 0) {
+    const { left, top, height } = after.getClientRects()[0]!
+    if (height > 0) return new DOMRect(left, top, 1, height)
+  }
+  if (before instanceof Element && before.getClientRects().length > 0) {
+    const { right, top, height } = [...before.getClientRects()].at(-1)!
+    if (height > 0) return new DOMRect(right, top, 1, height)
+  }
+  return undefined
+}
+
+export function caretRectInHost(host: ParentNode, { blockId, offset }: WordPosition): DOMRect | undefined {
+  const fragment = blockFragmentForOffset(host, blockId, offset)
+  if (!fragment) return undefined
+  const point = positionToDomPoint(fragment, offset)
+  if (point.node === fragment && fragment.childNodes.length === 0) return emptyCaretBox(fragment)
+  const range = document.createRange()
+  range.setStart(point.node, point.offset)
+  const own = lastRect(range)
+  if (own && own.height > 0) return own
+  if (point.node instanceof Text && point.node.length > 0) {
+    const text = point.node.data
+    const isAtEnd = point.offset >= text.length
+    const start = isAtEnd ? previousGraphemeBoundary(text, text.length) : point.offset
+    const end = isAtEnd ? text.length : nextGraphemeBoundary(text, point.offset)
+    const letter = rangeRect(point.node, start, end)
+    if (letter) return new DOMRect(isAtEnd ? letter.right : letter.left, letter.top, 1, letter.height)
+  }
+  return besideElement(point.node, point.offset) ?? emptyCaretBox(fragment)
+}
+
+const gap = (value: number, from: number, to: number) => (value < from ? from - value : value > to ? value - to : 0)
+
+/** The nearest line wins before the nearest letter. */
+const LINE_WEIGHT = 1000
+
+function nearestText(fragment: Element, x: number, y: number): Text | undefined {
+  let best: Text | undefined
+  let least = Infinity
+  for (const text of countedTexts(fragment)) {
+    if (text.length === 0) continue
+    const range = document.createRange()
+    range.selectNodeContents(text)
+    for (const { left, right, top, bottom } of range.getClientRects()) {
+      const distance = LINE_WEIGHT * gap(y, top, bottom) + gap(x, left, right)
+      if (distance >= least) continue
+      least = distance
+      best = text
+    }
+  }
+  return best
+}
+
+function nearestBoundary(text: Text, x: number, y: number): number {
+  let best = 0
+  let least = Infinity
+  const weigh = (boundary: number, rect: DOMRect | undefined, edge: 'left' | 'right') => {
+    if (!rect) return
+    const distance = LINE_WEIGHT * Math.abs(y - (rect.top + rect.bottom) / 2) + Math.abs(x - rect[edge])
+    if (distance >= least) return
+    least = distance
+    best = boundary
+  }
+  for (let at = 0; at < text.length;) {
+    const next = nextGraphemeBoundary(text.data, at)
+    const rect = rangeRect(text, at, next)
+    weigh(at, rect, 'left')
+    if (next === text.length) weigh(next, rect, 'right')
+    at = next
+  }
+  return best
+}
+
+/** The end of a piece of a block: by its mark, else by what it holds. */
+export function renderedBlockEndOffset(fragment: Element): number {
+  const end = numberMark(fragment, marks.offsetEnd)
+  if (end !== undefined) return end
+  const ends = [...fragment.querySelectorAll(`[${marks.inlineOffsetEnd}]`)].map(
+    (inline) => numberMark(inline, marks.inlineOffsetEnd) ?? 0,
+  )
+  return Math.max(fragmentStart(fragment), ...ends)
+}
+
+function renderedBlockEndRect(fragment: Element, offset: number): DOMRect | undefined {
+  const last = [...fragment.querySelectorAll(`[${marks.inlineOffsetEnd}="${offset}"]`)].at(-1)
+  return last && [...last.getClientRects()].at(-1)
+}
+
+/** The place in a piece of a block that is nearest to a point of the screen. */
+export function measuredPositionInBlock(
+  host: Element,
+  fragment: Element,
+  x: number,
+  y: number,
+): WordPosition | undefined {
+  const blockId = fragment.getAttribute(marks.blockId)
+  if (!blockId || !host.contains(fragment)) return undefined
+  const endOffset = renderedBlockEndOffset(fragment)
+  const end = renderedBlockEndRect(fragment, endOffset)
+  if (end && y >= end.top - 2 && y <= end.bottom + 2 && x >= end.right - 0.5) return { blockId, offset: endOffset }
+  const text = nearestText(fragment, x, y)
+  if (!text) return { blockId, offset: fragmentStart(fragment) }
+  return domPointToPosition(host, text, nearestBoundary(text, x, y))
+}
+
+export function visualLinesForBlock(host: ParentNode, blockId: string): VisualLine[] {
+  const lines: VisualLine[] = []
+  for (const element of blockFragments(host, blockId)) {
+    const first = lines.length
+    for (const text of countedTexts(element)) {
+      if (text.length === 0) continue
+      const range = document.createRange()
+      range.selectNodeContents(text)
+      for (const rect of range.getClientRects()) addToLines(lines, element, rect)
+    }
+    if (lines.length > first) continue
+    const { left, right, top, height } = element.getBoundingClientRect()
+    const lineHeight = parseFloat(getComputedStyle(element).lineHeight) || 16
+    lines.push({
+      element,
+      left,
+      right: Math.max(left + 1, right),
+      top,
+      bottom: top + Math.min(height || lineHeight, lineHeight),
+    })
+  }
+  return lines
+}
+
+function addToLines(lines: VisualLine[], element: HTMLElement, { left, right, top, bottom, height }: DOMRect): void {
+  if (height <= 0) return
+  const last = lines.at(-1)
+  const shared = last && Math.min(last.bottom, bottom) - Math.max(last.top, top)
+  if (last?.element === element && shared! > Math.min(last.bottom - last.top, height) / 2) {
+    lines[lines.length - 1] = {
+      element,
+      left: Math.min(last.left, left),
+      right: Math.max(last.right, right),
+      top: Math.min(last.top, top),
+      bottom: Math.max(last.bottom, bottom),
+    }
+  } else lines.push({ element, left, right, top, bottom })
+}
+
+const MARGIN = 8
+
+/** Scrolls only as far as the caret needs. Answers whether it did. */
+export function scrollCaretIntoView(root: HTMLElement, host: Element, position: WordPosition): boolean {
+  const caret = caretRectInHost(host, position)
+  if (!caret) return false
+  const box = root.getBoundingClientRect()
+  const ruler = root.querySelector(`.${rulerClass}`)?.getBoundingClientRect().bottom ?? -Infinity
+  const top = Math.max(box.top, ruler) + MARGIN
+  const bottom = box.top + root.clientHeight - MARGIN
+  const left = box.left + MARGIN
+  const right = box.left + root.clientWidth - MARGIN
+  const shift = (start: number, end: number, from: number, to: number) =>
+    start < from ? start - from : end > to ? end - to : 0
+  const [dx, dy] = [shift(caret.left, caret.right, left, right), shift(caret.top, caret.bottom, top, bottom)]
+  if (Math.abs(dx) < 0.5 && Math.abs(dy) < 0.5) return false
+  root.scrollLeft += dx
+  root.scrollTop += dy
+  return true
+}
+
+export const rulerClass = 'qrn-kit-docx-word-ruler'
+export const isInFragment = (fragment: Element, offset: number): boolean =>
+  fragmentStart(fragment) <= offset && offset <= fragmentEnd(fragment)
+export const paragraphSelector = `.${classes.paragraph}[${marks.blockId}]`

@@ -1,0 +1,222 @@
+import type { TextRange, WordPosition, WordSelection } from '@/word/model'
+import { wordAttributes as marks } from '@/word/render'
+import {
+  atomicInlines,
+  caretAnchorAround,
+  caretAnchors,
+  countedTexts,
+  type DomPoint,
+  elementOf,
+  fragmentEnd,
+  fragmentStart,
+  holdsAtomic,
+  inlineAround,
+  type InlinePlace,
+  isAtomic,
+  numberMark,
+  placeOf,
+} from './inline-places'
+
+/*
+ * Between the drawn pages and places in the model. Nothing here fails: what isn't drawn has no place.
+ */
+
+const FRAGMENT = `[${marks.blockId}]`
+
+/** Every drawn piece of a block, in order: a paragraph may go on in another column or on another page. */
+export const blockFragments = (host: ParentNode, blockId: string): HTMLElement[] => [
+  ...host.querySelectorAll<HTMLElement>(`[${marks.blockId}="${CSS.escape(blockId)}"]`),
+]
+
+/** The piece that shows a place. Where two meet, it is the later one. */
+export function blockFragmentForOffset(host: ParentNode, blockId: string, offset: number): HTMLElement | undefined {
+  const fragments = blockFragments(host, blockId)
+  return (
+    fragments.find((one) => fragmentStart(one) <= offset && fragmentEnd(one) > offset) ??
+    fragments.find((one) => fragmentStart(one) <= offset && fragmentEnd(one) >= offset) ??
+    fragments[0]
+  )
+}
+
+/** Whether a text stands before a point of the element tree. */
+function isBefore(text: Text, node: Node, child: Node | null): boolean {
+  const reference = child ?? node
+  if (reference === text || (child !== null && child.contains(text))) return false
+  const relation = reference.compareDocumentPosition(text)
+  if (child === null && relation & Node.DOCUMENT_POSITION_CONTAINED_BY) return true
+  return (relation & Node.DOCUMENT_POSITION_PRECEDING) !== 0
+}
+
+function offsetInInline({ element, start, end }: InlinePlace, node: Node, offset: number): number {
+  let units = 0
+  const child = node instanceof Text ? null : (node.childNodes[offset] ?? null)
+  for (const text of countedTexts(element)) {
+    if (text === node) {
+      units += Math.min(offset, text.length)
+      break
+    }
+    if (!isBefore(text, node, node instanceof Text ? node : child)) break
+    units += text.length
+  }
+  return Math.min(start + units, end)
+}
+
+const edge = (node: Node, name: string, side: 'first' | 'last'): number | undefined => {
+  if (!(node instanceof Element)) return undefined
+  const own = numberMark(node, name) ?? numberMark(node, marks.caretOffset)
+  if (own !== undefined) return own
+  const inner = node.querySelectorAll(`[${name}]`)
+  const found = side === 'first' ? inner[0] : inner[inner.length - 1]
+  return found && numberMark(found, name)
+}
+
+/** The model's offset of a point of the element tree inside a piece of a block. */
+export function domOffsetInBlock(fragment: Element, node: Node, offset: number): number {
+  const anchor = caretAnchorAround(fragment, node)
+  const anchored = anchor && numberMark(anchor, marks.caretOffset)
+  if (anchored !== undefined) return anchored
+
+  const element = elementOf(node)
+  const inline = element && inlineAround(fragment, element)
+  if (node instanceof Text && inline && !isAtomic(inline.element)) return offsetInInline(inline, node, offset)
+  if (node instanceof Element) {
+    const index = Math.min(offset, node.childNodes.length)
+    if (inline && !isAtomic(inline.element) && !holdsAtomic(inline.element)) return offsetInInline(inline, node, index)
+    for (let at = index; at < node.childNodes.length; at++) {
+      const leading = edge(node.childNodes[at]!, marks.inlineOffsetStart, 'first')
+      if (leading !== undefined) return leading
+    }
+    for (let at = index - 1; at >= 0; at--) {
+      const trailing = edge(node.childNodes[at]!, marks.inlineOffsetEnd, 'last')
+      if (trailing !== undefined) return trailing
+    }
+    if (inline) return index === 0 ? inline.start : inline.end
+  } else if (inline) return offset === 0 ? inline.start : inline.end
+
+  let at = fragmentStart(fragment)
+  for (const text of countedTexts(fragment)) {
+    if (text === node) return at + Math.min(offset, text.length)
+    at += text.length
+  }
+  return at
+}
+
+/** The place of a point of the element tree; nothing outside of the pages' blocks. */
+export function domPointToPosition(host: Element, node: Node | null, offset: number): WordPosition | undefined {
+  const fragment = elementOf(node)?.closest(FRAGMENT)
+  const blockId = fragment?.getAttribute(marks.blockId)
+  if (!node || !fragment || !blockId || !host.contains(fragment)) return undefined
+  const isFixed = fragment.getAttribute('contenteditable') === 'false'
+  return { blockId, offset: isFixed ? 0 : domOffsetInBlock(fragment, node, offset) }
+}
+
+const beside = (element: Element, after: boolean): DomPoint => {
+  const parent = element.parentNode!
+  return { node: parent, offset: [...parent.childNodes].indexOf(element) + (after ? 1 : 0) }
+}
+
+function anchorPoint(anchors: readonly Element[], offset: number): DomPoint | undefined {
+  for (const anchor of anchors) {
+    const text = anchor.firstChild
+    if (numberMark(anchor, marks.caretOffset) !== offset || !(text instanceof Text)) continue
+    return { node: text, offset: anchor.getAttribute(marks.caretAffinity) === 'before' ? text.length : 0 }
+  }
+  return undefined
+}
+
+function textPoint(fragment: Element, offset: number): DomPoint | undefined {
+  const passed = new Map<Element, number>()
+  let at = fragmentStart(fragment)
+  for (const text of countedTexts(fragment)) {
+    const inline = inlineAround(fragment, text.parentElement!)
+    if (!inline) {
+      if (offset <= at + text.length) return { node: text, offset: Math.max(0, offset - at) }
+      at += text.length
+      continue
+    }
+    const before = passed.get(inline.element) ?? 0
+    const first = inline.start + before
+    const last = Math.min(first + text.length, inline.end)
+    if (offset >= first && offset <= last) {
+      const isWhole = offset === inline.end && inline.element.hasAttribute(marks.expandedSymbol)
+      return { node: text, offset: isWhole ? text.length : offset - first }
+    }
+    passed.set(inline.element, before + text.length)
+    at = inline.end
+  }
+  return undefined
+}
+
+function fieldPoint(fragment: Element, offset: number): DomPoint | undefined {
+  for (const field of fragment.querySelectorAll(`[${marks.fieldType}]`)) {
+    const { start, end } = placeOf(field)
+    if (start === offset || end === offset) return beside(field, offset !== start)
+  }
+  return undefined
+}
+
+function objectPoint(fragment: Element, offset: number): DomPoint | undefined {
+  for (const object of atomicInlines(fragment)) {
+    if (holdsAtomic(object)) continue
+    const { start, end } = placeOf(object)
+    if (start <= offset && offset <= end) return beside(object, offset > start)
+  }
+  return undefined
+}
+
+/** Where a place stands in the element tree. Letters come before objects and fields at the same place. */
+export function positionToDomPoint(fragment: Element, wanted: number): DomPoint {
+  const offset = Math.max(fragmentStart(fragment), Math.min(wanted, fragmentEnd(fragment)))
+  const anchors = caretAnchors(fragment)
+  const withMark = (name: string) => anchors.filter((anchor) => anchor.hasAttribute(name))
+  const found =
+    anchorPoint(withMark(marks.compositionAnchor), offset) ??
+    textPoint(fragment, offset) ??
+    anchorPoint(withMark(marks.fieldCaretAnchor), offset) ??
+    fieldPoint(fragment, offset) ??
+    anchorPoint(anchors, offset) ??
+    objectPoint(fragment, offset)
+  if (found) return found
+  const last = [...countedTexts(fragment)].at(-1)
+  return last ? { node: last, offset: last.length } : { node: fragment, offset: 0 }
+}
+
+export function domPointOf(host: ParentNode, { blockId, offset }: WordPosition): DomPoint | undefined {
+  const fragment = blockFragmentForOffset(host, blockId, offset)
+  return fragment && positionToDomPoint(fragment, offset)
+}
+
+/** A range from the earlier to the later end, whichever is the anchor. */
+export function positionToDomRange(host: ParentNode, { anchor, focus }: TextRange): Range | undefined {
+  const [a, b] = [domPointOf(host, anchor), domPointOf(host, focus)]
+  if (!a || !b) return undefined
+  const range = document.createRange()
+  range.setStart(a.node, a.offset)
+  const isForwards = range.comparePoint(b.node, b.offset) >= 0
+  const [start, end] = isForwards ? [a, b] : [b, a]
+  range.setStart(start.node, start.offset)
+  range.setEnd(end.node, end.offset)
+  return range
+}
+
+/** Gives the browser the model's selection. One that is already there isn't touched. Answers whether it could. */
+export function applySelectionToDom(host: Element, selection: WordSelection | null | undefined): boolean {
+  const native = getSelection()
+  if (!native) return false
+  if (!selection) {
+    native.removeAllRanges()
+    return true
+  }
+  const anchor = domPointOf(host, selection.anchor)
+  const isCollapsed =
+    selection.anchor.blockId === selection.focus.blockId && selection.anchor.offset === selection.focus.offset
+  const focus = isCollapsed ? anchor : domPointOf(host, selection.focus)
+  if (!anchor || !focus) return false
+  const isThere =
+    native.anchorNode === anchor.node &&
+    native.anchorOffset === anchor.offset &&
+    native.focusNode === focus.node &&
+    native.focusOffset === focus.offset
+  if (!isThere) native.setBaseAndExtent(anchor.node, anchor.offset, focus.node, focus.offset)
+  return true
+}

@@ -1,0 +1,73 @@
+import { findParagraph, inlineLength, type WordPosition } from '@/word/model'
+import { wordAttributes as marks, wordClasses as classes } from '@/word/render'
+import type { CanvasPorts } from '../canvas-props'
+import { measuredPositionInBlock, paragraphSelector } from './caret-geometry'
+import { domPointToPosition } from './dom-positions'
+import { type DomPoint, numberMark } from './inline-places'
+
+const OBJECT = [classes.pictureFrame, classes.shape, classes.math, classes.drawing]
+  .map((name) => `.${name}[${marks.inlineOffsetStart}][${marks.inlineOffsetEnd}]`)
+  .join(',')
+
+function caretFromPoint(x: number, y: number): DomPoint | undefined {
+  if (document.caretPositionFromPoint) {
+    const found = document.caretPositionFromPoint(x, y)
+    return found ? { node: found.offsetNode, offset: found.offset } : undefined
+  }
+  // The only one that older web views have.
+  const range = document.caretRangeFromPoint?.(x, y)
+  return range ? { node: range.startContainer, offset: range.startOffset } : undefined
+}
+
+/** The place in the text that a point of the screen means. */
+export function positionFromPoint({ host }: Pick<CanvasPorts, 'host'>, x: number, y: number): WordPosition | undefined {
+  const pages = host()
+  if (!pages) return undefined
+  const fragment = document.elementFromPoint(x, y)?.closest(paragraphSelector)
+  if (fragment && pages.contains(fragment)) {
+    const measured = measuredPositionInBlock(pages, fragment, x, y)
+    if (measured) return measured
+  }
+  const caret = caretFromPoint(x, y)
+  return caret && domPointToPosition(pages, caret.node, caret.offset)
+}
+
+/** Where a dragged object lands: beside another object, or at the start or end of a paragraph. */
+export function objectPositionFromPointIgnoring(
+  ports: Pick<CanvasPorts, 'host' | 'props'>,
+  dragged: HTMLElement | undefined,
+  x: number,
+  y: number,
+): WordPosition | undefined {
+  if (!dragged) return positionFromPoint(ports, x, y)
+  const { pointerEvents } = dragged.style
+  dragged.style.pointerEvents = 'none'
+  try {
+    return objectPosition(ports, x, y)
+  } finally {
+    dragged.style.pointerEvents = pointerEvents
+  }
+}
+
+function objectPosition(ports: Pick<CanvasPorts, 'host' | 'props'>, x: number, y: number): WordPosition | undefined {
+  const element = document.elementFromPoint(x, y)
+  const paragraph = element?.closest(paragraphSelector)
+  const blockId = paragraph?.getAttribute(marks.blockId)
+  const object = element?.closest(OBJECT)
+  if (object && blockId) {
+    const { left, width } = object.getBoundingClientRect()
+    const offset = numberMark(object, x < left + width / 2 ? marks.inlineOffsetStart : marks.inlineOffsetEnd)
+    if (offset !== undefined) return { blockId, offset }
+  }
+  const atEdge = (fragment: Element, id: string): WordPosition | undefined => {
+    const block = ports.props.document && findParagraph(ports.props.document, id)
+    if (!block) return undefined
+    const { top, height } = fragment.getBoundingClientRect()
+    return { blockId: id, offset: y < top + height / 2 ? 0 : inlineLength(block.children) }
+  }
+  const direct = paragraph && blockId ? atEdge(paragraph, blockId) : undefined
+  if (direct) return direct
+  const mapped = positionFromPoint(ports, x, y)
+  const fragment = mapped && ports.host()?.querySelector(`[${marks.blockId}="${CSS.escape(mapped.blockId)}"]`)
+  return (fragment && atEdge(fragment, mapped.blockId)) ?? mapped
+}

@@ -1,0 +1,103 @@
+import { wordProperties } from '@/word/render'
+import type { LayoutPage, LayoutPiece, SectionBand } from '@/word/layout'
+
+export type PageView = 'print' | 'web'
+type Style = Readonly<Record<string, string | undefined>>
+
+const SHADOWS = '0 1px 3px rgb(0 0 0 / 8%), 0 6px 18px rgb(0 0 0 / 8%)'
+const px = (length: number) => `${length}px`
+
+const hash = (color: string) => `#${color.replace(/^#/, '')}`
+
+/** Size, paper and border of a page. */
+export function pageFrameStyle({ section, geometry }: LayoutPage, view: PageView): Style {
+  const { pageColor, pageBorder } = section
+  const isPrint = view === 'print'
+  const ring = `inset 0 0 0 ${pageBorder?.sizePt ?? 1}pt ${hash(pageBorder?.color ?? '808080')}`
+  return {
+    width: px(geometry.pageWidth),
+    minHeight: isPrint ? px(geometry.pageHeight) : undefined,
+    [wordProperties.pageHeight]: isPrint ? px(geometry.pageHeight) : undefined,
+    backgroundColor: pageColor ? hash(pageColor) : '#fff',
+    boxShadow: pageBorder?.preset === 'box' ? `${ring}, ${SHADOWS}` : undefined,
+  }
+}
+
+/** The margins, as far as header and footer leave them. They are those that the text was laid out with. */
+export function pageContentStyle({ section, geometry }: LayoutPage, view: PageView): Style | undefined {
+  if (view === 'web') return undefined
+  const { pageWidth, pageHeight, bodyTop, contentWidth, contentHeight } = geometry
+  const left = (section.pageMargins?.left ?? 96) + (section.pageMargins?.gutter ?? 0)
+  const right = Math.max(0, pageWidth - left - contentWidth)
+  const bottom = Math.max(0, pageHeight - bodyTop - contentHeight)
+  return {
+    height: px(pageHeight),
+    padding: `${px(bodyTop)} ${px(right)} ${px(bottom)} ${px(left)}`,
+    '--qrn-kit-docx-word-content-top': px(bodyTop),
+    [wordProperties.contentRight]: px(right),
+    [wordProperties.contentBottom]: px(bottom),
+    [wordProperties.contentLeft]: px(left),
+  }
+}
+
+export interface ColumnGroup {
+  readonly key: string
+  readonly blocks: readonly LayoutPiece[]
+  readonly widthPx: number
+}
+
+export interface ColumnBand {
+  readonly key: string
+  /** Nothing for a single column, whose blocks stand in the page itself. */
+  readonly style?: Style
+  readonly groups: readonly ColumnGroup[]
+  readonly gridPitchPx?: number
+}
+
+type Frames = Pick<SectionBand, 'frames' | 'columns'>
+
+function columnGroups(page: LayoutPage, { frames, columns }: Frames): ColumnGroup[] {
+  return columns.map(({ width }, column) => {
+    const blocks = frames
+      .filter((frame) => frame.column === column)
+      .flatMap(({ start, end }) => page.blocks.slice(start, end))
+    return { key: String(column), blocks, widthPx: width }
+  })
+}
+
+/** Columns side by side, with their gaps as empty tracks. */
+function gridStyle(columns: Frames['columns'], height?: number): Style {
+  const tracks = columns.map(({ left, width }, index) => {
+    const before = columns[index - 1]
+    return before ? `${px(left - before.left - before.width)} ${px(width)}` : px(width)
+  })
+  return {
+    display: 'grid',
+    gridTemplateColumns: tracks.join(' '),
+    alignContent: 'start',
+    height: height === undefined ? undefined : px(height),
+  }
+}
+
+/** How the blocks of a page stand in columns, section by section where several share it. */
+export function pageColumnBands(page: LayoutPage, view: PageView): readonly ColumnBand[] {
+  const { geometry, sectionBands, columnFrames, blocks } = page
+  const pitch = geometry.gridPitchPx === undefined ? {} : { gridPitchPx: geometry.gridPitchPx }
+  const whole = (key: string, widthPx: number, some = blocks): ColumnBand => ({
+    key,
+    groups: [{ key: 'all', blocks: some, widthPx }],
+    ...pitch,
+  })
+  if (view === 'web') return [whole('body', geometry.contentWidth)]
+  if (sectionBands?.length) {
+    return sectionBands.map((band) => ({
+      key: band.section.id,
+      style: gridStyle(band.columns, band.height),
+      groups: columnGroups(page, band),
+      ...pitch,
+    }))
+  }
+  if (geometry.columnCount <= 1 || !columnFrames) return [whole('body', geometry.columnWidth)]
+  const columns = { frames: columnFrames, columns: geometry.columns }
+  return [{ key: 'body', style: gridStyle(geometry.columns), groups: columnGroups(page, columns), ...pitch }]
+}

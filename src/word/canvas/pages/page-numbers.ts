@@ -1,0 +1,48 @@
+import { formatListNumber, type WordSection } from '@/word/model'
+import type { LayoutPage } from '@/word/layout'
+
+const FORMATS: Readonly<Record<string, 'upperLetter' | 'lowerLetter' | 'upperRoman' | 'lowerRoman'>> = {
+  upperLetter: 'upperLetter',
+  lowerLetter: 'lowerLetter',
+  upperRoman: 'upperRoman',
+  lowerRoman: 'lowerRoman',
+}
+
+/** Page numbers are whole and at least 1; formats that pages don't have are shown in digits. */
+export function formatPageNumber(number: number, format = 'decimal'): string {
+  if (!Number.isFinite(number)) return String(number)
+  const whole = Math.max(1, Math.trunc(number))
+  return FORMATS[format] ? formatListNumber(whole, FORMATS[format]) : String(whole)
+}
+
+/**
+ * What each page is called, by its index: sections may begin anew or count otherwise, also those that have no page of
+ * their own. Gaps in the list of pages are counted.
+ */
+export function pageNumberLabels(
+  pages: readonly Pick<LayoutPage, 'index' | 'section'>[],
+  sections: readonly WordSection[],
+): Map<number, string> {
+  const labels = new Map<number, string>()
+  const seen = new Set<string>()
+  let counter = 0
+  let format = 'decimal'
+  let previous = -1
+  const enter = ({ id, footer, header }: WordSection) => {
+    if (seen.has(id)) return
+    seen.add(id)
+    const start = footer?.pageNumberStart ?? header?.pageNumberStart
+    if (start !== undefined) counter = start
+    format = footer?.pageNumberFormat ?? header?.pageNumberFormat ?? format
+  }
+  for (const { index, section } of pages) {
+    counter += index - previous
+    previous = index
+    if (!seen.has(section.id)) {
+      const place = sections.findIndex(({ id }) => id === section.id)
+      for (const one of place < 0 ? [section] : sections.slice(0, place + 1)) enter(one)
+    }
+    labels.set(index, formatPageNumber(counter, format))
+  }
+  return labels
+}

@@ -1,0 +1,124 @@
+import { nextTick, onScopeDispose, type Ref, shallowRef, type ShallowRef, watch } from 'vue'
+import type { WordBlock, WordDocument } from '@/word/model'
+import { type LayoutPage, type PaginationOptions, WordPaginator } from '@/word/layout'
+import type { CanvasPorts } from '../canvas-props'
+
+export interface Pagination {
+  /** Replaced as a whole, never changed. Pages that stay as they are stay the same objects. */
+  readonly bodyPages: Readonly<ShallowRef<readonly LayoutPage[]>>
+  /** False until all pages of a long document were there for the first time. */
+  readonly isComplete: Readonly<ShallowRef<boolean>>
+  /** Whether the pages are those of the current document. Fails when layout did. */
+  isSettled(): boolean
+}
+
+const MANY_BLOCKS = 1000
+/** Milliseconds between the partial results of a long document. */
+const PARTIAL_RESULTS = 100
+
+/** Blocks of the body and the rows of its tables, counted only as far as it matters. */
+export function isLargeDocument(blocks: readonly WordBlock[]): boolean {
+  let count = 0
+  for (const block of blocks) {
+    count += block.type === 'table' ? 1 + block.rows.length : 1
+    if (count >= MANY_BLOCKS) return true
+  }
+  return false
+}
+
+/** New pages, then those shown before that they don't reach yet. */
+export const mergePartialPages = (
+  partial: readonly LayoutPage[],
+  shown: readonly LayoutPage[],
+): readonly LayoutPage[] => (partial.length < shown.length ? [...partial, ...shown.slice(partial.length)] : partial)
+
+/**
+ * Keeps the pages of a canvas up to date with its document. A change is laid out at once as far as it goes within one
+ * step of the paginator, which covers typing; the rest follows in slices that let other work through.
+ */
+export function usePagination(
+  { props, emit }: Pick<CanvasPorts, 'props' | 'emit'>,
+  /** Another record when layout must begin anew. */
+  options: Readonly<Ref<PaginationOptions>>,
+): Pagination {
+  const paginator = new WordPaginator()
+  const bodyPages = shallowRef<readonly LayoutPage[]>([])
+  const isComplete = shallowRef(false)
+  let running: AbortController | undefined
+  let settled: WordDocument | undefined
+  let failure: unknown
+
+  function settle(document: WordDocument, pages: readonly LayoutPage[]) {
+    bodyPages.value = pages
+    isComplete.value = true
+    settled = document
+    // Listeners may change properties, which must not happen while this component takes new ones.
+    void nextTick(() => {
+      if (props.document !== document) return
+      emit('layoutChange', { document, pages })
+      emit('paginationSettled', document.revision)
+    })
+  }
+
+  async function run(document: WordDocument) {
+    const control = new AbortController()
+    running = control
+    const before = bodyPages.value
+    let shownAt = -Infinity
+    const showPart = (partial: readonly LayoutPage[]) => {
+      if (control.signal.aborted || partial.length === 0) return
+      const now = performance.now()
+      if (now - shownAt < PARTIAL_RESULTS) return
+      shownAt = now
+      bodyPages.value = mergePartialPages(partial, before)
+    }
+    try {
+      const pages = await paginator.paginateAsync(document, options.value, {
+        signal: control.signal,
+        immediate: true,
+        onProgress: showPart,
+      })
+      if (!control.signal.aborted) settle(document, pages)
+    } catch (error) {
+      if (!control.signal.aborted) failure = error
+      if (!control.signal.aborted && !(error instanceof DOMException && error.name === 'AbortError')) throw error
+    } finally {
+      if (running === control) running = undefined
+    }
+  }
+
+  function paginate() {
+    const { document } = props
+    running?.abort()
+    running = undefined
+    failure = undefined
+    if (!document) {
+      bodyPages.value = []
+      return
+    }
+    const isFirst = bodyPages.value.length === 0
+    // Short documents appear whole, with their true number of pages.
+    if (isFirst && !isLargeDocument(document.blocks)) settle(document, paginator.paginate(document, options.value))
+    else void run(document)
+  }
+
+  watch([() => props.document, options], paginate, { immediate: true })
+  const { fonts } = document
+  // The paginator measures again by itself; somebody has to ask it to.
+  const onFonts = () => setTimeout(paginate)
+  fonts.addEventListener('loadingdone', onFonts)
+  onScopeDispose(() => {
+    fonts.removeEventListener('loadingdone', onFonts)
+    running?.abort()
+    paginator.dispose()
+  })
+
+  return {
+    bodyPages,
+    isComplete,
+    isSettled() {
+      if (failure !== undefined) throw failure
+      return isComplete.value && !running && settled === props.document
+    },
+  }
+}

@@ -1,0 +1,93 @@
+import {
+  collectInlineControls,
+  type DocxCommand,
+  findInlineControl,
+  findParagraph,
+  type InlineControl,
+  type WordDocument,
+  type WordSelection,
+} from '@/word/model'
+import { wordAttributes as marks } from '@/word/render'
+import type { CanvasPorts } from '../canvas-props'
+import { isCollapsed } from '../selection/document-ranges'
+
+const FIELDS = 'button, input, select, textarea'
+
+/** Only what is filled in may be changed. */
+const isForm = ({ documentProtection }: WordDocument) =>
+  documentProtection?.mode === 'forms' && documentProtection.enforcement !== false
+
+export function checkBoxTargetFromElement(document: WordDocument, element: Element): InlineControl | undefined {
+  const box = element.closest(`[${marks.checkBox}]`)
+  const kind = box?.getAttribute(marks.checkBox)
+  const controlId = box?.getAttribute(marks.contentControlId)
+  const fieldId = box?.getAttribute(marks.nodeId)
+  if (kind === 'content-control' && controlId)
+    return findInlineControl(document, { kind: 'contentControl', id: controlId })
+  if (kind === 'form-field' && fieldId) return findInlineControl(document, { kind: 'formField', fieldId })
+  return undefined
+}
+
+const selectionOf = ({ blockId, offset, length }: InlineControl): WordSelection => ({
+  kind: 'text',
+  anchor: { blockId, offset },
+  focus: { blockId, offset: offset + length },
+})
+
+const toggle = ({ target, checked }: InlineControl): DocxCommand => ({
+  type: 'checkBox.update',
+  target,
+  checked: !checked,
+})
+
+/** Ticks boxes in the text. Each handler answers whether it took the input. */
+export function createCheckBoxes(
+  { props, emit }: Pick<CanvasPorts, 'props' | 'emit'>,
+  write: (commands: readonly DocxCommand[]) => void,
+) {
+  const found = (event: MouseEvent): InlineControl | undefined => {
+    const { target } = event
+    if (props.mode === 'readonly' || !props.document || !(target instanceof Element) || target.closest(FIELDS))
+      return undefined
+    return checkBoxTargetFromElement(props.document, target)
+  }
+  const isOnlySelected = (control: InlineControl) => control.kind === 'formField' && !isForm(props.document!)
+  const press = (control: InlineControl) =>
+    write([
+      ...(control.locked || isOnlySelected(control) ? [] : [toggle(control)]),
+      { type: 'selection.set', selection: selectionOf(control) },
+    ])
+
+  return {
+    onClick(event: MouseEvent): boolean {
+      const control = event.button === 0 ? found(event) : undefined
+      if (control) press(control)
+      return control !== undefined
+    },
+    onDoubleClick(event: MouseEvent): boolean {
+      const control = found(event)
+      if (!control) return false
+      event.preventDefault()
+      if (isOnlySelected(control) && control.nodeId) emit('formCheckBoxOptions', control.nodeId)
+      return true
+    },
+    /** A space while exactly one box is selected. */
+    onSpace(): boolean {
+      const { document, selection, mode } = props
+      if (mode === 'readonly' || !document || !selection || isCollapsed(selection)) return false
+      const { anchor, focus } = selection
+      const paragraph = anchor.blockId === focus.blockId ? findParagraph(document, anchor.blockId) : undefined
+      if (!paragraph) return false
+      const [start, end] = [Math.min(anchor.offset, focus.offset), Math.max(anchor.offset, focus.offset)]
+      const controls = collectInlineControls(document, paragraph).filter(
+        ({ offset, length }) => offset < end && offset + length > start,
+      )
+      const [control] = controls
+      if (!control || controls.length > 1 || control.kind === 'symbol' || control.locked || isOnlySelected(control))
+        return false
+      if (control.offset !== start || control.offset + control.length !== end) return false
+      press(control)
+      return true
+    },
+  }
+}

@@ -1,0 +1,142 @@
+import { findInlineNode } from '@/word/model'
+import { wordAttributes as marks, wordClasses as classes } from '@/word/render'
+import type { CanvasPorts, MathSlot } from '../canvas-props'
+
+const OBJECT = [classes.pictureFrame, classes.picture, classes.shape, classes.math, classes.drawing, classes.break]
+  .map((name) => `.${name}[${marks.nodeId}]`)
+  .join(',')
+const MATH_RUN = `[${marks.mathRunId}]`
+
+const targetOf = ({ target }: Event): Element | undefined =>
+  target instanceof Element ? target : target instanceof Node ? (target.parentElement ?? undefined) : undefined
+
+export const objectAround = (element: Element | undefined): HTMLElement | undefined =>
+  element?.closest<HTMLElement>(OBJECT) ?? undefined
+
+function bookmarkOf(element: Element): string | undefined {
+  const link = element.closest('[data-word-hyperlink], a[href]')
+  const target = link?.getAttribute('data-word-hyperlink') ?? link?.getAttribute('href')
+  if (!target?.startsWith('#') || target.length < 2) return undefined
+  try {
+    return decodeURIComponent(target.slice(1))
+  } catch {
+    return target.slice(1)
+  }
+}
+
+export interface PointerRouterPorts extends CanvasPorts {
+  /** Answers whether it took the click. */
+  readonly checkBoxClick: (event: MouseEvent) => boolean
+  readonly suppressDomSelection: () => void
+}
+
+export interface PointerRouter {
+  onClick(event: MouseEvent): void
+  selectObjectFromClick(event: MouseEvent): void
+  selectMathSlotFromEvent(event: MouseEvent): boolean
+}
+
+/** Decides what a click on the pages means, beside placing the caret. */
+export function createPointerRouter(ports: PointerRouterPorts): PointerRouter {
+  const { props, emit, suppressDomSelection } = ports
+  const isReadonly = () => props.mode === 'readonly'
+
+  function nearestRun(math: Element, { clientX, clientY }: MouseEvent): Element | undefined {
+    let nearest: Element | undefined
+    let least = Infinity
+    for (const run of math.querySelectorAll(MATH_RUN)) {
+      const { left, top, width, height } = run.getBoundingClientRect()
+      const distance = Math.abs(clientX - left - width / 2) + Math.abs(clientY - top - height / 2)
+      if (distance >= least) continue
+      least = distance
+      nearest = run
+    }
+    return nearest
+  }
+
+  function selectMathSlotFromEvent(event: MouseEvent): boolean {
+    const target = targetOf(event)
+    if (!props.equationsEnabled || !target) return false
+    const math = target.closest(`.${classes.math}[${marks.nodeId}]`)
+    const mathId = math?.getAttribute(marks.nodeId)
+    if (!math || !mathId) return false
+    const isSelected = props.selection?.kind === 'object' && props.selection.objectIds?.includes(mathId)
+    if (event.detail < 2 && !isSelected) return false
+    const run = target.closest(MATH_RUN) ?? nearestRun(math, event)
+    const runId = run?.getAttribute(marks.mathRunId)
+    const blockId = math.closest(`[${marks.blockId}]`)?.getAttribute(marks.blockId)
+    if (!run || !runId || !blockId) return false
+    const { left, width } = run.getBoundingClientRect()
+    const path = mathPath(run)
+    const slot: MathSlot = {
+      mathId,
+      blockId,
+      runId,
+      affinity: event.clientX < left + width / 2 ? 'before' : 'after',
+      ...(path && { path }),
+    }
+    suppressDomSelection()
+    emit('mathSlotSelect', slot)
+    return true
+  }
+
+  function selectObjectFromClick(event: MouseEvent): void {
+    const target = targetOf(event)
+    if (!target || (!isReadonly() && selectMathSlotFromEvent(event))) return
+    const bookmark = isReadonly() || event.ctrlKey || event.metaKey ? bookmarkOf(target) : undefined
+    if (bookmark !== undefined) {
+      event.preventDefault()
+      emit('hyperlinkNavigate', bookmark)
+      return
+    }
+    if (isReadonly() && !props.readonlyObjectSelection) return
+    const object = objectAround(target)
+    if (!object) {
+      if (isReadonly() && props.selection?.kind === 'object') emit('selectionChange', null)
+      return
+    }
+    const nodeId = object.getAttribute(marks.nodeId)
+    const blockId = object.closest(`[${marks.blockId}]`)?.getAttribute(marks.blockId)
+    if (!nodeId || !blockId || !props.document || !findInlineNode(props.document, nodeId)) return
+    suppressDomSelection()
+    emit('objectSelect', nodeId, blockId, event)
+  }
+
+  return {
+    selectMathSlotFromEvent,
+    selectObjectFromClick,
+    onClick(event) {
+      const target = targetOf(event)
+      if (!target || target.closest('[data-word-canvas-overlay]')) return
+      if (target.closest(`[${marks.embeddedOpen}]`)) {
+        event.preventDefault()
+        event.stopPropagation()
+        const id = target.closest(`[${marks.embeddedObject}][${marks.nodeId}]`)?.getAttribute(marks.nodeId)
+        if (id) emit('embeddedObjectActivate', id)
+        return
+      }
+      if (ports.checkBoxClick(event)) {
+        event.preventDefault()
+        return
+      }
+      selectObjectFromClick(event)
+      const revisionId = target.closest(`.${classes.revisionDelete}`)?.getAttribute(marks.revisionId)
+      if (revisionId) {
+        suppressDomSelection()
+        emit('revisionActivate', revisionId)
+      }
+      const commentId = target.closest(`[${marks.commentId}]`)?.getAttribute(marks.commentId)
+      if (commentId) emit('commentActivate', commentId)
+    },
+  }
+}
+
+function mathPath(run: Element): string[] | undefined {
+  const mark = run.getAttribute(marks.mathPath)
+  if (mark === null) return undefined
+  try {
+    return decodeURIComponent(mark).split('/').filter(Boolean)
+  } catch {
+    return undefined
+  }
+}

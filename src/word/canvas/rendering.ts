@@ -1,0 +1,83 @@
+import { watch } from 'vue'
+import { createBlankDocument, tableCellGrid, findTable, type WordSelection } from '@/word/model'
+import { numberNotes } from '@/word/layout'
+import {
+  createWordRendering,
+  defaultReviewDisplay,
+  showDocument,
+  type TableSelection,
+  type WordRendering,
+} from '@/word/render'
+import type { WordCanvasProps } from './canvas-props'
+
+const VIEWS = { simple: 'final', none: 'final', all: 'all', original: 'original' } as const
+const NONE: ReadonlySet<string> = new Set()
+
+const sameIds = (a: ReadonlySet<string>, b: ReadonlySet<string>) => a.size === b.size && [...a].every((id) => b.has(id))
+const sameLabels = (a: ReadonlyMap<string, string>, b: ReadonlyMap<string, string>) =>
+  a.size === b.size && [...a].every(([id, label]) => b.get(id) === label)
+
+function selectedCells({ document }: Readonly<WordCanvasProps>, selection: WordSelection): TableSelection | undefined {
+  const table = document && findTable(document, selection.anchor.blockId)
+  if (!table) return undefined
+  const ids = new Set(selection.objectIds?.filter((id) => id !== table.id))
+  const cells = tableCellGrid(table)
+    .map(({ cell }) => cell.id)
+    .filter((id) => ids.size === 0 || ids.has(id))
+  const rows = table.rows.filter(({ id }) => ids.has(id)).flatMap((row) => row.cells.map(({ id }) => id))
+  return { tableId: table.id, kind: rows.length ? 'row' : 'cell', cellIds: new Set([...cells, ...rows]) }
+}
+
+/**
+ * What the drawn blocks share, kept up to date with the canvas's properties. A value that means the same stays the same
+ * record, so that nothing is drawn again for it.
+ */
+export function useCanvasRendering(props: Readonly<WordCanvasProps>): WordRendering {
+  const rendering = createWordRendering(props.document ?? createBlankDocument(''))
+  const follow = <Key extends keyof WordRendering>(key: Key, value: () => WordRendering[Key]) =>
+    watch(value, (next) => (rendering[key] = next), { immediate: true })
+
+  watch(
+    () => props.document,
+    (document) => {
+      if (!document) return
+      showDocument(rendering, document)
+      const { footnote, endnote } = numberNotes(document)
+      const labels = new Map([...footnote, ...endnote])
+      if (!sameLabels(labels, rendering.noteLabels)) rendering.noteLabels = labels
+    },
+    { immediate: true },
+  )
+  follow('readonly', () => props.mode === 'readonly')
+  follow('revisionsView', () => VIEWS[props.revisionDisplayMode ?? 'simple'])
+  follow('review', () => {
+    const preferences = props.revisionMarkup
+    return preferences ? { ...defaultReviewDisplay, preferences } : defaultReviewDisplay
+  })
+  watch(
+    () => props.nonPrinting && { ...props.nonPrinting },
+    (marks) => marks && (rendering.nonPrinting = marks),
+    { immediate: true },
+  )
+  follow('fontLineMetrics', () => props.fontLineMetrics)
+  follow('mathViewMode', () => props.mathViewMode ?? 'professional')
+  follow('selectedContentControlId', () => props.selectedContentControlId ?? undefined)
+  follow('activeGeneratedListId', () => props.activeGeneratedListId ?? undefined)
+  follow('cropPictureId', () => props.cropPictureId ?? undefined)
+  watch(
+    () => props.pictureUrl,
+    (url) => url && (rendering.pictureUrl = url),
+    { immediate: true },
+  )
+  watch(
+    () => props.selection,
+    (selection) => {
+      const ids = selection?.kind === 'object' ? new Set(selection.objectIds) : NONE
+      if (!sameIds(ids, rendering.selectedObjectIds)) rendering.selectedObjectIds = ids
+      const cells = selection?.kind === 'table' ? selectedCells(props, selection) : undefined
+      if (cells || rendering.tableSelection) rendering.tableSelection = cells
+    },
+    { immediate: true },
+  )
+  return rendering
+}

@@ -1,0 +1,272 @@
+import { nextTick } from 'vue'
+import {
+  type DocxCommand,
+  findParagraph,
+  findTable,
+  inlineLength,
+  type ParagraphBlock,
+  paragraphText,
+  paragraphsOf,
+  tableCellGrid,
+  type TableBlock,
+  type TextRange,
+  type WordBlock,
+  type WordPosition,
+  type WordSelection,
+} from '@/word/model'
+import type { LayoutPage } from '@/word/layout'
+import type { CanvasPorts } from '../canvas-props'
+import { caretRectInHost, measuredPositionInBlock, visualLinesForBlock } from '../mapping/caret-geometry'
+import { nextGraphemeBoundary, previousGraphemeBoundary } from '../mapping/character-boundaries'
+import { caretAt, type DocumentRanges, isCollapsed, isSamePosition } from './document-ranges'
+import { findTableContaining, tableRangeCellIds } from './table-range'
+import { nextWordBoundary, previousWordBoundary } from './word-range'
+
+export interface NavigationPorts extends Pick<CanvasPorts, 'props' | 'host'> {
+  readonly pages: () => readonly LayoutPage[]
+  readonly ranges: DocumentRanges
+  readonly select: (selection: WordSelection) => void
+  readonly write: (commands: readonly DocxCommand[]) => void
+}
+
+export interface KeyboardNavigation {
+  /** Each answers whether it took the key. */
+  extendTableSelection(event: KeyboardEvent, selection: WordSelection): boolean
+  navigate(event: KeyboardEvent, selection: TextRange): boolean
+  moveAcrossTableCell(event: KeyboardEvent, selection: TextRange): boolean
+  selectAllDocument(): boolean
+  /** Forgets the column that Up and Down keep to. */
+  resetVerticalCaret(): void
+}
+
+const ARROWS = ['ArrowLeft', 'ArrowRight', 'ArrowUp', 'ArrowDown']
+const KEYS = [...ARROWS, 'Home', 'End', 'PageUp', 'PageDown']
+const lengthOf = ({ children }: ParagraphBlock) => inlineLength(children)
+const startOf = ({ id }: ParagraphBlock): WordPosition => ({ blockId: id, offset: 0 })
+const endOf = (paragraph: ParagraphBlock): WordPosition => ({ blockId: paragraph.id, offset: lengthOf(paragraph) })
+const withinParagraph = (paragraph: ParagraphBlock, offset: number): WordPosition => ({
+  blockId: paragraph.id,
+  offset: Math.min(offset, lengthOf(paragraph)),
+})
+
+const holdsParagraph = (blocks: readonly WordBlock[], id: string): boolean =>
+  blocks.some(
+    (block) =>
+      block.id === id ||
+      (block.type === 'table' && block.rows.some(({ cells }) => cells.some((cell) => holdsParagraph(cell.blocks, id)))),
+  )
+
+/** Moves the selection by keys. Where a caret goes follows from the model and from how the lines are drawn. */
+export function createKeyboardNavigation(ports: NavigationPorts): KeyboardNavigation {
+  const { props, host, ranges, select, write } = ports
+  let goalColumn: number | undefined
+  let cellRange: { tableId: string; anchor: string; focus: string } | undefined
+
+  const text = (paragraph: ParagraphBlock) => paragraphText(paragraph)
+
+  function verticalMove({ focus }: TextRange, step: 1 | -1): WordPosition | undefined {
+    const pages = host()
+    const caret = pages && caretRectInHost(pages, focus)
+    const own = pages ? visualLinesForBlock(pages, focus.blockId) : []
+    if (!pages || !caret || own.length === 0) return undefined
+    const middle = (line: { top: number; bottom: number }) => (line.top + line.bottom) / 2
+    const away = own.map((line) => Math.abs(middle(line) - middle(caret)))
+    const current = away.indexOf(Math.min(...away))
+    let line = own[current + step]
+    if (!line) {
+      const next = ranges.documentParagraphs()[ranges.blockOrder(focus.blockId) + step]
+      const lines = next ? visualLinesForBlock(pages, next.id) : []
+      line = step < 0 ? lines.at(-1) : lines[0]
+    }
+    if (!line) return undefined
+    goalColumn ??= caret.left
+    const x = Math.max(line.left + 0.5, Math.min(goalColumn, line.right - 0.5))
+    const found = measuredPositionInBlock(pages, line.element, x, middle(line))
+    const paragraph = props.document && findParagraph(props.document, focus.blockId)
+    if (!found || !paragraph || !isSamePosition(found, focus)) return found
+    const move = step > 0 ? nextGraphemeBoundary : previousGraphemeBoundary
+    return { blockId: focus.blockId, offset: move(text(paragraph), focus.offset) }
+  }
+
+  function sideways(range: TextRange, isRight: boolean, byWords: boolean, extends_: boolean): WordPosition {
+    if (!byWords && !extends_ && !isCollapsed(range))
+      return isRight ? ranges.endOfRange(range) : ranges.startOfRange(range)
+    const paragraphs = ranges.documentParagraphs()
+    const index = ranges.blockOrder(range.focus.blockId)
+    const paragraph = paragraphs[index]!
+    const { offset } = range.focus
+    const words = isRight ? nextWordBoundary : previousWordBoundary
+    const letters = isRight ? nextGraphemeBoundary : previousGraphemeBoundary
+    const target = (byWords ? words : letters)(text(paragraph), offset)
+    if (target !== offset) return { blockId: paragraph.id, offset: target }
+    const neighbour = paragraphs[index + (isRight ? 1 : -1)]
+    if (!neighbour) return range.focus
+    return isRight ? startOf(neighbour) : endOf(neighbour)
+  }
+
+  function otherPage({ blockId, offset }: WordPosition, step: 1 | -1): WordPosition | undefined {
+    const pages = ports.pages()
+    const index = pages.findIndex(({ blocks }) => holdsParagraph(blocks, blockId))
+    const page = pages[Math.max(0, Math.min(index + step, pages.length - 1))]
+    const piece = index >= 0 && page?.blocks.find(({ type }) => type === 'paragraph')
+    const paragraph = piece && props.document && findParagraph(props.document, piece.id)
+    if (!paragraph) return undefined
+    const start = piece.__layoutStartOffset ?? 0
+    return withinParagraph(paragraph, Math.max(start, offset))
+  }
+
+  function targetOf(event: KeyboardEvent, range: TextRange): WordPosition | undefined {
+    const paragraphs = ranges.documentParagraphs()
+    const index = ranges.blockOrder(range.focus.blockId)
+    const paragraph = paragraphs[index]!
+    const isFar = event.ctrlKey || event.metaKey
+    switch (event.key) {
+      case 'Home':
+        return startOf(isFar ? paragraphs[0]! : paragraph)
+      case 'End':
+        return endOf(isFar ? paragraphs.at(-1)! : paragraph)
+      case 'ArrowLeft':
+      case 'ArrowRight':
+        return sideways(range, event.key === 'ArrowRight', isFar, event.shiftKey)
+      case 'ArrowUp':
+      case 'ArrowDown': {
+        const step = event.key === 'ArrowDown' ? 1 : -1
+        if (isFar) goalColumn = undefined
+        const found = isFar ? undefined : verticalMove(range, step)
+        if (found) return found
+        const next = paragraphs[Math.max(0, Math.min(index + step, paragraphs.length - 1))]!
+        return withinParagraph(next, range.focus.offset)
+      }
+      default:
+        return otherPage(range.focus, event.key === 'PageDown' ? 1 : -1)
+    }
+  }
+
+  /** At the edge of a document that begins or ends with a content control, the arrows make room outside of it. */
+  function leaveContentControl(event: KeyboardEvent, range: TextRange): boolean {
+    const { document, mode } = props
+    if (!document || mode === 'readonly' || event.shiftKey || !isCollapsed(range)) return false
+    const { blockId, offset } = range.focus
+    const [first, last] = [document.blocks[0], document.blocks.at(-1)]
+    const controls = document.contentControls.filter(
+      (one) => one.inlineNodeId === undefined && one.parentId === undefined,
+    )
+    const roots = controls.map(({ rootBlockIds, blockIds }) => (rootBlockIds?.length ? rootBlockIds : (blockIds ?? [])))
+    const isBackwards = event.key === 'ArrowLeft' || event.key === 'ArrowUp'
+    const isForwards = event.key === 'ArrowRight' || event.key === 'ArrowDown'
+    if (isBackwards && offset === 0 && first?.id === blockId && roots.some((ids) => ids[0] === blockId)) {
+      write([{ type: 'paragraph.insert', before: blockId, outsideContentControl: true }])
+      return true
+    }
+    const isAtEnd = last?.type === 'paragraph' && last.id === blockId && offset === lengthOf(last)
+    if (!isForwards || !isAtEnd || !roots.some((ids) => ids.at(-1) === blockId)) return false
+    write([{ type: 'paragraph.insert', after: blockId, outsideContentControl: true }])
+    return true
+  }
+
+  function selectCells(table: TableBlock, anchor: string, focus: string): boolean {
+    const selection =
+      props.document &&
+      tableRangeCellIds(props.document, { tableId: table.id, kind: 'cell', anchorCellId: anchor, focusCellId: focus })
+    if (!selection) return false
+    cellRange = { tableId: table.id, anchor, focus }
+    select(selection)
+    return true
+  }
+
+  return {
+    resetVerticalCaret: () => (goalColumn = undefined),
+
+    extendTableSelection(event, selection) {
+      const { document } = props
+      if (!document || !event.shiftKey || !ARROWS.includes(event.key) || selection.kind !== 'table') return false
+      const table = findTable(document, selection.anchor.blockId)
+      if (!table) return false
+      const rowOf = new Map(table.rows.flatMap((row) => row.cells.map((cell) => [cell.id, row.id])))
+      const ids = new Set(selection.objectIds)
+      const grid = tableCellGrid(table)
+      const chosen = grid.filter(({ cell }) => ids.has(cell.id) || ids.has(rowOf.get(cell.id)!))
+      if (chosen.length === 0) return false
+      const isKnown =
+        cellRange?.tableId === table.id &&
+        [cellRange.anchor, cellRange.focus].every((id) => chosen.some(({ cell }) => cell.id === id))
+      const anchor = isKnown ? cellRange!.anchor : chosen[0]!.cell.id
+      const focusId = isKnown ? cellRange!.focus : chosen.at(-1)!.cell.id
+      const focus = grid.find(({ cell }) => cell.id === focusId)!
+      const row =
+        event.key === 'ArrowUp'
+          ? focus.rowIndex - 1
+          : event.key === 'ArrowDown'
+            ? focus.rowEndIndex + 1
+            : focus.rowIndex
+      const column =
+        event.key === 'ArrowLeft'
+          ? focus.columnStart - 1
+          : event.key === 'ArrowRight'
+            ? focus.columnEnd + 1
+            : focus.columnStart
+      const target = grid.find(
+        (one) => one.rowIndex <= row && row <= one.rowEndIndex && one.columnStart <= column && column <= one.columnEnd,
+      )
+      event.preventDefault()
+      if (target) selectCells(table, anchor, target.cell.id)
+      return true
+    },
+
+    navigate(event, range) {
+      if (!KEYS.includes(event.key) || event.altKey || ranges.blockOrder(range.focus.blockId) < 0) return false
+      if (leaveContentControl(event, range)) {
+        event.preventDefault()
+        return true
+      }
+      const isVertical = (event.key === 'ArrowUp' || event.key === 'ArrowDown') && !(event.ctrlKey || event.metaKey)
+      if (!isVertical) goalColumn = undefined
+      const target = targetOf(event, range)
+      if (!target) return false
+      event.preventDefault()
+      if (event.shiftKey && ARROWS.includes(event.key) && props.document) {
+        const [from, to] = [range.anchor, target].map(({ blockId }) =>
+          findTableContaining(props.document!.blocks, blockId),
+        )
+        const isOneTable = from?.cellId && to?.cellId && from.table === to.table && from.cellId !== to.cellId
+        if (isOneTable && selectCells(from.table, from.cellId!, to.cellId!)) return true
+      }
+      const goal = goalColumn
+      select({ kind: 'text', ...(event.shiftKey ? { anchor: range.anchor, focus: target } : caretAt(target)) })
+      goalColumn = isVertical ? goal : undefined
+      return true
+    },
+
+    moveAcrossTableCell(event, { focus }) {
+      const place = props.document && findTableContaining(props.document.blocks, focus.blockId)
+      if (!place?.cellId) return false
+      const { table } = place
+      const cells = table.rows.flatMap((row) => row.cells)
+      const index = cells.findIndex(({ id }) => id === place.cellId)
+      const target = cells[index + (event.shiftKey ? -1 : 1)]
+      if (target) {
+        event.preventDefault()
+        const [first] = paragraphsOf(target)
+        if (first) select({ kind: 'text', ...caretAt(startOf(first)) })
+        return true
+      }
+      if (event.shiftKey || props.mode === 'readonly') return false
+      event.preventDefault()
+      write([{ type: 'table.row.insert', tableId: table.id }])
+      void nextTick(() => {
+        const grown = props.document && findTable(props.document, table.id)
+        const [first] = paragraphsOf(grown?.rows.at(-1)?.cells[0] ?? { blocks: [] })
+        if (first && grown !== table) select({ kind: 'text', ...caretAt(startOf(first)) })
+      })
+      return true
+    },
+
+    selectAllDocument() {
+      const paragraphs = ranges.documentParagraphs()
+      const [first, last] = [paragraphs[0], paragraphs.at(-1)]
+      if (!first || !last) return false
+      select({ kind: 'text', anchor: startOf(first), focus: endOf(last) })
+      return true
+    },
+  }
+}

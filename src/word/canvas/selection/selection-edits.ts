@@ -1,0 +1,121 @@
+import {
+  type DocxCommand,
+  findInlineNode,
+  findTable,
+  formatsInRange,
+  inlineLength,
+  type ParagraphBlock,
+  paragraphsOf,
+  tableDeleteCommand,
+  type TextFormat,
+  type TextRange,
+  walkBlocks,
+  type WordBlock,
+  type WordDocument,
+  type WordSelection,
+} from '@/word/model'
+import { createDocumentRanges } from './document-ranges'
+import { findTableContaining } from './table-range'
+
+/** The paragraphs in the selected cells of a table. */
+export function tableSelectionParagraphs(document: WordDocument, selection: WordSelection): ParagraphBlock[] {
+  const table = findTable(document, selection.anchor.blockId)
+  if (!table) return []
+  const ids = new Set(selection.objectIds?.filter((id) => id !== table.id))
+  return table.rows.flatMap((row) =>
+    row.cells
+      .filter((cell) => ids.size === 0 || ids.has(row.id) || ids.has(cell.id))
+      .flatMap((cell) => paragraphsOf(cell)),
+  )
+}
+
+const wholeParagraph = ({ id: blockId, children }: ParagraphBlock): TextRange => ({
+  anchor: { blockId, offset: 0 },
+  focus: { blockId, offset: inlineLength(children) },
+})
+
+function objectDeletion(document: WordDocument, id: string): DocxCommand | undefined {
+  if (document.contentControls.some((control) => control.id === id)) return { type: 'contentControl.delete', id }
+  switch (findInlineNode(document, id)?.node.type) {
+    case 'inlinePicture':
+      return { type: 'picture.delete', pictureId: id }
+    case 'inlineShape':
+      return { type: 'shape.delete', shapeId: id }
+    case 'inlineDrawing':
+      return { type: 'drawing.delete', drawingId: id }
+    case 'math':
+      return { type: 'math.delete', mathId: id }
+    case 'break':
+      return { type: 'break.delete', breakId: id }
+    default:
+      return undefined
+  }
+}
+
+/** What Backspace or Delete does to a selected table range or to objects; nothing where it deletes text as usual. */
+export function selectionDeleteCommands(
+  document: WordDocument,
+  selection: WordSelection,
+  key: 'Backspace' | 'Delete',
+): DocxCommand[] | undefined {
+  if (selection.kind === 'table') {
+    const structural = tableDeleteCommand(document, selection)
+    if (structural && (key === 'Backspace' || structural.type === 'table.delete')) return [structural]
+    return tableSelectionParagraphs(document, selection)
+      .filter(({ children }) => inlineLength(children) > 0)
+      .map((paragraph) => ({ type: 'text.delete', range: wholeParagraph(paragraph) }))
+  }
+  if (selection.kind !== 'object' || !selection.objectIds?.length) return undefined
+  const commands = [...new Set(selection.objectIds)].map((id) => objectDeletion(document, id))
+  return commands.every((command) => command !== undefined) ? commands : undefined
+}
+
+/** The format that Ctrl+B, Ctrl+I or Ctrl+U gives a range: the opposite of what all of it has. */
+export function toggledInlineFormat(document: WordDocument, range: TextRange, letter: 'b' | 'i' | 'u'): TextFormat {
+  const ranges = createDocumentRanges(() => document)
+  const [start, end] = [ranges.startOfRange(range), ranges.endOfRange(range)]
+  const formats = ranges.selectedParagraphIds(range).flatMap((id) => {
+    const paragraph = ranges.documentParagraphs()[ranges.blockOrder(id)]!
+    const from = id === start.blockId ? start.offset : 0
+    const to = id === end.blockId ? end.offset : inlineLength(paragraph.children)
+    return from < to ? formatsInRange(paragraph, from, to) : []
+  })
+  const isOn = (test: (format: TextFormat) => boolean) => formats.length > 0 && formats.every(test)
+  if (letter === 'b') return { bold: !isOn(({ bold }) => bold === true) }
+  if (letter === 'i') return { italic: !isOn(({ italic }) => italic === true) }
+  return { underline: isOn(({ underline }) => underline === 'single') ? 'none' : 'single' }
+}
+
+/** A range that leaves its cell for another one of the table ends with its cell. */
+export function clampSelectionToAnchorCell(document: WordDocument, range: TextRange): TextRange {
+  const [anchor, focus] = [range.anchor, range.focus].map(({ blockId }) =>
+    findTableContaining(document.blocks, blockId),
+  )
+  if (!anchor?.cellId || !focus?.cellId || anchor.table !== focus.table || anchor.cellId === focus.cellId) return range
+  const cell = anchor.table.rows.flatMap(({ cells }) => cells).find(({ id }) => id === anchor.cellId)!
+  const paragraphs = paragraphsOf(cell)
+  const ranges = createDocumentRanges(() => document)
+  const isForwards = ranges.blockOrder(range.focus.blockId) >= ranges.blockOrder(range.anchor.blockId)
+  const edge = isForwards ? paragraphs.at(-1) : paragraphs[0]
+  if (!edge) return range
+  return {
+    anchor: range.anchor,
+    focus: { blockId: edge.id, offset: isForwards ? inlineLength(edge.children) : 0 },
+  }
+}
+
+/** A range over several blocks, cut back to the earlier one. */
+export function clampSelectionToAnchorParagraph(document: WordDocument, range: TextRange): TextRange {
+  const { anchor, focus } = range
+  if (anchor.blockId === focus.blockId) return range
+  const blocks: WordBlock[] = []
+  walkBlocks(document.blocks, (block) => blocks.push(block))
+  const [from, to] = [anchor, focus].map(({ blockId }) => blocks.findIndex(({ id }) => id === blockId)) as [
+    number,
+    number,
+  ]
+  const earlier = blocks[Math.min(from, to)]
+  if (from < 0 || to < 0 || earlier?.type !== 'paragraph') return range
+  const end = { blockId: earlier.id, offset: inlineLength(earlier.children) }
+  return from < to ? { anchor, focus: end } : { anchor: end, focus }
+}

@@ -1,0 +1,43 @@
+import { nextGraphemeBoundary, previousGraphemeBoundary } from '../mapping/character-boundaries'
+
+type Kind = 'word' | 'space' | 'punctuation'
+
+const kindOf = (piece: string): Kind =>
+  /[\p{L}\p{N}_]/u.test(piece) ? 'word' : /\s/.test(piece) ? 'space' : 'punctuation'
+
+/** The word, run of spaces or run of punctuation at an offset. Just after a word is still in it. */
+export function wordRangeAt(text: string, offset: number): { readonly start: number; readonly end: number } {
+  if (text === '') return { start: 0, end: 0 }
+  let at = Math.max(0, Math.min(offset, text.length - 1))
+  if (at > 0 && /\s/.test(text[at]!) && !/\s/.test(text[at - 1]!)) at--
+  const from = at > 0 && /[\uDC00-\uDFFF]/.test(text[at]!) ? at - 1 : at
+  let end = nextGraphemeBoundary(text, from)
+  const kind = kindOf(text.slice(from, end))
+  let start = from
+  while (start > 0) {
+    const previous = previousGraphemeBoundary(text, start)
+    if (kindOf(text.slice(previous, start)) !== kind) break
+    start = previous
+  }
+  while (end < text.length) {
+    const next = nextGraphemeBoundary(text, end)
+    if (kindOf(text.slice(end, next)) !== kind) break
+    end = next
+  }
+  return { start, end }
+}
+
+/** Where a jump by words goes: to the beginning of the word before. */
+export function previousWordBoundary(text: string, offset: number): number {
+  let at = Math.min(offset, text.length)
+  while (at > 0 && /\s/.test(text[at - 1]!)) at--
+  return at === 0 ? 0 : wordRangeAt(text, at - 1).start
+}
+
+/** To the beginning of the next word. */
+export function nextWordBoundary(text: string, offset: number): number {
+  if (offset >= text.length) return text.length
+  let at = /\s/.test(text[offset]!) ? offset : Math.max(offset + 1, wordRangeAt(text, offset).end)
+  while (at < text.length && /\s/.test(text[at]!)) at++
+  return at
+}
