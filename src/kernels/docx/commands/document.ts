@@ -70,6 +70,12 @@ export const documentCommands: CommandFamily = {
     edit.affected.add('word-document')
   },
 
+  /** Beside the changes of a gesture: what is selected after them. */
+  'selection.set'(edit, { selection }) {
+    edit.isTracked = false
+    edit.selection = selection
+  },
+
   'document.restore'(edit, { plan }) {
     edit.isTracked = false
     restoreDocument(edit, plan)
