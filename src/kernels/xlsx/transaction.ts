@@ -14,6 +14,7 @@ import { fillHandlers } from './actions/fill'
 import { filterHandlers } from './actions/filters'
 import { formatHandlers } from './actions/formats'
 import { objectHandlers } from './actions/objects'
+import { pivotHandlers } from './actions/pivots'
 import { replaceHandlers } from './actions/replace'
 import { rowColumnHandlers } from './actions/rows-columns'
 import { ruleHandlers } from './actions/rules'
@@ -41,6 +42,7 @@ const handlers: ActionHandlers = {
   ...commentHandlers,
   ...objectHandlers,
   ...analysisHandlers,
+  ...pivotHandlers,
 }
 
 /** What an action of a batch did, for the caller. */

@@ -1,7 +1,7 @@
-import type { AutoFilter, ConditionalFormat, FilterCriteria } from '@/spreadsheet/session/model'
+import type { AutoFilter, ConditionalFormat, FilterCriteria, PivotTableRecord } from '@/spreadsheet/session/model'
 import { movedDataTable } from '../analysis/data-tables'
 import type { AdjustedFormula, ReferenceChange } from '../calculation'
-import { areaName, columnName, parseArea } from '../package/references'
+import { areaName, cellName, columnName, parseArea } from '../package/references'
 import { changedArea } from '../formula'
 import { type Area, PAGE_ROWS, type Sheet, WHOLE_SHEET } from '../store'
 import type { ActionContext } from './context'
@@ -37,6 +37,41 @@ export function followChange(
     return { ...name, source: formula }
   })
   if (isChanged) workbook.change({ names: next })
+  dropLooseSlicers(context)
+}
+
+/** Slicers go with their pivot table. */
+export function dropLooseSlicers(context: ActionContext): void {
+  const { sheets } = context.workbook.content
+  if (!sheets.some(({ settings }) => settings.slicers.length)) return
+  const tables = new Set(sheets.flatMap(({ settings }) => settings.pivotTables.map(({ id }) => id)))
+  for (const sheet of sheets) {
+    const slicers = sheet.settings.slicers.filter(({ pivotTable }) => tables.has(pivotTable))
+    if (slicers.length < sheet.settings.slicers.length) context.set(sheet, { slicers })
+  }
+}
+
+/** Output and source of a pivot table move with their cells; it goes with all of its output. */
+function followPivot(table: PivotTableRecord, change: ReferenceChange, key: number): PivotTableRecord | undefined {
+  const output = table.outputRange ? parseArea(table.outputRange) : undefined
+  const moved = output && followArea(output, change, key)
+  if (output && !moved) return undefined
+  const { source } = table
+  const area = source.range ? parseArea(source.range) : undefined
+  const origin = Number(/^sheet-(\d+)$/.exec(source.sheetId ?? '')?.[1] ?? -1)
+  const read = area && followArea(area, change, origin)
+  if (moved === output && read === area) return table
+  const { range: _, ...rest } = source
+  return {
+    ...table,
+    source: read ? { ...source, range: areaName(read) } : rest,
+    ...(moved
+      ? {
+          outputRange: areaName(moved),
+          destination: { ...table.destination, address: cellName(moved.top, moved.left) },
+        }
+      : {}),
+  }
 }
 
 function followFormulas(
@@ -174,6 +209,7 @@ function followSettings(context: ActionContext, key: number, change: ReferenceCh
     same(drawing, { anchor: followAnchor(drawing.anchor, change, key) }),
   )
   update('slicers', settings.slicers, (slicer) => same(slicer, { anchor: followAnchor(slicer.anchor, change, key) }))
+  update('pivotTables', settings.pivotTables, (table) => followPivot(table, change, key))
   update('sparklineGroups', settings.sparklineGroups, (group) => {
     const sparklines = group.sparklines.flatMap((line) => {
       const location = line.location.split(' ').flatMap((cell) => range(cell) ?? [])

@@ -1,6 +1,7 @@
 import type { Sheet } from '../store'
 import { type ActionContext, type ActionHandlers } from './context'
-import { followChange } from './follow-change'
+import { dropLooseSlicers, followChange } from './follow-change'
+import { copyPivots } from './pivots'
 
 const MOST_SHEETS = 4294967295
 
@@ -31,6 +32,7 @@ export const sheetHandlers: ActionHandlers = {
         : {}),
       ...(activeSheet === sheet.key ? { activeSheet: next.key } : {}),
     })
+    dropLooseSlicers(context)
     context.deleted.add(`sheet-${sheet.key}`)
     return 1
   },
@@ -62,7 +64,7 @@ export const sheetHandlers: ActionHandlers = {
         dataValidations: fresh(settings.dataValidations, 'validation'),
         conditionalFormatting: fresh(settings.conditionalFormatting, 'cf'),
         threadedComments: [],
-        pivotTables: [],
+        pivotTables: copyPivots(context, source, key),
         slicers: [],
       },
     }

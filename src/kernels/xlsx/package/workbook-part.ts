@@ -39,6 +39,8 @@ export interface WorkbookPartWriting {
   readonly relationships: ReadonlyMap<number, string>
   /** Ids of relationships to the parts of external links; undefined while these are the file's own. */
   readonly links?: readonly string[]
+  /** The list of what pivot tables were built from, when it changed. */
+  readonly pivotCaches?: string
 }
 
 /** The workbook part with what changed in it; the very same text when nothing did. */
@@ -49,6 +51,7 @@ export function writeWorkbookPart({
   fileSheets,
   relationships,
   links,
+  pivotCaches,
 }: WorkbookPartWriting): string {
   const root = parseXmlTree(text)
   const prefix = (/^<((?:[\w.-]+:)?)/.exec(text.slice(root.start))?.[1] ?? '').replace(/:$/, '')
@@ -127,6 +130,7 @@ export function writeWorkbookPart({
       items.length ? `<${tag}externalReferences>${items.join('')}</${tag}externalReferences>` : '',
     )
   }
+  if (pivotCaches !== undefined) put('pivotCaches', pivotCaches.replace(/<(\/?)pivot/g, `<$1${tag}pivot`))
   const own = ownSettings(content)
   if (JSON.stringify(own) !== JSON.stringify(ownSettings(before))) {
     const list = childOf(root, 'extLst')

@@ -16,6 +16,7 @@ import { adoptFilter } from './filter-values'
 import { readDynamicArrayEntries } from './metadata'
 import { readPasswordHash } from './password-hash'
 import { readSharedStrings } from './shared-strings'
+import { type PivotParts, readPivots, readSlicers, type SlicerParts } from '../pivots/read-pivots'
 import { findSourceRange } from '../objects/chart-series'
 import { readDrawing } from '../objects/drawing-reader'
 import { SheetGeometry } from '../objects/sheet-geometry'
@@ -43,6 +44,8 @@ export interface SourcePackage {
   readonly tables: ReadonlyMap<SheetTable, string>
   /** Parts of charts by id. */
   readonly charts: ReadonlyMap<string, string>
+  readonly pivots: ReadonlyMap<string, PivotParts>
+  readonly slicers: ReadonlyMap<string, SlicerParts>
   readonly styles: StyleSheet | undefined
   /** Numbers of the metadata entries that mark formulas whose result spills. */
   readonly dynamicArrays: ReadonlySet<number>
@@ -172,7 +175,17 @@ export function readWorkbook(bytes: Uint8Array, { anchorAttributes = [] }: Readi
     ...(protection ? { protection } : {}),
     ...(own.solverModels ? { solverModels: own.solverModels } : {}),
   })
-  for (const sheet of sheets) {
+  const placed = [...sources].map(([key, { path: sheetPath }]) => ({ key, path: sheetPath }))
+  const pivots = readPivots(file, workbook, placed, styles?.numberFormats ?? new Map())
+  const slicers = readSlicers(
+    file,
+    path,
+    workbook,
+    placed,
+    pivots,
+    (key) => new SheetGeometry(workbook.sheet(key)!, workbook.rowFormats),
+  )
+  for (const sheet of workbook.content.sheets) {
     if (!sheet.settings.charts.length) continue
     const found = sheet.settings.charts.map((chart) => ({ ...chart, ...findSourceRange(workbook, chart) }))
     sheet.settings = { ...sheet.settings, charts: found }
@@ -194,6 +207,8 @@ export function readWorkbook(bytes: Uint8Array, { anchorAttributes = [] }: Readi
     sources,
     tables,
     charts,
+    pivots,
+    slicers,
     styles,
     dynamicArrays,
     texts,

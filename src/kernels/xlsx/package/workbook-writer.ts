@@ -13,6 +13,7 @@ import {
 } from '../store'
 import { digitWidthOf, toFileWidth } from '../styles/digit-width'
 import { appendStyles } from '../styles/style-writer'
+import { writePivots } from '../pivots/write-pivots'
 import { readChartData } from '../objects/chart-data'
 import { writeDrawing } from '../objects/drawing-writer'
 import { SheetGeometry } from '../objects/sheet-geometry'
@@ -84,10 +85,12 @@ export class WorkbookWriter {
     )
     const patches: CellStyle[] = []
     const volatile = once(() => this.engine.volatileCells())
+    const paths = new Map([...source.sources].map(([key, { path }]) => [key, path]))
     for (const sheet of content.sheets) {
       const old = source.sources.get(sheet.key)
       if (old && this.isAsInFile(old.sheet, sheet, volatile)) continue
       const sheetSource = old ?? this.createSheet(editor, sheet, relationships)
+      paths.set(sheet.key, sheetSource.path)
       const isActive = content.activeSheet === sheet.key
       const { rows, styles, digitWidth } = this
       const elements = this.writeObjects(editor, sheet, sheetSource, patches)
@@ -99,6 +102,17 @@ export class WorkbookWriter {
       editor.unrelate(source.path, relationship)
       if (path) removeWithParts(editor, source.file, path)
     }
+    const pivots = writePivots({
+      editor,
+      workbook: this.workbook,
+      content,
+      before: source.content,
+      mainPath: source.path,
+      mainText: source.text,
+      parts: source.pivots,
+      numberFormats: source.styles?.numberFormats ?? new Map(),
+      sheetPath: (key) => paths.get(key),
+    })
     this.writeTexts(editor, content)
     this.writeStyles(editor, content, patches)
     const links = this.writeSideParts(editor, content, options)
@@ -109,6 +123,7 @@ export class WorkbookWriter {
       fileSheets: source.sheets,
       relationships,
       ...(links ? { links } : {}),
+      ...(pivots.caches === undefined ? {} : { pivotCaches: pivots.caches }),
     })
     if (text !== source.text) editor.write(source.path, text)
     return editor.finish()

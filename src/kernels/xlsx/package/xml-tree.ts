@@ -25,6 +25,7 @@ export const PREFIXES: Readonly<Record<string, string>> = {
   [`${MICROSOFT}/spreadsheetml/2009/9/main`]: 'x14',
   [`${MICROSOFT}/spreadsheetml/2010/11/main`]: 'x15',
   [`${MICROSOFT}/excel/2006/main`]: 'xm',
+  [`${MICROSOFT}/drawing/2010/slicer`]: 'sle',
   [`${MICROSOFT}/drawing/2014/chartex`]: 'cx',
   [`${MICROSOFT}/spreadsheetml/2018/threadedcomments`]: 'tc',
   [`${MICROSOFT}/spreadsheetml/2017/dynamicarray`]: 'xda',

@@ -1,6 +1,7 @@
 import type { CellStyle, CellValue, DataValidation } from '@/spreadsheet/session/model'
 import { listItems, validationAt } from '../actions/validation'
 import { cellName, parseArea } from '../package/references'
+import { pivotTableAt } from '../pivots/built-pivot'
 import { cellValueOf } from '../records/cell-records'
 import { formatScalar, type Sheet } from '../store'
 import { plainText } from './plain-text'
@@ -89,7 +90,7 @@ function editabilityOf(
     const isLocked = looks.full(own ? own - 1 : 0).protection?.locked !== false
     if (sheet.settings.protection?.enabled && isLocked) return 'sheetProtected'
     const formula = sheet.cells.formula(row, column)
-    if (formula === 0) return undefined
+    if (formula === 0) return pivotTableAt(sheet, row, column) ? 'pivotTable' : undefined
     if (formula < 0) {
       const array = sheet.arrays.get(-formula)
       return array?.dynamic ? 'spillCell' : array?.isDataTable ? 'dataTable' : 'arrayFormula'

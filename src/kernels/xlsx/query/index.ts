@@ -2,6 +2,7 @@ import { KernelFailure } from '@/kernels/frame'
 import { columnReads } from './column-contents'
 import { formulaReads } from './formulas'
 import { objectReads } from './objects'
+import { pivotReads } from './pivots'
 import { rangeReads } from './ranges'
 import { invalid, type WorkbookView } from './workbook-view'
 
@@ -14,6 +15,7 @@ const reads: Readonly<Record<string, (view: WorkbookView, command: any) => unkno
   ...columnReads,
   ...formulaReads,
   ...objectReads,
+  ...pivotReads,
 }
 
 /** Answers a read command. */

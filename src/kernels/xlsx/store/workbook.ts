@@ -12,6 +12,7 @@ import {
 import { DirtyCells } from './dirty'
 import { FormulaTable } from './formulas'
 import { CellGrid } from './grid'
+import type { PivotSource } from './pivot-source'
 import { RowFormatTable } from './rows-columns'
 import { DEFAULT_SETTINGS, type Sheet } from './sheet'
 import { StyleTable } from './styles'
@@ -44,6 +45,8 @@ export interface WorkbookContent {
   readonly protection?: WorkbookProtection
   readonly solverModels?: readonly SolverModel[]
   readonly collaboration?: WorkbookState['collaboration']
+  /** What pivot tables were built from, by their ids, when that isn't in the file. */
+  readonly pivotSources: ReadonlyMap<string, PivotSource>
 }
 
 /** The time that formulas see. */
@@ -64,6 +67,7 @@ const EMPTY_CONTENT: WorkbookContent = {
   activeSheet: 0,
   theme: OFFICE_THEME,
   cellStyles: [],
+  pivotSources: new Map(),
 }
 
 let owners = 0
@@ -79,6 +83,8 @@ export class Workbook {
   readonly styles: StyleTable
   /** Cells that edits changed and that no calculation has seen. */
   readonly dirty = new DirtyCells()
+  /** What the file's pivot tables were built from, by their ids; undefined when the file doesn't keep it. */
+  readonly filedPivotSources: Map<string, () => PivotSource | undefined>
   clock: Clock = { now: 0, localNow: 0, randomSeed: 0 }
 
   private current: WorkbookContent
@@ -91,6 +97,7 @@ export class Workbook {
     this.formulas = tables?.formulas ?? new FormulaTable()
     this.rowFormats = tables?.rowFormats ?? new RowFormatTable()
     this.styles = tables?.styles ?? new StyleTable()
+    this.filedPivotSources = tables?.filedPivotSources ?? new Map()
     this.current = content
     this.restore(content)
   }

@@ -32,6 +32,8 @@ export interface StyleSheet {
   readonly namedFormats: ReadonlyMap<string, number>
   /** Formats that rules lay over cells. */
   readonly patches: readonly CellStyle[]
+  /** The file's own number formats by their numbers. */
+  readonly numberFormats: ReadonlyMap<number, string>
 }
 
 const HORIZONTAL: Readonly<Record<string, HorizontalAlignment>> = {
@@ -117,7 +119,7 @@ export function readStyleSheet(source: string, theme: Palette['theme'], table: S
     return parts
   })
   const patches = childrenOf(childOf(root, 'dxfs'), 'dxf').map((node) => readStylePatch(node, palette, codes))
-  return { source, palette, formats, namedStyles, namedFormats, patches }
+  return { source, palette, formats, namedStyles, namedFormats, patches, numberFormats: codes }
 }
 
 /** Reads a `dxf` element: a format that is laid over others. */

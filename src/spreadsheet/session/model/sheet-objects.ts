@@ -311,20 +311,22 @@ export interface SparklineGroup {
 /** A column of a pivot table's source: its header, or its position. */
 export type PivotColumn = string | number
 
+export type PivotAggregation =
+  | 'sum'
+  | 'count'
+  | 'countNumbers'
+  | 'average'
+  | 'min'
+  | 'max'
+  | 'product'
+  | 'standardDeviation'
+  | 'standardDeviationPopulation'
+  | 'variance'
+  | 'variancePopulation'
+
 export interface PivotValueField {
   readonly sourceColumn: PivotColumn
-  readonly aggregation:
-    | 'sum'
-    | 'count'
-    | 'countNumbers'
-    | 'average'
-    | 'min'
-    | 'max'
-    | 'product'
-    | 'standardDeviation'
-    | 'standardDeviationPopulation'
-    | 'variance'
-    | 'variancePopulation'
+  readonly aggregation: PivotAggregation
   readonly showValuesAs?:
     | 'normal'
     | 'percentOfGrandTotal'
@@ -333,7 +335,58 @@ export interface PivotValueField {
     | 'runningTotal'
     | 'rankLargest'
     | 'rankSmallest'
+  /** The field along whose items values run or rank; the innermost row field when absent. */
+  readonly baseField?: PivotColumn
   readonly name?: string
+  readonly numberFormat?: string
+}
+
+/** Puts the values of a column together: dates by month, numbers by tens, or items under a name. */
+export interface PivotGroup {
+  readonly by: 'items' | 'range' | 'seconds' | 'minutes' | 'hours' | 'days' | 'months' | 'quarters' | 'years'
+  /** The column that is grouped, when the groups are a field of their own. */
+  readonly base?: PivotColumn
+  /** Limits, as numbers; values beyond them make a group at each end. */
+  readonly start?: number
+  readonly end?: number
+  readonly interval?: number
+  readonly groups?: readonly { readonly name: CellValue; readonly items: readonly CellValue[] }[]
+}
+
+/** How a column takes part in a pivot table, where that isn't the usual way. */
+export interface PivotFieldSettings {
+  readonly sourceColumn: PivotColumn
+  /** Shown in place of the header. */
+  readonly caption?: string
+  /** Ascending when absent; "manual" keeps the order of `items`. */
+  readonly sort?: 'ascending' | 'descending' | 'manual'
+  /** Position of the value field by whose totals the items are sorted. */
+  readonly sortBy?: number
+  readonly items?: readonly CellValue[]
+  /** When given, only these are let through; also where the column stands on no axis. */
+  readonly shownItems?: readonly CellValue[]
+  /** Items whose inner items aren't shown. */
+  readonly collapsedItems?: readonly CellValue[]
+  readonly captions?: readonly { readonly item: CellValue; readonly caption: string }[]
+  /** One total when absent, none when empty. */
+  readonly subtotals?: readonly PivotAggregation[]
+  readonly subtotalsBelow?: boolean
+  readonly layout?: 'compact' | 'outline' | 'tabular'
+  readonly repeatsLabels?: boolean
+  readonly hasBlankLines?: boolean
+  readonly numberFormat?: string
+  readonly group?: PivotGroup
+  /** Keeps the first or last items by a value field's totals. */
+  readonly top?: { readonly count: number; readonly direction: 'top' | 'bottom'; readonly valueField: number }
+}
+
+/** A report filter. */
+export interface PivotPageField {
+  readonly sourceColumn: PivotColumn
+  /** Those let through; none for all. */
+  readonly items: readonly CellValue[]
+  /** Whether people may choose several items at once. */
+  readonly allowsSeveral?: boolean
 }
 
 export interface PivotTableRecord {
@@ -341,15 +394,24 @@ export interface PivotTableRecord {
   readonly name: string
   /** `name` is the table or defined name that the range follows. */
   readonly source: { readonly sheetId?: string; readonly range?: string; readonly name?: string }
+  /** The upper left cell, below the report filters. */
   readonly destination: { readonly sheetId: string; readonly address: string }
   readonly rowFields: readonly { readonly sourceColumn: PivotColumn }[]
   readonly columnFields: readonly { readonly sourceColumn: PivotColumn }[]
-  readonly pageFields?: readonly { readonly sourceColumn: PivotColumn; readonly items: readonly CellValue[] }[]
+  readonly pageFields?: readonly PivotPageField[]
   readonly valueFields: readonly PivotValueField[]
+  readonly fields?: readonly PivotFieldSettings[]
   readonly layout: 'compact' | 'outline' | 'tabular'
+  /** The row of totals below, and the column of totals on the right. */
   readonly showRowGrandTotals: boolean
   readonly showColumnGrandTotals: boolean
+  /** Texts in place of "Row Labels", "Column Labels", "Grand Total" and "Values". */
+  readonly captions?: { readonly rows?: string; readonly columns?: string; readonly total?: string }
+  readonly hidesHeaders?: boolean
+  readonly style?: string
   readonly outputRange?: string
+  /** Why the cells can't be built anew here, as a sentence; they stay as they are. */
+  readonly unsupported?: string
 }
 
 export interface SlicerRecord {

@@ -1,5 +1,7 @@
 import { columnIndexToName } from '@/spreadsheet/session/model'
 import { CellError, LAST_COLUMN, LAST_ROW, type Scalar } from '../../store'
+import { pivotDataAt } from '../../pivots/built-pivot'
+import { itemValue } from '../../pivots/pivot-source'
 import { parseFormula } from '../syntax/parse'
 import { sheetPrefixText } from '../syntax/reference-text'
 import { SyntaxFault } from '../syntax/token'
@@ -261,6 +263,17 @@ function formulaText(e: Evaluation, reference: Value): Value {
 
 const REFERENCES = { asksPlace: true }
 
+/** Names of fields and their items follow in pairs. */
+function pivotData(e: Evaluation, dataField: string, place: Value, ...pairs: readonly Scalar[]): Value {
+  const area = place instanceof Reference ? place.areas[0] : undefined
+  const sheet = area && e.workbook.sheet(area.sheet)
+  if (!area || !sheet || pairs.length % 2) return REFERENCE_ERROR
+  const wishes = pairs.flatMap((field, index) =>
+    index % 2 ? [] : [[itemValue(field), itemValue(pairs[index + 1]!)] as const],
+  )
+  return pivotDataAt(e.workbook, sheet, area.top, area.left, dataField, wishes)
+}
+
 export const LOOKUP: FunctionTable = {
   MATCH: inCell('vr|n', match),
   VLOOKUP: inCell('vrn|b', (e, value: Scalar, table: Value, column: number, isSorted = true) =>
@@ -294,5 +307,5 @@ export const LOOKUP: FunctionTable = {
   ),
   FORMULATEXT: inCell('r', formulaText, REFERENCES),
   HYPERLINK: inCell('s|v', (_, url: string, text?: Scalar) => text ?? url),
-  GETPIVOTDATA: inCell('vr||v', () => REFERENCE_ERROR),
+  GETPIVOTDATA: inCell('sr||v', pivotData),
 }

@@ -1,0 +1,491 @@
+import type {
+  CellStyle,
+  CellValue,
+  ChartRecord,
+  PivotColumn,
+  PivotFieldSettings,
+  PivotInput,
+  PivotTableRecord,
+  PivotValueField,
+  SlicerRecord,
+} from '@/spreadsheet/session/model'
+import { deriveSeries, sourceText } from '../objects/chart-series'
+import { areaName, cellName, parseArea } from '../package/references'
+import { buildPivot, occupiedAreas } from '../pivots/built-pivot'
+import type { PivotCell, PivotLayout } from '../pivots/pivot-layout'
+import { itemKey, type PivotSource, readPivotSource } from '../pivots/pivot-source'
+import { type Area, contains, intersection, LAST_COLUMN, LAST_ROW, type Sheet } from '../store'
+import { type ActionContext, type ActionHandlers, areaOf, cellOf } from './context'
+import { findObject } from './objects'
+import { rowColumnHandlers } from './rows-columns'
+
+const DEFAULT_STYLE = 'PivotStyleLight16'
+
+export const pivotHandlers: ActionHandlers = {
+  'pivot.create'({ sourceSheet, sourceRange, destinationSheet, destinationAddress, options = {} }, context) {
+    context.calculate()
+    const { key } = context.sheet(destinationSheet)
+    const source = { sheetId: `sheet-${context.sheet(sourceSheet).key}`, range: areaName(areaOf(sourceRange)) }
+    const named = tableOver(context, source)
+    const { row, column } = cellOf(destinationAddress)
+    const table = withInput(
+      context,
+      {
+        id: context.newId('pivot'),
+        name: freeName(context, options.name),
+        source: named ? { ...source, name: named } : source,
+        destination: { sheetId: `sheet-${key}`, address: cellName(row, column) },
+        rowFields: [],
+        columnFields: [],
+        valueFields: [],
+        layout: 'compact',
+        showRowGrandTotals: true,
+        showColumnGrandTotals: true,
+        style: DEFAULT_STYLE,
+      },
+      { ...options, name: undefined, source: undefined, destination: undefined },
+    )
+    const count = build(context, table)
+    context.created.add(table.id)
+    fitColumns(context, table.id)
+    return count
+  },
+
+  'pivot.update'({ pivotTable, patch }, context) {
+    context.calculate()
+    const { table } = findPivot(context, pivotTable)
+    refuseUnsupported(table)
+    if (patch.name && patch.name.toLowerCase() !== table.name.toLowerCase()) checkFree(context, patch.name)
+    const next = withInput(context, table, patch)
+    const count = build(context, next, table, true)
+    fitColumns(context, table.id)
+    return count
+  },
+
+  'pivot.refresh'({ pivotTable }, context) {
+    context.calculate()
+    const { table } = findPivot(context, pivotTable)
+    if (table.unsupported) {
+      return { count: 0, result: { skipped: `${table.name} wasn’t refreshed: ${table.unsupported}` } }
+    }
+    return build(context, table, table)
+  },
+
+  'pivot.delete'({ pivotTable, clearOutput = false }, context) {
+    const { sheet, table } = findPivot(context, pivotTable)
+    const edited = context.edit(`sheet-${sheet.key}`)
+    let count = 1
+    if (clearOutput) for (const area of occupiedAreas(table)) count += clearArea(context, edited, area)
+    context.set(edited, { pivotTables: edited.settings.pivotTables.filter(({ id }) => id !== table.id) })
+    context.deleted.add(table.id)
+    const sources = new Map(context.workbook.content.pivotSources)
+    if (sources.delete(table.id)) context.workbook.change({ pivotSources: sources })
+    for (const { key, settings } of context.workbook.content.sheets) {
+      const slicers = settings.slicers.filter((slicer) => slicer.pivotTable !== table.id)
+      if (slicers.length < settings.slicers.length) context.set(context.edit(`sheet-${key}`), { slicers })
+      if (!settings.charts.some((chart) => chart.pivotTable === table.id)) continue
+      // Charts stay, with the ranges that they show.
+      const charts = settings.charts.map((chart) => {
+        const { pivotTable: own, ...plain } = chart
+        return own === table.id ? plain : chart
+      })
+      context.set(context.edit(`sheet-${key}`), { charts })
+    }
+    return count
+  },
+
+  'pivot.chart.create'({ pivotTable, options = {} }, context) {
+    context.calculate()
+    const { sheet, table } = findPivot(context, pivotTable)
+    const source = chartSource(context, table)
+    if (!source) throw new Error('The pivot table has no values to draw')
+    const edited = context.edit(`sheet-${sheet.key}`)
+    const { charts } = edited.settings
+    const output = parseArea(table.outputRange!)!
+    let number = charts.length + 1
+    while (charts.some(({ name }) => name === `Chart ${number}`)) number++
+    const chart: ChartRecord = {
+      legend: { visible: true, position: 'right' },
+      showDataLabels: false,
+      stacked: false,
+      smooth: false,
+      ...options,
+      ...source,
+      id: context.newId('chart'),
+      name: options.name ?? `Chart ${number}`,
+      type: options.type ?? 'column',
+      anchor: { row: output.top, column: output.right + 2, width: 480, height: 288, ...options.anchor },
+      pivotTable: table.id,
+    }
+    context.set(edited, { charts: [...charts, chart] })
+    context.created.add(chart.id)
+    return 1
+  },
+
+  'slicer.create'({ pivotTable, sourceColumn, options = {} }, context) {
+    const { sheet, table } = findPivot(context, pivotTable)
+    refuseUnsupported(table)
+    const source = readPivotSource(context.workbook, table.source)
+    const position = source.position(sourceColumn)
+    if (position === undefined) throw new Error(`The source has no column "${sourceColumn}"`)
+    const column = source.name(position)
+    const edited = context.edit(`sheet-${sheet.key}`)
+    const { slicers } = edited.settings
+    const header = source.headers[position] || `Column ${position + 1}`
+    const taken = new Set(
+      context.workbook.content.sheets.flatMap(({ settings }) => settings.slicers.map(({ name }) => name.toLowerCase())),
+    )
+    let name = options.name ?? header
+    for (let number = 1; taken.has(name.toLowerCase()); number++) name = `${header} ${number}`
+    const output = parseArea(table.outputRange!)!
+    const slicer: SlicerRecord = {
+      title: header,
+      columns: 1,
+      ...options,
+      id: context.newId('slicer'),
+      name,
+      pivotTable: table.id,
+      sourceColumn: column,
+      selectedItems: options.selectedItems ?? [],
+      anchor: { row: output.top, column: output.right + 2, width: 192, height: 232, ...options.anchor },
+    }
+    context.set(edited, { slicers: [...slicers, slicer] })
+    context.created.add(slicer.id)
+    if (slicer.selectedItems.length) choose(context, table, slicer)
+    return 1
+  },
+
+  'slicer.update'({ slicer: reference, patch }, context) {
+    context.calculate()
+    const sheet = context.workbook.content.sheets.find(({ settings }) =>
+      settings.slicers.some(({ id, name }) => id === reference || name.toLowerCase() === reference.toLowerCase()),
+    )
+    if (!sheet) throw new Error(`Slicer not found: ${reference}`)
+    const edited = context.edit(`sheet-${sheet.key}`)
+    const slicer = findObject(edited.settings.slicers, reference, 'Slicer')
+    const { id, pivotTable, sourceColumn } = slicer
+    const next = { ...slicer, ...patch, id, pivotTable, sourceColumn, anchor: { ...slicer.anchor, ...patch.anchor } }
+    if (patch.selectedItems) {
+      const { table } = findPivot(context, pivotTable)
+      refuseUnsupported(table)
+      choose(context, table, next)
+    }
+    const slicers = context.sheet(`sheet-${sheet.key}`).settings.slicers.map((one) => (one.id === id ? next : one))
+    context.set(context.edit(`sheet-${sheet.key}`), { slicers })
+    return 1
+  },
+}
+
+function refuseUnsupported({ name, unsupported }: PivotTableRecord): void {
+  if (unsupported) throw new Error(`${name} can’t be changed here: ${unsupported}`)
+}
+
+/** By id, then by name in any letter case. */
+export function findPivot(
+  context: Pick<ActionContext, 'workbook'>,
+  reference: string,
+): { readonly sheet: Sheet; readonly table: PivotTableRecord } {
+  const all = context.workbook.content.sheets.flatMap((sheet) =>
+    sheet.settings.pivotTables.map((table) => ({ sheet, table })),
+  )
+  const name = reference.toLowerCase()
+  const found =
+    all.find(({ table }) => table.id === reference) ?? all.find(({ table }) => table.name.toLowerCase() === name)
+  if (!found) throw new Error(`PivotTable not found: ${reference}`)
+  return found
+}
+
+const namesOf = ({ workbook }: ActionContext) =>
+  new Set(workbook.content.sheets.flatMap(({ settings }) => settings.pivotTables.map(({ name }) => name.toLowerCase())))
+
+function checkFree(context: ActionContext, name: string): void {
+  if (namesOf(context).has(name.toLowerCase())) throw new Error(`The name "${name}" is taken`)
+}
+
+function freeName(context: ActionContext, wish: string | undefined): string {
+  if (wish?.trim()) {
+    checkFree(context, wish.trim())
+    return wish.trim()
+  }
+  const taken = namesOf(context)
+  let number = 1
+  while (taken.has(`pivottable${number}`)) number++
+  return `PivotTable${number}`
+}
+
+/** The pivot tables of a sheet for its copy. Those that can't be built anew leave their cells alone. */
+export function copyPivots(context: ActionContext, sheet: Sheet, key: number): PivotTableRecord[] {
+  const { workbook } = context
+  const taken = namesOf(context)
+  const sources = new Map(workbook.content.pivotSources)
+  const copies = sheet.settings.pivotTables.flatMap((table) => {
+    if (table.unsupported) return []
+    let number = 1
+    while (taken.has(`pivottable${number}`)) number++
+    taken.add(`pivottable${number}`)
+    const copy = {
+      ...table,
+      id: context.newId('pivot'),
+      name: `PivotTable${number}`,
+      destination: { ...table.destination, sheetId: `sheet-${key}` },
+    }
+    const source = sources.get(table.id) ?? workbook.filedPivotSources.get(table.id)?.()
+    if (source) sources.set(copy.id, source)
+    return [copy]
+  })
+  if (copies.length) workbook.change({ pivotSources: sources })
+  return copies
+}
+
+/** The name of a table that is exactly the source, so that the pivot table grows with it. */
+function tableOver({ workbook }: ActionContext, { sheetId, range }: PivotTableRecord['source']): string | undefined {
+  const sheet = workbook.content.sheets.find(({ key }) => `sheet-${key}` === sheetId)
+  return sheet?.tables.find(({ area, totalsRows }) => areaName({ ...area, bottom: area.bottom - totalsRows }) === range)
+    ?.name
+}
+
+/** Takes over what an input says of a table. Fields may be named by their headers alone. */
+function withInput(context: ActionContext, table: PivotTableRecord, input: PivotInput): PivotTableRecord {
+  const given = Object.fromEntries(Object.entries(input).filter(([, value]) => value !== undefined)) as PivotInput
+  const { source: nextSource, destination, rowFields, columnFields, valueFields, ...settings } = given
+  let { source } = table
+  if (nextSource && (nextSource.range ?? source.range) !== source.range) {
+    const moved = { sheetId: source.sheetId, ...nextSource, range: areaName(areaOf(nextSource.range!)) }
+    const { name: _, ...plain } = moved
+    const name = tableOver(context, plain)
+    source = (name ? { ...plain, name } : plain) as PivotTableRecord['source']
+  }
+  const columns = readPivotSource(context.workbook, source)
+  const named = (column: PivotColumn): PivotColumn => {
+    if (table.fields?.some(({ group, sourceColumn }) => group?.base !== undefined && sourceColumn === column))
+      return column
+    const position = columns.position(column)
+    if (position === undefined) throw new Error(`The source has no column "${column}"`)
+    return columns.name(position)
+  }
+  const plainField = (field: PivotColumn | { readonly sourceColumn: PivotColumn }) => ({
+    sourceColumn: named(typeof field === 'object' ? field.sourceColumn : field),
+  })
+  const valueField = (field: PivotColumn | PivotValueField): PivotValueField => {
+    if (typeof field !== 'object') {
+      const values = columns.columns[columns.position(field) ?? -1] ?? []
+      const isNumeric =
+        values.some((value) => typeof value === 'number') && !values.some((value) => typeof value === 'string')
+      return { sourceColumn: named(field), aggregation: isNumeric ? 'sum' : 'count' }
+    }
+    const sourceColumn = named(field.sourceColumn)
+    // A field that stays keeps its name and format.
+    const old = table.valueFields.find(
+      (one) => one.sourceColumn === sourceColumn && one.aggregation === (field.aggregation ?? 'sum'),
+    )
+    const { showValuesAs = 'normal', ...rest } = { ...old, ...field }
+    return {
+      ...rest,
+      sourceColumn,
+      aggregation: field.aggregation ?? 'sum',
+      ...(showValuesAs === 'normal' ? {} : { showValuesAs }),
+    }
+  }
+  const address = destination?.address ? cellOf(destination.address) : cellOf(table.destination.address)
+  const sheetId = destination?.sheetId ? `sheet-${context.sheet(destination.sheetId).key}` : table.destination.sheetId
+  const next: PivotTableRecord = {
+    ...table,
+    ...settings,
+    id: table.id,
+    name: settings.name?.trim() || table.name,
+    source,
+    destination: { sheetId, address: cellName(address.row, address.column) },
+    rowFields: rowFields?.map(plainField) ?? table.rowFields,
+    columnFields: columnFields?.map(plainField) ?? table.columnFields,
+    valueFields: valueFields?.map(valueField) ?? table.valueFields,
+  }
+  const keys = [...next.rowFields, ...next.columnFields, ...(next.pageFields ?? [])].map(({ sourceColumn }) =>
+    String(sourceColumn).toLowerCase(),
+  )
+  const twice = keys.find((key, index) => keys.indexOf(key) !== index)
+  if (twice !== undefined) throw new Error(`The column "${twice}" can stand in rows, columns or filters only once`)
+  // Another layout replaces the forms that single fields have.
+  if (settings.layout && settings.layout !== table.layout && table.fields) {
+    return { ...next, fields: table.fields.map((field) => withoutLayout(field)) }
+  }
+  return next
+}
+
+function withoutLayout(field: PivotFieldSettings): PivotFieldSettings {
+  const { layout: _, ...rest } = field
+  return rest
+}
+
+/**
+ * Calculates a table over its source as it is now and writes it in place of `before`. With `isOther` the cells' looks
+ * begin anew; else they stay where they are.
+ */
+function build(context: ActionContext, table: PivotTableRecord, before?: PivotTableRecord, isOther = false): number {
+  const { workbook } = context
+  const source = readPivotSource(workbook, table.source)
+  const { layout } = buildPivot(workbook, table, source)
+  const start = cellOf(table.destination.address)
+  const filters = layout.pages.length ? layout.pages.length + 1 : 0
+  const [top, left] = [Math.max(start.row, filters), start.column]
+  const output: Area = {
+    top,
+    left,
+    bottom: top + Math.max(1, layout.cells.length) - 1,
+    right: left + Math.max(1, layout.cells[0]?.length ?? 0) - 1,
+  }
+  if (output.bottom > LAST_ROW || output.right > LAST_COLUMN)
+    throw new Error('The pivot table doesn’t fit on the sheet')
+  const next: PivotTableRecord = {
+    ...table,
+    destination: { ...table.destination, address: cellName(top, left) },
+    outputRange: areaName(output),
+  }
+  const areas = occupiedAreas(next)
+  const isSameSheet = before?.destination.sheetId === next.destination.sheetId
+  const old = before ? occupiedAreas(before) : []
+  refuseForeign(context, next, areas, isSameSheet ? old : [])
+
+  if (before) {
+    const place = context.edit(before.destination.sheetId)
+    for (const area of old) {
+      const isKept = isSameSheet && !isOther
+      clearArea(context, place, area, isKept ? areas : [])
+    }
+    if (!isSameSheet) {
+      context.set(place, { pivotTables: place.settings.pivotTables.filter(({ id }) => id !== next.id) })
+    }
+  }
+  const sheet = context.edit(next.destination.sheetId)
+  layout.cells.forEach((line, row) =>
+    line.forEach((cell, column) => writeCell(context, sheet, top + row, left + column, cell)),
+  )
+  layout.pages.forEach(([caption, choice], index) => {
+    const row = top - filters + index
+    writeCell(context, sheet, row, left, { value: caption })
+    writeCell(context, sheet, row, left + 1, choice)
+  })
+  for (const area of areas) workbook.dirty.addArea(sheet.key, area)
+  const list = sheet.settings.pivotTables
+  const isKnown = list.some(({ id }) => id === next.id)
+  context.set(sheet, { pivotTables: isKnown ? list.map((one) => (one.id === next.id ? next : one)) : [...list, next] })
+  workbook.change({ pivotSources: new Map(workbook.content.pivotSources).set(next.id, source) })
+  followCharts(context, next)
+  return layout.cells.length * (layout.cells[0]?.length ?? 0)
+}
+
+/** Nothing that isn't the table's own is overwritten. */
+function refuseForeign(
+  { workbook }: ActionContext,
+  table: PivotTableRecord,
+  areas: readonly Area[],
+  own: readonly Area[],
+): void {
+  const sheet = workbook.content.sheets.find(({ key }) => `sheet-${key}` === table.destination.sheetId)
+  if (!sheet) throw new Error(`Worksheet not found: ${table.destination.sheetId}`)
+  for (const area of areas) {
+    const other = sheet.settings.pivotTables.find(
+      (one) => one.id !== table.id && occupiedAreas(one).some((cells) => intersection(cells, area)),
+    )
+    if (other) throw new Error(`The pivot table would cover "${other.name}"`)
+    if (sheet.tables.some((one) => intersection(one.area, area))) throw new Error('The pivot table would cover a table')
+    if (sheet.merges.some((merge) => intersection(merge, area))) {
+      throw new Error('The pivot table would cover merged cells')
+    }
+    sheet.cells.forEachIn(area, (row, column) => {
+      if (own.some((one) => contains(one, row, column))) return
+      if (sheet.cells.value(row, column) === null && !sheet.cells.formula(row, column)) return
+      throw new Error(`The pivot table would cover cells with content, such as ${cellName(row, column)}`)
+    })
+  }
+}
+
+/** Empties cells; those outside `kept` lose their looks too. */
+function clearArea({ workbook }: ActionContext, sheet: Sheet, area: Area, kept: readonly Area[] = []): number {
+  let count = 0
+  sheet.cells.forEachIn(area, (row, column) => {
+    sheet.cells.setFormula(row, column, 0)
+    sheet.cells.setValue(row, column, null)
+    if (!kept.some((one) => contains(one, row, column))) sheet.cells.setStyle(row, column, 0)
+    count++
+  })
+  workbook.dirty.addArea(sheet.key, area)
+  return count
+}
+
+function writeCell(context: ActionContext, sheet: Sheet, row: number, column: number, cell: PivotCell): void {
+  const { value, numberFormat, indent = 0 } = cell
+  sheet.cells.setValue(row, column, value)
+  const index = sheet.cells.style(row, column)
+  const style = context.looks.full(index ? index - 1 : 0)
+  const isPlain = !style.numberFormat || style.numberFormat === 'General'
+  const wishes: CellStyle = {
+    ...(numberFormat && isPlain ? { numberFormat } : {}),
+    ...(indent !== (style.indent ?? 0) ? { indent, horizontalAlignment: indent ? 'left' : 'general' } : {}),
+  }
+  if (Object.keys(wishes).length) sheet.cells.setStyle(row, column, context.styleIndex({ ...style, ...wishes }, index))
+}
+
+/** Makes new columns wide enough for their texts. */
+function fitColumns(context: ActionContext, id: string): void {
+  const { sheet, table } = findPivot(context, id)
+  const { left, right } = parseArea(table.outputRange!)!
+  const count = Math.min(right - left + 1, 50)
+  rowColumnHandlers['column.autofit']!(
+    { type: 'column.autofit', sheet: `sheet-${sheet.key}`, index: left, count },
+    context,
+  )
+}
+
+/** Range and series of a chart over the items of a pivot table, without its totals on the right and below. */
+function chartSource(
+  context: ActionContext,
+  table: PivotTableRecord,
+): (Partial<ChartRecord> & Pick<ChartRecord, 'series'>) | undefined {
+  const { workbook } = context
+  const sheet = context.sheet(table.destination.sheetId)
+  const source = workbook.content.pivotSources.get(table.id) ?? workbook.filedPivotSources.get(table.id)?.()
+  const { layout } = buildPivot(workbook, table, source ?? readPivotSource(workbook, table.source))
+  const output = parseArea(table.outputRange ?? '')
+  const isTotal = ({ kind }: PivotLayout['lines'][number]) => kind === 'grand'
+  const lines = layout.lines.findLastIndex((line) => !isTotal(line)) + 1
+  const columns = layout.columns.findLastIndex((column) => !isTotal(column)) + 1
+  if (!output || !lines || !columns || !layout.labelColumns) return undefined
+  const area: Area = {
+    top: output.top + layout.headerRows - 1,
+    left: output.left + layout.labelColumns - 1,
+    bottom: output.top + layout.headerRows + lines - 1,
+    right: output.left + layout.labelColumns + columns - 1,
+  }
+  const shape = { seriesIn: 'columns', firstRowAsHeaders: true, firstColumnAsCategories: true } as const
+  return {
+    ...shape,
+    sourceRange: sourceText(sheet, area).replaceAll('$', ''),
+    series: deriveSeries(sheet, area, 'column', shape),
+  }
+}
+
+/** Charts of a pivot table show its new cells. */
+function followCharts(context: ActionContext, table: PivotTableRecord): void {
+  for (const { key, settings } of context.workbook.content.sheets) {
+    if (!settings.charts.some((chart) => chart.pivotTable === table.id)) continue
+    const source = chartSource(context, table)
+    if (!source) continue
+    const charts = settings.charts.map((chart) => (chart.pivotTable === table.id ? { ...chart, ...source } : chart))
+    context.set(context.edit(`sheet-${key}`), { charts })
+  }
+}
+
+/** Lets a pivot table show what a slicer lets through. */
+function choose(context: ActionContext, table: PivotTableRecord, { sourceColumn, selectedItems }: SlicerRecord): void {
+  const source = readPivotSource(context.workbook, table.source)
+  const fields = table.fields ?? []
+  const at = fields.findIndex((field) => isSameColumn(source, field.sourceColumn, sourceColumn))
+  const { shownItems: _, ...field } = fields[at] ?? { sourceColumn }
+  const next = selectedItems.length ? { ...field, shownItems: selectedItems } : field
+  const isNeeded = Object.keys(next).length > 1
+  const list = at < 0 ? [...fields, next] : fields.map((one, index) => (index === at ? next : one))
+  build(context, { ...table, fields: isNeeded ? list : list.filter((one) => one !== next) }, table)
+}
+
+const isSameColumn = (source: PivotSource, one: PivotColumn, other: PivotColumn) =>
+  itemKey(one as CellValue) === itemKey(other as CellValue) || source.position(one) === source.position(other)

@@ -1,0 +1,318 @@
+import { escapeXml10Attribute } from '@/ooxml'
+import type {
+  CellValue,
+  PivotAggregation,
+  PivotColumn,
+  PivotFieldSettings,
+  PivotTableRecord,
+} from '@/spreadsheet/session/model'
+
+import { SourceElement } from '../package/source-element'
+import { MAIN_NAMESPACE, parseXmlTree } from '../package/xml-tree'
+import type { BuiltPivot } from './built-pivot'
+import type { PivotCacheWriter } from './pivot-cache-writer'
+import { compareItems, keyOf } from './pivot-cube'
+import type { PivotLine } from './pivot-layout'
+import { SHARES, SUBTOTALS } from './pivot-reader'
+import { itemKey } from './pivot-source'
+
+const HEAD = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n'
+const X14 = 'http://schemas.microsoft.com/office/spreadsheetml/2009/9/main'
+
+const FUNCTION_NAMES: Readonly<Partial<Record<PivotAggregation, string>>> = {
+  count: 'count',
+  countNumbers: 'countNums',
+  average: 'average',
+  max: 'max',
+  min: 'min',
+  product: 'product',
+  standardDeviation: 'stdDev',
+  standardDeviationPopulation: 'stdDevp',
+  variance: 'var',
+  variancePopulation: 'varp',
+}
+
+/** How lines and items of subtotals name their functions. */
+const ITEM_TYPES: Readonly<Record<PivotAggregation, string>> = {
+  sum: 'sum',
+  count: 'countA',
+  countNumbers: 'count',
+  average: 'avg',
+  max: 'max',
+  min: 'min',
+  product: 'product',
+  standardDeviation: 'stdDev',
+  standardDeviationPopulation: 'stdDevP',
+  variance: 'var',
+  variancePopulation: 'varP',
+}
+
+/** Attributes that a new table starts with. */
+const USUAL =
+  'applyNumberFormats="0" applyBorderFormats="0" applyFontFormats="0" applyPatternFormats="0" applyAlignmentFormats="0" ' +
+  'applyWidthHeightFormats="1" dataCaption="Values" updatedVersion="6" minRefreshableVersion="3" useAutoFormatting="1" ' +
+  'itemPrintTitles="1" createdVersion="6" indent="0" multipleFieldFilters="0"'
+
+const ORDER = [
+  'location',
+  'pivotFields',
+  'rowFields',
+  'rowItems',
+  'colFields',
+  'colItems',
+  'pageFields',
+  'dataFields',
+  'formats',
+  'conditionalFormats',
+  'chartFormats',
+  'pivotHierarchies',
+  'pivotTableStyleInfo',
+  'filters',
+  'rowHierarchiesUsage',
+  'colHierarchiesUsage',
+  'extLst',
+]
+
+/** Writes the part of a pivot table. `before` is what the file has of it. */
+export function writePivotTable(
+  { cube, layout }: BuiltPivot,
+  table: PivotTableRecord,
+  cache: PivotCacheWriter,
+  cacheId: number,
+  before: string | undefined,
+): string {
+  // A part whose elements have a prefix is written anew.
+  const isPlain = before !== undefined && before.startsWith('<pivotTableDefinition', parseXmlTree(before).start)
+  const text = isPlain
+    ? before
+    : `${HEAD}<pivotTableDefinition xmlns="${MAIN_NAMESPACE}" ${USUAL}></pivotTableDefinition>`
+  const root = parseXmlTree(text)
+  const element = new SourceElement(text, root, 'pivotTableDefinition')
+  const items = new Map<number, readonly CellValue[]>()
+  const pages = new Map((table.pageFields ?? []).map((page) => [cache.position(page.sourceColumn), page]))
+  const isCompact = table.layout === 'compact'
+
+  element
+    .set('name', table.name)
+    .set('cacheId', cacheId)
+    .set('rowGrandTotals', table.showRowGrandTotals ? undefined : false)
+    .set('colGrandTotals', table.showColumnGrandTotals ? undefined : false)
+    .set('showHeaders', table.hidesHeaders ? false : undefined)
+    .set('rowHeaderCaption', table.captions?.rows)
+    .set('colHeaderCaption', table.captions?.columns)
+    .set('grandTotalCaption', table.captions?.total)
+    .set('outline', table.layout === 'tabular' ? undefined : true)
+    .set('outlineData', table.layout === 'tabular' ? undefined : true)
+    .set('compact', isCompact ? undefined : false)
+    .set('compactData', isCompact ? undefined : false)
+
+  const firstHeader = layout.hasCaptionRow || cube.values.length === 1 ? 1 : 0
+  const filters = pages.size ? ` rowPageCount="${pages.size}" colPageCount="1"` : ''
+  element.setChild(
+    'location',
+    `<location ref="${table.outputRange}" firstHeaderRow="${firstHeader}" firstDataRow="${layout.headerRows}" ` +
+      `firstDataCol="${layout.labelColumns}"${filters}/>`,
+    ORDER,
+  )
+
+  const axisOf = (position: number) => {
+    const isAt = ({ sourceColumn }: { readonly sourceColumn: PivotColumn }) => cache.position(sourceColumn) === position
+    if (table.rowFields.some(isAt)) return 'axisRow'
+    if (table.columnFields.some(isAt)) return 'axisCol'
+    return pages.has(position) ? 'axisPage' : undefined
+  }
+  const fields = cache.fields.map((field, position) => {
+    const settings: Partial<PivotFieldSettings> =
+      table.fields?.find(({ sourceColumn }) => cache.position(sourceColumn) === position) ?? {}
+    const axis = axisOf(position)
+    const isValue = table.valueFields.some(({ sourceColumn }) => cache.position(sourceColumn) === position)
+    const listed = axis || settings.shownItems ? orderedItems(field.values, settings) : []
+    items.set(position, listed)
+    const page = pages.get(position)
+    const shown = settings.shownItems ?? (page && page.items.length > 1 ? page.items : undefined)
+    const format = cache.formatNumber(settings.numberFormat)
+    return fieldXml({ axis, isValue, settings, table, cacheItems: field.items, listed, shown, page, format })
+  })
+  element.setChild('pivotFields', `<pivotFields count="${fields.length}">${fields.join('')}</pivotFields>`, ORDER)
+
+  const several = cube.values.length > 1
+  const axis = (name: string, columns: readonly { readonly sourceColumn: PivotColumn }[], hasValues: boolean) => {
+    const numbers = [...columns.map(({ sourceColumn }) => cache.position(sourceColumn)), ...(hasValues ? [-2] : [])]
+    const list = numbers.map((number) => `<field x="${number}"/>`).join('')
+    element.setChild(name, list && `<${name} count="${numbers.length}">${list}</${name}>`, ORDER)
+  }
+  axis('rowFields', table.rowFields, false)
+  axis('colFields', table.columnFields, several)
+  const lines = (
+    name: string,
+    list: readonly PivotLine[],
+    columns: PivotTableRecord['rowFields'],
+    hasValues: boolean,
+  ) => {
+    const positions = columns.map(({ sourceColumn }) => cache.position(sourceColumn))
+    const places = positions.map(
+      (position) => new Map(items.get(position)!.map((item, index) => [itemKey(item), index])),
+    )
+    const xml = list.length ? linesXml(list, places, hasValues) : ['<i/>']
+    element.setChild(name, `<${name} count="${xml.length}">${xml.join('')}</${name}>`, ORDER)
+  }
+  lines('rowItems', table.rowFields.length ? layout.lines : [], table.rowFields, false)
+  lines('colItems', table.columnFields.length || several ? layout.columns : [], table.columnFields, several)
+
+  const pageFields = [...pages].map(([position, { items: chosen }]) => {
+    const at = chosen.length === 1 ? items.get(position)!.findIndex((one) => itemKey(one) === itemKey(chosen[0]!)) : -1
+    return `<pageField fld="${position}"${at < 0 ? '' : ` item="${at}"`} hier="-1"/>`
+  })
+  element.setChild(
+    'pageFields',
+    pageFields.length ? `<pageFields count="${pageFields.length}">${pageFields.join('')}</pageFields>` : '',
+    ORDER,
+  )
+  const dataFields = cube.values.map((value) => {
+    const { name, aggregation, settings } = value
+    const { showValuesAs = 'normal', baseField, numberFormat } = settings
+    const share = Object.entries(SHARES).find(([, own]) => own === showValuesAs)![0]
+    const isRank = showValuesAs.startsWith('rank')
+    const subtotal = FUNCTION_NAMES[aggregation]
+    const base =
+      baseField === undefined ? cache.position(table.rowFields.at(-1)?.sourceColumn ?? 0) : cache.position(baseField)
+    const number = cache.formatNumber(numberFormat)
+    const rank = isRank
+      ? `<extLst><ext uri="{E15A36E0-9728-4e99-A89B-3F7291B0FE68}" xmlns:x14="${X14}"><x14:dataField pivotShowAs="${share}"/></ext></extLst>`
+      : ''
+    return (
+      `<dataField name="${escapeXml10Attribute(name)}" fld="${cache.position(value.column)}"` +
+      (subtotal ? ` subtotal="${subtotal}"` : '') +
+      (share === 'normal' || isRank ? '' : ` showDataAs="${share}"`) +
+      ` baseField="${Math.max(base, 0)}" baseItem="0"${number === undefined ? '' : ` numFmtId="${number}"`}` +
+      (rank ? `>${rank}</dataField>` : '/>')
+    )
+  })
+  element.setChild(
+    'dataFields',
+    dataFields.length ? `<dataFields count="${dataFields.length}">${dataFields.join('')}</dataFields>` : '',
+    ORDER,
+  )
+  // They name items by places that may be others now; cells keep their looks themselves.
+  for (const name of ['formats', 'conditionalFormats', 'chartFormats']) element.setChild(name, '')
+  if (table.style && !isPlain) {
+    element.setChild(
+      'pivotTableStyleInfo',
+      `<pivotTableStyleInfo name="${escapeXml10Attribute(table.style)}" showRowHeaders="1" showColHeaders="1" ` +
+        'showRowStripes="0" showColStripes="0" showLastColumn="1"/>',
+      ORDER,
+    )
+  }
+  element.setChild('filters', filtersXml(table, cache), ORDER)
+  return text.slice(0, root.start) + String(element) + text.slice(root.end)
+}
+
+function orderedItems(
+  values: readonly CellValue[],
+  { sort, items = [], group }: Partial<PivotFieldSettings>,
+): readonly CellValue[] {
+  // Groups stand in the order of time or size already.
+  if (group && !sort) return values
+  const ranks = new Map(items.map((item, index) => [itemKey(item), index]))
+  const direction = sort === 'descending' ? -1 : 1
+  return [...values].sort((one, other) => {
+    if (one === null || other === null) return Number(one === null) - Number(other === null)
+    const rank = (item: CellValue) => (sort === 'manual' ? (ranks.get(itemKey(item)) ?? ranks.size) : 0)
+    return rank(one) - rank(other) || direction * compareItems(one, other)
+  })
+}
+
+interface FieldWriting {
+  readonly axis: string | undefined
+  readonly isValue: boolean
+  readonly settings: Partial<PivotFieldSettings>
+  readonly table: PivotTableRecord
+  readonly cacheItems: ReadonlyMap<string, number> | undefined
+  readonly listed: readonly CellValue[]
+  readonly shown: readonly CellValue[] | undefined
+  readonly page: NonNullable<PivotTableRecord['pageFields']>[number] | undefined
+  readonly format: number | undefined
+}
+
+function fieldXml({ axis, isValue, settings, table, cacheItems, listed, shown, page, format }: FieldWriting): string {
+  const form = settings.layout ?? table.layout
+  const { subtotals, sort, sortBy, caption } = settings
+  const isShown = shown && new Set(shown.map(itemKey))
+  const isCollapsed = new Set((settings.collapsedItems ?? []).map(itemKey))
+  const totals = subtotals ? subtotals.map((one) => `<item t="${ITEM_TYPES[one]}"/>`) : ['<item t="default"/>']
+  const list = listed.map((item) => {
+    const key = itemKey(item)
+    const name = settings.captions?.find((one) => itemKey(one.item) === key)?.caption
+    return (
+      `<item${name === undefined ? '' : ` n="${escapeXml10Attribute(name)}"`}` +
+      `${isShown && !isShown.has(key) ? ' h="1"' : ''}${isCollapsed.has(key) ? ' sd="0"' : ''} x="${cacheItems!.get(key)}"/>`
+    )
+  })
+  const all = list.length ? [...list, ...totals] : []
+  const functions = Object.entries(SUBTOTALS).flatMap(([name, own]) =>
+    subtotals?.includes(own) ? [` ${name}="1"`] : [],
+  )
+  const direction =
+    sort === 'descending' || (sortBy !== undefined && sort !== 'manual') ? (sort ?? 'ascending') : undefined
+  const scope =
+    sortBy === undefined
+      ? ''
+      : '<autoSortScope><pivotArea dataOnly="0" outline="0" fieldPosition="0"><references count="1">' +
+        `<reference field="4294967294" count="1" selected="0"><x v="${sortBy}"/></reference></references></pivotArea></autoSortScope>`
+  const repeats = settings.repeatsLabels
+    ? `<extLst><ext uri="{2946ED86-A175-432a-8AC1-64E0C546D7DE}" xmlns:x14="${X14}"><x14:pivotField fillDownLabels="1"/></ext></extLst>`
+    : ''
+  const attributes =
+    (caption ? ` name="${escapeXml10Attribute(caption)}"` : '') +
+    (axis ? ` axis="${axis}"` : '') +
+    (isValue ? ' dataField="1"' : '') +
+    (format === undefined ? '' : ` numFmtId="${format}"`) +
+    (form === 'compact' ? '' : ' compact="0"') +
+    (form === 'tabular' ? ' outline="0"' : '') +
+    (page && (page.allowsSeveral || page.items.length > 1) ? ' multipleItemSelectionAllowed="1"' : '') +
+    ' showAll="0"' +
+    (settings.subtotalsBelow ? ' subtotalTop="0"' : '') +
+    (settings.hasBlankLines ? ' insertBlankRow="1"' : '') +
+    (direction ? ` sortType="${direction}"` : '') +
+    (subtotals ? ' defaultSubtotal="0"' : '') +
+    functions.join('')
+  const content = (all.length ? `<items count="${all.length}">${all.join('')}</items>` : '') + scope + repeats
+  return content ? `<pivotField${attributes}>${content}</pivotField>` : `<pivotField${attributes}/>`
+}
+
+/** Rows or columns: each names the items that differ from the one before. */
+function linesXml(
+  lines: readonly PivotLine[],
+  places: readonly ReadonlyMap<string, number>[],
+  hasValues: boolean,
+): string[] {
+  let last: readonly number[] = []
+  const x = (number: number) => (number ? `<x v="${number}"/>` : '<x/>')
+  return lines.map(({ kind, node, value, aggregation }) => {
+    const path = keyOf(node).map((item, depth) => places[depth]?.get(itemKey(item)) ?? 0)
+    const at = hasValues && value ? ` i="${value}"` : ''
+    if (kind === 'item') {
+      const own = hasValues ? [...path, value] : path
+      let repeated = 0
+      while (repeated < own.length - 1 && own[repeated] === last[repeated]) repeated++
+      last = own
+      return `<i${repeated ? ` r="${repeated}"` : ''}${at}>${own.slice(repeated).map(x).join('')}</i>`
+    }
+    last = []
+    if (kind === 'grand') return `<i t="grand"${at}><x/></i>`
+    const type = kind === 'blank' ? 'blank' : aggregation ? ITEM_TYPES[aggregation] : 'default'
+    return `<i t="${type}"${path.length > 1 ? ` r="${path.length - 1}"` : ''}${at}>${x(path.at(-1) ?? 0)}</i>`
+  })
+}
+
+function filtersXml({ fields = [] }: PivotTableRecord, cache: PivotCacheWriter): string {
+  const list = fields.flatMap(({ sourceColumn, top }, index) => {
+    if (!top) return []
+    const side = top.direction === 'bottom' ? ' top="0"' : ''
+    return [
+      `<filter fld="${cache.position(sourceColumn)}" type="count" evalOrder="-1" id="${index + 1}" iMeasureFld="${top.valueField}">` +
+        `<autoFilter ref="A1"><filterColumn colId="0"><top10${side} val="${top.count}" filterVal="${top.count}"/></filterColumn></autoFilter></filter>`,
+    ]
+  })
+  return list.length ? `<filters count="${list.length}">${list.join('')}</filters>` : ''
+}

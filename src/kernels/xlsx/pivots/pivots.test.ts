@@ -1,0 +1,193 @@
+import type { CellValue, PivotInput } from '@/spreadsheet/session/model'
+import { describe, expect, test } from 'vitest'
+import { query } from '../query'
+import { type Cells, change, valuesOf, workbookOf } from '../workbook.fixture'
+
+const sheet = 'sheet-1'
+
+const rows: readonly (readonly CellValue[])[] = [
+  ['Region', 'Kind', 'Amount', 'Units'],
+  ['North', 'a', 10, 1],
+  ['South', 'b', 20, 2],
+  ['north', 'b', 30, 3],
+  [null, 'a', 5, null],
+]
+
+const cellsFrom = (table: readonly (readonly CellValue[])[], left = 0, top = 0): Cells =>
+  Object.fromEntries(
+    table.flatMap((line, y) =>
+      line.flatMap((value, x) => (value === null ? [] : [[String.fromCharCode(65 + left + x) + (top + y + 1), value]])),
+    ),
+  )
+
+const create = (options: PivotInput, destinationAddress = 'F1') => ({
+  type: 'pivot.create' as const,
+  sourceSheet: sheet,
+  sourceRange: 'A1:D5',
+  destinationSheet: sheet,
+  destinationAddress,
+  options,
+})
+
+/** What stands from column F on. */
+function output(workbook: ReturnType<typeof workbookOf>): CellValue[][] {
+  const { outputRange } = workbook.introduce().model.worksheets[0]!.pivotTables[0]!
+  const [, left, top, right, bottom] = /^([A-Z])(\d+):([A-Z])(\d+)$/.exec(outputRange!)!
+  const values = valuesOf(workbook)
+  const lines: CellValue[][] = []
+  for (let row = Number(top); row <= Number(bottom); row++) {
+    const line: CellValue[] = []
+    for (let code = left!.charCodeAt(0); code <= right!.charCodeAt(0); code++) {
+      line.push(values[String.fromCharCode(code) + row] ?? null)
+    }
+    lines.push(line)
+  }
+  return lines
+}
+
+test.each<[string, PivotInput, CellValue[][]]>([
+  [
+    'rows with one value',
+    { rowFields: ['region'], valueFields: ['Amount'] },
+    [
+      ['Row Labels', 'Sum of Amount'],
+      ['North', 40],
+      ['South', 20],
+      ['(blank)', 5],
+      ['Grand Total', 65],
+    ],
+  ],
+  [
+    'rows, columns and totals',
+    { rowFields: ['Region'], columnFields: ['Kind'], valueFields: ['Units'] },
+    [
+      ['Sum of Units', 'Column Labels', null, null],
+      ['Row Labels', 'a', 'b', 'Grand Total'],
+      ['North', 1, 3, 4],
+      ['South', null, 2, 2],
+      ['(blank)', null, null, null],
+      ['Grand Total', 1, 5, 6],
+    ],
+  ],
+  [
+    'several values, in tabular form without grand totals',
+    {
+      rowFields: [0, 1],
+      valueFields: [
+        { sourceColumn: 'Amount', aggregation: 'sum', showValuesAs: 'percentOfGrandTotal' },
+        { sourceColumn: 'Amount', aggregation: 'max' },
+      ],
+      layout: 'tabular',
+      showRowGrandTotals: false,
+    },
+    [
+      ['Region', 'Kind', 'Sum of Amount', 'Max of Amount'],
+      ['North', 'a', 10 / 65, 10],
+      [null, 'b', 30 / 65, 30],
+      ['North Total', null, 40 / 65, 30],
+      ['South', 'b', 20 / 65, 20],
+      ['South Total', null, 20 / 65, 20],
+      ['(blank)', 'a', 5 / 65, 5],
+      ['(blank) Total', null, 5 / 65, 5],
+    ],
+  ],
+  ['values alone', { valueFields: [{ sourceColumn: 'Region', aggregation: 'count' }] }, [['Count of Region'], [3]]],
+])('builds %s', (_, options, expected) => {
+  const workbook = workbookOf(cellsFrom(rows))
+  change(workbook, create(options))
+  expect(output(workbook)).toEqual(expected)
+})
+
+test('running totals and ranks follow the items', () => {
+  const workbook = workbookOf(cellsFrom(rows))
+  const amount = { sourceColumn: 'Amount', aggregation: 'sum' } as const
+  const valueFields = [
+    { ...amount, showValuesAs: 'runningTotal' as const },
+    { ...amount, showValuesAs: 'rankLargest' as const },
+  ]
+  change(workbook, create({ rowFields: ['Region'], valueFields }))
+  expect(output(workbook).slice(1, 4)).toEqual([
+    ['North', 40, 1],
+    ['South', 60, 2],
+    ['(blank)', 65, 3],
+  ])
+})
+
+describe('a pivot table', () => {
+  const opened = (others: Cells = {}) => {
+    const workbook = workbookOf({ ...cellsFrom(rows), ...others })
+    change(workbook, create({ rowFields: ['Region'], valueFields: ['Amount'] }))
+    return workbook
+  }
+  const [refresh] = [{ type: 'pivot.refresh', pivotTable: 'PivotTable1' } as const]
+
+  test('shows new data when it is refreshed, and not before', () => {
+    const workbook = opened({ J1: '=GETPIVOTDATA("Amount",F1,"Region","South")', J2: '=GETPIVOTDATA("Amount",F1)' })
+    change(workbook, { type: 'cell.set', sheet, address: 'C3', cell: { value: 100 } })
+    expect(output(workbook)[2]).toEqual(['South', 20])
+    expect(valuesOf(workbook)).toMatchObject({ J1: 20, J2: 65 })
+    change(workbook, { type: 'cell.set', sheet, address: 'A4', cell: { value: 'East' } }, refresh)
+    expect(output(workbook).map(([label]) => label)).toEqual([
+      'Row Labels',
+      'East',
+      'North',
+      'South',
+      '(blank)',
+      'Grand Total',
+    ])
+    expect(valuesOf(workbook)).toMatchObject({ J1: 100, J2: 145 })
+    workbook.undo()
+    expect(output(workbook)).toHaveLength(5)
+    expect(valuesOf(workbook).J1).toBe(20)
+  })
+
+  test('covers nothing that isn’t its own', () => {
+    expect(() => opened({ F5: 'mine' })).toThrow('such as F5')
+    const workbook = opened({ F6: 'mine' })
+    change(workbook, { type: 'cell.set', sheet, address: 'A4', cell: { value: 'East' } })
+    expect(() => change(workbook, refresh)).toThrow('such as F6')
+    expect(output(workbook)[1]).toEqual(['North', 40])
+  })
+
+  test('moves with its cells and leaves with them', () => {
+    const workbook = opened()
+    change(workbook, { type: 'row.insert', sheet, index: 0, count: 2 }, refresh)
+    const [table] = workbook.introduce().model.worksheets[0]!.pivotTables
+    expect(table).toMatchObject({ outputRange: 'F3:G7', destination: { address: 'F3' }, source: { range: 'A3:D7' } })
+    expect(output(workbook)[4]).toEqual(['Grand Total', 65])
+    change(workbook, { type: 'pivot.delete', pivotTable: table!.id, clearOutput: true })
+    expect(valuesOf(workbook).F3).toBeUndefined()
+  })
+
+  test('is filtered by slicers, and tells what lies behind a value', () => {
+    const workbook = opened()
+    change(workbook, { type: 'slicer.create', pivotTable: 'PivotTable1', sourceColumn: 'Kind' })
+    const [slicer] = workbook.introduce().model.worksheets[0]!.slicers
+    expect(query(workbook, { type: 'slicer.items', slicer: slicer!.id })).toEqual(['a', 'b'])
+    change(workbook, { type: 'slicer.update', slicer: slicer!.id, patch: { selectedItems: ['b'] } })
+    expect(output(workbook)).toEqual([
+      ['Row Labels', 'Sum of Amount'],
+      ['North', 30],
+      ['South', 20],
+      ['Grand Total', 50],
+    ])
+    const data = query(workbook, { type: 'pivot.get', pivotTable: 'PivotTable1' })
+    expect(data).toMatchObject({
+      values: [[30], [20], [50]],
+      rows: [{ key: ['North'] }, { key: ['South'] }, { key: [] }],
+    })
+    const behind = query(workbook, { type: 'pivot.drillDown', pivotTable: 'PivotTable1', rowKey: ['North'] })
+    expect(behind).toMatchObject({ rows: [['north', 'b', 30, 3]], total: 1 })
+    change(workbook, { type: 'slicer.update', slicer: slicer!.id, patch: { selectedItems: [] } })
+    expect(output(workbook)).toHaveLength(5)
+  })
+
+  test('is drawn by a chart that follows it', () => {
+    const workbook = opened()
+    change(workbook, { type: 'pivot.chart.create', pivotTable: 'PivotTable1', options: { title: 'Sales' } })
+    const chart = () => workbook.introduce().model.worksheets[0]!.charts[0]!
+    expect(chart().series).toMatchObject([{ valuesSource: 'Sheet1!$G$2:$G$4', categoriesSource: 'Sheet1!$F$2:$F$4' }])
+    change(workbook, { type: 'cell.set', sheet, address: 'A4', cell: { value: 'East' } }, refresh)
+    expect(chart().series[0]!.valuesSource).toBe('Sheet1!$G$2:$G$5')
+  })
+})

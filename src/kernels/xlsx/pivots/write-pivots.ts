@@ -1,0 +1,199 @@
+import type { PivotTableRecord } from '@/spreadsheet/session/model'
+import { sideText } from '../package/damaged-part'
+import type { PackageEditor } from '../package/package-editor'
+import { areaName } from '../package/references'
+import { SourceElement } from '../package/source-element'
+import { childOf, childrenOf, descendantsOf, numberOf, parseXmlTree } from '../package/xml-tree'
+import type { Workbook, WorkbookContent } from '../store'
+import { buildPivot, builtSource } from './built-pivot'
+import { PivotCacheWriter } from './pivot-cache-writer'
+import { readPivotSource, sourceArea } from './pivot-source'
+import { writePivotTable } from './pivot-writer'
+import type { PivotParts } from './read-pivots'
+
+const TYPES = 'application/vnd.openxmlformats-officedocument.spreadsheetml'
+
+export interface PivotWriting {
+  readonly editor: PackageEditor
+  readonly workbook: Workbook
+  readonly content: WorkbookContent
+  readonly before: WorkbookContent
+  readonly mainPath: string
+  /** The workbook part as the file has it. */
+  readonly mainText: string
+  readonly parts: ReadonlyMap<string, PivotParts>
+  readonly numberFormats: ReadonlyMap<number, string>
+  /** The part of a sheet, new ones too. */
+  readonly sheetPath: (key: number) => string | undefined
+}
+
+export interface WrittenPivots {
+  /** The list of caches for the workbook part, when it changed. */
+  readonly caches?: string
+  /** What slicers need of the tables that were written, by their ids. */
+  readonly written: ReadonlyMap<string, { readonly cache: PivotCacheWriter; readonly cacheNumber: number }>
+}
+
+const tablesOf = ({ sheets }: WorkbookContent) =>
+  new Map(
+    sheets.flatMap(({ key, settings }) => settings.pivotTables.map((table) => [table.id, { key, table }] as const)),
+  )
+
+/** Writes the pivot tables that changed, each with what it was built from. */
+export function writePivots(writing: PivotWriting): WrittenPivots {
+  const { editor, content, before, mainPath, mainText, parts } = writing
+  const tables = tablesOf(content)
+  const old = tablesOf(before)
+  const written: Map<string, { cache: PivotCacheWriter; cacheNumber: number }> = new Map()
+  const root = parseXmlTree(mainText)
+  const relation =
+    /xmlns:([\w.-]+)\s*=\s*["'][^"']*officeDocument(?:\/2006)?\/relationships["']/.exec(mainText)?.[1] ?? 'r'
+  /** Numbers and relationships of the caches that the workbook names. */
+  const caches = new Map(
+    childrenOf(childOf(root, 'pivotCaches'), 'pivotCache').map(({ attributes }) => [
+      attributes['r:id'] ?? '',
+      Number(attributes.cacheId),
+    ]),
+  )
+  const count = caches.size
+  let highest = Math.max(0, ...caches.values())
+  let isOther = false
+
+  for (const [id, { part, cachePart }] of parts) {
+    if (tables.has(id)) continue
+    for (const [relationship, owner] of ownersOf(editor, before, writing, part)) editor.unrelate(owner, relationship)
+    editor.remove(part)
+    const isShared = [...parts].some(([other, one]) => other !== id && one.cachePart === cachePart && tables.has(other))
+    if (isShared || !editor.has(cachePart)) continue
+    for (const [, records] of editor.relationshipsOf(cachePart, 'pivotCacheRecords')) editor.remove(records)
+    for (const [relationship, target] of editor.relationshipsOf(mainPath, 'pivotCacheDefinition')) {
+      if (target !== cachePart) continue
+      editor.unrelate(mainPath, relationship)
+      isOther = caches.delete(relationship) || isOther
+    }
+    editor.remove(cachePart)
+  }
+
+  for (const [id, { key, table }] of tables) {
+    const known = parts.get(id)
+    const source = content.pivotSources.get(id)
+    const last = old.get(id)?.table
+    if (known && last && !source && isSameTable(last, table)) {
+      if (last !== table) movePart(editor, known, table)
+      moveSource(editor, known, table, content)
+      continue
+    }
+    const sheetPath = writing.sheetPath(key)
+    if (!sheetPath || table.unsupported) continue
+    const isAlone = known && ![...parts].some(([other, one]) => other !== id && one.cachePart === known.cachePart)
+    const cachePart = isAlone ? known.cachePart : editor.freePath('xl/pivotCache/pivotCacheDefinition%.xml')
+    const part = known?.part ?? editor.freePath('xl/pivotTables/pivotTable%.xml')
+    if (!isAlone) editor.add({ path: cachePart, contentType: `${TYPES}.pivotCacheDefinition+xml`, content: '' })
+    const recordsPart =
+      editor.relatedPart(cachePart, 'pivotCacheRecords') ?? editor.freePath('xl/pivotCache/pivotCacheRecords%.xml')
+    if (!editor.has(recordsPart)) {
+      editor.add({ path: recordsPart, contentType: `${TYPES}.pivotCacheRecords+xml`, content: '' })
+    }
+    const records =
+      editor.relationshipsOf(cachePart, 'pivotCacheRecords')[0]?.[0] ??
+      editor.relate(cachePart, 'pivotCacheRecords', recordsPart)
+    let relationship = editor
+      .relationshipsOf(mainPath, 'pivotCacheDefinition')
+      .find(([, one]) => one === cachePart)?.[0]
+    if (!relationship) relationship = editor.relate(mainPath, 'pivotCacheDefinition', cachePart)
+    if (!caches.has(relationship)) {
+      caches.set(relationship, ++highest)
+      isOther = true
+    }
+    const cacheNumber = isAlone ? (slicerNumber(editor, cachePart) ?? 1000 + highest) : 1000 + highest
+    const values = source ?? sourceOf(writing.workbook, table)
+    const cache = new PivotCacheWriter({
+      table,
+      source: values,
+      content,
+      number: cacheNumber,
+      records,
+      relationshipBase: editor.relationshipBase,
+      formatNumber: (code) => [...writing.numberFormats].find(([, own]) => own === code)?.[0],
+    })
+    editor.write(cachePart, cache.definition())
+    editor.write(recordsPart, cache.records())
+    const pivot = buildPivot(writing.workbook, table, values)
+    const text = writePivotTable(pivot, table, cache, caches.get(relationship)!, known && sideText(editor, part))
+    if (known) editor.write(part, text)
+    else {
+      editor.add({ path: part, contentType: `${TYPES}.pivotTable+xml`, content: text })
+      editor.relate(sheetPath, 'pivotTable', part)
+    }
+    if (!isAlone) {
+      for (const [own] of editor.relationshipsOf(part, 'pivotCacheDefinition')) editor.unrelate(part, own)
+      editor.relate(part, 'pivotCacheDefinition', cachePart)
+    }
+    written.set(id, { cache, cacheNumber })
+  }
+  if (!isOther && caches.size === count) return { written }
+  const items = [...caches].map(([id, number]) => `<pivotCache cacheId="${number}" ${relation}:id="${id}"/>`)
+  return { written, caches: items.length ? `<pivotCaches>${items.join('')}</pivotCaches>` : '' }
+}
+
+function sourceOf(workbook: Workbook, table: PivotTableRecord) {
+  try {
+    return builtSource(workbook, table)
+  } catch {
+    return readPivotSource(workbook, table.source)
+  }
+}
+
+/** Relationships of sheets to the part of a pivot table. */
+function ownersOf(
+  editor: PackageEditor,
+  before: WorkbookContent,
+  { sheetPath }: PivotWriting,
+  part: string,
+): [relationship: string, owner: string][] {
+  return before.sheets.flatMap(({ key }) => {
+    const path = sheetPath(key)
+    if (!path || !editor.has(path)) return []
+    return editor
+      .relationshipsOf(path, 'pivotTable')
+      .flatMap(([id, target]) => (target === part ? [[id, path]] : []) as [string, string][])
+  })
+}
+
+/** Whether two versions differ in nothing but where their cells stand. */
+function isSameTable(one: PivotTableRecord, other: PivotTableRecord): boolean {
+  if (one === other) return true
+  const plain = ({ outputRange: _, destination, source, ...rest }: PivotTableRecord) =>
+    JSON.stringify([rest, destination.sheetId, source.sheetId, source.name])
+  return plain(one) === plain(other)
+}
+
+function movePart(editor: PackageEditor, { part }: PivotParts, { outputRange }: PivotTableRecord): void {
+  const text = sideText(editor, part)
+  const moved = text?.replace(/(<(?:[\w.-]+:)?location\b[^>]*?\sref=")[^"]*/, (_, start) => start + outputRange)
+  if (moved && moved !== text) editor.write(part, moved)
+}
+
+/** The source's range and sheet name as they are now. */
+function moveSource(
+  editor: PackageEditor,
+  { cachePart, cache }: PivotParts,
+  { source }: PivotTableRecord,
+  content: WorkbookContent,
+): void {
+  const area = cache.range && !cache.name ? sourceArea(content, source) : undefined
+  const sheet = content.sheets.find(({ key }) => key === area?.sheet)
+  if (!area || !sheet || (areaName(area) === cache.range && sheet.name === cache.sheet)) return
+  const text = sideText(editor, cachePart)
+  const [node] = text ? [...descendantsOf(parseXmlTree(text), 'worksheetSource')] : []
+  if (!text || !node) return
+  const element = new SourceElement(text, node, 'worksheetSource').set('ref', areaName(area)).set('sheet', sheet.name)
+  editor.write(cachePart, text.slice(0, node.start) + String(element) + text.slice(node.end))
+}
+
+/** The number by which slicers name a cache. */
+function slicerNumber(editor: PackageEditor, cachePart: string): number | undefined {
+  const text = sideText(editor, cachePart)
+  const [node] = text ? [...descendantsOf(parseXmlTree(text), 'x14:pivotCacheDefinition')] : []
+  return numberOf(node?.attributes.pivotCacheId)
+}
