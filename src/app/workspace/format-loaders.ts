@@ -20,6 +20,7 @@ export function formatContributionLoaders(platform: Platform): ContributionLoade
   return {
     markdown: async () => [(await import('@/markdown')).MARKDOWN_FORMAT_CONTRIBUTION],
     xlsx: async () => [(await import('@/spreadsheet/editor')).workbookContribution],
+    docx: async () => [(await import('@/word/editor')).docxContribution],
     image: async () => {
       const { IMAGE_FORMAT_CONTRIBUTION, MOBILE_IMAGE_CONTRIBUTION } = await import('@/image')
       return [platform.mobile ? MOBILE_IMAGE_CONTRIBUTION : IMAGE_FORMAT_CONTRIBUTION]

@@ -1,0 +1,142 @@
+import { computed, onScopeDispose, ref, watch, type ComputedRef, type Ref } from 'vue'
+import type { IconName } from '@/ui/base'
+import {
+  type CommandAvailability,
+  type CommandRegistration,
+  type EditorCommandContext,
+  EditorCommandRegistry,
+} from '@/ui/palette'
+import type { DocxEditorController } from '../editor-context'
+
+export interface DocxCommandPorts {
+  readonly focusDocumentSearch: () => void
+}
+
+type Row = readonly [
+  id: string,
+  icon: IconName,
+  run: () => unknown,
+  availability: () => CommandAvailability,
+  shortcut?: string,
+]
+
+/** The commands that palette and host list, search and run. */
+export function createDocxEditorCommands(
+  editor: DocxEditorController,
+  { focusDocumentSearch }: DocxCommandPorts,
+): CommandRegistration[] {
+  const { tr, props } = editor
+  const because = (key: string) => tr(`docx.commands.unavailable.${key}`)
+  const editable = () => !editor.readonlySurface.value || because('readOnly')
+  const selected = () => {
+    const can = editable()
+    return can === true ? !!editor.snapshot.value.selection || because('noSelection') : can
+  }
+  const withReferences = () => (props.references === false ? because('references') : selected())
+  const always = () => true
+  const panel = (id: Parameters<typeof editor.hasDockPanel>[0]) => () => editor.hasDockPanel(id) || because('panel')
+  const rows: readonly Row[] = [
+    ['file.save', 'save', () => editor.saveFromUi(), editable, 'Ctrl+S'],
+    ['file.saveAs', 'save-as', () => editor.saveFromUi(true), editable],
+    ['file.versionHistory', 'history', () => editor.showDock('versions'), panel('versions')],
+    [
+      'edit.undo',
+      'undo',
+      editor.historyTarget.undo,
+      () => editor.historyTarget.canUndo() || because('noUndo'),
+      'Ctrl+Z',
+    ],
+    [
+      'edit.redo',
+      'redo',
+      editor.historyTarget.redo,
+      () => editor.historyTarget.canRedo() || because('noRedo'),
+      'Ctrl+Y',
+    ],
+    ['edit.find', 'search', focusDocumentSearch, () => props.search !== false || because('panel'), 'Ctrl+F'],
+    ['format.paragraph', 'paragraph', editor.openParagraphDialog, selected],
+    ['format.styles', 'font', () => editor.showDock('styles'), panel('styles')],
+    ['references.bookmarks', 'bookmark', () => (editor.bookmarkManagerOpen.value = true), withReferences],
+    ['references.crossReference', 'anchor', editor.openCrossReferenceDialog, withReferences],
+    ['references.update', 'reload', editor.updateFields, editable],
+    ['review.trackChanges', 'track-changes', () => editor.toggleTrackChanges(), editable, 'Ctrl+Shift+E'],
+    [
+      'view.outline',
+      'table-of-contents',
+      () => editor.setLeftPanelOpen(true),
+      () => editor.leftPanelAvailable.value || because('panel'),
+    ],
+    ['view.fitWidth', 'match-width', editor.fitWidth, always],
+    ['view.wholePage', 'layout', editor.wholePage, always],
+  ]
+  return rows.map(([id, icon, run, availability, shortcut]) => {
+    const [category, name] = id.split('.')
+    return {
+      descriptor: {
+        id: `docx.${id}`,
+        label: tr(`docx.commands.${name}`),
+        category: tr(`docx.commands.category.${category}`),
+        format: 'docx',
+        icon,
+        ...(shortcut && { shortcut }),
+      },
+      availability,
+      run,
+    }
+  })
+}
+
+export interface DocxCommands {
+  readonly commandPaletteOpen: Ref<boolean>
+  readonly commandRegistry: ComputedRef<EditorCommandRegistry>
+  readonly commandContext: ComputedRef<EditorCommandContext>
+  openCommandPalette(): void
+}
+
+/** Keeps the editor's commands in its registry, in the language of the moment. */
+export function useDocxCommands(editor: DocxEditorController, ports: DocxCommandPorts): DocxCommands {
+  const { props } = editor
+  const own = new EditorCommandRegistry()
+  const commandRegistry = computed(() => props.commandRegistry ?? own)
+  const commandPaletteOpen = ref(false)
+  let unregister: (() => void)[] = []
+  const removeAll = () => {
+    for (const remove of unregister) remove()
+    unregister = []
+  }
+  watch(
+    [commandRegistry, editor.editorI18n],
+    ([registry]) => {
+      removeAll()
+      try {
+        for (const command of createDocxEditorCommands(editor, ports)) unregister.push(registry.register(command))
+      } catch (error) {
+        removeAll()
+        editor.reportFailure(error)
+      }
+    },
+    { immediate: true },
+  )
+  watch(
+    () => props.commands,
+    (offered) => offered || (commandPaletteOpen.value = false),
+  )
+  onScopeDispose(removeAll)
+  return {
+    commandPaletteOpen,
+    commandRegistry,
+    commandContext: computed(() => {
+      const { revision, selection } = editor.snapshot.value
+      return {
+        documentId: props.documentId?.trim() || editor.editorFileName.value,
+        format: 'docx',
+        readonly: editor.readonlySurface.value,
+        revision,
+        selection,
+      }
+    }),
+    openCommandPalette() {
+      if (props.commands) commandPaletteOpen.value = true
+    },
+  }
+}

@@ -1,0 +1,56 @@
+import { handleCommandPaletteShortcut, handleFindShortcut, handleUndoRedoShortcut } from '@/ui/tools'
+import type { DocxEditorController } from '../editor-context'
+
+export interface KeyboardPorts {
+  readonly focusDocumentSearch: () => void
+  readonly openCommandPalette: () => void
+}
+
+const PAGES = '.qrn-kit-docx-word-canvas__document'
+
+/** Keys pressed anywhere in the editor. The pages have taken theirs before. */
+export function createDocxKeyboard(editor: DocxEditorController, ports: KeyboardPorts): (event: KeyboardEvent) => void {
+  const { props } = editor
+
+  function toggleFormat(letter: string): boolean {
+    const { bold, italic, underline } = editor.selectionFormat.value
+    if (letter === 'b') editor.applyTextFormat({ bold: !bold })
+    else if (letter === 'i') editor.applyTextFormat({ italic: !italic })
+    else if (letter === 'u') editor.applyTextFormat({ underline: underline === 'single' ? 'none' : 'single' })
+    else return false
+    return true
+  }
+
+  return (event) => {
+    if (event.isComposing || event.keyCode === 229 || event.defaultPrevented) return
+    const isCommand = (event.ctrlKey || event.metaKey) && !event.altKey
+    const letter = event.key.toLowerCase()
+    const isOff = editor.readonlySurface.value
+    const take = () => {
+      event.preventDefault()
+      event.stopPropagation()
+    }
+    const target = event.target instanceof Element ? event.target : undefined
+    const isInPages = target?.closest(PAGES) !== null && target !== undefined
+    const isText = (editor.snapshot.value.selection?.kind ?? 'text') !== 'object'
+    if (isCommand && isInPages && !isOff && isText && 'biu'.includes(letter)) {
+      take()
+      if (!event.repeat) toggleFormat(letter)
+    } else if (isCommand && letter === 's') {
+      take()
+      if (!event.repeat && !isOff && !editor.loading.value) void editor.saveFromUi(event.shiftKey)
+    } else if (isCommand && event.shiftKey && letter === 'e') {
+      take()
+      if (!event.repeat && !isOff) editor.toggleTrackChanges()
+    } else if (isCommand && letter === 'k' && isInPages && !isOff && editor.canInsertLink.value) {
+      take()
+      editor.openLinkDialog()
+    } else {
+      // Fields of dialogs and panels take back their own typing.
+      const isField = !isInPages && target?.closest('input, textarea, [contenteditable="true"]')
+      if (!isField && handleUndoRedoShortcut(event, editor.historyTarget, isOff)) return
+      if (props.search && handleFindShortcut(event, ports.focusDocumentSearch, { stopPropagation: true })) return
+      if (props.commands) handleCommandPaletteShortcut(event, ports.openCommandPalette, { stopPropagation: true })
+    }
+  }
+}

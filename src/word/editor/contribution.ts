@@ -1,0 +1,37 @@
+import { createEditorAdapter, type EditorBindingContext, type FormatContribution } from '@/core/artifacts'
+import { createDocxFormatPlugin, docxConverters } from '@/word/session'
+import DocxEditor from './DocxEditor.vue'
+import type { DocxEditorProps } from './editor-props'
+
+const isRead = ({ readonly, role }: EditorBindingContext) => readonly || role === 'viewer'
+const plugin = createDocxFormatPlugin()
+
+/** Word documents in the workspace. */
+export const docxContribution: FormatContribution = {
+  plugin,
+  converters: docxConverters,
+  createBinding(context) {
+    const { source, fileName, fontResolver, headerMode, services } = context
+    const props: DocxEditorProps & Readonly<Record<string, unknown>> = {
+      modelValue: source ?? null,
+      fileName,
+      headerMode,
+      readonly: isRead(context),
+      // The phone's workspace keeps drafts by itself, and nobody wants to be asked twice.
+      recoveryEnabled: context.role === 'editor' && context.ribbonMode === 'desktop',
+      ...(fontResolver ? { fontResolver } : {}),
+      ...(services.actor ? { currentUser: services.actor as DocxEditorProps['currentUser'] } : {}),
+      ...(services.aiResourceOptions ? { aiOptions: services.aiResourceOptions } : {}),
+      ...(services.aiContentTransfer ? { aiContentTransfer: services.aiContentTransfer } : {}),
+      ...(services.resetFileIdentity && !isRead(context) ? { onNewFile: services.resetFileIdentity } : {}),
+    }
+    return { component: DocxEditor, props }
+  },
+  adaptExposed: (exposed, context) =>
+    createEditorAdapter(plugin.manifest, exposed, {
+      nativeExportFormat: 'docx',
+      role: context.role,
+      readonly: isRead(context),
+      supportsExecutionIdentity: true,
+    }),
+}

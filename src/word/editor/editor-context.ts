@@ -1,0 +1,124 @@
+import { type ComputedRef, inject, type InjectionKey, provide, type Ref, type ShallowRef } from 'vue'
+import type { EditorI18nHolder, useEditorDialogs } from '@/ui/base'
+import type { FindController, StatusBarItem } from '@/ui/shell'
+import type { HistoryTarget } from '@/ui/tools'
+import type { PersistenceWorkspace } from '@/ui/versions'
+import type { WordDocument } from '@/word/model'
+import type { WordEditorController, WordEditorSnapshot } from '@/word/session'
+import type { DocxEditorEmit, DocxEditorProps } from './editor-props'
+import type { MenuCatalogs } from './formatting/menu-catalogs'
+import type { ParagraphDialog } from './formatting/paragraph-dialog'
+import type { ParagraphFormatting, SelectionFormat } from './formatting/paragraph-formatting'
+import type { TextFormatting } from './formatting/text-formatting'
+import type { DocxClipboard } from './insert/clipboard'
+import type { InsertText } from './insert/insert-text'
+import type { DocxLists } from './lists/lists'
+import type { PaginationMarks } from './loading/pagination-marks'
+import type { SourceLoading } from './loading/source-loading'
+import type { DocxFind } from './navigation/find'
+import type { DocxNavigation } from './navigation/outline'
+import type { Reveal } from './navigation/reveal'
+import type { DocumentOutput } from './output/save'
+import type { DocxPictures } from './pictures/pictures'
+import type { DocxReferences } from './references/references'
+import type { DocxSections } from './sections/sections'
+import type { SelectionActions } from './selection/selection'
+import type { DocxPanels } from './shell/dock-panels'
+import type { DocumentStatisticsState } from './stage/document-statistics'
+import type { DocxViews } from './stage/view-modes'
+import type { DocxZoom } from './stage/zoom'
+import type { DocxStyles } from './styles/styles'
+import type { DocxTables } from './tables/tables'
+import type { WriteDispatch } from './writing/write-dispatch'
+
+/** What every part of the editor builds on. */
+export interface DocxEditorCore {
+  readonly props: Readonly<DocxEditorProps>
+  readonly emit: DocxEditorEmit
+  readonly editorI18n: EditorI18nHolder
+  tr(key: string, parameters?: Readonly<Record<string, unknown>>): string
+  readonly dialogs: ReturnType<typeof useEditorDialogs>
+  /** Holds the document; changes go through the write dispatch. */
+  readonly controller: WordEditorController
+  /** The document, its selection and history at this moment. */
+  readonly snapshot: Readonly<ShallowRef<WordEditorSnapshot>>
+  /** The document as outline and lists were last made from it: a little behind while somebody types. */
+  readonly analyzedDocument: Readonly<ShallowRef<WordDocument>>
+  /** What the selected text and paragraphs have in common, with what waits to be typed. */
+  readonly selectionFormat: ComputedRef<SelectionFormat>
+  readonly editorRoot: ShallowRef<HTMLElement | undefined>
+  readonly editorFileName: ComputedRef<string>
+  /** Nothing can be changed. */
+  readonly readonlySurface: ComputedRef<boolean>
+  /** Counts canvases: each document gets a fresh one, unless the view is kept. */
+  readonly canvasDocumentKey: Readonly<Ref<number>>
+  readonly statusItems: ComputedRef<readonly StatusBarItem[]>
+  /** Current page and number of pages; 0 until they are laid out. */
+  readonly pageStatus: ShallowRef<{ readonly current: number; readonly total: number }>
+  readonly historyTarget: HistoryTarget
+  readonly finder: FindController
+  readonly persistence: PersistenceWorkspace
+  /** The address of a picture's bytes. Another function once more pictures can be shown. */
+  readonly pictureUrl: ShallowRef<WordEditorController['pictureUrl']>
+  toggleTrackChanges(): void
+  /** An edit met a locked content control. */
+  reportLockedEdit(contentControlId: string): void
+  isDisposed(): boolean
+  /** Gives the keyboard back to the text. */
+  focusDocument(): void
+  /** What the notice at the edge of the pages says; empty when there is none. */
+  readonly notice: ShallowRef<{ readonly message: string; readonly tone: 'success' | 'warning' }>
+  showClipboardStatus(message: string, tone?: 'success' | 'warning'): void
+  /** Tells the person and the host; aborts are no failures. */
+  reportFailure(reason: unknown): void
+  /** Answers a test that stays true while this document is open. */
+  captureDocumentOperation(): () => boolean
+  newFile(): Promise<void>
+}
+
+/** The state and the actions of one editor. Each part owns its members, and reads the others when it runs. */
+export interface DocxEditorController
+  extends
+    DocxEditorCore,
+    WriteDispatch,
+    SourceLoading,
+    PaginationMarks,
+    DocumentOutput,
+    SelectionActions,
+    ParagraphFormatting,
+    ParagraphDialog,
+    TextFormatting,
+    MenuCatalogs,
+    DocxLists,
+    DocxSections,
+    InsertText,
+    DocxClipboard,
+    DocxTables,
+    DocxPictures,
+    DocxReferences,
+    Reveal,
+    DocxNavigation,
+    DocxFind,
+    DocxPanels,
+    DocxViews,
+    DocxZoom,
+    DocumentStatisticsState {
+  readonly styles: DocxStyles
+}
+
+export interface DocxEditorContext {
+  readonly controller: DocxEditorController
+  readonly emit: DocxEditorEmit
+  readonly props: Readonly<DocxEditorProps>
+}
+
+const editorKey: InjectionKey<DocxEditorContext> = Symbol('quarnel-docx-editor-view')
+
+export const provideDocxEditor = (context: DocxEditorContext): void => provide(editorKey, context)
+
+/** Fails with the name of the component that stands outside of the editor. */
+export function useDocxEditor(component: string): DocxEditorController {
+  const context = inject(editorKey, undefined)
+  if (!context) throw new Error(`${component} must be rendered inside DocxEditor`)
+  return context.controller
+}

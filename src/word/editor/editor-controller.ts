@@ -1,0 +1,334 @@
+import { computed, nextTick, onScopeDispose, shallowRef, watch } from 'vue'
+import { readSourceBytes, requestFileDelivery } from '@/core/host'
+import { failureText, provideEditorTexts, useEditorDialogs } from '@/ui/base'
+import { type HistoryTarget, useFindReplace } from '@/ui/tools'
+import { createPersistenceWorkspace } from '@/ui/versions'
+import { type DocxCommand, paragraphsOf } from '@/word/model'
+import { type LoadOptions, WordEditorController, type WordEditorEvent } from '@/word/session'
+import type { DocxEditorController } from './editor-context'
+import type { DocxEditorEmit, DocxEditorProps, DocxSource } from './editor-props'
+import { useDocxMenuCatalogs } from './formatting/menu-catalogs'
+import { useDocxParagraphDialog } from './formatting/paragraph-dialog'
+import { type SelectionFormat, useDocxParagraphFormatting } from './formatting/paragraph-formatting'
+import { isCollapsed, useDocxTextFormatting } from './formatting/text-formatting'
+import { useDocxClipboard } from './insert/clipboard'
+import { useDocxInsertText } from './insert/insert-text'
+import { useDocxLists } from './lists/lists'
+import { useDocxDocumentState } from './loading/document-events'
+import { useDocxPaginationMarks } from './loading/pagination-marks'
+import { useDocxSourceLoading } from './loading/source-loading'
+import { useDocxFind } from './navigation/find'
+import { useDocxNavigation } from './navigation/outline'
+import { useDocxReveal } from './navigation/reveal'
+import { useDocxAutoSave } from './output/auto-save'
+import { createDocxArtifact } from './output/persistence-artifact'
+import { useDocxOutput } from './output/save'
+import { useDocxPictures } from './pictures/pictures'
+import { useDocxReferences } from './references/references'
+import { useDocxSections } from './sections/sections'
+import { useDocxSelection } from './selection/selection'
+import { useDocxPanels } from './shell/dock-panels'
+import { useDocxStatusItems } from './shell/status-items'
+import { useDocxDocumentStatistics } from './stage/document-statistics'
+import { useDocxViews } from './stage/view-modes'
+import { useDocxZoom } from './stage/zoom'
+import { useDocxStyles } from './styles/styles'
+import { useDocxTables } from './tables/tables'
+import { docxTexts } from './texts'
+import { createLockedEditReporter } from './writing/locked-edit'
+import { asError, useDocxWriteDispatch } from './writing/write-dispatch'
+
+const DEFAULT_NAME = 'Document.docx'
+
+/**
+ * Builds the state and the actions of one editor, within the set-up of its root component. Each part is a function over
+ * the whole, which it reads only when it runs, so their order doesn't matter.
+ */
+export function createDocxEditorController(
+  props: Readonly<DocxEditorProps>,
+  emit: DocxEditorEmit,
+): DocxEditorController {
+  const editor = {} as DocxEditorController
+  const editorI18n = provideEditorTexts(docxTexts, props)
+  const tr = (key: string, parameters?: Readonly<Record<string, unknown>>) => editorI18n.value.t(key, parameters)
+  const dialogs = useEditorDialogs(() => ({ locale: editorI18n.value.locale, theme: 'word' }))
+  const editorRoot = shallowRef<HTMLElement>()
+  const editorFileName = computed(() => props.fileName || DEFAULT_NAME)
+  const pageStatus = shallowRef({ current: 0, total: 0 })
+  const notice = shallowRef({ message: '', tone: 'success' as 'success' | 'warning' })
+  let isDisposed = false
+
+  const controller = new WordEditorController({
+    documentName: editorFileName.value,
+    documentId: props.documentId ?? editorFileName.value,
+    mode: props.readonly ? 'readonly' : 'edit',
+  })
+  const urlOf = (): WordEditorController['pictureUrl'] => (picture, partPath) =>
+    controller.pictureUrl(picture, partPath)
+  const pictureUrl = shallowRef(urlOf())
+  const state = useDocxDocumentState({
+    controller,
+    keepsCanvas: () => editor.retainingView.value,
+    onEvent: (event) => followEvent(event),
+  })
+  const { snapshot } = state
+  const readonlySurface = computed(() => props.readonly === true || snapshot.value.mode === 'readonly')
+  const reportError = (error: Error) => emit('error', error)
+  const say = (message: string, tone: 'success' | 'warning' = 'success') => (notice.value = { message, tone })
+
+  const selectionFormat = computed((): SelectionFormat => {
+    const { selection } = snapshot.value
+    const format = selection ? (controller.getSelectionFormat() as SelectionFormat) : {}
+    const isCaret = selection && (selection.kind ?? 'text') === 'text' && isCollapsed(selection)
+    return isCaret ? ({ ...format, ...editor.typingTextFormat.value } as SelectionFormat) : format
+  })
+
+  const lockedEdits = createLockedEditReporter({
+    document: () => snapshot.value.document,
+    root: () => editorRoot.value,
+    emit: (edit) => emit('lockedEditRejected', edit),
+  })
+  const write = useDocxWriteDispatch({
+    writePort: {
+      dispatchCommand: (command, options) => controller.execute(command, options),
+      dispatchCommands: (commands, options) => controller.transact(commands, options),
+      dispatchMany: (intents, options) => controller.dispatchSemanticIntents(intents, options),
+    },
+    currentUser: () => props.currentUser,
+    i18n: editorI18n,
+    dialogs,
+    onError: reportError,
+    onLockedEdit: (id) => lockedEdits.report(id),
+  })
+
+  const load = async (source: DocxSource | null, options: LoadOptions) => {
+    if (source !== null) return controller.loadView(await readSourceBytes(source), options)
+    await controller.ready()
+    return controller.getSnapshot()
+  }
+  const loading = useDocxSourceLoading({
+    loadView: load,
+    beforeLoad: () => (pageStatus.value = { current: 0, total: 0 }),
+    commitLoaded({ document }) {
+      editor.refreshStatistics()
+      if (!editor.retainingView.value) {
+        editor.viewportBlockId.value = undefined
+        editor.resetZoom()
+        editor.arrangePanelsFor(editor.outline.value.length)
+      }
+      const [first] = paragraphsOf(document)
+      if (first && !snapshot.value.selection) {
+        const start = { blockId: first.id, offset: 0 }
+        editor.dispatchLegacyCommand(
+          { type: 'selection.set', selection: { anchor: start, focus: start } },
+          { source: 'system' },
+        )
+      }
+      if (props.trackChanges && !document.trackChanges && !readonlySurface.value) {
+        editor.dispatchLegacyCommand({ type: 'tracking.set', enabled: true }, { source: 'system' })
+      }
+    },
+    finishLoaded(loaded) {
+      if (!artifact.isOpeningSnapshot) void editor.persistence.documentOpened()
+      emit('loaded', loaded)
+      void nextTick(() => {
+        const { activeElement } = document
+        if (!activeElement || activeElement === document.body) editor.focusDocument()
+      })
+    },
+    preservesView: () => props.preserveViewOnReload === true,
+    loadOptions: () => ({
+      documentName: editorFileName.value,
+      ...(props.autoConvertAltChunks ? { autoConvertAltChunks: true } : {}),
+      ...(props.paragraphAnchorAttributes ? { paragraphAnchorAttributes: props.paragraphAnchorAttributes } : {}),
+    }),
+    onError: reportError,
+  })
+
+  function followEvent(event: WordEditorEvent) {
+    const { type, transaction } = event
+    editor.markEvent(event)
+    if (type === 'media' || type === 'loaded') pictureUrl.value = urlOf()
+    if (type === 'history' || type === 'saved') editor.refreshStatistics()
+    if (type === 'selection') {
+      editor.applyFormatPainter(event.snapshot.selection)
+      emit('selectionChange', event.snapshot.selection)
+    }
+    if (type === 'transaction' && transaction) {
+      editor.updateStatistics(transaction)
+      emit('change', transaction)
+      emit('transaction', transaction)
+    }
+    if (type === 'transaction' || type === 'history' || type === 'embeddedObject') {
+      editor.persistence.documentChanged()
+      if (props.autoSave) autoSave.scheduleAutoSave()
+    }
+  }
+
+  const history = (type: 'history.undo' | 'history.redo') => {
+    try {
+      editor.dispatchLegacyCommand({ type } as DocxCommand)
+    } catch {
+      // The status bar says why.
+    }
+  }
+  const historyTarget: HistoryTarget = {
+    canUndo: () => snapshot.value.history.canUndo,
+    canRedo: () => snapshot.value.history.canRedo,
+    undo: () => history('history.undo'),
+    redo: () => history('history.redo'),
+  }
+
+  const core = {
+    props,
+    emit,
+    editorI18n,
+    tr,
+    dialogs,
+    controller,
+    snapshot,
+    analyzedDocument: state.analyzedDocument,
+    canvasDocumentKey: state.canvasDocumentKey,
+    selectionFormat,
+    editorRoot,
+    editorFileName,
+    readonlySurface,
+    pageStatus,
+    historyTarget,
+    notice,
+    pictureUrl,
+    reportLockedEdit: (id: string) => lockedEdits.report(id),
+    toggleTrackChanges() {
+      editor.dispatchLegacyCommand({ type: 'tracking.set', enabled: !snapshot.value.document.trackChanges })
+    },
+    isDisposed: () => isDisposed,
+    focusDocument() {
+      const surface = editorRoot.value?.querySelector<HTMLElement>('.qrn-kit-docx-word-canvas__document')
+      surface?.focus({ preventScroll: true })
+    },
+    showClipboardStatus: say,
+    reportFailure(reason: unknown) {
+      const error = asError(reason)
+      if (error.name === 'AbortError' || error.code === 'Aborted') return
+      say(failureText(editorI18n.value, error, 'docx'), 'warning')
+      reportError(error)
+    },
+    captureDocumentOperation() {
+      const sequence = editor.loadSequence()
+      return () => !isDisposed && editor.loadSequence() === sequence
+    },
+    async newFile() {
+      if (snapshot.value.dirty && !(await dialogs.discardChanges())) return
+      emit('newFile')
+    },
+  }
+  Object.assign(editor, core)
+
+  const autoSave = useDocxAutoSave({
+    isDirty: () => snapshot.value.dirty,
+    delay: () => props.autoSaveDelay ?? 1200,
+    save: () => editor.saveFile(),
+  })
+  const output = useDocxOutput({
+    controller: () => controller,
+    isDirty: () => snapshot.value.dirty,
+    fileName: () => editorFileName.value,
+    emit,
+    commitPendingInput: () => {},
+    onSaved() {
+      editor.persistence.confirmSaved().catch(() => {})
+      autoSave.resetAutoSaveAttempts()
+    },
+    onFailure: (error) => say(failureText(editorI18n.value, error, 'docx'), 'warning'),
+  })
+
+  Object.assign(editor, {
+    ...write,
+    ...loading,
+    ...output,
+    ...useDocxPaginationMarks(),
+    ...useDocxDocumentStatistics(() => snapshot.value.document),
+    ...useDocxMenuCatalogs(tr, () => selectionFormat.value),
+    ...useDocxParagraphDialog(
+      () => selectionFormat.value,
+      (format) => editor.applyParagraphFormat(format),
+    ),
+    ...useDocxViews(props, emit, () => editor.scheduleAutomaticZoom()),
+    ...useDocxZoom({
+      wantedZoom: () => props.zoom ?? 1,
+      view: () => editor.localView.value,
+      sections: () => snapshot.value.document.sections,
+      activeSection: () => editor.activeSection.value,
+    }),
+    ...useDocxPanels({
+      props,
+      emit,
+      tr,
+      isReadonly: () => readonlySurface.value,
+      root: () => editorRoot.value,
+      onShown: (id) => id === 'versions' && void editor.persistence.refreshVersions().catch(() => {}),
+    }),
+  } satisfies Partial<DocxEditorController>)
+  Object.assign(editor, {
+    styles: useDocxStyles(editor),
+    ...useDocxSelection(editor),
+    ...useDocxParagraphFormatting(editor),
+    ...useDocxTextFormatting(editor),
+    ...useDocxLists(editor),
+    ...useDocxSections(editor),
+    ...useDocxInsertText(editor),
+    ...useDocxClipboard(editor),
+    ...useDocxTables(editor),
+    ...useDocxPictures(editor),
+    ...useDocxReferences(editor),
+    ...useDocxReveal(editor),
+    ...useDocxNavigation(editor),
+    ...useDocxFind(editor),
+    statusItems: useDocxStatusItems(editor),
+  } satisfies Partial<DocxEditorController>)
+
+  const artifact = createDocxArtifact(editor)
+  Object.assign(editor, {
+    finder: useFindReplace(
+      computed(() => (editor.loading.value ? undefined : editor.findSource)),
+      { readonly: () => readonlySurface.value },
+    ),
+    persistence: createPersistenceWorkspace({
+      artifact,
+      versionAdapter: () => props.versionAdapter,
+      recoveryStore: () => props.recoveryStore,
+      recoveryEnabled: () => props.recoveryEnabled === true,
+      recovery: {
+        debounceMs: props.recoveryDebounceMs,
+        maxAgeMs: props.recoveryMaxAgeMs,
+        maxBytes: props.recoveryMaxBytes,
+      },
+      fileName: () => editorFileName.value,
+      onError: reportError,
+      onOpenCopy: (blob) => requestFileDelivery({ blob, fileName: editorFileName.value, intent: 'open' }),
+      onRecoveryRestored: () => emit('recoveryRestored'),
+    }),
+  } satisfies Partial<DocxEditorController>)
+
+  watch(editorFileName, (name) => controller.setDocumentName(name))
+  watch(
+    () => props.readonly,
+    (readonly) => controller.setMode(readonly ? 'readonly' : 'edit'),
+  )
+  watch(
+    () => [props.source, props.modelValue, props.src] as const,
+    ([source, modelValue, src], before) => {
+      const isOwn = before && source === before[0] && src === before[2] && editor.isOwnSavedFile(modelValue)
+      if (!isOwn) void editor.loadSource(source ?? modelValue ?? src ?? null)
+    },
+    { immediate: true },
+  )
+  onScopeDispose(() => {
+    isDisposed = true
+    autoSave.retireAutoSave()
+    editor.retireLoad()
+    state.releaseDocumentState()
+    controller.dispose()
+  })
+  return editor
+}

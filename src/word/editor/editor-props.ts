@@ -1,0 +1,126 @@
+import type { AiContentTransferStore, AiResourceOptions } from '@/core/ai'
+import type { RecoveryStore, VersionAdapter } from '@/core/recovery'
+import type { FontResolver } from '@/text/fonts'
+import type { EditorLocaleProps } from '@/ui/base'
+import type { ClipboardAdapter } from '@/ui/canvas'
+import type { EditorCommandRegistry } from '@/ui/palette'
+import type { WordSelection } from '@/word/model'
+import type { WordEditorSnapshot, WordTransaction } from '@/word/session'
+import type { DockPanelId } from './shell/dock-panels'
+import type { LockedEdit } from './writing/locked-edit'
+
+/** Bytes or a file. */
+export type DocxSource = Blob | ArrayBuffer | Uint8Array
+
+/** Who edits: the author of comments and tracked changes. */
+export interface DocxUser {
+  readonly id?: string
+  readonly name?: string
+}
+
+export interface DocxEditorProps extends EditorLocaleProps {
+  /** The first of `source`, `modelValue` and `src` that is given is shown; without one, a new document. */
+  source?: DocxSource | null
+  /** Follows the saved file by `update:modelValue`. */
+  modelValue?: DocxSource | null
+  src?: DocxSource | null
+  /** Title, and name of saved files. */
+  fileName?: string
+  /** Names the document for recovery and versions; the file name unless given. */
+  documentId?: string
+  /** Keeps zoom and place when a further source loads. */
+  preserveViewOnReload?: boolean
+  autoConvertAltChunks?: boolean
+  /** Attributes of paragraphs that other programs anchor things to. */
+  paragraphAnchorAttributes?: readonly string[]
+  maxRequestBytes?: number
+  fontResolver?: FontResolver
+
+  readonly?: boolean
+  /** Switches tracking on in documents that don't track changes. */
+  trackChanges?: boolean
+  currentUser?: DocxUser
+
+  /** "compact" without a title bar of its own. */
+  headerMode?: string
+  ribbon?: boolean
+  /** Ids of the ribbon tabs to offer; all unless given. */
+  ribbonTabs?: readonly string[]
+  /** Ids of the ribbon sections to offer, such as "layout.paragraph"; all unless given. */
+  ribbonSections?: readonly string[]
+  search?: boolean
+  /** Commands can be found by typing, with Ctrl+Shift+P. */
+  commands?: boolean
+  leftPanel?: boolean
+  rightPanel?: boolean
+  leftPanelOpen?: boolean
+  rightPanelOpen?: boolean
+  /** Panels to offer beside the outline; all unless given. */
+  dockPanels?: readonly DockPanelId[]
+  /** CSS pixels. */
+  navigationWidth?: number
+  inspectorWidth?: number
+  /** Shared between editors; each has its own unless given. */
+  commandRegistry?: EditorCommandRegistry
+
+  view?: 'print' | 'web'
+  pageLayout?: 'single' | 'multiple'
+  /** A factor. */
+  zoom?: number
+  singlePage?: boolean
+  webViewportMinHeight?: number
+  showRuler?: boolean
+  renderHeaders?: boolean
+  renderFooters?: boolean
+  autoCorrect?: boolean
+  clipboardAdapters?: readonly ClipboardAdapter[]
+  showBookmarks?: boolean
+  showContentControlAppearance?: boolean
+  equations?: boolean
+  references?: boolean
+
+  autoSave?: boolean
+  /** Milliseconds after the last change. */
+  autoSaveDelay?: number
+  versionAdapter?: VersionAdapter
+  /** False switches recovery off; without a store of the host's own, the browser's database is used. */
+  recoveryStore?: Pick<RecoveryStore, 'put' | 'get' | 'delete' | 'prune'> | boolean
+  recoveryEnabled?: boolean
+  recoveryDebounceMs?: number
+  recoveryMaxAgeMs?: number
+  recoveryMaxBytes?: number
+
+  aiOptions?: AiResourceOptions
+  aiContentTransfer?: AiContentTransferStore
+}
+
+export interface DocxEditorEvents {
+  ready: [editor: object]
+  loaded: [snapshot: WordEditorSnapshot]
+  change: [transaction: WordTransaction]
+  transaction: [transaction: WordTransaction]
+  selectionChange: [selection: WordSelection | null]
+  /** A new empty document took the place of the one that was open. */
+  newFile: []
+  /** An edit met a locked content control. */
+  lockedEditRejected: [edit: LockedEdit]
+  saving: []
+  saved: [file: Blob]
+  saveError: [error: Error]
+  error: [error: Error]
+  recoveryRestored: []
+  /** The saved file. */
+  'update:modelValue': [file: Blob]
+  'update:leftPanelOpen': [open: boolean]
+  'update:rightPanelOpen': [open: boolean]
+  'update:navigationWidth': [pixels: number]
+  'update:inspectorWidth': [pixels: number]
+  'update:pageLayout': [layout: 'single' | 'multiple']
+  'update:showBookmarks': [shown: boolean]
+  'update:showContentControlAppearance': [shown: boolean]
+}
+
+export type DocxEditorEmit = <Event extends keyof DocxEditorEvents>(
+  event: Event,
+  ...payload: DocxEditorEvents[Event]
+) => void

@@ -1,0 +1,37 @@
+import type { DocxEditorController } from './editor-context'
+
+/** What the workspace, hosts and connected applications call. */
+export function createExposedEditor(editor: DocxEditorController) {
+  const { controller, snapshot } = editor
+  return {
+    ready: () => !editor.loading.value && editor.loadError.value === undefined,
+    getLoadError: () => editor.loadError.value,
+    getRevision: () => snapshot.value.revision,
+    isDirty: () => snapshot.value.dirty,
+    subscribe: (listener: () => void) => controller.subscribeView(listener),
+    getSnapshot: () => snapshot.value,
+    getDocument: () => snapshot.value.document,
+    getSelection: () => snapshot.value.selection,
+    open: editor.loadSource,
+    exportFile: editor.exportFile,
+    saveFile: editor.saveFile,
+    saveAs: editor.saveAs,
+    downloadFile: editor.downloadFile,
+    /** The document is closed on purpose, with its changes saved or given up. */
+    forgetUnsavedWork: () => editor.persistence.confirmSaved(),
+    undo: () => editor.historyTarget.undo(),
+    redo: () => editor.historyTarget.redo(),
+    dispatch: editor.dispatchLegacyCommand,
+    dispatchMany: editor.dispatchLegacyCommands,
+    applyTextFormat: editor.applyTextFormat,
+    applyParagraphFormat: editor.applyParagraphFormat,
+    revealBlock: editor.revealBlock,
+    setSelection: editor.setEditorSelection,
+    getZoom: () => editor.localZoom.value,
+    setZoom: editor.setManualZoom,
+    setView: editor.setView,
+    focus: editor.focusDocument,
+  }
+}
+
+export type ExposedDocxEditor = ReturnType<typeof createExposedEditor>

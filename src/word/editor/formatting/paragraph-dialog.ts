@@ -1,0 +1,142 @@
+import { ref, shallowRef, type Ref, type ShallowRef } from 'vue'
+import type { TabStop } from '@/word/model'
+import type { ParagraphPatch, SelectionFormat } from './paragraph-formatting'
+
+/** What the paragraph dialog shows: numbers as they are typed. */
+export interface ParagraphDraft {
+  readonly lineSpacing: string
+  readonly spaceBefore: string
+  readonly spaceAfter: string
+  readonly leftIndent: string
+  readonly rightIndent: string
+  readonly firstLineIndent: string
+  readonly alignment: string
+  readonly border: string
+  /** "#" and six digits. */
+  readonly shading: string
+  readonly keepWithNext: boolean
+  readonly keepLines: boolean
+  readonly pageBreakBefore: boolean
+  readonly listType: string
+  readonly listLevel: string
+  readonly tabStops: readonly TabStop[]
+}
+
+export interface ParagraphDialog {
+  readonly paragraphDialogOpen: Ref<boolean>
+  readonly paragraphDraft: ShallowRef<ParagraphDraft>
+  openParagraphDialog(): void
+  applyParagraphDialog(): void
+  /** A number of lines, or "options", "space-before" or "space-after". */
+  selectLineSpacing(id: string): void
+}
+
+const MOST_POINTS = 1584
+
+/** What stands in the dialog for a format. */
+export function paragraphDraftOf(format: SelectionFormat): ParagraphDraft {
+  const points = (value: number | undefined) => String(Math.round((value ?? 0) * 100) / 100)
+  return {
+    lineSpacing: String(format.lineSpacing ?? 1.15),
+    spaceBefore: points(format.spaceBeforePt),
+    spaceAfter: points(format.spaceAfterPt),
+    leftIndent: points(format.leftIndentPt),
+    rightIndent: points(format.rightIndentPt),
+    firstLineIndent: points(format.firstLineIndentPt),
+    alignment: format.alignment ?? 'left',
+    border: format.borderPreset ?? 'none',
+    shading: `#${(format.shading ?? 'FFFFFF').replace(/^#/, '')}`,
+    keepWithNext: format.keepWithNext === true,
+    keepLines: format.keepLinesTogether === true,
+    pageBreakBefore: format.pageBreakBefore === true,
+    listType: format.listType ?? 'none',
+    listLevel: String(format.listLevel ?? 0),
+    tabStops: format.tabStops ?? [],
+  }
+}
+
+/** A number as typed, within its range; the current value where nothing can be read. */
+function read(text: string, current: number, least: number, most: number): number {
+  const value = text.trim() === '' ? Number.NaN : Number(text.replace(',', '.'))
+  return Math.min(most, Math.max(least, Number.isFinite(value) ? value : current))
+}
+
+/**
+ * What applying the dialog writes. Only what differs from the draft that it opened with: the paragraphs of a selection
+ * keep what they don't share and nobody touched.
+ */
+export function paragraphDialogFormat(
+  draft: ParagraphDraft,
+  opened: ParagraphDraft,
+  current: SelectionFormat,
+): ParagraphPatch {
+  const indent = (text: string, value = 0) => read(text, value, -MOST_POINTS, MOST_POINTS)
+  const space = (text: string, value = 0) => read(text, value, 0, MOST_POINTS)
+  const whole: { readonly [Field in keyof ParagraphDraft]: () => ParagraphPatch } = {
+    lineSpacing: () => ({ lineSpacing: read(draft.lineSpacing, current.lineSpacing ?? 1.15, 0.5, 10) }),
+    spaceBefore: () => ({ spaceBeforePt: space(draft.spaceBefore, current.spaceBeforePt) }),
+    spaceAfter: () => ({ spaceAfterPt: space(draft.spaceAfter, current.spaceAfterPt) }),
+    leftIndent: () => ({ leftIndentPt: indent(draft.leftIndent, current.leftIndentPt) }),
+    rightIndent: () => ({ rightIndentPt: indent(draft.rightIndent, current.rightIndentPt) }),
+    firstLineIndent: () => ({ firstLineIndentPt: indent(draft.firstLineIndent, current.firstLineIndentPt) }),
+    alignment: () => ({ alignment: draft.alignment }),
+    border: () => ({ borderPreset: draft.border as NonNullable<SelectionFormat['borderPreset']> }),
+    shading: () => ({ shading: draft.shading === 'none' ? null : draft.shading.replace(/^#/, '') }),
+    keepWithNext: () => ({ keepWithNext: draft.keepWithNext }),
+    keepLines: () => ({ keepLinesTogether: draft.keepLines }),
+    pageBreakBefore: () => ({ pageBreakBefore: draft.pageBreakBefore }),
+    listType: () => ({
+      listType: draft.listType === 'none' ? null : (draft.listType as NonNullable<SelectionFormat['listType']>),
+    }),
+    listLevel: () =>
+      draft.listType === 'none' ? {} : { listLevel: Math.round(read(draft.listLevel, current.listLevel ?? 0, 0, 8)) },
+    tabStops: () => ({ tabStops: draft.tabStops }),
+  }
+  const changed = (Object.keys(whole) as (keyof ParagraphDraft)[]).filter((field) => draft[field] !== opened[field])
+  return Object.assign({}, ...changed.map((field) => whole[field]())) as ParagraphPatch
+}
+
+/** The stops with one more, in order; a stop at the same place gives way. Nothing when no place can be read. */
+export function addTabStop(
+  stops: readonly TabStop[],
+  position: string,
+  alignment: TabStop['alignment'],
+  leader: string,
+): readonly TabStop[] | undefined {
+  const positionPt = position.trim() === '' ? Number.NaN : Number(position.replace(',', '.'))
+  if (!Number.isFinite(positionPt) || Math.abs(positionPt) > MOST_POINTS) return undefined
+  const stop: TabStop = { positionPt, alignment, ...(leader === 'none' ? {} : { leader }) }
+  return [...stops.filter((one) => one.positionPt !== positionPt), stop].sort((a, b) => a.positionPt - b.positionPt)
+}
+
+export function useDocxParagraphDialog(
+  selectionFormat: () => SelectionFormat,
+  applyParagraphFormat: (format: ParagraphPatch) => void,
+): ParagraphDialog {
+  const paragraphDialogOpen = ref(false)
+  let opened = paragraphDraftOf({})
+  const paragraphDraft = shallowRef(opened)
+
+  function openParagraphDialog() {
+    paragraphDraft.value = opened = paragraphDraftOf(selectionFormat())
+    paragraphDialogOpen.value = true
+  }
+
+  return {
+    paragraphDialogOpen,
+    paragraphDraft,
+    openParagraphDialog,
+    applyParagraphDialog() {
+      const format = paragraphDialogFormat(paragraphDraft.value, opened, selectionFormat())
+      if (Object.keys(format).length) applyParagraphFormat(format)
+      paragraphDialogOpen.value = false
+    },
+    selectLineSpacing(id) {
+      const { spaceBeforePt = 0, spaceAfterPt = 0 } = selectionFormat()
+      if (id === 'options') openParagraphDialog()
+      else if (id === 'space-before') applyParagraphFormat({ spaceBeforePt: spaceBeforePt > 0 ? 0 : 12 })
+      else if (id === 'space-after') applyParagraphFormat({ spaceAfterPt: spaceAfterPt > 0 ? 0 : 8 })
+      else if (Number.isFinite(Number(id))) applyParagraphFormat({ lineSpacing: Number(id) })
+    },
+  }
+}

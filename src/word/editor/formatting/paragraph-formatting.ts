@@ -1,0 +1,84 @@
+import {
+  type DocxCommand,
+  findTable,
+  orderSelection,
+  type ParagraphBlock,
+  type ParagraphFormat,
+  paragraphsOf,
+  type TableBlock,
+  type TextFormat,
+  type WordDocument,
+  type WordSelection,
+} from '@/word/model'
+import type { DocxEditorController } from '../editor-context'
+
+/** Direct formatting to give to paragraphs: null takes a value away. */
+export type ParagraphPatch = DocxCommand<'paragraph.format'>['format']
+
+/** What the selected text and paragraphs have in common. */
+export type SelectionFormat = TextFormat & ParagraphFormat & { readonly styleId?: string }
+
+const paragraphsIn = (blocks: readonly { readonly type: string }[]): ParagraphBlock[] =>
+  blocks.flatMap((block) =>
+    block.type === 'paragraph'
+      ? [block as ParagraphBlock]
+      : block.type === 'table'
+        ? (block as TableBlock).rows.flatMap((row) => row.cells.flatMap((cell) => paragraphsIn(cell.blocks)))
+        : [],
+  )
+
+/** The paragraphs of selected cells and rows; those of the whole table when only that is selected. */
+export function tableSelectionParagraphs(document: WordDocument, selection: WordSelection): ParagraphBlock[] {
+  const table = findTable(document, selection.anchor.blockId)
+  if (!table) return []
+  const ids = new Set(selection.objectIds)
+  const isWhole = ![...ids].some((id) => id !== table.id)
+  return table.rows.flatMap((row) =>
+    row.cells.flatMap((cell) => (isWhole || ids.has(row.id) || ids.has(cell.id) ? paragraphsIn(cell.blocks) : [])),
+  )
+}
+
+/** The paragraphs that the selection touches, in reading order. */
+export function selectionParagraphs(document: WordDocument, selection: WordSelection | null): ParagraphBlock[] {
+  if (!selection || selection.kind === 'object') return []
+  if (selection.kind === 'table') return tableSelectionParagraphs(document, selection)
+  const all = paragraphsOf(document)
+  const hasBoth = [selection.anchor, selection.focus].every(({ blockId }) => all.some(({ id }) => id === blockId))
+  if (!hasBoth) return all.filter(({ id }) => id === selection.anchor.blockId)
+  const { startIndex, endIndex } = orderSelection(document, selection)
+  return all.slice(startIndex, endIndex + 1)
+}
+
+export interface ParagraphFormatting {
+  selectedParagraphIds(): readonly string[]
+  applyParagraphFormat(format: ParagraphPatch): void
+  selectParagraphAlignment(alignment: string): void
+  /** Takes the list away when the paragraphs already have it. */
+  toggleParagraphList(listType: 'bullet' | 'decimal' | 'multilevel'): void
+  /** Points; never beyond the margin. */
+  adjustIndent(step: number): void
+}
+
+export function useDocxParagraphFormatting(
+  editor: Pick<DocxEditorController, 'snapshot' | 'selectionFormat' | 'dispatchLegacyCommand' | 'styles'>,
+): ParagraphFormatting {
+  const selectedParagraphIds = () => {
+    const chosen = editor.styles.state.styleSelectionBlockIds.value
+    if (chosen.length) return [...chosen]
+    const { document, selection } = editor.snapshot.value
+    return selectionParagraphs(document, selection).map(({ id }) => id)
+  }
+  function applyParagraphFormat(format: ParagraphPatch) {
+    const blockIds = selectedParagraphIds()
+    if (blockIds.length) editor.dispatchLegacyCommand({ type: 'paragraph.format', blockIds, format })
+  }
+  return {
+    selectedParagraphIds,
+    applyParagraphFormat,
+    selectParagraphAlignment: (alignment) => applyParagraphFormat({ alignment }),
+    toggleParagraphList: (listType) =>
+      applyParagraphFormat({ listType: editor.selectionFormat.value.listType === listType ? null : listType }),
+    adjustIndent: (step) =>
+      applyParagraphFormat({ leftIndentPt: Math.max(0, (editor.selectionFormat.value.leftIndentPt ?? 0) + step) }),
+  }
+}

@@ -1,0 +1,182 @@
+import { ref, shallowRef, type Ref, type ShallowRef } from 'vue'
+import {
+  type DocxCommand,
+  findParagraph,
+  inlineLength,
+  type ParagraphBlock,
+  type Patch,
+  type TextFormat,
+  type WordSelection,
+} from '@/word/model'
+import type { DocxEditorController } from '../editor-context'
+import { type SelectionFormat, tableSelectionParagraphs } from './paragraph-formatting'
+
+export type TextPatch = Patch<TextFormat>
+
+export interface TextFormatting {
+  /** For text that is typed next at the caret. */
+  readonly typingTextFormat: ShallowRef<TextPatch>
+  /** Waits for the text that gets the copied format. */
+  readonly isPainterArmed: Readonly<Ref<boolean>>
+  /** At a caret it waits for what is typed. */
+  applyTextFormat(format: TextPatch): void
+  clearTextFormatting(): void
+  selectCase(transform: 'upper' | 'lower' | 'title' | 'toggle'): void
+  /** "clear-formatting" for plain text in the normal style. */
+  selectParagraphStyle(styleId: string): void
+  /** Takes the format of the selection, or lets it go again. */
+  armFormatPainter(): void
+  /** Gives the format to the text that was selected since. */
+  applyFormatPainter(selection: WordSelection | null): void
+}
+
+const PAINTED_TEXT = [
+  'fontFamily',
+  'fontSizePt',
+  'bold',
+  'italic',
+  'underline',
+  'strikethrough',
+  'doubleStrikethrough',
+  'superscript',
+  'subscript',
+  'color',
+  'highlight',
+  'language',
+] as const
+const PAINTED_PARAGRAPH = [
+  'alignment',
+  'leftIndentPt',
+  'rightIndentPt',
+  'firstLineIndentPt',
+  'spaceBeforePt',
+  'spaceAfterPt',
+  'lineSpacing',
+  'styleId',
+  'listType',
+  'listLevel',
+  'keepWithNext',
+  'keepLinesTogether',
+  'pageBreakBefore',
+  'borderPreset',
+  'shading',
+  'tabStops',
+] as const
+
+/** Those of the keys that the record defines. */
+export function pickDefined<Source extends object>(source: Source, keys: readonly (keyof Source)[]): Partial<Source> {
+  const picked: Partial<Source> = {}
+  for (const key of keys) if (source[key] !== undefined && source[key] !== null) picked[key] = source[key]
+  return picked
+}
+
+export const isCollapsed = ({ anchor, focus }: WordSelection) =>
+  anchor.blockId === focus.blockId && anchor.offset === focus.offset
+
+export const wholeParagraph = (paragraph: ParagraphBlock): WordSelection => ({
+  anchor: { blockId: paragraph.id, offset: 0 },
+  focus: { blockId: paragraph.id, offset: inlineLength(paragraph.children) },
+})
+
+const keyOf = ({ anchor, focus }: WordSelection) =>
+  `${anchor.blockId}:${anchor.offset}-${focus.blockId}:${focus.offset}`
+
+export function useDocxTextFormatting(
+  editor: Pick<
+    DocxEditorController,
+    | 'snapshot'
+    | 'selectionFormat'
+    | 'styles'
+    | 'dispatchLegacyCommand'
+    | 'dispatchLegacyCommands'
+    | 'applyParagraphFormat'
+    | 'selectedParagraphIds'
+  >,
+): TextFormatting {
+  const typingTextFormat = shallowRef<TextPatch>({})
+  const painted = shallowRef<{ readonly format: SelectionFormat; readonly sourceKey: string }>()
+  const isPainterArmed = ref(false)
+  const disarm = () => {
+    painted.value = undefined
+    isPainterArmed.value = false
+  }
+
+  /** One command for each paragraph of the selected cells, which stay selected. */
+  function forCells(selection: WordSelection, make: (range: WordSelection) => DocxCommand) {
+    const paragraphs = tableSelectionParagraphs(editor.snapshot.value.document, selection)
+    if (!paragraphs.length) return
+    editor.dispatchLegacyCommands([
+      ...paragraphs.map((paragraph) => make(wholeParagraph(paragraph))),
+      { type: 'selection.set', selection },
+    ])
+  }
+
+  function applyTextFormat(format: TextPatch) {
+    const { document, selection } = editor.snapshot.value
+    const chosen = editor.styles.state.styleSelectionBlockIds.value
+    if (chosen.length) {
+      const paragraphs = chosen.map((id) => findParagraph(document, id)).filter((one) => one !== undefined)
+      if (paragraphs.length) {
+        editor.dispatchLegacyCommands(
+          paragraphs.map((paragraph) => ({ type: 'text.format', range: wholeParagraph(paragraph), format })),
+        )
+      }
+    } else if (!selection || selection.kind === 'object') {
+      return
+    } else if (selection.kind === 'table') forCells(selection, (range) => ({ type: 'text.format', range, format }))
+    else if (isCollapsed(selection)) typingTextFormat.value = { ...typingTextFormat.value, ...format }
+    else {
+      typingTextFormat.value = {}
+      editor.dispatchLegacyCommand({ type: 'text.format', range: selection, format })
+    }
+  }
+
+  function clearTextFormatting() {
+    const { selection } = editor.snapshot.value
+    typingTextFormat.value = {}
+    if (selection?.kind === 'table') forCells(selection, (range) => ({ type: 'text.clearFormatting', range }))
+    else if (selection) editor.dispatchLegacyCommand({ type: 'text.clearFormatting', range: selection })
+  }
+
+  return {
+    typingTextFormat,
+    isPainterArmed,
+    applyTextFormat,
+    clearTextFormatting,
+    selectCase(transform) {
+      const { selection } = editor.snapshot.value
+      if (selection && !isCollapsed(selection)) {
+        editor.dispatchLegacyCommand({ type: 'text.transformCase', range: selection, transform })
+      }
+    },
+    selectParagraphStyle(styleId) {
+      if (styleId !== 'clear-formatting') return editor.applyParagraphFormat({ styleId })
+      const { selection } = editor.snapshot.value
+      if (selection && (selection.kind ?? 'text') === 'text') {
+        editor.dispatchLegacyCommand({ type: 'text.clearFormatting', range: selection })
+      }
+      editor.applyParagraphFormat({ styleId: 'Normal' })
+    },
+    armFormatPainter() {
+      if (painted.value) return disarm()
+      const { selection } = editor.snapshot.value
+      if (!selection || isCollapsed(selection)) return
+      painted.value = { format: editor.selectionFormat.value, sourceKey: keyOf(selection) }
+      isPainterArmed.value = true
+    },
+    applyFormatPainter(selection) {
+      const { value: source } = painted
+      if (!source || !selection || isCollapsed(selection) || keyOf(selection) === source.sourceKey) return
+      disarm()
+      const text = pickDefined(source.format, PAINTED_TEXT)
+      const paragraph = pickDefined(source.format, PAINTED_PARAGRAPH)
+      editor.dispatchLegacyCommands(
+        [
+          { type: 'text.format', range: selection, format: text },
+          { type: 'paragraph.format', blockIds: editor.selectedParagraphIds(), format: paragraph },
+        ],
+        { source: 'user' },
+      )
+    },
+  }
+}

@@ -1,0 +1,1 @@
+export { docxContribution } from './contribution'

@@ -1,0 +1,87 @@
+import type { NumberingDefinition, NumberingLevel } from '@/word/model'
+import type { ListKind } from './lists'
+
+export interface ListGroup {
+  readonly id: 'recent' | 'document' | 'builtIn'
+  readonly definitions: readonly NumberingDefinition[]
+}
+
+const LOOK = [
+  'format',
+  'levelText',
+  'start',
+  'suffix',
+  'alignment',
+  'leftIndentPt',
+  'hangingIndentPt',
+  'tabStopPt',
+  'markerFontFamily',
+  'markerFontSizePt',
+  'markerColor',
+  'bulletPictureId',
+] as const satisfies readonly (keyof NumberingLevel)[]
+
+/** Two lists that look the same have the same one. */
+const lookOf = ({ levels }: NumberingDefinition) => JSON.stringify(levels.map((level) => LOOK.map((key) => level[key])))
+
+/** The definitions of one kind as a picker shows them; a look that stands further up isn't shown again. */
+export function groupListDefinitions(
+  all: readonly NumberingDefinition[],
+  kind: ListKind,
+  recentIds: readonly string[],
+): readonly ListGroup[] {
+  const ofKind = all.filter((definition) => definition.kind === kind)
+  const recent = recentIds.flatMap((id) => ofKind.find((definition) => definition.id === id) ?? [])
+  const rest = ofKind.filter(({ id }) => !recentIds.includes(id))
+  const recentLooks = new Set(recent.map(lookOf))
+  const seen = new Set(recentLooks)
+  const isOwn = ({ source }: NumberingDefinition) => source === 'document' || source === 'custom'
+  const own = rest.filter((definition) => {
+    const look = lookOf(definition)
+    if (!isOwn(definition) || seen.has(look)) return false
+    seen.add(look)
+    return true
+  })
+  const builtIn = rest.filter((definition) => !isOwn(definition) && !recentLooks.has(lookOf(definition)))
+  const groups: readonly ListGroup[] = [
+    { id: 'recent', definitions: recent },
+    { id: 'document', definitions: own },
+    { id: 'builtIn', definitions: builtIn },
+  ]
+  return groups.filter(({ definitions }) => definitions.length)
+}
+
+const ROMAN = [
+  ['x', 10],
+  ['ix', 9],
+  ['v', 5],
+  ['iv', 4],
+  ['i', 1],
+] as const
+
+function numberText(value: number, format: string): string {
+  if (format === 'lowerLetter') return String.fromCharCode(96 + value)
+  if (format === 'upperLetter') return String.fromCharCode(64 + value)
+  if (!/roman$/i.test(format)) return format === 'decimalZero' ? `0${value}` : String(value)
+  let [rest, text] = [value, '']
+  for (const [letters, worth] of ROMAN) {
+    for (; rest >= worth; rest -= worth) text += letters
+  }
+  return format === 'upperRoman' ? text.toUpperCase() : text
+}
+
+/** Three lines of a list as a small sample. The indent is in CSS pixels. */
+export function listPreview({
+  kind,
+  levels,
+}: NumberingDefinition): { readonly marker: string; readonly indent: number }[] {
+  return [0, 1, 2].map((line) => {
+    const index = kind === 'multilevel' ? line : 0
+    const level = levels.find((one) => one.level === index) ?? levels[0]
+    const marker = (level?.levelText || '•').replace(/%(\d)/g, (_, digit: string) => {
+      const named = levels.find((one) => one.level === Number(digit) - 1) ?? level
+      return numberText(line + 1, named?.format ?? 'decimal')
+    })
+    return { marker, indent: index * 12 }
+  })
+}

@@ -1,0 +1,124 @@
+import { computed, ref, shallowRef, type ComputedRef, type Ref, type ShallowRef } from 'vue'
+import {
+  type DocxCommand,
+  findParagraph,
+  type NumberingDefinition,
+  numberingPresets,
+  type ParagraphBlock,
+} from '@/word/model'
+import type { DocxEditorController } from '../editor-context'
+
+export type ListKind = NumberingDefinition['kind']
+type ListAction = Omit<DocxCommand<'paragraph.list'>, 'type' | 'blockIds'>
+
+/** Lists of the document: to apply, number anew and design. */
+export interface DocxLists {
+  /** Ids of the definitions used last, the latest first. */
+  readonly recentListIds: ShallowRef<Readonly<Record<ListKind, readonly string[]>>>
+  /** Those of the document, then the built-in ones. */
+  readonly availableListDefinitions: ComputedRef<readonly NumberingDefinition[]>
+  readonly activeListDefinition: ComputedRef<NumberingDefinition | undefined>
+  readonly activeListKind: ComputedRef<ListKind | undefined>
+  readonly listDesignerOpen: Ref<boolean>
+  /** A copy: the document changes when it is saved. */
+  readonly listDesignerDefinition: ShallowRef<NumberingDefinition | undefined>
+  applyListDefinition(definition: NumberingDefinition): void
+  /** The list used last, or none when the paragraph already is in a list of this kind. */
+  primaryListAction(kind: ListKind): void
+  changeListLevel(step: 1 | -1): void
+  changeList(action: ListAction, blockIds?: readonly string[]): void
+  openListDesigner(definition?: NumberingDefinition): void
+  openNewListDesigner(kind: ListKind): void
+  saveListDefinition(definition: NumberingDefinition): void
+}
+
+const KIND_OF_TYPE: Readonly<Record<string, ListKind>> = {
+  bullet: 'bullet',
+  decimal: 'numbering',
+  multilevel: 'multilevel',
+}
+const MOST_RECENT = 3
+
+const listIdOf = (paragraph: ParagraphBlock | undefined) => paragraph?.listId ?? paragraph?.numbering?.id
+
+export function useDocxLists(
+  editor: Pick<
+    DocxEditorController,
+    'snapshot' | 'selectionFormat' | 'selectedParagraphIds' | 'applyParagraphFormat' | 'dispatchLegacyCommand'
+  >,
+): DocxLists {
+  const presets = numberingPresets()
+  const recentListIds = shallowRef<Record<ListKind, readonly string[]>>({ bullet: [], numbering: [], multilevel: [] })
+  const listDesignerOpen = ref(false)
+  const listDesignerDefinition = shallowRef<NumberingDefinition>()
+  let isUpdating = false
+
+  const definitions = computed(() => editor.snapshot.value.document.numberingDefinitions)
+  const availableListDefinitions = computed(() => [...definitions.value, ...presets])
+  const activeParagraph = computed(() => {
+    const { document, selection } = editor.snapshot.value
+    return selection && selection.kind !== 'object' ? findParagraph(document, selection.anchor.blockId) : undefined
+  })
+  const activeListDefinition = computed(() => {
+    const id = listIdOf(activeParagraph.value)
+    return definitions.value.find((definition) => definition.id === id)
+  })
+  const activeListKind = computed(() => KIND_OF_TYPE[editor.selectionFormat.value.listType ?? ''])
+  const isInDocument = ({ id }: NumberingDefinition) => definitions.value.some((definition) => definition.id === id)
+
+  function remember(kind: ListKind, id: string) {
+    const ids = [id, ...recentListIds.value[kind].filter((one) => one !== id)].slice(0, MOST_RECENT)
+    recentListIds.value = { ...recentListIds.value, [kind]: ids }
+  }
+
+  function changeList(action: ListAction, blockIds = editor.selectedParagraphIds()) {
+    if (!blockIds.length) return false
+    return editor.dispatchLegacyCommand({ type: 'paragraph.list', blockIds, ...action }) !== undefined
+  }
+
+  function applyListDefinition(definition: NumberingDefinition) {
+    const [first] = editor.selectedParagraphIds()
+    const which = isInDocument(definition) ? { listId: definition.id } : { definition }
+    if (first === undefined || !changeList({ action: 'apply', ...which })) return
+    const id = listIdOf(findParagraph(editor.snapshot.value.document, first))
+    if (id !== undefined) remember(definition.kind, id)
+  }
+
+  function openDesigner(definition: NumberingDefinition, updates: boolean) {
+    listDesignerDefinition.value = structuredClone(definition)
+    isUpdating = updates
+    listDesignerOpen.value = true
+  }
+  const presetOf = (kind: ListKind) => presets.find((preset) => preset.kind === kind)!
+
+  return {
+    recentListIds,
+    availableListDefinitions,
+    activeListDefinition,
+    activeListKind,
+    listDesignerOpen,
+    listDesignerDefinition,
+    applyListDefinition,
+    changeList,
+    primaryListAction(kind) {
+      if (activeListKind.value === kind) return editor.applyParagraphFormat({ listType: null })
+      const all = availableListDefinitions.value
+      const [recent] = recentListIds.value[kind]
+      const definition = all.find(({ id }) => id === recent) ?? all.find((one) => one.kind === kind)
+      if (definition) applyListDefinition(definition)
+    },
+    changeListLevel: (step) => void changeList({ action: step < 0 ? 'promote' : 'demote' }),
+    openListDesigner(definition = activeListDefinition.value ?? presetOf(activeListKind.value ?? 'numbering')) {
+      openDesigner(definition, isInDocument(definition))
+    },
+    openNewListDesigner: (kind) => openDesigner(presetOf(kind), false),
+    saveListDefinition(definition) {
+      if (!editor.selectedParagraphIds().length) return
+      if (isUpdating) {
+        changeList({ action: 'updateDefinition', listId: definition.id, definition })
+        remember(definition.kind, definition.id)
+      } else applyListDefinition(definition)
+      listDesignerOpen.value = false
+    },
+  }
+}

@@ -1,0 +1,76 @@
+import { computed, shallowRef, type ComputedRef } from 'vue'
+import type { EditorFindSource } from '@/ui/tools'
+import type { TextHighlight } from '@/word/canvas'
+import type { DocxEditorController } from '../editor-context'
+
+export interface DocxMatch {
+  readonly id: string
+  readonly blockId: string
+  readonly start: number
+  readonly end: number
+  readonly text: string
+  readonly preview: string
+}
+
+export interface DocxFind {
+  readonly findSource: EditorFindSource<DocxMatch>
+  readonly findTextHighlights: ComputedRef<readonly TextHighlight[]>
+}
+
+export function useDocxFind(
+  editor: Pick<
+    DocxEditorController,
+    'snapshot' | 'controller' | 'readonlySurface' | 'revealText' | 'dispatchLegacyCommand' | 'dispatchLegacyCommands'
+  >,
+): DocxFind {
+  const matches = shallowRef<readonly DocxMatch[]>([])
+  const activeId = shallowRef('')
+
+  const findSource: EditorFindSource<DocxMatch> = {
+    capability: () => ({ replace: !editor.readonlySurface.value }),
+    revision: () => editor.snapshot.value.document,
+    async search(query, { limit }) {
+      const found = editor.controller.findMatches(query, {}, limit)
+      return { matches: found.matches, total: found.total }
+    },
+    describe({ id, preview, text }) {
+      const start = preview.indexOf(text)
+      return { id, label: preview, ...(start < 0 ? {} : { labelRange: [start, start + text.length] as const }) }
+    },
+    reveal: ({ blockId, start, end }) => editor.revealText(blockId, start, end),
+    highlight(found, id) {
+      matches.value = found
+      activeId.value = id
+    },
+    replaceOne({ blockId, start, end }, replacement) {
+      const range = { anchor: { blockId, offset: start }, focus: { blockId, offset: end } }
+      const result = editor.dispatchLegacyCommands(
+        [
+          { type: 'text.delete', range },
+          ...(replacement ? [{ type: 'text.insert' as const, at: range.anchor, text: replacement }] : []),
+        ],
+        { source: 'user' },
+      )
+      return result ? 1 : 0
+    },
+    replaceAll(query, replacement) {
+      const { total } = editor.controller.findMatches(query, {})
+      if (!total) return 0
+      const result = editor.dispatchLegacyCommand({ type: 'text.replaceAll', query, replacement }, { source: 'user' })
+      return result ? total : 0
+    },
+  }
+
+  return {
+    findSource,
+    findTextHighlights: computed(() =>
+      matches.value.map(({ id, blockId, start, end }) => ({
+        blockId,
+        start,
+        end,
+        kind: 'find',
+        active: id === activeId.value,
+      })),
+    ),
+  }
+}

@@ -1,0 +1,84 @@
+import { computed, ref, type ComputedRef, type Ref } from 'vue'
+import type { OutlineItem } from '@/ui/tools'
+import {
+  type BookmarkListing,
+  collectBookmarkTargets,
+  headingLevelOf,
+  paragraphsOf,
+  paragraphText,
+  type WordDocument,
+} from '@/word/model'
+import type { DocxEditorController } from '../editor-context'
+
+export interface OutlineHeading extends OutlineItem {
+  readonly blockId: string
+}
+
+/** The pane at the left: headings and bookmarks, and where the reader is. */
+export interface DocxNavigation {
+  readonly outline: ComputedRef<readonly OutlineHeading[]>
+  readonly activeOutlineItemId: ComputedRef<string | undefined>
+  readonly navigationBookmarks: ComputedRef<readonly BookmarkListing[]>
+  /** The block at the top of the window. */
+  readonly viewportBlockId: Ref<string | undefined>
+  revealOutlineItemById(id: string): Promise<void>
+  revealNavigationBookmark(name: string): Promise<void>
+}
+
+export function documentOutline(document: WordDocument): OutlineHeading[] {
+  const inLists = (paragraph: { readonly generatedList?: unknown }) => paragraph.generatedList !== undefined
+  return paragraphsOf(document).flatMap((paragraph) => {
+    const level = inLists(paragraph) ? undefined : headingLevelOf(document, paragraph)
+    const text = level === undefined ? '' : paragraphText(paragraph).replaceAll('\uFFFC', '').trim()
+    if (level === undefined || !text) return []
+    const marker = paragraph.numbering?.marker
+    return [
+      { id: `outline-${paragraph.id}`, blockId: paragraph.id, level: level - 1, text, ...(marker ? { marker } : {}) },
+    ]
+  })
+}
+
+export function useDocxNavigation(
+  editor: Pick<DocxEditorController, 'snapshot' | 'analyzedDocument' | 'revealBlock' | 'setEditorSelection'>,
+): DocxNavigation {
+  const outline = computed(() => documentOutline(editor.analyzedDocument.value))
+  const viewportBlockId = ref<string>()
+  /** While a chosen heading comes into view, it is the active one, whatever passes by. */
+  const goal = ref<string>()
+  const places = computed(() => {
+    const { value: document } = editor.analyzedDocument
+    return new Map(paragraphsOf(document).map(({ id }, index) => [id, index]))
+  })
+
+  async function go(blockId: string) {
+    goal.value = blockId
+    editor.setEditorSelection({ anchor: { blockId, offset: 0 }, focus: { blockId, offset: 0 } })
+    try {
+      await editor.revealBlock(blockId)
+    } finally {
+      if (goal.value === blockId) goal.value = undefined
+    }
+  }
+
+  return {
+    outline,
+    viewportBlockId,
+    activeOutlineItemId: computed(() => {
+      const block = goal.value ?? viewportBlockId.value ?? editor.snapshot.value.selection?.anchor.blockId
+      const place = block === undefined ? undefined : places.value.get(block)
+      if (place === undefined) return undefined
+      return outline.value.findLast(({ blockId }) => (places.value.get(blockId) ?? Infinity) <= place)?.id
+    }),
+    navigationBookmarks: computed(() =>
+      collectBookmarkTargets(editor.analyzedDocument.value).filter(({ internal }) => !internal),
+    ),
+    async revealOutlineItemById(id) {
+      const item = outline.value.find((heading) => heading.id === id)
+      if (item) await go(item.blockId)
+    },
+    async revealNavigationBookmark(name) {
+      const bookmark = collectBookmarkTargets(editor.snapshot.value.document).find((one) => one.name === name)
+      if (bookmark) await go(bookmark.blockId)
+    },
+  }
+}

@@ -1,0 +1,71 @@
+import { nextTick, shallowRef, type ShallowRef } from 'vue'
+import { findBlock } from '@/word/model'
+import type { DocxEditorController } from '../editor-context'
+
+export interface Reveal {
+  /** The canvas draws their pages, however far away they are. */
+  readonly revealRenderBlockIds: ShallowRef<readonly string[]>
+  /** Brings a block into view. Answers whether it is there. The selection stays. */
+  revealBlock(id: string): Promise<boolean>
+  revealInlineObject(nodeId: string, paragraphId: string): Promise<boolean>
+  /** Selects the text and brings it into view. */
+  revealText(blockId: string, start: number, end: number): Promise<boolean>
+}
+
+const MOST_FRAMES = 90
+
+const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve))
+
+/** Puts an element in the middle of the pages. */
+export function centreInCanvas(element: Element): void {
+  const canvas = element.closest('.qrn-kit-docx-word-canvas')
+  if (!canvas) return element.scrollIntoView({ block: 'center' })
+  const box = element.getBoundingClientRect()
+  const view = canvas.getBoundingClientRect()
+  const room = Math.max(24, (canvas.clientHeight - box.height) / 2)
+  if (box.top >= view.top + 24 && box.bottom <= view.bottom - 24) return
+  canvas.scrollTop = Math.max(0, canvas.scrollTop + box.top - view.top - room)
+}
+
+export function useDocxReveal(
+  editor: Pick<DocxEditorController, 'editorRoot' | 'snapshot' | 'setEditorSelection' | 'isDisposed'>,
+): Reveal {
+  const revealRenderBlockIds = shallowRef<readonly string[]>([])
+  let latest = 0
+
+  /** Pages far away are drawn first, which takes some frames. */
+  async function reveal(blockId: string, selector: string): Promise<boolean> {
+    if (!findBlock(editor.snapshot.value.document, blockId)) return false
+    const request = ++latest
+    const find = () => editor.editorRoot.value?.querySelector(selector)
+    if (!find()) {
+      revealRenderBlockIds.value = [blockId]
+      await nextTick()
+    }
+    let element = find()
+    for (let frame = 0; !element && frame < MOST_FRAMES; frame++) {
+      await nextFrame()
+      if (request !== latest || editor.isDisposed()) return false
+      element = find()
+    }
+    if (element) centreInCanvas(element)
+    await nextFrame()
+    // What stood above may have changed its height when it was drawn.
+    const settled = find()
+    if (settled && request === latest) centreInCanvas(settled)
+    if (request === latest) revealRenderBlockIds.value = []
+    return settled !== null && settled !== undefined
+  }
+
+  const revealBlock = (id: string) => reveal(id, `[data-word-block-id="${CSS.escape(id)}"]`)
+
+  return {
+    revealRenderBlockIds,
+    revealBlock,
+    revealInlineObject: (nodeId, paragraphId) => reveal(paragraphId, `[data-word-node-id="${CSS.escape(nodeId)}"]`),
+    revealText(blockId, start, end) {
+      editor.setEditorSelection({ anchor: { blockId, offset: start }, focus: { blockId, offset: end } })
+      return revealBlock(blockId)
+    },
+  }
+}

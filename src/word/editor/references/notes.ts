@@ -1,0 +1,25 @@
+import { childrenOf, type InlineNode, paragraphsOf, type WordDocument, type WordNote } from '@/word/model'
+
+export interface NoteReference {
+  readonly noteId: string
+  readonly nodeId: string
+  readonly blockId: string
+}
+
+/** Where the notes of a kind are referred to, in reading order. */
+export function collectNoteReferences(document: WordDocument, kind: 'footnote' | 'endnote'): NoteReference[] {
+  const find = (nodes: readonly InlineNode[], blockId: string): NoteReference[] =>
+    nodes.flatMap((node) => {
+      if (kind === 'footnote' && node.type === 'footnoteReference') {
+        return [{ noteId: node.footnoteId, nodeId: node.id, blockId }]
+      }
+      if (kind === 'endnote' && node.type === 'endnoteReference') {
+        return [{ noteId: node.endnoteId, nodeId: node.id, blockId }]
+      }
+      return find(childrenOf(node) ?? [], blockId)
+    })
+  return paragraphsOf(document).flatMap(({ id, children }) => find(children, id))
+}
+
+export const noteText = ({ body, text }: WordNote): string =>
+  body?.length ? body.map(({ runs }) => runs.map((run) => run.text ?? '').join('')).join('\n') : text

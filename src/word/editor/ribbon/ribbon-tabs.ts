@@ -1,0 +1,47 @@
+import { computed, ref, watch, type ComputedRef, type Ref } from 'vue'
+import type { RibbonTabItem } from '@/ui/shell'
+import { findInlineNode } from '@/word/model'
+import type { DocxEditorController } from '../editor-context'
+
+export interface DocxRibbonTabs {
+  /** Tabs for what is selected come last. */
+  readonly ribbonTabs: ComputedRef<RibbonTabItem[]>
+  readonly activeTab: Ref<string>
+}
+
+const STANDARD = ['home', 'insert', 'layout', 'references', 'view'] as const
+
+export function useDocxRibbonTabs(editor: DocxEditorController): DocxRibbonTabs {
+  const { tr, props } = editor
+  const activeTab = ref('home')
+  const isOffered = (id: string) => !props.ribbonTabs || props.ribbonTabs.includes(id)
+
+  const selectedKind = computed(() => {
+    const { document, selection } = editor.snapshot.value
+    if (selection?.kind === 'table') return 'table'
+    const [id] = selection?.kind === 'object' ? (selection.objectIds ?? []) : []
+    const node = id === undefined ? undefined : findInlineNode(document, id)?.node
+    return node?.type === 'inlinePicture' ? 'picture' : undefined
+  })
+  /** The caret stands in a table. */
+  const isInTable = computed(() => editor.selectedTable.value !== undefined)
+
+  const ribbonTabs = computed((): RibbonTabItem[] => [
+    ...STANDARD.filter((id) => isOffered(id) && (id !== 'references' || props.references !== false)).map((id) => ({
+      id,
+      label: tr(`docx.tabs.${id}`),
+      ...(id === 'view' ? { mobileHidden: true } : {}),
+    })),
+    ...(isInTable.value && isOffered('table') ? [{ id: 'table', label: tr('docx.tabs.table'), context: 'table' }] : []),
+    ...(selectedKind.value === 'picture' && isOffered('picture-format')
+      ? [{ id: 'picture-format', label: tr('docx.tabs.picture'), context: 'picture' }]
+      : []),
+  ])
+  watch(selectedKind, (kind) => {
+    if (kind === 'picture' && isOffered('picture-format')) activeTab.value = 'picture-format'
+  })
+  watch(ribbonTabs, (tabs) => {
+    if (!tabs.some(({ id }) => id === activeTab.value)) activeTab.value = tabs[0]?.id ?? ''
+  })
+  return { ribbonTabs, activeTab }
+}

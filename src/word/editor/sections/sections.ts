@@ -1,0 +1,105 @@
+import { computed, type ComputedRef } from 'vue'
+import type { MenuItem } from '@/ui/base'
+import { locateBlock, type WordSection } from '@/word/model'
+import type { DocxEditorController } from '../editor-context'
+import {
+  COLUMN_COUNTS,
+  MARGIN_PRESETS,
+  marginPatch,
+  marginPresetOf,
+  orientationOf,
+  orientationPatch,
+  PAPER_SIZES,
+  paperSizeOf,
+  paperSizePatch,
+  type SectionPatch,
+} from './page-presets'
+
+/** Breaks, and the pages of the section that holds the selection. */
+export interface DocxSections {
+  readonly activeSection: ComputedRef<WordSection>
+  readonly marginItems: ComputedRef<readonly MenuItem[]>
+  readonly orientationItems: ComputedRef<readonly MenuItem[]>
+  readonly pageSizeItems: ComputedRef<readonly MenuItem[]>
+  readonly columnItems: ComputedRef<readonly MenuItem[]>
+  formatSection(format: SectionPatch | undefined): void
+  selectMargins(id: string): void
+  selectOrientation(id: string): void
+  selectPageSize(id: string): void
+  selectColumns(id: string): void
+  insertBreak(breakType: 'page' | 'column' | 'line'): void
+  /** The following text starts on a page of its own kind. */
+  insertSectionBreak(): Promise<void>
+}
+
+export function useDocxSections(
+  editor: Pick<DocxEditorController, 'snapshot' | 'tr' | 'dispatchLegacyCommand' | 'dispatchConfirmingUnmarked'>,
+): DocxSections {
+  const { tr } = editor
+  const activeSection = computed((): WordSection => {
+    const { document, selection } = editor.snapshot.value
+    let [section] = document.sections
+    if (selection) {
+      for (const block of document.blocks) {
+        if (block.id === selection.anchor.blockId) break
+        if (block.type === 'sectionBreak')
+          section = document.sections.find(({ id }) => id === block.section.id) ?? block.section
+        else if (block.type === 'table' && locateBlock([block], selection.anchor.blockId)) break
+      }
+    }
+    return section ?? { id: '' }
+  })
+
+  function formatSection(format: SectionPatch | undefined) {
+    if (format) editor.dispatchLegacyCommand({ type: 'section.format', sectionId: activeSection.value.id, format })
+  }
+  const anchor = () => editor.snapshot.value.selection?.anchor
+
+  return {
+    activeSection,
+    formatSection,
+    marginItems: computed(() => {
+      const current = marginPresetOf(activeSection.value)
+      return Object.entries(MARGIN_PRESETS).map(([id, [top, right]]) => ({
+        id,
+        label: tr(`docx.layout.margin.${id}`),
+        description: tr('docx.layout.marginHint', { top, side: right }),
+        checked: id === current,
+      }))
+    }),
+    orientationItems: computed(() =>
+      (['portrait', 'landscape'] as const).map((id) => ({
+        id,
+        label: tr(`docx.layout.${id}`),
+        checked: orientationOf(activeSection.value) === id,
+      })),
+    ),
+    pageSizeItems: computed(() => {
+      const current = paperSizeOf(activeSection.value)
+      return PAPER_SIZES.map(({ id, label, hint }) => ({ id, label, description: hint, checked: id === current?.id }))
+    }),
+    columnItems: computed(() =>
+      COLUMN_COUNTS.map((count) => ({
+        id: String(count),
+        label: tr(count === 1 ? 'docx.layout.oneColumn' : 'docx.layout.columns', { count }),
+        checked: (activeSection.value.columnCount ?? 1) === count,
+      })),
+    ),
+    selectMargins: (id) => formatSection(marginPatch(id)),
+    selectOrientation: (id) => formatSection(orientationPatch(activeSection.value, id)),
+    selectPageSize: (id) => formatSection(paperSizePatch(activeSection.value, id)),
+    selectColumns: (id) => formatSection({ columnCount: Number(id), columnTracks: null }),
+    insertBreak(breakType) {
+      const at = anchor()
+      if (at) editor.dispatchLegacyCommand({ type: 'break.insert', at, breakType })
+    },
+    async insertSectionBreak() {
+      const afterBlockId = anchor()?.blockId
+      if (afterBlockId === undefined) return
+      await editor.dispatchConfirmingUnmarked([
+        { type: 'paragraph.insert', after: afterBlockId },
+        { type: 'section.insert', afterBlockId, sectionType: 'nextPage' },
+      ])
+    },
+  }
+}

@@ -1,0 +1,195 @@
+import type { MenuItem } from '@/ui/base'
+import { findInlineNode, findParagraph } from '@/word/model'
+import type { DocxEditorController } from '../editor-context'
+import { isCollapsed } from '../formatting/text-formatting'
+
+export interface ContextCommand extends MenuItem {
+  readonly run?: () => unknown
+  readonly children?: readonly ContextCommand[]
+}
+
+export function runContextCommand(commands: readonly ContextCommand[], id: string): boolean {
+  return commands.some((command) => {
+    if (command.id === id) void command.run?.()
+    return command.id === id || runContextCommand(command.children ?? [], id)
+  })
+}
+
+/** What the menu offers for the place that was pressed. The caret goes there, unless it lies in what is selected. */
+export function contextCommands(editor: DocxEditorController, event: MouseEvent): readonly ContextCommand[] {
+  const target = event.target instanceof Element ? event.target : undefined
+  const isOff = editor.readonlySurface.value
+  return [
+    ...clipboardCommands(editor, isOff),
+    ...(isOff ? [] : revisionCommands(editor, target)),
+    ...(isOff ? [] : fieldCommands(editor, target)),
+    ...(isOff ? [] : tableCommands(editor)),
+    ...(isOff ? [] : listCommands(editor)),
+    ...(isOff ? [] : textCommands(editor)),
+  ]
+}
+
+function clipboardCommands(editor: DocxEditorController, isOff: boolean): readonly ContextCommand[] {
+  const { tr } = editor
+  const { selection } = editor.snapshot.value
+  const isEmpty = !selection || ((selection.kind ?? 'text') === 'text' && isCollapsed(selection))
+  return [
+    {
+      id: 'cut',
+      icon: 'cut',
+      label: tr('docx.home.cut'),
+      disabled: isOff || isEmpty,
+      run: () => editor.runClipboardCommand('cut'),
+    },
+    {
+      id: 'copy',
+      icon: 'copy',
+      label: tr('docx.home.copy'),
+      disabled: isEmpty,
+      run: () => editor.runClipboardCommand('copy'),
+    },
+    {
+      id: 'paste',
+      icon: 'paste',
+      label: tr('docx.home.paste'),
+      disabled: isOff,
+      run: () => editor.runClipboardCommand('paste'),
+    },
+    {
+      id: 'pasteText',
+      icon: 'text',
+      label: tr('docx.canvas.keepTextOnly'),
+      disabled: isOff,
+      run: () => editor.runPasteOption('text'),
+    },
+  ]
+}
+
+/** Tracked changes under the pointer. */
+function revisionCommands(editor: DocxEditorController, target: Element | undefined): readonly ContextCommand[] {
+  const { tr } = editor
+  const revisionIds = target
+    ?.closest('[data-revision-ids]')
+    ?.getAttribute('data-revision-ids')
+    ?.split(/[\s,]+/)
+    .filter(Boolean)
+  if (!revisionIds?.length) return []
+  return (['accept', 'reject'] as const).map((decision) => ({
+    id: `revision-${decision}`,
+    icon: decision === 'accept' ? 'check' : 'close',
+    label: tr(`docx.revisions.${decision}`),
+    separatorBefore: decision === 'accept',
+    run: () => editor.dispatchConfirmingUnmarked({ type: `revision.${decision}`, revisionIds }),
+  }))
+}
+
+function fieldCommands(editor: DocxEditorController, target: Element | undefined): readonly ContextCommand[] {
+  const { tr } = editor
+  const id = target?.closest('[data-word-node-id]')?.getAttribute('data-word-node-id')
+  const node = id ? findInlineNode(editor.snapshot.value.document, id)?.node : undefined
+  if (node?.type === 'hyperlink') {
+    return [
+      {
+        id: 'link-remove',
+        icon: 'link-off',
+        label: tr('docx.context.removeLink'),
+        separatorBefore: true,
+        run: () => editor.dispatchLegacyCommand({ type: 'link.remove', linkId: node.id }),
+      },
+    ]
+  }
+  if (node?.type === 'field') {
+    return [
+      {
+        id: 'field-update',
+        icon: 'reload',
+        label: tr('docx.context.updateField'),
+        separatorBefore: true,
+        run: () => editor.dispatchLegacyCommand({ type: 'field.update', fieldId: node.id }),
+      },
+      {
+        id: 'field-unlink',
+        label: tr('docx.context.unlinkField'),
+        run: () => editor.dispatchLegacyCommand({ type: 'field.unlink', fieldId: node.id }),
+      },
+    ]
+  }
+  return []
+}
+
+function tableCommands(editor: DocxEditorController): readonly ContextCommand[] {
+  const { tr } = editor
+  if (!editor.selectedTable.value) return []
+  return [
+    {
+      id: 'table-insert',
+      icon: 'row-add',
+      label: tr('docx.tabs.insert'),
+      separatorBefore: true,
+      children: [
+        { id: 'row-above', label: tr('docx.table.insertAbove'), run: () => editor.insertRow('above') },
+        { id: 'row-below', label: tr('docx.table.insertBelow'), run: () => editor.insertRow('below') },
+        { id: 'column-left', label: tr('docx.table.insertLeft'), run: () => editor.insertColumn('left') },
+        { id: 'column-right', label: tr('docx.table.insertRight'), run: () => editor.insertColumn('right') },
+      ],
+    },
+    {
+      id: 'table-delete',
+      icon: 'trash',
+      label: tr('common.delete'),
+      children: [
+        { id: 'delete-rows', label: tr('docx.table.delete.rows'), run: editor.deleteRows },
+        { id: 'delete-columns', label: tr('docx.table.delete.columns'), run: editor.deleteColumns },
+        { id: 'delete-table', label: tr('docx.table.delete.table'), run: editor.deleteTable },
+      ],
+    },
+    ...(editor.canMergeCells.value
+      ? [{ id: 'merge', icon: 'merge-cells' as const, label: tr('docx.table.mergeCells'), run: editor.mergeCells }]
+      : []),
+  ]
+}
+
+function listCommands(editor: DocxEditorController): readonly ContextCommand[] {
+  const { tr } = editor
+  const { document, selection } = editor.snapshot.value
+  const paragraph = selection ? findParagraph(document, selection.anchor.blockId) : undefined
+  if (!paragraph?.numbering && !editor.selectionFormat.value.listType) return []
+  const level = editor.selectionFormat.value.listLevel ?? 0
+  const change = (action: 'promote' | 'demote' | 'continue' | 'startNew' | 'restart') => () =>
+    editor.changeList({ action, ...(action === 'startNew' || action === 'restart' ? { startAt: 1 } : {}) })
+  return [
+    {
+      id: 'list-promote',
+      icon: 'indent-decrease',
+      label: tr('docx.paragraph.promoteList'),
+      disabled: level <= 0,
+      separatorBefore: true,
+      run: change('promote'),
+    },
+    {
+      id: 'list-demote',
+      icon: 'indent-increase',
+      label: tr('docx.paragraph.demoteList'),
+      disabled: level >= 8,
+      run: change('demote'),
+    },
+    { id: 'list-continue', label: tr('docx.list.continue'), run: change('continue') },
+    { id: 'list-restart', icon: 'numbered-list', label: tr('docx.list.restart'), run: change('restart') },
+  ]
+}
+
+function textCommands(editor: DocxEditorController): readonly ContextCommand[] {
+  const { tr } = editor
+  return [
+    {
+      id: 'paragraph',
+      icon: 'paragraph',
+      label: tr('docx.paragraph.dialog'),
+      separatorBefore: true,
+      run: editor.openParagraphDialog,
+    },
+    ...(editor.canInsertLink.value
+      ? [{ id: 'link', icon: 'link-action' as const, label: tr('docx.insert.link'), run: editor.openLinkDialog }]
+      : []),
+  ]
+}

@@ -1,0 +1,125 @@
+import { computed, ref, type ComputedRef, type Ref } from 'vue'
+import type { IconName } from '@/ui/base'
+import type { DockTabItem } from '@/ui/shell'
+import type { DocxEditorEmit, DocxEditorProps } from '../editor-props'
+
+/** Panels of the dock at the right. */
+export type DockPanelId = 'styles' | 'references' | 'notes' | 'tables' | 'images' | 'versions'
+
+/** What is open at both sides of the pages. */
+export interface DocxPanels {
+  /** The panels that the dock offers, as its tabs. */
+  readonly dockItems: ComputedRef<readonly DockTabItem[]>
+  readonly navigationOpen: ComputedRef<boolean>
+  readonly inspectorOpen: ComputedRef<boolean>
+  readonly leftPanelAvailable: ComputedRef<boolean>
+  readonly rightPanelAvailable: ComputedRef<boolean>
+  /** Empty while the dock has nothing to show. */
+  readonly activeDockTab: Readonly<Ref<string>>
+  setLeftPanelOpen(open: boolean): void
+  setRightPanelOpen(open: boolean): void
+  showDock(id: DockPanelId): void
+  /** Closes the dock when the panel is the one that it shows. */
+  toggleDock(id: DockPanelId): void
+  closeDock(): void
+  hasDockPanel(id: DockPanelId): boolean
+  /** A document without headings opens without the outline, unless the host says otherwise. */
+  arrangePanelsFor(outlineLength: number): void
+}
+
+export interface PanelPorts {
+  readonly props: Readonly<DocxEditorProps>
+  readonly emit: DocxEditorEmit
+  readonly isReadonly: () => boolean
+  readonly tr: (key: string) => string
+  readonly root: () => HTMLElement | undefined
+  readonly onShown: (id: DockPanelId) => void
+}
+
+const PANELS: readonly { readonly id: DockPanelId; readonly key: string; readonly icon: IconName }[] = [
+  { id: 'styles', key: 'docx.dock.styles', icon: 'font' },
+  { id: 'references', key: 'docx.dock.references', icon: 'link-action' },
+  { id: 'notes', key: 'docx.dock.notes', icon: 'notes' },
+  { id: 'tables', key: 'docx.dock.tables', icon: 'table-grid' },
+  { id: 'images', key: 'docx.dock.images', icon: 'image' },
+  { id: 'versions', key: 'docx.dock.versions', icon: 'history' },
+]
+
+/** Below it both panels together leave no room for a page. */
+const NARROW = 1100
+
+export function useDocxPanels(ports: PanelPorts): DocxPanels {
+  const { props, emit } = ports
+  const navigationClosed = ref(true)
+  const inspectorClosed = ref(props.rightPanelOpen !== true)
+  const activeDockTab = ref('')
+
+  const isOffered = (id: DockPanelId) => {
+    if (id === 'versions') return props.versionAdapter !== undefined
+    if (id === 'styles') return !ports.isReadonly()
+    if (id === 'references' || id === 'notes') return props.references === true
+    return true
+  }
+  const dockItems = computed(() =>
+    props.rightPanel === false
+      ? []
+      : PANELS.filter(({ id }) => isOffered(id) && (!props.dockPanels || props.dockPanels.includes(id))).map(
+          ({ id, key, icon }) => ({ id, label: ports.tr(key), icon }),
+        ),
+  )
+  const hasDockPanel = (id: DockPanelId) => dockItems.value.some((item) => item.id === id)
+  const leftPanelAvailable = computed(() => props.leftPanel !== false)
+  const rightPanelAvailable = computed(() => dockItems.value.length > 0)
+  const isNarrow = () => {
+    const width = ports.root()?.clientWidth ?? 0
+    return width > 0 && width < NARROW
+  }
+
+  function setLeftPanelOpen(open: boolean) {
+    if (open && !leftPanelAvailable.value) return
+    if (open && isNarrow()) setRightPanelOpen(false)
+    if (navigationClosed.value === !open) return
+    navigationClosed.value = !open
+    emit('update:leftPanelOpen', open)
+  }
+
+  function setRightPanelOpen(open: boolean) {
+    if (open && !rightPanelAvailable.value) return
+    if (inspectorClosed.value === !open) return
+    inspectorClosed.value = !open
+    emit('update:rightPanelOpen', open)
+  }
+
+  function showDock(id: DockPanelId) {
+    if (!hasDockPanel(id)) return
+    activeDockTab.value = id
+    if (isNarrow()) setLeftPanelOpen(false)
+    setRightPanelOpen(true)
+    ports.onShown(id)
+  }
+
+  const shownTab = computed(() => {
+    const items = dockItems.value
+    return items.some(({ id }) => id === activeDockTab.value) ? activeDockTab.value : (items[0]?.id ?? '')
+  })
+
+  return {
+    dockItems,
+    leftPanelAvailable,
+    rightPanelAvailable,
+    navigationOpen: computed(
+      () => leftPanelAvailable.value && !(props.leftPanelOpen === false) && !navigationClosed.value,
+    ),
+    inspectorOpen: computed(() => rightPanelAvailable.value && !inspectorClosed.value),
+    activeDockTab: shownTab,
+    setLeftPanelOpen,
+    setRightPanelOpen,
+    showDock,
+    toggleDock: (id) => (shownTab.value === id && !inspectorClosed.value ? setRightPanelOpen(false) : showDock(id)),
+    closeDock: () => setRightPanelOpen(false),
+    hasDockPanel,
+    arrangePanelsFor(outlineLength) {
+      navigationClosed.value = !(props.leftPanelOpen ?? (outlineLength > 1 && !isNarrow()))
+    },
+  }
+}

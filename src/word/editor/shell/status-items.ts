@@ -1,0 +1,60 @@
+import { computed, type ComputedRef } from 'vue'
+import type { StatusBarItem } from '@/ui/shell'
+import type { DocxEditorController } from '../editor-context'
+
+/** What the status bar says, the page first. */
+export function useDocxStatusItems(
+  editor: Pick<
+    DocxEditorController,
+    | 'tr'
+    | 'editorI18n'
+    | 'snapshot'
+    | 'pageStatus'
+    | 'statistics'
+    | 'loading'
+    | 'readonlySurface'
+    | 'writeRefusalStatus'
+  >,
+): ComputedRef<readonly StatusBarItem[]> {
+  const { tr } = editor
+  /** One word, many words. */
+  const counted = (id: string, count: number): StatusBarItem => ({
+    id,
+    label: tr(`docx.status.${count === 1 ? id.slice(0, -1) : id}`, { count: editor.editorI18n.value.number(count) }),
+  })
+  const languageName = () => {
+    const { language } = editor.snapshot.value.document.metadata
+    if (!language) return ''
+    try {
+      return new Intl.DisplayNames([editor.editorI18n.value.locale], { type: 'language' }).of(language) ?? language
+    } catch {
+      return language
+    }
+  }
+
+  return computed(() => {
+    const { document, dirty } = editor.snapshot.value
+    const { current, total } = editor.pageStatus.value
+    const { words, characters } = editor.statistics.value
+    const { value: refusal } = editor.writeRefusalStatus
+    const items: StatusBarItem[] = [
+      { id: 'page', label: total ? tr('docx.status.page', { current, total }) : '' },
+      counted('words', words),
+      counted('characters', characters),
+      { id: 'language', label: languageName() },
+    ]
+    if (editor.readonlySurface.value) items.push({ id: 'mode', label: tr('docx.status.readOnly') })
+    else {
+      if (document.trackChanges) items.push({ id: 'tracking', label: tr('docx.status.tracking'), tone: 'warning' })
+      items.push(
+        editor.loading.value
+          ? { id: 'save', label: tr('docx.shell.loading') }
+          : dirty
+            ? { id: 'save', label: tr('docx.shell.unsavedChanges'), tone: 'warning' }
+            : { id: 'save', label: tr('docx.shell.saved'), tone: 'success' },
+      )
+    }
+    if (refusal) items.push(refusal)
+    return items
+  })
+}

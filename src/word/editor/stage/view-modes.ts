@@ -1,0 +1,84 @@
+import { ref, type Ref, watch } from 'vue'
+import { type NonPrintingCharacters, readNonPrintingCharacters, setNonPrintingOption } from '@/word/render'
+import type { DocxEditorEmit, DocxEditorProps } from '../editor-props'
+
+export type DocxView = 'print' | 'web'
+export type PageLayout = 'single' | 'multiple'
+
+/** How the pages are shown, and which marks on them. */
+export interface DocxViews {
+  readonly localView: Ref<DocxView>
+  readonly localPageLayout: Readonly<Ref<PageLayout>>
+  readonly localShowBookmarks: Readonly<Ref<boolean>>
+  readonly localShowContentControlAppearance: Readonly<Ref<boolean>>
+  readonly localShowRuler: Ref<boolean>
+  /** Reactive. The browser keeps it. */
+  readonly nonPrinting: Readonly<NonPrintingCharacters>
+  /** All of them, or none. */
+  toggleNonPrinting(): void
+  setView(view: DocxView): void
+  setPageLayout(layout: PageLayout): void
+  setShowBookmarks(shown: boolean): void
+  setShowContentControlAppearance(shown: boolean): void
+}
+
+export function useDocxViews(
+  props: Readonly<DocxEditorProps>,
+  emit: DocxEditorEmit,
+  onLayoutChange: () => void,
+): DocxViews {
+  const localView = ref<DocxView>(props.view ?? 'print')
+  const localPageLayout = ref<PageLayout>(props.pageLayout ?? 'single')
+  const localShowBookmarks = ref(props.showBookmarks === true)
+  const localShowContentControlAppearance = ref(props.showContentControlAppearance !== false)
+  const localShowRuler = ref(props.showRuler !== false)
+
+  const nonPrinting = readNonPrintingCharacters()
+
+  function setView(view: DocxView) {
+    localView.value = view
+    onLayoutChange()
+  }
+  watch(
+    () => props.view,
+    (view) => view && setView(view),
+  )
+  watch(
+    () => props.pageLayout,
+    (layout) => layout && (localPageLayout.value = layout),
+  )
+  watch(
+    () => props.showBookmarks,
+    (shown) => (localShowBookmarks.value = shown === true),
+  )
+  watch(
+    () => props.showContentControlAppearance,
+    (shown) => (localShowContentControlAppearance.value = shown !== false),
+  )
+
+  return {
+    localView,
+    localPageLayout,
+    localShowBookmarks,
+    localShowContentControlAppearance,
+    localShowRuler,
+    nonPrinting,
+    toggleNonPrinting: () =>
+      void Object.assign(nonPrinting, setNonPrintingOption(nonPrinting, 'all', !nonPrinting.all)),
+    setView,
+    setPageLayout(layout) {
+      if (layout === localPageLayout.value) return
+      localPageLayout.value = layout
+      emit('update:pageLayout', layout)
+      onLayoutChange()
+    },
+    setShowBookmarks(shown) {
+      localShowBookmarks.value = shown
+      emit('update:showBookmarks', shown)
+    },
+    setShowContentControlAppearance(shown) {
+      localShowContentControlAppearance.value = shown
+      emit('update:showContentControlAppearance', shown)
+    },
+  }
+}

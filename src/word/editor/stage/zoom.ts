@@ -1,0 +1,105 @@
+import { nextTick, ref, type Ref } from 'vue'
+import type { WordSection } from '@/word/model'
+
+export type ZoomMode = 'auto' | 'fit-width' | 'manual'
+
+/** How large the pages are shown. Factors: 1 is 100 percent. */
+export interface DocxZoom {
+  readonly localZoom: Readonly<Ref<number>>
+  readonly zoomMode: Readonly<Ref<ZoomMode>>
+  /** Fits the pages in the next frame, unless a person chose a size. */
+  scheduleAutomaticZoom(reset?: boolean): void
+  /** As after opening: no larger than wanted, and no wider than the window. */
+  resetZoom(): void
+  fitWidth(): void
+  wholePage(): void
+  setManualZoom(zoom: number): void
+  /** Follows the size of the stage until the answer is called. */
+  watchStage(stage: HTMLElement): () => void
+}
+
+export interface ZoomPorts {
+  readonly wantedZoom: () => number
+  readonly view: () => 'print' | 'web'
+  readonly sections: () => readonly WordSection[]
+  readonly activeSection: () => WordSection | undefined
+}
+
+export const MIN_ZOOM = 0.5
+export const MAX_ZOOM = 2
+/** Room beside a page: its margin to the window, and the scroll bar. */
+const SIDE_ROOM = 84
+const END_ROOM = 72
+const PAGE_WIDTH = 816
+const PAGE_HEIGHT = 1056
+
+const limited = (zoom: number, least = MIN_ZOOM) => Math.min(MAX_ZOOM, Math.max(least, zoom))
+const sizeOr = (size: number | undefined, usual: number) =>
+  size !== undefined && Number.isFinite(size) && size > 0 ? size : usual
+
+export function useDocxZoom(ports: ZoomPorts): DocxZoom {
+  const localZoom = ref(ports.wantedZoom())
+  const zoomMode = ref<ZoomMode>('auto')
+  let stage: HTMLElement | undefined
+  let frame = 0
+  let isSettled = false
+  /** A phone's page may get smaller than anybody would choose, or it would never fit. */
+  const leastFit = () => ((stage?.clientWidth ?? PAGE_WIDTH) < 640 ? 0.25 : MIN_ZOOM)
+
+  function applyAutomaticZoom() {
+    if (zoomMode.value === 'manual') return
+    if (ports.view() !== 'print') {
+      if (zoomMode.value === 'auto') localZoom.value = ports.wantedZoom()
+      return
+    }
+    const widest = Math.max(PAGE_WIDTH, ...ports.sections().map(({ pageSize }) => sizeOr(pageSize?.width, PAGE_WIDTH)))
+    const width = stage?.clientWidth || 900
+    const room = width < 640 ? 16 : SIDE_ROOM
+    const fit = limited((width - room) / widest, leastFit())
+    localZoom.value = zoomMode.value === 'fit-width' ? fit : Math.min(ports.wantedZoom(), fit)
+    if (stage?.clientWidth) isSettled = true
+  }
+
+  function scheduleAutomaticZoom(reset = true) {
+    if (reset) isSettled = false
+    if (zoomMode.value === 'manual' || (isSettled && zoomMode.value === 'auto')) return
+    cancelAnimationFrame(frame)
+    frame = requestAnimationFrame(applyAutomaticZoom)
+  }
+
+  return {
+    localZoom,
+    zoomMode,
+    scheduleAutomaticZoom,
+    resetZoom() {
+      zoomMode.value = 'auto'
+      scheduleAutomaticZoom()
+    },
+    fitWidth() {
+      zoomMode.value = 'fit-width'
+      applyAutomaticZoom()
+    },
+    wholePage() {
+      zoomMode.value = 'manual'
+      const { pageSize } = ports.activeSection() ?? {}
+      const across = ((stage?.clientWidth || 900) - SIDE_ROOM) / sizeOr(pageSize?.width, PAGE_WIDTH)
+      const down = ((stage?.clientHeight || 700) - END_ROOM) / sizeOr(pageSize?.height, PAGE_HEIGHT)
+      localZoom.value = limited(Math.min(across, down), leastFit())
+    },
+    setManualZoom(zoom) {
+      zoomMode.value = 'manual'
+      localZoom.value = limited(zoom, leastFit())
+    },
+    watchStage(element) {
+      stage = element
+      const observer = new ResizeObserver(() => void nextTick(() => scheduleAutomaticZoom(false)))
+      observer.observe(element)
+      scheduleAutomaticZoom()
+      return () => {
+        observer.disconnect()
+        cancelAnimationFrame(frame)
+        stage = undefined
+      }
+    },
+  }
+}

@@ -1,0 +1,189 @@
+import type { CSSProperties } from 'vue'
+import {
+  findParagraph,
+  paragraphStyleId,
+  resolveStyle,
+  styleKind,
+  type ParagraphFormat,
+  type TextFormat,
+  type WordDocument,
+  type WordStyle,
+} from '@/word/model'
+import type { SelectionFormat } from '../formatting/paragraph-formatting'
+import { pickDefined } from '../formatting/text-formatting'
+import type { StyleDraft } from './style-state'
+
+/** Ids without their blanks, in the order in which people look for them. */
+const GALLERY_ORDER = [
+  'Normal',
+  'Heading1',
+  'Heading2',
+  'Heading3',
+  'Heading4',
+  'Title',
+  'Subtitle',
+  'Quote',
+  'Heading5',
+  'Heading6',
+]
+
+const rankOf = ({ id }: WordStyle) => {
+  const rank = GALLERY_ORDER.indexOf(id.replace(/\s/g, ''))
+  return rank < 0 ? GALLERY_ORDER.length : rank
+}
+
+/** The paragraph styles, the usual ones first, the others by name. */
+export const orderStyles = (styles: readonly WordStyle[]): WordStyle[] =>
+  styles
+    .filter((style) => styleKind(style) === 'paragraph')
+    .sort((a, b) => rankOf(a) - rankOf(b) || a.name.localeCompare(b.name))
+
+const hexColor = (color: string) => `#${color.replace(/^#/, '')}`
+
+/** Draws a sample of a style, no larger than given in pixels. */
+export function stylePreview(styles: readonly WordStyle[], style: WordStyle, largest = 22): CSSProperties {
+  const { textFormat = {}, paragraphFormat = {} } = resolveStyle(styles, style.id) ?? style
+  const { fontFamily, fontSizePt, bold, italic, color, underline } = textFormat
+  return {
+    ...(fontFamily ? { fontFamily } : {}),
+    ...(fontSizePt ? { fontSize: `${Math.min(largest, Math.max(10, fontSizePt))}px` } : {}),
+    ...(bold ? { fontWeight: 700 } : {}),
+    ...(italic ? { fontStyle: 'italic' } : {}),
+    ...(color && color !== 'auto' ? { color: hexColor(color) } : {}),
+    ...(underline && underline !== 'none' ? { textDecoration: 'underline' } : {}),
+    ...(paragraphFormat.alignment
+      ? { textAlign: paragraphFormat.alignment as NonNullable<CSSProperties['textAlign']> }
+      : {}),
+  }
+}
+
+const TEXT_KEYS = [
+  'fontFamily',
+  'fontSizePt',
+  'bold',
+  'italic',
+  'underline',
+  'strikethrough',
+  'doubleStrikethrough',
+  'superscript',
+  'subscript',
+  'color',
+  'highlight',
+  'language',
+] as const satisfies readonly (keyof TextFormat)[]
+const PARAGRAPH_KEYS = [
+  'alignment',
+  'leftIndentPt',
+  'rightIndentPt',
+  'firstLineIndentPt',
+  'spaceBeforePt',
+  'spaceAfterPt',
+  'lineSpacing',
+  'keepWithNext',
+  'keepLinesTogether',
+  'pageBreakBefore',
+  'widowControl',
+  'contextualSpacing',
+  'rightToLeft',
+  'borderPreset',
+  'shading',
+] as const satisfies readonly (keyof ParagraphFormat)[]
+
+/** A style that looks as the selected text does; nothing without a selected paragraph. */
+export function styleFromSelection(
+  document: WordDocument,
+  blockId: string | undefined,
+  format: SelectionFormat,
+  base: Pick<WordStyle, 'id' | 'name'> & Partial<WordStyle>,
+): WordStyle | undefined {
+  const paragraph = blockId === undefined ? undefined : findParagraph(document, blockId)
+  if (!paragraph) return undefined
+  const current = resolveStyle(document.styles, paragraphStyleId(paragraph, document.styles))
+  const given = Object.fromEntries(Object.entries(format).filter(([, value]) => value !== undefined && value !== null))
+  const merged = { ...current?.paragraphFormat, ...current?.textFormat, ...given } as SelectionFormat
+  const { id, name, basedOn = 'Normal', nextStyleId, builtIn, quickStyle = true } = base
+  return {
+    id,
+    name,
+    ...(basedOn === id ? {} : { basedOn }),
+    ...(nextStyleId ? { nextStyleId } : {}),
+    ...(builtIn === undefined ? {} : { builtIn }),
+    quickStyle,
+    textFormat: pickDefined<TextFormat>(merged, TEXT_KEYS),
+    paragraphFormat: pickDefined<ParagraphFormat>(merged, PARAGRAPH_KEYS),
+  }
+}
+
+/** An id of letters and digits that no style of the document has. */
+export function newStyleId(styles: readonly WordStyle[], name: string): string {
+  const base = `Custom${name.replace(/[^A-Za-z0-9]/g, '') || 'Style'}`.slice(0, 58)
+  const isTaken = (id: string) => styles.some((style) => style.id === id)
+  let id = base
+  for (let number = 2; isTaken(id); number++) id = `${base}${number}`
+  return id
+}
+
+/** What the dialog starts with: the style as it looks, or the selected text for a new style without a model. */
+export function styleDraftOf(
+  styles: readonly WordStyle[],
+  style: WordStyle | undefined,
+  selected: SelectionFormat,
+  newName: string | undefined,
+): StyleDraft {
+  const resolved = style && (resolveStyle(styles, style.id) ?? style)
+  const text: TextFormat = resolved ? (resolved.textFormat ?? {}) : selected
+  const paragraph: ParagraphFormat = resolved ? (resolved.paragraphFormat ?? {}) : selected
+  const rule = paragraph.lineSpacing === undefined ? paragraph.__docxStyleLineHeightRule : undefined
+  return {
+    name: newName ?? style?.name ?? '',
+    basedOn: newName === undefined ? (style?.basedOn ?? '') : (style?.basedOn ?? selected.styleId ?? 'Normal'),
+    nextStyleId: style?.nextStyleId ?? 'Normal',
+    quick: newName !== undefined || style?.quickStyle !== false,
+    fontFamily: text.fontFamily ?? 'Aptos',
+    fontSize: String(text.fontSizePt ?? 12),
+    bold: text.bold === true,
+    italic: text.italic === true,
+    underline: !!text.underline && text.underline !== 'none',
+    color: text.color && text.color !== 'auto' ? hexColor(text.color) : '#000000',
+    alignment: paragraph.alignment ?? 'left',
+    lineSpacing: rule ? `${rule.rule === 'atLeast' ? '≥ ' : ''}${rule.pt} pt` : String(paragraph.lineSpacing ?? 1.15),
+  }
+}
+
+/** The style that a saved dialog asks for. Of `base` only what the person changed is changed. */
+export function styleOfDraft(base: WordStyle, draft: StyleDraft, opened: StyleDraft, isNew: boolean): WordStyle {
+  const isChanged = (field: keyof StyleDraft) => isNew || draft[field] !== opened[field]
+  const { __docxDocumentDefaultFontSizePt, basedOn: _base, nextStyleId: _next, ...rest } = base
+  const size = Number(draft.fontSize)
+  const slots = base.textFormat?.fontSlots
+  const text: TextFormat = {
+    ...base.textFormat,
+    ...(isChanged('fontFamily') ? { fontFamily: draft.fontFamily } : {}),
+    ...(isChanged('fontFamily') && slots
+      ? { fontSlots: { ...slots, ascii: draft.fontFamily, hAnsi: draft.fontFamily } }
+      : {}),
+    ...(isChanged('fontSize') ? { fontSizePt: Number.isFinite(size) && size > 0 ? size : 12 } : {}),
+    ...(isChanged('bold') ? { bold: draft.bold } : {}),
+    ...(isChanged('italic') ? { italic: draft.italic } : {}),
+    ...(isChanged('underline') ? { underline: draft.underline ? 'single' : 'none' } : {}),
+    ...(isChanged('color') ? { color: draft.color.replace(/^#/, '') } : {}),
+  }
+  const spacing = Number(draft.lineSpacing)
+  const paragraph: ParagraphFormat = {
+    ...base.paragraphFormat,
+    ...(isChanged('alignment') ? { alignment: draft.alignment } : {}),
+    ...(isChanged('lineSpacing') && spacing > 0 ? { lineSpacing: spacing } : {}),
+  }
+  return {
+    ...rest,
+    ...(__docxDocumentDefaultFontSizePt !== undefined && !isChanged('fontSize')
+      ? { __docxDocumentDefaultFontSizePt }
+      : {}),
+    name: draft.name.trim(),
+    ...(draft.basedOn && draft.basedOn !== base.id ? { basedOn: draft.basedOn } : {}),
+    ...(draft.nextStyleId ? { nextStyleId: draft.nextStyleId } : {}),
+    quickStyle: draft.quick,
+    textFormat: text,
+    paragraphFormat: paragraph,
+  }
+}

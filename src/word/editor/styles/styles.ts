@@ -1,0 +1,204 @@
+import { computed, type ComputedRef } from 'vue'
+import type { MenuItem } from '@/ui/base'
+import type { RibbonGalleryItem } from '@/ui/shell'
+import { inlineLength, paragraphsOf, paragraphStyleId, type WordStyle } from '@/word/model'
+import type { DocxEditorController } from '../editor-context'
+import {
+  newStyleId,
+  orderStyles,
+  styleDraftOf,
+  styleFromSelection,
+  styleOfDraft,
+  stylePreview,
+} from './style-definition'
+import { createStyleState, type DocxStyleState, type StyleDraft } from './style-state'
+
+/** The paragraph styles of the document: to apply, choose by, change and make. */
+export interface DocxStyles {
+  readonly state: DocxStyleState
+  readonly orderedStyleDefinitions: ComputedRef<readonly WordStyle[]>
+  readonly quickStyleDefinitions: ComputedRef<readonly WordStyle[]>
+  /** What search and filter of the pane leave. */
+  readonly filteredStyles: ComputedRef<readonly WordStyle[]>
+  /** The style of the selected paragraphs; "Normal" when there is none. */
+  readonly selectedStyleId: ComputedRef<string>
+  readonly styleGuideNumbers: ComputedRef<ReadonlyMap<string, number>>
+  readonly styleGuideColors: ComputedRef<ReadonlyMap<string, string>>
+  readonly galleryItems: ComputedRef<readonly RibbonGalleryItem[]>
+  styleActionItems(style: WordStyle): readonly MenuItem[]
+  runStyleAction(style: WordStyle, action: string): void
+  applyStyle(style: WordStyle): void
+  /** Without a style: for a new one that looks as the selected text. */
+  openStyleDialog(style?: WordStyle): void
+  saveStyleDialog(): void
+  styleSummary(style: WordStyle): string
+}
+
+const GUIDE_COLORS = [
+  '#0067b8',
+  '#5c2d91',
+  '#006b5f',
+  '#a4262c',
+  '#8e4a00',
+  '#4f6b00',
+  '#881798',
+  '#3949ab',
+  '#00695c',
+  '#ad1457',
+  '#5d4037',
+  '#455a64',
+  '#6a1b9a',
+  '#1565c0',
+  '#2e7d32',
+  '#9a3412',
+]
+
+export function useDocxStyles(
+  editor: Pick<
+    DocxEditorController,
+    | 'snapshot'
+    | 'analyzedDocument'
+    | 'selectionFormat'
+    | 'readonlySurface'
+    | 'dispatchLegacyCommand'
+    | 'applyParagraphFormat'
+    | 'setEditorSelection'
+    | 'tr'
+  >,
+): DocxStyles {
+  const { tr } = editor
+  const state = createStyleState()
+  let openedDraft: StyleDraft = state.styleDraft.value
+  /** Typing doesn't change it, so the galleries aren't made anew for every letter. */
+  const styles = computed(() => editor.snapshot.value.document.styles)
+  const orderedStyleDefinitions = computed(() => orderStyles(styles.value))
+  const quickStyleDefinitions = computed(() =>
+    orderedStyleDefinitions.value.filter(({ quickStyle }) => quickStyle !== false),
+  )
+  const selectedStyleId = computed(() => editor.selectionFormat.value.styleId ?? 'Normal')
+  const usedStyleIds = computed(() => {
+    const { value: document } = editor.analyzedDocument
+    return new Set(paragraphsOf(document).map((paragraph) => paragraphStyleId(paragraph, document.styles)))
+  })
+  const guides = computed(() => {
+    if (!state.showStyleGuides.value) return []
+    return styles.value.filter(({ id }) => usedStyleIds.value.has(id)).map(({ id }, index) => [id, index] as const)
+  })
+  const anchorBlock = () => editor.snapshot.value.selection?.anchor.blockId
+
+  function applyStyle({ id }: WordStyle) {
+    state.styleSelectionBlockIds.value = []
+    editor.applyParagraphFormat({ styleId: id })
+  }
+
+  function selectAllWithStyle({ id }: WordStyle) {
+    const { document } = editor.snapshot.value
+    const found = paragraphsOf(document).filter((one) => paragraphStyleId(one, document.styles) === id)
+    const [first] = found
+    if (!first) return
+    editor.setEditorSelection({
+      anchor: { blockId: first.id, offset: 0 },
+      focus: { blockId: first.id, offset: inlineLength(first.children) },
+    })
+    state.styleSelectionBlockIds.value = found.map((paragraph) => paragraph.id)
+  }
+
+  function updateStyleFromSelection(style: WordStyle) {
+    const { document } = editor.snapshot.value
+    const next = styleFromSelection(document, anchorBlock(), editor.selectionFormat.value, style)
+    if (next) editor.dispatchLegacyCommand({ type: 'style.set', style: next })
+  }
+
+  function deleteStyle({ id, builtIn }: WordStyle) {
+    if (builtIn) return
+    const isSelected = selectedStyleId.value === id
+    editor.dispatchLegacyCommand({ type: 'style.delete', styleId: id })
+    if (isSelected) editor.applyParagraphFormat({ styleId: 'Normal' })
+  }
+
+  function openStyleDialog(style?: WordStyle) {
+    const newName = style ? undefined : tr('styles.newStyleDefaultName')
+    state.styleDialogTarget.value = style
+    state.styleDraft.value = openedDraft = styleDraftOf(styles.value, style, editor.selectionFormat.value, newName)
+    state.styleDialogOpen.value = true
+  }
+
+  return {
+    state,
+    orderedStyleDefinitions,
+    quickStyleDefinitions,
+    selectedStyleId,
+    filteredStyles: computed(() => {
+      const query = state.styleSearchQuery.value.trim().toLocaleLowerCase()
+      const filter = state.styleFilter.value
+      return orderedStyleDefinitions.value.filter(
+        ({ id, name, quickStyle }) =>
+          (filter !== 'recommended' || quickStyle !== false) &&
+          (filter !== 'in-use' || usedStyleIds.value.has(id)) &&
+          (!query || name.toLocaleLowerCase().includes(query) || id.toLocaleLowerCase().includes(query)),
+      )
+    }),
+    styleGuideNumbers: computed(() => new Map(guides.value.map(([id, index]) => [id, index + 1]))),
+    styleGuideColors: computed(
+      () => new Map(guides.value.map(([id, index]) => [id, GUIDE_COLORS[index % GUIDE_COLORS.length]!])),
+    ),
+    galleryItems: computed(() =>
+      quickStyleDefinitions.value.map((style) => {
+        const previewStyle = stylePreview(styles.value, style, 17)
+        const color = (previewStyle.color as string | undefined) ?? 'var(--qrn-kit-ui-text)'
+        return {
+          id: style.id,
+          label: style.name,
+          background: 'var(--qrn-kit-ui-surface)',
+          surface: 'var(--qrn-kit-ui-surface-muted)',
+          accent: color,
+          foreground: color,
+          previewText: 'AaBbCcDdEe',
+          previewStyle,
+        }
+      }),
+    ),
+    styleActionItems: ({ builtIn }) => [
+      { id: 'select-all', label: tr('styles.selectAll') },
+      { id: 'modify', label: tr('styles.modifyStyle'), separatorBefore: true },
+      { id: 'update', label: tr('styles.updateFromSelection'), disabled: !editor.snapshot.value.selection },
+      { id: 'delete', label: tr('common.delete'), disabled: builtIn === true, danger: builtIn !== true },
+    ],
+    runStyleAction(style, action) {
+      if (action === 'select-all') selectAllWithStyle(style)
+      else if (action === 'modify') openStyleDialog(style)
+      else if (action === 'update') updateStyleFromSelection(style)
+      else if (action === 'delete') deleteStyle(style)
+    },
+    applyStyle,
+    openStyleDialog,
+    saveStyleDialog() {
+      const { value: draft } = state.styleDraft
+      const { value: target } = state.styleDialogTarget
+      const name = draft.name.trim()
+      if (!name) return
+      const { document } = editor.snapshot.value
+      const stored = target && document.styles.find(({ id }) => id === target.id)
+      const base = stored ??
+        styleFromSelection(document, anchorBlock(), editor.selectionFormat.value, {
+          id: newStyleId(document.styles, name),
+          name,
+        }) ?? { id: newStyleId(document.styles, name), name }
+      const style = styleOfDraft(base, draft, openedDraft, !stored)
+      editor.dispatchLegacyCommand({ type: 'style.set', style })
+      if (!stored) editor.applyParagraphFormat({ styleId: style.id })
+      state.styleDialogOpen.value = false
+    },
+    styleSummary(style) {
+      const { textFormat = {}, paragraphFormat = {} } = style
+      return [
+        style.basedOn ? tr('docx.styles.basedOnSummary', { style: style.basedOn }) : tr('docx.styles.noBaseStyle'),
+        textFormat.fontFamily,
+        textFormat.fontSizePt && `${textFormat.fontSizePt} pt`,
+        paragraphFormat.alignment && tr(`docx.alignment.${paragraphFormat.alignment}`),
+      ]
+        .filter(Boolean)
+        .join(' · ')
+    },
+  }
+}

@@ -1,0 +1,333 @@
+import { computed, shallowRef, watch, type ComputedRef, type ShallowRef } from 'vue'
+import type { RibbonGalleryItem } from '@/ui/shell'
+import type { TableBorderId } from '@/ui/tools'
+import {
+  type DocxCommand,
+  findTable,
+  locateBlock,
+  type TableBlock,
+  tableCellGrid,
+  type TableGridEntry,
+  type WordDocument,
+  type WordTableStyle,
+} from '@/word/model'
+import type { DocxEditorController } from '../editor-context'
+import { tableSelection } from '../selection/selection'
+import { areBordersDrawn, type BorderPen, borderedCells } from './table-borders'
+
+export type StyleOption = 'headerRow' | 'totalRow' | 'firstColumn' | 'lastColumn' | 'bandedRows' | 'bandedColumns'
+
+/** The table that the selection stands in, and what can be done with it. */
+export interface DocxTables {
+  readonly selectedTable: ComputedRef<TableBlock | undefined>
+  /** The selected cells; the one with the caret when none is. */
+  readonly selectedCells: ComputedRef<readonly TableGridEntry[]>
+  readonly canMergeCells: ComputedRef<boolean>
+  readonly canSplitCell: ComputedRef<boolean>
+  readonly tableStyleItems: ComputedRef<readonly RibbonGalleryItem[]>
+  readonly borderPen: ShallowRef<BorderPen>
+  insertTable(rows: number, columns: number): void
+  deleteTable(): void
+  insertRow(side: 'above' | 'below'): void
+  insertColumn(side: 'left' | 'right'): void
+  deleteRows(): void
+  deleteColumns(): void
+  mergeCells(): void
+  splitCell(): void
+  /** Direct borders and shading give way to the style. */
+  applyTableStyle(styleId: string): void
+  isStyleOptionOn(option: StyleOption): boolean
+  toggleStyleOption(option: StyleOption): void
+  toggleRepeatedHeader(): void
+  areBordersDrawn(target: TableBorderId): boolean
+  applyBorders(target: TableBorderId): void
+  shadeCells(color: string | undefined): void
+  alignCells(verticalAlign: 'top' | 'center' | 'bottom'): void
+  setAutoFit(autoFit: 'content' | 'window' | 'fixed'): void
+  distributeColumns(): void
+  selectTablePart(part: 'table' | 'row' | 'column' | 'cell'): void
+}
+
+const DEFAULT_OPTIONS: Readonly<Record<StyleOption, boolean>> = {
+  headerRow: true,
+  totalRow: false,
+  firstColumn: false,
+  lastColumn: false,
+  bandedRows: true,
+  bandedColumns: false,
+}
+
+/** The innermost table around a block. */
+export function tableAround(document: WordDocument, blockId: string): TableBlock | undefined {
+  const search = (tables: readonly TableBlock[]): TableBlock | undefined => {
+    for (const table of tables) {
+      if (!locateBlock([table], blockId) || table.id === blockId) continue
+      const inner = table.rows.flatMap((row) =>
+        row.cells.flatMap((cell) => cell.blocks.filter((block): block is TableBlock => block.type === 'table')),
+      )
+      return search(inner) ?? table
+    }
+    return undefined
+  }
+  return search(document.blocks.filter((block): block is TableBlock => block.type === 'table'))
+}
+
+const hasBlock = ({ cell }: TableGridEntry, blockId: string) => locateBlock(cell.blocks, blockId) !== undefined
+
+const pointsOf = (width: string | number | undefined): number | undefined => {
+  if (typeof width === 'number') return width * 0.75
+  const match = /^([\d.]+)(pt|px|in|cm|mm)?$/.exec(width ?? '')
+  if (!match) return undefined
+  const factor = { pt: 1, px: 0.75, in: 72, cm: 72 / 2.54, mm: 7.2 / 2.54 }[match[2] ?? 'px']!
+  return Number(match[1]) * factor
+}
+
+/** The four colours in which a table style's sample is drawn. */
+function previewOf({ id, name, cellCss = {}, regions = [] }: WordTableStyle): RibbonGalleryItem {
+  const region = (...types: string[]) => regions.find(({ type }) => types.includes(type))
+  const first = region('firstRow')
+  const band = region('band1Horizontal', 'band1Vertical')
+  const pick = (usual: string, ...values: (string | undefined)[]) => {
+    const given = values.find(Boolean)
+    return (given && /#[0-9a-f]{3,8}/i.exec(given)?.[0]) ?? given ?? usual
+  }
+  return {
+    id,
+    label: name,
+    previewKind: 'table',
+    background: pick('#FFFFFF', cellCss['background-color']),
+    accent: pick('#156082', first?.cellCss?.['background-color'], first?.textCss?.color, cellCss['border-bottom']),
+    foreground: pick('#323130', first?.textCss?.color, cellCss.color),
+    surface: pick('#F2F2F2', band?.cellCss?.['background-color']),
+  }
+}
+
+export function useDocxTables(
+  editor: Pick<
+    DocxEditorController,
+    'snapshot' | 'dispatchLegacyCommand' | 'dispatchLegacyCommands' | 'setEditorSelection'
+  >,
+): DocxTables {
+  const selectedTable = computed(() => {
+    const { document, selection } = editor.snapshot.value
+    if (!selection) return undefined
+    return selection.kind === 'table'
+      ? findTable(document, selection.anchor.blockId)
+      : tableAround(document, selection.anchor.blockId)
+  })
+  const grid = computed(() => (selectedTable.value ? tableCellGrid(selectedTable.value) : []))
+  const selectedCells = computed(() => {
+    const { selection } = editor.snapshot.value
+    const { value: table } = selectedTable
+    if (!selection || !table) return []
+    if (selection.kind !== 'table') return grid.value.filter((entry) => hasBlock(entry, selection.anchor.blockId))
+    const ids = new Set(selection.objectIds)
+    const rows = new Set(table.rows.flatMap((row, index) => (ids.has(row.id) ? [index] : [])))
+    const picked = grid.value.filter(({ cell, rowIndex }) => ids.has(cell.id) || rows.has(rowIndex))
+    return picked.length ? picked : grid.value
+  })
+  const bounds = computed(() => {
+    const cells = selectedCells.value
+    return {
+      top: Math.min(...cells.map(({ rowIndex }) => rowIndex)),
+      bottom: Math.max(...cells.map(({ rowEndIndex }) => rowEndIndex)),
+      left: Math.min(...cells.map(({ columnStart }) => columnStart)),
+      right: Math.max(...cells.map(({ columnEnd }) => columnEnd)),
+    }
+  })
+  const styles = computed(() => editor.snapshot.value.document.tableStyles)
+
+  const borderPen = shallowRef<BorderPen>({ style: 'single', widthPt: 0.5, color: '#000000' })
+  /** The pen starts with the borders that are there. */
+  const sample = computed(() => {
+    const cellBorders = selectedCells.value.flatMap(({ cell }) => Object.values(cell.borders ?? {}))
+    return [...cellBorders, ...Object.values(selectedTable.value?.borders ?? {})].find(
+      (border) => border && border.style !== 'none',
+    )
+  })
+  watch(sample, (border) => {
+    if (!border) return
+    const color = (border.color ?? '').replace(/^#/, '')
+    borderPen.value = {
+      style: border.style,
+      widthPt: border.widthPt ?? 0.5,
+      color: /^[0-9a-f]{6}$/i.test(color) ? `#${color}` : borderPen.value.color,
+    }
+  })
+
+  /** Sends what is made of the selected table, if there is one. */
+  function write(make: (table: TableBlock) => readonly DocxCommand[], keepsSelection = false) {
+    const { value: table } = selectedTable
+    const { selection } = editor.snapshot.value
+    const commands = table ? make(table) : []
+    if (!commands.length) return
+    const isKept = keepsSelection && selection?.kind === 'table'
+    editor.dispatchLegacyCommands([...commands, ...(isKept ? [{ type: 'selection.set' as const, selection }] : [])])
+  }
+  const formatCells = (format: DocxCommand<'table.cell.format'>['format']) =>
+    write(
+      ({ id }) => [
+        {
+          type: 'table.cell.format',
+          tableId: id,
+          cellIds: selectedCells.value.map(({ cell }) => cell.id),
+          format,
+        },
+      ],
+      true,
+    )
+  const optionsOf = (table: TableBlock) => ({ ...DEFAULT_OPTIONS, ...table.styleOptions })
+  const areDrawn = (target: TableBorderId) =>
+    selectedTable.value !== undefined && areBordersDrawn(selectedTable.value, selectedCells.value, target)
+
+  return {
+    selectedTable,
+    selectedCells,
+    borderPen,
+    canMergeCells: computed(() => {
+      const cells = selectedCells.value
+      if (cells.length < 2) return false
+      const { top, bottom, left, right } = bounds.value
+      const area = cells.reduce(
+        (sum, one) => sum + (one.rowEndIndex - one.rowIndex + 1) * (one.columnEnd - one.columnStart + 1),
+        0,
+      )
+      return area === (bottom - top + 1) * (right - left + 1)
+    }),
+    canSplitCell: computed(() => selectedCells.value.length === 1),
+    tableStyleItems: computed(() =>
+      styles.value
+        .filter(({ quickStyle }) => quickStyle !== false)
+        .sort((a, b) => a.name.localeCompare(b.name))
+        .map(previewOf),
+    ),
+    insertTable(rows, columns) {
+      const { selection } = editor.snapshot.value
+      if (selection) {
+        editor.dispatchLegacyCommand({
+          type: 'table.insert',
+          at: selection.anchor,
+          rows,
+          columns,
+          trailingParagraph: true,
+        })
+      }
+    },
+    deleteTable: () => write(({ id }) => [{ type: 'table.delete', tableId: id }]),
+    insertRow: (side) =>
+      write(({ id, rows }) => {
+        const row = rows[side === 'above' ? bounds.value.top : bounds.value.bottom]
+        if (!row) return []
+        return [
+          {
+            type: 'table.row.insert',
+            tableId: id,
+            ...(side === 'above' ? { beforeRowId: row.id } : { afterRowId: row.id }),
+          },
+        ]
+      }),
+    insertColumn: (side) =>
+      write(({ id }) => [
+        {
+          type: 'table.column.insert',
+          tableId: id,
+          columnIndex: side === 'left' ? bounds.value.left : bounds.value.right + 1,
+        },
+      ]),
+    deleteRows: () =>
+      write(({ id, rows }) => {
+        const rowIds = rows.slice(bounds.value.top, bounds.value.bottom + 1).map((row) => row.id)
+        return rowIds.length === rows.length
+          ? [{ type: 'table.delete', tableId: id }]
+          : [{ type: 'table.row.delete', tableId: id, rowIds }]
+      }),
+    deleteColumns: () =>
+      write(({ id }) => {
+        const { left, right } = bounds.value
+        const columnIndexes = Array.from({ length: right - left + 1 }, (_, index) => left + index)
+        const width = Math.max(...grid.value.map(({ columnEnd }) => columnEnd)) + 1
+        return columnIndexes.length === width
+          ? [{ type: 'table.delete', tableId: id }]
+          : [{ type: 'table.column.delete', tableId: id, columnIndexes }]
+      }),
+    mergeCells: () =>
+      write(({ id }) => [
+        { type: 'table.cells.merge', tableId: id, cellIds: selectedCells.value.map(({ cell }) => cell.id) },
+      ]),
+    splitCell: () =>
+      write(({ id }) => {
+        const [only] = selectedCells.value
+        if (!only) return []
+        const columns = Math.max(2, only.columnEnd - only.columnStart + 1)
+        return [{ type: 'table.cell.split', tableId: id, cellId: only.cell.id, columns }]
+      }),
+    applyTableStyle: (styleId) =>
+      write(
+        (table) => [
+          {
+            type: 'table.format',
+            tableId: table.id,
+            format: { styleId, styleOptions: optionsOf(table), borderPreset: null, borders: {}, shading: '' },
+          },
+          {
+            type: 'table.cell.format',
+            tableId: table.id,
+            cellIds: table.rows.flatMap(({ cells }) => cells.map(({ id }) => id)),
+            format: { borders: {}, shading: '' },
+          },
+        ],
+        true,
+      ),
+    isStyleOptionOn: (option) => selectedTable.value !== undefined && optionsOf(selectedTable.value)[option],
+    toggleStyleOption: (option) =>
+      write((table) => {
+        const styleOptions = { ...optionsOf(table), [option]: !optionsOf(table)[option] }
+        return [{ type: 'table.format', tableId: table.id, format: { styleOptions } }]
+      }, true),
+    toggleRepeatedHeader: () =>
+      write(
+        ({ id, rows }) => [
+          { type: 'table.format', tableId: id, format: { repeatHeaderRow: rows[0]?.isHeader !== true } },
+        ],
+        true,
+      ),
+    areBordersDrawn: areDrawn,
+    applyBorders: (target) =>
+      write(({ id }) => {
+        const pen = target !== 'none' && areDrawn(target) ? undefined : borderPen.value
+        return borderedCells(selectedCells.value, target, pen).map(({ cellId, borders }) => ({
+          type: 'table.cell.format',
+          tableId: id,
+          cellIds: [cellId],
+          format: { borders },
+        }))
+      }, true),
+    shadeCells: (color) => formatCells({ shading: color?.replace(/^#/, '') ?? '' }),
+    alignCells: (verticalAlign) => formatCells({ verticalAlign }),
+    setAutoFit: (autoFit) => write(({ id }) => [{ type: 'table.format', tableId: id, format: { autoFit } }], true),
+    distributeColumns: () =>
+      write((table) => {
+        const { left, right } = bounds.value
+        const indexes = Array.from({ length: right - left + 1 }, (_, index) => left + index)
+        const widths = indexes.map((index) => pointsOf(table.columns?.[index]?.width) ?? 72)
+        const widthPt = widths.reduce((sum, width) => sum + width, 0) / widths.length
+        return indexes.map((columnIndex) => ({ type: 'table.column.resize', tableId: table.id, columnIndex, widthPt }))
+      }, true),
+    selectTablePart(part) {
+      const { value: table } = selectedTable
+      if (!table) return
+      const { top, bottom, left, right } = bounds.value
+      const ids =
+        part === 'table'
+          ? []
+          : part === 'row'
+            ? table.rows.slice(top, bottom + 1).map(({ id }) => id)
+            : part === 'cell'
+              ? selectedCells.value.map(({ cell }) => cell.id)
+              : grid.value
+                  .filter(({ columnStart, columnEnd }) => columnStart <= right && columnEnd >= left)
+                  .map(({ cell }) => cell.id)
+      editor.setEditorSelection(tableSelection(table.id, ids))
+    },
+  }
+}
