@@ -97,7 +97,7 @@ export class WordEditorController {
       ...(packageSecurity && { packageSecurity }),
       ...(documentId !== undefined && { documentId }),
       fileName: () => this.documentName,
-      provideMedia: async () => undefined,
+      provideMedia: () => undefined,
     })
     this.media = new MediaLibrary(this.state)
     this.objects = new DocumentObjects(this.state, this.media, {

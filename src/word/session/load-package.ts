@@ -1,5 +1,14 @@
-import { type AuthorIdentity, throwIfAborted, type WordDocument, WordEditorError, type WordZone } from '@/word/model'
-import { CompactWordSession } from './kernel/compact-session'
+import {
+  applyHostAuthorNames,
+  type AuthorIdentity,
+  authorNameAt,
+  isAuthorId,
+  throwIfAborted,
+  type WordDocument,
+  WordEditorError,
+  type WordZone,
+} from '@/word/model'
+import { CompactWordSession, errorOf } from './kernel/compact-session'
 import { compileCompactWordKernel } from './kernel/kernel-module'
 import { WordModelSession } from './kernel/model-session'
 import type { ProcessingOptions } from './kernel/processing-progress'
@@ -12,8 +21,20 @@ export interface LoadOptions extends ProcessingOptions {
   readonly paragraphAnchorAttributes?: readonly string[]
   /** The host's zones, which the document takes over. */
   readonly zones?: readonly WordZone[]
+  /** What the host calls the people who work on its documents. */
+  readonly authorNames?: readonly AuthorName[]
+  /** Asked for the names of those whom neither document nor host names. Where it fails they stay unnamed. */
+  readonly resolveAuthorNames?: (
+    actorIds: readonly string[],
+    options: { readonly signal?: AbortSignal },
+  ) => Promise<readonly AuthorName[] | undefined>
   /** The content was never saved under this name, so it is unsaved from the start. */
   readonly restoreAsDraft?: boolean
+}
+
+export interface AuthorName {
+  readonly actorId: string
+  readonly name: string
 }
 
 /** A package that was opened, with the kernel that holds it. */
@@ -23,7 +44,6 @@ export interface LoadedPackage {
   readonly kernel: WordModelSession
   readonly document: WordDocument
   readonly repairs: readonly ImportRepair[]
-  readonly authorIdentities: readonly AuthorIdentity[]
 }
 
 const OPERATION = 'DOCX loading'
@@ -40,7 +60,12 @@ export async function loadPackage(source: Blob | Uint8Array, options: LoadOption
   const session = await CompactWordSession.create(module)
   try {
     throwIfAborted(signal, OPERATION)
-    return session.withProcessing('load', options, () => openPackage(session, given, options))
+    const mended = session.withProcessing('repair', options, () => mendPackage(session, given))
+    const identities = await nameAuthors(mended.identities, options)
+    throwIfAborted(signal, OPERATION)
+    session.withProcessing('load', options, () => openPackage(session, mended.bytes, identities, options))
+    const kernel = new WordModelSession(session)
+    return { bytes: mended.bytes, kernel, document: kernel.document, repairs: mended.repairs }
   } catch (error) {
     session.close()
     throw error
@@ -49,18 +74,25 @@ export async function loadPackage(source: Blob | Uint8Array, options: LoadOption
 
 function openPackage(
   session: CompactWordSession,
-  given: Uint8Array,
+  bytes: Uint8Array,
+  identities: readonly AuthorIdentity[],
   { documentName, autoConvertAltChunks, paragraphAnchorAttributes, zones }: LoadOptions,
-): LoadedPackage {
-  const { bytes, repairs, authorIdentities } = mendPackage(session, given)
+): void {
   session.open(bytes, {
     ...(documentName !== undefined && { documentName }),
     ...(autoConvertAltChunks && { autoConvertAltChunks }),
     ...(paragraphAnchorAttributes && { paragraphAnchorAttributes }),
     ...(zones && { zones }),
   })
-  const kernel = new WordModelSession(session)
-  return { bytes, kernel, document: kernel.document, repairs, authorIdentities }
+  if (identities.length === 0) return
+  const authorIdentities = { entries: identities, order: identities.map(({ actorId }) => actorId) }
+  const plan = { removeBlockIds: [], insert: [], units: {}, clearUnits: [], authorIdentities }
+  const { receipt } = session.request<'execute'>({
+    op: 'execute',
+    commands: [{ type: 'document.restore', plan }],
+    loadTime: true,
+  })
+  if (receipt.error) throw errorOf(receipt.error)
 }
 
 function mendPackage(session: CompactWordSession, given: Uint8Array) {
@@ -70,9 +102,22 @@ function mendPackage(session: CompactWordSession, given: Uint8Array) {
     const repaired = repairs.length > 0 ? repair.bytes : given
     const restored = session.binary('restoreAuthorIdentity', {}, repaired)
     const { changed, identities } = restored.header
-    return { bytes: changed ? restored.bytes : repaired, repairs, authorIdentities: identities }
+    return { bytes: changed ? restored.bytes : repaired, repairs, identities }
   } catch (error) {
     if (!(error instanceof WordEditorError)) throw error
     throw new WordEditorError('InvalidDocument', error.message, error.details, { cause: error })
   }
+}
+
+async function nameAuthors(
+  identities: readonly AuthorIdentity[],
+  { authorNames = [], resolveAuthorNames, signal }: LoadOptions,
+): Promise<readonly AuthorIdentity[]> {
+  const known = new Set(identities.map(({ actorId }) => actorId))
+  const named = applyHostAuthorNames(identities, authorNames, (id) => known.has(id) || isAuthorId(id))
+  const nameless = named.map(({ actorId }) => actorId).filter((id) => authorNameAt(named, id) === undefined)
+  if (!resolveAuthorNames || nameless.length === 0) return named
+  const answer = await resolveAuthorNames(nameless.toSorted(), signal ? { signal } : {}).catch(() => undefined)
+  const asked = new Set(nameless)
+  return Array.isArray(answer) ? applyHostAuthorNames(named, answer, (id) => asked.has(id)) : named
 }

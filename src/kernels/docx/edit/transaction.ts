@@ -1,5 +1,5 @@
 import { KernelFailure, kernelErrorRecord } from '@/kernels/frame'
-import { type DocxCommand, type WordBlock, type WordSelection, walkBlocks } from '@/word/model'
+import { type DocxCommand, recordAuthorName, type WordBlock, type WordSelection, walkBlocks } from '@/word/model'
 import type { ExecutedIntent, ExecuteMembers, ExecutionReceipt } from '@/word/session/model'
 import { commandHandlers } from '../commands'
 import { labelBlocks, ListSheet } from '../lists/labels'
@@ -67,6 +67,7 @@ export function runTransaction(
       intents.push(...runCommand(edit, command, members, index))
     }
     const body = finish(edit, before, defersLabels)
+    nameActor(edit, before, members)
     const { rekeyed } = edit
     const snapshot = withRevision(edit.snapshot, before, rekeyed ? { ...members, keepRevision: true } : members)
     const receipt: ExecutionReceipt = {
@@ -85,6 +86,13 @@ export function runTransaction(
     const body = compareBodies(before.blocks, before.blocks)
     return { snapshot: before, body, receipt, intents: [], sequence: state.sequence, isRefused: true }
   }
+}
+
+/** Changes and comments bear their author's id. What people read is the name that the document keeps beside it. */
+function nameActor(edit: DocumentEdit, before: Snapshot, { actor, actorName, timestamp, loadTime }: ExecuteMembers) {
+  if (!actor || !actorName || loadTime || edit.snapshot === before) return
+  const identities = edit.get('authorIdentities') ?? []
+  edit.set('authorIdentities', recordAuthorName(identities, actor, actorName, timestamp))
 }
 
 /** Other identifiers come from the service that all participants share, never together with an edit. */

@@ -33,8 +33,8 @@ export interface SaveOptions extends OutputOptions {
 export interface OutputPorts {
   readonly packageSecurity?: PackageSecurity
   readonly documentId?: string
-  /** Waits for pictures whose bytes are still under way. */
-  provideMedia(signal: AbortSignal | undefined): Promise<void>
+  /** Fetches the bytes of pictures that lack them. Nothing when all are there. */
+  provideMedia(signal: AbortSignal | undefined): Promise<void> | undefined
   fileName(): string
   emit(type: WordEditorEventType): void
 }
@@ -54,7 +54,8 @@ export class WordOutput {
   /** The file holds the document as it stands now. It counts as saved unless somebody goes on editing meanwhile. */
   async save(options: SaveOptions = {}): Promise<Blob> {
     const operation = 'DOCX saving'
-    await this.provideMedia(options, operation)
+    const media = this.provideMedia(options, operation)
+    if (media) await media
     const { document } = this.state
     const receipt = this.write('save', options)
     const previous = this.queue
@@ -88,7 +89,8 @@ export class WordOutput {
   /** The document as a DOCX file. It stays as unsaved as it is. */
   async preview(options: OutputOptions = {}): Promise<Blob> {
     const operation = 'DOCX export'
-    await this.provideMedia(options, operation)
+    const media = this.provideMedia(options, operation)
+    if (media) await media
     const file = await this.seal(this.write('export', options), options.signal)
     throwIfAborted(options.signal, operation)
     options.onProgress?.({ percent: 100 })
@@ -105,10 +107,10 @@ export class WordOutput {
     return new Blob([Uint8Array.from(bytes)], { type: TEXT_TYPES[format] })
   }
 
-  private async provideMedia({ signal }: OutputOptions, operation: string): Promise<void> {
+  /** Nothing to wait for means that the document is written as it stands at the call. */
+  private provideMedia({ signal }: OutputOptions, operation: string): Promise<void> | undefined {
     throwIfAborted(signal, operation)
-    await this.ports.provideMedia(signal)
-    throwIfAborted(signal, operation)
+    return this.ports.provideMedia(signal)?.then(() => throwIfAborted(signal, operation))
   }
 
   private write(operation: 'save' | 'export', options: OutputOptions): SaveReceipt {

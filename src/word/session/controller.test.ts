@@ -1,0 +1,131 @@
+import { expect, test } from 'vitest'
+import type { WordEditorEvent } from './index'
+import { createWordEditorController } from './index'
+import { at, caret, insert, openTexts, textsOf } from './session.fixture'
+
+test('typing makes one step until it pauses, goes elsewhere or the document is saved', async () => {
+  const editor = await openTexts(['', ''])
+  editor.execute(caret('p1', 0))
+  let time = 0
+  const type = (blockId: string, offset: number, text: string, pause: number) => {
+    time += pause
+    editor.execute(insert(blockId, offset, text), { timestamp: time })
+  }
+  type('p1', 0, 'a', 0)
+  type('p1', 1, 'b', 750)
+  type('p1', 2, 'c', 751)
+  type('p2', 0, 'd', 1)
+  await editor.save()
+  type('p2', 1, 'e', 1)
+  const states: string[] = []
+  while (editor.getSnapshot().history.canUndo) {
+    editor.undo()
+    states.push(textsOf(editor).join('|'))
+  }
+  expect(states).toEqual(['abc|d', 'abc|', 'ab|', '|'])
+  expect(() => editor.undo()).toThrow('There is no transaction to undo.')
+  for (let step = 0; step < 4; step++) editor.redo()
+  expect(textsOf(editor)).toEqual(['abc', 'de'])
+})
+
+test('a document is as unsaved as it differs from its file', async () => {
+  const editor = await openTexts(['One'])
+  const isDirty = () => editor.getSnapshot().dirty
+  const states: boolean[] = [isDirty()]
+  const note = (step: () => unknown) => {
+    step()
+    states.push(isDirty())
+  }
+  note(() => editor.execute(caret('p1', 1)))
+  note(() => editor.execute(insert('p1', 3, '!')))
+  note(() => editor.undo())
+  note(() => editor.redo())
+  await editor.save()
+  note(() => undefined)
+  note(() => editor.undo())
+  note(() => editor.redo())
+  expect(states).toEqual([false, false, true, false, true, false, true, false])
+
+  const saved = editor.save()
+  editor.execute(insert('p1', 0, 'x'))
+  await saved
+  expect(isDirty()).toBe(true)
+  await expect(editor.save({ deliver: () => Promise.reject(new Error('The disk is full.')) })).rejects.toThrow('disk')
+  expect(isDirty()).toBe(true)
+})
+
+test('a refused transaction leaves nothing behind, and neither does a trial', async () => {
+  const editor = await openTexts(['One'])
+  const events: WordEditorEvent[] = []
+  editor.subscribeView((event) => events.push(event))
+  const before = editor.getDocument()
+  const failing = [insert('p1', 0, 'x'), insert('gone', 0, 'y')]
+  expect(() => editor.transact(failing)).toThrow(expect.objectContaining({ code: 'NotFound' }))
+  const trial = editor.execute(insert('p1', 0, 'x'), { dryRun: true })
+  expect(trial).toMatchObject({
+    dryRun: true,
+    baseRevision: 0,
+    revision: 1,
+    affectedNodeIds: ['p1', expect.anything()],
+  })
+  expect(() => editor.execute(insert('p1', 0, '\u0001'))).toThrow('forbidden by XML 1.0')
+  expect(() => editor.execute(insert('p1', 0, 'x'), { baseRevision: 3 })).toThrow('The document changed')
+  expect(editor.getDocument()).toBe(before)
+  expect(events).toEqual([])
+  editor.execute(insert('p1', 0, 'x'))
+  expect(events.map(({ type, snapshot }) => [type, snapshot.revision])).toEqual([['transaction', 1]])
+})
+
+test.each([
+  ['none', undefined, insert('p1', 0, 'x'), 'allowed'],
+  ['comments', undefined, insert('p1', 0, 'x'), 'Document protection (comments) blocks text.insert.'],
+  ['forms', undefined, insert('p1', 0, 'x'), 'Document protection (forms) blocks text.insert.'],
+  ['trackedChanges', undefined, insert('p1', 0, 'x'), 'allowed'],
+  [
+    'trackedChanges',
+    { untracked: true },
+    insert('p1', 0, 'x'),
+    'records every edit; an untracked transaction is blocked',
+  ],
+  ['trackedChanges', undefined, { type: 'tracking.set', enabled: false } as const, 'blocks tracking.set'],
+] as const)('protection %s with %o', async (mode, options, command, outcome) => {
+  const editor = await openTexts(['One'])
+  editor.transact([
+    { type: 'tracking.set', enabled: true },
+    { type: 'document.protection.set', protection: { mode, enforcement: true } },
+  ])
+  if (outcome !== 'allowed') expect(() => editor.execute(command, options)).toThrow(outcome)
+  else expect(editor.execute(command, options).intents[0]?.tracked).toBe(true)
+})
+
+test('pictures, files and other documents reach the saved package', async () => {
+  const editor = await openTexts(['One', ''])
+  const png = Uint8Array.from(atob(DOT), (character) => character.charCodeAt(0))
+  const picture = await editor.registerMediaAsset(new Blob([png], { type: 'image/x-emf' }), { fileName: 'dot.emf' })
+  expect(picture).toMatchObject({ mimeType: 'image/png', fileName: 'dot.png', intrinsicWidthPx: 1 })
+  editor.execute({ type: 'picture.insert', at: at('p1', 0), assetId: picture.id })
+  const other = await openTexts(['Zwei'])
+  await editor.insertDocument(await other.save(), { at: at('p2', 0) })
+  await editor.insertDocument(new Blob(['<p>Drei</p>'], { type: 'text/html' }), { at: at('p1', 4) })
+  expect(textsOf(editor)).toEqual(['\ufffcOne', 'Drei', 'Zwei'])
+
+  const reopened = createWordEditorController()
+  await reopened.loadView(await editor.save())
+  expect(textsOf(reopened)).toEqual(['\ufffcOne', 'Drei', 'Zwei'])
+  expect(reopened.getSnapshot()).toMatchObject({ dirty: false, revision: 0, history: { canUndo: false } })
+})
+
+const DOT = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
+
+test('people keep their names beside their changes', async () => {
+  const editor = await openTexts(['One'])
+  const id = '3f2b8c1e-5a0d-4c7b-9d8e-6f1a2b3c4d5e'
+  editor.setDefaultActor({ id, name: 'Ann Lee', initials: 'AL' })
+  editor.transact([{ type: 'tracking.set', enabled: true }, insert('p1', 3, '!')])
+  const file = await editor.save()
+  const reopened = createWordEditorController()
+  await reopened.loadView(file)
+  const { revisions, authorIdentities } = reopened.getDocument()
+  expect(revisions).toMatchObject([{ author: id }])
+  expect(authorIdentities).toMatchObject([{ actorId: id, names: [{ name: 'Ann Lee' }] }])
+})
