@@ -1,17 +1,23 @@
 import { type ComputedRef, inject, provide, type InjectionKey } from 'vue'
 import type { EditorI18nHolder } from '@/ui/base'
 import type { CellEditing } from './grid/cell-editing'
+import type { CellChoices } from './grid/cell-choices'
 import type { GridSelection, HeaderSelection } from './grid/grid-selection'
 import type { GridView } from './grid/grid-view'
 import type { PresenceRange } from './grid/presence'
+import type { SelectedObjects } from './grid/selected-object'
 import type { FillHandle } from './grid/fill-handle'
 import type { DimensionResize } from './grid/dimension-resize'
 import type { SheetCommands } from './commands/sheet-commands'
 import type { FormatCommands } from './commands/format-commands'
+import type { FunctionInsertion } from './commands/function-insertion'
+import type { PageCommands } from './commands/page-commands'
+import type { PictureCommands } from './commands/picture-commands'
 import type { DataCommands } from './commands/data-commands'
 import type { GridClipboard } from './clipboard/grid-clipboard'
 import type { WorkbookFind } from './find'
 import type { DataPanels } from './panels/data-panels'
+import type { WatchedCells } from './panels/formulas/watched-cells'
 import type { WorkbookBinding } from './workbook-binding'
 
 /** What the parts of the workbook editor share. Each member owns one side of it. */
@@ -21,6 +27,7 @@ export interface WorkbookEditor {
   readonly selection: GridSelection
   readonly headers: HeaderSelection
   readonly editing: CellEditing
+  readonly choices: CellChoices
   readonly fill: FillHandle
   readonly resize: DimensionResize
   readonly clipboard: GridClipboard
@@ -29,6 +36,13 @@ export interface WorkbookEditor {
   readonly data: DataCommands
   readonly find: WorkbookFind
   readonly panels: DataPanels
+  readonly functions: FunctionInsertion
+  readonly page: PageCommands
+  readonly objects: SelectedObjects
+  readonly pictures: PictureCommands
+  readonly watched: WatchedCells
+  /** Who writes comments. */
+  readonly author: ComputedRef<{ readonly id: string; readonly name: string }>
   /** What others have selected on the sheet. */
   readonly presence: ComputedRef<readonly PresenceRange[]>
   readonly i18n: EditorI18nHolder

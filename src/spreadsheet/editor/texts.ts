@@ -16,6 +16,7 @@ export const gridTexts = /* @__PURE__ */ defineTexts({
     'This chart can’t be drawn yet. It is kept in the file.',
     '暂时无法绘制此图表。它会保留在文件中。',
   ],
+  'xlsx.grid.choices': ['Choose an entry', '选择条目'],
   'xlsx.grid.clearContents': ['Clear contents', '清除内容'],
   'xlsx.grid.clearFormats': ['Clear formats', '清除格式'],
   'xlsx.grid.clipboardDenied': [

@@ -34,6 +34,10 @@ export interface WorkbookBinding {
   retryOpen(): Promise<void>
   /** One undo step. Nothing when it was refused: the reason is then in `message`. */
   apply(actions: readonly SpreadsheetAction[]): TransactionResult | undefined
+  /** As `apply`; answers why the workbook refused, or an empty text. Nothing to do is no refusal. */
+  attempt(actions: readonly SpreadsheetAction[]): string
+  /** What a failure of the workbook says to the person. */
+  describe(error: unknown): string
   /** As `apply`, for callers that show the reason themselves. */
   applyOrThrow(actions: readonly SpreadsheetAction[]): TransactionResult | undefined
   select(selection: WorkbookSelection): void
@@ -154,6 +158,19 @@ export function useWorkbookBinding(options: WorkbookBindingOptions): WorkbookBin
     session.value?.dispose()
   })
 
+  const describe = (error: unknown) =>
+    revisionConflictOf(error) ? options.describeConflict() : options.describeFailure(reasonOf(error))
+
+  function apply(actions: readonly SpreadsheetAction[]): TransactionResult | undefined {
+    try {
+      return applyOrThrow(actions)
+    } catch (error) {
+      message.value = describe(error)
+      options.onError(asError(error))
+      return undefined
+    }
+  }
+
   return {
     session,
     snapshot,
@@ -166,16 +183,11 @@ export function useWorkbookBinding(options: WorkbookBindingOptions): WorkbookBin
     open,
     retryOpen: async () => retry?.(),
     applyOrThrow,
-    apply(actions) {
-      try {
-        return applyOrThrow(actions)
-      } catch (error) {
-        message.value = revisionConflictOf(error)
-          ? options.describeConflict()
-          : options.describeFailure(reasonOf(error))
-        options.onError(asError(error))
-        return undefined
-      }
+    apply,
+    describe,
+    attempt(actions) {
+      message.value = ''
+      return actions.length && !apply(actions) ? message.value : ''
     },
     select: (selection) => void session.value?.select(selection),
     undo: () => void (isEditable.value && session.value!.undo()),

@@ -25,6 +25,8 @@ export interface DataCommands {
   toggleFilter(): void
   clearFilter(): void
   stamp(kind: 'date' | 'time'): void
+  /** Reads the sources of all pivot tables anew. */
+  refreshPivots(): void
 }
 
 const isFilled = (sheet: WorksheetState, row: number, column: number) => {
@@ -152,6 +154,12 @@ export function useDataCommands(workbook: WorkbookBinding, selection: GridSelect
       const range = formatRangeAddress(findDataRegion(sheet.value, selection.range.value))
       workbook.apply([{ type: 'filter.apply', sheet: id, range, column: 0, criteria: {}, hasHeader: true }])
     },
+    refreshPivots: () =>
+      void workbook.apply(
+        snapshot.value.workbook.worksheets.flatMap(({ pivotTables }) =>
+          pivotTables.map(({ id }) => ({ type: 'pivot.refresh', pivotTable: id }) as const),
+        ),
+      ),
     clearFilter: () => void workbook.apply([{ type: 'filter.clear', sheet: sheet.value.id }]),
     stamp(kind) {
       const now = new Date()

@@ -8,8 +8,8 @@ export interface EditorKeyPorts {
   /** Nothing where the feature is switched off. */
   readonly openFind?: () => void
   readonly openPalette?: () => void
-  /** Opens the filter of the selected column; false when it has none. */
-  readonly openColumnFilter: () => boolean
+  /** Opens the list of the active cell, or the filter of its column; false when it has neither. */
+  readonly openChoices: () => boolean
   /** The grid's own keys. */
   readonly onGridKey: (event: KeyboardEvent) => void
 }
@@ -18,7 +18,7 @@ export interface EditorKeyPorts {
 export function createEditorKeys(ports: () => EditorKeyPorts): (event: KeyboardEvent) => void {
   return (event) => {
     if (event.isComposing || event.keyCode === 229 || event.defaultPrevented) return
-    const { isEditingCell, isPanelOpen, save, openFind, openPalette, openColumnFilter, onGridKey } = ports()
+    const { isEditingCell, isPanelOpen, save, openFind, openPalette, openChoices, onGridKey } = ports()
     const isCommand = event.ctrlKey || event.metaKey
     const target = event.target as Element
     const isInGrid = target.closest('.qrn-kit-xlsx-grid') !== null
@@ -34,7 +34,7 @@ export function createEditorKeys(ports: () => EditorKeyPorts): (event: KeyboardE
       save(event.shiftKey ? 'save-as' : 'save')
       return
     }
-    if (isFree && event.altKey && !isCommand && event.key === 'ArrowDown' && openColumnFilter()) {
+    if (isFree && event.altKey && !isCommand && event.key === 'ArrowDown' && openChoices()) {
       take()
       return
     }

@@ -34,6 +34,8 @@ export interface SheetCommands {
   duplicate(sheetId: string): void
   remove(sheetId: string): Promise<void>
   move(sheetId: string, index: number): void
+  /** Puts a sheet or a copy of it before another one, or last. Answers why it was refused, or an empty text. */
+  place(sheetId: string, before: string | undefined, isCopied: boolean): string
   hide(sheetId: string): void
   unhide(sheetId: string): void
   setTabColor(sheetId: string, color: string | undefined): void
@@ -117,6 +119,24 @@ export function useSheetCommands(
       const wanted = Math.max(0, Math.min(worksheets.length - 1, index))
       if (worksheets.findIndex(({ id }) => id === sheetId) === wanted) return
       workbook.apply([{ type: 'sheet.reorder', sheet: sheetId, index: wanted }])
+    },
+    place(sheetId, before, isCopied) {
+      const { worksheets } = snapshot.value.workbook
+      const from = worksheets.findIndex(({ id }) => id === sheetId)
+      const found = worksheets.findIndex(({ id }) => id === before)
+      if (from < 0) return ''
+      const target = found < 0 ? worksheets.length : found
+      if (isCopied) {
+        const known = new Set(worksheets.map(({ id }) => id))
+        const reason = workbook.attempt([{ type: 'sheet.duplicate', sheet: sheetId }])
+        const copy = snapshot.value.workbook.worksheets.find(({ id }) => !known.has(id))
+        if (reason || !copy) return reason
+        activate(copy.id)
+        const isThere = snapshot.value.workbook.worksheets[target] === copy
+        return isThere ? '' : workbook.attempt([{ type: 'sheet.reorder', sheet: copy.id, index: target }])
+      }
+      const index = target > from ? target - 1 : target
+      return index === from ? '' : workbook.attempt([{ type: 'sheet.reorder', sheet: sheetId, index }])
     },
     hide(sheetId) {
       if (visibleSheets.value.length < 2) return

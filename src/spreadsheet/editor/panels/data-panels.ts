@@ -4,7 +4,58 @@ import { type GridSelection, isInRange } from '../grid/grid-selection'
 import type { WorkbookBinding } from '../workbook-binding'
 
 /** Dialogs of the editor; one is open at a time. */
-export type DataPanelId = 'filter' | 'pasteSpecial' | 'numberFormat' | 'insertCells' | 'deleteCells'
+export type DataPanelId =
+  | 'filter'
+  | 'pasteSpecial'
+  | 'numberFormat'
+  | 'insertCells'
+  | 'deleteCells'
+  | 'moveCopySheet'
+  | 'unhideSheets'
+  | 'insertFunction'
+  | 'createNames'
+  | 'names'
+  | 'formulaAudit'
+  | 'sort'
+  | 'removeDuplicates'
+  | 'validation'
+  | 'conditionalFormatting'
+  | 'table'
+  | 'whatIf'
+  | 'chart'
+  | 'drawing'
+  | 'pivot'
+  | 'pivotData'
+  | 'hyperlink'
+  | 'comments'
+  | 'richText'
+  | 'cellStyles'
+  | 'theme'
+  | 'pageLayout'
+  | 'protection'
+  | 'externalLinks'
+  | 'connections'
+  | 'locale'
+  | 'accessibility'
+  | 'statistics'
+
+/** What there is to see in a workbook that is only read. */
+const READABLE: readonly DataPanelId[] = [
+  'names',
+  'formulaAudit',
+  'comments',
+  'connections',
+  'accessibility',
+  'statistics',
+  'pivotData',
+]
+
+export interface PanelSubject {
+  /** The sheet, chart, drawing or pivot table that the panel is about; the selection says unless given. */
+  readonly id?: string
+  /** What a new object begins as, such as a chart type. */
+  readonly kind?: string
+}
 
 export interface FilterPopover {
   /** Counted from the first column of the filtered range. */
@@ -15,19 +66,21 @@ export interface FilterPopover {
 
 export interface DataPanels {
   readonly dataPanel: Ref<DataPanelId | undefined>
+  readonly subject: ShallowRef<PanelSubject>
   /** The column whose filter the dialog shows, counted from the first one of the range. */
   readonly filterColumn: Ref<number>
   /** The filter that is open under its header. */
   readonly filterPopover: ShallowRef<FilterPopover | undefined>
   readonly isOpen: ComputedRef<boolean>
-  open(id: DataPanelId): void
+  open(id: DataPanelId, subject?: PanelSubject): void
   close(): void
   /** For the selected column; false when no filter covers it. */
   openColumnFilter(): boolean
 }
 
-export function useDataPanels({ sheet, isEditable }: WorkbookBinding, selection: GridSelection): DataPanels {
+export function useDataPanels({ session, sheet, isEditable }: WorkbookBinding, selection: GridSelection): DataPanels {
   const dataPanel = ref<DataPanelId>()
+  const subject = shallowRef<PanelSubject>({})
   const filterColumn = ref(0)
   const filterPopover = shallowRef<FilterPopover>()
   // What a panel shows belongs to its sheet.
@@ -41,11 +94,14 @@ export function useDataPanels({ sheet, isEditable }: WorkbookBinding, selection:
 
   return {
     dataPanel,
+    subject,
     filterColumn,
     filterPopover,
     isOpen: computed(() => dataPanel.value !== undefined || filterPopover.value !== undefined),
-    open(id) {
-      if (isEditable.value) dataPanel.value = id
+    open(id, about = {}) {
+      if (!session.value || (!isEditable.value && !READABLE.includes(id))) return
+      subject.value = about
+      dataPanel.value = id
     },
     close() {
       dataPanel.value = undefined

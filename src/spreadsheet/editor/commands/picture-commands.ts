@@ -1,0 +1,93 @@
+import { type DrawingRecord, type SpreadsheetAction } from '../../session'
+import type { GridSelection } from '../grid/grid-selection'
+import type { SelectedObjects } from '../grid/selected-object'
+import type { WorkbookBinding } from '../workbook-binding'
+
+/** What a new picture is at most, in pixels. */
+const MOST = { width: 480, height: 360 }
+/** Kinds of pictures that workbooks hold. */
+export const PICTURE_ACCEPT = 'image/png,image/jpeg,image/gif,image/webp,image/bmp,image/svg+xml,image/tiff,.emf,.wmf'
+
+/** Puts pictures on the sheet and changes them. Reading a file takes time: what it was meant for may be gone by then. */
+export interface PictureCommands {
+  insert(file: File): Promise<void>
+  replace(drawing: DrawingRecord, file: File): Promise<void>
+  /** All of them in one step, or none. */
+  replaceAll(files: readonly { readonly sheet: string; readonly drawing: string; readonly file: File }[]): Promise<void>
+  rotate(degrees: number): void
+  setOpacity(opacity: number): void
+}
+
+async function dataUrlOf(file: Blob): Promise<string> {
+  const bytes = new Uint8Array(await file.arrayBuffer())
+  let text = ''
+  // In pieces that fit into one call.
+  for (let start = 0; start < bytes.length; start += 0x8000) {
+    text += String.fromCharCode(...bytes.subarray(start, start + 0x8000))
+  }
+  const name = file instanceof File ? file.name : ''
+  const type = file.type || (/\.(emf|wmf)$/i.exec(name)?.[1] ? `image/x-${name.slice(-3).toLowerCase()}` : '')
+  return `data:${type};base64,${btoa(text)}`
+}
+
+/** The picture's own size, made smaller where it is larger than most sheets want it. */
+async function sizeOf(file: Blob): Promise<{ readonly width: number; readonly height: number }> {
+  const picture = new Image()
+  const url = URL.createObjectURL(file)
+  try {
+    picture.src = url
+    await picture.decode()
+    const { naturalWidth: width, naturalHeight: height } = picture
+    const scale = Math.min(1, MOST.width / width, MOST.height / height)
+    return { width: Math.max(8, Math.round(width * scale)), height: Math.max(8, Math.round(height * scale)) }
+  } catch {
+    // Metafiles, which browsers can't measure.
+    return { width: 320, height: 200 }
+  } finally {
+    URL.revokeObjectURL(url)
+  }
+}
+
+export function usePictureCommands(
+  workbook: WorkbookBinding,
+  selection: GridSelection,
+  objects: SelectedObjects,
+): PictureCommands {
+  const update = (sheet: string, drawing: string, patch: Partial<DrawingRecord>): SpreadsheetAction => ({
+    type: 'drawing.update',
+    sheet,
+    drawing,
+    patch,
+  })
+  function restyle(change: (style: NonNullable<DrawingRecord['style']>) => DrawingRecord['style']) {
+    const { value: drawing } = objects.drawing
+    if (drawing) workbook.apply([update(workbook.sheet.value.id, drawing.id, { style: change(drawing.style ?? {}) })])
+  }
+  async function replaceAll(
+    files: readonly { readonly sheet: string; readonly drawing: string; readonly file: File }[],
+  ) {
+    const isCurrent = workbook.captureOperation()
+    const pictures = await Promise.all(files.map(({ file }) => dataUrlOf(file)))
+    if (isCurrent())
+      workbook.apply(files.map(({ sheet, drawing }, index) => update(sheet, drawing, { data: pictures[index]! })))
+  }
+
+  return {
+    async insert(file) {
+      const isCurrent = workbook.captureOperation()
+      const { id: sheet } = workbook.sheet.value
+      const { row, column } = selection.range.value.start
+      const [data, size] = await Promise.all([dataUrlOf(file), sizeOf(file)])
+      if (!isCurrent()) return
+      const name = file.name.replace(/\.[^.]*$/, '')
+      const options = { ...(name ? { name } : {}), altText: file.name, anchor: { row, column: column + 2, ...size } }
+      workbook.apply([{ type: 'drawing.image.add', sheet, data, options }])
+      const added = workbook.sheet.value.drawings.at(-1)
+      if (added?.type === 'image') objects.selectDrawing(added)
+    },
+    replace: ({ id }, file) => replaceAll([{ sheet: workbook.sheet.value.id, drawing: id, file }]),
+    replaceAll,
+    rotate: (degrees) => restyle(({ rotation = 0 }) => ({ rotation: (((rotation + degrees) % 360) + 360) % 360 })),
+    setOpacity: (opacity) => restyle(() => ({ opacity: Math.min(1, Math.max(0, opacity)) })),
+  }
+}

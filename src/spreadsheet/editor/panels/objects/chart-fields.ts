@@ -1,0 +1,161 @@
+import {
+  cellAt,
+  type CellRange,
+  type ChartErrorBars,
+  type ChartRecord,
+  type ChartSeries,
+  type ChartTrendline,
+  formatRangeAddress,
+  OFFICE_THEME,
+  plainCellValue,
+  type SpreadsheetAction,
+  type WorksheetState,
+} from '../../../session'
+import { readRange } from '../data/data-range'
+
+/** Kinds of charts that can be made here. */
+export const CHART_TYPES: readonly string[] = ['column', 'bar', 'line', 'pie', 'doughnut', 'scatter']
+
+const { accent1, accent2, accent3, accent4, accent5, accent6 } = OFFICE_THEME.colors
+const PALETTE = [accent1, accent2, accent3, accent4, accent5, accent6]
+
+/** What a new chart begins with. */
+export interface NewChart {
+  readonly name: string
+  readonly type: string
+  readonly source: CellRange
+  readonly firstRowAsHeaders?: boolean
+  readonly firstColumnAsCategories?: boolean
+}
+
+/** Rows and columns as people count them, from 1; sizes in pixels. */
+export function readChartFields(chart: ChartRecord | undefined, fresh: NewChart) {
+  const { legend, style, anchor } = chart ?? {}
+  const { name, type, source } = fresh
+  return {
+    name: chart?.name ?? name,
+    type: chart?.type ?? type,
+    source: chart ? (chart.sourceRange ?? '') : formatRangeAddress(source),
+    seriesIn: chart?.seriesIn ?? ('columns' as const),
+    firstRowAsHeaders: chart?.firstRowAsHeaders ?? fresh.firstRowAsHeaders ?? true,
+    firstColumnAsCategories: chart?.firstColumnAsCategories ?? fresh.firstColumnAsCategories ?? true,
+    title: chart?.title ?? '',
+    categoryAxisTitle: chart?.categoryAxisTitle ?? '',
+    valueAxisTitle: chart?.valueAxisTitle ?? '',
+    legend: legend?.visible === false ? ('none' as const) : (legend?.position ?? ('right' as const)),
+    showDataLabels: chart?.showDataLabels ?? false,
+    stacked: chart?.stacked ?? false,
+    smooth: chart?.smooth ?? false,
+    background: style?.background ?? '#FFFFFF',
+    plotBackground: style?.plotBackground ?? '#FFFFFF',
+    textColor: style?.textColor ?? '#242424',
+    palette: [...(style?.palette?.length ? style.palette : PALETTE)],
+    // One column stays free between the data and a new chart.
+    row: (anchor?.row ?? source.start.row) + 1,
+    column: (anchor?.column ?? source.end.column + 2) + 1,
+    width: anchor?.width ?? 480,
+    height: anchor?.height ?? 288,
+  }
+}
+export type ChartFields = ReturnType<typeof readChartFields>
+
+export function readSeriesFields(chart: ChartRecord | undefined, index: number) {
+  const { axis, trendline, errorBars } = chart?.series[index] ?? {}
+  return {
+    index,
+    axis: axis ?? ('primary' as const),
+    trend: trendline?.type ?? ('none' as ChartTrendline['type'] | 'none'),
+    order: trendline?.order ?? 2,
+    period: trendline?.period ?? 2,
+    displayEquation: trendline?.displayEquation ?? false,
+    displayRSquared: trendline?.displayRSquared ?? false,
+    errors: errorBars?.type ?? ('none' as ChartErrorBars['type'] | 'none'),
+    errorValue: errorBars?.value ?? 1,
+    errorDirection: errorBars?.direction ?? ('both' as const),
+  }
+}
+export type SeriesFields = ReturnType<typeof readSeriesFields>
+
+function changedSeries(before: ChartSeries, fields: SeriesFields): ChartSeries {
+  const { trendline: _, errorBars: __, ...series } = before
+  const { trend: type, order, period, displayEquation, displayRSquared } = fields
+  return {
+    ...series,
+    axis: fields.axis,
+    ...(type === 'none' ? {} : { trendline: { type, order, period, displayEquation, displayRSquared } }),
+    ...(fields.errors === 'none'
+      ? {}
+      : {
+          errorBars: {
+            type: fields.errors,
+            value: Math.max(0, Number(fields.errorValue) || 0),
+            direction: fields.errorDirection,
+          },
+        }),
+  }
+}
+
+function recordOf(fields: ChartFields): Partial<ChartRecord> {
+  // Everything else has the name and value of the record's own field.
+  const { source: _, row, column, width, height, name, legend, ...rest } = fields
+  const { background, plotBackground, textColor, palette, ...plain } = rest
+  const index = (value: number) => Math.max(0, Math.round(Number(value) || 1) - 1)
+  return {
+    ...plain,
+    ...(name.trim() ? { name: name.trim() } : {}),
+    anchor: {
+      row: index(row),
+      column: index(column),
+      width: Math.max(120, Number(width) || 480),
+      height: Math.max(80, Number(height) || 288),
+    },
+    legend: legend === 'none' ? { visible: false } : { visible: true, position: legend },
+    style: { background, plotBackground, textColor, palette },
+  }
+}
+
+/** "A1:C9", also with a sheet before it; nothing when it is no range. */
+export function readChartSource(text: string): string | undefined {
+  const [, sheet = '', range = ''] = /^(.*!)?([^!]*)$/.exec(text.trim()) ?? []
+  const area = readRange(range)
+  return area && sheet + formatRangeAddress(area)
+}
+
+export function createChartAction(sheet: string, fields: ChartFields): SpreadsheetAction {
+  return { type: 'chart.create', sheet, range: readChartSource(fields.source)!, options: recordOf(fields) }
+}
+
+/** Only what was changed: a chart of a file says more than these fields can. */
+export function updateChartActions(
+  sheet: string,
+  chart: ChartRecord,
+  before: ChartFields,
+  fields: ChartFields,
+  series: SeriesFields,
+): SpreadsheetAction[] {
+  const [old, next] = [recordOf(before), recordOf(fields)]
+  const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other)
+  const changed = Object.entries(next).filter(([key, value]) => !isSame(old[key as keyof ChartRecord], value))
+  const isSeriesSame = isSame(readSeriesFields(chart, series.index), series)
+  const source = fields.source === before.source ? undefined : readChartSource(fields.source)
+  const patch: Partial<ChartRecord> = {
+    ...Object.fromEntries(changed),
+    ...(source ? { sourceRange: source } : {}),
+    ...(isSeriesSame
+      ? {}
+      : { series: chart.series.map((one, index) => (index === series.index ? changedSeries(one, series) : one)) }),
+  }
+  return Object.keys(patch).length ? [{ type: 'chart.update', sheet, chart: chart.id, patch }] : []
+}
+
+/** Texts over or beside numbers are taken for names. */
+export function guessChartHeaders(sheet: Pick<WorksheetState, 'cells'>, { start, end }: CellRange) {
+  const isText = (row: number, column: number) => {
+    const value = plainCellValue(cellAt(sheet.cells, row, column))
+    return typeof value === 'string' && value !== ''
+  }
+  return {
+    firstRowAsHeaders: end.row > start.row && isText(start.row, end.column),
+    firstColumnAsCategories: end.column > start.column && isText(end.row, start.column),
+  }
+}

@@ -1,0 +1,80 @@
+import {
+  cellAt,
+  type CellRange,
+  columnIndexToName,
+  type PivotColumn,
+  type PivotTableRecord,
+  type PivotValueField,
+  plainCellValue,
+  type WorksheetState,
+} from '../../../session'
+
+export const AGGREGATIONS: readonly PivotValueField['aggregation'][] = [
+  'sum',
+  'count',
+  'countNumbers',
+  'average',
+  'min',
+  'max',
+  'product',
+  'standardDeviation',
+  'standardDeviationPopulation',
+  'variance',
+  'variancePopulation',
+]
+
+export const SHOW_VALUES_AS: readonly NonNullable<PivotValueField['showValuesAs']>[] = [
+  'normal',
+  'percentOfGrandTotal',
+  'percentOfRowTotal',
+  'percentOfColumnTotal',
+  'runningTotal',
+  'rankLargest',
+  'rankSmallest',
+]
+
+/** A column of the source. Its key is the header, or the position where the header is missing or not unique. */
+export interface SourceColumn {
+  readonly key: PivotColumn
+  readonly label: string
+}
+
+export function sourceColumns(sheet: Pick<WorksheetState, 'cells'>, { start, end }: CellRange): SourceColumn[] {
+  const headers = Array.from({ length: end.column - start.column + 1 }, (_, index) =>
+    String(plainCellValue(cellAt(sheet.cells, start.row, start.column + index)) ?? '').trim(),
+  )
+  return headers.map((header, index) => {
+    const isUnique = header && headers.filter((other) => other.toLowerCase() === header.toLowerCase()).length === 1
+    return { key: isUnique ? header : index, label: header || columnIndexToName(start.column + index) }
+  })
+}
+
+/** Whether two references mean the same column. */
+export const isSameColumn = (one: PivotColumn, other: PivotColumn) =>
+  typeof one === typeof other && String(one).toLowerCase() === String(other).toLowerCase()
+
+export interface PivotFields {
+  name: string
+  source: string
+  destination: string
+  rows: PivotColumn[]
+  columns: PivotColumn[]
+  values: PivotValueField[]
+  layout: PivotTableRecord['layout']
+  showRowGrandTotals: boolean
+  showColumnGrandTotals: boolean
+}
+
+export function readPivotFields(pivot: PivotTableRecord): PivotFields {
+  return {
+    name: pivot.name,
+    source: pivot.source.range ?? pivot.source.name ?? '',
+    destination: pivot.destination.address,
+    rows: pivot.rowFields.map(({ sourceColumn }) => sourceColumn),
+    columns: pivot.columnFields.map(({ sourceColumn }) => sourceColumn),
+    values: pivot.valueFields.map((field) => ({ ...field })),
+    layout: pivot.layout,
+    showRowGrandTotals: pivot.showRowGrandTotals,
+    showColumnGrandTotals: pivot.showColumnGrandTotals,
+  }
+}

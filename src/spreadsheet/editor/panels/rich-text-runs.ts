@@ -1,0 +1,48 @@
+import type { CellFont, TextRun } from '../../session'
+
+const isSame = (one: CellFont = {}, other: CellFont = {}) =>
+  one === other || JSON.stringify(Object.entries(one).toSorted()) === JSON.stringify(Object.entries(other).toSorted())
+
+/** Neighbours of equal look as one; empty ones are left out. */
+export function joinRuns(runs: readonly TextRun[]): TextRun[] {
+  const joined: TextRun[] = []
+  for (const run of runs) {
+    const last = joined.at(-1)
+    if (!run.text) continue
+    if (last && isSame(last.font, run.font)) joined[joined.length - 1] = { ...last, text: last.text + run.text }
+    else joined.push(run)
+  }
+  return joined
+}
+
+/** The runs of a part of the text. */
+export function sliceRuns(runs: readonly TextRun[], from: number, to = Infinity): TextRun[] {
+  let start = 0
+  return runs.flatMap((run) => {
+    const text = run.text.slice(Math.max(0, from - start), Math.max(0, to - start))
+    start += run.text.length
+    return text ? [{ ...run, text }] : []
+  })
+}
+
+/** Changes the look of a part of the text. */
+export function formatRuns(runs: readonly TextRun[], from: number, to: number, font: CellFont): TextRun[] {
+  const changed = sliceRuns(runs, from, to).map((run) => ({ ...run, font: { ...run.font, ...font } }))
+  return joinRuns([...sliceRuns(runs, 0, from), ...changed, ...sliceRuns(runs, to)])
+}
+
+/** The text after an edit. What is new looks like what stands before it. */
+export function typeIntoRuns(runs: readonly TextRun[], text: string): TextRun[] {
+  const before = runs.map((run) => run.text).join('')
+  let start = 0
+  while (start < before.length && start < text.length && before[start] === text[start]) start++
+  let end = 0
+  while (end < before.length - start && end < text.length - start && before.at(-1 - end) === text.at(-1 - end)) end++
+  const added = text.slice(start, text.length - end)
+  const font = (sliceRuns(runs, Math.max(0, start - 1), Math.max(1, start))[0] ?? runs[0])?.font
+  return joinRuns([
+    ...sliceRuns(runs, 0, start),
+    { text: added, ...(font ? { font } : {}) },
+    ...sliceRuns(runs, before.length - end),
+  ])
+}
