@@ -26,6 +26,7 @@ export {
   type LocalFontFace,
   localFontEmbeddingPermission,
 } from './local-fonts'
+export { readFontLineHeight } from './line-box'
 export { OfficeFontResolver, type OfficeFontResolverOptions, type ResolvedText } from './office-resolver'
 export {
   createDeckEmbeddedFontResolver,

@@ -40,7 +40,13 @@ import type { WordMediaAsset } from './media/media-asset'
 import { MediaLibrary, type MediaLoadOptions } from './media/media-library'
 import { pictureToPng } from './media/picture-preview'
 import { type PictureReference, PictureSources } from './media/picture-sources'
-import type { TransactionIntent, TransactionOptions, WordEditorSnapshot, WordTransaction } from './model'
+import type {
+  EmbeddedFontRecord,
+  TransactionIntent,
+  TransactionOptions,
+  WordEditorSnapshot,
+  WordTransaction,
+} from './model'
 import {
   type OutputOptions,
   type PackageSecurity,
@@ -59,6 +65,13 @@ export interface WordEditorOptions {
   readonly documentId?: string
   readonly mode?: 'edit' | 'readonly'
   readonly packageSecurity?: PackageSecurity
+}
+
+/** Fonts inside a package, which `@/word/fonts` makes a resolver of. */
+export interface EmbeddedFonts {
+  readonly fonts: readonly EmbeddedFontRecord[]
+  /** The font itself, its obfuscation undone. Nothing when the package lacks it. */
+  readFont(path: string, key: string | undefined): Uint8Array | undefined
 }
 
 /**
@@ -401,6 +414,23 @@ export class WordEditorController {
    */
   pictureUrl(picture: PictureReference, partPath?: string): string | undefined {
     return this.pictures.url(picture, partPath)
+  }
+
+  /** The fonts that the document brings along. */
+  embeddedFonts(): EmbeddedFonts {
+    const { kernel } = this.state
+    if (!kernel?.active) return { fonts: [], readFont: () => undefined }
+    return {
+      fonts: kernel.session.request<'embeddedFonts'>({ op: 'embeddedFonts' }),
+      readFont(path, key) {
+        try {
+          return kernel.active ? kernel.session.readPackagePart(path, key === undefined ? {} : { key }) : undefined
+        } catch {
+          // A font that the package names but lacks.
+          return undefined
+        }
+      },
+    }
   }
 
   private openSourcePackage(): OpenXmlPackage | undefined {

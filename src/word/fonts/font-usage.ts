@@ -1,0 +1,199 @@
+import { collectFontRequirements, type FontRequirement } from '@/text/fonts'
+import { splitGraphemes, splitScriptRuns } from '@/text/scripts'
+import {
+  type HeaderFooter,
+  type InlineNode,
+  type ParagraphBlock,
+  resolveParagraphFormats,
+  resolveRunTextFormat,
+  resolveSymbolCharacter,
+  type RichTextParagraph,
+  type TextFormat,
+  walkInlineNodes,
+  type WordBlock,
+  type WordDocument,
+  type WordStyle,
+} from '@/word/model'
+
+/** One face that a document uses, with what it has to show. */
+interface FaceUse {
+  readonly family: string
+  readonly weight: 400 | 700
+  readonly style: 'normal' | 'italic'
+  readonly languages: Set<string>
+  readonly characters: Set<string>
+}
+
+const isGeneric = (family: string) =>
+  /^(?:serif|sans-serif|monospace|cursive|fantasy|system-ui)$/i.test(family) || family.startsWith('var(')
+
+/** Characters are those that a reader sees as one; white space needs no font. */
+class FaceUses {
+  readonly faces = new Map<string, FaceUse>()
+
+  add(family: string | undefined, { bold, italic, language }: TextFormat, text: string): void {
+    const name = family?.trim()
+    if (!name || isGeneric(name)) return
+    const [weight, style] = [bold ? 700 : 400, italic ? 'italic' : 'normal'] as const
+    const face = this.face(name, weight, style)
+    if (language) face.languages.add(language)
+    for (const character of splitGraphemes(text)) if (character.trim()) face.characters.add(character)
+  }
+
+  merge(other: FaceUses): void {
+    for (const { family, weight, style, languages, characters } of other.faces.values()) {
+      const face = this.face(family, weight, style)
+      for (const language of languages) face.languages.add(language)
+      for (const character of characters) face.characters.add(character)
+    }
+  }
+
+  private face(family: string, weight: FaceUse['weight'], style: FaceUse['style']): FaceUse {
+    const key = `${family.toLowerCase()}\0${weight}\0${style}`
+    let face = this.faces.get(key)
+    if (!face) {
+      face = { family, weight, style, languages: new Set(), characters: new Set() }
+      this.faces.set(key, face)
+    }
+    return face
+  }
+}
+
+/** The uses of one block. They hold as long as block and styles are the same records. */
+const knownBlocks = new WeakMap<WordBlock, { readonly styles: readonly WordStyle[]; readonly uses: FaceUses }>()
+
+function blockUses(block: WordBlock, styles: readonly WordStyle[]): FaceUses {
+  const known = knownBlocks.get(block)
+  if (known?.styles === styles) return known.uses
+  const uses = new FaceUses()
+  walkInlineNodes([block], (node, paragraph) => addNode(uses, styles, paragraph, node))
+  knownBlocks.set(block, { styles, uses })
+  return uses
+}
+
+function addNode(uses: FaceUses, styles: readonly WordStyle[], paragraph: ParagraphBlock, node: InlineNode): void {
+  if (node.type === 'text') {
+    const format = resolveRunTextFormat(styles, node.format, resolveParagraphFormats(styles, paragraph).textFormat)
+    addText(uses, format, node.text)
+    const symbol = resolveSymbolCharacter(node, format, node.text)
+    if (symbol) uses.add(symbol.format.fontFamily, symbol.format, symbol.text)
+  } else if (node.type === 'inlinePicture' && node.extendedChart) {
+    addRecords(uses, node.extendedChart)
+  } else if (node.type === 'inlineDrawing') {
+    for (const element of node.elements) {
+      for (const block of element.textBlocks ?? []) uses.merge(blockUses(block, styles))
+    }
+    addRecords(uses, node)
+  }
+}
+
+function addText(uses: FaceUses, format: TextFormat, text: string): void {
+  const { fontSlots = {}, fontFamily, language, fontHint } = format
+  for (const run of splitScriptRuns(text, fontSlots, language, fontFamily, undefined, fontHint)) {
+    uses.add(run.family, format, run.text)
+  }
+}
+
+/** Charts and shapes name their fonts in records of many kinds. */
+function addRecords(uses: FaceUses, value: unknown): void {
+  for (const { family, weight, style, language, characters = '' } of collectFontRequirements(value)) {
+    const format = { bold: weight === 700, italic: style === 'italic', ...(language !== undefined && { language }) }
+    // "+mn-lt" and its like stand for the theme's fonts.
+    if (!family.startsWith('+')) uses.add(family, format, characters)
+  }
+}
+
+function addRichText(
+  uses: FaceUses,
+  styles: readonly WordStyle[],
+  paragraphs: readonly RichTextParagraph[] = [],
+): void {
+  for (const { runs, styleId } of paragraphs) {
+    const paragraph: ParagraphBlock = {
+      id: '',
+      type: 'paragraph',
+      children: [],
+      format: {},
+      ...(styleId && { styleId }),
+    }
+    const { textFormat } = resolveParagraphFormats(styles, paragraph)
+    for (const { text, format } of runs) addText(uses, resolveRunTextFormat(styles, format, textFormat), text)
+  }
+}
+
+function addHeaderFooter(uses: FaceUses, styles: readonly WordStyle[], side: HeaderFooter | undefined): void {
+  for (const content of [side?.content, side?.firstPageContent, side?.evenPageContent]) {
+    for (const { table, runs, textFormat, styleId } of content ?? []) {
+      if (table) uses.merge(blockUses(table, styles))
+      const paragraph: ParagraphBlock = {
+        id: '',
+        type: 'paragraph',
+        children: [],
+        format: {},
+        ...(styleId && { styleId }),
+      }
+      const base = { ...resolveParagraphFormats(styles, paragraph).textFormat, ...textFormat }
+      for (const run of runs) {
+        if (run.type === 'object') addNode(uses, styles, paragraph, run.node)
+        // Fields show numbers above all.
+        else if (run.type === 'field') addText(uses, { ...base, ...run.format }, `0123456789${run.cachedText ?? ''}`)
+        else if (run.type !== 'tab') addText(uses, resolveRunTextFormat(styles, run.format, base), run.text)
+      }
+    }
+  }
+}
+
+/**
+ * The fonts of an open document, each with the characters that it has had to show since the document was opened. After an
+ * edit only blocks that are new are looked at.
+ */
+export class WordFontUsage {
+  private readonly uses = new FaceUses()
+  private readonly seen = new WeakSet<WordBlock>()
+  private styles: readonly WordStyle[] | undefined
+  private characters = ''
+
+  /** The fonts that are needed now. */
+  collect(document: WordDocument): FontRequirement[] {
+    const { uses, seen } = this
+    const { blocks, styles, numberingDefinitions, sections, footnotes, endnotes } = document
+    const hasNewStyles = styles !== this.styles
+    this.styles = styles
+    for (const block of blocks) {
+      if (seen.has(block) && !hasNewStyles) continue
+      seen.add(block)
+      uses.merge(blockUses(block, styles))
+    }
+    for (const { levels } of numberingDefinitions) {
+      for (const { markerFontFamily, levelText } of levels) uses.add(markerFontFamily, {}, levelText ?? '')
+    }
+    for (const { header, footer } of sections) {
+      addHeaderFooter(uses, styles, header)
+      addHeaderFooter(uses, styles, footer)
+    }
+    for (const { body } of [...footnotes, ...endnotes]) addRichText(uses, styles, body)
+    const usage = Array.from(uses.faces.values(), requirementOf).sort((a, b) => a.family.localeCompare(b.family))
+    this.characters = usage.map((one) => one.characters ?? '').join('')
+    return usage
+  }
+
+  /** Whether a typed text has characters that no font was asked for yet. */
+  hasNewCharacters(text: string): boolean {
+    return Array.from(text).some((character) => character.trim() !== '' && !this.characters.includes(character))
+  }
+}
+
+function requirementOf({ family, weight, style, languages, characters }: FaceUse): FontRequirement {
+  const [language] = languages
+  return {
+    family,
+    weight,
+    style,
+    purpose: 'render',
+    ...(characters.size > 0 && { characters: [...characters].join('') }),
+    ...(language !== undefined && { language }),
+  }
+}
+
+/** The fonts that a document uses, each with its characters. */
+export const collectWordFontUsage = (document: WordDocument): FontRequirement[] => new WordFontUsage().collect(document)

@@ -1,0 +1,3 @@
+export { createWordEmbeddedFontResolver, type EmbeddedFontPackage } from './embedded-fonts'
+export { collectWordFontUsage } from './font-usage'
+export { type DocxFonts, type DocxFontsOptions, useDocxFonts } from './use-docx-fonts'

@@ -1,0 +1,127 @@
+import { onScopeDispose, shallowRef, type ShallowRef, watch } from 'vue'
+import {
+  chainFontResolvers,
+  EditorFontSession,
+  type FontDiagnostic,
+  type FontResolver,
+  normalizeFontFamilyKey,
+  readFontLineHeight,
+} from '@/text/fonts'
+import { BrowserFontRegistration } from '@/text/fonts/view'
+import type { FontLineMetrics } from '@/word/layout'
+import type { WordDocument } from '@/word/model'
+import { createWordEmbeddedFontResolver, type EmbeddedFontPackage } from './embedded-fonts'
+import { WordFontUsage } from './font-usage'
+
+const PAUSE_MS = 80
+
+export interface DocxFontsOptions {
+  readonly document: () => WordDocument
+  /** The host's fonts. */
+  readonly resolver: () => FontResolver | undefined
+  /** The fonts that the open document brings along: `controller.embeddedFonts()`. */
+  readonly embeddedFonts: () => EmbeddedFontPackage
+  readonly onError: (error: Error) => void
+}
+
+export interface DocxFonts {
+  /**
+   * How high lines of the loaded fonts are. Another function each time that fonts have arrived, so that whoever laid out
+   * text with the former one does it again.
+   */
+  readonly fontLineMetrics: Readonly<ShallowRef<FontLineMetrics | undefined>>
+  /** The families that the document names. */
+  readonly documentFontFamilies: Readonly<ShallowRef<readonly string[]>>
+  /** Loads what the document uses now. Calls in quick succession make one; `force` begins anew, for another document. */
+  refreshDocumentFonts(force?: boolean): Promise<void>
+  /** Loads more when a typed text has characters that the document hadn't before. */
+  noteTypedText(text: string): void
+  /** Settles when no font is under way any more. */
+  ready(): Promise<void>
+}
+
+/** Loads the fonts of an open document into the page, as long as its editor lives. */
+export function useDocxFonts({ document, resolver, embeddedFonts, onError }: DocxFontsOptions): DocxFonts {
+  const fontLineMetrics = shallowRef<FontLineMetrics>()
+  const documentFontFamilies = shallowRef<readonly string[]>([])
+  let session: EditorFontSession | undefined
+  let usages = new WordFontUsage()
+  let abort = new AbortController()
+  let waiting: Promise<void> | undefined
+  /** What was loaded last, to tell whether anything is new. */
+  let loaded = ''
+
+  function retire() {
+    abort.abort()
+    session?.dispose()
+    session = undefined
+    usages = new WordFontUsage()
+    loaded = ''
+  }
+
+  async function load(): Promise<void> {
+    const host = resolver()
+    if (!host) return
+    abort = abort.signal.aborted ? new AbortController() : abort
+    session ??= new EditorFontSession({
+      format: 'docx',
+      resolver: chainFontResolvers(host, createWordEmbeddedFontResolver(embeddedFonts())),
+      registry: new BrowserFontRegistration(),
+    })
+    const current = session
+    const usage = usages.collect(document())
+    documentFontFamilies.value = [...new Map(usage.map(({ family }) => [family.toLowerCase(), family])).values()]
+    const key = JSON.stringify(usage)
+    if (key === loaded) return
+    try {
+      const diagnostics = await current.resolve(usage, { signal: abort.signal })
+      if (current !== session) return
+      loaded = key
+      fontLineMetrics.value = lineMetricsOf(diagnostics)
+    } catch (error) {
+      const isOver = current !== session || (error instanceof Error && error.name === 'AbortError')
+      if (!isOver) onError(error instanceof Error ? error : new Error(String(error)))
+    }
+  }
+
+  function refreshDocumentFonts(force = false): Promise<void> {
+    if (force) {
+      retire()
+      return load()
+    }
+    waiting ??= new Promise<void>((resolve) => setTimeout(resolve, PAUSE_MS)).then(() => {
+      waiting = undefined
+      return load()
+    })
+    return waiting
+  }
+
+  watch(resolver, () => void refreshDocumentFonts(true))
+  onScopeDispose(retire)
+  return {
+    fontLineMetrics,
+    documentFontFamilies,
+    refreshDocumentFonts,
+    noteTypedText(text) {
+      if (session && usages.hasNewCharacters(text)) void refreshDocumentFonts()
+    },
+    async ready() {
+      await waiting
+      await session?.ready()
+    },
+  }
+}
+
+/** Heights from the font files themselves. Layout knows those of common fonts without them. */
+function lineMetricsOf(diagnostics: readonly FontDiagnostic[]): FontLineMetrics {
+  const heights = new Map<string, number>()
+  const keyOf = (family: string, weight: number, isItalic: boolean) => `${family} ${weight} ${isItalic}`
+  for (const { family, weight = 400, style, resolution } of diagnostics) {
+    const { source, missing, substituted } = resolution
+    const bytes =
+      source instanceof Uint8Array ? source : source instanceof ArrayBuffer ? new Uint8Array(source) : undefined
+    const height = bytes && !missing && !substituted ? readFontLineHeight(bytes) : undefined
+    if (height) heights.set(keyOf(normalizeFontFamilyKey(family), weight, style === 'italic'), height)
+  }
+  return (family, weight, isItalic) => heights.get(keyOf(family, weight, isItalic))
+}
