@@ -54,7 +54,9 @@ async function check(module, index, folder, document) {
           await textByLibreOffice(bytes, document.extension),
           await textByLibreOffice(saved, document.extension),
         ])
-        const parting = firstDifference(...texts.map((text) => text.split('\n')))
+        // Random numbers never agree.
+        const lines = texts.map((text) => text.split('\n').filter((line) => !/\bRAND/.test(line)))
+        const parting = firstDifference(...lines)
         if (parting) return { outcome: 'failed', reason: `LibreOffice reads line ${parting}`, times }
       }
     }

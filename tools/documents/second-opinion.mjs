@@ -1,5 +1,5 @@
 import { execFile, spawnSync } from 'node:child_process'
-import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
@@ -30,15 +30,30 @@ export async function textByLibreOffice(bytes, extension) {
   return pdfText(texts[0])
 }
 
+/** Every formula is calculated anew, or the two readings would differ by which results LibreOffice trusts. */
+const settings = `<?xml version="1.0" encoding="UTF-8"?>
+<oor:items xmlns:oor="http://openoffice.org/2001/registry">
+<item oor:path="/org.openoffice.Office.Calc/Formula/Load"><prop oor:name="OOXMLRecalcMode" oor:op="fuse"><value>0</value></prop></item>
+</oor:items>`
+
+/** Formulas with the time in them say the same in every reading. */
+const clock = ['-m', '-f', '2026-01-01 12:00:00']
+
 /** The files that LibreOffice makes of a document, by name. It fails where LibreOffice can't open it. */
 export async function convertByLibreOffice(bytes, extension, target) {
   const folder = await mkdtemp(join(tmpdir(), 'vornhall-opinion-'))
   try {
     const input = join(folder, `document.${extension}`)
     await writeFile(input, bytes)
+    await mkdir(join(folder, 'profile', 'user'), { recursive: true })
+    await writeFile(join(folder, 'profile', 'user', 'registrymodifications.xcu'), settings)
     const profile = `-env:UserInstallation=${pathToFileURL(join(folder, 'profile')).href}`
     const made = join(folder, 'made')
-    await run('soffice', ['--headless', profile, '--convert-to', target, '--outdir', made, input], { timeout: longest })
+    const convert = ['soffice', '--headless', profile, '--convert-to', target, '--outdir', made, input]
+    await run('faketime', [...clock, ...convert], {
+      timeout: longest,
+      env: { ...process.env, DONT_FAKE_MONOTONIC: '1' },
+    })
     const names = await readdir(made).catch(() => [])
     if (names.length === 0) throw new Error('LibreOffice can’t open the document')
     return new Map(await Promise.all(names.map(async (name) => [name, await readFile(join(made, name))])))
@@ -61,7 +76,7 @@ async function pdfText(pdf) {
 /** Installs LibreOffice and the PDF tools where they are missing, from Debian's packages. */
 export function installSecondOpinion() {
   const has = (program) => spawnSync('which', [program]).status === 0
-  if (has('soffice') && has('pdftotext')) return
+  if (has('soffice') && has('pdftotext') && has('faketime')) return
   const parts = ['writer', 'calc', 'impress', 'draw'].map((part) => `libreoffice-${part}`)
   const apt = (...args) => {
     const [command, ...rest] = [...(process.getuid?.() === 0 ? [] : ['sudo']), 'apt-get', ...args]
@@ -72,5 +87,5 @@ export function installSecondOpinion() {
     if (status !== 0) throw new Error('LibreOffice could not be installed: install it and try again.')
   }
   apt('update', '-q')
-  apt('install', '-qy', '--no-install-recommends', ...parts, 'poppler-utils')
+  apt('install', '-qy', '--no-install-recommends', ...parts, 'poppler-utils', 'faketime')
 }
