@@ -33,7 +33,7 @@ test.each<[string, SheetCells, string, Partial<PivotSuggestion>]>([
       recordCount: 3,
     },
   ],
-  ['headers above the range', sales, 'A2:C4', { sourceRange: 'A1:C4', expandedHeaderRow: true }],
+  ['headers above the range', cellsOf(['K', 'V', 'W'], ['x', 1, 2], ['y', 3, 4]), 'A2:C3', { sourceRange: 'A1:C3' }],
   [
     'texts alone',
     cellsOf(['A:B', 'C'], ['x', 'y'], ['z', 'w']),

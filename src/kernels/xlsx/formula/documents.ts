@@ -13,7 +13,7 @@ interface Result {
 }
 
 /** Their results depend on chance, on the machine, or on what the workbook doesn't hold. */
-const MAY_DIFFER = /\b(?:RAND|RANDBETWEEN|RANDARRAY|CELL|INFO|PHONETIC|GETPIVOTDATA|NOW|TODAY)\(/i
+const MAY_DIFFER = /\b(?:RAND|RANDBETWEEN|RANDARRAY|CELL|INFO|PHONETIC|NOW|TODAY)\(/i
 /** Found by approximation, and the last digits with it. */
 const APPROXIMATE = /\b(?:IRR|XIRR|RATE|YIELD\w*|ODDF\w+|BESSEL\w|\w+\.?INV(?:\.\w+)?)\(/i
 

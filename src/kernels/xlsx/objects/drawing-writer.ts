@@ -1,6 +1,13 @@
 import { drawingmlCustomGeometryXml } from '@/graphics/shapes'
 import { EMU_PER_PIXEL, EMU_PER_POINT, escapeXml10Attribute, escapeXml10Text, parseDataUrl } from '@/ooxml'
-import type { ChartData, ChartRecord, DrawingRecord, DrawingStyle, ObjectAnchor } from '@/spreadsheet/session/model'
+import type {
+  ChartData,
+  ChartRecord,
+  DrawingRecord,
+  DrawingStyle,
+  ObjectAnchor,
+  SlicerRecord,
+} from '@/spreadsheet/session/model'
 import { KernelFailure } from '@/kernels/frame'
 import { sideText } from '../package/damaged-part'
 import type { PackageEditor } from '../package/package-editor'
@@ -15,6 +22,7 @@ import { type SheetGeometry } from './sheet-geometry'
 const SHEET_DRAWING = 'http://schemas.openxmlformats.org/drawingml/2006/spreadsheetDrawing'
 const DRAWING = 'http://schemas.openxmlformats.org/drawingml/2006/main'
 const CHART = 'http://schemas.openxmlformats.org/drawingml/2006/chart'
+const SLICER = 'http://schemas.microsoft.com/office/drawing/2010/slicer'
 const HEAD = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n'
 const EMPTY_DRAWING = `${HEAD}<xdr:wsDr xmlns:xdr="${SHEET_DRAWING}" xmlns:a="${DRAWING}"></xdr:wsDr>`
 
@@ -40,10 +48,11 @@ export function writeDrawing(
   before: Sheet,
   sources: DrawingSources,
 ): string | undefined {
-  const { drawings, charts } = sheet.settings
-  if (drawings === before.settings.drawings && charts === before.settings.charts) return undefined
+  const { drawings, charts, slicers } = sheet.settings
+  const old = before.settings
+  if (drawings === old.drawings && charts === old.charts && slicers === old.slicers) return undefined
   const present = editor.relatedPart(path, 'drawing')
-  if (!present && !drawings.length && !charts.length) return undefined
+  if (!present && !drawings.length && !charts.length && !slicers.length) return undefined
   const part = present ?? editor.freePath('xl/drawings/drawing%.xml')
   if (!present) {
     const contentType = 'application/vnd.openxmlformats-officedocument.drawing+xml'
@@ -51,7 +60,9 @@ export function writeDrawing(
   }
   const text = new DrawingWriter(editor, part, sources).write(
     [...drawings, ...charts],
-    [...before.settings.drawings, ...before.settings.charts],
+    [...old.drawings, ...old.charts],
+    slicers,
+    old.slicers,
   )
   editor.write(part, text)
   return present ? undefined : editor.relate(path, 'drawing', part)
@@ -79,7 +90,12 @@ class DrawingWriter {
     }
   }
 
-  write(objects: readonly SheetObject[], before: readonly SheetObject[]): string {
+  write(
+    objects: readonly SheetObject[],
+    before: readonly SheetObject[],
+    slicers: readonly SlicerRecord[],
+    oldSlicers: readonly SlicerRecord[],
+  ): string {
     const old = new Map(before.map((object) => [object.id, object]))
     const now = new Map(objects.map((object) => [object.id, object]))
     const written = new Set<string>()
@@ -91,6 +107,11 @@ class DrawingWriter {
       const held = this.objectsOf(anchor, old)
       const stays = held.every((object) => now.get(object.id) === object)
       content += between
+      const [slicer] = [...descendantsOf(anchor, 'sle:slicer')]
+      if (slicer) {
+        content += this.slicerAnchor(anchor, slicer.attributes.name ?? '', slicers, oldSlicers)
+        continue
+      }
       if (stays) {
         content += this.source.slice(anchor.start, anchor.end)
         for (const { id } of held) written.add(id)
@@ -111,6 +132,12 @@ class DrawingWriter {
       // Members of a changed group are written anew below, with what the file has of them.
       else for (const object of held) this.keepSource(anchor, object)
     }
+    const knownSlicers = new Set(
+      Array.from(descendantsOf(this.root, 'sle:slicer'), ({ attributes }) => attributes.name),
+    )
+    for (const slicer of slicers) {
+      if (!knownSlicers.has(slicer.name)) content += this.newAnchor(slicer.anchor, this.slicer(slicer))
+    }
     const left = objects.filter(({ id }) => !written.has(id))
     const groups = new Set<string>()
     for (const object of left) {
@@ -128,6 +155,40 @@ class DrawingWriter {
       ? `${this.source.slice(0, this.root.contentStart - 2)}>`
       : this.source.slice(0, this.root.contentStart)
     return open + content + end + (root ? '</xdr:wsDr>' : this.source.slice(this.root.contentEnd))
+  }
+
+  /** The anchor of a slicer where it stands now; empty when the slicer is gone. */
+  private slicerAnchor(
+    anchor: XmlNode,
+    name: string,
+    slicers: readonly SlicerRecord[],
+    before: readonly SlicerRecord[],
+  ): string {
+    const text = this.source.slice(anchor.start, anchor.end)
+    const old = before.find((slicer) => slicer.name === name)
+    const now = slicers.find((slicer) => slicer.name === name)
+    if (!old || (now && JSON.stringify(now.anchor) === JSON.stringify(old.anchor))) return text
+    if (!now) return ''
+    const rest = anchor.children.filter((node) => !['xdr:from', 'xdr:to', 'xdr:ext', 'xdr:pos'].includes(node.name))
+    const content = rest.map((node) => this.source.slice(node.start, node.end)).join('')
+    return `<xdr:twoCellAnchor editAs="oneCell">${this.corners(now.anchor)}${content}</xdr:twoCellAnchor>`
+  }
+
+  /** Programs that know no slicers show a plain box. */
+  private slicer({ name, title = name, anchor }: SlicerRecord): string {
+    const id = ++this.highest
+    const frame = this.transform({ id: '', type: 'shape', name, anchor })
+    return (
+      '<mc:AlternateContent xmlns:mc="http://schemas.openxmlformats.org/markup-compatibility/2006">' +
+      '<mc:Choice xmlns:a14="http://schemas.microsoft.com/office/drawing/2010/main" Requires="a14">' +
+      `<xdr:graphicFrame macro=""><xdr:nvGraphicFramePr><xdr:cNvPr id="${id}" name="${escapeXml10Attribute(name)}"/>` +
+      '<xdr:cNvGraphicFramePr/></xdr:nvGraphicFramePr><xdr:xfrm><a:off x="0" y="0"/><a:ext cx="0" cy="0"/></xdr:xfrm>' +
+      `<a:graphic><a:graphicData uri="${SLICER}"><sle:slicer xmlns:sle="${SLICER}" name="${escapeXml10Attribute(name)}"/>` +
+      '</a:graphicData></a:graphic></xdr:graphicFrame></mc:Choice>' +
+      '<mc:Fallback><xdr:sp macro="" textlink=""><xdr:nvSpPr><xdr:cNvPr id="0" name=""/><xdr:cNvSpPr/></xdr:nvSpPr>' +
+      `<xdr:spPr>${frame}<a:prstGeom prst="rect"><a:avLst/></a:prstGeom></xdr:spPr><xdr:txBody><a:bodyPr/><a:lstStyle/>` +
+      `<a:p><a:r><a:rPr lang="en-US"/><a:t>${escapeXml10Text(title)}</a:t></a:r></a:p></xdr:txBody></xdr:sp></mc:Fallback></mc:AlternateContent>`
+    )
   }
 
   private readonly members = new Map<string, string>()

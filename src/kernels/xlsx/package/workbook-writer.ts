@@ -14,6 +14,7 @@ import {
 import { digitWidthOf, toFileWidth } from '../styles/digit-width'
 import { appendStyles } from '../styles/style-writer'
 import { writePivots } from '../pivots/write-pivots'
+import { withSlicerCaches, writeSheetSlicers, writeSlicerCaches } from '../pivots/write-slicers'
 import { readChartData } from '../objects/chart-data'
 import { writeDrawing } from '../objects/drawing-writer'
 import { SheetGeometry } from '../objects/sheet-geometry'
@@ -110,13 +111,15 @@ export class WorkbookWriter {
       mainPath: source.path,
       mainText: source.text,
       parts: source.pivots,
+      slicers: source.slicers,
       numberFormats: source.styles?.numberFormats ?? new Map(),
       sheetPath: (key) => paths.get(key),
     })
     this.writeTexts(editor, content)
     this.writeStyles(editor, content, patches)
     const links = this.writeSideParts(editor, content, options)
-    const text = writeWorkbookPart({
+    const slicers = writeSlicerCaches(editor, source.path, content, source.content, source.slicers, pivots)
+    const written = writeWorkbookPart({
       text: source.text,
       before: source.content,
       content,
@@ -125,6 +128,7 @@ export class WorkbookWriter {
       ...(links ? { links } : {}),
       ...(pivots.caches === undefined ? {} : { pivotCaches: pivots.caches }),
     })
+    const text = slicers ? withSlicerCaches(written, slicers, editor.relationshipBase) : written
     if (text !== source.text) editor.write(source.path, text)
     return editor.finish()
   }
@@ -215,6 +219,9 @@ export class WorkbookWriter {
       asset: (id) => this.assets.get(id),
     })
     if (drawing) put('drawing', `<${tag}drawing xmlns:r="${editor.relationshipBase}" r:id="${drawing}"/>`)
+    const list = childOf(context.root, 'extLst')
+    const extensions = elements.get('extLst') ?? (list ? text.slice(list.start, list.end) : '')
+    put('extLst', writeSheetSlicers(editor, path, sheet, before, source.slicers, extensions, prefix))
     const boxes = writeComments(editor, source.path, path, sheet, before)
     if (boxes) put('legacyDrawing', `<${tag}legacyDrawing xmlns:r="${editor.relationshipBase}" r:id="${boxes}"/>`)
     return elements

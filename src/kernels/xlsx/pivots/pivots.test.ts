@@ -1,7 +1,8 @@
 import type { CellValue, PivotInput } from '@/spreadsheet/session/model'
 import { describe, expect, test } from 'vitest'
 import { query } from '../query'
-import { type Cells, change, valuesOf, workbookOf } from '../workbook.fixture'
+import { OpenWorkbook } from '../open-workbook'
+import { type Cells, change, CLOCK, valuesOf, workbookOf } from '../workbook.fixture'
 
 const sheet = 'sheet-1'
 
@@ -180,6 +181,27 @@ describe('a pivot table', () => {
     expect(behind).toMatchObject({ rows: [['north', 'b', 30, 3]], total: 1 })
     change(workbook, { type: 'slicer.update', slicer: slicer!.id, patch: { selectedItems: [] } })
     expect(output(workbook)).toHaveLength(5)
+  })
+
+  test('is saved with its slicers, and can be refreshed from the file', () => {
+    const before = opened()
+    change(before, { type: 'slicer.create', pivotTable: 'PivotTable1', sourceColumn: 'Kind' })
+    const saved = OpenWorkbook.open(before.save(), CLOCK)
+    const { pivotTables, slicers } = saved.introduce().model.worksheets[0]!
+    expect(pivotTables).toMatchObject([{ rowFields: [{ sourceColumn: 'Region' }], outputRange: 'F1:G5' }])
+    expect(slicers).toMatchObject([{ name: 'Kind', pivotTable: pivotTables[0]!.id, selectedItems: [] }])
+    change(saved, { type: 'cell.set', sheet, address: 'C3', cell: { value: 100 } })
+    // What the table was built from is kept in the file.
+    expect(query(saved, { type: 'pivot.get', pivotTable: 'PivotTable1' })).toMatchObject({
+      values: [[40], [20], [5], [65]],
+    })
+    change(saved, { type: 'slicer.update', slicer: 'Kind', patch: { selectedItems: ['b'] } })
+    const again = OpenWorkbook.open(saved.save(), CLOCK)
+    expect(output(again)[2]).toEqual(['South', 100])
+    expect(again.introduce().model.worksheets[0]!.slicers[0]!.selectedItems).toEqual(['b'])
+    change(again, { type: 'pivot.delete', pivotTable: 'PivotTable1' })
+    const { worksheets, definedNames } = OpenWorkbook.open(again.save(), CLOCK).introduce().model
+    expect([worksheets[0]!.pivotTables, worksheets[0]!.slicers, definedNames]).toEqual([[], [], []])
   })
 
   test('is drawn by a chart that follows it', () => {

@@ -9,7 +9,7 @@ import { buildPivot, builtSource } from './built-pivot'
 import { PivotCacheWriter } from './pivot-cache-writer'
 import { readPivotSource, sourceArea } from './pivot-source'
 import { writePivotTable } from './pivot-writer'
-import type { PivotParts } from './read-pivots'
+import type { PivotParts, SlicerParts } from './read-pivots'
 
 const TYPES = 'application/vnd.openxmlformats-officedocument.spreadsheetml'
 
@@ -22,6 +22,7 @@ export interface PivotWriting {
   /** The workbook part as the file has it. */
   readonly mainText: string
   readonly parts: ReadonlyMap<string, PivotParts>
+  readonly slicers: ReadonlyMap<string, SlicerParts>
   readonly numberFormats: ReadonlyMap<number, string>
   /** The part of a sheet, new ones too. */
   readonly sheetPath: (key: number) => string | undefined
@@ -78,7 +79,11 @@ export function writePivots(writing: PivotWriting): WrittenPivots {
     const known = parts.get(id)
     const source = content.pivotSources.get(id)
     const last = old.get(id)?.table
-    if (known && last && !source && isSameTable(last, table)) {
+    // A new slicer needs the numbers of the items.
+    const hasNewSlicer = content.sheets.some(({ settings }) =>
+      settings.slicers.some((slicer) => slicer.pivotTable === id && !writing.slicers.has(slicer.id)),
+    )
+    if (known && last && !source && !hasNewSlicer && isSameTable(last, table)) {
       if (last !== table) movePart(editor, known, table)
       moveSource(editor, known, table, content)
       continue
@@ -163,8 +168,8 @@ function ownersOf(
 /** Whether two versions differ in nothing but where their cells stand. */
 function isSameTable(one: PivotTableRecord, other: PivotTableRecord): boolean {
   if (one === other) return true
-  const plain = ({ outputRange: _, destination, source, ...rest }: PivotTableRecord) =>
-    JSON.stringify([rest, destination.sheetId, source.sheetId, source.name])
+  const plain = ({ destination, source, ...rest }: PivotTableRecord) =>
+    JSON.stringify([{ ...rest, outputRange: '' }, destination.sheetId, source.sheetId, source.name])
   return plain(one) === plain(other)
 }
 

@@ -129,7 +129,10 @@ export class WorkbookRecords {
   /** Without those that stand for settings or are hidden. */
   private names({ names }: WorkbookContent): WorkbookState['definedNames'] {
     return names
-      .filter(({ name, hidden }) => !hidden && !name.startsWith('_xlnm.'))
+      .filter(({ name, source, hidden }) => {
+        const isOfSlicer = source === '#N/A' && name.startsWith('Slicer_')
+        return !hidden && !isOfSlicer && !name.startsWith('_xlnm.')
+      })
       .map(({ name, source, sheet }) => ({
         name,
         formula: `=${this.engine.textOf(source)}`,
