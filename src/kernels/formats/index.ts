@@ -1,4 +1,5 @@
 import { defineKernel, KernelFailure } from '../frame'
+import { epubFormat } from './epub/format'
 import type { FormatDocument } from './format'
 import { ofdFormat } from './ofd/format'
 import { textFormat, type TextConfiguration } from './text/format'
@@ -7,6 +8,7 @@ import { textFormat, type TextConfiguration } from './text/format'
 const formats: Readonly<Record<string, (configuration: TextConfiguration) => FormatDocument>> = {
   text: textFormat,
   ofd: ofdFormat,
+  epub: epubFormat,
 }
 
 /** One kernel for several simpler formats. Each instance is configured once, for one document. */

@@ -1,0 +1,172 @@
+import { KernelFailure } from '../../frame'
+import { readContents, type ContentsEntry } from './contents'
+import { findAll, findFirst, readMarkup, resolveEntry, type MarkupElement } from './markup'
+
+export interface BookItem {
+  readonly id: string
+  /** Path of the entry. */
+  readonly href: string
+  readonly mediaType: string
+  readonly properties: readonly string[]
+}
+
+export interface SpineItem {
+  readonly index: number
+  readonly href: string
+  readonly mediaType: string
+  readonly linear: boolean
+  /** Its weight in the progress through the book. */
+  readonly size: number
+  readonly idref: string
+  readonly properties: readonly string[]
+}
+
+/** All that a reader needs to know of a book before its first page. */
+export interface BookRecord {
+  readonly manifest: readonly BookItem[]
+  readonly spine: readonly SpineItem[]
+  readonly metadata: Readonly<
+    Record<'identifier' | 'title' | 'language' | 'author' | 'publisher' | 'date' | 'description', string>
+  >
+  readonly toc: readonly ContentsEntry[]
+  readonly coverHref?: string
+  readonly layout: 'pre-paginated' | 'reflowable'
+  readonly direction?: 'rtl' | 'ltr'
+}
+
+/** The files of the book: text by path, and the real name and size of a path. */
+export interface BookFiles {
+  readonly names: readonly string[]
+  text(path: string): string | undefined
+  resolve(path: string): string | undefined
+  size(name: string): number
+}
+
+const words = (text = ''): string[] => text.split(/\s+/).filter(Boolean)
+
+export function readBook(files: BookFiles): BookRecord {
+  const packagePath = findPackageDocument(files)
+  const source = packagePath && files.text(packagePath)
+  if (!packagePath || !source) throw unreadable()
+  const document = readMarkup(source)
+  const metadata = findFirst(document, 'metadata') ?? document
+  const manifest = readManifest(document, packagePath, files)
+  const spineElement = findFirst(document, 'spine')
+  const spine = readSpine(spineElement, manifest, files)
+  if (spine.length === 0) throw unreadable()
+
+  const progression = spineElement?.attributes['page-progression-direction']
+  const direction = progression === 'rtl' || progression === 'ltr' ? progression : undefined
+  const coverHref = findCover(document, metadata, manifest, packagePath, files)
+  const value = (name: string) => findFirst(metadata, name)?.text ?? ''
+  return {
+    manifest,
+    spine,
+    metadata: {
+      identifier: uniqueIdentifier(document, metadata),
+      title: value('title'),
+      language: value('language'),
+      author: findAll(metadata, 'creator')
+        .map(({ text }) => text)
+        .filter(Boolean)
+        .join(', '),
+      publisher: value('publisher'),
+      date: value('date'),
+      description: value('description'),
+    },
+    toc: readContents({ manifest, spine, files, tocId: spineElement?.attributes.toc }),
+    ...(coverHref && { coverHref }),
+    layout: isFixedLayout(metadata, files) ? 'pre-paginated' : 'reflowable',
+    ...(direction && { direction }),
+  }
+}
+
+const unreadable = () => new KernelFailure('InvalidPackage', 'This EPUB holds no readable chapters.')
+
+function findPackageDocument(files: BookFiles): string | undefined {
+  const container = files.text('META-INF/container.xml')
+  const roots = container ? findAll(readMarkup(container), 'rootfile') : []
+  const named = roots.map(({ attributes }) => resolveEntry(attributes['full-path'] ?? '', '')?.path ?? '')
+  const existing = named.find((path) => path && files.resolve(path))
+  return existing ?? files.names.find((name) => name.toLowerCase().endsWith('.opf'))
+}
+
+function uniqueIdentifier(document: MarkupElement, metadata: MarkupElement): string {
+  const id = findFirst(document, 'package')?.attributes['unique-identifier']
+  const identifiers = findAll(metadata, 'identifier')
+  return (identifiers.find(({ attributes }) => attributes.id === id) ?? identifiers[0])?.text ?? ''
+}
+
+function readManifest(document: MarkupElement, packagePath: string, files: BookFiles): BookItem[] {
+  const element = findFirst(document, 'manifest')
+  return (element ? findAll(element, 'item') : []).flatMap(({ attributes }) => {
+    const { id = '', href = '', 'media-type': mediaType = '', properties } = attributes
+    const path = resolveEntry(href, packagePath)?.path
+    if (!id || !path) return []
+    return [
+      { id, href: files.resolve(path) ?? path, mediaType: mediaType.toLowerCase(), properties: words(properties) },
+    ]
+  })
+}
+
+function readSpine(element: MarkupElement | undefined, manifest: readonly BookItem[], files: BookFiles): SpineItem[] {
+  const items = new Map(manifest.map((item) => [item.id, item]))
+  const found = (element ? findAll(element, 'itemref') : []).flatMap(({ attributes }) => {
+    const { idref = '', linear, properties } = attributes
+    const item = items.get(idref)
+    const name = item && files.resolve(item.href)
+    if (!item || !name) return []
+    const { href, mediaType } = item
+    const size = Math.max(1, files.size(name))
+    return [{ href, mediaType, linear: linear !== 'no', size, idref, properties: words(properties) }]
+  })
+  return found.map((item, index) => ({ index, ...item }))
+}
+
+/** By its property, by the older mark, by the guide, at last by its name. */
+function findCover(
+  document: MarkupElement,
+  metadata: MarkupElement,
+  manifest: readonly BookItem[],
+  packagePath: string,
+  files: BookFiles,
+): string | undefined {
+  const pictures = manifest.filter(({ mediaType }) => mediaType.startsWith('image/'))
+  const marked = pictures.find(({ properties }) => properties.includes('cover-image'))
+  if (marked) return marked.href
+  const meta = findAll(metadata, 'meta').find(({ attributes }) => attributes.name === 'cover')
+  const named =
+    meta &&
+    pictures.find(({ id, href }) => id === meta.attributes.content || href.endsWith(`/${meta.attributes.content}`))
+  if (named) return named.href
+  const guide = findAll(document, 'reference').find(({ attributes }) => attributes.type === 'cover')
+  const target = guide && resolveEntry(guide.attributes.href ?? '', packagePath)?.path
+  if (target) {
+    const picture = pictures.find(({ href }) => href === target) ?? firstPicture(target, pictures, files)
+    if (picture) return picture.href
+  }
+  return pictures.find(({ id, href }) => /cover/i.test(id) || /cover/i.test(href.split('/').pop()!))?.href
+}
+
+function firstPicture(page: string, pictures: readonly BookItem[], files: BookFiles): BookItem | undefined {
+  const source = files.text(page)
+  if (!source) return undefined
+  const root = readMarkup(source)
+  for (const { attributes } of [...findAll(root, 'img'), ...findAll(root, 'image')]) {
+    const reference = attributes.src ?? attributes['xlink:href'] ?? attributes.href ?? ''
+    const path = resolveEntry(reference, page)?.path
+    const picture = pictures.find(({ href }) => href === path)
+    if (picture) return picture
+  }
+  return undefined
+}
+
+function isFixedLayout(metadata: MarkupElement, files: BookFiles): boolean {
+  const metas = findAll(metadata, 'meta')
+  const layout = metas.find(({ attributes }) => attributes.property === 'rendition:layout')
+  if (layout) return layout.text === 'pre-paginated'
+  if (metas.some(({ attributes }) => attributes.name === 'fixed-layout' && attributes.content === 'true')) return true
+  const older = files.text('META-INF/com.apple.ibooks.display-options.xml')
+  const options = older ? findAll(readMarkup(older), 'option') : []
+  return options.some(({ attributes, text }) => attributes.name === 'fixed-layout' && text === 'true')
+}
