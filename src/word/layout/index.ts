@@ -26,6 +26,7 @@ export {
   withHiddenText,
 } from './rules/line-metrics'
 export { isInline, isSkipped, isWrapped, objectExtents } from './rules/objects'
+export * from './rules/paragraph-borders'
 export { pairSpacingSuppression } from './rules/spacing'
 export { type BulletGlyph, bulletMarkerGlyph, splitSymbolRuns } from './rules/symbols'
 export { tabStopAfter } from './rules/tabs'
@@ -36,3 +37,5 @@ export { cellMarginPx } from './tables/cell-margins'
 export { resolveTableGeometry, type TableGeometry } from './tables/geometry'
 export { estimateBlockHeight } from './tables/row-heights'
 export { sourceRow } from './tables/source-row'
+export { currentFontEpoch } from './measure/measurement-state'
+export { measuringContext } from './measure/text-width'

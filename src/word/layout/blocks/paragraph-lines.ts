@@ -1,4 +1,5 @@
 import { lineHeightRule, type ParagraphBlock, resolveParagraphFormats, type WordStyle } from '@/word/model'
+import type { Exclusion } from '../lines/exclusions'
 import { type ParagraphPlan, planParagraph } from '../lines/line-planner'
 import { currentFontEpoch } from '../measure/measurement-state'
 import { currentFontScale } from '../measure/run-measurer'
@@ -34,16 +35,21 @@ interface Remembered {
 const known = new WeakMap<ParagraphBlock, Remembered[]>()
 const MOST = 4
 
-const HIDDEN: ParagraphBox = { height: 0, before: 0, after: 0, lines: [] }
+const HIDDEN: ParagraphBox = { height: 0, before: 0, after: 0, lines: [], exclusions: [] }
 
-/** Measures a paragraph once, until it or something that it depends on changes. */
+/**
+ * Measures a paragraph once, until it or something that it depends on changes. `exclusions` count from where its text
+ * begins.
+ */
 export function paragraphBox(
   paragraph: LayoutPiece<ParagraphBlock>,
   width: number,
   { styles, view }: FlowContext,
   gridPitch?: number,
+  exclusions: readonly Exclusion[] = [],
 ): ParagraphBox {
   const key = [
+    exclusions.length > 0 ? JSON.stringify(exclusions) : '',
     Math.round(width * 100),
     gridPitch,
     view,
@@ -58,7 +64,7 @@ export function paragraphBox(
   if (!entries) known.set(paragraph, (entries = []))
   const entry = entries.find((one) => one.key.every((part, index) => part === key[index]))
   if (entry) return entry.box
-  const box = measure(paragraph, width, { styles, view }, gridPitch)
+  const box = measure(paragraph, width, { styles, view }, gridPitch, exclusions)
   if (entries.length >= MOST) entries.shift()
   entries.push({ key, box })
   return box
@@ -69,21 +75,16 @@ function measure(
   width: number,
   { styles, view }: FlowContext,
   gridPitch: number | undefined,
+  exclusions: readonly Exclusion[],
 ): ParagraphBox {
   if (isParagraphHidden(paragraph, styles, view)) return HIDDEN
   const { paragraphFormat: format } = resolveParagraphFormats(styles, paragraph)
-  const plan = planParagraph(paragraph, width, styles, view, gridPitch)
+  const plan = planParagraph(paragraph, width, styles, view, gridPitch, exclusions)
   return {
     ...plan,
     before: Math.max(0, pointsToPx(format.spaceBeforePt)),
     after: Math.max(0, pointsToPx(format.spaceAfterPt)),
   }
-}
-
-/** Room that a paragraph's border takes above or below its text. */
-export function borderExtent({ __paragraphBorders: borders }: ParagraphBlock, side: 'top' | 'bottom'): number {
-  const border = borders?.find((one) => one.side === side && one.val !== 'none' && one.val !== 'nil')
-  return border ? pointsToPx(Number(border.space ?? 0) + (border.sz ?? 0) / 8) : 0
 }
 
 export const hasExactLines = (paragraph: ParagraphBlock, styles: readonly WordStyle[]): boolean =>

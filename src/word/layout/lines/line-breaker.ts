@@ -9,16 +9,6 @@ export interface TextLine {
   readonly end: number
 }
 
-export interface BreakRequest {
-  readonly text: string
-  readonly width: number
-  /** Of the first line, where the text starts its paragraph. */
-  readonly firstWidth: number
-  readonly measure: RangeMeasure
-  /** Lines end exactly here. */
-  readonly lineEnds?: readonly number[]
-}
-
 /** Rounding must not push a word to the next line. */
 const TOLERANCE = 1 / 64
 
@@ -36,36 +26,61 @@ export function breakOpportunities(text: string): number[] {
   return ends
 }
 
-/** The lines of a text without breaks of its own. An empty text has one. */
-export function breakLines({ text, width, firstWidth, measure, lineEnds }: BreakRequest): TextLine[] {
-  if (lineEnds?.length) return lineEnds.map((end, index) => ({ start: lineEnds[index - 1] ?? 0, end }))
-  const opportunities = breakOpportunities(text)
-  const lines: TextLine[] = []
-  let start = 0
-  let next = 0
-  do {
-    const isFirst = start === 0
-    const room = (isFirst ? firstWidth : width) + TOLERANCE
+/** Breaks a text without breaks of its own, line by line: how much room the next line has may depend on those before. */
+export class LineBreaker {
+  private readonly opportunities: readonly number[]
+  private start = 0
+  private next = 0
+  private isDone = false
+
+  constructor(
+    private readonly text: string,
+    private readonly measure: RangeMeasure,
+    /** The text begins its paragraph. */
+    private readonly isFirst: boolean,
+  ) {
+    this.opportunities = breakOpportunities(text)
+  }
+
+  get hasMore(): boolean {
+    return !this.isDone
+  }
+
+  /** The width of what can't be broken at the start of the next line. */
+  get leastWidth(): number {
+    return this.widthTo(this.opportunities[this.next] ?? this.text.length)
+  }
+
+  private widthTo(end: number): number {
     // Spaces at the end of a line hang over its edge.
-    const fits = (end: number) => {
-      const seen = text.slice(start, end).trimEnd().length
-      return seen === 0 || measure(start, start + seen, isFirst) <= room
-    }
-    let fitting = lastFitting(next, opportunities.length, (index) => fits(opportunities[index]!))
+    const seen = this.text.slice(this.start, end).trimEnd().length
+    return seen === 0 ? 0 : this.measure(this.start, this.start + seen, this.isFirst && this.start === 0)
+  }
+
+  /** An empty text has one line. */
+  nextLine(width: number): TextLine {
+    const { text, opportunities, start, next } = this
+    const fits = (end: number) => this.widthTo(end) <= width + TOLERANCE
+    const fitting = lastFitting(next, opportunities.length, (index) => fits(opportunities[index]!))
     let end = opportunities[fitting] ?? start
     if (fitting < next) {
       // Not even one word has room: it is cut where it must be.
       const most = opportunities[next] ?? text.length
-      const at = lastFitting(start + 1, most, fits)
-      end = withWholeCharacter(text, Math.max(at, start + 1))
-      fitting = next - 1
+      end = withWholeCharacter(text, Math.max(lastFitting(start + 1, most, fits), start + 1))
     }
-    while (/ /.test(text[end] ?? '')) end++
-    lines.push({ start, end })
-    start = end
-    while ((opportunities[next] ?? Infinity) <= end) next++
-  } while (start < text.length)
-  return lines
+    return this.endAt(end)
+  }
+
+  /** Ends the line at an offset that is known to be right. */
+  endAt(offset: number): TextLine {
+    let end = offset
+    while (this.text.charAt(end) === ' ') end++
+    const line = { start: this.start, end }
+    this.start = end
+    while ((this.opportunities[this.next] ?? Infinity) <= end) this.next++
+    this.isDone = end >= this.text.length
+    return line
+  }
 }
 
 /** The last index from `low` on that fits, `low - 1` when none does. What fits is followed by what doesn't. */

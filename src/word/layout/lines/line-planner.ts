@@ -1,28 +1,23 @@
-import {
-  lineHeightRule,
-  type ParagraphBlock,
-  type ParagraphFormat,
-  resolveParagraphFormats,
-  type TextFormat,
-  type WordStyle,
-} from '@/word/model'
-import { createRunMeasurer, type RunMeasurer } from '../measure/run-measurer'
+import { type ParagraphBlock, resolveParagraphFormats, type TextFormat, type WordStyle } from '@/word/model'
+import { createRunMeasurer } from '../measure/run-measurer'
 import type { LayoutPiece } from '../piece'
-import { lineHeightFactor } from '../rules/line-metrics'
-import { inlineObjectHeights, pictureLinePlan } from '../rules/objects'
-import { flattenMeasurePieces, inlineOffsetText, type MeasurePiece } from '../rules/offset-text'
-import { bulletMarkerGlyph } from '../rules/symbols'
-import { resolveFontSlots } from '../rules/text-runs'
-import { breakLines } from './line-breaker'
+import { pointsToPx } from '../rules/lengths'
+import { flattenMeasurePieces, inlineOffsetText } from '../rules/offset-text'
+import { type Exclusion, nextFreeHeight, ownExclusions, takenAt } from './exclusions'
+import { type InlineObject, inlineObjects } from './inline-objects'
+import { LineBreaker, type RangeMeasure } from './line-breaker'
+import { LineHeights } from './line-heights'
+import { firstLineTextStartPx } from './list-marker'
 import { measureWithTabs } from './tab-measure'
 
 export interface PlannedLine {
   readonly start: number
   /** Behind its spaces, or behind the line break that ends it. */
   readonly end: number
+  /** With the room above it where no text has room beside an object. */
   readonly height: number
-  /** Part of the height that a multiple of single spacing adds. It may hang over the end of a page. */
-  readonly leading?: number
+  /** Part of the height that may hang over the end of a page. */
+  readonly leading: number
 }
 
 export interface ParagraphPlan {
@@ -30,119 +25,114 @@ export interface ParagraphPlan {
   readonly lines: readonly PlannedLine[]
   /** Of all lines, without the space before and after. */
   readonly height: number
+  /** Objects of the paragraph that text flows around, also that of the paragraphs below. */
+  readonly exclusions: readonly Exclusion[]
 }
 
-const PX_PER_PT = 96 / 72
+/** No text is broken into narrower lines. */
 const NARROWEST = 8
+const OBJECT = '\ufffc'
 
-/** Breaks a paragraph into lines, as the page will. `width` is that of the column; `gridPitch` of the lines it snaps to. */
+/**
+ * Breaks a paragraph into lines, as the page will. `width` is that of the column, `gridPitch` the distance of the lines it
+ * snaps to, `exclusions` are those of paragraphs above it.
+ */
 export function planParagraph(
   paragraph: LayoutPiece<ParagraphBlock>,
   width: number,
   styles: readonly WordStyle[],
   view: string,
   gridPitch?: number,
+  exclusions: readonly Exclusion[] = [],
 ): ParagraphPlan {
   const { paragraphFormat: format, textFormat } = resolveParagraphFormats(styles, paragraph)
   const text = inlineOffsetText(paragraph.children, view)
-  const pictures = pictureLinePlan(paragraph, width, styles, view, text)
-  if (pictures) return planOf(pictures.map((line, index) => ({ start: pictures[index - 1]?.end ?? 0, ...line })))
-
   const pieces = flattenMeasurePieces(paragraph.children, view, styles, textFormat)
   const measurer = createRunMeasurer(pieces, textFormat, { isGeneratedList: paragraph.generatedList !== undefined })
-  const room = Math.max(NARROWEST, width - ((format.leftIndentPt ?? 0) + (format.rightIndentPt ?? 0)) * PX_PER_PT)
+  const measureText: RangeMeasure = (start, end) =>
+    measurer?.width(start, end) ?? estimatedWidth(text.slice(start, end), textFormat)
+  const objects = text.includes(OBJECT) ? placesOf(text, inlineObjects(paragraph.children, view, textFormat)) : []
+  const measure = objects.length > 0 ? withObjects(measureText, objects) : measureText
+  const heights = new LineHeights(paragraph, format, textFormat, styles, measurer, gridPitch)
+
+  const [left, right] = [pointsToPx(format.leftIndentPt), pointsToPx(format.rightIndentPt)]
+  const own = objects.length > 0 ? ownExclusions(paragraph, width, { left, right }, view) : []
+  const around = own.length > 0 ? [...exclusions, ...own] : exclusions
   const firstIndent = paragraph.__layoutContinuation ? 0 : firstLineTextStartPx(paragraph, styles, format, textFormat)
-  const heightOf = lineHeights(paragraph, format, textFormat, measurer, gridPitch)
-  const objects = inlineObjectHeights(paragraph.children, view)
   const lines: PlannedLine[] = []
+  let y = 0
   let offset = 0
-  let object = 0
   for (const [index, segment] of text.split('\n').entries()) {
-    const measure = (start: number, end: number) =>
-      measurer?.width(offset + start, offset + end) ?? estimatedWidth(segment.slice(start, end), textFormat)
-    const isFirst = index === 0
-    const broken = breakLines({
-      text: segment,
-      width: room,
-      firstWidth: isFirst ? Math.max(NARROWEST, room - firstIndent) : room,
-      measure: measureWithTabs(segment, measure, format, isFirst ? firstIndent : 0, room),
-    })
-    for (const { start, end } of broken) {
-      const count = segment.slice(start, end).split('\ufffc').length - 1
-      const tallest = Math.max(0, ...objects.slice(object, object + count))
-      object += count
-      lines.push({
-        start: offset + start,
-        end: offset + end,
-        height: Math.max(tallest, heightOf(offset + start, offset + end)),
-      })
+    const isStart = index === 0
+    const from = offset
+    const measureSegment = measureWithTabs(
+      segment,
+      (start, end) => measure(from + start, from + end),
+      format,
+      isStart ? firstIndent : 0,
+      width - left - right,
+    )
+    const breaker = new LineBreaker(segment, measureSegment, isStart)
+    while (breaker.hasMore) {
+      const isFirst = lines.length === 0
+      const indent = isFirst ? firstIndent : 0
+      let gap = 0
+      let room = width - left - right - indent
+      while (around.length > 0) {
+        const taken = takenAt(around, y + gap, y + gap + heights.empty.height)
+        room = width - Math.max(left + indent, taken.left) - Math.max(right, taken.right)
+        if (taken.left + taken.right === 0 || (room >= NARROWEST && breaker.leastWidth <= room)) break
+        gap = nextFreeHeight(around, y + gap) - y
+      }
+      const line = breaker.nextLine(Math.max(NARROWEST, room))
+      const start = offset + line.start
+      const end = offset + line.end
+      const onLine = objects.filter((one) => one.offset >= start && one.offset < end)
+      const alone = onLine.reduce((sum, one) => sum + (one.isAlone ? one.height : 0), 0)
+      const highest = Math.max(
+        0,
+        ...onLine.map((one) => (one.isAlone ? 0 : one.height - (one.isText ? heights.descent : 0))),
+      )
+      const isOnlyAlone = alone > 0 && onLine.length === end - start && onLine.every((one) => one.isAlone)
+      const { height, leading } = heights.of(start, end, isFirst, highest)
+      const whole = gap + (isOnlyAlone ? Math.max(alone, height) : alone + height)
+      lines.push({ start, end, height: whole, leading })
+      y += whole
     }
     offset += segment.length + 1
     // The break belongs to the line that it ends.
     const last = lines.at(-1)!
     if (offset <= text.length) lines[lines.length - 1] = { ...last, end: offset }
   }
-  return planOf(lines)
+  return { lines, height: y, exclusions: own }
 }
-
-const planOf = (lines: readonly PlannedLine[]): ParagraphPlan => ({
-  lines,
-  height: lines.reduce((sum, { height }) => sum + height, 0),
-})
 
 const estimatedWidth = (text: string, { fontSizePt = 10 }: TextFormat): number =>
-  text.length * fontSizePt * PX_PER_PT * 0.5
+  text.length * pointsToPx(fontSizePt) * 0.5
 
-/** How high each line is, by the paragraph's rule, the fonts in it and the grid of the page. */
-function lineHeights(
-  paragraph: ParagraphBlock,
-  format: ParagraphFormat,
-  textFormat: TextFormat,
-  measurer: RunMeasurer | undefined,
-  gridPitch: number | undefined,
-): (start: number, end: number) => number {
-  const rule = lineHeightRule(paragraph, format)
-  if (rule?.rule === 'exact') return () => rule.pt * PX_PER_PT
-  const multiple = rule ? 1 : (format.lineSpacing ?? 1)
-  const { fontSizePt = 10, bold, italic } = { ...textFormat, ...paragraph.__paragraphMarkFormat }
-  const family = resolveFontSlots(paragraph.__paragraphMarkFormat ?? {}, textFormat).ascii
-  const own = fontSizePt * PX_PER_PT * lineHeightFactor(family, bold, italic)
-  const natural = (start: number, end: number) =>
-    (start < end ? measurer?.lineHeightForRange(start, end, 0, 1) : undefined) || own
-  const least = (rule?.pt ?? 0) * PX_PER_PT
-  const snaps = gridPitch !== undefined && gridPitch > 0 && format.__snapToGrid !== false
-  return (start, end) => {
-    const height = natural(start, end)
-    const onGrid = snaps ? Math.ceil(height / gridPitch - 0.001) * gridPitch : height
-    return Math.max(least, onGrid * multiple)
-  }
+type PlacedObject = InlineObject & { readonly offset: number }
+
+function placesOf(text: string, objects: readonly InlineObject[]): PlacedObject[] {
+  let offset = -1
+  return objects.map((object) => {
+    offset = text.indexOf(OBJECT, offset + 1)
+    return { ...object, offset }
+  })
 }
 
-/** Where the text of the first line starts, from the left indent: behind the marker of a list. */
-export function firstLineTextStartPx(
-  paragraph: ParagraphBlock,
-  styles: readonly WordStyle[],
-  format: ParagraphFormat,
-  textFormat: TextFormat,
-): number {
-  const indent = (format.firstLineIndentPt ?? 0) * PX_PER_PT
-  const { numbering } = paragraph
-  if (!numbering) return indent
-  const marker: TextFormat = { ...textFormat, ...paragraph.__paragraphMarkFormat, ...numbering.__textFormat }
-  const glyph = bulletMarkerGlyph(paragraph, marker.fontSlots?.ascii ?? marker.fontFamily)
-  const { fontSlots: _, ...plain } = marker
-  const drawn = glyph?.unicodeFont ? { ...plain, fontFamily: glyph.unicodeFont } : marker
-  const text = `${glyph?.text ?? numbering.marker}${numbering.suffix === 'space' ? ' ' : ''}`
-  const piece: MeasurePiece = { text, format: drawn }
-  const width =
-    createRunMeasurer([piece], drawn)?.width(0, text.length) ?? text.length * (marker.fontSizePt ?? 10) * 0.8
-  if (numbering.suffix === 'space' || numbering.suffix === 'nothing') return indent + width
-  const own = numbering.__tabStopPt
-  const hasOwn =
-    own === undefined || (format.tabStops ?? []).some(({ positionPt }) => Math.abs(positionPt - own) < 0.05)
-  const tabStops = hasOwn
-    ? format.tabStops
-    : [...(format.tabStops ?? []), { positionPt: own, alignment: 'left' as const }]
-  const measure = measureWithTabs('\t', () => 0, { ...format, ...(tabStops && { tabStops }) }, indent + width, Infinity)
-  return indent + width + measure(0, 1, true)
+/** Objects count with their own width instead of that of the letter that stands for them. */
+function withObjects(measure: RangeMeasure, objects: readonly PlacedObject[]): RangeMeasure {
+  const sized = objects.filter(({ width }) => width !== undefined)
+  if (sized.length === 0) return measure
+  return (start, end) => {
+    let width = 0
+    let from = start
+    for (const object of sized) {
+      if (object.offset < start) continue
+      if (object.offset >= end) break
+      width += measure(from, object.offset) + object.width!
+      from = object.offset + 1
+    }
+    return width + measure(from, end)
+  }
 }

@@ -12,6 +12,7 @@ export interface MeasurementState {
   readonly inlineKerning: Map<string, number>
   readonly descents: Map<string, number>
   readonly lineHeights: Map<string, number>
+  readonly equations: Map<string, { readonly width: number; readonly height: number }>
   readonly listeners: Set<() => void>
 }
 
@@ -29,13 +30,14 @@ export function measurementState(page: Document = document): MeasurementState {
     inlineKerning: new Map(),
     descents: new Map(),
     lineHeights: new Map(),
+    equations: new Map(),
     listeners: new Set(),
   }
   states.set(page, state)
   page.fonts?.addEventListener('loadingdone', () => {
     state.epoch = Symbol('fonts')
-    for (const cache of [state.values, state.widths, state.inlineKerning, state.descents, state.lineHeights])
-      cache.clear()
+    const { values, widths, inlineKerning, descents, lineHeights, equations } = state
+    for (const cache of [values, widths, inlineKerning, descents, lineHeights, equations]) cache.clear()
     state.runs = new WeakMap()
     state.widthCharacters = 0
     for (const listener of state.listeners) listener()

@@ -8,16 +8,18 @@ import {
   type WordSection,
 } from '@/word/model'
 import { FIT_TOLERANCE, linesKeptTogether, linesWithin } from '../blocks/paragraph-cut'
-import { borderExtent, type FlowContext, paragraphBox, type ParagraphBox } from '../blocks/paragraph-lines'
+import { type FlowContext, paragraphBox, type ParagraphBox } from '../blocks/paragraph-lines'
 import { paragraphPiece, pieceWith, rememberPiece, textLength, withSpacing } from '../blocks/paragraph-piece'
+import { movedExclusions, nextFreeHeight, takenAt } from '../lines/exclusions'
 import { FootnotePlacer } from '../notes/footnote-area'
 import { noteReferencesOf } from '../notes/note-numbers'
 import type { FootnoteCarry, LayoutPage, PageGeometry, SectionBand } from '../page'
 import type { LayoutPiece } from '../piece'
 import { inlineOffsetText, splitAtPageBreaks } from '../rules/offset-text'
+import { borderExtentPt, sharesBorders } from '../rules/paragraph-borders'
+import { pointsToPx } from '../rules/lengths'
 import { pairSpacingSuppression } from '../rules/spacing'
-import { sharesBorderGroup } from '../rules/text-runs'
-import { layoutSettings } from '../settings'
+import { compatibilityModeOr12, layoutSettings } from '../settings'
 import { blockBox } from '../tables/row-heights'
 import { headerRowCount, splitTable } from '../tables/split-table'
 import { resolveTableGeometry } from '../tables/geometry'
@@ -39,6 +41,9 @@ export interface AssemblyInput {
 
 /** Less room for text than this isn't worth beginning a text beside carried notes. Pixels. */
 const LEAST_BODY = 28
+
+/** Space above the first paragraph behind a break counts since Word 2013. */
+const breaksKeepSpace = (): boolean => compatibilityModeOr12() >= 15
 
 export const pageId = (index: number): string => `word-page-${index}`
 
@@ -75,8 +80,9 @@ export class PageAssembler {
     const [next, ...rest] = flow.rest
     if (next !== undefined) {
       flow.rest = rest
-      if (next === 'page') this.closePage(true)
-      else if (next === 'column') this.nextColumn(true)
+      if (next === 'pageBefore') this.closePage(true)
+      else if (next === 'page') this.closePage(breaksKeepSpace())
+      else if (next === 'column') this.nextColumn(breaksKeepSpace())
       else this.place(next)
       return
     }
@@ -98,7 +104,7 @@ export class PageAssembler {
     if (block.type !== 'paragraph') return [block]
     const { styles, view } = this.input.context
     const breaksBefore = resolveParagraphFormats(styles, block).paragraphFormat.pageBreakBefore && this.hasContent()
-    const steps: FlowStep[] = breaksBefore ? ['page'] : []
+    const steps: FlowStep[] = breaksBefore ? ['pageBefore'] : []
     const split = splitAtPageBreaks(block, view)
     if (!split) return [...steps, block]
     const lengths = split.parts.map((part) => inlineOffsetText(part, view).length)
@@ -172,16 +178,25 @@ export class PageAssembler {
   private placeParagraph(piece: LayoutPiece<ParagraphBlock>): void {
     const { flow } = this
     const { context } = this.input
-    const box = paragraphBox(piece, this.columnWidth(), context, this.geometry().gridPitchPx)
+    const width = this.columnWidth()
+    const { gridPitchPx } = this.geometry()
+    let box = paragraphBox(piece, width, context, gridPitchPx)
     if (box.height === 0) return this.addHidden(piece)
     const isTop = flow.previous === undefined
     if (!isTop && this.mustMoveWithNext(piece, box)) return this.moveOn(piece)
 
     const space = this.spaceAbove(piece, box)
-    const joinsAbove = sharesBorderGroup(flow.previous?.type === 'paragraph' ? flow.previous : undefined, piece)
-    const top = flow.y + space + (joinsAbove ? 0 : borderExtent(piece, 'top'))
+    const { styles } = context
+    // Neighbours in one box have no line between them, unless they ask for one.
+    const joined = sharesBorders(flow.previous, piece, styles) ? flow.bottomBorder : 0
+    const top = flow.y - joined + space + pointsToPx(borderExtentPt(flow.previous, piece, styles, 'top'))
+    const bottomBorder = pointsToPx(borderExtentPt(undefined, piece, styles, 'bottom'))
+    if (flow.exclusions.length > 0)
+      box = paragraphBox(piece, width, context, gridPitchPx, movedExclusions(flow.exclusions, -top))
+    if (!isTop && this.lacksRoomForObjects(box, top)) return this.moveOn(piece)
+    const around = [...flow.exclusions, ...movedExclusions(box.exclusions, top)]
     const hanging = box.lines.at(-1)?.leading ?? 0
-    const bottom = top + box.height + borderExtent(piece, 'bottom')
+    const bottom = top + box.height + bottomBorder
     const notes = this.notesFor(piece, bottom - hanging)
     if (notes) {
       this.put(
@@ -189,7 +204,7 @@ export class PageAssembler {
         bottom,
         box.after,
       )
-      flow.notes = notes
+      Object.assign(flow, { notes, exclusions: around, bottomBorder })
       return
     }
     const cut = this.findCut(piece, box, top, isTop)
@@ -207,6 +222,13 @@ export class PageAssembler {
     flow.notes = this.notesFor(first, top + height - (box.lines[cut - 1]!.leading ?? 0)) ?? flow.notes
     this.put(head, top + height, 0)
     this.moveOn(paragraphPiece(piece, end, textLength(piece, view), view))
+  }
+
+  /** Whether an object beside the text would run over the end of the column, but not over that of the next one. */
+  private lacksRoomForObjects({ exclusions }: ParagraphBox, top: number): boolean {
+    const lowest = Math.max(0, ...exclusions.map(({ bottom }) => bottom))
+    const height = this.columnHeight() - this.flow.notes.height
+    return top + lowest > height + FIT_TOLERANCE && lowest <= height
   }
 
   /** After how many lines a paragraph goes on in the next column. */
@@ -256,6 +278,7 @@ export class PageAssembler {
     flow.y = bottom
     flow.after = after
     flow.previous = piece
+    flow.bottomBorder = 0
     flow.tallest = Math.max(flow.tallest, bottom)
     flow.lastIndex = flow.index - 1
   }
@@ -273,7 +296,7 @@ export class PageAssembler {
     const { height } = blockBox(piece, width, context)
     if (height === 0) return this.addHidden(piece)
     const isTop = flow.previous === undefined
-    const top = flow.y + flow.after
+    const top = this.topBeside(piece, width, flow.y + flow.after)
     const notes = this.notesFor(piece, top + height)
     if (notes) {
       flow.notes = notes
@@ -286,6 +309,20 @@ export class PageAssembler {
     flow.notes = this.notesFor(split.head, top + headHeight) ?? flow.notes
     this.put(split.head, top + headHeight, 0)
     this.moveOn(split.tail)
+  }
+
+  /** Where a table begins that may have no room beside an object. */
+  private topBeside(piece: LayoutPiece, width: number, from: number): number {
+    const { exclusions } = this.flow
+    if (exclusions.length === 0) return from
+    const own =
+      piece.type === 'table' ? resolveTableGeometry(piece, width, this.input.context.styles).tableWidth : width
+    let top = from
+    for (;;) {
+      const { left, right } = takenAt(exclusions, top, top + 1)
+      if (left + right === 0 || own <= width - left - right) return top
+      top = nextFreeHeight(exclusions, top)
+    }
   }
 
   // Keeping together

@@ -1,5 +1,6 @@
 import type { WordSection } from '@/word/model'
 import { type FootnoteArea, NO_FOOTNOTES } from '../notes/footnote-area'
+import type { Exclusion } from '../lines/exclusions'
 import type { ColumnFrame, SectionBand } from '../page'
 import type { LayoutPiece } from '../piece'
 import type { FlowStep, PageStart } from './page-start'
@@ -25,6 +26,8 @@ export interface PageFlow {
   /** Bottom of the last text of the column, below the top of the band, and the space that it asks for after it. */
   y: number
   after: number
+  /** What the last paragraph's border takes below its text. */
+  bottomBorder: number
   /** Bottom of the highest column. */
   tallest: number
   /** The last piece of the column that has a height. */
@@ -34,6 +37,8 @@ export interface PageFlow {
   /** Blocks before this one are known to have room with what they keep with. */
   keptUntil: number
   notes: FootnoteArea
+  /** What text flows around in this column. */
+  exclusions: readonly Exclusion[]
 }
 
 export const beginPage = (start: PageStart): PageFlow => ({
@@ -51,10 +56,12 @@ export const beginPage = (start: PageStart): PageFlow => ({
   column: 0,
   y: 0,
   after: 0,
+  bottomBorder: 0,
   tallest: 0,
   keepsSpace: start.isAfterBreak,
   keptUntil: 0,
   notes: NO_FOOTNOTES,
+  exclusions: [],
 })
 
 /** A copy that goes its own way. */
@@ -75,5 +82,5 @@ export function addPiece(flow: PageFlow, piece: LayoutPiece): void {
 }
 
 export function beginColumn(flow: PageFlow, column: number, keepsSpace = false): void {
-  Object.assign(flow, { column, y: 0, after: 0, previous: undefined, keepsSpace })
+  Object.assign(flow, { column, y: 0, after: 0, bottomBorder: 0, previous: undefined, keepsSpace, exclusions: [] })
 }

@@ -2,8 +2,8 @@ import type { WordSection } from '@/word/model'
 import type { FootnoteCarry, LayoutPage } from '../page'
 import type { LayoutPiece } from '../piece'
 
-/** What is left of a block that doesn't stand on one page: pieces, and the breaks between them. */
-export type FlowStep = LayoutPiece | 'page' | 'column'
+/** What is left of a block: pieces, and the breaks between them. "pageBefore" is one that its format asks for. */
+export type FlowStep = LayoutPiece | 'page' | 'pageBefore' | 'column'
 
 /** Where a page begins. Laying out from here gives the same page again as long as its blocks stay the same. */
 export interface PageStart {

@@ -24,10 +24,11 @@ import { segmentCjkText } from './line-units'
 import { gridPictureAdvances, objectExtents, pictureLinePlan } from './objects'
 import { flattenMeasurePieces, splitAtPageBreaks, splitInlinesAt } from './offset-text'
 import { alphanumericHyphenBreaks, eastAsianPreferredBreaks, planPreferredLineEnds } from './preferred-breaks'
+import { sharesBorders } from './paragraph-borders'
 import { pairSpacingSuppression, spacingSuppressions } from './spacing'
 import { bulletLineFitMode, bulletMarkerGlyph, splitSymbolRuns } from './symbols'
 import { hangingTabIndex, leadingTabLineSplit, tabStopAfter } from './tabs'
-import { paragraphFontSizePt, resolveFontSlots, sharesBorderGroup } from './text-runs'
+import { paragraphFontSizePt, resolveFontSlots } from './text-runs'
 
 let ids = 0
 const text = (content: string, format: TextFormat = {}): TextNode => ({
@@ -118,11 +119,10 @@ describe('fonts', () => {
   test('paragraphs share a box when borders and edges agree', () => {
     const boxed = (format: ParagraphFormat, side: 'top' | 'left' = 'top') =>
       paragraph([], { format, __paragraphBorders: [{ side, val: 'single' }] })
-    expect(sharesBorderGroup(boxed({ leftIndentPt: 36, firstLineIndentPt: -18 }), boxed({ leftIndentPt: 18 }))).toBe(
-      true,
-    )
-    expect(sharesBorderGroup(boxed({}), boxed({ pageBreakBefore: true }))).toBe(false)
-    expect(sharesBorderGroup(boxed({}, 'left'), boxed({}, 'left'))).toBe(false)
+    const shares = (one: ParagraphBlock, other: ParagraphBlock) => sharesBorders(one, other, styles)
+    expect(shares(boxed({ leftIndentPt: 36, firstLineIndentPt: -18 }), boxed({ leftIndentPt: 18 }))).toBe(true)
+    expect(shares(boxed({}), boxed({ pageBreakBefore: true }))).toBe(false)
+    expect(shares(boxed({}, 'left'), boxed({}))).toBe(false)
   })
 })
 

@@ -80,24 +80,3 @@ export function visitParagraphTextRuns(
     })
   walk(paragraph.children)
 }
-
-const bordersOf = ({ __paragraphBorders: borders = [] }: ParagraphBlock) =>
-  borders.filter(({ val }) => val !== 'none' && val !== 'nil')
-
-/** Whether two neighbours stand in one box. */
-export function sharesBorderGroup(previous: ParagraphBlock | undefined, next: ParagraphBlock | undefined): boolean {
-  if (!previous || !next || next.format.pageBreakBefore) return false
-  const [above, below] = [bordersOf(previous), bordersOf(next)]
-  if (above.length === 0 || above.length !== below.length) return false
-  const edges = ({ format }: ParagraphBlock) =>
-    JSON.stringify([
-      (format.leftIndentPt ?? 0) + Math.min(0, format.firstLineIndentPt ?? 0),
-      format.rightIndentPt ?? 0,
-      format.shading ?? null,
-    ])
-  if (edges(previous) !== edges(next)) return false
-  const lookOf = ({ side, val, sz = 0, space = 0, color, themeColor, themeTint, themeShade }: (typeof above)[number]) =>
-    JSON.stringify([side, val, sz, Number(space), (color ?? 'auto').toLowerCase(), themeColor, themeTint, themeShade])
-  const looks = new Set(below.map(lookOf))
-  return above.every((border) => /^(?:top|bottom)$/.test(border.side) && looks.has(lookOf(border)))
-}

@@ -8,7 +8,7 @@ import {
   type WordBlock,
   type WordStyle,
 } from '@/word/model'
-import { firstLineTextStartPx } from '../lines/line-planner'
+import { firstLineTextStartPx } from '../lines/list-marker'
 import { currentFontEpoch } from '../measure/measurement-state'
 import { createRunMeasurer } from '../measure/run-measurer'
 import { pointsToPx } from '../rules/lengths'

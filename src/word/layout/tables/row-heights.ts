@@ -7,11 +7,12 @@ import {
   type TableRow,
   type WordBlock,
 } from '@/word/model'
-import { type BlockBox, borderExtent, type FlowContext, hasExactLines, paragraphBox } from '../blocks/paragraph-lines'
+import { type BlockBox, type FlowContext, hasExactLines, paragraphBox } from '../blocks/paragraph-lines'
 import { currentFontEpoch } from '../measure/measurement-state'
 import { currentFontScale } from '../measure/run-measurer'
-import { lengthPx } from '../rules/lengths'
+import { lengthPx, pointsToPx } from '../rules/lengths'
 import { isHiddenTextShown } from '../rules/line-metrics'
+import { borderExtentPt, sharesBorders } from '../rules/paragraph-borders'
 import { pairSpacingSuppression } from '../rules/spacing'
 import { layoutSettings } from '../settings'
 import { isRowSeen, resolveTableBorders } from './borders'
@@ -117,10 +118,12 @@ export function cellHeight(cell: TableCell, table: TableBlock, geometry: TableGe
   const width = cellContentWidth(cell, table, geometry)
   // Text that runs from top to bottom breaks at the height of its row, which nothing but the row itself can say.
   if (isVertical(cell)) return margins + 12
+  const last = cell.blocks.at(-1)
+  // A hidden end mark gives no height to the line that has nothing else.
+  const hidesLast = cell.hideMark === true && last?.type === 'paragraph' && isEmpty(last)
+  if (hidesLast) return margins + contentHeight(cell.blocks.slice(0, -1), width, context)
   const content = contentHeight(cell.blocks, width, context)
   const [only] = cell.blocks
-  const isEmptyMark = cell.hideMark && cell.blocks.length === 1 && only?.type === 'paragraph' && isEmpty(only)
-  if (isEmptyMark) return margins
   const isExact = only?.type === 'paragraph' && cell.blocks.length === 1 && hasExactLines(only, context.styles)
   return margins + (isExact ? content : Math.max(content, 8))
 }
@@ -167,9 +170,12 @@ export function stackBlocks(blocks: readonly WordBlock[], width: number, context
       }
     }
     const gap = noHtmlParagraphAutoSpacing ? pending + before : Math.max(pending, before)
-    const edges = block.type === 'paragraph' ? borderExtent(block, 'top') + borderExtent(block, 'bottom') : 0
-    const top = bottom + gap
-    bottom = top + box.height + edges
+    const isParagraph = block.type === 'paragraph'
+    // Neighbours in one box have no line between them, unless they ask for one.
+    if (isParagraph && sharesBorders(previous, block, styles))
+      bottom -= pointsToPx(borderExtentPt(undefined, previous!, styles, 'bottom'))
+    const top = bottom + gap + (isParagraph ? pointsToPx(borderExtentPt(previous, block, styles, 'top')) : 0)
+    bottom = top + box.height + (isParagraph ? pointsToPx(borderExtentPt(undefined, block, styles, 'bottom')) : 0)
     placed.push({ ...box, before, after, block, top, bottom })
     pending = after
     previous = block.type === 'paragraph' ? block : undefined

@@ -1,0 +1,92 @@
+import {
+  childrenOf,
+  type DrawingNode,
+  type InlineNode,
+  isTcField,
+  type ParagraphBlock,
+  type PictureNode,
+  revisionChildrenForView,
+  type ShapeNode,
+} from '@/word/model'
+import { isWrapped } from '../rules/objects'
+
+/** Room at one side of a column that text flows around. Pixels; heights count from where the text in question begins. */
+export interface Exclusion {
+  readonly side: 'left' | 'right'
+  readonly top: number
+  readonly bottom: number
+  /** From the column's edge at that side. */
+  readonly width: number
+}
+
+type Placed = PictureNode | DrawingNode | ShapeNode
+
+const SHARES: Readonly<Record<string, number>> = { center: 0.5, right: 1, outside: 1 }
+const isOfPage = (relativeTo: string | undefined) => /page|margin/i.test(relativeTo ?? '')
+
+/** Where an object with text around it stands: from the left edge of the column to its own. */
+export function floatStart({ horizontalPosition: position, alignment }: Placed, width: number, column: number): number {
+  const align = position?.align ?? (position?.offsetPx === undefined ? alignment : undefined)
+  return align === undefined ? (position?.offsetPx ?? 0) : (SHARES[align] ?? 0) * (column - width)
+}
+
+/** The room that an object takes from its column. Text stands where it has more room between its indents. */
+export function floatExclusion(node: Placed, column: number, indents = { left: 0, right: 0 }): Exclusion {
+  const { widthPx = 240, heightPx = 150, distanceFromTextPx: distance = {}, verticalPosition, wrapText } = node
+  const start = floatStart(node, widthPx, column)
+  const after = column - start - widthPx
+  const isLeft = wrapText === 'right' || (wrapText !== 'left' && start - indents.left <= after - indents.right)
+  const below = isOfPage(verticalPosition?.relativeTo) ? 0 : Math.max(0, verticalPosition?.offsetPx ?? 0)
+  return {
+    side: isLeft ? 'left' : 'right',
+    top: 0,
+    bottom: below + heightPx + (distance.bottom ?? 0),
+    width: isLeft ? start + widthPx + (distance.right ?? 0) : Math.max(0, after) + widthPx + (distance.left ?? 0),
+  }
+}
+
+const NONE: readonly Exclusion[] = []
+
+/** The objects of a paragraph that its text, and that of the paragraphs below, flows around. */
+export function ownExclusions(
+  paragraph: ParagraphBlock,
+  column: number,
+  indents: { readonly left: number; readonly right: number },
+  view: string,
+): readonly Exclusion[] {
+  const found: Exclusion[] = []
+  const walk = (nodes: readonly InlineNode[]) => {
+    for (const node of nodes) {
+      if (isTcField(node)) continue
+      const children = node.type === 'revision' ? revisionChildrenForView(node, view) : childrenOf(node)
+      if (children) walk(children)
+      const isObject = node.type === 'inlinePicture' || node.type === 'inlineDrawing' || node.type === 'inlineShape'
+      if (isObject && isWrapped(node) && !('runHidden' in node && node.runHidden))
+        found.push(floatExclusion(node, column, indents))
+    }
+  }
+  walk(paragraph.children)
+  return found.length > 0 ? found : NONE
+}
+
+/** What is left of a column between two heights: how much is taken at the left and at the right. */
+export function takenAt(
+  exclusions: readonly Exclusion[],
+  top: number,
+  bottom: number,
+): { left: number; right: number } {
+  const taken = { left: 0, right: 0 }
+  for (const one of exclusions) {
+    if (one.top < bottom && one.bottom > top) taken[one.side] = Math.max(taken[one.side], one.width)
+  }
+  return taken
+}
+
+/** The first height below a given one at which an exclusion ends. */
+export const nextFreeHeight = (exclusions: readonly Exclusion[], top: number): number =>
+  Math.min(...exclusions.filter(({ bottom }) => bottom > top).map(({ bottom }) => bottom))
+
+export const movedExclusions = (exclusions: readonly Exclusion[], by: number): readonly Exclusion[] =>
+  exclusions.length === 0
+    ? NONE
+    : exclusions.flatMap((one) => (one.bottom + by > 0 ? [{ ...one, top: one.top + by, bottom: one.bottom + by }] : []))

@@ -1,0 +1,51 @@
+import { childrenOf, type InlineNode, isTcField, revisionChildrenForView, type TextFormat } from '@/word/model'
+import { equationSize } from '../measure/equation-size'
+import { isHiddenTextShown } from '../rules/line-metrics'
+import { inlineObjectHeight, isInline, isSkipped, isWrapped, objectExtents } from '../rules/objects'
+import { layoutSettings } from '../settings'
+
+/** An object of a paragraph, which is one character of its text. Pixels. */
+export interface InlineObject {
+  /** Nothing for references to notes, which are measured like letters. */
+  readonly width?: number
+  /** Above the line on which it stands. */
+  readonly height: number
+  /** It reaches below the line like letters, and `height` holds all of it. */
+  readonly isText?: boolean
+  /** Text stands above and below, never beside it. */
+  readonly isAlone?: boolean
+}
+
+const NO_ROOM: InlineObject = { width: 0, height: 0 }
+
+/** One for each object character, in order. */
+export function inlineObjects(nodes: readonly InlineNode[], view: string, format: TextFormat): InlineObject[] {
+  return nodes.flatMap((node): InlineObject[] => {
+    if (isTcField(node)) return []
+    const children = node.type === 'revision' ? revisionChildrenForView(node, view) : childrenOf(node)
+    if (children) return inlineObjects(children, view, format)
+    switch (node.type) {
+      case 'text':
+      case 'tab':
+      case 'break':
+        return []
+      case 'math': {
+        const size = equationSize(node, format)
+        return [node.display ? { ...size, isAlone: true } : { ...size, isText: true }]
+      }
+      case 'inlinePicture':
+      case 'inlineDrawing':
+      case 'inlineShape': {
+        const isHidden = node.type === 'inlinePicture' && node.runHidden === true && !isHiddenTextShown()
+        if (isHidden || isSkipped(node) || isWrapped(node) || node.wrap === 'none') return [NO_ROOM]
+        const height = inlineObjectHeight(node)
+        if (!isInline(node)) return [{ width: 0, height, isAlone: true }]
+        const { compatibilityMode } = layoutSettings()
+        const width = node.type === 'inlineShape' ? (node.widthPx ?? 160) : objectExtents(node, compatibilityMode).width
+        return [{ width, height }]
+      }
+      default:
+        return [{ height: 0 }]
+    }
+  })
+}

@@ -1,0 +1,52 @@
+import {
+  mergeFormats,
+  type ParagraphBlock,
+  type ParagraphFormat,
+  resolveRunTextFormat,
+  type TextFormat,
+  type WordStyle,
+} from '@/word/model'
+import { createRunMeasurer } from '../measure/run-measurer'
+import { pointsToPx } from '../rules/lengths'
+import type { MeasurePiece } from '../rules/offset-text'
+import { bulletMarkerGlyph } from '../rules/symbols'
+import { measureWithTabs } from './tab-measure'
+
+/** What a list's number or bullet takes its look from: the paragraph's mark and the list's level. */
+export function markerTextFormat(
+  styles: readonly WordStyle[],
+  paragraph: ParagraphBlock,
+  textFormat: TextFormat,
+): TextFormat {
+  const mark = resolveRunTextFormat(styles, paragraph.__paragraphMarkFormat)
+  return mergeFormats<TextFormat>(textFormat, mark, paragraph.numbering?.__textFormat)
+}
+
+/** Where the text of the first line starts, from the left indent: behind the marker of a list. */
+export function firstLineTextStartPx(
+  paragraph: ParagraphBlock,
+  styles: readonly WordStyle[],
+  format: ParagraphFormat,
+  textFormat: TextFormat,
+): number {
+  const indent = pointsToPx(format.firstLineIndentPt)
+  const { numbering } = paragraph
+  if (!numbering) return indent
+  const marker = markerTextFormat(styles, paragraph, textFormat)
+  const glyph = bulletMarkerGlyph(paragraph, marker.fontSlots?.ascii ?? marker.fontFamily)
+  const { fontSlots: _, ...plain } = marker
+  const drawn = glyph?.unicodeFont ? { ...plain, fontFamily: glyph.unicodeFont } : marker
+  const text = `${glyph?.text ?? numbering.marker}${numbering.suffix === 'space' ? ' ' : ''}`
+  const piece: MeasurePiece = { text, format: drawn }
+  const width =
+    createRunMeasurer([piece], drawn)?.width(0, text.length) ?? text.length * (marker.fontSizePt ?? 10) * 0.8
+  if (numbering.suffix === 'space' || numbering.suffix === 'nothing') return indent + width
+  const own = numbering.__tabStopPt
+  const hasOwn =
+    own === undefined || (format.tabStops ?? []).some(({ positionPt }) => Math.abs(positionPt - own) < 0.05)
+  const tabStops = hasOwn
+    ? format.tabStops
+    : [...(format.tabStops ?? []), { positionPt: own, alignment: 'left' as const }]
+  const measure = measureWithTabs('\t', () => 0, { ...format, ...(tabStops && { tabStops }) }, indent + width, Infinity)
+  return indent + width + measure(0, 1, true)
+}
