@@ -1,4 +1,6 @@
 import {
+  childrenOf,
+  type InlineNode,
   lineHeightRule,
   type ParagraphBlock,
   type ResolvedFormats,
@@ -7,16 +9,17 @@ import {
   type WordStyle,
 } from '@/word/model'
 import { splitScriptRuns } from '@/text/scripts'
-import { type FontLineMetrics, lineHeightFactor, resolveFontSlots } from '../../layout'
+import { type FontLineMetrics, isInline, lineHeightFactor, resolveFontSlots } from '../../layout'
 import { pt, PX_PER_PT } from '../declarations'
+import { baselineShift, type LineFont } from './baseline'
 import { shownTexts } from './shown-texts'
 
 /** How high the lines of a paragraph are. */
 export interface ParagraphLines {
   /** Of the paragraph's element. */
   readonly height: string
-  /** How much of it is spacing that Word puts below the letters. Points. */
-  readonly spacingPt: number
+  /** How far below the place that the page gives them the letters belong. Points. */
+  readonly shiftPt: number
   /** That of a run's own font, where runs of different heights share the lines. */
   readonly runHeight?: (format: TextFormat, family: string) => string
 }
@@ -29,6 +32,14 @@ export interface LineContext {
   readonly gridPitchPx?: number
 }
 
+const hasObjects = (nodes: readonly InlineNode[]): boolean =>
+  nodes.some((node) => {
+    const children = childrenOf(node)
+    if (children) return hasObjects(children)
+    const isObject = node.type === 'inlinePicture' || node.type === 'inlineDrawing' || node.type === 'inlineShape'
+    return node.type === 'math' || (isObject && isInline(node))
+  })
+
 /**
  * A paragraph whose text is all of one height gives its lines that height. Otherwise each run brings its own, and a line
  * is as high as the highest run that stands in it.
@@ -39,21 +50,24 @@ export function paragraphLines(
   { styles, view, fontLineMetrics, gridPitchPx }: LineContext,
 ): ParagraphLines {
   const rule = lineHeightRule(paragraph, format)
-  if (rule?.rule === 'exact') return { height: pt(rule.pt), spacingPt: 0, runHeight: () => '0' }
   const multiple = rule ? 1 : (format.lineSpacing ?? 1)
   const least = rule?.pt ?? 0
   const pitch = gridPitchPx && format.__snapToGrid !== false ? gridPitchPx / PX_PER_PT : 0
 
-  const natural = ({ fontSizePt, bold, italic }: TextFormat, family: string): number => {
-    const size = fontSizePt ?? textFormat.fontSizePt ?? 10
-    const isBold = bold ?? textFormat.bold
-    const height = size * lineHeightFactor(family, isBold, italic ?? textFormat.italic, fontLineMetrics)
+  const fontOf = ({ fontSizePt, bold, italic }: TextFormat, family: string): LineFont => ({
+    family,
+    sizePt: fontSizePt ?? textFormat.fontSizePt ?? 10,
+    bold: bold ?? textFormat.bold,
+    italic: italic ?? textFormat.italic,
+  })
+  const natural = ({ sizePt, family, bold, italic }: LineFont): number => {
+    const height = sizePt * lineHeightFactor(family, bold, italic, fontLineMetrics)
     return pitch > 0 ? Math.ceil(height / pitch - 0.001) * pitch : height
   }
-  const spaced = (height: number) => Math.max(least, height * multiple)
+  const spaced = (height: number) => (rule?.rule === 'exact' ? least : Math.max(least, height * multiple))
 
   const heights = new Set<number>()
-  let tallest = 0
+  let tallest: LineFont | undefined
   for (const { text, format: run } of shownTexts(paragraph.children, view, styles)) {
     if (!text.trim() || run.superscript || run.subscript) continue
     for (const { family } of splitScriptRuns(
@@ -61,20 +75,26 @@ export function paragraphLines(
       resolveFontSlots(run, textFormat),
       run.language ?? textFormat.language,
     )) {
-      const height = natural(run, family)
+      const font = fontOf(run, family)
+      const height = natural(font)
       heights.add(Math.round(height * 100))
-      tallest = Math.max(tallest, height)
+      if (!tallest || height > natural(tallest)) tallest = font
     }
   }
-  if (heights.size === 0) {
+  // A picture's line is as high as the picture.
+  if (!tallest && !rule && hasObjects(paragraph.children)) return { height: '0', shiftPt: 0 }
+  if (!tallest) {
     const mark = resolveRunTextFormat(styles, paragraph.__paragraphMarkFormat, textFormat)
-    tallest = natural(mark, resolveFontSlots(paragraph.__paragraphMarkFormat ?? {}, textFormat).ascii)
+    tallest = fontOf(mark, resolveFontSlots(paragraph.__paragraphMarkFormat ?? {}, textFormat).ascii)
   }
-  const spacingPt = Math.max(0, spaced(tallest) - tallest)
-  if (heights.size <= 1) return { height: pt(spaced(tallest)), spacingPt }
+  const single = natural(tallest)
+  const height = spaced(single)
+  const shiftPt = baselineShift(tallest, { height, single, ...(height > single && rule && { rule: rule.rule }) })
+  if (rule?.rule === 'exact') return { height: pt(height), shiftPt, runHeight: () => '0' }
+  if (heights.size <= 1) return { height: pt(height), shiftPt }
   return {
     height: least > 0 ? pt(least) : '0',
-    spacingPt,
-    runHeight: (run, family) => pt(spaced(natural(run, family))),
+    shiftPt,
+    runHeight: (run, family) => pt(spaced(natural(fontOf(run, family)))),
   }
 }

@@ -72,24 +72,22 @@ export function paragraphBlockStyle(look: ParagraphLook): Declarations {
   }
 }
 
-/**
- * Word sets lines solid and puts what makes them wider below; the page would put half of it above. So the paragraph
- * moves up by that half, and ends as much later.
- */
+/** The letters of all lines move together, without moving what follows. */
 function spacing(
-  { spacingPt }: ParagraphLines,
-  { abovePt = 0, belowPt, isJoined, borders }: BlockSurroundings,
+  { shiftPt }: ParagraphLines,
+  { abovePt = 0, belowPt = 0, isJoined, borders }: BlockSurroundings,
 ): Declarations {
-  const half = spacingPt / 2
   const inside = (side: 'top' | 'bottom', own: number) => {
     const border = Number.parseFloat(String(borders?.[`padding-${side}`] ?? 0))
     return own || border ? pt(Math.max(0, border + own)) : undefined
   }
+  const above = abovePt + shiftPt
+  const below = belowPt - Math.max(0, shiftPt)
   return {
-    'margin-top': isJoined || abovePt === half ? undefined : pt(abovePt - half),
-    'padding-top': inside('top', isJoined ? abovePt - half : 0),
-    'padding-bottom': inside('bottom', half),
-    'margin-bottom': belowPt ? pt(belowPt) : undefined,
+    'margin-top': isJoined || !above ? undefined : pt(above),
+    'padding-top': inside('top', isJoined ? above : 0),
+    'padding-bottom': inside('bottom', Math.max(0, -shiftPt)),
+    'margin-bottom': below ? pt(below) : undefined,
   }
 }
 
