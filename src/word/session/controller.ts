@@ -3,7 +3,10 @@ import {
   type AccessibilityIssue,
   blockPlainText,
   checkAccessibility,
+  type ContentUnit,
+  type ContentUnitOptions,
   createBlankDocument,
+  documentContentUnits,
   documentFieldIssues,
   documentOutline,
   type DocxCommand,
@@ -25,7 +28,15 @@ import {
   type TextRange,
   type WordDocument,
   WordEditorError,
+  type WordSelection,
 } from '@/word/model'
+import { CommentEditing } from './comments/comment-editing'
+import {
+  commentIdentities,
+  type CommentThreadSnapshot,
+  commentThreadSnapshot,
+  readComments,
+} from './comments/comment-threads'
 import { EditorEvents, type WordEditorListener } from './events'
 import { isDirty, semanticLogOf } from './history/session-log'
 import { WordHistory } from './history/word-history'
@@ -42,11 +53,26 @@ import { pictureToPng } from './media/picture-preview'
 import { type PictureReference, PictureSources } from './media/picture-sources'
 import type {
   EmbeddedFontRecord,
+  SavedCommentIdentity,
   TransactionIntent,
   TransactionOptions,
   WordEditorSnapshot,
   WordTransaction,
 } from './model'
+import {
+  type ContentTarget,
+  type ExportContentOptions,
+  exportContentSelectionAsDocx,
+  exportContentUnits,
+  exportDrawing,
+  type ExportedUnit,
+  type ExportedZone,
+  exportSelectionAsDocx,
+  type ExportUnitsOptions,
+  exportZone,
+  type ZoneFormat,
+} from './output/content-export'
+import type { PartialExportOptions } from './output/partial-export'
 import {
   type OutputOptions,
   type PackageSecurity,
@@ -84,6 +110,8 @@ export class WordEditorController {
   private readonly history: WordHistory
   private readonly transactions: SemanticTransactions
   private readonly output: WordOutput
+  /** Changes that comments propose, and changes of the text that they stand at. */
+  readonly comments: CommentEditing
   private readonly pictures: PictureSources
   private readonly media: MediaLibrary
   private readonly objects: DocumentObjects
@@ -111,6 +139,13 @@ export class WordEditorController {
       ...(documentId !== undefined && { documentId }),
       fileName: () => this.documentName,
       provideMedia: () => undefined,
+    })
+    this.comments = new CommentEditing({
+      document: () => this.state.document,
+      undoStack: () => this.state.undoStack,
+      transact: (commands, options) => this.transact(commands, options),
+      undo: () => this.undo(),
+      snapshot: (commentId) => this.getCommentThreadSnapshot(commentId),
     })
     this.media = new MediaLibrary(this.state)
     this.objects = new DocumentObjects(this.state, this.media, {
@@ -177,6 +212,7 @@ export class WordEditorController {
       savedEntryKey: '',
       savedEntryKeys: new Set(),
       repairs: loaded.repairs,
+      savedComments: readComments(loaded.document),
       hasOtherChanges: restoreAsDraft === true || loaded.repairs.length > 0,
     } satisfies Partial<EditingState>)
     this.events.emit('loaded')
@@ -247,6 +283,22 @@ export class WordEditorController {
     const { document } = this.state
     const control = document.contentControls.find((one) => one.id === id)
     return control && publicContentControl(document, control)
+  }
+
+  /** The document's parts along its headings, at the revision that is given with them. */
+  getContentUnits(options?: ContentUnitOptions): { readonly revision: number; readonly units: readonly ContentUnit[] } {
+    const { document } = this.state
+    return { revision: document.revision, units: documentContentUnits(document, options) }
+  }
+
+  /** One record for each message, with its names in the saved package. */
+  getCommentIdentities(): readonly SavedCommentIdentity[] {
+    return commentIdentities(this.state.document, this.state.savedComments)
+  }
+
+  /** The thread that has this comment, with the text that it stands at. */
+  getCommentThreadSnapshot(commentId: string, options?: { readonly contextLength?: number }): CommentThreadSnapshot {
+    return commentThreadSnapshot(this.state.document, this.state.savedComments, commentId, options)
   }
 
   /** Matches in reading order; refuses an empty query and an invalid pattern. */
@@ -406,6 +458,29 @@ export class WordEditorController {
   /** The pictures that show the same file, the given one among them. */
   picturesSharingMedia(pictureId: string): readonly PictureReference[] {
     return this.objects.picturesSharing(pictureId)
+  }
+
+  /** Each unit as a file of its own. */
+  exportContentUnits(units: readonly ContentUnit[], options?: ExportUnitsOptions): Promise<readonly ExportedUnit[]> {
+    return exportContentUnits(this.state, units, options)
+  }
+
+  /** The selection when no other one is given. */
+  exportSelectionAsDocx(selection?: WordSelection | null, options?: PartialExportOptions): Promise<Blob> {
+    return exportSelectionAsDocx(this.state, selection ?? undefined, options)
+  }
+
+  /** Picked chapters, tables and figures as one file. */
+  exportContentSelectionAsDocx(targets: readonly ContentTarget[], options?: ExportContentOptions): Promise<Blob> {
+    return exportContentSelectionAsDocx(this.state, targets, options)
+  }
+
+  exportDrawing(drawingId: string, options?: PartialExportOptions): Promise<Blob> {
+    return exportDrawing(this.state, drawingId, options)
+  }
+
+  exportZoneComponent(zone: ExportedZone, format: ZoneFormat, options?: PartialExportOptions): Promise<Blob> {
+    return exportZone(this.state, zone, format, options)
   }
 
   /**

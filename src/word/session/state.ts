@@ -1,4 +1,5 @@
 import { type ParaIdSource, type SelectionSnapshot, type WordDocument, WordEditorError } from '@/word/model'
+import type { SavedComments } from './comments/comment-threads'
 import type { WordModelSession } from './kernel/model-session'
 import type { CommittedLogEntry, HistoryEntry, ImportRepair } from './model'
 
@@ -13,6 +14,7 @@ export interface EditingState {
   /** Holds the same document. Absent until the controller is ready. */
   kernel: WordModelSession | undefined
   repairs: readonly ImportRepair[]
+  savedComments: SavedComments
   isDisposed: boolean
 
   undoStack: HistoryEntry[]
@@ -56,6 +58,7 @@ export function createEditingState(document: WordDocument): EditingState {
     mode: 'edit',
     kernel: undefined,
     repairs: [],
+    savedComments: new Map(),
     isDisposed: false,
     undoStack: [],
     redoStack: [],

@@ -82,6 +82,7 @@ export class WordOutput {
       op: 'setSavedCommentIdentities',
       identities: commentIdentities,
     })
+    state.savedComments = new Map(commentIdentities.map((identity) => [identity.commentId, identity]))
     markSaved(state)
     this.ports.emit('saved')
   }
