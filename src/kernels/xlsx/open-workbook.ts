@@ -170,7 +170,7 @@ export class OpenWorkbook implements WorkbookView {
     const family = { ...opening, opened }
     writer.opened = opened
     return new OpenWorkbook(workbook, engine, family, {
-      ...selection,
+      ...(state ? selection : source.selection),
       sheetId: `sheet-${workbook.content.activeSheet}`,
     })
   }

@@ -58,7 +58,7 @@ export class PackageEditor {
   text(path: string): string | undefined {
     const name = this.nameOf(path)
     if (name === undefined) return undefined
-    return this.texts.get(name) ?? decodeXmlBytes(this.entries.get(name)!.bytes())
+    return this.texts.get(name) ?? decodePart(name, this.entries.get(name)!.bytes())
   }
 
   /** Replaces a part that exists. */
@@ -210,4 +210,17 @@ function removeOverride(text: string, path: string): string {
     const name = /\sPartName\s*=\s*["']\/?([^"']*)["']/.exec(element)?.[1]
     return name !== undefined && opcPartKeyLenient(name) === key ? '' : element
   })
+}
+
+/**
+ * Relationships whose texts are in an encoding that packages don't have are still read: their ids and targets hardly
+ * ever hold more than plain letters, and without them nothing could be added to their part.
+ */
+function decodePart(name: string, bytes: Uint8Array): string {
+  try {
+    return decodeXmlBytes(bytes)
+  } catch (error) {
+    if (!name.toLowerCase().endsWith('.rels')) throw error
+    return new TextDecoder('latin1').decode(bytes).replace(/^(<\?xml[^>]*?)\s+encoding=(?:"[^"]*"|'[^']*')/, '$1')
+  }
 }

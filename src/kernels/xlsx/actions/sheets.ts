@@ -1,3 +1,4 @@
+import type { ChartRecord } from '@/spreadsheet/session/model'
 import type { Sheet } from '../store'
 import { type ActionContext, type ActionHandlers } from './context'
 import { dropLooseSlicers, followChange } from './follow-change'
@@ -59,7 +60,7 @@ export const sheetHandlers: ActionHandlers = {
       settings: {
         ...settings,
         visibility: 'visible',
-        charts: fresh(settings.charts, 'chart'),
+        charts: copyCharts(context, source, blank.name),
         drawings: fresh(settings.drawings, 'drawing'),
         dataValidations: fresh(settings.dataValidations, 'validation'),
         conditionalFormatting: fresh(settings.conditionalFormatting, 'cf'),
@@ -132,6 +133,31 @@ export const sheetHandlers: ActionHandlers = {
     context.set(context.edit(sheet), view)
     return 1
   },
+}
+
+/** Charts over cells of their own sheet show those of the copy. */
+function copyCharts({ workbook, engine, newId }: ActionContext, sheet: Sheet, name: string): ChartRecord[] {
+  const change = { type: 'renameSheet', from: sheet.name, to: name } as const
+  const place = { sheet: sheet.key, row: 0, column: 0 }
+  const follow = <T extends string | undefined>(source: T) =>
+    source && engine.adjustSource(source, place, change).formula
+  return sheet.settings.charts.map((chart) => {
+    const id = newId('chart')
+    workbook.chartOrigins.set(id, workbook.chartOrigins.get(chart.id) ?? chart.id)
+    const { pivotTable: _, ...plain } = chart
+    return {
+      ...plain,
+      id,
+      ...(chart.sourceRange ? { sourceRange: follow(chart.sourceRange) } : {}),
+      series: chart.series.map((series) => ({
+        ...series,
+        valuesSource: follow(series.valuesSource),
+        ...(series.nameSource ? { nameSource: follow(series.nameSource) } : {}),
+        ...(series.categoriesSource ? { categoriesSource: follow(series.categoriesSource) } : {}),
+        ...(series.xValuesSource ? { xValuesSource: follow(series.xValuesSource) } : {}),
+      })),
+    } as ChartRecord
+  })
 }
 
 const isVisible = (sheet: Sheet) => sheet.settings.visibility === 'visible'

@@ -22,6 +22,7 @@ import { type SheetGeometry } from './sheet-geometry'
 const SHEET_DRAWING = 'http://schemas.openxmlformats.org/drawingml/2006/spreadsheetDrawing'
 const DRAWING = 'http://schemas.openxmlformats.org/drawingml/2006/main'
 const CHART = 'http://schemas.openxmlformats.org/drawingml/2006/chart'
+const NEWER_CHART = 'http://schemas.microsoft.com/office/drawing/2014/chartex'
 const SLICER = 'http://schemas.microsoft.com/office/drawing/2010/slicer'
 const HEAD = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n'
 const EMPTY_DRAWING = `${HEAD}<xdr:wsDr xmlns:xdr="${SHEET_DRAWING}" xmlns:a="${DRAWING}"></xdr:wsDr>`
@@ -33,6 +34,8 @@ const isChart = (object: SheetObject): object is ChartRecord => 'series' in obje
 export interface DrawingSources {
   readonly geometry: SheetGeometry
   chartData(chart: ChartRecord): ChartData | undefined
+  /** The chart of the file that a copied one began as: its part, and what was read from it. */
+  origin(chart: ChartRecord): { readonly text: string; readonly record: ChartRecord } | undefined
   /** Bytes of pictures that are held elsewhere, by asset id. */
   asset(id: string): Uint8Array | undefined
 }
@@ -346,8 +349,15 @@ class DrawingWriter {
     const id = ++this.highest
     const name = escapeXml10Attribute(object.name)
     if (isChart(object)) {
+      const origin = this.sources.origin(object)
+      if (origin?.text.includes(NEWER_CHART)) return this.newerChart(object, id, origin.text)
       const part = this.editor.freePath('xl/charts/chart%.xml')
-      const content = writeChart(object, this.sources.chartData(object))
+      const content = writeChart(
+        object,
+        this.sources.chartData(object),
+        origin && withoutParts(origin.text),
+        origin?.record,
+      )
       this.editor.add({
         path: part,
         contentType: 'application/vnd.openxmlformats-officedocument.drawingml.chart+xml',
@@ -376,6 +386,27 @@ class DrawingWriter {
       return `<xdr:cxnSp macro=""><xdr:nvCxnSpPr>${named}<xdr:cNvCxnSpPr/></xdr:nvCxnSpPr>${properties}</xdr:cxnSp>`
     }
     return `<xdr:sp macro="" textlink=""><xdr:nvSpPr>${named}<xdr:cNvSpPr/></xdr:nvSpPr>${properties}${textXml(object)}</xdr:sp>`
+  }
+
+  /** A chart of a kind that came later has a part of another kind, for programs that know it. */
+  private newerChart({ name, anchor }: ChartRecord, id: number, text: string): string {
+    const part = this.editor.freePath('xl/charts/chartEx%.xml')
+    this.editor.add({ path: part, contentType: 'application/vnd.ms-office.chartex+xml', content: withoutParts(text) })
+    const kind = 'http://schemas.microsoft.com/office/2014/relationships/chartEx'
+    const reference = this.editor.relate(this.part, kind, part)
+    const named = `name="${escapeXml10Attribute(name)}"`
+    const version = text.includes('"funnel"') ? '2015/10/21' : text.includes('"regionMap"') ? '2016/5/10' : '2015/9/8'
+    const frame = this.transform({ id: '', type: 'shape', name, anchor })
+    return (
+      '<mc:AlternateContent xmlns:mc="http://schemas.openxmlformats.org/markup-compatibility/2006">' +
+      `<mc:Choice xmlns:cx1="http://schemas.microsoft.com/office/drawing/${version}/chartex" Requires="cx1">` +
+      `<xdr:graphicFrame macro=""><xdr:nvGraphicFramePr><xdr:cNvPr id="${id}" ${named}/><xdr:cNvGraphicFramePr/>` +
+      '</xdr:nvGraphicFramePr><xdr:xfrm><a:off x="0" y="0"/><a:ext cx="0" cy="0"/></xdr:xfrm><a:graphic>' +
+      `<a:graphicData uri="${NEWER_CHART}"><cx:chart xmlns:cx="${NEWER_CHART}" xmlns:r="${this.editor.relationshipBase}" r:id="${reference}"/>` +
+      '</a:graphicData></a:graphic></xdr:graphicFrame></mc:Choice><mc:Fallback><xdr:sp macro="" textlink="">' +
+      `<xdr:nvSpPr><xdr:cNvPr id="0" name=""/><xdr:cNvSpPr/></xdr:nvSpPr><xdr:spPr>${frame}` +
+      '<a:prstGeom prst="rect"><a:avLst/></a:prstGeom></xdr:spPr></xdr:sp></mc:Fallback></mc:AlternateContent>'
+    )
   }
 
   /** Members keep their frames: the group's inner coordinates are those of the sheet. */
@@ -461,6 +492,10 @@ class DrawingWriter {
     return this.editor.relate(this.part, 'image', path)
   }
 }
+
+/** A chart's part without what only it is tied to: an embedded workbook, shapes drawn over it. */
+const withoutParts = (text: string) =>
+  text.replace(/<((?:[\w.-]+:)?(?:externalData|userShapes))\b(?:[^>]*\/>|[\s\S]*?<\/\1>)/g, '')
 
 const EXTENSIONS: Readonly<Record<string, string>> = {
   'image/png': 'png',

@@ -109,6 +109,61 @@ test('an object that only some programs know stays wrapped when it moves', () =>
   expect(shape).toMatchObject({ text: 'Press', anchor: { row: 4, column: 1, width: 90, height: 30 } })
 })
 
+test('a chart of a kind that has no editor is copied with its sheet, over the cells of the copy', () => {
+  const own = workbookOf(cells)
+  change(own, { type: 'chart.create', sheet, range: 'A1:B3', options: { type: 'line' } })
+  const bytes = fileOf(own, { 'xl/charts/chart1.xml': (text) => text.replaceAll('c:lineChart', 'c:areaChart') })
+  const workbook = OpenWorkbook.open(bytes, CLOCK)
+  change(workbook, { type: 'sheet.duplicate', sheet })
+  const { worksheets } = OpenWorkbook.open(new Uint8Array(workbook.save()), CLOCK).introduce().model
+  expect(worksheets.map(({ charts }) => [charts[0]!.type, charts[0]!.series[0]!.valuesSource])).toEqual([
+    ['area', 'Sheet1!$B$2:$B$3'],
+    ['area', "'Sheet1 (2)'!$B$2:$B$3"],
+  ])
+})
+
+test('a form control moves with its cells everywhere in the file', () => {
+  const own = workbookOf(cells)
+  change(own, { type: 'drawing.shape.add', sheet, options: { anchor: { row: 2, column: 1, width: 90, height: 30 } } })
+  const place =
+    '<from><xdr:col>1</xdr:col><xdr:colOff>0</xdr:colOff><xdr:row>2</xdr:row><xdr:rowOff>0</xdr:rowOff></from>'
+  const control = `<controls><control shapeId="2" name="Box"><controlPr><anchor>${place}</anchor></controlPr></control></controls>`
+  const bytes = fileOf(own, { [SHEET]: (text) => text.replace('</worksheet>', `${control}</worksheet>`) })
+  const workbook = OpenWorkbook.open(bytes, CLOCK)
+  change(workbook, { type: 'row.insert', sheet, index: 0, count: 2 })
+  expect(partOf(readZip(workbook.save()), SHEET)).toContain('<xdr:row>4</xdr:row>')
+})
+
+test('the cells that were selected are selected again', () => {
+  const view =
+    '<sheetViews><sheetView workbookViewId="0"><selection activeCell="B3" sqref="D1 B2:C3"/></sheetView></sheetViews>'
+  const bytes = fileOf(workbookOf(cells), {
+    [SHEET]: (text) => text.replace(/<sheetViews>.*<\/sheetViews>/, '').replace('<sheetFormatPr', `${view}$&`),
+  })
+  const { selection } = OpenWorkbook.open(bytes, CLOCK).introduce().state
+  expect(selection).toEqual({ sheetId: sheet, range: 'B2:C3', ranges: ['D1', 'B2:C3'], activeCell: 'B3' })
+})
+
+test('relationships in another encoding don’t keep anything from being added', () => {
+  const own = workbookOf(cells)
+  change(own, { type: 'chart.create', sheet, range: 'A1:B3' })
+  const path = 'xl/drawings/_rels/drawing1.xml.rels'
+  const entries = readZip(own.save())
+  const text = partOf(entries, path).replace('</Relationships>', '<!-- \xe9 --></Relationships>')
+  entries.set(
+    path,
+    createZipEntry(
+      path,
+      Uint8Array.from(text, (character) => character.charCodeAt(0)),
+    ),
+  )
+  const workbook = OpenWorkbook.open(writeZip(entries.values()), CLOCK)
+  const data = 'data:image/gif;base64,R0lGODlhAQABAAAAACw='
+  change(workbook, { type: 'drawing.image.add', sheet, data })
+  const saved = OpenWorkbook.open(new Uint8Array(workbook.save()), CLOCK).introduce().model.worksheets[0]!
+  expect(saved.drawings).toMatchObject([{ data }])
+})
+
 test('connections are named without what they connect with', () => {
   const office = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships'
   const bytes = fileOf(workbookOf(cells), {

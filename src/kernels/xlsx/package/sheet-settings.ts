@@ -5,11 +5,13 @@ import type {
   PrintOptions,
   Scenario,
   SheetProtection,
+  WorkbookSelection,
 } from '@/spreadsheet/session/model'
-import type { ColumnFormat, SheetSettings } from '../store'
+import { type ColumnFormat, contains, type SheetSettings } from '../store'
 import { type Palette, readColor } from '../styles/color'
 import { toGridWidth } from '../styles/digit-width'
 import { readPasswordHash } from './password-hash'
+import { areaName, cellName, parseArea, parseAreas } from './references'
 import { childOf, childrenOf, isOn, numberOf, type XmlNode } from './xml-tree'
 
 /** Flags that forbid something, as files name them, and whether they do so when they are absent. */
@@ -30,6 +32,24 @@ export const SHEET_PROTECTION_FLAGS = {
   pivotTables: true,
   selectUnlockedCells: false,
 } as const
+
+/** The cells that were selected when the file was saved. */
+export function readSelection(root: XmlNode): Omit<WorkbookSelection, 'sheetId'> {
+  const view = childOf(childOf(root, 'sheetViews'), 'sheetView')
+  const all = childrenOf(view, 'selection')
+  const pane = childOf(view, 'pane')?.attributes.activePane ?? 'topLeft'
+  const { activeCell = 'A1', sqref = activeCell } =
+    (all.find(({ attributes }) => (attributes.pane ?? 'topLeft') === pane) ?? all.at(-1))?.attributes ?? {}
+  const cell = parseArea(activeCell)
+  const ranges = parseAreas(sqref)
+  const main = cell && ranges.find((area) => contains(area, cell.top, cell.left))
+  if (!cell || !main) return { range: 'A1' }
+  return {
+    range: areaName(main),
+    ...(ranges.length > 1 ? { ranges: ranges.map(areaName) } : {}),
+    ...(main.top === main.bottom && main.left === main.right ? {} : { activeCell: cellName(cell.top, cell.left) }),
+  }
+}
 
 /** Reads what stands around the cells and concerns the sheet as a whole. */
 export function readSheetSettings(root: XmlNode, palette: Palette, digit: number): Partial<SheetSettings> {

@@ -1,4 +1,10 @@
-import type { CalculationSettings, ExternalLink, WorkbookProtection, WorkbookState } from '@/spreadsheet/session/model'
+import type {
+  CalculationSettings,
+  ExternalLink,
+  WorkbookProtection,
+  WorkbookSelection,
+  WorkbookState,
+} from '@/spreadsheet/session/model'
 import { decodeXmlBytes, OpenXmlPackage } from '@/ooxml'
 import { KernelFailure } from '@/kernels/frame'
 import { normalizeLocaleSettings } from '@/text/numbers'
@@ -23,6 +29,7 @@ import { SheetGeometry } from '../objects/sheet-geometry'
 import { readSparklines } from '../objects/sparklines'
 import { MOST_CELLS } from './sheet-data-reader'
 import { readSheetPart, type SheetSource } from './sheet-reader'
+import { readSelection } from './sheet-settings'
 import { readTable } from './tables'
 import { readOwnSettings } from './own-settings'
 import { childOf, childrenOf, isOn, numberOf, parseXmlTree, type XmlNode } from './xml-tree'
@@ -52,6 +59,8 @@ export interface SourcePackage {
   /** Number of the file's own shared texts. */
   readonly texts: number
   readonly content: Workbook['content']
+  /** What was selected on the active sheet. */
+  readonly selection: Omit<WorkbookSelection, 'sheetId'>
 }
 
 export interface FileSheet {
@@ -121,6 +130,7 @@ export function readWorkbook(bytes: Uint8Array, { anchorAttributes = [] }: Readi
   const sources = new Map<number, SheetSource>()
   const charts = new Map<string, string>()
   const sheets: Sheet[] = []
+  const selections = new Map<number, SourcePackage['selection']>()
   let budget = MOST_CELLS
   for (const { name, key, path: sheetPath } of fileSheets) {
     if (key === undefined || !sheetPath) continue
@@ -151,6 +161,7 @@ export function readWorkbook(bytes: Uint8Array, { anchorAttributes = [] }: Readi
     }
     const { text: outer, prefix, hyperlinks } = reading
     sources.set(key, { path: sheetPath, text: outer, prefix, sheet, hyperlinks })
+    selections.set(key, readSelection(reading.root))
     sheets.push(sheet)
   }
   const sheetNumbers = childrenOf(childOf(root, 'sheets'), 'sheet').map(
@@ -213,6 +224,7 @@ export function readWorkbook(bytes: Uint8Array, { anchorAttributes = [] }: Readi
     dynamicArrays,
     texts,
     content,
+    selection: selections.get(content.activeSheet) ?? { range: 'A1' },
   }
   return { workbook, source }
 }

@@ -16,6 +16,7 @@ import { appendStyles } from '../styles/style-writer'
 import { writePivots } from '../pivots/write-pivots'
 import { withSlicerCaches, writeSheetSlicers, writeSlicerCaches } from '../pivots/write-slicers'
 import { readChartData } from '../objects/chart-data'
+import { moveControls } from '../objects/control-anchors'
 import { writeDrawing } from '../objects/drawing-writer'
 import { SheetGeometry } from '../objects/sheet-geometry'
 import { writeComments } from './comments-writer'
@@ -90,7 +91,9 @@ export class WorkbookWriter {
     for (const sheet of content.sheets) {
       const old = source.sources.get(sheet.key)
       if (old && this.isAsInFile(old.sheet, sheet, volatile)) continue
-      const sheetSource = old ?? this.createSheet(editor, sheet, relationships)
+      const made = old ?? this.createSheet(editor, sheet, relationships)
+      const geometry = new SheetGeometry(sheet, this.workbook.rowFormats)
+      const sheetSource = { ...made, text: moveControls(editor, made, sheet, geometry) }
       paths.set(sheet.key, sheetSource.path)
       const isActive = content.activeSheet === sheet.key
       const { rows, styles, digitWidth } = this
@@ -216,6 +219,7 @@ export class WorkbookWriter {
     const drawing = writeDrawing(editor, path, sheet, before, {
       geometry: new SheetGeometry(sheet, workbook.rowFormats),
       chartData: (chart) => readChartData(workbook, this.engine, sheet, chart),
+      origin: ({ id }) => this.originOf(id),
       asset: (id) => this.assets.get(id),
     })
     if (drawing) put('drawing', `<${tag}drawing xmlns:r="${editor.relationshipBase}" r:id="${drawing}"/>`)
@@ -225,6 +229,15 @@ export class WorkbookWriter {
     const boxes = writeComments(editor, source.path, path, sheet, before)
     if (boxes) put('legacyDrawing', `<${tag}legacyDrawing xmlns:r="${editor.relationshipBase}" r:id="${boxes}"/>`)
     return elements
+  }
+
+  private originOf(id: string) {
+    const { charts, file, content } = this.source
+    const origin = this.workbook.chartOrigins.get(id)
+    const text = origin && file.load(charts.get(origin) ?? '')
+    const all = content.sheets.flatMap(({ settings }) => settings.charts)
+    const record = all.find((chart) => chart.id === origin)
+    return text && record ? { text, record } : undefined
   }
 
   /** Tables are numbered through the whole workbook. */

@@ -85,6 +85,8 @@ export class Workbook {
   readonly dirty = new DirtyCells()
   /** What the file's pivot tables were built from, by their ids; undefined when the file doesn't keep it. */
   readonly filedPivotSources: Map<string, () => PivotSource | undefined>
+  /** For charts of copied sheets the chart of the file that they began as, by id. */
+  readonly chartOrigins: Map<string, string>
   clock: Clock = { now: 0, localNow: 0, randomSeed: 0 }
 
   private current: WorkbookContent
@@ -97,6 +99,7 @@ export class Workbook {
     this.formulas = tables?.formulas ?? new FormulaTable()
     this.rowFormats = tables?.rowFormats ?? new RowFormatTable()
     this.styles = tables?.styles ?? new StyleTable()
+    this.chartOrigins = tables?.chartOrigins ?? new Map()
     this.filedPivotSources = tables?.filedPivotSources ?? new Map()
     this.current = content
     this.restore(content)

@@ -124,6 +124,8 @@ export class CellPresentation {
   /** By the row in which they begin. */
   private readonly mergesFrom = new Map<number, CellRange[]>()
   private readonly tables: readonly PlacedTable[]
+  /** That of cells without a format. */
+  private readonly plainColor: string | undefined
   private readonly ignored: readonly CellRange[]
   private readonly conditionalAreas: readonly CellRange[]
   private readonly names: readonly string[]
@@ -136,6 +138,7 @@ export class CellPresentation {
       this.mergesFrom.set(row, [...(this.mergesFrom.get(row) ?? []), merge])
     }
     this.tables = placeTables(sheet.tables, workbook.theme)
+    this.plainColor = workbook.cellStyles.find(({ builtinId }) => builtinId === 0)?.style.font?.color
     this.ignored = (sheet.ignoredNumberAsText ?? []).map(parseRangeAddress)
     this.conditionalAreas = sheet.conditionalFormatting.flatMap(({ ranges }) => ranges.map(parseRangeAddress))
     this.names = Array.from({ length: columns.count }, (_, index) => columnIndexToName(index))
@@ -373,7 +376,9 @@ export class CellPresentation {
     if (!text && !layers.length && !visual.icon) return undefined
 
     const css = cssOf(style, workbook, look, scriptOf(text))
-    const color = draft.formatted.color ?? style?.font?.color ?? look?.color
+    const own = style?.font?.color
+    // Plain text takes the table's colour.
+    const color = draft.formatted.color ?? (look?.color && own === this.plainColor ? look.color : own) ?? look?.color
     const size = draft.fontScale && `font-size:${(style?.font?.size ?? DEFAULT_FONT_SIZE) * draft.fontScale}pt;`
     const isHidden = visual.dataBar?.showValue === false || visual.icon?.showValue === false
     const box =
