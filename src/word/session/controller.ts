@@ -73,6 +73,7 @@ import {
   type ZoneFormat,
 } from './output/content-export'
 import type { PartialExportOptions } from './output/partial-export'
+import { capturePrintDocument, type PrintDocument } from './output/print-document'
 import {
   type OutputOptions,
   type PackageSecurity,
@@ -458,6 +459,11 @@ export class WordEditorController {
   /** The pictures that show the same file, the given one among them. */
   picturesSharingMedia(pictureId: string): readonly PictureReference[] {
     return this.objects.picturesSharing(pictureId)
+  }
+
+  /** The document as it goes on paper, once all its pictures can be shown. */
+  capturePrintDocument(signal?: AbortSignal): Promise<PrintDocument> {
+    return capturePrintDocument(this.state, this.pictures, signal)
   }
 
   /** Each unit as a file of its own. */

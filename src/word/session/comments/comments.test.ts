@@ -3,7 +3,7 @@ import { at, insert, openTexts, textsOf } from '../session.fixture'
 
 const range = { anchor: at('p2', 4), focus: at('p2', 7) }
 
-async function openCommented(operations: readonly object[] = []) {
+async function openCommented(operations: readonly Readonly<Record<string, unknown>>[] = []) {
   const editor = await openTexts(['Before', 'The old word', 'After'])
   const suggestion = { version: 1, operations, status: 'pending' } as const
   editor.execute({ type: 'comment.add', range, text: 'Why?', ...(operations.length > 0 && { suggestion }) })

@@ -37,6 +37,7 @@ export interface PicturePorts {
 export class PictureSources {
   /** By part of the package or asset; null while it isn't there, or for good. */
   private readonly urls = new Map<string, string | null>()
+  private readonly pending = new Set<Promise<void>>()
 
   constructor(private readonly ports: PicturePorts) {}
 
@@ -70,7 +71,7 @@ export class PictureSources {
       this.urls.set(key, url)
       return url
     }
-    void this.wait(key, () => this.ports.preview(data, mimeType))
+    this.await(key, () => this.ports.preview(data, mimeType))
     return undefined
   }
 
@@ -79,7 +80,7 @@ export class PictureSources {
     if (!/^https?:/i.test(url)) return undefined
     const known = this.urls.get(url)
     if (known === undefined) {
-      void this.wait(url, async () => {
+      this.await(url, async () => {
         const response = await fetch(url)
         return response.ok ? response.blob() : undefined
       })
@@ -87,9 +88,19 @@ export class PictureSources {
     return known ?? undefined
   }
 
-  /** A picture that can't be had isn't tried again. */
-  private async wait(key: string, load: () => Promise<Blob | undefined>): Promise<void> {
+  private await(key: string, load: () => Promise<Blob | undefined>): void {
     this.urls.set(key, null)
+    const done = this.load(key, load).finally(() => this.pending.delete(done))
+    this.pending.add(done)
+  }
+
+  /** Settles once every picture that was asked for is there, or known not to come. */
+  async ready(): Promise<void> {
+    while (this.pending.size > 0) await Promise.all(this.pending)
+  }
+
+  /** A picture that can't be had isn't tried again. */
+  private async load(key: string, load: () => Promise<Blob | undefined>): Promise<void> {
     const blob = await load().catch(() => undefined)
     // The document may have been closed or replaced meanwhile.
     if (!blob || this.urls.get(key) !== null) return
