@@ -338,7 +338,7 @@ function insertCheckBox(edit: DocumentEdit, command: DocxCommand<'checkBox.inser
   const { at, kind, checked = false, title, tag } = command
   const format = typingFormat(edit.paragraph(at.blockId), at.offset)
   const symbol = checked ? CHECKED : UNCHECKED
-  const box = () => edit.textNodes(symbol.char, { ...format, fontFamily: symbol.font! })
+  const box = () => edit.textNodes(symbol.char, patchTextFormat(format, { fontFamily: symbol.font! }))
   if (kind === 'symbol') return edit.insertInlines(at, box())
   if (kind === 'formField') {
     return edit.insertInlines(at, [
@@ -398,7 +398,10 @@ function updateCheckBox(edit: DocumentEdit, command: DocxCommand<'checkBox.updat
     const symbol = isChecked ? (box.checkedSymbol ?? CHECKED) : (box.uncheckedSymbol ?? UNCHECKED)
     const { node, paragraph } = findNode(edit, found.nodeId, 'Check box', 'inlineGroup')
     const format = typingFormat({ ...paragraph, children: node.children }, 0)
-    const text = edit.textNodes(symbol.char, { ...format, ...(symbol.font && { fontFamily: symbol.font }) })
+    const text = edit.textNodes(
+      symbol.char,
+      symbol.font ? patchTextFormat(format, { fontFamily: symbol.font }) : format,
+    )
     setInlineContent(edit, node.id, text)
   } else {
     const { blockId, offset, length } = found

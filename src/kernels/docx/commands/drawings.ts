@@ -83,7 +83,10 @@ function patchElement(
   element: WordDrawingElement,
   changes: Patch<Omit<WordDrawingElement, 'id'>>,
 ): WordDrawingElement {
-  const next = patchFormat<WordDrawingElement>(element, changes as Patch<WordDrawingElement>)
+  const { fillGradient, ...plain } = element
+  // A colour takes the place of a gradient.
+  const before = changes.fill === undefined || !fillGradient ? element : plain
+  const next = patchFormat<WordDrawingElement>(before, changes as Patch<WordDrawingElement>)
   return typeof changes.text === 'string' && !changes.textBlocks ? withText(edit, next, changes.text) : next
 }
 
@@ -171,10 +174,9 @@ function alignInCanvas(chosen: Elements, mode: AlignmentMode, { widthPx = 0, hei
   })
 }
 
-const shifted = (position: ObjectPosition | undefined, by: number): ObjectPosition => ({
-  ...position,
-  offsetPx: (position?.offsetPx ?? 0) + by,
-})
+/** What is aligned with something stays so. */
+const shifted = (position: ObjectPosition | undefined, by: number): ObjectPosition =>
+  position?.align ? position : { ...position, offsetPx: (position?.offsetPx ?? 0) + by }
 
 /** So far a copy lies from its original when nobody says where. */
 const COPY_OFFSET = 16

@@ -9,6 +9,7 @@ import {
   headerFooterVariant,
   isEmptyInlines,
   mergeTextRuns,
+  resolveHeaderFooterVariant,
   type SectionBreakBlock,
   type WordSection,
 } from '@/word/model'
@@ -59,6 +60,26 @@ function formatSection(section: WordSection, patch: DocxCommand<'section.format'
   const next = patchFormat<WordSection>(section, rest as Partial<WordSection>)
   if (Object.keys(margins).length === 0) return next
   return { ...next, pageMargins: { ...DEFAULT_MARGINS, ...next.pageMargins, ...margins } }
+}
+
+/** Words across the page stand in the header, which then can't be that of the section before. */
+function ownHeader(edit: DocumentEdit, index: number): void {
+  const sections = edit.get('sections')
+  const { text, content, linkedToPrevious } = resolveHeaderFooterVariant(sections, index, 'header', 'default')
+  if (index === 0 || !linkedToPrevious) return
+  const header = { ...sections[index]!.header, text: text ?? '', content: content ?? [{ runs: [] }] }
+  replaceSection(edit, index, { ...sections[index]!, header: { ...header, linkedToPrevious: false } })
+}
+
+/** The sections behind that have the same header show the same words. */
+function shareWatermark(edit: DocumentEdit, index: number): void {
+  const { watermark } = edit.get('sections')[index]!
+  for (let at = index + 1; at < edit.get('sections').length; at++) {
+    const sections = edit.get('sections')
+    if (!resolveHeaderFooterVariant(sections, at, 'header', 'default').linkedToPrevious) return
+    const { watermark: _, ...section } = sections[at]!
+    replaceSection(edit, at, { ...section, ...(watermark !== undefined && { watermark }) })
+  }
 }
 
 function insertSection(edit: DocumentEdit, command: DocxCommand<'section.insert'>): void {
@@ -157,10 +178,18 @@ function configure(
   const next = patchFormat<HeaderFooter>(record, {
     ...(linkedToPrevious !== undefined && { [link]: linkedToPrevious }),
     ...(includePageNumber !== undefined && { includePageNumber }),
-    ...(pageNumberFormat !== undefined && { pageNumberFormat }),
-    ...(pageNumberStart !== undefined && { pageNumberStart }),
   } as Partial<HeaderFooter>)
   setPart(edit, index, kind, next)
+  if (pageNumberFormat !== undefined || pageNumberStart !== undefined) {
+    // Both sides count the same pages.
+    for (const part of ['header', 'footer'] as const) {
+      const patch = {
+        ...(pageNumberFormat !== undefined && { pageNumberFormat }),
+        ...(pageNumberStart !== undefined && { pageNumberStart }),
+      } as Partial<HeaderFooter>
+      setPart(edit, index, part, patchFormat<HeaderFooter>(edit.get('sections')[index]![part] ?? {}, patch))
+    }
+  }
   if (differentFirstPage !== undefined) {
     for (const part of ['header', 'footer'] as const) {
       setPart(edit, index, part, { ...edit.get('sections')[index]![part], differentFirstPage })
@@ -200,6 +229,14 @@ function setHeaderFooter(edit: DocumentEdit, command: DocxCommand<'headerFooter.
       [names.link]: false,
     })
   } else if (format) setPart(edit, index, kind, { ...record, [names.format]: format })
+  if (remove || text !== undefined || content) {
+    // What stands there now says whether pages are numbered.
+    const changed = edit.get('sections')[index]![kind]!
+    const variants = [changed.content, changed.firstPageContent, changed.evenPageContent]
+    const isNumber = (run: HeaderFooterRun) => run.type === 'field' && run.fieldType === 'PAGE'
+    const includePageNumber = variants.some((lines) => lines?.some((line) => line.runs.some(isNumber)))
+    setPart(edit, index, kind, { ...changed, includePageNumber })
+  }
   const { type: ___, ...settings } = options as typeof options & { readonly type?: string }
   configure(edit, index, kind, variant, settings)
 }
@@ -299,7 +336,15 @@ export const sectionCommands: CommandFamily = {
   'section.format'(edit, { sectionId, format }) {
     edit.isTracked = false
     const index = sectionIndex(edit, sectionId)
+    if (format.watermark !== undefined) ownHeader(edit, index)
     replaceSection(edit, index, formatSection(edit.get('sections')[index]!, format))
+    if (format.watermark !== undefined) shareWatermark(edit, index)
+    if (format.pageColor === undefined) return
+    // The format knows one colour for all pages.
+    const { pageColor } = edit.get('sections')[index]!
+    for (const [at, { pageColor: _, ...section }] of edit.get('sections').entries()) {
+      if (at !== index) replaceSection(edit, at, { ...section, ...(pageColor !== undefined && { pageColor }) })
+    }
   },
   'section.delete': deleteSection,
   'headerFooter.set': setHeaderFooter,

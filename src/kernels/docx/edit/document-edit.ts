@@ -604,18 +604,22 @@ export class DocumentEdit {
     throw new KernelFailure('PermissionDenied', 'This content control is locked against removal.')
   }
 
-  private leaveControls(ids: ReadonlySet<string>): void {
+  /** Takes blocks and rows that are gone out of the controls round them. One that held nothing else goes too. */
+  leaveControls(ids: ReadonlySet<string>): void {
     const controls = this.units.contentControls
-    if (!controls.some((control) => control.blockIds?.some((id) => ids.has(id)))) return
+    const covers = ({ blockIds, rowIds }: ContentControl) =>
+      blockIds?.some((id) => ids.has(id)) || rowIds?.some((id) => ids.has(id))
+    if (!controls.some(covers)) return
     const left = controls.flatMap((control) => {
-      if (!control.blockIds?.some((id) => ids.has(id))) return [control]
-      const blockIds = control.blockIds.filter((id) => !ids.has(id))
+      if (!covers(control)) return [control]
+      const blockIds = control.blockIds?.filter((id) => !ids.has(id)) ?? []
+      const rowIds = control.rowIds?.filter((id) => !ids.has(id))
       const rootBlockIds = control.rootBlockIds?.filter((id) => !ids.has(id))
-      if (blockIds.length === 0) {
+      if (blockIds.length === 0 || rowIds?.length === 0) {
         this.checkRemoval(control)
         return []
       }
-      return [{ ...control, blockIds, ...(rootBlockIds && { rootBlockIds }) }]
+      return [{ ...control, blockIds, ...(rootBlockIds && { rootBlockIds }), ...(rowIds && { rowIds }) }]
     })
     this.set('contentControls', left)
   }

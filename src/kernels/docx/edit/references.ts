@@ -70,6 +70,7 @@ export function dropLostRecords(
   revisions: readonly WordRevision[],
 ): void {
   if (before.length === 0 && revisions === edit.get('revisions')) return
+  leaveLostControls(edit, before, blocks)
   const old = collect(before)
   const next = collect(blocks)
   const lost = none()
@@ -107,6 +108,26 @@ export function dropLostRecords(
   filter('footnotes', lost.notes)
   filter('endnotes', lost.notes)
   filter('contentControls', lost.controls)
+}
+
+/** Blocks and rows inside tables go without a word; the controls that cover them must follow. */
+function leaveLostControls(edit: DocumentEdit, before: readonly WordBlock[], blocks: readonly WordBlock[]): void {
+  if (edit.get('contentControls').length === 0) return
+  const left = idsInside(blocks)
+  const lost = [...idsInside(before)].filter((id) => !left.has(id) && edit.blocks.positionOf(id) === undefined)
+  if (lost.length > 0) edit.leaveControls(new Set(lost))
+}
+
+function idsInside(blocks: readonly WordBlock[], ids = new Set<string>()): Set<string> {
+  for (const block of blocks) {
+    ids.add(block.id)
+    if (block.type !== 'table') continue
+    for (const row of block.rows) {
+      ids.add(row.id)
+      for (const cell of row.cells) idsInside(cell.blocks, ids)
+    }
+  }
+  return ids
 }
 
 /** The document without notes that nothing in its text refers to. */

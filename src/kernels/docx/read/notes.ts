@@ -1,5 +1,5 @@
 import type { NoteSeparator, NoteSeparators, RichTextParagraph, WordNote } from '@/word/model'
-import { parseElement, type XmlElement } from '../xml/element'
+import { descendants, parseElement, type XmlElement } from '../xml/element'
 import { BlockReader } from './blocks'
 import { openPart, pathOf, type ReadContext } from './context'
 import { richText, richTextOf } from './rich-text'
@@ -28,14 +28,18 @@ export function readNotes(context: ReadContext, mainPath: string, kind: NoteKind
     if (type === 'separator' || type === 'continuationSeparator' || type === 'continuationNotice') {
       const separator = readSeparator(element, body)
       if (separator) separators[type] = separator
-    } else notes.push(readNote(id, body))
+    } else notes.push(readNote(id, body, descendants(element, `w:${kind}Ref`).length > 0))
   }
   return { notes, ...(Object.keys(separators).length > 0 && { separators }) }
 }
 
 /** The text that parts the note's number from the note belongs to the number. */
-function readNote(id: string, paragraphs: readonly RichTextParagraph[]): WordNote {
-  const [first, ...rest] = paragraphs
+function readNote(id: string, paragraphs: readonly RichTextParagraph[], hasNumber: boolean): WordNote {
+  const [start, ...rest] = paragraphs
+  const mark = hasNumber ? undefined : start?.runs[0]
+  // A mark of its own stands raised in the place of the number.
+  const customMark = mark?.format?.superscript && mark.text.trim() !== '' ? mark.text.trim() : undefined
+  const first = customMark === undefined ? start : { ...start!, runs: start!.runs.slice(1) }
   const lead = first?.runs[0]
   const gap = /^[ \t]/.exec(lead?.text ?? '')?.[0]
   const runs = gap && lead ? [{ ...lead, text: lead.text.slice(1) }, ...first!.runs.slice(1)] : first?.runs
@@ -44,6 +48,7 @@ function readNote(id: string, paragraphs: readonly RichTextParagraph[]): WordNot
     id,
     text: richTextOf(body),
     body,
+    ...(customMark !== undefined && { customMark }),
     ...(gap && { labelSeparator: gap === '\t' ? 'tab' : 'space' }),
   }
 }

@@ -108,7 +108,7 @@ export class SectionReader {
         color: readColor(theme, border, ['w:color', 'w:themeColor']) ?? '000000',
         sizePt: (numberOf(border.attributes['w:sz']) ?? 4) / 8,
       },
-      watermark: this.watermark(header),
+      watermark: this.watermark,
       footnoteSettings: readNoteSettings(childOf(properties, 'w:footnotePr')),
       endnoteSettings: readNoteSettings(childOf(properties, 'w:endnotePr')),
       suppressEndnotes: switchOf(properties, 'w:noEndnote') || undefined,
@@ -125,18 +125,8 @@ export class SectionReader {
     })
   }
 
-  /** A text that lies across the page stands in the header, as a piece of text art. */
-  private watermark(header: HeaderFooter | undefined): string | undefined {
-    for (const { runs } of header?.content ?? []) {
-      for (const run of runs) {
-        if (run.type !== 'object' || run.node.type !== 'inlineDrawing') continue
-        const { elements, name: title = '' } = run.node
-        const art = elements.find(({ name = title, text }) => name.includes('WaterMark') && text)
-        if (art) return art.text
-      }
-    }
-    return undefined
-  }
+  /** The text across the pages of the section that is being read, or of the one whose header it shares. */
+  private watermark: string | undefined
 
   private side(
     properties: XmlElement | undefined,
@@ -155,6 +145,7 @@ export class SectionReader {
       return path === undefined ? undefined : this.part(path, side, type, sectionId)
     }
     const [own, first, even] = [content('default'), content('first'), content('even')]
+    if (side === 'header' && (own || index === 0)) this.watermark = (own ?? first ?? even)?.watermark
     const differentFirstPage = switchOf(properties, 'w:titlePg') ?? false
     const differentOddEven = switchOf(this.settings, 'w:evenAndOddHeaders') ?? false
     const numbers = childOf(properties, 'w:pgNumType')?.attributes
@@ -190,8 +181,9 @@ export class SectionReader {
         const root = parseElement(part.source)
         const blocks = new BlockReader(this.context, part).readAll(root.children, path).finish()
         this.context.place = {}
-        const content = markupOf(blocks, path)
-        this.parts.set(path, { content, text: content.map(templateText).join('\n') })
+        const { content, watermark } = takeWatermark(markupOf(blocks, path))
+        const text = content.map(templateText).join('\n')
+        this.parts.set(path, { content, text, ...(watermark !== undefined && { watermark }) })
       }
     }
     return this.parts.get(path)
@@ -200,7 +192,26 @@ export class SectionReader {
 
 interface PartContent {
   readonly text: string
+  readonly watermark?: string
   readonly content: readonly HeaderFooterMarkup[]
+}
+
+/** A text that lies across the page stands in the header as a piece of text art; it belongs to the section. */
+function takeWatermark(markup: readonly HeaderFooterMarkup[]) {
+  let watermark: string | undefined
+  const isOther = (run: HeaderFooterRun): boolean => {
+    if (run.type !== 'object' || run.node.type !== 'inlineDrawing') return true
+    const { elements, name: title = '' } = run.node
+    const art = elements.find(({ name = title, text }) => name.includes('WaterMark') && text)
+    watermark ??= art?.text
+    return !art
+  }
+  const content = markup.map((one): HeaderFooterMarkup => {
+    const runs = one.runs.filter(isOther)
+    if (runs.length === one.runs.length) return one
+    return { ...one, runs, ...(one.markup && { markup: one.markup.filter(isOther) }) }
+  })
+  return { content, watermark }
 }
 
 const holdsRevision = (nodes: readonly InlineNode[]): boolean =>

@@ -152,6 +152,8 @@ const twips = (value: string | undefined) => (value === undefined ? undefined : 
 function readObject(part: SourcePart, object: XmlElement): EmbeddedObject {
   const { 'r:id': relationshipId, ProgID: progId, Type: type, DrawAspect: aspect } = object.attributes
   const target = part.relationships.get(relationshipId ?? '')
+  // Those that this suite can edit in place.
+  const editable = /\.(xls|vsd)[xm]$/i.exec(target?.partPath ?? '')?.[1]?.toLowerCase()
   return defined<EmbeddedObject>({
     relationshipId,
     progId,
@@ -159,8 +161,8 @@ function readObject(part: SourcePart, object: XmlElement): EmbeddedObject {
     linkTarget: target?.isExternal ? target.target : undefined,
     partPath: target?.partPath,
     fileName: target?.partPath?.split('/').at(-1),
-    packageType: target?.kind,
-    editable: target?.kind === 'package' ? true : undefined,
+    packageType: editable && `${editable}x`,
+    editable: editable ? true : undefined,
     displayAsIcon: aspect === 'Icon' || undefined,
   })
 }

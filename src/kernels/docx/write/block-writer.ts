@@ -61,7 +61,7 @@ export class BlockWriter {
   }
 
   /** Where the control was read: it is an element round its first block. */
-  controlPath({ id }: ContentControl, block: WordBlock): string | undefined {
+  controlPath({ id }: ContentControl, block: Pick<WordBlock, 'sourcePath'>): string | undefined {
     const { sources } = this.part.save
     let path = block.sourcePath
     while (path !== undefined) {

@@ -5,6 +5,7 @@ import { childOf, parseElement, type XmlElement } from '../xml/element'
 import { BlockWriter, type SectionEnd } from './block-writer'
 import { withParagraphIds, withPrefixes } from './paragraph-ids'
 import type { PartWriter } from './part-writer'
+import { hex, tag } from './property-table'
 import { type SectionSourceRecord, writeSection } from './section'
 
 /** About so many characters are compressed together. An edit costs the compression of one such piece. */
@@ -60,7 +61,7 @@ class BodyWriter {
   write(): string[] {
     const { source } = this.body.part
     const { blocks } = this.document
-    const head = source.slice(0, this.body.start)
+    const head = this.withBackground(source.slice(0, this.body.start))
     this.add(
       head.replace(/<(?:[\w.-]+:)?document\b[^>]*>/, (root) => withPrefixes(root, this.part.save.isStrict)),
       0,
@@ -85,6 +86,17 @@ class BodyWriter {
     this.add(source.slice(this.body.end), undefined)
     this.pieces.push(this.piece)
     return this.pieces.filter((piece) => piece !== '')
+  }
+
+  /** The colour of all pages stands before the body. */
+  private withBackground(head: string): string {
+    const color = this.document.sections[0]!.pageColor
+    if (color === this.original.sections[0]!.pageColor) return head
+    const known = /<(?:[\w.-]+:)?background\b[^>]*?(?:\/>|>[\s\S]*?<\/(?:[\w.-]+:)?background>)/
+    const element = color === undefined ? '' : tag('w:background', { 'w:color': hex(color) ?? 'FFFFFF' })
+    return known.test(head)
+      ? head.replace(known, element)
+      : head.replace(/<(?:[\w.-]+:)?body\b[^>]*>/, (body) => element + body)
   }
 
   private add(text: string, position: number | undefined): void {

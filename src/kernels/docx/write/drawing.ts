@@ -9,6 +9,7 @@ import type {
   WordDrawingElement,
 } from '@/word/model'
 import { saveChart } from '../charts/save-chart'
+import { writeEmbeddedObject } from './embedded-object'
 import type { PartWriter } from './part-writer'
 import { tag } from './property-table'
 import { emu, writePictureElement, writeShape } from './shape'
@@ -102,9 +103,10 @@ export function writeDrawingNode(part: PartWriter, node: ObjectLike, source: Sou
   if (node.type === 'inlineDrawing' && node.advancedObject?.kind === 'chart') {
     return writeChart(part, node, source, names)
   }
+  if (node.type === 'inlinePicture' && node.embeddedObject)
+    return writeEmbeddedObject(part, node, embed(part, node) ?? '')
   const graphic = source && graphicOf(node, source)
   const id = docPrId(source)
-  if (source && !graphic && source.xml.includes('imagedata') && !isReplaced(node, source)) return source.xml
   const content = graphic ?? writeGraphic(part, node, names, source)
   const drawing = `<w:drawing${names.drawing}>${writeFrame(part, node, content, id)}</w:drawing>`
   if (graphic || node.type === 'inlinePicture') return drawing
@@ -127,9 +129,6 @@ function writeChart(part: PartWriter, node: DrawingNode, source: SourceNode | un
 }
 
 const docPrId = (source: SourceNode | undefined) => /<wp:docPr\b[^>]*?\sid="(\d+)"/.exec(source?.xml ?? '')?.[1]
-
-const isReplaced = (node: ObjectLike, { node: before }: SourceNode) =>
-  node.type === 'inlinePicture' && before.type === 'inlinePicture' && node.assetId !== before.assetId
 
 /** The first `a:graphic` element. Text boxes in it may hold further ones. */
 function graphicIn(xml: string): string | undefined {

@@ -15,7 +15,7 @@ import {
 } from '@/word/model'
 import { NAMESPACES } from '../package/new-package'
 import { openPart } from '../read/context'
-import { childrenNamed } from '../xml/element'
+import { childrenNamed, parseElement, type XmlElement } from '../xml/element'
 import { BlockWriter } from './block-writer'
 import { withPrefixes } from './paragraph-ids'
 import { PartWriter } from './part-writer'
@@ -38,7 +38,9 @@ export function writeReferences(
   for (const side of ['header', 'footer'] as const) {
     for (const variant of VARIANTS) {
       const now = headerFooterVariant(section[side], variant)
-      if (now.link === true || (now.text === undefined && now.content === undefined)) continue
+      const isBare = now.text === undefined && now.content === undefined
+      const needsHeader = side === 'header' && variant === 'default' && section.watermark !== undefined
+      if (now.link === true || (isBare && !needsHeader)) continue
       const before = headerFooterVariant(known?.value[side], variant)
       const watermark = side === 'header' ? section.watermark : undefined
       const isSame =
@@ -96,7 +98,7 @@ function writeHeaderPart(
   const part = new PartWriter(main.save, path, source.source, source.relationships)
   const blocks = content.map((one, index) => blockOf(one, `${path} ${index}`))
   let xml = BlockWriter.write(part, blocks.length > 0 ? blocks : [blockOf({ runs: [] }, `${path} 0`)])
-  if (watermark && !xml.includes('WaterMark')) xml = withWatermark(xml, watermark)
+  if (watermark) xml = xml.replace(/<\/w:p>/, (end) => (artIn(source.source, watermark) ?? textArt(watermark)) + end)
   const name = side === 'header' ? 'hdr' : 'ftr'
   const rootTag = /<(?:[\w.-]+:)?(?:hdr|ftr)\b[^>]*>/.exec(source.source)?.[0] ?? `<w:${name} ${NAMESPACES}>`
   const close = `</${/^<([^\s>]+)/.exec(rootTag)![1]}>`
@@ -106,16 +108,28 @@ function writeHeaderPart(
   return main.relate(side, path)
 }
 
+/** The run of a header that holds these words across the page. */
+function artIn(header: string, text: string): string | undefined {
+  if (!header.includes('WaterMark')) return undefined
+  const find = (element: XmlElement): XmlElement | undefined => {
+    if (element.name !== 'w:r') return element.children.map(find).find((one) => one !== undefined)
+    const xml = header.slice(element.start, element.end)
+    return xml.includes('WaterMark') && xml.includes(escapeXml10Attribute(text)) ? element : undefined
+  }
+  const run = find(parseElement(header))
+  return run && header.slice(run.start, run.end)
+}
+
 /** Words across the page, as other programs write and find them. */
-function withWatermark(xml: string, text: string): string {
+function textArt(text: string): string {
   const style =
     'position:absolute;margin-left:0;margin-top:0;width:468pt;height:117pt;rotation:315;z-index:-251658752;mso-position-horizontal:center;mso-position-horizontal-relative:margin;mso-position-vertical:center;mso-position-vertical-relative:margin'
-  const art =
+  return (
     '<w:r><w:pict xmlns:v="urn:schemas-microsoft-com:vml" xmlns:o="urn:schemas-microsoft-com:office:office">' +
     '<v:shapetype id="_x0000_t136" coordsize="21600,21600" o:spt="136" adj="10800" path="m@7,l@8,m@5,21600l@6,21600e"><v:path textpathok="t"/><v:textpath on="t" fitshape="t"/></v:shapetype>' +
     `<v:shape id="PowerPlusWaterMarkObject1" type="#_x0000_t136" style="${style}" fillcolor="silver" stroked="f"><v:fill opacity=".5"/>` +
     `<v:textpath style="font-family:&quot;Calibri&quot;;font-size:1pt" string="${escapeXml10Attribute(text)}"/></v:shape></w:pict></w:r>`
-  return xml.replace(/<\/w:p>/, `${art}</w:p>`)
+  )
 }
 
 /** A header's paragraph as a block, so that it is written like any other. */

@@ -76,7 +76,11 @@ export class InlineWriter {
     const source = this.part.save.sources.node(node)
     const isDeleted = around.isDeleted ?? false
     const isSame =
-      source && fits(node, isDeleted) && !isCopiedChart(node, source.node) && saysTheSame(node, source.node)
+      source &&
+      fits(node, isDeleted) &&
+      !isCopiedChart(node, source.node) &&
+      !this.part.save.isDirtyNode(node) &&
+      saysTheSame(node, source.node)
     if (isSame && !source.run && !around.formatChange) return this.add(source.xml)
     if (isSame && source.run) return this.content(source.xml, formatOf(node) ?? source.run.format, source, around)
     switch (node.type) {

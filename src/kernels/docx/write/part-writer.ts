@@ -1,5 +1,5 @@
 import type { OpenXmlPackage, PackageEditor, PackageRelationship } from '@/ooxml'
-import type { CommentReply, ContentControl, WordBlock, WordComment, WordSection } from '@/word/model'
+import type { CommentReply, ContentControl, InlineNode, WordBlock, WordComment, WordSection } from '@/word/model'
 import type { ListSheet } from '../lists/labels'
 import type { ParagraphIds } from '../read/context'
 import type { ParagraphProperties } from './paragraph-format'
@@ -57,6 +57,8 @@ export interface SaveContext {
   readonly originalControls: ReadonlyMap<string, ContentControl>
   /** Controls round whole blocks by block, the outermost first. */
   readonly controlsByBlock: ReadonlyMap<string, readonly ContentControl[]>
+  /** Controls round whole rows by row, the outermost first. */
+  readonly controlsByRow: ReadonlyMap<string, readonly ContentControl[]>
   readonly paragraphRules: PropertyRules<ParagraphProperties>
   readonly isStrict: boolean
   /** Properties of sections that end inside a control, by the paragraph that they end with. */
@@ -72,7 +74,14 @@ export interface SaveContext {
   /** Whether something that a block's markup says has changed although the block hasn't. */
   isDirty(block: WordBlock): boolean
   /** Bytes that commands brought, by asset id, stored in the package when a part first needs them. */
-  readonly media: { partOf(assetId: string): string; partOfData(url: string): string }
+  readonly media: {
+    partOf(assetId: string): string
+    partOfData(url: string): string
+    /** The part of another program's file, and the kind of relationship that leads to it. */
+    embeddingOf(assetId: string): { readonly path: string; readonly kind: 'package' | 'oleObject' }
+  }
+  /** Whether something that a node's markup says has changed although the node hasn't. */
+  isDirtyNode(node: InlineNode): boolean
   authorName(author: string | undefined, date: string | undefined): string | undefined
 }
 

@@ -1,9 +1,11 @@
 import { type OpenXmlPackage, PackageEditor, parseDataUrl, writeZip } from '@/ooxml'
 import {
   authorNameAt,
+  childrenOf,
   collectCommentAnchors,
   type CommentReply,
   type ContentControl,
+  type InlineNode,
   type SectionBreakBlock,
   type WordBlock,
   type WordComment,
@@ -36,6 +38,7 @@ const TYPES = 'application/vnd.openxmlformats-officedocument.wordprocessingml'
 export interface MediaSource {
   readonly bytes: Uint8Array
   readonly mimeType: string
+  readonly fileName?: string
 }
 
 /** Writes one document again and again. Parts that say the same are copied as they were packed. */
@@ -198,12 +201,14 @@ export class DocumentSaver {
       threads: new Map(document.comments.map((one: WordComment) => [one.id, one])),
       controls: new Map(document.contentControls.map((one) => [one.id, one])),
       originalControls: new Map(original.contentControls.map((one) => [one.id, one])),
-      controlsByBlock: controlsByBlock(document.contentControls),
+      controlsByBlock: controlsBy(document.contentControls, (one) => (one.rowIds ? undefined : one.rootBlockIds)),
+      controlsByRow: controlsBy(document.contentControls, (one) => one.rowIds),
       paragraphRules: paragraphRules(lists),
       isStrict,
       sectionEnds: new Map(),
       writeBlocks: (part, blocks) => BlockWriter.write(part, blocks),
-      isDirty: (block) => dirty.has(block.id),
+      isDirty: (block) => dirty.size > 0 && isDirty(block, dirty),
+      isDirtyNode: (node) => dirty.size > 0 && isDirtyNode(node, dirty),
       isSameBlock,
       isSameSection: (a, b) => a !== undefined && b !== undefined && (a === b || saysTheSame(a, b)),
       groupOf: (block) => this.groupOf(block.sourcePath),
@@ -220,6 +225,7 @@ export class DocumentSaver {
       media: {
         partOf: (assetId) => this.storeMedia(editor, assetId, () => this.media(assetId)),
         partOfData: (url) => this.storeMedia(editor, url, () => dataOf(url)),
+        embeddingOf: (assetId) => this.storeEmbedding(editor, assetId),
       },
       authorName: (author, date) => {
         if (author === undefined) return undefined
@@ -231,25 +237,54 @@ export class DocumentSaver {
 
   private readonly stored = new Map<PackageEditor, Map<string, string>>()
 
-  /** The part that holds a medium; it is added when a part first needs it. */
-  private storeMedia(editor: PackageEditor, key: string, find: () => MediaSource | undefined): string {
+  /** The part that holds another program's file: a package, or else a compound file. */
+  private storeEmbedding(editor: PackageEditor, assetId: string) {
+    const found = this.media(assetId)
+    if (!found) throw lostMedia(assetId)
+    const { bytes, mimeType, fileName = '' } = found
+    const isPackage = bytes[0] === 0x50 && bytes[1] === 0x4b
+    const named = /\.([a-z]{4})$/i.exec(fileName)?.[1]?.toLowerCase()
+    const extension = isPackage ? (named ?? 'zip') : 'bin'
+    const store = () => {
+      const path = editor.freePath(`word/embeddings/${isPackage ? 'package' : 'oleObject'}%.${extension}`)
+      editor.ensureDefaultType(
+        extension,
+        isPackage ? mimeType : 'application/vnd.openxmlformats-officedocument.oleObject',
+      )
+      editor.write(path, bytes)
+      return path
+    }
+    const kind = isPackage ? ('package' as const) : ('oleObject' as const)
+    return { path: this.storeOnce(editor, `object ${assetId}`, store), kind }
+  }
+
+  private storeOnce(editor: PackageEditor, key: string, store: () => string): string {
     let parts = this.stored.get(editor)
     if (!parts) {
       this.stored.clear()
       this.stored.set(editor, (parts = new Map()))
     }
     let path = parts.get(key)
-    if (path !== undefined) return path
-    const found = find()
-    if (!found) throw new KernelFailure('AssetUnavailable', `The bytes of ${key} are not available.`, { assetId: key })
-    const extension = found.mimeType.split('/')[1]?.replace('jpeg', 'jpg').replace(/\+.*$/, '') ?? 'bin'
-    path = editor.freePath(`word/media/image%.${extension}`)
-    editor.ensureDefaultType(extension, found.mimeType)
-    editor.write(path, found.bytes)
-    parts.set(key, path)
+    if (path === undefined) parts.set(key, (path = store()))
     return path
   }
+
+  /** The part that holds a medium; it is added when a part first needs it. */
+  private storeMedia(editor: PackageEditor, key: string, find: () => MediaSource | undefined): string {
+    return this.storeOnce(editor, key, () => {
+      const found = find()
+      if (!found) throw lostMedia(key)
+      const extension = found.mimeType.split('/')[1]?.replace('jpeg', 'jpg').replace(/\+.*$/, '') ?? 'bin'
+      const path = editor.freePath(`word/media/image%.${extension}`)
+      editor.ensureDefaultType(extension, found.mimeType)
+      editor.write(path, found.bytes)
+      return path
+    })
+  }
 }
+
+const lostMedia = (assetId: string) =>
+  new KernelFailure('AssetUnavailable', `The bytes of ${assetId} are not available.`, { assetId })
 
 function dataOf(url: string): MediaSource | undefined {
   const data = parseDataUrl(url)
@@ -278,14 +313,29 @@ function isSameBlock(block: WordBlock | undefined, before: WordBlock): boolean {
   return saysTheSame(block, before)
 }
 
-/** Blocks whose markup names a control or comment that has changed. */
+const isDirtyNode = (node: InlineNode, dirty: ReadonlySet<string>): boolean =>
+  dirty.has(node.id) || (childrenOf(node)?.some((child) => isDirtyNode(child, dirty)) ?? false)
+
+function isDirty(block: WordBlock, dirty: ReadonlySet<string>): boolean {
+  if (dirty.has(block.id)) return true
+  if (block.type === 'paragraph') return block.children.some((node) => isDirtyNode(node, dirty))
+  if (block.type !== 'table') return false
+  return block.rows.some(
+    (row) => dirty.has(row.id) || row.cells.some((cell) => cell.blocks.some((inner) => isDirty(inner, dirty))),
+  )
+}
+
+/** Blocks, rows and nodes whose markup names a control or comment that has changed. */
 function dirtyBlocks(document: WordDocument, original: WordDocument): ReadonlySet<string> {
   const dirty = new Set<string>()
   const compare = (now: readonly ContentControl[], before: readonly ContentControl[]) => {
     const known = new Map(before.map((one) => [one.id, one]))
     for (const control of now) {
       const old = known.get(control.id)
-      if (old !== control && !saysTheSame(control, old)) for (const id of control.blockIds ?? []) dirty.add(id)
+      if (old === control || saysTheSame(control, old)) continue
+      const { blockIds = [], rowIds = [], inlineNodeId } = control
+      for (const id of [...blockIds, ...rowIds]) dirty.add(id)
+      if (inlineNodeId !== undefined) dirty.add(inlineNodeId)
     }
   }
   if (document.contentControls !== original.contentControls) {
@@ -307,17 +357,20 @@ function dirtyBlocks(document: WordDocument, original: WordDocument): ReadonlySe
   return dirty
 }
 
-function controlsByBlock(controls: readonly ContentControl[]): ReadonlyMap<string, readonly ContentControl[]> {
-  const byBlock = new Map<string, ContentControl[]>()
+function controlsBy(
+  controls: readonly ContentControl[],
+  covered: (control: ContentControl) => readonly string[] | undefined,
+): ReadonlyMap<string, readonly ContentControl[]> {
+  const byId = new Map<string, ContentControl[]>()
   for (const control of controls) {
-    if (control.inlineNodeId !== undefined || control.rowIds) continue
-    for (const id of control.rootBlockIds ?? []) {
-      const list = byBlock.get(id)
+    if (control.inlineNodeId !== undefined) continue
+    for (const id of covered(control) ?? []) {
+      const list = byId.get(id)
       if (list) list.push(control)
-      else byBlock.set(id, [control])
+      else byId.set(id, [control])
     }
   }
-  return byBlock
+  return byId
 }
 
 function emptyPart(kind: string, isStrict: boolean): string {

@@ -51,6 +51,10 @@ export function writeSettings(document: WordDocument, original: WordDocument, so
   for (const key of ['doNotTrackMoves', 'doNotTrackFormatting'] as const) {
     set(`w:${key}`, settings[key] ?? false, old[key] ?? false, () => (settings[key] ? `<w:${key}/>` : ''))
   }
+  const [color, oldColor] = [document.sections[0]?.pageColor, original.sections[0]?.pageColor]
+  set('w:displayBackgroundShape', color !== undefined, oldColor !== undefined, () =>
+    color === undefined ? '' : '<w:displayBackgroundShape/>',
+  )
   set('w:documentProtection', document.documentProtection, original.documentProtection, () =>
     writeProtection(document.documentProtection),
   )

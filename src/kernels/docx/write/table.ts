@@ -2,6 +2,7 @@ import { tableCellGrid, type TableBlock, type TableCell, type TableRow } from '@
 import type { TableBorders } from '../read/table'
 import { childOf, type XmlElement } from '../xml/element'
 import type { BlockWriter } from './block-writer'
+import { writeControl } from './control'
 import {
   cssPoints,
   hex,
@@ -333,6 +334,26 @@ export function writeTable(writer: BlockWriter, table: TableBlock): string {
     return `<w:tr${writeAttributes(rowAttributes(rowSource))}>${kept}${wrapped('w:trPr', properties)}${cells.join('')}</w:tr>`
   }
 
+  /** Rows with the controls round them. */
+  const writeRows = (from: number, to: number, depth = 0): string => {
+    let out = ''
+    for (let index = from; index < to;) {
+      const row = table.rows[index]!
+      const control = part.save.controlsByRow.get(row.id)?.[depth]
+      if (!control) {
+        out += writeRow(row, index++)
+        continue
+      }
+      const covered = new Set(control.rowIds)
+      let end = index + 1
+      while (end < to && covered.has(table.rows[end]!.id)) end++
+      const around = writeControl(part.save, control.id, writer.controlPath(control, row))
+      out += around.start + writeRows(index, end, depth + 1) + around.end
+      index = end
+    }
+    return out
+  }
+
   const properties = writeProperties(
     tableRules,
     table,
@@ -343,7 +364,7 @@ export function writeTable(writer: BlockWriter, table: TableBlock): string {
     const width = cssPoints(table.columns?.[index]?.width)
     return width === undefined ? '<w:gridCol/>' : tag('w:gridCol', { 'w:w': units(width) })
   })
-  return `<w:tbl><w:tblPr>${properties}</w:tblPr><w:tblGrid>${columns.join('')}</w:tblGrid>${table.rows.map(writeRow).join('')}</w:tbl>`
+  return `<w:tbl><w:tblPr>${properties}</w:tblPr><w:tblGrid>${columns.join('')}</w:tblGrid>${writeRows(0, table.rows.length)}</w:tbl>`
 }
 
 function rowAttributes(source: SourceElement | undefined): Record<string, string> {

@@ -1,0 +1,104 @@
+import { expect, test } from 'vitest'
+import { readZip } from '@/ooxml'
+import type { DocxCommand, PictureNode, TableBlock, WordDocument } from '@/word/model'
+import { body, ids, openDocument, run, texts } from '../document.fixture'
+import { WordKernel } from '../word-kernel'
+
+function saved(kernel: WordKernel): WordKernel {
+  const again = new WordKernel()
+  again.open(kernel.save())
+  return again
+}
+
+const row = (text: string) => `<w:tr><w:tc><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:tc></w:tr>`
+const controlledRows =
+  '<w:tbl><w:tblGrid><w:gridCol w:w="2000"/></w:tblGrid>' +
+  `<w:sdt><w:sdtPr><w:alias w:val="Rows"/><w:id w:val="7"/></w:sdtPr><w:sdtContent>${row('a')}${row('b')}</w:sdtContent></w:sdt>` +
+  `${row('c')}</w:tbl>`
+
+type Command = (kernel: WordKernel) => DocxCommand
+const sectionId = (kernel: WordKernel) => kernel.document.sections[0]!.id
+
+test.each<[string, Command, (document: WordDocument) => unknown, unknown]>([
+  [
+    'a section break behind a paragraph that nobody changed',
+    (kernel) => ({ type: 'section.insert', afterBlockId: ids(kernel)[0]! }),
+    ({ sections }) => sections.length,
+    2,
+  ],
+  [
+    'words across the page, where there was no header',
+    (kernel) => ({ type: 'section.format', sectionId: sectionId(kernel), format: { watermark: 'Draft' } }),
+    ({ sections }) => [sections[0]!.watermark, sections[0]!.header?.text],
+    ['Draft', ''],
+  ],
+  [
+    'the colour of all pages',
+    (kernel) => ({ type: 'section.format', sectionId: sectionId(kernel), format: { pageColor: 'EEFFEE' } }),
+    ({ sections }) => sections[0]!.pageColor,
+    'EEFFEE',
+  ],
+  [
+    'the mark of a note',
+    (kernel) => ({ type: 'footnote.add', at: { blockId: ids(kernel)[0]!, offset: 1 }, text: 'Note', customMark: '*' }),
+    ({ footnotes }) => [footnotes[0]!.customMark, footnotes[0]!.text],
+    ['*', 'Note'],
+  ],
+  [
+    'a control round rows whose text was changed',
+    (kernel) => ({ type: 'text.insert', at: { blockId: ids(kernel)[1]!, offset: 0 }, text: 'x' }),
+    ({ contentControls: [control] }) => [control?.title, control?.rowIds?.length],
+    ['Rows', 2],
+  ],
+  [
+    'the new name of a control inside a table',
+    () => ({ type: 'contentControl.update', id: '7', title: 'Items' }),
+    ({ contentControls: [control] }) => control?.title,
+    'Items',
+  ],
+  [
+    'no control whose rows are gone',
+    (kernel) => ({
+      type: 'table.row.delete',
+      tableId: kernel.document.blocks[1]!.id,
+      rowIds: (kernel.document.blocks[1] as TableBlock).rows.slice(0, 2).map((one) => one.id),
+    }),
+    ({ contentControls }) => contentControls,
+    [],
+  ],
+])('saves %s', (_, command, read, expected) => {
+  const kernel = openDocument(body('One', controlledRows, 'end'))
+  run(kernel, command(kernel))
+  expect(read(saved(kernel).document)).toEqual(expected)
+})
+
+test('files of other programs are saved with the picture that shows them, and leave in new versions', () => {
+  const kernel = openDocument(body('One'))
+  const files = { first: [0x50, 0x4b, 1], second: [0x50, 0x4b, 2] }
+  kernel.registerMedia('picture', { bytes: Uint8Array.of(1), mimeType: 'image/png', size: { width: 40, height: 20 } })
+  for (const [id, bytes] of Object.entries(files)) {
+    const mimeType = 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet'
+    kernel.registerMedia(id, { bytes: Uint8Array.from(bytes), mimeType, fileName: 'Sums.xlsx' })
+  }
+  const at = { blockId: ids(kernel)[0]!, offset: 3 }
+  run(kernel, {
+    type: 'embeddedObject.insert',
+    at,
+    assetId: 'picture',
+    object: { assetId: 'first', packageType: 'xlsx' },
+  })
+  const objectOf = ({ document }: WordKernel) => {
+    const [paragraph] = document.blocks
+    return paragraph?.type === 'paragraph' ? (paragraph.children[1] as PictureNode) : undefined
+  }
+  const fileOf = (one: WordKernel) => {
+    const again = saved(one)
+    const { embeddedObject } = objectOf(again)!
+    expect(embeddedObject).toMatchObject({ progId: 'Excel.Sheet.12', packageType: 'xlsx', editable: true })
+    return [...readZip(again.save()).get(embeddedObject!.partPath!)!.bytes()]
+  }
+  expect(fileOf(kernel)).toEqual(files.first)
+  run(kernel, { type: 'embeddedObject.update', nodeId: objectOf(kernel)!.id, assetId: 'second' })
+  expect(fileOf(kernel)).toEqual(files.second)
+  expect(texts(saved(kernel))).toEqual(texts(kernel))
+})
