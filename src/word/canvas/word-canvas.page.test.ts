@@ -56,13 +56,36 @@ async function mountCanvas(blocks: readonly WordBlock[], props: object = {}) {
 
 const paragraphs = (...texts: string[]) => texts.map((text, index) => createParagraph(`p${index}`, text))
 
-test.each<[string, string, number, string[], string[]]>([
-  ['typing', 'x1', 3, ['a', 'b'], ['onex1', 'two']],
-  ['a paragraph break', '{Enter}', 1, ['o'], ['o', 'ne', 'two']],
-])('%s', async (_, keys, offset, __, expected) => {
-  const { caret, texts, shown } = await mountCanvas(paragraphs('one', 'two'))
-  await caret('p0', offset)
+type Place = readonly [paragraph: number, offset: number]
+
+test.each<[string, keys: string, from: Place, texts: string[], to: Place]>([
+  ['letters', 'x1', [0, 3], ['onex1', 'two', 'three'], [0, 5]],
+  ['a new paragraph', '{Enter}x', [0, 1], ['o', 'xne', 'two', 'three'], [1, 1]],
+  ['a line break', '{Shift>}{Enter}{/Shift}x', [0, 3], ['one\nx', 'two', 'three'], [0, 5]],
+  ['deletion', '{Backspace}', [0, 2], ['oe', 'two', 'three'], [0, 1]],
+  ['deletion at the start joins', '{Backspace}', [1, 0], ['onetwo', 'three'], [0, 3]],
+  ['deletion at the end joins', '{Delete}', [0, 3], ['onetwo', 'three'], [0, 3]],
+  ['deletion of a word', '{Control>}{Backspace}{/Control}', [2, 5], ['one', 'two', ''], [2, 0]],
+  ['all of it replaced', '{Control>}a{/Control}new', [1, 1], ['new'], [0, 3]],
+  [
+    'a range over paragraphs replaced',
+    '{Shift>}{ArrowRight}{ArrowRight}{ArrowRight}{/Shift}x',
+    [0, 2],
+    ['onxwo', 'three'],
+    [0, 3],
+  ],
+  ['arrows', '{ArrowDown}{ArrowRight}{ArrowRight}x', [0, 2], ['one', 'two', 'xthree'], [2, 1]],
+  ['ends of the line', '{End}x{Home}y', [1, 1], ['one', 'ytwox', 'three'], [1, 1]],
+  ['ends of the document', '{Control>}{End}{/Control}x', [0, 0], ['one', 'two', 'threex'], [2, 6]],
+  ['a symbol', '(c) ', [0, 3], ['one© ', 'two', 'three'], [0, 5]],
+  ['quotes', '"a"', [1, 0], ['one', '“a”two', 'three'], [1, 3]],
+  ['a tab', '{Tab}x', [0, 0], ['\txone', 'two', 'three'], [0, 2]],
+])('%s', async (_, keys, [paragraph, offset], expected, [last, end]) => {
+  const { caret, controller, texts, shown, focus } = await mountCanvas(paragraphs('one', 'two', 'three'))
+  await caret(`p${paragraph}`, offset)
   await userEvent.keyboard(keys)
+  await nextTick()
   expect(texts()).toEqual(expected)
-  expect(shown()).toEqual(expected)
+  expect(shown()).toEqual(expected.map((text) => text.replace(/[\n\t]/g, '')))
+  expect(focus()).toEqual({ blockId: paragraphsOf(controller.getDocument())[last]!.id, offset: end })
 })

@@ -11,6 +11,7 @@ export interface VisiblePages {
 }
 
 const FEW_PAGES = 12
+const NONE: ReadonlySet<number> = new Set()
 const PROGRESSIVE_STEP = 3
 
 const later = (step: () => void): (() => void) => {
@@ -109,7 +110,7 @@ export function usePageRenderWindow(
   )
 
   const selected = computed((): ReadonlySet<number> => {
-    if (pages.value.length <= FEW_PAGES || !props.selection) return new Set()
+    if (pages.value.length <= FEW_PAGES || !props.selection) return NONE
     const { anchor, focus } = props.selection
     const places: WordPosition[] = anchor.blockId === focus.blockId ? [focus] : [anchor, focus]
     return new Set(places.flatMap((place) => pagesOfBlock(props, pages.value, place)?.index ?? []))
@@ -119,17 +120,22 @@ export function usePageRenderWindow(
     return new Set(ids.flatMap((blockId) => pagesOfBlock(props, pages.value, { blockId })?.index ?? []))
   })
 
-  return {
-    forced,
-    shouldRenderPage({ index }: LayoutPage): boolean {
-      const [from, to] = props.renderPageWindow ?? [0, 0]
-      if (index >= from && index < to) return true
-      if (props.renderAllPages) return index < progress.value
-      if (props.renderPageWindow) return false
-      if (view.value === 'web' || pages.value.length <= FEW_PAGES) return true
-      const { first, last } = visible.value
-      if (index >= first && index <= last) return true
-      return neighbours.value.has(index) || selected.value.has(index) || forced.value.has(index)
-    },
-  }
+  const drawn = computed((): ReadonlySet<number> => {
+    const { renderAllPages, renderPageWindow } = props
+    const all = pages.value
+    const set = new Set<number>()
+    const add = (from: number, to: number) => {
+      for (let index = Math.max(0, from); index < Math.min(to, all.length); index++) set.add(index)
+    }
+    if (renderPageWindow) add(...renderPageWindow)
+    if (renderAllPages) add(0, progress.value)
+    if (renderAllPages || renderPageWindow) return set
+    if (view.value === 'web' || all.length <= FEW_PAGES) add(0, all.length)
+    else {
+      add(visible.value.first, visible.value.last + 1)
+      for (const more of [neighbours.value, selected.value, forced.value]) for (const index of more) set.add(index)
+    }
+    return set
+  })
+  return { forced, drawn }
 }
