@@ -103,7 +103,7 @@ export function defaultTableStyles(): WordTableStyle[] {
     builtIn: true,
     quickStyle: true,
     tableCss: {},
-    cellCss,
+    cellCss: { 'padding-left': '5.4pt', 'padding-right': '5.4pt', ...cellCss },
     ...(banded && { bandSizes: { rows: 1, columns: 1 } }),
     ...(regions.length > 0 && { regions }),
   })
