@@ -1,3 +1,5 @@
+import type { FontWidths } from './word-widths'
+
 /** What has been measured for one document of the page. Nothing of it outlives the loading of a font. */
 export interface MeasurementState {
   /** Another one after fonts have loaded: caches elsewhere compare it. */
@@ -7,6 +9,8 @@ export interface MeasurementState {
   /** The last measurer of a list of runs. */
   runs: WeakMap<object, unknown>
   readonly widths: Map<string, number>
+  /** By font, kerning and spacing. */
+  readonly fonts: Map<string, FontWidths>
   /** Characters of all their keys. */
   widthCharacters: number
   readonly inlineKerning: Map<string, number>
@@ -26,6 +30,7 @@ export function measurementState(page: Document = document): MeasurementState {
     values: new Map(),
     runs: new WeakMap(),
     widths: new Map(),
+    fonts: new Map(),
     widthCharacters: 0,
     inlineKerning: new Map(),
     descents: new Map(),
@@ -36,8 +41,8 @@ export function measurementState(page: Document = document): MeasurementState {
   states.set(page, state)
   page.fonts?.addEventListener('loadingdone', () => {
     state.epoch = Symbol('fonts')
-    const { values, widths, inlineKerning, descents, lineHeights, equations } = state
-    for (const cache of [values, widths, inlineKerning, descents, lineHeights, equations]) cache.clear()
+    const { values, widths, fonts, inlineKerning, descents, lineHeights, equations } = state
+    for (const cache of [values, widths, fonts, inlineKerning, descents, lineHeights, equations]) cache.clear()
     state.runs = new WeakMap()
     state.widthCharacters = 0
     for (const listener of state.listeners) listener()

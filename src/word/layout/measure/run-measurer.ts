@@ -15,6 +15,7 @@ import { type MeasurementState, measurementState, remember } from './measurement
 import { mixedFontLineHeight } from './mixed-line-height'
 import { cssFont, type RunSpan, runSpans } from './run-spans'
 import { cachedTextWidth, inlineKerningCorrection, measuringContext } from './text-width'
+import { FontWidths, WordWidths } from './word-widths'
 
 /** Room that is added between two characters of a paragraph. */
 export interface SpacingAdvance {
@@ -145,6 +146,12 @@ export class RunMeasurer {
       const span = this.spans[index]!
       if (span.start >= end) break
       if (!this.isSeen(span)) continue
+      const words = this.wordsOf(span)
+      if (words) {
+        width += words.between(Math.max(0, start - span.start), Math.min(span.end, end) - span.start) / this.scale
+        before = undefined
+        continue
+      }
       const text = this.textOf(span, start, end)
       width += this.spanWidth(span, text)
       const isKerned =
@@ -160,6 +167,37 @@ export class RunMeasurer {
       if (offset > start && offset < end) width += advancePt * PX_PER_PT
     }
     return width
+  }
+
+  private readonly words = new Map<RunSpan, WordWidths | undefined>()
+
+  /** Widths by words, where words don't depend on each other. */
+  private wordsOf(span: RunSpan): WordWidths | undefined {
+    if (this.words.has(span)) return this.words.get(span)
+    const isPlain =
+      span.displayText === undefined &&
+      !(span.uppercase || span.characterScale || span.leadingSpaceAfterHan || this.options.isGeneratedList) &&
+      (span.kerning === 'none' || this.isKernedAlike(span))
+    const words = isPlain ? new WordWidths(span.text, this.fontOf(span)) : undefined
+    this.words.set(span, words)
+    return words
+  }
+
+  private fontOf(span: RunSpan): FontWidths {
+    const font = this.scaledFont(span)
+    const spacing = span.characterSpacingPt * PX_PER_PT * this.scale
+    const key = `${font}\0${span.kerning}\0${spacing}`
+    let widths = this.state.fonts.get(key)
+    if (!widths) {
+      widths = new FontWidths(this.context, font, span.kerning, spacing)
+      this.state.fonts.set(key, widths)
+    }
+    return widths
+  }
+
+  /** Whether the page kerns this font just as the canvas does. A few pairs that are always kerned tell. */
+  private isKernedAlike(span: RunSpan): boolean {
+    return Math.abs(inlineKerningCorrection(this.context, this.scaledFont(span), ['AVA To We. LT'], this.state)) < 0.01
   }
 
   private textOf(span: RunSpan, start: number, end: number): string {
@@ -269,6 +307,7 @@ export class RunMeasurer {
       return mixedFontLineHeight(this.strut, keys, base, this.scale, { alignSameSize }) ?? base
     }
     const computed = Math.max(...Object.values(heights))
+    if (keys.length === 1 && keys[0] === this.strut) return computed
     return mixedFontLineHeight(this.strut, keys, 0, this.scale, { fontLineHeights: heights }) ?? computed
   }
 
