@@ -18,7 +18,9 @@ import type {
   WordKernelOperation,
   WordKernelOperations,
 } from '@/word/session/model'
-import { embeddedChunks, readChunk } from './convert/chunk'
+import { embeddedChunks, readChunk, withPictureData } from './convert/chunk'
+import { documentAsHtml, documentAsText } from './convert/export'
+import { documentAsMarkdown } from './convert/markdown-export'
 import { printProjection, withCurrentFields } from './convert/print'
 import { Snapshot } from './edit/block-list'
 import { BlockPlaces } from './edit/block-store'
@@ -435,6 +437,12 @@ export class WordKernel {
     detachedReplay: (request) => detachedReplay({ op: 'detachedReplay', ...request }),
     zones: ({ before, model, commands }) => maintainZones(before, model, commands),
 
+    export: ({ format }) => {
+      const write = EXPORTS[format]
+      if (!write) throw new KernelFailure('NotSupported', `Documents can’t be exported as ${format}.`)
+      const whole = withPictureData(this.document, this.package, (id) => this.media.get(id))
+      return { bytes: Array.from(new TextEncoder().encode(write(whole))) }
+    },
     projectPrintDocument: ({ model }) => printProjection(model, this.current && this.readChunk),
     projectPrintFields: ({ model }) => withCurrentFields(model),
 
@@ -448,6 +456,12 @@ export class WordKernel {
       if (next !== document) this.replaceState(Snapshot.of(next))
     },
   }
+}
+
+const EXPORTS: Readonly<Record<string, ((document: WordDocument) => string) | undefined>> = {
+  html: documentAsHtml,
+  text: documentAsText,
+  markdown: documentAsMarkdown,
 }
 
 /** Commands whose `id` names the block that they make. */

@@ -9,6 +9,7 @@ import {
   type WordDocument,
   type WordDrawingElement,
 } from '@/word/model'
+import type { MediaRecord } from '../media'
 import { decodeHtml } from './html-tree'
 
 /** Content in another format that a document embeds. */
@@ -40,7 +41,11 @@ export function embeddedChunks(document: WordDocument): OpaqueBlock[] {
 }
 
 /** The document with its pictures' data in the records themselves, so that they need its package no longer. */
-export function withPictureData(document: WordDocument, file: OpenXmlPackage): WordDocument {
+export function withPictureData(
+  document: WordDocument,
+  file: OpenXmlPackage,
+  media: (assetId: string) => MediaRecord | undefined = () => undefined,
+): WordDocument {
   const { mainPart } = file
   const targets = new Map(
     (mainPart === undefined ? [] : file.loadRelationships(mainPart)).map(({ id, partPath }) => [id, partPath]),
@@ -50,13 +55,18 @@ export function withPictureData(document: WordDocument, file: OpenXmlPackage): W
     const entry = path === undefined ? undefined : file.get(path)
     return path && entry && toDataUrl(entry.bytes(), file.contentType(path) ?? 'application/octet-stream')
   }
+  const sourceOf = ({ assetId, relationshipId }: { readonly assetId?: string; readonly relationshipId?: string }) => {
+    const found = assetId === undefined ? undefined : media(assetId)
+    const shown = found?.preview ?? found
+    return shown ? toDataUrl(shown.bytes, shown.mimeType) : dataOf(relationshipId)
+  }
   const element = (one: WordDrawingElement): WordDrawingElement => {
-    const src = one.kind === 'image' ? dataOf(one.relationshipId) : undefined
+    const src = one.kind === 'image' ? sourceOf(one) : undefined
     return { ...one, ...(src && { src }), ...(one.textBlocks && { textBlocks: blocks(one.textBlocks) }) }
   }
   const inline = (node: InlineNode): InlineNode => {
     if (node.type === 'inlinePicture') {
-      const src = dataOf(node.relationshipId)
+      const src = sourceOf(node)
       return src ? { ...node, src } : node
     }
     if (node.type === 'inlineDrawing') return { ...node, elements: node.elements.map(element) }

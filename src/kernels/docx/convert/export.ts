@@ -1,0 +1,294 @@
+import { escapeHtml } from '@/ooxml'
+import { renderMathAstMathMl } from '@/text/equations'
+import {
+  type CellBorder,
+  childrenOf,
+  countNotes,
+  cssColor,
+  headingLevelOf,
+  type InlineNode,
+  isDeletion,
+  type NoteNumberOf,
+  type ParagraphBlock,
+  type ParagraphFormat,
+  paragraphText,
+  type PictureNode,
+  resolveParagraphFormats,
+  resolveRunTextFormat,
+  resolveTableStyle,
+  safeLinkTarget,
+  type TableBlock,
+  type TextFormat,
+  walkInlineNodes,
+  type WordBlock,
+  type WordDocument,
+  type WordNote,
+} from '@/word/model'
+
+/** The whole document in formats that programs of other kinds read. Its pictures' data stand in their records. */
+
+// Plain text
+
+function textLines(block: WordBlock): string[] {
+  if (block.type === 'paragraph') {
+    // Symbol fonts have their bullets among characters that no other font shows.
+    const marker = block.numbering?.marker.replace(/[\uE000-\uF8FF]/g, '•')
+    return [marker ? `${marker}\t${paragraphText(block)}` : paragraphText(block)]
+  }
+  if (block.type === 'table') {
+    return block.rows.map((row) => row.cells.map((cell) => cell.blocks.flatMap(textLines).join(' ')).join('\t'))
+  }
+  return block.type === 'opaque' && block.textFallback ? [block.textFallback] : []
+}
+
+export function documentAsText(document: WordDocument): string {
+  const numberOf = countNotes(document)
+  const notes = notesInOrder(document).map(({ kind, note }) => `[${numberOf(kind, note.id) ?? ''}] ${note.text}`)
+  const lines = document.blocks.flatMap(textLines).map((line) => line.replaceAll('\uFFFC', ''))
+  return [...lines, ...(notes.length > 0 ? ['', ...notes] : []), ''].join('\n')
+}
+
+interface ReferredNote {
+  readonly kind: 'footnote' | 'endnote'
+  readonly note: WordNote
+}
+
+/** Notes as the text refers to them. */
+function notesInOrder({ blocks, footnotes, endnotes }: WordDocument): ReferredNote[] {
+  const found = new Map<string, ReferredNote>()
+  walkInlineNodes(blocks, (node) => {
+    const isFootnote = node.type === 'footnoteReference'
+    if (!isFootnote && node.type !== 'endnoteReference') return
+    const id = isFootnote ? node.footnoteId : node.endnoteId
+    const note = (isFootnote ? footnotes : endnotes).find((one) => one.id === id)
+    if (note) found.set(id, { kind: isFootnote ? 'footnote' : 'endnote', note })
+  })
+  return [...found.values()]
+}
+
+// A page
+
+type Declarations = Readonly<Record<string, string | number | undefined | false>>
+
+/** A value from a file must stay one value. */
+const isPlain = (value: string) => !/[;{}<>\\]|url\s*\(|expression/i.test(value)
+
+const declare = (declarations: Declarations): string =>
+  Object.entries(declarations)
+    .flatMap(([name, value]) => (value || value === 0 ? (isPlain(String(value)) ? [`${name}:${value}`] : []) : []))
+    .join(';')
+
+const pt = (value: number | undefined) => (value === undefined ? undefined : `${Math.round(value * 100) / 100}pt`)
+
+function textStyle(format: TextFormat): Declarations {
+  const lines = [
+    ...(format.underline && format.underline !== 'none' ? ['underline'] : []),
+    ...(format.strikethrough || format.doubleStrikethrough ? ['line-through'] : []),
+  ]
+  return {
+    'font-family': format.fontFamily && `'${format.fontFamily.replaceAll("'", '')}'`,
+    'font-size': pt(format.fontSizePt),
+    'font-weight': format.bold ? 700 : format.bold === false && 400,
+    'font-style': format.italic ? 'italic' : format.italic === false && 'normal',
+    'text-decoration': lines.join(' '),
+    color: format.color && format.color !== 'auto' && cssColor(format.color),
+    'background-color': format.highlight && format.highlight !== 'none' && cssColor(format.highlight),
+    'text-transform': format.allCaps && 'uppercase',
+    'font-variant': format.smallCaps && 'small-caps',
+    'letter-spacing': format.characterSpacingPt ? pt(format.characterSpacingPt) : undefined,
+    'vertical-align': format.superscript ? 'super' : format.subscript && 'sub',
+    direction: format.rightToLeft && 'rtl',
+  }
+}
+
+function paragraphStyle(format: ParagraphFormat, isItem: boolean): Declarations {
+  return {
+    'text-align': format.alignment,
+    'margin-left': isItem ? undefined : pt(format.leftIndentPt),
+    'margin-right': pt(format.rightIndentPt),
+    'text-indent': isItem ? undefined : pt(format.firstLineIndentPt),
+    'margin-top': pt(format.spaceBeforePt ?? 0),
+    'margin-bottom': pt(format.spaceAfterPt ?? 0),
+    'line-height': format.lineSpacing,
+    'background-color': format.shading && cssColor(format.shading),
+    direction: format.rightToLeft && 'rtl',
+    'break-before': format.pageBreakBefore && 'page',
+  }
+}
+
+/** What a run says otherwise than its paragraph. */
+function difference(own: Declarations, around: Declarations): Declarations {
+  return Object.fromEntries(Object.entries(own).filter(([name, value]) => value !== around[name]))
+}
+
+class PageWriter {
+  constructor(
+    private readonly document: WordDocument,
+    private readonly numberOf: NoteNumberOf,
+  ) {}
+
+  blocks(blocks: readonly WordBlock[]): string {
+    let out = ''
+    /** The lists that are open, by their tags. */
+    const open: string[] = []
+    const close = (depth: number) => {
+      while (open.length > depth) out += `</li></${open.pop()}>`
+    }
+    for (const block of blocks) {
+      const { numbering } = block.type === 'paragraph' ? block : {}
+      if (block.type !== 'paragraph' || !numbering) {
+        close(0)
+        out += this.block(block)
+        continue
+      }
+      const depth = numbering.level + 1
+      if (open.length >= depth) {
+        close(depth)
+        out += '</li>'
+      }
+      while (open.length < depth) {
+        const tag = numbering.format === 'bullet' ? 'ul' : 'ol'
+        open.push(tag)
+        out += open.length < depth ? `<${tag}><li style="list-style-type:none">` : `<${tag}>`
+      }
+      const marker = numbering.format === 'bullet' ? undefined : JSON.stringify(`${numbering.marker} `)
+      out += `<li${marker ? ` style="${escapeHtml(`list-style-type:${marker.replaceAll('\\', '')}`)}"` : ''}>${this.paragraph(block)}`
+    }
+    close(0)
+    return out
+  }
+
+  private block(block: WordBlock): string {
+    if (block.type === 'paragraph') return this.paragraph(block)
+    if (block.type === 'table') return this.table(block)
+    if (block.type === 'sectionBreak') return ''
+    return block.altChunk?.html ?? `<p>${escapeHtml(block.textFallback)}</p>`
+  }
+
+  private paragraph(block: ParagraphBlock): string {
+    const { styles } = this.document
+    const { paragraphFormat, textFormat } = resolveParagraphFormats(styles, block)
+    const level = headingLevelOf(this.document, block)
+    const isItem = block.numbering !== undefined
+    const tag = level !== undefined && level <= 6 ? `h${level}` : 'p'
+    const around = textStyle(textFormat)
+    const style = declare({ ...paragraphStyle(paragraphFormat, isItem), ...around })
+    const content = this.nodes(block.children, textFormat, around)
+    return `<${tag} style="${escapeHtml(style)}">${content || '<br>'}</${tag}>`
+  }
+
+  private nodes(nodes: readonly InlineNode[], inherited: TextFormat, around: Declarations): string {
+    return nodes.map((node) => this.node(node, inherited, around)).join('')
+  }
+
+  private node(node: InlineNode, inherited: TextFormat, around: Declarations): string {
+    switch (node.type) {
+      case 'text': {
+        const format = resolveRunTextFormat(this.document.styles, node.format, inherited)
+        if (format.hidden) return ''
+        const style = declare(difference(textStyle(format), around))
+        const text = escapeHtml(node.text)
+        return style ? `<span style="${escapeHtml(style)}">${text}</span>` : text
+      }
+      case 'tab':
+        return '<span style="white-space:pre">&#9;</span>'
+      case 'break':
+        return node.breakType === 'line' ? '<br>' : ''
+      case 'inlinePicture':
+        return picture(node)
+      case 'inlineDrawing': {
+        const images = node.elements.flatMap((one) => (one.src ? [`<img src="${escapeHtml(one.src)}" alt="">`] : []))
+        const texts = node.elements.map((one) =>
+          one.textBlocks ? this.blocks(one.textBlocks) : escapeHtml(one.text ?? ''),
+        )
+        const content = [...images, ...texts].join('')
+        // A box can't stand inside a paragraph, so its text is a part of the line.
+        const plain = content.replace(/<\/?(?:p|h\d|ul|ol|li|div|table)\b[^>]*>/g, ' ')
+        return `<span role="figure"${node.altText ? ` aria-label="${escapeHtml(node.altText)}"` : ''}>${plain}</span>`
+      }
+      case 'inlineShape':
+        return escapeHtml(node.text ?? '')
+      case 'math':
+        return node.ast ? renderMathAstMathMl(node.ast) : escapeHtml(node.textFallback)
+      case 'hyperlink': {
+        const target = safeLinkTarget(node)
+        const content = this.nodes(node.children, inherited, around)
+        return target ? `<a href="${escapeHtml(target)}">${content}</a>` : content
+      }
+      case 'bookmark': {
+        const content = this.nodes(node.children, inherited, around)
+        const isStart = node.rangeRole === undefined || node.rangeRole === 'single' || node.rangeRole === 'start'
+        return isStart ? `<a id="${escapeHtml(node.name)}"></a>${content}` : content
+      }
+      case 'footnoteReference':
+      case 'endnoteReference': {
+        const isFootnote = node.type === 'footnoteReference'
+        const id = isFootnote ? node.footnoteId : node.endnoteId
+        const number = this.numberOf(isFootnote ? 'footnote' : 'endnote', id) ?? '*'
+        return `<sup><a href="#${escapeHtml(id)}">${escapeHtml(number)}</a></sup>`
+      }
+      default:
+        return isDeletion(node) ? '' : this.nodes(childrenOf(node) ?? [], inherited, around)
+    }
+  }
+
+  private hasLines({ borders, borderPreset, styleId, rows }: TableBlock): boolean {
+    if (borderPreset) return borderPreset !== 'none'
+    if (borders) return Object.values(borders as Readonly<Record<string, CellBorder>>).some(shows)
+    const style = resolveTableStyle(this.document.tableStyles, styleId)
+    const isStyled = JSON.stringify([style?.tableCss, style?.cellCss]).includes('border')
+    return isStyled || rows.some((row) => row.cells.some((cell) => Object.values(cell.borders ?? {}).some(shows)))
+  }
+
+  private table(table: TableBlock): string {
+    const rows = table.rows.map((row) => {
+      const cells = row.cells.map((cell) => {
+        const { columnSpan = 1, rowSpan = 1, shading, verticalAlign, width } = cell
+        const style = declare({
+          'background-color': shading && cssColor(shading),
+          'vertical-align': verticalAlign ?? 'top',
+          width: typeof width === 'number' ? `${width}px` : width,
+        })
+        const tag = row.isHeader ? 'th' : 'td'
+        const spans = `${columnSpan > 1 ? ` colspan="${columnSpan}"` : ''}${rowSpan > 1 ? ` rowspan="${rowSpan}"` : ''}`
+        return `<${tag}${spans} style="${escapeHtml(style)}">${this.blocks(cell.blocks)}</${tag}>`
+      })
+      return `<tr>${cells.join('')}</tr>`
+    })
+    return `<table${this.hasLines(table) ? '' : ' class="plain"'}><tbody>${rows.join('')}</tbody></table>`
+  }
+}
+
+function shows({ style }: CellBorder): boolean {
+  return style !== 'none' && style !== 'nil'
+}
+
+function picture({ src, altText = '', widthPx, heightPx }: PictureNode): string {
+  if (!src) return altText ? escapeHtml(`[${altText}]`) : ''
+  const style = declare({ width: widthPx && `${widthPx}px`, height: heightPx && `${heightPx}px` })
+  return `<img src="${escapeHtml(src)}" alt="${escapeHtml(altText)}"${style ? ` style="${style}"` : ''}>`
+}
+
+const RULES =
+  'body{max-width:50em;margin:2em auto;padding:0 1em}table{border-collapse:collapse;margin:.5em 0}' +
+  'td,th{border:1px solid #999;padding:0 5.4pt}table.plain td,table.plain th{border:0}img{max-width:100%}' +
+  'ul,ol{margin:0}aside{border-top:1px solid #999;margin-top:2em;font-size:.85em}'
+
+/** One page that needs nothing else. */
+export function documentAsHtml(document: WordDocument): string {
+  const numberOf = countNotes(document)
+  const writer = new PageWriter(document, numberOf)
+  const notes = notesInOrder(document).map(({ kind, note }) => {
+    const number = numberOf(kind, note.id) ?? '*'
+    return `<p id="${escapeHtml(note.id)}"><sup>${escapeHtml(number)}</sup> ${escapeHtml(note.text)}</p>`
+  })
+  const { Title } = document.documentProperties ?? {}
+  const title = typeof Title === 'string' && Title ? Title : (document.metadata.documentName ?? '')
+  const language = document.metadata.language
+  return (
+    `<!DOCTYPE html>\n<html${language ? ` lang="${escapeHtml(language)}"` : ''}><head><meta charset="utf-8">` +
+    `<meta name="viewport" content="width=device-width,initial-scale=1"><title>${escapeHtml(title)}</title>` +
+    `<style>${RULES}</style></head><body>${writer.blocks(document.blocks)}` +
+    `${notes.length > 0 ? `<aside>${notes.join('')}</aside>` : ''}</body></html>\n`
+  )
+}
