@@ -1,3 +1,4 @@
+export type * from './gestures/requests'
 export { cssText, type Declarations } from './declarations'
 export { wordAttributes, wordClasses, wordProperties } from './marks'
 export {

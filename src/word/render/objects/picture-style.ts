@@ -25,7 +25,7 @@ export function pictureFrameStyle(node: PictureNode, column: ObjectColumn): Decl
 }
 
 /** The whole picture behind a frame that shows a part of it. */
-export function croppedImageStyle({ crop }: PictureNode): Declarations {
+export function croppedImageStyle(crop: PictureNode['crop']): Declarations {
   if (!crop) return {}
   const { left = 0, right = 0, top = 0, bottom = 0 } = crop
   const across = Math.max(0.02, 1 - left - right)
@@ -37,4 +37,14 @@ export function croppedImageStyle({ crop }: PictureNode): Declarations {
     left: share(-left / across),
     top: share(-top / down),
   }
+}
+
+/** An object as the pointer carries it along. */
+export function movedStyle(
+  { rotation }: { readonly rotation?: number },
+  offset: { readonly x: number; readonly y: number } | undefined,
+): Declarations {
+  if (!offset) return {}
+  const turn = rotation ? ` rotate(${rotation}deg)` : ''
+  return { transform: `translate(${px(offset.x)}, ${px(offset.y)})${turn}`, opacity: 0.7 }
 }

@@ -1,4 +1,10 @@
-import { type ParagraphBlock, resolveParagraphFormats, type WordBlock, type WordStyle } from '@/word/model'
+import {
+  isEmptyInlines,
+  type ParagraphBlock,
+  resolveParagraphFormats,
+  type WordBlock,
+  type WordStyle,
+} from '@/word/model'
 import { pairSpacingSuppression } from '../../layout'
 import type { Declarations } from '../declarations'
 import { paragraphBorderStyle, sharesBox } from './borders'
@@ -14,6 +20,8 @@ export interface BlockSurroundings {
   /** One box holds this paragraph and the one above, with the space between them. */
   readonly isJoined?: boolean
   readonly borders?: Declarations
+  /** The paragraph that every cell ends with takes no room after a table inside the cell. */
+  readonly isCollapsed?: boolean
 }
 
 export interface SpacingRules {
@@ -34,6 +42,9 @@ export function blockSurroundings(
   rules: SpacingRules,
 ): BlockSurroundings {
   const { styles, isCell } = rules
+  if (isCell && !next && previous?.type === 'table' && block.type === 'paragraph' && isEmptyInlines(block.children)) {
+    return { isCollapsed: true }
+  }
   const abovePt = spaceBetween(previous, block, rules)
   const last = !next && block.type === 'paragraph' ? formatIn(styles, block) : undefined
   const belowPt = last && !(isCell && last.autoSpaceAfter) ? last.spaceAfterPt : undefined

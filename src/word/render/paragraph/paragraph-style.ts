@@ -68,7 +68,7 @@ export function paragraphBlockStyle(look: ParagraphLook): Declarations {
     'background-color': colorCss(format.shading),
     ...presetBorders(format.borderPreset, surroundings),
     ...surroundings.borders,
-    ...spacing(lines, surroundings),
+    ...(surroundings.isCollapsed ? { height: '0', 'line-height': '0' } : spacing(lines, surroundings)),
   }
 }
 

@@ -1,0 +1,68 @@
+import type { ObjectPlacement, PictureNode } from '@/word/model'
+
+/**
+ * What people ask for by pointer or keys on a page's tables and objects. Elements send it as events that bubble up to the
+ * canvas, which turns it into commands; nothing here changes a document. Sizes are CSS pixels of the page, positions those
+ * of the window.
+ */
+export interface WordRequests {
+  'word-table-range-select': TableRangeSelectionRequest
+  'word-table-resize': TableResizeRequest
+  'word-table-insert': TableInsertRequest
+  'word-object-resize': ObjectResizeRequest
+  'word-object-move': ObjectMoveRequest
+  'word-picture-crop': PictureCropRequest
+}
+
+export interface TableRangeSelectionRequest {
+  readonly kind: 'row' | 'column' | 'table'
+  readonly tableId: string
+  readonly anchorIndex: number
+  readonly focusIndex: number
+  /** Stay selected beside the new range. */
+  readonly additiveObjectIds: readonly string[]
+}
+
+export type TableResizeRequest =
+  | { readonly kind: 'column'; readonly tableId: string; readonly columnIndex: number; readonly widthPt: number }
+  | { readonly kind: 'row'; readonly tableId: string; readonly rowId: string; readonly heightPt: number }
+
+export type TableInsertRequest =
+  | { readonly kind: 'insert-row'; readonly tableId: string; readonly afterRowId: string }
+  /** The new column's place. */
+  | { readonly kind: 'insert-column'; readonly tableId: string; readonly columnIndex: number }
+
+export interface ObjectResizeRequest {
+  readonly nodeId: string
+  readonly widthPx: number
+  readonly heightPx: number
+  /** The size before, by which the content of a drawing is scaled when it goes along. */
+  readonly fromWidthPx: number
+  readonly fromHeightPx: number
+  readonly scalesContent: boolean
+}
+
+export interface ObjectMoveRequest {
+  readonly nodeId: string
+  readonly wrap: ObjectPlacement['wrap']
+  /** Where the pointer was let go, and how far the object went. */
+  readonly clientX: number
+  readonly clientY: number
+  readonly deltaX: number
+  readonly deltaY: number
+}
+
+export interface PictureCropRequest {
+  readonly nodeId: string
+  readonly crop: NonNullable<PictureNode['crop']>
+  readonly widthPx: number
+  readonly heightPx: number
+}
+
+export function sendRequest<Name extends keyof WordRequests>(
+  target: EventTarget,
+  name: Name,
+  detail: WordRequests[Name],
+): void {
+  target.dispatchEvent(new CustomEvent(name, { bubbles: true, detail }))
+}

@@ -1,0 +1,91 @@
+import { onBeforeUnmount, shallowRef } from 'vue'
+import { followDrag } from '../gestures/drag'
+import { sendRequest } from '../gestures/requests'
+import { arrowStep, type HandleDirection, resizeByHandle } from '../gestures/resize-by-handle'
+import { useWordRendering } from '../rendering'
+import type { PlacedObject } from './object-placement'
+import type { ObjectSize } from './picture-style'
+
+export interface ObjectGestureOptions {
+  node(): PlacedObject
+  size(): ObjectSize
+  /** The smallest that the object may become. */
+  minimum(): ObjectSize
+  /** Corners keep the proportions of pictures, unless Shift is held; those of others only with Shift. */
+  keepsProportions: boolean
+}
+
+/** Moving and resizing of an object on the page. Nothing changes until the gesture ends, and then by a request. */
+export function useObjectGestures({ node, size, minimum, keepsProportions }: ObjectGestureOptions) {
+  const rendering = useWordRendering()
+  const offset = shallowRef<{ readonly x: number; readonly y: number }>()
+  const preview = shallowRef<ObjectSize>()
+  let cancel: (() => void) | undefined
+  onBeforeUnmount(() => cancel?.())
+
+  const resized = (direction: HandleDirection, dx: number, dy: number, isShift: boolean): ObjectSize => {
+    const { width, height } = size()
+    const least = minimum()
+    const isCorner = direction.length === 2
+    const proportional = isCorner && keepsProportions !== isShift
+    const limits = { minimumWidth: least.width, minimumHeight: least.height }
+    return resizeByHandle({ direction, dx, dy, proportional, width, height, ...limits })
+  }
+
+  const report = (target: EventTarget, next: ObjectSize, scalesContent: boolean) =>
+    sendRequest(target, 'word-object-resize', {
+      nodeId: node().id,
+      widthPx: Math.round(next.width * 100) / 100,
+      heightPx: Math.round(next.height * 100) / 100,
+      fromWidthPx: size().width,
+      fromHeightPx: size().height,
+      scalesContent,
+    })
+
+  function startResize(event: PointerEvent, direction: HandleDirection) {
+    if (rendering.readonly || event.button !== 0) return
+    event.preventDefault()
+    event.stopPropagation()
+    cancel?.()
+    const target = event.currentTarget as HTMLElement
+    let isShift = false
+    cancel = followDrag(event, {
+      move(x, y, { shiftKey }) {
+        isShift = shiftKey
+        preview.value = resized(direction, x, y, shiftKey)
+      },
+      commit: () => preview.value && report(target, preview.value, isShift),
+      end: () => (preview.value = undefined),
+    })
+  }
+
+  function resizeByKeyboard(event: KeyboardEvent, direction: HandleDirection) {
+    const step = arrowStep(event, event.altKey)
+    if (!step) return
+    event.preventDefault()
+    event.stopPropagation()
+    report(event.currentTarget!, resized(direction, ...step, event.shiftKey), false)
+  }
+
+  /** A selected object goes along with the pointer. */
+  function startMove(event: PointerEvent) {
+    const target = event.target as HTMLElement
+    const { id, wrap } = node()
+    const isOwnControl = target.closest('button, input, textarea, [data-ui-drawing-text-editor]') !== null
+    if (event.button !== 0 || rendering.readonly || !rendering.selectedObjectIds.has(id) || isOwnControl) return
+    event.preventDefault()
+    event.stopPropagation()
+    cancel?.()
+    const frame = event.currentTarget as HTMLElement
+    cancel = followDrag(event, {
+      move: (x, y) => (offset.value = { x, y }),
+      commit({ clientX, clientY }) {
+        const { x: deltaX, y: deltaY } = offset.value!
+        sendRequest(frame, 'word-object-move', { nodeId: id, wrap, clientX, clientY, deltaX, deltaY })
+      },
+      end: () => (offset.value = undefined),
+    })
+  }
+
+  return { offset, preview, startMove, startResize, resizeByKeyboard }
+}
