@@ -104,6 +104,73 @@ export function newListOfKind(edit: DocumentEdit, kind: NumberingDefinition['kin
   return addDefinition(edit, { ...definition, abstractId: nextAbstractId(edit), modified: true }).id
 }
 
+/** What a paragraph from elsewhere says of its list. */
+export interface GivenList {
+  readonly kind?: 'bullet' | 'numbering'
+  readonly level?: number
+  readonly format?: string
+  readonly levelText?: string
+  readonly markerFontFamily?: string
+  readonly start?: number
+}
+
+/** Binds neighbours that come with lists of their own to new ones; where a level looks different, another list begins. */
+export function withGivenLists(
+  edit: DocumentEdit,
+  paragraphs: readonly { readonly block: ParagraphBlock; readonly list?: GivenList }[],
+): ParagraphBlock[] {
+  let levels = new Map<number, GivenList>()
+  let members: number[] = []
+  const out = paragraphs.map(({ block }) => block)
+  const finish = () => {
+    if (members.length > 0) {
+      const kind = levels.values().next().value?.kind === 'numbering' ? 'numbering' : 'bullet'
+      const { id: _, ...definition } = builtInNumberingDefinition('', kind, 'Pasted list', 'document')
+      const added = addDefinition(edit, {
+        ...definition,
+        abstractId: nextAbstractId(edit),
+        modified: true,
+        levels: definition.levels.map((level) => givenLevel(level, levels.get(level.level))),
+      })
+      for (const at of members) out[at] = bindToList(edit, out[at]!, added.id, levelOf(paragraphs[at]!.list!))
+    }
+    levels = new Map()
+    members = []
+  }
+  for (const [index, { list }] of paragraphs.entries()) {
+    if (!list) {
+      finish()
+      continue
+    }
+    const known = levels.get(levelOf(list))
+    const isOther =
+      known && (known.kind !== list.kind || known.format !== list.format || known.levelText !== list.levelText)
+    if (isOther) finish()
+    if (!levels.has(levelOf(list))) levels.set(levelOf(list), list)
+    members.push(index)
+  }
+  finish()
+  return out
+}
+
+const levelOf = ({ level = 0 }: GivenList): number => Math.max(0, Math.min(8, Math.floor(Number(level)) || 0))
+
+function givenLevel(level: NumberingLevel, given: GivenList | undefined): NumberingLevel {
+  if (!given) return level
+  const isBullet = given.kind !== 'numbering'
+  const usual = builtInNumberingDefinition('', isBullet ? 'bullet' : 'numbering', '').levels[level.level]!
+  const { markerFontFamily: _, ...rest } = usual
+  const font =
+    given.markerFontFamily ?? (isBullet && given.levelText === undefined ? usual.markerFontFamily : undefined)
+  return {
+    ...rest,
+    start: given.start ?? 1,
+    format: isBullet ? 'bullet' : (given.format ?? 'decimal'),
+    levelText: given.levelText ?? usual.levelText,
+    ...(font !== undefined && { markerFontFamily: font }),
+  }
+}
+
 function nextAbstractId(edit: DocumentEdit): string {
   const highest = definitionsOf(edit).reduce((most, one) => Math.max(most, Number(one.abstractId ?? one.id) || 0), -1)
   return String(highest + 1)

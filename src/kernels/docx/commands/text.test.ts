@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import type { DocxCommand } from '@/word/model'
+import { type DocxCommand, paragraphsOf } from '@/word/model'
 import { body, ids, openDocument, range, run, texts } from '../document.fixture'
 import type { WordKernel } from '../word-kernel'
 
@@ -111,4 +111,24 @@ test('formats apply to the range only and leave pieces together when they are ta
   })
   run(kernel, { type: 'text.format', range: range(kernel, 0, 2, 0, 4), format: { bold: null } })
   expect(kernel.document.blocks[0]).toEqual(before)
+})
+
+test('pasted lists bring their markers', () => {
+  const kernel = openDocument(body('Start', 'end'))
+  const item = (text: string, list?: object) => ({ runs: [{ text }], ...(list && { list }) })
+  const bullet = { kind: 'bullet', level: 0 }
+  run(kernel, {
+    type: 'text.insertRich',
+    at: at(kernel, 0, 5),
+    paragraphs: [
+      item(':'),
+      item('a', bullet),
+      item('b', { kind: 'numbering', level: 1, format: 'lowerLetter', start: 3 }),
+      item('c', bullet),
+      item('d', { kind: 'numbering', level: 0, format: 'upperRoman', levelText: '%1)' }),
+      item(''),
+    ],
+  })
+  const markers = paragraphsOf(kernel.document).map((paragraph) => paragraph.numbering?.marker)
+  expect(markers).toEqual([undefined, '•', 'c.', '•', 'I)', undefined, undefined])
 })

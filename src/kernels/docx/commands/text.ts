@@ -18,6 +18,7 @@ import { removeSectionBreak } from '../edit/section-breaks'
 import { copyBlocks } from './copy-blocks'
 import type { CommandFamily } from './family'
 import { insertContent } from './insert-blocks'
+import { type GivenList, withGivenLists } from './lists'
 
 /** Removes what a range covers. Its ends are joined unless they lie in different cells. */
 export function deleteRange(edit: DocumentEdit, range: TextRange, joins = true): void {
@@ -129,7 +130,7 @@ export function richBlocks(
   paragraphs: readonly RichInsertParagraph[],
   base: TextFormat,
 ): ParagraphBlock[] {
-  return paragraphs.map(({ runs, format, styleId }, index) => ({
+  const blocks = paragraphs.map(({ runs, format, styleId }, index): ParagraphBlock => ({
     id: index === 0 && paragraphs.length === 1 ? '' : edit.ids.paragraph(),
     type: 'paragraph',
     children: runs.flatMap((run): InlineNode[] => {
@@ -155,6 +156,11 @@ export function richBlocks(
     format: format ?? {},
     ...(styleId !== undefined && { styleId }),
   }))
+  if (!paragraphs.some((one) => one.list)) return blocks
+  return withGivenLists(
+    edit,
+    blocks.map((block, index) => ({ block, list: paragraphs[index]!.list as GivenList | undefined })),
+  )
 }
 
 export const textCommands: CommandFamily = {

@@ -2,7 +2,7 @@ import { KernelFailure, kernelErrorRecord } from '@/kernels/frame'
 import { type DocxCommand, recordAuthorName, type WordBlock, type WordSelection, walkBlocks } from '@/word/model'
 import type { ExecutedIntent, ExecuteMembers, ExecutionReceipt } from '@/word/session/model'
 import { commandHandlers } from '../commands'
-import { labelBlocks, ListSheet } from '../lists/labels'
+import { holdsBoxes, labelBlocks, ListSheet } from '../lists/labels'
 import type { ParagraphIds } from '../read/context'
 import type { Snapshot } from './block-list'
 import type { BlockPlaces } from './block-store'
@@ -154,11 +154,17 @@ function needsNewLabels(edit: DocumentEdit, before: Snapshot, body: BodyDifferen
 /** What counts for lists: which paragraphs belong to one, in order. */
 function listBindings(lists: ListSheet, blocks: readonly WordBlock[]): string[] {
   const bindings: string[] = []
-  walkBlocks(blocks, (block) => {
+  const visit = (block: WordBlock) => {
+    if (block.type === 'paragraph') {
+      for (const node of block.children) {
+        if (holdsBoxes(node)) for (const { textBlocks = [] } of node.elements) walkBlocks(textBlocks, visit)
+      }
+    }
     const binding = block.type === 'paragraph' ? lists.binding(block) : undefined
     if (binding) bindings.push(`${block.id} ${binding.definition.id} ${binding.level.level}`)
     else if (block.type === 'paragraph' && block.numbering) bindings.push(block.id)
-  })
+  }
+  walkBlocks(blocks, visit)
   return bindings
 }
 

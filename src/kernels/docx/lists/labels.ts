@@ -1,5 +1,7 @@
 import {
+  type DrawingNode,
   formatListNumber,
+  type InlineNode,
   isEmptyInlines,
   mergeFormats,
   type NumberingDefinition,
@@ -82,8 +84,14 @@ interface Count {
 /** Counts the paragraphs of all lists in reading order. */
 export class ListCounter {
   private readonly counts = new Map<string, Count>()
+  private inBoxes: ListCounter | undefined
 
   constructor(private readonly sheet: ListSheet) {}
+
+  /** Text boxes count their lists apart from the text round them. */
+  get boxes(): ListCounter {
+    return (this.inBoxes ??= new ListCounter(this.sheet))
+  }
 
   next({ definition, level: { level } }: ListBinding): readonly (number | undefined)[] {
     const key = definition.abstractId ?? definition.id
@@ -175,11 +183,32 @@ function labelList(blocks: readonly WordBlock[], counter: ListCounter): readonly
   return next ?? blocks
 }
 
-function labelParagraph(block: ParagraphBlock, counter: ListCounter): ParagraphBlock {
-  const label = counter.label(block)
+function labelParagraph(paragraph: ParagraphBlock, counter: ListCounter): ParagraphBlock {
+  const label = counter.label(paragraph)
+  const block = labelBoxes(paragraph, counter)
   const { numbering, ...rest } = block
   if (!label) return numbering === undefined ? block : rest
   return numbering && isSameLabel(numbering, label) ? block : { ...rest, numbering: label }
+}
+
+export const holdsBoxes = (node: InlineNode): node is DrawingNode =>
+  node.type === 'inlineDrawing' && node.elements.some((element) => element.textBlocks)
+
+function labelBoxes(paragraph: ParagraphBlock, counter: ListCounter): ParagraphBlock {
+  const { children } = paragraph
+  if (!children.some(holdsBoxes)) return paragraph
+  let isChanged = false
+  const next = children.map((node) => {
+    if (!holdsBoxes(node)) return node
+    const elements = node.elements.map((element) => {
+      const textBlocks = element.textBlocks && labelList(element.textBlocks, counter.boxes)
+      return textBlocks === element.textBlocks ? element : { ...element, textBlocks }
+    })
+    if (elements.every((element, index) => element === node.elements[index])) return node
+    isChanged = true
+    return { ...node, elements }
+  })
+  return isChanged ? { ...paragraph, children: next } : paragraph
 }
 
 const isSameLabel = (a: ParagraphNumbering, b: ParagraphNumbering) =>
