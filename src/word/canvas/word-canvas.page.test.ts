@@ -1,8 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest'
-import { userEvent } from 'vitest/browser'
+import { cdp, userEvent } from 'vitest/browser'
 import { createApp, defineComponent, h, nextTick, shallowRef } from 'vue'
-import { createParagraph, paragraphText, paragraphsOf, type WordBlock } from '@/word/model'
-import { createBlankDocument } from '@/word/model'
+import { createBlankDocument, createParagraph, paragraphText, paragraphsOf, type WordBlock } from '@/word/model'
 import { WordEditorController } from '@/word/session'
 import { WordCanvas } from '.'
 
@@ -88,4 +87,43 @@ test.each<[string, keys: string, from: Place, texts: string[], to: Place]>([
   expect(texts()).toEqual(expected)
   expect(shown()).toEqual(expected.map((text) => text.replace(/[\n\t]/g, '')))
   expect(focus()).toEqual({ blockId: paragraphsOf(controller.getDocument())[last]!.id, offset: end })
+})
+
+const settled = () => new Promise((resolve) => setTimeout(resolve, 50))
+
+test('an input method puts its text in once, and the pages stay those of the model', async () => {
+  const { caret, texts, shown, focus } = await mountCanvas(paragraphs('one', 'two'))
+  await caret('p0', 2)
+  const compose = (text: string) =>
+    cdp().send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
+  await compose('n')
+  await compose('ni hao')
+  expect(shown()[0]).toBe('onni haoe')
+  expect(texts()[0]).toBe('one')
+  await cdp().send('Input.insertText', { text: '你好' })
+  await settled()
+  expect(texts()).toEqual(['on你好e', 'two'])
+  expect(shown()).toEqual(['on你好e', 'two'])
+  expect(focus()).toEqual({ blockId: 'p0', offset: 4 })
+  await userEvent.keyboard('x')
+  expect(shown()).toEqual(['on你好xe', 'two'])
+})
+
+test('what is copied comes back as it was, and as text where it is only text', async () => {
+  const { caret, host, texts } = await mountCanvas(paragraphs('one', 'two', 'three'))
+  const send = (type: string, clipboardData: DataTransfer) =>
+    host.dispatchEvent(new ClipboardEvent(type, { clipboardData, bubbles: true, cancelable: true }))
+  await caret('p0', 1, 3)
+  const data = new DataTransfer()
+  send('cut', data)
+  expect(data.getData('text/plain')).toBe('ne')
+  await caret('p2', 5)
+  send('paste', data)
+  await settled()
+  expect(texts()).toEqual(['o', 'two', 'threene'])
+  const text = new DataTransfer()
+  text.setData('text/plain', 'a\r\nb')
+  send('paste', text)
+  await settled()
+  expect(texts()).toEqual(['o', 'two', 'threenea', 'b'])
 })

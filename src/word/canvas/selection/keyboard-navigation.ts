@@ -22,7 +22,7 @@ import { caretAt, type DocumentRanges, isCollapsed, isSamePosition } from './doc
 import { findTableContaining, tableRangeCellIds } from './table-range'
 import { nextWordBoundary, previousWordBoundary } from './word-range'
 
-export interface NavigationPorts extends Pick<CanvasPorts, 'props' | 'host'> {
+export interface NavigationPorts extends Pick<CanvasPorts, 'props' | 'emit' | 'host'> {
   readonly pages: () => readonly LayoutPage[]
   readonly ranges: DocumentRanges
   readonly select: (selection: WordSelection) => void
@@ -58,7 +58,7 @@ const holdsParagraph = (blocks: readonly WordBlock[], id: string): boolean =>
 
 /** Moves the selection by keys. Where a caret goes follows from the model and from how the lines are drawn. */
 export function createKeyboardNavigation(ports: NavigationPorts): KeyboardNavigation {
-  const { props, host, ranges, select, write } = ports
+  const { props, emit, host, ranges, select, write } = ports
   let goalColumn: number | undefined
   let cellRange: { tableId: string; anchor: string; focus: string } | undefined
 
@@ -265,7 +265,8 @@ export function createKeyboardNavigation(ports: NavigationPorts): KeyboardNaviga
       const paragraphs = ranges.documentParagraphs()
       const [first, last] = [paragraphs[0], paragraphs.at(-1)]
       if (!first || !last) return false
-      select({ kind: 'text', anchor: startOf(first), focus: endOf(last) })
+      // The view stays where it is.
+      emit('selectionChange', { kind: 'text', anchor: startOf(first), focus: endOf(last) })
       return true
     },
   }

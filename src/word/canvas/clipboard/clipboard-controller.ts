@@ -1,0 +1,235 @@
+import { computed, type ComputedRef, shallowRef } from 'vue'
+import {
+  OFFICE_DRAWING_MIME_TYPE,
+  OFFICE_IMAGES_MIME_TYPE,
+  OFFICE_TABLE_MIME_TYPE,
+  officeTableToHtml,
+  parseOfficeDrawingPayload,
+  parseOfficeImagesPayload,
+  parseOfficeTablePayload,
+  readClipboardHtmlToken,
+} from '@/graphics/payloads'
+import {
+  type ClipboardContext,
+  collectOfficeImages,
+  createClipboardRegistry,
+  dataTransferImages,
+  writeClipboardContentToTransfer,
+} from '@/ui/canvas'
+import {
+  captureClipboardFragment,
+  type ClipboardFragment,
+  type DocxCommand,
+  type EquationNode,
+  findInlineNode,
+  type InlineNode,
+  officeDrawingToFragment,
+  parseClipboardFragment,
+  selectionCollapsePoint,
+  type TextRange,
+  type WordPosition,
+  type WordSelection,
+} from '@/word/model'
+import type { WordRendering } from '@/word/render'
+import type { CanvasPorts } from '../canvas-props'
+import { isCollapsed, isTextSelection } from '../selection/document-ranges'
+import { selectionDeleteCommands } from '../selection/selection-edits'
+import { buildClipboardPayload, fragmentOrigin, WORD_FRAGMENT_MIME } from './clipboard-payload'
+import { adoptPictures, keepCopiedPictures } from './copied-pictures'
+import { importClipboardHtml } from './html-import'
+import { importClipboardHtmlTable } from './html-tables'
+
+export interface ClipboardControllerPorts extends Pick<CanvasPorts, 'props' | 'emit'> {
+  readonly write: (commands: readonly DocxCommand[]) => void
+  readonly replaceSelection: (text: string) => void
+  readonly pictureUrl: WordRendering['pictureUrl']
+}
+
+/** What was pasted with its look, while it can still be turned into plain text. */
+export interface PasteChoice {
+  readonly plainText: string
+  readonly range: TextRange
+  /** Of the document with the paste in it. */
+  readonly revision: number
+}
+
+export interface ClipboardController {
+  onCopy(event: ClipboardEvent): void
+  onCut(event: ClipboardEvent): void
+  onPaste(event: ClipboardEvent): Promise<void>
+  readonly pasteChoice: ComputedRef<PasteChoice | undefined>
+  keepPastedFormatting(): void
+  keepPastedTextOnly(): void
+}
+
+const plain = (text: string) => text.replace(/\r\n?/g, '\n').replace(/[\0\uFFFC]/g, '')
+
+/** Drawings and dialogs inside the pages have a clipboard of their own. */
+const isElsewhere = () => document.activeElement?.closest('[data-ui-drawing-canvas], input, textarea, select') !== null
+
+/** The equation that a fragment consists of. */
+function fragmentEquation({ blocks }: ClipboardFragment): EquationNode | undefined {
+  const nodes = blocks.flatMap((block): readonly InlineNode[] => (block.type === 'paragraph' ? block.children : []))
+  const [node, ...more] = nodes.filter((one) => one.type !== 'text' || one.text.trim() !== '')
+  return node?.type === 'math' && more.length === 0 && blocks.every(({ type }) => type === 'paragraph')
+    ? node
+    : undefined
+}
+
+export function createClipboardController(ports: ClipboardControllerPorts): ClipboardController {
+  const { props, emit, write } = ports
+  /** The document that this canvas shows, for pictures on the way to another one. */
+  const origin = crypto.randomUUID()
+  let lastBuilt: { readonly token: string; readonly payload: string } | undefined
+  const choice = shallowRef<PasteChoice>()
+  const registry = () => createClipboardRegistry(props.clipboardAdapters ?? [])
+  const isReadonly = () => props.mode === 'readonly' || props.bodyInputReadonly === true
+
+  const contextOf = (operation: ClipboardContext['operation'], data: unknown): ClipboardContext => ({
+    editorKind: 'docx',
+    operation,
+    selection: props.selection,
+    editor: { dispatchCommands: write },
+    data,
+  })
+
+  function copy(event: ClipboardEvent, operation: 'copy' | 'cut'): boolean {
+    const { document, selection } = props
+    if (event.defaultPrevented || isElsewhere() || !document || !selection || !event.clipboardData) return false
+    if (isTextSelection(selection) && isCollapsed(selection)) return false
+    const fragment = captureClipboardFragment(document, selection)
+    if (!fragment?.blocks.length) return false
+    const built = buildClipboardPayload(fragment, origin)
+    lastBuilt = built
+    keepCopiedPictures(fragment, ports.pictureUrl)
+    event.preventDefault()
+    const content = registry().copy(contextOf(operation, fragment), built.formats)
+    return writeClipboardContentToTransfer(event.clipboardData, content)
+  }
+
+  const removal = (range: TextRange): DocxCommand[] => (isCollapsed(range) ? [] : [{ type: 'text.delete', range }])
+
+  function insertFragment(
+    fragment: ClipboardFragment,
+    selection: WordSelection,
+    at: WordPosition,
+    mediaAssets: readonly { readonly id: string }[] = [],
+  ) {
+    const insert: DocxCommand = {
+      type: 'fragment.insert',
+      at,
+      fragment,
+      ...(mediaAssets.length > 0 && { mediaAssets }),
+    }
+    const { anchor, focus } = selection
+    write([...(isTextSelection(selection) ? removal({ anchor, focus }) : []), insert])
+    choice.value = undefined
+  }
+
+  function replaceEquation(fragment: ClipboardFragment): boolean {
+    const { document, selection } = props
+    const [mathId, ...more] = selection?.kind === 'object' ? (selection.objectIds ?? []) : []
+    const pasted = fragmentEquation(fragment)
+    const node = mathId !== undefined && !more.length && document && findInlineNode(document, mathId)?.node
+    if (!pasted?.ast || !node || node.type !== 'math') return false
+    const display = pasted.display === true
+    write([
+      { type: 'math.replace', mathId: node.id, input: { kind: 'ast', root: pasted.ast } },
+      ...(display === (node.display === true) ? [] : [{ type: 'math.setDisplay', mathId: node.id, display } as const]),
+    ])
+    return true
+  }
+
+  function offerChoice(text: string, { anchor, focus }: TextRange) {
+    choice.value = { plainText: text, range: { anchor, focus }, revision: (props.document?.revision ?? 0) + 1 }
+  }
+
+  return {
+    pasteChoice: computed(() => (choice.value?.revision === props.document?.revision ? choice.value : undefined)),
+
+    onCopy: (event) => void copy(event, 'copy'),
+
+    onCut(event) {
+      const { document, selection } = props
+      if (isReadonly()) return event.preventDefault()
+      if (!copy(event, 'cut') || !document || !selection) return
+      const { anchor, focus } = selection
+      const commands = selectionDeleteCommands(document, selection, 'Backspace') ?? removal({ anchor, focus })
+      if (commands.length > 0) write(commands)
+    },
+
+    async onPaste(event) {
+      if (event.defaultPrevented || isElsewhere()) return
+      event.preventDefault()
+      const { clipboardData: data } = event
+      const { document, selection } = props
+      if (isReadonly() || !data || !document || !selection) return
+      const adapters = registry()
+      const content = adapters.readDataTransfer(data, [
+        WORD_FRAGMENT_MIME,
+        OFFICE_TABLE_MIME_TYPE,
+        OFFICE_IMAGES_MIME_TYPE,
+        OFFICE_DRAWING_MIME_TYPE,
+      ])
+      // An event's data is gone after the first wait.
+      const files = dataTransferImages(data)
+      const { custom, plainText } = content
+      const table = parseOfficeTablePayload(custom[OFFICE_TABLE_MIME_TYPE] ?? '')
+      const images = parseOfficeImagesPayload(custom[OFFICE_IMAGES_MIME_TYPE] ?? '')
+      const drawing = parseOfficeDrawingPayload(custom[OFFICE_DRAWING_MIME_TYPE] ?? '')
+      const isOwn = lastBuilt && readClipboardHtmlToken(content.html) === lastBuilt.token
+      const payload = custom[WORD_FRAGMENT_MIME] || (isOwn ? lastBuilt!.payload : '')
+      const fragment = parseClipboardFragment(payload)
+      const html = table ? officeTableToHtml(table) : content.html
+
+      if (adapters.canPaste(content) && (await adapters.paste(content, contextOf('paste', document)))) return
+      const at = selectionCollapsePoint(document, selection)
+      if (!at) return
+
+      if (fragment) {
+        if (replaceEquation(fragment)) return
+        if (fragmentOrigin(payload) === origin) return insertFragment(fragment, selection, at)
+        const adopted = await adoptPictures(fragment)
+        return insertFragment(adopted.fragment, selection, at, adopted.mediaAssets)
+      }
+      if (drawing && !images) {
+        return insertFragment(officeDrawingToFragment(drawing as never), selection, at)
+      }
+      const range = isTextSelection(selection) ? { anchor: selection.anchor, focus: selection.focus } : undefined
+      const remove = range ? removal(range) : []
+      const withTable = html ? importClipboardHtmlTable(html) : undefined
+      if (withTable) {
+        offerChoice(plain(plainText), range ?? { anchor: at, focus: at })
+        return write([...remove, { type: 'fragment.insert', at, fragment: withTable }])
+      }
+      if (files.length > 0 || images) {
+        choice.value = undefined
+        const blobs = files.length > 0 ? files : await collectOfficeImages(images!)
+        const pictures = blobs.map((blob) =>
+          blob instanceof File ? blob : new File([blob], 'picture', { type: blob.type }),
+        )
+        if (pictures.length === 0) return
+        if (remove.length > 0) write(remove)
+        return emit('imagePaste', { files: pictures, at })
+      }
+      const paragraphs = html ? importClipboardHtml(html) : []
+      if (paragraphs.length > 0) {
+        offerChoice(plain(plainText), range ?? { anchor: at, focus: at })
+        return write([...remove, { type: 'text.insertRich', at, paragraphs }])
+      }
+      ports.replaceSelection(plain(plainText))
+    },
+
+    keepPastedFormatting: () => (choice.value = undefined),
+
+    keepPastedTextOnly() {
+      const pasted = choice.value
+      choice.value = undefined
+      if (!pasted || pasted.revision !== props.document?.revision) return
+      const { anchor, focus } = pasted.range
+      const at = selectionCollapsePoint(props.document, pasted.range) ?? anchor
+      write([{ type: 'history.undo' }])
+      write([...removal({ anchor, focus }), { type: 'text.insert', at, text: pasted.plainText }])
+    },
+  }
+}

@@ -1,0 +1,59 @@
+import {
+  OFFICE_DRAWING_MIME_TYPE,
+  OFFICE_IMAGES_MIME_TYPE,
+  OFFICE_TABLE_MIME_TYPE,
+  type OfficeDrawingPayload,
+  type OfficeImagesPayload,
+  type OfficeTablePayload,
+  serializeOfficeDrawingPayload,
+  serializeOfficeImagesPayload,
+  serializeOfficeTablePayload,
+  wrapClipboardHtmlWithToken,
+} from '@/graphics/payloads'
+import type { ClipboardContent } from '@/ui/canvas'
+import {
+  blockToHtml,
+  type ClipboardFragment,
+  fragmentAsOfficeDrawing,
+  fragmentAsOfficeImages,
+  fragmentAsOfficeTable,
+  fragmentPlainText,
+} from '@/word/model'
+
+export const WORD_FRAGMENT_MIME = 'application/x-quarnel-word-fragment+json'
+
+export interface ClipboardPayload {
+  /** The fragment as text, which `parseClipboardFragment` reads. */
+  readonly payload: string
+  /** Stands in the HTML too: by it the canvas knows its own copy where a system keeps only texts. */
+  readonly token: string
+  readonly formats: ClipboardContent
+}
+
+/** What a fragment becomes on the clipboard. `origin` names the document that its pictures belong to. */
+export function buildClipboardPayload(fragment: ClipboardFragment, origin?: string): ClipboardPayload {
+  const payload = JSON.stringify({ version: 1, ...(origin && { origin }), blocks: fragment.blocks })
+  const token = `quarnel-${Date.now().toString(36)}-${Math.random().toString().slice(2)}`
+  const drawing = fragmentAsOfficeDrawing(fragment) as OfficeDrawingPayload | undefined
+  const table = fragmentAsOfficeTable(fragment) as OfficeTablePayload | undefined
+  const images = fragmentAsOfficeImages(fragment) as OfficeImagesPayload | undefined
+  const customFormats = [
+    ...(drawing ? [{ mime: OFFICE_DRAWING_MIME_TYPE, payload: serializeOfficeDrawingPayload(drawing) }] : []),
+    ...(table ? [{ mime: OFFICE_TABLE_MIME_TYPE, payload: serializeOfficeTablePayload(table) }] : []),
+    ...(images ? [{ mime: OFFICE_IMAGES_MIME_TYPE, payload: serializeOfficeImagesPayload(images) }] : []),
+  ]
+  return {
+    payload,
+    token,
+    formats: {
+      plainText: fragmentPlainText(fragment),
+      html: wrapClipboardHtmlWithToken(fragment.blocks.map(blockToHtml).join(''), token),
+      customMime: WORD_FRAGMENT_MIME,
+      customPayload: payload,
+      customFormats,
+    },
+  }
+}
+
+export const fragmentOrigin = (payload: string): string | undefined =>
+  /^\{"version":1,"origin":"([\w-]+)"/.exec(payload)?.[1]

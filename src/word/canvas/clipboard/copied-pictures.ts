@@ -1,0 +1,72 @@
+import { type ClipboardFragment, childrenOf, type InlineNode, type WordBlock } from '@/word/model'
+import type { WordRendering } from '@/word/render'
+
+/** A picture that only its own document can show: by a relationship of its package, or by registered media. */
+type Borrowed = Extract<InlineNode, { type: 'inlinePicture' }>
+
+export interface InsertedPicture {
+  readonly id: string
+  readonly mimeType: string
+  readonly data: Uint8Array<ArrayBuffer>
+}
+
+function mapPictures(blocks: readonly WordBlock[], change: (picture: Borrowed) => InlineNode | undefined): WordBlock[] {
+  const inlines = (nodes: readonly InlineNode[]): InlineNode[] =>
+    nodes.flatMap((node) => {
+      if (node.type === 'inlinePicture') return change(node) ?? []
+      const children = childrenOf(node)
+      return [children ? ({ ...node, children: inlines(children) } as InlineNode) : node]
+    })
+  return blocks.map((block): WordBlock => {
+    if (block.type === 'paragraph') return { ...block, children: inlines(block.children) }
+    if (block.type !== 'table') return block
+    const rows = block.rows.map((row) => ({
+      ...row,
+      cells: row.cells.map((cell) => ({ ...cell, blocks: mapPictures(cell.blocks, change) })),
+    }))
+    return { ...block, rows }
+  })
+}
+
+/** The bytes of the pictures that were copied last, for other documents of this page. */
+let copied = new Map<string, Promise<Blob | undefined>>()
+
+const bytesOf = async (url: string): Promise<Blob | undefined> => {
+  try {
+    return await (await fetch(url)).blob()
+  } catch {
+    return undefined // Its document was closed meanwhile.
+  }
+}
+
+export function keepCopiedPictures({ blocks }: ClipboardFragment, urlOf: WordRendering['pictureUrl']): void {
+  copied = new Map()
+  mapPictures(blocks, (picture) => {
+    const url = picture.src ? undefined : urlOf(picture)
+    if (url) copied.set(picture.id, bytesOf(url))
+    return picture
+  })
+}
+
+/** A fragment of another document, with the bytes of its pictures. One that can't be had anymore is left out. */
+export async function adoptPictures(
+  fragment: ClipboardFragment,
+): Promise<{ readonly fragment: ClipboardFragment; readonly mediaAssets: readonly InsertedPicture[] }> {
+  const mediaAssets = new Map<string, InsertedPicture>()
+  for (const [id, bytes] of copied) {
+    const blob = await bytes
+    if (!blob) continue
+    const data = new Uint8Array(await blob.arrayBuffer())
+    mediaAssets.set(id, { id: `word-pasted-${crypto.randomUUID()}`, mimeType: blob.type || 'image/png', data })
+  }
+  const used = new Set<InsertedPicture>()
+  const blocks = mapPictures(fragment.blocks, (picture) => {
+    const { relationshipId: _, svgRelationshipId: __, partPath: ___, assetId: ____, ...own } = picture
+    if (own.src) return own
+    const asset = mediaAssets.get(picture.id)
+    if (!asset) return undefined
+    used.add(asset)
+    return { ...own, src: '', assetId: asset.id }
+  })
+  return { fragment: { version: 1, blocks }, mediaAssets: [...used] }
+}

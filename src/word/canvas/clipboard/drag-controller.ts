@@ -1,0 +1,73 @@
+import { writeClipboardContentToTransfer } from '@/ui/canvas'
+import {
+  captureClipboardFragment,
+  type ClipboardFragment,
+  type DocxCommand,
+  positionAfterDeletion,
+  type TextRange,
+  type WordPosition,
+} from '@/word/model'
+import { wordAttributes as marks } from '@/word/render'
+import type { CanvasPorts } from '../canvas-props'
+import { type DocumentRanges, isCollapsed } from '../selection/document-ranges'
+import { buildClipboardPayload } from './clipboard-payload'
+
+export interface DragPorts extends Pick<CanvasPorts, 'props'> {
+  readonly ranges: DocumentRanges
+  readonly positionAt: (x: number, y: number) => WordPosition | undefined
+  readonly write: (commands: readonly DocxCommand[]) => void
+}
+
+/** Moves or copies what is selected by dragging it to another place of the document. */
+export function createDragController({ props, ranges, positionAt, write }: DragPorts) {
+  let dragged: { readonly range: TextRange; readonly fragment: ClipboardFragment } | undefined
+  const isCopy = ({ altKey, ctrlKey }: DragEvent) => altKey || ctrlKey
+
+  return {
+    onDragStart(event: DragEvent) {
+      const { document, selection, mode } = props
+      const { dataTransfer: data, target } = event
+      dragged = undefined
+      const isObject = selection?.kind === 'object'
+      const id = target instanceof Element ? target.closest(`[${marks.nodeId}]`)?.getAttribute(marks.nodeId) : undefined
+      const isOther = isObject && !(id && selection.objectIds?.includes(id))
+      if (mode === 'readonly' || !data || !document || !selection || isCollapsed(selection) || isOther) {
+        return event.preventDefault()
+      }
+      const { anchor, focus } = selection
+      const fragment = captureClipboardFragment(document, { anchor, focus })
+      if (!fragment?.blocks.length) return event.preventDefault()
+      dragged = { range: { anchor, focus }, fragment }
+      data.effectAllowed = 'copyMove'
+      const { customFormats: _, ...formats } = buildClipboardPayload(fragment).formats
+      writeClipboardContentToTransfer(data, formats)
+    },
+
+    onDragOver(event: DragEvent) {
+      if (!dragged || props.mode === 'readonly' || !event.dataTransfer) return
+      event.preventDefault()
+      const position = positionAt(event.clientX, event.clientY)
+      const isInside = position && !isCopy(event) && ranges.positionInsideRange(dragged.range, position)
+      event.dataTransfer.dropEffect = !position || isInside ? 'none' : isCopy(event) ? 'copy' : 'move'
+    },
+
+    onDrop(event: DragEvent) {
+      const drag = dragged
+      dragged = undefined
+      if (!drag || props.mode === 'readonly' || !props.document) return
+      event.preventDefault()
+      const position = positionAt(event.clientX, event.clientY)
+      if (!position) return
+      const { range, fragment } = drag
+      if (isCopy(event)) return write([{ type: 'fragment.insert', at: position, fragment }])
+      const at = positionAfterDeletion(props.document, range, position)
+      if (at)
+        write([
+          { type: 'text.delete', range },
+          { type: 'fragment.insert', at, fragment },
+        ])
+    },
+
+    onDragEnd: () => void (dragged = undefined),
+  }
+}

@@ -1,0 +1,111 @@
+import {
+  type CellBorders,
+  type ClipboardFragment,
+  createParagraph,
+  type InlineNode,
+  type ParagraphBlock,
+  type TableBlock,
+  type TableCell,
+  type WordBlock,
+} from '@/word/model'
+import { parseCssBorder, parseCssColorHex } from './css-values'
+import { parseClipboardHtml, type PastedParagraph, readParagraphs } from './html-import'
+
+/** Pasted nodes get new ids when they are put in; until then they only have to differ. */
+let made = 0
+const nextId = (kind: string) => `word-clipboard-${kind}-${++made}`
+
+function paragraphBlock({ runs, format, styleId }: PastedParagraph): ParagraphBlock {
+  const children = runs.flatMap(({ text, format: textFormat, hyperlink }): InlineNode[] => {
+    const nodes = text
+      .split('\n')
+      .flatMap((line, index): InlineNode[] => [
+        ...(index > 0 ? [{ id: nextId('break'), type: 'break', breakType: 'line' } as const] : []),
+        ...(line ? [{ id: nextId('text'), type: 'text', text: line, format: textFormat } as const] : []),
+      ])
+    return hyperlink ? [{ id: nextId('link'), type: 'hyperlink', url: hyperlink.url, children: nodes }] : nodes
+  })
+  return { id: nextId('paragraph'), type: 'paragraph', children, format: format ?? {}, ...(styleId && { styleId }) }
+}
+
+const SIDES = ['top', 'right', 'bottom', 'left'] as const
+
+/** What a cell's own style says about its look. */
+export function tableCellAttributesFromHtml(
+  cell: HTMLTableCellElement,
+): Pick<TableCell, 'style' | 'shading' | 'verticalAlign' | 'width' | 'borders'> {
+  const { style } = cell
+  const shading = parseCssColorHex(style.backgroundColor || cell.getAttribute('bgcolor') || '')
+  const align = style.verticalAlign
+  const verticalAlign = /^(middle|center)$/.test(align) ? 'middle' : /^(top|bottom)$/.test(align) ? align : undefined
+  const given = style.width || cell.getAttribute('width') || ''
+  const width = /^[\d.]+$/.test(given) ? `${given}px` : given
+  const borders = Object.fromEntries(
+    SIDES.flatMap((side) => {
+      const border = parseCssBorder(style.getPropertyValue(`border-${side}`) || style.border)
+      return border ? [[side, border]] : []
+    }),
+  ) as CellBorders
+  return {
+    style: {},
+    ...(shading && { shading }),
+    ...(verticalAlign && { verticalAlign }),
+    ...(width && { width }),
+    ...(Object.keys(borders).length > 0 && { borders }),
+  }
+}
+
+function tableBlock(table: HTMLTableElement): TableBlock {
+  const rows = [...table.rows].map((row) => ({
+    id: nextId('row'),
+    type: 'tableRow' as const,
+    isHeader: [...row.cells].some(({ tagName }) => tagName === 'TH'),
+    allowBreakAcrossPages: true,
+    cells: [...row.cells].map(tableCell),
+  }))
+  const width = Math.max(1, ...rows.map(({ cells }) => cells.reduce((sum, cell) => sum + (cell.columnSpan ?? 1), 0)))
+  return {
+    id: nextId('table'),
+    type: 'table',
+    rows: rows.filter(({ cells }) => cells.length > 0),
+    columns: Array.from({ length: width }, () => ({})),
+    style: {},
+    borderPreset: 'all',
+  }
+}
+
+function tableCell(cell: HTMLTableCellElement): TableCell {
+  const blocks = readBlocks(cell)
+  if (blocks.at(-1)?.type !== 'paragraph') blocks.push(createParagraph(nextId('paragraph')))
+  return {
+    id: nextId('cell'),
+    type: 'tableCell',
+    blocks,
+    columnSpan: Math.max(1, cell.colSpan),
+    rowSpan: Math.max(1, cell.rowSpan),
+    ...tableCellAttributesFromHtml(cell),
+  }
+}
+
+function readBlocks(root: HTMLElement): WordBlock[] {
+  const blocks: WordBlock[] = []
+  let taken = 0
+  const paragraphs: readonly PastedParagraph[] = readParagraphs(root, (table, before) => {
+    blocks.push(...before.slice(taken).map(paragraphBlock))
+    taken = before.length
+    const block = tableBlock(table)
+    if (block.rows.length > 0) blocks.push(block)
+  })
+  blocks.push(...paragraphs.slice(taken).map(paragraphBlock))
+  return blocks
+}
+
+/** The content of HTML with a table in it, between paragraphs; nothing without one. */
+export function importClipboardHtmlTable(html: string): ClipboardFragment | undefined {
+  const body = /<table/i.test(html) ? parseClipboardHtml(html) : undefined
+  const blocks = body ? readBlocks(body) : []
+  if (!blocks.some(({ type }) => type === 'table')) return undefined
+  if (blocks[0]!.type !== 'paragraph') blocks.unshift(createParagraph(nextId('paragraph')))
+  if (blocks.at(-1)!.type !== 'paragraph') blocks.push(createParagraph(nextId('paragraph')))
+  return { version: 1, blocks }
+}
