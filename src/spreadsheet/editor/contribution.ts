@@ -2,6 +2,7 @@ import { createEditorAdapter, type EditorBindingContext, type FormatContribution
 import { createXlsxArtifactPlugin, createXlsxExportConverter, TSV_TO_XLSX_CONVERTER, XLSX_FORMAT } from '../session'
 import type { XlsxEditorProps } from './editor-props'
 import XlsxEditor from './XlsxEditor.vue'
+import XlsxViewer from './XlsxViewer.vue'
 
 const isRead = ({ readonly, role }: EditorBindingContext) => readonly || role === 'viewer'
 
@@ -36,7 +37,7 @@ export const workbookContribution: FormatContribution = {
       ...(services.aiContentTransfer ? { aiContentTransfer: services.aiContentTransfer } : {}),
       ...(services.resetFileIdentity && !isRead(context) ? { onNewFile: services.resetFileIdentity } : {}),
     }
-    return { component: XlsxEditor, props }
+    return { component: context.role === 'viewer' ? XlsxViewer : XlsxEditor, props }
   },
   adaptExposed: (exposed, context) =>
     createEditorAdapter(XLSX_FORMAT, exposed, {

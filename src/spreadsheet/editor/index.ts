@@ -1,1 +1,2 @@
 export { workbookContribution } from './contribution'
+export { default as XlsxViewer } from './XlsxViewer.vue'

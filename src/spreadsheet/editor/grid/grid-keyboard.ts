@@ -9,6 +9,7 @@ import type { GridClipboard } from '../clipboard/grid-clipboard'
 import { arrowStep, type CellEditing } from './cell-editing'
 import { findDataEdge, type GridSelection, type HeaderSelection } from './grid-selection'
 import type { GridView } from './grid-view'
+import type { SelectedObjects } from './selected-object'
 import { stepFrom } from '../../session/render'
 import { countOf } from './dimension-ranges'
 
@@ -23,6 +24,7 @@ export interface GridKeyboardPorts {
   readonly formats: FormatCommands
   readonly data: DataCommands
   readonly panels: DataPanels
+  readonly objects: SelectedObjects
   /** The editor's own save, so that it knows what was saved. */
   readonly save: (intent: FileDeliveryIntent) => void
   readonly openFind: () => void
@@ -34,7 +36,7 @@ type Key = Pick<KeyboardEvent, 'key' | 'code' | 'shiftKey' | 'altKey'> & { reado
 
 /** Keys of the grid, while no cell is being edited. Each row says whether it took the key. */
 export function createGridKeyboard(ports: GridKeyboardPorts): (event: KeyboardEvent) => void {
-  const { workbook, view, selection, headers, editing, clipboard, sheets, formats, data, panels } = ports
+  const { workbook, view, selection, headers, editing, clipboard, sheets, formats, data, panels, objects } = ports
   const { sheet, isEditable } = workbook
 
   function goTo(target: { row: number; column: number }, extend: boolean) {
@@ -161,6 +163,7 @@ export function createGridKeyboard(ports: GridKeyboardPorts): (event: KeyboardEv
       return true
     }
     if (key.key === 'Delete' || (key.key === 'Backspace' && !isCommand)) {
+      if (objects.deleteClicked()) return true
       formats.clear('contents')
       return true
     }
@@ -187,6 +190,7 @@ export function createGridKeyboard(ports: GridKeyboardPorts): (event: KeyboardEv
     }
     const toggles = { b: 'bold', i: 'italic', u: 'underline', 5: 'strike' } as const
     if (letter in toggles) formats.toggle(toggles[letter as keyof typeof toggles])
+    else if (letter === 'k') panels.open('hyperlink')
     else if (letter === 'd') data.fill('down')
     else if (letter === 'r') data.fill('right')
     else if (code === 'Semicolon') data.stamp('date')
@@ -231,6 +235,14 @@ export function createGridKeyboard(ports: GridKeyboardPorts): (event: KeyboardEv
     }
     if (key.key === 'F9' && !shiftKey && !isCommand) {
       workbook.recalculate()
+      return true
+    }
+    if (key.key === 'F2' && shiftKey && !isCommand) {
+      panels.open('comments')
+      return true
+    }
+    if (key.key === 'F3' && shiftKey && !isCommand) {
+      panels.open('insertFunction')
       return true
     }
     if (key.key === 'F2' && !shiftKey) {

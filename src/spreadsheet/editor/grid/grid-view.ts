@@ -61,7 +61,7 @@ export interface GridView {
   cellAt(event: { readonly clientX: number; readonly clientY: number }): CellPosition
   /** Scrolls as little as is needed. */
   reveal(position: Partial<CellPosition>): void
-  /** Scrolls so that the cell stands near the upper left corner. */
+  /** Scrolls so that the cell stands near the upper left corner, unless it is in view. */
   scrollTo(position: CellPosition): void
 }
 
@@ -269,9 +269,16 @@ export function useGridView({ session, snapshot, sheet }: WorkbookBinding): Grid
       updateScroll()
     },
     scrollTo({ row, column }) {
-      const { rows: rowsNow, columns: columnsNow, frozenHeight, frozenWidth } = geometry.value
-      const left = Math.max(0, startOf(columnsNow, column) - frozenWidth - sizeOf(columnsNow, column))
-      const top = Math.max(0, startOf(rowsNow, row) - frozenHeight - 2 * sizeOf(rowsNow, row))
+      const { rows: rowsNow, columns: columnsNow, frozenHeight, frozenWidth, ...frozen } = geometry.value
+      const [x, width] = [startOf(columnsNow, column), sizeOf(columnsNow, column)]
+      const [y, height] = [startOf(rowsNow, row), sizeOf(rowsNow, row)]
+      const isInView =
+        (column < frozen.frozenColumns ||
+          revealedOffset(x, width, scroll.left, scroll.width, frozenWidth) === undefined) &&
+        (row < frozen.frozenRows || revealedOffset(y, height, scroll.top, scroll.height, frozenHeight) === undefined)
+      if (isInView) return
+      const left = Math.max(0, x - frozenWidth - width)
+      const top = Math.max(0, y - frozenHeight - 2 * height)
       scroller.value?.scrollTo(left * scale.value, top * scale.value)
       updateScroll()
     },

@@ -1,67 +1,145 @@
 import { mount } from '@vue/test-utils'
-import { afterEach, expect, test } from 'vitest'
-import { userEvent } from 'vitest/browser'
-import { nextTick } from 'vue'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { cellAt, parseCellAddress, type WorksheetState } from '../../session'
 import { sessionOf } from '../../session/session.fixture'
 import XlsxEditor from '../XlsxEditor.vue'
 
-const cleanups: (() => void)[] = []
-afterEach(() => cleanups.splice(0).forEach((clean) => clean()))
-
 /** B2 to D5 hold numbers, with a gap at B4; F2 stands apart. */
-const cells = { B2: 1, C2: 2, D2: 3, B3: 4, C3: 5, D3: 6, C4: 8, D4: 9, B5: 10, C5: 11, D5: 12, F2: 'x' }
+const cells = { B2: 1, C2: 2, D2: 3, B3: 4, C3: 5, D3: 6, C4: 8, D4: 9, B5: 10, C5: 11, D5: 12, F2: 'x', F5: '=B5*2' }
+const session = sessionOf(cells)
+let wrapper: ReturnType<typeof mountEditor>
+const mountEditor = () => mount(XlsxEditor, { attachTo: document.body, props: { source: session } })
 
-async function open(range: string) {
-  const session = sessionOf(cells)
-  const wrapper = mount(XlsxEditor, { attachTo: document.body, props: { source: session } })
-  cleanups.push(() => wrapper.unmount())
-  await expect.poll(() => wrapper.find('[data-address="B2"]').exists()).toBe(true)
+beforeAll(async () => {
+  wrapper = mountEditor()
+  await vi.waitFor(() => expect(wrapper.find('[data-address="B2"]').exists()).toBe(true))
+})
+afterAll(() => wrapper.unmount())
+
+const sheet = (): WorksheetState => session.getSnapshot().workbook.worksheets[0]!
+const focusCells = () => wrapper.find<HTMLElement>('.qrn-kit-xlsx-cell-editor textarea').element.focus()
+
+/** The sheet as it was, with a range selected and the keyboard in the cells. */
+async function begin(range: string) {
+  while (session.getSnapshot().history.canUndo) session.undo()
+  session.select({ sheetId: sheet().id, range: 'A1' })
   wrapper.vm.focusRange(range)
-  await nextTick()
-  wrapper.find<HTMLElement>('.qrn-kit-xlsx-cell-editor textarea').element.focus()
-  return session
-}
-
-/** What stands in the cells, by address; formulas as they are. */
-const contents = (session: ReturnType<typeof sessionOf>, addresses: readonly string[]) => {
-  const [sheet] = session.getSnapshot().workbook.worksheets
-  return addresses.map((address) => sheet!.cells[address]?.formula ?? sheet!.cells[address]?.value ?? null)
+  await vi.waitFor(focusCells)
 }
 
 test.each([
   ['B2', '{ArrowRight}', 'C2'],
   ['B2', '{ArrowUp}{ArrowUp}{ArrowLeft}{ArrowLeft}', 'A1'],
   ['B2', '{Shift>}{ArrowDown}{ArrowRight}{/Shift}', 'B2:C3'],
+  ['B2', '{Shift>}{ArrowDown}{ArrowDown}{ArrowDown}{ArrowUp}{/Shift}', 'B2:B4'],
   ['B2', '{Control>}{ArrowDown}{/Control}', 'B3'],
   ['B3', '{Control>}{ArrowDown}{/Control}', 'B5'],
+  ['A1', '{Control>}{ArrowDown}{/Control}', 'A100'],
   ['B2', '{Control>}{ArrowRight}{ArrowRight}{/Control}', 'F2'],
   ['B2', '{Control>}{Shift>}{ArrowRight}{/Shift}{/Control}', 'B2:D2'],
   ['C3', '{Home}', 'A3'],
+  ['C3', '{Shift>}{Home}{/Shift}', 'A3:C3'],
   ['C3', '{Control>}{Home}{/Control}', 'A1'],
   ['A1', '{Control>}{End}{/Control}', 'F5'],
   ['C3', '{Enter}', 'C4'],
   ['C3', '{Shift>}{Enter}{/Shift}', 'C2'],
   ['C3', '{Tab}', 'D3'],
   ['C3', '{Shift>}{Tab}{/Shift}', 'B3'],
+  ['C3', '{Shift>} {/Shift}', 'A3:Z3'],
+  ['C3', '{Control>} {/Control}', 'C1:C100'],
+  ['C3', '{Control>}a{/Control}', 'A1:Z100'],
+  ['C90', '{PageDown}', 'C100'],
+  ['C5', '{PageUp}', 'C1'],
+  ['Y5', '{Alt>}{PageDown}{/Alt}', 'Z5'],
 ])('from %s the keys %s select %s', async (start, keys, selected) => {
-  const session = await open(start)
+  await begin(start)
   await userEvent.keyboard(keys)
   expect(session.getSelection().range).toBe(selected)
 })
 
-test.each([
-  ['B2:B5', '{Delete}', ['B2', 'B5', 'C2'], [null, null, 2]],
-  ['B2:B4', '{Control>}d{/Control}', ['B3', 'B4', 'B5'], [1, 1, 10]],
-  ['B2:D2', '{Control>}r{/Control}', ['C2', 'D2'], [1, 1]],
-  ['E2', '{Alt>}={/Alt}', ['E2'], ['=SUM(B2:D2)']],
-  ['E2', '7{Enter}8{Enter}', ['E2', 'E3'], [7, 8]],
-  ['E2', '=B2*2{Enter}', ['E2'], ['=B2*2']],
-  ['E2', '7{Escape}', ['E2'], [null]],
-  ['B2', '{F2}5{Enter}', ['B2'], [15]],
-  ['B2', '7{Enter}{Control>}z{/Control}', ['B2'], [1]],
-  ['B2', '7{Enter}{Control>}zy{/Control}', ['B2'], [7]],
-] as const)('at %s the keys %s change cells', async (start, keys, addresses, expected) => {
-  const session = await open(start)
+/** What a cell holds: its formula, else its value. */
+const content = (address: string) => {
+  const { row, column } = parseCellAddress(address)
+  const cell = cellAt(sheet().cells, row, column)
+  return cell?.formula ?? cell?.value ?? null
+}
+const styleOf = (address: string) => sheet().cells[address]?.style ?? {}
+
+test.each<[string, string, () => unknown, unknown]>([
+  ['B2:B5', '{Delete}', () => ['B2', 'B5', 'C2'].map(content), [null, null, 2]],
+  ['B2', '{Backspace}', () => content('B2'), null],
+  ['B2:B4', '{Control>}d{/Control}', () => ['B3', 'B4', 'B5'].map(content), [1, 1, 10]],
+  ['B2:D2', '{Control>}r{/Control}', () => ['C2', 'D2'].map(content), [1, 1]],
+  ['E2', '{Alt>}={/Alt}', () => content('E2'), '=SUM(B2:D2)'],
+  ['E2', '7{Enter}8{Enter}', () => ['E2', 'E3'].map(content), [7, 8]],
+  ['E2', '=B2*2{Enter}', () => content('E2'), '=B2*2'],
+  ['E2', '7{Escape}', () => content('E2'), null],
+  ['B2', '{F2}5{Enter}', () => content('B2'), 15],
+  ['B2', '7{Enter}{Control>}z{/Control}', () => content('B2'), 1],
+  ['B2', '7{Enter}{Control>}zy{/Control}', () => content('B2'), 7],
+  ['B2', '7{Enter}{Control>}z{Shift>}z{/Shift}{/Control}', () => content('B2'), 7],
+  ['B2:C2', '{Control>}b{/Control}', () => ['B2', 'C2'].map((one) => styleOf(one).font?.bold), [true, true]],
+  ['B2', '{Control>}i{/Control}', () => styleOf('B2').font?.italic, true],
+  ['B2', '{Control>}u{/Control}', () => styleOf('B2').font?.underline, true],
+  ['B2', '{Control>}5{/Control}', () => styleOf('B2').font?.strike, true],
+  ['B2', '{Control>}{Shift>}[Digit5]{/Shift}{/Control}', () => styleOf('B2').numberFormat, '0%'],
+  ['B2', '{Control>}{Shift>}[Digit1]{/Shift}{/Control}', () => styleOf('B2').numberFormat, '#,##0.00'],
+  ['B2', '{Control>}{Shift>}[Digit7]{/Shift}{/Control}', () => styleOf('B2').borders?.top?.style, 'thin'],
+  ['E2', '{Control>};{/Control}', () => styleOf('E2').numberFormat, 'm/d/yyyy'],
+  ['E2', '{Control>}{Shift>}:{/Shift}{/Control}', () => styleOf('E2').numberFormat, 'h:mm AM/PM'],
+  ['B2:B3', '{Control>}[Digit9]{/Control}', () => sheet().hiddenRows, [1, 2]],
+  ['B2:B3', '{Control>}[Digit0]{/Control}', () => sheet().hiddenColumns, [1]],
+  ['B2:B3', '{Alt>}{Shift>}{ArrowRight}{/Shift}{/Alt}', () => sheet().rowOutlineLevels, { 1: 1, 2: 1 }],
+  ['B2', '{Control>}{Shift>}l{/Shift}{/Control}', () => sheet().autoFilter?.range, 'B2:D5'],
+  ['A2:Z2', '{Control>}{Shift>}+{/Shift}{/Control}', () => ['B2', 'B3'].map(content), [null, 1]],
+  ['A2:Z2', '{Control>}-{/Control}', () => ['B2', 'B3'].map(content), [4, null]],
+])('at %s the keys %s change the sheet', async (start, keys, read, expected) => {
+  await begin(start)
   await userEvent.keyboard(keys)
-  expect(contents(session, addresses)).toEqual(expected)
+  expect(read()).toEqual(expected)
+})
+
+const focused = () => document.activeElement?.getAttribute('aria-label') ?? document.activeElement?.getAttribute('type')
+test.each<[string, () => unknown, unknown]>([
+  ['{Control>}f{/Control}', focused, 'Find'],
+  ['{Control>}h{/Control}', focused, 'Find'],
+  ['{Control>}g{/Control}', focused, 'Name box'],
+  ['{F5}', focused, 'Name box'],
+  [
+    '{Control>}1{/Control}',
+    () => page.getByRole('dialog').query()?.textContent,
+    expect.stringContaining('Format cells'),
+  ],
+  ['{Control>}k{/Control}', () => page.getByRole('dialog').query()?.textContent, expect.stringContaining('Link')],
+  ['{Shift>}{F2}{/Shift}', () => page.getByRole('dialog').query()?.textContent, expect.stringContaining('Comments')],
+  [
+    '{Shift>}{F3}{/Shift}',
+    () => page.getByRole('dialog').query()?.textContent,
+    expect.stringContaining('Insert function'),
+  ],
+  ['{Shift>}{F10}{/Shift}', () => page.getByRole('menuitem', { name: 'Cut' }).query() !== null, true],
+  ['{Control>}`{/Control}', () => wrapper.find('[data-address="F5"]').text(), '=B5*2'],
+])('the keys %s open what they are for', async (keys, read, expected) => {
+  await begin('B2')
+  await userEvent.keyboard(keys)
+  await expect.poll(read, { timeout: 5000 }).toEqual(expected)
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(() => page.getByRole('dialog').query(), { timeout: 5000 }).toBeNull()
+})
+
+test('copied cells are marked until Escape, and pasted by Ctrl+V', async () => {
+  await begin('B2')
+  const field = wrapper.find('.qrn-kit-xlsx-cell-editor textarea').element
+  const clipboardData = new DataTransfer()
+  field.dispatchEvent(new ClipboardEvent('copy', { bubbles: true, clipboardData }))
+  await expect.poll(() => wrapper.find('.qrn-kit-xlsx-clipboard-outline').exists()).toBe(true)
+  wrapper.vm.focusRange('E2')
+  field.dispatchEvent(new ClipboardEvent('paste', { bubbles: true, cancelable: true, clipboardData }))
+  await expect.poll(() => content('E2')).toBe(1)
+  await begin('B2')
+  field.dispatchEvent(new ClipboardEvent('copy', { bubbles: true, clipboardData }))
+  await expect.poll(() => wrapper.find('.qrn-kit-xlsx-clipboard-outline').exists()).toBe(true)
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(() => wrapper.find('.qrn-kit-xlsx-clipboard-outline').exists()).toBe(false)
 })

@@ -7,6 +7,7 @@ import {
   type PivotTableRecord,
   type TableRecord,
 } from '../../session'
+import { readReferenceTarget } from '../formula/tokens'
 import type { WorkbookBinding } from '../workbook-binding'
 import { type GridSelection, isInRange } from './grid-selection'
 
@@ -50,8 +51,15 @@ export function useSelectedObjects(workbook: WorkbookBinding, selection: GridSel
     clickedId.value = id
   }
 
-  const holdsActive = (range: string | undefined) =>
-    range !== undefined && isInRange(parseRangeAddress(range), selection.active.value)
+  /** The cells of the active sheet that a reference names. */
+  function ownRange(reference: string | undefined): string | undefined {
+    const target = reference === undefined ? undefined : readReferenceTarget(reference)
+    return !target?.sheet || target.sheet.toLowerCase() === sheet.value.name.toLowerCase() ? target?.range : undefined
+  }
+  const holdsActive = (reference: string | undefined) => {
+    const range = ownRange(reference)
+    return range !== undefined && isInRange(parseRangeAddress(range), selection.active.value)
+  }
   const clicked = <T extends { readonly id: string }>(list: readonly T[]) =>
     list.find(({ id }) => id === clickedId.value)
 
@@ -73,7 +81,8 @@ export function useSelectedObjects(workbook: WorkbookBinding, selection: GridSel
     table: computed(() => sheet.value.tables.find(({ range }) => holdsActive(range))),
     pivotTable: computed(() => sheet.value.pivotTables.find(({ outputRange }) => holdsActive(outputRange))),
     selectChart({ id, sourceRange }) {
-      if (sourceRange) select(id, sourceRange)
+      const range = ownRange(sourceRange)
+      if (range) select(id, range)
       else clickedId.value = id
     },
     selectDrawing: ({ id, anchor }) => select(id, formatCellAddress(anchor)),
