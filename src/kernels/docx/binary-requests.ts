@@ -31,6 +31,9 @@ export function binaryRequest(kernel: WordKernel, { header, payload }: Envelope)
       return { header: {}, payload: omitHeaderFooter(payload.slice()) }
     case 'readPackagePart':
       return { header: {}, payload: readPackagePart(kernel.package, path, deobfuscate ? (key ?? '') : undefined) }
+    case 'prepareAssemblyDocx':
+      kernel.prepareAssembly(payload.slice())
+      return { header: { ready: true }, payload: NOTHING }
     case 'exportLiveBase':
       return { header: {}, payload: kernel.exportLiveBase() }
     case 'exportLiveBaseReferenced':

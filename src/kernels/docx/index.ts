@@ -1,6 +1,7 @@
 import { sha256 } from '@noble/hashes/sha2.js'
 import { bytesToHex } from '@noble/hashes/utils.js'
 import { defineKernel, KernelFailure, type KernelFrame, kernelErrorRecord, type KernelRequest } from '@/kernels/frame'
+import { decodeTiffPage } from '../formats/images/tiff'
 import { binaryRequest } from './binary-requests'
 import {
   BrokenRequest,
@@ -11,6 +12,7 @@ import {
   wordExportNames,
   writeEnvelope,
 } from './exports'
+import { checkMediaSize } from './media'
 import { writeToSink } from './streams'
 import { type ReportProgress, WordKernel } from './word-kernel'
 
@@ -94,6 +96,11 @@ export const createKernel = defineKernel(
           liveBase = undefined
         },
         compact_restore_live_base: frame.bytesCall((bytes) => kernel.restoreLiveBase(bytes.slice()), failureText),
+        // Needs no document.
+        compact_preview_tiff: frame.bytesCall((bytes) => {
+          checkMediaSize(bytes.length, 'image/tiff')
+          return decodeTiffPage(bytes, 0).png
+        }, failureText),
         compact_set_processing_progress: (isOn: number) => {
           progress.isOn = isOn !== 0
         },

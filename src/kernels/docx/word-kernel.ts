@@ -6,6 +6,7 @@ import {
   paragraphsOf,
   paraIdOfBlockId,
   type WordDocument,
+  type WordPosition,
   type WordZone,
 } from '@/word/model'
 import type {
@@ -21,6 +22,7 @@ import type {
 import { embeddedChunks, readChunk, withPictureData } from './convert/chunk'
 import { documentAsHtml, documentAsText } from './convert/export'
 import { documentAsMarkdown } from './convert/markdown-export'
+import { markdownDocument } from './convert/markdown-projection'
 import { printProjection, withCurrentFields } from './convert/print'
 import { Snapshot } from './edit/block-list'
 import { BlockPlaces } from './edit/block-store'
@@ -127,15 +129,7 @@ export class WordKernel {
     const path = this.package.loadRelationships(mainPart).find((one) => one.id === relationshipId)?.partPath
     const chunk = readChunk(this.package, path)
     if (chunk?.kind !== 'document') return chunk
-    const document = readEmbeddedDocument(
-      {
-        readOptional(_, read) {
-          return read()
-        },
-      },
-      chunk.bytes,
-    )
-    return document && { kind: 'document', document }
+    return { kind: 'document', document: readWhole(chunk.bytes) }
   }
 
   /** Zones that the host knows become part of a document that lacks them. */
@@ -267,6 +261,36 @@ export class WordKernel {
       readChunk: this.readChunk,
     }
     return liveBaseResources(base)
+  }
+
+  /** A document that waits to be put into this one. */
+  private assembly: WordDocument | undefined
+
+  prepareAssembly(bytes: Uint8Array): void {
+    checkPackageSize(bytes.length)
+    this.assembly = readWhole(bytes)
+  }
+
+  /** Puts the prepared document behind each anchor, with its styles apart. */
+  private assemble(anchors: readonly unknown[]): void {
+    const document = this.assembly
+    if (!document) throw new KernelFailure('InvalidState', 'No document was prepared for insertion.')
+    const commands = anchors.map((anchor): DocxCommand => ({
+      type: 'document.insert',
+      at: this.placeOf(anchor),
+      document,
+    }))
+    const result = runTransaction(this.state, { commands, loadTime: true })
+    if (result.isRefused) throw failureOf(result.receipt.error!)
+    this.adopt(result, {})
+    this.assembly = undefined
+  }
+
+  /** An anchor is a place in the text, or a block behind which something goes. */
+  private placeOf(anchor: unknown): WordPosition {
+    const { blockId = anchor, offset } = (typeof anchor === 'object' && anchor ? anchor : {}) as Partial<WordPosition>
+    if (typeof blockId !== 'string') throw new KernelFailure('InvalidArgument', 'An anchor must name a block.')
+    return { blockId, offset: typeof offset === 'number' ? offset : Infinity }
   }
 
   /** Runs a transaction and keeps its result unless it was refused or only tried. */
@@ -446,6 +470,8 @@ export class WordKernel {
     projectPrintDocument: ({ model }) => printProjection(model, this.current && this.readChunk),
     projectPrintFields: ({ model }) => withCurrentFields(model),
 
+    insertPreparedAssemblyDocx: ({ anchors }) => this.assemble(anchors),
+    markdownProjectionToWord: (request) => markdownDocument(request),
     parseWordSources: ({ text }) => ({ sources: parseWordSources(text) }),
 
     setSavedCommentIdentities: ({ identities }) => this.saver.setCommentIdentities(identities),
@@ -466,6 +492,11 @@ const EXPORTS: Readonly<Record<string, ((document: WordDocument) => string) | un
 
 /** Commands whose `id` names the block that they make. */
 const NAMED_BLOCKS: ReadonlySet<string> = new Set(['paragraph.insert', 'table.insert', 'caption.insert'])
+
+/** A document that another one takes in, with its pictures' data. */
+function readWhole(bytes: Uint8Array): WordDocument {
+  return readEmbeddedDocument({ readOptional: (_, read) => read() }, bytes)!
+}
 
 const noDocument = () => new KernelFailure('NotFound', 'No document is open.')
 const failureOf = ({ code, message, details }: KernelRefusal) => new KernelFailure(code, message, details)

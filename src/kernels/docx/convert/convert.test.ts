@@ -1,0 +1,97 @@
+import { expect, test } from 'vitest'
+import { createParagraph, type ParagraphBlock, type WordBlock, type WordDocument } from '@/word/model'
+import { body, ids, openDocument, outline, run, texts } from '../document.fixture'
+import { createPackage } from '../package/new-package'
+import { WordKernel } from '../word-kernel'
+import { cleanHtml } from './html-clean'
+
+const chunk = (text: string, type = 'text/html') => ({
+  body: '<w:altChunk r:id="rId4"/><w:p/>',
+  parts: [{ path: 'word/chunk.htm', kind: 'aFChunk', type, text }],
+})
+
+const describe = (block: WordBlock): string => {
+  if (block.type !== 'paragraph') return outline([block])
+  const { numbering, format, children } = block
+  const runs = children.map((node) => {
+    if (node.type === 'text') return node.format.bold ? `*${node.text}*` : node.text
+    return node.type === 'hyperlink' ? `<${node.url ?? node.anchor}>` : node.type
+  })
+  return `${numbering ? `${numbering.marker} ` : ''}${format.alignment === 'center' ? '|' : ''}${runs.join('')}`
+}
+
+test.each<[string, string[]]>([
+  ['<p>One <b>two</b>\n  three<p align=center>four</p>', ['One *two* three', '|four']],
+  ['<ol><li>a<ul><li>b</ul><li>c</ol>d', ['1. a', '◦ b', '2. c', 'd']],
+  ['<a href="https://x.example">x</a> <a href="javascript:x">y</a>&auml;&#8364;', ['<https://x.example> yä€']],
+  ['<table><tr><td rowspan=2>a<td>b<tr><td>c</table>', ['a\tb\nc', '']],
+  ['<script>x</script><pre>a\n b</pre>', ['a' + 'break' + ' b']],
+])('embedded page %s becomes text', (html, expected) => {
+  const kernel = openDocument(chunk(`<html>${html}</html>`))
+  run(kernel, { type: 'altChunk.convert', blockId: kernel.document.blocks[0]!.id })
+  expect(kernel.document.blocks.slice(0, -1).map(describe)).toEqual(expected)
+  const again = new WordKernel()
+  again.open(kernel.save())
+  expect(again.package.entries.has('word/chunk.htm')).toBe(false)
+})
+
+test('previews hold nothing that runs or fetches', () => {
+  const page =
+    '<p onclick="a()" style="color:red">t<img src="http://x/y.png"><img src="data:image/png;base64,AA==" alt="&quot;"></p>' +
+    '<style>@import "x"</style><svg><script>1</script></svg><a href="java&#115;cript:1">l</a><iframe src=x>'
+  expect(cleanHtml(page)).toBe(
+    '<p style="color:red">t<img><img src="data:image/png;base64,AA==" alt="&quot;"></p><a>l</a>',
+  )
+})
+
+test('a document is assembled with the styles of its parts', () => {
+  const styles = (size: number) =>
+    `<w:style w:type="paragraph" w:styleId="Own"><w:name w:val="Own"/><w:rPr><w:sz w:val="${size}"/></w:rPr></w:style>`
+  const text = (content: string) => `<w:p><w:pPr><w:pStyle w:val="Own"/></w:pPr><w:r><w:t>${content}</w:t></w:r></w:p>`
+  const kernel = openDocument({ body: body(text('One'), 'end'), styles: styles(20) })
+  kernel.prepareAssembly(createPackage({ body: text('Two'), styles: styles(40) }))
+  kernel.operations.insertPreparedAssemblyDocx!({ anchors: [{ blockId: ids(kernel)[0]! }] })
+  const again = new WordKernel()
+  again.open(kernel.save())
+  expect(texts(again)).toEqual(['One', 'Two', 'end'])
+  const sizes = (again.document.blocks as ParagraphBlock[]).map(
+    ({ styleId }) => again.document.styles.find((style) => style.id === styleId)?.textFormat?.fontSizePt,
+  )
+  expect(sizes.slice(0, 2)).toEqual([10, 20])
+})
+
+test('Markdown becomes a whole Word document, its diagrams pictures', () => {
+  const kernel = new WordKernel()
+  const code = {
+    ...createParagraph('c'),
+    sourceType: 'markdown:code-block' as const,
+    sourcePath: 'mermaid',
+    children: [{ id: 't', type: 'text' as const, text: 'graph', format: {} }],
+  }
+  const diagram = { source: 'graph\n', language: 'mermaid', src: 'data:,', title: 'G', widthPx: 1248, heightPx: 100 }
+  const project = (projection: unknown) =>
+    kernel.operations.markdownProjectionToWord!({ projection, options: { renderedDiagrams: [diagram] } }) as {
+      document: WordDocument
+    }
+  const { document } = project({ format: 'quarnel-markdown-projection', version: 1, document: { blocks: [code] } })
+  expect(document.blocks).toMatchObject([{ children: [{ altText: 'G', widthPx: 624, heightPx: 50 }] }])
+  expect([document.styles.length > 5, document.sections.length]).toEqual([true, 1])
+  expect(() => project({ format: 'other' })).toThrow(/no Markdown document/)
+})
+
+test('documents leave as pages, texts and Markdown', () => {
+  const list =
+    '<w:p><w:pPr><w:numPr><w:ilvl w:val="0"/><w:numId w:val="1"/></w:numPr></w:pPr><w:r><w:t>item</w:t></w:r></w:p>'
+  const numbering =
+    '<w:abstractNum w:abstractNumId="0"><w:lvl w:ilvl="0"><w:start w:val="1"/><w:numFmt w:val="decimal"/><w:lvlText w:val="%1)"/></w:lvl></w:abstractNum>' +
+    '<w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num>'
+  const kernel = openDocument({ body: body('A &lt; b', list, list), numbering })
+  run(kernel, { type: 'footnote.add', at: { blockId: ids(kernel)[0]!, offset: 1 }, text: 'Note' })
+  const written = (format: 'html' | 'text' | 'markdown') => {
+    const { bytes } = kernel.operations.export!({ format }) as { bytes: number[] }
+    return new TextDecoder().decode(Uint8Array.from(bytes))
+  }
+  expect(written('text')).toBe('A < b\n1)\titem\n2)\titem\n\n[1] Note\n')
+  expect(written('markdown')).toBe('A[^1] \\< b\n\n1. item\n2. item\n\n[^1]: Note\n')
+  expect(written('html')).toMatch(/<ol><li style="list-style-type:&quot;1\) &quot;">.*item.*<\/li><li/)
+})
