@@ -17,8 +17,8 @@ import {
   getCapabilities,
   type ListedContentControl,
   type OutlineEntry,
-  type ParaIdSource,
   publicContentControl,
+  type ReviewPolicy,
   resolveWriteCapabilities,
   selectionFormat,
   type SelectionFormat,
@@ -26,10 +26,12 @@ import {
   selectionText,
   type SemanticWriteIntent,
   type TextRange,
+  validateReviewPolicy,
   type WordDocument,
   WordEditorError,
   type WordSelection,
 } from '@/word/model'
+import { WordCollaboration } from './collaboration/collaboration'
 import { CommentEditing } from './comments/comment-editing'
 import {
   commentIdentities,
@@ -81,6 +83,7 @@ import {
   type WordExportFormat,
   WordOutput,
 } from './output/word-output'
+import { readProvenance } from './review/provenance'
 import { createEditingState, type EditingState } from './state'
 import { SemanticTransactions } from './transactions/semantic-transactions'
 
@@ -111,6 +114,8 @@ export class WordEditorController {
   private readonly history: WordHistory
   private readonly transactions: SemanticTransactions
   private readonly output: WordOutput
+  /** For documents that several people work on. */
+  readonly collaboration: WordCollaboration
   /** Changes that comments propose, and changes of the text that they stand at. */
   readonly comments: CommentEditing
   private readonly pictures: PictureSources
@@ -139,7 +144,7 @@ export class WordEditorController {
       ...(packageSecurity && { packageSecurity }),
       ...(documentId !== undefined && { documentId }),
       fileName: () => this.documentName,
-      provideMedia: () => undefined,
+      provideMedia: (signal) => (this.media.isIncomplete ? this.media.resolve(signal) : undefined),
     })
     this.comments = new CommentEditing({
       document: () => this.state.document,
@@ -148,15 +153,23 @@ export class WordEditorController {
       undo: () => this.undo(),
       snapshot: (commentId) => this.getCommentThreadSnapshot(commentId),
     })
-    this.media = new MediaLibrary(this.state)
+    this.media = new MediaLibrary(this.state, () => emit('media'))
+    this.collaboration = new WordCollaboration(this.state, {
+      emit,
+      transactions: this.transactions,
+      media: this.media,
+      adopt: (loaded, options) => this.adoptLoadedDocument(loaded, options),
+    })
     this.objects = new DocumentObjects(this.state, this.media, {
       package: () => this.openSourcePackage(),
       execute: (command, options) => this.execute(command, options),
-      assertSharesMedia: () => undefined,
+      assertSharesMedia: (operation) => this.assertSharesMedia(operation),
     })
     this.pictures = new PictureSources({
       package: () => this.openSourcePackage(),
       asset: (id) => this.media.get(id),
+      // A picture that can't be had leaves its frame empty.
+      fetchAsset: (id) => void this.media.resolve(undefined, [id]).catch(() => undefined),
       preview: pictureToPng,
       onReady: () => emit('media'),
     })
@@ -215,6 +228,9 @@ export class WordEditorController {
       repairs: loaded.repairs,
       savedComments: readComments(loaded.document),
       hasOtherChanges: restoreAsDraft === true || loaded.repairs.length > 0,
+      sequence: Math.max(state.sequence, loaded.kernel.sequence),
+      unconfirmed: new Map(),
+      isHistoryUnreconciled: false,
     } satisfies Partial<EditingState>)
     this.events.emit('loaded')
   }
@@ -369,6 +385,26 @@ export class WordEditorController {
     return kernel.session.request<'prepareSemantic'>({ op: 'prepareSemantic', command }).command ?? command
   }
 
+  /** Limits what may be changed, and how; nothing lifts it. An invalid policy leaves the one in force. */
+  setReviewPolicy(policy: unknown): void {
+    this.state.reviewPolicy = policy === undefined || policy === null ? undefined : validateReviewPolicy(policy)
+  }
+
+  getReviewPolicy(): ReviewPolicy | undefined {
+    return this.state.reviewPolicy
+  }
+
+  /** What the tracked changes of this person are made for, such as a thread of a review. */
+  setTrackedChangeProvenance(provenance: unknown): void {
+    this.state.provenance = provenance === undefined ? undefined : readProvenance(provenance)
+  }
+
+  /** Whether this person's own changes are tracked when the document doesn't track any. */
+  setPersonalTracking(isOn: boolean | undefined): void {
+    this.state.trackChangesScope = isOn === undefined ? 'document' : 'user'
+    this.state.isPersonalTrackingOn = isOn === true
+  }
+
   /** Under whom the person's own changes are recorded. */
   setDefaultActor({
     id,
@@ -382,18 +418,6 @@ export class WordEditorController {
     if (id) this.state.actorId = id
     this.state.actorName = name
     this.state.actorInitials = initials
-  }
-
-  setSiteId(siteId: string | undefined): void {
-    this.state.siteId = siteId
-  }
-
-  setParticipantId(participantId: string | undefined): void {
-    this.state.participantId = participantId
-  }
-
-  setParaIdSource(source: ParaIdSource | undefined): void {
-    this.state.paraIdSource = source
   }
 
   save(options?: SaveOptions): Promise<Blob> {
@@ -517,6 +541,13 @@ export class WordEditorController {
   private openSourcePackage(): OpenXmlPackage | undefined {
     if (this.source) this.sourcePackage ??= new OpenXmlPackage(this.source)
     return this.sourcePackage
+  }
+
+  /** Others learn of new files by their content address only. */
+  private assertSharesMedia(operation: string): void {
+    if (!this.state.writeGuard || this.media.source) return
+    const message = `${operation} is not supported while co-authoring without the asset channel: package writes are only shared by reference (docx-replay:6).`
+    throw new WordEditorError('NotSupported', message, { reason: 'coauthoring', operation })
   }
 
   private registerMedia(commands: readonly DocxCommand[]): () => void {

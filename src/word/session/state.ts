@@ -1,4 +1,12 @@
-import { type ParaIdSource, type SelectionSnapshot, type WordDocument, WordEditorError } from '@/word/model'
+import {
+  type ParaIdSource,
+  type ReviewPolicy,
+  type RevisionProvenance,
+  type SelectionSnapshot,
+  type WordDocument,
+  WordEditorError,
+} from '@/word/model'
+import type { UnconfirmedTransaction, WriteGuard } from './collaboration/write-guard'
 import type { SavedComments } from './comments/comment-threads'
 import type { WordModelSession } from './kernel/model-session'
 import type { CommittedLogEntry, HistoryEntry, ImportRepair } from './model'
@@ -44,6 +52,18 @@ export interface EditingState {
   actorId: string
   actorName: string | undefined
   actorInitials: string | undefined
+  /** Stamped on tracked changes that are made for a review. */
+  provenance: RevisionProvenance | undefined
+  /** What may be changed at all, when not everything. */
+  reviewPolicy: ReviewPolicy | undefined
+
+  writeGuard: WriteGuard | undefined
+  unconfirmed: ReadonlyMap<string, UnconfirmedTransaction>
+  /** What the service recorded of a local change didn't fit into the history. */
+  isHistoryUnreconciled: boolean
+  /** Accepted transactions are being replayed, and no others may run. */
+  isReplaying: boolean
+
   /** "user": each person decides whether their own changes are tracked. */
   trackChangesScope: 'document' | 'user'
   isPersonalTrackingOn: boolean
@@ -74,6 +94,12 @@ export function createEditingState(document: WordDocument): EditingState {
     actorId: DEFAULT_ACTOR,
     actorName: undefined,
     actorInitials: undefined,
+    provenance: undefined,
+    reviewPolicy: undefined,
+    writeGuard: undefined,
+    unconfirmed: new Map(),
+    isHistoryUnreconciled: false,
+    isReplaying: false,
     trackChangesScope: 'document',
     isPersonalTrackingOn: false,
   }

@@ -2,14 +2,18 @@ import {
   commentLifecycle,
   type DocumentRestorePlan,
   type DocxCommand,
+  rebaseReviewRanges,
   resolveWriteCapabilities,
+  type SelectionSnapshot,
   selectionSnapshot,
   type WordDocument,
   WordEditorError,
 } from '@/word/model'
+import { analyzeTransactionImpact } from '../collaboration/transaction-impact'
 import { DetachedReplay } from '../kernel/detached-replay'
 import type { WordModelSession } from '../kernel/model-session'
 import type { HistoryEntry, WordEditorEventType, WordTransaction } from '../model'
+import { enforceReviewPolicy } from '../review/enforce-review'
 import { type EditingState, nextIdToken, requireKernel } from '../state'
 import { removeFromLog, returnToLog } from './session-log'
 
@@ -47,20 +51,46 @@ export class WordHistory {
         ? new WordEditorError('NothingToUndo', 'There is no transaction to undo.')
         : new WordEditorError('NothingToRedo', 'There is no transaction to redo.')
     }
+    assertHistoryAcknowledged(state, entry)
     const kernel = requireKernel(state, 'stepping through the history')
     const before = state.document
-    const { document, plan } = state.isHistoryScoped
+    const isScoped =
+      state.isHistoryScoped || Boolean(state.writeGuard ?? state.reviewPolicy) || state.isHistoryUnreconciled
+    const commands = [{ type: `history.${direction}` } as const]
+    const restored = isScoped
       ? this.restore(kernel, entry, direction)
       : { document: kernel.navigate(isUndo, entry.kernelSteps), plan: undefined }
+    const { document, plan } = restored
+    const selection = isUndo ? entry.beforeSelection : entry.afterSelection
+    const next = selection && selectionSnapshot(document, selection)
+    const transaction = this.stepTransaction(entry, commands[0]!, before, document, next, plan)
+    const guard = state.writeGuard
+    const impact = guard && analyzeTransactionImpact(before, transaction)
+    try {
+      if (state.reviewPolicy) {
+        const change = { before, after: document, commands, untracked: false, isHistory: true }
+        enforceReviewPolicy(state.reviewPolicy, change)
+      }
+      if (impact) guard.check(transaction, impact, { history: direction })
+    } catch (error) {
+      kernel.abortHeld()
+      throw error
+    }
+    kernel.commitHeld()
 
+    // From now on the kernel's own history holds steps of another kind.
+    if (isScoped) state.isHistoryScoped = true
     from.pop()
     to.push(entry)
     state.document = document
-    const selection = isUndo ? entry.beforeSelection : entry.afterSelection
-    state.selection = selection && selectionSnapshot(document, selection)
+    state.selection = next
     if (isUndo) removeFromLog(state, entry)
     else returnToLog(state, entry)
-    const transaction = this.stepTransaction(entry, direction, before, plan)
+    if (impact) guard.committed(transaction, impact)
+    if (state.reviewPolicy) {
+      const { commands: undone } = entry.transaction
+      state.reviewPolicy = rebaseReviewRanges(before, document, state.reviewPolicy, undone)
+    }
     ports.emit('history', transaction)
     return transaction
   }
@@ -77,6 +107,7 @@ export class WordHistory {
     const { document } = kernel.execute([{ type: 'document.restore', plan }], {
       intents: [{ tracked: false }],
       remote: true,
+      hold: true,
       baseRevision: state.document.revision,
       sequence: state.sequence,
       ...(state.siteId !== undefined && { siteId: state.siteId }),
@@ -87,15 +118,16 @@ export class WordHistory {
   /** What listeners and peers learn of a step. */
   private stepTransaction(
     { transaction: undone }: HistoryEntry,
-    direction: Direction,
+    command: DocxCommand<'history.undo'> | DocxCommand<'history.redo'>,
     before: WordDocument,
+    document: WordDocument,
+    selection: SelectionSnapshot | null,
     plan: DocumentRestorePlan | undefined,
   ): WordTransaction {
     const { state } = this
-    const { document, selection, participantId } = state
+    const { participantId } = state
     const { review: _, commentLifecycle: __, ...transaction } = undone
     const id = `word-transaction-${nextIdToken(state)}`
-    const command: DocxCommand = { type: `history.${direction}` }
     const stamp = {
       transactionId: id,
       transactionIdGenerated: true,
@@ -112,15 +144,32 @@ export class WordHistory {
       baseRevision: before.revision,
       revision: document.revision,
       commands: [command],
-      intents: [{ ...resolveWriteCapabilities(command), ...stamp }],
+      intents: [{ ...resolveWriteCapabilities<DocxCommand>(command), ...stamp }],
       ...(restore && {
         replicatedIntents: [
           { ...resolveWriteCapabilities(restore), ...(participantId !== undefined && { participantId }) },
         ],
       }),
-      beforeSelection: direction === 'undo' ? transaction.afterSelection : transaction.beforeSelection,
+      beforeSelection: command.type === 'history.undo' ? transaction.afterSelection : transaction.beforeSelection,
       afterSelection: selection,
       ...(lifecycle.length > 0 && { commentLifecycle: lifecycle }),
     }
+  }
+}
+
+/** In a shared document under review, nothing is taken back that the service doesn't know as it stands. */
+function assertHistoryAcknowledged(
+  { reviewPolicy, writeGuard, isHistoryUnreconciled, unconfirmed }: EditingState,
+  { transaction }: HistoryEntry,
+): void {
+  if (!reviewPolicy || !writeGuard) return
+  const refuse = (message: string, reason: string) => new WordEditorError('PermissionDenied', message, { reason })
+  if (isHistoryUnreconciled) {
+    const message = 'Undo history no longer matches what the co-authoring service recorded.'
+    throw refuse(message, 'historyUnreconciled')
+  }
+  if ([...unconfirmed.values()].some((one) => one.transaction.revision <= transaction.revision)) {
+    const message = 'Undo waits until the co-authoring service has acknowledged the edits it restores.'
+    throw refuse(message, 'historyUnacknowledged')
   }
 }

@@ -1,5 +1,12 @@
 import type { AuthorIdentityPatch, DocumentRestorePlan, DocxCommand, WordBlock, WordDocument } from '@/word/model'
-import type { AuthorStamp, DetachedReplayAnswers, NameRecord, StampDifference, WordKernelRequest } from '../model'
+import type {
+  AuthorStamp,
+  DetachedReplayAnswers,
+  DetachedTransaction,
+  NameRecord,
+  StampDifference,
+  WordKernelRequest,
+} from '../model'
 import { type CompactWordSession, errorOf } from './compact-session'
 
 type Action = keyof DetachedReplayAnswers
@@ -31,17 +38,17 @@ export class DetachedReplay {
     return this.ask<'plan'>({ action: 'plan', restored, opposite, affected: [...affected] })
   }
 
+  /** The document after a transaction that was recorded. */
+  execute(model: WordDocument, transaction: DetachedTransaction, revision: number): WordDocument {
+    const answer = this.ask<'execute'>({ action: 'execute', model, transactions: [transaction], revision })
+    if (answer.error) throw errorOf(answer.error)
+    return answer.model ?? model
+  }
+
   /** The document after a plan. Without `check`, what the plan expects to find isn't looked at. */
   apply(document: WordDocument, plan: DocumentRestorePlan, revision: number, check = true): WordDocument {
     const command: DocxCommand = { type: 'document.restore', plan: check ? plan : withoutExpectations(plan) }
-    const { model, error } = this.ask<'execute'>({
-      action: 'execute',
-      model: document,
-      transactions: [{ commands: [command], remote: true }],
-      revision,
-    })
-    if (error) throw errorOf(error)
-    return model ?? document
+    return this.execute(document, { commands: [command], remote: true }, revision)
   }
 
   restore(
@@ -61,8 +68,9 @@ export class DetachedReplay {
     return this.apply(document, plan, document.revision)
   }
 
-  diffStamps(local: WordDocument, canonical: WordDocument): readonly StampDifference[] | undefined {
-    return this.ask<'diffStamps'>({ action: 'diffStamps', local, canonical }) ?? undefined
+  diffStamps(local: Partial<WordDocument>, canonical: Partial<WordDocument>): readonly StampDifference[] | undefined {
+    const documents = { local: local as WordDocument, canonical: canonical as WordDocument }
+    return this.ask<'diffStamps'>({ action: 'diffStamps', ...documents }) ?? undefined
   }
 
   patchStamps(model: WordDocument, patch: readonly StampDifference[]): WordDocument {

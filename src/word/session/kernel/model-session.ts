@@ -1,8 +1,15 @@
 import type { KernelModule } from '@/core/kernels'
-import { type DocxCommand, normalizeParaId, type ParaIdSource, type WordDocument } from '@/word/model'
+import {
+  diffAuthorIdentities,
+  type DocxCommand,
+  normalizeParaId,
+  type ParaIdSource,
+  type WordDocument,
+} from '@/word/model'
 import type { ExecutedIntent, ExecuteMembers, ExecutionReceipt, StyleSourceFacts, WordKernelRequest } from '../model'
 import type { WordMediaAsset } from '../media/media-asset'
 import { CompactWordSession, errorOf } from './compact-session'
+import { DetachedReplay } from './detached-replay'
 
 /** What a run of commands gave. */
 export interface Execution {
@@ -129,6 +136,19 @@ export class WordModelSession {
     return this.document
   }
 
+  /** Puts a version of the document that was made outside in place of the one that the kernel has. */
+  replace(before: WordDocument, after: WordDocument): void {
+    const changed = changedBlockIds(before, after)
+    const plan = new DetachedReplay(this.session).plan(after, before, changed)
+    const authorIdentities = diffAuthorIdentities(before.authorIdentities, after.authorIdentities)
+    this.execute([{ type: 'document.restore', plan: { ...plan, ...(authorIdentities && { authorIdentities }) } }], {
+      intents: [{ tracked: false }],
+      remote: true,
+      baseRevision: before.revision,
+      keepRevision: before.revision === after.revision,
+    })
+  }
+
   /** Goes that many of the kernel's own steps back or forward. */
   navigate(undo: boolean, count: number): WordDocument {
     this.session.request<'navigate'>({ op: 'navigate', undo, count, projection: true, projectionDelta: true })
@@ -194,4 +214,12 @@ export class WordModelSession {
     this.spareIdSource = undefined
     this.styleFacts = undefined
   }
+}
+
+/** Blocks of the body that are new, gone or another record. */
+function changedBlockIds(before: WordDocument, after: WordDocument): readonly string[] {
+  const old = new Map(before.blocks.map((block) => [block.id, block]))
+  const now = new Set(after.blocks.map((block) => block.id))
+  const changed = after.blocks.filter((block) => old.get(block.id) !== block).map((block) => block.id)
+  return [...changed, ...[...old.keys()].filter((id) => !now.has(id))]
 }

@@ -80,6 +80,11 @@ export function referencedAssetIds(value: unknown, ids = new Set<string>()): Set
   return ids
 }
 
+/** Where participants find the bytes that they share, by content address. */
+export interface MediaAssetSource {
+  resolve(assetRef: string, options?: { readonly maxBytes?: number }): Promise<Blob>
+}
+
 export interface MediaLoadOptions extends PictureImportOptions {
   readonly assetId?: string
   readonly signal?: AbortSignal
@@ -92,15 +97,63 @@ export class MediaLibrary {
   /** Counts documents: what was started for an earlier one is dropped. */
   private generation = 0
 
-  constructor(private readonly state: EditingState) {}
+  private readonly fetching = new Map<string, Promise<void>>()
+  /** Set while a document is shared. */
+  source: MediaAssetSource | undefined
+
+  constructor(
+    private readonly state: EditingState,
+    /** Bytes have come that pictures were waiting for. */
+    private readonly onArrived: () => void,
+  ) {}
 
   get(id: string): WordMediaAsset | undefined {
     return this.assets.get(id)
   }
 
-  /** Media of which only the content address is known. */
-  get pending(): ReadonlyMap<string, WordMediaReference> {
-    return this.references
+  /** Whether only the content address of some media is known. */
+  get isIncomplete(): boolean {
+    return this.references.size > 0
+  }
+
+  addReferences(references: readonly WordMediaReference[]): void {
+    for (const reference of references) if (!this.assets.has(reference.id)) this.references.set(reference.id, reference)
+  }
+
+  /** Fetches what isn't there yet: the media of these ids, or all. Each is fetched once, however many wait for it. */
+  async resolve(signal?: AbortSignal, ids: Iterable<string> = [...this.references.keys()]): Promise<void> {
+    const wanted = [...ids].flatMap((id) => this.references.get(id) ?? [])
+    await Promise.all(
+      wanted.map((reference) => {
+        let fetched = this.fetching.get(reference.id)
+        if (!fetched) {
+          fetched = this.fetch(reference).finally(() => this.fetching.delete(reference.id))
+          this.fetching.set(reference.id, fetched)
+        }
+        return fetched
+      }),
+    )
+    throwIfAborted(signal, 'Picture loading')
+  }
+
+  private async fetch(reference: WordMediaReference): Promise<void> {
+    const { id, assetRef, previewAssetRef } = reference
+    const { source } = this
+    if (!source) throw new WordEditorError('AssetUnavailable', `A referenced picture is not available: ${assetRef}`)
+    const read = async (address: string) => new Uint8Array(await (await source.resolve(address)).arrayBuffer())
+    try {
+      const data = await read(assetRef)
+      const previewData = previewAssetRef === undefined ? undefined : await read(previewAssetRef)
+      // Another document may have come, or the bytes by another way.
+      if (this.references.get(id) !== reference) return
+      const asset = { ...reference, data, ...(previewData && { previewData }) }
+      this.add(asset)
+      this.state.kernel?.registerMedia([asset])
+      this.onArrived()
+    } catch (error) {
+      const message = `A referenced picture could not be loaded: ${(error as Error).message}`
+      throw new WordEditorError('AssetUnavailable', message, { assetRef }, { cause: error })
+    }
   }
 
   newId(): string {

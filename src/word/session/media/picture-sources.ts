@@ -27,6 +27,8 @@ export interface PicturePorts {
   /** The package that the document was read from. */
   package(): OpenXmlPackage | undefined
   asset(id: string): WordMediaAsset | undefined
+  /** Begins to fetch a medium that isn't there. */
+  fetchAsset(id: string): void
   /** A form that every web view shows, for pictures in other formats. Nothing for those that can't be read. */
   preview(data: Uint8Array<ArrayBuffer>, mimeType: string): Promise<Blob | undefined>
   /** A picture can be shown now that couldn't before. */
@@ -46,7 +48,7 @@ export class PictureSources {
     if (src) return src
     if (assetId !== undefined) {
       const asset = this.ports.asset(assetId)
-      if (!asset) return undefined
+      if (!asset) return void this.ports.fetchAsset(assetId)
       const { data, mimeType, previewData, previewMimeType = 'image/png' } = asset
       const key = `asset ${assetId}`
       return previewData ? this.show(key, previewData, previewMimeType) : this.show(key, data, mimeType)

@@ -4,12 +4,15 @@ import {
   findBlock,
   findParagraph,
   inlineLength,
+  rebaseReviewRanges,
   type SelectionSnapshot,
   selectionSnapshot,
   type WordDocument,
+  WordEditorError,
   type WordPosition,
   type WordSelection,
 } from '@/word/model'
+import { analyzeTransactionImpact } from '../collaboration/transaction-impact'
 import { appendTransaction } from '../history/session-log'
 import { DetachedReplay, maintainZones } from '../kernel/detached-replay'
 import type { Execution, WordModelSession } from '../kernel/model-session'
@@ -20,6 +23,7 @@ import type {
   WordEditorEventType,
   WordTransaction,
 } from '../model'
+import { enforceReviewPolicy } from '../review/enforce-review'
 import { type EditingState, nextIdToken, requireKernel } from '../state'
 import { buildTransaction, ranIntents, type TransactionPlan } from './build-transaction'
 import { checkIntents, executionIntents, revisionGroups } from './transaction-intents'
@@ -50,6 +54,9 @@ export class SemanticTransactions {
 
   run(intents: readonly TransactionIntent[], options: TransactionOptions = {}): WordTransaction {
     const { state, ports } = this
+    if (state.isReplaying) {
+      throw new WordEditorError('InvalidState', 'Wait for accepted replay before editing.')
+    }
     checkIntents(intents)
     const commands = intents.map((intent) => intent.command)
     const isRemote = this.remote !== undefined
@@ -115,14 +122,18 @@ export class SemanticTransactions {
         ? movedSelection(this.remote.selection, document)
         : receipt.selection && selectionSnapshot(document, receipt.selection)
       const ran = ranIntents(intents, execution.intents)
-      const newSequence = Math.max(sequence, kernel.sequence)
-      const token = execution.intents.at(-1)?.idSequence?.siteId
-      const id = options.id ?? `word-transaction-${token === undefined ? '' : `${token}-`}${newSequence}`
+      state.sequence = Math.max(sequence, kernel.sequence)
+      const id = options.id ?? `word-transaction-${nextIdToken(state)}`
       const isRestore = ran.every(({ command }) => command.type === 'document.restore')
       const hasChanged =
         isRestore || this.remote !== undefined || isRecorded || affectedNodeIds.length > 0 || !isSame(before, document)
       const commands = ran.map((intent) => intent.command)
       const lifecycle = commentLifecycle(before, document, commands)
+      const policyInForce = this.remote ? undefined : state.reviewPolicy
+      const untracked =
+        policy.untracked || execution.intents.some((one) => one.tracked === false && !one.derivedFromParagraphInsert)
+      const review =
+        policyInForce && enforceReviewPolicy(policyInForce, { before, after: document, commands, untracked })
       const plan: TransactionPlan = {
         id,
         ...(participantId !== undefined && { participantId }),
@@ -137,6 +148,7 @@ export class SemanticTransactions {
         affectedNodeIds,
         ...(receipt.blockIds && { blockIds: receipt.blockIds }),
         commentLifecycle: lifecycle,
+        ...(review && { review }),
       }
       const transaction = buildTransaction(plan)
       if (options.dryRun || !hasChanged) {
@@ -147,15 +159,24 @@ export class SemanticTransactions {
         if (hasMoved) ports.emit('selection', transaction)
         return transaction
       }
-      kernel.commitHeld()
       const isUndoable = options.undoable !== false && !this.remote
+      const guard = isUndoable ? state.writeGuard : undefined
+      const impact = guard && analyzeTransactionImpact(before, transaction)
+      if (impact) guard.check(transaction, impact)
+      kernel.commitHeld()
       if (!isUndoable) state.isHistoryScoped = true
       state.document = document
       state.selection = selection
-      state.sequence = newSequence
       const entry = { before, after: document, beforeSelection, afterSelection: selection, transaction, kernelSteps: 1 }
       appendTransaction(state, entry, isUndoable)
       state.redoStack = []
+      if (impact) {
+        state.unconfirmed = new Map(state.unconfirmed).set(id, { before, after: document, transaction })
+        guard.committed(transaction, impact)
+      }
+      if (state.reviewPolicy) {
+        state.reviewPolicy = rebaseReviewRanges(before, document, state.reviewPolicy, commands)
+      }
       ports.emit('transaction', transaction)
       return transaction
     } catch (error) {
@@ -180,8 +201,10 @@ export class SemanticTransactions {
     const metadata = executionIntents(intents, {
       policy,
       isRemote: remote !== undefined,
-      isDocumentTracked: document.trackChanges,
+      // Under review, every change is one that can still be refused.
+      isDocumentTracked: document.trackChanges || (state.reviewPolicy !== undefined && !remote),
       isPersonal: isOwn && state.trackChangesScope === 'user' && state.isPersonalTrackingOn,
+      ...(state.provenance && { provenance: state.provenance }),
       groups: remote || isRecorded || policy.untracked ? new Map() : revisionGroups(commands, options),
     })
     const { actorId: actor, actorName, timestamp } = policy

@@ -46,7 +46,7 @@ export function checkAccess(
 }
 
 export function preparePolicy(
-  { document, actorId: defaultActor, actorName: defaultName, trackChangesScope }: EditingState,
+  { document, actorId: defaultActor, actorName: defaultName, trackChangesScope, reviewPolicy }: EditingState,
   commands: readonly DocxCommand[],
   options: TransactionOptions,
   isRemote: boolean,
@@ -64,6 +64,10 @@ export function preparePolicy(
   if (isLocked && !isRemote && asksUntracked && commands.some(changesDocument)) {
     const message = 'Document protection (trackedChanges) records every edit; an untracked transaction is blocked.'
     throw new WordEditorError('ReadOnly', message, { untracked: true })
+  }
+  if (reviewPolicy && !isRemote && asksUntracked && commands.some(changesDocument)) {
+    const message = 'Controlled review records every edit as a tracked change; an untracked transaction is refused.'
+    throw new WordEditorError('PermissionDenied', message, { reason: 'untracked' })
   }
   const isFreeAssistant = !isRemote && !document.trackChanges && trackChangesScope === 'user' && source === 'ai'
   return {

@@ -1,0 +1,159 @@
+import { expect, test } from 'vitest'
+import type { DocxCommand, WordDocument } from '@/word/model'
+import { createWordEditorController, type WordEditorController } from '../index'
+import { at, caret, insert, openTexts, textsOf } from '../session.fixture'
+import { EditLeaseGate, type EditLeaseOptions, type LeaseRollback, type ReadyTransaction } from './edit-lease-gate'
+import { runCatchUp } from './catch-up'
+
+/** Another participant with the same document. */
+async function join(editor: WordEditorController, siteId: string) {
+  const other = createWordEditorController()
+  await other.collaboration.loadCollaborationBase(editor.collaboration.exportCollaborationState())
+  other.collaboration.setSiteId(siteId)
+  other.collaboration.setParticipantId(siteId)
+  return other
+}
+
+async function openShared(texts: readonly string[]) {
+  const ann = await openTexts(texts)
+  ann.collaboration.setSiteId('ann')
+  ann.collaboration.setParticipantId('ann')
+  return { ann, bob: await join(ann, 'bob') }
+}
+
+const send = (to: WordEditorController, { transaction }: Pick<ReadyTransaction, 'transaction'>) =>
+  to.collaboration.applyRemoteTransaction({
+    id: transaction.id,
+    intents: transaction.intents,
+    ...(transaction.participantId !== undefined && { participantId: transaction.participantId }),
+  })
+
+function contentOf(document: WordDocument): unknown {
+  const { revision: _, metadata: __, ...rest } = document
+  return JSON.parse(JSON.stringify(rest))
+}
+const expectSame = (a: WordEditorController, b: WordEditorController) =>
+  expect(contentOf(b.getDocument())).toEqual(contentOf(a.getDocument()))
+
+test('participants end with the same document, whatever is undone', async () => {
+  const { ann, bob } = await openShared(['One', 'Two'])
+  bob.execute(caret('p1', 3))
+  const run = (command: DocxCommand) => send(bob, { transaction: ann.execute(command) })
+  run({ type: 'tracking.set', enabled: true })
+  run(insert('p1', 0, 'Number '))
+  run({ type: 'paragraph.split', at: at('p2', 1) })
+  expectSame(ann, bob)
+  expect(bob.getSelection()?.anchor).toEqual(at('p1', 3))
+  expect(bob.getSnapshot().history.canUndo).toBe(false)
+
+  send(ann, { transaction: bob.execute(insert('p1', 0, '!')) })
+  const step = ann.undo()
+  expect(textsOf(ann)).toEqual(['!Number One', 'Two'])
+  send(bob, { transaction: { ...step, intents: step.replicatedIntents! } })
+  expectSame(ann, bob)
+  expect(() => ann.undo()).toThrow(
+    expect.objectContaining({ details: expect.objectContaining({ reason: 'historyConflict' }) }),
+  )
+  expect(textsOf(ann)).toEqual(['!Number One', 'Two'])
+})
+
+interface Service extends Omit<EditLeaseOptions, 'adapter' | 'onTransactionReady'> {
+  readonly refuses?: readonly string[]
+}
+
+/** An editor behind a gate whose leases are granted at once, unless they are refused. */
+async function openLeased(texts: readonly string[], { refuses = [], ...options }: Service = {}) {
+  const { ann, bob } = await openShared(texts)
+  const ready: ReadyTransaction[] = []
+  const rollbacks: LeaseRollback[] = []
+  let leases = 0
+  const gate = new EditLeaseGate(ann, {
+    onRollback: (rollback) => rollbacks.push(rollback),
+    ...options,
+    onTransactionReady: (one) => ready.push(one),
+    adapter: {
+      acquire: async ({ blockIds, exclusive }) =>
+        blockIds.some((id) => refuses.includes(id))
+          ? { granted: false, holder: 'Bob', blockIds }
+          : { leaseId: `lease-${++leases}`, blockIds, exclusive, expiresAt: Date.now() + 60_000 },
+      renew: async () => undefined,
+      release: async () => undefined,
+    },
+  })
+  return { ann, bob, gate, ready, rollbacks }
+}
+
+const settle = () => new Promise((resolve) => setTimeout(resolve))
+
+test('changes are sent in order once they are leased, and taken back when refused', async () => {
+  const { ann, gate, ready, rollbacks } = await openLeased(['One', 'Two', 'Three'], { refuses: ['p2'] })
+  ann.execute(insert('p1', 0, 'a'))
+  ann.execute(insert('p2', 0, 'b'))
+  ann.execute(insert('p3', 0, 'c'))
+  expect([ready.length, textsOf(ann)]).toEqual([0, ['aOne', 'bTwo', 'cThree']])
+  await settle()
+  expect(textsOf(ann)).toEqual(['aOne', 'Two', 'cThree'])
+  expect(ready.map(({ blockIds }) => blockIds)).toEqual([['p1'], ['p3']])
+  expect(rollbacks).toMatchObject([{ reason: 'denied', holder: 'Bob', transactionIds: [expect.any(String)] }])
+  expect(() => ann.execute(insert('p2', 0, 'b'))).toThrow('Another participant is editing this paragraph.')
+  gate.setRemoteHolds([])
+  expect([gate.canEdit('p2'), gate.holderOf('p2')]).toEqual([true, undefined])
+  ann.undo()
+  ann.undo()
+  expect(textsOf(ann)).toEqual(['One', 'Two', 'Three'])
+  await gate.dispose()
+})
+
+test('undoing waits for its lease and then happens by itself', async () => {
+  const { ann, gate } = await openLeased(['One', 'Two'])
+  ann.execute(insert('p1', 0, 'a'))
+  await settle()
+  gate.acknowledge(ann.getSnapshot().semanticLog[0]!.transactionId)
+  gate.releaseIdle()
+  expect(() => ann.undo()).toThrow('Undo waits for the lease')
+  expect(textsOf(ann)[0]).toBe('aOne')
+  await settle()
+  expect(textsOf(ann)[0]).toBe('One')
+})
+
+test('a change takes the author and time that the service gives it, in every state that can come back', async () => {
+  const { ann, gate } = await openLeased(['One'])
+  ann.execute({ type: 'tracking.set', enabled: true })
+  const typed = ann.execute(insert('p1', 0, 'a'), { timestamp: 1000 })
+  ann.execute(insert('p1', 1, 'b'), { timestamp: 9000 })
+  await settle()
+  gate.acknowledge(typed.id, { actorId: 'server-ann', actorName: 'Ann Lee', timestamp: 5000 })
+  const marks = () => ann.getDocument().revisions.map(({ author, date }) => [author, Date.parse(date!)])
+  expect(marks()).toContainEqual(['server-ann', 5000])
+  expect(ann.getDocument().authorIdentities).toContainEqual({
+    actorId: 'server-ann',
+    names: [{ name: 'Ann Lee', since: 5000 }],
+  })
+  ann.undo()
+  expect(marks()).toEqual([['server-ann', 5000]])
+})
+
+test('whoever joins late catches up', async () => {
+  const { ann } = await openShared(['One'])
+  const base = ann.collaboration.exportCollaborationState()
+  const transactions = [insert('p1', 3, '!'), { type: 'paragraph.split', at: at('p1', 1) } as const].map(
+    (command, index) => ({ revision: index + 5, participantId: 'ann', transaction: ann.execute(command) }),
+  )
+  const request = { base, throughRevision: 4, transactions }
+  const { outcome } = await runCatchUp(() => createWordEditorController(), request)
+  expect(outcome).toMatchObject({ ok: true, value: { throughRevision: 6, applied: 2 } })
+  const late = createWordEditorController()
+  await late.collaboration.loadCollaborationBase(outcome.ok ? outcome.value.base : base)
+  expectSame(ann, late)
+  const stale = await runCatchUp(() => createWordEditorController(), { ...request, throughRevision: 5 })
+  expect(stale.outcome).toEqual({
+    ok: false,
+    reason: 'Tail revisions must be strictly increasing above throughRevision',
+  })
+
+  const replaying = createWordEditorController()
+  await replaying.collaboration.loadCollaborationBase(base)
+  const accepted = transactions.map(({ transaction }) => transaction)
+  expect(await replaying.collaboration.replayAcceptedTransactions(accepted)).toBe(2)
+  expectSame(ann, replaying)
+})

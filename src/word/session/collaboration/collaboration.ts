@@ -1,0 +1,244 @@
+import {
+  type ParaIdSource,
+  paraIdOfBlockId,
+  paragraphsOf,
+  selectionSnapshot,
+  throwIfAborted,
+  WordEditorError,
+} from '@/word/model'
+import { revertTransactions } from '../history/revert-transactions'
+import { CompactWordSession } from '../kernel/compact-session'
+import { compileCompactWordKernel } from '../kernel/kernel-module'
+import { WordModelSession } from '../kernel/model-session'
+import type { LoadedPackage } from '../load-package'
+import {
+  type MediaAssetSource,
+  type MediaLibrary,
+  normalizeInsertedMedia,
+  type WordMediaReference,
+} from '../media/media-library'
+import type { WordEditorEventType, WordTransaction } from '../model'
+import { type EditingState, requireKernel } from '../state'
+import type { SemanticTransactions } from '../transactions/semantic-transactions'
+import { preparePolicy } from '../transactions/transaction-policy'
+import { type Acknowledgement, confirmTransactions } from './confirmation'
+import { InsertionPayloads } from './insertion-payload'
+import { applyRemoteTransaction, assertDispatchIntent, type RemoteTransaction } from './remote-transactions'
+import type { WriteGuard } from './write-guard'
+
+/** A state that participants start from: what the kernel exports, with whatever the service adds. */
+export interface CollaborationBase {
+  readonly state: Uint8Array
+  readonly documentName?: string
+}
+
+export interface LoadBaseOptions {
+  readonly signal?: AbortSignal
+  readonly maxFileSizeBytes?: number
+}
+
+export interface CollaborationPorts {
+  readonly transactions: SemanticTransactions
+  readonly media: MediaLibrary
+  adopt(loaded: LoadedPackage, options: { readonly documentName?: string; readonly restoreAsDraft: boolean }): void
+  emit(type: WordEditorEventType, transaction?: WordTransaction): void
+}
+
+const LARGEST_BASE = 200 * 2 ** 20
+
+/** What an editor does for a document that several people work on. The co-authoring client drives it. */
+export class WordCollaboration {
+  readonly payloads = new InsertionPayloads()
+
+  constructor(
+    private readonly state: EditingState,
+    private readonly ports: CollaborationPorts,
+  ) {}
+
+  /** Names the site in the ids of everything new. */
+  setSiteId(siteId: string | undefined): void {
+    this.state.siteId = siteId
+  }
+
+  setParticipantId(participantId: string | undefined): void {
+    this.state.participantId = participantId
+  }
+
+  /** Where new paragraphs get the ids from that nobody else gives. */
+  setParaIdSource(source: ParaIdSource | undefined): void {
+    this.state.paraIdSource = source
+  }
+
+  /** Where shared media are found, while the session has a place for them. */
+  setMediaAssetSource(source: MediaAssetSource | undefined): void {
+    this.ports.media.source = source
+  }
+
+  /** Asked before every local change, and told of each that was made. */
+  setWriteGuard(guard: WriteGuard | undefined): void {
+    this.state.writeGuard = guard
+  }
+
+  /** Whether the undo history no longer matches what the service has recorded. */
+  get isHistoryUnreconciled(): boolean {
+    return this.state.isHistoryUnreconciled
+  }
+
+  /** Fetches the documents that a transaction inserts by reference. Await it before the transaction is applied. */
+  prepareDocumentAssets({ intents }: Pick<RemoteTransaction, 'intents'>): Promise<void> {
+    return this.payloads.prepare(intents, this.ports.media.source)
+  }
+
+  applyRemoteTransaction(remote: RemoteTransaction): WordTransaction {
+    const intents = this.payloads.hydrate(remote.intents)
+    return applyRemoteTransaction(this.state, this.ports.transactions, { ...remote, intents })
+  }
+
+  /** Takes over what the service has recorded of local changes. */
+  confirmTransactions(confirmed: readonly (string | Acknowledgement)[]): void {
+    confirmTransactions(this.state, confirmed)
+  }
+
+  /** Takes back local changes that the service refused. */
+  revertTransactions(transactionIds: readonly string[]): WordTransaction | undefined {
+    return revertTransactions(this.state, this.ports.emit, transactionIds)
+  }
+
+  clearHistory(): void {
+    Object.assign(this.state, { undoStack: [], redoStack: [], isHistoryScoped: true } satisfies Partial<EditingState>)
+  }
+
+  /** The document as it stands, for others to start from. */
+  exportCollaborationState(): CollaborationBase {
+    const { session } = requireKernel(this.state, 'sharing a document')
+    return { state: session.binary('exportLiveBase', {}).bytes }
+  }
+
+  /** Opens what somebody else has exported, in place of the current document. */
+  async loadCollaborationBase(
+    { state: base, documentName }: CollaborationBase,
+    { signal, maxFileSizeBytes = LARGEST_BASE }: LoadBaseOptions = {},
+  ): Promise<void> {
+    const operation = 'Word collaboration base loading'
+    if (base.length > maxFileSizeBytes) {
+      throw new WordEditorError('LimitExceeded', 'Word collaboration base exceeds the configured limit.')
+    }
+    const assertCurrent = this.ports.media.guard()
+    assertCurrent()
+    throwIfAborted(signal, operation)
+    const session = await CompactWordSession.create(await compileCompactWordKernel())
+    try {
+      throwIfAborted(signal, operation)
+      assertCurrent()
+      const { source, assets, references } = session.restoreLiveBase(base)
+      const shared = references.map((entry) => {
+        const reference = normalizeInsertedMedia(entry as Readonly<Record<string, unknown>>)
+        if ('data' in reference) throw new WordEditorError('KernelError', 'Invalid live base media reference.')
+        return reference as WordMediaReference
+      })
+      const kernel = new WordModelSession(session)
+      const loaded = { bytes: source, kernel, document: kernel.document, repairs: [] }
+      this.ports.adopt(loaded, { ...(documentName !== undefined && { documentName }), restoreAsDraft: true })
+      this.ports.media.addAll([...assets.values()])
+      this.ports.media.addReferences(shared)
+    } catch (error) {
+      if (this.state.kernel?.session !== session) session.close()
+      throw error
+    }
+  }
+
+  /**
+   * Replays what the service has accepted since a base, in an editor that has made no changes of its own. Gives how many
+   * transactions were applied; a failure tells it too.
+   */
+  async replayAcceptedTransactions(
+    transactions: AsyncIterable<RemoteTransaction> | Iterable<RemoteTransaction>,
+    { onProgress }: { readonly onProgress?: (applied: number) => unknown } = {},
+  ): Promise<number> {
+    const { state } = this
+    const refuse = (message: string) => new WordEditorError('InvalidState', message)
+    if (state.isReplaying) throw refuse('Accepted replay is already running.')
+    if (state.undoStack.length + state.redoStack.length + state.unconfirmed.size > 0) {
+      throw refuse('Accepted replay requires a dedicated controller without local history.')
+    }
+    const kernel = requireKernel(state, 'replaying changes')
+    kernel.session.request<'beginAcceptedReplay'>({ op: 'beginAcceptedReplay' })
+    state.isReplaying = true
+    let applied = 0
+    let { selection } = state
+    try {
+      for await (const transaction of transactions) {
+        try {
+          await this.prepareDocumentAssets(transaction)
+          selection = this.replay(kernel, transaction, selection) as typeof selection
+        } catch (error) {
+          const { code = 'ReplayFailed', message, details } = error as Partial<WordEditorError> & Error
+          throw new WordEditorError(code, message, { ...details, applied, index: applied }, { cause: error })
+        }
+        applied++
+        await onProgress?.(applied)
+      }
+      return applied
+    } finally {
+      this.finishReplay(kernel, applied)
+    }
+  }
+
+  private replay(kernel: WordModelSession, transaction: RemoteTransaction, selection: EditingState['selection']) {
+    const { state, ports } = this
+    const intents = this.payloads.hydrate(transaction.intents)
+    const [first] = intents
+    if (!first) throw new WordEditorError('InvalidArgument', 'A remote transaction requires intents.')
+    intents.forEach(assertDispatchIntent)
+    const commands = intents.map((intent) => intent.command)
+    const { actorId = first.actorId, actorName = first.actorName, timestamp = first.timestamp } = transaction
+    const policy = preparePolicy(
+      state,
+      commands,
+      {
+        source: 'remote',
+        ...(actorId !== undefined && { actorId }),
+        ...(actorName !== undefined && { actorName }),
+        ...(timestamp !== undefined && { timestamp }),
+      },
+      true,
+    )
+    ports.media.registerInserted(commands)
+    kernel.registerMedia(ports.media.named(commands))
+    const { siteId, paraIdSource } = state
+    const receipt = kernel.replayAccepted(
+      {
+        commands,
+        intents,
+        id: transaction.id,
+        actor: policy.actorId,
+        ...(policy.actorName !== undefined && { actorName: policy.actorName }),
+        timestamp: policy.timestamp,
+        date: new Date(policy.timestamp).toISOString(),
+        ...(siteId !== undefined && { siteId }),
+        selection,
+        sequence: state.sequence,
+        remote: true,
+      },
+      paraIdSource,
+    )
+    return receipt.selection
+  }
+
+  private finishReplay(kernel: WordModelSession, applied: number): void {
+    const { state } = this
+    state.isReplaying = false
+    kernel.session.request<'finishAcceptedReplay'>({ op: 'finishAcceptedReplay' })
+    const { selection } = kernel.session.request<'status'>({ op: 'status' })
+    const { document } = kernel
+    Object.assign(state, {
+      document,
+      selection: selection && selectionSnapshot(document, selection),
+      sequence: Math.max(state.sequence, kernel.sequence),
+      log: [],
+      hasOtherChanges: state.hasOtherChanges || applied > 0,
+      isHistoryScoped: true,
+    } satisfies Partial<EditingState>)
+    state.paraIdSource?.reserve(paragraphsOf(document).flatMap(({ id }) => paraIdOfBlockId(id) ?? []))
+  }
+}

@@ -1,0 +1,523 @@
+import { headerFooterZoneId, type WordBlock, type WordDocument, WordEditorError } from '@/word/model'
+import type { SelectionSnapshot } from '@/word/model'
+import type { TransactionIntent, WordTransaction } from '../model'
+import type { Acknowledgement } from './confirmation'
+import { touchesBlock, type TransactionImpact } from './transaction-impact'
+import type { WriteGuard } from './write-guard'
+
+/** A participant, as the service describes one. Only passed on. */
+export type LeaseHolder = unknown
+
+export interface LeaseGrant {
+  readonly granted?: true
+  readonly leaseId: string
+  readonly blockIds: readonly string[]
+  readonly exclusive: boolean
+  /** Milliseconds, by the gate's clock. */
+  readonly expiresAt: number
+}
+
+export interface LeaseRefusal {
+  readonly granted: false
+  readonly holder?: LeaseHolder
+  readonly blockIds?: readonly string[]
+}
+
+/** Where leases come from. */
+export interface LeasePort {
+  acquire(request: {
+    readonly blockIds: readonly string[]
+    readonly exclusive: boolean
+  }): Promise<LeaseGrant | LeaseRefusal>
+  /** Nothing when the lease is gone. */
+  renew(leaseId: string): Promise<{ readonly expiresAt: number } | undefined>
+  release(leaseId: string): Promise<unknown>
+}
+
+export interface LeaseClock {
+  now(): number
+  setTimeout(run: () => void, delay: number): unknown
+  clearTimeout(timer: never): void
+}
+
+export interface ReadyTransaction {
+  readonly transaction: Omit<WordTransaction, 'intents'> & { readonly intents: readonly TransactionIntent[] }
+  readonly blockIds: readonly string[]
+  readonly exclusive: boolean
+  /** Steps back and forward without a plan can't be replayed by others. */
+  readonly replayable: boolean
+}
+
+export interface LeaseRollback {
+  readonly reason: 'denied' | 'rejected' | 'lost'
+  readonly transactionIds: readonly string[]
+  /** Others have built on these: they stay in the document. */
+  readonly unrevertedTransactionIds: readonly string[]
+  readonly blockIds: readonly string[]
+  readonly holder?: LeaseHolder
+  readonly refusal?: unknown
+}
+
+export interface EditLeaseOptions {
+  readonly adapter: LeasePort
+  readonly clock?: LeaseClock
+  readonly idleReleaseMs?: number
+  readonly renewAheadMs?: number
+  /** Every change needs the whole document. */
+  readonly exclusiveSession?: boolean
+  readonly replayProtocol?: number
+  readonly onChange?: () => void
+  /** Called in the order in which changes were made. */
+  readonly onTransactionReady: (ready: ReadyTransaction) => void
+  readonly onRollback?: (rollback: LeaseRollback) => void
+}
+
+/** What the gate needs of the editor. */
+export interface LeasedEditor {
+  getDocument(): WordDocument
+  getSelection(): SelectionSnapshot | null
+  undo(): unknown
+  redo(): unknown
+  readonly collaboration: {
+    setWriteGuard(guard: WriteGuard | undefined): void
+    confirmTransactions(confirmed: readonly Acknowledgement[]): void
+    revertTransactions(ids: readonly string[]): unknown
+  }
+}
+
+interface HeldLease {
+  readonly leaseId: string
+  readonly blockIds: Set<string>
+  readonly exclusive: boolean
+  expiresAt: number
+  lastEditAt: number
+  renewal?: unknown
+  isReleasing: boolean
+}
+
+interface PendingTransaction {
+  readonly transaction: WordTransaction
+  readonly blockIds: readonly string[]
+  readonly exclusive: boolean
+  isSubmitted: boolean
+}
+
+interface RemoteHold {
+  readonly holder: LeaseHolder
+  readonly blockIds: readonly string[]
+  readonly exclusive: boolean
+}
+
+interface Refusal {
+  readonly blockIds?: readonly string[]
+  readonly holder?: LeaseHolder
+  readonly refusal?: unknown
+}
+
+const systemClock: LeaseClock = {
+  now: () => Date.now(),
+  setTimeout: (run, delay) => setTimeout(run, delay),
+  clearTimeout: (timer) => clearTimeout(timer),
+}
+const MOST_RENEW_AHEAD_MS = 5000
+
+const isHistoryStep = ({ intents }: Pick<WordTransaction, 'intents'>) =>
+  intents.some(({ command }) => command.type === 'history.undo' || command.type === 'history.redo')
+
+/**
+ * Stands between an editor and the co-authoring service: a paragraph is changed at once, then leased, and only sent when
+ * the lease is there. What the service refuses is taken back. Undoing waits for its leases instead.
+ */
+export class EditLeaseGate {
+  readonly exclusiveSession: boolean
+  private readonly clock: LeaseClock
+  private readonly idleReleaseMs: number
+  private readonly leases = new Map<string, HeldLease>()
+  private readonly leaseByBlock = new Map<string, HeldLease>()
+  private exclusiveLease: HeldLease | undefined
+  private readonly requested = new Set<string>()
+  private isExclusiveRequested = false
+  private pending: PendingTransaction[] = []
+  private remoteHolders = new Map<string, LeaseHolder>()
+  private remoteExclusive: { readonly holder: LeaseHolder } | undefined
+  /** Learned from refusals, until the service tells who holds what. */
+  private readonly refusedHolders = new Map<string, LeaseHolder>()
+  private waitingStep:
+    | {
+        readonly history: 'undo' | 'redo'
+        readonly impact: TransactionImpact
+        readonly exclusive: boolean
+        readonly commits: number
+      }
+    | undefined
+  private commits = 0
+  private sweepTimer: unknown
+  private isOver = false
+
+  constructor(
+    private readonly editor: LeasedEditor,
+    private readonly options: EditLeaseOptions,
+  ) {
+    this.exclusiveSession = options.exclusiveSession ?? false
+    this.clock = options.clock ?? systemClock
+    this.idleReleaseMs = options.idleReleaseMs ?? 5000
+    const { replayProtocol } = options
+    editor.collaboration.setWriteGuard({
+      check: (_, impact, { history } = {}) => this.check(impact, history),
+      committed: (transaction, impact) => this.committed(transaction, impact),
+      observe: (type) => {
+        if (type === 'selection' || type === 'transaction' || type === 'history') this.sweep(false)
+      },
+      ...(replayProtocol !== undefined && { replayProtocol }),
+    })
+  }
+
+  get heldBlockIds(): readonly string[] {
+    return [...this.leaseByBlock.keys()]
+  }
+
+  get pendingBlockIds(): readonly string[] {
+    return [...this.requested]
+  }
+
+  get hasPendingTransactions(): boolean {
+    return this.pending.length > 0
+  }
+
+  /** Who holds the block that an id names or lies in. Nothing when it's free, or this participant's. */
+  holderOf(id: string): LeaseHolder {
+    const blockId = this.blockOf(id)
+    if (this.leaseByBlock.has(blockId)) return undefined
+    if (this.remoteExclusive) return this.remoteExclusive.holder
+    return this.remoteHolders.get(blockId) ?? this.refusedHolders.get(blockId)
+  }
+
+  canEdit(id: string): boolean {
+    const blockId = this.blockOf(id)
+    if (this.exclusiveLease || this.leaseByBlock.has(blockId)) return true
+    if (this.remoteExclusive) return false
+    if (this.exclusiveSession) return this.remoteHolders.size + this.refusedHolders.size === 0
+    return !this.remoteHolders.has(blockId) && !this.refusedHolders.has(blockId)
+  }
+
+  setRemoteHolds(holds: readonly RemoteHold[]): void {
+    this.remoteHolders = new Map(holds.flatMap(({ holder, blockIds }) => blockIds.map((id) => [id, holder] as const)))
+    const exclusive = holds.findLast((hold) => hold.exclusive)
+    this.remoteExclusive = exclusive && { holder: exclusive.holder }
+    this.refusedHolders.clear()
+  }
+
+  /** The service has accepted a change, under its own stamps. */
+  acknowledge(transactionId: string, stamps: Omit<Acknowledgement, 'transactionId'> = {}): void {
+    const known = this.pending.length
+    this.pending = this.pending.filter(({ transaction }) => transaction.id !== transactionId)
+    if (this.isOver || this.pending.length === known) return
+    this.editor.collaboration.confirmTransactions([{ ...stamps, transactionId }])
+    this.sweep(false)
+  }
+
+  /** The service has refused a change. */
+  reject(transactionId: string, refusal: Refusal = {}): void {
+    const refused = this.pending.find(({ transaction }) => transaction.id === transactionId)
+    if (this.isOver || !refused) return
+    const blockIds = refusal.blockIds ?? refused.blockIds
+    for (const id of blockIds) {
+      const lease = this.leaseByBlock.get(id)
+      if (lease) this.forget(lease)
+      if (refusal.holder !== undefined) this.refusedHolders.set(id, refusal.holder)
+    }
+    this.rollBack('rejected', blockIds, { ...refusal, withSubmitted: true, forced: (one) => one === refused })
+  }
+
+  /** The service has taken a lease back. Tells whether it was held. */
+  leaseLost(leaseId: string): boolean {
+    const lease = this.leases.get(leaseId)
+    if (this.isOver || !lease || lease.isReleasing) return false
+    this.lose(lease)
+    return true
+  }
+
+  /** After a reconnection: leases that the service no longer knows are lost. */
+  reconcile(leaseIds: readonly string[]): void {
+    const known = new Set(leaseIds)
+    for (const { leaseId } of this.leases.values()) if (!known.has(leaseId)) this.leaseLost(leaseId)
+  }
+
+  /** Sends everything again that wasn't acknowledged. */
+  resubmit(): void {
+    for (const one of this.pending) one.isSubmitted = false
+    this.submit()
+  }
+
+  releaseIdle(): void {
+    this.sweep(true)
+  }
+
+  /** The session has ended: changes that nobody accepted are taken back. */
+  abandon(): void {
+    if (this.isOver) return
+    for (const lease of this.leases.values()) this.forget(lease)
+    this.rollBack('lost', [], { withSubmitted: true, forced: () => true })
+    this.end()
+  }
+
+  async dispose(): Promise<void> {
+    if (this.isOver) return
+    this.end()
+    const held = [...this.leases.values()]
+    for (const lease of held) this.forget(lease)
+    await Promise.allSettled(held.map(({ leaseId }) => this.options.adapter.release(leaseId)))
+  }
+
+  private end(): void {
+    this.isOver = true
+    this.clock.clearTimeout(this.sweepTimer as never)
+    this.editor.collaboration.setWriteGuard(undefined)
+  }
+
+  private blockOf(id: string): string {
+    if (id === headerFooterZoneId || this.leaseByBlock.has(id)) return id
+    const ids = new Set([id])
+    return this.editor.getDocument().blocks.find((block: WordBlock) => touchesBlock(block, ids))?.id ?? id
+  }
+
+  private check(impact: TransactionImpact, history: 'undo' | 'redo' | undefined): void {
+    const { blockIds, createdBlockIds } = impact
+    const exclusive = this.exclusiveSession || impact.exclusive
+    if (!exclusive && blockIds.length + createdBlockIds.length === 0) {
+      throw new WordEditorError('InvalidLeaseScope', 'A document change requires block IDs or an exclusive lease.')
+    }
+    const refuse = (message: string, holder: LeaseHolder, ids: readonly string[]) =>
+      new WordEditorError('PermissionDenied', message, { reason: 'leaseHeld', holder, blockIds: ids })
+    if (this.remoteExclusive) {
+      throw refuse('Another participant is editing the whole document.', this.remoteExclusive.holder, blockIds)
+    }
+    const holders = new Map([...this.refusedHolders, ...this.remoteHolders])
+    if (exclusive && holders.size > 0) {
+      const message = 'This edit needs the whole document, and other participants are editing parts of it.'
+      throw refuse(message, [...this.remoteHolders.values(), ...holders.values()][0], [...holders.keys()])
+    }
+    const held = exclusive ? [] : blockIds.filter((id) => !this.leaseByBlock.has(id) && holders.has(id))
+    if (held.length > 0) throw refuse('Another participant is editing this paragraph.', holders.get(held[0]!), held)
+    if (!history || this.covers(blockIds, exclusive)) return
+    this.waitingStep = { history, impact, exclusive, commits: this.commits }
+    this.request(blockIds, exclusive)
+    const message = 'Undo waits for the lease on the paragraphs it restores.'
+    throw new WordEditorError('PermissionDenied', message, { reason: 'leasePending', blockIds })
+  }
+
+  private covers(blockIds: readonly string[], exclusive: boolean): boolean {
+    return this.exclusiveLease !== undefined || (!exclusive && blockIds.every((id) => this.leaseByBlock.has(id)))
+  }
+
+  private committed(transaction: WordTransaction, impact: TransactionImpact): void {
+    const blockIds = [...new Set([...impact.blockIds, ...impact.createdBlockIds])]
+    const exclusive = this.exclusiveSession || impact.exclusive
+    this.pending.push({ transaction, blockIds, exclusive, isSubmitted: false })
+    this.commits++
+    const now = this.clock.now()
+    for (const lease of this.leases.values()) {
+      if (lease.exclusive || blockIds.some((id) => lease.blockIds.has(id))) lease.lastEditAt = now
+    }
+    this.request(blockIds, exclusive)
+    this.submit()
+    this.scheduleSweep()
+    this.options.onChange?.()
+  }
+
+  private request(blockIds: readonly string[], exclusive: boolean): void {
+    if (this.exclusiveLease || (exclusive && this.isExclusiveRequested)) return
+    const missing = exclusive ? [] : blockIds.filter((id) => !this.leaseByBlock.has(id) && !this.requested.has(id))
+    if (!exclusive && missing.length === 0) return
+    for (const id of missing) this.requested.add(id)
+    if (exclusive) this.isExclusiveRequested = true
+    this.options.onChange?.()
+    const wanted = exclusive ? blockIds : missing
+    this.options.adapter.acquire({ blockIds: missing, exclusive }).then(
+      (answer) => this.answered(answer, wanted, exclusive),
+      () => this.answered({ granted: false }, wanted, exclusive),
+    )
+  }
+
+  private answered(answer: LeaseGrant | LeaseRefusal, wanted: readonly string[], exclusive: boolean): void {
+    if (exclusive) this.isExclusiveRequested = false
+    else for (const id of wanted) this.requested.delete(id)
+    if (answer.granted === false) this.denied(answer, wanted, exclusive)
+    else if (this.isOver) void this.options.adapter.release(answer.leaseId).catch(() => undefined)
+    else this.granted(answer)
+    if (!this.isOver) this.options.onChange?.()
+  }
+
+  private granted({ leaseId, blockIds, exclusive, expiresAt }: LeaseGrant): void {
+    const lease: HeldLease = {
+      leaseId,
+      blockIds: new Set(blockIds),
+      exclusive,
+      expiresAt,
+      lastEditAt: this.clock.now(),
+      isReleasing: false,
+    }
+    for (const id of blockIds) {
+      const earlier = this.leaseByBlock.get(id)
+      earlier?.blockIds.delete(id)
+      if (earlier && !earlier.exclusive && earlier.blockIds.size === 0) this.forget(earlier)
+      this.leaseByBlock.set(id, lease)
+      this.refusedHolders.delete(id)
+    }
+    this.leases.set(leaseId, lease)
+    if (exclusive) this.exclusiveLease = lease
+    this.scheduleRenewal(lease)
+    this.submit()
+    const step = this.waitingStep
+    if (!step || !this.covers(step.impact.blockIds, step.exclusive)) return
+    this.waitingStep = undefined
+    if (step.commits !== this.commits) return
+    try {
+      this.editor[step.history]()
+    } catch {
+      // The history has changed meanwhile; the person sees that the step wasn't made.
+    }
+  }
+
+  private denied({ holder, blockIds }: LeaseRefusal, wanted: readonly string[], exclusive: boolean): void {
+    if (this.isOver) return
+    this.waitingStep = undefined
+    const refused = blockIds ?? wanted
+    if (holder !== undefined) for (const id of refused) this.refusedHolders.set(id, holder)
+    this.rollBack('denied', exclusive ? wanted : refused, {
+      holder,
+      forced: (one) => exclusive && one.exclusive && !one.isSubmitted,
+    })
+    for (const one of this.pending) if (!one.isSubmitted) this.request(one.blockIds, one.exclusive)
+  }
+
+  /** In order: a later change never overtakes an earlier one. */
+  private submit(): void {
+    for (const one of this.pending) {
+      if (one.isSubmitted) continue
+      if (this.isOver || !this.covers(one.blockIds, one.exclusive)) return
+      one.isSubmitted = true
+      const { transaction, blockIds, exclusive } = one
+      const intents = transaction.replicatedIntents ?? transaction.intents
+      this.options.onTransactionReady({
+        transaction: { ...transaction, intents },
+        blockIds,
+        exclusive,
+        replayable: transaction.replicatedIntents !== undefined || !isHistoryStep(transaction),
+      })
+    }
+  }
+
+  private scheduleRenewal(lease: HeldLease): void {
+    const left = lease.expiresAt - this.clock.now()
+    const ahead = this.options.renewAheadMs ?? Math.min(MOST_RENEW_AHEAD_MS, left / 2)
+    lease.renewal = this.clock.setTimeout(() => void this.renew(lease), Math.max(0, left - ahead))
+  }
+
+  private async renew(lease: HeldLease): Promise<void> {
+    const answer = await this.options.adapter.renew(lease.leaseId).catch(() => undefined)
+    if (this.isOver || lease.isReleasing || this.leases.get(lease.leaseId) !== lease) return
+    if (!answer) return this.lose(lease)
+    lease.expiresAt = answer.expiresAt
+    this.scheduleRenewal(lease)
+  }
+
+  private forget(lease: HeldLease): void {
+    this.clock.clearTimeout(lease.renewal as never)
+    this.leases.delete(lease.leaseId)
+    for (const id of lease.blockIds) if (this.leaseByBlock.get(id) === lease) this.leaseByBlock.delete(id)
+    if (this.exclusiveLease === lease) this.exclusiveLease = undefined
+  }
+
+  private lose(lease: HeldLease): void {
+    const blockIds = [...lease.blockIds]
+    this.forget(lease)
+    this.rollBack('lost', blockIds, { withSubmitted: true, forced: () => lease.exclusive })
+  }
+
+  /** Takes back the changes in some blocks, and all that were made upon them. */
+  private rollBack(
+    reason: LeaseRollback['reason'],
+    blockIds: readonly string[],
+    options: Refusal & {
+      readonly withSubmitted?: boolean
+      readonly forced: (one: PendingTransaction) => boolean
+    },
+  ): void {
+    const blocks = new Set(blockIds)
+    const taken: PendingTransaction[] = []
+    let hasTracking = false
+    for (const one of this.pending) {
+      const isOpen = !one.isSubmitted || options.withSubmitted
+      const follows = hasTracking || one.blockIds.some((id) => blocks.has(id))
+      if (!options.forced(one) && !(isOpen && follows)) continue
+      taken.push(one)
+      for (const id of one.blockIds) blocks.add(id)
+      hasTracking ||= one.transaction.commands.some(({ type }) => type === 'tracking.set')
+    }
+    this.pending = this.pending.filter((one) => !taken.includes(one))
+    const revertible = taken
+      .filter(({ transaction }) => !isHistoryStep(transaction))
+      .map(({ transaction }) => transaction.id)
+    let reverted: readonly string[] = revertible
+    try {
+      if (revertible.length > 0) this.editor.collaboration.revertTransactions(revertible)
+    } catch (error) {
+      if (!(error instanceof WordEditorError) || error.details?.reason !== 'historyConflict') throw error
+      reverted = []
+    }
+    const ids = taken.map(({ transaction }) => transaction.id)
+    if (taken.length > 0) {
+      this.options.onRollback?.({
+        reason,
+        transactionIds: reverted,
+        unrevertedTransactionIds: ids.filter((id) => !reverted.includes(id)),
+        blockIds: [...blocks],
+        ...(options.holder !== undefined && { holder: options.holder }),
+        ...(options.refusal !== undefined && { refusal: options.refusal }),
+      })
+    }
+    const present = new Set(this.editor.getDocument().blocks.map((block) => block.id))
+    for (const lease of this.leases.values()) {
+      const isGone = ![...lease.blockIds].some((id) => id === headerFooterZoneId || present.has(id))
+      if (!lease.exclusive && isGone) this.release(lease)
+    }
+  }
+
+  private release(lease: HeldLease): void {
+    lease.isReleasing = true
+    this.forget(lease)
+    this.options.onChange?.()
+    void this.options.adapter.release(lease.leaseId).catch(() => undefined)
+  }
+
+  /** Gives back what this participant no longer works on. */
+  private sweep(isForced: boolean): void {
+    if (this.isOver || this.leases.size === 0) return
+    const selection = this.editor.getSelection()
+    const selected = selection && new Set([selection.anchor, selection.focus].map((end) => this.blockOf(end.blockId)))
+    const now = this.clock.now()
+    for (const lease of this.leases.values()) {
+      const isNeeded = lease.exclusive
+        ? this.pending.length > 0
+        : this.pending.some((one) => one.blockIds.some((id) => lease.blockIds.has(id)))
+      if (isNeeded) continue
+      const isLeft =
+        !lease.exclusive &&
+        selected !== null &&
+        ![...lease.blockIds].some((id) => selected.has(id) || id === headerFooterZoneId)
+      if (isForced || isLeft || now - lease.lastEditAt >= this.idleReleaseMs) this.release(lease)
+    }
+  }
+
+  private scheduleSweep(): void {
+    this.clock.clearTimeout(this.sweepTimer as never)
+    this.sweepTimer = this.clock.setTimeout(() => {
+      this.sweep(false)
+      if (this.leases.size > 0) this.scheduleSweep()
+    }, this.idleReleaseMs)
+  }
+}
+
+export const createEditLeaseGate = (editor: LeasedEditor, options: EditLeaseOptions) =>
+  new EditLeaseGate(editor, options)

@@ -1,0 +1,146 @@
+import {
+  type DocxCommand,
+  headerFooterZoneId,
+  orderSelection,
+  type TextRange,
+  walkBlocks,
+  type WordBlock,
+  type WordDocument,
+  WordEditorError,
+  type WordPosition,
+} from '@/word/model'
+import type { WordTransaction } from '../model'
+
+/** What a change touches, in the measure in which participants share out a document. */
+export interface TransactionImpact {
+  /** It needs the whole document. */
+  readonly exclusive: boolean
+  /** Blocks of the body, in order; `headerFooterZoneId` at the end stands for all headers and footers. */
+  readonly blockIds: readonly string[]
+  readonly createdBlockIds: readonly string[]
+}
+
+/** Change nothing that others could be working on. */
+const NEUTRAL: ReadonlySet<string> = new Set(['selection.set', 'history.undo', 'history.redo'])
+const HEADER_FOOTER: ReadonlySet<string> = new Set([
+  'headerFooter.set',
+  'headerFooter.configure',
+  'headerFooter.text.replace',
+])
+const DECISIONS: ReadonlySet<string> = new Set(['revision.accept', 'revision.reject'])
+
+/** Ids of records that belong to the document as a whole, as the kernel names them. */
+const DOCUMENT_WIDE = /^(?:style|table-style|numbering|property|citation):/
+
+/** Whether a block of the body is one of these, or holds one: a row, a cell or a block in it. */
+export function touchesBlock(block: WordBlock, ids: ReadonlySet<string>): boolean {
+  let touches = false
+  walkBlocks([block], (inner) => {
+    touches ||= ids.has(inner.id) || (inner.type === 'sectionBreak' && ids.has(inner.section.id))
+    if (touches || inner.type !== 'table') return
+    touches = inner.rows.some((row) => ids.has(row.id) || row.cells.some((cell) => ids.has(cell.id)))
+  })
+  return touches
+}
+
+export function analyzeTransactionImpact(document: WordDocument, transaction: WordTransaction): TransactionImpact {
+  const { intents, affectedNodeIds, replicatedIntents } = transaction
+  const createdBlockIds = [...new Set(intents.flatMap((intent) => intent.createdBlockIds ?? []))]
+  const created = new Set(createdBlockIds)
+  const affected = new Set(affectedNodeIds.filter((id) => !created.has(id)))
+  if (staysInHeadersAndFooters(document, transaction, affected)) {
+    return { exclusive: false, blockIds: [headerFooterZoneId], createdBlockIds }
+  }
+
+  const whole = new Set([document.id, ...document.sections.map((section) => section.id)])
+  const touched = new Set(affected)
+  const addRange = (range: TextRange) => {
+    for (const id of paragraphsIn(document, range)) touched.add(id)
+  }
+  let touchesHeaders = false
+  let replacesBody = false
+  for (const { id, range, replies = [], headerFooter } of document.comments) {
+    if (!affected.has(id) && !replies.some((reply) => affected.has(reply.id))) continue
+    if (headerFooter) touchesHeaders = true
+    else if (range) addRange(range)
+  }
+  for (const { id, section, note, headerFooter, table, blockId } of document.revisions) {
+    if (!affected.has(id)) continue
+    if (section || note || headerFooter) whole.add(id)
+    else if (table) touched.add(table.tableId)
+    else if (blockId !== undefined) touched.add(blockId)
+  }
+  const written = replicatedIntents ?? intents
+  for (const { command, createdBlockIds: made } of written) {
+    const id = placeOf(command)
+    if (command.type === 'document.blocks.copy') {
+      for (const blockId of command.blockIds) touched.add(blockId)
+      touched.add(command.afterBlockId ?? document.id)
+      if (written.length > 1) touched.add(document.id)
+      const last = document.blocks.find((block) => block.id === command.blockIds.at(-1))
+      const place = document.blocks.findIndex((block) => block.id === command.afterBlockId)
+      const following = last?.type === 'table' && place >= 0 ? document.blocks[place + 1] : undefined
+      if (following) touched.add(following.id)
+    } else if (command.type === 'paragraph.insert') {
+      touched.add(id ?? document.blocks.at(-1)?.id ?? document.id)
+    } else if (id !== undefined && made?.length) touched.add(id)
+    if (command.type === 'comment.add') addRange(command.range)
+    if (command.type === 'document.restore') {
+      const { expectedBodyIds, collections } = command.plan
+      replacesBody ||= expectedBodyIds !== undefined
+      for (const { value } of collections?.comments?.insert ?? []) if (value.range) addRange(value.range)
+    }
+  }
+  for (const { id } of [...document.footnotes, ...document.endnotes]) whole.add(id)
+  const exclusive = replacesBody || Array.from(touched).some((id) => whole.has(id) || DOCUMENT_WIDE.test(id))
+  const blockIds = document.blocks.filter((block) => touchesBlock(block, touched)).map((block) => block.id)
+  return { exclusive, blockIds: touchesHeaders ? [...blockIds, headerFooterZoneId] : blockIds, createdBlockIds }
+}
+
+/** The block beside which, or in which, a command works. */
+function placeOf(command: DocxCommand): string | undefined {
+  const { before, after, at } = command as { before?: unknown; after?: unknown; at?: WordPosition }
+  return [before, after, at?.blockId].find((id): id is string => typeof id === 'string')
+}
+
+function paragraphsIn(document: WordDocument, range: TextRange): readonly string[] {
+  try {
+    const { paragraphs, startIndex, endIndex } = orderSelection(document, range)
+    return paragraphs.slice(startIndex, endIndex + 1).map((paragraph) => paragraph.id)
+  } catch (error) {
+    if (!(error instanceof WordEditorError)) throw error
+    return [range.anchor.blockId, range.focus.blockId]
+  }
+}
+
+function staysInHeadersAndFooters(
+  document: WordDocument,
+  { intents }: WordTransaction,
+  affected: ReadonlySet<string>,
+): boolean {
+  const inHeaders = new Set(document.revisions.filter((one) => one.headerFooter).map((one) => one.id))
+  let counts = 0
+  for (const { command } of intents) {
+    if (NEUTRAL.has(command.type)) continue
+    const { revisionIds } = command as { readonly revisionIds?: readonly string[] }
+    const decides = DECISIONS.has(command.type) && revisionIds?.length && revisionIds.every((id) => inHeaders.has(id))
+    if (!decides && !HEADER_FOOTER.has(command.type)) return false
+    counts++
+  }
+  if (counts === 0) return false
+  const sections = new Set(document.sections.map((section) => section.id))
+  const rest = new Set([...affected].filter((id) => !sections.has(id) && !inHeaders.has(id)))
+  const { revisions, footnotes, endnotes, comments } = document
+  const others = [
+    document,
+    ...revisions,
+    ...footnotes,
+    ...endnotes,
+    ...comments.flatMap((thread) => [thread, ...(thread.replies ?? [])]),
+  ]
+  return (
+    ![...rest].some((id) => DOCUMENT_WIDE.test(id)) &&
+    !others.some(({ id }) => rest.has(id)) &&
+    !(rest.size > 0 && document.blocks.some((block) => touchesBlock(block, rest)))
+  )
+}

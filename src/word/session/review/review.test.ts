@@ -1,0 +1,92 @@
+import { expect, test } from 'vitest'
+import {
+  createParagraph,
+  type DocxCommand,
+  type ReviewAccess,
+  reviewAccessForRange,
+  validateReviewPolicy,
+} from '@/word/model'
+import { at, insert, openTexts, textsOf } from '../session.fixture'
+
+const whole = (id: string, access: ReviewAccess) => ({ id, access, blockIds: [id] })
+const part = (id: string, access: ReviewAccess, start: number, end: number) => ({
+  id: `${id} ${start}`,
+  access,
+  blockIds: [id],
+  textRange: { blockId: id, start, end },
+})
+const remove = (from: string, to = from): DocxCommand => ({
+  type: 'text.delete',
+  range: { anchor: at(from, 0), focus: at(to, 3) },
+})
+
+test.each<[string, object, DocxCommand, boolean]>([
+  ['an edit', whole('p1', 'edit'), insert('p1', 0, 'x'), true],
+  ['a suggestion', whole('p1', 'suggest'), insert('p1', 0, 'x'), true],
+  ['elsewhere', whole('p1', 'edit'), insert('p2', 0, 'x'), false],
+  ['splitting', whole('p1', 'edit'), { type: 'paragraph.split', at: at('p1', 1) }, true],
+  ['joining with the next', whole('p1', 'edit'), remove('p1', 'p2'), false],
+  ['inside a part', part('p1', 'edit', 0, 1), insert('p1', 1, 'x'), true],
+  ['outside the part', part('p1', 'edit', 0, 1), insert('p1', 3, 'x'), false],
+  ['a style for all', whole('p1', 'edit'), { type: 'document.title.set', title: 'x' }, false],
+  [
+    'a comment',
+    whole('p1', 'comment'),
+    { type: 'comment.add', range: { anchor: at('p1', 0), focus: at('p1', 1) }, text: 'x' },
+    true,
+  ],
+  [
+    'a comment beyond',
+    whole('p1', 'comment'),
+    { type: 'comment.add', range: { anchor: at('p1', 0), focus: at('p2', 1) }, text: 'x' },
+    false,
+  ],
+])('under review: %s', async (_, range, command, isAllowed) => {
+  const editor = await openTexts(['One', 'Two'])
+  editor.setReviewPolicy({ ranges: [range] })
+  const before = textsOf(editor)
+  if (isAllowed) {
+    const { tracked } = editor.execute(command).intents[0]!
+    expect(tracked).toBe(!command.type.startsWith('comment'))
+    editor.undo()
+  } else expect(() => editor.execute(command)).toThrow(expect.objectContaining({ code: 'PermissionDenied' }))
+  expect(textsOf(editor)).toEqual(before)
+})
+
+test('parts of paragraphs move with the text', async () => {
+  const editor = await openTexts(['0123456789'])
+  const ranges = [part('p1', 'edit', 0, 4), part('p1', 'edit', 6, 8)]
+  editor.setReviewPolicy({ ranges })
+  const places = () => editor.getReviewPolicy()!.ranges.map(({ textRange }) => [textRange!.start, textRange!.end])
+  editor.execute(insert('p1', 1, 'abc'))
+  expect(places()).toEqual([
+    [0, 7],
+    [9, 11],
+  ])
+  editor.undo()
+  expect(places()).toEqual([
+    [0, 4],
+    [6, 8],
+  ])
+})
+
+test('what a selection may be used for', () => {
+  const blocks = [createParagraph('a', '0123456789'), createParagraph('b', 'x')]
+  const ranges = [part('a', 'comment', 0, 5), part('a', 'edit', 5, 9), { id: 'b', access: 'resolve', blockIds: ['b'] }]
+  const policy = validateReviewPolicy({ ranges })
+  const access = (from: number, to: number, block = 'a') => {
+    const { edit, resolve, comment } = reviewAccessForRange(
+      blocks,
+      { anchor: at('a', from), focus: at(block, to) },
+      policy,
+    )
+    return { edit, resolve, comment }
+  }
+  expect(access(6, 8)).toEqual({ edit: true, resolve: true, comment: true })
+  expect(access(2, 8)).toEqual({ edit: false, resolve: false, comment: true })
+  expect(access(2, 10)).toEqual({ edit: false, resolve: false, comment: false })
+  expect(access(6, 1, 'b')).toEqual({ edit: false, resolve: false, comment: false })
+  expect(() => validateReviewPolicy({ ranges: [{ id: 'z', access: 'edit', zoneId: '1234' }] })).toThrow(
+    'must be a UUID: 1234',
+  )
+})
