@@ -121,8 +121,8 @@ export function cellHeight(cell: TableCell, table: TableBlock, geometry: TableGe
   const last = cell.blocks.at(-1)
   // A hidden end mark gives no height to the line that has nothing else.
   const hidesLast = cell.hideMark === true && last?.type === 'paragraph' && isEmpty(last)
-  if (hidesLast) return margins + contentHeight(cell.blocks.slice(0, -1), width, context)
-  const content = contentHeight(cell.blocks, width, context)
+  const content = bottomOf(stackBlocks(hidesLast ? cell.blocks.slice(0, -1) : cell.blocks, width, context, true))
+  if (hidesLast) return margins + content
   const [only] = cell.blocks
   const isExact = only?.type === 'paragraph' && cell.blocks.length === 1 && hasExactLines(only, context.styles)
   return margins + (isExact ? content : Math.max(content, 8))
@@ -143,8 +143,15 @@ export interface PlacedBlock extends BlockBox {
   readonly bottom: number
 }
 
-/** Blocks one below the other, as in a cell. */
-export function stackBlocks(blocks: readonly WordBlock[], width: number, context: FlowContext): PlacedBlock[] {
+const NO_ROOM: BlockBox = { height: 0, before: 0, after: 0 }
+
+/** Blocks one below the other. */
+export function stackBlocks(
+  blocks: readonly WordBlock[],
+  width: number,
+  context: FlowContext,
+  isCell = false,
+): PlacedBlock[] {
   const { styles } = context
   const formatOf = (paragraph: ParagraphBlock) => resolveParagraphFormats(styles, paragraph).paragraphFormat
   const { contextualSpacingInTables, noHtmlParagraphAutoSpacing } = layoutSettings()
@@ -153,7 +160,15 @@ export function stackBlocks(blocks: readonly WordBlock[], width: number, context
   let pending = 0
   let previous: ParagraphBlock | undefined
   for (const [index, block] of blocks.entries()) {
-    const box = blockBox(block, width, context)
+    // The paragraph that a cell must have behind a table isn't seen.
+    const isUnseen =
+      isCell &&
+      index > 0 &&
+      index === blocks.length - 1 &&
+      blocks[index - 1]!.type === 'table' &&
+      block.type === 'paragraph' &&
+      isEmpty(block)
+    const box = isUnseen ? NO_ROOM : blockBox(block, width, context)
     if (box.height === 0) {
       placed.push({ ...box, block, top: bottom, bottom })
       continue
@@ -184,7 +199,10 @@ export function stackBlocks(blocks: readonly WordBlock[], width: number, context
 }
 
 export function contentHeight(blocks: readonly WordBlock[], width: number, context: FlowContext): number {
-  const placed = stackBlocks(blocks, width, context)
+  return bottomOf(stackBlocks(blocks, width, context))
+}
+
+function bottomOf(placed: readonly PlacedBlock[]): number {
   const last = placed.findLast(({ height }) => height > 0)
   return last ? last.bottom + last.after : 0
 }

@@ -168,7 +168,7 @@ function splitCell(
   const width = cellContentWidth(cell, table, geometry)
   const room = available - verticalMargins(cell, table) + FIT_TOLERANCE
   if (isVertical(cell)) return { head: cell, tail: empty }
-  const placed = stackBlocks(cell.blocks, width, context)
+  const placed = stackBlocks(cell.blocks, width, context, true)
   const at = placed.findIndex(({ bottom }) => bottom > room)
   if (at < 0) return { head: cell, tail: empty }
   const { block, top } = placed[at]!
