@@ -77,6 +77,13 @@ test.each<[string, keys: string, from: Place, texts: string[], to: Place]>([
   ['ends of the line', '{End}x{Home}y', [1, 1], ['one', 'ytwox', 'three'], [1, 1]],
   ['ends of the document', '{Control>}{End}{/Control}x', [0, 0], ['one', 'two', 'threex'], [2, 6]],
   ['a symbol', '(c) ', [0, 3], ['one© ', 'two', 'three'], [0, 5]],
+  [
+    'a list by its marker, left by an empty item',
+    '{End}{Enter}* a{Enter}{Enter}x',
+    [0, 0],
+    ['one', 'a', 'x', 'two', 'three'],
+    [2, 1],
+  ],
   ['quotes', '"a"', [1, 0], ['one', '“a”two', 'three'], [1, 3]],
   ['a tab', '{Tab}x', [0, 0], ['\txone', 'two', 'three'], [0, 2]],
 ])('%s', async (_, keys, [paragraph, offset], expected, [last, end]) => {

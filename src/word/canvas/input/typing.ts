@@ -58,6 +58,14 @@ function leadingBreak(nodes: readonly InlineNode[]): string | undefined {
 const listLevelOf = ({ listLevel, numbering, format }: ParagraphBlock): number =>
   listLevel ?? numbering?.level ?? format.listLevel ?? 0
 
+/** One level up, and out of the list from the first. */
+const leaveList = (paragraph: ParagraphBlock): DocxCommand => {
+  const blockIds = [paragraph.id]
+  return listLevelOf(paragraph) > 0
+    ? { type: 'paragraph.list', blockIds, action: 'promote' }
+    : { type: 'paragraph.format', blockIds, format: { listType: null } }
+}
+
 /** Turns what is typed into commands. Each gesture is one write; it keeps nothing itself. */
 export function createTyping({ props, ranges, editingRange, write }: TypingPorts): Typing {
   const paragraphAt = (blockId: string) => props.document && findParagraph(props.document, blockId)
@@ -123,14 +131,7 @@ export function createTyping({ props, ranges, editingRange, write }: TypingPorts
       if (!paragraph) return
       const breakId = leadingBreak(paragraph.children)
       if (breakId !== undefined) return write([{ type: 'break.delete', breakId }])
-      const blockIds = [paragraph.id]
-      if (paragraph.format.listType) {
-        return write([
-          listLevelOf(paragraph) > 0
-            ? { type: 'paragraph.list', blockIds, action: 'promote' }
-            : { type: 'paragraph.format', blockIds, format: { listType: null } },
-        ])
-      }
+      if (paragraph.format.listType) return write([leaveList(paragraph)])
       const previous = neighbour(paragraph.id, -1)
       if (previous) write([{ type: 'paragraph.merge', firstBlockId: previous.id, secondBlockId: paragraph.id }])
     },
@@ -174,6 +175,12 @@ export function createTyping({ props, ranges, editingRange, write }: TypingPorts
       const range = editingRange()
       if (!range) return false
       const at = ranges.startOfRange(range)
+      const paragraph = isCollapsed(range) && !isLineBreak ? paragraphAt(at.blockId) : undefined
+      // An item that stays empty ends its list.
+      if (paragraph?.format.listType && inlineLength(paragraph.children) === 0) {
+        write([leaveList(paragraph)])
+        return true
+      }
       write([
         ...(isCollapsed(range) ? [] : [{ type: 'text.delete', range } as const]),
         isLineBreak ? { type: 'break.insert', at, breakType: 'line' } : { type: 'paragraph.split', at },

@@ -1,0 +1,154 @@
+import { onScopeDispose, watch } from 'vue'
+import { personColor } from '@/ui/base'
+import type { TextRange } from '@/word/model'
+import { wordAttributes as marks, wordClasses as classes } from '@/word/render'
+import type { CanvasPorts, LocatorTarget, PresenceEntry } from '../canvas-props'
+import { caretRectInHost, paragraphSelector } from '../mapping/caret-geometry'
+import { positionToDomRange } from '../mapping/dom-positions'
+
+type PageRects = Map<HTMLElement, DOMRect[]>
+const PAGE = `.${classes.page}`
+
+function addRect(rects: PageRects, element: Element, rect: DOMRect): void {
+  const page = element.closest<HTMLElement>(PAGE)
+  if (!page || rect.width <= 0 || rect.height <= 0) return
+  rects.set(page, [...(rects.get(page) ?? []), rect])
+}
+
+/** Where a range is drawn, page by page. Viewport pixels. */
+export function rangeRectsByPage(host: HTMLElement, range: TextRange): PageRects {
+  const rects: PageRects = new Map()
+  const whole = positionToDomRange(host, range)
+  if (!whole) return rects
+  for (const paragraph of host.querySelectorAll(paragraphSelector)) {
+    if (!whole.intersectsNode(paragraph)) continue
+    const part = document.createRange()
+    part.selectNodeContents(paragraph)
+    if (paragraph.contains(whole.startContainer)) part.setStart(whole.startContainer, whole.startOffset)
+    if (paragraph.contains(whole.endContainer)) part.setEnd(whole.endContainer, whole.endOffset)
+    for (const rect of part.getClientRects()) addRect(rects, paragraph, rect)
+  }
+  return rects
+}
+
+export function locatorTargetRects(host: HTMLElement, target: LocatorTarget): PageRects {
+  if ('range' in target) return rangeRectsByPage(host, target.range)
+  const selectors =
+    'cellId' in target
+      ? [`[${marks.cellId}="${CSS.escape(target.cellId)}"]`]
+      : target.blockIds.map((id) => `[${marks.blockId}="${CSS.escape(id)}"]`)
+  const rects: PageRects = new Map()
+  if (selectors.length === 0) return rects
+  for (const element of host.querySelectorAll(selectors.join()))
+    addRect(rects, element, element.getBoundingClientRect())
+  return rects
+}
+
+/**
+ * Boxes over rectangles of the screen, inside a page that may be scaled. All is measured at once; the answer puts them
+ * in.
+ */
+export function overlayBoxes(page: HTMLElement, rects: readonly DOMRect[], className: string, padding = 0) {
+  const { left, top, width, height } = page.getBoundingClientRect()
+  const [scaleX, scaleY] = [width / page.offsetWidth || 1, height / page.offsetHeight || 1]
+  const boxes = rects.map((rect) => {
+    const from = [(rect.left - left) / scaleX - padding, (rect.top - top) / scaleY - padding] as const
+    const to = [(rect.right - left) / scaleX + padding, (rect.bottom - top) / scaleY + padding] as const
+    const [x, y] = [Math.max(0, from[0]), Math.max(0, from[1])]
+    const [right, bottom] = [Math.min(page.offsetWidth, to[0]), Math.min(page.offsetHeight, to[1])]
+    return { x, y, width: Math.max(0, right - x), height: Math.max(0, bottom - y) }
+  })
+  return (): HTMLElement[] =>
+    boxes.map((box) => {
+      const element = document.createElement('div')
+      element.className = className
+      element.ariaHidden = 'true'
+      element.contentEditable = 'false'
+      element.style.cssText = `left:${box.x}px;top:${box.y}px;width:${box.width}px;height:${box.height}px`
+      return page.appendChild(element)
+    })
+}
+
+/** Paints anew with the next frame, once however often it is asked. */
+function createBoxPainter(measure: () => readonly (() => HTMLElement[])[]) {
+  let frame = 0
+  let shown: HTMLElement[] = []
+  const clear = () => {
+    for (const element of shown) element.remove()
+    shown = []
+  }
+  return {
+    schedule() {
+      cancelAnimationFrame(frame)
+      frame = requestAnimationFrame(() => {
+        const put = measure()
+        clear()
+        shown = put.flatMap((boxes) => boxes())
+      })
+    },
+    dispose() {
+      cancelAnimationFrame(frame)
+      clear()
+    },
+  }
+}
+
+const LOCATOR = 'qrn-kit-docx-word-locator-highlight'
+const PRESENCE = 'qrn-kit-docx-word-presence-selection'
+
+function presenceBoxes(host: HTMLElement, { peer, range, collapsed }: PresenceEntry): (() => HTMLElement[])[] {
+  const color = peer.color ?? personColor(peer.participantId)
+  const painted = (boxes: () => HTMLElement[], name?: string) => () => {
+    const elements = boxes()
+    for (const element of elements) {
+      element.style.setProperty('--qrn-kit-docx-presence-color', color)
+      if (name) element.dataset.name = name
+    }
+    return elements
+  }
+  const selected = collapsed
+    ? []
+    : [...rangeRectsByPage(host, range)].map(([page, rects]) => painted(overlayBoxes(page, rects, PRESENCE)))
+  const caret = caretRectInHost(host, range.focus)
+  const page = caret && document.elementFromPoint(caret.x, caret.y + 1)?.closest<HTMLElement>(PAGE)
+  if (!caret || !page) return selected
+  const line = new DOMRect(caret.left, caret.top, 2, caret.height)
+  return [...selected, painted(overlayBoxes(page, [line], `${PRESENCE} is-caret`), peer.name)]
+}
+
+/** Shows what others have selected, and places that the host points at. */
+export function usePageBoxes({ props, host }: Pick<CanvasPorts, 'props' | 'host'>, drawn: () => unknown): void {
+  const withPages = (boxes: (pages: HTMLElement) => (() => HTMLElement[])[]) => () => {
+    const pages = host()
+    return pages ? boxes(pages) : []
+  }
+  const locators = createBoxPainter(
+    withPages((pages) =>
+      (props.locatorHighlights ?? []).flatMap((target) => {
+        const name = target.variant ? `${LOCATOR} ${LOCATOR}--${target.variant}` : LOCATOR
+        return [...locatorTargetRects(pages, target)].map(([page, rects]) => {
+          const put = overlayBoxes(page, rects, name)
+          return () => {
+            const elements = put()
+            for (const element of elements) element.dataset.locatorTarget = 'range' in target ? 'text' : 'element'
+            return elements
+          }
+        })
+      }),
+    ),
+  )
+  const presence = createBoxPainter(
+    withPages((pages) => (props.presence ?? []).flatMap((entry) => presenceBoxes(pages, entry))),
+  )
+  const follow = (list: () => readonly unknown[] | undefined, painter: typeof locators) =>
+    watch([list, drawn], ([next], [before]) => (next?.length || before?.length) && painter.schedule(), {
+      flush: 'post',
+      immediate: true,
+    })
+  follow(() => props.locatorHighlights, locators)
+  follow(() => props.presence, presence)
+  onScopeDispose(() => {
+    locators.dispose()
+    presence.dispose()
+  })
+}

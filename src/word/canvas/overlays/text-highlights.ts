@@ -1,0 +1,80 @@
+import { onScopeDispose, watch } from 'vue'
+import {
+  createHighlightPainter,
+  HIGHLIGHT_DIFF_DELETE,
+  HIGHLIGHT_DIFF_INSERT,
+  HIGHLIGHT_FIND_CURRENT,
+  HIGHLIGHT_FIND_MATCH,
+  HIGHLIGHT_MARK,
+  HIGHLIGHT_MARK_CURRENT,
+} from '@/ui/tools'
+import type { CanvasPorts, TextHighlight } from '../canvas-props'
+import { positionToDomRange } from '../mapping/dom-positions'
+import { isCollapsed, isTextSelection } from '../selection/document-ranges'
+
+/** How each kind is painted, and the one that the person is at. Other kinds are plain marks. */
+const NAMES: Readonly<Record<string, readonly [all: string, active: string]>> = {
+  find: [HIGHLIGHT_FIND_MATCH, HIGHLIGHT_FIND_CURRENT],
+  'diff-insert': [HIGHLIGHT_DIFF_INSERT, HIGHLIGHT_DIFF_INSERT],
+  'diff-delete': [HIGHLIGHT_DIFF_DELETE, HIGHLIGHT_DIFF_DELETE],
+}
+const PLAIN = [HIGHLIGHT_MARK, HIGHLIGHT_MARK_CURRENT] as const
+const ALL = [...new Set([...Object.values(NAMES).flat(), ...PLAIN])]
+
+export function highlightName({ kind, active }: Pick<TextHighlight, 'kind' | 'active'>): string {
+  return (NAMES[kind] ?? PLAIN)[active ? 1 : 0]
+}
+
+const PERSISTED_SELECTION = 'qrn-kit-docx-word-persisted-selection'
+
+/**
+ * Paints ranges of the text, and the selection while the keyboard is elsewhere, which the browser would hide. `drawn`
+ * tells by any change that other elements are there to be painted.
+ */
+export function useTextHighlights({ props, host }: Pick<CanvasPorts, 'props' | 'host'>, drawn: () => unknown): void {
+  const painter = createHighlightPainter(ALL, () => {
+    const ranges = new Map<string, Range[]>()
+    const pages = host()
+    for (const highlight of (pages && props.textHighlights) ?? []) {
+      const { blockId, start, end } = highlight
+      const range =
+        end > start &&
+        positionToDomRange(pages!, { anchor: { blockId, offset: start }, focus: { blockId, offset: end } })
+      if (!range) continue
+      const name = highlightName(highlight)
+      ranges.set(name, [...(ranges.get(name) ?? []), range])
+    }
+    return ranges
+  })
+  const selection = createHighlightPainter([PERSISTED_SELECTION], () => {
+    const pages = host()
+    const isHidden = pages && !pages.contains(document.activeElement)
+    const range =
+      isHidden &&
+      isTextSelection(props.selection) &&
+      !isCollapsed(props.selection) &&
+      positionToDomRange(pages, props.selection)
+    return new Map(range ? [[PERSISTED_SELECTION, [range]]] : [])
+  })
+
+  watch(
+    [() => props.textHighlights, drawn],
+    ([highlights], [before]) => (highlights?.length || before?.length) && painter.schedule(),
+    { flush: 'post', immediate: true },
+  )
+  let isPainted = false
+  const paintSelection = () => {
+    const isRange = isTextSelection(props.selection) && !isCollapsed(props.selection)
+    if (isRange || isPainted) selection.schedule()
+    isPainted = isRange
+  }
+  watch([() => props.selection, drawn], paintSelection, { flush: 'post' })
+  document.addEventListener('focusin', paintSelection)
+  document.addEventListener('focusout', paintSelection)
+  onScopeDispose(() => {
+    document.removeEventListener('focusin', paintSelection)
+    document.removeEventListener('focusout', paintSelection)
+    painter.dispose()
+    selection.dispose()
+  })
+}

@@ -1,0 +1,144 @@
+import {
+  captureClipboardFragment,
+  type DocxCommand,
+  findInlineNode,
+  type InlineNode,
+  inlineOffsetOf,
+  type ObjectPlacement,
+  type ObjectPosition,
+  positionAfterDeletion,
+  type WordDocument,
+  type WordPosition,
+} from '@/word/model'
+import type { ObjectMoveRequest, ObjectResizeRequest, WordRequests } from '@/word/render'
+import { wordAttributes as marks, wordClasses as classes } from '@/word/render'
+import type { CanvasPorts } from '../canvas-props'
+
+/** The new size of a drawing, with its elements grown alike where they go along. */
+export function drawingResizeCommands(document: WordDocument, request: ObjectResizeRequest): DocxCommand[] {
+  const { nodeId: drawingId, widthPx, heightPx, fromWidthPx, fromHeightPx, scalesContent } = request
+  const node = findInlineNode(document, drawingId)?.node
+  const [byX, byY] = [widthPx / Math.max(1, fromWidthPx), heightPx / Math.max(1, fromHeightPx)]
+  const elements = scalesContent && node?.type === 'inlineDrawing' ? node.elements : []
+  return [
+    { type: 'drawing.format', drawingId, format: { widthPx, heightPx } },
+    ...elements.map(({ id: elementId, x, y, width, height }): DocxCommand => {
+      const changes = { x: x * byX, y: y * byY, width: width * byX, height: height * byY }
+      return { type: 'drawing.element.update', drawingId, elementId, changes }
+    }),
+  ]
+}
+
+function formatCommand(
+  node: InlineNode,
+  format: ObjectPlacement & { widthPx?: number; heightPx?: number },
+): DocxCommand[] {
+  if (node.type === 'inlinePicture') return [{ type: 'picture.format', pictureId: node.id, format }]
+  if (node.type === 'inlineShape') return [{ type: 'shape.format', shapeId: node.id, format }]
+  if (node.type === 'inlineDrawing') return [{ type: 'drawing.format', drawingId: node.id, format }]
+  return []
+}
+
+/** An object among the letters goes to another place in the text. */
+function moveInText(document: WordDocument, node: InlineNode, blockId: string, at: WordPosition): DocxCommand[] {
+  if (node.type === 'inlineDrawing') return [{ type: 'drawing.move', drawingId: node.id, at }]
+  if (node.type === 'math') return [{ type: 'math.move', mathId: node.id, at }]
+  const paragraph = findInlineNode(document, node.id)!.paragraph
+  const offset = inlineOffsetOf(paragraph.children, node.id) ?? 0
+  const range = { anchor: { blockId, offset }, focus: { blockId, offset: offset + 1 } }
+  const target = positionAfterDeletion(document, range, at)
+  const fragment = captureClipboardFragment(document, range)
+  if (!target || !fragment) return []
+  return [
+    { type: 'text.delete', range },
+    { type: 'fragment.insert', at: target, fragment },
+  ]
+}
+
+/** A place that only its side names gets an offset, from where the object stands now. */
+function movedPosition(position: ObjectPosition | undefined, delta: number, relativeTo: string, current: number) {
+  if (position?.offsetPx !== undefined) return { ...position, offsetPx: position.offsetPx + delta }
+  return { relativeTo, offsetPx: current + delta }
+}
+
+export interface ObjectRequestPorts extends CanvasPorts {
+  readonly write: (commands: readonly DocxCommand[]) => void
+  /** Where an object lands that is dropped at a point of the window. */
+  readonly dropPosition: (dragged: HTMLElement | undefined, x: number, y: number) => WordPosition | undefined
+}
+
+type Handlers = { readonly [Name in keyof WordRequests]: (request: WordRequests[Name]) => void }
+
+/** What the handles of tables and objects ask for, as commands and events of the canvas. */
+export function createObjectRequests({ props, emit, host, write, dropPosition }: ObjectRequestPorts): Handlers {
+  const isReadonly = () => props.mode === 'readonly'
+  const nodeOf = (id: string) => (props.document && !isReadonly() ? findInlineNode(props.document, id) : undefined)
+  const elementOf = (id: string) =>
+    host()?.querySelector<HTMLElement>(`[${marks.nodeId}="${CSS.escape(id)}"][${marks.inlineOffsetStart}]`) ?? undefined
+
+  function moveOnPage(node: InlineNode & ObjectPlacement, { deltaX, deltaY }: ObjectMoveRequest): DocxCommand[] {
+    const element = elementOf(node.id)
+    const page = element?.closest<HTMLElement>(`.${classes.page}`)
+    const paragraph = element?.closest(`[${marks.blockId}]`)
+    if (!element || !page || !paragraph) return []
+    const [box, sheet, text] = [element, page, paragraph].map((one) => one.getBoundingClientRect()) as [
+      DOMRect,
+      DOMRect,
+      DOMRect,
+    ]
+    const scale = sheet.width / page.offsetWidth || 1
+    return formatCommand(node, {
+      horizontalPosition: movedPosition(node.horizontalPosition, deltaX, 'page', (box.left - sheet.left) / scale),
+      verticalPosition: movedPosition(node.verticalPosition, deltaY, 'paragraph', (box.top - text.top) / scale),
+    })
+  }
+
+  return {
+    'word-table-range-select'(request) {
+      if (!isReadonly() || request.kind === 'table') emit('tableRangeSelect', request)
+    },
+    'word-table-resize'({ tableId, ...request }) {
+      if (isReadonly()) return
+      const { kind, ...size } = request
+      write([{ type: kind === 'column' ? 'table.column.resize' : 'table.row.resize', tableId, ...size } as DocxCommand])
+    },
+    'word-table-insert'({ tableId, ...request }) {
+      if (isReadonly()) return
+      if (request.kind === 'insert-row') write([{ type: 'table.row.insert', tableId, afterRowId: request.afterRowId }])
+      else write([{ type: 'table.column.insert', tableId, columnIndex: request.columnIndex }])
+    },
+    'word-object-resize'(request) {
+      const found = nodeOf(request.nodeId)
+      if (!found || !props.document) return
+      const { widthPx, heightPx } = request
+      if (found.node.type === 'inlineDrawing') write(drawingResizeCommands(props.document, request))
+      else write(formatCommand(found.node, { widthPx, heightPx }))
+    },
+    'word-object-move'(request) {
+      const found = nodeOf(request.nodeId)
+      if (!found || !props.document) return
+      const { node, paragraph } = found
+      let commands: DocxCommand[] = []
+      if ((request.wrap ?? 'inline') === 'inline' || node.type === 'math') {
+        const at = dropPosition(elementOf(node.id), request.clientX, request.clientY)
+        if (at) commands = moveInText(props.document, node, paragraph.id, at)
+      } else commands = moveOnPage(node as InlineNode & ObjectPlacement, request)
+      if (commands.length > 0) write(commands)
+    },
+    'word-picture-crop'({ nodeId, crop, widthPx, heightPx }) {
+      if (nodeOf(nodeId)) write([{ type: 'picture.format', pictureId: nodeId, format: { crop, widthPx, heightPx } }])
+    },
+  }
+}
+
+/** Listens to an element's requests. Gives the function that ends it. */
+export function listenToRequests(element: HTMLElement, handlers: Handlers): () => void {
+  const entries = Object.entries(handlers).map(
+    ([name, handle]) =>
+      [name, (event: Event) => (handle as (detail: unknown) => void)((event as CustomEvent).detail)] as const,
+  )
+  for (const [name, listener] of entries) element.addEventListener(name, listener)
+  return () => {
+    for (const [name, listener] of entries) element.removeEventListener(name, listener)
+  }
+}
