@@ -1,5 +1,6 @@
 export { default as UiRibbonPopover } from './UiRibbonPopover.vue'
 export { default as UiRibbonSplitButton } from './UiRibbonSplitButton.vue'
+export { default as UiFoldingRibbonGroup } from './UiFoldingRibbonGroup.vue'
 export { default as UiRibbonCommandCluster } from './UiRibbonCommandCluster.vue'
 export { default as UiRibbonField } from './UiRibbonField.vue'
 export { default as UiMenuList } from './UiMenuList.vue'

@@ -98,16 +98,20 @@ export function useGridClipboard(
   /** A step that waited is over when another one has begun. */
   let operation = 0
 
-  /** The selected area as far as the sheet is used. */
+  /** The selected area; whole rows and columns, and very large areas, only as far as the sheet is used. */
   function copiedRange(): CellRange {
     const { start, end } = selection.range.value
-    if ((end.row - start.row + 1) * (end.column - start.column + 1) <= MOST_CELLS) return { start, end }
+    const { rowCount, columnCount } = sheet.value
+    const isLarge = (end.row - start.row + 1) * (end.column - start.column + 1) > MOST_CELLS
+    const hasAllRows = start.row === 0 && end.row >= rowCount - 1
+    const hasAllColumns = start.column === 0 && end.column >= columnCount - 1
+    if (!isLarge && !hasAllRows && !hasAllColumns) return { start, end }
     const last = lastUsedCell(sheet.value)
     return {
       start,
       end: {
-        row: Math.max(start.row, Math.min(end.row, last.row)),
-        column: Math.max(start.column, Math.min(end.column, last.column)),
+        row: isLarge || hasAllRows ? Math.max(start.row, Math.min(end.row, last.row)) : end.row,
+        column: isLarge || hasAllColumns ? Math.max(start.column, Math.min(end.column, last.column)) : end.column,
       },
     }
   }
@@ -236,7 +240,9 @@ export function useGridClipboard(
     const width = Math.max(...matrix.map((row) => row.length))
     const cells = matrix.map((row) => Array.from({ length: width }, (_, column) => row[column] ?? {}))
     const { start, end } = selection.range.value
-    const isOne = start.row === end.row && start.column === end.column
+    const [height, breadth] = [end.row - start.row + 1, end.column - start.column + 1]
+    // A selection that the cells don't fill a whole number of times gets them once.
+    const isOne = height % cells.length > 0 || breadth % width > 0 || (height === 1 && breadth === 1)
     const last = { row: start.row + cells.length - 1, column: start.column + width - 1 }
     const target = isOne ? { start, end: last } : { start, end }
     const sheetId = sheet.value.id
