@@ -19,6 +19,7 @@ import type {
   WordKernelOperation,
   WordKernelOperations,
 } from '@/word/session/model'
+import { extendedChartTexts, layoutExtendedChart } from './charts/extended/layout'
 import { embeddedChunks, readChunk, withPictureData } from './convert/chunk'
 import { documentAsHtml, documentAsText } from './convert/export'
 import { documentAsMarkdown } from './convert/markdown-export'
@@ -472,6 +473,8 @@ export class WordKernel {
 
     insertPreparedAssemblyDocx: ({ anchors }) => this.assemble(anchors),
     markdownProjectionToWord: (request) => markdownDocument(request),
+    measureExtendedChart: ({ chart }) => extendedChartTexts(chart),
+    layoutExtendedChart: ({ chart, width, height, metrics }) => layoutExtendedChart(chart, width, height, metrics),
     parseWordSources: ({ text }) => ({ sources: parseWordSources(text) }),
 
     setSavedCommentIdentities: ({ identities }) => this.saver.setCommentIdentities(identities),

@@ -1,6 +1,11 @@
+import { readRenderChart } from '@/graphics/charts'
+import { parseXmlString } from '@/ooxml'
 import type { ExtendedChart } from '@/word/model'
 import { childOf, childrenNamed, descendants, findIn, numberOf, parseElement } from '../xml/element'
 import type { ReadContext, SourcePart } from './context'
+import { themeColor } from './theme'
+
+const TEXTS = ['title', 'category_ticks', 'value_ticks', 'labels', 'axis_titles', 'legend']
 
 /** A chart of a newer kind: waterfall, treemap, sunburst, histogram and the like. */
 export function readExtendedChart(
@@ -10,7 +15,14 @@ export function readExtendedChart(
 ): ExtendedChart | undefined {
   const path = part.relationships.get(relationshipId ?? '')?.partPath
   const source = path && context.file.load(path)
-  return source ? context.readOptional(path, () => readPart(source)) : undefined
+  if (!source) return undefined
+  return context.readOptional(path, () => {
+    // The record that all editors draw such charts by.
+    const plot = readRenderChart(parseXmlString(source), (name) => themeColor(context.theme, name))
+    const fontFamily = context.theme.minor.latin
+    const style = Object.fromEntries(TEXTS.map((kind) => [kind, { ...(fontFamily && { fontFamily }) }]))
+    return { ...readPart(source), plot, style }
+  })
 }
 
 function readPart(source: string): ExtendedChart {
