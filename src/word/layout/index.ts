@@ -1,6 +1,7 @@
 export type * from './font-line-metrics'
 export type * from './page'
 export type * from './piece'
+export { descentOf, mixedHeight, reachOf, type SizedFont } from './lines/mixed-height'
 export { firstLineTextStartPx, markerTextFormat } from './lines/list-marker'
 export { sourceOf } from './blocks/paragraph-piece'
 export { type NoteKind, type NoteLabels, noteSettings, numberNotes } from './notes/note-numbers'

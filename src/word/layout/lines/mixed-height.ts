@@ -7,17 +7,19 @@ const REACH: Readonly<Record<string, readonly [ascent: number, descent: number]>
   calibri: [0.952, 0.269],
   'calibri light': [0.952, 0.269],
   cambria: [0.95, 0.222],
+  consolas: [0.92, 0.251],
   'courier new': [0.833, 0.3],
   georgia: [0.917, 0.219],
   'segoe ui': [1.079, 0.251],
   symbol: [1.005, 0.22],
   tahoma: [1, 0.207],
   'times new roman': [0.891, 0.216],
+  'trebuchet ms': [0.939, 0.222],
   verdana: [1.005, 0.21],
   wingdings: [0.898, 0.211],
 }
 
-const reachOf = (families: string): readonly [ascent: number, descent: number] | undefined =>
+export const reachOf = (families: string): readonly [ascent: number, descent: number] | undefined =>
   REACH[normalizeFontFamilyKey(firstFontFamily(families) ?? '')]
 
 /** How far the letters of a font reach below the line. */

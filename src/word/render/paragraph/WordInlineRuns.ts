@@ -1,6 +1,6 @@
 import { Fragment, type FunctionalComponent, h, type VNode } from 'vue'
 import { type InlineNode, inlineText } from '@/word/model'
-import { drawInlines } from './draw-inlines'
+import { drawInlines, emptyLineHeight } from './draw-inlines'
 import type { InlineContext } from './inline-context'
 
 export interface InlineRunsProps {
@@ -25,7 +25,8 @@ export const WordInlineRuns: FunctionalComponent<InlineRunsProps> = ({
   const text = paragraphEnds ? inlineText(nodes) : ''
   const isEmpty = text.length === floating.length
   if (paragraphEnds && (isEmpty || text.endsWith('\n'))) {
-    children.push(h('br', { key: 'trailing-break-line', 'data-word-trailing-break-line': '' }))
+    const style = { lineHeight: emptyLineHeight(context.lines) }
+    children.push(h('br', { key: 'trailing-break-line', 'data-word-trailing-break-line': '', style }))
   }
   return h(Fragment, [...floating, ...children])
 }

@@ -24,6 +24,7 @@ import { revisionMarkStyle } from '../review/mark-style'
 import { inlineRunStyle } from '../runs/run-style'
 import { drawText, TEXT_CLASS } from '../runs/text-run'
 import type { InlineContext } from './inline-context'
+import type { ParagraphLines } from './line-heights'
 
 const INLINE = 'qrn-kit-docx-word-inline'
 
@@ -125,6 +126,10 @@ function drawBreak(node: BreakNode, place: object, { nonPrinting }: InlineContex
   const props = { key: node.id, class: `${INLINE} ${classes.break}`, ...place, contenteditable: 'false' }
   return h('span', { ...props, 'data-word-formatting-mark': `${node.breakType}-break` })
 }
+
+/** What a line without letters needs where the paragraph leaves the height of its lines to them. */
+export const emptyLineHeight = ({ height, emptyHeight }: ParagraphLines): string | undefined =>
+  height === emptyHeight ? undefined : emptyHeight
 
 function drawNoteReference(
   node: FootnoteReferenceNode | EndnoteReferenceNode,

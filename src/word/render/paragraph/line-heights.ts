@@ -9,17 +9,30 @@ import {
   type WordStyle,
 } from '@/word/model'
 import { splitScriptRuns } from '@/text/scripts'
-import { type FontLineMetrics, isInline, lineHeightFactor, resolveFontSlots } from '../../layout'
+import {
+  type FontLineMetrics,
+  isInline,
+  type LayoutPiece,
+  lineHeightFactor,
+  markerTextFormat,
+  mixedHeight,
+  resolveFontSlots,
+  type SizedFont,
+} from '../../layout'
 import { pt, PX_PER_PT } from '../declarations'
-import { baselineShift, type LineFont } from './baseline'
+import { baselineShift, objectLineHeight } from './baseline'
 import { shownTexts } from './shown-texts'
 
 /** How high the lines of a paragraph are. */
 export interface ParagraphLines {
   /** Of the paragraph's element. */
   readonly height: string
+  /** Of lines without letters. */
+  readonly emptyHeight: string
   /** How far below the place that the page gives them the letters belong. Points. */
   readonly shiftPt: number
+  /** What a list's marker adds to the first line. Points. */
+  readonly markerPt?: number
   /** That of a run's own font, where runs of different heights share the lines. */
   readonly runHeight?: (format: TextFormat, family: string) => string
 }
@@ -41,8 +54,8 @@ const hasObjects = (nodes: readonly InlineNode[]): boolean =>
   })
 
 /**
- * A paragraph whose text is all of one height gives its lines that height. Otherwise each run brings its own, and a line
- * is as high as the highest run that stands in it.
+ * A paragraph whose text is all in its own font gives its lines their height. Otherwise each run brings its own, and a
+ * line is as high as the highest run that stands in it: letters of two fonts on one line would make it higher.
  */
 export function paragraphLines(
   paragraph: ParagraphBlock,
@@ -54,20 +67,22 @@ export function paragraphLines(
   const least = rule?.pt ?? 0
   const pitch = gridPitchPx && format.__snapToGrid !== false ? gridPitchPx / PX_PER_PT : 0
 
-  const fontOf = ({ fontSizePt, bold, italic }: TextFormat, family: string): LineFont => ({
+  const fontOf = ({ fontSizePt, bold, italic }: TextFormat, family: string): SizedFont => ({
     family,
-    sizePt: fontSizePt ?? textFormat.fontSizePt ?? 10,
+    size: fontSizePt ?? textFormat.fontSizePt ?? 10,
     bold: bold ?? textFormat.bold,
     italic: italic ?? textFormat.italic,
   })
-  const natural = ({ sizePt, family, bold, italic }: LineFont): number => {
-    const height = sizePt * lineHeightFactor(family, bold, italic, fontLineMetrics)
+  const natural = ({ size, family, bold, italic }: SizedFont): number => {
+    const height = size * lineHeightFactor(family, bold, italic, fontLineMetrics)
     return pitch > 0 ? Math.ceil(height / pitch - 0.001) * pitch : height
   }
   const spaced = (height: number) => (rule?.rule === 'exact' ? least : Math.max(least, height * multiple))
 
-  const heights = new Set<number>()
-  let tallest: LineFont | undefined
+  const own = fontOf({}, resolveFontSlots({}, textFormat).ascii)
+  const isOwn = ({ family, size }: SizedFont) => family === own.family && size === own.size
+  let isUniform = true
+  let tallest: SizedFont | undefined
   for (const { text, format: run } of shownTexts(paragraph.children, view, styles)) {
     if (!text.trim() || run.superscript || run.subscript) continue
     for (const { family } of splitScriptRuns(
@@ -76,24 +91,30 @@ export function paragraphLines(
       run.language ?? textFormat.language,
     )) {
       const font = fontOf(run, family)
-      const height = natural(font)
-      heights.add(Math.round(height * 100))
-      if (!tallest || height > natural(tallest)) tallest = font
+      isUniform &&= isOwn(font)
+      if (!tallest || natural(font) > natural(tallest)) tallest = font
     }
   }
-  // A picture's line is as high as the picture.
-  if (!tallest && !rule && hasObjects(paragraph.children)) return { height: '0', shiftPt: 0 }
-  if (!tallest) {
-    const mark = resolveRunTextFormat(styles, paragraph.__paragraphMarkFormat, textFormat)
-    tallest = fontOf(mark, resolveFontSlots(paragraph.__paragraphMarkFormat ?? {}, textFormat).ascii)
+  const mark = resolveRunTextFormat(styles, paragraph.__paragraphMarkFormat, textFormat)
+  const markFont = fontOf(mark, resolveFontSlots(paragraph.__paragraphMarkFormat ?? {}, textFormat).ascii)
+  // A picture's line is as high as the picture and the letters that could stand below the line.
+  if (!tallest && !rule && hasObjects(paragraph.children)) {
+    return { height: pt(objectLineHeight(markFont)), emptyHeight: pt(spaced(natural(markFont))), shiftPt: 0 }
   }
-  const single = natural(tallest)
+  const font = tallest ?? markFont
+  const hasMarker = !!paragraph.numbering?.marker && !(paragraph as LayoutPiece).__layoutContinuation
+  const markerFormat = hasMarker ? markerTextFormat(styles, paragraph, textFormat) : undefined
+  const markerFont = markerFormat && fontOf(markerFormat, resolveFontSlots(markerFormat, textFormat).ascii)
+  const single = natural(font)
   const height = spaced(single)
-  const shiftPt = baselineShift(tallest, { height, single, ...(height > single && rule && { rule: rule.rule }) })
-  if (rule?.rule === 'exact') return { height: pt(height), shiftPt, runHeight: () => '0' }
-  if (heights.size <= 1) return { height: pt(height), shiftPt }
+  const shiftPt = baselineShift(font, { height, single, ...(height > single && rule && { rule: rule.rule }) })
+  if (rule?.rule === 'exact') return { height: pt(height), emptyHeight: pt(height), shiftPt, runHeight: () => '0' }
+  const markerPt = markerFont ? Math.max(0, spaced(mixedHeight(markFont, markerFont)) - spaced(natural(markFont))) : 0
+  if (isUniform) return { height: pt(height), emptyHeight: pt(height), shiftPt, markerPt }
   return {
-    height: least > 0 ? pt(least) : '0',
+    markerPt,
+    height: '0',
+    emptyHeight: pt(spaced(natural(markFont))),
     shiftPt,
     runHeight: (run, family) => pt(spaced(natural(fontOf(run, family)))),
   }

@@ -1,26 +1,14 @@
 import { officeFontCustomProperties } from '@/text/fonts'
 import {
-  mergeFormats,
   type ParagraphBlock,
   type ParagraphFormat,
   type ResolvedFormats,
-  resolveRunTextFormat,
   type TextFormat,
   type WordStyle,
 } from '@/word/model'
-import { bulletMarkerGlyph, firstLineTextStartPx, resolveFontSlots } from '../../layout'
+import { bulletMarkerGlyph, firstLineTextStartPx, markerTextFormat, resolveFontSlots } from '../../layout'
 import { colorCss, type Declarations, pt, px, PX_PER_PT } from '../declarations'
 import { familyStyle } from '../runs/run-style'
-
-/** What a list's number or bullet takes its look from: the paragraph's mark and the list's level. */
-export function markerTextFormat(
-  styles: readonly WordStyle[],
-  paragraph: ParagraphBlock,
-  textFormat: TextFormat,
-): TextFormat {
-  const mark = resolveRunTextFormat(styles, paragraph.__paragraphMarkFormat)
-  return mergeFormats<TextFormat>(textFormat, mark, paragraph.numbering?.__textFormat)
-}
 
 /** The number or bullet as it is drawn. */
 export interface ListMarker {

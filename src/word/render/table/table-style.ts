@@ -2,12 +2,21 @@ import { resolveTableStyle, type TableBlock, type TableRow, type WordTableStyle 
 import { cellMarginPx, cssLengthPx, type LayoutPiece, resolveTableBorders, type TableGeometry } from '../../layout'
 import { type Declarations, px } from '../declarations'
 
+export interface TableSurroundings {
+  readonly depth: number
+  readonly compatibilityMode: number
+  /** Space to the block above. */
+  readonly abovePx: number
+  /** Of the column that the table stands in. */
+  readonly widthPx: number
+}
+
 /** The declarations of a table's element. Asked within a layout step. */
 export function tableBlockStyle(
   table: LayoutPiece<TableBlock>,
   tableStyles: readonly WordTableStyle[],
   { tableWidth, layoutColumnWidths, horizontalGapPx }: TableGeometry,
-  { depth, compatibilityMode, abovePx }: { depth: number; compatibilityMode: number; abovePx: number },
+  { depth, compatibilityMode, abovePx, widthPx }: TableSurroundings,
 ): Declarations {
   const style = resolveTableStyle(tableStyles, table.styleId)
   const { separate, rowSpacing } = resolveTableBorders(table)
@@ -23,7 +32,7 @@ export function tableBlockStyle(
     'border-spacing': separate ? `${px(horizontalGapPx ?? rowSpacing)} ${px(rowSpacing)}` : undefined,
     direction,
     'margin-top': clearance ? px(clearance) : undefined,
-    ...tableMargins(table, start, shift, tableWidth),
+    ...tableMargins(table, start, shift, widthPx - tableWidth),
   }
 }
 
@@ -31,7 +40,7 @@ function tableMargins(
   table: LayoutPiece<TableBlock>,
   start: string | undefined,
   shift: number,
-  tableWidth: number,
+  room: number,
 ): Declarations {
   const { position, alignment, __layoutPageTableFloatSide: side, __layoutPageTableFloatOffsetPx: offset = 0 } = table
   if (side) {
@@ -40,12 +49,13 @@ function tableMargins(
     return {
       float: side,
       'margin-left': isLeft ? px(offset) : px(cssLengthPx(leftFromText)),
-      'margin-right': isLeft ? px(cssLengthPx(rightFromText)) : px(offset - tableWidth),
+      'margin-right': isLeft ? px(cssLengthPx(rightFromText)) : px(offset),
       'margin-bottom': px(cssLengthPx(position?.bottomFromText)),
     }
   }
-  if (alignment === 'center') return { 'margin-left': 'auto', 'margin-right': 'auto' }
-  if (alignment === 'right') return { 'margin-left': 'auto' }
+  // Wide tables reach over both margins.
+  if (alignment === 'center') return { 'margin-left': px(room / 2) }
+  if (alignment === 'right') return { 'margin-left': px(room) }
   const indent = cssLengthPx(start) - shift
   return { 'margin-inline-start': indent ? px(indent) : undefined }
 }
