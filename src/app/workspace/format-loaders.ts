@@ -25,6 +25,7 @@ export function formatContributionLoaders(platform: Platform): ContributionLoade
       const { IMAGE_FORMAT_CONTRIBUTION, MOBILE_IMAGE_CONTRIBUTION } = await import('@/image')
       return [platform.mobile ? MOBILE_IMAGE_CONTRIBUTION : IMAGE_FORMAT_CONTRIBUTION]
     },
+    epub: async () => [(await import('@/readers/epub')).epubContribution],
     text: async () => [(await import('@/readers/text')).textContribution],
   }
 }

@@ -1,0 +1,80 @@
+import { throwIfEditorTaskAborted } from '@/core/artifacts'
+import { searchFormatsText } from '@/core/kernels'
+import type { EpubBook } from './book'
+import { collectTextNodes, loadChapterDocument } from './chapter'
+
+export interface EpubSearchResult {
+  readonly index: number
+  /** Number of the match in its chapter, from 0. */
+  readonly occurrence: number
+  readonly before: string
+  readonly match: string
+  readonly after: string
+}
+
+export interface SearchBookOptions {
+  readonly limit?: number
+  readonly signal?: AbortSignal
+  /** After each chapter. */
+  readonly onProgress?: (done: number, total: number) => void
+}
+
+const mostMatches = 10_000
+const textOf = (nodes: readonly Text[]): string => nodes.map(({ data }) => data).join('')
+
+/** The matches in the whole book, chapter by chapter; the page stays responsive meanwhile. */
+export async function* searchEpubBook(
+  book: EpubBook,
+  query: string,
+  { limit = 500, signal, onProgress }: SearchBookOptions = {},
+): AsyncGenerator<EpubSearchResult, void> {
+  if (!query.trim()) return
+  let count = 0
+  for (const item of book.spine) {
+    throwIfEditorTaskAborted(signal)
+    const text = textOf(collectTextNodes(loadChapterDocument(book, item).body))
+    const matches = searchFormatsText(text, query, Math.min(mostMatches, limit - count))
+    for (const [occurrence, { from, to }] of matches.entries()) {
+      yield {
+        index: item.index,
+        occurrence,
+        before: text
+          .slice(Math.max(0, from - 32), from)
+          .replace(/\s+/g, ' ')
+          .trimStart(),
+        match: text.slice(from, to),
+        after: text
+          .slice(to, to + 48)
+          .replace(/\s+/g, ' ')
+          .trimEnd(),
+      }
+      if (++count >= limit) return
+    }
+    onProgress?.(item.index + 1, book.spine.length)
+    await new Promise((resolve) => setTimeout(resolve))
+  }
+}
+
+/** Where the match of that number stands below a node; it may reach over several elements. */
+export function findTextOccurrence(root: Node, query: string, occurrence: number): Range | undefined {
+  if (!query.trim()) return undefined
+  const nodes = collectTextNodes(root)
+  const match = searchFormatsText(textOf(nodes), query, Math.min(mostMatches, occurrence + 1))[occurrence]
+  if (!match) return undefined
+  const range = root.ownerDocument!.createRange()
+  let offset = 0
+  let isStarted = false
+  for (const node of nodes) {
+    const end = offset + node.length
+    if (!isStarted && end > match.from) {
+      range.setStart(node, match.from - offset)
+      isStarted = true
+    }
+    if (isStarted && end >= match.to) {
+      range.setEnd(node, match.to - offset)
+      return range
+    }
+    offset = end
+  }
+  return undefined
+}

@@ -1,0 +1,1 @@
+export { epubContribution } from './contribution'

@@ -1,0 +1,48 @@
+import type { EpubAnnotation } from '../renderer/annotations'
+import type { EpubPoint } from '../renderer/points'
+import { readStored, store } from './preferences'
+
+export interface EpubBookmark {
+  readonly id: string
+  readonly index: number
+  readonly point?: EpubPoint
+  /** Share of the chapter before the visible page. */
+  readonly fraction: number
+  readonly excerpt: string
+  readonly createdAt: number
+}
+
+export interface EpubHighlight extends EpubAnnotation {
+  readonly text: string
+  readonly createdAt: number
+}
+
+/** What a person has left in a book. It stays on the device. */
+export interface EpubBookState {
+  readonly position?: { readonly index: number; readonly point?: EpubPoint; readonly fraction: number }
+  readonly bookmarks: readonly EpubBookmark[]
+  readonly highlights: readonly EpubHighlight[]
+  readonly updatedAt?: number
+}
+
+const storageKey = (book: string) => `vornix.epub.book.v1:${book}`
+
+export function loadBookState(book: string): EpubBookState {
+  const stored = readStored(storageKey(book)) as Partial<EpubBookState>
+  const list = <Item>(items: readonly Item[] | undefined) => (Array.isArray(items) ? (items as readonly Item[]) : [])
+  return { ...stored, bookmarks: list(stored.bookmarks), highlights: list(stored.highlights) }
+}
+
+export const saveBookState = (book: string, state: EpubBookState): void =>
+  store(storageKey(book), { ...state, updatedAt: Date.now() })
+
+export const sortBookmarks = (bookmarks: readonly EpubBookmark[]): EpubBookmark[] =>
+  bookmarks.toSorted((a, b) => a.index - b.index || a.fraction - b.fraction)
+
+export const sortHighlights = (highlights: readonly EpubHighlight[]): EpubHighlight[] =>
+  highlights.toSorted((a, b) => a.index - b.index || a.createdAt - b.createdAt)
+
+/** `randomUUID` is missing on pages that weren't served securely. */
+export function newId(): string {
+  return globalThis.crypto?.randomUUID?.() ?? `${Date.now().toString(36)}-${Math.random().toString(36).slice(2)}`
+}

@@ -1,0 +1,108 @@
+import { computed, shallowReactive } from 'vue'
+import type { EpubBook } from '../book/book'
+import { searchEpubBook, type EpubSearchResult } from '../book/search'
+import type { EpubTarget } from '../renderer/reading-order'
+
+export interface BookSearchPort {
+  book(): EpubBook | undefined
+  go(target: EpubTarget): void
+  clearHit(): void
+  report(error: unknown): void
+}
+
+const limit = 300
+const typingPause = 300
+
+/** Searching the whole book: one search at a time, and its results as they come. */
+export function useBookSearch({ book, go, clearHit, report }: BookSearchPort) {
+  const state = shallowReactive({
+    query: '',
+    results: [] as readonly EpubSearchResult[],
+    running: false,
+    done: 0,
+    total: 0,
+    limited: false,
+    active: -1,
+    /** What the results belong to. */
+    ran: '',
+  })
+  let running: AbortController | undefined
+  let pause: ReturnType<typeof setTimeout> | undefined
+
+  async function search(query = state.query): Promise<void> {
+    clearTimeout(pause)
+    running?.abort()
+    const run = new AbortController()
+    running = run
+    const words = query.trim()
+    Object.assign(state, { query, results: [], active: -1, limited: false, ran: words, running: false })
+    clearHit()
+    const current = book()
+    if (!words || !current) return
+    Object.assign(state, { running: true, done: 0, total: current.spine.length })
+    const found: EpubSearchResult[] = []
+    const show = () => (state.results = [...found])
+    const onProgress = (done: number, total: number) => {
+      if (run.signal.aborted) return
+      Object.assign(state, { done, total })
+      show()
+    }
+    try {
+      for await (const result of searchEpubBook(current, words, { limit, signal: run.signal, onProgress }))
+        found.push(result)
+      if (run.signal.aborted) return
+      show()
+      state.limited = found.length >= limit
+    } catch (error) {
+      if (!run.signal.aborted) report(error)
+    } finally {
+      if (running === run) state.running = false
+    }
+  }
+
+  function activate(position: number) {
+    const result = state.results[position]
+    if (!result) return
+    state.active = position
+    go({ index: result.index, search: { query: state.ran, occurrence: result.occurrence } })
+  }
+
+  return {
+    state,
+    search,
+    activate,
+    type(query: string) {
+      state.query = query
+      clearTimeout(pause)
+      pause = setTimeout(() => search(), typingPause)
+    },
+    /** The next or previous match, or a search for what was typed since. */
+    submit(step: 1 | -1) {
+      const { results, ran, query, active } = state
+      if (results.length === 0 || ran !== query.trim()) return search()
+      const from = active < 0 && step < 0 ? 0 : active
+      activate((from + step + results.length) % results.length)
+      return Promise.resolve()
+    },
+    stop() {
+      clearTimeout(pause)
+      running?.abort()
+    },
+    reset() {
+      clearTimeout(pause)
+      running?.abort()
+      Object.assign(state, { query: '', results: [], running: false, active: -1, ran: '', limited: false })
+    },
+    /** Results of one chapter that follow each other. */
+    sections: computed(() => {
+      const sections: { index: number; results: { position: number; result: EpubSearchResult }[] }[] = []
+      for (const [position, result] of state.results.entries()) {
+        if (sections.at(-1)?.index !== result.index) sections.push({ index: result.index, results: [] })
+        sections.at(-1)!.results.push({ position, result })
+      }
+      return sections
+    }),
+  }
+}
+
+export type BookSearch = ReturnType<typeof useBookSearch>

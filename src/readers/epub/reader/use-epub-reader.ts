@@ -1,0 +1,342 @@
+import { computed, inject, nextTick, provide, shallowRef, watch, type InjectionKey } from 'vue'
+import type { BookContentsEntry } from '../book/archive'
+import { loadEpubBook, type EpubBook } from '../book/book'
+import { EpubRenderer, type EpubLocation, type EpubRendererEvents, type EpubSelection } from '../renderer/renderer'
+import type { Box } from '../renderer/frame-input'
+import type { EpubTarget } from '../renderer/reading-order'
+import type { AnnotationColor } from '../renderer/settings'
+import type { EpubTexts } from '../texts'
+import {
+  loadBookState,
+  newId,
+  saveBookState,
+  sortBookmarks,
+  sortHighlights,
+  type EpubBookState,
+  type EpubHighlight,
+} from './book-state'
+import {
+  loadPreferences,
+  readerThemes,
+  rendererSettings,
+  savePreferences,
+  type EpubReaderPreferences,
+} from './preferences'
+import { useBookSearch } from './use-book-search'
+
+export type EpubSource = Blob | ArrayBuffer | Uint8Array | string
+
+export interface ReaderOptions {
+  readonly text: () => EpubTexts
+  readonly host: () => HTMLElement | null
+  readonly prefersDark: () => boolean
+  readonly prefersStillness: () => boolean
+  readonly insets: () => { readonly insetTop: number; readonly insetBottom: number }
+  readonly events: Pick<EpubRendererEvents, 'tap' | 'key'>
+  opened(): void
+  failed(error: unknown): void
+}
+
+export interface PlacedHighlight {
+  readonly id: string
+  readonly rect: Box
+}
+
+interface Footnote {
+  readonly text: string
+  readonly rect: Box
+  readonly target: EpubTarget
+}
+
+interface EditedNote {
+  readonly id: string
+  readonly quote: string
+  readonly text: string
+  readonly isNew: boolean
+}
+
+/** An open book with everything that a person does in it; the components around it only show it. */
+export function useEpubReader(options: ReaderOptions) {
+  const { text, host, events } = options
+  const book = shallowRef<EpubBook>()
+  const cover = shallowRef<{ readonly blob: Blob; readonly url: string }>()
+  const renderer = shallowRef<EpubRenderer>()
+  const location = shallowRef<EpubLocation>()
+  const opening = shallowRef(true)
+  const busy = shallowRef(false)
+  const failure = shallowRef('')
+  const message = shallowRef('')
+  const preferences = shallowRef(loadPreferences())
+  const state = shallowRef<EpubBookState>({ bookmarks: [], highlights: [] })
+  const selection = shallowRef<EpubSelection>()
+  const openHighlight = shallowRef<PlacedHighlight>()
+  const footnote = shallowRef<Footnote>()
+  const note = shallowRef<EditedNote>()
+  /** Where a jump began, to go back to. */
+  const returnPlace = shallowRef<{ readonly label: string; readonly target: EpubTarget }>()
+  let forgetting: ReturnType<typeof setTimeout> | undefined
+  let openings = 0
+  let key = ''
+
+  const theme = computed(() => {
+    const { theme: name } = preferences.value
+    return readerThemes[name === 'auto' ? (options.prefersDark() ? 'dark' : 'light') : name]
+  })
+  const settings = computed(() => ({
+    ...rendererSettings(preferences.value, theme.value),
+    ...options.insets(),
+    animate: preferences.value.animate && !options.prefersStillness(),
+  }))
+  watch(settings, (next) => renderer.value?.updateSettings(next))
+  const report = (error: unknown) => (message.value = error instanceof Error ? error.message : String(error))
+
+  function closeMenus() {
+    selection.value = openHighlight.value = footnote.value = undefined
+  }
+
+  function release() {
+    renderer.value?.destroy()
+    book.value?.archive.close()
+    if (cover.value) URL.revokeObjectURL(cover.value.url)
+    book.value = renderer.value = location.value = cover.value = returnPlace.value = undefined
+  }
+
+  async function open(source: EpubSource): Promise<void> {
+    const current = ++openings
+    release()
+    opening.value = true
+    failure.value = message.value = ''
+    closeMenus()
+    search.reset()
+    try {
+      const bytes = typeof source === 'string' ? await (await fetch(source)).arrayBuffer() : source
+      if (current !== openings) return
+      const loaded = await loadEpubBook(bytes)
+      if (current !== openings) return loaded.archive.close()
+      const { identifier, title } = loaded.metadata
+      key = `${identifier || title}|${loaded.archive.byteLength}`
+      state.value = loadBookState(key)
+      book.value = loaded
+      const picture = loaded.coverHref && loaded.read(loaded.coverHref)
+      if (picture) {
+        const blob = new Blob([picture], { type: loaded.mediaType(loaded.coverHref!) })
+        cover.value = { blob, url: URL.createObjectURL(blob) }
+      }
+      await nextTick()
+      const element = host()
+      if (current !== openings || !element) return
+      renderer.value = new EpubRenderer(element, loaded, rendererEvents(), settings.value)
+      renderer.value.setAnnotations(state.value.highlights)
+      const { position } = state.value
+      const isKnown = position && loaded.spine[position.index]
+      const first = loaded.spine.find(({ linear }) => linear) ?? loaded.spine[0]!
+      await renderer.value.display(isKnown ? position : { index: first.index })
+      if (current === openings) options.opened()
+    } catch (error) {
+      if (current !== openings) return
+      failure.value = error instanceof Error ? error.message : String(error)
+      options.failed(error)
+    } finally {
+      if (current === openings) opening.value = false
+    }
+  }
+
+  function rendererEvents(): EpubRendererEvents {
+    return {
+      ...events,
+      relocate(place) {
+        location.value = place
+        const { index, point, page, pages, chapterFraction } = place
+        const fraction = preferences.value.flow === 'scrolled' ? chapterFraction : page / Math.max(1, pages)
+        state.value = { ...state.value, position: { index, fraction, ...(point && { point }) } }
+        savePosition()
+      },
+      selection(selected) {
+        selection.value = selected ?? undefined
+        if (selected) openHighlight.value = footnote.value = undefined
+      },
+      annotation(id, rect) {
+        closeMenus()
+        openHighlight.value = { id, rect }
+      },
+      footnote(note, rect, target) {
+        closeMenus()
+        footnote.value = { text: note, rect, target }
+      },
+      external: (url) => void window.open(url, '_blank', 'noopener,noreferrer'),
+      loading: (isLoading) => (busy.value = isLoading),
+      error: report,
+    }
+  }
+
+  let saving: ReturnType<typeof setTimeout> | undefined
+  function savePosition() {
+    clearTimeout(saving)
+    saving = setTimeout(() => saveBookState(key, state.value), 400)
+  }
+  function change(next: Partial<EpubBookState>) {
+    clearTimeout(saving)
+    state.value = { ...state.value, ...next }
+    saveBookState(key, state.value)
+    if (next.highlights) renderer.value?.setAnnotations(next.highlights)
+  }
+
+  const flatContents = computed(() => {
+    const flat: { readonly entry: BookContentsEntry; readonly depth: number }[] = []
+    const add = (entries: readonly BookContentsEntry[], depth: number) => {
+      for (const entry of entries) {
+        flat.push({ entry, depth })
+        add(entry.children, depth + 1)
+      }
+    }
+    add(book.value?.toc ?? [], 0)
+    return flat
+  })
+  /** The last heading at or before a chapter. */
+  const entryOf = (index: number) =>
+    flatContents.value.findLast(({ entry }) => entry.index !== undefined && entry.index <= index && entry.label)?.entry
+  const chapterLabel = (index: number) => entryOf(index)?.label || text()('untitledChapter')
+
+  const bookmark = computed(() => {
+    const place = location.value
+    if (!place) return undefined
+    return state.value.bookmarks.find(({ index, point }) => renderer.value?.isVisible(index, point))
+  })
+
+  function go(target: EpubTarget, isJump = true) {
+    const place = location.value
+    if (isJump && place && !(target.index === place.index && target.search)) {
+      const { index, point, page, pages } = place
+      const fraction = page / Math.max(1, pages)
+      returnPlace.value = { label: chapterLabel(index), target: { index, fraction, ...(point && { point }) } }
+      clearTimeout(forgetting)
+      forgetting = setTimeout(() => (returnPlace.value = undefined), 8000)
+    }
+    closeMenus()
+    void renderer.value?.display(target)
+  }
+  const search = useBookSearch({
+    book: () => book.value,
+    go: (target) => go(target),
+    clearHit: () => renderer.value?.setSearchHit(),
+    report,
+  })
+
+  function changeHighlight(id: string, next: Partial<EpubHighlight> | undefined) {
+    const highlights = state.value.highlights.flatMap((highlight) => {
+      if (highlight.id !== id) return [highlight]
+      return next ? [{ ...highlight, ...next }] : []
+    })
+    change({ highlights })
+  }
+  function editNote(id: string, isNew = false) {
+    const highlight = state.value.highlights.find((each) => each.id === id)
+    closeMenus()
+    if (highlight) note.value = { id, quote: highlight.text, text: highlight.note ?? '', isNew }
+  }
+
+  return {
+    book,
+    cover,
+    renderer,
+    location,
+    opening,
+    busy,
+    failure,
+    message,
+    preferences,
+    theme,
+    state,
+    search,
+    selection,
+    openHighlight,
+    footnote,
+    note,
+    returnPlace,
+    flatContents,
+    bookmark,
+    entryOf,
+    chapterLabel,
+    open,
+    go,
+    closeMenus,
+    changeHighlight,
+    editNote,
+    text,
+    setPreferences(next: Partial<EpubReaderPreferences>) {
+      preferences.value = { ...preferences.value, ...next }
+      savePreferences(preferences.value)
+    },
+    goBack() {
+      const place = returnPlace.value
+      returnPlace.value = undefined
+      if (place) go(place.target, false)
+    },
+    toggleBookmark() {
+      const place = location.value
+      if (!place || !renderer.value) return
+      const present = bookmark.value
+      if (present) {
+        change({ bookmarks: state.value.bookmarks.filter(({ id }) => id !== present.id) })
+        return
+      }
+      const { index, point, page, pages } = place
+      const added = {
+        id: newId(),
+        index,
+        ...(point && { point }),
+        fraction: page / Math.max(1, pages),
+        excerpt: renderer.value.excerpt(point),
+        createdAt: Date.now(),
+      }
+      change({ bookmarks: sortBookmarks([...state.value.bookmarks, added]) })
+    },
+    removeBookmark(id: string) {
+      change({ bookmarks: state.value.bookmarks.filter((each) => each.id !== id) })
+    },
+    /** Marks what is selected; with a note, its editor opens. */
+    highlight(color: AnnotationColor, withNote = false) {
+      const selected = selection.value
+      if (!selected) return
+      const { index, start, end, text: words } = selected
+      const added = { id: newId(), index, start, end, text: words, color, createdAt: Date.now() }
+      change({ highlights: sortHighlights([...state.value.highlights, added]) })
+      closeMenus()
+      renderer.value?.clearSelection()
+      if (withNote) editNote(added.id, true)
+    },
+    saveNote(words: string) {
+      const edited = note.value
+      note.value = undefined
+      if (edited) changeHighlight(edited.id, { note: words.trim() || undefined })
+    },
+    async copy(words: string) {
+      closeMenus()
+      try {
+        await navigator.clipboard.writeText(words)
+        message.value = text()('copied')
+      } catch (error) {
+        report(error)
+      }
+    },
+    close() {
+      openings++
+      search.stop()
+      clearTimeout(saving)
+      clearTimeout(forgetting)
+      if (key) saveBookState(key, state.value)
+      release()
+    },
+  }
+}
+
+export type EpubReaderController = ReturnType<typeof useEpubReader>
+
+const readerKey: InjectionKey<EpubReaderController> = Symbol('EpubReader')
+export const provideReader = (reader: EpubReaderController): void => provide(readerKey, reader)
+
+export function useReader(component: string): EpubReaderController {
+  const reader = inject(readerKey, undefined)
+  if (!reader) throw new Error(`${component} must stand inside an EPUB reader.`)
+  return reader
+}

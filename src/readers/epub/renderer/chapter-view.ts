@@ -1,0 +1,98 @@
+import type { EpubBook } from '../book/book'
+import { loadChapterDocument } from '../book/chapter'
+import type { EpubResourceUrls } from '../book/resources'
+import type { PageSize } from './settings'
+
+/** A chapter on screen, in a page of its own. */
+export interface EpubChapterView {
+  readonly frame: HTMLIFrameElement
+  readonly index: number
+  readonly document: Document
+  readonly window: Window
+  readonly cleanup: (() => void)[]
+  /** Where the annotations of the chapter stand, by their ids. */
+  readonly ranges: Map<string, Range>
+}
+
+const emptyPage = '<!doctype html><html><head><meta charset="utf-8"></head><body></body></html>'
+const longestWait = 2500
+const xmlNamespace = 'http://www.w3.org/XML/1998/namespace'
+export const styleId = 'vornix-epub-reader-style'
+
+/** Not visible yet: the caller lays it out first. */
+export async function createChapterView(
+  viewport: HTMLElement,
+  { book, index }: { readonly book: EpubBook; readonly index: number },
+  resources: EpubResourceUrls,
+): Promise<EpubChapterView> {
+  const chapter = loadChapterDocument(book, book.spine[index]!, resources)
+  const frame = viewport.ownerDocument.createElement('iframe')
+  frame.className = 'vornix-epub-frame'
+  // Chapters bring no scripts; without this permission some web views wouldn't tell of clicks inside.
+  frame.setAttribute('sandbox', 'allow-same-origin allow-scripts')
+  frame.title = book.metadata.title
+  frame.scrolling = 'no'
+  frame.style.visibility = 'hidden'
+  const loaded = new Promise((resolve) => frame.addEventListener('load', resolve, { once: true }))
+  frame.srcdoc = emptyPage
+  viewport.append(frame)
+  await loaded
+  const document = frame.contentDocument!
+  const view = { frame, index, document, window: frame.contentWindow!, cleanup: [], ranges: new Map() }
+  fillPage(document, chapter, book.metadata.language)
+  return view
+}
+
+function fillPage(page: Document, chapter: Document, language: string): void {
+  const source = chapter.documentElement
+  const root = page.documentElement
+  for (const name of ['lang', 'dir', 'class']) {
+    const value = source.getAttribute(name)
+    if (value !== null) root.setAttribute(name, value)
+  }
+  if (!root.lang) root.lang = source.getAttribute('xml:lang') ?? source.getAttributeNS(xmlNamespace, 'lang') ?? language
+  for (const element of chapter.head?.children ?? []) {
+    const isViewport = element.localName === 'meta' && element.getAttribute('name') === 'viewport'
+    if (element.localName === 'style' || isViewport) page.head.append(page.importNode(element, true))
+  }
+  page.body.replaceWith(page.importNode(chapter.body, true))
+}
+
+/** The reader's own styles, after those of the book. */
+export function applyReaderStyles({ document }: EpubChapterView, css: string): void {
+  const style = document.getElementById(styleId) ?? document.createElement('style')
+  style.id = styleId
+  style.textContent = css
+  document.head.append(style)
+}
+
+/** Waits for pictures and fonts, but not for ever. */
+export async function settleChapter({ document }: EpubChapterView): Promise<void> {
+  const pictures = [...document.images]
+    .filter(({ complete }) => !complete)
+    .map((image) => image.decode().catch(() => {}))
+  const ready = Promise.all([...pictures, document.fonts.ready.catch(() => {})])
+  await Promise.race([ready, new Promise((resolve) => setTimeout(resolve, longestWait))])
+}
+
+export function disposeChapterView({ frame, cleanup }: EpubChapterView): void {
+  for (const undo of cleanup) undo()
+  frame.remove()
+}
+
+/** The size that a page of a fixed layout was made for. */
+export function fixedPageSize({ document }: Pick<EpubChapterView, 'document'>): PageSize {
+  const content = document.querySelector('meta[name="viewport"]')?.getAttribute('content') ?? ''
+  const number = (name: string) => Number(new RegExp(`${name}\\s*=\\s*([\\d.]+)`, 'i').exec(content)?.[1] ?? 0)
+  const declared = { width: number('width'), height: number('height') }
+  if (declared.width > 0 && declared.height > 0) return declared
+  const box = document.body
+    .querySelector('svg')
+    ?.getAttribute('viewBox')
+    ?.trim()
+    .split(/[\s,]+/)
+    .map(Number)
+  if (box && box[2]! > 0 && box[3]! > 0) return { width: box[2]!, height: box[3]! }
+  const image = [...document.images].find(({ naturalWidth, naturalHeight }) => naturalWidth > 0 && naturalHeight > 0)
+  return image ? { width: image.naturalWidth, height: image.naturalHeight } : { width: 1000, height: 1414 }
+}

@@ -1,0 +1,135 @@
+import type { EpubChapterView } from './chapter-view'
+
+export interface Box {
+  readonly left: number
+  readonly top: number
+  readonly right: number
+  readonly bottom: number
+}
+
+/** What the renderer does with input from inside a chapter. */
+export interface FrameInputPort {
+  readonly isPaged: () => boolean
+  readonly isFixed: boolean
+  readonly isRightToLeft: boolean
+  hostWidth(): number
+  /** From a chapter's own coordinates to those of the reader. */
+  toHost(view: EpubChapterView, box: Box): Box
+  link(view: EpubChapterView, anchor: Element): void
+  annotation(id: string, box: Box): void
+  tap(where: 'prev' | 'next' | 'menu'): void
+  key(event: KeyboardEvent): void
+  wheel(event: WheelEvent): void
+  selectionChanged(view: EpubChapterView): void
+  /** Pictures or fonts have come after the chapter was laid out. */
+  contentArrived(view: EpubChapterView): void
+  /** The page follows the finger by so many pixels; without a number it goes back to its place. */
+  drag(distance?: number): void
+  turn(direction: 1 | -1): void
+}
+
+interface Swipe {
+  readonly x: number
+  readonly y: number
+  readonly time: number
+  isMoved: boolean
+}
+
+const swallowedAfterSwipe = 400
+/** A press between two highlighted lines is meant for them. */
+const lineGap = 4
+
+export function attachFrameInput(view: EpubChapterView, port: FrameInputPort): void {
+  const { document, cleanup } = view
+  let swipe: Swipe | undefined
+  let ignoresClicksUntil = 0
+
+  const listen = <Name extends keyof DocumentEventMap>(
+    name: Name,
+    listener: (event: DocumentEventMap[Name]) => void,
+    options?: AddEventListenerOptions,
+  ) => {
+    document.addEventListener(name, listener, options)
+    cleanup.push(() => document.removeEventListener(name, listener, options))
+  }
+
+  function click(event: MouseEvent) {
+    if (performance.now() < ignoresClicksUntil) {
+      ignoresClicksUntil = 0
+      event.preventDefault()
+      return
+    }
+    const anchor = (event.target as Element).closest?.('a[href]')
+    if (anchor) {
+      event.preventDefault()
+      port.link(view, anchor)
+      return
+    }
+    const selection = document.getSelection()
+    if (selection && !selection.isCollapsed && selection.toString().trim()) return
+    const { clientX: x, clientY: y } = event
+    for (const [id, range] of view.ranges) {
+      const isHit = [...range.getClientRects()].some(
+        ({ left, right, top, bottom }) => x >= left && x <= right && y >= top - lineGap && y <= bottom + lineGap,
+      )
+      if (isHit) return port.annotation(id, port.toHost(view, range.getBoundingClientRect()))
+    }
+    if (!port.isPaged()) return port.tap('menu')
+    const share = port.toHost(view, { left: x, right: x, top: y, bottom: y }).left / Math.max(1, port.hostWidth())
+    const [before, after] = port.isRightToLeft ? (['next', 'prev'] as const) : (['prev', 'next'] as const)
+    port.tap(share < 0.28 ? before : share > 0.72 ? after : 'menu')
+  }
+
+  function touchMove(event: TouchEvent) {
+    const [finger] = event.touches
+    if (!swipe || event.touches.length !== 1 || !finger || !port.isPaged()) return
+    if (document.getSelection()?.isCollapsed === false) {
+      swipe = undefined
+      return
+    }
+    const across = finger.screenX - swipe.x
+    const down = finger.screenY - swipe.y
+    if (!swipe.isMoved) {
+      if (Math.hypot(across, down) <= 8) return
+      if (Math.abs(across) <= Math.abs(down)) {
+        swipe = undefined
+        return
+      }
+      swipe.isMoved = true
+    }
+    event.preventDefault()
+    if (!port.isFixed) port.drag(across)
+  }
+
+  function touchEnd(event: TouchEvent) {
+    const ended = swipe
+    swipe = undefined
+    if (!ended?.isMoved) return
+    ignoresClicksUntil = performance.now() + swallowedAfterSwipe
+    const distance = event.changedTouches[0]!.screenX - ended.x
+    const isFlick = Math.abs(distance) > 24 && performance.now() - ended.time < 250
+    if (isFlick || Math.abs(distance) > Math.min(80, 0.18 * port.hostWidth())) {
+      port.turn(distance < 0 !== port.isRightToLeft ? 1 : -1)
+    } else port.drag()
+  }
+
+  listen('click', click)
+  listen('keydown', (event) => port.key(event))
+  listen('wheel', (event) => port.wheel(event), { passive: false })
+  listen(
+    'touchstart',
+    ({ touches }) => {
+      const [finger] = touches
+      const start = finger && { x: finger.screenX, y: finger.screenY, time: performance.now(), isMoved: false }
+      swipe = touches.length === 1 ? start : undefined
+    },
+    { passive: true },
+  )
+  listen('touchmove', touchMove, { passive: false })
+  listen('touchend', touchEnd)
+  listen('selectionchange', () => port.selectionChanged(view))
+  listen('load', () => port.contentArrived(view), { capture: true })
+  const fontsArrived = () => port.contentArrived(view)
+  document.fonts.addEventListener('loadingdone', fontsArrived)
+  cleanup.push(() => document.fonts.removeEventListener('loadingdone', fontsArrived))
+}

@@ -1,0 +1,621 @@
+import type { EpubBook } from '../book/book'
+import { collectTextNodes } from '../book/chapter'
+import { EpubResourceUrls } from '../book/resources'
+import { findTextOccurrence } from '../book/search'
+import { drawAnnotations, type EpubAnnotation } from './annotations'
+import {
+  applyReaderStyles,
+  createChapterView,
+  disposeChapterView,
+  fixedPageSize,
+  settleChapter,
+  type EpubChapterView,
+} from './chapter-view'
+import { attachFrameInput, type Box, type FrameInputPort } from './frame-input'
+import { followLink } from './links'
+import { characterRect, decodePoint, decodeRange, encodePoint, type EpubPoint, type EpubRange } from './points'
+import { ReadingOrder, type EpubTarget } from './reading-order'
+import {
+  mergeSettings,
+  pageMetrics,
+  showsTwoPages,
+  type EpubRendererSettings,
+  type EpubSettingsChange,
+  type PageSize,
+} from './settings'
+import { fixedPageStyles, flowingStyles } from './styles'
+
+/** What of the book is on screen. */
+export interface EpubLocation {
+  readonly index: number
+  readonly page: number
+  readonly pages: number
+  /** Up to the end of what is visible. */
+  readonly chapterFraction: number
+  readonly totalFraction: number
+  /** Of the first visible text. */
+  readonly point?: EpubPoint
+  readonly atStart: boolean
+  readonly atEnd: boolean
+  readonly fixed: boolean
+}
+
+export interface EpubSelection extends EpubRange {
+  readonly index: number
+  readonly text: string
+  readonly rect: Box
+}
+
+export interface EpubRendererEvents {
+  relocate?(location: EpubLocation): void
+  loading?(isLoading: boolean): void
+  error?(error: unknown): void
+  tap?(where: 'prev' | 'next' | 'menu'): void
+  selection?(selection: EpubSelection | null): void
+  annotation?(id: string, rect: Box): void
+  footnote?(text: string, rect: Box, target: EpubTarget): void
+  external?(url: string): void
+  key?(event: KeyboardEvent): void
+}
+
+const pageTurn = 'transform 300ms cubic-bezier(0.22, 0.8, 0.24, 1)'
+const within = (value: number, most: number) => Math.min(most, Math.max(0, value))
+
+/** Shows a book inside an element that the reader gives it: as pages, as long chapters, or as pages made for one size. */
+export class EpubRenderer {
+  readonly order: ReadingOrder
+  readonly #viewport: HTMLElement
+  readonly #resources: EpubResourceUrls
+  readonly #observer: ResizeObserver
+  readonly #input: FrameInputPort
+  #settings: EpubRendererSettings
+  #current: readonly EpubChapterView[] = []
+  #size: PageSize = { width: 0, height: 0 }
+  #page = 0
+  #pages = 1
+  /** Pages follow each other to the left, as the text does. */
+  #isLeftward = false
+  #annotations: readonly EpubAnnotation[] = []
+  #searchHit: Range | undefined
+  #generation = 0
+  #isDestroyed = false
+  #refreshTimer: ReturnType<typeof setTimeout> | undefined
+  #selectionTimer: ReturnType<typeof setTimeout> | undefined
+  #wheelSum = 0
+  #wheelLockedUntil = 0
+
+  constructor(
+    readonly host: HTMLElement,
+    readonly book: EpubBook,
+    readonly events: EpubRendererEvents,
+    settings: EpubSettingsChange = {},
+  ) {
+    this.#settings = mergeSettings(settings)
+    this.order = new ReadingOrder(book.spine, this.isFixed)
+    this.#resources = new EpubResourceUrls(book)
+    this.#viewport = host.ownerDocument.createElement('div')
+    this.#viewport.className = 'vornix-epub-viewport'
+    this.#viewport.dataset.flow = this.#settings.flow
+    host.append(this.#viewport)
+    this.#observer = new ResizeObserver(() => {
+      clearTimeout(this.#refreshTimer)
+      this.#refreshTimer = setTimeout(() => this.refresh(), 120)
+    })
+    this.#observer.observe(host)
+    this.#viewport.addEventListener('scroll', this.#scrolled, { passive: true })
+    this.#viewport.addEventListener('wheel', this.#wheel, { passive: false })
+    this.#input = {
+      isPaged: () => this.#isPaged,
+      isFixed: this.isFixed,
+      isRightToLeft: book.direction === 'rtl',
+      hostWidth: () => host.clientWidth,
+      toHost: (view, box) => this.#toHost(view, box),
+      link: (view, anchor) => this.#follow(view, anchor),
+      annotation: (id, box) => events.annotation?.(id, box),
+      tap: (where) => events.tap?.(where),
+      key: (event) => events.key?.(event),
+      wheel: this.#wheel,
+      selectionChanged: (view) => {
+        clearTimeout(this.#selectionTimer)
+        this.#selectionTimer = setTimeout(() => this.#reportSelection(view), 280)
+      },
+      contentArrived: (view) => this.#contentArrived(view),
+      drag: (distance) => {
+        if (distance === undefined) return this.#placePage(true)
+        const isBack = distance > 0 !== this.#isLeftward
+        const isBeyond = isBack ? this.#page === 0 : this.#page === this.#pages - 1
+        this.#placePage(false, isBeyond ? distance * 0.35 : distance)
+      },
+      turn: (direction) => void (direction > 0 ? this.next() : this.prev()),
+    }
+  }
+
+  get settings(): EpubRendererSettings {
+    return this.#settings
+  }
+
+  get isFixed(): boolean {
+    return this.book.layout === 'pre-paginated'
+  }
+
+  get #isPaged(): boolean {
+    return this.isFixed || this.#settings.flow === 'paginated'
+  }
+
+  get #first(): EpubChapterView | undefined {
+    return this.#current[0]
+  }
+
+  /** The latest call wins: one that it overtakes shows and reports nothing. */
+  async display(target: EpubTarget): Promise<void> {
+    const index = within(target.index, this.book.spine.length - 1)
+    const generation = ++this.#generation
+    const isLatest = () => generation === this.#generation && !this.#isDestroyed
+    this.events.loading?.(true)
+    try {
+      const wanted = this.isFixed ? this.order.spread(index, this.#isSpread()) : [index]
+      const shown = this.#current.map((view) => view.index)
+      if (wanted.join() !== shown.join() && !(await this.#load(wanted, isLatest))) return
+      if (!isLatest()) return
+      if (!this.isFixed) this.#goTo({ ...target, index })
+      this.#drawAnnotations()
+      this.#report()
+    } catch (error) {
+      if (isLatest()) this.events.error?.(error)
+    } finally {
+      if (isLatest()) this.events.loading?.(false)
+    }
+  }
+
+  async #load(indexes: readonly number[], isLatest: () => boolean): Promise<boolean> {
+    const loading = indexes.map(async (index) => {
+      const view = await createChapterView(this.#viewport, { book: this.book, index }, this.#resources)
+      this.#measure()
+      applyReaderStyles(view, this.#styles())
+      attachFrameInput(view, this.#input)
+      await settleChapter(view)
+      return view
+    })
+    const results = await Promise.allSettled(loading)
+    const views = results.flatMap((result) => (result.status === 'fulfilled' ? [result.value] : []))
+    const failure = results.find((result) => result.status === 'rejected')
+    if (failure || !isLatest()) {
+      views.forEach(disposeChapterView)
+      if (failure) throw failure.reason
+      return false
+    }
+    const previous = this.#current
+    this.#current = views
+    this.#page = 0
+    this.#viewport.scrollTop = 0
+    this.#searchHit = undefined
+    this.#layOut()
+    for (const { frame } of views) {
+      frame.style.visibility = 'visible'
+      if (this.#settings.animate && previous.length > 0) {
+        frame.animate([{ opacity: 0 }, { opacity: 1 }], { duration: 160, easing: 'ease-out' })
+      }
+    }
+    previous.forEach(disposeChapterView)
+    return true
+  }
+
+  #styles(): string {
+    return this.isFixed ? fixedPageStyles() : flowingStyles(this.#settings, this.#size)
+  }
+
+  #measure(): void {
+    this.#size = { width: Math.floor(this.host.clientWidth), height: Math.floor(this.host.clientHeight) }
+  }
+
+  #isSpread(): boolean {
+    this.#measure()
+    return showsTwoPages(this.#settings.spread, this.#size)
+  }
+
+  #layOut(): void {
+    this.#measure()
+    if (this.isFixed) this.#layOutFixed()
+    else this.#layOutFlowing()
+  }
+
+  #layOutFlowing(): void {
+    const view = this.#first
+    if (!view) return
+    const { width, height } = this.#size
+    const { frame, document } = view
+    frame.style.width = `${width}px`
+    if (this.#settings.flow === 'scrolled') {
+      frame.style.transform = ''
+      this.#pages = 1
+      this.#page = 0
+      frame.style.height = '0'
+      frame.style.height = `${Math.max(height, document.documentElement.scrollHeight)}px`
+      return
+    }
+    frame.style.height = `${height}px`
+    this.#isLeftward = view.window.getComputedStyle(document.documentElement).direction === 'rtl'
+    this.#pages = Math.max(1, Math.ceil((document.documentElement.scrollWidth - 2) / Math.max(1, width)))
+    frame.style.width = `${this.#pages * width}px`
+    this.#page = within(this.#page, this.#pages - 1)
+    this.#placePage()
+  }
+
+  /** One page, or two side by side, as large as fits. */
+  #layOutFixed(): void {
+    const { width, height } = this.#size
+    const pages = this.#current.map((view) => ({ view, size: fixedPageSize(view) }))
+    if (this.book.direction === 'rtl') pages.reverse()
+    const spreadWidth = Math.max(
+      1,
+      pages.reduce((sum, { size }) => sum + size.width, 0),
+    )
+    const spreadHeight = Math.max(1, ...pages.map(({ size }) => size.height))
+    const scale = Math.min((width - 24) / spreadWidth, (height - 24) / spreadHeight)
+    let left = (width - spreadWidth * scale) / 2
+    for (const { view, size } of pages) {
+      const top = (height - size.height * scale) / 2
+      Object.assign(view.frame.style, {
+        width: `${size.width}px`,
+        height: `${size.height}px`,
+        transformOrigin: '0 0',
+        transition: 'none',
+        transform: `translate(${left}px, ${top}px) scale(${scale})`,
+      })
+      left += size.width * scale
+    }
+    this.#pages = 1
+    this.#page = 0
+  }
+
+  /** Where a page begins in the chapter's own coordinates. */
+  #leftOf(page: number): number {
+    return (this.#isLeftward ? this.#pages - 1 - page : page) * this.#size.width
+  }
+
+  #placePage(isAnimated = false, offset = 0): void {
+    const style = this.#first?.frame.style
+    if (!style || this.isFixed || this.#settings.flow !== 'paginated') return
+    style.transition = isAnimated && this.#settings.animate ? pageTurn : 'none'
+    style.transform = `translateX(${offset - this.#leftOf(this.#page)}px)`
+  }
+
+  #turnTo(page: number): void {
+    this.#page = within(page, this.#pages - 1)
+    this.#placePage(true)
+    this.clearSelection()
+    this.events.selection?.(null)
+    this.#report()
+  }
+
+  #goTo(target: EpubTarget): void {
+    const view = this.#first
+    if (!view) return
+    const { top } = pageMetrics(this.#settings, this.#size)
+    const box = this.#boxOf(view, target)
+    const { fraction = 0, atEnd } = target
+    if (this.#settings.flow === 'scrolled') {
+      const end = this.#viewport.scrollHeight - this.#viewport.clientHeight
+      this.#viewport.scrollTop = Math.max(0, box ? box.top - top : atEnd ? end : fraction * end)
+      return
+    }
+    const byShare = atEnd ? this.#pages - 1 : Math.floor(fraction * this.#pages + 0.000001)
+    const column = box && Math.floor(((this.#isLeftward ? box.right - 2 : box.left) + 1) / this.#size.width)
+    const page = column === undefined ? byShare : this.#isLeftward ? this.#pages - 1 - column : column
+    this.#page = within(page, this.#pages - 1)
+    this.#placePage()
+  }
+
+  /** In the coordinates of the chapter. */
+  #boxOf(view: EpubChapterView, target: EpubTarget): DOMRect | undefined {
+    const { document } = view
+    const firstBox = (range: Range | undefined) =>
+      range &&
+      ([...range.getClientRects()].find(({ width, height }) => width || height) ?? range.getBoundingClientRect())
+    if (target.search) {
+      this.#searchHit = findTextOccurrence(document.body, target.search.query, target.search.occurrence)
+      return firstBox(this.#searchHit)
+    }
+    if (target.range) return firstBox(decodeRange(document.body, target.range))
+    if (target.point) {
+      const place = decodePoint(document.body, target.point)
+      return place && characterRect(place.node, place.offset)
+    }
+    if (!target.fragment) return undefined
+    const element = document.getElementById(target.fragment) ?? document.getElementsByName(target.fragment)[0]
+    return element?.getBoundingClientRect()
+  }
+
+  async next(): Promise<void> {
+    if (!this.#first) return
+    const { scrollTop, clientHeight, scrollHeight } = this.#viewport
+    if (!this.isFixed && this.#settings.flow === 'scrolled') {
+      if (scrollTop + clientHeight < scrollHeight - 2) return this.#scrollBy(0.9 * clientHeight)
+    } else if (!this.isFixed && this.#page < this.#pages - 1) return this.#turnTo(this.#page + 1)
+    await this.#step(1)
+  }
+
+  async prev(): Promise<void> {
+    if (!this.#first) return
+    const { scrollTop, clientHeight } = this.#viewport
+    if (!this.isFixed && this.#settings.flow === 'scrolled') {
+      if (scrollTop > 1) return this.#scrollBy(-0.9 * clientHeight)
+    } else if (!this.isFixed && this.#page > 0) return this.#turnTo(this.#page - 1)
+    await this.#step(-1, !this.isFixed)
+  }
+
+  nextChapter(): Promise<void> {
+    return this.#step(1)
+  }
+
+  prevChapter(): Promise<void> {
+    return this.#step(-1)
+  }
+
+  #scrollBy(top: number): void {
+    this.#viewport.scrollBy({ top, behavior: this.#settings.animate ? 'smooth' : 'auto' })
+  }
+
+  async #step(direction: 1 | -1, atEnd = false): Promise<void> {
+    const indexes = this.#current.map(({ index }) => index)
+    if (indexes.length === 0) return
+    const from = direction > 0 ? Math.max(...indexes) : Math.min(...indexes)
+    const index = this.order.neighbour(from, direction)
+    if (index === undefined) return this.#bounce(direction)
+    await this.display({ index, ...(atEnd && { atEnd }) })
+  }
+
+  /** Shows that the book ends here. */
+  #bounce(direction: 1 | -1): void {
+    const style = this.#first?.frame.style
+    if (!style || !this.#settings.animate || !this.#isPaged || this.isFixed) return
+    const left = -this.#leftOf(this.#page)
+    style.transition = 'transform 120ms ease-out'
+    style.transform = `translateX(${left - 24 * (this.#isLeftward ? -direction : direction)}px)`
+    setTimeout(() => (style.transform = `translateX(${left}px)`), 120)
+  }
+
+  /** Keeps the place that is being read. */
+  updateSettings(change: EpubSettingsChange): void {
+    this.#settings = mergeSettings(change, this.#settings)
+    this.#viewport.dataset.flow = this.#settings.flow
+    this.#layOutAgain()
+    if (!this.isFixed) this.#drawAnnotations()
+  }
+
+  refresh(): void {
+    const { clientWidth, clientHeight } = this.host
+    const isSame = Math.floor(clientWidth) === this.#size.width && Math.floor(clientHeight) === this.#size.height
+    if (!this.#first || this.#isDestroyed || isSame || clientWidth === 0) return
+    const wanted = this.isFixed && this.order.spread(this.#first.index, this.#isSpread())
+    if (wanted && wanted.join() !== this.#current.map(({ index }) => index).join()) {
+      void this.display({ index: this.#first.index })
+      return
+    }
+    this.#layOutAgain()
+  }
+
+  #layOutAgain(): void {
+    const view = this.#first
+    if (!view) return
+    const point = this.capturePoint()
+    const { chapterFraction = 0 } = this.location ?? {}
+    this.#measure()
+    for (const each of this.#current) applyReaderStyles(each, this.#styles())
+    this.#layOut()
+    if (!this.isFixed) {
+      const fraction = Math.max(0, chapterFraction - 1 / this.#pages)
+      this.#goTo({ index: view.index, fraction, ...(point && { point }) })
+    }
+    this.#report()
+  }
+
+  get location(): EpubLocation | undefined {
+    const [first, last] = [this.#first, this.#current.at(-1)]
+    if (!first || !last) return undefined
+    const { scrollTop, scrollHeight, clientHeight } = this.#viewport
+    const isScrolled = !this.isFixed && this.#settings.flow === 'scrolled'
+    const room = scrollHeight - clientHeight
+    const scrolled = room <= 1 ? 1 : Math.min(1, scrollTop / room)
+    const chapterFraction = this.isFixed ? 1 : isScrolled ? scrolled : (this.#page + 1) / this.#pages
+    const { linear } = this.order
+    const point = this.capturePoint()
+    const isAtTop = this.isFixed || isScrolled ? scrollTop <= 1 : this.#page === 0
+    return {
+      index: first.index,
+      page: this.isFixed ? 0 : this.#page,
+      pages: this.isFixed ? 1 : this.#pages,
+      chapterFraction,
+      totalFraction: this.order.totalFraction(last.index, chapterFraction),
+      ...(point && { point }),
+      atStart: linear.indexOf(first.index) <= 0 && isAtTop,
+      atEnd: last.index === linear.at(-1) && chapterFraction >= 0.999,
+      fixed: this.isFixed,
+    }
+  }
+
+  #report(): void {
+    const { location } = this
+    if (location) this.events.relocate?.(location)
+  }
+
+  /** The place of the first text on screen. */
+  capturePoint(): EpubPoint | undefined {
+    const view = this.#first
+    if (!view || this.isFixed) return undefined
+    const { document } = view
+    const { side, top, contentHeight } = pageMetrics(this.#settings, this.#size)
+    const isPaged = this.#settings.flow === 'paginated'
+    const x = (isPaged ? this.#leftOf(this.#page) : 0) + side
+    const y = isPaged ? top : this.#viewport.scrollTop + top
+    for (let down = 2; down < contentHeight; down += 18) {
+      for (const across of [2, 24, 80]) {
+        const caret = caretAt(document, x + across, y + down)
+        if (caret?.node.nodeType !== Node.TEXT_NODE || !document.body.contains(caret.node)) continue
+        const box = characterRect(caret.node, caret.offset)
+        if (!box || this.#isOnScreen(box)) return encodePoint(document.body, caret.node, caret.offset)
+      }
+    }
+    const text = collectTextNodes(document.body).find((node) => {
+      if (!node.data.trim()) return false
+      const range = document.createRange()
+      range.selectNodeContents(node)
+      return this.#isOnScreen(range.getBoundingClientRect())
+    })
+    return text && encodePoint(document.body, text, 0)
+  }
+
+  #isOnScreen({ left, right, top, bottom }: Box): boolean {
+    if (this.#settings.flow === 'scrolled') {
+      const { scrollTop } = this.#viewport
+      return bottom > scrollTop && top < scrollTop + this.#size.height
+    }
+    const start = this.#leftOf(this.#page)
+    return right > start && left < start + this.#size.width
+  }
+
+  isVisible(index: number, point?: EpubPoint): boolean {
+    const view = this.#current.find((each) => each.index === index)
+    if (!view || this.isFixed || !point) return !!view
+    const place = decodePoint(view.document.body, point)
+    const box = place && characterRect(place.node, place.offset)
+    return !!box && this.#isOnScreen(box)
+  }
+
+  /** Text from a place on, for a bookmark. */
+  excerpt(point = this.capturePoint(), length = 60): string {
+    const view = this.#first
+    if (!view) return ''
+    const nodes = collectTextNodes(view.document.body)
+    const place = point ? decodePoint(view.document.body, point) : undefined
+    const start = place ? Math.max(0, nodes.indexOf(place.node as Text)) : 0
+    let text = ''
+    for (const [index, node] of nodes.slice(start).entries()) {
+      text += index === 0 && place?.node === node ? node.data.slice(place.offset) : node.data
+      if (text.replace(/\s+/g, ' ').trim().length >= length) break
+    }
+    const shown = text.replace(/\s+/g, ' ').trim()
+    return shown.length > length ? `${shown.slice(0, length)}…` : shown
+  }
+
+  setAnnotations(annotations: readonly EpubAnnotation[]): void {
+    this.#annotations = [...annotations]
+    this.#drawAnnotations()
+  }
+
+  setSearchHit(range?: Range): void {
+    this.#searchHit = range
+    this.#drawAnnotations()
+  }
+
+  #drawAnnotations(): void {
+    for (const view of this.#current) drawAnnotations(view, this.#annotations, this.#searchHit)
+  }
+
+  clearSelection(): void {
+    for (const { document } of this.#current) document.getSelection()?.removeAllRanges()
+  }
+
+  focus(): void {
+    this.#first?.window.focus()
+  }
+
+  readonly #scrolled = () => {
+    if (!this.isFixed && this.#settings.flow === 'scrolled') this.#report()
+  }
+
+  readonly #wheel = (event: WheelEvent) => {
+    if (event.ctrlKey || !this.#isPaged) return
+    event.preventDefault()
+    const now = performance.now()
+    if (now < this.#wheelLockedUntil) return
+    this.#wheelSum += Math.abs(event.deltaY) > Math.abs(event.deltaX) ? event.deltaY : event.deltaX
+    if (Math.abs(this.#wheelSum) < 40) return
+    const isForward = this.#wheelSum > 0
+    this.#wheelSum = 0
+    this.#wheelLockedUntil = now + 280
+    void (isForward ? this.next() : this.prev())
+  }
+
+  #toHost({ frame }: EpubChapterView, { left, top, right, bottom }: Box): Box {
+    const [inner, outer] = [frame.getBoundingClientRect(), this.host.getBoundingClientRect()]
+    const scale = inner.width / frame.offsetWidth || 1
+    return {
+      left: inner.left - outer.left + left * scale,
+      top: inner.top - outer.top + top * scale,
+      right: inner.left - outer.left + right * scale,
+      bottom: inner.top - outer.top + bottom * scale,
+    }
+  }
+
+  #follow(view: EpubChapterView, anchor: Element): void {
+    const link = followLink(this.book, view, anchor)
+    if (link?.kind === 'external') this.events.external?.(link.url)
+    else if (link?.kind === 'place') void this.display(link.target)
+    else if (link) this.events.footnote?.(link.text, this.#toHost(view, anchor.getBoundingClientRect()), link.target)
+  }
+
+  #contentArrived(view: EpubChapterView): void {
+    if (this.isFixed || view !== this.#first) return
+    const point = this.capturePoint()
+    const before = `${this.#pages} ${view.frame.style.height}`
+    this.#layOut()
+    if (before === `${this.#pages} ${view.frame.style.height}`) return
+    if (point) this.#goTo({ index: view.index, point })
+    this.#report()
+  }
+
+  #reportSelection(view: EpubChapterView): void {
+    if (!this.#current.includes(view)) return
+    const { document, index } = view
+    const selection = document.getSelection()
+    const text = selection?.toString().trim()
+    if (!selection || selection.isCollapsed || !text || selection.rangeCount === 0) {
+      this.events.selection?.(null)
+      return
+    }
+    const range = selection.getRangeAt(0)
+    const { startContainer, startOffset, endContainer, endOffset } = range
+    if (!document.body.contains(range.commonAncestorContainer)) return
+    const start = encodePoint(document.body, startContainer, startOffset)
+    const end = encodePoint(document.body, endContainer, endOffset)
+    const boxes = [...range.getClientRects()].filter(({ width, height }) => width > 0 && height > 0)
+    const visible = boxes.filter((box) => this.isFixed || this.#isOnScreen(box))
+    const shown = visible.length > 0 ? visible : boxes
+    if (!start || !end || shown.length === 0) return
+    const rect = {
+      left: Math.min(...shown.map(({ left }) => left)),
+      top: Math.min(...shown.map(({ top }) => top)),
+      right: Math.max(...shown.map(({ right }) => right)),
+      bottom: Math.max(...shown.map(({ bottom }) => bottom)),
+    }
+    this.events.selection?.({ index, text, start, end, rect: this.#toHost(view, rect) })
+  }
+
+  destroy(): void {
+    this.#isDestroyed = true
+    this.#generation++
+    clearTimeout(this.#refreshTimer)
+    clearTimeout(this.#selectionTimer)
+    this.#observer.disconnect()
+    this.#viewport.removeEventListener('scroll', this.#scrolled)
+    this.#viewport.removeEventListener('wheel', this.#wheel)
+    this.#current.forEach(disposeChapterView)
+    this.#current = []
+    this.#viewport.remove()
+    this.#resources.dispose()
+  }
+}
+
+function caretAt(
+  document: Document,
+  x: number,
+  y: number,
+): { readonly node: Node; readonly offset: number } | undefined {
+  if (document.caretPositionFromPoint) {
+    const position = document.caretPositionFromPoint(x, y)
+    return position ? { node: position.offsetNode, offset: position.offset } : undefined
+  }
+  const range = document.caretRangeFromPoint?.(x, y)
+  return range ? { node: range.startContainer, offset: range.startOffset } : undefined
+}

@@ -1,0 +1,97 @@
+import { annotationColors, pageMetrics, type EpubRendererSettings, type PageSize } from './settings'
+
+const textBlocks = 'p, li, blockquote, dd, dt, div, td, th, figcaption, aside'
+const unlessDrawn = ':not(svg):not(svg *)'
+
+const important = (declarations: Readonly<Record<string, string | number>>): string =>
+  Object.entries(declarations)
+    .map(([name, value]) => `${name}: ${value} !important`)
+    .join('; ')
+
+function highlightStyles(dark: boolean, isFixed: boolean): string {
+  const colors = Object.entries(annotationColors).map(([name, color]) => {
+    if (name !== 'underline') return `::highlight(vornix-hl-${name}) { background-color: ${color} }`
+    if (isFixed) return `::highlight(vornix-hl-${name}) { background-color: rgba(234,88,12,0.25) }`
+    const line = dark ? '#f97316' : '#ea580c'
+    return `::highlight(vornix-hl-${name}) { text-decoration: underline 2px ${line}; text-underline-offset: 3px }`
+  })
+  const note = isFixed
+    ? ''
+    : '::highlight(vornix-note) { text-decoration: underline dotted 1.5px currentColor; text-underline-offset: 4px }'
+  return [
+    ...colors,
+    note,
+    `::highlight(vornix-search) { background-color: rgba(255, 140, 0, 0.55)${isFixed ? '' : '; color: inherit'} }`,
+  ].join('\n')
+}
+
+/** Pages of a fixed layout keep the look that they were made with. */
+export const fixedPageStyles = (): string => `html, body { ${important({ margin: 0, padding: 0, overflow: 'hidden' })} }
+html { -webkit-tap-highlight-color: transparent }
+${highlightStyles(false, true)}`
+
+/** What the reader lays over the styles of a book with flowing text. */
+export function flowingStyles(settings: EpubRendererSettings, size: PageSize): string {
+  const { flow, fontFamily, fontSize, lineHeight, justify, publisherStyles, theme } = settings
+  const { columns, side, gap, top, bottom, contentHeight } = pageMetrics(settings, size)
+  const isPaged = flow === 'paginated'
+  const isRecolored = !publisherStyles || theme.dark || theme.background.toLowerCase() !== '#ffffff'
+  const root = {
+    'font-size': `${fontSize}px`,
+    color: theme.color,
+    background: 'transparent',
+    margin: 0,
+    'box-sizing': 'border-box',
+    width: `${size.width}px`,
+    'max-width': 'none',
+    'min-width': 0,
+    padding: `${top}px ${side}px ${isPaged ? bottom : bottom + 88}px`,
+    'min-height': 0,
+    overflow: 'hidden',
+    // Columns of vertical text would run off the page downwards.
+    'writing-mode': 'horizontal-tb',
+    ...(isPaged
+      ? {
+          height: `${size.height}px`,
+          'max-height': 'none',
+          'column-count': columns,
+          'column-gap': `${gap}px`,
+          'column-fill': 'auto',
+        }
+      : { height: 'auto', columns: 'auto' }),
+  }
+  const body = {
+    margin: 0,
+    padding: 0,
+    border: 0,
+    width: 'auto',
+    'max-width': 'none',
+    height: 'auto',
+    'min-height': 0,
+    columns: 'auto',
+    background: 'transparent',
+    overflow: 'visible',
+    'writing-mode': 'horizontal-tb',
+    ...(!publisherStyles && { 'font-size': '1rem', 'line-height': lineHeight }),
+    ...(fontFamily && { 'font-family': fontFamily }),
+  }
+  const most = isPaged ? `max-height: ${contentHeight}px !important;` : 'max-height: none !important;'
+  const unbroken = 'break-inside: avoid; page-break-inside: avoid'
+  return `
+html { color-scheme: ${theme.dark ? 'dark' : 'light'}; -webkit-text-size-adjust: 100%; text-size-adjust: 100%; -webkit-tap-highlight-color: transparent; ${important(root)} }
+body { color: inherit; overflow-wrap: break-word; ${publisherStyles ? `line-height: ${lineHeight};` : ''} ${important(body)} }
+${textBlocks} { line-height: ${lineHeight} !important }
+h1, h2, h3, h4, h5, h6 { line-height: 1.35 !important; break-after: avoid; page-break-after: avoid }
+${fontFamily ? `body *:not(code, pre, kbd, samp, tt)${unlessDrawn} { font-family: ${fontFamily} !important }` : ''}
+${justify ? 'p, li, blockquote, dd { text-align: justify; hyphens: auto; -webkit-hyphens: auto }' : ''}
+${isRecolored ? `body *:not(a, img)${unlessDrawn} { color: inherit !important; background-color: transparent !important }` : ''}
+${isRecolored ? 'body *:not(svg *) { border-color: color-mix(in srgb, currentColor 30%, transparent) !important }' : ''}
+a, a * { color: ${theme.link} !important; text-decoration-color: color-mix(in srgb, currentColor 40%, transparent) }
+img, video, object, canvas { max-width: 100% !important; ${most} height: auto; object-fit: contain; box-sizing: border-box !important; ${unbroken} }
+svg { max-width: 100% !important; ${isPaged ? most : ''} ${unbroken} }
+${theme.dark ? 'img { filter: brightness(0.88) }' : ''}
+pre, code { white-space: pre-wrap !important; overflow-wrap: anywhere }
+table { max-width: 100% !important }
+::selection { background: ${theme.dark ? 'rgba(120, 170, 255, 0.4)' : 'rgba(37, 99, 235, 0.22)'} }
+${highlightStyles(theme.dark, false)}`
+}
