@@ -1,7 +1,7 @@
 import { OfficeKernelInstance } from '@/core/kernels'
 import { readZip } from '@/ooxml'
-import { cellsIn, formatCellAddress, type WorkbookState } from '@/spreadsheet/session/model'
-import { textByLibreOffice } from '../../../tools/documents/second-opinion.mjs'
+import { cellAt, cellsIn, formatCellAddress, type WorkbookState } from '@/spreadsheet/session/model'
+import { convertByLibreOffice, textByLibreOffice } from '../../../tools/documents/second-opinion.mjs'
 import type { DocumentKind } from '../../../tools/documents/kind'
 import { createKernel } from './index'
 import type { KernelReply } from './open-workbook'
@@ -40,6 +40,34 @@ function editText({ kernel, model }: Opened): { readonly sheet: string; readonly
   return undefined
 }
 
+/** All sheets as files of their own, with plain values instead of what cells show. */
+const PLAIN_VALUES = 'csv:Text - txt - csv (StarCalc):9,34,76,1,,0,false,false,false,false,false,-1'
+/** Formulas whose result is another one each time, or that LibreOffice doesn't know. */
+const UNSETTLED = /\b(?:RAND|RANDBETWEEN|RANDARRAY|NOW|CELL|INFO|LAMBDA|LET)\(/i
+
+/** Formula cells of a saved workbook that LibreOffice, which calculates them anew, gives another number. */
+async function otherFigures(saved: Uint8Array): Promise<string[]> {
+  const kernel = OfficeKernelInstance.from(createKernel)
+  kernel.request({ op: 'clock', now: NOW, localNow: NOW, randomSeed: 1 })
+  const { model } = kernel.open<{ model: WorkbookState }>(saved.slice())
+  const files = await convertByLibreOffice(saved, 'xlsx', PLAIN_VALUES)
+  return model.worksheets.flatMap(({ name, cells }) => {
+    const file = files.get(`document-${name}.csv`)
+    if (!file) return []
+    const rows = new TextDecoder().decode(file).split('\n')
+    const found: string[] = []
+    for (const { row, column, cell } of cellsIn(cells)) {
+      if (cell.formula === undefined || UNSETTLED.test(cell.formula)) continue
+      const own = cellAt(cells, row, column)!.cachedValue
+      const other = Number(rows[row]?.split('\t')[column] || NaN)
+      if (typeof own !== 'number' || Number.isNaN(other)) continue
+      if (Math.abs(own - other) > 1e-9 * Math.max(1, Math.abs(own)))
+        found.push(`${name}!${formatCellAddress({ row, column })} ${own} not ${other}`)
+    }
+    return found
+  })
+}
+
 export const documents: DocumentKind<Opened> = {
   extensions: ['xlsx', 'xlsm'],
   open(bytes) {
@@ -50,6 +78,12 @@ export const documents: DocumentKind<Opened> = {
   describe: ({ model }) => model,
   save: ({ kernel }) => kernel.save(),
   checks: {
+    'LibreOffice calculates the same figures': async ({ kernel }, file) => {
+      if (!file.secondOpinion) return
+      kernel.request({ op: 'recalculate', now: NOW, localNow: NOW })
+      const different = await otherFigures(new Uint8Array(kernel.save()))
+      if (different.length) throw new Error(`${different.length} others: ${different.slice(0, 5).join(' | ')}`)
+    },
     'one edited text changes one part': async (opened, file) => {
       const edit = editText(opened)
       if (!edit) return
@@ -69,7 +103,8 @@ export const documents: DocumentKind<Opened> = {
       const next = await textByLibreOffice(saved, extension)
       const lines = next.split('\n')
       const oldLines = old.split('\n')
-      const different = lines.filter((line, index) => line !== oldLines[index])
+      // Random numbers never agree.
+      const different = lines.filter((line, index) => line !== oldLines[index] && !/\bRAND/.test(line))
       if (lines.length !== oldLines.length || different.length > 1 || (different[0] && !different[0].includes(MARK))) {
         throw new Error(
           `LibreOffice reads ${different.length} other lines: ${different.slice(0, 3).join(' | ').slice(0, 300)}`,
