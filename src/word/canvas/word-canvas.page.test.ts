@@ -49,7 +49,9 @@ async function mountCanvas(blocks: readonly WordBlock[], props: object = {}) {
     caret,
     texts: () => paragraphsOf(controller.getDocument()).map(paragraphText),
     focus: () => controller.getSelection()?.focus,
-    shown: () => [...host.querySelectorAll('.qrn-kit-docx-word-paragraph')].map((one) => one.textContent),
+    /** Without list markers. */
+    shown: () =>
+      [...host.querySelectorAll('.qrn-kit-docx-word-paragraph')].map((one) => one.textContent?.replace(/^•/, '')),
   }
 }
 

@@ -1,0 +1,23 @@
+import { expect, test } from 'vitest'
+import { dragPoints, indentMarkerLeft, rulerMetrics, withIndent } from './ruler-metrics'
+
+test('inches are counted from the left margin', () => {
+  const { ticks } = rulerMetrics({})
+  expect(ticks).toHaveLength(53)
+  expect(ticks.flatMap(({ label }) => label ?? [])).toEqual(['1', '2', '3', '4', '5', '6'])
+})
+
+test.each([
+  ['first', -100, { firstLineIndentPt: -36 }],
+  ['left', 900, { leftIndentPt: 360 }],
+  ['right', -9, { rightIndentPt: 0 }],
+] as const)('the %s indent set to %d pt', (marker, points, expected) => {
+  expect(withIndent({ leftIndentPt: 36 }, marker, points)).toEqual(expected)
+})
+
+test('markers stand where the text begins and ends', () => {
+  const format = { leftIndentPt: 36, firstLineIndentPt: -18, rightIndentPt: 9 }
+  const at = (['first', 'left', 'right'] as const).map((marker) => indentMarkerLeft(marker, format, rulerMetrics({})))
+  expect(at).toEqual([96 + 24, 96 + 48, 816 - 96 - 12])
+  expect(dragPoints('right', 12, 0.5)).toBe(-18)
+})
