@@ -1,4 +1,3 @@
-import type { InjectionKey } from 'vue'
 import type { ClipboardAdapter } from '@/ui/canvas'
 import type { DocxCommand, TextFormat, TextRange, WordDocument, WordPosition, WordSelection } from '@/word/model'
 import type { FontLineMetrics, LayoutPage } from '@/word/layout'
@@ -177,11 +176,3 @@ export interface CanvasPorts {
   /** The element that is edited; it holds the pages. */
   host(): HTMLElement | undefined
 }
-
-/** Shows notes where their references are clicked. */
-export interface NoteProvider {
-  label(kind: 'footnote' | 'endnote', id: string): string
-  reveal(kind: 'footnote' | 'endnote', id: string): Promise<void>
-}
-
-export const noteProviderKey: InjectionKey<NoteProvider> = Symbol('word notes')

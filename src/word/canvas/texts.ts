@@ -3,6 +3,7 @@ import { defineTexts } from '@/ui/base'
 export const canvasTexts = /* @__PURE__ */ defineTexts({
   'docx.canvas.document': ['Document text', '文档正文'],
   'docx.canvas.footnotes': ['Footnotes', '脚注'],
+  'docx.canvas.endnotes': ['Endnotes', '尾注'],
   'docx.ruler.first': ['First-line indent', '首行缩进'],
   'docx.ruler.left': ['Left indent', '左缩进'],
   'docx.ruler.right': ['Right indent', '右缩进'],

@@ -4,7 +4,7 @@ export type * from './piece'
 export { descentOf, mixedHeight, reachOf, type SizedFont } from './lines/mixed-height'
 export { firstLineTextStartPx, markerTextFormat } from './lines/list-marker'
 export { sourceOf } from './blocks/paragraph-piece'
-export { type NoteKind, type NoteLabels, noteSettings, numberNotes } from './notes/note-numbers'
+export { type NoteKind, type NoteLabels, noteReferencesOf, noteSettings, numberNotes } from './notes/note-numbers'
 export { noteParagraphs, noteSeparatorParagraphs, type SeparatorPart, separatorsOf } from './notes/note-paragraphs'
 export { type AsyncPaginationOptions, WordPaginator } from './pages/paginator'
 export {
