@@ -8,12 +8,13 @@ import { promisify } from 'node:util'
 const run = promisify(execFile)
 const longest = 120_000
 
-const allSheets = 'csv:Text - txt - csv (StarCalc):44,34,76,1,,0,false,true,false,false,false,-1'
+export const allSheets = 'csv:Text - txt - csv (StarCalc):44,34,76,1,,0,false,true,false,false,false,-1'
 const targets = {
   docx: 'txt:Text (encoded):UTF8',
   docm: 'txt:Text (encoded):UTF8',
   xlsx: allSheets,
   xlsm: allSheets,
+  xls: allSheets,
   pptx: 'pdf',
   pptm: 'pdf',
   vsdx: 'pdf',
@@ -23,30 +24,30 @@ const targets = {
 export const hasSecondOpinion = (extension) => Object.hasOwn(targets, extension)
 
 /** The text of a document as LibreOffice reads it: all sheets, slides or pages. */
-export async function textByLibreOffice(bytes, extension) {
-  const files = await convertByLibreOffice(bytes, extension, targets[extension])
+export async function textByLibreOffice(bytes, extension, { trustsResults = false } = {}) {
+  const files = await convertByLibreOffice(bytes, extension, targets[extension], trustsResults)
   const texts = [...files].sort(([a], [b]) => (a < b ? -1 : 1)).map(([, content]) => content)
   if (targets[extension] !== 'pdf') return texts.map((content) => new TextDecoder().decode(content)).join('\f')
   return pdfText(texts[0])
 }
 
-/** Every formula is calculated anew, or the two readings would differ by which results LibreOffice trusts. */
-const settings = `<?xml version="1.0" encoding="UTF-8"?>
+/** Every formula is calculated anew unless asked, or the two readings would differ by which results LibreOffice trusts. */
+const settings = (trustsResults) => `<?xml version="1.0" encoding="UTF-8"?>
 <oor:items xmlns:oor="http://openoffice.org/2001/registry">
-<item oor:path="/org.openoffice.Office.Calc/Formula/Load"><prop oor:name="OOXMLRecalcMode" oor:op="fuse"><value>0</value></prop></item>
+<item oor:path="/org.openoffice.Office.Calc/Formula/Load"><prop oor:name="OOXMLRecalcMode" oor:op="fuse"><value>${trustsResults ? 1 : 0}</value></prop></item>
 </oor:items>`
 
 /** Formulas with the time in them say the same in every reading. */
 const clock = ['-m', '-f', '2026-01-01 12:00:00']
 
 /** The files that LibreOffice makes of a document, by name. It fails where LibreOffice can't open it. */
-export async function convertByLibreOffice(bytes, extension, target) {
+export async function convertByLibreOffice(bytes, extension, target, trustsResults = false) {
   const folder = await mkdtemp(join(tmpdir(), 'vornhall-opinion-'))
   try {
     const input = join(folder, `document.${extension}`)
     await writeFile(input, bytes)
     await mkdir(join(folder, 'profile', 'user'), { recursive: true })
-    await writeFile(join(folder, 'profile', 'user', 'registrymodifications.xcu'), settings)
+    await writeFile(join(folder, 'profile', 'user', 'registrymodifications.xcu'), settings(trustsResults))
     const profile = `-env:UserInstallation=${pathToFileURL(join(folder, 'profile')).href}`
     const made = join(folder, 'made')
     const convert = ['soffice', '--headless', profile, '--convert-to', target, '--outdir', made, input]

@@ -238,3 +238,5 @@ function clockOf({ now, localNow, randomSeed }: ClockRequest, before?: Clock): C
   const shift = before ? before.localNow - before.now : -new Date(time).getTimezoneOffset() * 60_000
   return { now: time, localNow: localNow ?? time + shift, randomSeed: randomSeed ?? before?.randomSeed ?? time }
 }
+
+export * from './conversion'

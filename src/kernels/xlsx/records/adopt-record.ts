@@ -6,12 +6,14 @@ import {
   type WorksheetState,
 } from '@/spreadsheet/session/model'
 import { normalizeLocaleSettings } from '@/text/numbers'
-import { writeArrayFormula, writeCell } from '../actions/cell-input'
+import { fillArray, writeArrayFormula, writeCell } from '../actions/cell-input'
 import type { ActionContext } from '../actions/context'
+import { type DataTableInputs, dataTableSource } from '../analysis/data-tables'
+import { filterRows } from '../actions/filters'
 import { formatColumns, formatRows } from '../actions/row-column-formats'
 import { parseArea } from '../package/references'
 import { fileWidthFromCharacters } from '../package/sheet-settings'
-import { CellError, type NameRecord, type Sheet, type SheetTable, type Workbook } from '../store'
+import { type Area, CellError, type NameRecord, type Sheet, type SheetTable, type Workbook } from '../store'
 
 /** Puts the content of a record into a workbook, in place of what it holds. */
 export function adoptWorkbook(context: ActionContext, state: WorkbookState): void {
@@ -82,6 +84,13 @@ function adoptTables(sheet: WorksheetState): SheetTable[] {
   })
 }
 
+function writeDataTable(context: ActionContext, sheet: Sheet, area: Area, { row, column }: DataTableInputs): void {
+  const inputs = { ...(row ? { row } : {}), ...(column ? { column } : {}) }
+  const place = { row: area.top, column: area.left }
+  const formula = context.workbook.formulas.add({ source: dataTableSource(inputs), ...place, kind: 'dataTable' })
+  fillArray(context, sheet, { ...area, dynamic: false, isDataTable: true }, formula)
+}
+
 /**
  * Puts the results that a record holds into a workbook that was made from it. Formulas without one are left to be
  * calculated.
@@ -128,19 +137,28 @@ function adoptSheet(context: ActionContext, sheet: Sheet, state: WorksheetState)
   sheet.rowCount = state.rowCount ?? 100
   sheet.columnCount = state.columnCount ?? 26
   sheet.merges = (state.merges ?? []).flatMap((range) => parseArea(range) ?? [])
+  // Records share the looks of many cells.
+  const styles = new Map<CellStyle, number>()
+  const styleOf = (look: CellStyle) => {
+    let index = styles.get(look)
+    if (index === undefined) styles.set(look, (index = context.styleIndex(look, 0)))
+    return index
+  }
   for (const { row, column, cell } of cellsIn(state.cells)) {
     if (cell.formulaType === 'spill') {
-      if (cell.style) sheet.cells.setStyle(row, column, context.styleIndex(cell.style, 0))
+      if (cell.style) sheet.cells.setStyle(row, column, styleOf(cell.style))
       continue
     }
     const { style, formula, cachedValue, ...content } = cell
-    if (style) sheet.cells.setStyle(row, column, context.styleIndex(style, 0))
+    if (style) sheet.cells.setStyle(row, column, styleOf(style))
     const isFilled = cell.formulaRange && (cell.formulaType === 'array' || cell.formulaType === 'dataTable')
     if (isFilled && !formula) continue
     try {
       const area = isFilled && !cell.dynamicArray ? parseArea(cell.formulaRange!) : undefined
-      if (area && formula && cell.formulaType === 'array') {
-        writeArrayFormula(context, sheet, area, formula)
+      if (area && formula) {
+        const [, rowInput, columnInput] = /^=TABLE\((.*),(.*)\)$/.exec(formula) ?? []
+        if (cell.formulaType === 'array') writeArrayFormula(context, sheet, area, formula)
+        else if (rowInput || columnInput) writeDataTable(context, sheet, area, { row: rowInput, column: columnInput })
         continue
       }
       writeCell(context, sheet, row, column, formula ? { ...content, formula } : content)
@@ -169,6 +187,7 @@ function adoptSheet(context: ActionContext, sheet: Sheet, state: WorksheetState)
       style: state.rowStyles?.[row] && style(state.rowStyles[row]),
     }))
   }
+  if (Object.keys(state.autoFilter?.columns ?? {}).length) filterRows(context, sheet)
   const columns = indicesOf(
     state.columnWidths,
     state.columnOutlineLevels,

@@ -7,6 +7,7 @@ import {
   createSheetCells,
   type SheetCells,
 } from '@/spreadsheet/session/model'
+import { readDataTable } from '../analysis/data-tables'
 import type { FormulaEngine } from '../calculation'
 import { areaName, cellName } from '../package/references'
 import {
@@ -113,8 +114,8 @@ export class CellRecords {
     const value = cellValueOf(pageValue(page, index, texts))
     const record: { -readonly [Field in keyof CellRecord]: CellRecord[Field] } = {}
     if (formula > 0) {
-      const { kind } = formulas.get(formula)
-      record.formula = kind === 'dataTable' ? '=TABLE()' : this.engine.text(formula, row, column)
+      const { kind, source } = formulas.get(formula)
+      record.formula = kind === 'dataTable' ? tableText(source) : this.engine.text(formula, row, column)
       record.cachedValue = value
       if (kind !== 'plain') {
         record.formulaType = kind === 'dataTable' ? 'dataTable' : 'array'
@@ -218,4 +219,10 @@ class StoreBlock implements CellBlock {
   columns(row: number): readonly number[] {
     return this.used.filter((column) => isPopulatedIn(this.block.pages[column]!, row))
   }
+}
+
+/** A what-if table as people read it: the cells into which it puts its values. */
+function tableText(source: string): string {
+  const { row = '', column = '' } = readDataTable(source)
+  return `=TABLE(${row},${column})`
 }

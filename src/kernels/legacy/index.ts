@@ -1,0 +1,103 @@
+import { CompoundFileReader, ConvertError } from '@/ooxml'
+import { packageOfWorkbook } from '@/kernels/xlsx'
+import { defineKernel, KernelFailure } from '@/kernels/frame'
+import type { WorkbookState } from '@/spreadsheet/session/model'
+import { readJmp } from './jmp/table'
+import { type LegacyKind, recognise } from './recognise'
+import { Warnings } from './warnings'
+import { readXls, workbookStream } from './xls/workbook'
+
+interface Configuration {
+  readonly fileName: string
+  /** Only asks whether the bytes are what the name's extension says. */
+  readonly sniff?: boolean
+  /** Other kinds of conversion, which aren't done here. */
+  readonly tableSource?: unknown
+  readonly rtfUnitIndex?: unknown
+}
+
+interface SpreadsheetImport {
+  readonly format: 'xls'
+  readonly maxWorksheets?: number
+  readonly sourceName?: string
+}
+
+const EXTENSIONS: Readonly<Record<LegacyKind, readonly string[]>> = { xls: ['xls', 'xlt'], jmp: ['jmp'] }
+
+const MOST_BYTES = 256 * 2 ** 20
+
+const withoutExtension = (name: string) => name.replace(/(?<=.)\.[^.]*$/, '')
+
+/** Turns older files into workbooks. Each instance is prepared once, opens once and perhaps saves. */
+export const createKernel = defineKernel(() => {
+  let configuration: Configuration | undefined
+  let spreadsheet: SpreadsheetImport | undefined
+  let converted: WorkbookState | undefined
+
+  const read = (bytes: Uint8Array, kind: LegacyKind, name: string, warnings: Warnings, maxWorksheets?: number) => {
+    if (bytes.length > MOST_BYTES) throw ConvertError.resourceLimit('size', 'the file is larger than 256 MB')
+    if (kind === 'jmp') return readJmp(bytes, { name, warnings })
+    const stream = workbookStream(CompoundFileReader.open(bytes))
+    if (!stream) throw ConvertError.malformed('the file holds no workbook')
+    return readXls(stream, { name, warnings, ...(maxWorksheets === undefined ? {} : { maxWorksheets }) })
+  }
+
+  return {
+    open: (bytes) =>
+      inWords(() => {
+        const warnings = new Warnings()
+        if (spreadsheet) {
+          const { sourceName = '', maxWorksheets } = spreadsheet
+          if (recognise(bytes) !== 'xls') throw new KernelFailure('unsupported', 'The file is no Excel workbook.')
+          const model = read(bytes, 'xls', withoutExtension(sourceName), warnings, maxWorksheets)
+          return { model, warnings: warnings.list() }
+        }
+        if (!configuration) throw new KernelFailure('InvalidState', 'The conversion is not configured.')
+        const { fileName, sniff, tableSource, rtfUnitIndex } = configuration
+        const kind = recognise(bytes)
+        if (sniff) {
+          const extension = /[^.]*$/.exec(fileName)![0].toLowerCase()
+          return { matches: kind !== undefined && EXTENSIONS[kind].includes(extension) }
+        }
+        if (!kind || tableSource !== undefined || rtfUnitIndex !== undefined) return null
+        converted = read(bytes, kind, withoutExtension(fileName), warnings)
+        return { targetFormat: 'xlsx', sourceFormat: kind, warnings: warnings.list() }
+      }),
+    save() {
+      if (!converted) throw new KernelFailure('NotReady', 'Nothing was converted.')
+      return packageOfWorkbook(converted)
+    },
+    requests: {
+      configure(request: Configuration) {
+        configuration = request
+      },
+      spreadsheetImport(request: SpreadsheetImport) {
+        spreadsheet = request
+      },
+    },
+  }
+})
+
+const SENTENCES: Readonly<Record<string, string>> = {
+  encrypted: 'The workbook is protected by a password and can’t be opened.',
+  malformed: 'The file is damaged and can’t be opened',
+  unsupported: 'This kind of file can’t be opened',
+  resourceLimit: 'The file is too large to be opened',
+}
+
+/** Failures as sentences for people. */
+function inWords<Answer>(work: () => Answer): Answer {
+  try {
+    return work()
+  } catch (error) {
+    if (error instanceof KernelFailure) throw error
+    if (error instanceof ConvertError) {
+      const sentence = SENTENCES[error.code] ?? SENTENCES.malformed!
+      const message = error.code === 'encrypted' ? sentence : `${sentence}: ${error.detail ?? error.message}.`
+      throw new KernelFailure(error.code, message, undefined, { cause: error })
+    }
+    // Whatever else a hostile file makes fail is damage too.
+    const reason = error instanceof Error ? error.message : String(error)
+    throw new KernelFailure('malformed', `${SENTENCES.malformed}: ${reason}.`, undefined, { cause: error })
+  }
+}

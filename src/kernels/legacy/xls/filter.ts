@@ -1,0 +1,94 @@
+import {
+  type AutoFilter,
+  type CellValue,
+  type FilterCondition,
+  type FilterCriteria,
+  parseRangeAddress,
+} from '@/spreadsheet/session/model'
+import { type BiffRecord, R, RecordReader } from './record'
+import { booleanOrError, packedNumber, type XlsGlobals } from './sheet'
+
+const OPERATORS: readonly (FilterCondition['operator'] | undefined)[] = [
+  undefined,
+  'lessThan',
+  'equal',
+  'lessThanOrEqual',
+  'greaterThan',
+  'notEqual',
+  'greaterThanOrEqual',
+]
+
+interface Operand {
+  readonly kind: number
+  readonly operator: FilterCondition['operator']
+  readonly value: CellValue
+  /** Length of its text, which follows both operands. */
+  readonly length: number
+}
+
+/** The criteria of a sheet's filter. */
+export class XlsFilter {
+  private readonly columns: Record<string, FilterCriteria> = {}
+  private isOn = false
+
+  constructor(private readonly globals: XlsGlobals) {}
+
+  read({ type, data, joints }: BiffRecord): boolean {
+    if (type === R.filterInfo) this.isOn = true
+    else if (type === R.filter) this.column(new RecordReader(data, joints))
+    else if (type === R.filterNewer) this.globals.warnings.add('Filters by colour or by lists of values were left out')
+    else return false
+    return true
+  }
+
+  private column(reader: RecordReader): void {
+    const column = reader.u16()
+    const flags = reader.u16()
+    if (flags & 16) {
+      this.columns[column] = {
+        top: {
+          count: flags >> 7,
+          ...(flags & 64 ? { percent: true } : {}),
+          direction: flags & 32 ? 'top' : 'bottom',
+        },
+      }
+      return
+    }
+    const operands = [this.operand(reader), this.operand(reader)]
+    const conditions: FilterCondition[] = []
+    for (const { kind, operator, value, length } of operands) {
+      if (kind === 12) this.columns[column] = { values: [], includeBlanks: true }
+      else if (kind === 14) conditions.push({ operator: 'notEqual', value: '' })
+      else if (kind === 6) conditions.push({ operator, value: reader.textOf(length, this.globals.links.coding) })
+      else if (kind) conditions.push({ operator, value })
+    }
+    if (!conditions.length) return
+    const isList = conditions.length === 1 && conditions[0]!.operator === 'equal'
+    const [only] = conditions
+    const hasMarks = typeof only!.value === 'string' && /[*?]/.test(only!.value)
+    this.columns[column] =
+      isList && !hasMarks
+        ? { values: [only!.value] }
+        : { conditions, ...(conditions.length > 1 ? { conjunction: flags & 3 ? 'or' : 'and' } : {}) }
+  }
+
+  private operand(reader: RecordReader): Operand {
+    const kind = reader.u8()
+    const operator = OPERATORS[reader.u8()] ?? 'equal'
+    const content = new RecordReader(reader.bytes(8))
+    const value =
+      kind === 2 ? packedNumber(content) : kind === 4 ? content.f64() : kind === 8 ? booleanOrError(content) : null
+    return { kind, operator, value, length: kind === 6 ? content.data[4]! : 0 }
+  }
+
+  finish(range: string): AutoFilter | undefined {
+    return this.isOn ? { range, columns: this.columns } : undefined
+  }
+
+  /** Rows that the criteria hide belong to the filter. */
+  withoutFiltered(hidden: readonly number[], { range, columns }: AutoFilter): readonly number[] {
+    if (!Object.keys(columns).length) return hidden
+    const { start, end } = parseRangeAddress(range)
+    return hidden.filter((row) => row <= start.row || row > end.row)
+  }
+}
