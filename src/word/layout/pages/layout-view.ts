@@ -1,7 +1,30 @@
-import { projectDocumentTableStyles, type WordDocument } from '@/word/model'
+import { projectDocumentTableStyles, type WordBlock, type WordDocument } from '@/word/model'
 import type { RevisionsView } from '../page'
+import { projectTableRevisions } from '../tables/revisions-projection'
+import { joinParagraphs } from './joined-paragraphs'
 
 /** The document as a view lays it out. Blocks that the view leaves as they are stay the same objects. */
-export function layoutView(document: WordDocument, _view: RevisionsView): WordDocument {
-  return projectDocumentTableStyles(document)
+export function layoutView(document: WordDocument, view: RevisionsView): WordDocument {
+  const styled = projectDocumentTableStyles(document)
+  const { styles } = document
+  let blocks: readonly WordBlock[] = styled.blocks
+  const hasChanges = document.revisions.length > 0 || blocks.some(hidesRows)
+  if (hasChanges)
+    blocks = mapKept(blocks, (block) => (block.type === 'table' ? projectTableRevisions(block, styles, view) : block))
+  blocks = joinParagraphs(blocks, styles, view)
+  return blocks === styled.blocks ? styled : { ...styled, blocks }
+}
+
+const hidesRows = (block: WordBlock): boolean => block.type === 'table' && block.rows.some(({ hidden }) => hidden)
+
+/** The same list when every item stays as it is. */
+function mapKept<Item>(items: readonly Item[], map: (item: Item) => Item): readonly Item[] {
+  let result: Item[] | undefined
+  for (const [index, item] of items.entries()) {
+    const mapped = map(item)
+    if (mapped === item) continue
+    result ??= [...items]
+    result[index] = mapped
+  }
+  return result ?? items
 }

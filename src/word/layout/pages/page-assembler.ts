@@ -25,6 +25,7 @@ import { headerRowCount, splitTable } from '../tables/split-table'
 import { resolveTableGeometry } from '../tables/geometry'
 import { tableExtraHeight, tableRowHeights } from '../tables/row-heights'
 import { resolveRunningHeaderFooter, type RunningVariants } from './page-geometry'
+import { expandJoined, sourceCount } from './joined-paragraphs'
 import { addPiece, beginColumn, beginPage, copyFlow, type PageFlow } from './page-flow'
 import { type FlowStep, type PageStart, rememberFacts } from './page-start'
 
@@ -93,7 +94,7 @@ export class PageAssembler {
       this.isDone = true
       return
     }
-    flow.index++
+    flow.index += sourceCount(block)
     flow.lastSeen = Math.max(flow.lastSeen, flow.index - 1)
     if (block.type === 'sectionBreak') this.beginSection(block.section, block)
     else flow.rest = this.stepsOf(block)
@@ -267,14 +268,19 @@ export class PageAssembler {
     return layoutSettings().noHtmlParagraphAutoSpacing ? above + below : Math.max(above, below)
   }
 
+  private add(piece: LayoutPiece): void {
+    const { styles, view } = this.input.context
+    for (const part of expandJoined(piece, styles, view)) addPiece(this.flow, part)
+  }
+
   private addHidden(piece: LayoutPiece): void {
-    addPiece(this.flow, piece)
+    this.add(piece)
     this.flow.lastIndex = this.flow.index - 1
   }
 
   private put(piece: LayoutPiece, bottom: number, after: number): void {
     const { flow } = this
-    addPiece(flow, piece)
+    this.add(piece)
     flow.y = bottom
     flow.after = after
     flow.previous = piece
@@ -337,7 +343,7 @@ export class PageAssembler {
     let height = box.height
     let after = box.after
     let index = flow.index
-    for (; index < blocks.length; index++) {
+    for (; index < blocks.length; index += sourceCount(blocks[index]!)) {
       const next = blocks[index]!
       if (next.type === 'sectionBreak') break
       const [least, whole, before, spaceAfter] = this.leastHeight(next)

@@ -1,0 +1,237 @@
+import { describe, expect, test } from 'vitest'
+import {
+  createBlankDocument,
+  type InlineNode,
+  type ParagraphBlock,
+  type ParagraphFormat,
+  type TableBlock,
+  type WordBlock,
+  type WordDocument,
+  type WordSection,
+} from '@/word/model'
+import type { LayoutPage, PaginationOptions } from '../page'
+import { inlineOffsetText } from '../rules/offset-text'
+import { WordPaginator } from './paginator'
+
+let ids = 0
+const id = () => `n${ids++}`
+
+/** A paragraph of numbered lines, each 20 pixels high. */
+function lines(name: string, count: number, format: ParagraphFormat = {}, more: Partial<ParagraphBlock> = {}) {
+  const children = Array.from({ length: count }, (_, index): InlineNode[] => [
+    ...(index > 0 ? [{ id: id(), type: 'break', breakType: 'line' } as const] : []),
+    { id: id(), type: 'text', text: `${name}${index + 1}`, format: {} },
+  ]).flat()
+  const paragraph: ParagraphBlock = {
+    id: name,
+    type: 'paragraph',
+    children,
+    format: { spaceAfterPt: 0, ...format },
+    lineHeightRule: { rule: 'exact', pt: 15 },
+    ...more,
+  }
+  return paragraph
+}
+
+const pageBreak: InlineNode = { id: 'break', type: 'break', breakType: 'page' }
+const note = (footnoteId: string): InlineNode => ({ id: id(), type: 'footnoteReference', footnoteId })
+
+function rows(name: string, heights: readonly number[], more: Partial<TableBlock['rows'][number]> = {}): TableBlock {
+  return {
+    id: name,
+    type: 'table',
+    columns: [{ width: '90pt' }],
+    autoFit: 'fixed',
+    cellPaddingPt: 0,
+    borderPreset: 'none',
+    rows: heights.map((count, index) => ({
+      id: `${name}-${index}`,
+      cells: [{ id: `${name}-${index}-cell`, blocks: [lines(`${name}${index}-`, count)] }],
+      ...more,
+    })),
+  }
+}
+
+/** Room for ten lines on each page. */
+const section: WordSection = {
+  id: 'section',
+  pageSize: { width: 300, height: 240 },
+  pageMargins: { top: 20, bottom: 20, left: 20, right: 20, header: 0, footer: 0 },
+}
+const documentOf = (blocks: readonly WordBlock[], more: Partial<WordDocument> = {}): WordDocument => ({
+  ...createBlankDocument('test'),
+  blocks,
+  sections: [section, ...blocks.flatMap((block) => (block.type === 'sectionBreak' ? [block.section] : []))],
+  ...more,
+})
+
+const textOf = (block: WordBlock): string => {
+  if (block.type === 'paragraph') return inlineOffsetText(block.children, 'final').trim().split('\n').join(' ')
+  if (block.type !== 'table') return ''
+  return block.rows.map((row) => row.cells.map((cell) => cell.blocks.map(textOf).join(' ')).join(' ')).join(' ')
+}
+const textsOf = (pages: readonly LayoutPage[]) =>
+  pages.map(({ blocks }) => blocks.map(textOf).filter(Boolean).join(' '))
+const pagesOf = (blocks: readonly WordBlock[], options?: PaginationOptions, more?: Partial<WordDocument>) =>
+  new WordPaginator().paginate(documentOf(blocks, more), options)
+const layOut = (...blocks: WordBlock[]) => textsOf(pagesOf(blocks))
+
+describe('paragraphs at the end of a page', () => {
+  test.each<[string, WordBlock[], string[]]>([
+    ['are cut', [lines('a', 7), lines('b', 6)], ['a1 a2 a3 a4 a5 a6 a7 b1 b2 b3', 'b4 b5 b6']],
+    ['leave no single line on the next page', [lines('a', 7), lines('b', 4)], ['a1 a2 a3 a4 a5 a6 a7 b1 b2', 'b3 b4']],
+    ['nor on this one', [lines('a', 9), lines('b', 4)], ['a1 a2 a3 a4 a5 a6 a7 a8 a9', 'b1 b2 b3 b4']],
+    [
+      'unless they may',
+      [lines('a', 9), lines('b', 3, { widowControl: false })],
+      ['a1 a2 a3 a4 a5 a6 a7 a8 a9 b1', 'b2 b3'],
+    ],
+    [
+      'stay whole if they must',
+      [lines('a', 7), lines('b', 4, { keepLinesTogether: true })],
+      ['a1 a2 a3 a4 a5 a6 a7', 'b1 b2 b3 b4'],
+    ],
+    [
+      'go with what they keep with',
+      [lines('a', 7), lines('h', 1, { keepWithNext: true }), lines('i', 1, { keepWithNext: true }), lines('b', 4)],
+      ['a1 a2 a3 a4 a5 a6 a7', 'h1 i1 b1 b2 b3 b4'],
+    ],
+    [
+      'lose the space above them on the next one',
+      [lines('a', 9), lines('b', 10, { spaceBeforePt: 30 })],
+      ['a1 a2 a3 a4 a5 a6 a7 a8 a9', 'b1 b2 b3 b4 b5 b6 b7 b8 b9 b10'],
+    ],
+  ])('%s', (_, blocks, expected) => expect(layOut(...blocks)).toEqual(expected))
+
+  test('the space after the last one may hang over, and spaces between two share their room', () => {
+    const spaced = (name: string, count: number) => lines(name, count, { spaceBeforePt: 15, spaceAfterPt: 15 })
+    expect(layOut(spaced('a', 4), spaced('b', 4), lines('c', 1))).toEqual(['a1 a2 a3 a4 b1 b2 b3 b4', 'c1'])
+  })
+})
+
+test('breaks begin pages, and a paragraph that ends with one has its mark before it', () => {
+  const broken = { ...lines('b', 1), children: [...lines('b', 1).children, pageBreak, ...lines('c', 1).children] }
+  expect(layOut(lines('a', 1), broken, lines('d', 1, { pageBreakBefore: true }))).toEqual(['a1 b1', 'c1', 'd1'])
+  const only = { ...lines('x', 0), children: [pageBreak] }
+  expect(
+    pagesOf([lines('a', 1), only, lines('b', 1)]).map(({ estimatedContentHeightPx }) => estimatedContentHeightPx),
+  ).toEqual([40, 20])
+})
+
+describe('sections', () => {
+  const begins = (more: Partial<WordSection>): WordBlock => {
+    const next = { ...section, id: id(), ...more }
+    return { id: next.id, type: 'sectionBreak', section: next }
+  }
+
+  test('on the next page, or on one with the right number', () => {
+    const odd = pagesOf([lines('a', 1), begins({ sectionType: 'oddPage' }), lines('b', 1)])
+    expect(textsOf(odd)).toEqual(['a1', '', 'b1'])
+  })
+
+  test('columns fill one after the other, and end at one height before a continuous section', () => {
+    const columns = begins({ sectionType: 'continuous', columnCount: 2, columnGap: 20 })
+    const [page] = pagesOf([
+      lines('a', 2),
+      columns,
+      lines('b', 6),
+      begins({ sectionType: 'continuous' }),
+      lines('c', 1),
+    ])
+    const [, band, last] = page!.sectionBands!
+    expect(band!.frames.map(({ start, end }) => page!.blocks.slice(start, end).map(textOf).join(' ').trim())).toEqual([
+      'b1 b2 b3',
+      'b4 b5 b6',
+    ])
+    expect([band!.top, band!.height, last!.top]).toEqual([40, 60, 100])
+  })
+})
+
+describe('tables', () => {
+  test('are cut between rows, or inside one that may break', () => {
+    expect(layOut(lines('a', 5), rows('t', [3, 4]))).toEqual(['a1 a2 a3 a4 a5 t0-1 t0-2 t0-3 t1-1 t1-2', 't1-3 t1-4'])
+    expect(layOut(lines('a', 5), rows('t', [3, 4], { allowBreakAcrossPages: false }))).toEqual([
+      'a1 a2 a3 a4 a5 t0-1 t0-2 t0-3',
+      't1-1 t1-2 t1-3 t1-4',
+    ])
+  })
+
+  test('repeat their header rows', () => {
+    const table = rows('t', [2, 5, 5])
+    const headed = { ...table, rows: table.rows.map((row, index) => ({ ...row, isHeader: index === 0 })) }
+    const pages = pagesOf([lines('a', 1), headed])
+    expect(textsOf(pages)[1]).toBe('t0-1 t0-2 t2-3 t2-4 t2-5')
+    expect(pages[1]!.blocks[0]).toMatchObject({ __layoutContinuation: true, __layoutRepeatedRows: 1 })
+  })
+
+  test('that are taller than a page run over several', () => {
+    expect(pagesOf([rows('t', [25], { allowBreakAcrossPages: false })])).toHaveLength(3)
+  })
+})
+
+test('footnotes stand below the text that refers to them, and go on where they have no room', () => {
+  const referring = { ...lines('b', 1), children: [...lines('b', 1).children, note('1')] }
+  const body = ['one', 'two', 'three', 'four'].map((text) => ({ runs: [{ text }] }))
+  const footnotes = [{ id: '1', text: '', body }]
+  const [first, second] = pagesOf([lines('a', 6), referring, lines('c', 6)], {}, { footnotes })
+  expect(textsOf([first!])[0]).toContain('a1 a2 a3 a4 a5 a6 b1')
+  expect([first!.footnotes!.length, second!.footnotes!.length]).toEqual([2, 2])
+  expect([first!.footnotesContinued, second!.footnotesContinued]).toEqual([undefined, true])
+})
+
+test('paragraphs with a deleted mark between them are one', () => {
+  const deleted = { markRevision: { id: 'r', type: 'delete' as const } }
+  const blocks = [lines('a', 1, {}, deleted), lines('b', 1), lines('c', 1)]
+  const heightIn = (revisions: 'final' | 'markup') => pagesOf(blocks, { revisions })[0]!.estimatedContentHeightPx
+  expect([heightIn('final'), heightIn('markup')]).toEqual([40, 60])
+  expect(pagesOf(blocks)[0]!.blocks.map((block) => block.id)).toEqual(['a', 'b', 'c'])
+})
+
+describe('after a change', () => {
+  const paragraphs = Array.from({ length: 40 }, (_, index) => lines(`p${index}-`, 3))
+  const replaced = (blocks: readonly WordBlock[], at: number, count: number, ...next: WordBlock[]) => [
+    ...blocks.slice(0, at),
+    ...next,
+    ...blocks.slice(at + count),
+  ]
+
+  test('pages that stay the same are the same objects', () => {
+    const paginator = new WordPaginator()
+    const document = documentOf(paragraphs)
+    const before = paginator.paginate(document)
+    expect(paginator.paginate({ ...document, revision: 1 })).toBe(before)
+    const typed = paginator.paginate({ ...document, blocks: replaced(paragraphs, 20, 1, lines('x', 3)) })
+    expect(typed.filter((page, index) => page !== before[index])).toHaveLength(
+      textsOf(typed).filter((text) => text.includes('x')).length,
+    )
+  })
+
+  test.each([
+    ['one more', [lines('x', 3)], 0],
+    ['one less', [], 1],
+    ['higher', [lines('x', 9)], 1],
+    ['a break', [lines('x', 1, { pageBreakBefore: true })], 1],
+  ])('%s gives the pages that a new layout gives', (_, next, count) => {
+    const paginator = new WordPaginator()
+    paginator.paginate(documentOf(paragraphs))
+    const document = documentOf(replaced(paragraphs, 17, count, ...next))
+    const [pages, fresh] = [paginator.paginate(document), new WordPaginator().paginate(document)]
+    expect(pages).toEqual(fresh)
+  })
+
+  test('slices give the same pages, and end when they are given up', async () => {
+    const document = documentOf(paragraphs)
+    const seen: number[] = []
+    const pages = await new WordPaginator().paginateAsync(
+      document,
+      {},
+      { onProgress: (some) => seen.push(some.length) },
+    )
+    expect(pages).toEqual(new WordPaginator().paginate(document))
+    await expect(
+      new WordPaginator().paginateAsync(document, {}, { signal: AbortSignal.abort() }),
+    ).rejects.toMatchObject({
+      name: 'AbortError',
+    })
+  })
+})

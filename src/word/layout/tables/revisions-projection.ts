@@ -1,0 +1,46 @@
+import type { TableBlock, TableCell, TableRow, WordBlock, WordStyle } from '@/word/model'
+import { hidesDeletions, isParagraphHidden } from '../blocks/visibility'
+import { markSource, sourceOf } from '../blocks/paragraph-piece'
+
+interface Remembered {
+  readonly styles: readonly WordStyle[]
+  readonly view: string
+  readonly table: TableBlock
+}
+const known = new WeakMap<TableBlock, Remembered>()
+
+/** A table as a view of the tracked changes shows it: without rows that are deleted, or not inserted yet. */
+export function projectTableRevisions(table: TableBlock, styles: readonly WordStyle[], view: string): TableBlock {
+  const entry = known.get(table)
+  if (entry?.styles === styles && entry.view === view) return entry.table
+  const projected = project(table, styles, view)
+  const result = { styles, view, table: projected }
+  known.set(table, result)
+  known.set(projected, result)
+  return projected
+}
+
+function project(table: TableBlock, styles: readonly WordStyle[], view: string): TableBlock {
+  const isSeen = (block: WordBlock): boolean => {
+    if (block.type === 'paragraph') return !isParagraphHidden(block, styles, view)
+    return block.type === 'table' ? block.rows.some((row) => !row.hidden) : true
+  }
+  const holdsSeen = ({ blocks, style }: TableCell) => style?.display !== 'none' && blocks.some(isSeen)
+  const rows = table.rows.map((row): TableRow => {
+    const cells = row.cells.map((cell): TableCell => {
+      const blocks = cell.blocks.map((block) =>
+        block.type === 'table' ? projectTableRevisions(block, styles, view) : block,
+      )
+      return blocks.every((block, index) => block === cell.blocks[index]) ? cell : { ...cell, blocks }
+    })
+    const own = cells.every((cell, index) => cell === row.cells[index]) ? row : { ...row, cells }
+    const type = row.revision?.type
+    const isGone = type === 'delete' ? hidesDeletions(view) : type === 'insert' && view === 'original'
+    const spans = cells.some((cell) => (cell.rowSpan ?? 1) > 1)
+    if (isGone && !spans) return { ...own, hidden: true }
+    // A row that only its mark hides shows what it holds.
+    return own.hidden && own.__docxHiddenRowMark && cells.some(holdsSeen) ? { ...own, hidden: false } : own
+  })
+  if (rows.every((row, index) => row === table.rows[index])) return table
+  return markSource({ ...table, rows }, sourceOf(table))
+}
