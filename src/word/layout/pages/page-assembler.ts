@@ -3,6 +3,7 @@ import {
   type ParagraphBlock,
   resolveParagraphFormats,
   type SectionType,
+  type TableBlock,
   type WordBlock,
   type WordDocument,
   type WordSection,
@@ -22,6 +23,7 @@ import { pairSpacingSuppression } from '../rules/spacing'
 import { compatibilityModeOr12, layoutSettings } from '../settings'
 import { blockBox } from '../tables/row-heights'
 import { headerRowCount, splitTable } from '../tables/split-table'
+import { floatingTable } from '../tables/floating-table'
 import { resolveTableGeometry } from '../tables/geometry'
 import { tableExtraHeight, tableRowHeights } from '../tables/row-heights'
 import { resolveRunningHeaderFooter, type RunningVariants } from './page-geometry'
@@ -302,6 +304,7 @@ export class PageAssembler {
     const { height } = blockBox(piece, width, context)
     if (height === 0) return this.addHidden(piece)
     const isTop = flow.previous === undefined
+    if (piece.type === 'table' && piece.position && this.placeFloating(piece, width, height, isTop)) return
     const top = this.topBeside(piece, width, flow.y + flow.after)
     const notes = this.notesFor(piece, top + height)
     if (notes) {
@@ -315,6 +318,26 @@ export class PageAssembler {
     flow.notes = this.notesFor(split.head, top + headHeight) ?? flow.notes
     this.put(split.head, top + headHeight, 0)
     this.moveOn(split.tail)
+  }
+
+  /** Places a table beside the text that follows, if there is room for both. */
+  private placeFloating(table: LayoutPiece<TableBlock>, width: number, height: number, isTop: boolean): boolean {
+    const { flow } = this
+    const column = this.geometry().columns[flow.column]!
+    const { tableWidth } = resolveTableGeometry(table, width, this.input.context.styles)
+    const found = floatingTable(table, { width: tableWidth, height }, column, flow.section)
+    if (!found?.exclusion) return false
+    const top = flow.y + flow.after
+    const room = this.columnHeight() - flow.notes.height
+    if (height > room) return false
+    if (!isTop && top + found.clearance + height > room + FIT_TOLERANCE) this.moveOn(table)
+    else {
+      this.add(found.piece)
+      flow.exclusions = [...flow.exclusions, ...movedExclusions([found.exclusion], top)]
+      flow.tallest = Math.max(flow.tallest, top + found.exclusion.bottom)
+      flow.lastIndex = flow.index - 1
+    }
+    return true
   }
 
   /** Where a table begins that may have no room beside an object. */
