@@ -19,13 +19,17 @@ export type ContributionLoaders = Readonly<Partial<Record<LoaderKey, Contributio
 export function formatContributionLoaders(platform: Platform): ContributionLoaders {
   return {
     markdown: async () => [(await import('@/markdown')).MARKDOWN_FORMAT_CONTRIBUTION],
-    xlsx: async () => [(await import('@/spreadsheet/editor')).workbookContribution],
+    xlsx: async () => {
+      const { jmpContribution, workbookContribution } = await import('@/spreadsheet/editor')
+      return [workbookContribution, jmpContribution]
+    },
     docx: async () => [(await import('@/word/editor')).docxContribution],
     image: async () => {
       const { IMAGE_FORMAT_CONTRIBUTION, MOBILE_IMAGE_CONTRIBUTION } = await import('@/image')
       return [platform.mobile ? MOBILE_IMAGE_CONTRIBUTION : IMAGE_FORMAT_CONTRIBUTION]
     },
     epub: async () => [(await import('@/readers/epub')).epubContribution],
+    pdf: async () => [(await import('@/pdf')).pdfContribution],
     text: async () => [(await import('@/readers/text')).textContribution],
   }
 }

@@ -34,4 +34,11 @@ export {
   parseAssetDataUrl,
   replayProtocolVersion,
 } from './media-asset'
+export {
+  convertLegacyImport,
+  createLegacyImportConverter,
+  type LegacyConversionOptions,
+  openLegacyKernel,
+  sniffLegacyImport,
+} from './legacy-conversion'
 export type { KernelModule, KernelModuleFactory, KernelModuleImports } from './module'

@@ -79,7 +79,7 @@ export const createKernel = defineKernel(() => {
 })
 
 const SENTENCES: Readonly<Record<string, string>> = {
-  encrypted: 'The workbook is protected by a password and can’t be opened.',
+  encrypted: 'The file is protected by a password and can’t be opened.',
   malformed: 'The file is damaged and can’t be opened',
   unsupported: 'This kind of file can’t be opened',
   resourceLimit: 'The file is too large to be opened',

@@ -1,6 +1,16 @@
 import { createEditorAdapter, type EditorBindingContext, type FormatContribution } from '@/core/artifacts'
-import { createXlsxArtifactPlugin, createXlsxExportConverter, TSV_TO_XLSX_CONVERTER, XLSX_FORMAT } from '../session'
+import {
+  createJmpArtifactPlugin,
+  createXlsxArtifactPlugin,
+  createXlsxExportConverter,
+  JMP_FORMAT,
+  JMP_TO_XLSX_CONVERTER,
+  TSV_TO_XLSX_CONVERTER,
+  XLS_TO_XLSX_CONVERTER,
+  XLSX_FORMAT,
+} from '../session'
 import type { XlsxEditorProps } from './editor-props'
+import JmpViewer from './JmpViewer.vue'
 import XlsxEditor from './XlsxEditor.vue'
 import XlsxViewer from './XlsxViewer.vue'
 
@@ -11,6 +21,7 @@ export const workbookContribution: FormatContribution = {
   plugin: createXlsxArtifactPlugin(),
   converters: [
     TSV_TO_XLSX_CONVERTER,
+    XLS_TO_XLSX_CONVERTER,
     createXlsxExportConverter(
       { format: 'csv', extensions: ['csv'], mimeTypes: ['text/csv'] },
       'text/csv;charset=utf-8',
@@ -45,4 +56,22 @@ export const workbookContribution: FormatContribution = {
       readonly: isRead(context),
       supportsExecutionIdentity: true,
     }),
+}
+
+/** Data tables of JMP, which are only read. They can be turned into workbooks. */
+export const jmpContribution: FormatContribution = {
+  plugin: createJmpArtifactPlugin(),
+  converters: [JMP_TO_XLSX_CONVERTER],
+  createBinding({ source, fileName, fontResolver, headerMode, services }) {
+    const props: Omit<XlsxEditorProps, 'readonly'> & Readonly<Record<string, unknown>> = {
+      source: source ?? null,
+      fileName,
+      headerMode,
+      ...(fontResolver ? { fontResolver } : {}),
+      ...(services.aiResourceOptions ? { aiOptions: services.aiResourceOptions } : {}),
+      ...(services.aiContentTransfer ? { aiContentTransfer: services.aiContentTransfer } : {}),
+    }
+    return { component: JmpViewer, props }
+  },
+  adaptExposed: (exposed) => createEditorAdapter(JMP_FORMAT, exposed, { role: 'viewer', readonly: true }),
 }

@@ -1,2 +1,2 @@
-export { workbookContribution } from './contribution'
+export { jmpContribution, workbookContribution } from './contribution'
 export { default as XlsxViewer } from './XlsxViewer.vue'

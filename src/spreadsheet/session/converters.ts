@@ -5,13 +5,9 @@ import {
   type ConverterEndpoint,
 } from '@/core/artifacts'
 import { readSourceBytes } from '@/core/host'
+import { XLSX_FILES, XLSX_MIME_TYPE } from './file-kinds'
 import { openAbortableKernel } from './kernel-module'
 import { openDelimitedWorkbookSession, sheetNameOf } from './opening'
-
-export const XLSX_MIME_TYPE = 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet'
-export const XLSM_MIME_TYPE = 'application/vnd.ms-excel.sheet.macroEnabled.12'
-
-const xlsxFiles: ConverterEndpoint = { format: 'xlsx', extensions: ['xlsx'], mimeTypes: [XLSX_MIME_TYPE] }
 
 /** Writes the active sheet of a package as another format. */
 export function createXlsxExportConverter(
@@ -21,7 +17,7 @@ export function createXlsxExportConverter(
 ): ArtifactConverter {
   const id = `xlsx-to-${target.format}`
   return {
-    manifest: { id, label, source: xlsxFiles, target, accepts: 'bytes', environment: 'headless', lossiness: 'lossy' },
+    manifest: { id, label, source: XLSX_FILES, target, accepts: 'bytes', environment: 'headless', lossiness: 'lossy' },
     async convert(input, { signal, options }) {
       if (input.kind !== 'bytes') throw new TypeError(`${id} converts raw XLSX bytes.`)
       const kernel = await openAbortableKernel({ signal })
@@ -50,7 +46,7 @@ export const TSV_TO_XLSX_CONVERTER: ArtifactConverter = {
     id: 'tsv-to-xlsx',
     label: 'TSV data as Excel workbook',
     source: { format: 'tsv', extensions: ['tsv'], mimeTypes: ['text/tab-separated-values'] },
-    target: xlsxFiles,
+    target: XLSX_FILES,
     accepts: 'bytes',
     environment: 'headless',
     lossiness: 'lossy',

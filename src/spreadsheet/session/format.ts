@@ -1,31 +1,39 @@
-import type { ArtifactCapabilities, ArtifactFormatManifest, ArtifactPlugin, OpenArtifact } from '@/core/artifacts'
+import type { ArtifactFormatManifest, ArtifactPlugin, OpenArtifact } from '@/core/artifacts'
 import { ArtifactConversionError } from '@/core/artifacts'
 import type { AiResourceOptions } from '@/core/ai'
 import { readSourceBytes } from '@/core/host'
 import { readZip } from '@/ooxml'
 import { createSpreadsheetAi } from './ai'
-import { XLSM_MIME_TYPE, XLSX_MIME_TYPE } from './converters'
+import { XLSM_MIME_TYPE, XLSX_MIME_TYPE } from './file-kinds'
+import { isJmpTable, JMP_FILES, JMP_MIME_TYPE } from './older-files'
 import { createDefaultWorkbookState, type WorkbookSelection, type WorkbookState } from './model'
 import { openWorkbookSession, openWorkbookSessionFromState, type OpenWorkbookOptions } from './opening'
 import type { XlsxKernelSession } from './session'
-
-const capabilities: ArtifactCapabilities = {
-  edit: true,
-  'undo-redo': true,
-  comments: true,
-  'version-history': true,
-  search: true,
-  clipboard: true,
-  'ai-read': true,
-  'ai-write': true,
-}
 
 export const XLSX_FORMAT: ArtifactFormatManifest = {
   id: 'xlsx',
   label: 'Excel workbook',
   extensions: ['xlsx', 'xlsm'],
   mimeTypes: [XLSX_MIME_TYPE, XLSM_MIME_TYPE],
-  capabilities,
+  capabilities: {
+    edit: true,
+    'undo-redo': true,
+    comments: true,
+    'version-history': true,
+    search: true,
+    clipboard: true,
+    'ai-read': true,
+    'ai-write': true,
+  },
+}
+
+/** Data tables of another program, which are only read. */
+export const JMP_FORMAT: ArtifactFormatManifest = {
+  id: 'jmp',
+  label: 'JMP data table',
+  extensions: JMP_FILES.extensions,
+  mimeTypes: JMP_FILES.mimeTypes,
+  capabilities: { search: true, clipboard: true, 'ai-read': true },
 }
 
 /** What a workbook session is opened with beside its file. */
@@ -46,21 +54,23 @@ export interface WorkbookArtifact extends OpenArtifact {
 export const workbookMimeType = ({ fileFormat }: WorkbookState): string =>
   fileFormat === 'xlsm' ? XLSM_MIME_TYPE : XLSX_MIME_TYPE
 
-/** The session owns the workbook session from now on. */
+/** The session owns the workbook session from now on. A data table is given with its own bytes, which it exports. */
 export function createWorkbookArtifact(
   session: XlsxKernelSession,
   { fileName, artifactId, access }: WorkbookArtifactInput = {},
   resourceOptions?: AiResourceOptions,
+  table?: Uint8Array,
 ): WorkbookArtifact {
-  const readonly = access === 'read'
-  const ai = createSpreadsheetAi(session, { isReadOnly: () => readonly, resourceOptions })
+  const { id: format, capabilities } = table ? JMP_FORMAT : XLSX_FORMAT
+  const readonly = access === 'read' || table !== undefined
+  const ai = createSpreadsheetAi(session, { format, isReadOnly: () => readonly, resourceOptions })
   const getState = () => {
     const revision = session.getRevision()
-    return { revision, dirty: revision > 0, readonly }
+    return { revision, dirty: !table && revision > 0, readonly }
   }
   return {
-    format: 'xlsx',
-    artifactId: artifactId ?? fileName ?? `xlsx-${Date.now().toString(36)}`,
+    format,
+    artifactId: artifactId ?? fileName ?? `${format}-${Date.now().toString(36)}`,
     capabilities: readonly ? { ...capabilities, edit: false, 'ai-write': false } : capabilities,
     supportsExecutionIdentity: true,
     getState,
@@ -82,14 +92,15 @@ export function createWorkbookArtifact(
       // The cells are a view, which JSON turns into a plain record.
       return JSON.parse(JSON.stringify({ workbook, selection }))
     },
-    async export({ format } = {}) {
-      const requested = format?.trim().toLowerCase()
-      if (requested && requested !== 'xlsx') {
+    async export(options = {}) {
+      const requested = options.format?.trim().toLowerCase()
+      if (requested && requested !== format) {
         throw new ArtifactConversionError(
           'conversion-unsupported',
-          `The XLSX session exports only its native format; convert through a registered xlsx-to-${requested} converter instead.`,
+          `The ${format.toUpperCase()} session exports only its native format; convert through a registered ${format}-to-${requested} converter instead.`,
         )
       }
+      if (table) return new Blob([table as BlobPart], { type: JMP_MIME_TYPE })
       return new Blob([await session.exportXlsx()], { type: workbookMimeType(session.getSnapshot().workbook) })
     },
     close() {
@@ -145,6 +156,20 @@ export function createXlsxArtifactPlugin(editing: OpenWorkbookOptions = {}): Art
       }
       const session = await (stored ? openStored(stored) : open())
       return createWorkbookArtifact(session, request, aiOptionsOf(context))
+    },
+  }
+}
+
+/** Opens data tables without a screen. */
+export function createJmpArtifactPlugin(): ArtifactPlugin {
+  return {
+    manifest: JMP_FORMAT,
+    canOpen: async ({ source }) => source !== undefined && isJmpTable(await sourceBytes(source)),
+    async open(request, context) {
+      if (request.source === undefined) throw new TypeError('JMP source is required.')
+      const bytes = await sourceBytes(request.source)
+      if (!isJmpTable(bytes)) throw new TypeError('The source is not a jmp file.')
+      return createWorkbookArtifact(await openWorkbookSession(bytes), request, aiOptionsOf(context), bytes)
     },
   }
 }

@@ -39,7 +39,9 @@ export {
 export { type Axis, type OutlineGroup, outlineGroupsOf } from './outline-groups'
 export { type PivotSuggestion, suggestPivotTable } from './pivot-suggestion'
 export { drawingAssets, referencedDrawingAssets } from './drawing-assets'
-export { createXlsxExportConverter, TSV_TO_XLSX_CONVERTER, XLSM_MIME_TYPE, XLSX_MIME_TYPE } from './converters'
+export { createXlsxExportConverter, TSV_TO_XLSX_CONVERTER } from './converters'
+export { XLSM_MIME_TYPE, XLSX_MIME_TYPE } from './file-kinds'
+export { isJmpTable, JMP_MIME_TYPE, JMP_TO_XLSX_CONVERTER, XLS_TO_XLSX_CONVERTER } from './older-files'
 export {
   openDelimitedWorkbookSession,
   openWorkbookSession,
@@ -48,5 +50,12 @@ export {
   type OpenWorkbookOptions,
   type WorkbookSource,
 } from './opening'
-export { createWorkbookArtifact, createXlsxArtifactPlugin, workbookMimeType, XLSX_FORMAT } from './format'
+export {
+  createJmpArtifactPlugin,
+  createWorkbookArtifact,
+  createXlsxArtifactPlugin,
+  JMP_FORMAT,
+  workbookMimeType,
+  XLSX_FORMAT,
+} from './format'
 export { createSpreadsheetAi, type SpreadsheetAi } from './ai'

@@ -30,7 +30,6 @@ test('budgets hold before and after reading', async () => {
   await expect(open({ maxSourceBytes: 10 })).rejects.toThrow(RangeError)
   await expect(open({ maxWorksheets: 1 })).rejects.toThrow('XLSX workbook exceeds the 1-worksheet import budget')
   await expect(open({ maxCells: 1 })).rejects.toThrow('XLSX workbook exceeds the 1-cell import budget')
-  await expect(openWorkbookSession(Uint8Array.of(0xff, 0xff, 0, 0, 7, 0, 0, 0, 4))).rejects.toThrow('JMP data tables')
 })
 
 test('tab-separated text becomes a workbook', async () => {

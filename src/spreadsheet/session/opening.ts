@@ -3,6 +3,7 @@ import { readSourceBytes } from '@/core/host'
 import { decodeText } from '@/text/encodings'
 import { type KernelChoice, openAbortableKernel } from './kernel-module'
 import { countCells, type WorkbookState } from './model'
+import { isJmpTable, isOlderWorkbook, JMP_TO_XLSX_CONVERTER, readOlderWorkbook } from './older-files'
 import { type DelimitedOptions, type ReadingOptions, XlsxKernelSession } from './session'
 
 /** How much of a file is read. */
@@ -17,7 +18,7 @@ export type WorkbookBytes = Blob | ArrayBuffer | Uint8Array
 /** What the grid can show: an open session, a workbook record, delimited text or a package. */
 export type WorkbookSource = XlsxKernelSession | WorkbookState | { toJSON(): WorkbookState } | WorkbookBytes
 
-export interface OpenWorkbookOptions extends KernelChoice, Pick<ReadingOptions, 'textAnchorAttributes'> {
+export interface OpenWorkbookOptions extends KernelChoice, Omit<ReadingOptions, 'sourceName'> {
   readonly import?: ImportBudgets
 }
 
@@ -27,33 +28,46 @@ export const GRID_BUDGETS: Required<ImportBudgets> = {
   maxCells: 2_000_000,
 }
 
-/** Opens a package. Protected, older and damaged files are refused with a sentence that says what they are. */
+/** Opens a package, an older workbook or a data table. Protected and damaged files are refused with a sentence. */
 export async function openWorkbookSession(
   source: WorkbookBytes,
   options: OpenWorkbookOptions = {},
 ): Promise<XlsxKernelSession> {
-  const { signal, import: budgets = {}, textAnchorAttributes } = options
+  const { signal, import: budgets = {}, textAnchorAttributes, collaboration = false, collaborationState } = options
+  if (collaborationState && !collaboration) throw new TypeError('collaborationState requires collaboration: true')
   throwIfEditorTaskAborted(signal)
   const size = source instanceof Blob ? source.size : source.byteLength
   if (size > (budgets.maxSourceBytes ?? Infinity)) {
     throw new RangeError(`The workbook is larger than ${Math.floor(budgets.maxSourceBytes! / 2 ** 20)} MB`)
   }
-  const [kernel, bytes] = await Promise.all([
-    openAbortableKernel(options),
-    withEditorTaskAbort(readSourceBytes(source), signal),
-  ])
-  if (isJmpTable(bytes)) {
-    kernel.close()
-    throw new Error("JMP data tables can't be opened yet")
-  }
+  const bytes = await withEditorTaskAbort(readSourceBytes(source), signal)
   const sourceName = source instanceof File ? source.name.trim() : ''
-  const session = XlsxKernelSession.open(kernel, bytes, {
-    ...(sourceName ? { sourceName } : {}),
-    ...(textAnchorAttributes ? { textAnchorAttributes } : {}),
-  })
+  const isJmp = isJmpTable(bytes)
+  const isOlder = isOlderWorkbook(bytes)
+  if (collaborationState && (isJmp || isOlder)) {
+    throw new TypeError('collaborationState requires an XLSX lineage root')
+  }
+
+  const open = async () => {
+    if (isOlder) {
+      const { maxWorksheets } = budgets
+      const limit = maxWorksheets === undefined ? {} : { maxWorksheets }
+      const workbook = await readOlderWorkbook(bytes, { sourceName, ...limit, ...(signal ? { signal } : {}) })
+      const kernel = await openAbortableKernel(options)
+      return XlsxKernelSession.fromWorkbook(kernel, workbook, { collaboration, trustsResults: true })
+    }
+    const packed = isJmp ? await packageOfTable(bytes, signal) : bytes
+    return XlsxKernelSession.open(await openAbortableKernel(options), packed, {
+      ...(sourceName ? { sourceName } : {}),
+      ...(textAnchorAttributes ? { textAnchorAttributes } : {}),
+      collaboration,
+      ...(collaborationState ? { collaborationState } : {}),
+    })
+  }
+  const session = await open()
   try {
     throwIfEditorTaskAborted(signal)
-    assertWithinBudgets(session.getSnapshot().workbook, budgets)
+    assertWithinBudgets(session.getSnapshot().workbook, budgets, isJmp ? 'JMP table' : 'XLSX workbook')
     return session
   } catch (error) {
     session.dispose()
@@ -61,9 +75,15 @@ export async function openWorkbookSession(
   }
 }
 
+async function packageOfTable(bytes: Uint8Array, signal: AbortSignal | undefined): Promise<Uint8Array> {
+  const input = { kind: 'bytes', blob: new Blob([bytes as BlobPart]), fileName: 'import.jmp' } as const
+  return readSourceBytes(await JMP_TO_XLSX_CONVERTER.convert(input, signal ? { signal } : {}))
+}
+
 function assertWithinBudgets(
   { worksheets }: WorkbookState,
   { maxWorksheets = Infinity, maxCells = Infinity }: ImportBudgets,
+  kind: string,
 ): void {
   if (worksheets.length > maxWorksheets) {
     throw new RangeError(`XLSX workbook exceeds the ${maxWorksheets}-worksheet import budget`)
@@ -71,14 +91,9 @@ function assertWithinBudgets(
   let cells = 0
   for (const sheet of worksheets) {
     cells += countCells(sheet.cells)
-    if (cells > maxCells) throw new RangeError(`XLSX workbook exceeds the ${maxCells}-cell import budget`)
+    if (cells > maxCells) throw new RangeError(`${kind} exceeds the ${maxCells}-cell import budget`)
   }
 }
-
-/** The first bytes of a data table of that program. */
-const JMP_SIGNATURE = [0xff, 0xff, 0x00, 0x00, 0x07, 0x00, 0x00, 0x00]
-
-const isJmpTable = (bytes: Uint8Array) => JMP_SIGNATURE.every((byte, index) => bytes[index] === byte)
 
 export async function openWorkbookSessionFromState(
   workbook: WorkbookState,

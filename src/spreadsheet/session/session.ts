@@ -86,7 +86,6 @@ export interface DelimitedOptions {
 export interface ReadingOptions {
   /** The workbook's name is taken from it. */
   readonly sourceName?: string
-  readonly sourceFormat?: 'xls' | 'jmp'
   readonly textAnchorAttributes?: readonly string[]
   /** Several people edit the workbook: edits go through an attached hook, and all machines calculate the same. */
   readonly collaboration?: boolean
@@ -172,7 +171,7 @@ export class XlsxKernelSession {
     { collaboration = false, collaborationState, ...options }: ReadingOptions = {},
   ): XlsxKernelSession {
     const open = () => {
-      if (options.sourceName || options.sourceFormat || options.textAnchorAttributes?.length) {
+      if (options.sourceName || options.textAnchorAttributes?.length) {
         kernel.request({ op: 'importOptions', textAnchorAttributes: [], ...options })
       }
       kernel.request({ op: 'clock', ...(collaboration ? SHARED_CLOCK : clock()) })

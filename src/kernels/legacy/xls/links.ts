@@ -68,7 +68,8 @@ export class XlsLinks implements FormulaNames {
     const length = reader.u8()
     const text = this.coding.decode(reader.bytes(Math.min(length + 1, reader.left)))
     const place = { names: [], values: {}, number: this.books.filter(({ kind }) => kind === 'external').length + 1 }
-    if (/^[\u0002\u0003]/.test(text)) this.books.push({ ...place, kind: 'own', target: text.slice(1), sheets: [] })
+    if (text.startsWith('\u0002') || text.startsWith('\u0003'))
+      this.books.push({ ...place, kind: 'own', target: text.slice(1), sheets: [] })
     else if (text.startsWith(':')) this.books.push({ ...place, kind: 'functions', target: '', sheets: [] })
     else {
       const [, target, sheet] = /^(.*?)(?:\[(.*)\])?$/s.exec(text) ?? []
@@ -163,6 +164,7 @@ export class XlsLinks implements FormulaNames {
   }
 }
 
+/* oxlint-disable no-control-regex -- the marks in paths are control characters */
 /** Paths are kept in a form of their own: marks stand for drives and for what lies between folders. */
 function plainPath(path: string): string {
   if (!path.startsWith('\u0001')) return path.replaceAll('\u0003', '/')

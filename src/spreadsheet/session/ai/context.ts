@@ -2,11 +2,14 @@ import { formatCellAddress, parseRangeAddress, type WorkbookSelection } from '..
 import type { XlsxKernelSession } from '../session'
 import type { CellEditability, WorkbookSummary } from '../workbook-model'
 
+/** Workbooks, or data tables that are only read. */
+export type SpreadsheetAiFormat = 'xlsx' | 'jmp'
+
 /** Where a workbook stands: what `context.get` answers. */
 export interface SpreadsheetAiContext extends WorkbookSummary {
   readonly version: 2
-  readonly format: 'xlsx'
-  readonly editorKind: 'xlsx'
+  readonly format: SpreadsheetAiFormat
+  readonly editorKind: SpreadsheetAiFormat
   readonly access: 'read' | 'readWrite'
   readonly revision: number
   readonly selection: WorkbookSelection
@@ -15,15 +18,19 @@ export interface SpreadsheetAiContext extends WorkbookSummary {
   readonly activeCellEditability: CellEditability
 }
 
-export function buildSpreadsheetAiContext(session: XlsxKernelSession, isReadOnly: boolean): SpreadsheetAiContext {
+export function buildSpreadsheetAiContext(
+  session: XlsxKernelSession,
+  isReadOnly: boolean,
+  format: SpreadsheetAiFormat = 'xlsx',
+): SpreadsheetAiContext {
   const { revision, selection, history } = session.getSnapshot()
   const model = session.view
   const cell = formatCellAddress(parseRangeAddress(selection.range).start)
   const editability = model.getCellEditability(selection.sheetId, cell)
   return {
     version: 2,
-    format: 'xlsx',
-    editorKind: 'xlsx',
+    format,
+    editorKind: format,
     access: isReadOnly ? 'read' : 'readWrite',
     revision,
     ...model.getAiSummary(),

@@ -17,6 +17,8 @@ import { type AiActor, prepareAiWriteAction, type ResourceResolver, spreadsheetW
 export type SpreadsheetAi = AiCommandService<SpreadsheetAiContext>
 
 export interface SpreadsheetAiOptions {
+  /** "jmp" for a data table, of which only reads are offered. */
+  readonly format?: string
   readonly isReadOnly: () => boolean
   /** Who writes when the host names nobody in the call. */
   readonly actor?: AiActor
@@ -32,23 +34,26 @@ const READING_STRATEGY =
   'Start with context.get: it reports the sheets, their used ranges and the current selection. Read cells with range.get over an explicit A1 range you chose from that used range, and use range.describe first when you are not sure what a region holds; a used range is often much larger than the data in it. sheet.get gives one sheet’s settings and structure rather than its cells. Commands marked paged answer one page at a time: when an answer reports truncated, continue from the from offset it returns instead of assuming you have read the whole range. formula.explain, formula.precedents.get and formula.dependents.get answer questions about a formula without you having to reconstruct the sheet.'
 
 /** The commands by which connected applications read and change a workbook. */
-export function createSpreadsheetAi(
-  session: XlsxKernelSession,
-  { isReadOnly, actor, resourceOptions, transfer }: SpreadsheetAiOptions,
-): SpreadsheetAi {
+export function createSpreadsheetAi(session: XlsxKernelSession, options: SpreadsheetAiOptions): SpreadsheetAi {
+  const { actor, resourceOptions, transfer } = options
+  const format = (options.format ?? resourceOptions?.format) === 'jmp' ? 'jmp' : 'xlsx'
+  const isReadOnly = () => format === 'jmp' || options.isReadOnly()
   const error = aiErrorFactoryOf(SpreadsheetAiError)
   const text = (description: string) => ({ type: 'string' as const, description })
   return new AiCommandService<SpreadsheetAiContext>({
     version: 3,
     label: 'spreadsheet',
-    editorKind: 'xlsx',
+    editorKind: format,
     readingStrategy: READING_STRATEGY,
-    commands: [...spreadsheetReadCommands(session), ...spreadsheetWriteCommands<SpreadsheetAiContext>()],
+    commands: [
+      ...spreadsheetReadCommands(session),
+      ...(format === 'xlsx' ? spreadsheetWriteCommands<SpreadsheetAiContext>() : []),
+    ],
     limits: { maxCommands: 100, maxWriteCommands: 50, maxRequestBytes: 2 ** 20 },
     error,
     isReadOnly,
     getRevision: () => session.getRevision(),
-    getContext: () => buildSpreadsheetAiContext(session, isReadOnly()),
+    getContext: () => buildSpreadsheetAiContext(session, isReadOnly(), format),
     write: (commands, options) => {
       const writer = options.executionIdentity ? { id: options.executionIdentity.actorId } : actor
       if (!writer) {

@@ -1,0 +1,90 @@
+import {
+  type ArtifactConverter,
+  type ConversionInput,
+  type ConversionOptions,
+  type ConverterManifest,
+  throwIfEditorTaskAborted,
+  withEditorTaskAbort,
+} from '../artifacts'
+import { compileLegacyKernel } from './compile'
+import { OfficeKernelInstance } from './instance'
+import type { KernelModule } from './module'
+
+export interface LegacyConversionOptions extends ConversionOptions {
+  /** A module that the caller holds already. */
+  readonly kernelModule?: KernelModule
+  /** Where to load the module from instead. */
+  readonly kernelUrl?: string
+}
+
+/** A new kernel for older files. One that arrives after the signal aborted is closed. */
+export async function openLegacyKernel({
+  signal,
+  kernelModule,
+  kernelUrl,
+}: LegacyConversionOptions): Promise<OfficeKernelInstance> {
+  throwIfEditorTaskAborted(signal)
+  const location = kernelUrl === undefined ? {} : { moduleUrl: kernelUrl }
+  const module = kernelModule ?? (await withEditorTaskAbort(compileLegacyKernel(location), signal))
+  const kernel = await OfficeKernelInstance.create(module)
+  if (signal?.aborted) kernel.close()
+  throwIfEditorTaskAborted(signal)
+  return kernel
+}
+
+async function withKernel<Answer>(
+  options: LegacyConversionOptions,
+  blob: Blob,
+  work: (kernel: OfficeKernelInstance, bytes: Uint8Array) => Answer,
+): Promise<Answer> {
+  const kernel = await openLegacyKernel(options)
+  try {
+    return work(kernel, new Uint8Array(await withEditorTaskAbort(blob.arrayBuffer(), options.signal)))
+  } finally {
+    kernel.close()
+  }
+}
+
+/** Turns an older file into one of the manifest's target format. */
+export async function convertLegacyImport(
+  input: ConversionInput,
+  options: LegacyConversionOptions,
+  { id, source, target }: ConverterManifest,
+): Promise<Blob> {
+  if (input.kind !== 'bytes') throw new TypeError(`${id} converts raw ${source.format} bytes.`)
+  const fileName = input.fileName ?? `import.${source.extensions[0]}`
+  const converted = await withKernel(options, input.blob, (kernel, bytes) => {
+    kernel.request({ op: 'configure', fileName })
+    const answer = kernel.open<{ targetFormat: string } | null>(bytes)
+    if (!answer) throw new TypeError(`The source is not a ${source.format} file.`)
+    if (answer.targetFormat !== target.format) throw new TypeError('Unexpected conversion target')
+    return kernel.save()
+  })
+  return new Blob([converted], { type: target.mimeTypes[0] ?? 'application/octet-stream' })
+}
+
+/** Whether the bytes are what files of that extension hold. */
+export const sniffLegacyImport = (blob: Blob, extension: string, options: LegacyConversionOptions): Promise<boolean> =>
+  withKernel(options, blob, (kernel, bytes) => {
+    kernel.request({ op: 'configure', fileName: `probe.${extension}`, sniff: true })
+    return kernel.open<{ matches: boolean }>(bytes).matches
+  })
+
+/** A converter of older files; it also finds those that lost their extension. */
+export function createLegacyImportConverter(
+  details: Pick<ConverterManifest, 'label' | 'source' | 'target'>,
+): ArtifactConverter {
+  const { source, target } = details
+  const manifest: ConverterManifest = {
+    ...details,
+    id: `${source.format}-to-${target.format}`,
+    accepts: 'bytes',
+    environment: 'headless',
+    lossiness: 'lossy',
+  }
+  return {
+    manifest,
+    convert: (input, options) => convertLegacyImport(input, options, manifest),
+    canConvert: async (input) => input.kind === 'bytes' && sniffLegacyImport(input.blob, source.extensions[0]!, {}),
+  }
+}
