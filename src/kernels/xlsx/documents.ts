@@ -78,12 +78,6 @@ export const documents: DocumentKind<Opened> = {
   describe: ({ model }) => model,
   save: ({ kernel }) => kernel.save(),
   checks: {
-    'LibreOffice calculates the same figures': async ({ kernel }, file) => {
-      if (!file.secondOpinion) return
-      kernel.request({ op: 'recalculate', now: NOW, localNow: NOW })
-      const different = await otherFigures(new Uint8Array(kernel.save()))
-      if (different.length) throw new Error(`${different.length} others: ${different.slice(0, 5).join(' | ')}`)
-    },
     'one edited text changes one part': async (opened, file) => {
       const edit = editText(opened)
       if (!edit) return
@@ -110,6 +104,13 @@ export const documents: DocumentKind<Opened> = {
           `LibreOffice reads ${different.length} other lines: ${different.slice(0, 3).join(' | ').slice(0, 300)}`,
         )
       }
+    },
+    // The last one: calculating everything anew marks sheets as changed.
+    'LibreOffice calculates the same figures': async ({ kernel }, file) => {
+      if (!file.secondOpinion) return
+      kernel.request({ op: 'recalculate', now: NOW, localNow: NOW })
+      const different = await otherFigures(new Uint8Array(kernel.save()))
+      if (different.length) throw new Error(`${different.length} others: ${different.slice(0, 5).join(' | ')}`)
     },
   },
 }
