@@ -1,7 +1,17 @@
 import type { ClipboardAdapter } from '@/ui/canvas'
-import type { DocxCommand, TextFormat, TextRange, WordDocument, WordPosition, WordSelection } from '@/word/model'
+import type {
+  DocxCommand,
+  PictureNode,
+  TextFormat,
+  TextRange,
+  WordDocument,
+  WordPosition,
+  WordSelection,
+} from '@/word/model'
 import type { FontLineMetrics, LayoutPage } from '@/word/layout'
-import type { NonPrintingCharacters, RevisionMarkupOptions, WordRendering } from '@/word/render'
+import type { NonPrintingCharacters, RevisionMarkupOptions } from '@/word/render'
+
+type PictureReference = Pick<PictureNode, 'src' | 'assetId' | 'relationshipId' | 'partPath'>
 
 export interface TextHighlight {
   readonly blockId: string
@@ -105,7 +115,7 @@ export interface WordCanvasProps {
   /** Which characters without a shape are marked; none unless given. */
   nonPrinting?: Readonly<NonPrintingCharacters>
   /** The address of a picture's bytes. Another function once more pictures can be shown. */
-  pictureUrl?: WordRendering['pictureUrl']
+  pictureUrl?: (picture: PictureReference, partPath?: string) => string | undefined
   fontLineMetrics?: FontLineMetrics
 }
 

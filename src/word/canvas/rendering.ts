@@ -66,7 +66,7 @@ export function useCanvasRendering(props: Readonly<WordCanvasProps>): WordRender
   follow('cropPictureId', () => props.cropPictureId ?? undefined)
   watch(
     () => props.pictureUrl,
-    (url) => url && (rendering.pictureUrl = url),
+    (url) => url && (rendering.pictureUrl = (picture) => url(picture, picture.partPath)),
     { immediate: true },
   )
   watch(

@@ -1,0 +1,170 @@
+import {
+  type DocxCommand,
+  type HeaderFooterMarkup,
+  resolveHeaderFooterVariant,
+  stableStringify,
+  type WordSection,
+} from '@/word/model'
+import { runningContent } from '@/word/layout'
+
+export type Kind = 'header' | 'footer'
+export type Variant = 'default' | 'first' | 'even'
+
+/** Which header or footer is meant. */
+export interface RegionKey {
+  readonly sectionId: string
+  readonly kind: Kind
+  readonly variant: Variant
+}
+
+export interface PageOptions {
+  readonly differentFirstPage: boolean
+  /** One for the whole document. */
+  readonly differentOddEven: boolean
+  /** Pixels from the edge of the page. */
+  readonly headerDistance: number
+  readonly footerDistance: number
+  readonly pageNumberStart?: number
+  readonly pageNumberFormat: string
+}
+
+/** What a person has changed and not applied. Never changed in place. */
+export interface HeaderFooterDraft {
+  readonly contents: Readonly<Record<string, readonly HeaderFooterMarkup[]>>
+  /** Whether a region shows that of the section before. */
+  readonly links: Readonly<Record<string, boolean>>
+  /** By section. */
+  readonly options: Readonly<Record<string, Partial<PageOptions>>>
+}
+
+export const emptyDraft: HeaderFooterDraft = { contents: {}, links: {}, options: {} }
+
+const VARIANTS: readonly Variant[] = ['default', 'first', 'even']
+const keyOf = ({ sectionId, kind, variant }: RegionKey) => `${sectionId}\n${kind}\n${variant}`
+const indexOf = (sections: readonly WordSection[], id: string) => sections.findIndex((section) => section.id === id)
+
+export function pageOptions(
+  sections: readonly WordSection[],
+  draft: HeaderFooterDraft,
+  sectionId: string,
+): PageOptions {
+  const section = sections[indexOf(sections, sectionId)]
+  const { header = {}, footer = {}, pageMargins } = section ?? {}
+  const either = <Key extends 'differentFirstPage' | 'differentOddEven'>(key: Key) =>
+    (footer[key] ?? header[key]) === true
+  const pageNumberStart = footer.pageNumberStart ?? header.pageNumberStart
+  return {
+    differentFirstPage: either('differentFirstPage'),
+    differentOddEven: either('differentOddEven'),
+    headerDistance: pageMargins?.header ?? 48,
+    footerDistance: pageMargins?.footer ?? 48,
+    pageNumberFormat: footer.pageNumberFormat ?? header.pageNumberFormat ?? 'decimal',
+    ...(pageNumberStart !== undefined && { pageNumberStart }),
+    ...draft.options[sectionId],
+  }
+}
+
+/** The first section has none before it. */
+export function isLinked(sections: readonly WordSection[], draft: HeaderFooterDraft, key: RegionKey): boolean {
+  const index = indexOf(sections, key.sectionId)
+  const chosen = draft.links[keyOf(key)]
+  if (index <= 0) return false
+  return chosen ?? resolveHeaderFooterVariant(sections, index, key.kind, key.variant).linkedToPrevious
+}
+
+/** What a region shows: its own content, or that of the nearest section before which it is linked to. */
+export function regionContentOf(
+  sections: readonly WordSection[],
+  draft: HeaderFooterDraft,
+  key: RegionKey,
+): readonly HeaderFooterMarkup[] {
+  const index = indexOf(sections, key.sectionId)
+  if (isLinked(sections, draft, key)) {
+    return regionContentOf(sections, draft, { ...key, sectionId: sections[index - 1]!.id })
+  }
+  const changed = draft.contents[keyOf(key)]
+  if (changed) return changed
+  const section = sections[index]
+  const own = section && runningContent([section], section, key.kind, key.variant)
+  const base = own?.format
+  const markups = own?.markups ?? [{ runs: [] }]
+  if (!base) return markups
+  return markups.map((markup) => ({
+    ...markup,
+    runs: markup.runs.map((run) => (run.type === 'object' ? run : { ...run, format: { ...base, ...run.format } })),
+  }))
+}
+
+export const withContent = (
+  draft: HeaderFooterDraft,
+  key: RegionKey,
+  content: readonly HeaderFooterMarkup[],
+): HeaderFooterDraft => ({ ...draft, contents: { ...draft.contents, [keyOf(key)]: content } })
+
+/** A region that is cut loose keeps what it showed. */
+export function withLink(
+  sections: readonly WordSection[],
+  draft: HeaderFooterDraft,
+  key: RegionKey,
+  linked: boolean,
+): HeaderFooterDraft {
+  const links = { ...draft.links, [keyOf(key)]: linked }
+  if (linked) return { ...draft, links }
+  return withContent({ ...draft, links }, key, regionContentOf(sections, draft, key))
+}
+
+/** What holds for the whole document is changed in all sections. */
+export function withOptions(
+  sections: readonly WordSection[],
+  draft: HeaderFooterDraft,
+  sectionId: string,
+  change: Partial<PageOptions>,
+): HeaderFooterDraft {
+  const { differentOddEven, ...own } = change
+  const options = { ...draft.options, [sectionId]: { ...draft.options[sectionId], ...own } }
+  if (differentOddEven !== undefined) {
+    for (const { id } of sections) options[id] = { ...options[id], differentOddEven }
+  }
+  return { ...draft, options }
+}
+
+const plain = (content: readonly HeaderFooterMarkup[]) => stableStringify(content)
+
+/** The commands that make a document as the draft has it: only for what differs. */
+export function headerFooterCommands(sections: readonly WordSection[], draft: HeaderFooterDraft): DocxCommand[] {
+  const commands: DocxCommand[] = []
+  let isOddEvenSet = false
+  for (const { id: sectionId } of sections) {
+    const before = pageOptions(sections, emptyDraft, sectionId)
+    const after = pageOptions(sections, draft, sectionId)
+    const changed = (key: keyof PageOptions) => before[key] !== after[key]
+    if (changed('headerDistance') || changed('footerDistance')) {
+      const format = { marginHeader: after.headerDistance, marginFooter: after.footerDistance }
+      commands.push({ type: 'section.format', sectionId, format })
+    }
+    const configured = {
+      ...(changed('differentFirstPage') && { differentFirstPage: after.differentFirstPage }),
+      ...(changed('differentOddEven') && !isOddEvenSet && { differentOddEven: after.differentOddEven }),
+      ...(changed('pageNumberFormat') && { pageNumberFormat: after.pageNumberFormat }),
+      ...(changed('pageNumberStart') && { pageNumberStart: after.pageNumberStart ?? null }),
+    }
+    isOddEvenSet ||= changed('differentOddEven')
+    if (Object.keys(configured).length > 0) {
+      commands.push({ type: 'headerFooter.configure', sectionId, kind: 'footer', ...configured })
+    }
+    for (const kind of ['header', 'footer'] as const) {
+      for (const variant of VARIANTS) commands.push(...regionCommands(sections, draft, { sectionId, kind, variant }))
+    }
+  }
+  return commands
+}
+
+function regionCommands(sections: readonly WordSection[], draft: HeaderFooterDraft, key: RegionKey): DocxCommand[] {
+  const wasLinked = isLinked(sections, emptyDraft, key)
+  if (isLinked(sections, draft, key)) {
+    return wasLinked ? [] : [{ type: 'headerFooter.configure', ...key, linkedToPrevious: true }]
+  }
+  const content = draft.contents[keyOf(key)]
+  if (!content || (!wasLinked && plain(content) === plain(regionContentOf(sections, emptyDraft, key)))) return []
+  return [{ type: 'headerFooter.set', ...key, content }]
+}

@@ -1,0 +1,79 @@
+import { expect, onTestFinished, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { createApp, h, nextTick, ref } from 'vue'
+import { createBlankDocument, type DocxCommand, type HeaderFooter, type WordDocument } from '@/word/model'
+import DocxHeaderFooterToolbar from './DocxHeaderFooterToolbar.vue'
+import {
+  emptyDraft,
+  headerFooterCommands,
+  regionContentOf,
+  withContent,
+  withLink,
+  withOptions,
+} from './header-footer-draft'
+
+const footer = (text: string): HeaderFooter => ({ text, content: [{ runs: [{ text }] }] })
+const sections = [
+  { id: 'a', footer: footer('first') },
+  { id: 'b', footer: { linkedToPrevious: true } },
+]
+const textsOf = (draft = emptyDraft) =>
+  sections.map(({ id }) =>
+    regionContentOf(sections, draft, { sectionId: id, kind: 'footer', variant: 'default' })
+      .flatMap(({ runs }) => runs.map((run) => ('text' in run ? run.text : '')))
+      .join(''),
+  )
+
+test('a linked footer follows the section before, and keeps its text when it is cut loose', () => {
+  const [a, b] = sections.map(({ id }) => ({ sectionId: id, kind: 'footer', variant: 'default' }) as const)
+  expect(textsOf()).toEqual(['first', 'first'])
+  expect(headerFooterCommands(sections, emptyDraft)).toEqual([])
+
+  const loose = withContent(withLink(sections, emptyDraft, b!, false), a!, [{ runs: [{ text: 'changed' }] }])
+  expect(textsOf(loose)).toEqual(['changed', 'first'])
+  expect(
+    headerFooterCommands(sections, loose).map((command) => ('sectionId' in command ? command.sectionId : '')),
+  ).toEqual(['a', 'b'])
+  expect(headerFooterCommands(sections, withLink(sections, loose, b!, true))).toHaveLength(1)
+})
+
+test('what holds for the whole document is said once', () => {
+  const draft = withOptions(sections, emptyDraft, 'b', { differentOddEven: true, headerDistance: 20 })
+  expect(headerFooterCommands(sections, draft)).toMatchObject([
+    { type: 'headerFooter.configure', sectionId: 'a', differentOddEven: true },
+    { type: 'section.format', sectionId: 'b', format: { marginHeader: 20, marginFooter: 48 } },
+  ])
+})
+
+test('text and a page number are typed into a header and applied', async () => {
+  const document: WordDocument = { ...createBlankDocument(''), sections: [{ id: 'a', header: { text: 'Title' } }] }
+  const applied: (readonly DocxCommand[])[] = []
+  const open = ref(true)
+  const element = window.document.body.appendChild(window.document.createElement('div'))
+  const app = createApp(() =>
+    h(DocxHeaderFooterToolbar, {
+      modelValue: open.value,
+      document,
+      'onUpdate:modelValue': (next: boolean) => (open.value = next),
+      onApply: (commands: readonly DocxCommand[]) => applied.push(commands),
+    }),
+  )
+  app.mount(element)
+  onTestFinished(() => {
+    app.unmount()
+    element.remove()
+  })
+  const text = page.getByRole('textbox', { name: 'Document text' })
+  await expect.element(text).toHaveAttribute('contenteditable', 'true')
+  await userEvent.click(text)
+  await userEvent.keyboard('{End} p. ')
+  await userEvent.click(page.getByRole('button', { name: 'Insert field' }))
+  await userEvent.click(page.getByRole('menuitem', { name: 'Page number' }))
+  await userEvent.click(page.getByRole('button', { name: 'Apply' }))
+  await nextTick()
+  const runs = [{ text: 'Title p. ' }, { type: 'field', fieldType: 'PAGE' }]
+  expect(applied).toMatchObject([
+    [{ type: 'headerFooter.set', kind: 'header', variant: 'default', content: [{ runs }] }],
+  ])
+  expect(open.value).toBe(false)
+})

@@ -1,0 +1,103 @@
+import {
+  createBlankDocument,
+  createParagraph,
+  type HeaderFooterMarkup,
+  type HeaderFooterRun,
+  headerFooterRunsFromInlines,
+  type InlineNode,
+  type ParagraphBlock,
+  type WordBlock,
+  type WordDocument,
+} from '@/word/model'
+
+/** What a field says while nobody knows its page. */
+export type FieldPreview = (fieldType: string) => string
+
+export const fieldInstruction = (fieldType: string) => `${fieldType} \\* MERGEFORMAT`
+
+function inlinesOf(run: HeaderFooterRun, id: string, preview: FieldPreview): InlineNode[] {
+  switch (run.type) {
+    case 'tab':
+      return [{ id, type: 'tab', ...(run.positional && { positional: run.positional }) }]
+    case 'object':
+      return [run.node]
+    case 'field': {
+      const { fieldType, cachedText, locked, format = {} } = run
+      const instruction = run.instruction ?? (fieldType === 'DATE' ? '' : fieldInstruction(fieldType))
+      const text = cachedText ?? preview(fieldType)
+      const children = [{ id: `${id}-result`, type: 'text' as const, text, format }]
+      return [{ id, type: 'field', fieldType, instruction, syntax: 'simple', ...(locked && { locked }), children }]
+    }
+    default:
+      return run.text
+        .split('\n')
+        .flatMap((line, index): InlineNode[] => [
+          ...(index > 0 ? [{ id: `${id}-break-${index}`, type: 'break', breakType: 'line' } as const] : []),
+          ...(line ? [{ id: `${id}-line-${index}`, type: 'text', text: line, format: run.format ?? {} } as const] : []),
+        ])
+  }
+}
+
+function blockOf(markup: HeaderFooterMarkup, id: string, preview: FieldPreview): WordBlock {
+  const { table, runs, format, alignment, tabStops, styleId, lineHeightRule, textFormat } = markup
+  if (table) return table
+  return {
+    id,
+    type: 'paragraph',
+    children: runs.flatMap((run, index) => inlinesOf(run, `${id}-${index}`, preview)),
+    format: { ...format, ...(alignment && { alignment }), ...(tabStops && { tabStops }) },
+    ...(styleId && { styleId }),
+    ...(lineHeightRule && { lineHeightRule }),
+    ...(textFormat && { __paragraphMarkFormat: textFormat }),
+  }
+}
+
+/** A header's or footer's content as a document of its own, with the looks of the one that it belongs to. */
+export function regionDocument(
+  content: readonly HeaderFooterMarkup[],
+  owner: WordDocument,
+  widthPx: number,
+  preview: FieldPreview,
+): WordDocument {
+  const blocks = content.map((markup, index) => blockOf(markup, `hf-p${index}`, preview))
+  if (blocks.at(-1)?.type !== 'paragraph') blocks.push(createParagraph(`hf-p${blocks.length}`))
+  const { styles, tableStyles, numberingDefinitions, settings, themeColors, themeFonts } = owner
+  const none = { top: 0, right: 0, bottom: 0, left: 0, header: 0, footer: 0 }
+  return {
+    ...createBlankDocument('header-footer'),
+    blocks,
+    styles,
+    tableStyles,
+    numberingDefinitions,
+    settings,
+    ...(themeColors && { themeColors }),
+    ...(themeFonts && { themeFonts }),
+    // So high that it never fills a page.
+    sections: [{ id: 'header-footer-section', pageSize: { width: widthPx, height: 20_000 }, pageMargins: none }],
+  }
+}
+
+function markupOf(paragraph: ParagraphBlock, partPath: string | undefined): HeaderFooterMarkup {
+  const { children, format, styleId, lineHeightRule, __paragraphMarkFormat: textFormat } = paragraph
+  const { alignment, tabStops, ...rest } = format
+  return {
+    runs: headerFooterRunsFromInlines(children, partPath),
+    ...(Object.keys(rest).length > 0 && { format: rest }),
+    ...(textFormat && { textFormat }),
+    ...(alignment && { alignment }),
+    ...(tabStops?.length && { tabStops }),
+    ...(styleId && { styleId }),
+    ...(lineHeightRule && { lineHeightRule }),
+    ...(partPath && { partPath }),
+  }
+}
+
+/** The blocks of a region as content again, without the empty paragraphs that only end it. */
+export function regionContent(blocks: readonly WordBlock[], partPath?: string): HeaderFooterMarkup[] {
+  const content = blocks.flatMap((block): HeaderFooterMarkup[] => {
+    if (block.type === 'table') return [{ runs: [], table: block, ...(partPath && { partPath }) }]
+    return block.type === 'paragraph' ? [markupOf(block, partPath)] : []
+  })
+  while (content.length > 1 && !content.at(-1)!.table && content.at(-1)!.runs.length === 0) content.pop()
+  return content
+}
