@@ -4,6 +4,7 @@ export type * from './piece'
 export { descentOf, mixedHeight, reachOf, type SizedFont } from './lines/mixed-height'
 export { firstLineTextStartPx, markerTextFormat } from './lines/list-marker'
 export { sourceOf } from './blocks/paragraph-piece'
+export { autoHyphenationText } from './measure/hyphenation'
 export { type NoteKind, type NoteLabels, noteReferencesOf, noteSettings, numberNotes } from './notes/note-numbers'
 export { noteParagraphs, noteSeparatorParagraphs, type SeparatorPart, separatorsOf } from './notes/note-paragraphs'
 export { type AsyncPaginationOptions, WordPaginator } from './pages/paginator'
@@ -15,6 +16,7 @@ export {
   storedFieldText,
 } from './pages/running-content'
 export { anchoredSideObject, type BehindTextFloatGap, behindTextFloatGap } from './rules/floats'
+export { type AutospaceGap, eastAsianAutospaceGaps } from './rules/autospace'
 export { cssLengthPx } from './rules/lengths'
 export {
   descentFraction,

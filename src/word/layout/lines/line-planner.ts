@@ -1,8 +1,16 @@
-import { type ParagraphBlock, resolveParagraphFormats, type TextFormat, type WordStyle } from '@/word/model'
+import {
+  type ParagraphBlock,
+  type ResolvedFormats,
+  resolveParagraphFormats,
+  type TextFormat,
+  type WordStyle,
+} from '@/word/model'
+import { autoHyphenationText, hyphenatedLineEnds } from '../measure/hyphenation'
 import { createRunMeasurer } from '../measure/run-measurer'
 import type { LayoutPiece } from '../piece'
 import { pointsToPx } from '../rules/lengths'
 import { flattenMeasurePieces, inlineOffsetText } from '../rules/offset-text'
+import { layoutSettings } from '../settings'
 import { type Exclusion, nextFreeHeight, ownExclusions, takenAt } from './exclusions'
 import { type InlineObject, inlineObjects } from './inline-objects'
 import { LineBreaker, type RangeMeasure } from './line-breaker'
@@ -45,7 +53,8 @@ export function planParagraph(
   gridPitch?: number,
   exclusions: readonly Exclusion[] = [],
 ): ParagraphPlan {
-  const { paragraphFormat: format, textFormat } = resolveParagraphFormats(styles, paragraph)
+  const resolved = resolveParagraphFormats(styles, paragraph)
+  const { paragraphFormat: format, textFormat } = resolved
   const text = inlineOffsetText(paragraph.children, view)
   const pieces = flattenMeasurePieces(paragraph.children, view, styles, textFormat)
   const measurer = createRunMeasurer(pieces, textFormat, { isGeneratedList: paragraph.generatedList !== undefined })
@@ -59,6 +68,10 @@ export function planParagraph(
   const own = objects.length > 0 ? ownExclusions(paragraph, width, { left, right }, view) : []
   const around = own.length > 0 ? [...exclusions, ...own] : exclusions
   const firstIndent = paragraph.__layoutContinuation ? 0 : firstLineTextStartPx(paragraph, styles, format, textFormat)
+  const hyphenated =
+    layoutSettings().automaticHyphenation && around.length === 0
+      ? hyphenatedEnds(paragraph, styles, resolved, width - left - right, firstIndent)
+      : undefined
   const lines: PlannedLine[] = []
   let y = 0
   let offset = 0
@@ -84,19 +97,19 @@ export function planParagraph(
         if (taken.left + taken.right === 0 || (room >= NARROWEST && breaker.leastWidth <= room)) break
         gap = nextFreeHeight(around, y + gap) - y
       }
-      const line = breaker.nextLine(Math.max(NARROWEST, room))
-      const start = offset + line.start
-      const end = offset + line.end
-      const onLine = objects.filter((one) => one.offset >= start && one.offset < end)
+      const end = hyphenated?.[lines.length]
+      const line = end === undefined ? breaker.nextLine(Math.max(NARROWEST, room)) : breaker.endAt(end)
+      const [start, stop] = [offset + line.start, offset + line.end]
+      const onLine = objects.filter((one) => one.offset >= start && one.offset < stop)
       const alone = onLine.reduce((sum, one) => sum + (one.isAlone ? one.height : 0), 0)
       const highest = Math.max(
         0,
         ...onLine.map((one) => (one.isAlone ? 0 : one.height - (one.isText ? heights.descent : 0))),
       )
-      const isOnlyAlone = alone > 0 && onLine.length === end - start && onLine.every((one) => one.isAlone)
-      const { height, leading } = heights.of(start, end, isFirst, highest)
+      const isOnlyAlone = alone > 0 && onLine.length === stop - start && onLine.every((one) => one.isAlone)
+      const { height, leading } = heights.of(start, stop, isFirst, highest)
       const whole = gap + (isOnlyAlone ? Math.max(alone, height) : alone + height)
-      lines.push({ start, end, height: whole, leading })
+      lines.push({ start, end: stop, height: whole, leading })
       y += whole
     }
     offset += segment.length + 1
@@ -105,6 +118,18 @@ export function planParagraph(
     if (offset <= text.length) lines[lines.length - 1] = { ...last, end: offset }
   }
   return { lines, height: y, exclusions: own }
+}
+
+/** Where lines end whose words the page hyphenates. */
+function hyphenatedEnds(
+  paragraph: LayoutPiece<ParagraphBlock>,
+  styles: readonly WordStyle[],
+  { paragraphFormat, textFormat }: ResolvedFormats,
+  width: number,
+  firstIndent: number,
+): readonly number[] | undefined {
+  const candidate = autoHyphenationText(paragraph, styles, paragraphFormat, textFormat)
+  return candidate && hyphenatedLineEnds(candidate, width, width - firstIndent)
 }
 
 const estimatedWidth = (text: string, { fontSizePt = 10 }: TextFormat): number =>

@@ -16,6 +16,7 @@ export interface MeasurementState {
   readonly inlineKerning: Map<string, number>
   readonly descents: Map<string, number>
   readonly lineHeights: Map<string, number>
+  readonly hyphenation: Map<string, readonly number[]>
   readonly equations: Map<string, { readonly width: number; readonly height: number }>
   readonly listeners: Set<() => void>
 }
@@ -35,14 +36,16 @@ export function measurementState(page: Document = document): MeasurementState {
     inlineKerning: new Map(),
     descents: new Map(),
     lineHeights: new Map(),
+    hyphenation: new Map(),
     equations: new Map(),
     listeners: new Set(),
   }
   states.set(page, state)
   page.fonts?.addEventListener('loadingdone', () => {
     state.epoch = Symbol('fonts')
-    const { values, widths, fonts, inlineKerning, descents, lineHeights, equations } = state
-    for (const cache of [values, widths, fonts, inlineKerning, descents, lineHeights, equations]) cache.clear()
+    const { values, widths, fonts, inlineKerning, descents, lineHeights, equations, hyphenation } = state
+    const caches = [values, widths, fonts, inlineKerning, descents, lineHeights, equations, hyphenation]
+    for (const cache of caches) cache.clear()
     state.runs = new WeakMap()
     state.widthCharacters = 0
     for (const listener of state.listeners) listener()

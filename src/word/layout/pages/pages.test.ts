@@ -175,7 +175,7 @@ test('footnotes stand below the text that refers to them, and go on where they h
   const footnotes = [{ id: '1', text: '', body }]
   const [first, second] = pagesOf([lines('a', 6), referring, lines('c', 6)], {}, { footnotes })
   expect(textsOf([first!])[0]).toContain('a1 a2 a3 a4 a5 a6 b1')
-  expect([first!.footnotes!.length, second!.footnotes!.length]).toEqual([2, 2])
+  expect([first!.footnotes!.length, second!.footnotes!.length]).toEqual([1, 3])
   expect([first!.footnotesContinued, second!.footnotesContinued]).toEqual([undefined, true])
 })
 
