@@ -3,6 +3,7 @@ import vue from '@vitejs/plugin-vue'
 import { defineConfig } from 'vite'
 import { contentSecurity } from './tools/content-security.ts'
 import { kernels } from './tools/kernels.ts'
+import { pdfData } from './tools/pdf-data.ts'
 import { root } from './tools/root.mjs'
 
 export const alias = { '@': join(root, 'src') }
@@ -10,8 +11,8 @@ export const alias = { '@': join(root, 'src') }
 export default defineConfig({
   base: './',
   resolve: { alias },
-  plugins: [vue(), kernels(), contentSecurity()],
-  worker: { format: 'es', plugins: () => [vue(), kernels({ emit: false })] },
+  plugins: [vue(), kernels(), pdfData(), contentSecurity()],
+  worker: { format: 'es', plugins: () => [vue(), kernels({ emit: false }), pdfData({ emit: false })] },
   build: {
     cssCodeSplit: false,
     reportCompressedSize: false,

@@ -1,0 +1,260 @@
+import type { PDFDocumentProxy, PDFPageProxy, RenderTask, TextLayer } from 'pdfjs-dist'
+import { editorTaskAbortError, throwIfEditorTaskAborted, withEditorTaskAbort } from '@/core/artifacts'
+import { boxOfEdges, type PdfBox } from './box'
+import { pageOfDestination, readOutline, type PdfOutlineEntry } from './outline'
+import { loadPdfRenderer, pdfDataAddresses } from './renderer'
+import { groupPdfTextBlocks, type PdfTextBlock, type PdfTextItem } from './text-blocks'
+
+export type PdfSource = string | URL | Blob | ArrayBuffer | Uint8Array
+
+export interface OpenPdfOptions {
+  readonly signal?: AbortSignal
+  readonly workerSrc?: string
+  readonly password?: string
+  /** The total is missing where nobody knows it. */
+  readonly onProgress?: (loaded: number, total?: number) => void
+}
+
+export interface PdfMetadata {
+  readonly documentId: string
+  readonly pageCount: number
+  readonly fileSizeBytes?: number
+  readonly title?: string
+  readonly author?: string
+  readonly subject?: string
+  readonly keywords?: string
+  readonly creator?: string
+  readonly producer?: string
+  readonly creationDate?: string
+  readonly modificationDate?: string
+  readonly language?: string
+  readonly tagged?: boolean
+  readonly encrypted: boolean
+}
+
+export interface PdfPageSnapshot {
+  readonly pageNumber: number
+  /** Points as displayed. */
+  readonly width: number
+  readonly height: number
+  readonly rotation: number
+  readonly blocks: readonly PdfTextBlock[]
+  readonly textSource: 'embeddedText' | 'none'
+}
+
+export interface PdfAnnotationRecord {
+  readonly id: string
+  readonly pageNumber: number
+  readonly subtype?: string
+  readonly contents?: string
+  readonly title?: string
+  readonly url?: string
+  /** What a link inside the document leads to. */
+  readonly destination?: unknown
+  readonly bbox?: PdfBox
+}
+
+const copyBit = 16
+const accessibleTextBit = 512
+const printBits = 4 | 2048
+
+/** A private copy: the renderer takes over the bytes that it's given. */
+export async function toPdfLoadSource(source: PdfSource): Promise<{ url: string } | { data: Uint8Array }> {
+  if (typeof source === 'string' || source instanceof URL) return { url: String(source) }
+  if (source instanceof Blob) return { data: new Uint8Array(await source.arrayBuffer()) }
+  if (source instanceof ArrayBuffer) return { data: new Uint8Array(source.slice(0)) }
+  if (ArrayBuffer.isView(source)) return { data: source.slice() }
+  throw new TypeError('PDF source must be a URL, Blob, ArrayBuffer, or Uint8Array.')
+}
+
+/** Opens a PDF for showing and reading. Whoever opens it destroys it. */
+export async function openPdfDocument(
+  source: PdfSource,
+  { signal, workerSrc, password, onProgress }: OpenPdfOptions = {},
+): Promise<PdfViewerDocument> {
+  throwIfEditorTaskAborted(signal)
+  const library = await loadPdfRenderer(workerSrc)
+  const input = await withEditorTaskAbort(toPdfLoadSource(source), signal)
+  const task = library.getDocument({
+    ...input,
+    ...pdfDataAddresses,
+    ...(password !== undefined && { password }),
+    enableXfa: false,
+    stopAtErrors: false,
+  })
+  let byteLength = 'data' in input ? input.data.length : undefined
+  task.onProgress = ({ loaded, total }: { loaded: number; total: number }) => {
+    if (total > 0) byteLength = total
+    onProgress?.(loaded, total > 0 ? total : undefined)
+  }
+  const stop = () => void task.destroy()
+  signal?.addEventListener('abort', stop, { once: true })
+  try {
+    const proxy = await withEditorTaskAbort(task.promise, signal)
+    return new PdfViewerDocument(proxy, library.TextLayer, byteLength)
+  } catch (error) {
+    void task.destroy()
+    throw signal?.aborted ? editorTaskAbortError(signal) : error
+  } finally {
+    signal?.removeEventListener('abort', stop)
+  }
+}
+
+const textOf = (value: unknown): string | undefined =>
+  typeof value === 'string' && value.trim() ? value.trim() : undefined
+
+/** An open PDF. */
+export class PdfViewerDocument {
+  readonly documentId: string
+  readonly #pages = new Map<number, Promise<PdfPageSnapshot>>()
+  #metadata: Promise<PdfMetadata> | undefined
+  #outline: Promise<readonly PdfOutlineEntry[]> | undefined
+
+  constructor(
+    readonly proxy: PDFDocumentProxy,
+    readonly textLayer: typeof TextLayer,
+    readonly byteLength?: number,
+  ) {
+    this.documentId = proxy.fingerprints[0] || `pdf-${proxy.numPages}`
+  }
+
+  get pageCount(): number {
+    return this.proxy.numPages
+  }
+
+  getMetadata(): Promise<PdfMetadata> {
+    return (this.#metadata ??= this.#readMetadata())
+  }
+
+  async #readMetadata(): Promise<PdfMetadata> {
+    const { info } = await this.proxy.getMetadata().catch(() => ({ info: {} }))
+    const marks = await this.proxy.getMarkInfo().catch(() => null)
+    const facts = info as Readonly<Record<string, unknown>>
+    const texts = {
+      title: textOf(facts.Title),
+      author: textOf(facts.Author),
+      subject: textOf(facts.Subject),
+      keywords: textOf(facts.Keywords),
+      creator: textOf(facts.Creator),
+      producer: textOf(facts.Producer),
+      creationDate: textOf(facts.CreationDate),
+      modificationDate: textOf(facts.ModDate),
+      language: textOf(facts.Language),
+    }
+    const tagged = (marks as { readonly Marked?: boolean } | null)?.Marked
+    return {
+      documentId: this.documentId,
+      pageCount: this.pageCount,
+      ...(this.byteLength !== undefined && { fileSizeBytes: this.byteLength }),
+      ...(Object.fromEntries(Object.entries(texts).filter(([, text]) => text)) as Partial<typeof texts>),
+      ...(tagged !== undefined && { tagged }),
+      encrypted: !!facts.EncryptFilterName,
+    }
+  }
+
+  getOutline(): Promise<readonly PdfOutlineEntry[]> {
+    return (this.#outline ??= readOutline(this.proxy))
+  }
+
+  pageOf(destination: unknown): Promise<number | undefined> {
+    return pageOfDestination(this.proxy, destination)
+  }
+
+  async getPermissions(): Promise<Readonly<Record<'copy' | 'extractText' | 'print', boolean>>> {
+    const allowed = await this.proxy.getPermissions().catch(() => null)
+    if (!allowed) return { copy: true, extractText: true, print: true }
+    const has = (bits: number) => [...allowed].some((bit) => (bit & bits) !== 0)
+    return { copy: has(copyBit), extractText: has(copyBit | accessibleTextBit), print: has(printBits) }
+  }
+
+  async getPageProxy(pageNumber: number): Promise<PDFPageProxy> {
+    if (!Number.isInteger(pageNumber) || pageNumber < 1 || pageNumber > this.pageCount) {
+      throw new RangeError(`PDF pageNumber must be between 1 and ${this.pageCount}.`)
+    }
+    return this.proxy.getPage(pageNumber)
+  }
+
+  /** A page's size and text; read once. */
+  getPage(pageNumber: number): Promise<PdfPageSnapshot> {
+    let page = this.#pages.get(pageNumber)
+    if (!page) this.#pages.set(pageNumber, (page = this.#readPage(pageNumber)))
+    return page
+  }
+
+  async #readPage(pageNumber: number): Promise<PdfPageSnapshot> {
+    const page = await this.getPageProxy(pageNumber)
+    const { width, height, rotation, transform } = page.getViewport({ scale: 1 })
+    const content = await page.getTextContent({ includeMarkedContent: false }).catch(() => undefined)
+    const items = (content?.items ?? []).filter((item) => 'str' in item) as unknown as PdfTextItem[]
+    const fontFamilies = (content?.styles ?? {}) as Record<string, { readonly fontFamily?: string }>
+    const blocks = groupPdfTextBlocks(items, { pageNumber, width, height, transform, fontFamilies })
+    return { pageNumber, width, height, rotation, blocks, textSource: blocks.length ? 'embeddedText' : 'none' }
+  }
+
+  async getAnnotations(pageNumber: number): Promise<readonly PdfAnnotationRecord[]> {
+    const page = await this.getPageProxy(pageNumber)
+    const viewport = page.getViewport({ scale: 1 })
+    const annotations = await page.getAnnotations({ intent: 'display' })
+    return annotations.map((annotation: Record<string, any>, index): PdfAnnotationRecord => {
+      const { id, subtype, contentsObj, titleObj, url, dest, rect } = annotation
+      const [contents, title] = [textOf(contentsObj?.str), textOf(titleObj?.str)]
+      const [x1, y1, x2, y2] = Array.isArray(rect) ? (rect as number[]) : []
+      const [left, top] = viewport.convertToViewportPoint(x1 ?? 0, y1 ?? 0) as number[]
+      const [right, bottom] = viewport.convertToViewportPoint(x2 ?? 0, y2 ?? 0) as number[]
+      return {
+        id: id ? String(id) : `p${pageNumber}-a${index + 1}`,
+        pageNumber,
+        ...(subtype && { subtype }),
+        ...(contents && { contents }),
+        ...(title && { title }),
+        ...(url && { url }),
+        ...(dest && { destination: dest as unknown }),
+        ...(y2 !== undefined && {
+          bbox: boxOfEdges({ left: left!, top: top!, right: right!, bottom: bottom! }, viewport.width, viewport.height),
+        }),
+      }
+    })
+  }
+
+  /** Draws a page as sharply as the screen shows it. */
+  async renderPage(canvas: HTMLCanvasElement, pageNumber: number, scale = 1): Promise<RenderTask> {
+    const page = await this.getPageProxy(pageNumber)
+    const viewport = page.getViewport({ scale })
+    const ratio = Math.max(1, globalThis.devicePixelRatio || 1)
+    canvas.width = Math.trunc(viewport.width * ratio)
+    canvas.height = Math.trunc(viewport.height * ratio)
+    canvas.style.width = `${viewport.width}px`
+    canvas.style.height = `${viewport.height}px`
+    const context = canvas.getContext('2d', { alpha: false })
+    if (!context) throw new Error('Unable to create a 2D canvas context for the PDF page.')
+    return page.render({
+      canvas,
+      canvasContext: context,
+      viewport,
+      ...(ratio !== 1 && { transform: [ratio, 0, 0, ratio, 0, 0] }),
+    })
+  }
+
+  /** Fills an element with the page's text, invisible and selectable. */
+  async renderTextLayer(container: HTMLElement, pageNumber: number, scale = 1): Promise<TextLayer> {
+    const page = await this.getPageProxy(pageNumber)
+    const viewport = page.getViewport({ scale })
+    container.replaceChildren()
+    container.style.width = `${viewport.width}px`
+    container.style.height = `${viewport.height}px`
+    for (const name of ['--total-scale-factor', '--scale-factor']) container.style.setProperty(name, String(scale))
+    const textContentSource = await page.getTextContent({ includeMarkedContent: false })
+    const layer = new this.textLayer({ textContentSource, container, viewport })
+    await layer.render()
+    return layer
+  }
+
+  async getBytes(): Promise<Uint8Array> {
+    return (await this.proxy.getData()).slice()
+  }
+
+  async destroy(): Promise<void> {
+    this.#pages.clear()
+    await this.proxy.loadingTask.destroy()
+  }
+}

@@ -1,0 +1,3 @@
+declare module 'virtual:pdf-data' {
+  export const pdfDataUrl: string
+}

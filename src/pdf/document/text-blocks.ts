@@ -1,0 +1,128 @@
+import { boxOfEdges, type PdfBox } from './box'
+
+/** A piece of text as the renderer reads it. */
+export interface PdfTextItem {
+  readonly str: string
+  /** From text units to points of the page, as the format writes it. */
+  readonly transform: readonly number[]
+  readonly width: number
+  readonly height: number
+  readonly fontName: string
+  readonly hasEOL: boolean
+}
+
+export interface PdfTextSpan {
+  readonly text: string
+  readonly fontName: string
+  /** Origin in points from the top left corner, and the direction of the line. */
+  readonly baseline: { readonly x: number; readonly y: number; readonly dx: number; readonly dy: number }
+  readonly bbox: PdfBox
+  readonly fontSizePt: number
+  readonly fontFamily?: string
+}
+
+export interface PdfTextBlock {
+  readonly id: string
+  readonly pageNumber: number
+  readonly text: string
+  readonly bbox: PdfBox
+  /** From 1. */
+  readonly readingOrder: number
+  readonly spans: readonly PdfTextSpan[]
+  readonly source: 'embeddedText'
+  readonly confidence: 1
+}
+
+interface PageFrame {
+  readonly pageNumber: number
+  readonly width: number
+  readonly height: number
+  readonly transform: readonly number[]
+  readonly fontFamilies: Readonly<Record<string, { readonly fontFamily?: string }>>
+}
+
+interface Edges {
+  left: number
+  top: number
+  right: number
+  bottom: number
+}
+
+const multiply = ([a, b, c, d, e, f]: readonly number[], [g, h, i, j, k, l]: readonly number[]) =>
+  [
+    a! * g! + c! * h!,
+    b! * g! + d! * h!,
+    a! * i! + c! * j!,
+    b! * i! + d! * j!,
+    a! * k! + c! * l! + e!,
+    b! * k! + d! * l! + f!,
+  ] as const
+
+const hasWords = /[\p{L}\p{N}]/u
+const isIdeograph = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]/u
+
+/** Whether a gap between two pieces of a line means a space. */
+export function needsSpace(before: string, after: string, gap: number, height: number): boolean {
+  const [last, first] = [before.at(-1) ?? '', after[0] ?? '']
+  if (!last || !first || /\s/.test(last) || /\s/.test(first)) return false
+  if (isIdeograph.test(last) && isIdeograph.test(first)) return gap > height
+  return gap > 0.15 * height && (hasWords.test(last + first) || gap > height)
+}
+
+/** Lines and pieces of lines in the order of the file. */
+export function groupPdfTextBlocks(items: readonly PdfTextItem[], page: PageFrame): PdfTextBlock[] {
+  const { pageNumber, width: pageWidth, height: pageHeight, fontFamilies } = page
+  const blocks: { text: string; readonly edges: Edges; readonly spans: PdfTextSpan[] }[] = []
+  let isLineEnded = true
+  for (const item of items) {
+    if (!item.str) {
+      isLineEnded ||= item.hasEOL
+      continue
+    }
+    const [a, b, c, d, left, baseline] = multiply(page.transform, item.transform)
+    const height = Math.max(1, Math.hypot(c, d) || item.height)
+    const edges = {
+      left,
+      top: baseline - height,
+      right: left + Math.max(item.width, 0.2 * height * item.str.length),
+      bottom: baseline + 0.15 * height,
+    }
+    const current = isLineEnded ? undefined : blocks.at(-1)
+    const continues =
+      current &&
+      Math.abs(edges.top - current.edges.top) <= Math.max(0.65 * height, 3) &&
+      edges.left + height >= current.edges.left
+    const space = continues && needsSpace(current.text, item.str, edges.left - current.edges.right, height) ? ' ' : ''
+    const length = Math.hypot(a, b) || 1
+    const fontFamily = fontFamilies[item.fontName]?.fontFamily
+    const span: PdfTextSpan = {
+      text: space + item.str,
+      fontName: item.fontName,
+      baseline: { x: left, y: baseline, dx: a / length, dy: b / length },
+      bbox: boxOfEdges(edges, pageWidth, pageHeight),
+      fontSizePt: Math.round(height * 100) / 100,
+      ...(fontFamily && { fontFamily }),
+    }
+    if (continues) {
+      current.text += span.text
+      current.spans.push(span)
+      current.edges.left = Math.min(current.edges.left, edges.left)
+      current.edges.top = Math.min(current.edges.top, edges.top)
+      current.edges.right = Math.max(current.edges.right, edges.right)
+      current.edges.bottom = Math.max(current.edges.bottom, edges.bottom)
+    } else blocks.push({ text: item.str, edges, spans: [span] })
+    isLineEnded = item.hasEOL
+  }
+  return blocks
+    .filter(({ text }) => text.trim())
+    .map(({ text, edges, spans }, index) => ({
+      id: `p${pageNumber}-b${index + 1}`,
+      pageNumber,
+      text: text.trim(),
+      bbox: boxOfEdges(edges, pageWidth, pageHeight),
+      readingOrder: index + 1,
+      spans,
+      source: 'embeddedText',
+      confidence: 1,
+    }))
+}

@@ -1,0 +1,47 @@
+import { describe, expect, it } from 'vitest'
+import { findInBlock } from '../viewer/pdf-find'
+import { mergePdfRedactionRects, pdfClientRectsToBoundingBoxes } from './box'
+import { groupPdfTextBlocks, type PdfTextItem } from './text-blocks'
+
+const page = { pageNumber: 2, width: 200, height: 100, transform: [1, 0, 0, -1, 0, 100], fontFamilies: {} }
+const item = (str: string, x: number, y: number, width = 10 * str.length, hasEOL = false): PdfTextItem => ({
+  str,
+  transform: [10, 0, 0, 10, x, y],
+  width,
+  height: 10,
+  fontName: 'f1',
+  hasEOL,
+})
+const texts = (...items: PdfTextItem[]) => groupPdfTextBlocks(items, page).map(({ text }) => text)
+
+describe('text of a page', () => {
+  it.each([
+    ['joins the pieces of a line', [item('Hel', 0, 80), item('lo', 30, 80)], ['Hello']],
+    ['puts a space into a gap', [item('One', 0, 80), item('two', 36, 80)], ['One two']],
+    ['leaves Chinese together', [item('中', 0, 80), item('文', 14, 80)], ['中文']],
+    ['starts anew after a line', [item('A', 0, 80, 10, true), item('B', 20, 80)], ['A', 'B']],
+    ['starts anew on another height', [item('A', 0, 80), item('B', 20, 70)], ['A', 'B']],
+  ])('%s', (_name, items, expected) => expect(texts(...items)).toEqual(expected))
+
+  it('tells where found words stand', () => {
+    const [block] = groupPdfTextBlocks([item('One', 0, 80), item('Two', 36, 80)], page)
+    const [match] = findInBlock(block!, 'TWO')
+    expect(match).toMatchObject({ line: 'One Two', start: 4, end: 7 })
+    expect(match!.boxes[0]!.x).toBeGreaterThan(0.17)
+  })
+})
+
+it('joins boxes that overlap, and leaves out slivers', () => {
+  const row = { y: 0, height: 0.1 }
+  expect(
+    mergePdfRedactionRects([
+      { x: 0, width: 0.3, ...row },
+      { x: 0.2, width: 0.3, ...row },
+    ]),
+  ).toEqual([{ x: 0, width: 0.5, ...row }])
+  const rectangle = (left: number, top: number, right: number, bottom: number) => ({ left, top, right, bottom })
+  const sheet = { ...rectangle(100, 100, 300, 200), width: 200, height: 100 }
+  expect(pdfClientRectsToBoundingBoxes([rectangle(50, 150, 200, 160), rectangle(100, 100, 300, 101)], sheet)).toEqual([
+    { x: 0, y: 0.5, width: 0.5, height: 0.1 },
+  ])
+})

@@ -1,0 +1,1 @@
+export { pdfContribution } from './contribution'

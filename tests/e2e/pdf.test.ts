@@ -1,0 +1,36 @@
+import { PDFDocument, StandardFonts } from '@cantoo/pdf-lib'
+import { expect } from 'vitest'
+import { test } from './open-page'
+
+async function report(): Promise<Buffer> {
+  const pdf = await PDFDocument.create()
+  const font = await pdf.embedFont(StandardFonts.Helvetica)
+  for (let page = 1; page <= 40; page++) {
+    pdf.addPage([400, 500]).drawText(`Chapter ${page} of the report`, { x: 40, y: 440, size: 18, font })
+  }
+  return Buffer.from(await pdf.save())
+}
+
+test('a PDF is read, searched and saved as it was', async ({ openPage }) => {
+  const buffer = await report()
+  const page = await openPage({ locale: 'en' })
+  await page
+    .locator('input[type=file]')
+    .first()
+    .setInputFiles({ name: 'report.pdf', mimeType: 'application/pdf', buffer })
+  await page.getByText('Page 1 of 40').waitFor()
+  await page.locator('.qrn-kit-pdf-page-canvas__text-layer').getByText('Chapter 1 of').waitFor()
+
+  await page.getByPlaceholder('Find in document').fill('chapter 33')
+  await page.getByText('Page 33', { exact: true }).waitFor()
+  await page.keyboard.press('Enter')
+  await page.getByText('Page 33 of 40').waitFor()
+  await page.locator('.qrn-kit-pdf-page-canvas__search-highlight--current').waitFor()
+
+  await page.getByRole('tab', { name: 'File', exact: true }).click()
+  const download = page.waitForEvent('download')
+  await page.getByRole('button', { name: 'Save a copy' }).click()
+  const chunks: Buffer[] = []
+  for await (const chunk of await (await download).createReadStream()) chunks.push(chunk as Buffer)
+  expect(Buffer.concat(chunks).equals(buffer)).toBe(true)
+})
