@@ -32,8 +32,8 @@ function selectedCells({ document }: Readonly<WordCanvasProps>, selection: WordS
  * What the drawn blocks share, kept up to date with the canvas's properties. A value that means the same stays the same
  * record, so that nothing is drawn again for it.
  */
-export function useCanvasRendering(props: Readonly<WordCanvasProps>): WordRendering {
-  const rendering = createWordRendering(props.document ?? createBlankDocument(''))
+export function useCanvasRendering(props: Readonly<WordCanvasProps>, exporting: boolean): WordRendering {
+  const rendering = createWordRendering(props.document ?? createBlankDocument(''), { exporting })
   const follow = <Key extends keyof WordRendering>(key: Key, value: () => WordRendering[Key]) =>
     watch(value, (next) => (rendering[key] = next), { immediate: true })
 

@@ -1,0 +1,19 @@
+import { inject, type InjectionKey } from 'vue'
+import type { LayoutPage } from '@/word/layout'
+
+/** What somebody who takes pictures of pages has to know of them. */
+export interface PaginationReader {
+  /** All pages are laid out and drawn as far as they are asked for. Fails when layout did. */
+  isSettled(): boolean
+  pages(): readonly LayoutPage[]
+}
+
+export interface PrintSurface {
+  /** Takes the reader of the canvas inside. Gives the function that takes it back. */
+  register(reader: PaginationReader): () => void
+}
+
+export const printSurfaceKey: InjectionKey<PrintSurface> = Symbol('word print surface')
+
+/** Pages that leave the editor are drawn without what only helps on the screen. */
+export const usePrintSurface = (): PrintSurface | undefined => inject(printSurfaceKey, undefined)
