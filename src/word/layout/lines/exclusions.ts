@@ -21,27 +21,44 @@ export interface Exclusion {
 
 type Placed = PictureNode | DrawingNode | ShapeNode
 
+/** What pages usually keep free at their sides, for objects that stand in relation to the page. */
+const MARGIN = 96
+
 const SHARES: Readonly<Record<string, number>> = { center: 0.5, right: 1, outside: 1 }
 const isOfPage = (relativeTo: string | undefined) => /page|margin/i.test(relativeTo ?? '')
 
 /** Where an object with text around it stands: from the left edge of the column to its own. */
 export function floatStart({ horizontalPosition: position, alignment }: Placed, width: number, column: number): number {
   const align = position?.align ?? (position?.offsetPx === undefined ? alignment : undefined)
-  return align === undefined ? (position?.offsetPx ?? 0) : (SHARES[align] ?? 0) * (column - width)
+  const offset = position?.offsetPx ?? 0
+  switch (position?.relativeTo) {
+    case 'rightMargin':
+    case 'outsideMargin':
+      return column + offset
+    case 'leftMargin':
+    case 'insideMargin':
+      return offset - MARGIN
+    case 'page':
+      return align === undefined ? offset - MARGIN : (SHARES[align] ?? 0) * (column + 2 * MARGIN - width) - MARGIN
+    default:
+      return align === undefined ? offset : (SHARES[align] ?? 0) * (column - width)
+  }
 }
 
 /** The room that an object takes from its column. Text stands where it has more room between its indents. */
-export function floatExclusion(node: Placed, column: number, indents = { left: 0, right: 0 }): Exclusion {
+export function floatExclusion(node: Placed, column: number, indents = { left: 0, right: 0 }): Exclusion | undefined {
   const { widthPx = 240, heightPx = 150, distanceFromTextPx: distance = {}, verticalPosition, wrapText } = node
   const start = floatStart(node, widthPx, column)
   const after = column - start - widthPx
   const isLeft = wrapText === 'right' || (wrapText !== 'left' && start - indents.left <= after - indents.right)
+  // Beside the column it takes nothing from it.
+  if (start >= column || start + widthPx <= 0) return undefined
   const below = isOfPage(verticalPosition?.relativeTo) ? 0 : Math.max(0, verticalPosition?.offsetPx ?? 0)
   return {
     side: isLeft ? 'left' : 'right',
     top: 0,
     bottom: below + heightPx + (distance.bottom ?? 0),
-    width: isLeft ? start + widthPx + (distance.right ?? 0) : Math.max(0, after) + widthPx + (distance.left ?? 0),
+    width: isLeft ? start + widthPx + (distance.right ?? 0) : column - start + (distance.left ?? 0),
   }
 }
 
@@ -61,8 +78,9 @@ export function ownExclusions(
       const children = node.type === 'revision' ? revisionChildrenForView(node, view) : childrenOf(node)
       if (children) walk(children)
       const isObject = node.type === 'inlinePicture' || node.type === 'inlineDrawing' || node.type === 'inlineShape'
-      if (isObject && isWrapped(node) && !('runHidden' in node && node.runHidden))
-        found.push(floatExclusion(node, column, indents))
+      if (!isObject || !isWrapped(node) || ('runHidden' in node && node.runHidden)) continue
+      const exclusion = floatExclusion(node, column, indents)
+      if (exclusion) found.push(exclusion)
     }
   }
   walk(paragraph.children)

@@ -85,7 +85,18 @@ export function lineHeightFactor(
   if (known !== undefined && key !== 'helvetica') return known
   const loaded = provider?.(key, bold ? 700 : 400, italic)
   if (loaded !== undefined && loaded > 0 && loaded <= 8) return loaded
-  return known ?? fontLineHeightRatios.secondary.get(key) ?? DEFAULT_FACTOR
+  return known ?? fontLineHeightRatios.secondary.get(key) ?? relativeFactor(key) ?? DEFAULT_FACTOR
+}
+
+const WEIGHT =
+  /(?: (?:thin|light|semilight|demilight|regular|medium|semibold|demi|demibold|bold|extrabold|heavy|black))+$/
+
+/** Faces of another weight that count as a family of their own have the heights of the whole family. */
+function relativeFactor(key: string): number | undefined {
+  const family = key.replace(WEIGHT, '')
+  return family === key
+    ? undefined
+    : (fontLineHeightRatios.primary.get(family) ?? fontLineHeightRatios.secondary.get(family))
 }
 
 export function hasKnownLineMetrics(families: string): boolean {

@@ -1,0 +1,96 @@
+import { expect, test } from 'vitest'
+import type { CellBorders, TableBlock, TableCell } from '@/word/model'
+import { withLayoutSettings } from '../settings'
+import { cssColorToHex, parseCssBorder, resolveTableBorders } from './borders'
+import { tableColumnWidths } from './column-widths'
+import { distributeByContentBounds, fitWidthsToMinimums } from './fit-widths'
+import { resolveTableGeometry } from './geometry'
+
+const cell = (id: string, more: Partial<TableCell> = {}): TableCell => ({
+  id,
+  blocks: [{ id: `${id}p`, type: 'paragraph', children: [], format: {} }],
+  ...more,
+})
+const tableOf = (columns: readonly (string | undefined)[], more: Partial<TableBlock> = {}): TableBlock => ({
+  id: 'table',
+  type: 'table',
+  columns: columns.map((width) => (width === undefined ? {} : { width })),
+  rows: [{ id: 'row', cells: columns.map((_, index) => cell(`c${index}`)) }],
+  autoFit: 'fixed',
+  ...more,
+})
+
+test('columns share what room there is', () => {
+  expect(
+    distributeByContentBounds(
+      [
+        { min: 50, max: 150 },
+        { min: 50, max: 250 },
+      ],
+      250,
+    ),
+  ).toEqual([100, 150])
+  expect(
+    distributeByContentBounds(
+      [
+        { min: 10, max: 50 },
+        { min: 10, max: 150 },
+      ],
+      300,
+    ),
+  ).toEqual([75, 225])
+  expect(fitWidthsToMinimums([100, 100, 100], [150, 50, 50], 300)).toEqual([150, 75, 75])
+  expect(fitWidthsToMinimums([100, 100, 100], [160, 90, 50], 300)).toEqual([160, 90, 50])
+})
+
+test.each([
+  [['100px', '100px', undefined], 300, [100, 100, 100]],
+  [['100px', '100px', undefined], 150, [60, 60, 30]],
+  [[undefined, undefined], 300, [150, 150]],
+  [['50%', '25%'], 300, [200, 100]],
+])('a grid of %j in %d pixels', (columns, width, expected) => {
+  expect(tableColumnWidths(tableOf(columns), width)).toEqual(expected)
+})
+
+test('a table is as wide as it says, or as its grid', () => {
+  const widthOf = (more: Partial<TableBlock>, mode = 15) =>
+    withLayoutSettings(
+      { compatibilityMode: mode },
+      () => resolveTableGeometry(tableOf(['90pt', '60pt'], more), 600).tableWidth,
+    )
+  expect(widthOf({})).toBe(200)
+  expect(widthOf({ width: '225pt' })).toBe(300)
+  expect(widthOf({ width: '50%', autoFit: 'window' })).toBe(300)
+  // The outer cells of older documents reach into the margins.
+  expect(widthOf({ width: '50%', autoFit: 'window', cellPaddingPt: 5.4 }, 14)).toBeCloseTo(307.2)
+  const decided = { ...tableOf(['1pt', '1pt']), __layoutColumnWidths: [100, 150], __layoutTableHorizontalGapPx: 4 }
+  expect(resolveTableGeometry(decided, 600)).toMatchObject({ tableWidth: 262, layoutColumnWidths: [100, 150] })
+})
+
+test('borders in CSS', () => {
+  expect(parseCssBorder('1px solid #0a0B0c')).toEqual({ style: 'single', widthPt: 0.75, color: '0A0B0C' })
+  expect([parseCssBorder('hidden'), parseCssBorder('1px groove'), parseCssBorder(undefined)]).toEqual([
+    { style: 'none' },
+    undefined,
+    undefined,
+  ])
+  expect([cssColorToHex('rgb(300, 5, 16)'), cssColorToHex('1px solid White'), cssColorToHex('rgb(-1, 0, 0)')]).toEqual([
+    'FF0510',
+    'FFFFFF',
+    undefined,
+  ])
+})
+
+test('cells on one line share its widest border, unless one of them hides it', () => {
+  const line = { style: 'single', widthPt: 0.75 }
+  const table = (left: CellBorders, right: Partial<TableCell>) => ({
+    ...tableOf(['50pt', '50pt']),
+    rows: [{ id: 'row', cells: [cell('a', { borders: left }), cell('b', right)] }],
+  })
+  const between = (right: Partial<TableCell>) =>
+    resolveTableBorders(table({ right: line }, right)).columnBorders!.get('b')!.left
+  expect([between({}), between({ style: { 'border-left': 'hidden' } })]).toEqual([1, 0])
+  const outer = { borders: { left: line, right: line } }
+  expect(resolveTableBorders({ ...tableOf(['50pt']), ...outer }).wordOuterColumnTwips).toBe(16)
+  expect(resolveTableBorders({ ...tableOf(['50pt']), ...outer, borderPreset: 'none' }).outerColumnBorders).toBe(0)
+})
