@@ -1,8 +1,84 @@
 export {
+  DRAWINGML_SMARTART_COLOR_DEFINITIONS,
+  DRAWINGML_SMARTART_DEFAULT_COLORS,
+  DRAWINGML_SMARTART_DEFAULT_QUICK_STYLE,
+  DRAWINGML_SMARTART_QUICK_STYLES,
+  type SmartArtColorDefinition,
+} from './catalog/color-catalog'
+export { drawingmlOfficeSmartArtColorsXml } from './catalog/color-xml'
+export {
+  DRAWINGML_SMARTART_CATALOG,
+  DRAWINGML_SMARTART_CATEGORIES,
+  drawingmlDiagramLayoutFamilyId,
+  type SmartArtCategory,
+  type SmartArtLayoutCatalog,
+  smartArtLayoutEntry,
+} from './catalog/layout-catalog'
+export { drawingmlOfficeSmartArtLayoutXml } from './catalog/layout-xml'
+export { drawingmlOfficeSmartArtQuickStyleXml } from './catalog/quick-style-xml'
+export { type DrawingmlLayoutDefinition, parseDrawingmlDiagramLayout } from './definition/layout-definition'
+export { type DiagramLayoutKind, inferDrawingmlDiagramLayoutKind } from './definition/layout-kind'
+export {
+  createDrawingmlSmartArt,
+  drawingmlSmartArtOfficeAppearance,
+  type SmartArtItem,
+  type SmartArtRequest,
+} from './edit/create'
+export {
+  type DiagramEditability,
+  DRAWINGML_DIAGRAM_IMPLEMENTED_LAYOUTS,
+  DRAWINGML_DIAGRAM_LAYOUT_CAPACITY,
+  drawingmlDiagramEditability,
+  drawingmlDiagramLayoutCapacity,
+  type SmartArtDiagnostic,
+  validateDrawingmlSmartArt,
+} from './edit/editability'
+export { type DrawingmlSmartArtNodeFormat, drawingmlSmartArtNodeFormat } from './edit/node-format'
+export {
+  applyDrawingmlSmartArtOperation,
+  drawingmlSmartArtAddPositions,
+  type SmartArtOperation,
+  type SmartArtOperationResult,
+} from './edit/operation'
+export {
+  drawingmlSmartArtApplicationData,
+  drawingmlSmartArtDataXml,
+  drawingmlSmartArtDocumentProperties,
+  drawingmlSmartArtLayoutXml,
+} from './edit/package-parts'
+export type { DrawingmlSmartArt } from './edit/smart-art'
+export {
+  type DiagramSynchronization,
+  removeDrawingmlDiagramDrawingCacheReference,
+  synchronizeDrawingmlDiagramData,
+} from './model/data-writer'
+export {
+  type DrawingmlDiagramApplication,
+  type DrawingmlDiagramConnection,
+  type DrawingmlDiagramData,
+  type DrawingmlDiagramNode,
+  parseDrawingmlDiagramData,
+} from './model/diagram-data'
+export { drawingmlDiagramModelId } from './model/model-id'
+export {
   type DiagramConnection,
   type DiagramData,
   type DiagramPoint,
   type DiagramSemanticTree,
   drawingmlDiagramSemanticTree,
   drawingmlDiagramVisualNodes,
-} from './outline'
+} from './model/outline'
+export { updateDrawingmlDiagramNodeText } from './model/point-writer'
+export { layoutDrawingmlDiagram, resolveDrawingmlDiagramLayoutKind } from './placement/layout-diagram'
+export type { DrawingmlDiagramScene, DrawingmlDiagramSceneNode } from './placement/scene'
+export {
+  drawingmlSmartArtShapes,
+  type DrawingmlSmartArtSceneLine,
+  type DrawingmlSmartArtSceneShape,
+  type DrawingmlSmartArtShapeScene,
+} from './placement/shapes'
+export type { MeasureText } from './placement/text-fit'
+export type { DrawingmlSmartArtAppearance } from './style/appearance'
+export { parseDrawingmlDiagramColors } from './style/color-definition'
+export { type DrawingmlColorOptions, resolveDrawingmlColorElement } from './style/color-element'
+export { parseDrawingmlDiagramQuickStyle } from './style/quick-style'

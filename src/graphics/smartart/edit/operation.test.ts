@@ -1,0 +1,105 @@
+import { expect, test } from 'vitest'
+import { drawingmlDiagramModelId } from '../model/model-id'
+import { drawingmlDiagramSemanticTree } from '../model/outline'
+import { createDrawingmlSmartArt } from './create'
+import { drawingmlSmartArtNodeFormat } from './node-format'
+import { applyDrawingmlSmartArtOperation, type SmartArtOperation } from './operation'
+import type { DrawingmlSmartArt } from './smart-art'
+
+/** The outline as text: each node's id, with those below it in brackets. */
+function outlineOf({ data }: DrawingmlSmartArt): string {
+  const { documentId, edges } = drawingmlDiagramSemanticTree(data)
+  const below = (id: string): string =>
+    edges
+      .filter(({ sourceId }) => sourceId === id)
+      .map(({ targetId }) => (below(targetId) ? `${targetId}(${below(targetId)})` : targetId))
+      .join(' ')
+  return below(documentId)
+}
+
+/** a with b, c and d below it, then e. */
+const model = (layout = 'orgChart1') =>
+  createDrawingmlSmartArt('x', {
+    layout,
+    items: [
+      { id: 'a', text: 'A' },
+      { id: 'b', text: 'B', parentId: 'a' },
+      { id: 'c', text: 'C', parentId: 'a' },
+      { id: 'd', text: 'D', parentId: 'a' },
+      { id: 'e', text: 'E' },
+    ],
+  })
+
+const add = (fields: object) => ({ type: 'node.add', id: 'n', text: 'N', ...fields }) as SmartArtOperation
+
+test.each<[name: string, operation: SmartArtOperation, outline: string]>([
+  [
+    'a node after one with children stands after all of them',
+    add({ position: 'after', referenceNodeId: 'a' }),
+    'a(b c d) n e',
+  ],
+  ['a node above takes the other’s place', add({ position: 'above', referenceNodeId: 'a' }), 'n(a(b c d)) e'],
+  ['a node below becomes the last child', add({ position: 'below', referenceNodeId: 'a' }), 'a(b c d n) e'],
+  ['without a place it goes below the first node of a hub', add({}), 'a(b c d n) e'],
+  ['the first child takes a deleted node’s place', { type: 'node.delete', nodeId: 'a' }, 'b(c d) e'],
+  ['later siblings go below a promoted node', { type: 'node.promote', nodeId: 'c' }, 'a(b) c(d) e'],
+  ['a demoted node goes below the one before it', { type: 'node.demote', nodeId: 'e' }, 'a(b c d e)'],
+  ['a node moves with all below it', { type: 'node.move', nodeId: 'a', direction: 'down' }, 'e a(b c d)'],
+])('%s', (_, operation, outline) => {
+  const before = model()
+  const result = applyDrawingmlSmartArtOperation('x', before, operation)
+  expect(outlineOf(result)).toBe(outline)
+  expect(result.structureChanged).toBe(true)
+  expect(before).toEqual(model())
+})
+
+test.each<[operation: SmartArtOperation, message: string]>([
+  [{ type: 'node.move', nodeId: 'a', direction: 'up' }, 'SmartArt node cannot move up: a'],
+  [{ type: 'node.promote', nodeId: 'a' }, 'SmartArt node is already at the top level: a'],
+  [{ type: 'node.demote', nodeId: 'b' }, 'SmartArt node has no previous sibling to demote under: b'],
+  [{ type: 'node.update', nodeId: 'z', text: '' }, 'SmartArt node not found: z'],
+  [add({ id: 'a' }), 'SmartArt node already exists: a'],
+  [{ type: 'layout.change', layout: 'cycle4' }, 'layout-drops-nodes'],
+  [{ type: 'layout.change', layout: 'PieProcess' }, 'Unsupported SmartArt layout: PieProcess'],
+])('refuses %o', (operation, message) => {
+  expect(() => applyDrawingmlSmartArtOperation('x', model(), operation)).toThrow(message)
+})
+
+test('a text changes only that node', () => {
+  const result = applyDrawingmlSmartArtOperation('x', model(), { type: 'node.update', nodeId: 'c', text: 'New' })
+  expect(result.data.points).toEqual(['A', 'B', 'New', 'D', 'E'])
+  expect([result.structureChanged, result.dirtyNodeIds]).toEqual([false, ['c']])
+})
+
+test('a new diagram starts with a sample of its layout', () => {
+  const texts = (layout: string) => createDrawingmlSmartArt('x', { layout }).data.points.join(', ')
+  expect(texts('default')).toBe('First, Second, Third, Item 4, Item 5')
+  expect(texts('hList1')).toBe('First, Detail, Detail, Second, Detail, Detail, Third, Detail, Detail')
+  expect(texts('orgChart1')).toBe('Main idea, Supporting idea, Supporting idea, Supporting idea, Supporting idea')
+  const ring = [{ id: 'a', text: '', parentId: 'a' }]
+  expect(() => createDrawingmlSmartArt('x', { layout: 'default', items: ring })).toThrow(
+    'SmartArt items form a cycle at: a',
+  )
+})
+
+test('colours and sizes of a node are checked', () => {
+  expect(drawingmlSmartArtNodeFormat({ fillColor: '#ff00aa', fontFamily: ' Arial ', lineWidth: 0 })).toEqual({
+    fillColor: 'FF00AA',
+    fontFamily: 'Arial',
+    lineWidth: 0,
+  })
+  expect(() => drawingmlSmartArtNodeFormat({ textColor: 'transparent' })).toThrow(
+    'SmartArt textColor must be a six-digit RGB value.',
+  )
+  expect(() => drawingmlSmartArtNodeFormat({ fontSize: 0 })).toThrow('from 1 to 2184')
+  expect(() => drawingmlSmartArtNodeFormat({ bold: undefined })).toThrow('SmartArt node format sets no property.')
+})
+
+test('ids are numbers or GUIDs', () => {
+  expect(['12', '-5', 'abc', ''].map(drawingmlDiagramModelId)).toEqual([
+    '12',
+    '-5',
+    '{15711630-CAC5-4CA2-8814-DDFD6E0F65EC}',
+    '{1AB1854E-ED22-47CD-8757-81E761EDDA42}',
+  ])
+})

@@ -1,0 +1,170 @@
+import { EMU_PER_PIXEL } from '@/ooxml'
+import { type DrawingmlColorOptions, resolveDrawingmlColorElement } from '../style/color-element'
+import { type DrawingmlSmartArtAppearance, readSmartArtAppearanceAttributes } from '../style/appearance'
+import {
+  attributeOf,
+  childOf,
+  childrenOf,
+  find,
+  findAll,
+  flagOf,
+  numberOf,
+  present,
+  QUARNEL_DRAWING_NS,
+  relationshipOf,
+} from './diagram-xml'
+import type { DiagramConnection, DiagramData, DiagramPoint } from './outline'
+
+/** How the children of a member of an organisation chart stand below it. */
+export type HierarchyBranch = 'std' | 'hang' | 'l' | 'r'
+
+/** Sizes are in pixels; colours are six hexadecimal digits. */
+export interface DrawingmlDiagramNode extends DiagramPoint {
+  readonly fontSize?: number
+  readonly bold?: boolean
+  readonly fontFamily?: string
+  readonly textColor?: string
+  /** The content node that a point of type "pres" presents. */
+  readonly presentationAssociationId?: string
+  readonly styleLabel?: string
+  readonly styleIndex?: number
+  readonly customScaleX?: number
+  readonly customScaleY?: number
+  readonly hierarchyBranch?: HierarchyBranch
+  /** Also "transparent". */
+  readonly fillColor?: string
+  readonly lineColor?: string
+  readonly lineWidth?: number
+  readonly placeholder?: boolean
+  readonly pictureRelationshipId?: string
+  /** Shares of the box. */
+  readonly pictureFillRect?: { readonly [side in 'left' | 'top' | 'right' | 'bottom']?: number }
+}
+
+export interface DrawingmlDiagramConnection extends DiagramConnection {
+  readonly targetOrder?: number
+}
+
+/** What the application has noted about a diagram that it made or changed. */
+export interface DrawingmlDiagramApplication {
+  readonly owned?: boolean
+  readonly appearance?: DrawingmlSmartArtAppearance
+  readonly layoutId?: string
+  readonly colorDefinitionId?: string
+  readonly quickStyleDefinitionId?: string
+}
+
+export interface DrawingmlDiagramData extends DiagramData<DrawingmlDiagramNode> {
+  /** The texts of all points that have one. */
+  readonly points: readonly string[]
+  readonly connections?: readonly DrawingmlDiagramConnection[]
+  /** "rev" for right to left. */
+  readonly direction?: string
+  readonly backgroundColor?: string
+  readonly application?: DrawingmlDiagramApplication
+}
+
+/** Marks the extension of a data part that holds the application's own record. */
+export const APPLICATION_EXTENSION = '{3E6A1F52-7C0D-4B8E-9A47-5D21C8B06E93}'
+
+/** Reads a diagram's content. Nothing in it can make this fail. */
+export function parseDrawingmlDiagramData(element: Element, options: DrawingmlColorOptions = {}): DrawingmlDiagramData {
+  const variables = findAll(element, 'dgm:presLayoutVars').find((one) => find(one, 'dgm:dir'))
+  const nodes = findAll(element, 'dgm:pt')
+    .map((point) => readPoint(point, options))
+    .filter(({ id, text }) => id || text)
+  const connections = findAll(element, 'dgm:cxn')
+    .map(readConnection)
+    .filter(({ id, sourceId, targetId }) => id || sourceId || targetId)
+  const background = find(element, 'dgm:bg')
+  const record = findAll(element, 'a:ext')
+    .filter((extension) => attributeOf(extension, 'uri') === APPLICATION_EXTENSION)
+    .map((extension) => childOf(extension, 'quarnel:smartArt'))[0]
+  return present({
+    points: nodes.flatMap(({ text }) => text || []),
+    nodes: nodes.length > 0 ? nodes : undefined,
+    connections: connections.length > 0 ? connections : undefined,
+    direction: attributeOf(find(variables, 'dgm:dir'), 'val'),
+    backgroundColor: resolveDrawingmlColorElement(colorElementOf(background)),
+    application: record && readApplication(record),
+  })
+}
+
+function readPoint(point: Element, options: DrawingmlColorOptions): DrawingmlDiagramNode {
+  const properties = find(point, 'dgm:prSet')
+  const run = find(point, 'a:rPr')
+  const shape = childOf(point, 'dgm:spPr')
+  const outline = find(shape, 'a:ln')
+  const lineWidth = numberOf(outline, 'w')
+  const latin = attributeOf(find(run, 'a:latin'), 'typeface')
+  const fontSize = numberOf(run, 'sz')
+  const fill = childOf(shape, 'a:solidFill')
+  const crop = find(point, 'a:fillRect')
+  const side = (name: string) => {
+    const value = numberOf(crop, name)
+    return value === undefined ? undefined : value / 100_000
+  }
+  const sides = present({ left: side('l'), top: side('t'), right: side('r'), bottom: side('b') })
+  const branch = attributeOf(find(properties, 'dgm:hierBranch'), 'val')
+  const scale = (name: string) => {
+    const value = numberOf(properties, name)
+    return value === undefined ? undefined : value / 100_000
+  }
+  return present({
+    id: attributeOf(point, 'modelId') || undefined,
+    type: attributeOf(point, 'type') || undefined,
+    text: textOf(childOf(point, 'dgm:t')) || undefined,
+    fontSize: fontSize === undefined ? undefined : fontSize / 75,
+    bold: flagOf(run, 'b'),
+    fontFamily: latin && !latin.startsWith('+') ? latin : undefined,
+    textColor: resolveDrawingmlColorElement(colorElementOf(childOf(run, 'a:solidFill')), options),
+    presentationName: attributeOf(properties, 'presName') || undefined,
+    presentationAssociationId: attributeOf(properties, 'presAssocID') || undefined,
+    styleLabel: attributeOf(properties, 'styleLbl') ?? attributeOf(properties, 'presStyleLbl'),
+    styleIndex: numberOf(properties, 'presStyleIdx'),
+    customScaleX: scale('custScaleX'),
+    customScaleY: scale('custScaleY'),
+    hierarchyBranch: /^(?:std|hang|l|r)$/.test(branch ?? '') ? (branch as HierarchyBranch) : undefined,
+    fillColor: fill
+      ? resolveDrawingmlColorElement(colorElementOf(fill), options)
+      : childOf(shape, 'a:noFill') && 'transparent',
+    lineColor: resolveDrawingmlColorElement(colorElementOf(childOf(outline, 'a:solidFill')), options),
+    lineWidth: lineWidth === undefined ? undefined : lineWidth / EMU_PER_PIXEL,
+    placeholder: flagOf(properties, 'phldr'),
+    pictureRelationshipId: relationshipOf(find(point, 'a:blip'), 'embed'),
+    pictureFillRect: Object.keys(sides).length > 0 ? sides : undefined,
+    pictureSource: point.getAttributeNS(QUARNEL_DRAWING_NS, 'pictureSource') || undefined,
+  })
+}
+
+/** The lines of a text body. */
+export function textOf(body: Element | undefined): string {
+  const lines = childrenOf(body, 'a:p').map((paragraph) =>
+    findAll(paragraph, 'a:t', 'a:br')
+      .map((part) => (part.localName === 'br' ? '\n' : part.textContent))
+      .join(''),
+  )
+  return lines.join('\n')
+}
+
+/** The colour of a fill; one that names its digits counts before one of the theme. */
+export const colorElementOf = (fill: Element | undefined) => find(fill, 'a:srgbClr') ?? find(fill, 'a:schemeClr')
+
+const readConnection = (element: Element): DrawingmlDiagramConnection =>
+  present({
+    id: attributeOf(element, 'modelId') || undefined,
+    type: attributeOf(element, 'type') || undefined,
+    sourceId: attributeOf(element, 'srcId') || undefined,
+    targetId: attributeOf(element, 'destId') || undefined,
+    sourceOrder: numberOf(element, 'srcOrd'),
+    targetOrder: numberOf(element, 'destOrd'),
+  })
+
+const readApplication = (record: Element): DrawingmlDiagramApplication =>
+  present({
+    owned: flagOf(record, 'editable'),
+    appearance: readSmartArtAppearanceAttributes(record),
+    layoutId: attributeOf(record, 'layout') || undefined,
+    colorDefinitionId: attributeOf(record, 'colorsDef') || undefined,
+    quickStyleDefinitionId: attributeOf(record, 'styleDef') || undefined,
+  })

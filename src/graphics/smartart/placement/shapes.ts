@@ -1,0 +1,97 @@
+import type { DrawingmlLayoutDefinition } from '../definition/layout-definition'
+import type { DrawingmlDiagramData } from '../model/diagram-data'
+import type { DrawingmlSmartArtAppearance } from '../style/appearance'
+import { diagramPainter } from '../style/paint'
+import { type DiagramLayoutOptions, layoutDrawingmlDiagram } from './layout-diagram'
+import type { Box, Place } from './scene'
+
+/** Colours are six hexadecimal digits; sizes are in pixels. */
+export interface DrawingmlSmartArtSceneShape extends Box {
+  readonly preset: string
+  readonly outline?: readonly Place[]
+  readonly rotation?: number
+  readonly fill?: string
+  readonly stroke?: string
+  readonly strokeWidth?: number
+  readonly opacity?: number
+  /** The node that it belongs to. */
+  readonly nodeId?: string
+  readonly text?: string
+  readonly textColor?: string
+  readonly fontSize?: number
+  readonly fontFamily?: string
+  readonly bold?: true
+  readonly textAlign?: 'left' | 'right'
+  readonly textAnchor?: 'top' | 'bottom'
+  /** Where a picture can be shown. */
+  readonly isPicture?: true
+}
+
+export interface DrawingmlSmartArtSceneLine {
+  readonly points: readonly { readonly x: number; readonly y: number }[]
+  readonly color: string
+  readonly width: number
+  readonly arrowEnd: boolean
+}
+
+/** A diagram as plain shapes and lines. The lines lie under the shapes, which stand in drawing order. */
+export interface DrawingmlSmartArtShapeScene {
+  readonly shapes: readonly DrawingmlSmartArtSceneShape[]
+  readonly lines: readonly DrawingmlSmartArtSceneLine[]
+}
+
+/** Turns a diagram into what it looks like. */
+export function drawingmlSmartArtShapes(
+  data: DrawingmlDiagramData,
+  layout: DrawingmlLayoutDefinition | undefined,
+  appearance: DrawingmlSmartArtAppearance,
+  width: number,
+  height: number,
+  options?: DiagramLayoutOptions,
+): DrawingmlSmartArtShapeScene {
+  const scene = layoutDrawingmlDiagram(data, layout, width, height, appearance, options)
+  const count = 1 + Math.max(0, ...scene.nodes.map(({ colorIndex = 0 }) => colorIndex))
+  const painter = diagramPainter(appearance, count)
+  const lineWidth = appearance.lineWidth ?? 1
+  const color = painter.connection()
+  const lines = scene.connections.map(({ points, hasArrow }) => ({
+    points,
+    color,
+    width: Math.max(1, appearance.lineWidth ?? 1.5),
+    arrowEnd: hasArrow,
+  }))
+  const transitions = scene.transitions.map((shape, i): DrawingmlSmartArtSceneShape => {
+    const { role: _role, styleLabel: _label, ...geometry } = shape
+    return { ...geometry, ...painter.transition(shape, i) }
+  })
+  const shapes = scene.nodes.flatMap((placed) => {
+    const { node, fontSize, textAlign, textAnchor, isBullet } = placed
+    const separate = placed.shapes.find(({ role }) => role === 'text')
+    const texts = node.text && {
+      text: isBullet ? node.text.replace(/^/gm, '• ') : node.text,
+      textColor: painter.text(placed),
+      fontSize: Math.max(appearance.minimumFontSize ?? 5, fontSize ?? 14),
+      ...((node.fontFamily ?? appearance.fontFamily) && { fontFamily: node.fontFamily ?? appearance.fontFamily }),
+      ...(node.bold && { bold: true as const }),
+      ...(textAlign && { textAlign }),
+      ...(textAnchor && { textAnchor }),
+    }
+    return placed.shapes.map((shape): DrawingmlSmartArtSceneShape => {
+      const { role, styleLabel, ...geometry } = shape
+      const owner = node.id && role !== 'decoration' ? { nodeId: node.id } : {}
+      if (role === 'text') return { ...geometry, ...owner, ...texts }
+      const { fill, line, opacity } = painter.shape(shape, placed)
+      const isPicture = /ImgPlace/.test(styleLabel ?? '') || (role === 'body' && !placed.pictureFrame)
+      return {
+        ...geometry,
+        ...owner,
+        ...(fill && { fill }),
+        ...(line && { stroke: line, strokeWidth: node.lineWidth ?? lineWidth }),
+        ...(opacity !== undefined && { opacity }),
+        ...(role === 'body' && !separate && texts),
+        ...(isPicture && node.id && { isPicture: true as const, nodeId: node.id }),
+      }
+    })
+  })
+  return { shapes: [...transitions, ...shapes], lines }
+}

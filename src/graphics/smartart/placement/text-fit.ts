@@ -1,0 +1,68 @@
+/** The width of a text in pixels. */
+export type MeasureText = (text: string, fontSize: number, fontFamily: string, bold?: boolean) => number
+
+export interface TextFit {
+  readonly text: string
+  readonly width: number
+  readonly height: number
+  readonly fontFamily?: string
+  readonly bold?: boolean
+  readonly largest: number
+  readonly smallest: number
+}
+
+const LINE = 1.2
+
+/** About how wide letters of common fonts are, as a share of their size. */
+function estimatedWidth(text: string): number {
+  let width = 0
+  for (const letter of text) {
+    if (/[\u1100-\ufaff\uff00-\uffef]|[\u{20000}-\u{3ffff}]/u.test(letter)) width += 1
+    else if (/[iljtfI.,:;'!|\s]/.test(letter)) width += 0.29
+    else if (/[mwMW@%]/.test(letter)) width += 0.86
+    else width += /[A-Z\d]/.test(letter) ? 0.62 : 0.52
+  }
+  return width
+}
+
+/** The lines that a text takes; nothing when a word is wider than they are. */
+function lineCount(text: string, room: number, widthOf: (text: string) => number): number | undefined {
+  const space = widthOf(' ')
+  let lines = 0
+  for (const paragraph of text.split('\n')) {
+    let used = 0
+    lines++
+    // Scripts without spaces may break anywhere.
+    for (const word of paragraph.match(/[\u2e80-\uffef]|[^\s\u2e80-\uffef]+/g) ?? []) {
+      const width = widthOf(word)
+      if (width > room) return undefined
+      if (used > 0 && used + space + width > room) {
+        lines++
+        used = 0
+      }
+      used += (used > 0 ? space : 0) + width
+    }
+  }
+  return lines
+}
+
+/** The largest size, to half a pixel, at which a text fits its box. */
+export function fitText(
+  { text, width, height, largest, smallest, fontFamily = 'Calibri', bold }: TextFit,
+  measure?: MeasureText,
+): number {
+  const fits = (size: number) => {
+    const widthOf = (part: string) =>
+      measure?.(part, size, fontFamily, bold) ?? estimatedWidth(part) * size * (bold ? 1.06 : 1)
+    const lines = lineCount(text, width, widthOf)
+    return lines !== undefined && lines * size * LINE <= height
+  }
+  if (!text || fits(largest)) return largest
+  let [low, high] = [Math.min(smallest, largest), largest]
+  for (let round = 0; round < 9; round++) {
+    const middle = (low + high) / 2
+    if (fits(middle)) low = middle
+    else high = middle
+  }
+  return Math.floor(low * 2) / 2
+}

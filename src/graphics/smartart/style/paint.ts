@@ -1,0 +1,112 @@
+import type { DiagramSceneShape, DrawingmlDiagramSceneNode } from '../placement/scene'
+import type { DrawingmlSmartArtAppearance } from './appearance'
+import { mixDiagramColors, normalizeDiagramColor } from './color-element'
+
+/** Colours are six hexadecimal digits; what has none isn't drawn. */
+export interface DiagramPaint {
+  readonly fill?: string
+  readonly line?: string
+  readonly opacity?: number
+}
+
+const DEFAULT_PALETTE = ['4472C4']
+
+/** Labels whose colours are worked out from the nodes' where a diagram has none for them. */
+const TINTS: readonly (readonly [RegExp, number])[] = [
+  [/^(?:bg|tr|dk)?Bg?Shp$|Shp$/, 0.3],
+  [/Follow/, 0.3],
+  [/ImgPlace/, 0.5],
+  [/^(?:fg|bg|con|align|tr|solid)\w*Acc/, 0],
+  [/Trans2D/, 0.6],
+]
+
+const label = (styleLabel: string | undefined) => styleLabel ?? 'node1'
+const isBare = (styleLabel: string | undefined) => /^revTx/i.test(styleLabel ?? '')
+
+/** The colour of an item: the scheme's colours in turn, or evenly from the first to the last of a range. */
+function paletteColor(colors: readonly string[], index: number, isRange: boolean, count: number): string {
+  if (!isRange || colors.length < 2 || count < 2) return colors[index % colors.length]!
+  const at = (Math.min(index, count - 1) / (count - 1)) * (colors.length - 1)
+  const from = Math.min(colors.length - 2, Math.floor(at))
+  return mixDiagramColors(colors[from + 1]!, colors[from]!, at - from)
+}
+
+/** How the shapes of one diagram are painted. `count` tells how many items share the colours. */
+export function diagramPainter(appearance: DrawingmlSmartArtAppearance, count: number) {
+  const { styleFills = {}, styleLines = {}, styleTextFills = {}, colors, variant, transparency, lineWidth } = appearance
+  const palette = colors?.length ? colors : DEFAULT_PALETTE
+  const isRange = (name: string) => appearance.rangeLabels?.includes(name) ?? false
+  const pick = (map: Readonly<Record<string, readonly string[]>>, name: string, index: number) =>
+    map[name]?.length ? paletteColor(map[name], index, isRange(name), count) : undefined
+  const nodeFill = (index: number) =>
+    pick(styleFills, 'node1', index) ?? paletteColor(palette, index, isRange('node1'), count)
+
+  const fillOf = (styleLabel: string | undefined, index: number) => {
+    const name = label(styleLabel)
+    const own = pick(styleFills, name, index)
+    if (own || isBare(name)) return own && !isBare(name) ? own : undefined
+    const tint = TINTS.find(([pattern]) => pattern.test(name))?.[1]
+    return tint === undefined ? nodeFill(index) : mixDiagramColors(nodeFill(index), 'FFFFFF', tint)
+  }
+
+  return {
+    shape(
+      { styleLabel, role, preset }: DiagramSceneShape,
+      { node, colorIndex = 0 }: Pick<DrawingmlDiagramSceneNode, 'node' | 'colorIndex'>,
+    ): DiagramPaint {
+      const name = label(styleLabel)
+      const own = role === 'body' ? node : {}
+      const authored = own.fillColor === 'transparent' ? undefined : normalizeDiagramColor(own.fillColor)
+      const isOutline = variant === 'outline' && role === 'body'
+      const fill = own.fillColor === undefined ? (isOutline ? undefined : fillOf(name, colorIndex)) : authored
+      const line =
+        own.lineColor === 'transparent' || (isBare(name) && !own.lineColor)
+          ? undefined
+          : (normalizeDiagramColor(own.lineColor) ??
+            pick(styleLines, name, colorIndex) ??
+            (preset === 'line' || isOutline || fill === 'FFFFFF' ? nodeFill(colorIndex) : 'FFFFFF'))
+      const overlaps = name.startsWith('venn') ? 0.5 : 1
+      const opacity = overlaps * (1 - (transparency ?? 0))
+      return {
+        ...(fill && preset !== 'line' && { fill }),
+        ...(line && (lineWidth ?? 1) + (own.lineWidth ?? 0) > 0 && { line }),
+        ...(opacity < 1 && { opacity }),
+      }
+    },
+
+    transition(shape: DiagramSceneShape, index: number): DiagramPaint {
+      const fill = pick(styleFills, 'sibTrans2D1', index) ?? mixDiagramColors(nodeFill(index), 'FFFFFF', 0.6)
+      return { fill: shape.styleLabel ? fill : nodeFill(index) }
+    },
+
+    connection(): string {
+      return (
+        normalizeDiagramColor(
+          styleLines.parChTrans1D1?.[0] ?? styleLines.sibTrans1D1?.[0] ?? appearance.connectionColor,
+        )?.replace(/^FFFFFF$/, '') || nodeFill(0)
+      )
+    },
+
+    /** Dark text on light ground and the other way round, unless something else is wanted. */
+    text({ node, shapes, colorIndex = 0 }: DrawingmlDiagramSceneNode): string {
+      const own = normalizeDiagramColor(node.textColor)
+      if (own) return own
+      const box = shapes.find(({ role }) => role === 'text') ?? shapes.find(({ role }) => role === 'body')
+      const name = label(box?.styleLabel)
+      const dark = normalizeDiagramColor(styleTextFills.revTx?.[0]) ?? '000000'
+      const authored = node.fillColor === 'transparent' ? undefined : normalizeDiagramColor(node.fillColor)
+      const ground = authored ?? (variant === 'outline' || isBare(name) ? undefined : fillOf(name, colorIndex))
+      if (!ground) return dark
+      const wanted = authored
+        ? undefined
+        : normalizeDiagramColor(pick(styleTextFills, name, colorIndex) ?? appearance.textColor)
+      const isLegible = wanted && Math.abs(luminance(wanted) - luminance(ground)) > 0.25
+      return isLegible ? wanted : luminance(ground) > 0.45 ? dark : 'FFFFFF'
+    },
+  }
+}
+
+function luminance(color: string): number {
+  const [r, g, b] = [0, 2, 4].map((at) => (parseInt(color.slice(at, at + 2), 16) / 255) ** 2.2)
+  return 0.2126 * r! + 0.7152 * g! + 0.0722 * b!
+}
