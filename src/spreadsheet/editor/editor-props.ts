@@ -4,7 +4,9 @@ import type { EditorLocaleProps } from '@/ui/base'
 import type { RecoveryStore, VersionAdapter } from '@/core/recovery'
 import type { ClipboardAdapter } from '@/ui/canvas'
 import type { EditorCommandRegistry } from '@/ui/palette'
+import type { RibbonTabItem } from '@/ui/shell'
 import type { WorkbookSource } from '../session'
+import type { ContextMenuSource } from './commands/editor-menus'
 import type { GridParticipant } from './grid/presence'
 
 export interface XlsxEditorProps extends EditorLocaleProps {
@@ -27,6 +29,13 @@ export interface XlsxEditorProps extends EditorLocaleProps {
   /** Commands can be found by typing, with Ctrl+Shift+P. */
   commands?: boolean
   readonly?: boolean
+  /** Tabs of the host's own, whose content the slot `ribbon-tab` gives. */
+  customRibbonTabs?: readonly RibbonTabItem[]
+  /** Entries that the host adds to context menus. */
+  contextMenuItems?: ContextMenuSource
+  /** False leaves out the other file formats. */
+  fileExports?: boolean
+  fileSaveAs?: boolean
   /** The least size of a new workbook's sheet. */
   rows?: number
   columns?: number

@@ -6,6 +6,7 @@ import type {
   EditorCommandContext,
   EditorCommandRegistry,
 } from '@/ui/palette'
+import type { DataPanelId } from '../panels/data-panels'
 import type { WorkbookBinding } from '../workbook-binding'
 
 export interface XlsxCommandPorts {
@@ -19,6 +20,7 @@ export interface XlsxCommandPorts {
   readonly save: () => unknown
   readonly openVersionHistory: () => void
   readonly focusWorkbookSearch: () => void
+  readonly openPanel: (id: DataPanelId) => void
 }
 
 type Row = readonly [
@@ -51,6 +53,10 @@ export function buildXlsxEditorCommands(ports: XlsxCommandPorts): CommandRegistr
       () => (ports.hasSearch() ? isLoaded() : t('unavailable.search')),
       'Ctrl+F',
     ],
+    ['data.names', 'metadata', () => ports.openPanel('names'), isLoaded],
+    ['data.comments', 'comments', () => ports.openPanel('comments'), isLoaded, 'Shift+F2'],
+    ['view.accessibility', 'accessibility', () => ports.openPanel('accessibility'), isLoaded],
+    ['data.regionalFormat', 'web-layout', () => ports.openPanel('locale'), isWritable],
   ]
   return rows.map(([id, icon, run, availability, shortcut]) => {
     const [category, name] = id.split('.')

@@ -40,6 +40,8 @@ export interface SheetCommands {
   unhide(sheetId: string): void
   setTabColor(sheetId: string, color: string | undefined): void
   freeze(kind: FreezeKind): void
+  /** So many columns, beside the rows that are frozen. */
+  freezeColumns(count: number): void
   setView(view: { readonly showGridLines?: boolean; readonly showRowColHeaders?: boolean }): void
   /** The whole rows or columns that are selected, else those that the selection touches. */
   targets(axis: Axis): readonly DimensionInterval[]
@@ -152,6 +154,10 @@ export function useSheetCommands(
       const [rows, columns] = { topRow: [1, 0], firstColumn: [0, 1], none: [0, 0], selection: [row, column] }[kind]
       workbook.apply([{ type: 'sheet.freezePanes.set', sheet: sheet.value.id, rows: rows!, columns: columns! }])
     },
+    freezeColumns: (columns) =>
+      void workbook.apply([
+        { type: 'sheet.freezePanes.set', sheet: sheet.value.id, rows: sheet.value.frozenRows, columns },
+      ]),
     setView: (settings) => void workbook.apply([{ type: 'sheet.view.set', sheet: sheet.value.id, view: settings }]),
     targets,
     insert(axis, side = 'before') {

@@ -1,5 +1,5 @@
 import type { IconName, MenuItem } from '@/ui/base'
-import { parseRangeAddress, rangesIntersect } from '../../session'
+import { type CellRecord, parseRangeAddress, rangesIntersect } from '../../session'
 import type { WorkbookEditor } from '../editor-context'
 import { countOf } from './dimension-ranges'
 import type { GridMenuTarget } from './SheetGrid.vue'
@@ -35,7 +35,8 @@ function entries(t: Translate, isReadOnly: boolean, table: Readonly<Record<strin
 
 /** What can be done with selected cells, or with whole rows or columns by their headers. */
 export function gridMenu(editor: WorkbookEditor, target: GridMenuTarget): MenuCommand[] {
-  const { workbook, selection, clipboard, sheets, formats, data, panels, i18n } = editor
+  if (target === 'object') return objectMenu(editor)
+  const { workbook, selection, clipboard, sheets, formats, data, panels, choices, i18n } = editor
   const t: Translate = (key) => i18n.value.t(key)
   const isReadOnly = !workbook.isEditable.value
   const clipboardEntries: MenuCommand[] = [
@@ -70,6 +71,11 @@ export function gridMenu(editor: WorkbookEditor, target: GridMenuTarget): MenuCo
     sortAscending: { icon: 'arrow-up', run: () => data.sort('ascending') },
     sortDescending: { icon: 'arrow-down', run: () => data.sort('descending') },
   })
+  sort.push(
+    ...entries((key) => t(key.replace('xlsx.grid', 'xlsx.ribbon')), isReadOnly, {
+      filter: { icon: 'filter', run: () => panels.openColumnFilter() || data.toggleFilter() },
+    }).map((entry) => ({ ...entry, separatorBefore: false })),
+  )
   const isAll = (axis: 'row' | 'column') =>
     sheets.targets(axis).reduce((sum, { count }) => sum + count, 0) >= countOf(workbook.sheet.value, axis)
 
@@ -107,6 +113,20 @@ export function gridMenu(editor: WorkbookEditor, target: GridMenuTarget): MenuCo
       ...entries((key) => t(key.replace('xlsx.grid', 'xlsx.cells')), isReadOnly, {
         [isRow ? 'unhideRows' : 'unhideColumns']: { icon: 'eye', run: () => sheets.setHidden(target, false) },
       }).map((entry) => ({ ...entry, separatorBefore: false })),
+      ...entries(t, isReadOnly, {
+        [isRow ? 'moveRowsUp' : 'moveColumnsLeft']: {
+          icon: isRow ? 'arrow-up' : 'arrow-left',
+          run: () => sheets.moveBy(target, -1),
+        },
+        [isRow ? 'moveRowsDown' : 'moveColumnsRight']: {
+          icon: isRow ? 'arrow-down' : 'arrow-right',
+          run: () => sheets.moveBy(target, 1),
+        },
+        freezeThrough: target === 'column' && {
+          icon: 'freeze-column',
+          run: () => sheets.freezeColumns(selection.range.value.end.column + 1),
+        },
+      }),
       ...sort,
       formatCells,
     ]
@@ -122,6 +142,8 @@ export function gridMenu(editor: WorkbookEditor, target: GridMenuTarget): MenuCo
       unmergeCells: hasMerge && { icon: 'split-cells', run: () => formats.merge('unmerge') },
     }),
     ...entries(t, isReadOnly, {
+      insertCells: { icon: 'table-grid', run: () => panels.open('insertCells') },
+      deleteCells: { icon: 'clear-contents', run: () => panels.open('deleteCells') },
       insertRowAbove: { icon: 'row-add', run: () => sheets.insert('row') },
       insertColumnLeft: { icon: 'column-add', run: () => sheets.insert('column') },
       deleteRow: { icon: 'row-delete', run: () => sheets.delete('row'), isOff: isAll('row'), danger: true },
@@ -129,14 +151,39 @@ export function gridMenu(editor: WorkbookEditor, target: GridMenuTarget): MenuCo
     }),
     ...entries(t, isReadOnly, clear),
     ...sort,
+    ...entries(t, isReadOnly, {
+      chooseEntry: choices.hasList.value && { icon: 'bullet-list', run: () => choices.open() },
+      newComment: { icon: 'comment-add', run: () => panels.open('comments') },
+      newNote: { icon: 'notes', run: () => panels.open('comments', { kind: 'note' }) },
+      defineName: { icon: 'tag', run: () => panels.open('names') },
+      link: { icon: 'link-action', run: () => panels.open('hyperlink') },
+      richText: isText(selection.activeCell.value) && { icon: 'text', run: () => panels.open('richText') },
+    }),
     formatCells,
   ]
+}
+
+const isText = (cell: CellRecord) =>
+  cell.formula === undefined && (cell.richText !== undefined || typeof cell.value === 'string')
+
+/** For the chart, picture or shape that was clicked. */
+function objectMenu({ workbook, objects, panels, i18n }: WorkbookEditor): MenuCommand[] {
+  const chart = workbook.sheet.value.charts.find(({ id }) => id === objects.clickedId.value)
+  const id = objects.clickedId.value
+  return entries((key) => i18n.value.t(key), !workbook.isEditable.value, {
+    editObject: { icon: 'editor', run: () => panels.open(chart ? 'chart' : 'drawing', { id }) },
+    deleteObject: { icon: 'trash', run: () => objects.deleteClicked(), danger: true },
+  }).map((entry) => ({ ...entry, separatorBefore: false }))
 }
 
 export const TAB_COLORS = ['#C00000', '#E97132', '#FFC000', '#4EA72E', '#0F7D5C', '#156082', '#2A62C4', '#7346B5']
 
 /** What can be done with a sheet by its tab. */
-export function sheetTabMenu({ workbook, sheets, i18n }: WorkbookEditor, sheetId: string, rename: () => unknown) {
+export function sheetTabMenu(
+  { workbook, sheets, panels, i18n }: WorkbookEditor,
+  sheetId: string,
+  rename: () => unknown,
+): MenuCommand[] {
   const t: Translate = (key) => i18n.value.t(key)
   const { worksheets } = workbook.snapshot.value.workbook
   const index = worksheets.findIndex(({ id }) => id === sheetId)
@@ -166,7 +213,19 @@ export function sheetTabMenu({ workbook, sheets, i18n }: WorkbookEditor, sheetId
       icon: 'eye',
       label: t('xlsx.sheetTab.unhide'),
       disabled: isReadOnly || !hidden.length,
-      children: hidden.map(({ id, name }) => ({ id: `unhide:${id}`, label: name, run: () => sheets.unhide(id) })),
+      children: [
+        ...hidden.map(({ id, name }) => ({ id: `unhide:${id}`, label: name, run: () => sheets.unhide(id) })),
+        ...(hidden.length > 1
+          ? [
+              {
+                id: 'unhideSeveral',
+                label: t('xlsx.grid.unhideSeveral'),
+                separatorBefore: true,
+                run: () => panels.open('unhideSheets'),
+              },
+            ]
+          : []),
+      ],
     },
   ]
   return [
@@ -174,6 +233,14 @@ export function sheetTabMenu({ workbook, sheets, i18n }: WorkbookEditor, sheetId
       newSheet: { icon: 'plus', run: () => sheets.add() },
       renameSheet: { icon: 'editor', run: rename },
       duplicateSheet: { icon: 'duplicate', run: () => sheets.duplicate(sheetId) },
+      moveCopySheet: { icon: 'move', run: () => panels.open('moveCopySheet', { id: sheetId }) },
+      protectSheet: {
+        icon: 'lock',
+        run: () => {
+          sheets.activate(sheetId)
+          panels.open('protection')
+        },
+      },
     }).map((entry) => ({ ...entry, separatorBefore: false })),
     ...entries(t, isReadOnly, {
       moveLeft: { icon: 'chevron-left', run: () => sheets.move(sheetId, index - 1), isOff: index <= 0 },

@@ -225,6 +225,10 @@ export function createGridKeyboard(ports: GridKeyboardPorts): (event: KeyboardEv
       formats.painter.value = undefined
       return true
     }
+    if (key.key === 'Escape' && objects.clickedId.value) {
+      objects.clickedId.value = ''
+      return true
+    }
     if (key.key === 'ContextMenu' || (key.key === 'F10' && shiftKey)) {
       ports.openContextMenu()
       return true

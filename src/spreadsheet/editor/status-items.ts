@@ -1,0 +1,44 @@
+import { computed, type ComputedRef } from 'vue'
+import { formatCellValue } from '@/text/numbers'
+import type { StatusBarItem } from '@/ui/shell'
+import type { GridSelection } from './grid/grid-selection'
+import type { WorkbookBinding } from './workbook-binding'
+
+type Translate = (key: string, parameters?: Readonly<Record<string, unknown>>) => string
+
+/** The status bar: what went wrong last, what is selected, and its figures. */
+export function useStatusItems(
+  workbook: WorkbookBinding,
+  selection: GridSelection,
+  t: Translate,
+): ComputedRef<readonly StatusBarItem[]> {
+  /** Written as the active cell is. */
+  const summary = computed((): StatusBarItem[] => {
+    const { ranges, range } = selection.selection.value
+    const { session, sheet, snapshot } = workbook
+    if (!session.value || (!ranges && !range.includes(':'))) return []
+    const found = (ranges ?? [range]).map((area) => session.value!.view.describeRange(sheet.value.id, area))
+    const add = (pick: (one: (typeof found)[number]) => number | null) =>
+      found.reduce((sum, one) => sum + (pick(one) ?? 0), 0)
+    const populated = add((one) => one.populated)
+    if (populated < 2) return []
+    const numbers = add((one) => one.numericCount)
+    const sum = add((one) => one.sum)
+    const { numberFormat } = selection.activeCell.value.style ?? {}
+    const text = (value: number) => formatCellValue(value, numberFormat, snapshot.value.workbook.locale)
+    const item = (id: string, value: string) => ({ id, label: t(`status.${id}`, { value }) })
+    return [
+      ...(numbers ? [item('average', text(sum / numbers))] : []),
+      item('count', String(populated)),
+      ...(numbers ? [item('sum', text(sum))] : []),
+    ]
+  })
+  return computed(() => {
+    const { value: message } = workbook.message
+    return [
+      { id: 'state', label: message || t('status.ready'), tone: message ? 'danger' : 'default' },
+      { id: 'selection', label: selection.selection.value.range, tone: 'accent' },
+      ...summary.value,
+    ]
+  })
+}
