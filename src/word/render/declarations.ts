@@ -37,3 +37,11 @@ export function colorCss(color: string | undefined): string | undefined {
 
 export const highlightCss = (highlight: string | undefined): string | undefined =>
   HIGHLIGHTS[highlight?.trim().toLowerCase() ?? ''] ?? colorCss(highlight)
+
+/** The colour of text that leaves it to the page: white on dark grounds. Nothing where the ground isn't known. */
+export function contrastingTextColor(ground: string | undefined): string | undefined {
+  const digits = /^#?([\da-f]{6})$/i.exec(ground?.trim() ?? '')?.[1]
+  if (!digits) return undefined
+  const [red = 0, green = 0, blue = 0] = [0, 2, 4].map((at) => Number.parseInt(digits.slice(at, at + 2), 16))
+  return 0.299 * red + 0.587 * green + 0.114 * blue < 59.765625 ? '#ffffff' : '#000000'
+}

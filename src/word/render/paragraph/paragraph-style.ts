@@ -9,7 +9,7 @@ import {
   type WordStyle,
 } from '@/word/model'
 import { type LayoutPiece, resolveFontSlots } from '../../layout'
-import { colorCss, type Declarations, pt } from '../declarations'
+import { colorCss, contrastingTextColor, type Declarations, pt } from '../declarations'
 import { decorationStyle, familyStyle } from '../runs/run-style'
 import type { BlockSurroundings } from './block-surroundings'
 import { borderOutset, effectiveParagraphBorders } from './borders'
@@ -57,7 +57,7 @@ export function paragraphBlockStyle(look: ParagraphLook): Declarations {
     'text-transform': box.allCaps ? 'uppercase' : undefined,
     'font-variant': box.smallCaps ? 'small-caps' : undefined,
     'letter-spacing': box.characterSpacingPt ? pt(box.characterSpacingPt) : undefined,
-    color: colorCss(box.color),
+    color: colorCss(box.color) ?? contrastingTextColor(format.shading),
     ...decorationStyle(box),
     'text-align': alignment,
     'text-align-last': isSpread ? 'justify' : undefined,

@@ -11,7 +11,7 @@ import {
   type WordTableStyle,
 } from '@/word/model'
 import { borderWidthPx, cellMarginPx, type LayoutPiece, sourceRow } from '../../layout'
-import { colorCss, cssText, type Declarations, pt, px } from '../declarations'
+import { colorCss, contrastingTextColor, cssText, type Declarations, pt, px } from '../declarations'
 
 /** A cell's place in its table, and how it looks. */
 export interface CellLook {
@@ -67,12 +67,14 @@ function tableCellStyle(
     withoutBorders(style?.cellCss),
     ...regions.flatMap(({ cellCss, textCss }) => [withoutBorders(cellCss), withoutSize(textCss)]),
   )
+  const ground = colorCss(cell.shading) ?? styled['background-color'] ?? colorCss(table.shading)
   return {
+    color: contrastingTextColor(ground),
     ...styled,
     ...cell.style,
     ...cellBorders(table, style, regions, entry, columnCount),
     ...cellPadding(cell, table),
-    'background-color': colorCss(cell.shading) ?? styled['background-color'] ?? colorCss(table.shading),
+    'background-color': ground,
     'vertical-align': cell.verticalAlign ?? styled['vertical-align'] ?? 'top',
     // Cells give up their own widths: the columns have them.
     width: undefined,
