@@ -27,6 +27,8 @@ export interface BlockSurroundings {
 export interface SpacingRules {
   readonly styles: readonly WordStyle[]
   readonly isCell: boolean
+  /** The cell's end takes no room when nothing stands there. */
+  readonly hidesMark: boolean
   /** Spaces of neighbours add up, instead of the larger one counting. */
   readonly isAdditive: boolean
   /** Documents of Word 2010 and older may keep the space between paragraphs of one style in cells. */
@@ -41,8 +43,9 @@ export function blockSurroundings(
   next: WordBlock | undefined,
   rules: SpacingRules,
 ): BlockSurroundings {
-  const { styles, isCell } = rules
-  if (isCell && !next && previous?.type === 'table' && block.type === 'paragraph' && isEmptyInlines(block.children)) {
+  const { styles, isCell, hidesMark } = rules
+  const isUnseen = isCell && !next && (hidesMark || previous?.type === 'table')
+  if (isUnseen && block.type === 'paragraph' && isEmptyInlines(block.children)) {
     return { isCollapsed: true }
   }
   const abovePt = spaceBetween(previous, block, rules)

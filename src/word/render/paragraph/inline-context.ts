@@ -15,6 +15,8 @@ export interface InlineContext {
   readonly textFormat: TextFormat
   readonly family: string
   readonly lines: ParagraphLines
+  /** Room between East Asian and other letters: places to points before the character there. */
+  readonly gaps?: ReadonlyMap<number, number>
   readonly column: ObjectColumn
   /** Takes objects that stand beside the text: they begin with their paragraph, wherever their anchor is. */
   readonly floating?: VNode[]

@@ -71,15 +71,20 @@ function drawPiece(
   const pieces = splitScriptRuns(text, slots, language, slots.ascii, undefined, format.fontHint ?? textFormat.fontHint)
   const props = place(key, offset, length)
   const whole = `${css}${shiftCss(format, text, slots.ascii, context)}`
+  // Room before a letter stands behind the piece before it, where the end of a line swallows it.
+  const gapAfter = (end: number) => {
+    const gap = context.gaps?.get(offset + end)
+    return gap ? `margin-inline-end:${pt(gap)};` : ''
+  }
   const draw = (part: string, start: number) => formattingMarkSpans(part, context.nonPrinting, offset + start)
   if (pieces.length <= 1) {
     const [piece] = pieces
     const family = piece?.family ?? slots.ascii
-    const style = `${whole}${familyCss(family, piece?.script, context)}${lineHeight(format, family, context)}`
+    const style = `${whole}${familyCss(family, piece?.script, context)}${lineHeight(format, family, context)}${gapAfter(text.length)}`
     return h('span', { ...props, style: style || undefined }, draw(text, 0))
   }
-  const children = pieces.map(({ text: part, family, script, start }) => {
-    const style = `${familyCss(family, script, context)}${lineHeight(format, family, context)}`
+  const children = pieces.map(({ text: part, family, script, start, end }) => {
+    const style = `${familyCss(family, script, context)}${lineHeight(format, family, context)}${gapAfter(end)}`
     return h('span', { key: start, 'data-word-font-slot-run': '', style: style || undefined }, draw(part, start))
   })
   return h('span', { ...props, style: whole || undefined }, children)

@@ -10,15 +10,15 @@ import {
   type TableGridEntry,
   type WordTableStyle,
 } from '@/word/model'
-import { borderWidthPx, cellMarginPx, type LayoutPiece, sourceRow } from '../../layout'
+import { borderWidthPx, cellMarginPx, type LayoutPiece, resolveTableBorders, sourceRow } from '../../layout'
 import { colorCss, contrastingTextColor, cssText, type Declarations, pt, px } from '../declarations'
 
 /** A cell's place in its table, and how it looks. */
 export interface CellLook {
   readonly column: number
   readonly css: string
-  /** Text that runs from top to bottom. */
-  readonly isVertical: boolean
+  /** What the screen's whole pixels add to the cell's lines. */
+  readonly surplusPx: number
 }
 
 type Side = 'top' | 'right' | 'bottom' | 'left'
@@ -42,13 +42,21 @@ export function cellLooks(
   tableStyles: readonly WordTableStyle[],
 ): Map<string, CellLook> {
   const columnCount = Math.max(1, table.columns?.length ?? 0, ...table.rows.map(rowGridWidth))
+  const { cells, separate } = resolveTableBorders(table)
   return new Map(
     tableCellGrid(table).map((entry) => {
       const declarations = tableCellStyle(table, tableStyles, entry, columnCount)
-      const isVertical = /vertical|sideways/.test(String(declarations['writing-mode'] ?? ''))
-      return [entry.cell.id, { column: entry.columnStart, css: cssText(declarations) ?? '', isVertical }]
+      const { top = 0, bottom = 0 } = cells.get(entry.cell.id) ?? {}
+      const surplusPx = (drawnWidth(top) - top + drawnWidth(bottom) - bottom) / (separate ? 1 : 2)
+      return [entry.cell.id, { column: entry.columnStart, css: cssText(declarations) ?? '', surplusPx }]
     }),
   )
+}
+
+/** A line is whole pixels of the screen wide, and at least one. */
+function drawnWidth(width: number): number {
+  const pixel = 1 / (globalThis.devicePixelRatio || 1)
+  return width > 0 ? Math.max(pixel, Math.floor(width / pixel + 0.001) * pixel) : 0
 }
 
 function tableCellStyle(
