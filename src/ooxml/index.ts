@@ -117,7 +117,15 @@ export {
   type XmlEncoding,
   type XmlEncodingDetection,
 } from './xml/encoding'
-export { chosenXmlBranch, readXmlElement, xmlChild, xmlChildren, type XmlElement, xmlNumber } from './xml/element-tree'
+export {
+  chosenXmlBranch,
+  readXmlElement,
+  xmlChild,
+  xmlChildren,
+  type XmlElement,
+  xmlNumber,
+  xmlShare,
+} from './xml/element-tree'
 export { createSourceFingerprint, type SourceFingerprint } from './xml/fingerprint'
 export { OOXML_PREFIX_NAMESPACES, repairMissingNamespaceDeclarations } from './xml/prefixes'
 export { type XmlScannerOptions, type XmlTokenKind, XmlScanner } from './xml/scanner'

@@ -46,6 +46,14 @@ export {
   drawingmlSmartArtDocumentProperties,
   drawingmlSmartArtLayoutXml,
 } from './edit/package-parts'
+export {
+  completeSmartArtAppearance,
+  drawingmlDiagramApplicationFor,
+  readSmartArtAppearance,
+  readSmartArtLayout,
+  readSmartArtParts,
+  type SmartArtParts,
+} from './edit/read-parts'
 export type { DrawingmlSmartArt } from './edit/smart-art'
 export {
   type DiagramSynchronization,

@@ -74,6 +74,13 @@ export function xmlNumber(text: string | undefined): number | undefined {
   return Number.isFinite(number) ? number : undefined
 }
 
+/** A share of the whole: drawings write 40 % as "40000", those of the strict dialect as "40%". */
+export function xmlShare(text: string | undefined): number | undefined {
+  const isPercent = text?.endsWith('%')
+  const number = xmlNumber(isPercent ? text!.slice(0, -1) : text)
+  return number === undefined ? undefined : number / (isPercent ? 100 : 100_000)
+}
+
 /** The branch of an `mc:AlternateContent` whose demands are all understood, else its fallback. */
 export function chosenXmlBranch(element: XmlElement, understood: ReadonlySet<string>): XmlElement | undefined {
   const choice = element.children.find(

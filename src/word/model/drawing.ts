@@ -29,6 +29,8 @@ export interface WordDrawingElement extends Omit<DrawingElement, 'kind' | 'textF
   readonly customGeometry?: CustomGeometry
   readonly assetId?: string
   readonly relationshipId?: string
+  /** The part whose relationship that is, when it isn't the one that holds the drawing. */
+  readonly partPath?: string
   readonly __vmlPlainTextFit?: {
     readonly kerning?: boolean
     readonly trim?: boolean

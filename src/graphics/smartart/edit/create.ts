@@ -11,9 +11,9 @@ import {
   type SmartArtLayoutCatalog,
   smartArtLayoutEntry,
 } from '../catalog/layout-catalog'
-import { drawingmlOfficeSmartArtLayoutXml } from '../catalog/layout-xml'
 import { drawingmlOfficeSmartArtQuickStyleXml } from '../catalog/quick-style-xml'
-import { type DrawingmlLayoutDefinition, parseDrawingmlDiagramLayout } from '../definition/layout-definition'
+import type { DrawingmlLayoutDefinition } from '../definition/layout-definition'
+import { inferDrawingmlDiagramLayoutKind } from '../definition/layout-kind'
 import type { DrawingmlDiagramNode } from '../model/diagram-data'
 import { present } from '../model/diagram-xml'
 import type { DrawingmlSmartArtAppearance } from '../style/appearance'
@@ -36,17 +36,11 @@ export interface SmartArtRequest {
   readonly appearance?: DrawingmlSmartArtAppearance
 }
 
-const layouts = new Map<string, DrawingmlLayoutDefinition>()
-
 /** The definition of a layout that people can choose. */
-export function catalogLayout({ familyId }: SmartArtLayoutCatalog): DrawingmlLayoutDefinition {
-  const known = layouts.get(familyId)
-  if (known) return known
-  const layout = parseDrawingmlDiagramLayout(
-    parseXmlString(drawingmlOfficeSmartArtLayoutXml(familyId)!).documentElement,
-  )
-  layouts.set(familyId, layout)
-  return layout
+export function catalogLayout({ uniqueId, name, categories }: SmartArtLayoutCatalog): DrawingmlLayoutDefinition {
+  const { category } = categories[0]!
+  const hint = inferDrawingmlDiagramLayoutKind([name, category]) ?? 'list'
+  return { uniqueId, title: name, category, hint }
 }
 
 /** Fails for colours or a style that there aren't. */

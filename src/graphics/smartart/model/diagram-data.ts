@@ -1,4 +1,4 @@
-import { EMU_PER_PIXEL } from '@/ooxml'
+import { EMU_PER_PIXEL, xmlShare } from '@/ooxml'
 import { type DrawingmlColorOptions, resolveDrawingmlColorElement } from '../style/color-element'
 import { type DrawingmlSmartArtAppearance, readSmartArtAppearanceAttributes } from '../style/appearance'
 import {
@@ -100,16 +100,10 @@ function readPoint(point: Element, options: DrawingmlColorOptions): DrawingmlDia
   const fontSize = numberOf(run, 'sz')
   const fill = childOf(shape, 'a:solidFill')
   const crop = find(point, 'a:fillRect')
-  const side = (name: string) => {
-    const value = numberOf(crop, name)
-    return value === undefined ? undefined : value / 100_000
-  }
+  const side = (name: string) => xmlShare(attributeOf(crop, name))
   const sides = present({ left: side('l'), top: side('t'), right: side('r'), bottom: side('b') })
   const branch = attributeOf(find(properties, 'dgm:hierBranch'), 'val')
-  const scale = (name: string) => {
-    const value = numberOf(properties, name)
-    return value === undefined ? undefined : value / 100_000
-  }
+  const scale = (name: string) => xmlShare(attributeOf(properties, name))
   return present({
     id: attributeOf(point, 'modelId') || undefined,
     type: attributeOf(point, 'type') || undefined,

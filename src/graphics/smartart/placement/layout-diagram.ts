@@ -127,9 +127,10 @@ function withFontSizes(
 ): DrawingmlDiagramSceneNode[] {
   const largest = Math.max(6, fontSize ?? DEFAULT_FONT_SIZE)
   const smallest = Math.max(SMALLEST_FONT_SIZE, minimumFontSize ?? 0)
-  const rankOf = ({ shapes }: DrawingmlDiagramSceneNode) => {
+  const rankOf = ({ shapes, isDetail }: DrawingmlDiagramSceneNode) => {
     const body = shapes.find(({ role }) => role === 'body')
-    return body ? `${body.styleLabel}` : `text of ${shapes.find(({ role }) => role === 'text')?.styleLabel}`
+    const label = (body ?? shapes.find(({ role }) => role === 'text'))?.styleLabel
+    return `${Boolean(body)} ${isDetail} ${label?.replace(/^(?:node|asst)\d/, 'node')}`
   }
   const fitting = nodes.map((scene) => {
     const { node } = scene

@@ -1,3 +1,4 @@
+import { xmlShare } from '@/ooxml'
 import { attributeOf, childrenOf } from '../model/diagram-xml'
 
 /** The theme that a diagram's colours and fonts refer to. */
@@ -46,7 +47,7 @@ export function resolveDrawingmlColorElement(
     element.localName === 'schemeClr' ? (schemeColors[slot] ?? schemeColors[alias] ?? DEFAULT_COLORS[alias]) : name
   let color = normalizeDiagramColor(found)
   for (const change of color ? childrenOf(element) : []) {
-    const amount = Math.min(1, Math.max(0, Number(attributeOf(change, 'val') ?? 100_000) / 100_000))
+    const amount = Math.min(1, Math.max(0, xmlShare(attributeOf(change, 'val')) ?? 1))
     if (change.localName === 'tint') color = mixDiagramColors(color!, 'FFFFFF', amount)
     else if (change.localName === 'shade') color = mixDiagramColors(color!, '000000', amount)
   }
@@ -68,8 +69,8 @@ export function mixDiagramColors(color: string, other: string, share: number): s
 export function transparencyOf(elements: readonly Element[]): number | undefined {
   for (const element of elements) {
     const alpha = childrenOf(element).find(({ localName }) => localName === 'alpha')
-    const amount = Number(attributeOf(alpha, 'val') ?? NaN)
-    if (Number.isFinite(amount)) return Math.min(1, Math.max(0, 1 - amount / 100_000))
+    const amount = xmlShare(attributeOf(alpha, 'val'))
+    if (amount !== undefined) return Math.min(1, Math.max(0, 1 - amount))
   }
   return undefined
 }

@@ -1,4 +1,4 @@
-import { EMU_PER_PIXEL } from '@/ooxml'
+import { EMU_PER_PIXEL, xmlShare } from '@/ooxml'
 import { attributeOf, childOf, childrenOf, find, findAll, ownAttributeOf, present } from '../model/diagram-xml'
 import type { DrawingmlSmartArtAppearance } from './appearance'
 import { definitionIdOf } from './color-definition'
@@ -81,10 +81,9 @@ function readScene3d(scene: Element) {
   const light = find(scene, 'a:lightRig')
   const turn = childOf(camera, 'a:rot')
   const degrees = (element: Element | undefined, name: string) => (Number(attributeOf(element, name)) || 0) / 60_000
-  const zoom = attributeOf(camera, 'zoom')
   return present({
     camera: attributeOf(camera, 'prst') ?? 'orthographicFront',
-    zoom: zoom === undefined ? undefined : parseFloat(zoom) / (zoom.endsWith('%') ? 100 : 100_000),
+    zoom: xmlShare(attributeOf(camera, 'zoom')),
     lightRig: attributeOf(light, 'rig'),
     lightDirection: attributeOf(light, 'dir'),
     lightRotation: find(light, 'a:rot') && degrees(find(light, 'a:rot'), 'rev'),

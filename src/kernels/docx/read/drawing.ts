@@ -1,17 +1,9 @@
 import type { AdvancedObject, DrawingNode, ObjectPlacement, PictureNode } from '@/word/model'
-import {
-  childOf,
-  descendants,
-  findIn,
-  numberOf,
-  parseElement,
-  pixelsOfEmu,
-  switchOf,
-  type XmlElement,
-} from '../xml/element'
-import { nodeId, openPart, pathOf, type ReadContext, type SourcePart } from './context'
+import { childOf, descendants, findIn, numberOf, pixelsOfEmu, shareOf, switchOf, type XmlElement } from '../xml/element'
+import { nodeId, pathOf, type ReadContext, type SourcePart } from './context'
 import { defined } from './formats'
 import { readChart } from './chart'
+import { readDiagram } from './diagram'
 import { readPlacement } from './placement'
 import { readExtendedChart } from './extended-chart'
 import { ShapeReader, WHOLE, wholeBox } from './shape'
@@ -60,8 +52,11 @@ export function readDrawing(
   const effect = childOf(frame, 'wp:effectExtent')?.attributes
   const at = [0, indexIn(frame, 'a:graphic'), 0, 0].reduce<string>(pathOf, path)
   let advancedObject: AdvancedObject | undefined
-  if (content?.name === 'dgm:relIds') advancedObject = readDiagram(context, part, content, shapes, at)
-  else if (content?.name === 'c:chart') advancedObject = readChart(context, part, content)
+  if (content?.name === 'dgm:relIds') {
+    const diagram = readDiagram(context, part, content, at, { width, height })
+    advancedObject = diagram.advancedObject
+    shapes.elements.push(...diagram.elements)
+  } else if (content?.name === 'c:chart') advancedObject = readChart(context, part, content)
   else if (content?.name === 'wps:wsp' || content?.name === 'wp:wsp') {
     const rotation = numberOf(findIn(content, 'wps:spPr', 'a:xfrm')?.attributes.rot)
     const flips = findIn(content, 'wps:spPr', 'a:xfrm')?.attributes
@@ -105,7 +100,7 @@ function readPicture(
   const relationshipId = blip?.attributes['r:embed'] ?? blip?.attributes['r:link']
   const svgRelationshipId = descendants(blip, 'asvg:svgBlip')[0]?.attributes['r:embed']
   const cut = childOf(fill, 'a:srcRect')?.attributes
-  const share = (value: string | undefined) => (numberOf(value) ?? 0) / 100_000
+  const share = (value: string | undefined) => shareOf(value) ?? 0
   const rotation = numberOf(findIn(picture, 'pic:spPr', 'a:xfrm')?.attributes.rot)
   const crop = cut && { top: share(cut.t), right: share(cut.r), bottom: share(cut.b), left: share(cut.l) }
   return {
@@ -119,39 +114,4 @@ function readPicture(
     ...(rotation && { rotation: rotation / 60_000 }),
     ...(switchOf(childOf(run, 'w:rPr'), 'w:vanish') && { runHidden: true }),
   }
-}
-
-/** A diagram, shown by the drawing that its program has stored with it. */
-function readDiagram(
-  context: ReadContext,
-  part: SourcePart,
-  ids: XmlElement,
-  shapes: ShapeReader,
-  path: string,
-): AdvancedObject {
-  const { 'r:dm': dataId, 'r:lo': layoutId, 'r:qs': styleId, 'r:cs': colorsId } = ids.attributes
-  const dataPath = part.relationships.get(dataId ?? '')?.partPath
-  const data = dataPath && context.file.load(dataPath)
-  const drawingId = data ? /relId\s*=\s*"([^"]*)"/.exec(data)?.[1] : undefined
-  const drawingPath =
-    part.relationships.get(drawingId ?? '')?.partPath ??
-    [...part.relationships.values()].find((one) => one.kind === 'diagramDrawing')?.partPath
-  if (drawingPath) {
-    const drawing = openPart(context.file, drawingPath)
-    const inner = new ShapeReader(context, drawing)
-    context.readOptional(drawingPath, () => {
-      const tree = childOf(parseElement(drawing.source), 'dsp:spTree')
-      if (tree) inner.readAll(tree, path, WHOLE)
-    })
-    shapes.elements.push(...inner.elements)
-  }
-  return defined({
-    kind: 'smartArt' as const,
-    editable: true,
-    dataRelationshipId: dataId,
-    layoutRelationshipId: layoutId,
-    quickStyleRelationshipId: styleId,
-    colorsRelationshipId: colorsId,
-    drawingRelationshipId: drawingId,
-  })
 }

@@ -1,6 +1,16 @@
 import { EMU_PER_POINT } from '@/ooxml'
 import type { EffectColor, LineHeightRule, ParagraphBorder, ParagraphFormat, TabStop, TextFormat } from '@/word/model'
-import { childOf, childrenNamed, isOn, numberOf, pointsOf, switchOf, valueOf, type XmlElement } from '../xml/element'
+import {
+  childOf,
+  childrenNamed,
+  isOn,
+  numberOf,
+  shareOf,
+  pointsOf,
+  switchOf,
+  valueOf,
+  type XmlElement,
+} from '../xml/element'
 import { themeColor, themeFont, type WordTheme } from './theme'
 
 export const HIGHLIGHTS: Readonly<Record<string, string>> = {
@@ -127,15 +137,11 @@ const emuPoints = (text: string | undefined) => {
   const value = numberOf(text)
   return value === undefined ? undefined : value / EMU_PER_POINT
 }
-const share = (text: string | undefined) => {
-  const value = numberOf(text)
-  return value === undefined ? undefined : value / 100_000
-}
 
 function readEffectColor(holder: XmlElement | undefined): EffectColor | undefined {
   const color = childOf(holder, 'w14:srgbClr') ?? childOf(holder, 'w14:schemeClr')
   if (!color) return undefined
-  const part = (name: string) => share(valueOfW14(color, name))
+  const part = (name: string) => shareOf(valueOfW14(color, name))
   const alpha = part('alpha')
   return defined<EffectColor>({
     ...(color.name === 'w14:srgbClr' ? { value: color.attributes['w14:val'] } : { theme: color.attributes['w14:val'] }),

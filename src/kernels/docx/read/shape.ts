@@ -10,6 +10,7 @@ import {
   isOn,
   numberOf,
   pixelsOfEmu,
+  shareOf,
   type XmlElement,
 } from '../xml/element'
 import { nodeId, pathOf, type ReadContext, type SourcePart } from './context'
@@ -98,7 +99,7 @@ function readGradient(theme: WordTheme, gradient: XmlElement, placeholder: strin
     stops: childrenNamed(childOf(gradient, 'a:gsLst'), 'a:gs').map((stop) => {
       const color = readDrawingColor(theme, stop, placeholder)
       return {
-        offset: emu(stop.attributes.pos) / 100_000,
+        offset: shareOf(stop.attributes.pos) ?? 0,
         color: `#${color?.hex ?? 'FFFFFF'}`,
         ...(color?.opacity !== undefined && { opacity: color.opacity }),
       }

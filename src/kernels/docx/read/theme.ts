@@ -1,4 +1,4 @@
-import { childOf, childrenNamed, findIn, numberOf, type XmlElement } from '../xml/element'
+import { childOf, childrenNamed, findIn, shareOf, type XmlElement } from '../xml/element'
 
 /** The fonts and colours of the document's theme, as runs and drawings refer to them. */
 export interface WordTheme {
@@ -133,7 +133,7 @@ export function readDrawingColor(
   let rgb = [0, 2, 4].map((at) => parseInt(base.slice(at, at + 2), 16) / 255)
   let opacity: number | undefined
   for (const { name, attributes } of color.children) {
-    const amount = (numberOf(attributes.val) ?? 100_000) / 100_000
+    const amount = shareOf(attributes.val) ?? 1
     if (name === 'a:alpha') opacity = amount
     else if (name === 'a:shade') rgb = rgb.map((one) => toGamma(toLinear(one) * amount))
     else if (name === 'a:tint') rgb = rgb.map((one) => toGamma(toLinear(one) * amount + (1 - amount)))
@@ -146,7 +146,7 @@ export function readDrawingColor(
 
 function baseColor(theme: WordTheme, { name, attributes }: XmlElement, placeholder?: string): string | undefined {
   if (name === 'a:scrgbClr') {
-    return ['r', 'g', 'b'].map((key) => byteOf(toGamma((numberOf(attributes[key]) ?? 0) / 100_000) * 255)).join('')
+    return ['r', 'g', 'b'].map((key) => byteOf(toGamma(shareOf(attributes[key]) ?? 0) * 255)).join('')
   }
   if (name === 'a:schemeClr') {
     return attributes.val === 'phClr' ? placeholder : themeColor(theme, attributes.val ?? '')

@@ -6,11 +6,18 @@ import {
   xmlChildren,
   type XmlElement,
   xmlNumber,
+  xmlShare,
   XmlScanner,
 } from '@/ooxml'
 
 export type { XmlElement }
-export { readXmlElement as readElement, xmlChild as childOf, xmlChildren as childrenNamed, xmlNumber as numberOf }
+export {
+  readXmlElement as readElement,
+  xmlChild as childOf,
+  xmlChildren as childrenNamed,
+  xmlNumber as numberOf,
+  xmlShare as shareOf,
+}
 
 const OFFICE = 'http://schemas.openxmlformats.org'
 const STRICT = 'http://purl.oclc.org/ooxml'

@@ -1,0 +1,141 @@
+import {
+  drawingmlSmartArtShapes,
+  type DrawingmlSmartArtSceneLine,
+  type DrawingmlSmartArtSceneShape,
+} from '@/graphics/smartart'
+import type { WordDrawingElement } from '@/word/model'
+import type { DiagramObject } from './diagram'
+
+type Element = Omit<WordDrawingElement, 'id' | 'zIndex'>
+
+const round = (value: number) => Math.round(value * 100) / 100
+const paint = (color: string | undefined) => (color ? `#${color}` : 'none')
+
+/** What a diagram looks like at that size, as elements of its drawing. */
+export function diagramElements(
+  diagram: DiagramObject,
+  width: number,
+  height: number,
+  idOf: (index: number) => string,
+): WordDrawingElement[] {
+  const { data, layout, appearance } = diagram
+  const { shapes, lines } = drawingmlSmartArtShapes(data, layout, appearance, width, height)
+  const nodes = new Map(data.nodes?.map((node) => [node.id, node]))
+  const elements = shapes.flatMap((shape): Element[] => {
+    const node = shape.isPicture ? nodes.get(shape.nodeId) : undefined
+    const picture = node && pictureOf(node, diagram)
+    if (!picture) return [shapeElement(shape)]
+    const { x, y, width: w, height: h } = shape
+    const image: Element = { kind: 'image', x: round(x), y: round(y), width: round(w), height: round(h), ...picture }
+    // The text stands on the picture.
+    return shape.text ? [image, { ...shapeElement(shape), fill: 'none' }] : [image]
+  })
+  return [...lines.map(lineElement), ...elements].map((element, zIndex) => ({ ...element, id: idOf(zIndex), zIndex }))
+}
+
+function pictureOf(
+  {
+    pictureSource: source,
+    pictureRelationshipId: relationshipId,
+    presentationName,
+  }: NonNullable<DiagramObject['data']['nodes']>[number],
+  { partPath }: DiagramObject,
+): Partial<Element> | undefined {
+  const altText = presentationName ? { altText: presentationName } : {}
+  if (source)
+    return /^(?:data|blob|https?):/.test(source) ? { src: source, ...altText } : { assetId: source, ...altText }
+  return relationshipId && partPath ? { src: '', relationshipId, partPath } : undefined
+}
+
+function shapeElement(shape: DrawingmlSmartArtSceneShape): Element {
+  const { x, y, width, height, preset, outline, rotation, fill, stroke, strokeWidth, opacity, text } = shape
+  const box = { x: round(x), y: round(y), width: round(width), height: round(height) }
+  if (preset === 'line') {
+    return {
+      kind: 'connector',
+      connectorType: 'straight',
+      ...box,
+      stroke: paint(stroke),
+      strokeWidth: strokeWidth ?? 1,
+    }
+  }
+  return {
+    kind: 'shape',
+    ...box,
+    shapeType: preset,
+    ...(outline && {
+      customGeometry: {
+        width: 1000,
+        height: 1000,
+        paths: [
+          {
+            commands: [
+              ...outline.map(
+                ([px, py], i) => [i === 0 ? 'move' : 'line', Math.round(px * 1000), Math.round(py * 1000)] as const,
+              ),
+              ['close'] as const,
+            ],
+          },
+        ],
+      },
+    }),
+    ...(rotation && { rotation }),
+    fill: paint(fill),
+    ...(opacity !== undefined && { fillOpacity: opacity }),
+    stroke: paint(stroke),
+    strokeWidth: stroke ? (strokeWidth ?? 1) : 0,
+    ...(text && textOf(shape)),
+  }
+}
+
+function textOf(shape: DrawingmlSmartArtSceneShape): Partial<Element> {
+  const { text = '', textColor, fontSize = 14, fontFamily, bold, textAlign, textAnchor } = shape
+  const margin = round(Math.min(4, fontSize / 5))
+  return {
+    text,
+    textFormat: {
+      fontSizePt: round(fontSize * 0.75),
+      ...(fontFamily && { fontFamily }),
+      ...(bold && { bold }),
+      color: paint(textColor),
+    },
+    textAlignment: textAlign ?? 'center',
+    verticalAlignment: textAnchor ?? 'middle',
+    textMargins: { top: 0, right: margin, bottom: 0, left: margin },
+  }
+}
+
+function lineElement({ points, color, width, arrowEnd }: DrawingmlSmartArtSceneLine): Element {
+  const stroke = { stroke: `#${color}`, strokeWidth: width }
+  const [start, end] = [points[0]!, points.at(-1)!]
+  if (points.length === 2) {
+    const size = { width: round(end.x - start.x), height: round(end.y - start.y) }
+    const arrow = arrowEnd && { endArrow: 'triangle' }
+    return {
+      kind: 'connector',
+      connectorType: 'straight',
+      x: round(start.x),
+      y: round(start.y),
+      ...size,
+      ...stroke,
+      ...arrow,
+    }
+  }
+  const [xs, ys] = [points.map(({ x }) => x), points.map(({ y }) => y)]
+  const [x, y] = [Math.min(...xs), Math.min(...ys)]
+  const [w, h] = [Math.max(1, Math.max(...xs) - x), Math.max(1, Math.max(...ys) - y)]
+  const commands = points.map(
+    (point, i) => [i === 0 ? 'move' : 'line', round(point.x - x), round(point.y - y)] as const,
+  )
+  return {
+    kind: 'shape',
+    x: round(x),
+    y: round(y),
+    width: round(w),
+    height: round(h),
+    shapeType: 'rect',
+    customGeometry: { width: round(w), height: round(h), paths: [{ commands, fill: 'none' }] },
+    fill: 'none',
+    ...stroke,
+  }
+}
