@@ -1,6 +1,7 @@
 export type * from './gestures/requests'
 export { cssText, type Declarations } from './declarations'
 export { wordAttributes, wordClasses, wordProperties } from './marks'
+export { fieldPageTexts, type PagesOfFields, type TocPageNumber, tocPageNumbers } from './paragraph/field-page-texts'
 export {
   type NonPrintingCharacters,
   type NonPrintingKind,

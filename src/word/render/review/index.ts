@@ -1,2 +1,7 @@
+export * from './balloons'
+export * from './focus-folds'
+export { describeFormatChange, describeParagraphFormatChange } from './format-changes'
 export * from './markup-options'
 export * from './review-display'
+export * from './stored-markup'
+export { formatChangeTexts } from './texts'

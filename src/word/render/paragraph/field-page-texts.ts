@@ -1,0 +1,121 @@
+import {
+  childrenOf,
+  type FieldNode,
+  fieldTypeOf,
+  type InlineNode,
+  parseFieldInstruction,
+  walkInlineNodes,
+  type WordBlock,
+  type WordDocument,
+} from '@/word/model'
+import type { LayoutPage } from '../../layout'
+
+interface BlockFacts {
+  readonly bookmarks: readonly string[]
+  readonly fields: readonly FieldNode[]
+}
+
+const SHOWN: ReadonlySet<string> = new Set(['PAGE', 'NUMPAGES', 'PAGEREF'])
+
+/** Blocks keep their identity while they stay the same, so that a key looks at one paragraph only. */
+const facts = new WeakMap<WordBlock, BlockFacts>()
+const NONE: BlockFacts = { bookmarks: [], fields: [] }
+
+function factsOf(block: WordBlock): BlockFacts {
+  const known = facts.get(block)
+  if (known) return known
+  const found = { bookmarks: [] as string[], fields: [] as FieldNode[] }
+  if (block.type === 'paragraph') collect(block.children, found)
+  if (block.type === 'table') {
+    for (const inner of block.rows.flatMap(({ cells }) => cells).flatMap(({ blocks }) => blocks)) {
+      const { bookmarks, fields } = factsOf(inner)
+      found.bookmarks.push(...bookmarks)
+      found.fields.push(...fields)
+    }
+  }
+  const kept = found.bookmarks.length + found.fields.length > 0 ? found : NONE
+  facts.set(block, kept)
+  return kept
+}
+
+function collect(nodes: readonly InlineNode[], found: { bookmarks: string[]; fields: FieldNode[] }): void {
+  for (const node of nodes) {
+    if (node.type === 'bookmark') found.bookmarks.push(node.name)
+    if (node.type === 'field' && SHOWN.has(fieldTypeOf(node))) found.fields.push(node)
+    collect(childrenOf(node) ?? [], found)
+  }
+}
+
+export interface PagesOfFields {
+  readonly pages: readonly Pick<LayoutPage, 'index' | 'blocks'>[]
+  /** What each page is called, by its index. */
+  readonly labels: ReadonlyMap<number, string>
+  /** All pages are there; until then their count and places further on aren't known. */
+  readonly isComplete?: boolean
+}
+
+/** What the fields of the body show that depends on pages, by field. `previous` comes back when nothing changed. */
+export function fieldPageTexts(
+  { pages, labels, isComplete = true }: PagesOfFields,
+  previous?: ReadonlyMap<string, string>,
+): ReadonlyMap<string, string> {
+  const labelOf = ({ index }: { readonly index: number }) => labels.get(index) ?? '?'
+  const places = new Map<string, string>()
+  for (const page of pages) {
+    for (const name of page.blocks.flatMap((block) => factsOf(block).bookmarks)) {
+      if (!places.has(name)) places.set(name, labelOf(page))
+    }
+  }
+  const texts = new Map<string, string>()
+  for (const page of pages) {
+    for (const field of page.blocks.flatMap((block) => factsOf(block).fields)) {
+      const text = textOf(field, labelOf(page), places, isComplete ? String(pages.length) : undefined)
+      if (text !== undefined) texts.set(field.id, text)
+    }
+  }
+  const isSame = previous?.size === texts.size && [...texts].every(([id, text]) => previous.get(id) === text)
+  return isSame ? previous : texts
+}
+
+function textOf(
+  field: FieldNode,
+  own: string,
+  places: ReadonlyMap<string, string>,
+  pageCount: string | undefined,
+): string | undefined {
+  const type = fieldTypeOf(field)
+  if (type === 'PAGE') return own
+  if (type === 'NUMPAGES') return pageCount ?? '?'
+  const { target, relativePosition } = parseFieldInstruction(field.instruction)
+  const place = places.get(field.target ?? target ?? '')
+  if (relativePosition) return place !== undefined && place !== own ? `on page ${place}` : undefined
+  return place ?? (pageCount === undefined ? '?' : undefined)
+}
+
+export interface TocPageNumber {
+  readonly fieldId: string
+  readonly target: string
+  readonly pageLabel: string
+}
+
+/** The page numbers that tables of contents should show, by list: what an update of them writes into the document. */
+export function tocPageNumbers(
+  layout: PagesOfFields & { readonly document: WordDocument },
+  listIds: ReadonlySet<string>,
+): ReadonlyMap<string, readonly TocPageNumber[]> {
+  const texts = fieldPageTexts({ ...layout, isComplete: true })
+  const lists = new Map<string, Map<string, TocPageNumber>>()
+  walkInlineNodes(layout.document.blocks, (node, paragraph) => {
+    const list = paragraph.generatedList
+    if (node.type !== 'field' || list?.kind !== 'tableOfContents' || !listIds.has(list.id)) return
+    if (fieldTypeOf(node) !== 'PAGEREF') return
+    const { target = node.target, relativePosition } = parseFieldInstruction(node.instruction)
+    const pageLabel = texts.get(node.id)
+    if (!target || relativePosition || pageLabel === undefined) return
+    const entries = lists.get(list.id) ?? new Map<string, TocPageNumber>()
+    // A line has one page number: the last.
+    entries.set(paragraph.id, { fieldId: node.id, target, pageLabel })
+    lists.set(list.id, entries)
+  })
+  return new Map([...lists].map(([id, entries]) => [id, [...entries.values()]]))
+}

@@ -1,0 +1,86 @@
+import type { MessageParameters } from '@/ui/base'
+import { collectTextSpans, type InlineNode, type ParagraphBlock, type TextFormat } from '@/word/model'
+
+/** Gives a text of `formatChangeTexts` in the reader's language. */
+export type Translate = (key: string, values?: MessageParameters) => string
+
+const KEY = 'docx.trackChanges.format.'
+
+const SWITCHES = [
+  ['bold', 'bold', 'notBold'],
+  ['italic', 'italic', 'notItalic'],
+  ['underline', 'underline', 'noUnderline'],
+  ['strikethrough', 'strikethrough', 'notStrikethrough'],
+  ['doubleStrikethrough', 'doubleStrikethrough', 'notDoubleStrikethrough'],
+  ['superscript', 'superscript', 'notSuperscript'],
+  ['subscript', 'subscript', 'notSubscript'],
+  ['allCaps', 'allCaps', 'notAllCaps'],
+  ['smallCaps', 'smallCaps', 'notSmallCaps'],
+  ['hidden', 'hidden', 'notHidden'],
+] as const
+
+const isOn = (value: unknown): boolean => value !== undefined && value !== false && value !== 'none' && value !== null
+const formatOf = (nodes: readonly InlineNode[]): TextFormat => collectTextSpans(nodes, 0, [], true)[0]?.format ?? {}
+const colorText = (color: string): string => (/^[\da-f]{6}$/i.test(color) ? `#${color.toUpperCase()}` : color)
+
+/** What a tracked change of format did to a text, in a few words. */
+export function describeFormatChange(
+  previousNodes: readonly InlineNode[],
+  nodes: readonly InlineNode[],
+  translate: Translate,
+): string {
+  const t = (key: string, value?: string | number) => translate(`${KEY}${key}`, value === undefined ? {} : { value })
+  const [before, after] = [formatOf(previousNodes), formatOf(nodes)]
+  const parts: string[] = []
+  if (before.fontFamily !== after.fontFamily) {
+    parts.push(after.fontFamily ? t('fontFamily', after.fontFamily) : t('defaultFont'))
+  }
+  if (after.fontSizePt && before.fontSizePt !== after.fontSizePt) parts.push(t('fontSize', after.fontSizePt))
+  for (const [key, on, off] of SWITCHES) {
+    if (isOn(before[key]) !== isOn(after[key])) parts.push(t(isOn(after[key]) ? on : off))
+  }
+  let isColorAlone = false
+  if (before.color !== after.color) {
+    const isSet = after.color && after.color.toLowerCase() !== 'auto'
+    isColorAlone = parts.length === 0
+    parts.push(isSet ? t('fontColor', colorText(after.color!)) : t('fontColorAuto'))
+  }
+  if (before.highlight !== after.highlight) {
+    const isSet = after.highlight && after.highlight !== 'none' && after.highlight !== 'transparent'
+    parts.push(isSet ? t('highlight', colorText(after.highlight!)) : t('noHighlight'))
+  }
+  if (before.characterStyleId !== after.characterStyleId) {
+    parts.push(t('characterStyle', after.characterStyleId ?? t('defaultStyle')))
+  }
+  if (parts.length === 0) return t('font')
+  return isColorAlone && parts.length === 1 ? parts[0]! : t('fontDetail', parts.join(', '))
+}
+
+const NUMBERS = [
+  ['leftIndentPt', 'indentLeft', 0],
+  ['rightIndentPt', 'indentRight', 0],
+  ['firstLineIndentPt', 'indentFirstLine', 0],
+  ['spaceBeforePt', 'spaceBefore', 0],
+  ['spaceAfterPt', 'spaceAfter', 0],
+  ['lineSpacing', 'lineSpacing', 1],
+] as const
+
+type Described = Pick<ParagraphBlock, 'styleId' | 'format'>
+
+export function describeParagraphFormatChange(previous: Described, paragraph: Described, translate: Translate): string {
+  const t = (key: string, value?: string | number) => translate(`${KEY}${key}`, value === undefined ? {} : { value })
+  const [before, after] = [previous.format, paragraph.format]
+  const parts: string[] = []
+  if (previous.styleId !== paragraph.styleId) parts.push(t('paragraphStyle', paragraph.styleId ?? t('defaultStyle')))
+  const alignment = after.alignment ?? 'left'
+  if ((before.alignment ?? 'left') !== alignment) parts.push(t(`align.${alignment}`))
+  for (const [key, name, absent] of NUMBERS) {
+    const value = after[key] ?? absent
+    if ((before[key] ?? absent) !== value) parts.push(t(name, value))
+  }
+  for (const key of ['keepWithNext', 'keepLinesTogether', 'pageBreakBefore'] as const) {
+    if (!!before[key] !== !!after[key]) parts.push(after[key] ? t(key) : t('not', t(key)))
+  }
+  if ((before.listType ?? '') !== (after.listType ?? '')) parts.push(t(after.listType ? 'numbered' : 'notNumbered'))
+  return parts.length > 0 ? parts.join(', ') : t('paragraph')
+}
