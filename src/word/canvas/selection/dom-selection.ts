@@ -1,7 +1,9 @@
-import type { TextRange } from '@/word/model'
+import type { TextRange, WordSelection } from '@/word/model'
+import { wordAttributes as marks } from '@/word/render'
 import { applySelectionToDom, domPointToPosition } from '../mapping/dom-positions'
 import type { CanvasPorts } from '../canvas-props'
 import { isSamePosition, isTextSelection } from './document-ranges'
+import { findTableContaining, tableRangeCellIds } from './table-range'
 
 export interface DomSelection {
   /** Takes over what the browser selected, if that isn't what it was given. */
@@ -10,6 +12,8 @@ export interface DomSelection {
   write(): void
   /** What the browser does until then isn't what the person means. */
   suppress(milliseconds?: number): void
+  /** While a pointer selects, the browser keeps its own selection, also where it means cells. */
+  setDragging(dragging: boolean): void
 }
 
 type Points = readonly [Node | null, number, Node | null, number]
@@ -29,6 +33,7 @@ const isSame = (a: Points | undefined, b: Points) => a !== undefined && a.every(
 export function createDomSelection({ props, host, emit }: CanvasPorts, isBusy: () => boolean): DomSelection {
   let given: Points | undefined
   let quietUntil = 0
+  let isDragging = false
 
   function selected(native: Selection): TextRange | undefined {
     const pages = host()
@@ -42,7 +47,24 @@ export function createDomSelection({ props, host, emit }: CanvasPorts, isBusy: (
     isSamePosition(range.anchor, props.selection.anchor) &&
     isSamePosition(range.focus, props.selection.focus)
 
+  /** From one cell into another, cells are selected and not their letters. */
+  function cellSelection({ anchor, focus }: TextRange): WordSelection | undefined {
+    const { document } = props
+    if (!document || anchor.blockId === focus.blockId) return undefined
+    const [from, to] = [anchor, focus].map(({ blockId }) => findTableContaining(document.blocks, blockId))
+    if (!from?.cellId || !to?.cellId || from.table !== to.table || from.cellId === to.cellId) return undefined
+    const ends = { anchorCellId: from.cellId, focusCellId: to.cellId }
+    return tableRangeCellIds(document, { tableId: from.table.id, kind: 'cell', ...ends })
+  }
+  const isShown = ({ objectIds = [] }: WordSelection) =>
+    props.selection?.objectIds?.length === objectIds.length &&
+    objectIds.every((id, index) => id === props.selection!.objectIds![index])
+
   return {
+    setDragging(dragging) {
+      isDragging = dragging
+      if (!dragging) this.write()
+    },
     suppress: (milliseconds = 300) => (quietUntil = performance.now() + milliseconds),
     read() {
       const native = getSelection()
@@ -52,18 +74,25 @@ export function createDomSelection({ props, host, emit }: CanvasPorts, isBusy: (
       const range = selected(native)
       if (!range) return
       given = points
+      const cells = cellSelection(range)
+      if (cells) return isShown(cells) || emit('selectionChange', cells)
       if (!isModels(range)) emit('selectionChange', { kind: 'text', ...range })
     },
     write() {
       const pages = host()
       const native = getSelection()
-      if (!pages || !native || isBusy() || !pages.contains(document.activeElement)) return
+      if (!pages || !native || isDragging || isBusy() || !pages.contains(document.activeElement)) return
       // A selection that means the same place stays, so that a drag with the pointer isn't disturbed.
       if (!isModels(selected(native))) {
         const { selection } = props
         const shown =
           selection && !isTextSelection(selection) ? { anchor: selection.anchor, focus: selection.anchor } : selection
         if (!applySelectionToDom(pages, shown)) return
+      }
+      // A place beside an object takes the keyboard for itself; letters elsewhere are the pages' own.
+      const focused = document.activeElement
+      if (focused !== pages && focused?.hasAttribute(marks.caretOffset) && !focused.contains(native.focusNode)) {
+        pages.focus({ preventScroll: true })
       }
       given = pointsOf(native)
     },

@@ -9,13 +9,10 @@ import {
   tableDeleteCommand,
   type TextFormat,
   type TextRange,
-  walkBlocks,
-  type WordBlock,
   type WordDocument,
   type WordSelection,
 } from '@/word/model'
 import { createDocumentRanges } from './document-ranges'
-import { findTableContaining } from './table-range'
 
 /** The paragraphs in the selected cells of a table. */
 export function tableSelectionParagraphs(document: WordDocument, selection: WordSelection): ParagraphBlock[] {
@@ -84,38 +81,4 @@ export function toggledInlineFormat(document: WordDocument, range: TextRange, le
   if (letter === 'b') return { bold: !isOn(({ bold }) => bold === true) }
   if (letter === 'i') return { italic: !isOn(({ italic }) => italic === true) }
   return { underline: isOn(({ underline }) => underline === 'single') ? 'none' : 'single' }
-}
-
-/** A range that leaves its cell for another one of the table ends with its cell. */
-export function clampSelectionToAnchorCell(document: WordDocument, range: TextRange): TextRange {
-  const [anchor, focus] = [range.anchor, range.focus].map(({ blockId }) =>
-    findTableContaining(document.blocks, blockId),
-  )
-  if (!anchor?.cellId || !focus?.cellId || anchor.table !== focus.table || anchor.cellId === focus.cellId) return range
-  const cell = anchor.table.rows.flatMap(({ cells }) => cells).find(({ id }) => id === anchor.cellId)!
-  const paragraphs = paragraphsOf(cell)
-  const ranges = createDocumentRanges(() => document)
-  const isForwards = ranges.blockOrder(range.focus.blockId) >= ranges.blockOrder(range.anchor.blockId)
-  const edge = isForwards ? paragraphs.at(-1) : paragraphs[0]
-  if (!edge) return range
-  return {
-    anchor: range.anchor,
-    focus: { blockId: edge.id, offset: isForwards ? inlineLength(edge.children) : 0 },
-  }
-}
-
-/** A range over several blocks, cut back to the earlier one. */
-export function clampSelectionToAnchorParagraph(document: WordDocument, range: TextRange): TextRange {
-  const { anchor, focus } = range
-  if (anchor.blockId === focus.blockId) return range
-  const blocks: WordBlock[] = []
-  walkBlocks(document.blocks, (block) => blocks.push(block))
-  const [from, to] = [anchor, focus].map(({ blockId }) => blocks.findIndex(({ id }) => id === blockId)) as [
-    number,
-    number,
-  ]
-  const earlier = blocks[Math.min(from, to)]
-  if (from < 0 || to < 0 || earlier?.type !== 'paragraph') return range
-  const end = { blockId: earlier.id, offset: inlineLength(earlier.children) }
-  return from < to ? { anchor, focus: end } : { anchor: end, focus }
 }
