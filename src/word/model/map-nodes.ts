@@ -1,4 +1,4 @@
-import type { TableCell, TableRow, WordBlock } from './block'
+import type { ParagraphBlock, TableCell, TableRow, WordBlock } from './block'
 import { childrenOf, type InlineNode } from './inline'
 
 /** Maps a list; the same list when every item stays as it is. */
@@ -21,13 +21,13 @@ export function mapNodes(nodes: readonly InlineNode[], map: (node: InlineNode) =
   })
 }
 
-/** Blocks with every inline node in them mapped, those in tables included. */
-export function mapInlineNodes(
+/** Blocks with every paragraph mapped, those in tables included. What doesn't change is shared. */
+export function mapParagraphs(
   blocks: readonly WordBlock[],
-  map: (node: InlineNode) => InlineNode,
+  map: (paragraph: ParagraphBlock) => ParagraphBlock,
 ): readonly WordBlock[] {
   const mapCell = (cell: TableCell): TableCell => {
-    const inner = mapInlineNodes(cell.blocks, map)
+    const inner = mapParagraphs(cell.blocks, map)
     return inner === cell.blocks ? cell : { ...cell, blocks: inner }
   }
   const mapRow = (row: TableRow): TableRow => {
@@ -35,12 +35,19 @@ export function mapInlineNodes(
     return cells === row.cells ? row : { ...row, cells }
   }
   return mapShared(blocks, (block) => {
-    if (block.type === 'paragraph') {
-      const children = mapNodes(block.children, map)
-      return children === block.children ? block : { ...block, children }
-    }
+    if (block.type === 'paragraph') return map(block)
     if (block.type !== 'table') return block
     const rows = mapShared(block.rows, mapRow)
     return rows === block.rows ? block : { ...block, rows }
   })
 }
+
+/** Blocks with every inline node in them mapped, those in tables included. */
+export const mapInlineNodes = (
+  blocks: readonly WordBlock[],
+  map: (node: InlineNode) => InlineNode,
+): readonly WordBlock[] =>
+  mapParagraphs(blocks, (paragraph) => {
+    const children = mapNodes(paragraph.children, map)
+    return children === paragraph.children ? paragraph : { ...paragraph, children }
+  })

@@ -83,6 +83,7 @@ import {
   type WordExportFormat,
   WordOutput,
 } from './output/word-output'
+import { compareDocuments, type ComparedDocuments, type CompareOptions } from './review/compare-documents'
 import { readProvenance } from './review/provenance'
 import { createEditingState, type EditingState } from './state'
 import { SemanticTransactions } from './transactions/semantic-transactions'
@@ -444,6 +445,12 @@ export class WordEditorController {
     execute: ExecuteCommand = (command, settings) => this.execute(command, settings),
   ): Promise<WordTransaction> {
     return insertDocument(this.state, this.media, execute, source, options)
+  }
+
+  /** Shows as tracked changes how the document differs from an older file. */
+  compareWith(original: AuxiliarySource, options?: CompareOptions): Promise<ComparedDocuments> {
+    const execute: ExecuteCommand = (command, settings) => this.execute(command, settings)
+    return compareDocuments(this.state, this.media, execute, original, options)
   }
 
   /** Takes over the styles of another DOCX file. */

@@ -12,15 +12,17 @@ interface Placed<Item> {
   readonly value: Item
 }
 
-/** Puts each item behind the nearest of its anchors that is there; without one, at the start. */
+/** Puts each item behind the nearest of its anchors that is there; without one, behind the item placed before it. */
 function placeItems<Item extends { readonly id: string }>(
   items: readonly Item[],
   placed: readonly Placed<Item>[],
 ): Item[] {
   const behind = new Map<string | undefined, Item[]>()
   const present = new Set(items.map((item) => item.id))
+  let last: string | undefined
   for (const { anchors, value } of placed) {
-    const anchor = anchors.findLast((id) => present.has(id))
+    const anchor = anchors.findLast((id) => present.has(id)) ?? last
+    last = value.id
     const list = behind.get(anchor)
     if (list) list.push(value)
     else behind.set(anchor, [value])

@@ -2,6 +2,7 @@ import {
   childrenOf,
   type HeaderFooter,
   type HeaderFooterMarkup,
+  hasVisibleContent,
   type InlineNode,
   isEmptyInlines,
   type MarkupRevision,
@@ -112,7 +113,12 @@ function decideBlocks(blocks: readonly WordBlock[], decision: Decision): readonl
   /** Paragraphs whose mark is gone: their content goes on in the next one. */
   let open: ParagraphBlock | undefined
   const close = () => {
-    if (open && !isEmptyInlines(open.children)) out.push(open)
+    const before = out.at(-1)
+    if (open && hasVisibleContent(open.children)) out.push(open)
+    // The ends of bookmarks and comments that began further up stay.
+    else if (open?.children.length && before?.type === 'paragraph') {
+      out[out.length - 1] = { ...before, children: [...before.children, ...open.children] }
+    }
     open = undefined
   }
   for (const block of blocks) {

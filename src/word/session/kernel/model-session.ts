@@ -217,7 +217,7 @@ export class WordModelSession {
 }
 
 /** Blocks of the body that are new, gone or another record. */
-function changedBlockIds(before: WordDocument, after: WordDocument): readonly string[] {
+export function changedBlockIds(before: WordDocument, after: WordDocument): readonly string[] {
   const old = new Map(before.blocks.map((block) => [block.id, block]))
   const now = new Set(after.blocks.map((block) => block.id))
   const changed = after.blocks.filter((block) => old.get(block.id) !== block).map((block) => block.id)

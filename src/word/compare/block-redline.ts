@@ -1,0 +1,250 @@
+import {
+  blockText,
+  formatRuns,
+  type ParagraphBlock,
+  type RevisionMove,
+  type TableBlock,
+  type TableRow,
+  walkBlocks,
+  type WordBlock,
+} from '@/word/model'
+import { alignItems, type Step } from './align-items'
+import { type InlineComparison, textFormatKey } from './inline-redline'
+import { Neighbours } from './join-neighbours'
+import type { OriginalContent } from './original-content'
+import { markParagraph, paragraphFormatKey, redlineParagraph } from './paragraph-redline'
+import { type HalfStep, regroupParagraphs } from './regroup-paragraphs'
+import { similarity, type Token } from './tokens'
+
+/** From here on, a paragraph passes for a changed form of another. */
+const ALIKE = 0.5
+/** What stands alone in the same place was changed, however little is left of it. */
+const SAME_PLACE = 0.1
+
+export interface BlockComparison extends InlineComparison {
+  readonly originals: OriginalContent
+}
+
+type BlockStep = Step<WordBlock> | HalfStep
+
+/** Marks what became of the blocks of one document in another. */
+export class BlockRedline {
+  inserted = 0
+  deleted = 0
+  changedParagraphs = 0
+  /** Where each paragraph of the original stands in the result. */
+  readonly places = new Map<string, string>()
+  readonly neighbours = new Neighbours()
+  private readonly keys = new WeakMap<WordBlock, string>()
+
+  constructor(private readonly comparison: BlockComparison) {}
+
+  run(originals: readonly WordBlock[], reviseds: readonly WordBlock[], isTop = true): readonly WordBlock[] {
+    const { scope, marks } = this.comparison
+    const steps = isTop ? this.alignSections(originals, reviseds) : this.align(originals, reviseds, false)
+    const moves = scope.moves ? this.findMoves(steps) : new Map<BlockStep, RevisionMove>()
+    const copies = new Set<WordBlock>()
+    const blocks = steps.flatMap((step): readonly WordBlock[] => {
+      const before = step.kind === 'inserted' ? undefined : step.original
+      const after = step.kind === 'removed' ? undefined : step.revised
+      if (!scope.tables && (before?.type === 'table' || after?.type === 'table')) return after ? [after] : []
+      switch (step.kind) {
+        case 'equal':
+          this.notePlaces(step.original, step.revised)
+          return [step.revised]
+        case 'inserted':
+          if (isTop) this.inserted++
+          return [this.markBlock(step.revised, 'insert', moves.get(step))]
+        case 'removed': {
+          // What can't be marked as deleted would come back unasked.
+          if (step.original.type !== 'paragraph' && step.original.type !== 'table') return []
+          if (isTop) this.deleted++
+          const copy = this.comparison.originals.block(step.original)
+          this.notePlaces(step.original, copy)
+          const block = this.markBlock(copy, 'delete', moves.get(step))
+          copies.add(block)
+          return [block]
+        }
+        case 'half': {
+          const { original, revised, mark, isSecond } = step
+          const half = this.changedParagraph(original, isSecond ? this.secondHalf(original, revised) : revised, isTop)
+          if (!mark) return [half]
+          return [{ ...half, markRevision: marks.mark(mark, { blockId: half.id, paragraphMark: true }) }]
+        }
+        case 'changed':
+          return [this.changedBlock(step.original, step.revised, isTop)]
+      }
+    })
+    return this.neighbours.join(blocks, (block) => copies.has(block))
+  }
+
+  /** A section's end can't be marked, so that nothing may move from one side of it to the other. */
+  private alignSections(originals: readonly WordBlock[], reviseds: readonly WordBlock[]): readonly BlockStep[] {
+    const endsOf = (blocks: readonly WordBlock[]) =>
+      blocks.flatMap((block, index) => (block.type === 'sectionBreak' ? [index] : []))
+    const [ends, revisedEnds] = [endsOf(originals), endsOf(reviseds)]
+    if (ends.length !== revisedEnds.length) return this.align(originals, reviseds, true)
+    const steps: BlockStep[] = []
+    let [from, revisedFrom] = [0, 0]
+    for (const [index, end] of ends.entries()) {
+      const revisedEnd = revisedEnds[index]!
+      steps.push(...this.align(originals.slice(from, end), reviseds.slice(revisedFrom, revisedEnd), true))
+      steps.push({ kind: 'equal', original: originals[end]!, revised: reviseds[revisedEnd]! })
+      ;[from, revisedFrom] = [end + 1, revisedEnd + 1]
+    }
+    return [...steps, ...this.align(originals.slice(from), reviseds.slice(revisedFrom), true)]
+  }
+
+  private align(originals: readonly WordBlock[], reviseds: readonly WordBlock[], isTop: boolean): readonly BlockStep[] {
+    const isAlone = !isTop && originals.length === 1 && reviseds.length === 1
+    return alignItems<WordBlock, HalfStep>(originals, reviseds, {
+      keyOf: (block) => this.keyOf(block),
+      likeness: (a, b) => this.likeness(a, b) ?? (isAlone && a.type === b.type ? SAME_PLACE : undefined),
+      ...(this.comparison.granularity !== 'paragraph' && { regroup: regroupParagraphs }),
+    })
+  }
+
+  private secondHalf(original: ParagraphBlock, revised: ParagraphBlock): ParagraphBlock {
+    const { sourceParaId: _, sourcePath: __, sourceAnchors: ___, ...rest } = revised
+    return { ...rest, id: this.comparison.marks.freeId(original.id) }
+  }
+
+  private changedBlock(original: WordBlock, revised: WordBlock, isTop: boolean): WordBlock {
+    if (original.type === 'paragraph' && revised.type === 'paragraph') {
+      return this.changedParagraph(original, revised, isTop)
+    }
+    return original.type === 'table' && revised.type === 'table' ? this.changedTable(original, revised) : revised
+  }
+
+  private changedParagraph(original: ParagraphBlock, revised: ParagraphBlock, isTop: boolean): ParagraphBlock {
+    this.places.set(original.id, revised.id)
+    const { records } = this.comparison.marks
+    const before = records.length
+    const result = redlineParagraph(this.comparison, original, revised)
+    if (isTop || records.length > before) this.changedParagraphs++
+    return result
+  }
+
+  private changedTable(original: TableBlock, revised: TableBlock): TableBlock {
+    const steps = alignItems<TableRow>(original.rows, revised.rows, {
+      keyOf: (row) => this.rowKey(row),
+      likeness: (a, b) => {
+        if (a.cells.length !== b.cells.length) return undefined
+        return Math.max(SAME_PLACE, similarity(this.rowTokens(a), this.rowTokens(b)))
+      },
+    })
+    const rows = steps.map((step): TableRow => {
+      if (step.kind === 'removed') {
+        this.deleted++
+        return this.markRow(revised, this.comparison.originals.row(step.original), 'delete')
+      }
+      if (step.kind === 'inserted') {
+        this.inserted++
+        return this.markRow(revised, step.revised, 'insert')
+      }
+      const cells = step.revised.cells.map((cell, index) => {
+        const before = step.original.cells[index]!
+        return { ...cell, blocks: this.run(before.blocks, cell.blocks, false) }
+      })
+      return { ...step.revised, cells }
+    })
+    return { ...revised, rows }
+  }
+
+  private markBlock(block: WordBlock, type: 'insert' | 'delete', move?: RevisionMove): WordBlock {
+    if (block.type === 'table') return { ...block, rows: block.rows.map((row) => this.markRow(block, row, type)) }
+    if (block.type !== 'paragraph') return block
+    return markParagraph(this.comparison, block, type, move)
+  }
+
+  private markRow(table: TableBlock, row: TableRow, type: 'insert' | 'delete'): TableRow {
+    const cells = row.cells.map((cell) => ({
+      ...cell,
+      blocks: cell.blocks.map((block) => this.markBlock(block, type)),
+    }))
+    const first = row.cells.flatMap((cell) => cell.blocks).find((block) => block.type === 'paragraph')
+    const place = { blockId: first?.id ?? table.id, table: { tableId: table.id, rowId: row.id } }
+    return { ...row, cells, revision: this.comparison.marks.mark(type, place) }
+  }
+
+  /** Paragraphs that went from one place and came, with the same text, at another. */
+  private findMoves(steps: readonly BlockStep[]): ReadonlyMap<BlockStep, RevisionMove> {
+    const textOf = (block: WordBlock) =>
+      block.type === 'paragraph' ? this.textKey(this.comparison.tokensOf(block.children)) : ''
+    const gone = new Map<string, BlockStep[]>()
+    for (const step of steps) {
+      const text = step.kind === 'removed' ? textOf(step.original) : ''
+      if (text.trim()) gone.set(text, [...(gone.get(text) ?? []), step])
+    }
+    const moves = new Map<BlockStep, RevisionMove>()
+    for (const step of gone.size > 0 ? steps : []) {
+      const from = step.kind === 'inserted' ? gone.get(textOf(step.revised))?.shift() : undefined
+      if (!from) continue
+      const move = this.comparison.marks.move()
+      moves.set(from, move).set(step, move)
+    }
+    return moves
+  }
+
+  private notePlaces(original: WordBlock, result: WordBlock): void {
+    const found: string[] = []
+    walkBlocks([result], ({ id }) => found.push(id))
+    let index = 0
+    walkBlocks([original], ({ id }) => this.places.set(id, found[index++] ?? result.id))
+  }
+
+  private textKey(tokens: readonly Token[]): string {
+    const { whiteSpace } = this.comparison.scope
+    return tokens.map(({ key, isSpace }) => (isSpace && !whiteSpace ? '' : key)).join('')
+  }
+
+  private keyOf(block: WordBlock): string {
+    let key = this.keys.get(block)
+    if (key === undefined) this.keys.set(block, (key = this.makeKey(block)))
+    return key
+  }
+
+  private makeKey(block: WordBlock): string {
+    const { scope, tokensOf } = this.comparison
+    if (block.type === 'table' && scope.tables) return `table ${block.rows.map((row) => this.rowKey(row)).join('\n')}`
+    if (block.type !== 'paragraph') return `${block.type} ${blockText(block)}`
+    const text = `paragraph ${this.textKey(tokensOf(block.children))}`
+    if (!scope.formatting) return text
+    const formats = formatRuns(block.children).map(
+      ({ start, end, format }) => `${start} ${end} ${textFormatKey(format)}`,
+    )
+    return [text, paragraphFormatKey(block), ...formats].join('\u0001')
+  }
+
+  private rowKey({ gridBefore = 0, gridAfter = 0, cells }: TableRow): string {
+    const parts = cells.map(({ columnSpan, rowSpan, verticalMerge, blocks }) => [
+      columnSpan,
+      rowSpan,
+      verticalMerge,
+      blocks.map((block) => this.keyOf(block)),
+    ])
+    return JSON.stringify([gridBefore, gridAfter, parts])
+  }
+
+  private likeness(original: WordBlock, revised: WordBlock): number | undefined {
+    const { scope, granularity, tokensOf } = this.comparison
+    let value = 0
+    if (original.type === 'paragraph' && revised.type === 'paragraph') {
+      value = similarity(tokensOf(original.children), tokensOf(revised.children))
+    } else if (original.type === 'table' && revised.type === 'table' && scope.tables && granularity !== 'paragraph') {
+      const tokens = (table: TableBlock) => table.rows.flatMap((row) => this.rowTokens(row))
+      value = similarity(tokens(original), tokens(revised))
+    }
+    return value >= ALIKE ? value : undefined
+  }
+
+  private rowTokens(row: TableRow): readonly Token[] {
+    const tokens: Token[] = []
+    for (const cell of row.cells) {
+      walkBlocks(cell.blocks, (block) => {
+        if (block.type === 'paragraph') tokens.push(...this.comparison.tokensOf(block.children))
+      })
+    }
+    return tokens
+  }
+}

@@ -1,0 +1,59 @@
+import type { InlineNode, MarkRevision, RevisionMove, RevisionNode, WordRevision } from '@/word/model'
+import type { ComparisonOptions } from './scope'
+
+/** What a record says of where its change is. */
+export type ChangePlace = Omit<WordRevision, 'id' | 'type' | 'author' | 'date' | 'status'>
+
+/** Names the tracked changes of one comparison and keeps their records. */
+export class ChangeMarks {
+  readonly records: WordRevision[] = []
+  private sequence = 0
+  private readonly authors: Readonly<Record<'original' | 'revised', string>>
+  private readonly date: string
+
+  constructor(
+    { originalAuthor, revisedAuthor, date = new Date(0).toISOString() }: ComparisonOptions,
+    /** Ids of all nodes that the document has. */
+    private readonly used: Set<string>,
+    private readonly revisionId: () => string = () => `word-redline-${this.next()}`,
+  ) {
+    this.authors = { original: originalAuthor?.trim() || 'Compare', revised: revisedAuthor?.trim() || 'Compare' }
+    this.date = date
+  }
+
+  next(): number {
+    return ++this.sequence
+  }
+
+  /** The id itself, or one made of it where the document has that already. */
+  freeId(id: string): string {
+    let free = id
+    while (this.used.has(free)) free = `${id}-original-${this.next()}`
+    this.used.add(free)
+    return free
+  }
+
+  move(): RevisionMove {
+    return { name: `move${this.next()}` }
+  }
+
+  /** A mark of its own, with its record. */
+  mark<Type extends WordRevision['type']>(
+    type: Type,
+    place: ChangePlace,
+  ): Omit<MarkRevision, 'type'> & { readonly type: Type } {
+    const { move } = place
+    const author = this.authors[type === 'delete' ? 'original' : 'revised']
+    const own = { id: this.revisionId(), type, author, date: this.date }
+    this.records.push({ ...own, ...place, status: 'pending' })
+    return { ...own, ...(move && { move }) }
+  }
+
+  /** Puts a mark round inline content. */
+  node(mark: ReturnType<ChangeMarks['mark']>, children: readonly InlineNode[], previous?: readonly InlineNode[]) {
+    const { id: revisionId, type: changeType, ...rest } = mark
+    const id = `${revisionId}-node-${this.next()}`
+    const node: RevisionNode = { ...rest, id, type: 'revision', revisionId, changeType, children }
+    return previous ? { ...node, previousChildren: previous } : node
+  }
+}

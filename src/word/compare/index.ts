@@ -1,0 +1,3 @@
+export { buildRedlineDocument, type RedlineDocument } from './redline-document'
+export type { ComparisonOptions, ComparisonScope } from './scope'
+export { alignZones, type ZoneAlignment, type ZonePosition, type ZoneSpan } from './align-zones'

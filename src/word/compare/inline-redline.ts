@@ -1,0 +1,96 @@
+import {
+  formatRuns,
+  inlineLength,
+  type InlineNode,
+  inlineNodeLength,
+  splitInlines,
+  stableStringify,
+} from '@/word/model'
+import type { ChangeMarks, ChangePlace } from './change-marks'
+import { type InlineChange, InlineMarker } from './mark-inlines'
+import type { ComparisonOptions, ComparisonScope } from './scope'
+import { type Difference, diffTokens, type Token } from './tokens'
+
+type Nodes = readonly InlineNode[]
+
+export interface InlineComparison {
+  readonly scope: ComparisonScope
+  readonly granularity: NonNullable<ComparisonOptions['granularity']>
+  readonly marks: ChangeMarks
+  tokensOf(nodes: Nodes): readonly Token[]
+  /** Makes deleted content fit into the revised document. */
+  adopt(nodes: Nodes): Nodes
+}
+
+/** The revised content with everything marked in which it differs. */
+export function redlineInlines(
+  { scope, granularity, marks, tokensOf, adopt }: InlineComparison,
+  original: Nodes,
+  revised: Nodes,
+  place: ChangePlace,
+  comparesFormats = scope.formatting,
+): Nodes {
+  const [before, after] = [tokensOf(original), tokensOf(revised)]
+  const isSame = before.length === after.length && before.every(({ key }, index) => key === after[index]!.key)
+  const whole = { from: 0, to: inlineLength(original), revisedFrom: 0, revisedTo: inlineLength(revised) }
+  const differences = isSame ? [] : granularity === 'paragraph' ? [whole] : diffTokens(before, after)
+
+  const changes: InlineChange[] = []
+  const formatChanges = comparesFormats ? compareFormats(original, revised) : () => []
+  let last: Difference = { from: 0, to: 0, revisedFrom: 0, revisedTo: 0 }
+  const addFormats = ({ from, revisedFrom }: Pick<Difference, 'from' | 'revisedFrom'>) => {
+    const length = from - last.to
+    if (length !== revisedFrom - last.revisedTo) return
+    for (const change of formatChanges(last.to, last.revisedTo, length)) {
+      changes.push({ ...change, kind: 'formatted', mark: marks.mark('format', place) })
+    }
+  }
+  for (const difference of differences) {
+    addFormats(difference)
+    last = difference
+    const { from, to, revisedFrom, revisedTo } = difference
+    const removed = sliceNodes(original, from, to)
+    if (!scope.whiteSpace && isBlank(removed) && isBlank(sliceNodes(revised, revisedFrom, revisedTo))) continue
+    const children = adopt(removed)
+    if (children.length > 0) {
+      changes.push({ kind: 'deleted', at: revisedFrom, mark: marks.mark('delete', place), children })
+    }
+    if (revisedFrom < revisedTo) {
+      changes.push({ kind: 'inserted', from: revisedFrom, to: revisedTo, mark: marks.mark('insert', place) })
+    }
+  }
+  addFormats({ from: whole.to, revisedFrom: whole.revisedTo })
+  return changes.length > 0 ? new InlineMarker(changes, marks, inlineNodeLength).run(revised) : revised
+}
+
+/** The language of a text isn't part of its look. */
+export function textFormatKey(format: object): string {
+  const own = Object.entries(format).filter(([key]) => key !== 'language' && !key.startsWith('__'))
+  return stableStringify(Object.fromEntries(own))
+}
+
+/** Finds the changed looks of text that both sides have. */
+function compareFormats(original: Nodes, revised: Nodes) {
+  const runsOf = (nodes: Nodes) => formatRuns(nodes).map((run) => ({ ...run, key: textFormatKey(run.format) }))
+  const [olds, runs] = [runsOf(original), runsOf(revised)]
+  return (start: number, revisedStart: number, length: number) => {
+    const shift = revisedStart - start
+    return runs.flatMap((run) =>
+      olds.flatMap((old) => {
+        const from = Math.max(run.start, old.start + shift, revisedStart)
+        const to = Math.min(run.end, old.end + shift, revisedStart + length)
+        return from < to && old.key !== run.key ? [{ from, to, previous: old.format }] : []
+      }),
+    )
+  }
+}
+
+function sliceNodes(nodes: Nodes, from: number, to: number): Nodes {
+  if (from === to) return []
+  return splitInlines(splitInlines(nodes, to)[0], from)[1]
+}
+
+const isBlank = (nodes: Nodes): boolean =>
+  nodes.every((node) =>
+    node.type === 'text' ? !node.text.trim() : 'children' in node ? isBlank(node.children) : node.type === 'tab',
+  )

@@ -1,0 +1,126 @@
+import {
+  childrenOf,
+  type InlineNode,
+  isDeletion,
+  type ParagraphBlock,
+  SOURCE_IDENTITY_KEYS,
+  stableStringify,
+  type TableRow,
+  type WordBlock,
+  type WordDocument,
+  type WordDrawingElement,
+} from '@/word/model'
+import type { ChangeMarks } from './change-marks'
+
+/** Where a node stood in the original's package says nothing in the revised one. */
+function withoutSource<Node extends object>(node: Node): Node {
+  const keys = new Set<string>(['sourceId', 'clientKey', ...SOURCE_IDENTITY_KEYS])
+  return Object.fromEntries(Object.entries(node).filter(([key]) => !keys.has(key))) as Node
+}
+
+/** Copies content of the original into the revised document, with the styles, lists and notes that it needs. */
+export class OriginalContent {
+  /** The revised document with what was added to it. */
+  document: WordDocument
+  private readonly lists = new Map<string, string>()
+  private readonly notes = new Map<string, string>()
+
+  constructor(
+    private readonly original: WordDocument,
+    revised: WordDocument,
+    private readonly marks: ChangeMarks,
+  ) {
+    this.document = revised
+  }
+
+  block(block: WordBlock): WordBlock {
+    const id = this.marks.freeId(block.id)
+    if (block.type === 'paragraph') return this.paragraph(block, id)
+    if (block.type !== 'table') return { ...withoutSource(block), id }
+    this.addMissing('tableStyles', block.styleId)
+    const { propertyRevision: _, generatedListEnd: __, ...table } = withoutSource(block)
+    return { ...table, id, rows: block.rows.map((row) => this.row(row)) }
+  }
+
+  row(row: TableRow): TableRow {
+    return {
+      ...withoutSource(row),
+      id: this.marks.freeId(row.id),
+      cells: row.cells.map((cell) => ({
+        ...withoutSource(cell),
+        id: this.marks.freeId(cell.id),
+        blocks: cell.blocks.map((block) => this.block(block)),
+      })),
+    }
+  }
+
+  private paragraph(paragraph: ParagraphBlock, id: string): ParagraphBlock {
+    const { generatedList: _, generatedListEnd: __, listId, ...rest } = withoutSource(paragraph)
+    this.addMissing('styles', rest.styleId)
+    return {
+      ...rest,
+      id,
+      ...(listId !== undefined && { listId: this.list(listId) }),
+      children: this.inlines(rest.children),
+    }
+  }
+
+  /** What names a place in the text goes: the revised document may have the same name elsewhere. */
+  inlines(nodes: readonly InlineNode[]): InlineNode[] {
+    return nodes.flatMap((node): InlineNode[] => {
+      const children = childrenOf(node)
+      if (isDeletion(node)) return []
+      if (children && node.type !== 'hyperlink' && node.type !== 'field') return this.inlines(children)
+      const own = { ...withoutSource(node), id: this.marks.freeId(node.id) }
+      if (own.type === 'hyperlink' || own.type === 'field') return [{ ...own, children: this.inlines(own.children) }]
+      if (own.type === 'text') this.addMissing('styles', own.format.characterStyleId)
+      if (own.type === 'footnoteReference') return [{ ...own, footnoteId: this.note('footnotes', own.footnoteId) }]
+      if (own.type === 'endnoteReference') return [{ ...own, endnoteId: this.note('endnotes', own.endnoteId) }]
+      if (own.type === 'inlineDrawing') return [{ ...own, elements: own.elements.map((one) => this.element(one)) }]
+      return [own]
+    })
+  }
+
+  private element(element: WordDrawingElement): WordDrawingElement {
+    const { textBlocks, ...rest } = withoutSource(element)
+    const own = { ...rest, id: this.marks.freeId(element.id) } as WordDrawingElement
+    return textBlocks ? { ...own, textBlocks: textBlocks.map((block) => this.block(block)) } : own
+  }
+
+  /** The revised document's style of that name is the one that counts. */
+  private addMissing(key: 'styles' | 'tableStyles', id: string | undefined): void {
+    const has = (styles: readonly { readonly id: string }[]) => styles.find((one) => one.id === id)
+    const style = id === undefined || has(this.document[key]) ? undefined : has(this.original[key])
+    if (!style) return
+    this.document = { ...this.document, [key]: [...this.document[key], style] }
+    this.addMissing(key, (style as { readonly basedOn?: string }).basedOn)
+  }
+
+  private list(id: string): string {
+    const known = this.lists.get(id)
+    if (known !== undefined) return known
+    const definition = this.original.numberingDefinitions.find((one) => one.id === id)
+    const all = this.document.numberingDefinitions
+    const same = all.find((one) => one.id === id)
+    const isSame = !definition || (same && stableStringify(same) === stableStringify(definition))
+    const highest = all.reduce((most, one) => Math.max(most, Number(one.id) || 0, Number(one.abstractId) || 0), 0)
+    const next = isSame ? id : String(highest + 1)
+    if (!isSame) {
+      const added = { ...definition, id: next, abstractId: next, modified: true }
+      this.document = { ...this.document, numberingDefinitions: [...all, added] }
+    }
+    this.lists.set(id, next)
+    return next
+  }
+
+  private note(key: 'footnotes' | 'endnotes', id: string): string {
+    const name = `${key} ${id}`
+    const known = this.notes.get(name)
+    if (known !== undefined) return known
+    const note = this.original[key].find((one) => one.id === id)
+    const made = `word-compare-note-${this.marks.next()}`
+    if (note) this.document = { ...this.document, [key]: [...this.document[key], { ...note, id: made }] }
+    this.notes.set(name, made)
+    return made
+  }
+}

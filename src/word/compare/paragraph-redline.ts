@@ -1,0 +1,82 @@
+import {
+  type GroupNode,
+  inlineLength,
+  inlineNodeLength,
+  type MarkRevision,
+  type ParagraphBlock,
+  type RevisionMove,
+  stableStringify,
+} from '@/word/model'
+import type { ChangeMarks } from './change-marks'
+import { type InlineComparison, redlineInlines } from './inline-redline'
+import { InlineMarker } from './mark-inlines'
+
+/** The look that a paragraph states itself. Lists are left out: their numbers are those of their documents. */
+export function paragraphFormatKey({ styleId = 'Normal', format }: ParagraphBlock): string {
+  const { listType: _, listLevel: __, ...own } = format
+  return stableStringify([styleId, own])
+}
+
+/** The revised paragraph with everything marked in which it differs. */
+export function redlineParagraph(
+  comparison: InlineComparison,
+  original: ParagraphBlock,
+  revised: ParagraphBlock,
+): ParagraphBlock {
+  const children = redlineInlines(comparison, original.children, revised.children, { blockId: revised.id })
+  const next = children === revised.children ? revised : { ...revised, children }
+  return comparison.scope.formatting && paragraphFormatKey(original) !== paragraphFormatKey(revised)
+    ? { ...next, propertyRevision: propertyRevision(comparison.marks, original, revised) }
+    : next
+}
+
+/** Refusing the change leaves the paragraph in the list in which it is now. */
+function propertyRevision(marks: ChangeMarks, original: ParagraphBlock, revised: ParagraphBlock) {
+  const { type: _, ...mark } = marks.mark('format', { blockId: revised.id, paragraphFormat: true })
+  const { listType: __, listLevel: ___, ...previous } = original.format
+  const { listType, listLevel } = revised.format
+  return {
+    ...mark,
+    previousFormat: { ...previous, ...(listType && { listType }), ...(listLevel !== undefined && { listLevel }) },
+    ...(original.styleId !== undefined && { previousStyleId: original.styleId }),
+    ...(revised.listId !== undefined && { previousListId: revised.listId }),
+    ...(revised.listLevel !== undefined && { previousListLevel: revised.listLevel }),
+    ...(revised.numbering && { previousNumbering: revised.numbering }),
+  }
+}
+
+/** A paragraph that is new or gone as a whole. */
+export function markParagraph(
+  { marks }: InlineComparison,
+  paragraph: ParagraphBlock,
+  type: 'insert' | 'delete',
+  move: RevisionMove | undefined,
+): ParagraphBlock {
+  const place = { blockId: paragraph.id, ...(move && { move }) }
+  const length = inlineLength(paragraph.children)
+  let { children } = paragraph
+  if (length > 0) {
+    const mark = marks.mark(type, place)
+    children =
+      type === 'delete'
+        ? [marks.node(mark, children)]
+        : new InlineMarker([{ kind: 'inserted', from: 0, to: length, mark }], marks, inlineNodeLength).run(children)
+  }
+  const markRevision = marks.mark(type, { ...place, paragraphMark: true })
+  if (move) children = [rangeMark(markRevision, 'Start', move), ...children, rangeMark(markRevision, 'End', move)]
+  return { ...paragraph, children, markRevision }
+}
+
+/** The file format wants moved text between two marks, of which the first one names the move. */
+function rangeMark({ id, type, author, date }: MarkRevision, end: 'Start' | 'End', { name }: RevisionMove): GroupNode {
+  const mark = {
+    id: `${id}-range${end}`,
+    type: 'inlineGroup',
+    children: [],
+    sourceType: 'moveRange',
+    sourceId: `${name}-${type}`,
+    rangeElement: `w:move${type === 'delete' ? 'From' : 'To'}Range${end}`,
+    ...(end === 'Start' && { name, author, date }),
+  } as const
+  return mark
+}

@@ -1,0 +1,107 @@
+import {
+  childrenOf,
+  hasCommentAnchor,
+  indexNodes,
+  type InlineNode,
+  mapParagraphs,
+  type ParagraphBlock,
+  type WordDocument,
+} from '@/word/model'
+import { type BlockComparison, BlockRedline } from './block-redline'
+import { carryComments } from './carry-comments'
+import { ChangeMarks } from './change-marks'
+import { OriginalContent } from './original-content'
+import { redlineNotes, redlineSections } from './run-redline'
+import { type ComparisonOptions, wholeScope } from './scope'
+import { type Token, Tokenizer } from './tokens'
+
+export interface RedlineDocument {
+  /** The revised document with its differences as tracked changes. */
+  readonly document: WordDocument
+  /** Blocks of the body and rows of tables. */
+  readonly inserted: number
+  readonly deleted: number
+  readonly changedParagraphs: number
+}
+
+/**
+ * Compares two documents that have no pending changes. To accept all changes of the result gives the revised one, to
+ * refuse them the original.
+ */
+export function buildRedlineDocument(
+  original: WordDocument,
+  revised: WordDocument,
+  options: ComparisonOptions = {},
+  nextId?: () => string,
+): RedlineDocument {
+  const scope = { ...wholeScope, ...options.comparisonScope }
+  const { granularity = 'word' } = options
+  const marks = new ChangeMarks(options, new Set(indexNodes(revised.blocks).keys()), nextId)
+  const originals = new OriginalContent(original, revised, marks)
+  const tokenizer = new Tokenizer(scope, granularity)
+  const tokens = new WeakMap<readonly InlineNode[], readonly Token[]>()
+  const comparison: BlockComparison = {
+    scope,
+    granularity,
+    marks,
+    originals,
+    tokensOf(nodes) {
+      let found = tokens.get(nodes)
+      if (!found) tokens.set(nodes, (found = tokenizer.inlines(nodes)))
+      return found
+    },
+    adopt: (nodes) => originals.inlines(nodes),
+  }
+  const redline = new BlockRedline(comparison)
+  const blocks = redline.run(original.blocks, revised.blocks)
+
+  let document = redline.neighbours.fill({ ...originals.document, blocks })
+  const first = blocks.find((block) => block.type === 'paragraph')?.id
+  if (scope.headersFooters) {
+    const sections = redlineSections(comparison, original.sections, revised.sections, first)
+    document = { ...document, sections }
+  }
+  if (scope.footnotesEndnotes) {
+    const noted = { ...comparison, tokenizer }
+    const added = <Note extends { readonly id: string }>(all: readonly Note[], own: readonly Note[]) =>
+      all.slice(own.length)
+    document = {
+      ...document,
+      footnotes: [
+        ...redlineNotes(noted, 'footnote', original.footnotes, revised.footnotes, first),
+        ...added(document.footnotes, revised.footnotes),
+      ],
+      endnotes: [
+        ...redlineNotes(noted, 'endnote', original.endnotes, revised.endnotes, first),
+        ...added(document.endnotes, revised.endnotes),
+      ],
+    }
+  }
+  if (scope.comments) {
+    const { comments, changed } = carryComments(original, document, redline.places)
+    const withAnchors = (paragraph: ParagraphBlock) => changed.get(paragraph.id) ?? paragraph
+    document = {
+      ...document,
+      blocks: changed.size > 0 ? mapParagraphs(document.blocks, withAnchors) : document.blocks,
+      comments: [...document.comments, ...comments],
+    }
+  } else if (!nextId) {
+    document = { ...document, blocks: mapParagraphs(document.blocks, withoutAnchors), comments: [] }
+  }
+  return {
+    document: { ...document, revisions: marks.records },
+    inserted: redline.inserted,
+    deleted: redline.deleted,
+    changedParagraphs: redline.changedParagraphs,
+  }
+}
+
+function withoutAnchors(paragraph: ParagraphBlock): ParagraphBlock {
+  const free = (nodes: readonly InlineNode[]): readonly InlineNode[] =>
+    nodes.flatMap((node) => {
+      const children = childrenOf(node)
+      if (!children) return [node]
+      return node.type === 'commentAnchor' ? free(children) : [{ ...node, children: free(children) } as InlineNode]
+    })
+  return hasCommentAnchor(paragraph.children) ? { ...paragraph, children: free(paragraph.children) } : paragraph
+}

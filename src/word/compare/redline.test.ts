@@ -1,0 +1,136 @@
+import { describe, expect, test } from 'vitest'
+import {
+  createBlankDocument,
+  type InlineNode,
+  type ParagraphBlock,
+  type TableBlock,
+  type WordBlock,
+} from '@/word/model'
+import { buildRedlineDocument, type ComparisonOptions } from './index'
+
+let count = 0
+
+/** A line of text as a paragraph, words between stars bold; a list of lists as a table. */
+function blocksOf(lines: readonly (string | readonly (readonly string[])[])[]): WordBlock[] {
+  return lines.map((line) => (typeof line === 'string' ? paragraphOf(line) : tableOf(line)))
+}
+
+function paragraphOf(line: string): ParagraphBlock {
+  const children = line.split('*').flatMap((text, index): InlineNode[] => {
+    return text ? [{ id: `n${++count}`, type: 'text', text, format: index % 2 ? { bold: true } : {} }] : []
+  })
+  return { id: `b${++count}`, type: 'paragraph', format: {}, children }
+}
+
+const tableOf = (rows: readonly (readonly string[])[]): TableBlock => ({
+  id: `t${++count}`,
+  type: 'table',
+  rows: rows.map((cells) => ({
+    id: `r${++count}`,
+    cells: cells.map((text) => ({ id: `c${++count}`, blocks: [paragraphOf(text)] })),
+  })),
+})
+
+function show(node: InlineNode): string {
+  if (node.type === 'text') return node.text
+  const text = 'children' in node ? node.children.map(show).join('') : '?'
+  if (node.type !== 'revision') return text
+  return { insert: `{+${text}+}`, delete: `{-${text}-}`, format: `{~${text}~}` }[node.changeType]
+}
+
+const signs = { insert: '+', delete: '-' } as const
+
+function showBlock(block: WordBlock): string {
+  if (block.type === 'paragraph') {
+    const { children, markRevision: mark } = block
+    return `${children.map(show).join('')}${mark ? `¶${signs[mark.type]}${mark.move ? ' moved' : ''}` : ''}`
+  }
+  if (block.type !== 'table') return block.type
+  const rows = block.rows.map(({ cells, revision }) => {
+    const texts = cells.map((cell) => cell.blocks.map(showBlock).join('/'))
+    return `${revision ? signs[revision.type] : ''}(${texts.join(' | ')})`
+  })
+  return rows.join('')
+}
+
+type Lines = Parameters<typeof blocksOf>[0]
+
+function compare(original: Lines, revised: Lines, options?: ComparisonOptions) {
+  const documentOf = (lines: Lines) => ({ ...createBlankDocument(''), blocks: blocksOf(lines) })
+  const result = buildRedlineDocument(documentOf(original), documentOf(revised), options)
+  return { ...result, lines: result.document.blocks.map(showBlock) }
+}
+
+describe('what differs is marked', () => {
+  test.each<[name: string, original: Lines, revised: Lines, marked: readonly string[], options?: ComparisonOptions]>([
+    ['words', ['The old house stands'], ['The new big house stands'], ['The {-old-}{+new big+} house stands']],
+    [
+      'neighbouring words as one',
+      ['a red cat ran home'],
+      ['a blue dog ran home'],
+      ['a {-red cat-}{+blue dog+} ran home'],
+    ],
+    ['characters of Chinese', ['我们今天开会'], ['我们明天开会'], ['我们{-今-}{+明+}天开会']],
+    ['letters, when asked for', ['colour'], ['color'], ['colo{-u-}r'], { granularity: 'character' }],
+    [
+      'whole paragraphs, when asked for',
+      ['one two three'],
+      ['one two four'],
+      ['{-one two three-}{+one two four+}'],
+      { granularity: 'paragraph' },
+    ],
+    ['looks', ['A plain word'], ['A *plain* word'], ['A {~plain~} word']],
+    ['a deleted paragraph', ['one', 'two', 'three'], ['one', 'three'], ['one', '{-two-}¶-', 'three']],
+    [
+      'a moved one',
+      ['first here', 'two', 'three'],
+      ['two', 'three', 'first here'],
+      ['{-first here-}¶- moved', 'two', 'three', '{+first here+}¶+ moved'],
+    ],
+    [
+      'a paragraph cut in two',
+      ['One here. Two there.'],
+      ['One here.', 'Two there.'],
+      ['One here.¶+', '{- -}Two there.'],
+    ],
+    ['two that became one', ['One here.', 'Two there.'], ['One here. Two there.'], ['One here.¶-', '{+ +}Two there.']],
+    [
+      'a cell, and a new row',
+      [
+        [
+          ['a', '1'],
+          ['b', '2'],
+        ],
+      ],
+      [
+        [
+          ['a', '1'],
+          ['b', '3'],
+          ['c', '4'],
+        ],
+      ],
+      ['(a | 1)(b | {-2-}{+3+})+({+c+}¶+ | {+4+}¶+)'],
+    ],
+    ['not case, when left out', ['The End'], ['the end'], ['the end'], { comparisonScope: { caseChanges: false } }],
+    ['not space, when left out', ['a b'], ['a  b c'], ['a  b{+ c+}'], { comparisonScope: { whiteSpace: false } }],
+    ['not tables, when left out', ['x', [['a']]], ['x'], ['x'], { comparisonScope: { tables: false } }],
+  ])('%s', (_, original, revised, marked, options) => {
+    expect(compare(original, revised, options).lines).toEqual(marked)
+  })
+})
+
+test('equal documents have no changes', () => {
+  const lines: Lines = ['one', [['a', 'b']], 'two']
+  const { document, inserted, deleted, changedParagraphs } = compare(lines, lines)
+  expect([document.revisions.length, inserted, deleted, changedParagraphs]).toEqual([0, 0, 0, 0])
+})
+
+test('long documents are compared in parts', () => {
+  const lines = Array.from({ length: 6000 }, (_, index) => (index % 3 ? `Item ${index}` : ''))
+  const revised = lines.flatMap((line, index) =>
+    index === 10 ? [] : index === 5998 ? [line, 'Added at the end'] : [line],
+  )
+  const { inserted, deleted, document } = compare(lines, ['At the start', ...revised, 'At the very end'])
+  expect({ inserted, deleted }).toEqual({ inserted: 3, deleted: 1 })
+  expect(document.blocks).toHaveLength(6003)
+})

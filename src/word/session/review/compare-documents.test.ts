@@ -1,0 +1,74 @@
+import { expect, test } from 'vitest'
+import { blockText, type DocxCommand, type WordDocument } from '@/word/model'
+import { createWordEditorController } from '../index'
+import { at, insert, openTexts } from '../session.fixture'
+
+/** What a reader of the document would miss. */
+function contentsOf({ blocks, footnotes, sections }: WordDocument) {
+  return {
+    texts: blocks.map(blockText),
+    notes: blocks.flatMap((block) =>
+      block.type === 'paragraph'
+        ? block.children.flatMap((node) =>
+            node.type === 'footnoteReference' ? [footnotes.find(({ id }) => id === node.footnoteId)?.text] : [],
+          )
+        : [],
+    ),
+    header: sections[0]?.header?.content?.map(({ runs }) =>
+      runs.map((run) => ('text' in run ? run.text : '?')).join(''),
+    ),
+  }
+}
+
+const header = (sectionId: string, text: string): DocxCommand => ({
+  type: 'headerFooter.set',
+  kind: 'header',
+  sectionId,
+  content: [{ runs: [{ text }] }],
+})
+
+test('accepting all differences gives the revised document, refusing them the older file', async () => {
+  const controller = await openTexts(['Title', 'The first clause is short.', 'A clause with a note.', 'The end'])
+  const section = controller.getDocument().sections[0]!.id
+  controller.transact([
+    header(section, 'Draft of May'),
+    { type: 'footnote.add', at: at('p3', 8), text: 'Noted' },
+    { type: 'comment.add', range: { anchor: at('p2', 4), focus: at('p2', 9) }, text: 'Really?' },
+  ])
+  const older = await controller.preview()
+  const original = contentsOf(controller.getDocument())
+  controller.transact([
+    header(section, 'Draft of June'),
+    { type: 'comment.delete', commentId: controller.getDocument().comments[0]!.id },
+    { type: 'paragraph.delete', blockIds: ['p3'] },
+    insert('p2', 4, 'very '),
+    { type: 'paragraph.split', at: at('p4', 4) },
+  ])
+  const revised = contentsOf(controller.getDocument())
+
+  const { transaction, ...counts } = await controller.compareWith(older, { originalAuthor: 'Ann', revisedAuthor: 'Bo' })
+  expect(counts).toMatchObject({ deleted: 1 })
+  expect(transaction?.commands.map(({ type }) => type)).toEqual(['document.restore'])
+  const { revisions, comments } = controller.getDocument()
+  expect(new Set(revisions.map(({ type, author }) => `${type} by ${author}`))).toEqual(
+    new Set(['delete by Ann', 'insert by Bo']),
+  )
+  expect(comments.map(({ text }) => text)).toEqual(['Really?'])
+  expect(controller.getCommentThreadSnapshot(comments[0]!.id)).toMatchObject({ anchor: { text: 'first' } })
+
+  const marked = await controller.preview()
+  for (const [type, contents] of [
+    ['revision.accept', revised],
+    ['revision.reject', original],
+  ] as const) {
+    const copy = createWordEditorController()
+    await copy.loadView(marked)
+    copy.execute({ type })
+    expect(contentsOf(copy.getDocument())).toEqual(contents)
+    copy.dispose()
+  }
+  controller.undo()
+  expect(contentsOf(controller.getDocument())).toEqual(revised)
+  const { transaction: none } = await controller.compareWith(await controller.preview())
+  expect(none).toBeUndefined()
+})

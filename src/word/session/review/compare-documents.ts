@@ -1,0 +1,83 @@
+import { buildRedlineDocument, type ComparisonOptions, type RedlineDocument } from '@/word/compare'
+import { type DocxCommand, planDocumentRestore, throwIfAborted, type WordDocument, WordEditorError } from '@/word/model'
+import { type AuxiliaryOptions, type AuxiliarySource, withAuxiliarySession } from '../insertion/auxiliary-document'
+import { CarriedMedia } from '../insertion/carried-media'
+import type { ExecuteCommand } from '../insertion/document-insertion'
+import { changedBlockIds, WordModelSession } from '../kernel/model-session'
+import type { MediaLibrary } from '../media/media-library'
+import type { TransactionOptions, WordTransaction } from '../model'
+import { type EditingState, requireKernel } from '../state'
+
+export interface CompareOptions extends AuxiliaryOptions, ComparisonOptions {
+  readonly transaction?: TransactionOptions
+}
+
+export interface ComparedDocuments extends Omit<RedlineDocument, 'document'> {
+  /** Absent when the documents don't differ. */
+  readonly transaction?: WordTransaction
+}
+
+const OPERATION = 'DOCX comparison'
+
+/** The document as it would be with all its pending changes accepted. */
+function settled(kernel: WordModelSession): WordDocument {
+  const { document } = kernel
+  if (document.revisions.length === 0) return document
+  try {
+    return kernel.execute([{ type: 'revision.accept' }], { intents: [{ tracked: false }], hold: true }).document
+  } finally {
+    kernel.abortHeld()
+  }
+}
+
+let comparisons = 0
+
+/**
+ * Marks as tracked changes how the document differs from an older file, as one transaction. Changes that were pending in
+ * either count as accepted.
+ */
+export async function compareDocuments(
+  state: EditingState,
+  library: MediaLibrary,
+  execute: ExecuteCommand,
+  original: AuxiliarySource,
+  options: CompareOptions = {},
+): Promise<ComparedDocuments> {
+  const { signal, transaction, date = new Date().toISOString() } = options
+  const { document: current } = state
+  const assertCurrent = library.guard()
+  const old = await withAuxiliarySession(original, options, (session) =>
+    new CarriedMedia(session, () => library.newId()).carry(settled(new WordModelSession(session))),
+  )
+  throwIfAborted(signal, OPERATION)
+  assertCurrent()
+  if (state.document !== current) {
+    throw new WordEditorError('RevisionConflict', 'The document changed while it was being compared.')
+  }
+  const name = `word-redline-${Date.now().toString(36)}-${++comparisons}`
+  let number = 0
+  const revised = settled(requireKernel(state, 'comparing documents'))
+  const { document: result, ...counts } = buildRedlineDocument(
+    old.document,
+    revised,
+    { ...options, date },
+    () => `${name}-${++number}`,
+  )
+  const isSame =
+    result.revisions.length === 0 &&
+    current.revisions.length === 0 &&
+    result.comments.length === current.comments.length
+  if (isSame) return counts
+  const plan = planDocumentRestore(result, current, new Set(changedBlockIds(current, result)))
+  const command: DocxCommand = {
+    type: 'document.restore',
+    plan: { ...plan, expectedBodyIds: current.blocks.map(({ id }) => id) },
+  }
+  const forget = library.addAll(old.assets)
+  try {
+    return { ...counts, transaction: execute(command, { ...transaction, baseRevision: current.revision }) }
+  } catch (error) {
+    forget()
+    throw error
+  }
+}
