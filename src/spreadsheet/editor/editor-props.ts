@@ -7,6 +7,7 @@ import type { EditorCommandRegistry } from '@/ui/palette'
 import type { RibbonTabItem } from '@/ui/shell'
 import type { WorkbookSource } from '../session'
 import type { ContextMenuSource } from './commands/editor-menus'
+import type { TextMark } from './compare/text-marks'
 import type { GridParticipant } from './grid/presence'
 
 export interface XlsxEditorProps extends EditorLocaleProps {
@@ -57,6 +58,14 @@ export interface XlsxEditorProps extends EditorLocaleProps {
   clipboardAdapters?: readonly ClipboardAdapter[]
   kernelModuleUrl?: string
   textAnchorAttributes?: readonly string[]
+  /** Another workbook to be shown beside this one, such as the one that it was translated from. */
+  comparisonSource?: WorkbookSource | null
+  /** Scrolls both together. */
+  compareSyncScroll?: boolean
+  /** Texts to mark in the cells of the other workbook. */
+  translationSourceMarks?: readonly TextMark[]
+  /** Texts to mark in the cells of this one. */
+  textMarks?: readonly TextMark[]
   /** Who works on the same workbook, and what they have selected. */
   collaborationParticipants?: readonly GridParticipant[]
 }

@@ -2,6 +2,8 @@ import { defineTexts } from '@/ui/base'
 
 /** Texts of the grid, the formula bar and the sheet tabs. */
 export const gridTexts = /* @__PURE__ */ defineTexts({
+  'xlsx.compare.source': ['Original', '原文'],
+  'xlsx.compare.target': ['This workbook', '译文'],
   'xlsx.grid.acceptEntry': ['Enter', '输入'],
   'xlsx.grid.addSheet': ['Add sheet', '添加工作表'],
   'xlsx.grid.allNames': ['Names in this workbook', '此工作簿中的名称'],

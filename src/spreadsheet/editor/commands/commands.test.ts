@@ -3,8 +3,11 @@ import { parseTabSeparatedText, tabSeparatedField } from '../clipboard/tab-separ
 import { fillTarget } from '../grid/fill-handle'
 import { formatRangeAddress, parseRangeAddress } from '../../session'
 import { sessionOf } from '../../session/session.fixture'
+import { adjacentAnnotation, annotationAddresses } from './annotations'
+import { applyCellStyleActions, BUILTIN_CELL_STYLES, offeredCellStyles } from './cell-styles'
 import { findDataRegion, looksLikeHeader } from './data-commands'
 import { stepFormatDecimals } from './decimal-places'
+import { pageBreakActions } from './page-commands'
 
 test.each([
   ['General', 1, '3.5', '0.00'],
@@ -61,4 +64,41 @@ test('the data around a cell ends at empty rows and columns', () => {
   expect(formatRangeAddress(region)).toBe('B2:C6')
   expect(looksLikeHeader(sheet, region)).toBe(true)
   expect(looksLikeHeader(sheet, parseRangeAddress('B3:B5'))).toBe(false)
+})
+
+test.each([
+  ['A1', {}, false, []],
+  ['C5', {}, false, ['row 3', 'column 1']],
+  ['C5', { rowPageBreaks: [9, 1] }, false, ['row 1,3,9', 'column 1']],
+  ['C5', { rowPageBreaks: [3] }, false, ['column 1']],
+  ['C5', { rowPageBreaks: [3, 9] }, true, ['row 9']],
+  ['C5', {}, true, []],
+])('page breaks before %s on %o', (cell, breaks, isRemoved, expected) => {
+  const actions = pageBreakActions({ id: 'sheet-1', ...breaks }, parseRangeAddress(cell).start, isRemoved)
+  expect(actions.map((action) => action.type === 'pageBreaks.set' && `${action.axis} ${action.breaks}`)).toEqual(
+    expected,
+  )
+})
+
+test('notes are visited row by row, and round from the last to the first', () => {
+  const session = sessionOf({ B3: { note: 'c' }, D1: { note: 'a' }, A2: { value: 1, note: 'b' } })
+  const [sheet] = session.getSnapshot().workbook.worksheets
+  const addresses = annotationAddresses(sheet!, 'note')
+  expect(addresses).toEqual(['D1', 'A2', 'B3'])
+  const next = (from: string, step: 1 | -1) => adjacentAnnotation(addresses, parseRangeAddress(from).start, step)
+  expect([next('D1', 1), next('B3', 1), next('C2', -1), next('A1', -1)]).toEqual(['A2', 'D1', 'A2', 'B3'])
+})
+
+test('built-in cell styles give way to those of the workbook, and join it when they are used', () => {
+  const own = [
+    { name: 'heading 1', style: { fill: '#112233' } },
+    { name: 'Good', hidden: true, style: {} },
+    { name: 'Mine', style: {} },
+  ]
+  const names = offeredCellStyles(own).map(({ name }) => name)
+  expect([BUILTIN_CELL_STYLES.length, names.length, names[2], names.at(-1)]).toEqual([47, 47, 'heading 1', 'Mine'])
+  const apply = (name: string) =>
+    applyCellStyleActions({ cellStyles: own }, 's', ['A1', 'C3'], name).map((action) => action.type)
+  expect(apply('title')).toEqual(['cellStyle.upsert', 'range.cellStyle.apply', 'range.cellStyle.apply'])
+  expect(apply('MINE')).toEqual(['range.cellStyle.apply', 'range.cellStyle.apply'])
 })

@@ -1,0 +1,35 @@
+import { expect, test } from 'vitest'
+import { functionCatalog, parseRangeAddress } from '../../../session'
+import { cellRecords } from '../../../session/session.fixture'
+import { filterFunctionCatalog } from './function-search'
+import { definedNameOf, namesFromSelection } from './names-from-selection'
+
+const cells = cellRecords({ B1: 'Sales', C1: 'SALES', D1: 'Net cost', A2: 'Oslo', B2: 1, C2: 2, D2: 3, B3: 4 })
+const none = { top: false, left: false, bottom: false, right: false }
+
+test.each([
+  ['B1:D3', { ...none, top: true }, ["Sales ='Year''s data'!$B$2:$B$3", "Net_cost ='Year''s data'!$D$2:$D$3"]],
+  ['A2:D2', { ...none, left: true }, ["Oslo ='Year''s data'!$B$2:$D$2"]],
+  ['B1:C2', { top: true, left: true, bottom: true, right: true }, []],
+])('labels of %s at %o give names', (range, sides, expected) => {
+  const names = namesFromSelection({ name: "Year's data", cells }, parseRangeAddress(range), sides)
+  expect(names.map(({ name, formula }) => `${name} ${formula}`)).toEqual(expected)
+})
+
+test.each([
+  ['A1', '_A1'],
+  ['2026 plan', '_2026_plan'],
+  ['净利润 (元)', '净利润_元'],
+  ['%', undefined],
+])('the label "%s" gives the name %s', (label, name) => expect(definedNameOf(label)).toBe(name))
+
+test('functions are found by name first, then by what they do', () => {
+  const catalog = [...functionCatalog().values()]
+  const find = (...search: Parameters<typeof filterFunctionCatalog> extends [unknown, ...infer Rest] ? Rest : never) =>
+    filterFunctionCatalog(catalog, ...search).map(({ name }) => name)
+  const found = find('all', 'sum', [])
+  expect(found.slice(0, 3)).toEqual(['SUM', ...found.filter((name) => /^SUM./.test(name)).slice(0, 2)])
+  expect(find('recent', '', ['MAX', 'SUM'])).toEqual(['MAX', 'SUM'])
+  expect(find('recent', 'sumif', [])).toContain('SUMIFS')
+  expect(find('text', 'sumif', [])).toEqual([])
+})
