@@ -213,10 +213,22 @@ describe('after a change', () => {
     ['a break', [lines('x', 1, { pageBreakBefore: true })], 1],
   ])('%s gives the pages that a new layout gives', (_, next, count) => {
     const paginator = new WordPaginator()
-    paginator.paginate(documentOf(paragraphs))
-    const document = documentOf(replaced(paragraphs, 17, count, ...next))
+    const before = documentOf(paragraphs)
+    paginator.paginate(before)
+    const document = { ...before, blocks: replaced(paragraphs, 17, count, ...next) }
     const [pages, fresh] = [paginator.paginate(document), new WordPaginator().paginate(document)]
     expect(pages).toEqual(fresh)
+  })
+
+  test('only the pages of the changed row are new in a long table', () => {
+    const table = rows('t', Array(40).fill(2))
+    const changed = { ...table, rows: table.rows.map((row, at) => (at === 17 ? rows('x', [3]).rows[0]! : row)) }
+    const paginator = new WordPaginator()
+    const document = documentOf([table])
+    const before = paginator.paginate(document)
+    const after = paginator.paginate({ ...document, blocks: [changed] })
+    expect(after).toEqual(new WordPaginator().paginate(documentOf([changed])))
+    expect(after.findIndex((page, index) => page !== before[index])).toBe(3)
   })
 
   test('slices give the same pages, and end when they are given up', async () => {

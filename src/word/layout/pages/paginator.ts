@@ -6,10 +6,12 @@ import { numberNotes } from '../notes/note-numbers'
 import type { LayoutPage, PaginationOptions, RevisionsView } from '../page'
 import { withFontLineMetrics, withHiddenText } from '../rules/line-metrics'
 import { withLayoutSettings } from '../settings'
+import { resolveTableGeometry } from '../tables/geometry'
+import { restAfterChange } from '../tables/split-table'
 import { layoutView } from './layout-view'
 import { PageAssembler, pageId } from './page-assembler'
 import { factsOf, type FlowStep, type PageStart, rememberFacts } from './page-start'
-import { keepEqualPages, sameItems, samePiece } from './same-page'
+import { keepEqualPages, sameItems, samePiece, sameTable } from './same-page'
 
 export interface AsyncPaginationOptions {
   readonly signal?: AbortSignal
@@ -165,8 +167,9 @@ function makeAssembler(document: WordDocument, view: RevisionsView, known: Run |
   const [changed, unchanged] = difference(known.blocks, blocks)
   if (changed === blocks.length && blocks.length === known.blocks.length) return undefined
   const reached = known.pages.findIndex((page) => factsOf(page).lastSeen >= changed)
-  const from = reached < 0 ? known.pages.length - 1 : reached
-  const start = known.pages[from] ? factsOf(known.pages[from]).start : first
+  const inside = startInsideTable(known, document, changed)
+  const from = inside?.page ?? (reached < 0 ? known.pages.length - 1 : reached)
+  const start = inside?.start ?? (known.pages[from] ? factsOf(known.pages[from]).start : first)
   return new PageAssembler({
     document,
     context,
@@ -174,6 +177,32 @@ function makeAssembler(document: WordDocument, view: RevisionsView, known: Run |
     prefix: known.pages.slice(0, from),
     findRest: restFinder(known, document, unchanged),
   })
+}
+
+/** The last page that begins in a long table before the first of its rows that changed. */
+function startInsideTable(
+  known: Run,
+  { blocks, styles }: WordDocument,
+  index: number,
+): { readonly page: number; readonly start: PageStart } | undefined {
+  const [before, after] = [known.blocks[index], blocks[index]]
+  if (before?.type !== 'table' || after?.type !== 'table' || !sameTable(before, after)) return undefined
+  let row = 0
+  while (before.rows[row] !== undefined && before.rows[row] === after.rows[row]) row++
+  for (let page = known.pages.length - 1; page > 0; page--) {
+    const { start } = factsOf(known.pages[page]!)
+    const [rest, ...others] = start.rest
+    if (start.index < index + 1) return undefined
+    if (start.index > index + 1 || typeof rest === 'string' || rest?.type !== 'table') continue
+    const next = restAfterChange(rest, after, row)
+    if (!next) continue
+    // Other widths would break lines anew in all rows.
+    const { columnWidth } = known.pages[page]!.geometry
+    const widths = [before, after].map((table) => resolveTableGeometry(table, columnWidth, styles).columnWidths)
+    if (String(widths[0]) !== String(widths[1])) return undefined
+    return { page, start: { ...start, rest: [next, ...others] } }
+  }
+  return undefined
 }
 
 /** The first block that differs between two lists, and how many at their ends are the same. */
@@ -193,11 +222,12 @@ function restFinder(known: Run, { blocks, sections }: WordDocument, unchanged: n
   const byIndex = new Map<number, LayoutPage[]>()
   for (const page of known.pages) {
     const { index } = factsOf(page).start
-    byIndex.set(index, [...(byIndex.get(index) ?? []), page])
+    const same = byIndex.get(index)
+    if (same) same.push(page)
+    else byIndex.set(index, [page])
   }
   return (start: PageStart, pageIndex: number): readonly LayoutPage[] | undefined => {
-    const begun = start.rest.length > 0 ? start.index - 1 : start.index
-    if (begun < blocks.length - unchanged) return undefined
+    if (start.index < blocks.length - unchanged) return undefined
     const isSame = (old: PageStart) =>
       sameStart(old, start) && (!facesMatter || (old.pageNumber - start.pageNumber) % 2 === 0)
     const page = byIndex.get(start.index - shift)?.find((one) => isSame(factsOf(one).start))

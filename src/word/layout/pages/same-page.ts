@@ -1,7 +1,6 @@
 import type { TableBlock, TableCell, TableRow, WordBlock } from '@/word/model'
 import { sourceOf } from '../blocks/paragraph-piece'
 import type { LayoutPage } from '../page'
-import type { LayoutPiece } from '../piece'
 import { factsOf, rememberFacts } from './page-start'
 
 export const sameItems = <Item>(a: readonly Item[], b: readonly Item[], same: (a: Item, b: Item) => boolean): boolean =>
@@ -11,12 +10,21 @@ const sameCell = (a: TableCell, b: TableCell): boolean =>
   a.id === b.id && a.rowSpan === b.rowSpan && sameItems(a.blocks, b.blocks, samePiece)
 const sameRow = (a: TableRow, b: TableRow): boolean => a.id === b.id && sameItems(a.cells, b.cells, sameCell)
 
+/** Whether two tables differ in nothing but the content of their rows. */
+export function sameTable(a: TableBlock, b: TableBlock): boolean {
+  const keys = new Set([...Object.keys(a), ...Object.keys(b)]) as Set<keyof TableBlock>
+  for (const key of keys) if (key !== 'rows' && a[key] !== b[key]) return false
+  return true
+}
+
+const wholeLength = (piece: TableBlock): number => (sourceOf(piece) as TableBlock).rows.length
+
 /** Parts of a table are made anew each time. Pieces of paragraphs are the same objects when they are equal. */
 export function samePiece(a: WordBlock, b: WordBlock): boolean {
   if (a === b) return true
-  if (a.type !== 'table' || b.type !== 'table' || sourceOf(a) !== sourceOf(b)) return false
-  const [one, other] = [a as LayoutPiece<TableBlock>, b as LayoutPiece<TableBlock>]
-  return one.__layoutContinuation === other.__layoutContinuation && sameItems(a.rows, b.rows, sameRow)
+  if (a.type !== 'table' || b.type !== 'table' || !sameTable(a, b)) return false
+  // Styles count rows from both ends of the whole table.
+  return wholeLength(a) === wholeLength(b) && sameItems(a.rows, b.rows, sameRow)
 }
 
 /** The pages, with those of an earlier run in the place of their equals, so that nothing unchanged is drawn again. */

@@ -114,14 +114,34 @@ function objectWidths({ children }: ParagraphBlock, text: string): { at: number;
 
 const isNoWrap = (cell: TableCell): boolean => cell.style?.['white-space'] === 'nowrap'
 
+interface CellEntry {
+  readonly key: readonly unknown[]
+  readonly bounds: BlockBounds
+}
+const knownCells = new WeakMap<TableCell, CellEntry>()
+
 export function cellContentBounds(
   cell: TableCell,
   table: TableBlock,
   styles: readonly WordStyle[],
-  options: BoundsOptions = {},
-  floor = MINIMUM_COLUMN_WIDTH,
+  options?: BoundsOptions,
 ): BlockBounds {
-  let [min, max, fallbackHanMinimum] = [floor, floor, false]
+  if (options) return measureCell(cell, table, styles, options)
+  const key = [styles, currentFontEpoch(), isHiddenTextShown(), horizontalMargins(cell, table)]
+  const entry = knownCells.get(cell)
+  if (entry?.key.every((part, index) => part === key[index])) return entry.bounds
+  const bounds = measureCell(cell, table, styles, {})
+  knownCells.set(cell, { key, bounds })
+  return bounds
+}
+
+function measureCell(
+  cell: TableCell,
+  table: TableBlock,
+  styles: readonly WordStyle[],
+  options: BoundsOptions,
+): BlockBounds {
+  let [min, max, fallbackHanMinimum] = [MINIMUM_COLUMN_WIDTH, MINIMUM_COLUMN_WIDTH, false]
   for (const block of cell.blocks) {
     const bounds = blockContentBounds(block, styles, options)
     const least = block.type === 'paragraph' && isNoWrap(cell) ? bounds.max : bounds.min
@@ -152,12 +172,12 @@ export function tableColumnBounds(
   const key = [styles, gridColumnCount(table), currentFontEpoch(), isHiddenTextShown(), table.cellPaddingPt]
   const entry = known.get(table.rows)
   if (entry?.key.every((part, index) => part === key[index])) return entry.bounds
-  const bounds = resolveBounds(table, styles, {})
+  const bounds = resolveBounds(table, styles)
   known.set(table.rows, { key, bounds })
   return bounds
 }
 
-function resolveBounds(table: TableBlock, styles: readonly WordStyle[], options: BoundsOptions): ColumnBounds[] {
+function resolveBounds(table: TableBlock, styles: readonly WordStyle[], options?: BoundsOptions): ColumnBounds[] {
   const columns = Array.from({ length: gridColumnCount(table) }, () => ({
     min: 0,
     max: 0,

@@ -1,6 +1,10 @@
 import { type TableBlock, tableCellGrid, type WordStyle } from '@/word/model'
+import { sourceOf } from '../blocks/paragraph-piece'
+import { currentFontEpoch } from '../measure/measurement-state'
+import { currentFontScale } from '../measure/run-measurer'
 import type { LayoutPiece } from '../piece'
 import { isPercentage, lengthPx } from '../rules/lengths'
+import { isHiddenTextShown } from '../rules/line-metrics'
 import { layoutSettings } from '../settings'
 import { cellMarginPx } from './cell-margins'
 import { autofitColumnWidths, hasOwnWidth, isContentSized, isFixedLayout, tableColumnWidths } from './column-widths'
@@ -10,6 +14,8 @@ import { distributeByContentBounds, sum } from './fit-widths'
 /** Pixels. */
 export interface TableGeometry {
   readonly tableWidth: number
+  /** One for each column of the grid. */
+  readonly columnWidths: readonly number[]
   readonly cellWidths: ReadonlyMap<string, number>
   /** One for each column of the grid; absent when the table's own grid may stand. */
   readonly layoutColumnWidths?: readonly number[]
@@ -26,18 +32,38 @@ export function cellWidthsFromColumns(table: TableBlock, columns: readonly numbe
   )
 }
 
-/** How wide a table and its cells are in a column of text. */
+interface Remembered {
+  readonly key: readonly unknown[]
+  readonly geometry: TableGeometry
+}
+const known = new WeakMap<TableBlock, Remembered>()
+
+/** How wide a table and its cells are in a column of text. All pieces of a table have the widths of the whole. */
 export function resolveTableGeometry(
   table: LayoutPiece<TableBlock>,
   available: number,
   styles: readonly WordStyle[] = [],
 ): TableGeometry {
+  const source = sourceOf(table)
+  if (source !== table && source.type === 'table' && !table.__layoutColumnWidths) {
+    return resolveTableGeometry(source, available, styles)
+  }
+  const key = [available, styles, layoutSettings(), currentFontEpoch(), currentFontScale(), isHiddenTextShown()]
+  const entry = known.get(table)
+  if (entry?.key.every((part, index) => part === key[index])) return entry.geometry
+  const geometry = resolve(table, available, styles)
+  known.set(table, { key, geometry })
+  return geometry
+}
+
+function resolve(table: LayoutPiece<TableBlock>, available: number, styles: readonly WordStyle[]): TableGeometry {
   const decided = table.__layoutColumnWidths
   const count = gridColumnCount(table)
   if (decided?.length === count) {
     const gap = table.__layoutTableHorizontalGapPx
     return {
       tableWidth: sum(decided) + (count + 1) * (gap ?? 0),
+      columnWidths: decided,
       cellWidths: cellWidthsFromColumns(table, decided, gap),
       layoutColumnWidths: decided,
       ...(gap !== undefined && { horizontalGapPx: gap }),
@@ -72,6 +98,7 @@ function htmlTable(table: TableBlock, available: number, styles: readonly WordSt
   const columns = distributeByContentBounds(raised, content, fixed)
   return {
     tableWidth: content + spacing,
+    columnWidths: columns,
     cellWidths: cellWidthsFromColumns(table, columns, gap),
     layoutColumnWidths: columns,
     horizontalGapPx: gap,
@@ -97,6 +124,7 @@ function wordTable(table: LayoutPiece<TableBlock>, available: number, styles: re
   const isOwn = contentSized || fitted || oversized || isShare || (isFixedLayout(table) && gridWidth > 0)
   return {
     tableWidth,
+    columnWidths: widths,
     cellWidths: cellWidthsFromColumns(table, widths),
     ...(isOwn && { layoutColumnWidths: widths }),
   }

@@ -1,6 +1,5 @@
 import type { TableBlock, TableCell, TableRow, WordBlock, WordStyle } from '@/word/model'
 import { hidesDeletions, isParagraphHidden } from '../blocks/visibility'
-import { markSource, sourceOf } from '../blocks/paragraph-piece'
 
 interface Remembered {
   readonly styles: readonly WordStyle[]
@@ -42,5 +41,5 @@ function project(table: TableBlock, styles: readonly WordStyle[], view: string):
     return own.hidden && own.__docxHiddenRowMark && cells.some(holdsSeen) ? { ...own, hidden: false } : own
   })
   if (rows.every((row, index) => row === table.rows[index])) return table
-  return markSource({ ...table, rows }, sourceOf(table))
+  return { ...table, rows }
 }

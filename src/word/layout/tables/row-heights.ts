@@ -8,6 +8,7 @@ import {
   type WordBlock,
 } from '@/word/model'
 import { type BlockBox, type FlowContext, hasExactLines, paragraphBox } from '../blocks/paragraph-lines'
+import { sourceOf } from '../blocks/paragraph-piece'
 import { currentFontEpoch } from '../measure/measurement-state'
 import { currentFontScale } from '../measure/run-measurer'
 import { lengthPx, pointsToPx } from '../rules/lengths'
@@ -52,48 +53,73 @@ export function tableHeight(table: TableBlock, width: number, context: FlowConte
 
 /** What a table takes beside its rows: its last line, or the gap above the first row. */
 export function tableExtraHeight(table: TableBlock): number {
-  const { separate, rowSpacing, boundaries } = resolveTableBorders(table)
+  const { separate, rowSpacing, boundaries } = wholeTableBorders(table)
   return separate ? rowSpacing : (boundaries.at(-1) ?? 0)
 }
 
 interface Remembered {
   readonly key: readonly unknown[]
-  readonly heights: readonly number[]
+  readonly height: number
 }
-const known = new WeakMap<TableBlock, Remembered>()
+const known = new WeakMap<TableRow, Remembered>()
+
+const spans = new WeakMap<TableBlock, boolean>()
+
+/** Whether a cell of the table reaches over several rows. */
+export function hasRowSpans(table: TableBlock): boolean {
+  const source = sourceOf(table) as TableBlock
+  let found = spans.get(source)
+  if (found === undefined) {
+    found = source.rows.some(({ cells }) => cells.some(({ rowSpan = 1 }) => rowSpan > 1))
+    spans.set(source, found)
+  }
+  return found
+}
+
+/** The borders of the whole table, whichever piece of it is asked about. */
+export const wholeTableBorders = (table: TableBlock) => resolveTableBorders(sourceOf(table) as TableBlock)
+
+/** The line above a row. */
+export function lineAboveRow(table: TableBlock, row: TableRow): number {
+  const { separate, boundaries, rowIndices } = wholeTableBorders(table)
+  return separate ? 0 : (boundaries[rowIndices.get(row.id) ?? 0] ?? 0)
+}
 
 /** The heights of all rows with their lines and gaps; 0 for those that aren't seen. */
 export function tableRowHeights(table: TableBlock, geometry: TableGeometry, context: FlowContext): readonly number[] {
-  const facts = [currentFontEpoch(), currentFontScale(), isHiddenTextShown(), layoutSettings()]
-  const columns = geometry.layoutColumnWidths?.map((width) => Math.round(width * 100)).join() ?? ''
-  const key = [Math.round(geometry.tableWidth * 100), columns, context.styles, context.view, ...facts]
-  const entry = known.get(table)
-  if (entry?.key.every((part, index) => part === key[index])) return entry.heights
-  const heights = measureRows(table, geometry, context)
-  known.set(table, { key, heights })
-  return heights
-}
-
-function measureRows(table: TableBlock, geometry: TableGeometry, context: FlowContext): number[] {
-  const borders = resolveTableBorders(table)
-  const extra = (row: TableRow) =>
-    borders.separate ? 0 : (borders.boundaries[borders.rowIndices.get(row.id) ?? 0] ?? 0)
+  const { rowSpacing } = wholeTableBorders(table)
+  const columns = geometry.columnWidths.map((width) => Math.round(width * 100)).join()
+  const { styles, view } = context
+  const margins = horizontalMargins(undefined, table)
+  const facts = [columns, margins, styles, view, currentFontEpoch(), currentFontScale(), isHiddenTextShown()]
   const heights = table.rows.map((row) => {
     if (!isRowSeen(row)) return 0
-    return rowHeight(row, table, geometry, context, extra(row))
+    const line = lineAboveRow(table, row)
+    const key = [line, ...facts, layoutSettings()]
+    const entry = known.get(row)
+    if (entry?.key.every((part, index) => part === key[index])) return entry.height
+    const height = rowHeight(row, table, geometry, context, line)
+    known.set(row, { key, height })
+    return height
   })
-  const spans = tableCellGrid(table)
+  if (hasRowSpans(table)) growSpannedRows(table, geometry, context, heights)
+  return rowSpacing > 0 ? heights.map((height) => (height > 0 ? height + rowSpacing : 0)) : heights
+}
+
+/** Cells over several rows make the last of them higher when they need more room. */
+function growSpannedRows(table: TableBlock, geometry: TableGeometry, context: FlowContext, heights: number[]): void {
+  const { rowSpacing } = wholeTableBorders(table)
+  const entries = tableCellGrid(table)
     .filter(({ rowIndex, rowEndIndex }) => rowEndIndex > rowIndex && isRowSeen(table.rows[rowIndex]!))
     .sort((a, b) => a.rowEndIndex - b.rowEndIndex)
-  for (const { cell, rowIndex, rowEndIndex } of spans) {
+  for (const { cell, rowIndex, rowEndIndex } of entries) {
     const rows = table.rows.slice(rowIndex, rowEndIndex + 1)
     const seen = rows.flatMap((row, index) => (isRowSeen(row) ? [rowIndex + index] : []))
-    const needed = cellHeight(cell, table, geometry, context) + extra(rows[0]!)
-    const missing = needed - sum(seen.map((index) => heights[index]!)) - borders.rowSpacing * (seen.length - 1)
+    const needed = cellHeight(cell, table, geometry, context) + lineAboveRow(table, rows[0]!)
+    const missing = needed - sum(seen.map((index) => heights[index]!)) - rowSpacing * (seen.length - 1)
     const last = seen.findLast((index) => table.rows[index]!.heightRule !== 'exact')
     if (missing > 0 && last !== undefined) heights[last]! += missing
   }
-  return heights.map((height) => (height > 0 ? height + borders.rowSpacing : 0))
 }
 
 function rowHeight(

@@ -11,11 +11,19 @@ import { FIT_TOLERANCE, linesWithin } from '../blocks/paragraph-cut'
 import { type FlowContext, paragraphBox } from '../blocks/paragraph-lines'
 import { markSource, paragraphPiece, sourceOf, textLength } from '../blocks/paragraph-piece'
 import type { LayoutPiece } from '../piece'
-import { isRowSeen, resolveTableBorders } from './borders'
+import { isRowSeen } from './borders'
 import { verticalMargins } from './cell-margins'
 import { sum } from './fit-widths'
 import { resolveTableGeometry, type TableGeometry } from './geometry'
-import { cellContentWidth, isVertical, stackBlocks, tableExtraHeight, tableRowHeights } from './row-heights'
+import {
+  cellContentWidth,
+  hasRowSpans,
+  isVertical,
+  lineAboveRow,
+  stackBlocks,
+  tableExtraHeight,
+  tableRowHeights,
+} from './row-heights'
 
 type TablePiece = LayoutPiece<TableBlock>
 
@@ -86,11 +94,63 @@ export function rowKeepsWithNext({ cells }: TableRow, { styles }: FlowContext): 
   return first?.type === 'paragraph' && !!resolveParagraphFormats(styles, first).paragraphFormat.keepWithNext
 }
 
-/** Cuts before a row or, with some height left, inside it. Cells that span the cut go on with the rest of their content. */
+/** Cuts before a row or, with some height left, inside it. */
 function splitAt(split: Split, rowIndex: number, left: number, isForced: boolean): TableSplit | undefined {
+  return hasRowSpans(split.table)
+    ? splitSpannedAt(split, rowIndex, left, isForced)
+    : splitPlainAt(split, rowIndex, left, isForced)
+}
+
+function splitPlainAt(split: Split, rowIndex: number, left: number, isForced: boolean): TableSplit | undefined {
+  const { table, geometry, context } = split
+  const { rows } = table
+  if (left <= 0) return piecesOf(table, rows.slice(0, rowIndex), rows.slice(rowIndex))
+  const row = rows[rowIndex]!
+  const room = left - lineAboveRow(table, row)
+  const parts = row.cells.map((cell) => splitCell(cell, table, geometry, room, context, isForced))
+  if (!isForced && parts.some(({ head }, index) => hasContent(row.cells[index]!) && !hasContent(head))) return undefined
+  if (!parts.some(({ head }) => hasContent(head)) || !parts.some(({ tail }) => hasContent(tail))) return undefined
+  const cut = (side: keyof CellSplit): TableRow => ({ ...withoutHeight(row), cells: parts.map((part) => part[side]) })
+  return piecesOf(table, [...rows.slice(0, rowIndex), cut('head')], [cut('tail'), ...rows.slice(rowIndex + 1)])
+}
+
+function withoutHeight(row: TableRow): TableRow {
+  const { height: _, heightRule: __, ...rest } = row
+  return rest
+}
+
+/** The rest begins with the rows that every page repeats. */
+function piecesOf(table: TablePiece, rows: readonly TableRow[], rest: readonly TableRow[]): TableSplit {
+  const repeated = table.__layoutRepeatedRows ?? headerRowCount(table)
+  return {
+    head: pieceOf(table, rows),
+    tail: pieceOf(table, [...table.rows.slice(0, repeated), ...rest], {
+      __layoutContinuation: true,
+      ...(repeated > 0 && { __layoutRepeatedRows: repeated }),
+    }),
+  }
+}
+
+/**
+ * What stands for the rest of a table after some of its rows have changed, none of them above it. Nothing where that can't
+ * be told without laying out the whole table.
+ */
+export function restAfterChange(rest: TablePiece, table: TablePiece, firstChanged: number): TablePiece | undefined {
+  const source = sourceOf(rest)
+  const repeated = rest.__layoutRepeatedRows ?? 0
+  const first = rest.rows[repeated]
+  if (source.type !== 'table' || !first || hasRowSpans(source) || hasRowSpans(table)) return undefined
+  const at = source.rows.findIndex((row) => row.id === first.id)
+  if (at < 0 || at >= firstChanged || firstChanged < repeated) return undefined
+  const rows = [...table.rows.slice(0, repeated), first, ...table.rows.slice(at + 1)]
+  const keys = { __layoutContinuation: true, ...(repeated > 0 && { __layoutRepeatedRows: repeated }) }
+  return pieceOf(table, rows, keys)
+}
+
+/** Cells that reach over the cut go on below it with the rest of their content. */
+function splitSpannedAt(split: Split, rowIndex: number, left: number, isForced: boolean): TableSplit | undefined {
   const { table, heights, geometry, context } = split
   const isInside = left > 0
-  const borders = resolveTableBorders(table)
   const heads = new Map<number, TableCell[]>()
   const tails = new Map<number, TableCell[]>()
   const put = (rows: Map<number, TableCell[]>, row: number, cell: TableCell) =>
@@ -104,9 +164,7 @@ function splitAt(split: Split, rowIndex: number, left: number, isForced: boolean
     else if (first > rowIndex || (first === rowIndex && !isInside)) put(tails, first, cell)
     else {
       const above = sum(heights.slice(first, rowIndex))
-      const border = borders.separate
-        ? 0
-        : (borders.boundaries[borders.rowIndices.get(table.rows[first]!.id) ?? 0] ?? 0)
+      const border = lineAboveRow(table, table.rows[first]!)
       const parts = splitCell(cell, table, geometry, above + Math.max(0, left) - border, context, isForced)
       const isOwn = first === rowIndex
       if (isOwn && !isForced && hasContent(cell) && !hasContent(parts.head)) return undefined
@@ -124,17 +182,9 @@ function splitAt(split: Split, rowIndex: number, left: number, isForced: boolean
       const own = cells.get(from + index) ?? []
       const isCut = isInside && from + index === rowIndex
       if (!isCut && own.length === row.cells.length && own.every((cell, at) => cell === row.cells[at])) return row
-      const { height: _, heightRule: __, ...rest } = row
-      return { ...(isCut ? rest : row), cells: own }
+      return { ...(isCut ? withoutHeight(row) : row), cells: own }
     })
-  const repeated = table.__layoutRepeatedRows ?? headerRowCount(table)
-  const head = pieceOf(table, rowsOf(heads, 0, rowIndex + (isInside ? 1 : 0)))
-  const rest = rowsOf(tails, rowIndex, table.rows.length)
-  const tail = pieceOf(table, [...table.rows.slice(0, repeated), ...rest], {
-    __layoutContinuation: true,
-    ...(repeated > 0 && { __layoutRepeatedRows: repeated }),
-  })
-  return { head, tail }
+  return piecesOf(table, rowsOf(heads, 0, rowIndex + (isInside ? 1 : 0)), rowsOf(tails, rowIndex, table.rows.length))
 }
 
 function pieceOf(table: TablePiece, rows: readonly TableRow[], keys: object = {}): TablePiece {
