@@ -1,4 +1,13 @@
 export type * from './gestures/requests'
+export {
+  type ContentControlPresentation,
+  type ContentControlPresentationProvider,
+  contentControlFrameStyle,
+  type ContentControlState,
+} from './controls/control-presentation'
+export { contentControlLabel, groupContentControlBlocks } from './controls/control-groups'
+export type { ExtendedChartLayout } from './objects/extended-chart'
+export type { CellPaint, CellPaintProvider, PaintedCell } from './table/cell-paint'
 export { cssText, type Declarations } from './declarations'
 export { wordAttributes, wordClasses, wordProperties } from './marks'
 export { fieldPageTexts, type PagesOfFields, type TocPageNumber, tocPageNumbers } from './paragraph/field-page-texts'

@@ -11,7 +11,10 @@ import type {
   WordTableStyle,
 } from '@/word/model'
 import type { FontLineMetrics, RevisionsView } from '../layout'
+import type { ContentControlPresentationProvider } from './controls/control-presentation'
+import type { ExtendedChartLayout } from './objects/extended-chart'
 import { type NonPrintingCharacters, noNonPrintingCharacters } from './paragraph/non-printing'
+import type { CellPaintProvider } from './table/cell-paint'
 import { type ReviewDisplayContext, defaultReviewDisplay } from './review/review-display'
 
 /** Cells, rows, columns or a whole table that are selected. */
@@ -57,6 +60,11 @@ export interface WordRendering {
   activeMathPosition:
     | { readonly mathId: string; readonly path: readonly (string | number)[]; readonly offset: number }
     | undefined
+  /** The look of content controls and cells, where the application that shows the document has a say in it. */
+  contentControlPresentation: ContentControlPresentationProvider | undefined
+  cellPaint: CellPaintProvider | undefined
+  /** Lays out charts of the newer kinds. Without it their stored picture is shown. */
+  extendedCharts: ExtendedChartLayout | undefined
   /** The address of a picture whose record has no data of its own; nothing while it is missing. */
   pictureUrl: (picture: Pick<PictureNode, 'id' | 'assetId' | 'relationshipId' | 'partPath'>) => string | undefined
 }
@@ -86,6 +94,9 @@ export function createWordRendering(document: RenderedDocument, options: Partial
     cropPictureId: undefined,
     mathViewMode: 'professional',
     activeMathPosition: undefined,
+    contentControlPresentation: undefined,
+    cellPaint: undefined,
+    extendedCharts: undefined,
     pictureUrl: () => undefined,
     ...options,
   })

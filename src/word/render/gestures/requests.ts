@@ -12,6 +12,7 @@ export interface WordRequests {
   'word-object-resize': ObjectResizeRequest
   'word-object-move': ObjectMoveRequest
   'word-picture-crop': PictureCropRequest
+  'word-content-control-select': { readonly contentControlId: string }
 }
 
 export interface TableRangeSelectionRequest {
