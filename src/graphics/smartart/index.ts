@@ -33,7 +33,7 @@ export {
   type SmartArtDiagnostic,
   validateDrawingmlSmartArt,
 } from './edit/editability'
-export { type DrawingmlSmartArtNodeFormat, drawingmlSmartArtNodeFormat } from './edit/node-format'
+export { type DrawingmlSmartArtNodeFormat, drawingmlSmartArtNodeFormat, NODE_FORMAT_KEYS } from './edit/node-format'
 export {
   applyDrawingmlSmartArtOperation,
   drawingmlSmartArtAddPositions,

@@ -185,6 +185,7 @@ class Outline {
 const without = <Value extends object>(value: Value, keys: readonly string[]): Value =>
   Object.fromEntries(Object.entries(value).filter(([key]) => !keys.includes(key))) as Value
 
+const PICTURE_FIELDS = ['pictureSource', 'pictureRelationshipId', 'pictureFillRect']
 const STYLE_FIELDS = [
   'bevel',
   'shape3d',
@@ -265,7 +266,7 @@ export function applyDrawingmlSmartArtOperation<Model extends DrawingmlSmartArt>
       break
     case 'node.picture': {
       const { nodeId, source, altText } = operation
-      outline.replace(outline.find(nodeId), without(outline.find(nodeId), ['pictureSource']))
+      outline.replace(outline.find(nodeId), without(outline.find(nodeId), PICTURE_FIELDS))
       const name = altText === undefined ? {} : { presentationName: altText }
       changeNode(
         nodeId,

@@ -1,7 +1,7 @@
 import { escapeXml10Attribute, parseXmlString, serializeXmlString } from '@/ooxml'
 import { BUILT_IN_DIAGRAMS } from '../catalog/layout-catalog'
 import { drawingmlOfficeSmartArtLayoutXml } from '../catalog/layout-xml'
-import { synchronizeDrawingmlDiagramData } from '../model/data-writer'
+import { type DiagramSynchronization, synchronizeDrawingmlDiagramData } from '../model/data-writer'
 import type { DrawingmlDiagramApplication } from '../model/diagram-data'
 import { DRAWINGML_DIAGRAM_NS, DRAWINGML_MAIN_NS, present, QUARNEL_DRAWING_NS } from '../model/diagram-xml'
 import { layoutIdOf } from './create'
@@ -40,12 +40,15 @@ export const drawingmlSmartArtApplicationData = ({
   })
 
 /** The text of a whole data part. */
-export function drawingmlSmartArtDataXml(model: DrawingmlSmartArt): string {
+export function drawingmlSmartArtDataXml(
+  model: DrawingmlSmartArt,
+  options: Pick<DiagramSynchronization, 'relatePicture'> = {},
+): string {
   const empty = `<dgm:dataModel ${NAMESPACES}><dgm:ptLst/><dgm:cxnLst/><dgm:bg/><dgm:whole/></dgm:dataModel>`
   const root = parseXmlString(empty).documentElement
   synchronizeDrawingmlDiagramData(root, model.data, {
+    ...options,
     removeMissing: true,
-    formattedNodeIds: [],
     documentProperties: drawingmlSmartArtDocumentProperties(model),
     application: drawingmlSmartArtApplicationData(model),
   })

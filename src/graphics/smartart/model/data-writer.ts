@@ -16,6 +16,7 @@ import {
   findAll,
   insertInOrder,
   QUARNEL_DRAWING_NS,
+  relationshipOf,
   remove,
 } from './diagram-xml'
 import { drawingmlDiagramModelId } from './model-id'
@@ -24,6 +25,7 @@ import {
   clearFormat,
   createNodePoint,
   setLayoutVariable,
+  setPicture,
   updateDrawingmlDiagramNodeText,
   writeFormat,
   writeProperties,
@@ -41,6 +43,8 @@ export interface DiagramSynchronization {
   readonly removeMissing?: boolean
   /** Attributes of the document's point, such as the layout in use. */
   readonly documentProperties?: Readonly<Record<string, string>>
+  /** Stores a new picture and gives the data part's relationship to it, so that other programs show it too. */
+  readonly relatePicture?: (source: string) => string
 }
 
 /** Brings a data part in line with the data, and leaves alone what nobody changed. Says whether anything is different. */
@@ -77,13 +81,7 @@ export function synchronizeDrawingmlDiagramData(
       if (writeFormat(point, node)) isChanged = true
     }
     if (node.hierarchyBranch && setLayoutVariable(point, 'dgm:hierBranch', node.hierarchyBranch)) isChanged = true
-    if (
-      (point.getAttributeNS(QUARNEL_DRAWING_NS, 'pictureSource') || undefined) !== (node.pictureSource || undefined)
-    ) {
-      if (node.pictureSource) point.setAttributeNS(QUARNEL_DRAWING_NS, 'quarnel:pictureSource', node.pictureSource)
-      else point.removeAttributeNS(QUARNEL_DRAWING_NS, 'pictureSource')
-      isChanged = true
-    }
+    if (writePicture(point, node, options.relatePicture)) isChanged = true
   }
   if (application && storeApplication(model, application)) isChanged = true
   const direction = data.direction
@@ -95,6 +93,24 @@ export function synchronizeDrawingmlDiagramData(
   const document = childrenOf(points, 'dgm:pt').find((point) => attributeOf(point, 'type') === 'doc')
   if (document && direction && setLayoutVariable(document, 'dgm:dir', direction)) isChanged = true
   return (document && writeProperties(document, documentProperties)) || isChanged
+}
+
+const SOURCE = 'pictureSource'
+
+/** Puts a node's new picture into its shape, or takes away one that it no longer has. */
+function writePicture(
+  point: Element,
+  { pictureSource = '', pictureRelationshipId }: DrawingmlDiagramNode,
+  relate: DiagramSynchronization['relatePicture'],
+): boolean {
+  const source = relate ? '' : pictureSource
+  const isNoted = (point.getAttributeNS(QUARNEL_DRAWING_NS, SOURCE) ?? '') === source
+  if (!isNoted && source) point.setAttributeNS(QUARNEL_DRAWING_NS, `quarnel:${SOURCE}`, source)
+  else if (!isNoted) point.removeAttributeNS(QUARNEL_DRAWING_NS, SOURCE)
+  const shown = relationshipOf(find(point, 'a:blip'), 'embed')
+  const isGone = !pictureSource && !pictureRelationshipId && shown !== undefined
+  if (isGone || (relate && pictureSource)) setPicture(point, isGone ? undefined : relate!(pictureSource))
+  return !isNoted || isGone || Boolean(relate && pictureSource)
 }
 
 function storeApplication(model: Element, record: DrawingmlDiagramApplication): boolean {

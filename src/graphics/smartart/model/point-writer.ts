@@ -1,4 +1,4 @@
-import { EMU_PER_PIXEL } from '@/ooxml'
+import { EMU_PER_PIXEL, OFFICE_DOCUMENT_RELATIONSHIPS_NS } from '@/ooxml'
 import { normalizeDiagramColor } from '../style/color-element'
 import type { DrawingmlDiagramNode } from './diagram-data'
 import {
@@ -131,13 +131,32 @@ function setFill(owner: Element, color: string, followers: readonly string[]): b
   return true
 }
 
+/** Fills a point's shape with the picture of that relationship. */
+export function setPicture(point: Element, relationshipId: string | undefined): void {
+  const shape = shapeOf(point)
+  childrenOf(shape, 'a:blipFill').forEach(remove)
+  if (relationshipId === undefined) return
+  childrenOf(shape)
+    .filter((child) => FILLS.includes(`a:${child.localName}`))
+    .forEach(remove)
+  const blip = createElement(point, 'a:blip')
+  blip.setAttributeNS(OFFICE_DOCUMENT_RELATIONSHIPS_NS, 'r:embed', relationshipId)
+  const stretch = createElement(point, 'a:stretch')
+  stretch.appendChild(createElement(point, 'a:fillRect'))
+  const fill = createElement(point, 'a:blipFill')
+  append(fill, blip, stretch)
+  insertInOrder(shape, fill, SHAPE_FILLS)
+}
+
+const shapeOf = (point: Element) =>
+  childOf(point, 'dgm:spPr') ?? insertInOrder(point, createElement(point, 'dgm:spPr'), ['dgm:t', 'dgm:extLst'])
+
 export function writeFormat(point: Element, node: DrawingmlDiagramNode): boolean {
   const { fillColor, lineColor, lineWidth, textColor, fontFamily, fontSize, bold } = node
   const hasShape = [fillColor, lineColor, lineWidth].some((value) => value !== undefined)
   const hasText = [textColor, fontFamily, fontSize, bold].some((value) => value !== undefined)
   if (hasShape) {
-    const shape =
-      childOf(point, 'dgm:spPr') ?? insertInOrder(point, createElement(point, 'dgm:spPr'), ['dgm:t', 'dgm:extLst'])
+    const shape = shapeOf(point)
     if (fillColor !== undefined) setFill(shape, fillColor, SHAPE_FILLS)
     if (lineColor !== undefined || lineWidth !== undefined) {
       const line = childOf(shape, 'a:ln') ?? insertInOrder(shape, createElement(point, 'a:ln'), SHAPE_FILLS.slice(1))
@@ -162,8 +181,9 @@ export function writeFormat(point: Element, node: DrawingmlDiagramNode): boolean
 
 const RUN_FORMATS = ['a:solidFill', 'a:gradFill', 'a:noFill', 'a:latin', 'a:ea', 'a:cs']
 
+/** Pictures are content and stay. */
 export function clearFormat(point: Element): boolean {
-  const gone = childrenOf(childOf(point, 'dgm:spPr'))
+  const gone = childrenOf(childOf(point, 'dgm:spPr')).filter(({ localName }) => localName !== 'blipFill')
   let isChanged = gone.length > 0
   for (const properties of findAll(point, 'a:rPr')) {
     gone.push(...childrenOf(properties).filter((child) => RUN_FORMATS.includes(`a:${child.localName}`)))

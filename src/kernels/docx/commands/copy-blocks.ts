@@ -1,5 +1,6 @@
 import { childrenOf, type InlineNode, paragraphsOf, type WordBlock } from '@/word/model'
 import type { DocumentEdit } from '../edit/document-edit'
+import { withDiagramDrawing } from './diagrams'
 
 /**
  * Blocks under new ids. References to notes, comments and changes that this document lacks are left out, and so are
@@ -22,7 +23,10 @@ export function copyBlocks(edit: DocumentEdit, blocks: readonly WordBlock[]): Wo
       if (node.type === 'endnoteReference' && !notes.has(node.endnoteId)) return []
       if (node.type === 'inlineGroup' && node.children.length === 0 && node.sourceType) return []
       const children = childrenOf(node)
-      if (!children) return [{ ...node, id: edit.ids.next('insert') }]
+      if (!children) {
+        const copy = { ...node, id: edit.ids.next('insert') }
+        return [copy.type === 'inlineDrawing' ? withDiagramDrawing(edit, copy) : copy]
+      }
       const copied = copyNodes(children)
       const isTaken = node.type === 'bookmark' && names.has(node.name.toLowerCase())
       if (isTaken || node.type === 'commentAnchor') return copied

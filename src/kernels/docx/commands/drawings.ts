@@ -6,6 +6,7 @@ import {
   selectionBounds,
   translateElements,
 } from '@/graphics/shapes'
+import type { SmartArtRequest } from '@/graphics/smartart'
 import { KernelFailure } from '@/kernels/frame'
 import {
   type DrawingNode,
@@ -20,6 +21,7 @@ import type { DocumentEdit } from '../edit/document-edit'
 import { formatOf, patchFormat } from '../edit/inline-edit'
 import { deleteNode, findNode, replaceNode } from '../edit/inline-nodes'
 import { copyBlocks } from './copy-blocks'
+import { newDiagram } from './diagrams'
 import type { CommandFamily } from './family'
 
 type Elements = readonly WordDrawingElement[]
@@ -199,8 +201,11 @@ function copyDrawing(edit: DocumentEdit, node: DrawingNode, dx: number, dy: numb
 export const drawingCommands: CommandFamily = {
   'drawing.insert'(edit, { id, at, drawing }) {
     const { smartArt, chart, elements = [], ...rest } = drawing
-    if (smartArt) throw new KernelFailure('NotSupported', 'New diagrams are not supported in documents yet.')
-    const bounds = chart ? { x: 0, y: 0, width: 480, height: 288 } : selectionBounds(elements)
+    const bounds = chart
+      ? { x: 0, y: 0, width: 480, height: 288 }
+      : smartArt
+        ? { x: 0, y: 0, width: 576, height: 336 }
+        : selectionBounds(elements)
     const node: DrawingNode = {
       wrap: 'inline',
       widthPx: Math.max(1, bounds ? bounds.x + bounds.width : 160),
@@ -214,7 +219,7 @@ export const drawingCommands: CommandFamily = {
       ),
       ...(chart && { advancedObject: newChart(chart) }),
     }
-    edit.insertInlines(at, [node])
+    edit.insertInlines(at, [smartArt ? newDiagram(edit, node, smartArt as SmartArtRequest) : node])
   },
   'drawing.format'(edit, { drawingId, format }) {
     edit.isTracked = false

@@ -4,6 +4,7 @@ import { citationCommands } from './citations'
 import { commentCommands } from './comments'
 import { contentsCommands } from './contents'
 import { controlCommands } from './controls'
+import { diagramCommands } from './diagrams'
 import { documentCommands } from './document'
 import { drawingCommands } from './drawings'
 import { equationCommands } from './equations'
@@ -45,6 +46,7 @@ export const commandHandlers: CommandFamily = {
   ...objectCommands,
   ...equationCommands,
   ...drawingCommands,
+  ...diagramCommands,
   ...contentsCommands,
   ...indexCommands,
   ...authorityCommands,

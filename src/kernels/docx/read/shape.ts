@@ -302,8 +302,23 @@ export class ShapeReader {
       return
     }
     const customGeometry = readGeometry(childOf(properties, 'a:custGeom'))
+    // Diagrams show their pictures as fills.
+    const blip = element.name === 'dsp:sp' ? findIn(properties, 'a:blipFill', 'a:blip') : undefined
+    const relationshipId = blip?.attributes['r:embed'] ?? blip?.attributes['r:link']
+    if (relationshipId !== undefined) {
+      const picture = {
+        id: `${common.id}-picture`,
+        sourcePath: path,
+        src: '',
+        relationshipId,
+        partPath: this.part.path,
+      }
+      this.elements.push({ ...picture, kind: 'image', ...place, zIndex: this.elements.length })
+      if (!findIn(childNamed(element, 'txBody'), 'a:p', 'a:r')) return
+    }
     this.elements.push({
       ...common,
+      zIndex: this.elements.length,
       kind: 'shape',
       ...place,
       shapeType: preset ?? 'rect',

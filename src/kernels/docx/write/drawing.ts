@@ -9,9 +9,11 @@ import type {
   WordDrawingElement,
 } from '@/word/model'
 import { saveChart } from '../charts/save-chart'
+import { type DiagramObject, diagramOf } from '../smart-art/diagram'
+import { saveDiagram } from '../smart-art/save-diagram'
 import { writeEmbeddedObject } from './embedded-object'
 import type { PartWriter } from './part-writer'
-import { tag } from './property-table'
+import { tag, writeAttributes } from './property-table'
 import { emu, writePictureElement, writeShape } from './shape'
 import { saysTheSame, type SourceNode } from './source'
 
@@ -27,6 +29,7 @@ const namespaces = (isStrict: boolean) => {
       ` xmlns:r="${base}/officeDocument${year}/relationships"`,
     picture: `${base}/drawingml${year}/picture`,
     chart: `${base}/drawingml${year}/chart`,
+    diagram: `${base}/drawingml${year}/diagram`,
     shape: 'http://schemas.microsoft.com/office/word/2010/wordprocessingShape',
     group: 'http://schemas.microsoft.com/office/word/2010/wordprocessingGroup',
   }
@@ -106,6 +109,8 @@ export function writeDrawingNode(part: PartWriter, node: ObjectLike, source: Sou
   if (node.type === 'inlinePicture' && node.embeddedObject)
     return writeEmbeddedObject(part, node, embed(part, node) ?? '')
   const graphic = source && graphicOf(node, source)
+  const diagram = node.type === 'inlineDrawing' && !graphic ? diagramOf(node) : undefined
+  if (diagram) return writeDiagram(part, node as DrawingNode, diagram, source, names)
   const id = docPrId(source)
   const content = graphic ?? writeGraphic(part, node, names, source)
   const drawing = `<w:drawing${names.drawing}>${writeFrame(part, node, content, id)}</w:drawing>`
@@ -125,6 +130,22 @@ function writeChart(part: PartWriter, node: DrawingNode, source: SourceNode | un
   const graphic =
     `<a:graphic><a:graphicData uri="${names.chart}"><c:chart xmlns:c="${names.chart}" r:id="${relationshipId ?? ''}"/>` +
     '</a:graphicData></a:graphic>'
+  return `<w:drawing${names.drawing}>${writeFrame(part, node, graphic, id)}</w:drawing>`
+}
+
+function writeDiagram(
+  part: PartWriter,
+  node: DrawingNode,
+  diagram: DiagramObject,
+  source: SourceNode | undefined,
+  names: Names,
+): string {
+  const before = source?.node.type === 'inlineDrawing' ? source.node : undefined
+  const ids = writeAttributes({ ...saveDiagram(part, node, diagram, before) })
+  const id = before?.id === node.id ? docPrId(source) : undefined
+  const graphic =
+    `<a:graphic><a:graphicData uri="${names.diagram}"><dgm:relIds xmlns:dgm="${names.diagram}"${ids}/></a:graphicData>` +
+    '</a:graphic>'
   return `<w:drawing${names.drawing}>${writeFrame(part, node, graphic, id)}</w:drawing>`
 }
 
@@ -149,10 +170,10 @@ function graphicOf(node: ObjectLike, source: SourceNode): string | undefined {
   if (!xml || before.type !== node.type) return undefined
   if (node.type === 'inlineDrawing') {
     const one = before as DrawingNode
-    // Diagrams have parts of their own, which this only refers to. What was pasted may come from elsewhere.
+    // A diagram that can't be read stays as it is; what was pasted may come from elsewhere.
     if (node.advancedObject) {
-      const isHere = saysTheSame([node.advancedObject, node.elements], [one.advancedObject, one.elements])
-      return node.id === one.id || isHere ? xml : undefined
+      const isSame = saysTheSame([node.advancedObject, node.elements], [one.advancedObject, one.elements])
+      return node.id === one.id && (isSame || !diagramOf(node)) ? xml : undefined
     }
     return saysTheSame(node.elements, one.elements) &&
       saysTheSame([node.widthPx, node.heightPx], [one.widthPx, one.heightPx])

@@ -33,8 +33,8 @@ function fits(node: InlineNode, isDeleted: boolean): boolean {
 }
 
 /** A copy refers to the part of its original and needs one of its own. */
-const isCopiedChart = (node: InlineNode, before: InlineNode): boolean =>
-  node.type === 'inlineDrawing' && node.advancedObject?.kind === 'chart' && node.id !== before.id
+const isCopiedObject = (node: InlineNode, before: InlineNode): boolean =>
+  node.type === 'inlineDrawing' && node.advancedObject !== undefined && node.id !== before.id
 
 const NO_FORMAT: TextFormat = {}
 
@@ -78,7 +78,7 @@ export class InlineWriter {
     const isSame =
       source &&
       fits(node, isDeleted) &&
-      !isCopiedChart(node, source.node) &&
+      !isCopiedObject(node, source.node) &&
       !this.part.save.isDirtyNode(node) &&
       saysTheSame(node, source.node)
     if (isSame && !source.run && !around.formatChange) return this.add(source.xml)

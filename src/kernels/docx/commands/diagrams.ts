@@ -1,0 +1,103 @@
+import {
+  applyDrawingmlSmartArtOperation,
+  completeSmartArtAppearance,
+  createDrawingmlSmartArt,
+  drawingmlDiagramEditability,
+  type DrawingmlSmartArtAppearance,
+  type SmartArtOperation,
+  type SmartArtRequest,
+} from '@/graphics/smartart'
+import { KernelFailure } from '@/kernels/frame'
+import type { DocxCommand, DrawingNode } from '@/word/model'
+import type { DocumentEdit } from '../edit/document-edit'
+import { findNode, replaceNode } from '../edit/inline-nodes'
+import { type DiagramObject, diagramOf, themeOptions } from '../smart-art/diagram'
+import { diagramElements } from '../smart-art/diagram-elements'
+import type { CommandFamily } from './family'
+
+const MOST_ITEMS = 64
+/** As large as other programs make them. */
+const SIZE = { widthPx: 576, heightPx: 336 }
+
+const optionsOf = (edit: DocumentEdit) => themeOptions(edit.document)
+
+/** The engine says in words what it can't do. */
+function attempt<Value>(run: () => Value): Value {
+  try {
+    return run()
+  } catch (error) {
+    throw new KernelFailure('InvalidArgument', (error as Error).message, undefined, { cause: error })
+  }
+}
+
+/** Draws a diagram at the size of its frame. */
+function drawn(edit: DocumentEdit, node: DrawingNode, diagram: DiagramObject): DrawingNode {
+  const { widthPx = SIZE.widthPx, heightPx = SIZE.heightPx } = node
+  const complete = { ...diagram, appearance: completeSmartArtAppearance(diagram.appearance, optionsOf(edit)) }
+  const elements = diagramElements(complete, widthPx, heightPx, () => edit.ids.next('element'))
+  return { ...node, widthPx, heightPx, elements, advancedObject: diagram }
+}
+
+/** A diagram that came without a drawing, as they do through the clipboard, gets one. */
+export function withDiagramDrawing(edit: DocumentEdit, node: DrawingNode): DrawingNode {
+  const diagram = node.elements.length === 0 ? diagramOf(node) : undefined
+  return diagram ? drawn(edit, node, diagram) : node
+}
+
+/** A drawing with a new diagram. */
+export function newDiagram(edit: DocumentEdit, node: DrawingNode, request: SmartArtRequest): DrawingNode {
+  const { items = [] } = request
+  if (items.length > MOST_ITEMS) {
+    throw new KernelFailure('LimitExceeded', `A diagram holds at most ${MOST_ITEMS} items.`, { limit: MOST_ITEMS })
+  }
+  const smartArt = attempt(() => createDrawingmlSmartArt(node.id, request, optionsOf(edit)))
+  const { editable } = drawingmlDiagramEditability(smartArt.data, smartArt.layout)
+  return drawn(edit, node, { kind: 'smartArt', editable, ...smartArt })
+}
+
+/** Changes a diagram. The format has no marks for that, so it is never tracked. */
+function change(edit: DocumentEdit, drawingId: string, ...operations: readonly SmartArtOperation[]): void {
+  edit.isTracked = false
+  const found = findNode(edit, drawingId, 'Drawing', 'inlineDrawing')
+  const diagram = diagramOf(found.node)
+  if (!diagram) throw new KernelFailure('NotFound', `Drawing ${drawingId} holds no SmartArt diagram.`)
+  const options = optionsOf(edit)
+  const next = operations.reduce((model, operation): DiagramObject => {
+    const complete = { ...model, appearance: completeSmartArtAppearance(model.appearance, options) }
+    const { data, layout, appearance, appearanceChanged, dirtyNodeIds, formattedNodeIds } = attempt(() =>
+      applyDrawingmlSmartArtOperation(drawingId, complete, operation, options),
+    )
+    for (const id of [...dirtyNodeIds, ...formattedNodeIds]) edit.affected.add(id)
+    const { editable } = drawingmlDiagramEditability(data, layout)
+    return { ...model, editable, data, layout, ...(appearanceChanged && { appearance }) }
+  }, diagram)
+  replaceNode(edit, found, [drawn(edit, found.node, next)])
+}
+
+type NodeCommand = Extract<DocxCommand, { readonly type: `drawing.smartArt.node.${string}` }>
+
+/** The commands are named as the engine's operations are. */
+function changeNode(edit: DocumentEdit, { type, drawingId, ...members }: NodeCommand): void {
+  change(edit, drawingId, { ...members, type: type.slice('drawing.smartArt.'.length) } as SmartArtOperation)
+}
+
+export const diagramCommands: CommandFamily = {
+  'drawing.smartArt.node.update': changeNode,
+  'drawing.smartArt.node.format': changeNode,
+  'drawing.smartArt.node.add': changeNode,
+  'drawing.smartArt.node.delete': changeNode,
+  'drawing.smartArt.node.move': changeNode,
+  'drawing.smartArt.node.promote': changeNode,
+  'drawing.smartArt.node.demote': changeNode,
+  'drawing.smartArt.node.picture': changeNode,
+  'drawing.smartArt.layout.change': (edit, { drawingId, layout }) =>
+    change(edit, drawingId, { type: 'layout.change', layout }),
+  'drawing.smartArt.format'(edit, { drawingId, appearance, reset }) {
+    const patch = appearance as DrawingmlSmartArtAppearance | undefined
+    const operations: SmartArtOperation[] = [
+      ...(reset ? [{ type: 'format.reset' } as const] : []),
+      ...(patch ? [{ type: 'appearance.patch', appearance: patch } as const] : []),
+    ]
+    if (operations.length > 0) change(edit, drawingId, ...operations)
+  },
+}

@@ -1,0 +1,88 @@
+import { drawingmlDiagramModelId } from '@/graphics/smartart'
+import { escapeXml10Text } from '@/ooxml'
+import type { DrawingNode, WordDrawingElement } from '@/word/model'
+import type { PartWriter } from '../write/part-writer'
+import { hex, tag, writeAttributes } from '../write/property-table'
+import { emu, isConnector, writeLook } from '../write/shape'
+
+const ANCHORS = { top: 't', middle: 'ctr', bottom: 'b' } as const
+const ALIGNMENTS: Readonly<Record<string, string>> = { left: 'l', center: 'ctr', right: 'r', justify: 'just' }
+
+/** What a diagram looks like, for programs that don't lay it out themselves. */
+export function writeDiagramDrawing(part: PartWriter, path: string, { elements }: DrawingNode): string {
+  const shapes = elements
+    .toSorted((a, b) => (a.zIndex ?? 0) - (b.zIndex ?? 0))
+    .map((element) => writeElement(part, path, element))
+  return (
+    '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>' +
+    '<dsp:drawing xmlns:dgm="http://schemas.openxmlformats.org/drawingml/2006/diagram" ' +
+    'xmlns:dsp="http://schemas.microsoft.com/office/drawing/2008/diagram" ' +
+    'xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main" ' +
+    'xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"><dsp:spTree>' +
+    '<dsp:nvGrpSpPr><dsp:cNvPr id="0" name=""/><dsp:cNvGrpSpPr/></dsp:nvGrpSpPr><dsp:grpSpPr/>' +
+    `${shapes.join('')}</dsp:spTree></dsp:drawing>`
+  )
+}
+
+function writeElement(part: PartWriter, path: string, element: WordDrawingElement): string {
+  const picture = element.kind === 'image' ? pictureOf(part, path, element) : undefined
+  const shown: WordDrawingElement =
+    element.kind === 'image' ? { ...element, kind: 'shape', fill: 'none', stroke: 'none', strokeWidth: 0 } : element
+  const plain = writeLook(shown, 'dsp:spPr', undefined)
+  // The first fill is that of the shape.
+  const look = picture
+    ? plain.replace(
+        '<a:noFill/>',
+        `<a:blipFill>${tag('a:blip', { 'r:embed': picture })}<a:stretch><a:fillRect/></a:stretch></a:blipFill>`,
+      )
+    : plain
+  const names = tag('dsp:cNvPr', { id: 0, name: '', descr: element.altText })
+  const text = element.text && !isConnector(element) ? writeText(element) : ''
+  return (
+    `<dsp:sp modelId="${drawingmlDiagramModelId(element.id)}"><dsp:nvSpPr>${names}<dsp:cNvSpPr/></dsp:nvSpPr>` +
+    `${look}${text}</dsp:sp>`
+  )
+}
+
+/** The relationship of the drawing's part to a picture. */
+function pictureOf(part: PartWriter, path: string, element: WordDrawingElement): string | undefined {
+  const { editor, file, media } = part.save
+  const { assetId, src, relationshipId, partPath = part.path } = element
+  if (assetId !== undefined) return editor.relate(path, 'image', media.partOf(assetId))
+  if (src?.startsWith('data:')) return editor.relate(path, 'image', media.partOfData(src))
+  const known = file.loadRelationships(partPath).find(({ id }) => id === relationshipId)
+  return known && editor.relate(path, 'image', known.partPath ?? known.target, known.isExternal)
+}
+
+function writeText(element: WordDrawingElement): string {
+  const {
+    text = '',
+    textFormat = {},
+    textAlignment = 'left',
+    verticalAlignment = 'top',
+    textMargins: margins,
+  } = element
+  const { fontSizePt, fontFamily, bold, italic, color } = textFormat
+  const frame = writeAttributes({
+    wrap: 'square',
+    lIns: emu(margins?.left ?? 4),
+    tIns: emu(margins?.top ?? 2),
+    rIns: emu(margins?.right ?? 4),
+    bIns: emu(margins?.bottom ?? 2),
+    anchor: ANCHORS[verticalAlignment],
+  })
+  const run = writeAttributes({
+    sz: fontSizePt === undefined ? undefined : Math.round(fontSizePt * 100),
+    b: bold,
+    i: italic,
+  })
+  const paint = hex(color) ? `<a:solidFill><a:srgbClr val="${hex(color)}"/></a:solidFill>` : ''
+  const look = `<a:rPr${run}>${paint}${fontFamily ? tag('a:latin', { typeface: fontFamily }) : ''}</a:rPr>`
+  const paragraphs = text
+    .split('\n')
+    .map(
+      (line) =>
+        `<a:p>${tag('a:pPr', { algn: ALIGNMENTS[textAlignment] })}<a:r>${look}<a:t>${escapeXml10Text(line)}</a:t></a:r></a:p>`,
+    )
+  return `<dsp:txBody><a:bodyPr${frame}><a:noAutofit/></a:bodyPr><a:lstStyle/>${paragraphs.join('')}</dsp:txBody>`
+}

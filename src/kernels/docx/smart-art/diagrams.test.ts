@@ -1,0 +1,116 @@
+import { expect, test } from 'vitest'
+import type { DocxCommand, DrawingNode } from '@/word/model'
+import { ids, openDocument, run } from '../document.fixture'
+import { WordKernel } from '../word-kernel'
+import { diagramOf } from './diagram'
+
+const drawings = (kernel: WordKernel): DrawingNode[] =>
+  kernel.document.blocks.flatMap((block) =>
+    block.type === 'paragraph' ? block.children.flatMap((node) => (node.type === 'inlineDrawing' ? [node] : [])) : [],
+  )
+
+const PICTURE =
+  'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
+
+function withDiagram(layout = 'process1'): WordKernel {
+  const kernel = openDocument('One')
+  const items = [
+    { id: 'a', text: 'A' },
+    { id: 'b', text: 'B' },
+  ]
+  run(kernel, {
+    type: 'drawing.insert',
+    at: { blockId: ids(kernel)[0]!, offset: 0 },
+    drawing: { smartArt: { layout, items } },
+  })
+  return kernel
+}
+
+function reopened(kernel: WordKernel): WordKernel {
+  const again = new WordKernel()
+  again.open(kernel.save())
+  return again
+}
+
+const textsOf = (kernel: WordKernel) => drawings(kernel).map((node) => diagramOf(node)?.data.points.join(' '))
+
+test('a new diagram is drawn, saved and read again', () => {
+  const kernel = withDiagram()
+  const [made] = drawings(kernel)
+  const [read] = drawings(reopened(kernel))
+  expect(made?.elements.flatMap(({ text }) => text ?? [])).toEqual(['A', 'B'])
+  expect(read?.elements.map(({ x, y, text }) => [x, y, text])).toEqual(
+    made?.elements.map(({ x, y, text }) => [x, y, text]),
+  )
+  expect(diagramOf(read!)).toMatchObject({
+    editable: true,
+    layout: { hint: 'process' },
+    appearance: { quickStyleDefinitionId: 'simple1' },
+  })
+})
+
+type Change = (drawingId: string, nodeId: string) => DocxCommand
+
+test.each<[name: string, change: Change, expected: object]>([
+  [
+    'text',
+    (drawingId, nodeId) => ({ type: 'drawing.smartArt.node.update', drawingId, nodeId, text: 'New' }),
+    { points: ['New', 'B'] },
+  ],
+  [
+    'outline',
+    (drawingId, nodeId) => ({ type: 'drawing.smartArt.node.move', drawingId, nodeId, direction: 'down' }),
+    { points: ['B', 'A'] },
+  ],
+  [
+    'format',
+    (drawingId, nodeId) => ({
+      type: 'drawing.smartArt.node.format',
+      drawingId,
+      nodeId,
+      format: { fillColor: '00FF00' },
+    }),
+    { nodes: expect.arrayContaining([expect.objectContaining({ text: 'A', fillColor: '00FF00' })]) },
+  ],
+  [
+    'picture',
+    (drawingId, nodeId) => ({ type: 'drawing.smartArt.node.picture', drawingId, nodeId, source: PICTURE }),
+    { nodes: expect.arrayContaining([expect.objectContaining({ text: 'A', pictureRelationshipId: 'rId1' })]) },
+  ],
+])('a changed %s of a saved diagram is saved', (_, change, expected) => {
+  const kernel = reopened(withDiagram())
+  const [node] = drawings(kernel)
+  const first = diagramOf(node!)!.data.nodes!.find(({ text }) => text === 'A')!
+  run(kernel, change(node!.id, first.id!))
+  const [saved] = drawings(reopened(kernel))
+  expect(diagramOf(saved!)?.data).toMatchObject(expected)
+})
+
+test('layout and colours change', () => {
+  const kernel = reopened(withDiagram())
+  const drawingId = drawings(kernel)[0]!.id
+  run(kernel, { type: 'drawing.smartArt.layout.change', drawingId, layout: 'cycle2' })
+  run(kernel, { type: 'drawing.smartArt.format', drawingId, appearance: { colorDefinitionId: 'colorful1' } })
+  const saved = diagramOf(drawings(reopened(kernel))[0]!)
+  expect(saved?.layout.uniqueId).toMatch(/cycle2$/)
+  expect(saved?.appearance.colorDefinitionId).toBe('colorful1')
+})
+
+test('a copy doesn’t change with its original', () => {
+  const kernel = reopened(withDiagram())
+  const drawingId = drawings(kernel)[0]!.id
+  run(kernel, { type: 'drawing.duplicate', drawingId })
+  const again = reopened(kernel)
+  const [one] = drawings(again)
+  const { id } = diagramOf(one!)!.data.nodes!.find(({ text }) => text === 'A')!
+  run(again, { type: 'drawing.smartArt.node.update', drawingId: one!.id, nodeId: id!, text: 'New' })
+  expect(textsOf(reopened(again))).toEqual(['New B', 'A B'])
+})
+
+test('what a diagram can’t do is refused in its words', () => {
+  const kernel = withDiagram()
+  const drawingId = drawings(kernel)[0]!.id
+  const remove = (nodeId: string): DocxCommand => ({ type: 'drawing.smartArt.node.delete', drawingId, nodeId })
+  run(kernel, remove('a'))
+  expect(() => run(kernel, remove('b'))).toThrow('SmartArt must contain at least one node')
+})
