@@ -38,3 +38,33 @@ test('tab-separated text becomes a workbook', async () => {
   const [sheet] = session.getSnapshot().workbook.worksheets
   expect([sheet!.name, sheet!.cells.B1!.value]).toEqual(['Q1 report', 'b'])
 })
+
+/** A data table of one column. */
+function tableOf(name: string, values: readonly number[]): File {
+  const bytes = new Uint8Array(200 + values.length * 8)
+  const view = new DataView(bytes.buffer)
+  bytes.set([0xff, 0xff, 0, 0, 7, 0, 0, 0, 4, 0, 0, 0, 1, 0, 1, 0, 2, 0])
+  view.setUint32(18, values.length, true)
+  view.setUint32(26, 1, true)
+  bytes.set([7, 0, 8, 0, 0, 0], 50)
+  view.setUint32(100, 1, true)
+  view.setUint32(104, 112, true)
+  view.setUint16(112, name.length, true)
+  bytes.set([...new TextEncoder().encode(name), 1, 0, 0, 0, 0, 8], 114)
+  values.forEach((value, row) => view.setFloat64(bytes.length + (row - values.length) * 8, value, true))
+  return new File([bytes], 'Heights.jmp')
+}
+
+test('a data table opens as a workbook', async () => {
+  const open = (maxCells?: number) =>
+    openWorkbookSession(tableOf('cm', [171, NaN, 180.5]), maxCells ? { import: { maxCells } } : {})
+  const [sheet] = (await open()).getSnapshot().workbook.worksheets
+  expect([sheet!.name, ...['A1', 'A2', 'A3', 'A4'].map((at) => plainCellValue(sheet!.cells[at]))]).toEqual([
+    'Heights',
+    'cm',
+    171,
+    null,
+    180.5,
+  ])
+  await expect(open(2)).rejects.toThrow('JMP table exceeds the 2-cell import budget')
+})

@@ -56,7 +56,7 @@ export async function openWorkbookSession(
       const kernel = await openAbortableKernel(options)
       return XlsxKernelSession.fromWorkbook(kernel, workbook, { collaboration, trustsResults: true })
     }
-    const packed = isJmp ? await packageOfTable(bytes, signal) : bytes
+    const packed = isJmp ? await packageOfTable(bytes, sourceName || 'import.jmp', signal) : bytes
     return XlsxKernelSession.open(await openAbortableKernel(options), packed, {
       ...(sourceName ? { sourceName } : {}),
       ...(textAnchorAttributes ? { textAnchorAttributes } : {}),
@@ -75,8 +75,12 @@ export async function openWorkbookSession(
   }
 }
 
-async function packageOfTable(bytes: Uint8Array, signal: AbortSignal | undefined): Promise<Uint8Array> {
-  const input = { kind: 'bytes', blob: new Blob([bytes as BlobPart]), fileName: 'import.jmp' } as const
+async function packageOfTable(
+  bytes: Uint8Array,
+  fileName: string,
+  signal: AbortSignal | undefined,
+): Promise<Uint8Array> {
+  const input = { kind: 'bytes', blob: new Blob([bytes as BlobPart]), fileName } as const
   return readSourceBytes(await JMP_TO_XLSX_CONVERTER.convert(input, signal ? { signal } : {}))
 }
 

@@ -56,7 +56,7 @@ export function readJmp(
     cells[`${letters}1`] = { value: column.name, style: HEADER }
     fill(cells, letters, column)
     const width = display?.widths[position]
-    if (width) columnWidths[position] = Math.round(((width - 5) / 7) * 100) / 100
+    if (width) columnWidths[position] = Math.max(Math.round(((width - 5) / 7) * 100) / 100, leastWidth(column))
     if (display && position >= display.visible) hiddenColumns.push(position)
   })
 
@@ -87,6 +87,17 @@ export function readJmp(
       },
     ],
   }
+}
+
+/** In characters: numbers that don't fit aren't shown at all in a workbook. */
+function leastWidth({ values, numberFormat = '' }: JmpColumn): number {
+  if (/[dyhm]/.test(numberFormat)) {
+    const longest = numberFormat.replaceAll(/dddd|mmmm/g, 'September').replaceAll(/(?<![a-z])[dmh](?![a-z])/g, '00')
+    return longest.length + 1
+  }
+  const decimals = /\.(0+)/.exec(numberFormat)?.[1]!.length ?? 0
+  const length = (value: unknown) => (typeof value === 'number' ? value.toFixed(decimals).length : 0)
+  return numberFormat ? values.reduce<number>((most, value) => Math.max(most, length(value)), 0) + 2 : 0
 }
 
 const HEADER: CellStyle = { font: { family: 'Calibri', size: 11, bold: true } }

@@ -160,14 +160,16 @@ class ChartReader {
         case C.pie:
           return { type: flags(2) ? 'doughnut' : 'pie', stacked: false }
         case C.area:
-          return { type: 'area', stacked: (flags(0) & 1) !== 0 }
+          return { type: 'areaChart', stacked: (flags(0) & 1) !== 0 }
         case C.scatter:
-          return { type: reader.data.length >= 6 && flags(4) & 1 ? 'bubble' : 'scatter', stacked: false }
+          if (reader.data.length >= 6 && flags(4) & 1) this.globals.warnings.add('Bubble charts are drawn as points')
+          return { type: 'scatter', stacked: false }
         case C.radar:
         case C.filledRadar:
-          return { type: 'radar', stacked: false }
+          return { type: 'radarChart', stacked: false }
         case C.surface:
-          return { type: 'surface', stacked: false }
+          this.globals.warnings.add('Surface charts are drawn as areas')
+          return { type: 'areaChart', stacked: false }
       }
     }
     return { type: 'column', stacked: false }
@@ -193,7 +195,7 @@ class ChartReader {
     const colors = formats.map((format) => [format.reader.u16(), this.colorOf(format, type)] as const)
     const color = colors.find(([point]) => point === 0xffff)?.[1]
     const points = colors.filter(([point, own_]) => point !== 0xffff && own_)
-    const isPoints = type === 'scatter' || type === 'bubble'
+    const isPoints = type === 'scatter'
     return {
       id: `series-${index + 1}`,
       ...(name ? { name } : {}),
@@ -219,7 +221,7 @@ class ChartReader {
   }
 
   private colorOf(format: Node, type: string): string | undefined {
-    const isLine = type === 'line' || type === 'scatter' || type === 'radar'
+    const isLine = type === 'line' || type === 'scatter' || type === 'radarChart'
     const part = own(format, isLine ? C.lineFormat : C.areaFormat)
     if (!part) return undefined
     const { data } = part.reader

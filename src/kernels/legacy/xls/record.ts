@@ -239,6 +239,11 @@ export class RecordReader {
     return this.textOf(length, coding)
   }
 
+  /** A text for a name, without characters that newer files can't hold there. */
+  label(coding: TextCoding, isShort = false): string {
+    return labelOf(this.text(coding, isShort))
+  }
+
   /** A text whose length is known already. */
   textOf(length: number, coding: TextCoding): string {
     if (!coding.isUnicode) return coding.decode(this.bytes(length))
@@ -258,3 +263,6 @@ export class RecordReader {
     return { text, runs }
   }
 }
+
+// oxlint-disable-next-line no-control-regex -- that's what it looks for
+export const labelOf = (text: string): string => text.replaceAll(/[\0-\x1f\ufffe\uffff]|\p{Surrogate}/gu, '')

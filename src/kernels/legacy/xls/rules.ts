@@ -53,6 +53,8 @@ const ICON_SETS = [
 ]
 const POINTS = ['', 'num', 'min', 'max', 'percent', 'percentile', '', 'formula']
 
+const RARE_RULES = 'Conditional formats of rare kinds were left out'
+
 /** Reads what a sheet allows in cells and how it marks them. */
 export class XlsRules {
   private readonly validations: DataValidation[] = []
@@ -136,12 +138,16 @@ export class XlsRules {
   }
 
   private condition(reader: RecordReader): void {
+    // Colour scales and other newer kinds leave an empty record here.
+    if (!reader.left) return
     const kind = reader.u8()
     const operator = reader.u8()
     const [first, second] = [reader.u16(), reader.u16()]
     const end = reader.data.length - first - second
     const style = this.look(new RecordReader(reader.bytes(Math.max(0, end - reader.at))))
-    this.plain(kind, operator, reader.bytes(first), reader.bytes(second), style)
+    // Other programs give kinds a number of their own that these files can't hold.
+    if (kind === 1 || kind === 2) this.plain(kind, operator, reader.bytes(first), reader.bytes(second), style)
+    else this.globals.warnings.add(RARE_RULES)
   }
 
   private plain(
@@ -197,7 +203,7 @@ export class XlsRules {
         style,
         ...more,
       })
-    } else this.globals.warnings.add('Conditional formats of rare kinds were left out')
+    } else this.globals.warnings.add(RARE_RULES)
   }
 
   private point(reader: RecordReader): ScalePoint {
@@ -273,7 +279,7 @@ export class XlsRules {
     const has = (bit: number) => ((flags >>> bit) & 1) === 1
     let style: CellStyle = {}
     if (has(25)) {
-      const code = more & 1 ? reader.skip(2).text(links.coding) : styles.numberFormat(reader.u16() >> 8)
+      const code = more & 1 ? reader.skip(2).label(links.coding) : styles.numberFormat(reader.u16() >> 8)
       if (code) style = { ...style, numberFormat: code }
     }
     if (has(26)) {

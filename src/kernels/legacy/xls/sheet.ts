@@ -175,8 +175,11 @@ export class XlsSheet {
     reader.skip(6)
     const tokens = reader.bytes(Math.min(reader.u16(), reader.left))
     const view = new DataView(result.buffer, result.byteOffset, 8)
-    if (view.getUint16(6, true) !== 0xffff) cell.cachedValue = view.getFloat64(0, true)
-    else if (result[0] === 1) cell.cachedValue = result[2] === 1
+    if (view.getUint16(6, true) !== 0xffff) {
+      const value = view.getFloat64(0, true)
+      // Programs that don't calculate leave zeros behind: those are found anew.
+      if (value !== 0) cell.cachedValue = value
+    } else if (result[0] === 1) cell.cachedValue = result[2] === 1
     else if (result[0] === 2) cell.cachedValue = ERRORS[result[2]!] ?? '#VALUE!'
     else cell.cachedValue = ''
     this.formulas.push({ row, column, tokens, extra: reader.bytes(reader.left) })

@@ -132,7 +132,7 @@ export class XlsStyles {
     const script = reader.u16()
     const underline = reader.u8()
     reader.skip(3)
-    const family = reader.text(this.coding, true)
+    const family = reader.label(this.coding, true)
     this.fonts.push({
       family,
       size,
@@ -161,7 +161,7 @@ export class XlsStyles {
 
   readNumberFormat(reader: RecordReader): void {
     const number = reader.u16()
-    this.numberFormats.set(number, reader.text(this.coding, !this.coding.isUnicode))
+    this.numberFormats.set(number, reader.label(this.coding, !this.coding.isUnicode))
   }
 
   numberFormat(number: number): string | undefined {
@@ -181,7 +181,7 @@ export class XlsStyles {
       const level = reader.u8()
       const name = BUILT_IN_STYLES[kind] ?? `Style ${kind}`
       this.names.set(number, { name: name.endsWith('_') ? name + (level + 1) : name, builtinId: kind, style: {} })
-    } else this.names.set(number, { name: reader.text(this.coding, !this.coding.isUnicode), style: {} })
+    } else this.names.set(number, { name: reader.label(this.coding, !this.coding.isUnicode), style: {} })
   }
 
   readExtension(reader: RecordReader): void {

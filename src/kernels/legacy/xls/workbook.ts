@@ -15,7 +15,7 @@ import { XlsDrawing, XlsPictures } from './drawing'
 import { XlsFilter } from './filter'
 import { formulaText } from './formula'
 import { XlsLinks } from './links'
-import { type BiffRecord, type FormattedText, R, RecordReader, recordsOf, type TextCoding } from './record'
+import { type BiffRecord, type FormattedText, labelOf, R, RecordReader, recordsOf, type TextCoding } from './record'
 import { XlsRules } from './rules'
 import { type XlsGlobals, XlsSheet } from './sheet'
 import { XlsStyles } from './styles'
@@ -239,7 +239,7 @@ class XlsWorkbook {
     const offset = reader.u32()
     const state = reader.u8() & 3
     const kind = reader.u8()
-    const name = reader.text(this.coding, true)
+    const name = reader.label(this.coding, true)
     this.sheets.push({
       name,
       offset,
@@ -270,7 +270,7 @@ class XlsWorkbook {
     const text = reader.textOf(length, this.coding)
     const builtIn = flags & 0x20 ? text.charCodeAt(0) : undefined
     this.names.push({
-      name: builtIn === undefined ? text : (BUILT_IN_NAMES[builtIn] ?? text),
+      name: labelOf(builtIn === undefined ? text : (BUILT_IN_NAMES[builtIn] ?? text)),
       builtIn,
       isHidden: (flags & 1) !== 0,
       sheet: sheet ? sheet - 1 : undefined,

@@ -85,6 +85,8 @@ const PLOTS: Readonly<Record<string, string>> = {
   doughnut: 'c:doughnutChart',
   scatter: 'c:scatterChart',
 }
+/** Kinds that are written for new charts only: there the rest of a part that says more can't be lost. */
+const NEW_PLOTS: Readonly<Record<string, string>> = { areaChart: 'c:areaChart', radarChart: 'c:radarChart' }
 
 /**
  * The part of a chart with what its record says. With the part that it had, everything else in it stays: axes' scales,
@@ -119,12 +121,14 @@ export function writeChart(
     ])
     element.setChild('c:legend', visible ? String(legend) : '', CHART_ORDER)
   }
+  const plotName = PLOTS[chart.type] ?? (source === undefined ? NEW_PLOTS[chart.type] : undefined)
   if (
-    PLOTS[chart.type] &&
+    plotName &&
     differs('type', 'series', 'stacked', 'smooth', 'showDataLabels', 'categoryAxisTitle', 'valueAxisTitle', 'style')
   ) {
-    element.setChild('c:plotArea', writePlotArea(text, childOf(old, 'c:plotArea'), chart, data, before), CHART_ORDER)
-  } else if (!PLOTS[chart.type] && before && differs('series')) {
+    const area = writePlotArea(text, childOf(old, 'c:plotArea'), plotName, chart, data, before)
+    element.setChild('c:plotArea', area, CHART_ORDER)
+  } else if (!plotName && before && differs('series')) {
     // A kind that isn't drawn: only its references follow.
     const area = childOf(old, 'c:plotArea')
     if (area)
@@ -165,12 +169,12 @@ function followReferences(text: string, before: readonly ChartSeries[], after: r
 function writePlotArea(
   text: string,
   area: XmlNode | undefined,
+  plotName: string,
   chart: ChartRecord,
   data: ChartData | undefined,
   before: ChartRecord | undefined,
 ): string {
   const { type, stacked = false, smooth = false, showDataLabels = false, style } = chart
-  const plotName = PLOTS[type]!
   const oldPlots = (area?.children ?? []).filter(({ name }) => /^c:\w+Chart$/.test(name))
   const isSameKind = before?.type === type && oldPlots.every(({ name }) => name === plotName)
   const oldSeries = isSameKind ? oldPlots.flatMap((plot) => childrenOf(plot, 'c:ser')) : []
@@ -222,11 +226,13 @@ function writePlotArea(
     const head =
       plotName === 'c:barChart'
         ? `<c:barDir val="${type === 'bar' ? 'bar' : 'col'}"/><c:grouping val="${groupingOf(type, stacked)}"/>`
-        : plotName === 'c:lineChart'
+        : plotName === 'c:lineChart' || plotName === 'c:areaChart'
           ? `<c:grouping val="${groupingOf(type, stacked)}"/>`
-          : isScatter
-            ? `<c:scatterStyle val="${smooth ? 'smoothMarker' : 'lineMarker'}"/>`
-            : ''
+          : plotName === 'c:radarChart'
+            ? '<c:radarStyle val="marker"/>'
+            : isScatter
+              ? `<c:scatterStyle val="${smooth ? 'smoothMarker' : 'lineMarker'}"/>`
+              : ''
     const tail =
       plotName === 'c:barChart'
         ? `<c:gapWidth val="150"/>${stacked ? '<c:overlap val="100"/>' : ''}`
@@ -285,7 +291,7 @@ function axisIdsOf(plots: readonly XmlNode[]): string[][] {
 }
 
 function groupingOf(type: string, stacked: boolean): string {
-  return stacked ? 'stacked' : type === 'line' ? 'standard' : 'clustered'
+  return stacked ? 'stacked' : type === 'line' || type === 'areaChart' ? 'standard' : 'clustered'
 }
 
 function dataLabels(visible: boolean): string {
@@ -353,7 +359,7 @@ function writeSeries(
   const color = series.color ?? (node ? undefined : style?.palette?.[position % style.palette.length])
   if (color && color !== before?.color) {
     const line = `<a:ln w="28575" cap="rnd">${solidFill(color)}<a:round/></a:ln>`
-    put('c:spPr', `<c:spPr>${type === 'line' || isScatter ? line : solidFill(color)}</c:spPr>`)
+    put('c:spPr', `<c:spPr>${type === 'line' || type === 'radarChart' || isScatter ? line : solidFill(color)}</c:spPr>`)
   }
   if (JSON.stringify(series.pointColors) !== JSON.stringify(before?.pointColors)) {
     const points = Object.entries(series.pointColors ?? {}).sort(([one], [other]) => Number(one) - Number(other))
