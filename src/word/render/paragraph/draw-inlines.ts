@@ -19,7 +19,7 @@ import { isInline } from '../../layout'
 import { cssText } from '../declarations'
 import { wordAttributes as marks, wordClasses as classes } from '../marks'
 import WordInlineObject from '../objects/WordInlineObject.vue'
-import { revisionKind, revisionVisibility } from '../review/review-display'
+import { isMarkedView, revisionKind, revisionVisibility } from '../review/review-display'
 import { revisionMarkStyle } from '../review/mark-style'
 import { inlineRunStyle } from '../runs/run-style'
 import { drawText, TEXT_CLASS } from '../runs/text-run'
@@ -196,7 +196,7 @@ function drawRevision(node: RevisionNode, offset: number, context: InlineContext
   const nodes = previous && node.previousChildren?.length ? node.previousChildren : node.children
   const isDeleted = node.changeType === 'delete'
   const children = drawInlines(nodes, offset, isDeleted ? { ...context, length: 0 } : context)
-  if (rendering.revisionsView !== 'all' && rendering.revisionsView !== 'markup') return children
+  if (!isMarkedView(rendering.revisionsView)) return children
   const props = {
     key: node.id,
     class: `${INLINE} ${classes.revision} ${classes.revision}-${node.changeType}`,

@@ -1,7 +1,7 @@
 import { isDeletion, type InlineNode, type ParagraphBlock, childrenOf } from '@/word/model'
 import { wordAttributes as marks, wordProperties } from '../marks'
 import type { WordRendering } from '../rendering'
-import { isRevisionAuthorShown, reviewColor } from '../review/review-display'
+import { isMarkedView, isRevisionAuthorShown, reviewColor } from '../review/review-display'
 
 const hasRevision = (nodes: readonly InlineNode[]): boolean =>
   nodes.some((node) => node.type === 'revision' || isDeletion(node) || hasRevision(childrenOf(node) ?? []))
@@ -12,7 +12,7 @@ export function paragraphRevision(
   { revisionsView, review, exporting }: WordRendering,
 ): Record<string, unknown> {
   const { changedLines, changedLinesColor, printMarkup } = review.preferences
-  if ((revisionsView !== 'all' && revisionsView !== 'markup') || (exporting && !printMarkup)) return {}
+  if (!isMarkedView(revisionsView) || (exporting && !printMarkup)) return {}
   const isMarkShown = markRevision && isRevisionAuthorShown(review.preferences, markRevision.author, 'insertDelete')
   const isWhole =
     isMarkShown || (propertyRevision && isRevisionAuthorShown(review.preferences, propertyRevision.author, 'format'))

@@ -28,9 +28,7 @@ export function* shownTexts(
       const format = resolveRunTextFormat(styles, node.format)
       if (!format.hidden) yield { node, text: node.text, format }
     } else if (node.type === 'revision') {
-      // Marked deletions stand in the lines too.
-      const children = view === 'all' ? node.children : revisionChildrenForView(node, view)
-      yield* shownTexts(children, view, styles)
+      yield* shownTexts(revisionChildrenForView(node, view), view, styles)
     } else if (!isTcField(node) && !isHiddenHyperlinkField(node)) {
       yield* shownTexts(childrenOf(node) ?? [], view, styles)
     }

@@ -50,6 +50,9 @@ export function reviewColor(
   return markColors[name] ?? authorColors[author ?? ''] ?? personColor(author ?? '')
 }
 
+/** Changes are marked in the text, with those that were deleted or without. */
+export const isMarkedView = (view: string): boolean => view === 'all' || view === 'markup'
+
 const MARKS = {
   insert: ['insertionMark', 'insertionColor'],
   delete: ['deletionMark', 'deletionColor'],
@@ -73,7 +76,7 @@ export function revisionVisibility(
   const neutral = { visible: !isRemoval, mark: null }
   const { preferences } = context
   const category = kind === 'format' ? 'format' : 'insertDelete'
-  if (view !== 'all' || !isRevisionAuthorShown(preferences, author, category)) return neutral
+  if (!isMarkedView(view) || !isRevisionAuthorShown(preferences, author, category)) return neutral
   if (isRemoval && preferences.balloons === 'balloons') return { visible: false, mark: null }
   const [markKey, colorKey] = MARKS[kind]
   const mark = preferences[markKey]

@@ -53,11 +53,15 @@ export function useRevisionMarkupOptions(
 
 export type ReviewDisplayMode = 'simple' | 'all' | 'none' | 'original'
 
-/** How pages are laid out for a way of reviewing. Changes take room only where they are marked in the text. */
+/**
+ * What pages are laid out and drawn by: "markup" with the deleted text in its lines, "all" with deletions beside the page
+ * and the other changes marked.
+ */
 export function revisionsViewFor(
   mode: ReviewDisplayMode,
-  { showInsertionsDeletions, showFormatting }: ShownChanges,
+  { showInsertionsDeletions, showFormatting, balloons }: Pick<RevisionMarkupOptions, keyof ShownChanges | 'balloons'>,
 ): RevisionsView {
   if (mode === 'original') return 'original'
-  return mode === 'all' && (showInsertionsDeletions || showFormatting) ? 'all' : 'final'
+  if (mode !== 'all' || (!showInsertionsDeletions && !showFormatting)) return 'final'
+  return showInsertionsDeletions && balloons !== 'balloons' ? 'markup' : 'all'
 }

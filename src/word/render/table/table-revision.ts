@@ -2,7 +2,7 @@ import type { MarkRevision } from '@/word/model'
 import { wordAttributes as marks } from '../marks'
 import type { WordRendering } from '../rendering'
 import { cellColors } from '../review/markup-options'
-import { isRevisionAuthorShown } from '../review/review-display'
+import { isMarkedView, isRevisionAuthorShown } from '../review/review-display'
 
 /** How a tracked row or cell is shown: left out, as it will be, or in the colour of its change. */
 export function tableRevisionPresentation(
@@ -14,7 +14,7 @@ export function tableRevisionPresentation(
   const hidden = { hidden: '' }
   if (revisionsView === 'original') return isDeleted ? {} : hidden
   const { preferences } = review
-  if (revisionsView !== 'all' || !isRevisionAuthorShown(preferences, revision.author, 'insertDelete')) {
+  if (!isMarkedView(revisionsView) || !isRevisionAuthorShown(preferences, revision.author, 'insertDelete')) {
     return isDeleted ? hidden : {}
   }
   const color = cellColors[isDeleted ? preferences.deletedCellColor : preferences.insertedCellColor]
