@@ -146,7 +146,7 @@ export interface WordCanvasEvents {
   mathEdit: [mathId: string, operation: MathOperation]
   mathInsert: [mathId: string, text: string]
   mathSlotSelect: [slot: MathSlot]
-  contentControlSelect: [contentControlId: string, event: Event]
+  contentControlSelect: [contentControlId: string]
   contentControlTocUpdateRequest: [request: unknown]
   contentControlTocRemoveRequest: [request: unknown]
   altChunkConvert: [request: unknown]

@@ -4,13 +4,13 @@ import { numberNotes } from '@/word/layout'
 import {
   createWordRendering,
   defaultReviewDisplay,
+  revisionsViewFor,
   showDocument,
   type TableSelection,
   type WordRendering,
 } from '@/word/render'
 import type { WordCanvasProps } from './canvas-props'
 
-const VIEWS = { simple: 'final', none: 'final', all: 'all', original: 'original' } as const
 const NONE: ReadonlySet<string> = new Set()
 
 const sameIds = (a: ReadonlySet<string>, b: ReadonlySet<string>) => a.size === b.size && [...a].every((id) => b.has(id))
@@ -49,7 +49,9 @@ export function useCanvasRendering(props: Readonly<WordCanvasProps>, exporting: 
     { immediate: true },
   )
   follow('readonly', () => props.mode === 'readonly')
-  follow('revisionsView', () => VIEWS[props.revisionDisplayMode ?? 'simple'])
+  follow('revisionsView', () =>
+    revisionsViewFor(props.revisionDisplayMode ?? 'simple', props.revisionMarkup ?? defaultReviewDisplay.preferences),
+  )
   follow('review', () => {
     const preferences = props.revisionMarkup
     return preferences ? { ...defaultReviewDisplay, preferences } : defaultReviewDisplay

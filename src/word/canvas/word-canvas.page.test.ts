@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test } from 'vitest'
-import { cdp, userEvent } from 'vitest/browser'
+import { cdp, page, userEvent } from 'vitest/browser'
 import { createApp, defineComponent, h, nextTick, shallowRef } from 'vue'
 import { createBlankDocument, createParagraph, paragraphText, paragraphsOf, type WordBlock } from '@/word/model'
 import { WordEditorController } from '@/word/session'
@@ -135,4 +135,20 @@ test('what is copied comes back as it was, and as text where it is only text', a
   send('paste', text)
   await settled()
   expect(texts()).toEqual(['o', 'two', 'threenea', 'b'])
+})
+
+test('text from the web keeps its look until only its letters are wanted', async () => {
+  const { caret, controller, host, texts } = await mountCanvas(paragraphs('one', 'two'))
+  await caret('p0', 1, 2)
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/html', '<h1>A</h1><p>b</p>')
+  clipboardData.setData('text/plain', 'A\r\nb')
+  host.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  await settled()
+  expect(texts()).toEqual(['oA', 'be', 'two'])
+  await userEvent.click(page.getByRole('button', { name: 'Paste options' }))
+  await userEvent.click(page.getByText('Keep text only'))
+  expect(texts()).toEqual(['oA', 'be', 'two'])
+  expect(controller.getDocument().blocks).toMatchObject([{ id: 'p0' }, { type: 'paragraph' }, { id: 'p1' }])
+  expect(controller.getDocument().blocks[0]).not.toHaveProperty('styleId')
 })

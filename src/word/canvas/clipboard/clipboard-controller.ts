@@ -35,7 +35,7 @@ import type { CanvasPorts } from '../canvas-props'
 import { isCollapsed, isTextSelection } from '../selection/document-ranges'
 import { selectionDeleteCommands } from '../selection/selection-edits'
 import { buildClipboardPayload, fragmentOrigin, WORD_FRAGMENT_MIME } from './clipboard-payload'
-import { adoptPictures, keepCopiedPictures } from './copied-pictures'
+import { adoptFragment, keepCopiedPictures } from './foreign-fragment'
 import { importClipboardHtml } from './html-import'
 import { importClipboardHtmlTable } from './html-tables'
 
@@ -189,7 +189,7 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
       if (fragment) {
         if (replaceEquation(fragment)) return
         if (fragmentOrigin(payload) === origin) return insertFragment(fragment, selection, at)
-        const adopted = await adoptPictures(fragment)
+        const adopted = await adoptFragment(fragment)
         return insertFragment(adopted.fragment, selection, at, adopted.mediaAssets)
       }
       if (drawing && !images) {

@@ -9,13 +9,16 @@ import {
   type WordBlock,
 } from '@/word/model'
 import { parseCssBorder, parseCssColorHex } from './css-values'
-import { parseClipboardHtml, type PastedParagraph, readParagraphs } from './html-import'
+import { parseClipboardHtml, type PastedList, type PastedParagraph, readParagraphs } from './html-import'
 
 /** Pasted nodes get new ids when they are put in; until then they only have to differ. */
 let made = 0
 const nextId = (kind: string) => `word-clipboard-${kind}-${++made}`
 
-function paragraphBlock({ runs, format, styleId }: PastedParagraph): ParagraphBlock {
+/** Lists of the document that it comes to are made for it as it is put in. */
+export type PastedBlock = ParagraphBlock & { readonly __pastedList?: PastedList }
+
+function paragraphBlock({ runs, format, styleId, list }: PastedParagraph): PastedBlock {
   const children = runs.flatMap(({ text, format: textFormat, hyperlink }): InlineNode[] => {
     const nodes = text
       .split('\n')
@@ -25,7 +28,14 @@ function paragraphBlock({ runs, format, styleId }: PastedParagraph): ParagraphBl
       ])
     return hyperlink ? [{ id: nextId('link'), type: 'hyperlink', url: hyperlink.url, children: nodes }] : nodes
   })
-  return { id: nextId('paragraph'), type: 'paragraph', children, format: format ?? {}, ...(styleId && { styleId }) }
+  return {
+    id: nextId('paragraph'),
+    type: 'paragraph',
+    children,
+    format: format ?? {},
+    ...(styleId && { styleId }),
+    ...(list && { __pastedList: list }),
+  }
 }
 
 const SIDES = ['top', 'right', 'bottom', 'left'] as const

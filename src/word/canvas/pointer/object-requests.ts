@@ -125,6 +125,9 @@ export function createObjectRequests({ props, emit, host, write, dropPosition }:
       } else commands = moveOnPage(node as InlineNode & ObjectPlacement, request)
       if (commands.length > 0) write(commands)
     },
+    'word-content-control-select'({ contentControlId }) {
+      emit('contentControlSelect', contentControlId)
+    },
     'word-picture-crop'({ nodeId, crop, widthPx, heightPx }) {
       if (nodeOf(nodeId)) write([{ type: 'picture.format', pictureId: nodeId, format: { crop, widthPx, heightPx } }])
     },

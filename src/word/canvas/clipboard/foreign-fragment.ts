@@ -1,5 +1,7 @@
 import { type ClipboardFragment, childrenOf, type InlineNode, type WordBlock } from '@/word/model'
 import type { WordRendering } from '@/word/render'
+import type { PastedList } from './html-import'
+import type { PastedBlock } from './html-tables'
 
 /** A picture that only its own document can show: by a relationship of its package, or by registered media. */
 type Borrowed = Extract<InlineNode, { type: 'inlinePicture' }>
@@ -49,7 +51,7 @@ export function keepCopiedPictures({ blocks }: ClipboardFragment, urlOf: WordRen
 }
 
 /** A fragment of another document, with the bytes of its pictures. One that can't be had anymore is left out. */
-export async function adoptPictures(
+export async function adoptFragment(
   fragment: ClipboardFragment,
 ): Promise<{ readonly fragment: ClipboardFragment; readonly mediaAssets: readonly InsertedPicture[] }> {
   const mediaAssets = new Map<string, InsertedPicture>()
@@ -68,5 +70,33 @@ export async function adoptPictures(
     used.add(asset)
     return { ...own, src: '', assetId: asset.id }
   })
-  return { fragment: { version: 1, blocks }, mediaAssets: [...used] }
+  return { fragment: { version: 1, blocks: blocks.map(withoutOwnList) }, mediaAssets: [...used] }
+}
+
+/** Numbers of lists mean other lists elsewhere: the list itself goes along. */
+function withoutOwnList(block: WordBlock): WordBlock {
+  if (block.type === 'table') {
+    const rows = block.rows.map((row) => ({
+      ...row,
+      cells: row.cells.map((cell) => ({ ...cell, blocks: cell.blocks.map(withoutOwnList) })),
+    }))
+    return { ...block, rows }
+  }
+  if (block.type !== 'paragraph' || !block.numbering) return block
+  const { numbering, listId: _, listLevel: __, ...rest } = block
+  const { format, level, levelText, marker, start } = numbering
+  const isBullet = format === 'bullet'
+  const list: PastedList = {
+    kind: isBullet ? 'bullet' : 'numbering',
+    level,
+    format,
+    levelText: isBullet ? marker : (levelText ?? `%${level + 1}.`),
+    ...(start !== undefined && { start }),
+  }
+  const pasted: PastedBlock = {
+    ...rest,
+    format: { ...rest.format, listType: isBullet ? 'bullet' : 'decimal', listLevel: level },
+    __pastedList: list,
+  }
+  return pasted
 }
