@@ -8,6 +8,7 @@ import {
   type ParagraphFormat,
   paragraphsOf,
   stableStringify,
+  type WordBlock,
 } from '@/word/model'
 import type { DocumentEdit } from '../edit/document-edit'
 import { type ListDefinition, ListSheet } from '../lists/labels'
@@ -115,10 +116,10 @@ export interface GivenList {
 }
 
 /** Binds neighbours that come with lists of their own to new ones; where a level looks different, another list begins. */
-export function withGivenLists(
+export function withGivenLists<Block extends WordBlock>(
   edit: DocumentEdit,
-  paragraphs: readonly { readonly block: ParagraphBlock; readonly list?: GivenList }[],
-): ParagraphBlock[] {
+  paragraphs: readonly { readonly block: Block; readonly list?: GivenList }[],
+): Block[] {
   let levels = new Map<number, GivenList>()
   let members: number[] = []
   const out = paragraphs.map(({ block }) => block)
@@ -132,7 +133,10 @@ export function withGivenLists(
         modified: true,
         levels: definition.levels.map((level) => givenLevel(level, levels.get(level.level))),
       })
-      for (const at of members) out[at] = bindToList(edit, out[at]!, added.id, levelOf(paragraphs[at]!.list!))
+      for (const at of members) {
+        const paragraph = out[at] as ParagraphBlock
+        out[at] = bindToList(edit, paragraph, added.id, levelOf(paragraphs[at]!.list!)) as Block
+      }
     }
     levels = new Map()
     members = []
@@ -151,6 +155,32 @@ export function withGivenLists(
   }
   finish()
   return out
+}
+
+/** A paragraph that was pasted with the look of its list elsewhere. */
+type PastedParagraph = ParagraphBlock & { readonly __pastedList?: GivenList }
+
+/** Pasted blocks with lists of this document, and without styles that it doesn't have. */
+export function withPastedLists(edit: DocumentEdit, blocks: readonly WordBlock[]): WordBlock[] {
+  const styles = new Set(edit.get('styles').map(({ id }) => id))
+  const adopt = (all: readonly WordBlock[]): WordBlock[] =>
+    withGivenLists(
+      edit,
+      all.map((block): { block: WordBlock; list?: GivenList } => {
+        if (block.type === 'table') {
+          const rows = block.rows.map((row) => ({
+            ...row,
+            cells: row.cells.map((cell) => ({ ...cell, blocks: adopt(cell.blocks) })),
+          }))
+          return { block: { ...block, rows } }
+        }
+        if (block.type !== 'paragraph') return { block }
+        const { __pastedList: list, styleId, ...rest } = block as PastedParagraph
+        const isKnown = styleId !== undefined && styles.has(styleId)
+        return { block: { ...rest, ...(isKnown && { styleId }) }, ...(list && { list }) }
+      }),
+    )
+  return adopt(blocks)
 }
 
 const levelOf = ({ level = 0 }: GivenList): number => Math.max(0, Math.min(8, Math.floor(Number(level)) || 0))

@@ -132,3 +132,23 @@ test('pasted lists bring their markers', () => {
   const markers = paragraphsOf(kernel.document).map((paragraph) => paragraph.numbering?.marker)
   expect(markers).toEqual([undefined, '•', 'c.', '•', 'I)', undefined, undefined])
 })
+
+test('a pasted fragment gets lists of this document, in cells too', () => {
+  const kernel = openDocument(body('Start', 'end'))
+  const item = (id: string, list?: object) => ({
+    id,
+    type: 'paragraph' as const,
+    format: {},
+    styleId: 'Elsewhere',
+    children: [{ id: `${id}-text`, type: 'text' as const, text: id, format: {} }],
+    ...(list && { __pastedList: list }),
+  })
+  const bullet = { kind: 'bullet', level: 0 }
+  const cell = { id: 'cell', blocks: [item('c', { kind: 'numbering', level: 0 }), item('d')] }
+  const table = { id: 'table', type: 'table' as const, rows: [{ id: 'row', cells: [cell] }] }
+  const fragment = { version: 1 as const, blocks: [item('a'), item('b', bullet), table, item('e')] }
+  run(kernel, { type: 'fragment.insert', at: at(kernel, 0, 5), fragment })
+  const shown = paragraphsOf(kernel.document).map(({ numbering, styleId }) => [numbering?.marker, styleId])
+  expect(shown.flatMap(([marker]) => marker ?? [])).toEqual(['•', '1.'])
+  expect(shown.some(([, styleId]) => styleId === 'Elsewhere')).toBe(false)
+})

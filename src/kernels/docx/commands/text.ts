@@ -18,7 +18,7 @@ import { removeSectionBreak } from '../edit/section-breaks'
 import { copyBlocks } from './copy-blocks'
 import type { CommandFamily } from './family'
 import { insertContent } from './insert-blocks'
-import { type GivenList, withGivenLists } from './lists'
+import { type GivenList, withGivenLists, withPastedLists } from './lists'
 
 /** Removes what a range covers. Its ends are joined unless they lie in different cells. */
 export function deleteRange(edit: DocumentEdit, range: TextRange, joins = true): void {
@@ -268,6 +268,6 @@ export const textCommands: CommandFamily = {
   },
 
   'fragment.insert'(edit, { at, fragment }) {
-    insertContent(edit, at, copyBlocks(edit, fragment.blocks))
+    insertContent(edit, at, withPastedLists(edit, copyBlocks(edit, fragment.blocks)))
   },
 }
