@@ -34,14 +34,15 @@ export const workbookContribution: FormatContribution = {
     ),
   ],
   createBinding(context) {
-    const { source, fileName, fontResolver, headerMode, services } = context
+    const { source, fileName, fontResolver, headerMode, ribbonMode, services } = context
     const props: XlsxEditorProps & Readonly<Record<string, unknown>> = {
       source: source ?? null,
       fileName,
       headerMode,
+      ribbonMode,
       readonly: isRead(context),
       // The phone's workspace keeps drafts by itself, and nobody wants to be asked twice.
-      recoveryEnabled: context.role === 'editor' && context.ribbonMode === 'desktop',
+      recoveryEnabled: context.role === 'editor' && ribbonMode === 'desktop',
       ...(fontResolver ? { fontResolver } : {}),
       ...(services.actor ? { currentUser: services.actor as XlsxEditorProps['currentUser'] } : {}),
       ...(services.aiResourceOptions ? { aiOptions: services.aiResourceOptions } : {}),
@@ -62,11 +63,12 @@ export const workbookContribution: FormatContribution = {
 export const jmpContribution: FormatContribution = {
   plugin: createJmpArtifactPlugin(),
   converters: [JMP_TO_XLSX_CONVERTER],
-  createBinding({ source, fileName, fontResolver, headerMode, services }) {
+  createBinding({ source, fileName, fontResolver, headerMode, ribbonMode, services }) {
     const props: Omit<XlsxEditorProps, 'readonly'> & Readonly<Record<string, unknown>> = {
       source: source ?? null,
       fileName,
       headerMode,
+      ribbonMode,
       ...(fontResolver ? { fontResolver } : {}),
       ...(services.aiResourceOptions ? { aiOptions: services.aiResourceOptions } : {}),
       ...(services.aiContentTransfer ? { aiContentTransfer: services.aiContentTransfer } : {}),

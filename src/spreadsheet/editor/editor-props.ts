@@ -1,6 +1,6 @@
 import type { AiContentTransferStore, AiResourceOptions } from '@/core/ai'
 import type { FontResolver } from '@/text/fonts'
-import type { EditorLocaleProps } from '@/ui/base'
+import type { EditorLocaleProps, RibbonMode } from '@/ui/base'
 import type { RecoveryStore, VersionAdapter } from '@/core/recovery'
 import type { ClipboardAdapter } from '@/ui/canvas'
 import type { EditorCommandRegistry } from '@/ui/palette'
@@ -43,6 +43,8 @@ export interface XlsxEditorProps extends EditorLocaleProps {
   /** Percent. */
   zoom?: number
   ribbon?: boolean
+  /** "mobile" for commands in a column, in reach of a thumb. */
+  ribbonMode?: RibbonMode
   formulaBar?: boolean
   sheetTabs?: boolean
   statusBar?: boolean

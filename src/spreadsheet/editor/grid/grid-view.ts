@@ -48,6 +48,7 @@ export interface GridView {
   readonly rows: ComputedRef<readonly RowView[]>
   readonly frozenRows: ComputedRef<readonly RowView[]>
   readonly showFormulas: Ref<boolean>
+  readonly showFormulaBar: Ref<boolean>
   /** Sizes that readers gave, by sheet id. */
   readonly viewSizes: ShallowRef<ReadonlyMap<string, ViewSizes>>
   /** Measures all texts anew, when fonts have arrived. */
@@ -72,6 +73,7 @@ export function useGridView({ session, snapshot, sheet }: WorkbookBinding): Grid
   const scale = computed(() => zoom.value / 100)
   const zooms = new Map<string, number>()
   const showFormulas = ref(false)
+  const showFormulaBar = ref(true)
   const viewSizes = shallowRef<ReadonlyMap<string, ViewSizes>>(new Map())
   const automaticHeights = shallowRef(createAutomaticHeights())
 
@@ -225,6 +227,7 @@ export function useGridView({ session, snapshot, sheet }: WorkbookBinding): Grid
     rows,
     frozenRows,
     showFormulas,
+    showFormulaBar,
     viewSizes,
     measureAgain() {
       forgetTextWidths()
