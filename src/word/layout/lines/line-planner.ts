@@ -8,6 +8,7 @@ import {
 import { autoHyphenationText, hyphenatedLineEnds } from '../measure/hyphenation'
 import { createRunMeasurer } from '../measure/run-measurer'
 import type { LayoutPiece } from '../piece'
+import { eastAsianAutospaceGaps } from '../rules/autospace'
 import { pointsToPx } from '../rules/lengths'
 import { flattenMeasurePieces, inlineOffsetText } from '../rules/offset-text'
 import { layoutSettings } from '../settings'
@@ -57,7 +58,11 @@ export function planParagraph(
   const { paragraphFormat: format, textFormat } = resolved
   const text = inlineOffsetText(paragraph.children, view)
   const pieces = flattenMeasurePieces(paragraph.children, view, styles, textFormat)
-  const measurer = createRunMeasurer(pieces, textFormat, { isGeneratedList: paragraph.generatedList !== undefined })
+  const spacing = eastAsianAutospaceGaps(paragraph, styles, format, textFormat, view)
+  const measurer = createRunMeasurer(pieces, textFormat, {
+    isGeneratedList: paragraph.generatedList !== undefined,
+    ...(spacing && { spacing }),
+  })
   const measureText: RangeMeasure = (start, end) =>
     measurer?.width(start, end) ?? estimatedWidth(text.slice(start, end), textFormat)
   const objects = text.includes(OBJECT) ? placesOf(text, inlineObjects(paragraph.children, view, textFormat)) : []
