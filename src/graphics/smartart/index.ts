@@ -47,6 +47,13 @@ export {
   drawingmlSmartArtLayoutXml,
 } from './edit/package-parts'
 export {
+  drawingmlSmartArtColorSwatch,
+  drawingmlSmartArtFormatTargets,
+  drawingmlSmartArtNodeCommands,
+  drawingmlSmartArtOutline,
+  drawingmlSmartArtShapeFormat,
+} from './edit/queries'
+export {
   completeSmartArtAppearance,
   drawingmlDiagramApplicationFor,
   readSmartArtAppearance,

@@ -4,6 +4,7 @@ import { drawingmlDiagramSemanticTree } from '../model/outline'
 import { createDrawingmlSmartArt } from './create'
 import { drawingmlSmartArtNodeFormat } from './node-format'
 import { applyDrawingmlSmartArtOperation, type SmartArtOperation } from './operation'
+import { drawingmlSmartArtColorSwatch, drawingmlSmartArtNodeCommands, drawingmlSmartArtOutline } from './queries'
 import type { DrawingmlSmartArt } from './smart-art'
 
 /** The outline as text: each node's id, with those below it in brackets. */
@@ -102,4 +103,26 @@ test('ids are numbers or GUIDs', () => {
     '{15711630-CAC5-4CA2-8814-DDFD6E0F65EC}',
     '{1AB1854E-ED22-47CD-8757-81E761EDDA42}',
   ])
+})
+
+test('tells what can be done with a node, and how the outline reads', () => {
+  const { data, layout } = model()
+  const possible = (id: string) =>
+    Object.entries(drawingmlSmartArtNodeCommands(data, layout, id)).flatMap(([name, can]) => (can === true ? name : []))
+  expect(['a', 'b', 'c', 'e', 'z'].map(possible)).toEqual([
+    ['down'],
+    ['promote', 'down'],
+    ['promote', 'demote', 'up', 'down'],
+    ['demote', 'up'],
+    [],
+  ])
+  expect(drawingmlSmartArtOutline(data).map(({ text, level }) => text + level)).toEqual(['A0', 'B1', 'C1', 'D1', 'E0'])
+})
+
+test('a swatch shows the colours of a scheme', () => {
+  const schemeColors = { accent1: '112233', accent2: '445566', accent3: '778899' }
+  const swatch = (id: string) => drawingmlSmartArtColorSwatch(id, { schemeColors })
+  expect(swatch('accent1_2')).toBe('#112233')
+  expect(swatch('accent1_1')).toBe('linear-gradient(90deg, #112233 0 22%, #fff 22% 78%, #112233 78%)')
+  expect(swatch('colorful2')).toBe('linear-gradient(90deg, #445566 0% 50%, #778899 50% 100%)')
 })
