@@ -24,19 +24,36 @@ export function pageFrameStyle({ section, geometry }: LayoutPage, view: PageView
 }
 
 /** The margins, as far as header and footer leave them. They are those that the text was laid out with. */
-export function pageContentStyle({ section, geometry }: LayoutPage, view: PageView): Style | undefined {
-  if (view === 'web') return undefined
+function pageInsets({ section, geometry }: Pick<LayoutPage, 'section' | 'geometry'>) {
   const { pageWidth, pageHeight, bodyTop, contentWidth, contentHeight } = geometry
   const left = (section.pageMargins?.left ?? 96) + (section.pageMargins?.gutter ?? 0)
-  const right = Math.max(0, pageWidth - left - contentWidth)
-  const bottom = Math.max(0, pageHeight - bodyTop - contentHeight)
   return {
-    height: px(pageHeight),
-    padding: `${px(bodyTop)} ${px(right)} ${px(bottom)} ${px(left)}`,
-    '--qrn-kit-docx-word-content-top': px(bodyTop),
-    [wordProperties.contentRight]: px(right),
-    [wordProperties.contentBottom]: px(bottom),
-    [wordProperties.contentLeft]: px(left),
+    top: px(bodyTop),
+    right: px(Math.max(0, pageWidth - left - contentWidth)),
+    bottom: px(Math.max(0, pageHeight - bodyTop - contentHeight)),
+    left: px(left),
+  }
+}
+
+/** By these, objects find their places on the page. */
+export function pagePlaceProperties(page: Pick<LayoutPage, 'section' | 'geometry'>): Style {
+  const { top, right, bottom, left } = pageInsets(page)
+  return {
+    '--qrn-kit-docx-word-page-width': px(page.geometry.pageWidth),
+    '--qrn-kit-docx-word-content-top': top,
+    [wordProperties.contentRight]: right,
+    [wordProperties.contentBottom]: bottom,
+    [wordProperties.contentLeft]: left,
+  }
+}
+
+export function pageContentStyle(page: LayoutPage, view: PageView): Style | undefined {
+  if (view === 'web') return undefined
+  const { top, right, bottom, left } = pageInsets(page)
+  return {
+    height: px(page.geometry.pageHeight),
+    padding: `${top} ${right} ${bottom} ${left}`,
+    ...pagePlaceProperties(page),
   }
 }
 

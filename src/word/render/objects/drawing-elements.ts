@@ -1,4 +1,9 @@
-import { type CustomGeometryCommand, type DrawingElement, drawingmlCustomGeometrySvgPath } from '@/graphics/shapes'
+import {
+  type CustomGeometryCommand,
+  type DrawingElement,
+  drawingmlCustomGeometrySvgPath,
+  presetShapePath,
+} from '@/graphics/shapes'
 import type { CustomGeometry, DrawingNode, PathCommand, ShapeNode, WordDrawingElement } from '@/word/model'
 
 type PictureSource = (element: WordDrawingElement) => string | undefined
@@ -45,15 +50,26 @@ function canvasElement(element: WordDrawingElement, pictureSource: PictureSource
     strokeWidth: element.strokeWidth ?? (element.stroke ? 1 : 0),
     // The canvas asks for a shape's text only when it has one.
     text: textBlocks?.length ? element.text || ' ' : element.text,
-    ...(customGeometry && { geometry: geometryOf(customGeometry) }),
+    ...(customGeometry ? { geometry: geometryOf(customGeometry, element) } : wholeBoxGeometry(element)),
   }
 }
 
-const geometryOf = ({ width, height, paths }: CustomGeometry) => ({
+/** Named outlines leave a little room at the edges of their box; in documents they fill it. */
+function wholeBoxGeometry(element: WordDrawingElement) {
+  const { shapeType = 'rect', width, height, cornerRadius, fillGradient, bevel, fillOpacity, strokeOpacity } = element
+  if (fillGradient || bevel) return {}
+  const opacities = { fillOpacity, strokeOpacity }
+  const d = presetShapePath(shapeType, width, height, cornerRadius)
+  return { geometry: { minX: 1, minY: 1, width: 98, height: 98, paths: [{ d, ...opacities }] } }
+}
+
+const geometryOf = ({ width, height, paths }: CustomGeometry, { fillOpacity, strokeOpacity }: WordDrawingElement) => ({
   width,
   height,
   paths: paths.map(({ commands, fill, stroke }) => ({
     d: drawingmlCustomGeometrySvgPath(svgCommands(commands)),
+    fillOpacity,
+    strokeOpacity,
     ...((fill === false || fill === 'none') && { noFill: true }),
     ...(stroke === false && { noLine: true }),
   })),

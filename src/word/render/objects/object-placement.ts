@@ -18,6 +18,10 @@ const BOTTOM = `var(${wordProperties.contentBottom}, 96px)`
 const ANCHOR_X = `var(${wordProperties.pageAnchorX}, 0px)`
 const ANCHOR_Y = `var(${wordProperties.pageAnchorY}, 0px)`
 
+/** Headers and footers have boxes of their own; objects in them are placed on the page all the same. */
+const PAGE_WIDTH = 'var(--qrn-kit-docx-word-page-width, 100%)'
+const PAGE_HEIGHT = `var(${wordProperties.pageHeight}, 100%)`
+
 const SHARES: Readonly<Record<string, number>> = { center: 0.5, right: 1, outside: 1, bottom: 1 }
 
 const isPageRelative = (position: ObjectPosition | undefined): boolean =>
@@ -83,7 +87,7 @@ function horizontal(position: ObjectPosition | undefined, width: number, column:
   const share = align === undefined ? undefined : (SHARES[align] ?? 0)
   const at = (start: string, end: string): Declarations => {
     if (share === undefined) return { left: `calc(${start} + ${px(offsetPx)} - ${ANCHOR_X})` }
-    return { left: `calc(${start} + (100% - ${start} - ${end} - ${px(width)}) * ${share} - ${ANCHOR_X})` }
+    return { left: `calc(${start} + (${PAGE_WIDTH} - ${start} - ${end} - ${px(width)}) * ${share} - ${ANCHOR_X})` }
   }
   switch (relativeTo) {
     case 'page':
@@ -92,10 +96,10 @@ function horizontal(position: ObjectPosition | undefined, width: number, column:
       return at(LEFT, RIGHT)
     case 'leftMargin':
     case 'insideMargin':
-      return at('0px', `(100% - ${LEFT})`)
+      return at('0px', `(${PAGE_WIDTH} - ${LEFT})`)
     case 'rightMargin':
     case 'outsideMargin':
-      return at(`(100% - ${RIGHT})`, '0px')
+      return at(`(${PAGE_WIDTH} - ${RIGHT})`, '0px')
     default: {
       const start = share === undefined ? offsetPx : share * (column.widthPx - width)
       return { 'margin-left': px(start - column.indentPx) }
@@ -108,7 +112,7 @@ function vertical(position: ObjectPosition | undefined, height: number): Declara
   const share = align === undefined ? undefined : (SHARES[align] ?? 0)
   const at = (start: string, end: string): Declarations => {
     if (share === undefined) return { top: `calc(${start} + ${px(offsetPx)} - ${ANCHOR_Y})` }
-    return { top: `calc(${start} + (100% - ${start} - ${end} - ${px(height)}) * ${share} - ${ANCHOR_Y})` }
+    return { top: `calc(${start} + (${PAGE_HEIGHT} - ${start} - ${end} - ${px(height)}) * ${share} - ${ANCHOR_Y})` }
   }
   switch (relativeTo) {
     case 'page':
@@ -116,9 +120,9 @@ function vertical(position: ObjectPosition | undefined, height: number): Declara
     case 'margin':
       return at(TOP, BOTTOM)
     case 'topMargin':
-      return at('0px', `(100% - ${TOP})`)
+      return at('0px', `(${PAGE_HEIGHT} - ${TOP})`)
     case 'bottomMargin':
-      return at(`(100% - ${BOTTOM})`, '0px')
+      return at(`(${PAGE_HEIGHT} - ${BOTTOM})`, '0px')
     default:
       return { 'margin-top': px(offsetPx) }
   }
