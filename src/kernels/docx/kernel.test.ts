@@ -3,6 +3,7 @@ import type { DocxCommand, WordDocument } from '@/word/model'
 import { body, ids, openDocument, range, run, texts } from './document.fixture'
 import { readEnvelope, writeEnvelope } from './exports'
 import { createKernel } from './index'
+import { repairImport } from './package/import-repair'
 import { createPackage } from './package/new-package'
 import { restoreAuthorIdentity } from './package/own-facts'
 import { WordKernel } from './word-kernel'
@@ -65,7 +66,10 @@ test('a live base carries the state on, and edits after it are saved into the fi
   const other = new WordKernel()
   other.restoreLiveBase(one.exportLiveBase())
   expect(other.document).toEqual(one.document)
-  run(other, { type: 'text.insert', at: { blockId: ids(other)[1]!, offset: 0 }, text: '¿' })
+  for (const kernel of [one, other]) {
+    run(kernel, { type: 'text.insert', at: { blockId: ids(kernel)[1]!, offset: 0 }, text: '¿' })
+  }
+  expect(other.save()).toEqual(one.save())
   const saved = new WordKernel()
   saved.open(other.save())
   expect(texts(saved)).toEqual(['One!', '¿two'])
@@ -202,6 +206,25 @@ test('requests with bytes answer with bytes', () => {
   const repaired = ask({ op: 'repairImport' }, damaged)
   expect(repaired.header).toMatchObject({ repairsApplied: [{ code: 'emptyCell' }] })
   expect(ask({ op: 'repairImport' }, repaired.payload).header).toEqual({ repairsApplied: [] })
+})
+
+const cell = (content: string) => `<w:tbl><w:tr><w:tc>${content}</w:tc></w:tr></w:tbl><w:p/>`
+
+test.each([
+  ['emptyCell', cell('')],
+  ['emptyCell', cell('<w:tcPr><w:tcW w:w="5"/></w:tcPr>')],
+  ['missingNote', '<w:p><w:r><w:footnoteReference w:id="7"/></w:r></w:p>'],
+  ['unopenedRange', '<w:p><w:bookmarkEnd w:id="7"/></w:p>'],
+  ['unclosedRange', '<w:p><w:bookmarkStart w:id="7" w:name="here"/></w:p>'],
+  ['invalidColor', '<w:p><w:r><w:rPr><w:color w:themeColor="text1" w:val="red"/></w:rPr></w:r></w:p>'],
+  [
+    undefined,
+    `<w:p><w:bookmarkStart w:id="7" w:name="here"/><w:r><w:rPr><w:color w:val="auto"/></w:rPr></w:r><w:bookmarkEnd w:id="7"/></w:p>${cell('<w:p/>')}`,
+  ],
+])('opening mends %s', (code, content) => {
+  const { repairsApplied, bytes } = repairImport(createPackage({ body: content }), true)
+  expect(repairsApplied.map((repair) => repair.code)).toEqual(code ? [code] : [])
+  expect(repairImport(bytes, true).repairsApplied).toEqual([])
 })
 
 test('facts without a place in the format come back, and people by their ids', () => {

@@ -46,7 +46,8 @@ import { BodyChildren, type OpenOptions, readDocument, type ReadDocument, readEm
 import { readEmbeddedFonts } from './read/fonts'
 import { parseWordSources } from './read/sources'
 import type { LastChange } from './write/properties'
-import { DocumentSaver } from './write/save-document'
+import { withKnownRecords } from './write/known-records'
+import { DocumentSaver, isSameBlock } from './write/save-document'
 
 /** Answers each request that the kernel knows. */
 export type Operations = {
@@ -183,9 +184,13 @@ export class WordKernel {
     if (!source) throw noDocument()
     if (!source.saver) {
       const read = readDocument(source.file)
-      // Nothing of the model was read from a new package, whatever its records say.
-      const body = source.isNew ? { ...read.body, children: new BodyChildren(), groups: [] } : read.body
-      source.saver = this.saverFor(source.file, { ...read, body })
+      source.saver = this.saverFor(
+        source.file,
+        source.isNew
+          ? // Nothing of the model was read from a new package, whatever its records say.
+            { ...read, body: { ...read.body, children: new BodyChildren(), groups: [] } }
+          : { ...read, document: withKnownRecords(read.document, this.document, isSameBlock) },
+      )
     }
     return source.saver
   }

@@ -32,7 +32,7 @@ class PartRepair {
 
   constructor(
     private readonly source: string,
-    private readonly notes: Readonly<Record<string, ReadonlySet<string>>>,
+    private readonly notes: NoteIds,
     private readonly mendsColors: boolean,
   ) {}
 
@@ -97,6 +97,25 @@ class PartRepair {
   }
 }
 
+type NoteIds = Readonly<Record<string, ReadonlySet<string>>>
+
+const EMPTY_CELL = /<\/w:tcPr>\s*<\/w:tc>|<w:tcPr\s*\/>\s*<\/w:tc>|<w:tc(?:\s[^>]*)?(?:\/>|>\s*<\/w:tc>)/
+const WRONG_COLOR =
+  /<w:(?:color\b[^>]*?\sw:val|(?:shd|top|bottom|left|right)\b[^>]*?\sw:(?:fill|color))\s*=\s*["'](?!(?:auto|[0-9a-f]{6})["'])/i
+
+/** Whether there is surely nothing to mend. Most files are sound, and to parse them only for this takes long. */
+function isSound(source: string, notes: NoteIds, mendsColors: boolean): boolean {
+  const usesOtherPrefix = !/\sxmlns:w\s*=/.test(source.slice(0, source.indexOf(':body')))
+  if (usesOtherPrefix || EMPTY_CELL.test(source) || (mendsColors && WRONG_COLOR.test(source))) return false
+  const openRanges = new Set<string>()
+  for (const [, name, attributes] of source.matchAll(/<w:(\w+Reference|bookmark\w+)\b([^>]*)>/g)) {
+    const id = /\sw:id\s*=\s*["']([^"']*)/.exec(attributes!)?.[1] ?? ''
+    if (name === 'bookmarkStart') openRanges.add(id)
+    else if (name === 'bookmarkEnd' ? !openRanges.delete(id) : notes[`w:${name}`]?.has(id) === false) return false
+  }
+  return openRanges.size === 0
+}
+
 /** Mends what keeps a document from opening or would lose content. A sound file comes back as it is. */
 export function repairImport(bytes: Uint8Array, mendsColors: boolean): RepairedPackage {
   const file = new OpenXmlPackage(bytes)
@@ -109,15 +128,13 @@ export function repairImport(bytes: Uint8Array, mendsColors: boolean): RepairedP
     const elements = text ? parseElement(text).children : []
     return new Set(elements.filter((one) => one.name === name).map((one) => one.attributes['w:id'] ?? ''))
   }
-  const part = new PartRepair(
-    source,
-    {
-      'w:footnoteReference': ids('footnotes', 'w:footnote'),
-      'w:endnoteReference': ids('endnotes', 'w:endnote'),
-      'w:commentReference': ids('comments', 'w:comment'),
-    },
-    mendsColors,
-  )
+  const notes: NoteIds = {
+    'w:footnoteReference': ids('footnotes', 'w:footnote'),
+    'w:endnoteReference': ids('endnotes', 'w:endnote'),
+    'w:commentReference': ids('comments', 'w:comment'),
+  }
+  if (isSound(source, notes, mendsColors)) return { repairsApplied: [], bytes }
+  const part = new PartRepair(source, notes, mendsColors)
   part.visit(parseElement(source))
   part.finish()
   if (part.splices.length === 0) return { repairsApplied: [], bytes }

@@ -13,16 +13,28 @@ const PIECE = 128 * 1024
 
 const encoder = new TextEncoder()
 
-/** Compressed pieces of the main part by their text, kept from save to save. */
+/** A stretch of the main part's text. */
+class Piece {
+  /** Says what the text is; copied stretches are only named, so that long texts needn't be put together to be known. */
+  key = ''
+  readonly texts: string[] = []
+
+  add(text: string, key: string): void {
+    this.texts.push(text)
+    this.key += key
+  }
+}
+
+/** Compressed pieces of the main part, kept from save to save. */
 export class PieceCache {
   private pieces = new Map<string, DeflatedPiece>()
 
   /** The pieces for these texts; those that aren't asked for are forgotten. */
-  compress(texts: readonly string[]): DeflatedPiece[] {
+  compress(pieces: readonly Piece[]): DeflatedPiece[] {
     const next = new Map<string, DeflatedPiece>()
-    const all = texts.map((text) => {
-      const piece = next.get(text) ?? this.pieces.get(text) ?? deflatePiece(encoder.encode(text))
-      next.set(text, piece)
+    const all = pieces.map(({ key, texts }) => {
+      const piece = next.get(key) ?? this.pieces.get(key) ?? deflatePiece(encoder.encode(texts.join('')))
+      next.set(key, piece)
       return piece
     })
     this.pieces = next
@@ -35,13 +47,12 @@ export function writeBody(
   part: PartWriter,
   { body, document: original }: ReadDocument,
   document: WordDocument,
-): string[] {
+): readonly Piece[] {
   return new BodyWriter(part, body, original, document).write()
 }
 
 class BodyWriter {
-  private readonly pieces: string[] = []
-  private piece = ''
+  private readonly pieces: Piece[] = [new Piece()]
   /** The stretch of the source that the current piece belongs to. */
   private stretch = 0
   private section = 0
@@ -58,7 +69,7 @@ class BodyWriter {
     this.lacksIds = body.children.lacksIds
   }
 
-  write(): string[] {
+  write(): readonly Piece[] {
     const { source } = this.body.part
     const { blocks } = this.document
     const head = this.withBackground(source.slice(0, this.body.start))
@@ -84,8 +95,7 @@ class BodyWriter {
     }
     this.add(this.lastSection(), undefined)
     this.add(source.slice(this.body.end), undefined)
-    this.pieces.push(this.piece)
-    return this.pieces.filter((piece) => piece !== '')
+    return this.pieces.filter((piece) => piece.key !== '')
   }
 
   /** The colour of all pages stands before the body. */
@@ -99,14 +109,13 @@ class BodyWriter {
       : head.replace(/<(?:[\w.-]+:)?body\b[^>]*>/, (body) => element + body)
   }
 
-  private add(text: string, position: number | undefined): void {
+  private add(text: string, position: number | undefined, key = text): void {
     const stretch = position === undefined ? this.stretch : Math.floor(position / PIECE)
     if (stretch !== this.stretch) {
-      this.pieces.push(this.piece)
-      this.piece = ''
+      this.pieces.push(new Piece())
       this.stretch = stretch
     }
-    this.piece += text
+    this.pieces.at(-1)!.add(text, key)
   }
 
   /** The group whose first block this is. Mostly it is the next one. */
@@ -143,15 +152,21 @@ class BodyWriter {
     const { groups, groupsEnd, part } = this.body
     const from = groups[group]!.start
     const to = groups[group + 1]?.start ?? groupsEnd
-    if (!this.lacksIds) return this.add(part.source.slice(from, to), from)
-    let at = from
-    for (const [path, start, end] of this.childrenBetween(from, to)) {
-      const source = this.part.save.sources.element(path)
-      const xml = source && withParagraphIds(source.source, source.element, path, this.part.save.paragraphIds)
-      this.add(part.source.slice(at, start) + (xml ?? part.source.slice(start, end)), from)
-      at = end
+    const key = `\u0000${group}`
+    if (!this.lacksIds) return this.add(part.source.slice(from, to), from, key)
+    const { identifiedGroups: known, paragraphIds, sources } = this.part.save
+    let text = known.get(group)
+    if (text === undefined) {
+      text = ''
+      let at = from
+      for (const [path, start, end] of this.childrenBetween(from, to)) {
+        const { element, source } = sources.bodyChild(start, end)
+        text += part.source.slice(at, start) + withParagraphIds(source, element, path, paragraphIds)
+        at = end
+      }
+      known.set(group, (text += part.source.slice(at, to)))
     }
-    this.add(part.source.slice(at, to), from)
+    this.add(text, from, key)
   }
 
   private childIndex = 0

@@ -45,6 +45,8 @@ export interface SaveContext {
   /** The package as it was opened. */
   readonly file: OpenXmlPackage
   readonly sources: SourceIndex
+  /** Unchanged stretches of a body that lacks identifiers, with identifiers, from save to save. */
+  readonly identifiedGroups: Map<number, string>
   readonly lists: ListSheet
   readonly paragraphIds: ParagraphIds
   readonly footnotes: Numbers

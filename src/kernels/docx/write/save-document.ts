@@ -180,6 +180,8 @@ export class DocumentSaver {
     return low
   }
 
+  private readonly identifiedGroups = new Map<number, string>()
+
   private context(document: WordDocument, editor: PackageEditor): SaveContext {
     const { document: original, body, context } = this.read
     const lists = new ListSheet(document.numberingDefinitions, document.styles)
@@ -192,6 +194,7 @@ export class DocumentSaver {
       editor,
       file: this.file,
       sources,
+      identifiedGroups: this.identifiedGroups,
       lists,
       paragraphIds,
       footnotes: this.footnotes,
@@ -307,7 +310,7 @@ function needsBody(document: WordDocument, original: WordDocument): boolean {
 }
 
 /** Whether the markup of one serves for the other. Labels of lists aren't written. */
-function isSameBlock(block: WordBlock | undefined, before: WordBlock): boolean {
+export function isSameBlock(block: WordBlock | undefined, before: WordBlock): boolean {
   if (!block || block.id !== before.id || block.type !== before.type) return false
   if (block.type === 'sectionBreak') return block.section.id === (before as SectionBreakBlock).section.id
   return saysTheSame(block, before)

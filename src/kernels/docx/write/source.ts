@@ -116,17 +116,22 @@ export class SourceIndex {
     return tree
   }
 
-  private readBodyChild(path: string): SourceTree | undefined {
-    const place = this.body.children.get(path)
-    if (!place) return undefined
+  /** A child of the body between two places, which isn't kept. */
+  bodyChild(start: number, end: number): SourceElement {
     // The prefixes of the markup are declared at the part's root.
-    const source = this.rootTag + this.body.part.source.slice(...place)
+    const source = this.rootTag + this.body.part.source.slice(start, end)
     const xml = scanXml(source)
     xml.next()
     while (xml.next() && xml.kind !== 'start');
-    const root = readElement(xml)
-    const tree = new SourceTree({ ...this.body.part, source }, root, path)
-    this.fill(tree, (reader) => reader.read(root, path))
+    return { element: readElement(xml), source }
+  }
+
+  private readBodyChild(path: string): SourceTree | undefined {
+    const place = this.body.children.get(path)
+    if (!place) return undefined
+    const { element, source } = this.bodyChild(...place)
+    const tree = new SourceTree({ ...this.body.part, source }, element, path)
+    this.fill(tree, (reader) => reader.read(element, path))
     return tree
   }
 
