@@ -9,6 +9,8 @@ import type { DiagramObject } from './diagram'
 type Element = Omit<WordDrawingElement, 'id' | 'zIndex'>
 
 const round = (value: number) => Math.round(value * 100) / 100
+/** Outlines are written in whole numbers. */
+const fine = (value: number) => Math.round(value * 100)
 const paint = (color: string | undefined) => (color ? `#${color}` : 'none')
 
 /** What a diagram looks like at that size, as elements of its drawing. */
@@ -62,7 +64,7 @@ function shapeElement(shape: DrawingmlSmartArtSceneShape): Element {
   return {
     kind: 'shape',
     ...box,
-    shapeType: preset,
+    shapeType: outline ? 'rect' : preset,
     ...(outline && {
       customGeometry: {
         width: 1000,
@@ -124,9 +126,7 @@ function lineElement({ points, color, width, arrowEnd }: DrawingmlSmartArtSceneL
   const [xs, ys] = [points.map(({ x }) => x), points.map(({ y }) => y)]
   const [x, y] = [Math.min(...xs), Math.min(...ys)]
   const [w, h] = [Math.max(1, Math.max(...xs) - x), Math.max(1, Math.max(...ys) - y)]
-  const commands = points.map(
-    (point, i) => [i === 0 ? 'move' : 'line', round(point.x - x), round(point.y - y)] as const,
-  )
+  const commands = points.map((point, i) => [i === 0 ? 'move' : 'line', fine(point.x - x), fine(point.y - y)] as const)
   return {
     kind: 'shape',
     x: round(x),
@@ -134,7 +134,7 @@ function lineElement({ points, color, width, arrowEnd }: DrawingmlSmartArtSceneL
     width: round(w),
     height: round(h),
     shapeType: 'rect',
-    customGeometry: { width: round(w), height: round(h), paths: [{ commands, fill: 'none' }] },
+    customGeometry: { width: fine(w), height: fine(h), paths: [{ commands, fill: 'none' }] },
     fill: 'none',
     ...stroke,
   }
