@@ -1,14 +1,15 @@
 import type { DrawingNode, ObjectPlacement, ObjectPosition, PictureNode, ShapeNode } from '@/word/model'
-import { isInline, isSkipped } from '../../layout'
+import { floatStart, isInline, isSkipped } from '../../layout'
 import { type Declarations, px } from '../declarations'
 import { wordProperties } from '../marks'
 
 export type PlacedObject = PictureNode | ShapeNode | DrawingNode
 
-/** The column that an object's paragraph stands in, and the paragraph's indent in it. Pixels. */
+/** The column that an object's paragraph stands in, and the paragraph's indents in it. Pixels. */
 export interface ObjectColumn {
   readonly widthPx: number
   readonly indentPx: number
+  readonly endIndentPx: number
 }
 
 const LEFT = `var(${wordProperties.contentLeft}, 96px)`
@@ -40,7 +41,9 @@ const isBetweenLines = ({ wrap }: ObjectPlacement): boolean => wrap === 'topBott
  */
 export function objectPlacement(node: PlacedObject, width: number, height: number, column: ObjectColumn): Declarations {
   if (isInline(node)) return {}
-  if (isSkipped(node) || node.wrap === 'none') {
+  const start = floatStart(node, width, column.widthPx)
+  const isBesideColumn = !isBetweenLines(node) && (start >= column.widthPx || start + width <= 0)
+  if (isSkipped(node) || node.wrap === 'none' || isBesideColumn) {
     return {
       position: 'absolute',
       'z-index': node.wrap === 'behindText' ? -1 : 1,
@@ -49,7 +52,6 @@ export function objectPlacement(node: PlacedObject, width: number, height: numbe
     }
   }
   const { top = 0, right = 0, bottom = 0, left = 0 } = node.distanceFromTextPx ?? {}
-  const start = columnStart(node, width, column)
   const below = isPageRelative(node.verticalPosition) ? 0 : Math.max(0, node.verticalPosition?.offsetPx ?? 0)
   if (isBetweenLines(node)) {
     return {
@@ -59,9 +61,10 @@ export function objectPlacement(node: PlacedObject, width: number, height: numbe
       'margin-bottom': px(bottom),
     }
   }
-  // The text stands on the wider side.
+  // The text stands where it has more room between its indents.
   const after = column.widthPx - start - width
-  const isLeft = node.wrapText === 'right' || (node.wrapText !== 'left' && start <= after)
+  const hasMoreAfter = start - column.indentPx <= after - column.endIndentPx
+  const isLeft = node.wrapText === 'right' || (node.wrapText !== 'left' && hasMoreAfter)
   return {
     float: isLeft ? 'left' : 'right',
     'margin-top': px(below),
@@ -69,17 +72,6 @@ export function objectPlacement(node: PlacedObject, width: number, height: numbe
     'margin-left': px(isLeft ? start - column.indentPx : left),
     'margin-right': px(isLeft ? right : Math.max(0, after)),
   }
-}
-
-/** Pixels from the left edge of the column. */
-function columnStart(
-  { horizontalPosition, alignment }: ObjectPlacement,
-  width: number,
-  { widthPx }: ObjectColumn,
-): number {
-  const align = horizontalPosition?.align ?? (horizontalPosition?.offsetPx === undefined ? alignment : undefined)
-  if (align !== undefined) return (SHARES[align] ?? 0) * (widthPx - width)
-  return horizontalPosition?.offsetPx ?? 0
 }
 
 function horizontal(position: ObjectPosition | undefined, width: number, column: ObjectColumn): Declarations {

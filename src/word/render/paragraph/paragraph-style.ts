@@ -1,6 +1,5 @@
 import { officeFontCustomProperties } from '@/text/fonts'
 import {
-  hasVisibleContent,
   isEmptyInlines,
   type ParagraphBlock,
   type ResolvedFormats,
@@ -29,7 +28,8 @@ export interface ParagraphLook {
   readonly styles: readonly WordStyle[]
   readonly lines: ParagraphLines
   readonly surroundings: BlockSurroundings
-  readonly showsHidden: boolean
+  /** Nothing of it is seen, nor its end. */
+  readonly isHidden: boolean
 }
 
 /** The declarations of a paragraph's element. */
@@ -47,7 +47,7 @@ export function paragraphBlockStyle(look: ParagraphLook): Declarations {
   const isContinued = paragraph.__layoutContinuation === true
   const { rightToLeft } = format
   return {
-    display: isHiddenParagraph(look, mark) ? 'none' : undefined,
+    display: look.isHidden ? 'none' : undefined,
     ...familyStyle(slots.ascii),
     ...officeFontCustomProperties(slots, '--qrn-kit-docx-font-'),
     'font-size': pt(box.fontSizePt ?? 10),
@@ -108,9 +108,4 @@ function presetBorders(preset: string | undefined, { borders }: BlockSurrounding
   if (preset === 'box') return { border: line }
   if (preset === 'bottom') return { 'border-bottom': line }
   return preset === 'top-bottom' ? { 'border-top': line, 'border-bottom': line } : {}
-}
-
-function isHiddenParagraph({ paragraph, showsHidden }: ParagraphLook, mark: TextFormat): boolean {
-  if (paragraph.fieldCodeOnly || paragraph.sectionBreakCarrier) return true
-  return mark.hidden === true && !showsHidden && !hasVisibleContent(paragraph.children)
 }
