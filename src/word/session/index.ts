@@ -10,6 +10,13 @@ export type { RemoteTransaction } from './collaboration/remote-transactions'
 export { catchUpInWorker } from './collaboration/start-catch-up'
 export type { WriteGuard } from './collaboration/write-guard'
 export type { CommentThreadSnapshot } from './comments/comment-threads'
+export {
+  applyContentControlBindings,
+  type AppliedBindings,
+  type ApplyBindingsOptions,
+  type BindingDataProvider,
+  type BindingDiagnostic,
+} from './data-binding/apply-bindings'
 export type { ProcessingOptions, ProcessingProgress } from './kernel/processing-progress'
 export type { LoadOptions } from './load-package'
 export type { AuxiliarySource } from './insertion/auxiliary-document'
