@@ -1,3 +1,4 @@
+export { pageScale } from './gestures/drag'
 export type * from './gestures/requests'
 export {
   type ContentControlPresentation,

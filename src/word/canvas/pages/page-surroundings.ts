@@ -19,6 +19,7 @@ export interface PageSurroundings {
   sectionPageCount(sectionId: string): number
   activateNote(kind: 'footnote' | 'endnote', id: string, event: MouseEvent): void
   activateHeaderFooter(region: HeaderFooterRegion): void
+  activateRevision(revisionId: string): void
 }
 
 const KEY: InjectionKey<PageSurroundings> = Symbol('word pages')

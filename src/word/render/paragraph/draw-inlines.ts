@@ -192,7 +192,12 @@ function drawRevision(node: RevisionNode, offset: number, context: InlineContext
     rendering.revisionsView,
     rendering.review,
   )
-  if (!visible) return undefined
+  if (!visible) {
+    // A balloon beside the page points to where the text was.
+    const isBeside = node.changeType === 'delete' && isMarkedView(rendering.revisionsView)
+    const anchor = { class: `${INLINE} ${classes.revisionAnchor}`, [marks.revisionAnchorId]: node.revisionId }
+    return isBeside ? h('span', { key: node.id, ...anchor }) : undefined
+  }
   const nodes = previous && node.previousChildren?.length ? node.previousChildren : node.children
   const isDeleted = node.changeType === 'delete'
   const children = drawInlines(nodes, offset, isDeleted ? { ...context, length: 0 } : context)

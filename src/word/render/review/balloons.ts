@@ -13,7 +13,7 @@ import {
 } from '@/word/model'
 import type { LayoutKeys } from '../../layout'
 import { describeFormatChange, describeParagraphFormatChange, type Translate } from './format-changes'
-import { revisionKind, type RevisionKind } from './review-display'
+import { isMarkedView, type ReviewDisplayContext, revisionKind, type RevisionKind } from './review-display'
 
 /** A tracked change, or several of a kind, as a note beside the page. */
 export interface RevisionBalloon {
@@ -236,4 +236,20 @@ export function trackedChangeThreadLabel(
   const text = [...(comment?.text ?? '').replace(/\s+/g, ' ').trim()]
   if (text.length === 0) return reviewed ? translate('docx.trackChanges.thread.trackedChange') : ''
   return text.length > LONGEST_LABEL ? `${text.slice(0, LONGEST_LABEL - 1).join('')}…` : text.join('')
+}
+
+/** Pixels of the page that balloons take beside it; 0 when there is nothing for them to tell. */
+export function balloonColumnWidth({ review, revisionsView, revisions }: BalloonFacts): number {
+  const { balloons, balloonWidthIn, showFormatting, showInsertionsDeletions } = review.preferences
+  if (!isMarkedView(revisionsView) || balloons === 'inline') return 0
+  const tells = ({ status, type }: WordRevision) =>
+    status === 'pending' &&
+    ((type === 'format' && showFormatting) || (type === 'delete' && showInsertionsDeletions && balloons === 'balloons'))
+  return revisions.some(tells) ? balloonWidthIn * 96 : 0
+}
+
+interface BalloonFacts {
+  readonly review: ReviewDisplayContext
+  readonly revisionsView: string
+  readonly revisions: readonly WordRevision[]
 }

@@ -1,0 +1,124 @@
+import { pageScale, type RevisionBalloon, wordAttributes as marks, wordClasses, wordProperties } from '@/word/render'
+
+/** Lengths are pixels of the page, from its top left corner. */
+export interface ChangeBar {
+  readonly key: string
+  readonly top: number
+  readonly height: number
+  readonly left: number
+  readonly color: string
+}
+
+export interface PlacedBalloon {
+  readonly id: string
+  readonly top: number
+  /** Where the changed text stands: the end of its line, and the line's middle. */
+  readonly anchorX: number
+  readonly anchorY: number
+}
+
+interface Line {
+  top: number
+  bottom: number
+}
+
+const GAP = 8
+const POINTER = 14
+
+/** Boxes that stand side by side or touch are one stretch. */
+function mergeLines(boxes: readonly Line[]): Line[] {
+  const merged: Line[] = []
+  for (const box of boxes.toSorted((a, b) => a.top - b.top)) {
+    const last = merged.at(-1)
+    if (last && box.top <= last.bottom + 2) last.bottom = Math.max(last.bottom, box.bottom)
+    else merged.push({ ...box })
+  }
+  return merged
+}
+
+const round = (length: number): number => Math.round(length * 10) / 10
+
+/** The bars beside changed lines. */
+export function measureChangeBars(page: HTMLElement): ChangeBar[] {
+  const scale = pageScale(page)
+  const origin = page.getBoundingClientRect()
+  const content = page.querySelector<HTMLElement>(`.${wordClasses.pageContent}`)
+  if (!content) return []
+  const { paddingLeft, paddingRight } = getComputedStyle(content)
+  const [left, right] = [Number.parseFloat(paddingLeft), content.offsetWidth - Number.parseFloat(paddingRight)]
+  const bars = new Map<string, ChangeBar>()
+  for (const paragraph of page.querySelectorAll<HTMLElement>(`[${marks.revisionBar}]`)) {
+    const side = paragraph.getAttribute(marks.revisionBar)
+    if (side === 'none') continue
+    const changed = [...paragraph.querySelectorAll(`.${wordClasses.revision}, .${wordClasses.revisionAnchor}`)].flatMap(
+      (element) => [...element.getClientRects()],
+    )
+    const isWhole = paragraph.getAttribute(marks.revisionBarScope) === 'paragraph' || changed.length === 0
+    const boxes = isWhole ? [paragraph.getBoundingClientRect()] : changed
+    const color = paragraph.style.getPropertyValue(wordProperties.revisionBarColor) || '#595959'
+    for (const line of mergeLines(boxes.map(({ top, bottom }) => ({ top, bottom })))) {
+      const bar = {
+        top: round((line.top - origin.top) / scale),
+        height: round((line.bottom - line.top) / scale),
+        left: round(side === 'right' ? right + 10 : left - 12),
+        color: color === 'currentColor' ? '#595959' : color,
+      }
+      const key = `${bar.top} ${bar.height} ${bar.left}`
+      if (bar.height > 0) bars.set(key, { key, ...bar })
+    }
+  }
+  return [...bars.values()]
+}
+
+function anchorOf(page: HTMLElement, { kind, revisionIds, anchorBlockIds }: RevisionBalloon): Element | undefined {
+  const blocks = anchorBlockIds.flatMap((id) => [...page.querySelectorAll(`[${marks.blockId}="${CSS.escape(id)}"]`)])
+  const isText = kind !== 'paragraphFormat'
+  for (const id of isText ? revisionIds : []) {
+    const name = CSS.escape(id)
+    const selector = `[${marks.revisionAnchorId}="${name}"], .${wordClasses.revision}[${marks.revisionId}="${name}"]`
+    const text = blocks.map((block) => block.querySelector(selector)).find((found) => found !== null)
+    if (text) return text
+  }
+  return blocks[0]
+}
+
+/** Balloons stand as high as their changes, one below the other where those are close. */
+export function placeBalloons(
+  page: HTMLElement,
+  balloons: readonly RevisionBalloon[],
+  heightOf: (id: string) => number,
+  side: 'left' | 'right',
+): PlacedBalloon[] {
+  const scale = pageScale(page)
+  const origin = page.getBoundingClientRect()
+  const wanted = balloons.flatMap((balloon) => {
+    const box = anchorOf(page, balloon)?.getClientRects()[0]
+    if (!box) return []
+    const anchorX = ((side === 'left' ? box.left : box.right) - origin.left) / scale
+    const anchorY = (box.top - origin.top) / scale + Math.min(box.height / scale / 2, 12)
+    return [{ id: balloon.id, anchorX, anchorY }]
+  })
+  let free = GAP
+  const placed = wanted
+    .toSorted((a, b) => a.anchorY - b.anchorY)
+    .map((balloon) => {
+      const top = Math.max(free, balloon.anchorY - POINTER)
+      free = top + heightOf(balloon.id) + GAP
+      return { ...balloon, top }
+    })
+  // What would hang over the end of the page moves up, as far as there is room.
+  let limit = page.offsetHeight - GAP
+  for (let index = placed.length - 1; index >= 0; index--) {
+    const balloon = placed[index]!
+    const top = Math.min(balloon.top, limit - heightOf(balloon.id))
+    if (top >= balloon.top) break
+    placed[index] = { ...balloon, top: Math.max(GAP, top) }
+    limit = placed[index]!.top - GAP
+  }
+  return placed.map((one) => ({
+    ...one,
+    top: round(one.top),
+    anchorX: round(one.anchorX),
+    anchorY: round(one.anchorY),
+  }))
+}
