@@ -82,6 +82,17 @@ function anchorOf(page: HTMLElement, { kind, revisionIds, anchorBlockIds }: Revi
   return blocks[0]
 }
 
+/** Where the text of a line ends, so that no connector runs through it. */
+function lineEnd(anchor: Element, { left, right, top, bottom }: DOMRect, side: 'left' | 'right'): number {
+  const range = document.createRange()
+  range.selectNodeContents(anchor.closest(`.${wordClasses.paragraph}`) ?? anchor)
+  const middle = (top + bottom) / 2
+  const line = [...range.getClientRects()].filter((box) => box.top < middle && box.bottom > middle && box.width > 0)
+  return side === 'left'
+    ? Math.min(left, ...line.map((box) => box.left))
+    : Math.max(right, ...line.map((box) => box.right))
+}
+
 /** Balloons stand as high as their changes, one below the other where those are close. */
 export function placeBalloons(
   page: HTMLElement,
@@ -92,9 +103,10 @@ export function placeBalloons(
   const scale = pageScale(page)
   const origin = page.getBoundingClientRect()
   const wanted = balloons.flatMap((balloon) => {
-    const box = anchorOf(page, balloon)?.getClientRects()[0]
-    if (!box) return []
-    const anchorX = ((side === 'left' ? box.left : box.right) - origin.left) / scale
+    const anchor = anchorOf(page, balloon)
+    const box = anchor?.getClientRects()[0]
+    if (!anchor || !box) return []
+    const anchorX = (lineEnd(anchor, box, side) - origin.left) / scale
     const anchorY = (box.top - origin.top) / scale + Math.min(box.height / scale / 2, 12)
     return [{ id: balloon.id, anchorX, anchorY }]
   })
