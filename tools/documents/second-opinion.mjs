@@ -12,6 +12,7 @@ export const allSheets = 'csv:Text - txt - csv (StarCalc):44,34,76,1,,0,false,tr
 const targets = {
   docx: 'txt:Text (encoded):UTF8',
   docm: 'txt:Text (encoded):UTF8',
+  rtf: 'txt:Text (encoded):UTF8',
   xlsx: allSheets,
   xlsm: allSheets,
   xls: allSheets,

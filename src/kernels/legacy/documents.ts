@@ -2,7 +2,7 @@ import { OfficeKernelInstance } from '@/core/kernels'
 import { createKernel as createWorkbookKernel, readRecords } from '@/kernels/xlsx'
 import { type CellRecord, plainCellValue, formatCellAddress, type WorkbookState } from '@/spreadsheet/session/model'
 import type { DocumentFile, DocumentKind } from '../../../tools/documents/kind'
-import { allSheets, convertByLibreOffice } from '../../../tools/documents/second-opinion.mjs'
+import { allSheets, convertByLibreOffice, textByLibreOffice } from '../../../tools/documents/second-opinion.mjs'
 import { createKernel } from './index'
 
 interface Converted {
@@ -47,7 +47,7 @@ function isExpected(value: Expected, cell: CellRecord | undefined): boolean {
   return Math.abs((hasTime ? own : Math.floor(own)) - serial) < 1e-8
 }
 
-export const documents: DocumentKind<Converted>[] = [
+export const documents: DocumentKind[] = [
   {
     extensions: ['xls'],
     open: convert,
@@ -71,7 +71,7 @@ export const documents: DocumentKind<Converted>[] = [
         if (different.length) throw new Error(`${different.length} cells differ:\n${different.slice(0, 8).join('\n')}`)
       },
     },
-  },
+  } satisfies DocumentKind<Converted>,
   {
     extensions: ['jmp'],
     open: convert,
@@ -104,5 +104,25 @@ export const documents: DocumentKind<Converted>[] = [
         }
       },
     },
-  },
+  } satisfies DocumentKind<Converted>,
+  {
+    extensions: ['rtf'],
+    open(original: Uint8Array<ArrayBuffer>, { name }: DocumentFile) {
+      const kernel = OfficeKernelInstance.from(createKernel)
+      kernel.request({ op: 'configure', fileName: name })
+      if (!kernel.open(original.slice())) throw new Error('The file isn’t recognised')
+      return { original, bytes: kernel.save() }
+    },
+    checks: {
+      async 'LibreOffice reads the same text'({ original, bytes }, { secondOpinion }) {
+        if (!secondOpinion) return
+        // Some programs' double spaces are counted twice there.
+        const linesOf = async (file: Uint8Array<ArrayBuffer>, extension: string) =>
+          (await textByLibreOffice(file, extension)).split('\n').map((line) => line.replaceAll(/ +/g, ' '))
+        const [before, after] = [await linesOf(original, 'rtf'), await linesOf(bytes, 'docx')]
+        const different = before.flatMap((line, row) => (line === after[row] ? [] : [`${line} -> ${after[row]}`]))
+        if (different.length) throw new Error(`${different.length} lines differ:\n${different.slice(0, 8).join('\n')}`)
+      },
+    },
+  } satisfies DocumentKind<Pick<Converted, 'original' | 'bytes'>>,
 ]

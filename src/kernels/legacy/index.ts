@@ -1,9 +1,9 @@
 import { CompoundFileReader, ConvertError } from '@/ooxml'
 import { packageOfWorkbook } from '@/kernels/xlsx'
 import { defineKernel, KernelFailure } from '@/kernels/frame'
-import type { WorkbookState } from '@/spreadsheet/session/model'
 import { readJmp } from './jmp/table'
 import { type LegacyKind, recognise } from './recognise'
+import { convertRtf } from './rtf/reader'
 import { Warnings } from './warnings'
 import { readXls, workbookStream } from './xls/workbook'
 
@@ -22,19 +22,25 @@ interface SpreadsheetImport {
   readonly sourceName?: string
 }
 
-const EXTENSIONS: Readonly<Record<LegacyKind, readonly string[]>> = { xls: ['xls', 'xlt'], jmp: ['jmp'] }
+const EXTENSIONS: Readonly<Record<LegacyKind, readonly string[]>> = { xls: ['xls', 'xlt'], jmp: ['jmp'], rtf: ['rtf'] }
 
 const MOST_BYTES = 256 * 2 ** 20
 
 const withoutExtension = (name: string) => name.replace(/(?<=.)\.[^.]*$/, '')
 
-/** Turns older files into workbooks. Each instance is prepared once, opens once and perhaps saves. */
+/** Turns older files into newer ones. Each instance is prepared once, opens once and perhaps saves. */
 export const createKernel = defineKernel(() => {
   let configuration: Configuration | undefined
   let spreadsheet: SpreadsheetImport | undefined
-  let converted: WorkbookState | undefined
+  let converted: (() => Uint8Array) | undefined
 
-  const read = (bytes: Uint8Array, kind: LegacyKind, name: string, warnings: Warnings, maxWorksheets?: number) => {
+  const read = (
+    bytes: Uint8Array,
+    kind: Exclude<LegacyKind, 'rtf'>,
+    name: string,
+    warnings: Warnings,
+    maxWorksheets?: number,
+  ) => {
     if (bytes.length > MOST_BYTES) throw ConvertError.resourceLimit('size', 'the file is larger than 256 MB')
     if (kind === 'jmp') return readJmp(bytes, { name, warnings })
     const stream = workbookStream(CompoundFileReader.open(bytes))
@@ -60,12 +66,18 @@ export const createKernel = defineKernel(() => {
           return { matches: kind !== undefined && EXTENSIONS[kind].includes(extension) }
         }
         if (!kind || tableSource !== undefined || rtfUnitIndex !== undefined) return null
-        converted = read(bytes, kind, withoutExtension(fileName), warnings)
-        return { targetFormat: 'xlsx', sourceFormat: kind, warnings: warnings.list() }
+        if (kind === 'rtf') {
+          const document = convertRtf(bytes, warnings)
+          converted = () => document
+        } else {
+          const workbook = read(bytes, kind, withoutExtension(fileName), warnings)
+          converted = () => packageOfWorkbook(workbook)
+        }
+        return { targetFormat: kind === 'rtf' ? 'docx' : 'xlsx', sourceFormat: kind, warnings: warnings.list() }
       }),
     save() {
       if (!converted) throw new KernelFailure('NotReady', 'Nothing was converted.')
-      return packageOfWorkbook(converted)
+      return converted()
     },
     requests: {
       configure(request: Configuration) {

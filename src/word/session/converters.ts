@@ -5,6 +5,7 @@ import {
   withEditorTaskAbort,
 } from '@/core/artifacts'
 import { readSourceBytes } from '@/core/host'
+import { createLegacyImportConverter } from '@/core/kernels'
 import { DOCX_FORMAT } from './format'
 import { CompactWordSession } from './kernel/compact-session'
 import { compileCompactWordKernel } from './kernel/kernel-module'
@@ -46,7 +47,7 @@ export function createDocxExportConverter(
   }
 }
 
-/** What Word documents can be turned into. */
+/** What Word documents can be turned into, and what becomes one. */
 export const docxConverters: readonly ArtifactConverter[] = [
   createDocxExportConverter(
     { format: 'html', extensions: ['html'], mimeTypes: ['text/html;charset=utf-8'] },
@@ -63,4 +64,9 @@ export const docxConverters: readonly ArtifactConverter[] = [
     'markdown',
     'Word document as Markdown',
   ),
+  createLegacyImportConverter({
+    label: 'Rich text as Word document',
+    source: { format: 'rtf', extensions: ['rtf'], mimeTypes: ['application/rtf', 'text/rtf'] },
+    target: docxFiles,
+  }),
 ]

@@ -1,0 +1,97 @@
+import { createOfficePackage, escapeXml10Attribute, escapeXml10Text, OpenXmlPackage, PackageEditor } from '@/ooxml'
+import { cleaned } from './definitions'
+import type { RtfPicture } from './pictures'
+
+const OFFICE = 'http://schemas.openxmlformats.org/officeDocument/2006'
+const TYPES = 'application/vnd.openxmlformats-officedocument.wordprocessingml'
+const NAMESPACES =
+  `xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main" xmlns:r="${OFFICE}/relationships" ` +
+  'xmlns:wp="http://schemas.openxmlformats.org/drawingml/2006/wordprocessingDrawing" ' +
+  'xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main" ' +
+  'xmlns:pic="http://schemas.openxmlformats.org/drawingml/2006/picture" ' +
+  'xmlns:wps="http://schemas.microsoft.com/office/word/2010/wordprocessingShape"'
+
+const MEDIA_TYPES = { png: 'image/png', jpeg: 'image/jpeg', emf: 'image/x-emf', wmf: 'image/x-wmf' } as const
+
+export type StoryPart = 'header' | 'footer' | 'footnotes' | 'endnotes' | 'comments'
+const ROOTS: Readonly<Record<StoryPart, string>> = {
+  header: 'w:hdr',
+  footer: 'w:ftr',
+  footnotes: 'w:footnotes',
+  endnotes: 'w:endnotes',
+  comments: 'w:comments',
+}
+
+/** The package of a Word document that is written piece by piece: pictures first, texts when they are complete. */
+export class DocxPackage {
+  private readonly editor: PackageEditor
+  private readonly media = new Map<Uint8Array, string>()
+
+  constructor() {
+    const part = (name: string, kind: string) => ({
+      path: `word/${name}.xml`,
+      kind,
+      type: `${TYPES}.${name}+xml`,
+      text: `<w:${name} ${NAMESPACES}/>`,
+    })
+    const document = { path: MAIN, type: `${TYPES}.document.main+xml`, text: '' }
+    const parts = [part('styles', 'styles'), part('numbering', 'numbering'), part('settings', 'settings')]
+    this.editor = new PackageEditor(new OpenXmlPackage(createOfficePackage(document, parts)), undefined)
+  }
+
+  /** Adds a picture for a part and gives the name by which that part knows it. */
+  picture({ bytes, extension }: RtfPicture, part = MAIN): string {
+    let path = this.media.get(bytes)
+    if (!path) {
+      path = `word/media/image${this.media.size + 1}.${extension}`
+      this.media.set(bytes, path)
+      this.editor.ensureDefaultType(extension, MEDIA_TYPES[extension])
+      this.editor.write(path, bytes)
+    }
+    return this.editor.relate(part, 'image', path)
+  }
+
+  /** The path of a part that will be written later. */
+  pathFor(kind: StoryPart, number?: number): string {
+    return `word/${kind}${number ?? ''}.xml`
+  }
+
+  /** Writes a part of texts and gives the name by which the document knows it. */
+  story(kind: StoryPart, path: string, content: string): string {
+    const root = ROOTS[kind]
+    this.editor.add({
+      path,
+      contentType: `${TYPES}.${kind}+xml`,
+      content: `${HEAD}<${root} ${NAMESPACES}>${content}</${root}>`,
+    })
+    return this.editor.relate(MAIN, kind, path)
+  }
+
+  finish(texts: {
+    readonly body: string
+    readonly styles: string
+    readonly numbering: string
+    readonly settings: string
+    readonly properties: ReadonlyMap<string, string>
+  }): Uint8Array {
+    const write = (name: string, content: string) =>
+      this.editor.write(`word/${name}.xml`, `${HEAD}<w:${name} ${NAMESPACES}>${content}</w:${name}>`)
+    write('document', `<w:body>${texts.body}</w:body>`)
+    write('styles', texts.styles)
+    write('numbering', texts.numbering)
+    write('settings', texts.settings)
+    const core = 'docProps/core.xml'
+    const properties = [...texts.properties].map(([name, value]) => {
+      const type = name.startsWith('dcterms:') ? ' xsi:type="dcterms:W3CDTF"' : ''
+      return `<${name}${type}>${escapeXml10Text(cleaned(value))}</${name}>`
+    })
+    this.editor.write(core, this.editor.text(core)!.replace('></cp:', `>${properties.join('')}</cp:`))
+    return this.editor.finish()
+  }
+}
+
+export const MAIN = 'word/document.xml'
+const HEAD = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n'
+
+export const attribute = (text: string): string => escapeXml10Attribute(cleaned(text))
+export const content = (text: string): string => escapeXml10Text(cleaned(text))

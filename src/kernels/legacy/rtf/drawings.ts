@@ -1,0 +1,149 @@
+import { escapeXml10Attribute } from '@/ooxml'
+import type { RtfPicture } from './pictures'
+import { findGroup, groupsOf, purposeOf, type RtfGroup, wordValue } from './syntax'
+
+const DRAWING = 'http://schemas.openxmlformats.org/drawingml/2006'
+const SHAPE = 'http://schemas.microsoft.com/office/word/2010/wordprocessingShape'
+const EMU = 635
+
+interface Placed {
+  /** Unique among the drawings of the document. */
+  readonly id: number
+  readonly name: string
+  /** In twentieths of a point. */
+  readonly width: number
+  readonly height: number
+}
+
+const extentOf = ({ width, height }: Placed) =>
+  `cx="${Math.max(1, Math.round(width * EMU))}" cy="${Math.max(1, Math.round(height * EMU))}"`
+
+/** A picture's own element; `relationship` names its file. */
+export function pictureElement(placed: Placed, relationship: string, { crop }: RtfPicture): string {
+  const cut = Object.entries(crop).flatMap(([side, share]) =>
+    share ? [` ${side[0]}="${Math.round(share * 100_000)}"`] : [],
+  )
+  return (
+    `<a:graphicData uri="${DRAWING}/picture"><pic:pic><pic:nvPicPr>` +
+    `<pic:cNvPr id="${placed.id}" name="${escapeXml10Attribute(placed.name)}"/><pic:cNvPicPr/></pic:nvPicPr>` +
+    `<pic:blipFill><a:blip r:embed="${relationship}"/>${cut.length ? `<a:srcRect${cut.join('')}/>` : ''}` +
+    `<a:stretch><a:fillRect/></a:stretch></pic:blipFill>` +
+    `<pic:spPr><a:xfrm><a:off x="0" y="0"/><a:ext ${extentOf(placed)}/></a:xfrm>` +
+    `<a:prstGeom prst="rect"><a:avLst/></a:prstGeom></pic:spPr></pic:pic></a:graphicData>`
+  )
+}
+
+const frameElement = (placed: Placed, content: string) =>
+  `<wp:docPr id="${placed.id}" name="${escapeXml10Attribute(placed.name)}"/><wp:cNvGraphicFramePr/><a:graphic>${content}</a:graphic>`
+
+/** A drawing in the line of text. */
+export const inlineDrawing = (placed: Placed, content: string): string =>
+  `<w:drawing><wp:inline distT="0" distB="0" distL="0" distR="0"><wp:extent ${extentOf(placed)}/>` +
+  `${frameElement(placed, content)}</wp:inline></w:drawing>`
+
+/** Where a drawing stands that text flows around. */
+export interface ShapePlace {
+  readonly left: number
+  readonly top: number
+  readonly width: number
+  readonly height: number
+  readonly horizontal: string
+  readonly vertical: string
+  readonly wrap: string
+  readonly isBehind: boolean
+}
+
+const WRAPS = ['wrapTopAndBottom', 'wrapTopAndBottom', 'wrapSquare', 'wrapNone', 'wrapSquare', 'wrapSquare']
+
+export function placeOf(instance: RtfGroup, properties: ReadonlyMap<string, string>): ShapePlace {
+  const number = (word: string) => wordValue(instance, word) ?? 0
+  const has = (word: string) => instance.nodes.some((node) => node.kind === 'word' && node.word === word)
+  const [left, top] = [number('shpleft'), number('shptop')]
+  const horizontal = ['margin', 'page', 'column', 'character'][Number(properties.get('posrelh') ?? -1)]
+  const vertical = ['margin', 'page', 'paragraph', 'line'][Number(properties.get('posrelv') ?? -1)]
+  return {
+    left,
+    top,
+    width: Math.max(1, number('shpright') - left),
+    height: Math.max(1, number('shpbottom') - top),
+    horizontal: horizontal ?? (has('shpbxpage') ? 'page' : has('shpbxmargin') ? 'margin' : 'column'),
+    vertical: vertical ?? (has('shpbypage') ? 'page' : has('shpbymargin') ? 'margin' : 'paragraph'),
+    wrap: WRAPS[number('shpwr')] ?? 'wrapNone',
+    isBehind: number('shpfblwtxt') === 1,
+  }
+}
+
+export function floatingDrawing(placed: Placed, place: ShapePlace, content: string): string {
+  const wrap = place.wrap === 'wrapSquare' ? '<wp:wrapSquare wrapText="bothSides"/>' : `<wp:${place.wrap}/>`
+  return (
+    `<w:drawing><wp:anchor distT="0" distB="0" distL="114300" distR="114300" simplePos="0" relativeHeight="${placed.id}" ` +
+    `behindDoc="${place.isBehind ? 1 : 0}" locked="0" layoutInCell="1" allowOverlap="1"><wp:simplePos x="0" y="0"/>` +
+    `<wp:positionH relativeFrom="${place.horizontal}"><wp:posOffset>${place.left * EMU}</wp:posOffset></wp:positionH>` +
+    `<wp:positionV relativeFrom="${place.vertical}"><wp:posOffset>${place.top * EMU}</wp:posOffset></wp:positionV>` +
+    `<wp:extent ${extentOf(placed)}/><wp:effectExtent l="0" t="0" r="0" b="0"/>${wrap}` +
+    `${frameElement(placed, content)}</wp:anchor></w:drawing>`
+  )
+}
+
+/** Properties of a shape by name; those that are groups, such as pictures, are kept apart. */
+export function shapeProperties(instance: RtfGroup): {
+  readonly texts: ReadonlyMap<string, string>
+  readonly groups: ReadonlyMap<string, RtfGroup>
+} {
+  const texts = new Map<string, string>()
+  const groups = new Map<string, RtfGroup>()
+  for (const property of groupsOf(instance).filter((group) => purposeOf(group).word === 'sp')) {
+    const [name, value] = [findGroup(property, 'sn'), findGroup(property, 'sv')]
+    const key = name ? plainTextOf(name) : ''
+    if (!key || !value) continue
+    texts.set(key, plainTextOf(value))
+    const [inner] = groupsOf(value)
+    if (inner) groups.set(key, inner)
+  }
+  return { texts, groups }
+}
+
+const plainTextOf = ({ nodes }: RtfGroup) =>
+  nodes
+    .map((node) => (node.kind === 'text' ? String.fromCharCode(...node.bytes.subarray(0, 1000)) : ''))
+    .join('')
+    .trim()
+
+const SHAPES: Readonly<Record<string, string>> = {
+  1: 'rect',
+  2: 'roundRect',
+  3: 'ellipse',
+  4: 'diamond',
+  5: 'triangle',
+  20: 'line',
+  202: 'rect',
+}
+
+/** A shape, with the text in it. Nothing for kinds that can't be drawn and hold no text. */
+export function shapeElement(
+  placed: Placed,
+  properties: ReadonlyMap<string, string>,
+  text: string | undefined,
+): string | undefined {
+  const shape = SHAPES[properties.get('shapeType') ?? ''] ?? (text === undefined ? undefined : 'rect')
+  if (!shape) return undefined
+  // Colours are numbers with red in the lowest byte.
+  const color = (name: string, otherwise: number) => {
+    const value = Number(properties.get(name) ?? otherwise) & 0xffffff
+    const hex = [value & 255, (value >> 8) & 255, value >> 16].map((part) => part.toString(16).padStart(2, '0'))
+    return `<a:solidFill><a:srgbClr val="${hex.join('').toUpperCase()}"/></a:solidFill>`
+  }
+  const fill = properties.get('fFilled') === '0' || shape === 'line' ? '<a:noFill/>' : color('fillColor', 0xffffff)
+  const line = properties.get('fLine') === '0' ? '<a:noFill/>' : color('lineColor', 0)
+  const isTurned = ['fFlipV', 'fFlipH'].map((name) =>
+    properties.get(name) === '1' ? ` ${name === 'fFlipV' ? 'flipV' : 'flipH'}="1"` : '',
+  )
+  const body = properties.get('fFitShapeToText') === '1' ? '<wps:bodyPr><a:spAutoFit/></wps:bodyPr>' : '<wps:bodyPr/>'
+  const box = text === undefined ? '' : `<wps:txbx><w:txbxContent>${text}</w:txbxContent></wps:txbx>`
+  return (
+    `<a:graphicData uri="${SHAPE}"><wps:wsp><wps:cNvSpPr${box ? ' txBox="1"' : ''}/><wps:spPr>` +
+    `<a:xfrm${isTurned.join('')}><a:off x="0" y="0"/><a:ext ${extentOf(placed)}/></a:xfrm>` +
+    `<a:prstGeom prst="${shape}"><a:avLst/></a:prstGeom>${fill}` +
+    `<a:ln w="${Number(properties.get('lineWidth') ?? 9525) || 9525}">${line}</a:ln></wps:spPr>${box}${body}</wps:wsp></a:graphicData>`
+  )
+}
