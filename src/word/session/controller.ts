@@ -6,6 +6,8 @@ import {
   type ContentUnit,
   type ContentUnitOptions,
   createBlankDocument,
+  customXmlPartKey,
+  type CustomXmlSelector,
   documentContentUnits,
   documentFieldIssues,
   documentOutline,
@@ -253,10 +255,6 @@ export class WordEditorController {
     }
   }
 
-  getViewSnapshot(): WordEditorSnapshot {
-    return this.getSnapshot()
-  }
-
   /** Calls the listener after every change, when it is complete. Gives the function that ends this. */
   subscribeView(listener: WordEditorListener): () => void {
     return this.events.subscribe(listener)
@@ -301,6 +299,12 @@ export class WordEditorController {
     const { document } = this.state
     const control = document.contentControls.find((one) => one.id === id)
     return control && publicContentControl(document, control)
+  }
+
+  /** A Custom XML part's text. */
+  readCustomXmlPart(selector: CustomXmlSelector): string | undefined {
+    const text = this.state.document.documentProperties?.[customXmlPartKey(selector)]
+    return typeof text === 'string' ? text : undefined
   }
 
   /** The document's parts along its headings, at the revision that is given with them. */

@@ -21,6 +21,7 @@ export type { ProcessingOptions, ProcessingProgress } from './kernel/processing-
 export type { LoadOptions } from './load-package'
 export type { AuxiliarySource } from './insertion/auxiliary-document'
 export type { InsertDocumentOptions } from './insertion/document-insertion'
+export { type ConcordanceEntry, loadIndexConcordance } from './insertion/index-concordance'
 export type { EmbeddedObjectContent, InsertObjectOptions } from './media/document-objects'
 export type { WordMediaAsset } from './media/media-asset'
 export type { PictureReference } from './media/picture-sources'
