@@ -71,6 +71,11 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
   }
 
   const typing = createTyping({ props, ranges, editingRange, write })
+  function insertBreak(isLineBreak: boolean) {
+    if (isLocked() || !typing.insertEditingBreak(isLineBreak)) return
+    // The page around keeps its room for the soft keyboard.
+    host()?.dispatchEvent(new Event('quarnel-editor-keep-ime', { bubbles: true }))
+  }
 
   function targetRange(event: InputEvent): TextRange | undefined {
     const pages = host()
@@ -166,7 +171,7 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
       const unit = event.ctrlKey || altKey ? 'word' : event.metaKey ? 'paragraph' : 'character'
       remove(key === 'Backspace' ? 'deleteBackward' : 'deleteForward', unit)
     } else if (key === 'Enter' && !isCommand && !altKey) {
-      if (isTextSelection(selection) && !isLocked()) typing.insertEditingBreak(shiftKey)
+      if (isTextSelection(selection)) insertBreak(shiftKey)
     } else if (key === 'Tab' && !isCommand && !altKey && isTextSelection(selection)) {
       if (!navigation.moveAcrossTableCell(event, selection)) insertTab(event)
     } else if (
@@ -219,7 +224,7 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
       const deletion = DELETIONS[inputType]
       if (deletion) remove(...deletion)
       else if (inputType === 'insertParagraph' || inputType === 'insertLineBreak' || /^[\r\n]+$/.test(data ?? '')) {
-        if (!isLocked()) typing.insertEditingBreak(inputType === 'insertLineBreak')
+        insertBreak(inputType === 'insertLineBreak')
       } else if (INSERTIONS.includes(inputType)) {
         // A correction names the word that it is for.
         const range = inputType === 'insertReplacementText' ? targetRange(event) : undefined

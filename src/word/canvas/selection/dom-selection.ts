@@ -1,3 +1,4 @@
+import { nextTick } from 'vue'
 import type { TextRange, WordSelection } from '@/word/model'
 import { wordAttributes as marks } from '@/word/render'
 import { applySelectionToDom, domPointToPosition } from '../mapping/dom-positions'
@@ -63,7 +64,10 @@ export function createDomSelection({ props, host, emit }: CanvasPorts, isBusy: (
   return {
     setDragging(dragging) {
       isDragging = dragging
-      if (!dragging) this.write()
+      if (dragging) return
+      // The last step of a gesture may not have been heard of yet.
+      this.read()
+      void nextTick(() => this.write())
     },
     suppress: (milliseconds = 300) => (quietUntil = performance.now() + milliseconds),
     read() {
