@@ -35,14 +35,14 @@ const colorsXml = (colors: Colors) =>
     })
     .join('')
 
-function labelsXml(names: string, fills: Colors, line: string | undefined, text: string, method = 'repeat'): string {
+function labelsXml(names: string, fills: Colors, lines: Colors, text: string, method = 'repeat'): string {
   const list = (name: string, colors: Colors, how = 'repeat') =>
     colors.length > 0 ? `<dgm:${name} meth="${how}">${colorsXml(colors)}</dgm:${name}>` : `<dgm:${name}/>`
   return names
     .split(' ')
     .map(
       (name) =>
-        `<dgm:styleLbl name="${name}">${list('fillClrLst', fills, method)}${list('linClrLst', line ? [line] : [])}` +
+        `<dgm:styleLbl name="${name}">${list('fillClrLst', fills, method)}${list('linClrLst', lines)}` +
         `<dgm:effectClrLst/><dgm:txLinClrLst/>${list('txFillClrLst', [text])}<dgm:txEffectClrLst/></dgm:styleLbl>`,
     )
     .join('')
@@ -76,20 +76,23 @@ export function drawingmlOfficeSmartArtColorsXml(id: string): string | undefined
   const definition = DRAWINGML_SMARTART_COLOR_DEFINITIONS.find((one) => one.id === id)
   if (!definition) return undefined
   const { fills, method, line, text, base } = schemeOf(id)
+  // Schemes of several colours have them everywhere.
+  const bases = id.startsWith('colorful') ? fills : [base]
+  const tinted = (percent: number) => bases.map((color) => `${color} tint ${percent * 1000}`)
   return (
     '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>' +
     `<dgm:colorsDef xmlns:dgm="${DRAWINGML_DIAGRAM_NS}" xmlns:a="${DRAWINGML_MAIN_NS}" uniqueId="${definition.uniqueId}">` +
     `<dgm:title val="${escapeXml10Attribute(definition.name)}"/><dgm:desc val=""/>` +
     `<dgm:catLst><dgm:cat type="${definition.category}" pri="10000"/></dgm:catLst>` +
-    labelsXml(NODES, fills, line, text, method) +
-    labelsXml(PICTURES, [`${base} tint 50000`], 'lt1', 'lt1') +
-    labelsXml(ARROWS, [`${base} tint 60000`], `${base} tint 60000`, 'lt1') +
-    labelsXml(LINES, [base], base, 'tx1') +
-    labelsXml(PANELS, ['lt1'], base, 'dk1') +
-    labelsXml(DETAILS, [`${base} tint 30000`], `${base} tint 30000`, 'dk1') +
-    labelsXml(GROUND, [`${base} tint 40000`], base, 'dk1') +
-    labelsXml('dkBgShp', [`${base} shade 80000`], base, 'lt1') +
-    labelsXml('revTx', [], undefined, 'tx1') +
+    labelsXml(NODES, fills, [line], text, method) +
+    labelsXml(PICTURES, tinted(50), ['lt1'], 'lt1') +
+    labelsXml(ARROWS, tinted(60), tinted(60), 'lt1') +
+    labelsXml(LINES, bases, bases, 'tx1') +
+    labelsXml(PANELS, ['lt1'], bases, 'dk1') +
+    labelsXml(DETAILS, tinted(30), tinted(30), 'dk1') +
+    labelsXml(GROUND, [`${base} tint 40000`], [`${base} tint 40000`], 'dk1') +
+    labelsXml('dkBgShp', [`${base} shade 80000`], [base], 'lt1') +
+    labelsXml('revTx', [], [], 'tx1') +
     '</dgm:colorsDef>'
   )
 }

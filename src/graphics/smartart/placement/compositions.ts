@@ -8,6 +8,7 @@ import {
   type Part,
   partOf,
   type Place,
+  stacked,
 } from './scene'
 
 /** One item of a diagram: a node with those that tell more about it. */
@@ -100,7 +101,9 @@ export function detailTexts(
 ): DrawingmlDiagramSceneNode[] {
   const part = TEXT_PARTS[preset] ?? [0.05, 0.03, 0.97, 0.97]
   const area = styleLabel ? partOf(box, ...part) : box
-  return divided(area, item.details.length, 'y').map((band, i) => {
+  // Longer texts get more room, so that all can be equally large.
+  const weights = item.details.map(({ text = '' }) => 20 + text.length)
+  return stacked(area, weights).map((band, i) => {
     const text = bareText({ node: item.details[i]!, index: item.index }, band, {
       isDetail: true,
       ...(!isCentred && { textAlign: 'left', isBullet: true }),

@@ -127,22 +127,23 @@ function withFontSizes(
 ): DrawingmlDiagramSceneNode[] {
   const largest = Math.max(6, fontSize ?? DEFAULT_FONT_SIZE)
   const smallest = Math.max(SMALLEST_FONT_SIZE, minimumFontSize ?? 0)
-  const rankOf = ({ shapes, isDetail }: DrawingmlDiagramSceneNode) => {
+  const rankOf = ({ node, shapes, isDetail }: DrawingmlDiagramSceneNode) => {
     const body = shapes.find(({ role }) => role === 'body')
     const label = (body ?? shapes.find(({ role }) => role === 'text'))?.styleLabel
-    return `${Boolean(body)} ${isDetail} ${label?.replace(/^(?:node|asst)\d/, 'node')}`
+    return `${Boolean(body)} ${isDetail} ${label?.replace(/^(?:node|asst)\d/, 'node')} ${node.fontSize}`
   }
   const fitting = nodes.map((scene) => {
     const { node } = scene
     const box = textBoxOf(scene)
-    if (!box || textAutoFit === false) return largest
+    if (!box || textAutoFit === false) return node.fontSize ?? largest
     const [aside, above] = [box.width * 0.04, box.height * 0.05]
     return fitText(
       {
         text: scene.isBullet ? `• ${node.text}` : (node.text ?? ''),
         width: Math.max(1, box.width - 2 * aside),
         height: Math.max(1, box.height - 2 * above),
-        largest,
+        // A size of its own counts as long as the text fits.
+        largest: node.fontSize ?? largest,
         smallest,
         ...((node.fontFamily ?? fontFamily) && { fontFamily: node.fontFamily ?? fontFamily }),
         ...(node.bold && { bold: true }),
@@ -159,7 +160,8 @@ function withFontSizes(
   const detailLimit = Math.max(smallest, Math.min(...mains, largest) * 0.8)
   return nodes.map((scene, i) => {
     const size = sizes.get(rankOf(scene)) ?? fitting[i]!
-    return { ...scene, fontSize: scene.node.fontSize ?? (scene.isDetail ? Math.min(size, detailLimit) : size) }
+    const isLimited = scene.isDetail && scene.node.fontSize === undefined
+    return { ...scene, fontSize: isLimited ? Math.min(size, detailLimit) : size }
   })
 }
 

@@ -25,6 +25,7 @@ import {
   pyramidList,
   segmentedPyramid,
   target,
+  titledFrames,
   venn,
 } from './special'
 import { partOf } from './scene'
@@ -98,7 +99,7 @@ const PLACEMENTS: Readonly<Record<string, Placement>> = {
     ruled(headed({ side: 'left', share: 0.22, styleLabel: 'revTx', detailStyle: 'revTx', split: 'y' })),
   ),
   vList2: flow(column({ gap: 0.06 }), headed({ preset: 'roundRect', share: 0.45, detailStyle: 'revTx' })),
-  list1: flow(column({ gap: 0.25 }), headed({ preset: 'roundRect', share: 0.4, detailStyle: 'conFgAcc1' })),
+  list1: titledFrames,
   hList1: flow(row({ gap: 0.12 }), headed({ share: 0.25 })),
   SquareAccentList: flow(row({ gap: 0.08 }), ruled(headed({ share: 0.2, styleLabel: 'revTx', detailStyle: 'revTx' }))),
   hList2: flow(row({ gap: 0.15 }), pictured({ picture: [0, 0, 0.3, 0.3], text: [0.12, 0.12, 1, 1] })),
@@ -200,7 +201,7 @@ const PLACEMENTS: Readonly<Record<string, Placement>> = {
   ),
   IncreasingArrowsProcess: flow(
     column({ gap: 0.05 }),
-    headed({ share: 0.4, preset: 'rightArrow', detailStyle: 'alignAcc1' }),
+    headed({ share: 0.45, preset: 'homePlate', detailStyle: 'alignAcc1' }),
   ),
   hProcess3: withBack('rightArrow', [0, 0.1, 1, 0.8], (content, frame) =>
     flow(row({ gap: 0.05 }), plain)(content, {
@@ -212,7 +213,7 @@ const PLACEMENTS: Readonly<Record<string, Placement>> = {
   ),
   hProcess6: flow(
     row({ gap: 0.05 }),
-    headed({ side: 'left', share: 0.4, preset: 'ellipse', detailPreset: 'rightArrow' }),
+    headed({ side: 'left', share: 0.4, preset: 'ellipse', detailPreset: 'homePlate' }),
   ),
   BulletTimeline: flow(row({ gap: 0.02 }), dotAbove),
   BulletTimelineInverted: flow(row({ gap: 0.02 }), dotAbove),

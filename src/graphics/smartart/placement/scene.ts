@@ -97,3 +97,15 @@ export function divided(box: Box, count: number, axis: 'x' | 'y', gap = 0): Box[
       : { ...box, y: box.y + i * (size + gap), height: Math.max(1, size) },
   )
 }
+
+/** Parts of a box from top to bottom, as high as their weights say. */
+export function stacked(box: Box, weights: readonly number[], gap = 0): Box[] {
+  const total = weights.reduce((sum, weight) => sum + weight, 0)
+  const room = box.height - gap * (weights.length - 1)
+  let y = box.y
+  return weights.map((weight) => {
+    const part = { ...box, y, height: Math.max(1, (room * weight) / total) }
+    y += part.height + gap
+    return part
+  })
+}

@@ -1,6 +1,7 @@
 import type { DrawingmlLayoutDefinition } from '../definition/layout-definition'
 import type { DrawingmlDiagramData } from '../model/diagram-data'
 import type { DrawingmlSmartArtAppearance } from '../style/appearance'
+import { mixDiagramColors } from '../style/color-element'
 import { diagramPainter } from '../style/paint'
 import { type DiagramLayoutOptions, layoutDrawingmlDiagram } from './layout-diagram'
 import type { Box, Place } from './scene'
@@ -14,6 +15,10 @@ export interface DrawingmlSmartArtSceneShape extends Box {
   readonly stroke?: string
   readonly strokeWidth?: number
   readonly opacity?: number
+  /** The colour at the lower edge, when the fill isn't the same all over. */
+  readonly shade?: string
+  /** How strong the shape's shadow is, 0 to 1. */
+  readonly shadow?: number
   /** The node that it belongs to. */
   readonly nodeId?: string
   readonly text?: string
@@ -40,6 +45,8 @@ export interface DrawingmlSmartArtShapeScene {
   readonly lines: readonly DrawingmlSmartArtSceneLine[]
 }
 
+const SHADOWS = { none: 0, subtle: 0.25, moderate: 0.35, intense: 0.5 } as const
+
 /** Turns a diagram into what it looks like. */
 export function drawingmlSmartArtShapes(
   data: DrawingmlDiagramData,
@@ -54,6 +61,12 @@ export function drawingmlSmartArtShapes(
   const painter = diagramPainter(appearance, count)
   const lineWidth = appearance.lineWidth ?? 1
   const color = painter.connection()
+  const { fillMode, effect = 'none', variant } = appearance
+  const strength = SHADOWS[effect]
+  const effects = (fill: string) => ({
+    ...(fillMode === 'gradient' && variant !== 'outline' && { shade: mixDiagramColors(fill, '000000', 0.78) }),
+    ...(strength > 0 && { shadow: strength }),
+  })
   const lines = scene.connections.map(({ points, hasArrow }) => ({
     points,
     color,
@@ -86,8 +99,9 @@ export function drawingmlSmartArtShapes(
         ...geometry,
         ...owner,
         ...(fill && { fill }),
-        ...(line && { stroke: line, strokeWidth: node.lineWidth ?? lineWidth }),
+        ...(line && { stroke: line, strokeWidth: node.lineWidth ?? (lineWidth || 1) }),
         ...(opacity !== undefined && { opacity }),
+        ...(fill && role === 'body' && effects(fill)),
         ...(role === 'body' && !separate && texts),
         ...(isPicture && node.id && { isPicture: true as const, nodeId: node.id }),
       }

@@ -10,6 +10,7 @@ import {
   type Part,
   partOf,
   type Place,
+  stacked,
 } from './scene'
 import type { DiagramContent, Placement } from './trees'
 
@@ -46,7 +47,7 @@ export const hub =
     const width = hubSize * side
     const box = { x: middle.x - width / 2, y: middle.y - width / 2, width, height: width }
     return [
-      placed({ node: centre, index: 0 }, box, { preset: 'ellipse', styleLabel: 'node0' }),
+      placed({ node: centre, index: 0 }, box, { preset: 'ellipse', styleLabel: 'lnNode1' }),
       ...spokes.map((node, index) => placed({ node, index }, boxes[index]!, { preset, styleLabel: spokeStyle })),
     ]
   }
@@ -384,5 +385,32 @@ export const balance: Placement = ({ items }, frame) => {
     ).toReversed()
     const details = item.details.map((node, at) => placed({ node, index: i }, blocks[at]!, { preset: 'roundRect' }))
     return [i === 0 ? { ...head, shapes: [beam, foot, ...head.shapes] } : head, ...details]
+  })
+}
+
+/** Frames for the details, each with its title over the upper edge. */
+export const titledFrames: Placement = ({ items }, frame) => {
+  const weights = items.map(({ details }) => 1.5 + 0.75 * details.length)
+  const total = weights.reduce((sum, weight) => sum + weight, 0)
+  const unit = (frame.height / total) * 0.92
+  return stacked(frame, weights, (frame.height * 0.06) / Math.max(1, items.length - 1)).flatMap((box, i) => {
+    const item = items[i]!
+    const title = {
+      x: box.x + box.width * 0.05,
+      y: box.y,
+      width: box.width * 0.7,
+      height: Math.min(unit, box.height * 0.8),
+    }
+    const panel = { ...box, y: box.y + title.height / 2, height: box.height - title.height / 2 }
+    const shape: DiagramSceneShape = { ...panel, preset: 'rect', role: 'decoration', styleLabel: 'conFgAcc1' }
+    const main = placed(item, title, { preset: 'roundRect', textAlign: 'left', textPart: [0.04, 0.02, 0.98, 0.98] })
+    const text = {
+      ...panel,
+      x: title.x,
+      width: box.width * 0.92,
+      y: title.y + title.height,
+      height: box.height - title.height,
+    }
+    return [{ ...main, shapes: [shape, ...main.shapes] }, ...detailTexts(item, text)]
   })
 }

@@ -63,13 +63,15 @@ export function diagramPainter(appearance: DrawingmlSmartArtAppearance, count: n
         own.lineColor === 'transparent' || (isBare(name) && !own.lineColor)
           ? undefined
           : (normalizeDiagramColor(own.lineColor) ??
-            pick(styleLines, name, colorIndex) ??
+            (preset === 'line' ? undefined : pick(styleLines, name, colorIndex)) ??
             (preset === 'line' || isOutline || fill === 'FFFFFF' ? nodeFill(colorIndex) : 'FFFFFF'))
+      // What is as light as the page needs its outline whatever the style says.
+      const isPale = preset === 'line' || !fill || fill === 'FFFFFF'
       const overlaps = name.startsWith('venn') ? 0.5 : 1
       const opacity = overlaps * (1 - (transparency ?? 0))
       return {
         ...(fill && preset !== 'line' && { fill }),
-        ...(line && (lineWidth ?? 1) + (own.lineWidth ?? 0) > 0 && { line }),
+        ...(line && (isPale || (lineWidth ?? 1) + (own.lineWidth ?? 0) > 0) && { line }),
         ...(opacity < 1 && { opacity }),
       }
     },
@@ -95,7 +97,9 @@ export function diagramPainter(appearance: DrawingmlSmartArtAppearance, count: n
       const name = label(box?.styleLabel)
       const dark = normalizeDiagramColor(styleTextFills.revTx?.[0]) ?? '000000'
       const authored = node.fillColor === 'transparent' ? undefined : normalizeDiagramColor(node.fillColor)
-      const ground = authored ?? (variant === 'outline' || isBare(name) ? undefined : fillOf(name, colorIndex))
+      const fill = authored ?? (variant === 'outline' || isBare(name) ? undefined : fillOf(name, colorIndex))
+      // The page shines through circles that overlap.
+      const ground = fill && name.startsWith('venn') ? mixDiagramColors(fill, 'FFFFFF', 0.5) : fill
       if (!ground) return dark
       const wanted = authored
         ? undefined

@@ -3,6 +3,7 @@ import {
   type DrawingmlSmartArtSceneLine,
   type DrawingmlSmartArtSceneShape,
 } from '@/graphics/smartart'
+import type { DrawingGradient } from '@/graphics/shapes'
 import type { WordDrawingElement } from '@/word/model'
 import type { DiagramObject } from './diagram'
 
@@ -50,7 +51,8 @@ function pictureOf(
 }
 
 function shapeElement(shape: DrawingmlSmartArtSceneShape): Element {
-  const { x, y, width, height, preset, outline, rotation, fill, stroke, strokeWidth, opacity, text } = shape
+  const { x, y, width, height, preset, outline, rotation, fill, stroke, strokeWidth, opacity, text, shade, shadow } =
+    shape
   const box = { x: round(x), y: round(y), width: round(width), height: round(height) }
   if (preset === 'line') {
     return {
@@ -82,13 +84,23 @@ function shapeElement(shape: DrawingmlSmartArtSceneShape): Element {
       },
     }),
     ...(rotation && { rotation }),
-    fill: paint(fill),
+    ...(shade ? { fillGradient: gradient(fill, shade) } : { fill: paint(fill) }),
+    ...(shadow && { shadow: { angle: 90, distancePx: 2, blurPx: 5, color: '#000000', opacity: shadow } }),
     ...(opacity !== undefined && { fillOpacity: opacity }),
     stroke: paint(stroke),
     strokeWidth: stroke ? (strokeWidth ?? 1) : 0,
     ...(text && textOf(shape)),
   }
 }
+
+const gradient = (fill: string | undefined, shade: string): DrawingGradient => ({
+  type: 'linear',
+  angle: 90,
+  stops: [
+    { offset: 0, color: paint(fill) },
+    { offset: 1, color: paint(shade) },
+  ],
+})
 
 function textOf(shape: DrawingmlSmartArtSceneShape): Partial<Element> {
   const { text = '', textColor, fontSize = 14, fontFamily, bold, textAlign, textAnchor } = shape
