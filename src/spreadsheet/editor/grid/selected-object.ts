@@ -3,13 +3,16 @@ import {
   type ChartRecord,
   type DrawingRecord,
   formatCellAddress,
+  type ObjectAnchor,
   parseRangeAddress,
   type PivotTableRecord,
   type TableRecord,
 } from '../../session'
 import { readReferenceTarget } from '../formula/tokens'
+import { cellAtPoint, startOf } from '../../session/render'
 import type { WorkbookBinding } from '../workbook-binding'
 import { type GridSelection, isInRange } from './grid-selection'
+import type { GridView } from './grid-view'
 
 /** The objects that the selection points at: by a click, or by the cells that they belong to. */
 export interface SelectedObjects {
@@ -23,11 +26,17 @@ export interface SelectedObjects {
   readonly pivotTable: ComputedRef<PivotTableRecord | undefined>
   selectChart(chart: ChartRecord): void
   selectDrawing(drawing: DrawingRecord): void
+  /** Scrolls until the whole object is in view, if it fits. */
+  reveal(anchor: ObjectAnchor): void
   /** Deletes what was clicked; false when nothing was. */
   deleteClicked(): boolean
 }
 
-export function useSelectedObjects(workbook: WorkbookBinding, selection: GridSelection): SelectedObjects {
+export function useSelectedObjects(
+  workbook: WorkbookBinding,
+  selection: GridSelection,
+  view: GridView,
+): SelectedObjects {
   const { sheet } = workbook
   const clickedId = shallowRef('')
   let isOwnMove = false
@@ -86,6 +95,13 @@ export function useSelectedObjects(workbook: WorkbookBinding, selection: GridSel
       else clickedId.value = id
     },
     selectDrawing: ({ id, anchor }) => select(id, formatCellAddress(anchor)),
+    reveal({ row, column, offsetX = 0, offsetY = 0, width, height }) {
+      const { rows, columns } = view.geometry.value
+      const right = startOf(columns, column) + offsetX + width
+      const bottom = startOf(rows, row) + offsetY + height
+      view.reveal(cellAtPoint(view.geometry.value, right, bottom))
+      view.reveal({ row, column })
+    },
     deleteClicked() {
       const { id, charts, drawings } = sheet.value
       const target = clicked(charts) ?? clicked(drawings)

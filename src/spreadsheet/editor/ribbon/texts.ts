@@ -343,7 +343,7 @@ export const ribbonTexts = /* @__PURE__ */ defineTexts({
   'xlsx.view.show': ['Show', '显示'],
   'xlsx.view.window': ['Window', '窗口'],
   'xlsx.view.zoom': ['Zoom', '缩放'],
-  'xlsx.view.zoomPercent': ['Percent, 10 to 400', '百分比（10 到 400）'],
-  'xlsx.view.zoomRange': ['Enter a number from 10 to 400.', '请输入 10 到 400 之间的数字。'],
+  'xlsx.view.zoomPercent': ['Percent, 10 to 200', '百分比（10 到 200）'],
+  'xlsx.view.zoomRange': ['Enter a number from 10 to 200.', '请输入 10 到 200 之间的数字。'],
   'xlsx.view.zoomToSelection': ['Zoom to selection', '缩放到选定区域'],
 })
