@@ -26,6 +26,19 @@ export function contentConnections<Connection extends DiagramConnection>(
   })
 }
 
+/** Those that give each node one parent at most, and lead round in no ring. */
+export function forestConnections<Connection extends DiagramConnection>(
+  connections: readonly Connection[],
+): Connection[] {
+  const parents = new Map<string | undefined, string | undefined>()
+  return connections.filter(({ sourceId, targetId }) => {
+    if (parents.has(targetId)) return false
+    for (let at = sourceId; at !== undefined; at = parents.get(at)) if (at === targetId) return false
+    parents.set(targetId, sourceId)
+    return true
+  })
+}
+
 /** The nodes that each node leads to, in their order. */
 export function diagramChildren<Point extends DiagramPoint>(
   nodes: readonly Point[],

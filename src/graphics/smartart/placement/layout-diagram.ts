@@ -1,4 +1,4 @@
-import { drawingmlDiagramLayoutFamilyId, smartArtLayoutEntry } from '../catalog/layout-catalog'
+import { drawingmlDiagramLayoutFamilyId } from '../catalog/layout-catalog'
 import type { DrawingmlLayoutDefinition } from '../definition/layout-definition'
 import type { DiagramLayoutKind } from '../definition/layout-kind'
 import type { DrawingmlDiagramData, DrawingmlDiagramNode } from '../model/diagram-data'
@@ -7,6 +7,7 @@ import {
   contentConnections,
   drawingmlDiagramConnectionIsAssistant,
   drawingmlDiagramNodeIsAssistant,
+  forestConnections,
   isSimpleCycle,
   parentChildGroups,
 } from '../model/structure'
@@ -66,10 +67,12 @@ export function layoutDrawingmlDiagram(
 ): DrawingmlDiagramScene {
   const points = data.nodes ?? data.points.map((text, i) => ({ id: `diagram-node-${i + 1}`, text }))
   const nodes = drawingmlDiagramVisualNodes<DrawingmlDiagramNode>(points, data.connections)
-  const connections = contentConnections(nodes, data.connections ?? [])
-  const kind = resolveDrawingmlDiagramLayoutKind({ ...data, nodes, connections }, layout)
+  const joined = contentConnections(nodes, data.connections ?? [])
+  const kind = resolveDrawingmlDiagramLayoutKind({ ...data, nodes, connections: joined }, layout)
   if (nodes.length === 0) return { kind, nodes: [], connections: [], transitions: [] }
-  const content: DiagramContent = { nodes, connections, items: itemsOf(nodes, connections, layout) }
+  // A ring says nothing about what belongs below what.
+  const connections = kind === 'cycle' && isSimpleCycle(nodes, joined) ? [] : forestConnections(joined)
+  const content: DiagramContent = { nodes, connections, items: itemsOf(nodes, connections) }
   const family = drawingmlDiagramLayoutFamilyId(layout?.uniqueId).split('/').at(-1)!
   const margin = Math.min(width, height) * 0.01
   const frame = inset({ x: 0, y: 0, width, height }, margin)
@@ -81,21 +84,14 @@ export function layoutDrawingmlDiagram(
   return isReversed ? mirrored({ kind, nodes: sized, ...links }, width) : { kind, nodes: sized, ...links }
 }
 
-/** The top-level nodes with all below them. Where one node heads a flat layout, those below it are the items. */
-function itemsOf(
-  nodes: readonly DrawingmlDiagramNode[],
-  connections: DiagramContent['connections'],
-  layout: DrawingmlLayoutDefinition | undefined,
-): DiagramItem[] {
-  const groups = parentChildGroups(nodes, connections)
-  const met = new Set(groups.flatMap(({ parent, children }) => [parent, ...children]))
-  const rest = nodes.filter((node) => !met.has(node))
-  const isFlat = smartArtLayoutEntry(layout?.uniqueId)?.sample.shape === 'flat'
-  const isCycle = isFlat && groups.length === 0
-  const items = isCycle ? nodes.map((parent) => ({ parent, children: [] })) : groups
-  const all = [...items, ...(isCycle ? [] : rest.map((parent) => ({ parent, children: [] })))]
-  return all.map(({ parent, children }, index) => ({ node: parent, details: children, index, count: all.length }))
-}
+/** The top-level nodes with all below them. */
+const itemsOf = (nodes: readonly DrawingmlDiagramNode[], connections: DiagramContent['connections']): DiagramItem[] =>
+  parentChildGroups(nodes, connections).map(({ parent, children }, index, all) => ({
+    node: parent,
+    details: children,
+    index,
+    count: all.length,
+  }))
 
 /** Nodes for which a layout has no place stand in rows at its lower edge, so that no text is lost. */
 function overflow(

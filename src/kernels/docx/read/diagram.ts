@@ -52,9 +52,10 @@ export function readDiagram(
     return { ...found, ...relationships }
   })
   const idOf = (index: number) => nodeId('element', pathOf(path, index))
+  const draw = () => diagramElements(diagram!, size.width, size.height, idOf)
   return {
     advancedObject: diagram ?? { kind: 'smartArt', editable: false, ...relationships },
-    elements: stored || (diagram ? diagramElements(diagram, size.width, size.height, idOf) : []),
+    elements: stored || (diagram && context.readOptional(partPath, draw)) || [],
   }
 }
 
