@@ -20,9 +20,11 @@ export const WordInlineRuns: FunctionalComponent<InlineRunsProps> = ({
   paragraphEnds,
 }) => {
   const floating: VNode[] = []
-  const children = drawInlines(nodes, offsetStart, { ...context, floating })
-  // A line without letters is only as high as the paragraph's when the page has something to put into it.
   const text = paragraphEnds ? inlineText(nodes) : ''
+  const shownLength = text.replace(/ +$/, '').length
+  const hangsFrom = shownLength < text.length ? offsetStart + shownLength : undefined
+  const children = drawInlines(nodes, offsetStart, { ...context, floating, ...(hangsFrom && { hangsFrom }) })
+  // A line without letters is only as high as the paragraph's when the page has something to put into it.
   const isEmpty = text.length === floating.length
   if (paragraphEnds && (isEmpty || text.endsWith('\n'))) {
     const style = { lineHeight: emptyLineHeight(context.lines) }

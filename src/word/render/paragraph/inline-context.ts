@@ -15,6 +15,10 @@ export interface InlineContext {
   readonly textFormat: TextFormat
   readonly family: string
   readonly lines: ParagraphLines
+  /** A line of a table of contents or the like. */
+  readonly isContentsList?: boolean
+  /** From here on the paragraph has nothing but spaces. */
+  readonly hangsFrom?: number
   /** Room between East Asian and other letters: places to points before the character there. */
   readonly gaps?: ReadonlyMap<number, number>
   readonly column: ObjectColumn

@@ -1,5 +1,6 @@
 import { alignedTabStart, type ParagraphFormat, tabAlignmentFraction } from '@/word/model'
-import { tabStopAfter } from '../../layout'
+import { measuringContext, tabStopAfter } from '../../layout'
+import { wordClasses } from '../marks'
 
 /** What the tabs of a paragraph on the page need to know of it. */
 export interface TabRequest {
@@ -82,6 +83,45 @@ export function layoutTabs(entries: readonly (readonly [HTMLElement, TabRequest]
       tab.style.width = `${width}px`
       tab.dataset.wordTabAlignment = alignment
       tab.dataset.wordTabLeader = leader
+    }
+  }
+  drawLeaders(paragraphs.flatMap(({ tabs }) => tabs))
+}
+
+const LEADERS: Readonly<Record<string, string>> = {
+  dot: '.',
+  hyphen: '-',
+  dash: '-',
+  underscore: '_',
+  heavy: '_',
+  middleDot: '·',
+}
+const MOST_CHARACTERS = 4096
+
+/** Fills tabs with whole characters that stand below each other on all lines of a page. */
+function drawLeaders(tabs: readonly HTMLElement[]): void {
+  const leaders = tabs.flatMap((tab): { tab: HTMLElement; text?: string; offset?: number }[] => {
+    const character = LEADERS[tab.dataset.wordTabLeader ?? '']
+    if (!character) return [{ tab }]
+    const context = measuringContext()
+    const page = tab.closest(`.${wordClasses.page}`)
+    if (!context) return [{ tab }]
+    const { font, letterSpacing } = getComputedStyle(tab)
+    context.font = font
+    const pitch = context.measureText(character).width + (Number.parseFloat(letterSpacing) || 0)
+    const { left, width } = tab.getBoundingClientRect()
+    const scale = tab.offsetWidth > 0 ? width / tab.offsetWidth : 1
+    const start = (left - (page?.getBoundingClientRect().left ?? 0)) / scale
+    const first = Math.ceil(start / pitch)
+    const count = Math.floor((start + width / scale) / pitch + 0.001) - first
+    if (!(count > 0 && count <= MOST_CHARACTERS)) return [{ tab }]
+    return [{ tab, text: character.repeat(count), offset: first * pitch - start }]
+  })
+  for (const { tab, text, offset } of leaders) {
+    if (text === undefined) tab.removeAttribute('data-word-tab-leader-text')
+    else {
+      tab.dataset.wordTabLeaderText = text
+      tab.style.setProperty('--qrn-kit-docx-tab-leader-start', `${offset}px`)
     }
   }
 }

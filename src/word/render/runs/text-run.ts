@@ -1,18 +1,20 @@
 import { h, type VNode } from 'vue'
 import { expandFontFamilyStack } from '@/text/fonts'
-import { splitScriptRuns } from '@/text/scripts'
+import { type ScriptTag, splitScriptRuns } from '@/text/scripts'
 import { mergeFormats, resolveRunTextFormat, type TextFormat, type TextNode, type WordStyle } from '@/word/model'
 import { resolveFontSlots, scriptScaleFactor, splitSymbolRuns } from '../../layout'
-import { cssText, type Declarations, pt } from '../declarations'
+import { cssText, type Declarations, pt, PX_PER_PT } from '../declarations'
 import { wordAttributes as marks } from '../marks'
 import type { InlineContext } from '../paragraph/inline-context'
 import { formattingMarkSpans } from '../paragraph/formatting-marks'
+import { characterScaleSpans } from './character-scale'
 import { inlineRunStyle, scriptOffsetStyle } from './run-style'
 
 export const TEXT_CLASS = 'qrn-kit-docx-word-inline qrn-kit-docx-word-inline--text'
 
 interface RunLook {
   readonly styles: readonly WordStyle[]
+  readonly isPlainLink: boolean
   readonly base: TextFormat
   readonly showsHidden: boolean
   readonly format: TextFormat
@@ -22,21 +24,48 @@ interface RunLook {
 /** Runs keep their format records from one change to the next, so their looks are worked out once. */
 const looks = new WeakMap<TextFormat, RunLook>()
 
-function lookOf(own: TextFormat, { styles, textFormat: base, showsHidden }: InlineContext): RunLook {
+function lookOf(own: TextFormat, context: InlineContext): RunLook {
+  const { styles, textFormat: base, showsHidden, isContentsList: isPlainLink = false } = context
   const known = looks.get(own)
-  if (known?.styles === styles && known.base === base && known.showsHidden === showsHidden) return known
-  const format = resolveRunTextFormat(styles, own)
+  const isKnown = known?.styles === styles && known.base === base && known.showsHidden === showsHidden
+  if (isKnown && known.isPlainLink === isPlainLink) return known
+  const format = resolveRunTextFormat(styles, isPlainLink ? withoutLinkStyle(own, styles) : own)
   // Families come with the pieces that they draw.
   const { fontFamily: _, ...rest } = format
-  const look = { styles, base, showsHidden, format, css: cssText(inlineRunStyle(rest, showsHidden, base)) ?? '' }
+  const look = {
+    styles,
+    isPlainLink,
+    base,
+    showsHidden,
+    format,
+    css: cssText(inlineRunStyle(rest, showsHidden, base)) ?? '',
+  }
   looks.set(own, look)
   return look
+}
+
+/** Lines of a table of contents are links, but look like text. */
+function withoutLinkStyle(format: TextFormat, styles: readonly WordStyle[]): TextFormat {
+  const style = format.characterStyleId && styles.find(({ id }) => id === format.characterStyleId)
+  if (!style || style.name.toLowerCase() !== 'hyperlink') return format
+  const { characterStyleId: _, ...rest } = format
+  return rest
 }
 
 export function drawText(node: TextNode, offset: number, context: InlineContext): VNode | VNode[] {
   const { format, css } = lookOf(node.format, context)
   const symbols = splitSymbolRuns(node, mergeFormats<TextFormat>(context.textFormat, format))
-  if (!symbols) return drawPiece(node.id, node.text, offset, format, css, context)
+  if (!symbols) {
+    // Nothing is drawn under the spaces that a paragraph ends with.
+    const shown = context.hangsFrom === undefined ? node.text.length : Math.max(0, context.hangsFrom - offset)
+    if (shown >= node.text.length || !css.includes('text-decoration')) {
+      return drawPiece(node.id, node.text, offset, format, css, context)
+    }
+    const plain = css.replaceAll(/text-decoration[^;]*;/g, '')
+    const spaces = drawPiece(`${node.id}:${shown}`, node.text.slice(shown), offset + shown, format, plain, context)
+    if (shown === 0) return spaces
+    return [drawPiece(node.id, node.text.slice(0, shown), offset, format, css, context), spaces]
+  }
   return symbols.map(({ start, source, symbol }) => {
     const key = `${node.id}:${start}`
     if (!symbol) return drawPiece(key, source, offset + start, format, css, context)
@@ -76,26 +105,37 @@ function drawPiece(
     const gap = context.gaps?.get(offset + end)
     return gap ? `margin-inline-end:${pt(gap)};` : ''
   }
-  const draw = (part: string, start: number) => formattingMarkSpans(part, context.nonPrinting, offset + start)
+  const marked = (part: string, start: number) => formattingMarkSpans(part, context.nonPrinting, offset + start)
+  const scale = (format.characterScalePercent ?? 100) / 100
+  const draw = (part: string, start: number, family: string, script?: ScriptTag) => {
+    if (scale === 1 || scale <= 0 || part === '') return marked(part, start)
+    const size = (format.fontSizePt ?? textFormat.fontSizePt ?? 10) * PX_PER_PT
+    const weight = `${(format.italic ?? textFormat.italic) ? 'italic ' : ''}${(format.bold ?? textFormat.bold) ? 'bold ' : ''}`
+    const font = {
+      css: `${weight}${size}px ${expandFontFamilyStack(family, script)}`,
+      spacingPt: format.characterSpacingPt ?? 0,
+    }
+    return characterScaleSpans(part, scale, font, (piece, at) => marked(piece, start + at))
+  }
   if (pieces.length <= 1) {
     const [piece] = pieces
     const family = piece?.family ?? slots.ascii
     const style = `${whole}${familyCss(family, piece?.script, context)}${lineHeight(format, family, context)}${gapAfter(text.length)}`
-    return h('span', { ...props, style: style || undefined }, draw(text, 0))
+    return h('span', { ...props, style: style || undefined }, draw(text, 0, family, piece?.script))
   }
   const children = pieces.map(({ text: part, family, script, start, end }) => {
     const style = `${familyCss(family, script, context)}${lineHeight(format, family, context)}${gapAfter(end)}`
-    return h('span', { key: start, 'data-word-font-slot-run': '', style: style || undefined }, draw(part, start))
+    return h(
+      'span',
+      { key: start, 'data-word-font-slot-run': '', style: style || undefined },
+      draw(part, start, family, script),
+    )
   })
   return h('span', { ...props, style: whole || undefined }, children)
 }
 
 /** Nothing where the paragraph's own font draws the piece. */
-function familyCss(
-  family: string,
-  script: Parameters<typeof expandFontFamilyStack>[1],
-  context: InlineContext,
-): string {
+function familyCss(family: string, script: ScriptTag | undefined, context: InlineContext): string {
   if (family === context.family && (script === undefined || script === 'latin')) return ''
   return `font-family:${expandFontFamilyStack(family, script)};`
 }
