@@ -1,15 +1,7 @@
 import { codePageDecoder, escapeXml10Attribute } from '@/ooxml'
-import { BorderBox } from './borders'
-import {
-  PARAGRAPH_DEFAULTS,
-  PARAGRAPH_ORDER,
-  paragraphElements,
-  type ParagraphFormat,
-  ParagraphWords,
-  plainParagraph,
-} from './paragraph-format'
-import { groupsOf, purposeOf, type RtfGroup, type RtfNode } from './syntax'
-import { changeText, differenceOf, type Elements, plainText, textElements, type TextFormat } from './text-format'
+import { cleaned } from '../document/docx-package'
+import type { Colors, Fonts } from '../document/look'
+import { purposeOf, type RtfGroup, type RtfNode } from './syntax'
 
 /** Code pages by the numbers that fonts have for their letters. */
 const CODE_PAGES: Readonly<Record<number, number>> = {
@@ -37,12 +29,7 @@ interface Font {
   codePage: number | undefined
 }
 
-/** Without what documents can't hold. */
-export const cleaned = (text: string): string =>
-  // oxlint-disable-next-line no-control-regex -- that's what it looks for
-  text.replaceAll(/[\0-\x08\x0b\x0c\x0e-\x1f\ufffe\uffff]|\p{Surrogate}/gu, '')
-
-export class RtfFonts {
+export class RtfFonts implements Fonts {
   private readonly fonts = new Map<number, Font>()
   private readonly decoders = new Map<number, ReturnType<typeof codePageDecoder>>()
 
@@ -90,7 +77,7 @@ export class RtfFonts {
   }
 }
 
-export class RtfColors {
+export class RtfColors implements Colors {
   private readonly colors: (string | undefined)[] = []
 
   read({ nodes }: RtfGroup): void {
@@ -114,108 +101,3 @@ export class RtfColors {
     return number === undefined ? undefined : this.colors[number]
   }
 }
-
-interface Style {
-  readonly id: string
-  readonly kind: 'paragraph' | 'character'
-  readonly name: string
-  readonly basedOn: string | undefined
-  readonly next: string | undefined
-  readonly paragraph: Elements
-  readonly text: Elements
-}
-
-/** Names that programs know by themselves are written in small letters. */
-const builtInName = (name: string) =>
-  /^(heading \d|header|footer|title|caption)$/i.test(name) && !/^title$/i.test(name) ? name.toLowerCase() : name
-
-/** The styles of a document. A file repeats a style's look wherever it is used; only what differs is written. */
-export class RtfStyles {
-  private readonly styles = new Map<string, Style>()
-  readonly defaults: Elements
-
-  constructor(
-    private readonly fonts: RtfFonts,
-    private readonly colors: RtfColors,
-  ) {
-    this.defaults = textElements(plainText(fonts.first), fonts, colors)
-  }
-
-  read(sheet: RtfGroup): void {
-    for (const group of groupsOf(sheet)) {
-      const paragraph = plainParagraph()
-      const text = plainText(this.fonts.first)
-      const borders = new BorderBox()
-      const words = new ParagraphWords(borders)
-      let [kind, number, name]: ['s' | 'cs' | 'ts', number, string] = ['s', 0, '']
-      let basedOn: number | undefined
-      let next: number | undefined
-      for (const node of group.nodes) {
-        if (node.kind === 'text') name += this.fonts.decode(node.bytes, undefined)
-        if (node.kind !== 'word') continue
-        const { word, value } = node
-        if (word === 's' || word === 'cs' || word === 'ts') [kind, number] = [word, value ?? 0]
-        else if (word === 'sbasedon') basedOn = value
-        else if (word === 'snext') next = value
-        else if (!changeText(text, word, value) && !words.change(paragraph, word, value)) borders.change(word, value)
-      }
-      if (kind === 'ts' || (kind === 'cs' && /^default paragraph font/i.test(name))) continue
-      const id = `${kind}${number}`
-      delete text.style
-      const look = textElements(text, this.fonts, this.colors)
-      this.styles.set(id, {
-        id,
-        kind: kind === 's' ? 'paragraph' : 'character',
-        name: cleaned(name.replace(/;.*/s, '')).trim() || `Style ${number}`,
-        basedOn: basedOn === undefined || basedOn === 222 ? undefined : `${kind}${basedOn}`,
-        next: next === undefined ? undefined : `s${next}`,
-        paragraph: paragraphElements({ ...paragraph, style: 0, depth: 0 }, this.colors),
-        // Character styles say only what they add.
-        text: kind === 'cs' ? without(look, this.defaults) : look,
-      })
-    }
-    if (!this.styles.has('s0')) {
-      const look = { paragraph: new Map(), text: this.defaults, basedOn: undefined, next: undefined }
-      this.styles.set('s0', { ...look, id: 's0', kind: 'paragraph', name: 'Normal' })
-    }
-  }
-
-  /** The look of letters as it differs from their paragraph's style and their own. */
-  text(format: TextFormat, { style }: Pick<ParagraphFormat, 'style'>): string {
-    const own = this.styles.get(`cs${format.style ?? ''}`)
-    const base = new Map([...(this.styles.get(`s${style}`)?.text ?? this.defaults), ...(own?.text ?? [])])
-    const name = own ? `<w:rStyle w:val="${own.id}"/>` : ''
-    return name + differenceOf(textElements(format, this.fonts, this.colors), base)
-  }
-
-  paragraph(format: ParagraphFormat): string {
-    const style = this.styles.get(`s${format.style}`)
-    const name = style && format.style ? `<w:pStyle w:val="${style.id}"/>` : ''
-    const own = paragraphElements(format, this.colors)
-    return name + differenceOf(own, style?.paragraph ?? new Map(), PARAGRAPH_DEFAULTS, PARAGRAPH_ORDER)
-  }
-
-  toXml(): string {
-    const items = [...this.styles.values()].map((style) => {
-      const { id, kind, name, basedOn, next, paragraph, text } = style
-      const base = basedOn === id ? undefined : this.styles.get(basedOn ?? '')
-      const baseText = kind === 'character' ? (base?.text ?? new Map()) : (base?.text ?? this.defaults)
-      const look = differenceOf(text, baseText)
-      const layout =
-        kind === 'paragraph'
-          ? differenceOf(paragraph, base?.paragraph ?? new Map(), PARAGRAPH_DEFAULTS, PARAGRAPH_ORDER)
-          : ''
-      return (
-        `<w:style w:type="${kind}"${id === 's0' ? ' w:default="1"' : ''} w:styleId="${id}">` +
-        `<w:name w:val="${escapeXml10Attribute(builtInName(name))}"/>${base ? `<w:basedOn w:val="${base.id}"/>` : ''}` +
-        `${next && next !== id && this.styles.has(next) ? `<w:next w:val="${next}"/>` : ''}` +
-        `${layout ? `<w:pPr>${layout}</w:pPr>` : ''}${look ? `<w:rPr>${look}</w:rPr>` : ''}</w:style>`
-      )
-    })
-    const defaults = differenceOf(this.defaults, new Map())
-    return `<w:docDefaults><w:rPrDefault><w:rPr>${defaults}</w:rPr></w:rPrDefault><w:pPrDefault/></w:docDefaults>${items.join('')}`
-  }
-}
-
-const without = (elements: Elements, others: Elements): Elements =>
-  new Map([...elements].filter(([name, element]) => others.get(name) !== element))

@@ -1,20 +1,11 @@
 import { decodeDib, DEFAULT_LIMITS } from '@/graphics/metafile'
 import { encodePng } from '@/graphics/pictures'
+import type { Picture } from '../document/docx-package'
 import { placeable } from '../placeable'
 import { groupsOf, hasWord, type RtfGroup, type RtfWord } from './syntax'
 
-export interface RtfPicture {
-  readonly bytes: Uint8Array
-  readonly extension: 'png' | 'jpeg' | 'emf' | 'wmf'
-  /** In twentieths of a point, cropped and scaled. */
-  readonly width: number
-  readonly height: number
-  /** Parts of the picture's own size that are cut away. */
-  readonly crop: { readonly left: number; readonly top: number; readonly right: number; readonly bottom: number }
-}
-
 /** Nothing for kinds that nobody shows any more, and for damaged ones. */
-export function readPicture(group: RtfGroup): RtfPicture | undefined {
+export function readPicture(group: RtfGroup): Picture | undefined {
   const values = new Map(
     group.nodes.filter((node): node is RtfWord => node.kind === 'word').map(({ word, value }) => [word, value]),
   )

@@ -1,17 +1,24 @@
 import { ConvertError } from '@/ooxml'
+import { attribute, content, DocxPackage, MAIN, type Picture, type StoryPart } from '../document/docx-package'
+import { floatingDrawing, inlineDrawing, pictureElement, shapeElement } from '../document/drawings'
+import { ListSheet } from '../document/lists'
+import { type ParagraphFormat, plainParagraph } from '../document/paragraph-format'
+import { plainSection, sectionElement, type SectionFormat } from '../document/sections'
+import { depthOf, Story } from '../document/story'
+import { StyleSheet } from '../document/styles'
+import { plainText } from '../document/text-format'
 import type { Warnings } from '../warnings'
-import { BorderBox } from './borders'
-import { RtfColors, RtfFonts, RtfStyles } from './definitions'
-import { attribute, content, DocxPackage, MAIN, type StoryPart } from './docx-package'
-import { floatingDrawing, inlineDrawing, pictureElement, placeOf, shapeElement, shapeProperties } from './drawings'
-import { RtfLists } from './lists'
-import { type ParagraphFormat, ParagraphWords, plainParagraph } from './paragraph-format'
-import { readPicture, type RtfPicture } from './pictures'
-import { changeSection, plainSection, sectionElement, type SectionFormat } from './sections'
-import { depthOf, Story } from './story'
+import { BorderBox } from './border-words'
+import { RtfColors, RtfFonts } from './definitions'
+import { readListNumbers, readLists } from './list-tables'
+import { ParagraphWords } from './paragraph-words'
+import { readPicture } from './pictures'
+import { RowWords } from './row-words'
+import { changeSection } from './section-words'
+import { placeOf, shapeProperties } from './shapes'
+import { readStyles } from './style-table'
 import { findGroup, groupsOf, parseRtf, purposeOf, type RtfGroup, type RtfNode, wordValue } from './syntax'
-import { RowWords } from './tables'
-import { changeText, fontOf, plainText, type TextFormat } from './text-format'
+import { changeText, fontOf, type RtfTextFormat } from './text-words'
 
 /** Turns a document into the package of a Word document. */
 export function convertRtf(bytes: Uint8Array, warnings: Warnings): Uint8Array {
@@ -21,7 +28,7 @@ export function convertRtf(bytes: Uint8Array, warnings: Warnings): Uint8Array {
 }
 
 interface State {
-  text: TextFormat
+  text: RtfTextFormat
   paragraph: ParagraphFormat
   /** Letters that stand for a special one in programs that don't know it. */
   skipped: number
@@ -134,8 +141,8 @@ const FIELDS: Readonly<Record<string, string>> = { chpgn: 'PAGE', chdate: 'DATE'
 class RtfReader {
   private readonly fonts: RtfFonts
   private readonly colors = new RtfColors()
-  private readonly styles: RtfStyles
-  private readonly lists: RtfLists
+  private readonly styles: StyleSheet
+  private readonly lists: ListSheet
   private readonly file = new DocxPackage()
   private readonly borders = new BorderBox()
   private readonly paragraphWords = new ParagraphWords(this.borders)
@@ -147,6 +154,8 @@ class RtfReader {
   private part = MAIN
   private rows = new RowWords(this.borders)
   private readonly notes = { footnotes: [] as string[], endnotes: [] as string[], comments: [] as string[] }
+  /** Lists without a definition of their own, by how they look. */
+  private readonly oldLists = new Map<string, number>()
   private author = { id: '', name: '' }
   private drawings = 0
   private headers = 0
@@ -165,11 +174,11 @@ class RtfReader {
     }
     table('fonttbl', (group) => this.fonts.read(group))
     table('colortbl', (group) => this.colors.read(group))
-    this.styles = new RtfStyles(this.fonts, this.colors)
-    table('stylesheet', (group) => this.styles.read(group))
-    this.lists = new RtfLists(this.fonts, this.colors)
-    table('listtable', (group) => this.lists.readLists(group))
-    table('listoverridetable', (group) => this.lists.readOverrides(group))
+    this.styles = new StyleSheet(this.fonts, this.colors, this.fonts.first)
+    table('stylesheet', (group) => readStyles(group, this.fonts, this.styles))
+    this.lists = new ListSheet(this.fonts, this.colors)
+    table('listtable', (group) => readLists(group, this.fonts, this.lists))
+    table('listoverridetable', (group) => readListNumbers(group, this.lists))
     this.story = new Story(this.styles, this.colors)
     this.state = this.plainState()
   }
@@ -495,7 +504,7 @@ class RtfReader {
     return { id, name: `${name} ${id}`, width, height }
   }
 
-  private pictureOf(group: RtfGroup): RtfPicture | undefined {
+  private pictureOf(group: RtfGroup): Picture | undefined {
     const picture = readPicture(group)
     if (!picture) this.warnings.add('Pictures of kinds that aren’t supported were left out')
     return picture
@@ -535,13 +544,15 @@ class RtfReader {
     const before = textOf('pntxtb')
     const symbol = before && this.fonts.isSymbolic(font) ? String.fromCharCode(0xf000 | this.symbolOf(group)) : before
     const kind = ['pndec', 'pnucrm', 'pnlcrm', 'pnucltr', 'pnlcltr'].findIndex(has)
-    this.state.paragraph.list = this.lists.plainList({
-      isBullet,
-      text: isBullet ? symbol || '•' : `${before}%1${textOf('pntxta')}`,
-      font,
-      kind: Math.max(0, kind),
+    const level = {
+      kind: isBullet ? 23 : Math.max(0, kind),
       start: wordValue(group, 'pnstart') ?? 1,
-    })
+      text: isBullet ? symbol || '•' : `${before}%1${textOf('pntxta')}`,
+      ...(isBullet ? { look: plainText(font) } : {}),
+    }
+    const key = JSON.stringify(level)
+    if (!this.oldLists.has(key)) this.oldLists.set(key, this.lists.addOwn([level]))
+    this.state.paragraph.list = this.oldLists.get(key)!
     this.state.paragraph.level = 0
   }
 

@@ -1,4 +1,4 @@
-import type { RtfColors, RtfFonts } from './definitions'
+import type { Colors, Fonts } from './look'
 
 /** How letters look. Sizes are in half points, distances in twentieths. */
 export interface TextFormat {
@@ -6,8 +6,6 @@ export interface TextFormat {
   font?: number
   /** Of East Asian letters. */
   eastFont?: number
-  /** Which letters the next words about fonts mean; of these the text is, too. */
-  script?: 'loch' | 'hich' | 'dbch'
   size: number
   bold?: boolean
   italic?: boolean
@@ -34,100 +32,7 @@ export interface TextFormat {
   language?: number
 }
 
-export const fontOf = ({ script, font, eastFont }: TextFormat): number | undefined =>
-  script === 'dbch' ? eastFont : font
-
 export const plainText = (font?: number): TextFormat => ({ size: 24, ...(font === undefined ? {} : { font }) })
-
-const UNDERLINES: Readonly<Record<string, string>> = {
-  ul: 'single',
-  uld: 'dotted',
-  uldash: 'dash',
-  uldashd: 'dotDash',
-  uldashdd: 'dotDotDash',
-  uldb: 'double',
-  ulhwave: 'wavyHeavy',
-  ulldash: 'dashLong',
-  ulth: 'thick',
-  ulthd: 'dottedHeavy',
-  ulthdash: 'dashedHeavy',
-  ulthdashd: 'dashDotHeavy',
-  ulthdashdd: 'dashDotDotHeavy',
-  ulthldash: 'dashLongHeavy',
-  ululdbwave: 'wavyDouble',
-  ulw: 'words',
-  ulwave: 'wave',
-}
-
-const SWITCHES: Readonly<Record<string, keyof TextFormat>> = {
-  b: 'bold',
-  i: 'italic',
-  strike: 'strike',
-  striked: 'doubleStrike',
-  caps: 'caps',
-  scaps: 'smallCaps',
-  v: 'hidden',
-  outl: 'outline',
-  shad: 'shadow',
-  embo: 'emboss',
-  impr: 'imprint',
-}
-
-const NUMBERS: Readonly<Record<string, keyof TextFormat>> = {
-  cs: 'style',
-  cf: 'color',
-  ulc: 'underlineColor',
-  highlight: 'highlight',
-  chcbpat: 'background',
-  cb: 'background',
-  expndtw: 'spacing',
-  kerning: 'kerning',
-  charscalex: 'scale',
-  lang: 'language',
-}
-
-/** Takes a control word that belongs to letters; false for others. */
-export function changeText(format: TextFormat, word: string, value: number | undefined): boolean {
-  const set = (name: keyof TextFormat, to: unknown) => {
-    ;(format as unknown as Record<string, unknown>)[name] = to
-    return true
-  }
-  const name = SWITCHES[word]
-  if (name) return set(name, value !== 0)
-  if (UNDERLINES[word]) return set('underline', value === 0 ? undefined : UNDERLINES[word])
-  if (NUMBERS[word]) return set(NUMBERS[word]!, value ?? 0)
-  switch (word) {
-    case 'ulnone':
-      return set('underline', undefined)
-    case 'fs':
-      return set('size', value && value > 0 ? Math.min(value, 3276) : 24)
-    case 'super':
-      return set('vertical', value === 0 ? undefined : 'superscript')
-    case 'sub':
-      return set('vertical', value === 0 ? undefined : 'subscript')
-    case 'nosupersub':
-      return set('vertical', undefined)
-    case 'up':
-      return set('position', value ?? 6)
-    case 'dn':
-      return set('position', -(value ?? 6))
-    case 'rtlch':
-    case 'ltrch':
-      set('script', undefined)
-      return set('rightToLeft', word === 'rtlch' || undefined)
-    case 'loch':
-    case 'hich':
-    case 'dbch':
-      return set('script', word)
-    case 'af':
-      // Without a script before it, this is the font of letters that run the other way.
-      return format.script ? set(format.script === 'dbch' ? 'eastFont' : 'font', value ?? 0) : true
-    case 'f':
-      return set(format.script === 'dbch' ? 'eastFont' : 'font', value ?? 0)
-    default:
-      return false
-  }
-}
 
 /** Names of the colours that text can be marked with. */
 const HIGHLIGHTS: Readonly<Record<string, string>> = {
@@ -171,7 +76,7 @@ const LANGUAGES: Readonly<Record<number, string>> = {
   3082: 'es-ES',
 }
 
-export function textElements(format: TextFormat, fonts: RtfFonts, colors: RtfColors): Elements {
+export function textElements(format: TextFormat, fonts: Fonts, colors: Colors): Elements {
   const elements = new Map<string, string>()
   const put = (name: string, value: string | number | undefined, attribute = 'val') => {
     if (value !== undefined) elements.set(name, `<w:${name} w:${attribute}="${value}"/>`)

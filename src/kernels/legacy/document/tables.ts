@@ -1,7 +1,7 @@
-import { type Border, type BorderBox, borderElement } from './borders'
-import type { RtfColors } from './definitions'
+import { type Border, borderElement } from './borders'
+import type { Colors } from './look'
 
-interface CellShape {
+export interface CellShape {
   /** Where it ends, in twentieths of a point from the text's edge. */
   readonly right: number
   readonly vertical: 'restart' | 'continue' | undefined
@@ -14,9 +14,7 @@ interface CellShape {
   readonly isNoWrap: boolean
 }
 
-type CellDraft = { -readonly [Name in keyof CellShape]?: CellShape[Name] }
-
-/** What a row looks like; its cells are told one after another, each closed by where it ends. */
+/** What a row looks like. */
 export interface RowShape {
   left: number
   gap: number
@@ -41,99 +39,6 @@ export const plainRow = (): RowShape => ({
   cells: [],
 })
 
-const SIDES: Readonly<Record<string, string>> = {
-  t: 'top',
-  l: 'left',
-  b: 'bottom',
-  r: 'right',
-  h: 'insideH',
-  v: 'insideV',
-}
-const ALIGNS: Readonly<Record<string, string>> = { clvertalc: 'center', clvertalb: 'bottom' }
-const DIRECTIONS: Readonly<Record<string, string>> = {
-  cltxbtlr: 'btLr',
-  cltxtbrl: 'tbRl',
-  cltxtbrlv: 'tbRlV',
-  cltxlrtbv: 'lrTbV',
-}
-
-/** Reads the control words of rows and cells. */
-export class RowWords {
-  shape = plainRow()
-  private cell: CellDraft = {}
-
-  constructor(private readonly borders: BorderBox) {}
-
-  change(word: string, value = 0): boolean {
-    const { shape, cell } = this
-    const border = /^(tr|cl)brdr([tlbrhv])$/.exec(word)
-    if (border) {
-      const owner = border[1] === 'tr' ? shape : cell
-      const side = SIDES[border[2]!]!
-      this.borders.begin((one) => (owner.borders = { ...owner.borders, [side]: one }))
-      return true
-    }
-    const margin = /^trpadd([tlbr])$/.exec(word)
-    if (margin) shape.margins = { ...shape.margins, [SIDES[margin[1]!]!]: value }
-    else if (ALIGNS[word]) cell.align = ALIGNS[word]
-    else if (DIRECTIONS[word]) cell.direction = DIRECTIONS[word]
-    else {
-      switch (word) {
-        case 'trowd':
-          this.shape = plainRow()
-          this.cell = {}
-          break
-        case 'cellx': {
-          const { vertical, isJoined = false, borders = {}, background, align, direction, isNoWrap = false } = cell
-          const one = { right: value, vertical, isJoined, borders, background, align, direction, isNoWrap }
-          if (shape.cells.length < 1000) shape.cells = [...shape.cells, one]
-          this.cell = {}
-          break
-        }
-        case 'trleft':
-          shape.left = value
-          break
-        case 'trgaph':
-          shape.gap = value
-          break
-        case 'trrh':
-          shape.height = value
-          break
-        case 'trhdr':
-          shape.isHeader = true
-          break
-        case 'trkeep':
-          shape.isKept = true
-          break
-        case 'trqc':
-          shape.align = 'center'
-          break
-        case 'trqr':
-          shape.align = 'right'
-          break
-        case 'clvmgf':
-          cell.vertical = 'restart'
-          break
-        case 'clvmrg':
-          cell.vertical = 'continue'
-          break
-        case 'clmrg':
-          cell.isJoined = true
-          break
-        case 'clcbpat':
-          cell.background = value
-          break
-        case 'clNoWrap':
-          cell.isNoWrap = true
-          break
-        default:
-          return /^(tr|cl|ts|tbl)[a-zA-Z]/.test(word)
-      }
-    }
-    return true
-  }
-}
-
 export interface TableRow {
   readonly shape: RowShape
   /** What each cell holds. */
@@ -143,7 +48,7 @@ export interface TableRow {
 /** Edges nearer than this are one. */
 const SAME_EDGE = 15
 
-export function tableElement(rows: readonly TableRow[], colors: RtfColors): string {
+export function tableElement(rows: readonly TableRow[], colors: Colors): string {
   const laid = rows.map(layRow)
   const edges: number[] = []
   for (const edge of laid
@@ -207,7 +112,7 @@ const EMPTY_CELL: CellShape = {
   isNoWrap: false,
 }
 
-function rowElement({ shape, left, cells }: LaidRow, columnOf: (edge: number) => number, colors: RtfColors): string {
+function rowElement({ shape, left, cells }: LaidRow, columnOf: (edge: number) => number, colors: Colors): string {
   const before = columnOf(left)
   let column = before
   let edge = left
@@ -236,5 +141,5 @@ function rowElement({ shape, left, cells }: LaidRow, columnOf: (edge: number) =>
   return `<w:tr>${facts ? `<w:trPr>${facts}</w:trPr>` : ''}${items.join('')}</w:tr>`
 }
 
-const bordersOf = (borders: Readonly<Record<string, Border>>, sides: readonly string[], colors: RtfColors): string =>
+const bordersOf = (borders: Readonly<Record<string, Border>>, sides: readonly string[], colors: Colors): string =>
   sides.flatMap((side) => (borders[side] ? [borderElement(side, borders[side]!, colors)] : [])).join('')

@@ -1,12 +1,4 @@
-import type { RtfColors } from './definitions'
-
-export interface Border {
-  kind?: string
-  /** In twentieths of a point. */
-  width?: number
-  color?: number
-  space?: number
-}
+import type { Border } from '../document/borders'
 
 const KINDS: Readonly<Record<string, string>> = {
   brdrs: 'single',
@@ -50,10 +42,4 @@ export class BorderBox {
     else if (word === 'brsp') current.space = value ?? 0
     return true
   }
-}
-
-export function borderElement(side: string, { kind = 'nil', width = 10, color, space }: Border, colors: RtfColors) {
-  const size = Math.min(96, Math.max(2, Math.round((width * 8) / 20)))
-  const distance = space === undefined ? '' : ` w:space="${Math.min(31, Math.round(space / 20))}"`
-  return `<w:${side} w:val="${kind}" w:sz="${size}"${distance} w:color="${colors.hex(color) ?? 'auto'}"/>`
 }

@@ -1,6 +1,4 @@
 import { createOfficePackage, escapeXml10Attribute, escapeXml10Text, OpenXmlPackage, PackageEditor } from '@/ooxml'
-import { cleaned } from './definitions'
-import type { RtfPicture } from './pictures'
 
 const OFFICE = 'http://schemas.openxmlformats.org/officeDocument/2006'
 const TYPES = 'application/vnd.openxmlformats-officedocument.wordprocessingml'
@@ -12,6 +10,16 @@ const NAMESPACES =
   'xmlns:wps="http://schemas.microsoft.com/office/word/2010/wordprocessingShape"'
 
 const MEDIA_TYPES = { png: 'image/png', jpeg: 'image/jpeg', emf: 'image/x-emf', wmf: 'image/x-wmf' } as const
+
+export interface Picture {
+  readonly bytes: Uint8Array
+  readonly extension: 'png' | 'jpeg' | 'emf' | 'wmf'
+  /** In twentieths of a point, cropped and scaled. */
+  readonly width: number
+  readonly height: number
+  /** Parts of the picture's own size that are cut away. */
+  readonly crop: { readonly left: number; readonly top: number; readonly right: number; readonly bottom: number }
+}
 
 export type StoryPart = 'header' | 'footer' | 'footnotes' | 'endnotes' | 'comments'
 const ROOTS: Readonly<Record<StoryPart, string>> = {
@@ -40,7 +48,7 @@ export class DocxPackage {
   }
 
   /** Adds a picture for a part and gives the name by which that part knows it. */
-  picture({ bytes, extension }: RtfPicture, part = MAIN): string {
+  picture({ bytes, extension }: Picture, part = MAIN): string {
     let path = this.media.get(bytes)
     if (!path) {
       path = `word/media/image${this.media.size + 1}.${extension}`
@@ -92,6 +100,11 @@ export class DocxPackage {
 
 export const MAIN = 'word/document.xml'
 const HEAD = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n'
+
+/** Without what documents can't hold. */
+export const cleaned = (text: string): string =>
+  // oxlint-disable-next-line no-control-regex -- that's what it looks for
+  text.replaceAll(/[\0-\x08\x0b\x0c\x0e-\x1f\ufffe\uffff]|\p{Surrogate}/gu, '')
 
 export const attribute = (text: string): string => escapeXml10Attribute(cleaned(text))
 export const content = (text: string): string => escapeXml10Text(cleaned(text))

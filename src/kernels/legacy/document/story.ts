@@ -1,5 +1,6 @@
-import type { RtfColors, RtfStyles } from './definitions'
+import type { Colors } from './look'
 import type { ParagraphFormat } from './paragraph-format'
+import type { StyleSheet } from './styles'
 import { type RowShape, tableElement, type TableRow } from './tables'
 import type { TextFormat } from './text-format'
 
@@ -22,8 +23,8 @@ export class Story {
   private open: { look: string; text: string } | undefined
 
   constructor(
-    private readonly styles: RtfStyles,
-    private readonly colors: RtfColors,
+    private readonly styles: StyleSheet,
+    private readonly colors: Colors,
   ) {}
 
   /** Letters with their look; those that follow with the same look join them. */
