@@ -10,15 +10,15 @@ export interface TextLine {
 }
 
 /** Rounding must not push a word to the next line. */
-const TOLERANCE = 1 / 64
+const TOLERANCE = 1 / 16
 
 /** The offsets behind which a line may end. */
 export function breakOpportunities(text: string): number[] {
   const ends: number[] = []
   let end = 0
   for (const unit of segmentCjkText(text)) {
-    // A word may end its line behind a hyphen that joins two letters or digits.
-    for (const { index } of unit.matchAll(/(?<=[\p{L}\p{N}])[-\u2010\u2013](?=[\p{L}\p{N}])/gu))
+    // A word may end its line behind a hyphen that joins two letters or digits, an address behind its question mark.
+    for (const { index } of unit.matchAll(/(?<=[\p{L}\p{N}])[-\u2010\u2013?](?=[\p{L}\p{N}])/gu))
       ends.push(end + index + 1)
     end += unit.length
     ends.push(end)
@@ -38,6 +38,8 @@ export class LineBreaker {
     private readonly measure: RangeMeasure,
     /** The text begins its paragraph. */
     private readonly isFirst: boolean,
+    /** How much narrower a line may be that ends at an offset. */
+    private readonly trimBefore: (end: number) => number = () => 0,
   ) {
     this.opportunities = breakOpportunities(text)
   }
@@ -54,7 +56,9 @@ export class LineBreaker {
   private widthTo(end: number): number {
     // Spaces at the end of a line hang over its edge.
     const seen = this.text.slice(this.start, end).trimEnd().length
-    return seen === 0 ? 0 : this.measure(this.start, this.start + seen, this.isFirst && this.start === 0)
+    if (seen === 0) return 0
+    const seenEnd = this.start + seen
+    return this.measure(this.start, seenEnd, this.isFirst && this.start === 0) - this.trimBefore(seenEnd)
   }
 
   /** An empty text has one line. */

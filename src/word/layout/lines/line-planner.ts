@@ -90,7 +90,7 @@ export function planParagraph(
       isStart ? firstIndent : 0,
       width - left - right,
     )
-    const breaker = new LineBreaker(segment, measureSegment, isStart)
+    const breaker = new LineBreaker(segment, measureSegment, isStart, (end) => measurer?.trimBefore(from + end) ?? 0)
     while (breaker.hasMore) {
       const isFirst = lines.length === 0
       const indent = isFirst ? firstIndent : 0

@@ -50,6 +50,7 @@ test.each([
   [english, 250, { firstLineIndentPt: 24 }, 'text-indent: 24pt'],
   ['Donaudampfschifffahrtsgesellschaftskapitän', 90, {}, ''],
   ['中文排版的规则，是标点不能出现在一行的开头。所以（例如）要这样断行！', 130, {}, ''],
+  ['（闭合的括号）在行末可以（省去空白）（其他标点）不行。', 120, {}, ''],
 ])('%s… at %d pixels breaks where the page does', (text, width, format, css) => {
   const ends = plan(paragraph([run(text)], format), width).lines.map(({ end }) => end)
   expect(ends).toEqual(drawnLineEnds(text, width, css))

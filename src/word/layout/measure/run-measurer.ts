@@ -50,6 +50,7 @@ export function withFontScale<Result>(scale: number, step: () => Result): Result
 
 const PX_PER_PT = 96 / 72
 const LONGEST_KEY = 16_384
+const CLOSING_MARKS = /[）」』】》〉〕］｝”’]/
 
 interface Remembered {
   readonly inputs: readonly unknown[]
@@ -181,6 +182,14 @@ export class RunMeasurer {
     const words = isPlain ? new WordWidths(span.text, this.fontOf(span)) : undefined
     this.words.set(span, words)
     return words
+  }
+
+  /** How much narrower a line may be that ends at an offset: closing marks give up the room behind them. */
+  trimBefore(offset: number): number {
+    const span = this.spans[this.indexAt(offset - 1)]
+    const mark = span?.text[offset - 1 - span.start] ?? ''
+    if (!span || !CLOSING_MARKS.test(mark) || span.displayText !== undefined) return 0
+    return this.fontOf(span).trimOf(mark) / this.scale
   }
 
   private fontOf(span: RunSpan): FontWidths {

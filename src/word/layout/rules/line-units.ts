@@ -8,9 +8,12 @@ import {
   type TextNode,
 } from '@/word/model'
 
-const CJK = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}\p{Script=Bopomofo}]/u
-const OPENS = /[\p{Ps}\p{Pi}]$/u
-const CLOSES = /^[\p{Pe}\p{Pf}、。，．！？：；・ー…,.!?:;%％]/u
+const CJK =
+  /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}\p{Script=Bopomofo}\u2014\u2026\u3001-\u303f\uff01-\uff65]/u
+const OPENS = /[\p{Ps}\p{Pi}+$£¥€№±]$/u
+const CLOSES = /^[\p{Pe}\p{Pf}、。，．！？：；・ー…,.!?:;%％/]/u
+/** A long dash is one mark. */
+const STAY_TOGETHER = /^——$/
 const NO_BREAK = /[\u00a0\u2011\u202f\u2060\ufeff]/
 
 /** The units between which a line may break. Closing marks stay with what stands before them, opening ones with what follows. */
@@ -30,7 +33,8 @@ function cjkUnits(piece: string): string[] {
       (CJK.test(before) || CJK.test(cluster)) &&
       !OPENS.test(before) &&
       !CLOSES.test(cluster) &&
-      !NO_BREAK.test(before + cluster)
+      !NO_BREAK.test(before + cluster) &&
+      !STAY_TOGETHER.test(before + cluster)
     if (breaks || units.length === 0) units.push(cluster)
     else units[units.length - 1] += cluster
     before = cluster
