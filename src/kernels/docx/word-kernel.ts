@@ -418,14 +418,16 @@ export class WordKernel {
     model: ({ omitBodySourceAnchors }) =>
       omitBodySourceAnchors ? { ...this.document, blocks: withoutAnchors(this.document.blocks) } : this.document,
     embeddedFonts: () => readEmbeddedFonts(this.package),
-    packageRelationships: () => {
+    packageRelationships: ({ partPath }) => {
       const { mainPart = null } = this.package
-      return this.package.loadRelationships(mainPart).map(({ id, target, isExternal, partPath }) => ({
-        id,
-        target,
-        ...(isExternal && { targetMode: 'External' as const }),
-        ...(partPath !== undefined && { resolvedPath: partPath.replace(/^\//, '') }),
-      }))
+      return this.package
+        .loadRelationships(partPath ?? mainPart)
+        .map(({ id, target, isExternal, partPath: resolved }) => ({
+          id,
+          target,
+          ...(isExternal && { targetMode: 'External' as const }),
+          ...(resolved !== undefined && { resolvedPath: resolved.replace(/^\//, '') }),
+        }))
     },
     readCustomXmlPart: (selector) => {
       const content = this.state.snapshot.units.documentProperties?.[customXmlPartKey(selector)]

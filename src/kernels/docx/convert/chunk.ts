@@ -40,6 +40,12 @@ export function embeddedChunks(document: WordDocument): OpaqueBlock[] {
   return chunks
 }
 
+interface Pictured {
+  readonly assetId?: string
+  readonly relationshipId?: string
+  readonly partPath?: string
+}
+
 /** The document with its pictures' data in the records themselves, so that they need its package no longer. */
 export function withPictureData(
   document: WordDocument,
@@ -47,18 +53,19 @@ export function withPictureData(
   media: (assetId: string) => MediaRecord | undefined = () => undefined,
 ): WordDocument {
   const { mainPart } = file
-  const targets = new Map(
-    (mainPart === undefined ? [] : file.loadRelationships(mainPart)).map(({ id, partPath }) => [id, partPath]),
-  )
-  const dataOf = (relationshipId: string | undefined): string | undefined => {
-    const path = targets.get(relationshipId ?? '')
+  const targetsOf = (owner: string | undefined) =>
+    new Map((owner === undefined ? [] : file.loadRelationships(owner)).map(({ id, partPath }) => [id, partPath]))
+  const targets = targetsOf(mainPart)
+  const dataOf = ({ relationshipId, partPath: owner }: Pictured): string | undefined => {
+    const path = (owner === undefined ? targets : targetsOf(owner)).get(relationshipId ?? '')
     const entry = path === undefined ? undefined : file.get(path)
     return path && entry && toDataUrl(entry.bytes(), file.contentType(path) ?? 'application/octet-stream')
   }
-  const sourceOf = ({ assetId, relationshipId }: { readonly assetId?: string; readonly relationshipId?: string }) => {
+  const sourceOf = (picture: Pictured) => {
+    const { assetId } = picture
     const found = assetId === undefined ? undefined : media(assetId)
     const shown = found?.preview ?? found
-    return shown ? toDataUrl(shown.bytes, shown.mimeType) : dataOf(relationshipId)
+    return shown ? toDataUrl(shown.bytes, shown.mimeType) : dataOf(picture)
   }
   const element = (one: WordDrawingElement): WordDrawingElement => {
     const src = one.kind === 'image' ? sourceOf(one) : undefined

@@ -24,6 +24,7 @@ import {
   type WordDocument,
   type WordNote,
 } from '@/word/model'
+import { blocksInDrawings } from './drawing-text'
 
 /** The whole document in formats that programs of other kinds read. Its pictures' data stand in their records. */
 
@@ -33,7 +34,10 @@ function textLines(block: WordBlock): string[] {
   if (block.type === 'paragraph') {
     // Symbol fonts have their bullets among characters that no other font shows.
     const marker = block.numbering?.marker.replace(/[\uE000-\uF8FF]/g, '•')
-    return [marker ? `${marker}\t${paragraphText(block)}` : paragraphText(block)]
+    const drawn = blocksInDrawings(block)
+      .flatMap(textLines)
+      .filter((line) => line.trim() !== '')
+    return [marker ? `${marker}\t${paragraphText(block)}` : paragraphText(block), ...drawn]
   }
   if (block.type === 'table') {
     return block.rows.map((row) => row.cells.map((cell) => cell.blocks.flatMap(textLines).join(' ')).join('\t'))

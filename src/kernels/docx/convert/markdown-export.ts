@@ -13,6 +13,7 @@ import {
   type WordBlock,
   type WordDocument,
 } from '@/word/model'
+import { blocksInDrawings } from './drawing-text'
 
 /** Texts of one kind in a row are marked together: Markdown has no way to end and begin emphasis between two letters. */
 function joined(nodes: readonly InlineNode[]): InlineNode[] {
@@ -70,7 +71,8 @@ class MarkdownWriter {
   blocks(blocks: readonly WordBlock[]): string {
     let out = ''
     let wasItem = false
-    for (const block of blocks) {
+    const all = blocks.flatMap((block) => (block.type === 'paragraph' ? [block, ...blocksInDrawings(block)] : [block]))
+    for (const block of all) {
       const { numbering } = block.type === 'paragraph' ? block : {}
       let text = block.type === 'paragraph' ? this.paragraph(block) : blocksToMarkdown([block])
       if (text.trim() === '') continue

@@ -237,12 +237,17 @@ function isWhole({ elements, widthPx = 160, heightPx = 80 }: DrawingNode): boole
 interface Pictured {
   readonly assetId?: string
   readonly relationshipId?: string
+  readonly partPath?: string
   readonly src?: string
 }
 
 /** The relationship to a picture's bytes: registered ones, those of the package, or those that the record carries. */
-function embed(part: PartWriter, { assetId, relationshipId, src }: Pictured): string | undefined {
-  const { media } = part.save
+function embed(part: PartWriter, { assetId, relationshipId, partPath, src }: Pictured): string | undefined {
+  const { media, file } = part.save
+  if (assetId === undefined && partPath !== undefined && partPath !== part.path) {
+    const shown = file.loadRelationships(partPath).find(({ id }) => id === relationshipId)?.partPath
+    if (shown !== undefined) return part.relate('image', shown)
+  }
   if (assetId !== undefined) return part.relate('image', media.partOf(assetId))
   if (relationshipId !== undefined && part.target(relationshipId) !== undefined) return relationshipId
   return src?.startsWith('data:') ? part.relate('image', media.partOfData(src)) : relationshipId

@@ -170,7 +170,8 @@ interface ReadingOperations {
   view: Operation<{ readonly from: number; readonly limit: number }, { readonly blocks: readonly WordBlock[] }>
   model: Operation<{ readonly omitBodySourceAnchors?: boolean }, WordDocument>
   embeddedFonts: Operation<object, readonly EmbeddedFontRecord[]>
-  packageRelationships: Operation<object, readonly PackageRelationshipRecord[]>
+  /** Of the main document unless another part is named. */
+  packageRelationships: Operation<{ readonly partPath?: string }, readonly PackageRelationshipRecord[]>
   readCustomXmlPart: Operation<
     { readonly namespace: string; readonly localName: string },
     { readonly content: string | null }
