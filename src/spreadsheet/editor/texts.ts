@@ -47,6 +47,7 @@ export const gridTexts = /* @__PURE__ */ defineTexts({
   'xlsx.grid.cut': ['Cut', '剪切'],
   'xlsx.grid.dataTable': ['Part of a data table can’t be changed.', '无法更改模拟运算表的一部分。'],
   'xlsx.grid.defineName': ['Define name…', '定义名称…'],
+  'xlsx.grid.delete': ['Delete', '删除'],
   'xlsx.grid.deleteCells': ['Delete cells…', '删除单元格…'],
   'xlsx.grid.deleteColumn': ['Delete column', '删除列'],
   'xlsx.grid.deleteColumns': ['Delete columns', '删除列'],
@@ -67,6 +68,7 @@ export const gridTexts = /* @__PURE__ */ defineTexts({
   'xlsx.grid.hideRow': ['Hide row', '隐藏行'],
   'xlsx.grid.hideRows': ['Hide rows', '隐藏行'],
   'xlsx.grid.hideSheet': ['Hide sheet', '隐藏工作表'],
+  'xlsx.grid.insert': ['Insert', '插入'],
   'xlsx.grid.insertCells': ['Insert cells…', '插入单元格…'],
   'xlsx.grid.insertColumnLeft': ['Insert column left', '在左侧插入列'],
   'xlsx.grid.insertColumnRight': ['Insert column right', '在右侧插入列'],
@@ -114,6 +116,7 @@ export const gridTexts = /* @__PURE__ */ defineTexts({
   'xlsx.grid.sheetTabs': ['Sheets', '工作表'],
   'xlsx.grid.showColumnLevel': ['Show columns of level {level}', '显示第 {level} 级列'],
   'xlsx.grid.showRowLevel': ['Show rows of level {level}', '显示第 {level} 级行'],
+  'xlsx.grid.sortAndFilter': ['Sort and filter', '排序和筛选'],
   'xlsx.grid.spillCell': [
     'A formula fills this cell. Change the formula instead.',
     '此单元格由公式填充。请更改该公式。',

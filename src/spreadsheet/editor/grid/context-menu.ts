@@ -67,15 +67,25 @@ export function gridMenu(editor: WorkbookEditor, target: GridMenuTarget): MenuCo
     separatorBefore: true,
     run: () => panels.open('numberFormat'),
   }
-  const sort = entries((key) => t(key.replace('xlsx.grid', 'xlsx.ribbon')), isReadOnly, {
-    sortAscending: { icon: 'arrow-up', run: () => data.sort('ascending') },
-    sortDescending: { icon: 'arrow-down', run: () => data.sort('descending') },
+  const submenu = (id: string, icon: IconName, children: readonly MenuCommand[]): MenuCommand => ({
+    id,
+    icon,
+    label: t(`xlsx.grid.${id}`),
+    disabled: isReadOnly,
+    children: children.map((entry) => ({ ...entry, separatorBefore: false })),
   })
-  sort.push(
-    ...entries((key) => t(key.replace('xlsx.grid', 'xlsx.ribbon')), isReadOnly, {
-      filter: { icon: 'filter', run: () => panels.openColumnFilter() || data.toggleFilter() },
-    }).map((entry) => ({ ...entry, separatorBefore: false })),
-  )
+  const sortAndFilter: MenuCommand = {
+    ...submenu(
+      'sortAndFilter',
+      'filter',
+      entries((key) => t(key.replace('xlsx.grid', 'xlsx.ribbon')), isReadOnly, {
+        sortAscending: { icon: 'arrow-up', run: () => data.sort('ascending') },
+        sortDescending: { icon: 'arrow-down', run: () => data.sort('descending') },
+        filter: { icon: 'filter', run: () => panels.openColumnFilter() || data.toggleFilter() },
+      }),
+    ),
+    separatorBefore: true,
+  }
   const isAll = (axis: 'row' | 'column') =>
     sheets.targets(axis).reduce((sum, { count }) => sum + count, 0) >= countOf(workbook.sheet.value, axis)
 
@@ -127,8 +137,8 @@ export function gridMenu(editor: WorkbookEditor, target: GridMenuTarget): MenuCo
           run: () => sheets.freezeColumns(selection.range.value.end.column + 1),
         },
       }),
-      ...sort,
-      formatCells,
+      sortAndFilter,
+      { ...formatCells, separatorBefore: false },
     ]
   }
 
@@ -141,16 +151,29 @@ export function gridMenu(editor: WorkbookEditor, target: GridMenuTarget): MenuCo
       mergeCells: isMany && !hasMerge && { icon: 'merge-cells', run: () => formats.merge('merge') },
       unmergeCells: hasMerge && { icon: 'split-cells', run: () => formats.merge('unmerge') },
     }),
-    ...entries(t, isReadOnly, {
-      insertCells: { icon: 'table-grid', run: () => panels.open('insertCells') },
-      deleteCells: { icon: 'clear-contents', run: () => panels.open('deleteCells') },
-      insertRowAbove: { icon: 'row-add', run: () => sheets.insert('row') },
-      insertColumnLeft: { icon: 'column-add', run: () => sheets.insert('column') },
-      deleteRow: { icon: 'row-delete', run: () => sheets.delete('row'), isOff: isAll('row'), danger: true },
-      deleteColumn: { icon: 'column-delete', run: () => sheets.delete('column'), isOff: isAll('column'), danger: true },
-    }),
+    {
+      ...submenu(
+        'insert',
+        'plus',
+        entries(t, isReadOnly, {
+          insertCells: { icon: 'table-grid', run: () => panels.open('insertCells') },
+          insertRowAbove: { icon: 'row-add', run: () => sheets.insert('row') },
+          insertColumnLeft: { icon: 'column-add', run: () => sheets.insert('column') },
+        }),
+      ),
+      separatorBefore: true,
+    },
+    submenu(
+      'delete',
+      'trash',
+      entries(t, isReadOnly, {
+        deleteCells: { icon: 'clear-contents', run: () => panels.open('deleteCells') },
+        deleteRow: { icon: 'row-delete', run: () => sheets.delete('row'), isOff: isAll('row') },
+        deleteColumn: { icon: 'column-delete', run: () => sheets.delete('column'), isOff: isAll('column') },
+      }),
+    ),
     ...entries(t, isReadOnly, clear),
-    ...sort,
+    sortAndFilter,
     ...entries(t, isReadOnly, {
       chooseEntry: choices.hasList.value && { icon: 'bullet-list', run: () => choices.open() },
       newComment: { icon: 'comment-add', run: () => panels.open('comments') },

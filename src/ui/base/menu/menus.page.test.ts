@@ -39,6 +39,8 @@ test('a dropdown works by keyboard and marks what its trigger shows', async () =
     item.getAttribute('aria-checked'),
   )
   expect(marks).toEqual(['false', 'false', 'true'])
+  await focusedText('12')
+  await userEvent.keyboard('{ArrowUp}')
   await focusedText('10')
   await userEvent.keyboard('{ArrowDown}')
   await focusedText('12')
