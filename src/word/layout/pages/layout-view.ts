@@ -1,5 +1,7 @@
 import { projectDocumentTableStyles, type WordBlock, type WordDocument } from '@/word/model'
 import type { RevisionsView } from '../page'
+import { layoutSettings } from '../settings'
+import { dropCellContextualSpacing } from '../tables/cell-spacing'
 import { projectTableRevisions } from '../tables/revisions-projection'
 import { joinParagraphs } from './joined-paragraphs'
 
@@ -11,6 +13,11 @@ export function layoutView(document: WordDocument, view: RevisionsView): WordDoc
   const hasChanges = document.revisions.length > 0 || blocks.some(hidesRows)
   if (hasChanges)
     blocks = mapKept(blocks, (block) => (block.type === 'table' ? projectTableRevisions(block, styles, view) : block))
+  if (
+    layoutSettings().contextualSpacingInTables &&
+    styles.some(({ paragraphFormat }) => paragraphFormat?.contextualSpacing)
+  )
+    blocks = mapKept(blocks, (block) => (block.type === 'table' ? dropCellContextualSpacing(block, styles) : block))
   blocks = joinParagraphs(blocks, styles, view)
   return blocks === styled.blocks ? styled : { ...styled, blocks }
 }

@@ -12,9 +12,9 @@ import { FIT_TOLERANCE, linesKeptTogether, linesWithin } from '../blocks/paragra
 import { type FlowContext, paragraphBox, type ParagraphBox } from '../blocks/paragraph-lines'
 import { paragraphPiece, pieceWith, rememberPiece, textLength, withSpacing } from '../blocks/paragraph-piece'
 import { movedExclusions, nextFreeHeight, takenAt } from '../lines/exclusions'
-import { FootnotePlacer } from '../notes/footnote-area'
+import { FootnotePlacer, NO_FOOTNOTES } from '../notes/footnote-area'
 import { noteReferencesOf } from '../notes/note-numbers'
-import type { FootnoteCarry, LayoutPage, PageGeometry, SectionBand } from '../page'
+import type { FootnoteCarry, LayoutPage, PageGeometry, PlacedFootnote, SectionBand } from '../page'
 import type { LayoutPiece } from '../piece'
 import { inlineOffsetText, splitAtPageBreaks } from '../rules/offset-text'
 import { borderExtentPt, sharesBorders } from '../rules/paragraph-borders'
@@ -417,12 +417,29 @@ export class PageAssembler {
     if (bottom + flow.notes.height > height) return undefined
     const parts = this.newNotes(piece)
     if (parts.length === 0) return flow.notes
-    return this.footnotes.add(flow.notes, parts, height - bottom, this.geometry(this.pageSection()).contentWidth)
+    return this.footnotes.add(flow.notes, parts, height - bottom, this.notesWidth())
+  }
+
+  /** Notes stand below the column that refers to them, unless the columns don't reach over the whole page. */
+  private hasColumnNotes(): boolean {
+    return this.geometry().columnCount > 1 && this.flow.bands.length === 0
+  }
+
+  private notesWidth(): number {
+    return this.hasColumnNotes() ? this.columnWidth() : this.geometry(this.pageSection()).contentWidth
+  }
+
+  /** The notes of all columns so far, and those of this one. */
+  private placedNotes(): readonly PlacedFootnote[] {
+    const { columnNotes, notes, column } = this.flow
+    if (!this.hasColumnNotes()) return columnNotes.length > 0 ? [...columnNotes, ...notes.placed] : notes.placed
+    return [...columnNotes, ...notes.placed.map((note) => ({ ...note, column }))]
   }
 
   private newNotes(piece: LayoutPiece): FootnoteCarry[] {
     if (this.input.document.footnotes.length === 0) return []
-    const known = new Set([...this.flow.notes.placed, ...this.flow.notes.carry].map(({ noteId }) => noteId))
+    const { notes, columnNotes } = this.flow
+    const known = new Set([...notes.placed, ...notes.carry, ...columnNotes].map(({ noteId }) => noteId))
     return noteReferencesOf(piece).flatMap((reference) => {
       if (reference.type !== 'footnoteReference' || known.has(reference.footnoteId)) return []
       known.add(reference.footnoteId)
@@ -460,6 +477,12 @@ export class PageAssembler {
   private closeBand(isBalanced: boolean): void {
     if (isBalanced) this.balanceColumns()
     const { flow } = this
+    if (flow.columnNotes.length > 0) {
+      // Sections that follow stand above the notes of all columns.
+      const height = Math.max(flow.columnNotesHeight, flow.notes.height)
+      flow.notes = { ...flow.notes, placed: this.placedNotes(), height }
+      flow.columnNotes = []
+    }
     if (flow.tallest > 0) {
       const band = this.currentBand()
       flow.bands.push(band)
@@ -481,7 +504,8 @@ export class PageAssembler {
   private balanceColumns(): void {
     const { flow } = this
     const { columnCount } = this.geometry()
-    const hasOwnBreaks = flow.blocks.length === 0 || flow.notes.placed.length > 0 || this.trial
+    const hasNotes = flow.notes.placed.length > 0 || flow.columnNotes.length > 0
+    const hasOwnBreaks = flow.blocks.length === 0 || hasNotes || this.trial
     if (columnCount < 2 || flow.tallest === 0 || hasOwnBreaks) return
     const end = flow.index
     let best = flow
@@ -507,8 +531,16 @@ export class PageAssembler {
   private nextColumn(isAfterBreak: boolean): void {
     const { flow } = this
     const { columnCount } = this.geometry()
-    if (flow.column + 1 < columnCount) beginColumn(flow, flow.column + 1, isAfterBreak)
-    else this.closePage(isAfterBreak)
+    if (flow.column + 1 >= columnCount) return this.closePage(isAfterBreak)
+    if (this.hasColumnNotes()) {
+      const { carry, height } = flow.notes
+      flow.columnNotes = this.placedNotes()
+      flow.columnNotesHeight = Math.max(flow.columnNotesHeight, height)
+      const most = this.columnHeight()
+      const rest = carry.length > 0 && this.footnotes.add(NO_FOOTNOTES, carry, most, this.notesWidth(), true)
+      flow.notes = rest || NO_FOOTNOTES
+    }
+    beginColumn(flow, flow.column + 1, isAfterBreak)
   }
 
   private closePage(isAfterBreak: boolean, section?: WordSection, type?: SectionType): void {
@@ -556,8 +588,8 @@ export class PageAssembler {
     const flow = beginPage(start)
     this.flow = flow
     if (start.carry.length === 0) return flow
-    const { contentHeight: height, contentWidth } = this.geometry()
-    flow.notes = this.footnotes.add(flow.notes, start.carry, height, contentWidth, true) ?? flow.notes
+    const { contentHeight: height } = this.geometry()
+    flow.notes = this.footnotes.add(flow.notes, start.carry, height, this.notesWidth(), true) ?? flow.notes
     if (height - flow.notes.height >= LEAST_BODY) return flow
     this.pages.push(this.makePage())
     return this.begin({ ...start, carry: flow.notes.carry, isFirstOfSection: false, pageNumber: start.pageNumber + 1 })
@@ -566,6 +598,7 @@ export class PageAssembler {
   private makePage(): LayoutPage {
     const { flow, pages } = this
     const { start, notes, bands } = flow
+    const footnotes = this.placedNotes()
     const section = this.pageSection()
     const hasBands = bands.length > 0
     const frames = flow.frames
@@ -579,9 +612,9 @@ export class PageAssembler {
       ...(hasBands && { sectionBands: [...bands, this.currentBand()] }),
       ...(!hasBands && isInColumns && { columnFrames: frames }),
       headerFooterVariants: this.variantsOf(section, start),
-      ...(notes.placed.length > 0 && {
-        footnotes: notes.placed,
-        footnoteHeightPx: notes.height,
+      ...(footnotes.length > 0 && {
+        footnotes,
+        footnoteHeightPx: Math.max(notes.height, flow.columnNotesHeight),
         ...(notes.continued && { footnotesContinued: true }),
         ...(notes.carry.length > 0 && { footnoteCarry: notes.carry }),
       }),

@@ -1,7 +1,7 @@
 import type { WordSection } from '@/word/model'
 import { type FootnoteArea, NO_FOOTNOTES } from '../notes/footnote-area'
 import type { Exclusion } from '../lines/exclusions'
-import type { ColumnFrame, SectionBand } from '../page'
+import type { ColumnFrame, PlacedFootnote, SectionBand } from '../page'
 import type { LayoutPiece } from '../piece'
 import type { FlowStep, PageStart } from './page-start'
 
@@ -37,6 +37,9 @@ export interface PageFlow {
   /** Blocks before this one are known to have room with what they keep with. */
   keptUntil: number
   notes: FootnoteArea
+  /** The notes below the columns before this one, and how high the highest of them is. */
+  columnNotes: readonly PlacedFootnote[]
+  columnNotesHeight: number
   /** What text flows around in this column. */
   exclusions: readonly Exclusion[]
 }
@@ -61,6 +64,8 @@ export const beginPage = (start: PageStart): PageFlow => ({
   keepsSpace: start.isAfterBreak,
   keptUntil: 0,
   notes: NO_FOOTNOTES,
+  columnNotes: [],
+  columnNotesHeight: 0,
   exclusions: [],
 })
 

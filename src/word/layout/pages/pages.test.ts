@@ -179,6 +179,17 @@ test('footnotes stand below the text that refers to them, and go on where they h
   expect([first!.footnotesContinued, second!.footnotesContinued]).toEqual([undefined, true])
 })
 
+test('footnotes stand below the column that refers to them', () => {
+  const columns = { ...section, columnCount: 2, columnGap: 20 }
+  const refer = (name: string, id: string) => ({ ...lines(name, 1), children: [...lines(name, 1).children, note(id)] })
+  const footnotes = ['1', '2'].map((id) => ({ id, text: 'a note' }))
+  const [page] = pagesOf([refer('a', '1'), lines('b', 6), refer('c', '2')], {}, { footnotes, sections: [columns] })
+  expect(page!.footnotes!.map(({ noteId, column }) => [noteId, column])).toEqual([
+    ['1', 0],
+    ['2', 1],
+  ])
+})
+
 test('paragraphs with a deleted mark between them are one', () => {
   const deleted = { markRevision: { id: 'r', type: 'delete' as const } }
   const blocks = [lines('a', 1, {}, deleted), lines('b', 1), lines('c', 1)]

@@ -60,5 +60,9 @@ const sameFacts = (a: LayoutPage, b: LayoutPage): boolean =>
   a.sourceStartIndex === b.sourceStartIndex &&
   a.sourceEndIndex === b.sourceEndIndex &&
   placesOf(a) === placesOf(b) &&
-  sameItems(a.footnotes ?? [], b.footnotes ?? [], (one, other) => one.paragraph === other.paragraph) &&
+  sameItems(
+    a.footnotes ?? [],
+    b.footnotes ?? [],
+    (one, other) => one.paragraph === other.paragraph && one.column === other.column,
+  ) &&
   sameItems(a.sectionBands ?? [], b.sectionBands ?? [], (one, other) => one.section === other.section)
