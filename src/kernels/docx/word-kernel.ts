@@ -484,6 +484,7 @@ export class WordKernel {
     layoutExtendedChart: ({ chart, width, height, metrics }) => layoutExtendedChart(chart, width, height, metrics),
     parseWordSources: ({ text }) => ({ sources: parseWordSources(text) }),
 
+    prepareSave: ({ milliseconds }) => ({ isReady: this.saver.prepare(milliseconds) }),
     setSavedCommentIdentities: ({ identities }) => this.saver.setCommentIdentities(identities),
     prepareDetachedExport: () => {
       this.history.clear()

@@ -40,6 +40,16 @@ export class PieceCache {
     this.pieces = next
     return all
   }
+
+  /** Compresses pieces ahead of a save, until it is that time. True once none is left. */
+  prepare(pieces: readonly Piece[], until: number): boolean {
+    return pieces.every(({ key, texts }) => {
+      if (this.pieces.has(key)) return true
+      if (Date.now() >= until) return false
+      this.pieces.set(key, deflatePiece(encoder.encode(texts.join(''))))
+      return true
+    })
+  }
 }
 
 /** The main part's text in pieces that begin at the same blocks each time. */

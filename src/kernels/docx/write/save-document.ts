@@ -122,6 +122,27 @@ export class DocumentSaver {
     return bytes
   }
 
+  private waiting: ReturnType<typeof writeBody> | undefined
+
+  /**
+   * Compresses the document as it was opened for about so long, since the first save of a long one would take too much
+   * time at once. True when all is ready; from then on a save only costs what has changed.
+   */
+  prepare(milliseconds: number): boolean {
+    const { mainPart } = this.file
+    if (mainPart === undefined) return true
+    const until = Date.now() + milliseconds
+    if (!this.waiting) {
+      const { document, body } = this.read
+      const save = this.context(document, new PackageEditor(this.file, undefined))
+      const main = new PartWriter(save, mainPart, body.part.source, body.part.relationships)
+      this.waiting = writeBody(main, this.read, document)
+    }
+    const isReady = this.pieces.prepare(this.waiting, until)
+    if (isReady) this.waiting = []
+    return isReady
+  }
+
   /** What the format has no place for. An item of before goes when there is nothing left to hold. */
   private writeOwnFacts(document: WordDocument, editor: PackageEditor): void {
     const facts = collectFacts(document, (id) => this.comments.of(id))

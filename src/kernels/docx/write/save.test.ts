@@ -134,3 +134,16 @@ test.each(cases)('%s: what is saved is read again', (_name, parts, make) => {
   again.open(kernel.save())
   for (const part of parts) expect(content(again.document[part]), part).toEqual(content(kernel.document[part]))
 })
+
+test('a prepared save gives the same bytes', () => {
+  const content = body(...Array.from({ length: 4000 }, (_, k) => `Paragraph ${k} with some words`))
+  const [prepared, plain] = [openDocument(content), openDocument(content)]
+  const prepare = () => prepared.operations.prepareSave!({ milliseconds: 1 }) as { readonly isReady: boolean }
+  let steps = 1
+  while (!prepare().isReady) steps++
+  for (const kernel of [prepared, plain]) {
+    run(kernel, { type: 'text.insert', at: { blockId: ids(kernel)[2000]!, offset: 0 }, text: 'x' })
+  }
+  expect(steps).toBeGreaterThan(1)
+  expect(prepared.save()).toEqual(plain.save())
+})

@@ -318,6 +318,8 @@ interface DetachedOperations {
 }
 
 interface OutputOperations {
+  /** Does a part of what the first save costs; called again until all is ready, it keeps that save from being felt. */
+  prepareSave: Operation<{ readonly milliseconds: number }, { readonly isReady: boolean }>
   setSavedCommentIdentities: Operation<{ readonly identities: readonly SavedCommentIdentity[] }>
   prepareDetachedExport: Operation<object>
   /** Bytes of a UTF-8 file. */
