@@ -31,8 +31,8 @@ const sorted = (record: Holder, keys: string[]) => Object.fromEntries(keys.sort(
 const sourceKeys: ReadonlySet<string> = new Set(['sourceId', ...SOURCE_IDENTITY_KEYS])
 
 /**
- * The text that stands for a model value's content: without the place that a node was read from, and without a picture's
- * bytes where something else names them.
+ * The text that stands for a model value's content: without the place that a node was read from, without the labels of
+ * list items, which follow from the items before them, and without a picture's bytes where something else names them.
  */
 export function stableModelJson(value: unknown, ignoreLayoutDirty = false): string {
   return stableStringify(value, (holder, key, inner) => {
@@ -41,6 +41,7 @@ export function stableModelJson(value: unknown, ignoreLayoutDirty = false): stri
       return hasSource || isRecord(holder.mediaReplacement) ? undefined : inner
     }
     if (sourceKeys.has(key) && typeof holder.id === 'string') return undefined
+    if (key === 'numbering' && holder.type === 'paragraph') return undefined
     return ignoreLayoutDirty && key === 'layoutDirty' && holder === value ? undefined : inner
   })
 }

@@ -1,5 +1,13 @@
 import { KernelFailure, kernelErrorRecord } from '@/kernels/frame'
-import { type DocxCommand, recordAuthorName, type WordBlock, type WordSelection, walkBlocks } from '@/word/model'
+import {
+  type DocxCommand,
+  type ParagraphBlock,
+  recordAuthorName,
+  stableStringify,
+  type WordBlock,
+  type WordSelection,
+  walkBlocks,
+} from '@/word/model'
 import type { ExecutedIntent, ExecuteMembers, ExecutionReceipt } from '@/word/session/model'
 import { commandHandlers } from '../commands'
 import { holdsBoxes, labelBlocks, ListSheet } from '../lists/labels'
@@ -148,6 +156,8 @@ function needsNewLabels(edit: DocumentEdit, before: Snapshot, body: BodyDifferen
   if (body.blocks.length === 0 && !body.hasNewOrder) return false
   const lists = new ListSheet(definitions, styles)
   const [old, next] = [listBindings(lists, body.before), listBindings(lists, body.blocks)]
+  // Blocks that come back have the labels of another time.
+  if (edit.isRestoring && next.length > 0) return true
   return old.length !== next.length || old.some((binding, index) => binding !== next[index])
 }
 
@@ -161,8 +171,12 @@ function listBindings(lists: ListSheet, blocks: readonly WordBlock[]): string[] 
       }
     }
     const binding = block.type === 'paragraph' ? lists.binding(block) : undefined
-    if (binding) bindings.push(`${block.id} ${binding.definition.id} ${binding.level.level}`)
-    else if (block.type === 'paragraph' && block.numbering) bindings.push(block.id)
+    if (binding) {
+      const { definition, level } = binding
+      const look = stableStringify((block as ParagraphBlock).__paragraphMarkFormat)
+      bindings.push(`${block.id} ${definition.id} ${level.level} ${look}`)
+    }
+    if (!binding && block.type === 'paragraph' && block.numbering) bindings.push(block.id)
   }
   walkBlocks(blocks, visit)
   return bindings

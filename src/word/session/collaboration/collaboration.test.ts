@@ -157,3 +157,31 @@ test('whoever joins late catches up', async () => {
   expect(await replaying.collaboration.replayAcceptedTransactions(accepted)).toBe(2)
   expectSame(ann, replaying)
 })
+
+test('undo isn’t hindered by what only follows from others’ changes', async () => {
+  const { ann, bob } = await openShared(['One', 'Two', 'Three'])
+  const format: DocxCommand = {
+    type: 'paragraph.format',
+    blockIds: ['p1', 'p2', 'p3'],
+    format: { listType: 'decimal' },
+  }
+  send(bob, { transaction: ann.execute(format) })
+  send(bob, { transaction: ann.execute(insert('p3', 5, '!')) })
+  send(ann, { transaction: bob.execute({ type: 'paragraph.split', at: at('p1', 1) }) })
+  const labels = (editor: WordEditorController) =>
+    editor.getDocument().blocks.map((block) => (block.type === 'paragraph' ? block.numbering?.marker : undefined))
+  expect(labels(ann)).toEqual(['1.', '2.', '3.', '4.'])
+  const step = ann.undo()
+  send(bob, { transaction: { ...step, intents: step.replicatedIntents! } })
+  for (const editor of [ann, bob]) {
+    expect(textsOf(editor)).toEqual(['O', 'ne', 'Two', 'Three'])
+    expect(labels(editor)).toEqual(['1.', '2.', '3.', '4.'])
+  }
+})
+
+test('a caret whose paragraph somebody deletes goes to the next one', async () => {
+  const { ann, bob } = await openShared(['One', 'Two', 'Three'])
+  bob.execute(caret('p2', 1))
+  send(bob, { transaction: ann.execute({ type: 'paragraph.delete', blockIds: ['p2'] }) })
+  expect(bob.getSelection()?.focus).toEqual(at('p3', 0))
+})

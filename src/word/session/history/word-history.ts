@@ -5,7 +5,6 @@ import {
   rebaseReviewRanges,
   resolveWriteCapabilities,
   type SelectionSnapshot,
-  selectionSnapshot,
   type WordDocument,
   WordEditorError,
 } from '@/word/model'
@@ -15,6 +14,8 @@ import type { WordModelSession } from '../kernel/model-session'
 import type { HistoryEntry, WordEditorEventType, WordTransaction } from '../model'
 import { enforceReviewPolicy } from '../review/enforce-review'
 import { type EditingState, nextIdToken, requireKernel } from '../state'
+import { survivingSelection } from '../transactions/surviving-selection'
+import { changedBlocks } from './changed-blocks'
 import { removeFromLog, returnToLog } from './session-log'
 
 type Direction = 'undo' | 'redo'
@@ -54,15 +55,16 @@ export class WordHistory {
     assertHistoryAcknowledged(state, entry)
     const kernel = requireKernel(state, 'stepping through the history')
     const before = state.document
-    const isScoped =
-      state.isHistoryScoped || Boolean(state.writeGuard ?? state.reviewPolicy) || state.isHistoryUnreconciled
+    // Others learn of a step by its plan.
+    const isShared = state.participantId !== undefined || Boolean(state.writeGuard ?? state.reviewPolicy)
+    const isScoped = state.isHistoryScoped || isShared || state.isHistoryUnreconciled
     const commands = [{ type: `history.${direction}` } as const]
     const restored = isScoped
       ? this.restore(kernel, entry, direction)
       : { document: kernel.navigate(isUndo, entry.kernelSteps), plan: undefined }
     const { document, plan } = restored
     const selection = isUndo ? entry.beforeSelection : entry.afterSelection
-    const next = selection && selectionSnapshot(document, selection)
+    const next = survivingSelection(selection, isUndo ? entry.before : entry.after, document)
     const transaction = this.stepTransaction(entry, commands[0]!, before, document, next, plan)
     const guard = state.writeGuard
     const impact = guard && analyzeTransactionImpact(before, transaction)
@@ -103,7 +105,7 @@ export class WordHistory {
   ): { readonly document: WordDocument; readonly plan: DocumentRestorePlan } {
     const { state } = this
     const [target, opposite] = direction === 'undo' ? [entry.before, entry.after] : [entry.after, entry.before]
-    const plan = new DetachedReplay(kernel.session).plan(target, opposite, entry.transaction.affectedNodeIds)
+    const plan = new DetachedReplay(kernel.session).plan(target, opposite, changedBlocks(opposite, target))
     const { document } = kernel.execute([{ type: 'document.restore', plan }], {
       intents: [{ tracked: false }],
       remote: true,

@@ -1,9 +1,6 @@
 import {
   commentLifecycle,
   type DocxCommand,
-  findBlock,
-  findParagraph,
-  inlineLength,
   rebaseReviewRanges,
   type SelectionSnapshot,
   selectionSnapshot,
@@ -26,6 +23,7 @@ import type {
 import { enforceReviewPolicy } from '../review/enforce-review'
 import { type EditingState, nextIdToken, requireKernel } from '../state'
 import { buildTransaction, ranIntents, type TransactionPlan } from './build-transaction'
+import { survivingSelection } from './surviving-selection'
 import { checkIntents, executionIntents, revisionGroups } from './transaction-intents'
 import { checkAccess, type PreparedPolicy, preparePolicy } from './transaction-policy'
 
@@ -118,15 +116,14 @@ export class SemanticTransactions {
       const zoned = this.keepZones(kernel, before, execution, intents)
       const document = zoned.document
       const affectedNodeIds = [...new Set([...receipt.affectedIds, ...zoned.ids])]
-      const selection = this.remote
-        ? movedSelection(this.remote.selection, document)
-        : receipt.selection && selectionSnapshot(document, receipt.selection)
+      const selected = this.remote ? this.remote.selection : receipt.selection
+      const selection = survivingSelection(selected, before, document)
       const ran = ranIntents(intents, execution.intents)
       state.sequence = Math.max(sequence, kernel.sequence)
       const id = options.id ?? `word-transaction-${nextIdToken(state)}`
       const isRestore = ran.every(({ command }) => command.type === 'document.restore')
-      const hasChanged =
-        isRestore || this.remote !== undefined || isRecorded || affectedNodeIds.length > 0 || !isSame(before, document)
+      const isOther = document !== before && (isRestore || affectedNodeIds.length > 0 || !isSame(before, document))
+      const hasChanged = this.remote !== undefined || isRecorded || isOther
       const commands = ran.map((intent) => intent.command)
       const lifecycle = commentLifecycle(before, document, commands)
       const policyInForce = this.remote ? undefined : state.reviewPolicy
@@ -159,7 +156,7 @@ export class SemanticTransactions {
         if (hasMoved) ports.emit('selection', transaction)
         return transaction
       }
-      const isUndoable = options.undoable !== false && !this.remote
+      const isUndoable = options.undoable !== false && !this.remote && isOther
       const guard = isUndoable ? state.writeGuard : undefined
       const impact = guard && analyzeTransactionImpact(before, transaction)
       if (impact) guard.check(transaction, impact)
@@ -258,19 +255,6 @@ const isSamePosition = (a: WordPosition, b: WordPosition) => a.blockId === b.blo
 
 const isSamePlace = (a: WordSelection | null, b: WordSelection | null) =>
   a === b || (a !== null && b !== null && isSamePosition(a.anchor, b.anchor) && isSamePosition(a.focus, b.focus))
-
-/** The local selection in a document that somebody else has changed. */
-function movedSelection(selection: WordSelection | null, document: WordDocument): SelectionSnapshot | null {
-  if (!selection) return null
-  const move = (position: WordPosition): WordPosition | undefined => {
-    const paragraph = findParagraph(document, position.blockId)
-    if (!paragraph) return findBlock(document, position.blockId) && position
-    const length = inlineLength(paragraph.children)
-    return position.offset <= length ? position : { ...position, offset: length }
-  }
-  const [anchor, focus] = [move(selection.anchor), move(selection.focus)]
-  return anchor && focus ? selectionSnapshot(document, { ...selection, anchor, focus }) : null
-}
 
 const VOLATILE: ReadonlySet<string> = new Set(['revision', 'authorIdentities'])
 

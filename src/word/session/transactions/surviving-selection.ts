@@ -1,0 +1,39 @@
+import {
+  findBlock,
+  findParagraph,
+  inlineLength,
+  paragraphsOf,
+  type SelectionSnapshot,
+  selectionSnapshot,
+  type WordDocument,
+  type WordPosition,
+  type WordSelection,
+} from '@/word/model'
+
+/** A selection in a later version of its document. An end whose paragraph is gone goes to the nearest one that is left. */
+export function survivingSelection(
+  selection: WordSelection | null,
+  before: WordDocument,
+  after: WordDocument,
+): SelectionSnapshot | null {
+  if (!selection) return null
+  const move = (position: WordPosition): WordPosition | undefined => {
+    const paragraph = findParagraph(after, position.blockId)
+    if (!paragraph) return findBlock(after, position.blockId) ? position : nearestPosition(position, before, after)
+    const length = inlineLength(paragraph.children)
+    return position.offset <= length ? position : { ...position, offset: length }
+  }
+  const [anchor, focus] = [move(selection.anchor), move(selection.focus)]
+  return anchor && focus ? selectionSnapshot(after, { ...selection, anchor, focus }) : null
+}
+
+function nearestPosition({ blockId }: WordPosition, before: WordDocument, after: WordDocument) {
+  const paragraphs = paragraphsOf(before)
+  const index = paragraphs.findIndex(({ id }) => id === blockId)
+  if (index < 0) return undefined
+  const next = paragraphs.slice(index + 1).find(({ id }) => findParagraph(after, id))
+  if (next) return { blockId: next.id, offset: 0 }
+  const previous = paragraphs.slice(0, index).findLast(({ id }) => findParagraph(after, id))
+  const paragraph = previous && findParagraph(after, previous.id)
+  return paragraph && { blockId: paragraph.id, offset: inlineLength(paragraph.children) }
+}
