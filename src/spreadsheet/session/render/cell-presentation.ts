@@ -22,7 +22,8 @@ import { type BackgroundLayer, cssColor, diagonalLayers, type Edge, edgeLayers, 
 import { DEFAULT_FONT_SIZE, fontStack, measuringFont, scriptOf } from './cell-font'
 import { conditionIconStyle } from './condition-icons'
 import { paintSparkline, type Sparkline } from './sparklines'
-import { type PlacedTable, placeTables, type TableLook, tableLookAt } from './table-style'
+import { placePivotTables } from './pivot-style'
+import { type PlacedTable, placeTables, type TableLook } from './table-style'
 import {
   computeOverflowSpans,
   fitCellText,
@@ -137,7 +138,7 @@ export class CellPresentation {
       const { row } = merge.start
       this.mergesFrom.set(row, [...(this.mergesFrom.get(row) ?? []), merge])
     }
-    this.tables = placeTables(sheet.tables, workbook.theme)
+    this.tables = [...placeTables(sheet.tables, workbook.theme), ...placePivotTables(sheet, workbook.theme)]
     this.plainColor = workbook.cellStyles.find(({ builtinId }) => builtinId === 0)?.style.font?.color
     this.ignored = (sheet.ignoredNumberAsText ?? []).map(parseRangeAddress)
     this.conditionalAreas = sheet.conditionalFormatting.flatMap(({ ranges }) => ranges.map(parseRangeAddress))
@@ -284,7 +285,7 @@ export class CellPresentation {
       : sizeOf(columns, column)
     const isGeneral = isNumber && (!code || code.trim().toLowerCase() === 'general')
     const table = tables.find(({ range }) => isIn(range, row, column))
-    const look = table && tableLookAt(table, row, column)
+    const look = table?.lookAt(row, column)
     const font = formatted.text
       ? measuringFont(
           look?.bold ? { ...style?.font, bold: true } : style?.font,

@@ -11,10 +11,11 @@ export interface TableLook {
   readonly right?: CellBorder
 }
 
+/** A table, or a pivot table. */
 export interface PlacedTable {
-  readonly table: TableRecord
   readonly range: CellRange
-  readonly palette: TablePalette
+  /** What it gives to one of its cells. */
+  lookAt(row: number, column: number): TableLook
 }
 
 interface TablePalette {
@@ -27,10 +28,14 @@ interface TablePalette {
   readonly rowLine?: CellBorder
 }
 
+/** A built-in style uses one of them, by its number. */
 const ACCENTS = ['dark1', 'accent1', 'accent2', 'accent3', 'accent4', 'accent5', 'accent6'] as const
 
+export const accentOf = (styleNumber: number, theme: WorkbookTheme): string =>
+  theme.colors[ACCENTS[(styleNumber - 1) % ACCENTS.length]!]
+
 /** A colour with so much white in it. */
-function lighter(color: string, share: number): string {
+export function lighter(color: string, share: number): string {
   const channels = [1, 3, 5].map((start) => Number.parseInt(color.slice(start, start + 2), 16))
   return `#${channels
     .map((value) =>
@@ -47,7 +52,7 @@ function paletteOf(name: string | undefined, theme: WorkbookTheme): TablePalette
   if (name === undefined || !match) return { header: {}, totals: {}, body: {}, band: {} }
   const kind = match[1]!.toLowerCase()
   const number = Number(match[2]) - 1
-  const accent = theme.colors[ACCENTS[number % 7]!]
+  const accent = accentOf(number + 1, theme)
   const series = kind === 'dark' ? 3 : Math.floor(number / 7)
   const thin = { style: 'thin', color: accent }
   const pale = { fill: lighter(accent, number % 7 ? 0.8 : 0.85) }
@@ -78,14 +83,19 @@ function paletteOf(name: string | undefined, theme: WorkbookTheme): TablePalette
 }
 
 export const placeTables = (tables: readonly TableRecord[], theme: WorkbookTheme): readonly PlacedTable[] =>
-  tables.map((table) => ({
-    table,
-    range: parseRangeAddress(table.range),
-    palette: paletteOf(table.style.name, theme),
-  }))
+  tables.map((table) => {
+    const range = parseRangeAddress(table.range)
+    const palette = paletteOf(table.style.name, theme)
+    return { range, lookAt: (row, column) => tableLookAt(table, range, palette, row, column) }
+  })
 
-/** The look that a table gives to one of its cells. */
-export function tableLookAt({ table, range, palette }: PlacedTable, row: number, column: number): TableLook {
+function tableLookAt(
+  table: TableRecord,
+  range: CellRange,
+  palette: TablePalette,
+  row: number,
+  column: number,
+): TableLook {
   const { start, end } = range
   const firstRow = table.headerRow ? start.row + 1 : start.row
   const lastRow = table.totalsRow ? end.row - 1 : end.row
