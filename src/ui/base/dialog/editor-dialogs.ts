@@ -75,7 +75,7 @@ export function openEditorDialog<Kind extends DialogKind>(
       await nextTick()
       if (position < 0) {
         remove?.()
-        if (opener instanceof HTMLElement && opener.isConnected) opener.focus()
+        if (opener instanceof HTMLElement && opener.isConnected) opener.focus({ preventScroll: true })
         showing = false
       }
       if (failure) reject(failure.error)
