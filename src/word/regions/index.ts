@@ -1,2 +1,5 @@
 /** The dialog for headers and footers. It loads when it is first opened. */
 export const DocxHeaderFooterToolbar = () => import('./DocxHeaderFooterToolbar.vue')
+
+/** The editor that stands in the place of a note on the page. */
+export const DocxNoteEditor = () => import('./DocxNoteEditor.vue')

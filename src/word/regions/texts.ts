@@ -1,6 +1,6 @@
 import { defineTexts } from '@/ui/base'
 
-export const headerFooterTexts = /* @__PURE__ */ defineTexts({
+export const regionTexts = /* @__PURE__ */ defineTexts({
   'docx.headerFooter.title': ['Headers and footers', '页眉和页脚'],
   'docx.headerFooter.close': ['Close', '关闭'],
   'docx.headerFooter.section': ['Section {number}', '第 {number} 节'],
@@ -55,5 +55,7 @@ export const headerFooterTexts = /* @__PURE__ */ defineTexts({
   ],
   'docx.headerFooter.continueEditing': ['Go on editing', '继续编辑'],
   'docx.headerFooter.discardChanges': ['Discard', '放弃'],
+  'docx.notes.edit.footnote': ['Edit footnote', '编辑脚注'],
+  'docx.notes.edit.endnote': ['Edit endnote', '编辑尾注'],
   'docx.headerFooter.failed': ['That wasn’t possible here.', '此处无法执行该操作。'],
 })

@@ -1,0 +1,134 @@
+import { onScopeDispose, shallowRef, type ShallowRef } from 'vue'
+import { handleUndoRedoShortcut } from '@/ui/tools'
+import {
+  createLegacyCommandAdapter,
+  type DocxCommand,
+  findInlineNode,
+  inlineOffsetOf,
+  type SelectionFormat,
+  type TextFormat,
+  type WordBlock,
+  type WordDocument,
+  type WordSelection,
+} from '@/word/model'
+import { WordEditorController, type WordEditorSnapshot } from '@/word/session'
+
+/** A piece of a document, such as a header or a note, while it is edited as a document of its own. */
+export interface RegionSession {
+  readonly controller: Readonly<ShallowRef<WordEditorController | undefined>>
+  readonly snapshot: Readonly<ShallowRef<WordEditorSnapshot | undefined>>
+  readonly isReady: Readonly<ShallowRef<boolean>>
+  /** What is typed next gets it. */
+  readonly typingFormat: ShallowRef<TextFormat>
+  /** Begins anew with other content. */
+  begin(document: WordDocument): Promise<void>
+  write(commands: readonly DocxCommand[]): void
+  select(selection: WordSelection | null): void
+  selectObject(nodeId: string, blockId: string): void
+  format(): SelectionFormat
+  /** Undoing and formats by keys belong to the piece, not to the document around it. */
+  onKeydown(event: KeyboardEvent): void
+}
+
+export interface RegionListeners {
+  isReadonly(): boolean
+  changed(blocks: readonly WordBlock[]): void
+  selected?(): void
+  failed(error: unknown): void
+}
+
+export function useRegionSession({ isReadonly, changed, selected, failed }: RegionListeners): RegionSession {
+  const controller = shallowRef<WordEditorController>()
+  const snapshot = shallowRef<WordEditorSnapshot>()
+  const isReady = shallowRef(false)
+  const typingFormat = shallowRef<TextFormat>({})
+  let isDisposed = false
+
+  async function begin(document: WordDocument) {
+    controller.value?.dispose()
+    isReady.value = false
+    const mode = isReadonly() ? 'readonly' : 'edit'
+    const own = new WordEditorController({ document, documentName: 'region', mode })
+    controller.value = own
+    snapshot.value = own.getSnapshot()
+    let { revision } = snapshot.value
+    own.subscribeView(({ snapshot: next }) => {
+      if (controller.value !== own) return
+      snapshot.value = next
+      if (next.revision !== revision) {
+        revision = next.revision
+        changed(next.document.blocks)
+      }
+      selected?.()
+    })
+    try {
+      await own.ready()
+      if (isDisposed || controller.value !== own) return
+      isReady.value = true
+      snapshot.value = own.getSnapshot()
+      selected?.()
+    } catch (error) {
+      if (!isDisposed && controller.value === own) failed(error)
+    }
+  }
+
+  function write(commands: readonly DocxCommand[]) {
+    if (!controller.value || !isReady.value || isReadonly()) return
+    try {
+      createLegacyCommandAdapter(controller.value).dispatchCommands(commands)
+    } catch (error) {
+      failed(error)
+    }
+  }
+  function select(selection: WordSelection | null) {
+    if (!selection) return
+    typingFormat.value = {}
+    write([{ type: 'selection.set', selection }])
+  }
+
+  const format = () => ({ ...controller.value?.getSelectionFormat(), ...typingFormat.value }) as SelectionFormat
+
+  onScopeDispose(() => {
+    isDisposed = true
+    controller.value?.dispose()
+  })
+  return {
+    controller,
+    snapshot,
+    isReady,
+    typingFormat,
+    begin,
+    write,
+    select,
+    selectObject(nodeId, blockId) {
+      const found = snapshot.value && findInlineNode(snapshot.value.document, nodeId)
+      const offset = found ? (inlineOffsetOf(found.paragraph.children, nodeId) ?? 0) : 0
+      const anchor = { blockId: found?.paragraph.id ?? blockId, offset }
+      select({ kind: 'object', anchor, focus: { ...anchor, offset: offset + 1 }, objectIds: [nodeId] })
+    },
+    onKeydown(event) {
+      const history = {
+        canUndo: () => snapshot.value?.history.canUndo === true,
+        canRedo: () => snapshot.value?.history.canRedo === true,
+        undo: () => write([{ type: 'history.undo' }]),
+        redo: () => write([{ type: 'history.redo' }]),
+      }
+      const isCommand = (event.ctrlKey || event.metaKey) && !event.altKey && !event.shiftKey
+      const letter = event.key.toLowerCase()
+      if (isCommand && 'biu'.includes(letter) && !event.defaultPrevented) {
+        const { bold, italic, underline } = format()
+        const toggled =
+          letter === 'b'
+            ? { bold: !bold }
+            : letter === 'i'
+              ? { italic: !italic }
+              : { underline: underline === 'single' ? 'none' : 'single' }
+        typingFormat.value = { ...typingFormat.value, ...toggled }
+        event.preventDefault()
+        selected?.()
+      } else handleUndoRedoShortcut(event, history, isReadonly())
+      if (event.defaultPrevented) event.stopPropagation()
+    },
+    format,
+  }
+}
