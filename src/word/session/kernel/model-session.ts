@@ -149,6 +149,11 @@ export class WordModelSession {
     })
   }
 
+  /** Compresses the document as it was opened for about so long. True once a save costs only what has changed. */
+  prepareSave(milliseconds: number): boolean {
+    return this.session.request<'prepareSave'>({ op: 'prepareSave', milliseconds }).isReady
+  }
+
   /** Goes that many of the kernel's own steps back or forward. */
   navigate(undo: boolean, count: number): WordDocument {
     this.session.request<'navigate'>({ op: 'navigate', undo, count, projection: true, projectionDelta: true })

@@ -41,6 +41,9 @@ export interface OutputPorts {
 
 const TEXT_TYPES = { html: 'text/html;charset=utf-8', text: 'text/plain;charset=utf-8' } as const
 
+/** So long the page may stand still. */
+const SLICE_MS = 8
+
 /** Turns the document into files. */
 export class WordOutput {
   /** Saves deliver their files in the order in which they were asked for. */
@@ -54,8 +57,8 @@ export class WordOutput {
   /** The file holds the document as it stands now. It counts as saved unless somebody goes on editing meanwhile. */
   async save(options: SaveOptions = {}): Promise<Blob> {
     const operation = 'DOCX saving'
-    const media = this.provideMedia(options, operation)
-    if (media) await media
+    const preparation = this.prepare(options, operation)
+    if (preparation) await preparation
     const { document } = this.state
     const receipt = this.write('save', options)
     const previous = this.queue
@@ -90,8 +93,8 @@ export class WordOutput {
   /** The document as a DOCX file. It stays as unsaved as it is. */
   async preview(options: OutputOptions = {}): Promise<Blob> {
     const operation = 'DOCX export'
-    const media = this.provideMedia(options, operation)
-    if (media) await media
+    const preparation = this.prepare(options, operation)
+    if (preparation) await preparation
     const file = await this.seal(this.write('export', options), options.signal)
     throwIfAborted(options.signal, operation)
     options.onProgress?.({ percent: 100 })
@@ -101,17 +104,37 @@ export class WordOutput {
   async export(format: WordExportFormat, options: OutputOptions = {}): Promise<Blob> {
     if (format === 'docx') return this.preview(options)
     const operation = 'Document export'
-    await this.provideMedia(options, operation)
+    throwIfAborted(options.signal, operation)
+    await this.ports.provideMedia(options.signal)
+    throwIfAborted(options.signal, operation)
     const { session } = requireKernel(this.state, 'exporting DOCX')
     const { bytes } = session.request<'export'>({ op: 'export', format })
     options.onProgress?.({ percent: 100 })
     return new Blob([Uint8Array.from(bytes)], { type: TEXT_TYPES[format] })
   }
 
-  /** Nothing to wait for means that the document is written as it stands at the call. */
-  private provideMedia({ signal }: OutputOptions, operation: string): Promise<void> | undefined {
+  /**
+   * Gets pictures, and compresses a long document without stopping the page. Nothing to wait for means that the document
+   * is written as it stands at the call.
+   */
+  private prepare({ signal }: OutputOptions, operation: string): Promise<void> | undefined {
     throwIfAborted(signal, operation)
-    return this.ports.provideMedia(signal)?.then(() => throwIfAborted(signal, operation))
+    const media = this.ports.provideMedia(signal)
+    if (!media && this.prepareKernel()) return undefined
+    return (async () => {
+      await media
+      throwIfAborted(signal, operation)
+      while (!this.prepareKernel()) {
+        await new Promise((resolve) => setTimeout(resolve))
+        throwIfAborted(signal, operation)
+      }
+    })()
+  }
+
+  private prepareKernel(): boolean {
+    // A page that nobody sees may end at any time.
+    const isHidden = globalThis.document?.visibilityState === 'hidden'
+    return requireKernel(this.state, 'saving DOCX').prepareSave(isHidden ? Infinity : SLICE_MS)
   }
 
   private write(operation: 'save' | 'export', options: OutputOptions): SaveReceipt {
