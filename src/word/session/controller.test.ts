@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { DocxCommand } from '@/word/model'
 import type { WordEditorEvent } from './index'
 import { createWordEditorController } from './index'
 import { at, caret, insert, openTexts, textsOf } from './session.fixture'
@@ -7,12 +8,14 @@ test('typing makes one step until it pauses, goes elsewhere or the document is s
   const editor = await openTexts(['', ''])
   editor.execute(caret('p1', 0))
   let time = 0
-  const type = (blockId: string, offset: number, text: string, pause: number) => {
+  const type = (blockId: string, offset: number, text: string, pause: number, isBold = false) => {
     time += pause
-    editor.execute(insert(blockId, offset, text), { timestamp: time })
+    const range = { anchor: at(blockId, offset), focus: at(blockId, offset + 1) }
+    const look: DocxCommand[] = [{ type: 'text.format', range, format: { bold: true } }, caret(blockId, offset + 1)]
+    editor.transact([insert(blockId, offset, text), ...(isBold ? look : [])], { timestamp: time })
   }
   type('p1', 0, 'a', 0)
-  type('p1', 1, 'b', 750)
+  type('p1', 1, 'b', 750, true)
   type('p1', 2, 'c', 751)
   type('p2', 0, 'd', 1)
   await editor.save()

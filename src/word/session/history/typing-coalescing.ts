@@ -15,13 +15,13 @@ export function shouldCoalesceTyping(
   if (!previous || savedEntryKeys.has(historyEntryKey(previous))) return false
   const [old, now] = [previous.transaction, next.transaction]
   if (old.source !== 'user' || now.source !== 'user' || now.timestamp - old.timestamp > PAUSE_MS) return false
-  const [last, first] = [old.commands.at(-1), now.commands[0]]
-  if (!last || !first || now.commands.length !== 1) return false
-  const note = editedNote(first)
-  if (note) return note === editedNote(last)
+  const note = now.commands.length === 1 ? editedNote(now.commands[0]!) : undefined
+  if (note) return note === editedNote(old.commands.at(-1)!)
+  const [last, first] = [typedText(old.commands), typedText(now.commands)]
   return (
-    first.type === 'text.insert' &&
-    last.type === 'text.insert' &&
+    first !== undefined &&
+    first === now.commands[0] &&
+    last !== undefined &&
     !first.text.includes('\n') &&
     !last.text.includes('\n') &&
     first.at.blockId === last.at.blockId &&
@@ -29,6 +29,20 @@ export function shouldCoalesceTyping(
     isCollapsed(previous.afterSelection) &&
     isCollapsed(next.beforeSelection)
   )
+}
+
+/** What was typed last. Letters may bring their format along. */
+function typedText(commands: readonly DocxCommand[]): DocxCommand<'text.insert'> | undefined {
+  const index = commands.findLastIndex(({ type }) => type === 'text.insert')
+  const typed = commands[index]
+  if (typed?.type !== 'text.insert') return undefined
+  const { at, text } = typed
+  const belongs = commands.slice(index + 1).every((command) => {
+    if (command.type !== 'text.format') return command.type === 'selection.set'
+    const { anchor, focus } = command.range
+    return anchor.blockId === at.blockId && anchor.offset === at.offset && focus.offset === at.offset + text.length
+  })
+  return belongs ? typed : undefined
 }
 
 const editedNote = (command: DocxCommand) =>
