@@ -29,6 +29,8 @@ interface FoldingGroup {
 class RibbonFolding {
   private readonly groups = new Set<FoldingGroup>()
   private readonly observer = new ResizeObserver(() => this.arrange())
+  /** Other groups take room too. */
+  private readonly observed = new WeakSet<Element>()
   private isWaiting = false
 
   constructor(private readonly panel: HTMLElement) {
@@ -37,11 +39,11 @@ class RibbonFolding {
 
   add(group: FoldingGroup): () => void {
     this.groups.add(group)
-    this.observer.observe(group.element)
     this.schedule()
     return () => {
       this.groups.delete(group)
       this.observer.unobserve(group.element)
+      this.observed.delete(group.element)
       this.schedule()
     }
   }
@@ -63,6 +65,8 @@ class RibbonFolding {
     const { paddingLeft, paddingRight } = getComputedStyle(this.panel)
     let others = Number.parseFloat(paddingLeft) + Number.parseFloat(paddingRight)
     for (const child of children) {
+      if (!this.observed.has(child)) this.observer.observe(child)
+      this.observed.add(child)
       const group = byElement.get(child)
       const { width } = child.getBoundingClientRect()
       if (!group) others += width
