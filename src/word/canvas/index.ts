@@ -1,6 +1,6 @@
 export type * from './canvas-props'
 export { tableRangeCellIds } from './selection/table-range'
 export { default as WordCanvas } from './WordCanvas.vue'
-export type { PaginationReader } from './print-canvas'
+export type { PaginationReader, PrintCanvasSurface } from './print-canvas'
 /** Loads when something is printed. */
 export const WordPrintCanvas = () => import('./WordPrintCanvas.vue')

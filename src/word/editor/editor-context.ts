@@ -3,6 +3,7 @@ import type { EditorI18nHolder, useEditorDialogs } from '@/ui/base'
 import type { FindController, StatusBarItem } from '@/ui/shell'
 import type { HistoryTarget } from '@/ui/tools'
 import type { PersistenceWorkspace } from '@/ui/versions'
+import type { DocxFonts } from '@/word/fonts'
 import type { WordDocument } from '@/word/model'
 import type { WordEditorController, WordEditorSnapshot } from '@/word/session'
 import type { DocxEditorEmit, DocxEditorProps } from './editor-props'
@@ -18,9 +19,11 @@ import type { SourceLoading } from './loading/source-loading'
 import type { DocxFind } from './navigation/find'
 import type { DocxNavigation } from './navigation/outline'
 import type { Reveal } from './navigation/reveal'
+import type { DocxPrinting } from './output/printing'
 import type { DocumentOutput } from './output/save'
 import type { DocxPictures } from './pictures/pictures'
 import type { DocxReferences } from './references/references'
+import type { DocxRegions } from './regions/regions'
 import type { DocxSections } from './sections/sections'
 import type { SelectionActions } from './selection/selection'
 import type { DocxPanels } from './shell/dock-panels'
@@ -60,6 +63,10 @@ export interface DocxEditorCore {
   readonly persistence: PersistenceWorkspace
   /** The address of a picture's bytes. Another function once more pictures can be shown. */
   readonly pictureUrl: ShallowRef<WordEditorController['pictureUrl']>
+  /** Line heights of the document's fonts. Another function once more of them have arrived. */
+  readonly fontLineMetrics: DocxFonts['fontLineMetrics']
+  /** Families that the document names. */
+  readonly documentFontFamilies: DocxFonts['documentFontFamilies']
   toggleTrackChanges(): void
   /** An edit met a locked content control. */
   reportLockedEdit(contentControlId: string): void
@@ -96,6 +103,8 @@ export interface DocxEditorController
     DocxTables,
     DocxPictures,
     DocxReferences,
+    DocxRegions,
+    DocxPrinting,
     Reveal,
     DocxNavigation,
     DocxFind,

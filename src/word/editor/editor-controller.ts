@@ -4,6 +4,7 @@ import { failureText, provideEditorTexts, useEditorDialogs } from '@/ui/base'
 import { type HistoryTarget, useFindReplace } from '@/ui/tools'
 import { createPersistenceWorkspace } from '@/ui/versions'
 import { type DocxCommand, paragraphsOf } from '@/word/model'
+import { useDocxFonts } from '@/word/fonts'
 import { type LoadOptions, WordEditorController, type WordEditorEvent } from '@/word/session'
 import type { DocxEditorController } from './editor-context'
 import type { DocxEditorEmit, DocxEditorProps, DocxSource } from './editor-props'
@@ -22,9 +23,11 @@ import { useDocxNavigation } from './navigation/outline'
 import { useDocxReveal } from './navigation/reveal'
 import { useDocxAutoSave } from './output/auto-save'
 import { createDocxArtifact } from './output/persistence-artifact'
+import { useDocxPrinting } from './output/printing'
 import { useDocxOutput } from './output/save'
 import { useDocxPictures } from './pictures/pictures'
 import { useDocxReferences } from './references/references'
+import { useDocxRegions } from './regions/regions'
 import { useDocxSections } from './sections/sections'
 import { useDocxSelection } from './selection/selection'
 import { useDocxPanels } from './shell/dock-panels'
@@ -82,6 +85,24 @@ export function createDocxEditorController(
     const isCaret = selection && (selection.kind ?? 'text') === 'text' && isCollapsed(selection)
     return isCaret ? ({ ...format, ...editor.typingTextFormat.value } as SelectionFormat) : format
   })
+
+  const fonts = useDocxFonts({
+    document: () => controller.getDocument(),
+    resolver: () => props.fontResolver,
+    embeddedFonts: () => controller.embeddedFonts(),
+    onError: reportError,
+  })
+  /** Typing brings new characters at most, and deletion nothing. */
+  const TYPING = ['text.insert', 'text.delete', 'selection.set', 'paragraph.split', 'paragraph.merge']
+  function followFonts({ type, transaction }: WordEditorEvent) {
+    if (type === 'loaded') void fonts.refreshDocumentFonts(true)
+    else if (type === 'history') void fonts.refreshDocumentFonts()
+    else if (type === 'transaction' && transaction) {
+      const commands = transaction.intents.map(({ command }) => command)
+      for (const command of commands) if (command.type === 'text.insert') fonts.noteTypedText(command.text)
+      if (commands.some((command) => !TYPING.includes(command.type))) void fonts.refreshDocumentFonts()
+    }
+  }
 
   const lockedEdits = createLockedEditReporter({
     document: () => snapshot.value.document,
@@ -148,6 +169,7 @@ export function createDocxEditorController(
   function followEvent(event: WordEditorEvent) {
     const { type, transaction } = event
     editor.markEvent(event)
+    followFonts(event)
     if (type === 'media' || type === 'loaded') pictureUrl.value = urlOf()
     if (type === 'history' || type === 'saved') editor.refreshStatistics()
     if (type === 'selection') {
@@ -197,6 +219,8 @@ export function createDocxEditorController(
     historyTarget,
     notice,
     pictureUrl,
+    fontLineMetrics: fonts.fontLineMetrics,
+    documentFontFamilies: fonts.documentFontFamilies,
     reportLockedEdit: (id: string) => lockedEdits.report(id),
     toggleTrackChanges() {
       editor.dispatchLegacyCommand({ type: 'tracking.set', enabled: !snapshot.value.document.trackChanges })
@@ -281,6 +305,8 @@ export function createDocxEditorController(
     ...useDocxTables(editor),
     ...useDocxPictures(editor),
     ...useDocxReferences(editor),
+    ...useDocxRegions(editor),
+    ...useDocxPrinting(editor),
     ...useDocxReveal(editor),
     ...useDocxNavigation(editor),
     ...useDocxFind(editor),

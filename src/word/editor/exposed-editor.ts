@@ -17,6 +17,7 @@ export function createExposedEditor(editor: DocxEditorController) {
     saveFile: editor.saveFile,
     saveAs: editor.saveAs,
     downloadFile: editor.downloadFile,
+    print: editor.print,
     /** The document is closed on purpose, with its changes saved or given up. */
     forgetUnsavedWork: () => editor.persistence.confirmSaved(),
     undo: () => editor.historyTarget.undo(),

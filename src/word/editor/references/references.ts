@@ -147,6 +147,7 @@ export function useDocxReferences(
     | 'selectedTable'
     | 'revealBlock'
     | 'focusDocument'
+    | 'openNote'
   >,
 ): DocxReferences {
   const { tr, dialogs } = editor
@@ -219,7 +220,13 @@ export function useDocxReferences(
   return {
     insertNote(kind) {
       const at = selection()?.focus
-      if (at) editor.dispatchLegacyCommand({ type: `${kind}.add`, at, body: [{ runs: [], format: {} }] })
+      if (!at) return
+      const notes = () => editor.snapshot.value.document[`${kind}s`]
+      const known = new Set(notes().map(({ id }) => id))
+      editor.dispatchLegacyCommand({ type: `${kind}.add`, at, body: [{ runs: [], format: {} }] })
+      const made = notes().find(({ id }) => !known.has(id))
+      // Its text comes next.
+      if (made) editor.openNote.value = { kind, id: made.id }
     },
     generatedLists,
     insertTableOfContents: (title) => insertToc(title, { contentControl: true }),

@@ -161,8 +161,8 @@ export function useDocxTables(
     const { selection } = editor.snapshot.value
     const commands = table ? make(table) : []
     if (!commands.length) return
-    const isKept = keepsSelection && selection?.kind === 'table'
-    editor.dispatchLegacyCommands([...commands, ...(isKept ? [{ type: 'selection.set' as const, selection }] : [])])
+    const kept = keepsSelection && selection ? [{ type: 'selection.set' as const, selection }] : []
+    editor.dispatchLegacyCommands([...commands, ...kept])
   }
   const formatCells = (format: DocxCommand<'table.cell.format'>['format']) =>
     write(
@@ -227,13 +227,10 @@ export function useDocxTables(
         ]
       }),
     insertColumn: (side) =>
-      write(({ id }) => [
-        {
-          type: 'table.column.insert',
-          tableId: id,
-          columnIndex: side === 'left' ? bounds.value.left : bounds.value.right + 1,
-        },
-      ]),
+      write(({ id }) => {
+        const columnIndex = side === 'left' ? bounds.value.left : bounds.value.right + 1
+        return [{ type: 'table.column.insert', tableId: id, columnIndex }]
+      }, true),
     deleteRows: () =>
       write(({ id, rows }) => {
         const rowIds = rows.slice(bounds.value.top, bounds.value.bottom + 1).map((row) => row.id)
