@@ -106,8 +106,8 @@ function drawLeaders(tabs: readonly HTMLElement[]): void {
     const context = measuringContext()
     const page = tab.closest(`.${wordClasses.page}`)
     if (!context) return [{ tab }]
-    const { font, letterSpacing } = getComputedStyle(tab)
-    context.font = font
+    const { fontStyle, fontWeight, fontSize, fontFamily, letterSpacing } = getComputedStyle(tab)
+    context.font = `${fontStyle} ${fontWeight} ${fontSize} ${fontFamily}`
     const pitch = context.measureText(character).width + (Number.parseFloat(letterSpacing) || 0)
     const { left, width } = tab.getBoundingClientRect()
     const scale = tab.offsetWidth > 0 ? width / tab.offsetWidth : 1
