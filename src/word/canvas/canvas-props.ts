@@ -9,7 +9,7 @@ import type {
   WordSelection,
 } from '@/word/model'
 import type { FontLineMetrics, LayoutPage } from '@/word/layout'
-import type { NonPrintingCharacters, RevisionMarkupOptions } from '@/word/render'
+import type { ExtendedChartLayout, NonPrintingCharacters, RevisionMarkupOptions } from '@/word/render'
 
 type PictureReference = Pick<PictureNode, 'src' | 'assetId' | 'relationshipId' | 'partPath'>
 
@@ -117,6 +117,8 @@ export interface WordCanvasProps {
   /** The address of a picture's bytes. Another function once more pictures can be shown. */
   pictureUrl?: (picture: PictureReference, partPath?: string) => string | undefined
   fontLineMetrics?: FontLineMetrics
+  /** Draws charts of the newer kinds; without it their stored pictures are shown. */
+  extendedCharts?: ExtendedChartLayout
 }
 
 export interface HeaderFooterRegion {

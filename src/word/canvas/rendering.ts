@@ -62,6 +62,7 @@ export function useCanvasRendering(props: Readonly<WordCanvasProps>, exporting: 
     { immediate: true },
   )
   follow('fontLineMetrics', () => props.fontLineMetrics)
+  follow('extendedCharts', () => props.extendedCharts)
   follow('mathViewMode', () => props.mathViewMode ?? 'professional')
   follow('selectedContentControlId', () => props.selectedContentControlId ?? undefined)
   follow('activeGeneratedListId', () => props.activeGeneratedListId ?? undefined)

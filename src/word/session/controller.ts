@@ -12,6 +12,7 @@ import {
   documentFieldIssues,
   documentOutline,
   type DocxCommand,
+  type ExtendedChart,
   type FieldIssue,
   findMatches,
   type FindOptions,
@@ -61,6 +62,7 @@ import type {
   TransactionIntent,
   TransactionOptions,
   WordEditorSnapshot,
+  WordKernelRequest,
   WordTransaction,
 } from './model'
 import {
@@ -87,7 +89,7 @@ import {
 } from './output/word-output'
 import { compareDocuments, type ComparedDocuments, type CompareOptions } from './review/compare-documents'
 import { readProvenance } from './review/provenance'
-import { createEditingState, type EditingState } from './state'
+import { createEditingState, type EditingState, requireKernel } from './state'
 import { SemanticTransactions } from './transactions/semantic-transactions'
 
 export interface WordEditorOptions {
@@ -547,6 +549,26 @@ export class WordEditorController {
         }
       },
     }
+  }
+
+  /** Lays out charts of the newer kinds, whose texts the page measures. */
+  readonly extendedCharts = {
+    texts: (chart: ExtendedChart) =>
+      requireKernel(this.state, 'drawing charts').session.request<'measureExtendedChart'>({
+        op: 'measureExtendedChart',
+        chart,
+      }),
+    scene: (
+      chart: ExtendedChart,
+      size: { readonly width: number; readonly height: number },
+      metrics: WordKernelRequest<'layoutExtendedChart'>['metrics'],
+    ) =>
+      requireKernel(this.state, 'drawing charts').session.request<'layoutExtendedChart'>({
+        op: 'layoutExtendedChart',
+        chart,
+        ...size,
+        metrics,
+      }),
   }
 
   private openSourcePackage(): OpenXmlPackage | undefined {
