@@ -1,6 +1,7 @@
 import { CompoundFileReader, ConvertError } from '@/ooxml'
 import { packageOfWorkbook } from '@/kernels/xlsx'
 import { defineKernel, KernelFailure } from '@/kernels/frame'
+import { convertDoc } from './doc/reader'
 import { readJmp } from './jmp/table'
 import { type LegacyKind, recognise } from './recognise'
 import { convertRtf } from './rtf/reader'
@@ -22,7 +23,12 @@ interface SpreadsheetImport {
   readonly sourceName?: string
 }
 
-const EXTENSIONS: Readonly<Record<LegacyKind, readonly string[]>> = { xls: ['xls', 'xlt'], jmp: ['jmp'], rtf: ['rtf'] }
+const EXTENSIONS: Readonly<Record<LegacyKind, readonly string[]>> = {
+  xls: ['xls', 'xlt'],
+  jmp: ['jmp'],
+  rtf: ['rtf'],
+  doc: ['doc', 'dot'],
+}
 
 const MOST_BYTES = 256 * 2 ** 20
 
@@ -34,13 +40,7 @@ export const createKernel = defineKernel(() => {
   let spreadsheet: SpreadsheetImport | undefined
   let converted: (() => Uint8Array) | undefined
 
-  const read = (
-    bytes: Uint8Array,
-    kind: Exclude<LegacyKind, 'rtf'>,
-    name: string,
-    warnings: Warnings,
-    maxWorksheets?: number,
-  ) => {
+  const read = (bytes: Uint8Array, kind: 'xls' | 'jmp', name: string, warnings: Warnings, maxWorksheets?: number) => {
     if (bytes.length > MOST_BYTES) throw ConvertError.resourceLimit('size', 'the file is larger than 256 MB')
     if (kind === 'jmp') return readJmp(bytes, { name, warnings })
     const stream = workbookStream(CompoundFileReader.open(bytes))
@@ -66,14 +66,15 @@ export const createKernel = defineKernel(() => {
           return { matches: kind !== undefined && EXTENSIONS[kind].includes(extension) }
         }
         if (!kind || tableSource !== undefined || rtfUnitIndex !== undefined) return null
-        if (kind === 'rtf') {
-          const document = convertRtf(bytes, warnings)
+        if (kind === 'rtf' || kind === 'doc') {
+          const document =
+            kind === 'rtf' ? convertRtf(bytes, warnings) : convertDoc(CompoundFileReader.open(bytes), warnings)
           converted = () => document
-        } else {
-          const workbook = read(bytes, kind, withoutExtension(fileName), warnings)
-          converted = () => packageOfWorkbook(workbook)
+          return { targetFormat: 'docx', sourceFormat: kind, warnings: warnings.list() }
         }
-        return { targetFormat: kind === 'rtf' ? 'docx' : 'xlsx', sourceFormat: kind, warnings: warnings.list() }
+        const workbook = read(bytes, kind, withoutExtension(fileName), warnings)
+        converted = () => packageOfWorkbook(workbook)
+        return { targetFormat: 'xlsx', sourceFormat: kind, warnings: warnings.list() }
       }),
     save() {
       if (!converted) throw new KernelFailure('NotReady', 'Nothing was converted.')

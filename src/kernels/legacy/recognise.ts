@@ -1,6 +1,6 @@
 import { CompoundFileReader, ConvertError, isCompoundFile } from '@/ooxml'
 
-export type LegacyKind = 'xls' | 'jmp' | 'rtf'
+export type LegacyKind = 'xls' | 'jmp' | 'rtf' | 'doc'
 
 /** The first bytes of a data table of that program. */
 const JMP_SIGNATURE = [0xff, 0xff, 0, 0, 7, 0, 0, 0, 4, 0, 0, 0, 1, 0, 1, 0, 2, 0]
@@ -15,6 +15,7 @@ export function recognise(bytes: Uint8Array): LegacyKind | undefined {
   if (!isCompoundFile(bytes)) return undefined
   const file = CompoundFileReader.open(bytes)
   if (file.exists('Workbook') || file.exists('Book')) return 'xls'
+  if (file.exists('WordDocument')) return 'doc'
   // Newer documents with a password look like older ones from outside.
   if (file.exists('EncryptedPackage')) throw ConvertError.encrypted()
   return undefined

@@ -65,6 +65,11 @@ export const docxConverters: readonly ArtifactConverter[] = [
     'Word document as Markdown',
   ),
   createLegacyImportConverter({
+    label: 'Word 97–2003 document as Word document',
+    source: { format: 'doc', extensions: ['doc', 'dot'], mimeTypes: ['application/msword'] },
+    target: docxFiles,
+  }),
+  createLegacyImportConverter({
     label: 'Rich text as Word document',
     source: { format: 'rtf', extensions: ['rtf'], mimeTypes: ['application/rtf', 'text/rtf'] },
     target: docxFiles,

@@ -9,11 +9,17 @@ const NAMESPACES =
   'xmlns:pic="http://schemas.openxmlformats.org/drawingml/2006/picture" ' +
   'xmlns:wps="http://schemas.microsoft.com/office/word/2010/wordprocessingShape"'
 
-const MEDIA_TYPES = { png: 'image/png', jpeg: 'image/jpeg', emf: 'image/x-emf', wmf: 'image/x-wmf' } as const
+const MEDIA_TYPES = {
+  png: 'image/png',
+  jpeg: 'image/jpeg',
+  tiff: 'image/tiff',
+  emf: 'image/x-emf',
+  wmf: 'image/x-wmf',
+} as const
 
 export interface Picture {
   readonly bytes: Uint8Array
-  readonly extension: 'png' | 'jpeg' | 'emf' | 'wmf'
+  readonly extension: 'png' | 'jpeg' | 'tiff' | 'emf' | 'wmf'
   /** In twentieths of a point, cropped and scaled. */
   readonly width: number
   readonly height: number

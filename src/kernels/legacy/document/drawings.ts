@@ -50,15 +50,39 @@ export interface ShapePlace {
   readonly vertical: string
   readonly wrap: string
   readonly isBehind: boolean
+  /** Such as "center", in place of a distance. */
+  readonly alignX?: string | undefined
+  readonly alignY?: string | undefined
+  /** Shapes with higher numbers cover others. */
+  readonly order?: number
 }
+
+const POSITIONS_X = [undefined, 'left', 'center', 'right', 'inside', 'outside']
+const POSITIONS_Y = [undefined, 'top', 'center', 'bottom', 'inside', 'outside']
+
+/** Where a shape stands by properties that newer programs write beside its anchor. */
+export function placeByProperties(properties: ReadonlyMap<string, string>): Partial<ShapePlace> {
+  const number = (name: string) => Number(properties.get(name) ?? -1)
+  const horizontal = ['margin', 'page', 'column', 'character'][number('posrelh')]
+  const vertical = ['margin', 'page', 'paragraph', 'line'][number('posrelv')]
+  return {
+    ...(horizontal ? { horizontal } : {}),
+    ...(vertical ? { vertical } : {}),
+    alignX: POSITIONS_X[number('posh')],
+    alignY: POSITIONS_Y[number('posv')],
+  }
+}
+
+const positionOf = (align: string | undefined, distance: number) =>
+  align ? `<wp:align>${align}</wp:align>` : `<wp:posOffset>${Math.round(distance * EMU)}</wp:posOffset>`
 
 export function floatingDrawing(placed: Placed, place: ShapePlace, content: string): string {
   const wrap = place.wrap === 'wrapSquare' ? '<wp:wrapSquare wrapText="bothSides"/>' : `<wp:${place.wrap}/>`
   return (
-    `<w:drawing><wp:anchor distT="0" distB="0" distL="114300" distR="114300" simplePos="0" relativeHeight="${placed.id}" ` +
+    `<w:drawing><wp:anchor distT="0" distB="0" distL="114300" distR="114300" simplePos="0" relativeHeight="${place.order ?? placed.id}" ` +
     `behindDoc="${place.isBehind ? 1 : 0}" locked="0" layoutInCell="1" allowOverlap="1"><wp:simplePos x="0" y="0"/>` +
-    `<wp:positionH relativeFrom="${place.horizontal}"><wp:posOffset>${place.left * EMU}</wp:posOffset></wp:positionH>` +
-    `<wp:positionV relativeFrom="${place.vertical}"><wp:posOffset>${place.top * EMU}</wp:posOffset></wp:positionV>` +
+    `<wp:positionH relativeFrom="${place.horizontal}">${positionOf(place.alignX, place.left)}</wp:positionH>` +
+    `<wp:positionV relativeFrom="${place.vertical}">${positionOf(place.alignY, place.top)}</wp:positionV>` +
     `<wp:extent ${extentOf(placed)}/><wp:effectExtent l="0" t="0" r="0" b="0"/>${wrap}` +
     `${frameElement(placed, content)}</wp:anchor></w:drawing>`
   )
@@ -93,11 +117,12 @@ export function shapeElement(
   const isTurned = ['fFlipV', 'fFlipH'].map((name) =>
     properties.get(name) === '1' ? ` ${name === 'fFlipV' ? 'flipV' : 'flipH'}="1"` : '',
   )
+  const turn = Math.round((Number(properties.get('rotation') ?? 0) / 65_536) * 60_000)
   const body = properties.get('fFitShapeToText') === '1' ? '<wps:bodyPr><a:spAutoFit/></wps:bodyPr>' : '<wps:bodyPr/>'
   const box = text === undefined ? '' : `<wps:txbx><w:txbxContent>${text}</w:txbxContent></wps:txbx>`
   return (
     `<a:graphicData uri="${SHAPE}"><wps:wsp><wps:cNvSpPr${box ? ' txBox="1"' : ''}/><wps:spPr>` +
-    `<a:xfrm${isTurned.join('')}><a:off x="0" y="0"/><a:ext ${extentOf(placed)}/></a:xfrm>` +
+    `<a:xfrm${turn ? ` rot="${turn}"` : ''}${isTurned.join('')}><a:off x="0" y="0"/><a:ext ${extentOf(placed)}/></a:xfrm>` +
     `<a:prstGeom prst="${shape}"><a:avLst/></a:prstGeom>${fill}` +
     `<a:ln w="${Number(properties.get('lineWidth') ?? 9525) || 9525}">${line}</a:ln></wps:spPr>${box}${body}</wps:wsp></a:graphicData>`
   )

@@ -20,29 +20,36 @@ const TEXT_END = '</w:t>'
 export class Story {
   private readonly levels: Level[] = [{ blocks: [], cells: [], rows: [] }]
   private runs: string[] = []
-  private open: { look: string; text: string } | undefined
+  private open: { look: string; change: string; text: string } | undefined
+  private changes = 0
 
   constructor(
     private readonly styles: StyleSheet,
     private readonly colors: Colors,
   ) {}
 
-  /** Letters with their look; those that follow with the same look join them. */
-  text(look: string, text: string): void {
+  /** Letters with their look; those that follow with the same look join them. `change` is the tag of a revision. */
+  text(look: string, text: string, change = ''): void {
     const { open } = this
-    if (open?.look === look) {
+    if (open?.look === look && open.change === change) {
       const isJoined = open.text.endsWith(TEXT_END) && text.startsWith(TEXT_START)
       open.text = isJoined ? open.text.slice(0, -TEXT_END.length) + text.slice(TEXT_START.length) : open.text + text
     } else {
       this.flush()
-      this.open = { look, text }
+      this.open = { look, change, text }
     }
   }
 
   private flush(): void {
     if (!this.open) return
-    const { look, text } = this.open
-    this.runs.push(`<w:r>${look ? `<w:rPr>${look}</w:rPr>` : ''}${text}</w:r>`)
+    const { look, change, text } = this.open
+    const isDeleted = change.startsWith('<w:del')
+    const letters = isDeleted
+      ? text.replaceAll(/(<\/?w:)t\b/g, '$1delText').replaceAll('w:instrText', 'w:delInstrText')
+      : text
+    const run = `<w:r>${look ? `<w:rPr>${look}</w:rPr>` : ''}${letters}</w:r>`
+    const tag = change.replace('w:id="0"', `w:id="${++this.changes}"`)
+    this.runs.push(change ? `${tag}${run}</w:${isDeleted ? 'del' : 'ins'}>` : run)
     this.open = undefined
   }
 

@@ -30,6 +30,11 @@ export interface TextFormat {
   scale?: number
   rightToLeft?: boolean
   language?: number
+  /** Arabic, Hebrew and other letters of that kind have looks of their own. */
+  complexFont?: number
+  complexSize?: number
+  complexBold?: boolean
+  complexItalic?: boolean
 }
 
 export const plainText = (font?: number): TextFormat => ({ size: 24, ...(font === undefined ? {} : { font }) })
@@ -86,12 +91,16 @@ export function textElements(format: TextFormat, fonts: Fonts, colors: Colors): 
   }
   const font = fonts.nameOf(format.font)
   const east = fonts.nameOf(format.eastFont)
-  if (font || east) {
-    const latin = font ? ` w:ascii="${font}" w:hAnsi="${font}" w:cs="${font}"` : ''
-    elements.set('rFonts', `<w:rFonts${latin}${east ? ` w:eastAsia="${east}"` : ''}/>`)
+  const complex = fonts.nameOf(format.complexFont) ?? font
+  if (font || east || complex) {
+    const names = { ascii: font, hAnsi: font, cs: complex, eastAsia: east }
+    const used = Object.entries(names).filter(([, name]) => name)
+    elements.set('rFonts', `<w:rFonts${used.map(([name, value]) => ` w:${name}="${value}"`).join('')}/>`)
   }
   turn('b', format.bold)
+  turn('bCs', format.complexBold)
   turn('i', format.italic)
+  turn('iCs', format.complexItalic)
   turn('caps', format.caps)
   turn('smallCaps', format.smallCaps)
   turn('strike', format.strike)
@@ -107,6 +116,7 @@ export function textElements(format: TextFormat, fonts: Fonts, colors: Colors): 
   put('kern', format.kerning || undefined)
   put('position', format.position || undefined)
   put('sz', format.size)
+  put('szCs', format.complexSize)
   const highlight = colors.hex(format.highlight)
   const background = colors.hex(format.background)
   put('highlight', highlight && (HIGHLIGHTS[highlight] ?? 'yellow'))
@@ -124,9 +134,21 @@ export function textElements(format: TextFormat, fonts: Fonts, colors: Colors): 
 /** What takes back a look that a style gives. */
 export const TEXT_DEFAULTS: Readonly<Record<string, string>> = {
   ...Object.fromEntries(
-    ['b', 'i', 'caps', 'smallCaps', 'strike', 'dstrike', 'outline', 'shadow', 'emboss', 'imprint', 'vanish'].map(
-      (name) => [name, `<w:${name} w:val="0"/>`],
-    ),
+    [
+      'b',
+      'bCs',
+      'i',
+      'iCs',
+      'caps',
+      'smallCaps',
+      'strike',
+      'dstrike',
+      'outline',
+      'shadow',
+      'emboss',
+      'imprint',
+      'vanish',
+    ].map((name) => [name, `<w:${name} w:val="0"/>`]),
   ),
   color: '<w:color w:val="auto"/>',
   spacing: '<w:spacing w:val="0"/>',
@@ -141,7 +163,9 @@ export const TEXT_DEFAULTS: Readonly<Record<string, string>> = {
 const TEXT_ORDER = [
   'rFonts',
   'b',
+  'bCs',
   'i',
+  'iCs',
   'caps',
   'smallCaps',
   'strike',
@@ -157,6 +181,7 @@ const TEXT_ORDER = [
   'kern',
   'position',
   'sz',
+  'szCs',
   'highlight',
   'u',
   'shd',

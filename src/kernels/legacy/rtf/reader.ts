@@ -3,6 +3,7 @@ import { attribute, content, DocxPackage, MAIN, type Picture, type StoryPart } f
 import { floatingDrawing, inlineDrawing, pictureElement, shapeElement } from '../document/drawings'
 import { ListSheet } from '../document/lists'
 import { type ParagraphFormat, plainParagraph } from '../document/paragraph-format'
+import { revisionTag } from '../document/revisions'
 import { plainSection, sectionElement, type SectionFormat } from '../document/sections'
 import { depthOf, Story } from '../document/story'
 import { StyleSheet } from '../document/styles'
@@ -18,7 +19,7 @@ import { changeSection } from './section-words'
 import { placeOf, shapeProperties } from './shapes'
 import { readStyles } from './style-table'
 import { findGroup, groupsOf, parseRtf, purposeOf, type RtfGroup, type RtfNode, wordValue } from './syntax'
-import { changeText, fontOf, type RtfTextFormat } from './text-words'
+import { asWritten, changeText, fontOf, type RtfTextFormat } from './text-words'
 
 /** Turns a document into the package of a Word document. */
 export function convertRtf(bytes: Uint8Array, warnings: Warnings): Uint8Array {
@@ -157,6 +158,8 @@ class RtfReader {
   /** Lists without a definition of their own, by how they look. */
   private readonly oldLists = new Map<string, number>()
   private author = { id: '', name: '' }
+  /** Of changes. */
+  private authors: readonly string[] = []
   private drawings = 0
   private headers = 0
   private bookmarks: string[] = []
@@ -181,6 +184,10 @@ class RtfReader {
     table('listoverridetable', (group) => readListNumbers(group, this.lists))
     this.story = new Story(this.styles, this.colors)
     this.state = this.plainState()
+    table(
+      'revtbl',
+      (group) => (this.authors = groupsOf(group).map((one) => this.plainText(one.nodes).replace(/;\s*$/, ''))),
+    )
   }
 
   private plainState(): State {
@@ -292,7 +299,14 @@ class RtfReader {
   }
 
   private get look(): string {
-    return this.styles.text(this.state.text, this.state.paragraph)
+    return this.styles.text(asWritten(this.state.text), this.state.paragraph)
+  }
+
+  private get change(): string {
+    const { isDeleted, isInserted, deletedBy, deletedOn, insertedBy, insertedOn } = this.state.text
+    if (!isDeleted && !isInserted) return ''
+    const [author, date] = isDeleted ? [deletedBy, deletedOn] : [insertedBy, insertedOn]
+    return revisionTag({ kind: isDeleted ? 'del' : 'ins', author: this.authors[author ?? 0], date })
   }
 
   private letters(bytes: Uint8Array): void {
@@ -305,20 +319,21 @@ class RtfReader {
         this.story.text(
           this.look,
           `<w:sym w:font="${name}" w:char="F0${byte.toString(16).padStart(2, '0').toUpperCase()}"/>`,
+          this.change,
         )
     }
   }
 
   private write(text: string): void {
     const name = this.state.isInstruction ? 'instrText' : 't'
-    this.story.text(this.look, `<w:${name} xml:space="preserve">${content(text)}</w:${name}>`)
+    this.story.text(this.look, `<w:${name} xml:space="preserve">${content(text)}</w:${name}>`, this.change)
   }
 
   private word(word: string, value: number | undefined): void {
     const { state, story } = this
     const { paragraph, text } = state
     if (LETTERS[word]) return this.write(LETTERS[word]!)
-    if (ELEMENTS[word]) return story.text(this.look, ELEMENTS[word]!)
+    if (ELEMENTS[word]) return story.text(this.look, ELEMENTS[word]!, this.change)
     if (FIELDS[word]) {
       return story.add(
         `<w:fldSimple w:instr="${FIELDS[word]}"><w:r><w:rPr>${this.look}</w:rPr><w:t>1</w:t></w:r></w:fldSimple>`,

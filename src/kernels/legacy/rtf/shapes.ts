@@ -1,4 +1,4 @@
-import type { ShapePlace } from '../document/drawings'
+import { placeByProperties, type ShapePlace } from '../document/drawings'
 import { findGroup, groupsOf, purposeOf, type RtfGroup, wordValue } from './syntax'
 
 const WRAPS = ['wrapTopAndBottom', 'wrapTopAndBottom', 'wrapSquare', 'wrapNone', 'wrapSquare', 'wrapSquare']
@@ -7,17 +7,16 @@ export function placeOf(instance: RtfGroup, properties: ReadonlyMap<string, stri
   const number = (word: string) => wordValue(instance, word) ?? 0
   const has = (word: string) => instance.nodes.some((node) => node.kind === 'word' && node.word === word)
   const [left, top] = [number('shpleft'), number('shptop')]
-  const horizontal = ['margin', 'page', 'column', 'character'][Number(properties.get('posrelh') ?? -1)]
-  const vertical = ['margin', 'page', 'paragraph', 'line'][Number(properties.get('posrelv') ?? -1)]
   return {
     left,
     top,
     width: Math.max(1, number('shpright') - left),
     height: Math.max(1, number('shpbottom') - top),
-    horizontal: horizontal ?? (has('shpbxpage') ? 'page' : has('shpbxmargin') ? 'margin' : 'column'),
-    vertical: vertical ?? (has('shpbypage') ? 'page' : has('shpbymargin') ? 'margin' : 'paragraph'),
+    horizontal: has('shpbxpage') ? 'page' : has('shpbxmargin') ? 'margin' : 'column',
+    vertical: has('shpbypage') ? 'page' : has('shpbymargin') ? 'margin' : 'paragraph',
     wrap: WRAPS[number('shpwr')] ?? 'wrapNone',
     isBehind: number('shpfblwtxt') === 1,
+    ...placeByProperties(properties),
   }
 }
 

@@ -3,6 +3,25 @@ import type { TextFormat } from '../document/text-format'
 export interface RtfTextFormat extends TextFormat {
   /** Which letters the next words about fonts mean; of these the text is, too. */
   script?: 'loch' | 'hich' | 'dbch'
+  insertedBy?: number
+  insertedOn?: number
+  deletedBy?: number
+  deletedOn?: number
+  isInserted?: boolean
+  isDeleted?: boolean
+}
+
+/** Where letters run from right to left, the words without an "a" mean those. */
+export function asWritten(format: RtfTextFormat): RtfTextFormat {
+  const { rightToLeft, font, size, bold = false, italic = false } = format
+  if (!rightToLeft) return format
+  return {
+    ...format,
+    ...(font === undefined ? {} : { complexFont: font }),
+    complexSize: size,
+    complexBold: bold,
+    complexItalic: italic,
+  }
 }
 
 export const fontOf = ({ script, font, eastFont }: RtfTextFormat): number | undefined =>
@@ -40,6 +59,8 @@ const SWITCHES: Readonly<Record<string, keyof RtfTextFormat>> = {
   shad: 'shadow',
   embo: 'emboss',
   impr: 'imprint',
+  revised: 'isInserted',
+  deleted: 'isDeleted',
 }
 
 const NUMBERS: Readonly<Record<string, keyof RtfTextFormat>> = {
@@ -53,6 +74,10 @@ const NUMBERS: Readonly<Record<string, keyof RtfTextFormat>> = {
   kerning: 'kerning',
   charscalex: 'scale',
   lang: 'language',
+  revauth: 'insertedBy',
+  revdttm: 'insertedOn',
+  revauthdel: 'deletedBy',
+  revdttmdel: 'deletedOn',
 }
 
 /** Takes a control word that belongs to letters; false for others. */
@@ -90,7 +115,13 @@ export function changeText(format: RtfTextFormat, word: string, value: number | 
       return set('script', word)
     case 'af':
       // Without a script before it, this is the font of letters that run the other way.
-      return format.script ? set(format.script === 'dbch' ? 'eastFont' : 'font', value ?? 0) : true
+      return set(format.script === 'dbch' ? 'eastFont' : format.script ? 'font' : 'complexFont', value ?? 0)
+    case 'afs':
+      return set('complexSize', value || undefined)
+    case 'ab':
+      return set('complexBold', value !== 0)
+    case 'ai':
+      return set('complexItalic', value !== 0)
     case 'f':
       return set(format.script === 'dbch' ? 'eastFont' : 'font', value ?? 0)
     default:
