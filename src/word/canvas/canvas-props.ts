@@ -80,8 +80,6 @@ export interface WordCanvasProps {
   pageLayout?: 'single' | 'multiple'
   /** CSS pixels. */
   webViewportMinHeight?: number
-  /** Layout finds by itself what changed; another list starts it again where the document stayed the same. */
-  dirtyNodeIds?: readonly string[]
   /** Pages of these blocks are drawn and shown, wherever they are. */
   forceRenderBlockIds?: readonly string[]
   focusReview?: { readonly blockIds: readonly string[]; readonly contextBlocks?: number }
@@ -134,7 +132,6 @@ export interface LaidOutDocument {
 }
 
 export interface WordCanvasEvents {
-  selectBlock: [blockId: string, event: MouseEvent]
   selectionChange: [selection: WordSelection | null]
   /** All commands of one gesture, in order. */
   write: [commands: readonly DocxCommand[]]
@@ -144,18 +141,12 @@ export interface WordCanvasEvents {
   viewportBlockChange: [blockId: string]
   paginationSettled: [revision: number]
   objectSelect: [nodeId: string, blockId: string, event: MouseEvent]
-  mathShortcut: [mathId: string, action: string]
   mathEdit: [mathId: string, operation: MathOperation]
   mathInsert: [mathId: string, text: string]
   mathSlotSelect: [slot: MathSlot]
   contentControlSelect: [contentControlId: string]
-  contentControlTocUpdateRequest: [request: unknown]
-  contentControlTocRemoveRequest: [request: unknown]
-  altChunkConvert: [request: unknown]
   embeddedObjectActivate: [nodeId: string]
   formCheckBoxOptions: [fieldId: string]
-  generatedListActivate: [listId: string]
-  generatedListUpdateRequest: [listId: string]
   lockedEdit: [contentControlId: string]
   hyperlinkNavigate: [bookmark: string]
   tableRangeSelect: [range: TableRange]

@@ -6,7 +6,7 @@ import type { PersistenceWorkspace } from '@/ui/versions'
 import type { DocxFonts } from '@/word/fonts'
 import type { WordDocument } from '@/word/model'
 import type { WordEditorController, WordEditorSnapshot } from '@/word/session'
-import type { DocxEditorEmit, DocxEditorProps } from './editor-props'
+import type { DocxEditorEmit, DocxEditorProps, DocxUser } from './editor-props'
 import type { MenuCatalogs } from './formatting/menu-catalogs'
 import type { ParagraphDialog } from './formatting/paragraph-dialog'
 import type { ParagraphFormatting, SelectionFormat } from './formatting/paragraph-formatting'
@@ -14,7 +14,6 @@ import type { TextFormatting } from './formatting/text-formatting'
 import type { DocxClipboard } from './insert/clipboard'
 import type { InsertText } from './insert/insert-text'
 import type { DocxLists } from './lists/lists'
-import type { PaginationMarks } from './loading/pagination-marks'
 import type { SourceLoading } from './loading/source-loading'
 import type { DocxFind } from './navigation/find'
 import type { DocxNavigation } from './navigation/outline'
@@ -24,6 +23,10 @@ import type { DocumentOutput } from './output/save'
 import type { DocxPictures } from './pictures/pictures'
 import type { DocxReferences } from './references/references'
 import type { DocxRegions } from './regions/regions'
+import type { DocxComments } from './review/comments'
+import type { DocxCompare } from './review/compare'
+import type { DocxRevisions } from './review/revisions'
+import type { DocxTracking } from './review/tracking'
 import type { DocxSections } from './sections/sections'
 import type { SelectionActions } from './selection/selection'
 import type { DocxPanels } from './shell/dock-panels'
@@ -67,7 +70,8 @@ export interface DocxEditorCore {
   readonly fontLineMetrics: DocxFonts['fontLineMetrics']
   /** Families that the document names. */
   readonly documentFontFamilies: DocxFonts['documentFontFamilies']
-  toggleTrackChanges(): void
+  /** Under whom changes and comments are recorded. */
+  readonly reviewUser: ComputedRef<Required<DocxUser>>
   /** An edit met a locked content control. */
   reportLockedEdit(contentControlId: string): void
   isDisposed(): boolean
@@ -89,7 +93,6 @@ export interface DocxEditorController
     DocxEditorCore,
     WriteDispatch,
     SourceLoading,
-    PaginationMarks,
     DocumentOutput,
     SelectionActions,
     ParagraphFormatting,
@@ -105,6 +108,10 @@ export interface DocxEditorController
     DocxReferences,
     DocxRegions,
     DocxPrinting,
+    DocxRevisions,
+    DocxTracking,
+    DocxComments,
+    DocxCompare,
     Reveal,
     DocxNavigation,
     DocxFind,

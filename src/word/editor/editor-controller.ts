@@ -16,7 +16,6 @@ import { useDocxClipboard } from './insert/clipboard'
 import { useDocxInsertText } from './insert/insert-text'
 import { useDocxLists } from './lists/lists'
 import { useDocxDocumentState } from './loading/document-events'
-import { useDocxPaginationMarks } from './loading/pagination-marks'
 import { useDocxSourceLoading } from './loading/source-loading'
 import { useDocxFind } from './navigation/find'
 import { useDocxNavigation } from './navigation/outline'
@@ -28,6 +27,10 @@ import { useDocxOutput } from './output/save'
 import { useDocxPictures } from './pictures/pictures'
 import { useDocxReferences } from './references/references'
 import { useDocxRegions } from './regions/regions'
+import { useDocxComments } from './review/comments'
+import { useDocxCompare } from './review/compare'
+import { useDocxRevisions } from './review/revisions'
+import { useDocxTracking } from './review/tracking'
 import { useDocxSections } from './sections/sections'
 import { useDocxSelection } from './selection/selection'
 import { useDocxPanels } from './shell/dock-panels'
@@ -104,6 +107,11 @@ export function createDocxEditorController(
     }
   }
 
+  const reviewUser = computed(() => {
+    const { userName, userInitials } = editor.revisionMarkup.value
+    const name = userName.trim() || props.currentUser?.name || tr('docx.comments.editorUser')
+    return { id: props.currentUser?.id ?? name, name, ...(userInitials && { initials: userInitials }) }
+  })
   const lockedEdits = createLockedEditReporter({
     document: () => snapshot.value.document,
     root: () => editorRoot.value,
@@ -115,7 +123,7 @@ export function createDocxEditorController(
       dispatchCommands: (commands, options) => controller.transact(commands, options),
       dispatchMany: (intents, options) => controller.dispatchSemanticIntents(intents, options),
     },
-    currentUser: () => props.currentUser,
+    currentUser: () => reviewUser.value,
     i18n: editorI18n,
     dialogs,
     onError: reportError,
@@ -168,7 +176,6 @@ export function createDocxEditorController(
 
   function followEvent(event: WordEditorEvent) {
     const { type, transaction } = event
-    editor.markEvent(event)
     followFonts(event)
     if (type === 'media' || type === 'loaded') pictureUrl.value = urlOf()
     if (type === 'history' || type === 'saved') editor.refreshStatistics()
@@ -222,9 +229,7 @@ export function createDocxEditorController(
     fontLineMetrics: fonts.fontLineMetrics,
     documentFontFamilies: fonts.documentFontFamilies,
     reportLockedEdit: (id: string) => lockedEdits.report(id),
-    toggleTrackChanges() {
-      editor.dispatchLegacyCommand({ type: 'tracking.set', enabled: !snapshot.value.document.trackChanges })
-    },
+    reviewUser,
     isDisposed: () => isDisposed,
     focusDocument() {
       const surface = editorRoot.value?.querySelector<HTMLElement>('.qrn-kit-docx-word-canvas__document')
@@ -270,7 +275,6 @@ export function createDocxEditorController(
     ...write,
     ...loading,
     ...output,
-    ...useDocxPaginationMarks(),
     ...useDocxDocumentStatistics(() => snapshot.value.document),
     ...useDocxMenuCatalogs(tr, () => selectionFormat.value),
     ...useDocxParagraphDialog(
@@ -307,11 +311,17 @@ export function createDocxEditorController(
     ...useDocxReferences(editor),
     ...useDocxRegions(editor),
     ...useDocxPrinting(editor),
+    ...useDocxRevisions(editor),
+    ...useDocxComments(editor),
+    ...useDocxCompare(editor),
     ...useDocxReveal(editor),
     ...useDocxNavigation(editor),
     ...useDocxFind(editor),
     statusItems: useDocxStatusItems(editor),
   } satisfies Partial<DocxEditorController>)
+
+  Object.assign(editor, useDocxTracking(editor))
+  watch(reviewUser, (user) => controller.setDefaultActor(user), { immediate: true })
 
   const artifact = createDocxArtifact(editor)
   Object.assign(editor, {

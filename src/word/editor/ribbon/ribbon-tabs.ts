@@ -9,7 +9,7 @@ export interface DocxRibbonTabs {
   readonly activeTab: Ref<string>
 }
 
-const STANDARD = ['home', 'insert', 'layout', 'references', 'view'] as const
+const STANDARD = ['home', 'insert', 'layout', 'references', 'review', 'view'] as const
 
 export function useDocxRibbonTabs(editor: DocxEditorController): DocxRibbonTabs {
   const { tr, props } = editor

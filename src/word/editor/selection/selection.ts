@@ -1,5 +1,4 @@
 import {
-  findBlock,
   findInlineNode,
   findTable,
   inlineOffsetOf,
@@ -14,7 +13,6 @@ export interface SelectionActions {
   /** What is selected afterwards; nothing when it was refused. */
   setEditorSelection(selection: WordSelection): WordSelection | null | undefined
   setCanvasSelection(selection: WordSelection | null): void
-  selectBlock(blockId: string, event?: Event): void
   selectObject(nodeId: string, paragraphId: string, event?: MouseEvent): void
   selectTableRange(range: TableRange): void
 }
@@ -40,28 +38,6 @@ export function useDocxSelection(
   const setEditorSelection = (selection: WordSelection) =>
     editor.dispatchLegacyCommand({ type: 'selection.set', selection })?.afterSelection
 
-  /** Rows, columns and cells by the handles of a table. */
-  function selectInTable(target: Element, event: Event): boolean {
-    const tableId = target.closest('.qrn-kit-docx-word-table[data-word-block-id]')?.getAttribute('data-word-block-id')
-    const { document, selection } = editor.snapshot.value
-    const table = tableId && findTable(document, tableId)
-    if (!table) return false
-    const handle = target.closest('[data-word-table-select]')
-    const mode = handle?.getAttribute('data-word-table-select')
-    const earlier = isAdding(event) && selection?.objectIds?.[0] === table.id ? selection.objectIds : []
-    const idOf = (attribute: string) => target.closest(`[${attribute}]`)?.getAttribute(attribute) ?? undefined
-    let picked: readonly (string | undefined)[] = []
-    if (mode === 'row') picked = [idOf('data-word-row-id')]
-    else if (mode === 'column') {
-      const column = Number(handle!.getAttribute('data-column-index'))
-      picked = tableCellGrid(table)
-        .filter(({ columnStart, columnEnd }) => columnStart <= column && column <= columnEnd)
-        .map(({ cell }) => cell.id)
-    } else if (mode !== 'table') picked = [idOf('data-word-cell-id')]
-    setEditorSelection(tableSelection(table.id, unique([...earlier, ...picked])))
-    return true
-  }
-
   return {
     setEditorSelection,
     setCanvasSelection(selection) {
@@ -70,14 +46,6 @@ export function useDocxSelection(
         selection?.anchor.blockId === selection?.focus.blockId && selection?.anchor.offset === selection?.focus.offset
       if (!selection || !isCaret) editor.typingTextFormat.value = {}
       if (selection) setEditorSelection(selection)
-    },
-    selectBlock(blockId, event) {
-      const { target } = event ?? {}
-      if (event && target instanceof Element && !editor.readonlySurface.value && selectInTable(target, event)) return
-      const block = findBlock(editor.snapshot.value.document, blockId)
-      if (!block) return
-      const place = { blockId, offset: 0 }
-      setEditorSelection(block.type === 'table' ? tableSelection(blockId) : { anchor: place, focus: place })
     },
     selectObject(nodeId, paragraphId, event) {
       const { document, selection } = editor.snapshot.value

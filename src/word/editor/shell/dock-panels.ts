@@ -4,7 +4,15 @@ import type { DockTabItem } from '@/ui/shell'
 import type { DocxEditorEmit, DocxEditorProps } from '../editor-props'
 
 /** Panels of the dock at the right. */
-export type DockPanelId = 'styles' | 'references' | 'notes' | 'tables' | 'images' | 'versions'
+export type DockPanelId =
+  | 'styles'
+  | 'comments'
+  | 'revisions'
+  | 'references'
+  | 'notes'
+  | 'tables'
+  | 'images'
+  | 'versions'
 
 /** What is open at both sides of the pages. */
 export interface DocxPanels {
@@ -38,6 +46,8 @@ export interface PanelPorts {
 
 const PANELS: readonly { readonly id: DockPanelId; readonly key: string; readonly icon: IconName }[] = [
   { id: 'styles', key: 'docx.dock.styles', icon: 'font' },
+  { id: 'comments', key: 'docx.dock.comments', icon: 'comments' },
+  { id: 'revisions', key: 'docx.dock.revisions', icon: 'track-changes' },
   { id: 'references', key: 'docx.dock.references', icon: 'link-action' },
   { id: 'notes', key: 'docx.dock.notes', icon: 'notes' },
   { id: 'tables', key: 'docx.dock.tables', icon: 'table-grid' },

@@ -14,6 +14,7 @@ export function useDocxStatusItems(
     | 'loading'
     | 'readonlySurface'
     | 'writeRefusalStatus'
+    | 'trackingEnabled'
   >,
 ): ComputedRef<readonly StatusBarItem[]> {
   const { tr } = editor
@@ -33,7 +34,7 @@ export function useDocxStatusItems(
   }
 
   return computed(() => {
-    const { document, dirty } = editor.snapshot.value
+    const { dirty } = editor.snapshot.value
     const { current, total } = editor.pageStatus.value
     const { words, characters } = editor.statistics.value
     const { value: refusal } = editor.writeRefusalStatus
@@ -45,7 +46,8 @@ export function useDocxStatusItems(
     ]
     if (editor.readonlySurface.value) items.push({ id: 'mode', label: tr('docx.status.readOnly') })
     else {
-      if (document.trackChanges) items.push({ id: 'tracking', label: tr('docx.status.tracking'), tone: 'warning' })
+      if (editor.trackingEnabled.value)
+        items.push({ id: 'tracking', label: tr('docx.status.tracking'), tone: 'warning' })
       items.push(
         editor.loading.value
           ? { id: 'save', label: tr('docx.shell.loading') }

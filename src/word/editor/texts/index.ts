@@ -2,12 +2,16 @@ import type { CatalogSet } from '@/ui/base'
 import { ribbonTexts } from '@/ui/ribbon'
 import { dialogTexts } from './dialog-texts'
 import { frameTexts } from './frame-texts'
+import { reviewTexts } from './review-texts'
 import { docxRibbonTexts } from './ribbon-texts'
 
 /** All texts of the editor, with those of the shared ribbon controls that it names its own commands after. */
 export const docxTexts: CatalogSet = /* @__PURE__ */ Object.fromEntries(
   ['en-US', 'zh-CN'].map((locale) => [
     locale,
-    Object.assign({}, ...[ribbonTexts, frameTexts, docxRibbonTexts, dialogTexts].map((texts) => texts[locale])),
+    Object.assign(
+      {},
+      ...[ribbonTexts, frameTexts, docxRibbonTexts, dialogTexts, reviewTexts].map((texts) => texts[locale]),
+    ),
   ]),
 )

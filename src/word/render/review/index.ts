@@ -1,6 +1,6 @@
 export * from './balloons'
 export * from './focus-folds'
-export { describeFormatChange, describeParagraphFormatChange } from './format-changes'
+export { describeFormatChange, describeParagraphFormatChange, type Translate } from './format-changes'
 export * from './markup-options'
 export * from './review-display'
 export * from './stored-markup'

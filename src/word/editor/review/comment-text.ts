@@ -1,0 +1,53 @@
+import type { CommentParagraph } from '@/ui/canvas'
+import type { RichTextParagraph, TextFormat, WordComment } from '@/word/model'
+
+type Body = Pick<WordComment, 'text' | 'body'>
+
+/** A comment's formats, where they still belong to its text. */
+export function commentBodyToRichText({ body, text }: Body): readonly CommentParagraph[] | undefined {
+  if (!body || body.map(({ runs }) => runs.map((run) => run.text).join('')).join('\n') !== text) return undefined
+  return body.map(({ runs }) => ({
+    runs: runs.map(({ text: said, format = {}, hyperlink }) => {
+      const { bold, italic, underline, strikethrough, color, highlight } = format
+      return {
+        text: said,
+        ...(bold && { bold }),
+        ...(italic && { italic }),
+        ...(underline && underline !== 'none' && { underline: true }),
+        ...(strikethrough && { strikethrough }),
+        ...(color && color !== 'auto' && { color: /^[\da-f]{6}$/i.test(color) ? `#${color}` : color }),
+        ...(highlight && highlight !== 'none' && { highlight }),
+        ...(hyperlink?.url && { href: hyperlink.url }),
+      }
+    }),
+  }))
+}
+
+/** Paragraphs keep the formats that they had. */
+export function richTextToCommentBody(
+  paragraphs: readonly CommentParagraph[],
+  previous: readonly RichTextParagraph[] = [],
+): readonly RichTextParagraph[] {
+  return paragraphs.map(({ runs }, index) => {
+    const { format: paragraphFormat, styleId } = previous[index] ?? previous.at(-1) ?? {}
+    return {
+      runs: runs.map(({ text, bold, italic, underline, strikethrough, color, highlight, href }) => {
+        const format: TextFormat = {
+          ...(bold && { bold }),
+          ...(italic && { italic }),
+          ...(underline && { underline: 'single' }),
+          ...(strikethrough && { strikethrough }),
+          ...(color && { color: color.replace(/^#/, '') }),
+          ...(highlight && { highlight }),
+        }
+        return {
+          text,
+          ...(Object.keys(format).length && { format }),
+          ...(href && { hyperlink: { url: href } }),
+        }
+      }),
+      ...(paragraphFormat && { format: paragraphFormat }),
+      ...(styleId && { styleId }),
+    }
+  })
+}

@@ -1,0 +1,57 @@
+import { ref, type Ref } from 'vue'
+import { requestFileDelivery } from '@/core/host'
+import { type CompareOptions, createWordEditorController } from '@/word/session'
+import type { DocxEditorController } from '../editor-context'
+
+/** A file, a stored version of the open document, or that document as it stands. */
+export type CompareSide =
+  | { readonly kind: 'file'; readonly file: File }
+  | { readonly kind: 'version'; readonly id: string }
+  | { readonly kind: 'current' }
+
+export interface CompareRequest extends Pick<
+  CompareOptions,
+  'originalAuthor' | 'revisedAuthor' | 'granularity' | 'comparisonScope'
+> {
+  readonly original: CompareSide
+  readonly revised: CompareSide
+  /** The name of the new document; without it the open one is marked, which has to be the revised one. */
+  readonly outputName?: string
+}
+
+export interface DocxCompare {
+  readonly compareDialogOpen: Ref<boolean>
+  /** Marks what differs as tracked changes. Answers whether anything did. */
+  generateTrackedComparison(request: CompareRequest): Promise<boolean>
+}
+
+export function useDocxCompare(
+  editor: Pick<DocxEditorController, 'controller' | 'props' | 'editorFileName'>,
+): DocxCompare {
+  async function read(side: CompareSide): Promise<Blob> {
+    if (side.kind === 'file') return side.file
+    if (side.kind === 'current') return editor.controller.preview()
+    const documentId = editor.props.documentId?.trim() || editor.editorFileName.value
+    return editor.props.versionAdapter!.load({ documentId, versionId: side.id })
+  }
+
+  return {
+    compareDialogOpen: ref(false),
+    async generateTrackedComparison({ original, revised, outputName, ...options }) {
+      const older = await read(original)
+      if (outputName === undefined) {
+        return (await editor.controller.compareWith(older, options)).transaction !== undefined
+      }
+      const copy = createWordEditorController({ documentName: outputName })
+      try {
+        await copy.loadView(await read(revised), { documentName: outputName })
+        const { transaction } = await copy.compareWith(older, options)
+        if (!transaction) return false
+        await requestFileDelivery({ blob: await copy.save(), fileName: outputName, intent: 'open' })
+        return true
+      } finally {
+        copy.dispose()
+      }
+    },
+  }
+}

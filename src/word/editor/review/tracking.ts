@@ -1,0 +1,177 @@
+import { computed, type ComputedRef, ref, type Ref } from 'vue'
+import type { MenuItem } from '@/ui/base'
+import type { DocxEditorController } from '../editor-context'
+import type { Decision } from './revisions'
+
+/** Switches tracking on and off, for everybody or for this person, and locks it. */
+export interface DocxTracking {
+  readonly trackingEnabled: ComputedRef<boolean>
+  /** Tracking can't be switched off, and nothing can be decided, without the password. */
+  readonly trackingLocked: ComputedRef<boolean>
+  readonly trackingLockOpen: Ref<boolean>
+  readonly markupOptionsOpen: Ref<boolean>
+  readonly trackingMenuItems: ComputedRef<MenuItem[]>
+  readonly showMarkupItems: ComputedRef<MenuItem[]>
+  decisionItems(decision: Decision): MenuItem[]
+  toggleTrackChanges(): void
+  selectTrackingItem(id: string): void
+  selectShowMarkupItem(id: string): void
+  selectDecisionItem(decision: Decision, id: string): Promise<void>
+}
+
+type Balloons = 'balloons' | 'inline' | 'formatting'
+const BALLOONS: readonly (readonly [id: Balloons, key: string])[] = [
+  ['balloons', 'balloonsRevisions'],
+  ['inline', 'balloonsInline'],
+  ['formatting', 'balloonsFormatting'],
+]
+const SHOWN = [
+  ['comments', 'showComments'],
+  ['insertionsDeletions', 'showInsertionsDeletions'],
+  ['formatting', 'showFormatting'],
+] as const
+
+export function useDocxTracking(editor: DocxEditorController): DocxTracking {
+  const t = (key: string, parameters?: Readonly<Record<string, unknown>>) =>
+    editor.tr(`docx.trackChanges.${key}`, parameters)
+  const markup = () => editor.revisionMarkup.value
+  const isDocumentTracked = () => editor.snapshot.value.document.trackChanges === true
+  const protection = computed(() => editor.snapshot.value.document.documentProtection)
+  const trackingLocked = computed(
+    () => protection.value?.enforcement === true && protection.value.mode === 'trackedChanges',
+  )
+  const isMine = () => markup().trackingScope === 'mine'
+  const trackingEnabled = computed(() => isDocumentTracked() || (isMine() && markup().personalTrackingEnabled))
+  const trackingLockOpen = ref(false)
+  const isFixed = () => editor.readonlySurface.value || trackingLocked.value
+
+  const setPersonal = (isOn: boolean, trackingScope = markup().trackingScope) => {
+    editor.revisionMarkup.value = { ...markup(), trackingScope, personalTrackingEnabled: isOn }
+    editor.controller.setPersonalTracking(trackingScope === 'mine' ? isOn : undefined)
+  }
+  const setDocumentTracking = (enabled: boolean) =>
+    enabled === isDocumentTracked() || editor.dispatchLegacyCommand({ type: 'tracking.set', enabled }) !== undefined
+  // What this person chose in an earlier document holds in this one.
+  if (isMine()) editor.controller.setPersonalTracking(markup().personalTrackingEnabled)
+
+  const reviewers = computed(() => {
+    const { revisions, comments } = editor.snapshot.value.document
+    const authors = [
+      ...revisions.map(({ author = '' }) => author),
+      ...comments.flatMap(({ author, replies = [] }) => [author, ...replies.map((reply) => reply.author)]),
+    ]
+    return [...new Set(authors)]
+  })
+
+  return {
+    trackingEnabled,
+    trackingLocked,
+    trackingLockOpen,
+    markupOptionsOpen: ref(false),
+    trackingMenuItems: computed(() => [
+      { id: 'everyone', label: t('forEveryone'), checked: isDocumentTracked(), disabled: isFixed() },
+      {
+        id: 'mine',
+        label: t('justMine'),
+        checked: trackingEnabled.value && !isDocumentTracked(),
+        disabled: isFixed(),
+      },
+      {
+        id: 'lock',
+        icon: trackingLocked.value ? 'unlock' : 'lock',
+        label: t(trackingLocked.value ? 'unlockTracking' : 'lockTracking'),
+        disabled: editor.readonlySurface.value,
+        separatorBefore: true,
+      },
+    ]),
+    showMarkupItems: computed(() => {
+      const options = markup()
+      const { hiddenReviewers } = options
+      return [
+        ...SHOWN.map(([id, key]) => ({ id, label: t(id), checked: options[key] })),
+        {
+          id: 'balloons',
+          label: t('balloons'),
+          separatorBefore: true,
+          children: BALLOONS.map(([id, key]) => ({
+            id: `balloons:${id}`,
+            label: t(key),
+            checked: options.balloons === id,
+          })),
+        },
+        {
+          id: 'people',
+          label: t('specificPeople'),
+          children: reviewers.value.length
+            ? [
+                { id: 'people:*', label: t('allReviewers'), checked: hiddenReviewers.length === 0 },
+                ...reviewers.value.map((author, index) => ({
+                  id: `person:${author}`,
+                  label: editor.reviewerName(author),
+                  checked: !hiddenReviewers.includes(author),
+                  separatorBefore: index === 0,
+                })),
+              ]
+            : [{ id: 'people:none', label: t('noReviewers'), disabled: true }],
+        },
+        { id: 'options', label: t('options'), separatorBefore: true },
+      ]
+    }),
+    decisionItems(decision) {
+      const isOff = !editor.revisionDecisionsAvailable.value
+      const shown = editor.shownPendingRevisions.value.length
+      const rows = [
+        ['moveNext', 'AndMoveNext', shown === 0],
+        ['this', 'This', !editor.revisionAtSelection.value],
+        ['allShown', 'AllShown', shown === 0],
+        ['all', 'All', false],
+        ['allAndStop', 'AllAndStop', false],
+      ] as const
+      return rows.map(([id, suffix, isMissing]) => ({
+        id,
+        label: t(`${decision}${suffix}`),
+        disabled: isOff || isMissing,
+        separatorBefore: id === 'allShown',
+      }))
+    },
+    toggleTrackChanges() {
+      if (isFixed()) return
+      const isOn = !trackingEnabled.value
+      if (!isMine()) setDocumentTracking(isOn)
+      else if (setDocumentTracking(false)) setPersonal(isOn)
+    },
+    selectTrackingItem(id) {
+      if (id === 'lock') trackingLockOpen.value = true
+      else if ((id === 'everyone' || id === 'mine') && !isFixed() && setDocumentTracking(id === 'everyone')) {
+        setPersonal(id === 'mine', id)
+      }
+    },
+    selectShowMarkupItem(id) {
+      const options = markup()
+      const write = (change: Partial<typeof options>) => (editor.revisionMarkup.value = { ...options, ...change })
+      const shown = SHOWN.find(([name]) => name === id)
+      const balloons = BALLOONS.find(([name]) => `balloons:${name}` === id)
+      if (id === 'options') editor.markupOptionsOpen.value = true
+      else if (shown) write({ [shown[1]]: !options[shown[1]] })
+      else if (balloons) write({ balloons: balloons[0] })
+      else if (id === 'people:*') write({ hiddenReviewers: options.hiddenReviewers.length ? [] : reviewers.value })
+      else if (id.startsWith('person:')) {
+        const author = id.slice('person:'.length)
+        const others = options.hiddenReviewers.filter((name) => name !== author)
+        const isHidden = others.length < options.hiddenReviewers.length
+        write({ hiddenReviewers: isHidden ? others : [...others, author] })
+      }
+    },
+    async selectDecisionItem(decision, id) {
+      if (id === 'moveNext') return editor.decideAndMoveNext(decision)
+      const current = editor.revisionAtSelection.value
+      if (id === 'this') return void (current && (await editor.decideRevisions(decision, [current.id])))
+      const list = id === 'allShown' ? editor.shownPendingRevisions.value : editor.pendingRevisions.value
+      const ids = list.map((revision) => revision.id)
+      const count = editor.editorI18n.value.number(ids.length)
+      if (ids.length > 1 && !(await editor.dialogs.confirm(t(`${decision}Question`, { count })))) return
+      if (!(await editor.decideRevisions(decision, ids)) || id !== 'allAndStop') return
+      if (setDocumentTracking(false)) setPersonal(false)
+    },
+  }
+}
