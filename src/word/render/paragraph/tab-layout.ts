@@ -145,11 +145,12 @@ function placeTab(tab: HTMLElement, paragraph: HTMLElement, request: TabRequest,
 
   const positional = tab.dataset.qrnKitDocxPositionalTab
   const stop = tabStopAfter(format, defaultTabStopPt > 0 ? defaultTabStopPt : 36, position)
-  const trailing = trailingTabContentWidth(tab, paragraph)
   const width = right - left
   const carriesPage = isGeneratedList && isLast && stop.alignment !== 'left'
   const alignment = positional ?? stop.alignment
-  const fraction = tabAlignmentFraction(alignment)
+  const isDecimal = alignment === 'decimal'
+  const fraction = isDecimal ? 1 : tabAlignmentFraction(alignment)
+  const trailing = isDecimal ? widthBeforePoint(tab, paragraph) : trailingTabContentWidth(tab, paragraph)
   let stopAt = (stop.position - indent) * pxPerPt
   if (positional) stopAt = width * fraction
   else if (carriesPage && stopAt > width - scale) stopAt = width
@@ -159,6 +160,41 @@ function placeTab(tab: HTMLElement, paragraph: HTMLElement, request: TabRequest,
   const room = Math.max(0, target - distance)
   const leader = positional ? (tab.dataset.qrnKitDocxPositionalTabLeader ?? 'none') : stop.leader
   return { tab, width: Math.max(0, room / scale - (fraction === 1 ? 0.25 : 0)), alignment, leader }
+}
+
+/** How much of a text stands left of a decimal tab: its first number without decimals, or all of it. */
+export function lengthBeforePoint(text: string): number {
+  const number = /\d(?:[\d.,'\u2019\u00a0\u202f]*\d)?/.exec(text)
+  if (!number) return text.length
+  const [digits] = number
+  const point = Math.max(digits.lastIndexOf('.'), digits.lastIndexOf(','))
+  const separator = digits[point]
+  const separatesThousands =
+    separator === undefined ||
+    digits.indexOf(separator) !== point ||
+    (separator === ',' && digits.length - point === 4 && !digits.startsWith('0'))
+  return number.index + (separatesThousands ? digits.length : point)
+}
+
+function widthBeforePoint(tab: HTMLElement, paragraph: HTMLElement): number {
+  const texts: Text[] = []
+  const walker = document.createTreeWalker(paragraph, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT)
+  walker.currentNode = tab
+  for (let node = walker.nextNode(); node; node = walker.nextNode()) {
+    if (node instanceof Element && node.matches(`${TAB}, br`)) break
+    if (node instanceof Text && !tab.contains(node)) texts.push(node)
+  }
+  let left = lengthBeforePoint(texts.map(({ data }) => data).join(''))
+  let width = 0
+  for (const text of texts) {
+    const range = document.createRange()
+    range.setStart(text, 0)
+    range.setEnd(text, Math.min(left, text.length))
+    for (const rect of range.getClientRects()) width += rect.width
+    left -= text.length
+    if (left <= 0) break
+  }
+  return width
 }
 
 /** How wide the text after a tab is, up to the next one. */

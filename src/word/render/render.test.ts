@@ -1,0 +1,160 @@
+import { expect, test } from 'vitest'
+import {
+  createParagraph,
+  type ContentControl,
+  type FieldNode,
+  type ParagraphBlock,
+  type WordRevision,
+} from '@/word/model'
+import { groupContentControlBlocks, type ControlSegment } from './controls/control-groups'
+import { cropByHandle, fullCrop } from './gestures/crop'
+import { resizeByHandle } from './gestures/resize-by-handle'
+import { fieldPageTexts } from './paragraph/field-page-texts'
+import { lengthBeforePoint } from './paragraph/tab-layout'
+import { balloonOptions, revisionBalloonItems } from './review/balloons'
+import { foldBlocksForFocus } from './review/focus-folds'
+import { defaultRevisionMarkup, normalizeRevisionMarkup, type RevisionMarkupOptions } from './review/markup-options'
+import { defaultReviewDisplay, type RevisionKind, revisionVisibility } from './review/review-display'
+import { documentColorCss, textEffectStyle } from './runs/text-effects'
+
+test('colours of the theme follow the document, and nothing else gets into the style', () => {
+  expect(documentColorCss({ theme: 'accent1', lumMod: 0.6 })).toBe(
+    'color-mix(in srgb, var(--qrn-kit-docx-accent1-color, #4472c4) 60%, black)',
+  )
+  expect(documentColorCss({ value: 'FF0000', opacity: 0.5 })).toBe('color-mix(in srgb, #FF0000 50%, transparent)')
+  expect(documentColorCss({ value: 'red;background:url(x)' })).toBeUndefined()
+  expect(documentColorCss({ theme: 'x) url(y' })).toBeUndefined()
+  expect(textEffectStyle({ outline: { widthPt: 0, color: { value: '000000' } } })).toBeUndefined()
+})
+
+test('stored markup options keep what is valid of them', () => {
+  const stored = {
+    insertionMark: 'blink',
+    deletionColor: 'teal',
+    balloonWidthIn: 9,
+    balloons: 'inline',
+    userInitials: 1,
+  }
+  const expected = { ...defaultRevisionMarkup(), deletionColor: 'teal', balloons: 'inline' }
+  expect(normalizeRevisionMarkup(stored)).toEqual(expected)
+  expect(normalizeRevisionMarkup('broken')).toEqual(defaultRevisionMarkup())
+})
+
+test.each<[RevisionKind, view: string, Partial<RevisionMarkupOptions>, visible: boolean, mark: string | null]>([
+  ['insert', 'original', {}, false, null],
+  ['delete', 'original', {}, true, null],
+  ['insert', 'final', {}, true, null],
+  ['delete', 'final', {}, false, null],
+  ['insert', 'all', {}, true, 'underline'],
+  ['delete', 'all', {}, true, 'strikethrough'],
+  ['moveFrom', 'all', {}, true, 'doubleStrikethrough'],
+  ['delete', 'all', { balloons: 'balloons' }, false, null],
+  ['insert', 'all', { hiddenReviewers: ['Ada'] }, true, null],
+  ['delete', 'all', { hiddenReviewers: ['Ada'] }, false, null],
+  ['delete', 'all', { showInsertionsDeletions: false }, false, null],
+])('a tracked %s in the view "%s" with %o', (kind, view, options, visible, mark) => {
+  const context = { ...defaultReviewDisplay, preferences: { ...defaultRevisionMarkup(), ...options } }
+  expect(revisionVisibility(kind, 'Ada', view, context)).toMatchObject({ visible, mark })
+})
+
+test('one deletion over several paragraphs is one balloon, and accepted ones have none', () => {
+  const deleted = (id: string, text: string, revision: string): ParagraphBlock => {
+    const children = [{ id: `${id}-text`, type: 'text' as const, text }]
+    return {
+      ...createParagraph(id),
+      children: [
+        { id: `${id}-change`, type: 'revision', revisionId: revision, changeType: 'delete', author: 'Ada', children },
+      ],
+    }
+  }
+  const blocks = [deleted('a', 'one', 'r1'), deleted('b', 'two', 'r1'), deleted('c', 'three', 'r2')]
+  const revision = (id: string, status: WordRevision['status']) =>
+    ({ id, type: 'delete', status, author: 'Ada' }) as WordRevision
+  const list = revisionBalloonItems(
+    blocks,
+    [revision('r1', 'pending'), revision('r2', 'accepted')],
+    balloonOptions(String),
+  )
+  expect(list).toMatchObject([
+    { kind: 'delete', revisionIds: ['r1'], anchorBlockIds: ['a', 'b'], author: 'Ada', lines: ['one', 'two'] },
+  ])
+})
+
+test('blocks stand in the frames of the controls around them, nested ones inside', () => {
+  const control = (id: string, rootBlockIds: string[], parentId?: string) =>
+    ({ id, rootBlockIds, parentId }) as unknown as ContentControl
+  const outline = (segments: readonly ControlSegment<{ id: string }>[]): unknown =>
+    segments.map((one) => (one.control ? { [one.control.id]: outline(one.children) } : one.blocks.map(({ id }) => id)))
+  const blocks = ['a', 'b', 'c', 'd'].map((id) => ({ id }))
+  const controls = [control('outer', ['b', 'c']), control('inner', ['c'], 'outer')]
+  expect(outline(groupContentControlBlocks(blocks, controls))).toEqual([
+    ['a'],
+    { outer: [['b'], { inner: [['c']] }] },
+    ['d'],
+  ])
+})
+
+test.each([
+  ['a side', { direction: 'e', dx: 30, dy: 99, proportional: false }, [130, 50]],
+  ['a corner keeps the proportions', { direction: 'nw', dx: -50, dy: 0, proportional: true }, [150, 75]],
+  ['never below the smallest size', { direction: 's', dx: 0, dy: -500, proportional: false }, [100, 10]],
+] as const)('resizing: %s', (_, gesture, [width, height]) => {
+  const size = { width: 100, height: 50, minimumWidth: 10, minimumHeight: 10 }
+  expect(resizeByHandle({ ...gesture, ...size })).toEqual({ width, height })
+})
+
+test('cropping keeps the scale of the picture and gives back at most what was cut off', () => {
+  const frame = { crop: fullCrop({ left: 0.2 }), width: 80, height: 100 }
+  const cropped = cropByHandle(frame, 'e', 0.4, 0)
+  expect(cropped.crop).toMatchObject({ left: 0.2, right: 0.4 })
+  expect(cropped.width).toBeCloseTo(40)
+  expect(cropByHandle(frame, 'w', -5, 0)).toMatchObject({ crop: { left: 0 }, width: 100 })
+})
+
+test.each([
+  ['12.5', '12'],
+  ['€ 1,234.50 net', '€ 1,234'],
+  ['1.234,5', '1.234'],
+  ['1,234', '1,234'],
+  ['0,125', '0'],
+  ['1.234.567', '1.234.567'],
+  ['none', 'none'],
+])('a decimal tab aligns "%s" after "%s"', (text, before) => {
+  expect(text.slice(0, lengthBeforePoint(text))).toBe(before)
+})
+
+test('a focused review folds what is far from its changes', () => {
+  const blocks = ['a', 'b', 'c', 'd', 'e'].map((id) => createParagraph(id))
+  const groups = foldBlocksForFocus(blocks, new Set(['d'])).map(({ id, collapsed }) => [id, collapsed])
+  expect(groups).toEqual([
+    ['fold:a:b', true],
+    ['c', false],
+    ['d', false],
+    ['e', false],
+  ])
+})
+
+test('fields show the page that they, or their targets, stand on', () => {
+  const field = (id: string, instruction: string): FieldNode => {
+    const [fieldType = ''] = instruction.split(' ')
+    return { id, type: 'field', fieldType, instruction, children: [] }
+  }
+  const withChildren = (id: string, ...children: ParagraphBlock['children']) => ({ ...createParagraph(id), children })
+  const pages = [
+    {
+      index: 0,
+      blocks: [
+        withChildren('a', field('own', 'PAGE'), field('other', 'PAGEREF chapter \\h'), field('all', 'NUMPAGES')),
+      ],
+    },
+    { index: 1, blocks: [withChildren('b', { id: 'mark', type: 'bookmark', name: 'chapter', children: [] })] },
+  ]
+  const labels = new Map([
+    [0, 'i'],
+    [1, 'ii'],
+  ])
+  const texts = fieldPageTexts({ pages, labels })
+  expect(Object.fromEntries(texts)).toEqual({ own: 'i', other: 'ii', all: '2' })
+  expect(fieldPageTexts({ pages: [...pages], labels }, texts)).toBe(texts)
+  expect(fieldPageTexts({ pages: pages.slice(0, 1), labels, isComplete: false }).get('other')).toBe('?')
+})

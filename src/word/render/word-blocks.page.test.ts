@@ -1,0 +1,106 @@
+import { expect, onTestFinished, test } from 'vitest'
+import { createApp, defineComponent, h, nextTick, shallowRef } from 'vue'
+import {
+  createBlankDocument,
+  createParagraph,
+  type ParagraphBlock,
+  type TableBlock,
+  type WordBlock,
+} from '@/word/model'
+import { createWordRendering, provideWordRendering, WordBlocks, type WordRendering } from '.'
+
+/** Blocks in a column as wide as that of a page. */
+function mountBlocks(blocks: readonly WordBlock[], options: Partial<WordRendering> = {}) {
+  const shown = shallowRef(blocks)
+  const rendering = createWordRendering(createBlankDocument(''), options)
+  const App = defineComponent(() => {
+    provideWordRendering(rendering)
+    return () => h(WordBlocks, { blocks: shown.value, widthPx: 600 })
+  })
+  const element = document.body.appendChild(document.createElement('div'))
+  element.style.cssText = 'position: absolute; left: 0; top: 0; width: 600px'
+  const app = createApp(App)
+  app.mount(element)
+  onTestFinished(() => {
+    app.unmount()
+    element.remove()
+  })
+  return { element, shown, rendering }
+}
+
+const paragraph = (id: string, text: string, format: ParagraphBlock['format'] = {}): ParagraphBlock => ({
+  ...createParagraph(id, text),
+  format,
+})
+
+/** Where some text stands, in pixels of the column. */
+function boxOf(element: Element, text: string) {
+  const walker = document.createTreeWalker(element, NodeFilter.SHOW_TEXT)
+  while (walker.nextNode()) {
+    const at = walker.currentNode.textContent!.indexOf(text)
+    if (at < 0) continue
+    const range = document.createRange()
+    range.setStart(walker.currentNode, at)
+    range.setEnd(walker.currentNode, at + text.length)
+    return range.getBoundingClientRect()
+  }
+  throw new Error(`"${text}" isn't shown.`)
+}
+
+test('a changed paragraph is drawn again, its neighbours keep their elements untouched', async () => {
+  const { element, shown } = mountBlocks([paragraph('a', 'one'), paragraph('b', 'two'), paragraph('c', 'three')])
+  const drawn = new Set<string | null | undefined>()
+  const observer = new MutationObserver((records) => {
+    for (const { target } of records) {
+      const own = target instanceof Element ? target : target.parentElement
+      drawn.add(own?.closest('[data-word-block-id]')?.getAttribute('data-word-block-id'))
+    }
+  })
+  observer.observe(element, { subtree: true, childList: true, characterData: true, attributes: true })
+  shown.value = shown.value.with(1, paragraph('b', 'two!'))
+  await nextTick()
+  await expect.poll(() => [...drawn]).toEqual(['b'])
+  expect(element.textContent).toContain('two!')
+})
+
+test.each([
+  ['left', 'left', 200],
+  ['right', 'right', 200],
+  ['center', 'middle', 200],
+  ['decimal', 'point', 200],
+] as const)('text after a tab stands at its stop: %s', async (alignment, side, stop) => {
+  const tabStops = [{ positionPt: stop * 0.75, alignment }]
+  const children = [
+    ...paragraph('a', 'one').children,
+    { id: 'tab', type: 'tab' as const },
+    ...paragraph('b', '12.5').children,
+  ]
+  const { element } = mountBlocks([{ ...paragraph('a', '', { tabStops }), children }])
+  await expect
+    .poll(() => {
+      const { left, right } = boxOf(element, '12.5')
+      const places = { left, right, middle: (left + right) / 2, point: boxOf(element, '.5').left }
+      return Math.abs(places[side] - stop)
+    })
+    .toBeLessThan(1)
+})
+
+test('cells take the width of the columns that they span', () => {
+  const cell = (id: string, more: object = {}) => ({ id, blocks: [paragraph(`${id}-text`, id)], ...more })
+  const table: TableBlock = {
+    id: 'table',
+    type: 'table',
+    autoFit: 'fixed',
+    columns: [{ width: 100 }, { width: 200 }, { width: 150 }],
+    rows: [
+      { id: 'r1', cells: [cell('wide', { columnSpan: 2 }), cell('tall', { rowSpan: 2 })] },
+      { id: 'r2', cells: [cell('first'), cell('second')] },
+    ],
+  }
+  const { element } = mountBlocks([table])
+  const box = (id: string) => element.querySelector(`[data-word-cell-id="${id}"]`)!.getBoundingClientRect()
+  expect([box('wide').width, box('tall').width, box('first').width, box('second').width].map(Math.round)).toEqual([
+    300, 150, 100, 200,
+  ])
+  expect(box('tall').bottom).toBeCloseTo(box('second').bottom, 0)
+})
