@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { functionCatalog, parseRangeAddress } from '../../../session'
 import { cellRecords } from '../../../session/session.fixture'
+import { chineseDescriptions } from '../../function-help/function-descriptions'
 import { filterFunctionCatalog } from './function-search'
 import { definedNameOf, namesFromSelection } from './names-from-selection'
 
@@ -32,4 +33,8 @@ test('functions are found by name first, then by what they do', () => {
   expect(find('recent', '', ['MAX', 'SUM'])).toEqual(['MAX', 'SUM'])
   expect(find('recent', 'sumif', [])).toContain('SUMIFS')
   expect(find('text', 'sumif', [])).toEqual([])
+})
+
+test('every function is described in Chinese too', async () => {
+  expect([...(await chineseDescriptions()).keys()].toSorted()).toEqual([...functionCatalog().keys()].toSorted())
 })
