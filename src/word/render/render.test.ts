@@ -59,7 +59,7 @@ test.each<[RevisionKind, view: string, Partial<RevisionMarkupOptions>, visible: 
 
 test('one deletion over several paragraphs is one balloon, and accepted ones have none', () => {
   const deleted = (id: string, text: string, revision: string): ParagraphBlock => {
-    const children = [{ id: `${id}-text`, type: 'text' as const, text }]
+    const children = createParagraph(id, text).children
     return {
       ...createParagraph(id),
       children: [
