@@ -111,6 +111,7 @@ export const reviewTexts = /* @__PURE__ */ defineTexts({
   'docx.trackChanges.trackChangesMenu': ['Whose changes are tracked', '修订选项'],
   'docx.trackChanges.unlockTracking': ['Unlock tracking…', '解除修订锁定…'],
 
+  'docx.trackChanges.options.apply': ['Apply', '应用'],
   'docx.trackChanges.options.balloonMargin': ['Side of the page', '页边距'],
   'docx.trackChanges.options.balloonWidth': ['Width', '宽度'],
   'docx.trackChanges.options.cell.gray': ['Grey', '灰色'],
