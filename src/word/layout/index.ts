@@ -3,7 +3,7 @@ export type * from './page'
 export type * from './piece'
 export { floatStart } from './lines/exclusions'
 export { descentOf, mixedHeight, reachOf, type SizedFont } from './lines/mixed-height'
-export { firstLineTextStartPx, markerTextFormat } from './lines/list-marker'
+export { firstLineStart, markerTextFormat } from './lines/list-marker'
 export { sourceOf } from './blocks/paragraph-piece'
 export { isParagraphHidden } from './blocks/visibility'
 export { autoHyphenationText } from './measure/hyphenation'
@@ -17,11 +17,9 @@ export {
   type RunningPart,
   storedFieldText,
 } from './pages/running-content'
-export { anchoredSideObject, type BehindTextFloatGap, behindTextFloatGap } from './rules/floats'
 export { type AutospaceGap, eastAsianAutospaceGaps } from './rules/autospace'
 export { cssLengthPx } from './rules/lengths'
 export {
-  descentFraction,
   faceMetricsLookup,
   firstFontFamily,
   kerningMode,

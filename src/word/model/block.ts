@@ -12,6 +12,8 @@ export interface ParagraphNumbering {
   readonly format: string
   readonly levelText?: string
   readonly suffix?: 'tab' | 'space' | 'nothing'
+  /** What of the marker stands at the first line's indent: its start when absent. */
+  readonly alignment?: 'center' | 'right'
   readonly start?: number
   readonly __textFormat?: TextFormat
   readonly __tabStopPt?: number

@@ -144,6 +144,7 @@ export class ListCounter {
       format: level.format,
       levelText: level.levelText,
       suffix: level.suffix ?? 'tab',
+      ...((level.alignment === 'right' || level.alignment === 'center') && { alignment: level.alignment }),
       start: level.start,
       ...(textFormat && Object.keys(textFormat).length > 0 && { __textFormat: textFormat }),
       ...(level.tabStopPt !== undefined && { __tabStopPt: level.tabStopPt }),

@@ -3,6 +3,7 @@ import {
   type ParagraphBlock,
   type ParagraphFormat,
   resolveRunTextFormat,
+  tabAlignmentFraction,
   type TextFormat,
   type WordStyle,
 } from '@/word/model'
@@ -23,15 +24,19 @@ export function markerTextFormat(
 }
 
 /** Where the text of the first line starts, from the left indent: behind the marker of a list. */
-export function firstLineTextStartPx(
+export const firstLineTextStartPx = (...facts: Parameters<typeof firstLineStart>): number =>
+  firstLineStart(...facts).textPx
+
+/** Where the marker and the text of the first line start, from the left indent. */
+export function firstLineStart(
   paragraph: ParagraphBlock,
   styles: readonly WordStyle[],
   format: ParagraphFormat,
   textFormat: TextFormat,
-): number {
+): { readonly markerPx: number; readonly textPx: number } {
   const indent = pointsToPx(format.firstLineIndentPt)
   const { numbering } = paragraph
-  if (!numbering) return indent
+  if (!numbering) return { markerPx: indent, textPx: indent }
   const marker = markerTextFormat(styles, paragraph, textFormat)
   const glyph = bulletMarkerGlyph(paragraph, marker.fontSlots?.ascii ?? marker.fontFamily)
   const { fontSlots: _, ...plain } = marker
@@ -40,13 +45,16 @@ export function firstLineTextStartPx(
   const piece: MeasurePiece = { text, format: drawn }
   const width =
     createRunMeasurer([piece], drawn)?.width(0, text.length) ?? text.length * (marker.fontSizePt ?? 10) * 0.8
-  if (numbering.suffix === 'space' || numbering.suffix === 'nothing') return indent + width
+  // A number may also end at the indent, or have its middle there.
+  const markerPx = indent - width * tabAlignmentFraction(numbering.alignment ?? 'left')
+  const end = markerPx + width
+  if (numbering.suffix === 'space' || numbering.suffix === 'nothing') return { markerPx, textPx: end }
   const own = numbering.__tabStopPt
   const hasOwn =
     own === undefined || (format.tabStops ?? []).some(({ positionPt }) => Math.abs(positionPt - own) < 0.05)
   const tabStops = hasOwn
     ? format.tabStops
     : [...(format.tabStops ?? []), { positionPt: own, alignment: 'left' as const }]
-  const measure = measureWithTabs('\t', () => 0, { ...format, ...(tabStops && { tabStops }) }, indent + width, Infinity)
-  return indent + width + measure(0, 1, true)
+  const measure = measureWithTabs('\t', () => 0, { ...format, ...(tabStops && { tabStops }) }, end, Infinity)
+  return { markerPx, textPx: end + measure(0, 1, true) }
 }

@@ -6,7 +6,7 @@ import {
   type TextFormat,
   type WordStyle,
 } from '@/word/model'
-import { bulletMarkerGlyph, firstLineTextStartPx, markerTextFormat, resolveFontSlots } from '../../layout'
+import { bulletMarkerGlyph, firstLineStart, markerTextFormat, resolveFontSlots } from '../../layout'
 import { colorCss, type Declarations, pt, px, PX_PER_PT } from '../declarations'
 import { familyStyle } from '../runs/run-style'
 
@@ -44,6 +44,7 @@ export function listMarkerStyle(
   const { suffix } = paragraph.numbering ?? {}
   const followsText = suffix === 'space' || suffix === 'nothing'
   const indent = (paragraphFormat.firstLineIndentPt ?? 0) * PX_PER_PT
+  const { markerPx, textPx } = firstLineStart(paragraph, styles, paragraphFormat, textFormat)
   return {
     ...familyStyle(slots.ascii),
     ...officeFontCustomProperties(slots, '--qrn-kit-docx-font-'),
@@ -51,8 +52,7 @@ export function listMarkerStyle(
     'font-weight': format.bold ? '700' : '400',
     'font-style': format.italic ? 'italic' : 'normal',
     color: colorCss(format.color),
-    'min-width': followsText
-      ? undefined
-      : px(firstLineTextStartPx(paragraph, styles, paragraphFormat, textFormat) - indent),
+    'min-width': followsText ? undefined : px(textPx - markerPx),
+    'margin-inline-start': markerPx === indent ? undefined : px(markerPx - indent),
   }
 }
