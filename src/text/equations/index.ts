@@ -9,6 +9,24 @@ export {
   mathLinearDraftChanged,
 } from './draft'
 export {
+  applyMathOperatorKey,
+  buildUpMath,
+  deleteMathBackward,
+  deleteMathForward,
+  type EquationTemplate,
+  equationTemplates,
+  insertEquationTemplate,
+  insertMathText,
+  isMathOperatorKey,
+  lastMathCaret,
+  type MathCaret,
+  type MathEdit,
+  mathSlotContent,
+  moveMathCaret,
+  nextMathPlaceholder,
+  wrapInEquationTemplate,
+} from './editing'
+export {
   mathAstText,
   mathAstTextFallback,
   type MathCompatibility,

@@ -1,3 +1,4 @@
+import type { MathCaret } from '@/text/equations'
 import type { ClipboardAdapter } from '@/ui/canvas'
 import type {
   DocxCommand,
@@ -51,14 +52,21 @@ export interface MathSlot {
   readonly mathId: string
   readonly blockId: string
   readonly runId: string
-  readonly path?: readonly string[]
-  readonly affinity: 'before' | 'after'
+  /** Characters of the run before the place that was pressed. */
+  readonly offset: number
+}
+
+/** Where somebody types in an equation. */
+export interface EquationCaret {
+  readonly mathId: string
+  readonly caret: MathCaret
 }
 
 export type MathOperation =
   | { readonly type: 'insert'; readonly text: string }
-  | { readonly type: 'backspace' | 'deleteForward' }
-  | { readonly type: 'move' | 'moveSlot'; readonly delta: number }
+  | { readonly type: 'backspace' | 'deleteForward' | 'leave' }
+  /** By a sign, by a slot, or to the ends of the line. */
+  | { readonly type: 'move' | 'moveSlot' | 'moveEnd'; readonly delta: 1 | -1 }
 
 export interface WordCanvasProps {
   clipboardAdapters?: readonly ClipboardAdapter[]
@@ -71,6 +79,8 @@ export interface WordCanvasProps {
   /** Typed text gets it. */
   typingFormat?: TextFormat
   equationsEnabled?: boolean
+  /** Keys go to this equation, which is selected. */
+  equationCaret?: EquationCaret | null
   mathViewMode?: 'professional' | 'linear'
   /** One page at a time, however wide the window is. */
   singlePage?: boolean
@@ -142,7 +152,6 @@ export interface WordCanvasEvents {
   paginationSettled: [revision: number]
   objectSelect: [nodeId: string, blockId: string, event: MouseEvent]
   mathEdit: [mathId: string, operation: MathOperation]
-  mathInsert: [mathId: string, text: string]
   mathSlotSelect: [slot: MathSlot]
   contentControlSelect: [contentControlId: string]
   embeddedObjectActivate: [nodeId: string]

@@ -7,6 +7,7 @@ import type { DocxFonts } from '@/word/fonts'
 import type { WordDocument } from '@/word/model'
 import type { WordEditorController, WordEditorSnapshot } from '@/word/session'
 import type { DocxEditorEmit, DocxEditorProps, DocxUser } from './editor-props'
+import type { DocxEquations } from './equations/equations'
 import type { MenuCatalogs } from './formatting/menu-catalogs'
 import type { ParagraphDialog } from './formatting/paragraph-dialog'
 import type { ParagraphFormatting, SelectionFormat } from './formatting/paragraph-formatting'
@@ -112,6 +113,7 @@ export interface DocxEditorController
     DocxTracking,
     DocxComments,
     DocxCompare,
+    DocxEquations,
     Reveal,
     DocxNavigation,
     DocxFind,

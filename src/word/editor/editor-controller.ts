@@ -8,6 +8,7 @@ import { useDocxFonts } from '@/word/fonts'
 import { type LoadOptions, WordEditorController, type WordEditorEvent } from '@/word/session'
 import type { DocxEditorController } from './editor-context'
 import type { DocxEditorEmit, DocxEditorProps, DocxSource } from './editor-props'
+import { useDocxEquations } from './equations/equations'
 import { useDocxMenuCatalogs } from './formatting/menu-catalogs'
 import { useDocxParagraphDialog } from './formatting/paragraph-dialog'
 import { type SelectionFormat, useDocxParagraphFormatting } from './formatting/paragraph-formatting'
@@ -314,6 +315,7 @@ export function createDocxEditorController(
     ...useDocxRevisions(editor),
     ...useDocxComments(editor),
     ...useDocxCompare(editor),
+    ...useDocxEquations(editor),
     ...useDocxReveal(editor),
     ...useDocxNavigation(editor),
     ...useDocxFind(editor),

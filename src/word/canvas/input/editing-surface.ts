@@ -8,7 +8,7 @@ import {
   type WordSelection,
 } from '@/word/model'
 import { wordAttributes as marks } from '@/word/render'
-import type { CanvasPorts } from '../canvas-props'
+import type { CanvasPorts, MathOperation } from '../canvas-props'
 import { elementOf } from '../mapping/inline-places'
 import { domPointToPosition } from '../mapping/dom-positions'
 import { type DocumentRanges, isCollapsed, isTextSelection } from '../selection/document-ranges'
@@ -89,7 +89,7 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
     editingRange,
     selectedMathId,
     replaceSelection: (text, range) => typing.replaceSelection(text, false, range),
-    insertIntoMath: (mathId, text) => emit('mathInsert', mathId, text),
+    insertIntoMath: (mathId, text) => emit('mathEdit', mathId, { type: 'insert', text }),
     setNativeInputActive: ports.setNativeInputActive,
     restoreSelection: () => void nextTick(domSelection.write),
     // The paragraph changed under the hand of somebody else: the text goes where the caret stands now.
@@ -156,7 +156,26 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
     return true
   }
 
+  function takesMathKey(mathId: string, { key, shiftKey, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
+    if (ctrlKey || metaKey || altKey) return false
+    const operations: Readonly<Record<string, MathOperation>> = {
+      ArrowLeft: { type: 'move', delta: -1 },
+      ArrowRight: { type: 'move', delta: 1 },
+      Home: { type: 'moveEnd', delta: -1 },
+      End: { type: 'moveEnd', delta: 1 },
+      Tab: { type: 'moveSlot', delta: shiftKey ? -1 : 1 },
+      Backspace: { type: 'backspace' },
+      Delete: { type: 'deleteForward' },
+      Escape: { type: 'leave' },
+      Enter: { type: 'leave' },
+    }
+    const operation = operations[key]
+    if (operation) emit('mathEdit', mathId, operation)
+    return operation !== undefined
+  }
+
   function takesKey(event: KeyboardEvent, selection: WordSelection): boolean {
+    if (props.equationCaret && !isReadonly()) return takesMathKey(props.equationCaret.mathId, event)
     const { key, shiftKey, altKey } = event
     const isCommand = (event.ctrlKey || event.metaKey) && !altKey
     if (

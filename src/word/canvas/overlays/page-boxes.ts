@@ -4,6 +4,7 @@ import type { TextRange } from '@/word/model'
 import { wordAttributes as marks, wordClasses as classes } from '@/word/render'
 import type { CanvasPorts, LocatorTarget, PresenceEntry } from '../canvas-props'
 import { caretRectInHost, paragraphSelector } from '../mapping/caret-geometry'
+import { equationCaretRect } from './equation-caret'
 import { positionToDomRange } from '../mapping/dom-positions'
 
 type PageRects = Map<HTMLElement, DOMRect[]>
@@ -140,6 +141,15 @@ export function usePageBoxes({ props, host }: Pick<CanvasPorts, 'props' | 'host'
   const presence = createBoxPainter(
     withPages((pages) => (props.presence ?? []).flatMap((entry) => presenceBoxes(pages, entry))),
   )
+  const equation = createBoxPainter(
+    withPages((pages) => {
+      const { document: source, equationCaret } = props
+      const caret = source && equationCaret ? equationCaretRect(pages, source, equationCaret) : undefined
+      const page = caret?.element.closest<HTMLElement>(PAGE)
+      return caret && page ? [overlayBoxes(page, [caret.rect], 'qrn-kit-docx-word-equation-caret')] : []
+    }),
+  )
+  watch([() => props.equationCaret, () => props.equationCaret && drawn()], equation.schedule, { flush: 'post' })
   const follow = (list: () => readonly unknown[] | undefined, painter: typeof locators) =>
     watch([list, drawn], ([next], [before]) => (next?.length || before?.length) && painter.schedule(), {
       flush: 'post',
@@ -150,5 +160,6 @@ export function usePageBoxes({ props, host }: Pick<CanvasPorts, 'props' | 'host'
   onScopeDispose(() => {
     locators.dispose()
     presence.dispose()
+    equation.dispose()
   })
 }

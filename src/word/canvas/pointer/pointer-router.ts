@@ -1,5 +1,6 @@
 import { findInlineNode } from '@/word/model'
 import { wordAttributes as marks, wordClasses as classes } from '@/word/render'
+import { offsetInMathRun } from '../overlays/equation-caret'
 import type { CanvasPorts, MathSlot } from '../canvas-props'
 
 const OBJECT = [classes.pictureFrame, classes.picture, classes.shape, classes.math, classes.drawing, classes.break]
@@ -66,14 +67,11 @@ export function createPointerRouter(ports: PointerRouterPorts): PointerRouter {
     const runId = run?.getAttribute(marks.mathRunId)
     const blockId = math.closest(`[${marks.blockId}]`)?.getAttribute(marks.blockId)
     if (!run || !runId || !blockId) return false
-    const { left, width } = run.getBoundingClientRect()
-    const path = mathPath(run)
     const slot: MathSlot = {
       mathId,
       blockId,
       runId,
-      affinity: event.clientX < left + width / 2 ? 'before' : 'after',
-      ...(path && { path }),
+      offset: offsetInMathRun(run, event.clientX),
     }
     suppressDomSelection()
     emit('mathSlotSelect', slot)
@@ -128,15 +126,5 @@ export function createPointerRouter(ports: PointerRouterPorts): PointerRouter {
       const commentId = target.closest(`[${marks.commentId}]`)?.getAttribute(marks.commentId)
       if (commentId) emit('commentActivate', commentId)
     },
-  }
-}
-
-function mathPath(run: Element): string[] | undefined {
-  const mark = run.getAttribute(marks.mathPath)
-  if (mark === null) return undefined
-  try {
-    return decodeURIComponent(mark).split('/').filter(Boolean)
-  } catch {
-    return undefined
   }
 }

@@ -21,6 +21,7 @@ export function useDocxRibbonTabs(editor: DocxEditorController): DocxRibbonTabs 
     if (selection?.kind === 'table') return 'table'
     const [id] = selection?.kind === 'object' ? (selection.objectIds ?? []) : []
     const node = id === undefined ? undefined : findInlineNode(document, id)?.node
+    if (node?.type === 'math' && props.equations !== false) return 'equation'
     return node?.type === 'inlinePicture' ? 'picture' : undefined
   })
   /** The caret stands in a table. */
@@ -36,8 +37,12 @@ export function useDocxRibbonTabs(editor: DocxEditorController): DocxRibbonTabs 
     ...(selectedKind.value === 'picture' && isOffered('picture-format')
       ? [{ id: 'picture-format', label: tr('docx.tabs.picture'), context: 'picture' }]
       : []),
+    ...(selectedKind.value === 'equation' && isOffered('equation')
+      ? [{ id: 'equation', label: tr('docx.tabs.equation'), context: 'equation' }]
+      : []),
   ])
   watch(selectedKind, (kind) => {
+    if (kind === 'equation' && isOffered('equation')) activeTab.value = 'equation'
     if (kind === 'picture' && isOffered('picture-format')) activeTab.value = 'picture-format'
   })
   watch(ribbonTabs, (tabs) => {

@@ -1,6 +1,7 @@
 import type { CatalogSet } from '@/ui/base'
 import { ribbonTexts } from '@/ui/ribbon'
 import { dialogTexts } from './dialog-texts'
+import { equationTexts } from './equation-texts'
 import { frameTexts } from './frame-texts'
 import { reviewTexts } from './review-texts'
 import { docxRibbonTexts } from './ribbon-texts'
@@ -11,7 +12,9 @@ export const docxTexts: CatalogSet = /* @__PURE__ */ Object.fromEntries(
     locale,
     Object.assign(
       {},
-      ...[ribbonTexts, frameTexts, docxRibbonTexts, dialogTexts, reviewTexts].map((texts) => texts[locale]),
+      ...[ribbonTexts, frameTexts, docxRibbonTexts, dialogTexts, reviewTexts, equationTexts].map(
+        (texts) => texts[locale],
+      ),
     ),
   ]),
 )

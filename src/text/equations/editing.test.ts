@@ -1,0 +1,65 @@
+import { expect, test } from 'vitest'
+import {
+  applyMathOperatorKey,
+  buildUpMath,
+  deleteMathBackward,
+  deleteMathForward,
+  insertEquationTemplate,
+  insertMathText,
+  isMathOperatorKey,
+  type MathEdit,
+  moveMathCaret,
+  nextMathPlaceholder,
+  wrapInEquationTemplate,
+} from './editing'
+import { createMathRoot } from './math-ast'
+import { serializeMathLinear } from './linear-writer'
+
+/** Keys: characters, "→" and "←", "⇥" and "⇤" for Tab, "⌫", "⌦", and "␣" for a space that builds up. */
+function type(keys: string): MathEdit {
+  let edit: MathEdit = { root: createMathRoot([]), caret: { slot: [], at: 0 } }
+  for (const key of keys) {
+    const { root, caret } = edit
+    if (key === '→' || key === '←') edit = { root, caret: moveMathCaret(root, caret, key === '→' ? 1 : -1) }
+    else if (key === '⇥' || key === '⇤') edit = { root, caret: nextMathPlaceholder(root, caret, key === '⇥' ? 1 : -1) }
+    else if (key === '⌫') edit = deleteMathBackward(root, caret)
+    else if (key === '⌦') edit = deleteMathForward(root, caret)
+    else if (key === '␣') edit = buildUpMath(root, caret) ?? edit
+    else if (isMathOperatorKey(key)) edit = applyMathOperatorKey(root, caret, key)
+    else edit = insertMathText(root, caret, key)
+  }
+  return edit
+}
+
+test.each([
+  ['a fraction, and what follows it', 'x=a+2b/c→+1', 'x=a+{2b}/c+1'],
+  ['a fraction of what is in brackets', '1-(a+b)/c', '1-{(a+b)}/c'],
+  ['nothing of a sign without an operand', '/x', 'x'],
+  ['a power', 'x^2→+y', 'x^{2}+y'],
+  ['a fraction of a power', 'x^2→/y', '{x^{2}}/y'],
+  ['the slots in their order', 'a/b⇤⇤c', '{ac}/b'],
+  ['what was forgotten inside', 'a/b←←x', '{ax}/b'],
+  ['characters beyond the first plane', '𝛼𝛽←𝛾', '𝛼𝛾𝛽'],
+  ['less of a text', 'abc⌫←⌫', 'b'],
+  ['no structure once it is empty', 'a/⌫⌫⌫b', 'b'],
+  ['less forwards', 'abc←←⌦', 'ac'],
+  ['a root from its name', '\\sqrt(x)␣+1', '\\sqrt{(x)}+1'],
+  ['a letter from its name', '\\alpha␣', 'α'],
+])('types %s', (_, keys, expected) => {
+  const { root } = type(keys)
+  expect(serializeMathLinear(root, 'unicodeMath').replaceAll(' ', '')).toBe(expected)
+})
+
+test('templates take the equation in, or stand at the caret', () => {
+  const { root } = type('x')
+  const wrapped = wrapInEquationTemplate(root, 'fraction')
+  expect(serializeMathLinear(insertMathText(wrapped.root, wrapped.caret, '2').root, 'unicodeMath')).toBe('x/2')
+  const placed = insertEquationTemplate(root, { slot: [], at: 1 }, 'sum')
+  expect(placed.caret).toEqual({ slot: [1, 0], at: 0 })
+  const cell = insertEquationTemplate(root, { slot: [], at: 0 }, 'matrix2x2')
+  const next = nextMathPlaceholder(cell.root, cell.caret, 1)
+  expect([cell.caret.slot, next.slot]).toEqual([
+    [0, 0, 0],
+    [0, 0, 1],
+  ])
+})

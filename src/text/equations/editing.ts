@@ -1,0 +1,355 @@
+import { normalizeMathAst } from './formula'
+import { parseMathLinear } from './linear-parser'
+import {
+  createMathId,
+  createMathNode,
+  createMathPlaceholder,
+  type MathAst,
+  type MathNode,
+  type MathNodeKind,
+} from './math-ast'
+
+/**
+ * A place between the signs of an equation. What a slot holds is counted in units: each character of a run is one, and so is
+ * each structure, such as a fraction, whatever is in it.
+ */
+export interface MathCaret {
+  /** Child indexes from the root to the slot; empty for the equation's own line. */
+  readonly slot: readonly number[]
+  /** Units before the caret. */
+  readonly at: number
+}
+
+export interface MathEdit {
+  readonly root: MathAst
+  readonly caret: MathCaret
+}
+
+type Container = MathAst | MathNode
+
+const textOf = (node: MathNode): string => (node.kind === 'run' ? (node.text ?? '') : '')
+const unitsOf = (node: MathNode): number => (node.kind === 'run' ? [...textOf(node)].length : 1)
+const countUnits = (nodes: readonly MathNode[]): number => nodes.reduce((sum, node) => sum + unitsOf(node), 0)
+
+const containerAt = (root: MathAst, slot: readonly number[]): Container | undefined =>
+  slot.reduce<Container | undefined>((node, index) => node?.children[index], root)
+
+/** What the slot of a caret holds. */
+export const mathSlotContent = (root: MathAst, { slot }: Pick<MathCaret, 'slot'>): readonly MathNode[] =>
+  containerAt(root, slot)?.children ?? []
+
+function withContent<Node extends Container>(node: Node, slot: readonly number[], content: readonly MathNode[]): Node {
+  const [index, ...rest] = slot
+  if (index === undefined) return { ...node, children: content }
+  return {
+    ...node,
+    children: node.children.map((child, at) => (at === index ? withContent(child, rest, content) : child)),
+  }
+}
+
+/** The slots of a structure, by child indexes; cells of a matrix stand in its rows. */
+function slotsOf(node: MathNode): readonly (readonly number[])[] {
+  if (node.kind === 'run' || node.kind === 'opaque') return []
+  return node.children.flatMap((child, index) =>
+    child.kind === 'matrixRow' ? child.children.map((_, column) => [index, column]) : [[index]],
+  )
+}
+
+interface Surroundings {
+  readonly container: readonly number[]
+  readonly index: number
+  readonly structure: MathNode
+  readonly inner: readonly number[]
+}
+
+/** The structure that a slot belongs to, and where that stands. */
+function surroundingsOf(root: MathAst, slot: readonly number[]): Surroundings | undefined {
+  let found: Surroundings | undefined
+  let node: Container = root
+  for (let at = 0; at < slot.length;) {
+    const index = slot[at]!
+    const structure: MathNode | undefined = node.children[index]
+    const depth = structure?.children[slot[at + 1]!]?.kind === 'matrixRow' ? 2 : 1
+    const inner = slot.slice(at + 1, at + 1 + depth)
+    const next: Container | undefined = inner.reduce<Container | undefined>(
+      (parent, child) => parent?.children[child],
+      structure,
+    )
+    if (!structure || !next) return found
+    found = { container: slot.slice(0, at), index, structure, inner }
+    node = next
+    at += 1 + depth
+  }
+  return found
+}
+
+const isInside = (inner: readonly number[], other: readonly number[]) => inner.every((index, at) => other[at] === index)
+
+/** The parts of a slot before and after a caret; a run that it stands in is divided. */
+function splitContent(
+  nodes: readonly MathNode[],
+  at: number,
+): readonly [before: readonly MathNode[], after: readonly MathNode[]] {
+  const before: MathNode[] = []
+  const after: MathNode[] = []
+  let units = 0
+  for (const node of nodes) {
+    const length = unitsOf(node)
+    if (units + length <= at) before.push(node)
+    else if (units >= at) after.push(node)
+    else {
+      const signs = [...textOf(node)]
+      const { id: _, children, ...rest } = node
+      before.push({ ...node, text: signs.slice(0, at - units).join('') })
+      after.push(createMathNode(node.kind, children, { ...rest, text: signs.slice(at - units).join('') }))
+    }
+    units += length
+  }
+  return [before, after]
+}
+
+function put(root: MathAst, { slot, at }: MathCaret, inserted: readonly MathNode[], drops = 0): MathEdit {
+  const content = mathSlotContent(root, { slot })
+  const [before] = splitContent(content, at)
+  const [, after] = splitContent(content, at + drops)
+  const tree = normalizeMathAst(withContent(root, slot, [...before, ...inserted, ...after]))
+  return { root: tree, caret: { slot, at: at + countUnits(inserted) } }
+}
+
+/** The end of the equation. */
+export const lastMathCaret = (root: MathAst): MathCaret => ({ slot: [], at: countUnits(root.children) })
+
+export function insertMathText(root: MathAst, caret: MathCaret, text: string): MathEdit {
+  const { slot, at } = caret
+  const content = mathSlotContent(root, caret)
+  let units = 0
+  for (const [index, node] of content.entries()) {
+    const length = unitsOf(node)
+    if (node.kind === 'run' && units <= at && at <= units + length) {
+      const signs = [...textOf(node)]
+      signs.splice(at - units, 0, text)
+      const run = { ...node, text: signs.join('') }
+      const changed = content.map((other, place) => (place === index ? run : other))
+      return {
+        root: normalizeMathAst(withContent(root, slot, changed)),
+        caret: { slot, at: at + [...text].length },
+      }
+    }
+    units += length
+  }
+  return put(root, caret, [createMathNode('run', [], { text })])
+}
+
+function endOf(root: MathAst, slot: readonly number[]): MathCaret {
+  return { slot, at: countUnits(mathSlotContent(root, { slot })) }
+}
+
+/** One sign or slot further, or back. At the ends of the equation the caret stays. */
+export function moveMathCaret(root: MathAst, caret: MathCaret, step: 1 | -1): MathCaret {
+  const { slot, at } = caret
+  const content = mathSlotContent(root, caret)
+  let units = 0
+  for (const [index, node] of content.entries()) {
+    const length = unitsOf(node)
+    const isNext = step > 0 ? units <= at && at < units + length : units < at && at <= units + length
+    if (isNext) {
+      const inner = slotsOf(node)
+      const entered = step > 0 ? inner[0] : inner.at(-1)
+      if (!entered) return { slot, at: at + step }
+      const place = [...slot, index, ...entered]
+      return step > 0 ? { slot: place, at: 0 } : endOf(root, place)
+    }
+    units += length
+  }
+  const outside = surroundingsOf(root, slot)
+  if (!outside) return caret
+  const { container, index, structure, inner } = outside
+  const slots = slotsOf(structure)
+  const next = slots[slots.findIndex((one) => isInside(one, inner)) + step]
+  if (next) {
+    const place = [...container, index, ...next]
+    return step > 0 ? { slot: place, at: 0 } : endOf(root, place)
+  }
+  const before = countUnits(mathSlotContent(root, { slot: container }).slice(0, index))
+  return { slot: container, at: step > 0 ? before + 1 : before }
+}
+
+function allSlots(root: MathAst): readonly (readonly number[])[] {
+  const found: (readonly number[])[] = []
+  const visit = (slot: readonly number[]) => {
+    found.push(slot)
+    for (const [index, node] of mathSlotContent(root, { slot }).entries()) {
+      for (const inner of slotsOf(node)) visit([...slot, index, ...inner])
+    }
+  }
+  visit([])
+  return found
+}
+
+/** The next slot that waits to be filled, or the next slot at all. It doesn't go round the ends. */
+export function nextMathPlaceholder(root: MathAst, caret: MathCaret, step: 1 | -1): MathCaret {
+  const slots = allSlots(root)
+  const empty = slots.filter((slot) => countUnits(mathSlotContent(root, { slot })) === 0)
+  const here = slots.findIndex((slot) => slot.join() === caret.slot.join())
+  const filled = slots.length > 1 ? slots.slice(1) : slots
+  const candidates = (empty.length ? empty : filled).map((slot) => slots.indexOf(slot))
+  const next = step > 0 ? candidates.find((index) => index > here) : candidates.findLast((index) => index < here)
+  const slot = slots[next ?? candidates.at(step > 0 ? -1 : 0)!]!
+  return step > 0 ? { slot, at: 0 } : endOf(root, slot)
+}
+
+const isEmptyStructure = (node: MathNode): boolean =>
+  node.kind !== 'opaque' &&
+  node.children.every((child) =>
+    child.kind === 'matrixRow' ? isEmptyStructure(child) : countUnits(child.children) === 0,
+  )
+
+/** Takes away the sign before or after the caret. Structures are entered, and go when nothing is left in them. */
+function deleteSign(root: MathAst, caret: MathCaret, step: 1 | -1): MathEdit {
+  const { slot, at } = caret
+  const start = step > 0 ? at : at - 1
+  const content = mathSlotContent(root, caret)
+  let units = 0
+  for (const node of content) {
+    const length = unitsOf(node)
+    if (units <= start && start < units + length) {
+      const goes = slotsOf(node).length === 0 || isEmptyStructure(node)
+      return goes ? put(root, { slot, at: start }, [], 1) : { root, caret: moveMathCaret(root, caret, step) }
+    }
+    units += length
+  }
+  const outside = surroundingsOf(root, slot)
+  if (!outside) return { root, caret }
+  const { container, index, structure } = outside
+  const before = countUnits(mathSlotContent(root, { slot: container }).slice(0, index))
+  return isEmptyStructure(structure)
+    ? put(root, { slot: container, at: before }, [], 1)
+    : { root, caret: moveMathCaret(root, caret, step) }
+}
+
+export const deleteMathBackward = (root: MathAst, caret: MathCaret): MathEdit => deleteSign(root, caret, -1)
+export const deleteMathForward = (root: MathAst, caret: MathCaret): MathEdit => deleteSign(root, caret, 1)
+
+const slotNode = (kind: MathNodeKind, content: readonly MathNode[] = []) =>
+  createMathNode(kind, content.length ? content : [createMathPlaceholder()])
+
+const OPERATORS = {
+  '/': ['fraction', 'numerator', 'denominator'],
+  '^': ['superscript', 'base', 'superArgument'],
+  _: ['subscript', 'base', 'subArgument'],
+} as const
+export type MathOperatorKey = keyof typeof OPERATORS
+export const isMathOperatorKey = (text: string): text is MathOperatorKey => Object.hasOwn(OPERATORS, text)
+
+/** What an operator takes of the text before it: the last number or name, or what stands in brackets. */
+const OPERAND = /(?:[([][^()[\]]*[)\]]|[\p{L}\p{M}\p{N}.,!'′∞]+)$/u
+
+/** Makes a fraction or a script of the operand before the caret, which may be a structure. */
+export function applyMathOperatorKey(root: MathAst, caret: MathCaret, key: MathOperatorKey): MathEdit {
+  const [kind, first, second] = OPERATORS[key]
+  const [before] = splitContent(mathSlotContent(root, caret), caret.at)
+  const last = before.at(-1)
+  const text = last?.kind === 'run' ? OPERAND.exec(textOf(last))?.[0] : undefined
+  if (!last || (last.kind === 'run' && !text)) return { root, caret }
+  const operand = text ? { ...last, id: createMathId('run'), text } : last
+  const length = unitsOf(operand)
+  const node = createMathNode(kind, [slotNode(first, [operand]), slotNode(second)])
+  const { slot, at } = caret
+  const edit = put(root, { slot, at: at - length }, [node], length)
+  return { root: edit.root, caret: { slot: [...slot, indexAt(edit.root, slot, at - length), 1], at: 0 } }
+}
+
+/** The child that begins at a unit. */
+function indexAt(root: MathAst, slot: readonly number[], at: number): number {
+  let units = 0
+  return mathSlotContent(root, { slot }).findIndex((node) => {
+    const isFound = units === at && unitsOf(node) > 0
+    units += unitsOf(node)
+    return isFound
+  })
+}
+
+/** Turns what was typed before the caret, such as "\sqrt(x)", into what it means. Nothing when it means only itself. */
+export function buildUpMath(root: MathAst, caret: MathCaret): MathEdit | undefined {
+  const { slot, at } = caret
+  const [before] = splitContent(mathSlotContent(root, caret), at)
+  const typed = before.at(-1)
+  const text = typed && textOf(typed)
+  if (!text || !/[\\(^_/]/.test(text)) return undefined
+  const { root: built, errors } = parseMathLinear({ text, syntax: 'unicodeMath' })
+  const [only, ...others] = normalizeMathAst(built).children
+  if (errors.length || !only || (!others.length && textOf(only) === text)) return undefined
+  const length = [...text].length
+  return put(root, { slot, at: at - length }, [only, ...others], length)
+}
+
+const matrixOf = (first: readonly MathNode[]) =>
+  createMathNode('matrix', [
+    createMathNode('matrixRow', [slotNode('base', first), slotNode('base')]),
+    createMathNode('matrixRow', [slotNode('base'), slotNode('base')]),
+  ])
+
+const nary =
+  (char: string) =>
+  (content: readonly MathNode[]): MathNode =>
+    createMathNode('nary', [slotNode('subArgument'), slotNode('superArgument'), slotNode('base', content)], {
+      props: { char },
+    })
+const around =
+  (kind: MathNodeKind, props: Readonly<Record<string, string | boolean>>) =>
+  (content: readonly MathNode[]): MathNode =>
+    createMathNode(kind, [slotNode('base', content)], { props })
+
+const TEMPLATES = {
+  fraction: (content) => createMathNode('fraction', [slotNode('numerator', content), slotNode('denominator')]),
+  superscript: (content) => createMathNode('superscript', [slotNode('base', content), slotNode('superArgument')]),
+  subscript: (content) => createMathNode('subscript', [slotNode('base', content), slotNode('subArgument')]),
+  subsuperscript: (content) =>
+    createMathNode('subSuperscript', [slotNode('base', content), slotNode('subArgument'), slotNode('superArgument')]),
+  radical: around('radical', { hideDegree: true }),
+  sum: nary('∑'),
+  product: nary('∏'),
+  integral: nary('∫'),
+  limit: nary('lim'),
+  parentheses: around('delimiter', { beginChar: '(', endChar: ')' }),
+  matrix2x2: matrixOf,
+  cases: (content) =>
+    createMathNode('delimiter', [createMathNode('base', [matrixOf(content)])], {
+      props: { beginChar: '{', endChar: '' },
+    }),
+  equationArray: (content) => createMathNode('equationArray', [slotNode('base', content), slotNode('base')]),
+  function: (content) =>
+    createMathNode('function', [
+      createMathNode('functionName', [createMathNode('run', [], { text: 'sin', props: { normalText: true } })]),
+      slotNode('base', content),
+    ]),
+  accent: around('accent', { char: '\u0302' }),
+  overbar: around('bar', { position: 'top' }),
+  underbar: around('bar', { position: 'bottom' }),
+  overbrace: around('groupChar', { char: '\u23DE', verticalJustification: 'bot' }),
+  underbrace: around('groupChar', { char: '\u23DF', verticalJustification: 'top' }),
+} as const satisfies Readonly<Record<string, (content: readonly MathNode[]) => MathNode>>
+
+export type EquationTemplate = keyof typeof TEMPLATES
+export const equationTemplates = Object.keys(TEMPLATES) as readonly EquationTemplate[]
+
+function firstEmptySlot(root: MathAst, slot: readonly number[]): MathCaret {
+  const inside = allSlots(root).filter(
+    (one) => one.length > slot.length && slot.every((index, at) => one[at] === index),
+  )
+  const empty = inside.find((one) => countUnits(mathSlotContent(root, { slot: one })) === 0)
+  return { slot: empty ?? inside[0] ?? [], at: 0 }
+}
+
+/** Puts an empty structure at the caret, which goes to its first slot. */
+export function insertEquationTemplate(root: MathAst, caret: MathCaret, template: EquationTemplate): MathEdit {
+  const { root: tree } = put(root, caret, [TEMPLATES[template]([])])
+  return { root: tree, caret: firstEmptySlot(tree, [...caret.slot, indexAt(tree, caret.slot, caret.at)]) }
+}
+
+/** The whole equation within a structure. */
+export function wrapInEquationTemplate(root: MathAst, template: EquationTemplate): MathEdit {
+  const content = countUnits(root.children) > 0 ? root.children : []
+  const tree = normalizeMathAst({ ...root, children: [TEMPLATES[template](content)] })
+  return { root: tree, caret: firstEmptySlot(tree, [0]) }
+}
