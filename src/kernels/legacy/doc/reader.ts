@@ -1,4 +1,4 @@
-import type { CompoundFileReader } from '@/ooxml'
+import { type CompoundFileReader, ConvertError } from '@/ooxml'
 import { attribute, content, DocxPackage, MAIN, type Picture, type StoryPart } from '../document/docx-package'
 import { floatingDrawing, inlineDrawing, pictureElement, type ShapePlace, shapeElement } from '../document/drawings'
 import { ListSheet } from '../document/lists'
@@ -60,6 +60,7 @@ class DocReader {
   /** Who changed texts. */
   private readonly editors: readonly string[]
   private count = 0
+  private readLetters = 0
 
   constructor(
     private readonly file: DocFile,
@@ -146,11 +147,16 @@ class DocReader {
         const [from, to] = [headers[6 + index * 6 + position], headers[7 + index * 6 + position]]
         if (from === undefined || to === undefined || to - from < 2) return
         const path = this.package.pathFor(kind, ++this.count)
-        const id = this.package.story(kind, path, this.flow(start + from, start + to - 1, path))
+        const id = this.package.story(kind, path, this.flow(start + from, this.endIn('headers', to), path))
         references.set(`${kind} ${type}`, `<w:${kind}Reference w:type="${type}" r:id="${id}"/>`)
       })
       return { end: places[index + 1]!, element: sectionElement(format, [...references.values()].join('')) }
     })
+  }
+
+  /** Where a text of a part ends, before its last mark. */
+  private endIn(part: TextPart, place: number): number {
+    return Math.min(this.file.startOf(part) + place - 1, this.file.endOf(part))
   }
 
   /** Reads the text from one place to another. `first` stands before it. */
@@ -162,6 +168,9 @@ class DocReader {
     first = '',
   ): string {
     const { text } = this.file
+    // Each text is read once; damaged files may say otherwise, and texts in one another.
+    this.readLetters += Math.max(0, end - start)
+    if (this.readLetters > text.length * 2 + 1000) throw ConvertError.malformed('its texts lie in one another')
     const story = new Story(this.styles, docColors)
     const ends = new Map(sections.slice(0, -1).map((section) => [section.end - 1, section.element]))
     const fields: boolean[] = []
@@ -298,7 +307,7 @@ class DocReader {
     const start = this.file.startOf(part)
     const isComment = element === 'comment'
     const number = isComment || letter > ' ' ? '' : `<w:r>${RAISED}<w:${element}Ref/></w:r>`
-    const text = this.flow(start + from, start + Math.max(from, to - 1), `word/${element}s.xml`, [], number)
+    const text = this.flow(start + from, this.endIn(part, to), `word/${element}s.xml`, [], number)
     const item = items[index]!
     const initials = isComment ? utf16(item.subarray(2, 2 + Math.min(viewOf(item).getUint16(0, true), 9) * 2)) : ''
     const author = isComment ? (this.authors[viewOf(item).getUint16(20, true)] ?? initials) : ''
@@ -330,6 +339,7 @@ class DocReader {
 
   private shape(story: Story, at: number, part: string): void {
     const isMain = at < this.file.endOf('body')
+    if (!isMain && (at < this.file.startOf('headers') || at >= this.file.endOf('headers'))) return
     const found = this.drawings.shapesAt(isMain ? at : at - this.file.startOf('headers'), isMain)
     for (const { place, properties, picture, box, art } of found) {
       const placed = this.place(place, picture ? 'Picture' : 'Shape')
@@ -345,10 +355,9 @@ class DocReader {
   private boxText(index: number, isMain: boolean, part: string): string {
     const { places } = readPlaces(this.file.part(isMain ? T.boxTexts : T.headerBoxTexts), 22)
     const [from, to] = [places[index], places[index + 1]]
-    const start = this.file.startOf(isMain ? 'boxes' : 'headerBoxes')
-    return from === undefined || to === undefined
-      ? '<w:p/>'
-      : this.flow(start + from, start + Math.max(from, to - 1), part)
+    const kind = isMain ? 'boxes' : 'headerBoxes'
+    const start = this.file.startOf(kind)
+    return from === undefined || to === undefined ? '<w:p/>' : this.flow(start + from, this.endIn(kind, to), part)
   }
 }
 
