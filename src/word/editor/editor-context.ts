@@ -32,6 +32,7 @@ import type { DocxSections } from './sections/sections'
 import type { SelectionActions } from './selection/selection'
 import type { DocxPanels } from './shell/dock-panels'
 import type { DocumentStatisticsState } from './stage/document-statistics'
+import type { HiddenTextChoice } from './stage/hidden-text'
 import type { DocxViews } from './stage/view-modes'
 import type { DocxZoom } from './stage/zoom'
 import type { DocxStyles } from './styles/styles'
@@ -119,6 +120,7 @@ export interface DocxEditorController
     DocxFind,
     DocxPanels,
     DocxViews,
+    HiddenTextChoice,
     DocxZoom,
     DocumentStatisticsState {
   readonly styles: DocxStyles

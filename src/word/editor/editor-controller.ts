@@ -37,6 +37,7 @@ import { useDocxSelection } from './selection/selection'
 import { useDocxPanels } from './shell/dock-panels'
 import { useDocxStatusItems } from './shell/status-items'
 import { useDocxDocumentStatistics } from './stage/document-statistics'
+import { useDocxHiddenText } from './stage/hidden-text'
 import { useDocxViews } from './stage/view-modes'
 import { useDocxZoom } from './stage/zoom'
 import { useDocxStyles } from './styles/styles'
@@ -161,6 +162,7 @@ export function createDocxEditorController(
     finishLoaded(loaded) {
       if (!artifact.isOpeningSnapshot) void editor.persistence.documentOpened()
       emit('loaded', loaded)
+      editor.considerHiddenText()
       void nextTick(() => {
         const { activeElement } = document
         if (!activeElement || activeElement === document.body) editor.focusDocument()
@@ -316,6 +318,7 @@ export function createDocxEditorController(
     ...useDocxComments(editor),
     ...useDocxCompare(editor),
     ...useDocxEquations(editor),
+    ...useDocxHiddenText(editor),
     ...useDocxReveal(editor),
     ...useDocxNavigation(editor),
     ...useDocxFind(editor),

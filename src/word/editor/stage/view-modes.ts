@@ -16,6 +16,7 @@ export interface DocxViews {
   readonly nonPrinting: Readonly<NonPrintingCharacters>
   /** All of them, or none. */
   toggleNonPrinting(): void
+  setNonPrinting(key: keyof NonPrintingCharacters, isOn: boolean): void
   setView(view: DocxView): void
   setPageLayout(layout: PageLayout): void
   setShowBookmarks(shown: boolean): void
@@ -34,6 +35,9 @@ export function useDocxViews(
   const localShowRuler = ref(props.showRuler !== false)
 
   const nonPrinting = readNonPrintingCharacters()
+
+  const setNonPrinting = (key: keyof NonPrintingCharacters, isOn: boolean) =>
+    void Object.assign(nonPrinting, setNonPrintingOption(nonPrinting, key, isOn))
 
   function setView(view: DocxView) {
     localView.value = view
@@ -63,8 +67,8 @@ export function useDocxViews(
     localShowContentControlAppearance,
     localShowRuler,
     nonPrinting,
-    toggleNonPrinting: () =>
-      void Object.assign(nonPrinting, setNonPrintingOption(nonPrinting, 'all', !nonPrinting.all)),
+    toggleNonPrinting: () => setNonPrinting('all', !nonPrinting.all),
+    setNonPrinting,
     setView,
     setPageLayout(layout) {
       if (layout === localPageLayout.value) return
