@@ -3,6 +3,7 @@ import {
   createJmpArtifactPlugin,
   createXlsxArtifactPlugin,
   createXlsxExportConverter,
+  CSV_TO_XLSX_CONVERTER,
   JMP_FORMAT,
   JMP_TO_XLSX_CONVERTER,
   TSV_TO_XLSX_CONVERTER,
@@ -20,6 +21,7 @@ const isRead = ({ readonly, role }: EditorBindingContext) => readonly || role ==
 export const workbookContribution: FormatContribution = {
   plugin: createXlsxArtifactPlugin(),
   converters: [
+    CSV_TO_XLSX_CONVERTER,
     TSV_TO_XLSX_CONVERTER,
     XLS_TO_XLSX_CONVERTER,
     createXlsxExportConverter(

@@ -38,35 +38,50 @@ export function createXlsxExportConverter(
   }
 }
 
-const MOST_TSV_BYTES = 64 * 2 ** 20
+const MOST_TEXT_BYTES = 64 * 2 ** 20
 
-/** Makes a workbook of tab-separated text. */
-export const TSV_TO_XLSX_CONVERTER: ArtifactConverter = {
-  manifest: {
-    id: 'tsv-to-xlsx',
-    label: 'TSV data as Excel workbook',
-    source: { format: 'tsv', extensions: ['tsv'], mimeTypes: ['text/tab-separated-values'] },
-    target: XLSX_FILES,
-    accepts: 'bytes',
-    environment: 'headless',
-    lossiness: 'lossy',
-  },
-  async convert(input, { signal }) {
-    if (input.kind !== 'bytes') throw new TypeError('tsv-to-xlsx converts raw TSV bytes.')
-    const { blob, fileName = '' } = input
-    if (blob.size > MOST_TSV_BYTES) throw new RangeError('TSV source exceeds the 64 MiB import budget.')
-    const sheetName = sheetNameOf(fileName.replace(/\.[^.]*$/, '')) || 'Imported'
-    const session = await openDelimitedWorkbookSession(
-      blob,
-      { delimiter: '\t', allowFormulas: false, sheetName },
-      { signal },
-    )
-    try {
-      const bytes = await session.exportXlsx()
-      throwIfEditorTaskAborted(signal)
-      return new Blob([bytes], { type: XLSX_MIME_TYPE })
-    } finally {
-      session.dispose()
-    }
-  },
+/** Makes a workbook of text whose columns are parted by a character. */
+function createDelimitedConverter(source: ConverterEndpoint, delimiter: string): ArtifactConverter {
+  const id = `${source.format}-to-xlsx`
+  const name = source.format.toUpperCase()
+  return {
+    manifest: {
+      id,
+      label: `${name} data as Excel workbook`,
+      source,
+      target: XLSX_FILES,
+      accepts: 'bytes',
+      environment: 'headless',
+      lossiness: 'lossy',
+    },
+    async convert(input, { signal }) {
+      if (input.kind !== 'bytes') throw new TypeError(`${id} converts raw ${name} bytes.`)
+      const { blob, fileName = '' } = input
+      if (blob.size > MOST_TEXT_BYTES) throw new RangeError(`${name} source exceeds the 64 MiB import budget.`)
+      const sheetName = sheetNameOf(fileName.replace(/\.[^.]*$/, '')) || 'Imported'
+      const session = await openDelimitedWorkbookSession(
+        blob,
+        { delimiter, allowFormulas: false, sheetName },
+        { signal },
+      )
+      try {
+        const bytes = await session.exportXlsx()
+        throwIfEditorTaskAborted(signal)
+        return new Blob([bytes], { type: XLSX_MIME_TYPE })
+      } finally {
+        session.dispose()
+      }
+    },
+  }
 }
+
+export const TSV_TO_XLSX_CONVERTER: ArtifactConverter = createDelimitedConverter(
+  { format: 'tsv', extensions: ['tsv', 'tab'], mimeTypes: ['text/tab-separated-values'] },
+  '\t',
+)
+
+/** The character is found out: many programs take a semicolon. */
+export const CSV_TO_XLSX_CONVERTER: ArtifactConverter = createDelimitedConverter(
+  { format: 'csv', extensions: ['csv'], mimeTypes: ['text/csv'] },
+  'auto',
+)

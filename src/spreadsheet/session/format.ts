@@ -4,7 +4,7 @@ import type { AiResourceOptions } from '@/core/ai'
 import { readSourceBytes } from '@/core/host'
 import { readZip } from '@/ooxml'
 import { createSpreadsheetAi } from './ai'
-import { XLSM_MIME_TYPE, XLSX_MIME_TYPE } from './file-kinds'
+import { XLSM_MIME_TYPE, XLSX_MIME_TYPE, XLTM_MIME_TYPE, XLTX_MIME_TYPE } from './file-kinds'
 import { isJmpTable, JMP_FILES, JMP_MIME_TYPE } from './older-files'
 import { createDefaultWorkbookState, type WorkbookSelection, type WorkbookState } from './model'
 import { openWorkbookSession, openWorkbookSessionFromState, type OpenWorkbookOptions } from './opening'
@@ -13,8 +13,8 @@ import type { XlsxKernelSession } from './session'
 export const XLSX_FORMAT: ArtifactFormatManifest = {
   id: 'xlsx',
   label: 'Excel workbook',
-  extensions: ['xlsx', 'xlsm'],
-  mimeTypes: [XLSX_MIME_TYPE, XLSM_MIME_TYPE],
+  extensions: ['xlsx', 'xlsm', 'xltx', 'xltm'],
+  mimeTypes: [XLSX_MIME_TYPE, XLSM_MIME_TYPE, XLTX_MIME_TYPE, XLTM_MIME_TYPE],
   capabilities: {
     edit: true,
     'undo-redo': true,

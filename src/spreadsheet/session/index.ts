@@ -39,7 +39,7 @@ export {
 export { type Axis, type OutlineGroup, outlineGroupsOf } from './outline-groups'
 export { type PivotSuggestion, suggestPivotTable } from './pivot-suggestion'
 export { drawingAssets, referencedDrawingAssets } from './drawing-assets'
-export { createXlsxExportConverter, TSV_TO_XLSX_CONVERTER } from './converters'
+export { createXlsxExportConverter, CSV_TO_XLSX_CONVERTER, TSV_TO_XLSX_CONVERTER } from './converters'
 export { XLSM_MIME_TYPE, XLSX_MIME_TYPE } from './file-kinds'
 export { isJmpTable, JMP_MIME_TYPE, JMP_TO_XLSX_CONVERTER, XLS_TO_XLSX_CONVERTER } from './older-files'
 export {
