@@ -121,6 +121,7 @@ export const gridTexts = /* @__PURE__ */ defineTexts({
     'A formula fills this cell. Change the formula instead.',
     '此单元格由公式填充。请更改该公式。',
   ],
+  'xlsx.grid.takeBack': ['Undo the entry', '撤销输入'],
   'xlsx.grid.suggestions': ['Functions', '函数'],
   'xlsx.failure.InvalidDocument': [
     'This workbook is damaged. Ask for another copy of it, or open an earlier version.',

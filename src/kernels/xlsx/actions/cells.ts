@@ -12,11 +12,11 @@ export const cellHandlers: ActionHandlers = {
   'cell.set'({ sheet: reference, address, cell, validateInput }, context) {
     const sheet = context.edit(reference)
     const { row, column } = cellOf(address)
-    if (validateInput) checkInput(context, sheet, row, column, cell)
+    const inputWarning = validateInput ? checkInput(context, sheet, row, column, cell) : undefined
     inheritStyle(context, sheet, row, column)
     writeCell(context, sheet, row, column, cell)
     if (validateInput) growTable(context, sheet, row, column)
-    return 1
+    return inputWarning ? { count: 1, result: { inputWarning } } : 1
   },
 
   'cell.richText.set'({ sheet: reference, address, runs }, context) {

@@ -14,16 +14,30 @@ export function validationAt(sheet: Sheet, row: number, column: number): DataVal
   )
 }
 
-/** Refuses typed input that the cell's rule doesn't allow. */
-export function checkInput(context: ActionContext, sheet: Sheet, row: number, column: number, cell: CellInput): void {
+/** What a rule that doesn't refuse has to say about typed input. */
+export interface InputWarning {
+  readonly style: 'warning' | 'information'
+  readonly message: string
+}
+
+/** Refuses typed input that the cell's rule doesn't allow, or tells what a milder rule says about it. */
+export function checkInput(
+  context: ActionContext,
+  sheet: Sheet,
+  row: number,
+  column: number,
+  cell: CellInput,
+): InputWarning | undefined {
   const rule = validationAt(sheet, row, column)
-  if (!rule || rule.type === 'any' || rule.errorStyle !== 'stop' || rule.showErrorMessage === false) return
-  if (cell.formula !== undefined && rule.type !== 'custom') return
+  if (!rule || rule.type === 'any' || rule.showErrorMessage === false) return undefined
+  if (cell.formula !== undefined && rule.type !== 'custom') return undefined
   const value = cell.value ?? null
-  if ((value === null || value === '') && rule.allowBlank) return
-  if (!accepts(context, sheet, row, column, rule, value)) {
-    throw new Error(rule.error || 'The value doesn’t match the validation rule of this cell.')
-  }
+  if ((value === null || value === '') && rule.allowBlank) return undefined
+  if (accepts(context, sheet, row, column, rule, value)) return undefined
+  const message = rule.error || 'The value doesn’t match the validation rule of this cell.'
+  const { errorStyle: style = 'stop' } = rule
+  if (style === 'stop') throw new Error(message)
+  return { style, message }
 }
 
 function accepts(

@@ -1,6 +1,12 @@
 import { computed, ref, watch, type ComputedRef, type Ref } from 'vue'
 import { formatCellValue } from '@/text/numbers'
-import { type CellValue, type DataValidation, parseRangeAddress } from '../../session'
+import {
+  type CellPosition,
+  type CellValue,
+  type DataValidation,
+  parseRangeAddress,
+  type WorksheetState,
+} from '../../session'
 import type { WorkbookBinding } from '../workbook-binding'
 import { type GridSelection, isInRange } from './grid-selection'
 
@@ -19,14 +25,14 @@ export interface CellChoices {
 
 const MOST_ENTRIES = 1000
 
+/** The rule for input into a cell. */
+export const ruleAt = ({ dataValidations }: WorksheetState, cell: CellPosition): DataValidation | undefined =>
+  dataValidations.find(({ ranges }) => ranges.some((range) => isInRange(parseRangeAddress(range), cell)))
+
 export function useCellChoices(workbook: WorkbookBinding, selection: GridSelection): CellChoices {
   const { sheet } = workbook
   const isOpen = ref(false)
-  const rule = computed(() =>
-    sheet.value.dataValidations.find(({ ranges }) =>
-      ranges.some((range) => isInRange(parseRangeAddress(range), selection.active.value)),
-    ),
-  )
+  const rule = computed(() => ruleAt(sheet.value, selection.active.value))
   const hasList = computed(
     () => rule.value?.type === 'list' && rule.value.showDropDown !== false && workbook.isEditable.value,
   )

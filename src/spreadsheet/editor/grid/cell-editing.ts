@@ -1,4 +1,4 @@
-import { computed, nextTick, ref, shallowRef, type ComputedRef, type Ref, type ShallowRef } from 'vue'
+import { computed, nextTick, ref, shallowRef, type ComputedRef, type Ref, type ShallowRef, watch } from 'vue'
 import { normalizeLocaleSettings } from '@/text/numbers'
 import {
   cellAt,
@@ -25,6 +25,7 @@ import {
   tokenizeFormula,
 } from '../formula/tokens'
 import type { WorkbookBinding } from '../workbook-binding'
+import { ruleAt } from './cell-choices'
 import { type GridSelection, isInRange } from './grid-selection'
 import type { GridView } from './grid-view'
 import { moveFormulaText } from '../formula/move-references'
@@ -72,6 +73,7 @@ export interface CellEditing {
   /** False when there is nothing to commit, or the workbook refused it: then the edit goes on. */
   commit(): boolean
   cancel(): void
+  readonly notice: ShallowRef<InputNotice | undefined>
   /** What entering the typed text would do now; nothing as long as it is what the cell holds. */
   pendingActions(): readonly SpreadsheetAction[]
   input(place: EditingPlace): void
@@ -83,6 +85,15 @@ export interface CellEditing {
   point(cell: CellPosition, anchor?: CellPosition): void
   readonly pointed: Readonly<ShallowRef<PointedReference | undefined>>
   insertText(text: string): void
+}
+
+/** What there is to say about an entry, shown at its cell. */
+export interface InputNotice {
+  readonly cell: CellPosition
+  readonly title?: string
+  readonly text: string
+  /** The cell has taken the entry, though it shouldn't. */
+  readonly isEntered?: boolean
 }
 
 export interface CellEditingTexts {
@@ -131,6 +142,8 @@ export function useCellEditing(
   const isDismissed = ref(false)
   const activeSuggestion = ref(0)
   const inputs = new Map<EditingPlace, HTMLTextAreaElement>()
+  const notice = shallowRef<InputNotice>()
+  watch([selection.activeAddress, text], () => (notice.value = undefined))
   let original = ''
 
   const locale = computed(() => normalizeLocaleSettings(snapshot.value.workbook.locale))
@@ -192,6 +205,11 @@ export function useCellEditing(
     void nextTick(focus)
   }
 
+  function cancel() {
+    workbook.message.value = ''
+    close()
+  }
+
   function start(position = selection.active.value, initial?: string, where: EditingPlace = 'cell'): boolean {
     const address = formatCellAddress(position)
     const editability = workbook.isEditable.value
@@ -199,6 +217,7 @@ export function useCellEditing(
       : { writable: false }
     if (!editability.writable) {
       workbook.message.value = texts.refusal(editability.reason)
+      if (workbook.isEditable.value) notice.value = { cell: position, text: workbook.message.value }
       return false
     }
     workbook.message.value = ''
@@ -236,9 +255,21 @@ export function useCellEditing(
   function commit(): boolean {
     const { value: position } = cell
     if (!position) return false
-    if (text.value !== original && !workbook.apply(commitActions(position, balanced(text.value)))) {
-      void nextTick(() => inputs.get(place.value)?.select())
-      return false
+    if (text.value !== original) {
+      const result = workbook.apply(commitActions(position, balanced(text.value)))
+      const title = ruleAt(sheet.value, position)?.errorTitle
+      const about = { cell: position, ...(title ? { title } : {}) }
+      if (!result) {
+        notice.value = { ...about, text: workbook.message.value }
+        void nextTick(() => inputs.get(place.value)?.select())
+        return false
+      }
+      const warning = result.effects[0]?.result?.inputWarning as { style: string; message: string } | undefined
+      // The selection moves on first.
+      if (warning) {
+        const text = workbook.describe(new Error(warning.message))
+        void nextTick(() => (notice.value = { ...about, text, isEntered: true }))
+      }
     }
     close()
     return true
@@ -344,7 +375,7 @@ export function useCellEditing(
       insertText('\n')
     } else if (key === 'Escape') {
       take()
-      close()
+      cancel()
     } else if (suggestions.value.length && (key === 'ArrowDown' || key === 'ArrowUp')) {
       take()
       const { length } = suggestions.value
@@ -404,7 +435,8 @@ export function useCellEditing(
     focus,
     start,
     commit,
-    cancel: close,
+    cancel,
+    notice,
     pendingActions() {
       const { value: position } = cell
       if (!position || text.value === original) return []

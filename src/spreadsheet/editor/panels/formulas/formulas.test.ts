@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { functionCatalog, parseRangeAddress } from '../../../session'
 import { cellRecords } from '../../../session/session.fixture'
-import { chineseDescriptions } from '../../function-help/function-descriptions'
+import { chineseDescriptions } from '../../formula/function-descriptions'
 import { filterFunctionCatalog } from './function-search'
 import { definedNameOf, namesFromSelection } from './names-from-selection'
 

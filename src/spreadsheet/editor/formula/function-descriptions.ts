@@ -7,7 +7,7 @@ type Descriptions = ReadonlyMap<string, string>
 let chinese: Promise<Descriptions> | undefined
 
 export const chineseDescriptions = (): Promise<Descriptions> =>
-  (chinese ??= import('./descriptions-zh').then(({ CHINESE_DESCRIPTIONS }) => {
+  (chinese ??= import('./function-descriptions-zh').then(({ CHINESE_DESCRIPTIONS }) => {
     const lines = CHINESE_DESCRIPTIONS.trim().split('\n')
     return new Map(
       lines.flatMap((line) => {

@@ -1,0 +1,139 @@
+import { mount } from '@vue/test-utils'
+import { afterEach, expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import type { WorkbookState } from '../../session'
+import { sessionOf } from '../../session/session.fixture'
+import XlsxEditor from '../XlsxEditor.vue'
+
+const cells = {
+  A1: 'City',
+  B1: 'Kind',
+  C1: 'Sales',
+  A2: 'Oslo',
+  B2: 'Tea',
+  C2: 12,
+  A3: 'Rome',
+  B3: 'Milk',
+  C3: 30,
+  E1: 2,
+}
+let clean: (() => void) | undefined
+afterEach(() => clean?.())
+
+async function open(range: string) {
+  await page.viewport(1400, 900)
+  const session = sessionOf({ ...cells, E2: '=E1*3' })
+  const wrapper = mount(XlsxEditor, { attachTo: document.body, props: { source: session } })
+  clean = () => wrapper.unmount()
+  await expect.poll(() => wrapper.find('[data-address="B2"]').exists()).toBe(true)
+  wrapper.vm.focusRange(range)
+  await vi.waitFor(() => wrapper.find<HTMLElement>('.qrn-kit-xlsx-cell-editor textarea').element.focus())
+  return session
+}
+const dialog = () => page.getByRole('dialog')
+const inDialog = (name: string) => dialog().getByRole('button', { name, exact: true })
+
+const sheet = ({ worksheets }: WorkbookState) => worksheets[0]!
+
+/** The tab and button of the ribbon, what is typed into fields, the button that applies, and what the workbook holds. */
+const panels: readonly {
+  range: string
+  tab: string
+  command: string
+  fields?: Readonly<Record<string, string>>
+  apply: string
+  result: (workbook: WorkbookState) => unknown
+  expected: unknown
+}[] = [
+  {
+    range: 'A1:C3',
+    tab: 'Insert',
+    command: 'Table',
+    fields: { 'Name of the table': 'Trade' },
+    apply: 'OK',
+    result: (workbook) => sheet(workbook).tables,
+    expected: [{ name: 'Trade', range: 'A1:C3' }],
+  },
+  {
+    range: 'A2',
+    tab: 'Insert',
+    command: 'Columns',
+    fields: { Title: 'Sales by city' },
+    apply: 'Insert chart',
+    result: (workbook) => sheet(workbook).charts,
+    expected: [{ type: 'column', title: 'Sales by city', sourceRange: 'Sheet1!A1:C3' }],
+  },
+  {
+    range: 'A2',
+    tab: 'Insert',
+    command: 'Pivot table',
+    apply: 'Insert pivot table',
+    result: (workbook) => sheet(workbook).pivotTables,
+    expected: [{ valueFields: [{ aggregation: 'sum' }], outputRange: expect.any(String) }],
+  },
+  {
+    range: 'E1',
+    tab: 'Formulas',
+    command: 'Names',
+    fields: { Name: 'Rate' },
+    apply: 'Add name',
+    result: (workbook) => workbook.definedNames,
+    expected: [{ name: 'Rate', formula: expect.stringContaining('$E$1') }],
+  },
+  {
+    range: 'E2',
+    tab: 'Data',
+    command: 'What-if',
+    fields: { 'Wanted result': '21', 'By changing cell': 'E1' },
+    apply: 'Find input',
+    result: (workbook) => sheet(workbook).cells.E1,
+    expected: { value: expect.closeTo(7, 3) },
+  },
+  {
+    range: 'B2:B3',
+    tab: 'Data',
+    command: 'Data validation',
+    fields: { 'Entries, or the cells that hold them': 'Tea, Milk' },
+    apply: 'OK',
+    result: (workbook) => sheet(workbook).dataValidations,
+    expected: [{ type: 'list', ranges: ['B2:B3'] }],
+  },
+]
+
+test.each(panels)('$tab > $command makes what its fields say', async ({ range, tab, command, ...panel }) => {
+  const session = await open(range)
+  await page.getByRole('tab', { name: tab, exact: true }).click()
+  await page.getByRole('button', { name: command, exact: true }).first().click()
+  for (const [label, text] of Object.entries(panel.fields ?? {})) {
+    await dialog().getByRole('textbox', { name: label, exact: true }).first().fill(text)
+  }
+  await inDialog(panel.apply).click()
+  await expect.poll(() => panel.result(session.getSnapshot().workbook)).toMatchObject(panel.expected as object)
+  session.undo()
+  expect(panel.result(session.getSnapshot().workbook)).not.toMatchObject(panel.expected as object)
+})
+
+test('cells with a list offer its entries, and say what they think of others', async () => {
+  const session = await open('B2')
+  const rule = (errorStyle: 'stop' | 'warning') => {
+    const validation = { type: 'list', formula1: '"Tea,Milk"', errorStyle, error: 'No such drink' } as const
+    session.apply({ actions: [{ type: 'dataValidation.set', sheet: 'sheet-1', ranges: ['B2:B3'], validation }] })
+  }
+  const drink = () => session.view.getCellValue('sheet-1', 'B2')
+  rule('stop')
+  await userEvent.keyboard('{Alt>}{ArrowDown}{/Alt}')
+  await page.getByRole('menuitemcheckbox', { name: 'Milk' }).click()
+  await expect.poll(drink).toBe('Milk')
+
+  await userEvent.keyboard('Beer{Enter}')
+  await expect.element(page.getByRole('alert')).toHaveTextContent('No such drink')
+  expect(drink()).toBe('Milk')
+  await userEvent.keyboard('{Escape}')
+  await expect.element(page.getByRole('alert')).not.toBeInTheDocument()
+
+  rule('warning')
+  await userEvent.keyboard('Beer{Enter}')
+  await expect.poll(drink).toBe('Beer')
+  await page.getByRole('alert').getByRole('button').click()
+  expect(drink()).toBe('Milk')
+})
