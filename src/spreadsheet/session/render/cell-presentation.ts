@@ -394,7 +394,7 @@ export class CellPresentation {
     const valueStyle =
       (span ? this.spanStyle(draft, span, filled) : '') + css.value + (isHidden ? 'visibility:hidden;' : '')
     const hyperlink = record?.hyperlink
-    const title = hyperlink?.tooltip ?? record?.note
+    const title = hyperlink?.tooltip
     return {
       row,
       column,
