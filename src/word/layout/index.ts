@@ -1,7 +1,7 @@
 export type * from './font-line-metrics'
 export type * from './page'
 export type * from './piece'
-export { floatStart } from './lines/exclusions'
+export { floatStart, floatTop } from './lines/exclusions'
 export { descentOf, mixedHeight, reachOf, type SizedFont } from './lines/mixed-height'
 export { firstLineStart, markerTextFormat } from './lines/list-marker'
 export { sourceOf } from './blocks/paragraph-piece'

@@ -45,19 +45,33 @@ export function floatStart({ horizontalPosition: position, alignment }: Placed, 
   }
 }
 
+/** Pixels that a paragraph keeps free at its sides and above. An object's height counts from above that space. */
+export interface ParagraphRoom {
+  readonly left: number
+  readonly right: number
+  readonly above: number
+}
+
+/** How far below the top of its paragraph's text an object stands. */
+export const floatTop = ({ verticalPosition }: Placed, above: number): number =>
+  isOfPage(verticalPosition?.relativeTo) ? 0 : (verticalPosition?.offsetPx ?? 0) - above
+
 /** The room that an object takes from its column. Text stands where it has more room between its indents. */
-export function floatExclusion(node: Placed, column: number, indents = { left: 0, right: 0 }): Exclusion | undefined {
-  const { widthPx = 240, heightPx = 150, distanceFromTextPx: distance = {}, verticalPosition, wrapText } = node
+export function floatExclusion(
+  node: Placed,
+  column: number,
+  room: ParagraphRoom = { left: 0, right: 0, above: 0 },
+): Exclusion | undefined {
+  const { widthPx = 240, heightPx = 150, distanceFromTextPx: distance = {}, wrapText } = node
   const start = floatStart(node, widthPx, column)
   const after = column - start - widthPx
-  const isLeft = wrapText === 'right' || (wrapText !== 'left' && start - indents.left <= after - indents.right)
+  const isLeft = wrapText === 'right' || (wrapText !== 'left' && start - room.left <= after - room.right)
   // Beside the column it takes nothing from it.
   if (start >= column || start + widthPx <= 0) return undefined
-  const below = isOfPage(verticalPosition?.relativeTo) ? 0 : Math.max(0, verticalPosition?.offsetPx ?? 0)
   return {
     side: isLeft ? 'left' : 'right',
     top: 0,
-    bottom: below + heightPx + (distance.bottom ?? 0),
+    bottom: floatTop(node, room.above) + heightPx + (distance.bottom ?? 0),
     width: isLeft ? start + widthPx + (distance.right ?? 0) : column - start + (distance.left ?? 0),
   }
 }
@@ -68,7 +82,7 @@ const NONE: readonly Exclusion[] = []
 export function ownExclusions(
   paragraph: ParagraphBlock,
   column: number,
-  indents: { readonly left: number; readonly right: number },
+  room: ParagraphRoom,
   view: string,
 ): readonly Exclusion[] {
   const found: Exclusion[] = []
@@ -79,7 +93,7 @@ export function ownExclusions(
       if (children) walk(children)
       const isObject = node.type === 'inlinePicture' || node.type === 'inlineDrawing' || node.type === 'inlineShape'
       if (!isObject || !isWrapped(node) || ('runHidden' in node && node.runHidden)) continue
-      const exclusion = floatExclusion(node, column, indents)
+      const exclusion = floatExclusion(node, column, room)
       if (exclusion) found.push(exclusion)
     }
   }

@@ -70,7 +70,10 @@ export function planParagraph(
   const heights = new LineHeights(paragraph, format, textFormat, styles, measurer, gridPitch)
 
   const [left, right] = [pointsToPx(format.leftIndentPt), pointsToPx(format.rightIndentPt)]
-  const own = objects.length > 0 ? ownExclusions(paragraph, width, { left, right }, view) : []
+  const own =
+    objects.length > 0
+      ? ownExclusions(paragraph, width, { left, right, above: pointsToPx(format.spaceBeforePt) }, view)
+      : []
   const around = own.length > 0 ? [...exclusions, ...own] : exclusions
   const firstIndent = paragraph.__layoutContinuation ? 0 : firstLineTextStartPx(paragraph, styles, format, textFormat)
   const hyphenated =

@@ -1,5 +1,5 @@
 import type { DrawingNode, ObjectPlacement, ObjectPosition, PictureNode, ShapeNode } from '@/word/model'
-import { floatStart, isInline, isSkipped } from '../../layout'
+import { floatStart, floatTop, isInline, isSkipped } from '../../layout'
 import { type Declarations, px } from '../declarations'
 import { wordProperties } from '../marks'
 
@@ -10,6 +10,8 @@ export interface ObjectColumn {
   readonly widthPx: number
   readonly indentPx: number
   readonly endIndentPx: number
+  /** Between the paragraph's top, from which its objects' heights count, and its text. */
+  readonly spaceAbovePx: number
 }
 
 const LEFT = `var(${wordProperties.contentLeft}, 96px)`
@@ -48,11 +50,11 @@ export function objectPlacement(node: PlacedObject, width: number, height: numbe
       position: 'absolute',
       'z-index': node.wrap === 'behindText' ? -1 : 1,
       ...horizontal(node.horizontalPosition, width, column),
-      ...vertical(node.verticalPosition, height),
+      ...vertical(node.verticalPosition, height, column),
     }
   }
   const { top = 0, right = 0, bottom = 0, left = 0 } = node.distanceFromTextPx ?? {}
-  const below = isPageRelative(node.verticalPosition) ? 0 : Math.max(0, node.verticalPosition?.offsetPx ?? 0)
+  const below = floatTop(node, column.spaceAbovePx)
   if (isBetweenLines(node)) {
     return {
       display: 'block',
@@ -99,7 +101,7 @@ function horizontal(position: ObjectPosition | undefined, width: number, column:
   }
 }
 
-function vertical(position: ObjectPosition | undefined, height: number): Declarations {
+function vertical(position: ObjectPosition | undefined, height: number, column: ObjectColumn): Declarations {
   const { relativeTo = 'paragraph', offsetPx = 0, align } = position ?? {}
   const share = align === undefined ? undefined : (SHARES[align] ?? 0)
   const at = (start: string, end: string): Declarations => {
@@ -116,6 +118,6 @@ function vertical(position: ObjectPosition | undefined, height: number): Declara
     case 'bottomMargin':
       return at(`(${PAGE_HEIGHT} - ${BOTTOM})`, '0px')
     default:
-      return { 'margin-top': px(offsetPx) }
+      return { 'margin-top': px(offsetPx - column.spaceAbovePx) }
   }
 }
