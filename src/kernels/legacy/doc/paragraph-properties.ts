@@ -42,6 +42,7 @@ export function changeParagraph(format: ParagraphFormat, { code, data, value, si
   switch (code) {
     case 0x2403:
     case 0x2461:
+      set('isAlignLogical', code === 0x2461)
       return set('align', ALIGNS[value] ?? 'both')
     case 0x460b:
       // Zero, and the highest number, take a style's list away.

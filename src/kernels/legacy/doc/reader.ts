@@ -33,6 +33,9 @@ const TEXTS: Readonly<Record<string, string>> = {
   '\u001e': '<w:noBreakHyphen/>',
   '\u001f': '<w:softHyphen/>',
 }
+/** The number of the style that tables have without another one. */
+const USUAL_TABLE = 11
+
 const RAISED = '<w:rPr><w:vertAlign w:val="superscript"/></w:rPr>'
 
 interface Notes {
@@ -211,9 +214,14 @@ class DocReader {
     const isRow = mark === '\u0007' ? has(0x2417) : has(0x244c)
     const isCell = mark === '\u0007' || has(0x244b)
     if (section !== undefined) story.endParagraph(paragraph, letters, section)
-    else if (isRow) story.endRow(rowOf(changes), paragraph, letters, Math.max(1, depth))
+    else if (isRow) story.endRow(this.rowOf(changes), paragraph, letters, Math.max(1, depth))
     else if (isCell) story.endCell(paragraph, letters, Math.max(1, depth))
     else story.endParagraph(paragraph, letters)
+  }
+
+  private rowOf(changes: readonly Property[]) {
+    const style = changes.find(({ code }) => code === 0x563a)?.value ?? USUAL_TABLE
+    return rowOf([...this.looks.rows(style), ...changes])
   }
 
   private lookAt(place: number, style: TextFormat) {

@@ -48,22 +48,37 @@ function changeRow(row: RowShape, { code, data, value, signed }: Property): void
       return
     case 0xd609:
       return shade(0, 2, (at) => oldShade(viewOf(data).getUint16(at, true)))
-    case 0xd634:
-      if (data.length >= 6 && data[3] === 3) {
-        const width = viewOf(data).getInt16(4, true)
-        const sides = SIDES.filter((_, index) => index < 4 && data[2]! & (1 << index))
-        row.margins = { ...row.margins, ...Object.fromEntries(sides.map((side) => [side, width])) }
+    case 0xd632:
+    case 0xd634: {
+      // Which cells, which sides, and how far.
+      if (data.length < 6 || data[3] !== 3) return
+      const width = viewOf(data).getInt16(4, true)
+      const sides = SIDES.filter((_, index) => index < 4 && data[2]! & (1 << index))
+      const margins = Object.fromEntries(sides.map((side) => [side, width]))
+      if (code === 0xd634) row.margins = { ...row.margins, ...margins }
+      else {
+        row.cells = row.cells.map((cell, index) =>
+          index < data[0]! || index >= data[1]! ? cell : { ...cell, margins: { ...cell.margins, ...margins } },
+        )
       }
       return
+    }
     case 0xd608:
       readCells(row, data)
   }
 }
 
-function bordersFrom(data: Uint8Array, start: number, count: number, size: 4 | 8): Readonly<Record<string, Border>> {
+/** A cell without a border of its own has the table's. */
+function bordersFrom(
+  data: Uint8Array,
+  start: number,
+  count: number,
+  size: 4 | 8,
+  isTable = true,
+): Readonly<Record<string, Border>> {
   const found = SIDES.slice(0, count).flatMap((side, index) => {
     const border = borderFrom(data, start + index * size, size)
-    return border ? [[side, border] as const] : []
+    return border && (isTable || border.kind) ? [[side, border] as const] : []
   })
   return Object.fromEntries(found)
 }
@@ -88,7 +103,7 @@ function readCells(row: RowShape, data: Uint8Array): void {
       direction: DIRECTIONS[(flags >> 2) & 7],
       isNoWrap: (flags & 0x2000) !== 0,
       background: undefined,
-      borders: hasLook ? bordersFrom(data, at + 4, 4, 4) : {},
+      borders: hasLook ? bordersFrom(data, at + 4, 4, 4, false) : {},
     }
   })
 }

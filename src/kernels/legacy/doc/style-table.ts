@@ -3,7 +3,7 @@ import type { StyleSheet } from '../document/styles'
 import type { TextFormat } from '../document/text-format'
 import { utf16, viewOf } from './file'
 import { changeParagraph } from './paragraph-properties'
-import { propertiesOf } from './properties'
+import { propertiesOf, type Property } from './properties'
 import { changeText } from './text-properties'
 
 interface StoredStyle {
@@ -22,6 +22,7 @@ export interface Look {
 const NONE = 0xfff
 const PARAGRAPH = 1
 const CHARACTER = 2
+const TABLE = 3
 const DEEPEST = 20
 
 /** The styles of a document. Each says only how it differs from the one that it is based on. */
@@ -67,6 +68,14 @@ export class DocStyles {
 
   private get plain(): Look {
     return { paragraph: plainParagraph(), text: { size: 20, font: this.firstFont } }
+  }
+
+  /** What a table's style says of its rows. */
+  *rows(number: number, level = 0): Generator<Property, void> {
+    const style = this.styles[number]
+    if (style?.kind !== TABLE || level > DEEPEST) return
+    if (style.basedOn !== NONE && style.basedOn !== number) yield* this.rows(style.basedOn, level + 1)
+    yield* propertiesOf(style.changes[0] ?? NOTHING, this.elsewhere)
   }
 
   /** Puts a character style onto a look. */

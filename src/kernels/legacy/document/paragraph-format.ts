@@ -12,6 +12,8 @@ export interface TabStop {
 export interface ParagraphFormat {
   style: number
   align?: string
+  /** Whether "left" means where lines begin, also where they run from right to left. */
+  isAlignLogical?: boolean
   left?: number
   right?: number
   first?: number
@@ -36,6 +38,12 @@ export interface ParagraphFormat {
 }
 
 export const plainParagraph = (): ParagraphFormat => ({ style: 0, tabs: [], borders: {}, depth: 0 })
+
+/** The newer format counts from where lines begin. */
+function alignOf({ align, isAlignLogical, rightToLeft }: ParagraphFormat): string | undefined {
+  if (!rightToLeft || isAlignLogical) return align
+  return align === 'right' ? 'left' : align === 'left' ? 'right' : align
+}
 
 /** In the newer format zero means no list; here it may be one. */
 export const listNumber = (list: number): number => list + 1
@@ -81,7 +89,8 @@ export function paragraphElements(format: ParagraphFormat, colors: Colors): Elem
     elements.set('ind', `<w:ind w:left="${left}" w:right="${right}" ${indent}/>`)
   }
   turn('contextualSpacing', format.contextualSpacing)
-  if (format.align && format.align !== 'left') elements.set('jc', `<w:jc w:val="${format.align}"/>`)
+  const align = alignOf(format)
+  if (align && align !== 'left') elements.set('jc', `<w:jc w:val="${align}"/>`)
   const { outline } = format
   if (outline !== undefined && outline < 9) elements.set('outlineLvl', `<w:outlineLvl w:val="${outline}"/>`)
   return elements

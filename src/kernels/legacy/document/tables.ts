@@ -12,6 +12,8 @@ export interface CellShape {
   readonly align: string | undefined
   readonly direction: string | undefined
   readonly isNoWrap: boolean
+  /** Where they differ from the table's. */
+  readonly margins?: Readonly<Record<string, number>>
 }
 
 /** What a row looks like. */
@@ -124,12 +126,15 @@ function rowElement({ shape, left, cells }: LaidRow, columnOf: (edge: number) =>
     column = next
     const borders = bordersOf(cell.borders, ['top', 'left', 'bottom', 'right'], colors)
     const background = colors.hex(cell.background)
-    const { vertical } = cell
+    const { vertical, margins = {} } = cell
+    const spaces = ['top', 'left', 'bottom', 'right'].flatMap((side) =>
+      margins[side] === undefined ? [] : [`<w:${side} w:w="${margins[side]}" w:type="dxa"/>`],
+    )
     return (
       `<w:tc><w:tcPr><w:tcW w:w="${width}" w:type="dxa"/>${span > 1 ? `<w:gridSpan w:val="${span}"/>` : ''}` +
       `${vertical ? `<w:vMerge w:val="${vertical}"/>` : ''}${borders ? `<w:tcBorders>${borders}</w:tcBorders>` : ''}` +
       `${background ? `<w:shd w:val="clear" w:color="auto" w:fill="${background}"/>` : ''}` +
-      `${cell.isNoWrap ? '<w:noWrap/>' : ''}${cell.direction ? `<w:textDirection w:val="${cell.direction}"/>` : ''}` +
+      `${cell.isNoWrap ? '<w:noWrap/>' : ''}${spaces.length ? `<w:tcMar>${spaces.join('')}</w:tcMar>` : ''}${cell.direction ? `<w:textDirection w:val="${cell.direction}"/>` : ''}` +
       `${cell.align ? `<w:vAlign w:val="${cell.align}"/>` : ''}</w:tcPr>${cell.content.endsWith('</w:p>') ? cell.content : `${cell.content}<w:p/>`}</w:tc>`
     )
   })
