@@ -7,6 +7,7 @@ import type { DocxFonts } from '@/word/fonts'
 import type { WordDocument } from '@/word/model'
 import type { WordEditorController, WordEditorSnapshot } from '@/word/session'
 import type { DocxEditorEmit, DocxEditorProps, DocxUser } from './editor-props'
+import type { DocxDrawings } from './drawings/drawings'
 import type { DocxEquations } from './equations/equations'
 import type { MenuCatalogs } from './formatting/menu-catalogs'
 import type { ParagraphDialog } from './formatting/paragraph-dialog'
@@ -115,6 +116,7 @@ export interface DocxEditorController
     DocxComments,
     DocxCompare,
     DocxEquations,
+    DocxDrawings,
     Reveal,
     DocxNavigation,
     DocxFind,

@@ -8,6 +8,7 @@ import { useDocxFonts } from '@/word/fonts'
 import { type LoadOptions, WordEditorController, type WordEditorEvent } from '@/word/session'
 import type { DocxEditorController } from './editor-context'
 import type { DocxEditorEmit, DocxEditorProps, DocxSource } from './editor-props'
+import { useDocxDrawings } from './drawings/drawings'
 import { useDocxEquations } from './equations/equations'
 import { useDocxMenuCatalogs } from './formatting/menu-catalogs'
 import { useDocxParagraphDialog } from './formatting/paragraph-dialog'
@@ -318,6 +319,7 @@ export function createDocxEditorController(
     ...useDocxComments(editor),
     ...useDocxCompare(editor),
     ...useDocxEquations(editor),
+    ...useDocxDrawings(editor),
     ...useDocxHiddenText(editor),
     ...useDocxReveal(editor),
     ...useDocxNavigation(editor),

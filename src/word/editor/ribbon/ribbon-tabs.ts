@@ -22,7 +22,12 @@ export function useDocxRibbonTabs(editor: DocxEditorController): DocxRibbonTabs 
     const [id] = selection?.kind === 'object' ? (selection.objectIds ?? []) : []
     const node = id === undefined ? undefined : findInlineNode(document, id)?.node
     if (node?.type === 'math' && props.equations !== false) return 'equation'
+    if (node?.type === 'inlineDrawing' || node?.type === 'inlineShape') return 'drawing'
     return node?.type === 'inlinePicture' ? 'picture' : undefined
+  })
+  const drawingKind = computed(() => {
+    const node = editor.selectedDrawing.value
+    return (node?.type === 'inlineDrawing' && node.advancedObject?.kind) || 'drawing'
   })
   /** The caret stands in a table. */
   const isInTable = computed(() => editor.selectedTable.value !== undefined)
@@ -37,12 +42,15 @@ export function useDocxRibbonTabs(editor: DocxEditorController): DocxRibbonTabs 
     ...(selectedKind.value === 'picture' && isOffered('picture-format')
       ? [{ id: 'picture-format', label: tr('docx.tabs.picture'), context: 'picture' }]
       : []),
+    ...(selectedKind.value === 'drawing' && isOffered('drawing')
+      ? [{ id: 'drawing', label: tr(`docx.tabs.${drawingKind.value}`), context: 'drawing' }]
+      : []),
     ...(selectedKind.value === 'equation' && isOffered('equation')
       ? [{ id: 'equation', label: tr('docx.tabs.equation'), context: 'equation' }]
       : []),
   ])
   watch(selectedKind, (kind) => {
-    if (kind === 'equation' && isOffered('equation')) activeTab.value = 'equation'
+    if ((kind === 'equation' || kind === 'drawing') && isOffered(kind)) activeTab.value = kind
     if (kind === 'picture' && isOffered('picture-format')) activeTab.value = 'picture-format'
   })
   watch(ribbonTabs, (tabs) => {

@@ -1,6 +1,7 @@
 import type { CatalogSet } from '@/ui/base'
 import { ribbonTexts } from '@/ui/ribbon'
 import { dialogTexts } from './dialog-texts'
+import { drawingTexts } from './drawing-texts'
 import { equationTexts } from './equation-texts'
 import { frameTexts } from './frame-texts'
 import { reviewTexts } from './review-texts'
@@ -12,7 +13,7 @@ export const docxTexts: CatalogSet = /* @__PURE__ */ Object.fromEntries(
     locale,
     Object.assign(
       {},
-      ...[ribbonTexts, frameTexts, docxRibbonTexts, dialogTexts, reviewTexts, equationTexts].map(
+      ...[ribbonTexts, frameTexts, docxRibbonTexts, dialogTexts, reviewTexts, equationTexts, drawingTexts].map(
         (texts) => texts[locale],
       ),
     ),

@@ -1,0 +1,304 @@
+import { computed, type ComputedRef, ref, type Ref, shallowRef, type ShallowRef } from 'vue'
+import {
+  type DocxCommand,
+  type DrawingChartSpec,
+  type DrawingNode,
+  findInlineNode,
+  type ShapeNode,
+  type WordDrawingElement,
+} from '@/word/model'
+import type { WordTransaction } from '@/word/session'
+import type { DocxEditorController } from '../editor-context'
+
+/** A shape whose text is typed, with its place on the screen. */
+export interface EditedShape {
+  readonly nodeId: string
+  /** Absent for a shape that is no drawing of its own. */
+  readonly elementId?: string
+  readonly text: string
+}
+
+export interface ChartData {
+  readonly kind: string
+  readonly title: string
+  readonly categories: readonly string[]
+  readonly series: readonly {
+    readonly name: string
+    readonly values: readonly (number | null)[]
+    readonly color?: string
+  }[]
+}
+
+type Paint = Pick<WordDrawingElement, 'fill' | 'stroke' | 'strokeWidth' | 'textAlignment'>
+
+/** Shapes, text boxes, charts and diagrams among the text. */
+export interface DocxDrawings {
+  readonly selectedDrawing: ComputedRef<DrawingNode | ShapeNode | undefined>
+  /** What the selected drawing shows when it is a chart. */
+  readonly selectedChart: ComputedRef<ChartData | undefined>
+  readonly editedShape: ShallowRef<EditedShape | undefined>
+  readonly smartArtDialogOpen: Ref<'insert' | 'layout' | 'text' | undefined>
+  readonly chartDialogOpen: Ref<boolean>
+  insertShape(shapeType: string): void
+  insertChart(kind: string): void
+  insertSmartArt(layout: string, items: readonly unknown[]): void
+  changeSmartArtLayout(layout: string): void
+  formatSelectedSmartArt(appearance: {
+    readonly colorDefinitionId?: string
+    readonly quickStyleDefinitionId?: string
+  }): void
+  /** Opens the text of the selected shape, or of the one under the pointer. */
+  editShapeText(event?: MouseEvent): void
+  finishShapeText(text: string | undefined): void
+  paintSelectedShapes(paint: Paint): void
+  formatSelectedDrawing(format: Partial<Pick<DrawingNode, 'wrap' | 'altText'>>): void
+  changeSelectedChart(data: ChartData): void
+  deleteSelectedDrawing(): void
+}
+
+const FILL = '#D9EAF7'
+const OUTLINE = '#156082'
+const SERIES_COLORS = ['156082', 'E97132', '196B24', '0F9ED5', 'A02B93', '4EA72E']
+
+const canHoldText = ({ kind }: WordDrawingElement) => kind === 'shape' || kind === 'text'
+
+interface StoredChart {
+  readonly kind?: string
+  readonly title?: unknown
+  readonly series?: readonly {
+    readonly name?: string
+    readonly color?: string
+    readonly categories?: readonly unknown[]
+    readonly values?: readonly (number | null)[]
+  }[]
+}
+
+export function useDocxDrawings(
+  editor: Pick<
+    DocxEditorController,
+    | 'tr'
+    | 'snapshot'
+    | 'readonlySurface'
+    | 'dispatchLegacyCommand'
+    | 'dispatchLegacyCommands'
+    | 'selectObject'
+    | 'focusDocument'
+    | 'revealInlineObject'
+    | 'reportFailure'
+  >,
+): DocxDrawings {
+  const { tr } = editor
+  const editedShape = shallowRef<EditedShape>()
+  const smartArtDialogOpen = ref<'insert' | 'layout' | 'text'>()
+  const chartDialogOpen = ref(false)
+  const drawingOf = (id: string) => {
+    const node = findInlineNode(editor.snapshot.value.document, id)?.node
+    return node?.type === 'inlineDrawing' || node?.type === 'inlineShape' ? node : undefined
+  }
+  const selectedDrawing = computed(() => {
+    const { selection } = editor.snapshot.value
+    const [id, ...others] = selection?.kind === 'object' ? (selection.objectIds ?? []) : []
+    return id !== undefined && others.length === 0 ? drawingOf(id) : undefined
+  })
+
+  function run(commands: readonly DocxCommand[]) {
+    try {
+      return commands.length ? editor.dispatchLegacyCommands(commands) : undefined
+    } catch (error) {
+      editor.reportFailure(error)
+      return undefined
+    }
+  }
+  function selectNew(written: WordTransaction | undefined) {
+    const node = written?.affectedNodeIds.map(drawingOf).find((one) => one !== undefined)
+    const place = node && findInlineNode(editor.snapshot.value.document, node.id)
+    if (place) {
+      editor.selectObject(node.id, place.paragraph.id)
+      void editor.revealInlineObject(node.id, place.paragraph.id)
+    }
+    return node
+  }
+  /** Answers the new drawing, which is selected. */
+  function insert(drawing: Extract<DocxCommand, { readonly type: 'drawing.insert' }>['drawing']) {
+    const { selection } = editor.snapshot.value
+    if (!selection || editor.readonlySurface.value) return undefined
+    return selectNew(run([{ type: 'drawing.insert', at: selection.anchor, drawing }]))
+  }
+
+  const selectedChart = computed((): ChartData | undefined => {
+    const node = selectedDrawing.value
+    const object = node?.type === 'inlineDrawing' ? node.advancedObject : undefined
+    if (object?.kind !== 'chart' || !object.data) return undefined
+    const { kind = 'column', title, series = [] } = object.data as StoredChart
+    return {
+      kind,
+      title: typeof title === 'string' ? title : '',
+      categories: (series[0]?.categories ?? []).map(String),
+      series: series.map(({ name = '', values = [], color }) => ({ name, values, ...(color && { color }) })),
+    }
+  })
+  const specOf = ({ kind, title, categories, series }: ChartData): DrawingChartSpec => ({
+    kind,
+    title,
+    series: series.map(({ name, values, color }, index) => ({
+      id: `series-${index}`,
+      name,
+      categories,
+      values,
+      color: (color ?? SERIES_COLORS[index % SERIES_COLORS.length]!).replace(/^#/, ''),
+    })),
+    legend: { visible: true, position: 'right' },
+  })
+
+  function elementUnder(node: DrawingNode, event: MouseEvent | undefined): WordDrawingElement | undefined {
+    const shapes = node.elements.filter(canHoldText)
+    const box = event && event.target instanceof Element ? frameOf(event.target) : undefined
+    if (!box || !event) return shapes[0]
+    const scale = box.width / (node.widthPx || box.width)
+    const [x, y] = [(event.clientX - box.left) / scale, (event.clientY - box.top) / scale]
+    return shapes.findLast(
+      (shape) => x >= shape.x && x <= shape.x + shape.width && y >= shape.y && y <= shape.y + shape.height,
+    )
+  }
+
+  return {
+    selectedDrawing,
+    selectedChart,
+    editedShape,
+    smartArtDialogOpen,
+    chartDialogOpen,
+    insertShape(shapeType) {
+      const isTextBox = shapeType === 'textBox'
+      const element: WordDrawingElement = {
+        id: '',
+        kind: 'shape',
+        shapeType: isTextBox ? 'rectangle' : shapeType,
+        x: 1,
+        y: 1,
+        width: isTextBox ? 200 : 140,
+        height: isTextBox ? 72 : 80,
+        fill: isTextBox ? '#FFFFFF' : FILL,
+        stroke: isTextBox ? '#000000' : OUTLINE,
+        strokeWidth: isTextBox ? 0.75 : 1.5,
+        text: '',
+        textMargins: { left: 9.6, right: 9.6, top: 4.8, bottom: 4.8 },
+        textAlignment: isTextBox ? 'left' : 'center',
+        verticalAlignment: isTextBox ? 'top' : 'middle',
+      }
+      const name = tr(`docx.drawing.shape.${shapeType}`)
+      const size = { widthPx: element.width + 2, heightPx: element.height + 2 }
+      const node = insert({ name, ...size, wrap: 'inline', elements: [element] })
+      if (isTextBox && node?.type === 'inlineDrawing') {
+        editedShape.value = { nodeId: node.id, elementId: node.elements[0]!.id, text: '' }
+      }
+    },
+    insertChart(kind) {
+      const categories = ['Q1', 'Q2', 'Q3', 'Q4']
+      const actual = { name: tr('docx.insert.chartActual'), values: [12, 18, 15, 24] }
+      const plan = { name: tr('docx.insert.chartPlan'), values: [10, 16, 20, 22] }
+      const isRound = kind === 'pie' || kind === 'doughnut'
+      const title = tr('docx.insert.chartDefaultTitle')
+      insert({
+        name: tr('docx.insert.chart'),
+        altText: tr('docx.insert.chartAltText'),
+        widthPx: 620,
+        heightPx: 360,
+        chart: specOf({ kind, title, categories, series: isRound ? [actual] : [actual, plan] }),
+      })
+    },
+    insertSmartArt(layout, items) {
+      insert({ name: tr('docx.insert.smartArt'), widthPx: 620, heightPx: 320, smartArt: { layout, items } })
+    },
+    changeSmartArtLayout(layout) {
+      const node = selectedDrawing.value
+      if (node) run([{ type: 'drawing.smartArt.layout.change', drawingId: node.id, layout }])
+    },
+    formatSelectedSmartArt(appearance) {
+      const node = selectedDrawing.value
+      if (node) run([{ type: 'drawing.smartArt.format', drawingId: node.id, appearance }])
+    },
+    editShapeText(event) {
+      const id = event && event.target instanceof Element ? frameId(event.target) : selectedDrawing.value?.id
+      const node = id === undefined ? undefined : drawingOf(id)
+      if (!node || editor.readonlySurface.value) return
+      if (node.type === 'inlineShape') editedShape.value = { nodeId: node.id, text: node.text ?? '' }
+      else if (node.advancedObject?.kind === 'chart') chartDialogOpen.value = true
+      else if (node.advancedObject) smartArtDialogOpen.value = 'text'
+      else {
+        const element = elementUnder(node, event)
+        if (element) editedShape.value = { nodeId: node.id, elementId: element.id, text: element.text ?? '' }
+      }
+    },
+    finishShapeText(text) {
+      const shape = editedShape.value
+      editedShape.value = undefined
+      if (!shape || text === undefined || text === shape.text) return
+      const { nodeId, elementId } = shape
+      run([
+        elementId === undefined
+          ? { type: 'shape.format', shapeId: nodeId, format: { text } }
+          : { type: 'drawing.element.update', drawingId: nodeId, elementId, changes: { text } },
+      ])
+    },
+    paintSelectedShapes(paint) {
+      const node = selectedDrawing.value
+      if (!node) return
+      if (node.type === 'inlineShape') {
+        const { fill, stroke } = paint
+        const format = { ...(fill !== undefined && { fill }), ...(stroke !== undefined && { stroke }) }
+        return void run([{ type: 'shape.format', shapeId: node.id, format }])
+      }
+      run(
+        node.elements
+          .filter((element) => element.kind !== 'image' && (paint.fill === undefined || canHoldText(element)))
+          .map(({ id: elementId }) => ({
+            type: 'drawing.element.update',
+            drawingId: node.id,
+            elementId,
+            changes: paint,
+          })),
+      )
+    },
+    formatSelectedDrawing(format) {
+      const node = selectedDrawing.value
+      if (node?.type === 'inlineShape') run([{ type: 'shape.format', shapeId: node.id, format }])
+      else if (node) run([{ type: 'drawing.format', drawingId: node.id, format }])
+    },
+    changeSelectedChart(data) {
+      const node = selectedDrawing.value
+      const before = selectedChart.value
+      const place = node && findInlineNode(editor.snapshot.value.document, node.id)
+      if (node?.type !== 'inlineDrawing' || !before || !place) return
+      const { kind, ...patch } = specOf(data)
+      if (kind === before.kind && data.series.length === before.series.length) {
+        return void run([
+          { type: 'drawing.chart.update', drawingId: node.id, patch: { title: data.title, series: patch.series } },
+        ])
+      }
+      // Another kind, or more series, makes another chart in the same place.
+      const { id: _, type: __, elements: ___, advancedObject: ____, ...kept } = node
+      const { selection } = editor.snapshot.value
+      const at = selection?.anchor ?? { blockId: place.paragraph.id, offset: 0 }
+      selectNew(
+        run([
+          { type: 'drawing.delete', drawingId: node.id },
+          { type: 'drawing.insert', at, drawing: { ...kept, chart: specOf(data) } },
+        ]),
+      )
+    },
+    deleteSelectedDrawing() {
+      const node = selectedDrawing.value
+      if (!node) return
+      run([
+        node.type === 'inlineShape'
+          ? { type: 'shape.delete', shapeId: node.id }
+          : { type: 'drawing.delete', drawingId: node.id },
+      ])
+      editor.focusDocument()
+    },
+  }
+}
+
+const FRAME = ':is(.qrn-kit-docx-word-inline--drawing, .qrn-kit-docx-word-inline--shape)[data-word-node-id]'
+const frameId = (target: Element) => target.closest(FRAME)?.getAttribute('data-word-node-id') ?? undefined
+const frameOf = (target: Element) => target.closest(FRAME)?.getBoundingClientRect()
