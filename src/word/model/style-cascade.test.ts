@@ -101,6 +101,7 @@ describe('paragraphs', () => {
     ['lines before are points', { format: { __spaceBeforeLines: 100 } }, { spaceBeforePt: 12 }],
     ['automatic spacing wins', { format: { autoSpaceAfter: true, spaceAfterPt: 3 } }, { spaceAfterPt: 14 }],
     ['indents in characters follow the normal size', { format: { __leftIndentChars: 2 } }, { leftIndentPt: 22 }],
+    ['none of them leave the points', { format: { __leftIndentChars: 0, leftIndentPt: 18 } }, { leftIndentPt: 18 }],
     ['those of the first line follow its text', { format: { __firstLineIndentChars: 2 } }, { firstLineIndentPt: 22 }],
   ])('%s', (_, more, expected) => {
     expect(formatOf(styles, more)).toMatchObject(expected)

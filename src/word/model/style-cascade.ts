@@ -281,7 +281,7 @@ function unprintedListLayout(paragraph: ParagraphBlock): ParagraphBlock['__unpri
   return applies ? layout : undefined
 }
 
-/** Indents given in characters, turned into points by the size of the text that they indent. */
+/** Indents given in characters, turned into points by the size of the text that they indent. None leaves the points. */
 function applyCharacterIndents(
   format: Mutable<ParagraphFormat>,
   styles: readonly WordStyle[],
@@ -289,11 +289,11 @@ function applyCharacterIndents(
   textFormat: TextFormat,
 ): void {
   const { __leftIndentChars: left, __rightIndentChars: right, __firstLineIndentChars: first } = format
-  if (hasValue(first)) format.firstLineIndentPt = first! * firstVisibleSize(styles, paragraph, textFormat)
-  if (hasValue(left) || hasValue(right)) {
+  if (first) format.firstLineIndentPt = first * firstVisibleSize(styles, paragraph, textFormat)
+  if (left || right) {
     const width = characterWidth(styles)
-    if (Number.isFinite(left)) format.leftIndentPt = left! * width
-    if (Number.isFinite(right)) format.rightIndentPt = right! * width
+    if (left) format.leftIndentPt = left * width
+    if (right) format.rightIndentPt = right * width
   }
   const hangs = (format.firstLineIndentPt ?? 0) < 0
   if (paragraph.numbering?.suffix === 'tab' && !format.rightToLeft && left && Number.isFinite(left) && hangs) {

@@ -7,6 +7,7 @@ import {
   type ParagraphBlock,
   type ParagraphFormat,
   paragraphsOf,
+  resolveStyle,
   stableStringify,
   type WordBlock,
 } from '@/word/model'
@@ -56,7 +57,10 @@ export function bindToList(
     ...format
   } = paragraph.format
   const { __unprintedListLayout: ___, ...rest } = paragraph
-  return { ...rest, listId: definition.id, listLevel, format: { ...format, ...listFormat(definition, listLevel) } }
+  // Characters that the style indents by would win over the list's own indent.
+  const styleFormat = resolveStyle(edit.get('styles'), paragraph.styleId)?.paragraphFormat
+  const own = { ...format, ...(styleFormat?.__firstLineIndentChars && { __firstLineIndentChars: 0 }) }
+  return { ...rest, listId: definition.id, listLevel, format: { ...own, ...listFormat(definition, listLevel) } }
 }
 
 /** A paragraph that no list counts. Where its style has one, it says so itself. */

@@ -16,7 +16,7 @@ export function layoutStyleSource({ blocks, styles }: WordDocument): StyleSource
     if (characters === undefined || characters >= 0) continue
     const left = paragraphFormat?.leftIndentPt
     facts[id] = {
-      characterHundredths: -characters,
+      characterHundredths: Math.round(-characters * 100),
       ...(left !== undefined && { fallbackTwips: Math.round(left * 20) }),
     }
   }

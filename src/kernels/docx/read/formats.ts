@@ -244,16 +244,20 @@ export function readParagraphFormat(theme: WordTheme, element: XmlElement | unde
   const rightToLeft = switchOf(element, 'w:bidi')
   const automatic = (value: string | undefined) => (value === undefined ? undefined : isOn(value))
   const hanging = pointsOf(indent['w:hanging'])
-  const hangingChars = numberOf(indent['w:hangingChars'])
+  const characters = (value: string | undefined) => {
+    const hundredths = numberOf(value)
+    return hundredths === undefined ? undefined : hundredths / 100
+  }
+  const hangingChars = characters(indent['w:hangingChars'])
   const borders = readParagraphBorders(childOf(element, 'w:pBdr'))
   const format = defined<ParagraphFormat>({
     alignment: alignment && physicalAlignment(alignment, rightToLeft),
     leftIndentPt: pointsOf(indent['w:left'] ?? indent['w:start']),
     rightIndentPt: pointsOf(indent['w:right'] ?? indent['w:end']),
     firstLineIndentPt: hanging !== undefined ? -hanging : pointsOf(indent['w:firstLine']),
-    __leftIndentChars: numberOf(indent['w:leftChars'] ?? indent['w:startChars']),
-    __rightIndentChars: numberOf(indent['w:rightChars'] ?? indent['w:endChars']),
-    __firstLineIndentChars: hangingChars !== undefined ? -hangingChars : numberOf(indent['w:firstLineChars']),
+    __leftIndentChars: characters(indent['w:leftChars'] ?? indent['w:startChars']),
+    __rightIndentChars: characters(indent['w:rightChars'] ?? indent['w:endChars']),
+    __firstLineIndentChars: hangingChars !== undefined ? -hangingChars : characters(indent['w:firstLineChars']),
     spaceBeforePt: pointsOf(space['w:before']),
     spaceAfterPt: pointsOf(space['w:after']),
     __spaceBeforeLines: numberOf(space['w:beforeLines']),

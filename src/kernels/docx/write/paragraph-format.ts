@@ -104,14 +104,15 @@ function writeIndents(properties: ParagraphProperties, lists: ListSheet): string
   const { left, right, first, leftChars, rightChars, firstChars } = ownIndents(properties, lists)
   const hangs = first !== undefined && first < 0
   const hangsInChars = firstChars !== undefined && firstChars < 0
+  const hundredths = (value: number | undefined) => (value === undefined ? undefined : Math.round(value * 100))
   return tag('w:ind', {
-    'w:leftChars': leftChars,
+    'w:leftChars': hundredths(leftChars),
     'w:left': units(left),
-    'w:rightChars': rightChars,
+    'w:rightChars': hundredths(rightChars),
     'w:right': units(right),
-    'w:hangingChars': hangsInChars ? -firstChars : undefined,
+    'w:hangingChars': hangsInChars ? hundredths(-firstChars) : undefined,
     'w:hanging': hangs ? units(-first) : undefined,
-    'w:firstLineChars': hangsInChars ? undefined : firstChars,
+    'w:firstLineChars': hangsInChars ? undefined : hundredths(firstChars),
     'w:firstLine': hangs ? undefined : units(first),
   })
 }

@@ -72,6 +72,17 @@ test.each<[string, Command, (document: WordDocument) => unknown, unknown]>([
   expect(read(saved(kernel).document)).toEqual(expected)
 })
 
+test('indents in characters are read as such, and written back when the paragraph changes', () => {
+  const kernel = openDocument(
+    body('<w:p><w:pPr><w:ind w:firstLineChars="200" w:firstLine="480"/></w:pPr><w:r><w:t>One</w:t></w:r></w:p>'),
+  )
+  const [blockId = ''] = ids(kernel)
+  run(kernel, { type: 'paragraph.format', blockIds: [blockId], format: { alignment: 'right' } })
+  for (const { document } of [kernel, saved(kernel)]) {
+    expect(document.blocks[0]).toMatchObject({ format: { __firstLineIndentChars: 2, firstLineIndentPt: 24 } })
+  }
+})
+
 test('files of other programs are saved with the picture that shows them, and leave in new versions', () => {
   const kernel = openDocument(body('One'))
   const files = { first: [0x50, 0x4b, 1], second: [0x50, 0x4b, 2] }
