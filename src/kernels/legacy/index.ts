@@ -5,6 +5,7 @@ import { convertDoc } from './doc/reader'
 import { readJmp } from './jmp/table'
 import { type LegacyKind, recognise } from './recognise'
 import { convertRtf } from './rtf/reader'
+import { readSummary, withSummary } from './summary'
 import { Warnings } from './warnings'
 import { readXls, workbookStream } from './xls/workbook'
 
@@ -73,7 +74,8 @@ export const createKernel = defineKernel(() => {
           return { targetFormat: 'docx', sourceFormat: kind, warnings: warnings.list() }
         }
         const workbook = read(bytes, kind, withoutExtension(fileName), warnings)
-        converted = () => packageOfWorkbook(workbook)
+        const summary = kind === 'xls' ? readSummary(CompoundFileReader.open(bytes)) : new Map<string, string>()
+        converted = () => withSummary(packageOfWorkbook(workbook), summary)
         return { targetFormat: 'xlsx', sourceFormat: kind, warnings: warnings.list() }
       }),
     save() {

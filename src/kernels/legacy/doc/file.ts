@@ -1,4 +1,5 @@
 import { type CompoundFileReader, ConvertError, windows1252TextDecoder } from '@/ooxml'
+import { readSummary } from '../summary'
 
 /** Places of the tables that a file has, in the order of its list. */
 export const T = {
@@ -97,6 +98,10 @@ export class DocFile {
     const at = 0x9a + number * 8
     const [start, length] = [this.view.getUint32(at, true), this.view.getUint32(at + 4, true)]
     return this.table.subarray(Math.min(start + length, this.table.length))
+  }
+
+  get summary(): ReadonlyMap<string, string> {
+    return readSummary(this.storage)
   }
 
   stream(name: string): Uint8Array {

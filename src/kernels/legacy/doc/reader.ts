@@ -127,7 +127,7 @@ class DocReader {
       styles: this.styles.toXml(),
       numbering: this.lists.toXml(),
       settings: `${(settings[0] ?? 0) & 1 ? '<w:evenAndOddHeaders/>' : ''}<w:defaultTabStop w:val="${tab || 720}"/>`,
-      properties: new Map(),
+      properties: this.file.summary,
     })
   }
 

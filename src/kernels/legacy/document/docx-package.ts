@@ -1,4 +1,6 @@
 import { createOfficePackage, escapeXml10Attribute, escapeXml10Text, OpenXmlPackage, PackageEditor } from '@/ooxml'
+import { cleaned } from '../cleaned'
+import { writeSummary } from '../summary'
 
 const OFFICE = 'http://schemas.openxmlformats.org/officeDocument/2006'
 const TYPES = 'application/vnd.openxmlformats-officedocument.wordprocessingml'
@@ -94,23 +96,13 @@ export class DocxPackage {
     write('styles', texts.styles)
     write('numbering', texts.numbering)
     write('settings', texts.settings)
-    const core = 'docProps/core.xml'
-    const properties = [...texts.properties].map(([name, value]) => {
-      const type = name.startsWith('dcterms:') ? ' xsi:type="dcterms:W3CDTF"' : ''
-      return `<${name}${type}>${escapeXml10Text(cleaned(value))}</${name}>`
-    })
-    this.editor.write(core, this.editor.text(core)!.replace('></cp:', `>${properties.join('')}</cp:`))
+    writeSummary(this.editor, texts.properties)
     return this.editor.finish()
   }
 }
 
 export const MAIN = 'word/document.xml'
 const HEAD = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n'
-
-/** Without what documents can't hold. */
-export const cleaned = (text: string): string =>
-  // oxlint-disable-next-line no-control-regex -- that's what it looks for
-  text.replaceAll(/[\0-\x08\x0b\x0c\x0e-\x1f\ufffe\uffff]|\p{Surrogate}/gu, '')
 
 export const attribute = (text: string): string => escapeXml10Attribute(cleaned(text))
 export const content = (text: string): string => escapeXml10Text(cleaned(text))

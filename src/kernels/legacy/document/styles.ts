@@ -1,5 +1,5 @@
 import { escapeXml10Attribute } from '@/ooxml'
-import { cleaned } from './docx-package'
+import { cleaned } from '../cleaned'
 import type { Colors, Fonts } from './look'
 import {
   PARAGRAPH_DEFAULTS,

@@ -1,5 +1,5 @@
 import { codePageDecoder, escapeXml10Attribute } from '@/ooxml'
-import { cleaned } from '../document/docx-package'
+import { cleaned } from '../cleaned'
 import type { Colors, Fonts } from '../document/look'
 import { purposeOf, type RtfGroup, type RtfNode } from './syntax'
 
