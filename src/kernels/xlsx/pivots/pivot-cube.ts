@@ -8,6 +8,7 @@ import type {
 } from '@/spreadsheet/session/model'
 import type { DateSystem } from '@/text/numbers'
 import { CellError, type Scalar } from '../store'
+import { calendarOrder } from './calendar-order'
 import { groupingOf } from './grouping'
 import { itemKey, itemValue, type PivotSource } from './pivot-source'
 import { AGGREGATION_NAMES, Totals } from './totals'
@@ -130,7 +131,8 @@ export class PivotCube {
       if (known === undefined) spellings.set(key, item)
       return known ?? item
     })
-    const order = settings.sort === 'manual' && settings.items ? settings.items : (grouping?.order ?? [])
+    const order =
+      settings.sort === 'manual' && settings.items ? settings.items : (grouping?.order ?? calendarOrder(items) ?? [])
     const header = own === undefined ? String(column) : source.headers[own]!
     return {
       column,

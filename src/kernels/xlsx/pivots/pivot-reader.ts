@@ -11,6 +11,7 @@ import type { DateSystem } from '@/text/numbers'
 import { dateSerialFromIso } from '../package/iso-date'
 import { areaName, cellName, parseArea } from '../package/references'
 import { childOf, childrenOf, descendantsOf, isOn, numberOf, parseXmlTree, type XmlNode } from '../package/xml-tree'
+import { calendarOrder } from './calendar-order'
 import { cacheItem, type PivotCache } from './pivot-cache-reader'
 import { itemKey, type PivotSource } from './pivot-source'
 import { AGGREGATION_NAMES } from './totals'
@@ -311,6 +312,8 @@ const KINDS = ['number', 'string', 'boolean']
 
 /** Whether items stand in the order that they take without any wish. */
 function isAscending(items: readonly CellValue[]): boolean {
+  const order = calendarOrder(items)
+  if (order) return items.every((item, index) => item === (order[index] ?? null))
   return items.every((item, index) => {
     const before = items[index - 1]
     if (index === 0 || item === null) return true

@@ -11,6 +11,7 @@ import { SourceElement } from '../package/source-element'
 import { MAIN_NAMESPACE, parseXmlTree } from '../package/xml-tree'
 import type { BuiltPivot } from './built-pivot'
 import type { PivotCacheWriter } from './pivot-cache-writer'
+import { calendarOrder } from './calendar-order'
 import { compareItems, keyOf } from './pivot-cube'
 import type { PivotLine } from './pivot-layout'
 import { SHARES, SUBTOTALS } from './pivot-reader'
@@ -213,12 +214,13 @@ function orderedItems(
 ): readonly CellValue[] {
   // Groups stand in the order of time or size already.
   if (group && !sort) return values
-  const ranks = new Map(items.map((item, index) => [itemKey(item), index]))
+  const order = sort === 'manual' ? items : (calendarOrder(values) ?? [])
+  const ranks = new Map(order.map((item, index) => [itemKey(item), index]))
   const direction = sort === 'descending' ? -1 : 1
   return [...values].sort((one, other) => {
     if (one === null || other === null) return Number(one === null) - Number(other === null)
-    const rank = (item: CellValue) => (sort === 'manual' ? (ranks.get(itemKey(item)) ?? ranks.size) : 0)
-    return rank(one) - rank(other) || direction * compareItems(one, other)
+    const rank = (item: CellValue) => ranks.get(itemKey(item)) ?? ranks.size
+    return direction * (rank(one) - rank(other)) || direction * compareItems(one, other)
   })
 }
 

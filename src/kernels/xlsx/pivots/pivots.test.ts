@@ -99,6 +99,21 @@ test.each<[string, PivotInput, CellValue[][]]>([
   expect(output(workbook)).toEqual(expected)
 })
 
+test('months stand in their own order, and keep it through a file', () => {
+  const months = [
+    ['Month', 'Amount'],
+    ['Mar', 3],
+    ['feb', 2],
+    ['Jan', 1],
+  ]
+  const workbook = workbookOf(cellsFrom(months))
+  change(workbook, { ...create({ rowFields: ['Month'], valueFields: ['Amount'] }), sourceRange: 'A1:B4' })
+  const names = output(workbook).map(([name]) => name)
+  expect(names).toEqual(['Row Labels', 'Jan', 'feb', 'Mar', 'Grand Total'])
+  const reopened = OpenWorkbook.open(workbook.save(), CLOCK).introduce().model.worksheets[0]!.pivotTables[0]!
+  expect(reopened.fields).toEqual(workbook.introduce().model.worksheets[0]!.pivotTables[0]!.fields)
+})
+
 test('running totals and ranks follow the items', () => {
   const workbook = workbookOf(cellsFrom(rows))
   const amount = { sourceColumn: 'Amount', aggregation: 'sum' } as const
