@@ -136,4 +136,9 @@ export const gridTexts = /* @__PURE__ */ defineTexts({
   'xlsx.slicer.blank': ['(blank)', '(空白)'],
   'xlsx.slicer.clear': ['Clear the filter', '清除筛选'],
   'xlsx.slicer.name': ['Slicer: {title}', '切片器：{title}'],
+  'xlsx.print.nothingToPrint': ['This sheet is empty: there is nothing to print.', '此工作表为空，没有可打印的内容。'],
+  'xlsx.print.tooManyPages': [
+    'This sheet would fill {pages} pages. Set a print area first.',
+    '此工作表将占用 {pages} 页。请先设置打印区域。',
+  ],
 })

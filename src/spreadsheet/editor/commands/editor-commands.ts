@@ -18,6 +18,7 @@ export interface XlsxCommandPorts {
   readonly hasSearch: () => boolean
   readonly hasVersions: () => boolean
   readonly save: () => unknown
+  readonly print: () => void
   readonly openVersionHistory: () => void
   readonly focusWorkbookSearch: () => void
   readonly openPanel: (id: DataPanelId) => void
@@ -43,6 +44,7 @@ export function buildXlsxEditorCommands(ports: XlsxCommandPorts): CommandRegistr
   }
   const rows: readonly Row[] = [
     ['file.download', 'save', ports.save, isLoaded, 'Ctrl+S'],
+    ['file.print', 'print', ports.print, isLoaded, 'Ctrl+P'],
     ['file.versionHistory', 'history', ports.openVersionHistory, () => ports.hasVersions() && isLoaded()],
     ['edit.undo', 'undo', () => workbook.undo(), can('canUndo', 'unavailable.noUndo'), 'Ctrl+Z'],
     ['edit.redo', 'redo', () => workbook.redo(), can('canRedo', 'unavailable.noRedo'), 'Ctrl+Y'],

@@ -5,6 +5,7 @@ export interface EditorKeyPorts {
   readonly isEditingCell: () => boolean
   readonly isPanelOpen: () => boolean
   readonly save: (intent: FileDeliveryIntent) => void
+  readonly print: () => void
   /** Nothing where the feature is switched off. */
   readonly openFind?: () => void
   readonly openPalette?: () => void
@@ -18,7 +19,7 @@ export interface EditorKeyPorts {
 export function createEditorKeys(ports: () => EditorKeyPorts): (event: KeyboardEvent) => void {
   return (event) => {
     if (event.isComposing || event.keyCode === 229 || event.defaultPrevented) return
-    const { isEditingCell, isPanelOpen, save, openFind, openPalette, openChoices, onGridKey } = ports()
+    const { isEditingCell, isPanelOpen, save, print, openFind, openPalette, openChoices, onGridKey } = ports()
     const isCommand = event.ctrlKey || event.metaKey
     const target = event.target as Element
     const isInGrid = target.closest('.qrn-kit-xlsx-grid') !== null
@@ -32,6 +33,11 @@ export function createEditorKeys(ports: () => EditorKeyPorts): (event: KeyboardE
     if (isCommand && !event.altKey && event.key.toLowerCase() === 's') {
       take()
       save(event.shiftKey ? 'save-as' : 'save')
+      return
+    }
+    if (isCommand && !event.altKey && !event.shiftKey && event.key.toLowerCase() === 'p') {
+      take()
+      print()
       return
     }
     if (isFree && event.altKey && !isCommand && event.key === 'ArrowDown' && openChoices()) {

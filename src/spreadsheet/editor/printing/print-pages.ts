@@ -1,0 +1,152 @@
+import {
+  cellsIn,
+  columnNameToIndex,
+  parseRangeAddress,
+  type PlacedCell,
+  plainCellValue,
+  type WorksheetState,
+} from '../../session'
+import { type AxisLayout, indexAt, sizeOf, startOf } from '../../session/render'
+
+/** Rows or columns from the first to the last one. */
+export interface Span {
+  readonly start: number
+  readonly end: number
+}
+
+/** What one sheet of paper shows: its own cells, and titles that are repeated before them. */
+export interface PrintedPage {
+  readonly rows: Span
+  readonly columns: Span
+  readonly titleRows?: Span
+  readonly titleColumns?: Span
+  /** Texts may run on to the edge of the paper. */
+  readonly isLastColumn: boolean
+}
+
+/** Pixels. */
+export interface PrintLayout {
+  readonly paper: { readonly width: number; readonly height: number }
+  readonly margins: Readonly<Record<'top' | 'bottom' | 'left' | 'right' | 'header' | 'footer', number>>
+  readonly scale: number
+  readonly pages: readonly PrintedPage[]
+}
+
+const INCH = 96
+/** Inches of upright paper, by the number that workbooks store. */
+const PAPERS: Readonly<Record<number, readonly [width: number, height: number]>> = {
+  1: [8.5, 11],
+  3: [11, 17],
+  5: [8.5, 14],
+  7: [7.25, 10.5],
+  8: [11.69, 16.54],
+  9: [8.27, 11.69],
+  11: [5.83, 8.27],
+  12: [9.84, 13.9],
+  13: [6.93, 9.84],
+}
+/** Room for the letters and numbers of columns and rows. */
+export const HEADINGS = { width: 40, height: 20 }
+
+const lengthOf = (layout: AxisLayout, { start, end }: Span) => startOf(layout, end + 1) - startOf(layout, start)
+
+/** Cuts rows or columns where a page is full, and behind each break. */
+function cut(layout: AxisLayout, whole: Span, room: number, breaks: ReadonlySet<number>, titles?: Span): Span[] {
+  const pages: Span[] = []
+  for (let start = whole.start; start <= whole.end;) {
+    const free = room - (titles && start > titles.end ? lengthOf(layout, titles) : 0)
+    let end = start
+    let used = sizeOf(layout, start)
+    while (end < whole.end && !breaks.has(end) && used + sizeOf(layout, end + 1) <= free) {
+      used += sizeOf(layout, ++end)
+    }
+    if (used > 0) pages.push({ start, end })
+    start = end + 1
+  }
+  return pages
+}
+
+const isSeen = ({ cell }: PlacedCell) => {
+  const { fill, borders } = cell.style ?? {}
+  const value = plainCellValue(cell)
+  return (value !== null && value !== '') || (fill && fill.toUpperCase() !== '#FFFFFF') || borders !== undefined
+}
+
+/** The cells that are printed where no area is set: all that show something, with the objects over them. */
+function usedArea(sheet: WorksheetState, rows: AxisLayout, columns: AxisLayout): { rows: Span; columns: Span }[] {
+  let row = -1
+  let column = -1
+  for (const placed of cellsIn(sheet.cells)) {
+    if (!isSeen(placed)) continue
+    row = Math.max(row, placed.row)
+    column = Math.max(column, placed.column)
+  }
+  const objects = [...sheet.charts, ...sheet.drawings]
+  for (const { anchor } of objects) {
+    const right = startOf(columns, anchor.column) + (anchor.offsetX ?? 0) + anchor.width
+    const bottom = startOf(rows, anchor.row) + (anchor.offsetY ?? 0) + anchor.height
+    column = Math.max(column, indexAt(columns, right - 1))
+    row = Math.max(row, indexAt(rows, bottom - 1))
+  }
+  return row < 0 ? [] : [{ rows: { start: 0, end: row }, columns: { start: 0, end: column } }]
+}
+
+function titlesOf(text: string | undefined, indexOf: (name: string) => number): Span | undefined {
+  const names = text?.replaceAll('$', '').split(':')
+  if (!names?.[0]) return undefined
+  return { start: indexOf(names[0]), end: indexOf(names[1] ?? names[0]) }
+}
+
+/** Lays a sheet out on paper as its page setup says. */
+export function layOutPages(sheet: WorksheetState, rows: AxisLayout, columns: AxisLayout): PrintLayout {
+  const { pageSetup = {}, pageMargins = {}, printOptions = {}, printArea, rowPageBreaks, columnPageBreaks } = sheet
+  const [short, long] = PAPERS[pageSetup.paperSize ?? 1] ?? PAPERS[1]!
+  const [width, height] = pageSetup.orientation === 'landscape' ? [long, short] : [short, long]
+  const paper = { width: Math.round(width * INCH), height: Math.round(height * INCH) }
+  const inches = { top: 0.75, bottom: 0.75, left: 0.7, right: 0.7, header: 0.3, footer: 0.3, ...pageMargins }
+  const pixels = Object.entries(inches).map(([side, inch]) => [side, inch * INCH])
+  const margins = Object.fromEntries(pixels) as PrintLayout['margins']
+
+  const areas = printArea?.length
+    ? printArea.map(parseRangeAddress).map(({ start, end }) => ({
+        rows: { start: start.row, end: Math.min(end.row, rows.count - 1) },
+        columns: { start: start.column, end: Math.min(end.column, columns.count - 1) },
+      }))
+    : usedArea(sheet, rows, columns)
+  const titleRows = titlesOf(sheet.printTitleRows, (name) => Number(name) - 1)
+  const titleColumns = titlesOf(sheet.printTitleColumns, columnNameToIndex)
+  const headings = printOptions.printHeadings ? HEADINGS : { width: 0, height: 0 }
+  const across = paper.width - margins.left - margins.right
+  const down = paper.height - margins.top - margins.bottom
+
+  const { fitToWidth = 0, fitToHeight = 0 } = pageSetup
+  const isFitted = fitToWidth > 0 || fitToHeight > 0
+  /** Pages that have to fit take no notice of breaks. */
+  const breaksOf = (list: readonly number[] = []) => new Set(isFitted ? [] : list)
+  const split = (area: (typeof areas)[number], scale: number) => ({
+    rows: cut(rows, area.rows, down / scale - headings.height, breaksOf(rowPageBreaks), titleRows),
+    columns: cut(columns, area.columns, across / scale - headings.width, breaksOf(columnPageBreaks), titleColumns),
+  })
+  const fits = (percent: number) =>
+    areas.every((area) => {
+      const pages = split(area, percent / 100)
+      return (!fitToWidth || pages.columns.length <= fitToWidth) && (!fitToHeight || pages.rows.length <= fitToHeight)
+    })
+  let percent = isFitted ? 100 : (pageSetup.scale ?? 100)
+  if (isFitted) while (percent > 10 && !fits(percent)) percent--
+
+  const scale = percent / 100
+  const pages = areas.flatMap((area) => {
+    const parts = split(area, scale)
+    return parts.columns.flatMap((columnSpan, index) =>
+      parts.rows.map((rowSpan) => ({
+        rows: rowSpan,
+        columns: columnSpan,
+        ...(titleRows && rowSpan.start > titleRows.end ? { titleRows } : {}),
+        ...(titleColumns && columnSpan.start > titleColumns.end ? { titleColumns } : {}),
+        isLastColumn: index === parts.columns.length - 1,
+      })),
+    )
+  })
+  return { paper, margins, scale, pages }
+}

@@ -1,0 +1,72 @@
+import { expect, test } from 'vitest'
+import { createWorksheetState, type WorksheetState } from '../../session'
+import { createAxisLayout } from '../../session/render'
+import { cellRecords } from '../../session/session.fixture'
+import { pageNoteCodes, readPageNote } from './page-notes'
+import { layOutPages } from './print-pages'
+
+const axis = (count: number, defaultSize: number) =>
+  createAxisLayout({ count, defaultSize, sizes: {}, toPixels: (size) => size, hidden: [[5]] })
+/** Letter with these margins has room for 600 × 900 pixels: 6 columns and 45 rows. */
+const pageMargins = { left: 1.125, right: 1.125, top: 0.8125, bottom: 0.8125 }
+const inUse = { cells: cellRecords({ B2: 'first', J100: 'last' }) }
+
+const cases: readonly [what: string, settings: Partial<WorksheetState>, scale: number, pages: readonly string[]][] = [
+  ['nothing', { cells: {} }, 1, []],
+  // Row and column 6 are hidden.
+  ['all in use', inUse, 1, ['0-45 0-6', '46-90 0-6', '91-99 0-6', '0-45 7-9', '46-90 7-9', '91-99 7-9']],
+  ['an area', { ...inUse, printArea: ['$A$1:$B$3', '$D$1'] }, 1, ['0-2 0-1', '0-0 3-3']],
+  [
+    'breaks',
+    { ...inUse, printArea: ['A1:C9'], rowPageBreaks: [3], columnPageBreaks: [0] },
+    1,
+    [...['0-3 0-0', '4-8 0-0'], ...['0-3 1-2', '4-8 1-2']],
+  ],
+  [
+    'titles',
+    { ...inUse, printArea: ['A1:A100'], printTitleRows: '$1:$5' },
+    1,
+    ['0-45 0-0', '46-85 0-0 +0', '86-99 0-0 +0'],
+  ],
+  ['a scale', { ...inUse, pageSetup: { scale: 50 } }, 0.5, ['0-90 0-9', '91-99 0-9']],
+  [
+    'one page in width',
+    { ...inUse, pageSetup: { fitToWidth: 1 }, rowPageBreaks: [3] },
+    0.66,
+    ['0-68 0-9', '69-99 0-9'],
+  ],
+  [
+    'broad paper',
+    { ...inUse, pageSetup: { orientation: 'landscape' }, printArea: ['A1:J9'] },
+    1,
+    ['0-8 0-8', '0-8 9-9'],
+  ],
+]
+
+test.each(cases)('pages for %s', (_what, settings, scale, pages) => {
+  const sheet = { ...createWorksheetState('Sheet1'), pageMargins, ...settings }
+  const layout = layOutPages(sheet, axis(1000, 20), axis(50, 100))
+  expect(layout.scale).toBe(scale)
+  expect(
+    layout.pages.map(
+      ({ rows, columns, titleRows }) =>
+        `${rows.start}-${rows.end} ${columns.start}-${columns.end}${titleRows ? ` +${titleRows.start}` : ''}`,
+    ),
+  ).toEqual(pages)
+})
+
+test.each([
+  ['Plan', { left: '', center: 'Plan', right: '' }],
+  ['&L&"Arial,Bold"&14&A&CR && D&R&P of &N', { left: 'Costs', center: 'R & D', right: '2 of 9' }],
+  ['&l&F &D&R&K00FF00&Bdone', { left: 'a.xlsx today', center: '', right: 'done' }],
+])('the note %s', (codes, note) => {
+  const facts = { page: 2, pages: 9, sheet: 'Costs', file: 'a.xlsx', date: 'today', time: 'now' }
+  expect(readPageNote(codes, facts)).toEqual(note)
+})
+
+test('first and even pages have notes of their own where the sheet says so', () => {
+  const notes = { oddHeader: 'odd', evenHeader: 'even', firstHeader: 'first' }
+  const codes = (settings: object) => [1, 2, 3].map((page) => pageNoteCodes({ ...notes, ...settings }, 'Header', page))
+  expect(codes({})).toEqual(['odd', 'odd', 'odd'])
+  expect(codes({ differentFirst: true, differentOddEven: true })).toEqual(['first', 'even', 'odd'])
+})
