@@ -70,6 +70,17 @@ export const sniffLegacyImport = (blob: Blob, extension: string, options: Legacy
     return kernel.open<{ matches: boolean }>(bytes).matches
   })
 
+/** How older files begin: Office documents, rich text, data tables. Others needn't be read to be refused. */
+const STARTS = ['d0cf11e0', '7b5c7274', 'ffff0000']
+
+/** Newer documents are packages. */
+const PACKAGE = '504b0304'
+
+async function startOf(blob: Blob): Promise<string> {
+  const start = new Uint8Array(await blob.slice(0, 4).arrayBuffer())
+  return Array.from(start, (byte) => byte.toString(16).padStart(2, '0')).join('')
+}
+
 /** A converter of older files; it also finds those that lost their extension. */
 export function createLegacyImportConverter(
   details: Pick<ConverterManifest, 'label' | 'source' | 'target'>,
@@ -84,7 +95,15 @@ export function createLegacyImportConverter(
   }
   return {
     manifest,
-    convert: (input, options) => convertLegacyImport(input, options, manifest),
-    canConvert: async (input) => input.kind === 'bytes' && sniffLegacyImport(input.blob, source.extensions[0]!, {}),
+    async convert(input, options) {
+      // Many programs give newer documents the older ending.
+      const isNewer = input.kind === 'bytes' && (await startOf(input.blob)) === PACKAGE
+      if (isNewer) return new Blob([input.blob], { type: target.mimeTypes[0] ?? '' })
+      return convertLegacyImport(input, options, manifest)
+    },
+    canConvert: async (input) =>
+      input.kind === 'bytes' &&
+      STARTS.includes(await startOf(input.blob)) &&
+      sniffLegacyImport(input.blob, source.extensions[0]!, {}),
   }
 }
