@@ -73,6 +73,8 @@ export interface TextFormat {
   readonly characterScalePercent?: number
   /** The size from which letters are kerned. */
   readonly kerningMinPt?: number
+  /** In styles: the size of text that runs from right to left, where it isn't `fontSizePt`. */
+  readonly __complexFontSizePt?: number
   readonly language?: string
   readonly __eastAsianLanguage?: string
   readonly characterStyleId?: string

@@ -26,6 +26,7 @@ function addLayer(result: OpenFormat, layer: OpenFormat): void {
   if (typeof layer.fontFamily === 'string' && !layer.fontSlots) delete result.fontSlots
   if (layer.lineSpacing !== undefined) delete result.__docxStyleLineHeightRule
   else if (layer.__docxStyleLineHeightRule !== undefined) delete result.lineSpacing
+  if (layer.fontSizePt !== undefined) delete result.__complexFontSizePt
   for (const key in layer) {
     const value = layer[key]
     if (value !== undefined && key !== 'fontSlots') result[key] = value

@@ -353,8 +353,14 @@ export function resolveRunTextFormat(
   const style = resolveStyle(styles, run?.characterStyleId)
   const characterFormat = style && styleKind(style) === 'character' ? style.textFormat : undefined
   if (!characterFormat && !paragraphTextFormat) return run ?? {}
-  return mergeFormats<TextFormat>(paragraphTextFormat, characterFormat, run)
+  const format = mergeFormats<TextFormat>(paragraphTextFormat, characterFormat, run)
+  const complexSize = complexFontSize(format, format)
+  return complexSize === undefined ? format : { ...format, fontSizePt: complexSize }
 }
+
+/** The size that a run from right to left takes from its paragraph's styles, where they have one for such text. */
+export const complexFontSize = (run: TextFormat, paragraphTextFormat: TextFormat): number | undefined =>
+  run.rightToLeft ? paragraphTextFormat.__complexFontSizePt : undefined
 
 export function lineHeightRule(paragraph: ParagraphBlock, format: ParagraphFormat): LineHeightRule | undefined {
   return paragraph.lineHeightRule ?? (hasValue(format.lineSpacing) ? undefined : format.__docxStyleLineHeightRule)

@@ -1,13 +1,21 @@
 import { KernelFailure } from '@/kernels/frame'
-import { paragraphsOf, walkInlineNodes } from '@/word/model'
+import { paragraphsOf, walkInlineNodes, type WordStyle } from '@/word/model'
 import type { CommandFamily } from './family'
+
+/** A new size holds for text in both directions, unless the change says otherwise. */
+function withOneSize({ textFormat: before }: WordStyle, style: WordStyle): WordStyle {
+  const { __complexFontSizePt: complexSize, ...textFormat } = style.textFormat ?? {}
+  const isLeftOver = complexSize !== undefined && complexSize === before?.__complexFontSizePt
+  return isLeftOver && textFormat.fontSizePt !== before?.fontSizePt ? { ...style, textFormat } : style
+}
 
 export const styleCommands: CommandFamily = {
   'style.set'(edit, { style }) {
     edit.isTracked = false
     const styles = edit.get('styles')
     const index = styles.findIndex((one) => one.id === style.id)
-    edit.set('styles', index < 0 ? [...styles, style] : styles.with(index, style))
+    const next = styles[index] ? withOneSize(styles[index], style) : style
+    edit.set('styles', index < 0 ? [...styles, next] : styles.with(index, next))
     edit.affected.add(`style:${style.id}`)
   },
 

@@ -92,6 +92,14 @@ function readFonts(theme: WordTheme, fonts: XmlElement | undefined): TextFormat 
   }
 }
 
+/** The text format of a style, which holds for text in both directions. */
+export function readStyleTextFormat(theme: WordTheme, element: XmlElement | undefined): TextFormat {
+  const format = readTextFormat(theme, element)
+  const complexSize = element && pointsOf(valueOf(element, 'w:szCs'), 2)
+  const isOwn = complexSize !== undefined && complexSize !== format.fontSizePt
+  return isOwn ? { ...format, __complexFontSizePt: complexSize } : format
+}
+
 /** Direct formatting of a run: `w:rPr` and what stands for it in styles and lists. */
 export function readTextFormat(theme: WordTheme, element: XmlElement | undefined): TextFormat {
   if (!element || element.children.length === 0) return {}

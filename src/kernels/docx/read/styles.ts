@@ -9,7 +9,7 @@ import {
 } from '@/word/model'
 import type { ListDefinition } from '../lists/labels'
 import { childOf, childrenNamed, findIn, isOn, numberOf, switchOf, valueOf, type XmlElement } from '../xml/element'
-import { defined, readParagraphFormat, readShading, readTextFormat } from './formats'
+import { defined, readParagraphFormat, readShading, readStyleTextFormat, readTextFormat } from './formats'
 import { listFormat } from './numbering'
 import { pt, readBorders, readMargins, readWidth, type TableBorders } from './table'
 import type { WordTheme } from './theme'
@@ -38,7 +38,7 @@ export function readStyles(
   const defaults = childOf(root, 'w:docDefaults')
   const defaultText: TextFormat = {
     fontSizePt: 10,
-    ...readTextFormat(theme, findIn(defaults, 'w:rPrDefault', 'w:rPr')),
+    ...readStyleTextFormat(theme, findIn(defaults, 'w:rPrDefault', 'w:rPr')),
   }
   const defaultParagraph = readParagraphFormat(theme, findIn(defaults, 'w:pPrDefault', 'w:pPr'))
   const base: ParagraphFormat = {
@@ -107,7 +107,7 @@ function readStyle(
     ...format,
     ...(lineHeightRule && { __docxStyleLineHeightRule: lineHeightRule }),
   }
-  const textFormat = readTextFormat(theme, childOf(element, 'w:rPr'))
+  const textFormat = readStyleTextFormat(theme, childOf(element, 'w:rPr'))
   return defined<WordStyle>({
     id,
     name: displayStyleName(valueOf(element, 'w:name') ?? id, isCustom),

@@ -1,6 +1,14 @@
 import { expect, test } from 'vitest'
 import { readZip } from '@/ooxml'
-import type { DocxCommand, PictureNode, TableBlock, WordDocument } from '@/word/model'
+import {
+  type DocxCommand,
+  type ParagraphBlock,
+  type PictureNode,
+  resolveParagraphFormats,
+  resolveRunTextFormat,
+  type TableBlock,
+  type WordDocument,
+} from '@/word/model'
 import { body, ids, openDocument, run, texts } from '../document.fixture'
 import { WordKernel } from '../word-kernel'
 
@@ -81,6 +89,23 @@ test('indents in characters are read as such, and written back when the paragrap
   for (const { document } of [kernel, saved(kernel)]) {
     expect(document.blocks[0]).toMatchObject({ format: { __firstLineIndentChars: 2, firstLineIndentPt: 24 } })
   }
+})
+
+test('text from right to left has the size that its style keeps for it, until somebody sets another', () => {
+  const styles =
+    '<w:style w:type="paragraph" w:default="1" w:styleId="Normal"><w:name w:val="Normal"/>' +
+    '<w:rPr><w:sz w:val="22"/><w:szCs w:val="30"/></w:rPr></w:style>'
+  const kernel = openDocument({ body: body('One'), styles })
+  const size = (document: WordDocument) => {
+    const { textFormat } = resolveParagraphFormats(document.styles, document.blocks[0] as ParagraphBlock)
+    return [{}, { rightToLeft: true }].map((run) => resolveRunTextFormat(document.styles, run, textFormat).fontSizePt)
+  }
+  expect(size(kernel.document)).toEqual([11, 15])
+  const [style] = kernel.document.styles
+  run(kernel, { type: 'style.set', style: { ...style!, name: 'Plain' } })
+  expect(size(saved(kernel).document)).toEqual([11, 15])
+  run(kernel, { type: 'style.set', style: { ...style!, textFormat: { ...style!.textFormat, fontSizePt: 20 } } })
+  expect(size(saved(kernel).document)).toEqual([20, 20])
 })
 
 test('files of other programs are saved with the picture that shows them, and leave in new versions', () => {

@@ -131,8 +131,9 @@ const properties: readonly Property<TextFormat>[] = [
   },
   {
     names: ['w:sz', 'w:szCs'],
-    of: (format) => format.fontSizePt,
-    write: ({ fontSizePt }) => valueTag('w:sz', units(fontSizePt, 2)) + valueTag('w:szCs', units(fontSizePt, 2)),
+    of: ({ fontSizePt, __complexFontSizePt }) => [fontSizePt, __complexFontSizePt],
+    write: ({ fontSizePt, __complexFontSizePt = fontSizePt }) =>
+      valueTag('w:sz', units(fontSizePt, 2)) + valueTag('w:szCs', units(__complexFontSizePt, 2)),
   },
   {
     names: ['w:highlight'],

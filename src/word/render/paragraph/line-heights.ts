@@ -4,6 +4,7 @@ import {
   lineHeightRule,
   type ParagraphBlock,
   type ResolvedFormats,
+  complexFontSize,
   resolveRunTextFormat,
   type TextFormat,
   type WordStyle,
@@ -67,11 +68,11 @@ export function paragraphLines(
   const least = rule?.pt ?? 0
   const pitch = gridPitchPx && format.__snapToGrid !== false ? gridPitchPx / PX_PER_PT : 0
 
-  const fontOf = ({ fontSizePt, bold, italic }: TextFormat, family: string): SizedFont => ({
+  const fontOf = (run: TextFormat, family: string): SizedFont => ({
     family,
-    size: fontSizePt ?? textFormat.fontSizePt ?? 10,
-    bold: bold ?? textFormat.bold,
-    italic: italic ?? textFormat.italic,
+    size: run.fontSizePt ?? complexFontSize(run, textFormat) ?? textFormat.fontSizePt ?? 10,
+    bold: run.bold ?? textFormat.bold,
+    italic: run.italic ?? textFormat.italic,
   })
   const natural = ({ size, family, bold, italic }: SizedFont): number => {
     const height = size * lineHeightFactor(family, bold, italic, fontLineMetrics)

@@ -1,7 +1,14 @@
 import { h, type VNode } from 'vue'
 import { expandFontFamilyStack } from '@/text/fonts'
 import { type ScriptTag, splitScriptRuns } from '@/text/scripts'
-import { mergeFormats, resolveRunTextFormat, type TextFormat, type TextNode, type WordStyle } from '@/word/model'
+import {
+  complexFontSize,
+  mergeFormats,
+  resolveRunTextFormat,
+  type TextFormat,
+  type TextNode,
+  type WordStyle,
+} from '@/word/model'
 import { resolveFontSlots, scriptScaleFactor, splitSymbolRuns } from '../../layout'
 import { cssText, type Declarations, pt, PX_PER_PT } from '../declarations'
 import { wordAttributes as marks } from '../marks'
@@ -29,7 +36,9 @@ function lookOf(own: TextFormat, context: InlineContext): RunLook {
   const known = looks.get(own)
   const isKnown = known?.styles === styles && known.base === base && known.showsHidden === showsHidden
   if (isKnown && known.isPlainLink === isPlainLink) return known
-  const format = resolveRunTextFormat(styles, isPlainLink ? withoutLinkStyle(own, styles) : own)
+  const stated = resolveRunTextFormat(styles, isPlainLink ? withoutLinkStyle(own, styles) : own)
+  const fontSizePt = stated.fontSizePt ?? complexFontSize(stated, base)
+  const format = fontSizePt === undefined ? stated : { ...stated, fontSizePt }
   // Families come with the pieces that they draw.
   const { fontFamily: _, ...rest } = format
   const look = {
