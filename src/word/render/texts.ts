@@ -3,6 +3,7 @@ import { defineTexts } from '@/ui/base'
 export const renderTexts = /* @__PURE__ */ defineTexts({
   'docx.inline.contentControl': ['Content control', '内容控件'],
   'docx.inline.selectContentControl': ['Select {label}', '选择{label}'],
+  'docx.inline.convertAltChunk': ['Convert to editable text', '转换为可编辑文本'],
   'docx.references.tableOfContents': ['Table of contents', '目录'],
   'docx.inline.openEmbeddedObject': ['Open the embedded file', '打开嵌入的文件'],
   'docx.inline.embeddedObject': ['File', '文件'],

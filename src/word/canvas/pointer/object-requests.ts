@@ -125,6 +125,9 @@ export function createObjectRequests({ props, emit, host, write, dropPosition }:
       } else commands = moveOnPage(node as InlineNode & ObjectPlacement, request)
       if (commands.length > 0) write(commands)
     },
+    'word-alt-chunk-convert'({ blockId }) {
+      if (!isReadonly()) write([{ type: 'altChunk.convert', blockId }])
+    },
     'word-content-control-select'({ contentControlId }) {
       emit('contentControlSelect', contentControlId)
     },

@@ -12,6 +12,8 @@ export interface WordRequests {
   'word-object-resize': ObjectResizeRequest
   'word-object-move': ObjectMoveRequest
   'word-picture-crop': PictureCropRequest
+  /** Content of another format is to become text of the document. */
+  'word-alt-chunk-convert': { readonly blockId: string }
   'word-content-control-select': { readonly contentControlId: string }
 }
 
