@@ -20,7 +20,7 @@ const cases: readonly [what: string, settings: Partial<WorksheetState>, scale: n
     'breaks',
     { ...inUse, printArea: ['A1:C9'], rowPageBreaks: [3], columnPageBreaks: [0] },
     1,
-    [...['0-3 0-0', '4-8 0-0'], ...['0-3 1-2', '4-8 1-2']],
+    ['0-3 0-0', '4-8 0-0', '0-3 1-2', '4-8 1-2'],
   ],
   [
     'titles',
