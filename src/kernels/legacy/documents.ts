@@ -116,9 +116,9 @@ export const documents: DocumentKind[] = [
     checks: {
       async 'LibreOffice reads the same text'({ original, bytes }, { secondOpinion }) {
         if (!secondOpinion) return
-        // Some programs' double spaces are counted twice there.
+        // Double spaces may become others there.
         const linesOf = async (file: Uint8Array<ArrayBuffer>, extension: string) =>
-          (await textByLibreOffice(file, extension)).split('\n').map((line) => line.replaceAll(/ +/g, ' '))
+          (await textByLibreOffice(file, extension)).split('\n').map((line) => line.replaceAll(/\s+/g, ' '))
         const [before, after] = [await linesOf(original, 'rtf'), await linesOf(bytes, 'docx')]
         const different = before.flatMap((line, row) => (line === after[row] ? [] : [`${line} -> ${after[row]}`]))
         if (different.length) throw new Error(`${different.length} lines differ:\n${different.slice(0, 8).join('\n')}`)
