@@ -1,0 +1,72 @@
+import { expect } from 'vitest'
+import type { Page } from 'playwright'
+import { body } from '@/kernels/docx/document.fixture'
+import { createPackage } from '@/kernels/docx/package/new-package'
+import { WordKernel } from '@/kernels/docx/word-kernel'
+import { paragraphsOf, paragraphText, walkInlineNodes } from '@/word/model'
+import { test } from './open-page'
+
+async function openDocument(page: Page, bytes: Uint8Array, name = 'harbour.docx'): Promise<void> {
+  page.setDefaultTimeout(20_000)
+  const mimeType = 'application/vnd.openxmlformats-officedocument.wordprocessingml.document'
+  await page
+    .locator('input[type=file]')
+    .first()
+    .setInputFiles({ name, mimeType, buffer: Buffer.from(bytes) })
+  await text(page, 'The quay').waitFor()
+}
+
+/** Text on the page that is in front. */
+const text = (page: Page, part: string) =>
+  page.locator('.qrn-kit-docx-word-page:visible').getByText(part, { exact: false }).first()
+
+async function saved(page: Page): Promise<Uint8Array> {
+  const download = page.waitForEvent('download')
+  await page.keyboard.press('Control+s')
+  const chunks: Buffer[] = []
+  for await (const chunk of await (await download).createReadStream()) chunks.push(chunk as Buffer)
+  return new Uint8Array(Buffer.concat(chunks))
+}
+
+test('a Word document is typed in, formatted, undone, saved and opened again', async ({ openPage }) => {
+  const page = await openPage({ locale: 'en' })
+  await openDocument(page, createPackage({ body: body('Harbour report', 'The quay was busy.') }))
+
+  await text(page, 'The quay').click()
+  await page.keyboard.press('End')
+  await page.keyboard.type(' Twelve ships came.')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('Nobody left')
+  await text(page, 'Nobody left').waitFor()
+  await page.keyboard.press('Shift+Home')
+  await page.keyboard.press('Control+b')
+  await page.getByRole('button', { name: 'Bold', pressed: true }).waitFor()
+
+  await text(page, 'Harbour report').click()
+  await page.getByRole('button', { name: 'Centre' }).click()
+  await page.getByRole('button', { name: 'Centre', pressed: true }).waitFor()
+  await page.getByRole('button', { name: 'Italic' }).click()
+  await page.keyboard.press('Control+z')
+  await page.getByRole('button', { name: 'Centre', pressed: false }).waitFor()
+  await page.keyboard.press('Control+y')
+  await page.getByRole('button', { name: 'Centre', pressed: true }).waitFor()
+
+  const bytes = await saved(page)
+  const kernel = new WordKernel()
+  kernel.open(bytes)
+  const paragraphs = paragraphsOf(kernel.document)
+  expect(paragraphs.map(paragraphText)).toEqual([
+    'Harbour report',
+    'The quay was busy. Twelve ships came.',
+    'Nobody left',
+  ])
+  expect(paragraphs[0]!.format.alignment).toBe('center')
+  const bold: string[] = []
+  walkInlineNodes(kernel.document.blocks, (node) => {
+    if (node.type === 'text' && node.format.bold) bold.push(node.text)
+  })
+  expect(bold.join('')).toBe('Nobody left')
+
+  await openDocument(page, bytes, 'again.docx')
+  await text(page, 'Twelve ships came.').waitFor()
+})
