@@ -25,6 +25,8 @@ export function useNotesOnPages(
   trackViewport: () => void,
 ) {
   const noteBox = shallowRef<NoteBox>()
+  /** The note was just opened; its page may not be there yet. */
+  let isNew = false
   const sized = new ResizeObserver(() => measure())
   onScopeDispose(() => sized.disconnect())
 
@@ -41,6 +43,10 @@ export function useNotesOnPages(
       widthPx: first.width / Math.max(0.1, props.zoom ?? 1),
     }
     const { value: before } = noteBox
+    if (isNew) {
+      isNew = false
+      elements[0]!.scrollIntoView({ block: 'nearest' })
+    }
     const keys = ['left', 'top', 'width', 'height'] as const
     if (before && keys.every((key) => Math.abs(before[key] - next[key]) <= TOLERANCE)) return
     noteBox.value = next
@@ -49,6 +55,7 @@ export function useNotesOnPages(
     [() => props.editingNote, pages, () => props.zoom],
     ([note], before) => {
       if (!note && !before[0]) return
+      if (note?.id !== before[0]?.id) isNew = note !== undefined && note !== null
       sized.disconnect()
       const view = note && viewport()
       if (view) sized.observe(view)
