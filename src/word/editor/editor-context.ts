@@ -7,6 +7,7 @@ import type { DocxFonts } from '@/word/fonts'
 import type { WordDocument } from '@/word/model'
 import type { WordEditorController, WordEditorSnapshot } from '@/word/session'
 import type { DocxEditorEmit, DocxEditorProps, DocxUser } from './editor-props'
+import type { DocxCitations } from './citations/citations'
 import type { DocxDrawings } from './drawings/drawings'
 import type { DocxEquations } from './equations/equations'
 import type { MenuCatalogs } from './formatting/menu-catalogs'
@@ -109,6 +110,7 @@ export interface DocxEditorController
     DocxTables,
     DocxPictures,
     DocxReferences,
+    DocxCitations,
     DocxRegions,
     DocxPrinting,
     DocxRevisions,

@@ -8,6 +8,7 @@ import { useDocxFonts } from '@/word/fonts'
 import { type LoadOptions, WordEditorController, type WordEditorEvent } from '@/word/session'
 import type { DocxEditorController } from './editor-context'
 import type { DocxEditorEmit, DocxEditorProps, DocxSource } from './editor-props'
+import { useDocxCitations } from './citations/citations'
 import { useDocxDrawings } from './drawings/drawings'
 import { useDocxEquations } from './equations/equations'
 import { useDocxMenuCatalogs } from './formatting/menu-catalogs'
@@ -313,6 +314,7 @@ export function createDocxEditorController(
     ...useDocxTables(editor),
     ...useDocxPictures(editor),
     ...useDocxReferences(editor),
+    ...useDocxCitations(editor),
     ...useDocxRegions(editor),
     ...useDocxPrinting(editor),
     ...useDocxRevisions(editor),

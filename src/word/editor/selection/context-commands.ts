@@ -1,7 +1,8 @@
 import type { MenuItem } from '@/ui/base'
-import { findInlineNode, findParagraph } from '@/word/model'
+import { findParagraph } from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
 import { isCollapsed } from '../formatting/text-formatting'
+import { pressedInlines } from './pressed-inlines'
 
 export interface ContextCommand extends MenuItem {
   readonly run?: () => unknown
@@ -85,8 +86,9 @@ function revisionCommands(editor: DocxEditorController, target: Element | undefi
 
 function fieldCommands(editor: DocxEditorController, target: Element | undefined): readonly ContextCommand[] {
   const { tr } = editor
-  const id = target?.closest('[data-word-node-id]')?.getAttribute('data-word-node-id')
-  const node = id ? findInlineNode(editor.snapshot.value.document, id)?.node : undefined
+  const node = pressedInlines(editor.snapshot.value.document, target).findLast(
+    ({ type }) => type === 'hyperlink' || type === 'field',
+  )
   if (node?.type === 'hyperlink') {
     return [
       {
@@ -100,6 +102,17 @@ function fieldCommands(editor: DocxEditorController, target: Element | undefined
   }
   if (node?.type === 'field') {
     return [
+      ...(editor.isCitation(node.id)
+        ? [
+            {
+              id: 'citation-edit',
+              icon: 'quote' as const,
+              label: tr('docx.citation.edit'),
+              separatorBefore: true,
+              run: () => editor.openCitationDialog(node.id),
+            },
+          ]
+        : []),
       {
         id: 'field-update',
         icon: 'reload',

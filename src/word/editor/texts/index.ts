@@ -1,5 +1,6 @@
 import type { CatalogSet } from '@/ui/base'
 import { ribbonTexts } from '@/ui/ribbon'
+import { citationTexts } from './citation-texts'
 import { dialogTexts } from './dialog-texts'
 import { drawingTexts } from './drawing-texts'
 import { equationTexts } from './equation-texts'
@@ -13,9 +14,16 @@ export const docxTexts: CatalogSet = /* @__PURE__ */ Object.fromEntries(
     locale,
     Object.assign(
       {},
-      ...[ribbonTexts, frameTexts, docxRibbonTexts, dialogTexts, reviewTexts, equationTexts, drawingTexts].map(
-        (texts) => texts[locale],
-      ),
+      ...[
+        ribbonTexts,
+        frameTexts,
+        docxRibbonTexts,
+        dialogTexts,
+        reviewTexts,
+        equationTexts,
+        drawingTexts,
+        citationTexts,
+      ].map((texts) => texts[locale]),
     ),
   ]),
 )
