@@ -85,6 +85,24 @@ test.each([
     .toBeLessThan(1)
 })
 
+test('a page number stays on its line in columns of any width', async () => {
+  const tabStops = [{ positionPt: 468, alignment: 'right' as const }]
+  const children = [
+    ...paragraph('a', 'Test').children,
+    { id: 'tab', type: 'tab' as const },
+    ...paragraph('b', '1').children,
+  ]
+  const entries = [0, 7.3, 22, 33.35].map((leftIndentPt, index) => ({
+    ...paragraph(`entry-${index}`, '', { tabStops, leftIndentPt }),
+    children,
+  }))
+  const { element } = mountBlocks(entries)
+  element.style.width = '624px'
+  await expect.poll(() => Math.abs(boxOf(element, '1').right - 624)).toBeLessThan(1)
+  const heights = [...element.querySelectorAll('p')].map(({ offsetHeight }) => offsetHeight)
+  expect(new Set(heights).size).toBe(1)
+})
+
 test('cells take the width of the columns that they span', () => {
   const cell = (id: string, more: object = {}) => ({ id, blocks: [paragraph(`${id}-text`, id)], ...more })
   const table: TableBlock = {

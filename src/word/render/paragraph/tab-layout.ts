@@ -110,7 +110,7 @@ function drawLeaders(tabs: readonly HTMLElement[]): void {
     context.font = `${fontStyle} ${fontWeight} ${fontSize} ${fontFamily}`
     const pitch = context.measureText(character).width + (Number.parseFloat(letterSpacing) || 0)
     const { left, width } = tab.getBoundingClientRect()
-    const scale = tab.offsetWidth > 0 ? width / tab.offsetWidth : 1
+    const scale = width / Number.parseFloat(tab.style.width) || 1
     const start = (left - (page?.getBoundingClientRect().left ?? 0)) / scale
     const first = Math.ceil(start / pitch)
     const count = Math.floor((start + width / scale) / pitch + 0.001) - first
@@ -126,18 +126,25 @@ function drawLeaders(tabs: readonly HTMLElement[]): void {
   }
 }
 
+/** How much larger than its own measure an element is on the screen. Whole pixels would be too coarse for long lines. */
+function scaleOf(element: HTMLElement, style: CSSStyleDeclaration): number {
+  const sides = [style.paddingLeft, style.paddingRight, style.borderLeftWidth, style.borderRightWidth]
+  const around = style.boxSizing === 'border-box' ? 0 : sides.reduce((sum, side) => sum + Number.parseFloat(side), 0)
+  return element.getBoundingClientRect().width / (Number.parseFloat(style.width) + around) || 1
+}
+
 function placeTab(tab: HTMLElement, paragraph: HTMLElement, request: TabRequest, isLast: boolean): Placed | undefined {
   const { format, defaultTabStopPt, compatibilityMode, isGeneratedList } = request
   const box = (tab.closest<HTMLElement>(LINE_BOX) ?? paragraph).getBoundingClientRect()
   const own = tab.getBoundingClientRect()
   if (own.height === 0 && own.width === 0 && tab.offsetParent === null) return undefined
-  const layoutWidth = (tab.closest<HTMLElement>(LINE_BOX) ?? paragraph).offsetWidth
-  const scale = layoutWidth > 0 ? box.width / layoutWidth : 1
+  const style = getComputedStyle(paragraph)
+  const scale = scaleOf(paragraph, style)
   const pxPerPt = (96 / 72) * scale
   const indent = format.leftIndentPt ?? 0
   const isRtl = format.rightToLeft === true
   // Borders and their padding stand outside the text.
-  const { paddingLeft, paddingRight, borderLeftWidth, borderRightWidth } = getComputedStyle(paragraph)
+  const { paddingLeft, paddingRight, borderLeftWidth, borderRightWidth } = style
   const left = box.left + (Number.parseFloat(paddingLeft) + Number.parseFloat(borderLeftWidth)) * scale
   const right = box.right - (Number.parseFloat(paddingRight) + Number.parseFloat(borderRightWidth)) * scale
   const distance = isRtl ? right - own.right : own.left - left
