@@ -204,6 +204,11 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
       if (isCollapsed(selection)) return false
       const format = toggledInlineFormat(props.document, selection, key.toLowerCase() as 'b' | 'i' | 'u')
       write([{ type: 'text.format', range: { anchor: selection.anchor, focus: selection.focus }, format }])
+    } else if (selection.kind === 'object' && key.startsWith('Arrow')) {
+      // The caret goes to the object's side.
+      const isBack = key === 'ArrowLeft' || key === 'ArrowUp'
+      const side = isBack ? selection.anchor : selection.focus
+      select({ kind: 'text', anchor: side, focus: side })
     } else if (key === 'Escape' && !isTextSelection(selection)) {
       const { anchor } = selection
       if (selection.kind === 'object') select({ kind: 'text', anchor, focus: anchor })

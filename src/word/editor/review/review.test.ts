@@ -1,0 +1,61 @@
+import { createBlankDocument, type InlineNode, type ParagraphBlock, type WordDocument } from '@/word/model'
+import { expect, test } from 'vitest'
+import { containsHiddenText } from '../stage/hidden-text'
+import { commentBodyToRichText, richTextToCommentBody } from './comment-text'
+import { wordAtOffset } from './comments'
+import { describeRevisions, revisionTextRange } from './revision-texts'
+
+test.each([
+  ['one two', 5, 'two'],
+  ['one two', 3, 'one'],
+  ['one  two', 4, undefined],
+  ['第一章', 1, '第一章'],
+  ['', 0, undefined],
+])('a comment on a caret in "%s" at %i stands at the word', (text, offset, expected) => {
+  const word = wordAtOffset(text, offset)
+  expect(word && text.slice(...word)).toBe(expected)
+})
+
+const text = (said: string, format = {}): InlineNode => ({ id: said, type: 'text', text: said, format })
+const change = (revisionId: string, changeType: 'insert' | 'delete', ...children: InlineNode[]): InlineNode => ({
+  id: `${revisionId}-${children[0]!.id}`,
+  type: 'revision',
+  revisionId,
+  changeType,
+  children,
+})
+const paragraph: ParagraphBlock = {
+  id: 'p',
+  type: 'paragraph',
+  format: {},
+  children: [text('Kept '), change('d', 'delete', text('gone')), change('i', 'insert', text('new')), text(' end')],
+}
+const documentOf = (block: ParagraphBlock): WordDocument => ({ ...createBlankDocument('a'), blocks: [block] })
+
+test('tracked changes say their text and where they stand', () => {
+  expect([...describeRevisions(documentOf(paragraph), (key) => key)]).toEqual([
+    ['d', 'gone'],
+    ['i', 'new'],
+  ])
+  expect(['d', 'i', 'x'].map((id) => revisionTextRange(paragraph, id))).toEqual([
+    { start: 5, end: 5 },
+    { start: 5, end: 8 },
+    undefined,
+  ])
+})
+
+test('hidden text is found by its own format and by its style', () => {
+  const plain = documentOf({ ...paragraph, children: [text('seen')] })
+  expect(containsHiddenText(plain)).toBe(false)
+  expect(containsHiddenText(documentOf({ ...paragraph, children: [text('x', { hidden: true })] }))).toBe(true)
+  const styles = [{ id: 'Secret', name: 'Secret', type: 'paragraph' as const, textFormat: { hidden: true } }]
+  const styled = documentOf({ ...paragraph, styleId: 'Secret', children: [text('x')] })
+  expect(containsHiddenText({ ...styled, styles })).toBe(true)
+})
+
+test('a comment keeps its formats, until its text is another', () => {
+  const rich = [{ runs: [{ text: 'so ' }, { text: 'bold', bold: true, href: 'https://a.example' }] }, { runs: [] }]
+  const body = richTextToCommentBody(rich)
+  expect(commentBodyToRichText({ text: 'so bold\n', body })).toEqual(rich)
+  expect(commentBodyToRichText({ text: 'so', body })).toBeUndefined()
+})
