@@ -11,14 +11,15 @@ export const docxContribution: FormatContribution = {
   plugin,
   converters: docxConverters,
   createBinding(context) {
-    const { source, fileName, fontResolver, headerMode, services } = context
+    const { source, fileName, fontResolver, headerMode, ribbonMode, services } = context
     const props: DocxEditorProps & Readonly<Record<string, unknown>> = {
       modelValue: source ?? null,
       fileName,
       headerMode,
+      ribbonMode,
       readonly: isRead(context),
       // The phone's workspace keeps drafts by itself, and nobody wants to be asked twice.
-      recoveryEnabled: context.role === 'editor' && context.ribbonMode === 'desktop',
+      recoveryEnabled: context.role === 'editor' && ribbonMode === 'desktop',
       ...(fontResolver ? { fontResolver } : {}),
       ...(services.actor ? { currentUser: services.actor as DocxEditorProps['currentUser'] } : {}),
       ...(services.aiResourceOptions ? { aiOptions: services.aiResourceOptions } : {}),

@@ -286,7 +286,14 @@ export function createDocxEditorController(
       () => selectionFormat.value,
       (format) => editor.applyParagraphFormat(format),
     ),
-    ...useDocxViews(props, emit, () => editor.scheduleAutomaticZoom()),
+    ...useDocxViews(props, emit, {
+      onLayoutChange() {
+        const top = editor.viewportBlockId.value
+        editor.scheduleAutomaticZoom()
+        if (top !== undefined) void editor.revealBlock(top, 'top')
+      },
+      isReadonly: () => readonlySurface.value,
+    }),
     ...useDocxZoom({
       wantedZoom: () => props.zoom ?? 1,
       view: () => editor.localView.value,

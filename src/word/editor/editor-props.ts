@@ -1,7 +1,7 @@
 import type { AiContentTransferStore, AiResourceOptions } from '@/core/ai'
 import type { RecoveryStore, VersionAdapter } from '@/core/recovery'
 import type { FontResolver } from '@/text/fonts'
-import type { EditorLocaleProps } from '@/ui/base'
+import type { EditorLocaleProps, RibbonMode } from '@/ui/base'
 import type { ClipboardAdapter } from '@/ui/canvas'
 import type { EditorCommandRegistry } from '@/ui/palette'
 import type { WordSelection } from '@/word/model'
@@ -43,6 +43,8 @@ export interface DocxEditorProps extends EditorLocaleProps {
 
   /** "compact" without a title bar of its own. */
   headerMode?: string
+  /** "mobile" for commands in a column, in reach of a thumb. */
+  ribbonMode?: RibbonMode
   ribbon?: boolean
   /** Ids of the ribbon tabs to offer; all unless given. */
   ribbonTabs?: readonly string[]

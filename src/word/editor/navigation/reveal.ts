@@ -5,8 +5,8 @@ import type { DocxEditorController } from '../editor-context'
 export interface Reveal {
   /** The canvas draws their pages, however far away they are. */
   readonly revealRenderBlockIds: ShallowRef<readonly string[]>
-  /** Brings a block into view. Answers whether it is there. The selection stays. */
-  revealBlock(id: string): Promise<boolean>
+  /** Brings a block into view, to the middle unless it should stand on top. Answers whether it is there. */
+  revealBlock(id: string, place?: 'top'): Promise<boolean>
   revealInlineObject(nodeId: string, paragraphId: string): Promise<boolean>
   /** Selects the text and brings it into view. */
   revealText(blockId: string, start: number, end: number): Promise<boolean>
@@ -15,6 +15,11 @@ export interface Reveal {
 const MOST_FRAMES = 90
 
 const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve))
+
+function putOnTop(element: Element): void {
+  const canvas = element.closest('.qrn-kit-docx-word-canvas')
+  if (canvas) canvas.scrollTop += element.getBoundingClientRect().top - canvas.getBoundingClientRect().top - 8
+}
 
 /** Puts an element in the middle of the pages. */
 export function centreInCanvas(element: Element): void {
@@ -34,7 +39,7 @@ export function useDocxReveal(
   let latest = 0
 
   /** Pages far away are drawn first, which takes some frames. */
-  async function reveal(blockId: string, selector: string): Promise<boolean> {
+  async function reveal(blockId: string, selector: string, show = centreInCanvas): Promise<boolean> {
     if (!findBlock(editor.snapshot.value.document, blockId)) return false
     const request = ++latest
     const find = () => editor.editorRoot.value?.querySelector(selector)
@@ -48,16 +53,17 @@ export function useDocxReveal(
       if (request !== latest || editor.isDisposed()) return false
       element = find()
     }
-    if (element) centreInCanvas(element)
+    if (element) show(element)
     await nextFrame()
     // What stood above may have changed its height when it was drawn.
     const settled = find()
-    if (settled && request === latest) centreInCanvas(settled)
+    if (settled && request === latest) show(settled)
     if (request === latest) revealRenderBlockIds.value = []
     return settled !== null && settled !== undefined
   }
 
-  const revealBlock = (id: string) => reveal(id, `[data-word-block-id="${CSS.escape(id)}"]`)
+  const revealBlock = (id: string, place?: 'top') =>
+    reveal(id, `[data-word-block-id="${CSS.escape(id)}"]`, place && putOnTop)
 
   return {
     revealRenderBlockIds,

@@ -26,9 +26,11 @@ export interface DocxViews {
 export function useDocxViews(
   props: Readonly<DocxEditorProps>,
   emit: DocxEditorEmit,
-  onLayoutChange: () => void,
+  { onLayoutChange, isReadonly }: { readonly onLayoutChange: () => void; readonly isReadonly: () => boolean },
 ): DocxViews {
-  const localView = ref<DocxView>(props.view ?? 'print')
+  /** On a phone pages are for reading; text is written as wide as the screen, or it would be too small. */
+  const usualView = () => props.view ?? (props.ribbonMode === 'mobile' && !isReadonly() ? 'web' : 'print')
+  const localView = ref<DocxView>(usualView())
   const localPageLayout = ref<PageLayout>(props.pageLayout ?? 'single')
   const localShowBookmarks = ref(props.showBookmarks === true)
   const localShowContentControlAppearance = ref(props.showContentControlAppearance !== false)
@@ -43,10 +45,7 @@ export function useDocxViews(
     localView.value = view
     onLayoutChange()
   }
-  watch(
-    () => props.view,
-    (view) => view && setView(view),
-  )
+  watch(usualView, setView)
   watch(
     () => props.pageLayout,
     (layout) => layout && (localPageLayout.value = layout),
