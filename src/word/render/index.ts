@@ -11,7 +11,13 @@ export type { ExtendedChartLayout } from './objects/extended-chart'
 export type { CellPaint, CellPaintProvider, PaintedCell } from './table/cell-paint'
 export { cssText, type Declarations } from './declarations'
 export { wordAttributes, wordClasses, wordProperties } from './marks'
-export { fieldPageTexts, type PagesOfFields, type TocPageNumber, tocPageNumbers } from './paragraph/field-page-texts'
+export {
+  fieldPageTexts,
+  type PagesOfFields,
+  pagesOfFields,
+  type TocPageNumber,
+  tocPageNumbers,
+} from './paragraph/field-page-texts'
 export {
   type NonPrintingCharacters,
   type NonPrintingKind,

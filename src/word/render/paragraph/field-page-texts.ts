@@ -92,6 +92,22 @@ function textOf(
   return place ?? (pageCount === undefined ? '?' : undefined)
 }
 
+/** The page of every field of the given types in the body, which indexes and such lists name. */
+export function pagesOfFields(
+  { pages, labels }: Omit<PagesOfFields, 'isComplete'>,
+  types: ReadonlySet<string>,
+): readonly { readonly fieldId: string; readonly pageLabel: string }[] {
+  const found = new Map<string, string>()
+  for (const page of pages) {
+    const pageLabel = labels.get(page.index)
+    walkInlineNodes(page.blocks, (node) => {
+      const isMeant = node.type === 'field' && types.has(fieldTypeOf(node))
+      if (isMeant && pageLabel !== undefined && !found.has(node.id)) found.set(node.id, pageLabel)
+    })
+  }
+  return [...found].map(([fieldId, pageLabel]) => ({ fieldId, pageLabel }))
+}
+
 export interface TocPageNumber {
   readonly fieldId: string
   readonly target: string
