@@ -1,4 +1,5 @@
 export type * from './canvas-props'
+export { pageNumberLabels } from './pages/page-numbers'
 export { tableRangeCellIds } from './selection/table-range'
 export { default as WordCanvas } from './WordCanvas.vue'
 export type { PaginationReader, PrintCanvasSurface } from './print-canvas'

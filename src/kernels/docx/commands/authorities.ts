@@ -25,9 +25,16 @@ const CATEGORIES = [
 
 const NOTHING_FOUND = 'No table of authorities entries found.'
 
+interface Authority {
+  readonly category: number
+  readonly text: string
+  /** Of the fields that cite it. */
+  readonly fieldIds: readonly string[]
+}
+
 /** The long forms of all citations by category, in alphabetical order. */
-function authorities(edit: DocumentEdit): Map<number, string[]> {
-  const byShort = new Map<string, { category: number; text: string }>()
+function authorities(edit: DocumentEdit): Map<number, Authority[]> {
+  const byShort = new Map<string, Authority>()
   walkInlineNodes(edit.blocks.blocks, (node, paragraph) => {
     if (node.type !== 'field' || paragraph.generatedList) return
     const tokens = tokenizeFieldInstruction(node.instruction)
@@ -39,15 +46,13 @@ function authorities(edit: DocumentEdit): Map<number, string[]> {
     const known = byShort.get(short)
     const category = Number(switches.argument('c')) || known?.category || 1
     // Later marks of the same work give its short form only.
-    if (!known || long !== undefined) byShort.set(short, { category, text: long ?? known?.text ?? short })
+    const work = known && long === undefined ? known : { category, text: long ?? known?.text ?? short }
+    byShort.set(short, { ...work, fieldIds: [...(known?.fieldIds ?? []), node.id] })
   })
-  const found = new Map<number, string[]>()
-  for (const { category, text } of byShort.values()) found.set(category, [...(found.get(category) ?? []), text])
-  for (const [category, texts] of found)
-    found.set(
-      category,
-      texts.toSorted((a, b) => a.localeCompare(b, 'en')),
-    )
+  const found = new Map<number, Authority[]>()
+  for (const one of [...byShort.values()].sort((a, b) => a.text.localeCompare(b.text, 'en'))) {
+    found.set(one.category, [...(found.get(one.category) ?? []), one])
+  }
   return found
 }
 
@@ -56,7 +61,7 @@ type Layout = Pick<ParagraphFormat, 'tabStops'>
 function entriesOf(
   edit: DocumentEdit,
   category: number,
-  texts: readonly string[],
+  cited: readonly Authority[],
   layout: Layout,
   pages: ReadonlyMap<string, string> = new Map(),
 ): ParagraphBlock[] {
@@ -70,22 +75,42 @@ function entriesOf(
     format,
     children: edit.textNodes(text, {}),
   })
-  if (texts.length === 0) return [paragraph(NOTHING_FOUND, styleId, {})]
+  if (cited.length === 0) return [paragraph(NOTHING_FOUND, styleId, {})]
   const heading = styleNamed(edit, 'toa heading', { textFormat: { bold: true }, paragraphFormat: { spaceBeforePt: 6 } })
   return [
     paragraph(CATEGORIES[category - 1] ?? String(category), heading, {}),
-    ...texts.map((text) => paragraph(`${text}\t${pages.get(text) ?? '1'}`, styleId, layout)),
+    ...cited.map(({ text }) => paragraph(`${text}\t${pages.get(text) ?? '1'}`, styleId, layout)),
   ]
 }
 
-/** Makes the entries anew. Only layout knows pages, so known entries keep theirs. */
-export function updateAuthorities(edit: DocumentEdit, list: GeneratedList, markDirty?: boolean): void {
-  const category = Number(new FieldSwitches(tokenizeFieldInstruction(list.instruction)).argument('c')) || 1
+/** Works on as many pages are cited "passim" when the field asks for it. */
+const PASSIM = 5
+
+/** The pages of each work, by its text. */
+function pagesOf(cited: readonly Authority[], resolved: ReadonlyMap<string, string>, usePassim: boolean) {
+  const pages = cited.map(({ text, fieldIds }) => {
+    const known = [...new Set(fieldIds.flatMap((id) => resolved.get(id) ?? []))]
+    return [text, usePassim && known.length >= PASSIM ? 'passim' : known.join(', ')] as const
+  })
+  return new Map(pages.filter(([, text]) => text))
+}
+
+/** Makes the entries anew. Only layout knows pages, so known entries keep theirs unless new ones are given. */
+export function updateAuthorities(
+  edit: DocumentEdit,
+  list: GeneratedList,
+  markDirty?: boolean,
+  resolved?: ReadonlyMap<string, string>,
+): void {
+  const switches = new FieldSwitches(tokenizeFieldInstruction(list.instruction))
+  const category = Number(switches.argument('c')) || 1
   const old = list.blockIds.map((id) => edit.paragraph(id))
-  const pages = new Map(old.map((block) => paragraphText(block).split('\t') as [string, string]))
   const layout = old.find(({ format }) => format.tabStops)?.format.tabStops
-  const texts = authorities(edit).get(category) ?? []
-  const entries = entriesOf(edit, category, texts, layout ? { tabStops: layout } : {}, pages)
+  const cited = authorities(edit).get(category) ?? []
+  const pages = resolved
+    ? pagesOf(cited, resolved, switches.has('p'))
+    : new Map(old.map((block) => paragraphText(block).split('\t') as [string, string]))
+  const entries = entriesOf(edit, category, cited, layout ? { tabStops: layout } : {}, pages)
   replaceEntries(edit, list, list.instruction, entries, markDirty)
 }
 
@@ -104,12 +129,13 @@ export const authorityCommands: CommandFamily = {
       after = placeList(edit, after, undefined, entries, { kind: 'tableOfAuthorities', instruction }).at(-1)
     }
   },
-  'authorities.update'(edit, { listId, markDirty }) {
+  'authorities.update'(edit, { listId, markDirty, resolvedPages }) {
     edit.isTracked = false
     const list = listOf(edit, listId)
     if (list.kind !== 'tableOfAuthorities') {
       throw new KernelFailure('InvalidArgument', `Generated list ${listId} is no table of authorities.`)
     }
-    updateAuthorities(edit, list, markDirty)
+    const resolved = resolvedPages && new Map(resolvedPages.map(({ fieldId, pageLabel }) => [fieldId, pageLabel]))
+    updateAuthorities(edit, list, markDirty, resolved)
   },
 }

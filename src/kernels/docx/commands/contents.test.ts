@@ -89,3 +89,31 @@ test('an index sorts its entries, and keeps known pages in an update', () => {
   ])
   expect(texts(again).slice(1, 6)).toEqual(['A', 'Apple 1', 'P', 'pear 12', 'plum 1'])
 })
+
+test('entries of an index and of authorities get the pages that layout has found', () => {
+  const kernel = openDocument({ body: '<w:p/><w:p/>' })
+  const at = { blockId: ids(kernel)[0]!, offset: 0 }
+  const cite = { type: 'field.insert', at, field: 'authorityEntry', shortCitation: 'Doe' } as const
+  run(kernel, [
+    { type: 'field.insert', at, field: 'indexEntry', indexMain: 'pear' },
+    { type: 'field.insert', at, field: 'indexEntry', indexMain: 'pear' },
+    { ...cite, longCitation: 'Doe v. Roe (1999)', category: 1 },
+    cite,
+    { type: 'authorities.insert', afterBlockId: ids(kernel)[0]!, category: 1 },
+    { type: 'index.insert', afterBlockId: ids(kernel)[0]!, entryPageSeparator: ' ' },
+  ])
+  const resolvedPages: { fieldId: string; pageLabel: string }[] = []
+  walkInlineNodes(kernel.document.blocks, (node) => {
+    if (node.type === 'field') resolvedPages.push({ fieldId: node.id, pageLabel: String(resolvedPages.length + 4) })
+  })
+  const lists = collectGeneratedLists(kernel.document)
+  run(
+    kernel,
+    lists.map(({ id: listId, kind }) => ({
+      type: kind === 'index' ? 'index.update' : 'authorities.update',
+      listId,
+      resolvedPages,
+    })),
+  )
+  expect(texts(kernel).slice(1, 4)).toEqual(['pear 4, 5', 'Cases', 'Doe v. Roe (1999)\t6, 7'])
+})

@@ -23,14 +23,18 @@ type Options = Readonly<Record<string, unknown>>
 
 const NOTHING_FOUND = 'No index entries found.'
 
+/** Pages of fields, by their ids. */
+type Pages = ReadonlyMap<string, string>
+
 /** All entries of the text. Only layout knows their pages. */
-function occurrences(edit: DocumentEdit, bookmark: string | undefined): IndexOccurrence[] {
+function occurrences(edit: DocumentEdit, bookmark: string | undefined, pages?: Pages): IndexOccurrence[] {
   const found: IndexOccurrence[] = []
   const within = bookmark === undefined ? undefined : paragraphsInBookmark(edit.document, bookmark)
   walkInlineNodes(edit.blocks.blocks, (node, paragraph) => {
     if (node.type !== 'field' || paragraph.generatedList) return
     const entry = parseIndexEntryInstruction(node.instruction)
-    if (entry) found.push({ entry, page: 1, inScope: !within || within.has(paragraph.id) })
+    if (entry)
+      found.push({ entry, page: Number(pages?.get(node.id)) || 1, inScope: !within || within.has(paragraph.id) })
   })
   return found
 }
@@ -50,9 +54,10 @@ function makeEntries(
   layout: Layout,
   /** The pages that entries show now, by style and text. */
   pages: ReadonlyMap<string, string> = new Map(),
+  resolved?: Pages,
 ): ParagraphBlock[] {
   const options = parseIndexInstruction(instruction)!
-  const rows = buildIndexEntries(occurrences(edit, options.bookmark), options)
+  const rows = buildIndexEntries(occurrences(edit, options.bookmark, resolved), options)
   const paragraph = (text: string, styleId: string): ParagraphBlock => ({
     id: edit.ids.paragraph(),
     type: 'paragraph',
@@ -90,18 +95,19 @@ function rebuild(
   instruction: string,
   layout?: Layout,
   isDirty?: boolean,
+  resolved?: Pages,
 ): void {
   const old = list.blockIds.map((id) => edit.paragraph(id))
   const before = parseIndexInstruction(list.instruction)
   if (!before) throw new KernelFailure('InvalidArgument', `Generated list ${list.id} is no index.`)
   const kept = old.at(-1)!.format.tabStops
-  const pages = knownPages(old, before.entryPageSeparator)
-  const entries = makeEntries(edit, instruction, layout ?? (kept ? { tabStops: kept } : {}), pages)
+  const pages = resolved ? new Map() : knownPages(old, before.entryPageSeparator)
+  const entries = makeEntries(edit, instruction, layout ?? (kept ? { tabStops: kept } : {}), pages, resolved)
   replaceEntries(edit, list, instruction, entries, isDirty)
 }
 
-export const updateIndex = (edit: DocumentEdit, list: GeneratedList, isDirty?: boolean): void =>
-  rebuild(edit, list, list.instruction, undefined, isDirty)
+export const updateIndex = (edit: DocumentEdit, list: GeneratedList, isDirty?: boolean, resolved?: Pages): void =>
+  rebuild(edit, list, list.instruction, undefined, isDirty, resolved)
 
 export const indexCommands: CommandFamily = {
   'index.insert'(edit, command) {
@@ -118,9 +124,10 @@ export const indexCommands: CommandFamily = {
     const instruction = buildIndexInstruction(options as IndexOptions).trim()
     rebuild(edit, list, instruction, layoutOf(edit, list.blockIds[0]!, options))
   },
-  'index.update'(edit, { listId, markDirty }) {
+  'index.update'(edit, { listId, markDirty, resolvedPages }) {
     edit.isTracked = false
-    updateIndex(edit, listOf(edit, listId), markDirty)
+    const resolved = resolvedPages && new Map(resolvedPages.map(({ fieldId, pageLabel }) => [fieldId, pageLabel]))
+    updateIndex(edit, listOf(edit, listId), markDirty, resolved)
   },
   'index.delete': deleteList,
 }

@@ -507,6 +507,20 @@ export interface ReferenceOptions {
 }
 
 type FieldOnly = { readonly fieldId: string }
+/** The page of a field, which only layout knows. */
+interface ResolvedPage {
+  readonly fieldId: string
+  readonly target?: string
+  readonly pageLabel: string
+}
+
+/** Of a list that is made of fields in the text: entries get the pages of their fields. */
+interface MarkedListUpdate {
+  readonly listId: string
+  readonly markDirty?: boolean
+  readonly resolvedPages?: readonly ResolvedPage[]
+}
+
 type NamedOptions = Readonly<Record<string, unknown>>
 
 interface ReferenceCommands {
@@ -547,16 +561,12 @@ interface ReferenceCommands {
     readonly listId: string
     readonly mode: 'entire' | 'pageNumbers'
     readonly markDirty?: boolean | null
-    readonly resolvedPages?: readonly {
-      readonly fieldId: string
-      readonly target?: string
-      readonly pageLabel: string
-    }[]
+    readonly resolvedPages?: readonly ResolvedPage[]
   }
   'toc.delete': { readonly listId: string; readonly keepTitle?: boolean }
   'index.insert': After & NamedOptions
   'index.options': { readonly listId: string } & NamedOptions
-  'index.update': { readonly listId: string; readonly markDirty?: boolean }
+  'index.update': MarkedListUpdate
   'index.delete': { readonly listId: string; readonly keepTitle?: boolean }
   'authorities.insert': After & {
     readonly category?: number
@@ -564,7 +574,7 @@ interface ReferenceCommands {
     readonly keepFormatting?: boolean
     readonly tabLeader?: string
   }
-  'authorities.update': { readonly listId: string; readonly markDirty?: boolean }
+  'authorities.update': MarkedListUpdate
   'citation.source.upsert': { readonly source: Readonly<Record<string, unknown>> }
   'citation.source.delete': { readonly sourceId: string }
   'citation.style.set': { readonly styleId: string; readonly locale?: string }
