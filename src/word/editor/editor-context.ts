@@ -24,6 +24,7 @@ import type { Reveal } from './navigation/reveal'
 import type { DocxPrinting } from './output/printing'
 import type { DocumentOutput } from './output/save'
 import type { DocxPictures } from './pictures/pictures'
+import type { DocxGeneratedLists } from './references/generated-lists'
 import type { DocxReferences } from './references/references'
 import type { DocxRegions } from './regions/regions'
 import type { DocxComments } from './review/comments'
@@ -111,6 +112,7 @@ export interface DocxEditorController
     DocxPictures,
     DocxReferences,
     DocxCitations,
+    DocxGeneratedLists,
     DocxRegions,
     DocxPrinting,
     DocxRevisions,

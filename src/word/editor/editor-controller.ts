@@ -28,6 +28,7 @@ import { createDocxArtifact } from './output/persistence-artifact'
 import { useDocxPrinting } from './output/printing'
 import { useDocxOutput } from './output/save'
 import { useDocxPictures } from './pictures/pictures'
+import { useDocxGeneratedLists } from './references/generated-lists'
 import { useDocxReferences } from './references/references'
 import { useDocxRegions } from './regions/regions'
 import { useDocxComments } from './review/comments'
@@ -322,6 +323,7 @@ export function createDocxEditorController(
     ...useDocxPictures(editor),
     ...useDocxReferences(editor),
     ...useDocxCitations(editor),
+    ...useDocxGeneratedLists(editor),
     ...useDocxRegions(editor),
     ...useDocxPrinting(editor),
     ...useDocxRevisions(editor),

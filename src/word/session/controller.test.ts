@@ -4,7 +4,7 @@ import type { WordEditorEvent } from './index'
 import { createWordEditorController } from './index'
 import { at, caret, insert, openTexts, textsOf } from './session.fixture'
 
-test('typing makes one step until it pauses, goes elsewhere or the document is saved', async () => {
+test('typing makes one step until it pauses, goes elsewhere or the document is saved; what follows of it belongs to it', async () => {
   const editor = await openTexts(['', ''])
   editor.execute(caret('p1', 0))
   let time = 0
@@ -20,6 +20,7 @@ test('typing makes one step until it pauses, goes elsewhere or the document is s
   type('p2', 0, 'd', 1)
   await editor.save()
   type('p2', 1, 'e', 1)
+  editor.transact([insert('p1', 3, '!')], { source: 'system', continuesStep: true })
   const states: string[] = []
   while (editor.getSnapshot().history.canUndo) {
     editor.undo()
@@ -28,7 +29,7 @@ test('typing makes one step until it pauses, goes elsewhere or the document is s
   expect(states).toEqual(['abc|d', 'abc|', 'ab|', '|'])
   expect(() => editor.undo()).toThrow('There is no transaction to undo.')
   for (let step = 0; step < 4; step++) editor.redo()
-  expect(textsOf(editor)).toEqual(['abc', 'de'])
+  expect(textsOf(editor)).toEqual(['abc!', 'de'])
 })
 
 test('a document is as unsaved as it differs from its file', async () => {

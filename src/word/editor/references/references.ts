@@ -1,13 +1,11 @@
 import { computed, ref, shallowRef, type ComputedRef, type Ref, type ShallowRef } from 'vue'
 import {
   collectBookmarkTargets,
-  collectGeneratedLists,
   collectReferenceTargets,
   type BookmarkListing,
   type DocxCommand,
   findBlock,
   findParagraph,
-  type GeneratedList,
   parseSeqInstruction,
   type ReferenceOptions,
   type ReferenceTarget,
@@ -32,18 +30,11 @@ export interface CrossReferenceDraft {
   readonly search: string
 }
 
-/** Notes, links, bookmarks, captions, cross-references and the lists that are made of the text. */
+/** Notes, links, bookmarks, captions and cross-references. */
 export interface DocxReferences {
   insertNote(kind: 'footnote' | 'endnote'): void
-  readonly generatedLists: ComputedRef<readonly GeneratedList[]>
-  insertTableOfContents(title: string): void
-  insertTableOfFigures(label: string): void
-  insertIndex(): void
   /** The selected text becomes an entry of the index. */
   markIndexEntry(): Promise<void>
-  /** Lists, references and numbers are worked out anew. */
-  updateFields(): void
-  removeGeneratedList(listId: string): void
 
   readonly linkDialogOpen: Ref<boolean>
   readonly linkUrl: Ref<string>
@@ -145,7 +136,6 @@ export function useDocxReferences(
     | 'dialogs'
     | 'dispatchLegacyCommand'
     | 'selectedTable'
-    | 'revealBlock'
     | 'focusDocument'
     | 'openNote'
   >,
@@ -182,25 +172,9 @@ export function useDocxReferences(
   })
   const linkUrlValid = computed(() => isLinkTarget(linkUrl.value))
   const bookmarks = computed(() => collectBookmarkTargets(editor.analyzedDocument.value))
-  const generatedLists = computed(() => collectGeneratedLists(editor.analyzedDocument.value))
   const targets = computed(() => collectReferenceTargets(editor.analyzedDocument.value))
   const typeOf = (target: ReferenceTarget) =>
     target.type === 'caption' ? `caption:${target.captionLabel ?? ''}` : target.type
-
-  function insertToc(title: string, more: Readonly<Record<string, unknown>> = {}) {
-    const afterBlockId = selection()?.anchor.blockId
-    const result = editor.dispatchLegacyCommand({
-      type: 'toc.insert',
-      ...(afterBlockId === undefined ? {} : { afterBlockId }),
-      title,
-      maxLevel: 3,
-      tabLeader: 'dot',
-      hyperlinks: true,
-      ...more,
-    })
-    const first = result?.intents[0]?.createdBlockIds?.[0]
-    if (first !== undefined) void editor.revealBlock(first)
-  }
 
   const askBookmarkName = (value: string, title: string) =>
     dialogs.prompt(tr('bookmarks.nameHint'), {
@@ -228,18 +202,6 @@ export function useDocxReferences(
       // Its text comes next.
       if (made) editor.openNote.value = { kind, id: made.id }
     },
-    generatedLists,
-    insertTableOfContents: (title) => insertToc(title, { contentControl: true }),
-    insertTableOfFigures: (label) => insertToc('', { captionLabel: label }),
-    insertIndex() {
-      const afterBlockId = selection()?.anchor.blockId
-      editor.dispatchLegacyCommand({
-        type: 'index.insert',
-        ...(afterBlockId === undefined ? {} : { afterBlockId }),
-        title: tr('docx.index.defaultTitle'),
-        columns: 2,
-      })
-    },
     async markIndexEntry() {
       const { selection: selected } = editor.snapshot.value
       if (!selected) return
@@ -259,11 +221,6 @@ export function useDocxReferences(
         indexMain,
         ...(indexSub ? { indexSub } : {}),
       })
-    },
-    updateFields: () => void editor.dispatchLegacyCommand({ type: 'field.updateAll', includeGeneratedLists: true }),
-    removeGeneratedList(listId) {
-      const list = generatedLists.value.find(({ id }) => id === listId)
-      if (list) editor.dispatchLegacyCommand({ type: list.kind === 'index' ? 'index.delete' : 'toc.delete', listId })
     },
 
     linkDialogOpen,

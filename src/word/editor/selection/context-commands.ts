@@ -24,6 +24,7 @@ export function contextCommands(editor: DocxEditorController, event: MouseEvent)
     ...clipboardCommands(editor, isOff),
     ...(isOff ? [] : revisionCommands(editor, target)),
     ...(isOff ? [] : fieldCommands(editor, target)),
+    ...(isOff ? [] : generatedListCommands(editor)),
     ...(isOff ? [] : tableCommands(editor)),
     ...(isOff ? [] : listCommands(editor)),
     ...(isOff ? [] : textCommands(editor)),
@@ -128,6 +129,38 @@ function fieldCommands(editor: DocxEditorController, target: Element | undefined
     ]
   }
   return []
+}
+
+/** For the contents list, index or other list that the caret stands in. */
+function generatedListCommands(editor: DocxEditorController): readonly ContextCommand[] {
+  const { tr } = editor
+  const list = editor.activeGeneratedList.value
+  if (!list) return []
+  const options = { tableOfContents: editor.openContentsDialog, index: editor.openIndexDialog }[list.kind as 'index']
+  return [
+    {
+      id: 'list-update',
+      icon: 'reload',
+      label: tr('docx.toc.updateThis'),
+      separatorBefore: true,
+      run: () => editor.updateGeneratedLists([list]),
+    },
+    {
+      id: 'list-pages',
+      label: tr('docx.toc.updatePages'),
+      run: () => editor.updateGeneratedLists([list], 'pageNumbers'),
+    },
+    ...(options
+      ? [{ id: 'list-options', icon: 'editor' as const, label: tr('docx.toc.options'), run: () => options(list) }]
+      : []),
+    {
+      id: 'list-remove',
+      icon: 'trash',
+      label: tr('common.delete'),
+      danger: true,
+      run: () => editor.removeGeneratedList(list.id),
+    },
+  ]
 }
 
 function tableCommands(editor: DocxEditorController): readonly ContextCommand[] {

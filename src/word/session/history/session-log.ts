@@ -19,7 +19,12 @@ const isEntryOf = ({ transaction }: HistoryEntry, logged: CommittedLogEntry | un
   logged?.transactionId === transaction.id && logged.revision === transaction.revision
 
 /** Files a committed transaction: as a step that can be undone, or only in the log. */
-export function appendTransaction(state: EditingState, entry: HistoryEntry, isUndoable: boolean): void {
+export function appendTransaction(
+  state: EditingState,
+  entry: HistoryEntry,
+  isUndoable: boolean,
+  continuesStep = false,
+): void {
   const { undoStack, log } = state
   const { transaction } = entry
   if (!isUndoable) {
@@ -28,7 +33,8 @@ export function appendTransaction(state: EditingState, entry: HistoryEntry, isUn
   }
   const previous = undoStack.at(-1)
   const isNeighbour = previous !== undefined && isEntryOf(previous, log.at(-1))
-  if (isNeighbour && shouldCoalesceTyping(previous, entry, state.savedEntryKeys)) {
+  const isContinued = continuesStep && isNeighbour && !state.savedEntryKeys.has(historyEntryKey(previous))
+  if (isContinued || (isNeighbour && shouldCoalesceTyping(previous, entry, state.savedEntryKeys))) {
     const merged = mergeEntries(previous, entry)
     undoStack[undoStack.length - 1] = merged
     state.log = log.with(-1, logEntry(merged.transaction))

@@ -104,6 +104,8 @@ export interface TransactionOptions {
   readonly dryRun?: boolean
   /** False leaves no step on the undo stack. */
   readonly undoable?: boolean
+  /** One undo takes it back with the step before it, unless the document was saved in between. */
+  readonly continuesStep?: boolean
   /** Groups of commands, by their places, whose tracked changes are to be one for each group. */
   readonly revisionGrouping?: { readonly commandGroups: readonly (readonly number[])[] }
 }

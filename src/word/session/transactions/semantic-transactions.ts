@@ -165,7 +165,7 @@ export class SemanticTransactions {
       state.document = document
       state.selection = selection
       const entry = { before, after: document, beforeSelection, afterSelection: selection, transaction, kernelSteps: 1 }
-      appendTransaction(state, entry, isUndoable)
+      appendTransaction(state, entry, isUndoable, options.continuesStep)
       state.redoStack = []
       if (impact) {
         state.unconfirmed = new Map(state.unconfirmed).set(id, { before, after: document, transaction })

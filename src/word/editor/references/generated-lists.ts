@@ -1,0 +1,288 @@
+import { computed, ref, shallowRef, watch, type ComputedRef, type Ref, type ShallowRef } from 'vue'
+import { type LaidOutDocument, pageNumberLabels } from '@/word/canvas'
+import {
+  collectGeneratedLists,
+  type DocxCommand,
+  findBlock,
+  findParagraph,
+  type GeneratedList,
+  paragraphText,
+  parseIndexInstruction,
+  parseTocInstruction,
+  type TabStop,
+} from '@/word/model'
+import { pagesOfFields, tocPageNumbers } from '@/word/render'
+import type { DocxEditorController } from '../editor-context'
+
+export const LEADERS = ['dot', 'hyphen', 'underscore', 'none'] as const
+export type Leader = (typeof LEADERS)[number]
+
+/** What the dialog for a table of contents shows. */
+export interface ContentsDraft {
+  readonly title: string
+  readonly levels: number
+  readonly pageNumbers: boolean
+  readonly rightAligned: boolean
+  readonly leader: Leader
+  readonly hyperlinks: boolean
+}
+
+export interface IndexDraft {
+  readonly title: string
+  readonly columns: number
+  readonly headings: boolean
+  readonly runIn: boolean
+  readonly leader: Leader
+}
+
+/** Lists that are made of the text: contents, figures, indexes, authorities. */
+export interface DocxGeneratedLists {
+  /** The pages of the latest document that was laid out. */
+  readonly laidOutDocument: ShallowRef<LaidOutDocument | undefined>
+  readonly generatedLists: ComputedRef<readonly GeneratedList[]>
+  /** The one that the caret stands in. */
+  readonly activeGeneratedList: ComputedRef<GeneratedList | undefined>
+  insertTableOfContents(title: string): void
+  insertTableOfFigures(label: string): void
+  /** One list, or all. Their page numbers follow as soon as the pages are laid out. */
+  updateGeneratedLists(lists?: readonly GeneratedList[], mode?: 'entire' | 'pageNumbers'): void
+  /** Lists, references and numbers are worked out anew. */
+  updateFields(): void
+  removeGeneratedList(listId: string): void
+
+  readonly contentsDialogOpen: Ref<boolean>
+  readonly contentsDraft: ShallowRef<ContentsDraft>
+  /** For a new table unless one is given. */
+  openContentsDialog(list?: GeneratedList): void
+  saveContents(): void
+
+  readonly indexDialogOpen: Ref<boolean>
+  readonly indexDraft: ShallowRef<IndexDraft>
+  openIndexDialog(list?: GeneratedList): void
+  saveIndex(): void
+}
+
+/** Long documents take a while to be laid out. */
+const LONGEST_LAYOUT = 60_000
+
+const leaderOf = (stops: readonly TabStop[] | undefined): Leader => {
+  const leader = stops?.find(({ alignment }) => alignment === 'right')?.leader
+  return LEADERS.find((one) => one === leader) ?? 'none'
+}
+
+export function useDocxGeneratedLists(
+  editor: Pick<
+    DocxEditorController,
+    | 'snapshot'
+    | 'analyzedDocument'
+    | 'tr'
+    | 'dispatchLegacyCommand'
+    | 'dispatchLegacyCommands'
+    | 'revealBlock'
+    | 'isDisposed'
+  >,
+): DocxGeneratedLists {
+  const { tr } = editor
+  const laidOutDocument = shallowRef<LaidOutDocument>()
+  const generatedLists = computed(() => collectGeneratedLists(editor.analyzedDocument.value))
+  const currentLists = () => collectGeneratedLists(editor.snapshot.value.document)
+  const afterCaret = () => {
+    const { document, selection } = editor.snapshot.value
+    const blockId = selection?.anchor.blockId
+    // Inside of a table there is no room for a list.
+    const isOutside = blockId !== undefined && document.blocks.some(({ id }) => id === blockId)
+    return isOutside ? { afterBlockId: blockId } : {}
+  }
+
+  /** The pages of the document as it is now; nothing when that takes too long. */
+  function settledPages(): Promise<LaidOutDocument | undefined> {
+    const isSettled = (layout?: LaidOutDocument) => layout?.document === editor.snapshot.value.document
+    return new Promise((resolve) => {
+      const finish = (layout?: LaidOutDocument) => {
+        stop()
+        clearTimeout(timeout)
+        resolve(layout)
+      }
+      const timeout = setTimeout(finish, LONGEST_LAYOUT)
+      const stop = watch(laidOutDocument, (layout) => isSettled(layout) && finish(layout))
+      if (isSettled(laidOutDocument.value)) finish(laidOutDocument.value)
+    })
+  }
+
+  let latest = 0
+  /** The page numbers on screen are live; this writes them into the document, for other programs. */
+  async function writePageNumbers(listIds: ReadonlySet<string>) {
+    const request = ++latest
+    const layout = await settledPages()
+    if (!layout || request !== latest || editor.isDisposed()) return
+    const { document, pages } = layout
+    const labels = pageNumberLabels(pages, document.sections)
+    const contents = tocPageNumbers({ document, pages, labels }, listIds)
+    const marks = pagesOfFields({ pages, labels }, new Set(['XE', 'TA']))
+    const commands = currentLists().flatMap(({ id: listId, kind }): DocxCommand[] => {
+      if (!listIds.has(listId)) return []
+      if (kind === 'index') return [{ type: 'index.update', listId, resolvedPages: marks }]
+      if (kind === 'tableOfAuthorities') return [{ type: 'authorities.update', listId, resolvedPages: marks }]
+      const resolvedPages = contents.get(listId)
+      return resolvedPages ? [{ type: 'toc.update', listId, mode: 'pageNumbers', resolvedPages }] : []
+    })
+    if (commands.length)
+      editor.dispatchLegacyCommands(commands, { source: 'system', continuesStep: true, untracked: true })
+  }
+  const numberPages = (lists: readonly GeneratedList[]) => void writePageNumbers(new Set(lists.map(({ id }) => id)))
+
+  /** A new list comes into view, and gets its page numbers. */
+  function insertList(command: DocxCommand) {
+    const known = new Set(currentLists().map(({ id }) => id))
+    editor.dispatchLegacyCommand(command)
+    const made = currentLists().filter(({ id }) => !known.has(id))
+    if (!made[0]) return
+    void editor.revealBlock(made[0].titleBlockId ?? made[0].blockIds[0]!)
+    numberPages(made)
+  }
+  const insertToc = (title: string, more: Readonly<Record<string, unknown>>) =>
+    insertList({
+      type: 'toc.insert',
+      ...afterCaret(),
+      title,
+      maxLevel: 3,
+      tabLeader: 'dot',
+      hyperlinks: true,
+      ...more,
+    })
+
+  function updateGeneratedLists(lists = currentLists(), mode: 'entire' | 'pageNumbers' = 'entire') {
+    const commands = lists.flatMap(({ id: listId, kind }): DocxCommand[] => {
+      if (kind === 'bibliography') return [{ type: 'bibliography.update' }]
+      if (mode === 'pageNumbers') return []
+      if (kind === 'index') return [{ type: 'index.update', listId }]
+      if (kind === 'tableOfAuthorities') return [{ type: 'authorities.update', listId }]
+      return [{ type: 'toc.update', listId, mode }]
+    })
+    if (commands.length) editor.dispatchLegacyCommands(commands)
+    numberPages(lists)
+  }
+
+  const titleOf = (list: GeneratedList) => {
+    const title = list.titleBlockId && findParagraph(editor.snapshot.value.document, list.titleBlockId)
+    return title ? paragraphText(title) : ''
+  }
+  const stopsOf = ({ blockIds }: GeneratedList) =>
+    findParagraph(editor.snapshot.value.document, blockIds.at(-1)!)?.format.tabStops
+
+  const contentsDialogOpen = ref(false)
+  const contentsDraft = shallowRef<ContentsDraft>({
+    title: '',
+    levels: 3,
+    pageNumbers: true,
+    rightAligned: true,
+    leader: 'dot',
+    hyperlinks: true,
+  })
+  const indexDialogOpen = ref(false)
+  const indexDraft = shallowRef<IndexDraft>({ title: '', columns: 1, headings: false, runIn: false, leader: 'dot' })
+  let edited: GeneratedList | undefined
+
+  return {
+    laidOutDocument,
+    generatedLists,
+    activeGeneratedList: computed(() => {
+      const { document, selection } = editor.snapshot.value
+      const block = selection && findBlock(document, selection.anchor.blockId)
+      const id = block?.type === 'paragraph' ? block.generatedList?.id : undefined
+      return id === undefined ? undefined : generatedLists.value.find((list) => list.id === id)
+    }),
+    insertTableOfContents: (title) => insertToc(title, { contentControl: true }),
+    insertTableOfFigures: (label) => insertToc('', { captionLabel: label }),
+    updateGeneratedLists,
+    updateFields() {
+      editor.dispatchLegacyCommand({ type: 'field.updateAll', includeGeneratedLists: true })
+      numberPages(currentLists())
+    },
+    removeGeneratedList(listId) {
+      const list = currentLists().find(({ id }) => id === listId)
+      if (list) editor.dispatchLegacyCommand({ type: list.kind === 'index' ? 'index.delete' : 'toc.delete', listId })
+    },
+
+    contentsDialogOpen,
+    contentsDraft,
+    openContentsDialog(list) {
+      edited = list
+      const toc = parseTocInstruction(list?.instruction)
+      if (list && toc) {
+        const { omitPageNumberLevels: without, startLevel, endLevel, hyperlink } = toc
+        const stops = stopsOf(list)
+        contentsDraft.value = {
+          title: titleOf(list),
+          levels: endLevel,
+          pageNumbers: !without || without.startLevel > startLevel || without.endLevel < endLevel,
+          rightAligned: stops?.some(({ alignment }) => alignment === 'right') ?? list.pageNumberAlignment !== 'left',
+          leader: leaderOf(stops),
+          hyperlinks: hyperlink,
+        }
+      } else contentsDraft.value = { ...contentsDraft.value, title: tr('docx.toc.defaultTitle') }
+      contentsDialogOpen.value = true
+    },
+    saveContents() {
+      const { title, levels, pageNumbers, rightAligned, leader, hyperlinks } = contentsDraft.value
+      const toc = parseTocInstruction(edited?.instruction)
+      const options = {
+        title,
+        minLevel: toc?.startLevel ?? 1,
+        maxLevel: levels,
+        hyperlinks,
+        pageNumbers,
+        rightAlignPageNumbers: rightAligned,
+        tabLeader: leader,
+        // What the dialog doesn't show stays.
+        ...(toc?.captionLabel !== undefined && { captionLabel: toc.captionLabel }),
+        ...(toc?.styleMap.length && {
+          styleLevels: toc.styleMap.map(({ style, level }) => ({ styleId: style, level })),
+        }),
+        ...(toc?.useOutlineLevels && { useOutlineLevels: true }),
+        ...(toc?.bookmarkName !== undefined && { bookmark: toc.bookmarkName }),
+        ...(toc?.entryIdentifier !== undefined && { entryFields: true, entryFieldIdentifier: toc.entryIdentifier }),
+        ...(toc && { outlineLevels: toc.includeOutlineRange }),
+      }
+      if (edited) {
+        editor.dispatchLegacyCommand({ type: 'toc.options', listId: edited.id, ...options })
+        numberPages([edited])
+      } else insertToc(title, { ...options, contentControl: true })
+      contentsDialogOpen.value = false
+    },
+
+    indexDialogOpen,
+    indexDraft,
+    openIndexDialog(list) {
+      edited = list
+      const index = parseIndexInstruction(list?.instruction)
+      if (list && index) {
+        const { columns, headingFormat, runIn } = index
+        const leader = leaderOf(stopsOf(list))
+        indexDraft.value = { title: titleOf(list), columns, headings: headingFormat !== undefined, runIn, leader }
+      } else indexDraft.value = { ...indexDraft.value, title: tr('docx.index.defaultTitle') }
+      indexDialogOpen.value = true
+    },
+    saveIndex() {
+      const { title, columns, headings, runIn, leader } = indexDraft.value
+      const index = parseIndexInstruction(edited?.instruction)
+      // What the dialog doesn't show stays.
+      const kept = index && {
+        identifier: index.identifier,
+        entryPageSeparator: index.entryPageSeparator,
+        useYomi: index.useYomi,
+        ...(headings && index.headingFormat !== undefined && { headingFormat: index.headingFormat }),
+        ...(index.bookmark !== undefined && { bookmark: index.bookmark }),
+        ...(index.letterRange && { letterRange: index.letterRange }),
+        ...(index.languageId !== undefined && { languageId: index.languageId }),
+        ...(index.sortOrder && { sortOrder: index.sortOrder }),
+      }
+      const options = { ...kept, title, columns, includeHeadings: headings, runIn, tabLeader: leader }
+      if (edited) {
+        editor.dispatchLegacyCommand({ type: 'index.options', listId: edited.id, ...options })
+        numberPages([edited])
+      } else insertList({ type: 'index.insert', ...afterCaret(), ...options })
+      indexDialogOpen.value = false
+    },
+  }
+}
