@@ -1,0 +1,149 @@
+import { KernelFailure } from '@/kernels/frame'
+import { PdfDict, type PdfFile, PdfName, PdfRef, type PdfValue, textString } from '@/kernels/pdf-core'
+import { assertAllowed } from '../permissions'
+import type { PdfSource } from '../source'
+import type { EditFonts } from '../text/fonts'
+import { type FieldNode, inherited } from './field-node'
+import {
+  exportValue,
+  fieldOptions,
+  FLAG,
+  type FieldValue,
+  type FormField,
+  isReadOnly,
+  onState,
+  readFields,
+} from './fields'
+import { drawButton, drawTextWidget } from './look'
+
+export interface FieldEdit {
+  readonly name: string
+  readonly value: FieldValue
+}
+
+const refuse = (index: number, member: string, message: string) =>
+  new KernelFailure('InvalidArgument', message, { path: `fields[${index}].${member}` })
+
+/** The field that an edit names, if the value suits it. */
+function checkedField(
+  file: PdfFile,
+  fields: ReadonlyMap<string, FormField>,
+  edit: FieldEdit,
+  index: number,
+): FormField {
+  const { name, value } = edit
+  const field = fields.get(name)
+  if (!field) throw refuse(index, 'name', `The form has no field "${name}".`)
+  if (field.type === 'unsupported') throw refuse(index, 'name', `The field "${name}" can't be filled in here.`)
+  if (isReadOnly(file, field)) throw refuse(index, 'name', `The field "${name}" is read-only.`)
+  if (field.type === 'checkbox') {
+    if (typeof value !== 'boolean') throw refuse(index, 'value', `The field "${name}" takes true or false.`)
+    return field
+  }
+  const texts = typeof value === 'string' ? [value] : Array.isArray(value) ? (value as readonly unknown[]) : []
+  const isText = typeof value === 'string' || (field.type === 'choice' && (field.flags & FLAG.multiple) !== 0)
+  if (!isText || typeof value === 'boolean' || !texts.every((text) => typeof text === 'string')) {
+    throw refuse(
+      index,
+      'value',
+      `The field "${name}" takes ${field.flags & FLAG.multiple ? 'a list of texts' : 'a text'}.`,
+    )
+  }
+  const longest = inherited(file, field.nodes[0]!, 'MaxLen')
+  if (field.type === 'text' && typeof longest === 'number' && texts[0]!.length > longest) {
+    throw refuse(index, 'value', `The field "${name}" takes at most ${longest} characters.`)
+  }
+  if (field.type === 'choice' && (field.flags & (FLAG.combo | FLAG.editable)) === (FLAG.combo | FLAG.editable))
+    return field
+  if (field.type === 'choice' || field.type === 'radio') {
+    const known = new Set(fieldOptions(file, field).map((option) => option.value))
+    const unknown = texts.find((text) => text !== '' && !known.has(text))
+    if (unknown !== undefined) throw refuse(index, 'value', `"${unknown}" is no option of the field "${name}".`)
+  }
+  return field
+}
+
+function checkedEdits(source: PdfSource, edits: readonly FieldEdit[]) {
+  assertAllowed(source.file, 'filling in forms')
+  const fields = new Map(readFields(source).map((field) => [field.name, field]))
+  return edits.map((edit, index) => ({ edit, field: checkedField(source.file, fields, edit, index) }))
+}
+
+/** All text that the edits will draw; null for none. */
+export function fieldTexts(source: PdfSource, edits: readonly FieldEdit[]): string | null {
+  const texts = checkedEdits(source, edits).flatMap(({ edit, field }) => {
+    if (field.type !== 'text' && field.type !== 'choice') return []
+    const labels = field.type === 'choice' ? fieldOptions(source.file, field) : []
+    const chosen = (typeof edit.value === 'string' ? [edit.value] : edit.value) as readonly string[]
+    const isListBox = field.type === 'choice' && !(field.flags & FLAG.combo)
+    return isListBox
+      ? labels.map(({ label }) => label)
+      : chosen.map((text) => labels.find(({ value }) => value === text)?.label ?? text)
+  })
+  return texts.join('\n').trim() ? texts.join('\n') : null
+}
+
+export function editFields(source: PdfSource, edits: readonly FieldEdit[], fonts: EditFonts): void {
+  const { file } = source
+  const change = ({ ref }: FieldNode, changes: Readonly<Record<string, PdfValue | undefined>>) => {
+    if (!ref) throw new KernelFailure('NotSupported', "A field of this form can't be changed.")
+    file.set(ref, file.dict(ref)!.copy(changes))
+  }
+  const show = (node: FieldNode, appearance: PdfValue) => {
+    const now = file.dict(node.ref)!
+    change(node, { AP: (file.dict(now.raw('AP')) ?? new PdfDict()).copy({ N: appearance }) })
+  }
+  for (const { edit, field } of checkedEdits(source, edits)) {
+    if (field.type === 'text' || field.type === 'choice') {
+      let { value } = edit as { value: string | readonly string[] }
+      if (typeof value === 'string' && !(field.flags & FLAG.multiline)) value = value.replaceAll(/\s*[\r\n]+\s*/g, ' ')
+      const chosen = typeof value === 'string' ? [value] : value
+      const changes: Record<string, PdfValue | undefined> = {
+        V: typeof value === 'string' ? textString(value) : value.map(textString),
+        RV: undefined,
+      }
+      if (field.type === 'choice') {
+        const options = fieldOptions(file, field)
+        const indexes = chosen
+          .map((text) => options.findIndex((option) => option.value === text))
+          .filter((at) => at >= 0)
+        changes['I'] = indexes.length ? indexes.toSorted((a, b) => a - b) : undefined
+      }
+      for (const node of field.nodes) change(node, changes)
+      for (const widget of field.widgets) show(widget.node, file.add(drawTextWidget(file, field, widget, value, fonts)))
+      continue
+    }
+    const isOn = (widget: (typeof field.widgets)[number]) =>
+      field.type === 'checkbox'
+        ? edit.value === true
+        : edit.value !== '' && exportValue(file, field, widget) === edit.value
+    const states = field.widgets.map((widget) => (isOn(widget) ? onState(file, widget.node.dict) : 'Off'))
+    const state = PdfName.of(states.find((name) => name !== 'Off') ?? 'Off')
+    for (const node of field.nodes) change(node, { V: state })
+    for (const [index, widget] of field.widgets.entries()) {
+      const { node } = widget
+      const normal = file.dict(file.dict(node.dict.raw('AP'))?.raw('N'))
+      const on = onState(file, node.dict)
+      if (!normal?.has(on)) {
+        const looks = {
+          [on]: file.add(drawButton(file, field, widget, true)),
+          Off: file.add(drawButton(file, field, widget, false)),
+        }
+        show(node, PdfDict.of(looks))
+      }
+      change(node, { AS: PdfName.of(states[index]!) })
+    }
+  }
+  dropXfa(file)
+}
+
+/** Other programs would show the old values of the form's second description. */
+function dropXfa(file: PdfFile): void {
+  const root = file.trailer.raw('Root')
+  const place = file.catalog.raw('AcroForm')
+  const form = file.dict(place)
+  if (!form?.has('XFA') || !(root instanceof PdfRef)) return
+  const plain = form.copy({ XFA: undefined })
+  if (place instanceof PdfRef) file.set(place, plain)
+  else file.set(root, file.catalog.copy({ AcroForm: plain }))
+}

@@ -1,0 +1,158 @@
+import { isDict, PdfStream, type PdfFile, textOf } from '@/kernels/pdf-core'
+import { inherited } from './field-node'
+import type { FormField } from './fields'
+
+/** The functions by which forms ask for the usual formats. Any other script is left alone. */
+const formats: Readonly<
+  Record<string, (text: string, ...parameters: readonly (string | number | boolean)[]) => string>
+> = {
+  AFNumber_Format: (text, decimals, separators, negative, _unused, currency, isBefore) => {
+    const value = readNumber(text)
+    if (value === undefined) return text
+    const digits = writeNumber(Math.abs(value), Number(decimals), Number(separators))
+    const sum = isBefore ? `${String(currency)}${digits}` : `${digits}${String(currency)}`
+    if (value >= 0) return sum
+    return Number(negative) >= 2 ? `(${sum})` : Number(negative) === 1 ? sum : `-${sum}`
+  },
+  AFPercent_Format: (text, decimals, separators) => {
+    const value = readNumber(text)
+    if (value === undefined) return text
+    return `${value < 0 ? '-' : ''}${writeNumber(Math.abs(value * 100), Number(decimals), Number(separators))}%`
+  },
+  AFDate_FormatEx: (text, format) => formatDate(text, String(format)),
+  AFDate_Format: (text, index) => formatDate(text, dateFormats[Number(index)] ?? ''),
+  AFTime_Format: (text, index) => formatTime(text, Number(index)),
+}
+
+const dateFormats = [
+  'm/d',
+  'm/d/yy',
+  'mm/dd/yy',
+  'mm/yy',
+  'd-mmm',
+  'd-mmm-yy',
+  'dd-mmm-yy',
+  'yy-mm-dd',
+  'mmm-yy',
+  'mmmm-yy',
+  'mmm d, yyyy',
+  'mmmm d, yyyy',
+  'm/d/yy h:MM tt',
+  'm/d/yy HH:MM',
+]
+const months = [
+  'January',
+  'February',
+  'March',
+  'April',
+  'May',
+  'June',
+  'July',
+  'August',
+  'September',
+  'October',
+  'November',
+  'December',
+]
+
+/** The text as the field's own format shows it. The value stays as it was typed. */
+export function formattedText(file: PdfFile, field: FormField, text: string): string {
+  if (!text) return text
+  const actions = inherited(file, field.nodes[0]!, 'AA')
+  const action = isDict(actions) ? file.dict(actions.raw('F')) : undefined
+  const source = file.get(action?.raw('JS'))
+  const script = source instanceof PdfStream ? file.decodedText(source) : textOf(source)
+  const call = /^\s*(AF\w+)\s*\(([^;]*)\)\s*;?\s*$/.exec(script)
+  const format = call && Object.hasOwn(formats, call[1]!) ? formats[call[1]!] : undefined
+  if (!call || !format) return text
+  const parameters = (call[2]!.match(/"(?:[^"\\]|\\.)*"|'(?:[^'\\]|\\.)*'|[^,\s]+/g) ?? []).map((part) => {
+    if (/^["']/.test(part)) {
+      return part
+        .slice(1, -1)
+        .replaceAll(/\\u([0-9a-f]{4})|\\(.)/gi, (_, code?: string, character?: string) =>
+          code ? String.fromCharCode(parseInt(code, 16)) : character!,
+        )
+    }
+    return part === 'true' ? true : part === 'false' ? false : Number(part)
+  })
+  return format(text, ...parameters)
+}
+
+function readNumber(text: string): number | undefined {
+  const plain = text.replaceAll(/[\s$€£¥]/g, '')
+  const normal = /,\d{1,2}$/.test(plain) ? plain.replaceAll('.', '').replace(',', '.') : plain.replaceAll(',', '')
+  return normal && Number.isFinite(Number(normal)) ? Number(normal) : undefined
+}
+
+function writeNumber(value: number, decimals: number, separators: number): string {
+  const [whole, fraction] = value.toFixed(Math.min(20, Math.max(0, decimals))).split('.')
+  const [group, point] = [
+    [',', '.'],
+    ['', '.'],
+    ['.', ','],
+    ['', ','],
+    ['\u2019', '.'],
+  ][separators] ?? [',', '.']
+  const grouped = whole!.replaceAll(/\B(?=(\d{3})+$)/g, group!)
+  return fraction ? `${grouped}${point}${fraction}` : grouped
+}
+
+function formatDate(text: string, format: string): string {
+  const date = readDate(text, format)
+  if (!date) return text
+  const two = (value: number) => String(value).padStart(2, '0')
+  const hour = date.getUTCHours()
+  const parts: Readonly<Record<string, string>> = {
+    yyyy: String(date.getUTCFullYear()),
+    yy: two(date.getUTCFullYear() % 100),
+    mmmm: months[date.getUTCMonth()]!,
+    mmm: months[date.getUTCMonth()]!.slice(0, 3),
+    mm: two(date.getUTCMonth() + 1),
+    m: String(date.getUTCMonth() + 1),
+    dd: two(date.getUTCDate()),
+    d: String(date.getUTCDate()),
+    HH: two(hour),
+    H: String(hour),
+    hh: two(hour % 12 || 12),
+    h: String(hour % 12 || 12),
+    MM: two(date.getUTCMinutes()),
+    ss: two(date.getUTCSeconds()),
+    tt: hour < 12 ? 'am' : 'pm',
+  }
+  return format.replaceAll(/yyyy|yy|m{1,4}|dd?|HH?|hh?|MM|ss|tt/g, (part) => parts[part] ?? part)
+}
+
+/** A date as the format would write it, or as 2026-01-31. */
+function readDate(text: string, format: string): Date | undefined {
+  const iso = /^\s*(\d{4})-(\d{1,2})-(\d{1,2})\s*$/.exec(text)
+  if (iso) return validDate(Number(iso[1]), Number(iso[2]), Number(iso[3]))
+  const order = (format.match(/y+|m+|d+/g) ?? []).map((part) => part[0])
+  const found = text.match(/[a-z]+|\d+/gi) ?? []
+  const value = { y: new Date(0).getUTCFullYear(), m: 1, d: 1 }
+  if (found.length < order.length) return undefined
+  for (const [index, part] of order.entries()) {
+    const word = found[index]!
+    const month = months.findIndex((name) => word.length >= 3 && name.toLowerCase().startsWith(word.toLowerCase()))
+    if (part === 'm' && month >= 0) value.m = month + 1
+    else if (/^\d+$/.test(word)) value[part as 'y' | 'm' | 'd'] = Number(word)
+    else return undefined
+  }
+  if (order.includes('y') && value.y < 100) value.y += value.y < 50 ? 2000 : 1900
+  return validDate(value.y, value.m, value.d)
+}
+
+function validDate(year: number, month: number, day: number): Date | undefined {
+  const date = new Date(Date.UTC(year, month - 1, day))
+  return date.getUTCMonth() === month - 1 && date.getUTCDate() === day ? date : undefined
+}
+
+function formatTime(text: string, index: number): string {
+  const match = /^\s*(\d{1,2}):(\d{2})(?::(\d{2}))?\s*([ap]m)?\s*$/i.exec(text)
+  if (!match) return text
+  const [, hours, minutes, seconds = '00', half] = match
+  const hour = half ? (Number(hours) % 12) + (half.toLowerCase() === 'pm' ? 12 : 0) : Number(hours)
+  const isShort = index === 1 || index === 3
+  const shown = isShort ? String(hour % 12 || 12) : String(hour).padStart(2, '0')
+  const tail = isShort ? (hour < 12 ? ' am' : ' pm') : ''
+  return `${shown}:${minutes}${index >= 2 ? `:${seconds}` : ''}${tail}`
+}

@@ -1,0 +1,169 @@
+import { isList, isName, PdfDict, type PdfFile, PdfName, type PdfStream, readBox, textOf } from '@/kernels/pdf-core'
+import { appearanceStream, number, numbers, type Rotation } from '../drawing'
+import { assertShown, type TextFont } from '../text/font'
+import type { EditFonts } from '../text/fonts'
+import { drawnCharacters, startsFromRight } from '../text/joining'
+import { lineWidth, wrapText } from '../text/lines'
+import { readDefaultAppearance } from './default-appearance'
+import { type FieldNode, inherited } from './field-node'
+import { fieldOptions, type FieldWidget, FLAG, type FormField } from './fields'
+import { formattedText } from './format-actions'
+
+/** The name of the font within each drawing. */
+const FONT = 'F1'
+
+const smallestText = 4
+const largestText = 12
+
+interface Frame {
+  readonly width: number
+  readonly height: number
+  readonly rotation: Rotation
+  readonly border: number
+  /** Draws background and border. */
+  readonly content: string
+}
+
+const colorOperators = (file: PdfFile, value: unknown, operators: readonly [string, string, string]) => {
+  const parts = isList(value as never) ? (value as readonly never[]).map((part) => file.number(part) ?? 0) : []
+  const operator = { 1: operators[0], 3: operators[1], 4: operators[2] }[parts.length]
+  return operator ? `${numbers(...parts)} ${operator} ` : ''
+}
+
+/** The field's box as its widget describes it. */
+function frameOf(file: PdfFile, { dict }: FieldNode): Frame {
+  const box = readBox(file, dict.raw('Rect')) ?? [0, 0, 0, 0]
+  const look = file.dict(dict.raw('MK'))
+  const turn = (((file.number(look?.raw('R')) ?? 0) % 360) + 360) % 360
+  const rotation = (turn % 90 === 0 ? turn : 0) as Rotation
+  const isUpright = rotation % 180 === 0
+  const width = isUpright ? box[2] - box[0] : box[3] - box[1]
+  const height = isUpright ? box[3] - box[1] : box[2] - box[0]
+  const style = file.dict(dict.raw('BS'))
+  const stroke = colorOperators(file, file.get(look?.raw('BC')), ['G', 'RG', 'K'])
+  const stated = file.number(style?.raw('W')) ?? file.number(file.list(dict.raw('Border'))[2]) ?? 1
+  const border = stroke ? stated : 0
+  const fill = colorOperators(file, file.get(look?.raw('BG')), ['g', 'rg', 'k'])
+  let content = ''
+  if (fill) content += `${fill}0 0 ${numbers(width, height)} re f\n`
+  if (border) {
+    const dash = isName(style?.raw('S'), 'D') ? '[3] 0 d ' : ''
+    const half = border / 2
+    const line = isName(style?.raw('S'), 'U')
+      ? `0 ${number(half)} m ${numbers(width, half)} l S`
+      : `${numbers(half, half, width - border, height - border)} re S`
+    content += `${stroke}${dash}${number(border)} w ${line}\n`
+  }
+  return { width, height, rotation, border, content: content && `q\n${content}Q\n` }
+}
+
+const lineHeight = (font: TextFont) => font.ascent - font.descent
+
+/** Draws the value of a text field or of a list. */
+export function drawTextWidget(
+  file: PdfFile,
+  field: FormField,
+  { node }: FieldWidget,
+  value: string | readonly string[],
+  fonts: EditFonts,
+): PdfStream {
+  const frame = frameOf(file, node)
+  const look = readDefaultAppearance(file, node)
+  const isListBox = field.type === 'choice' && !(field.flags & FLAG.combo)
+  const options = field.type === 'choice' ? fieldOptions(file, field) : []
+  const labelOf = (text: string) => options.find((option) => option.value === text)?.label ?? text
+  const values = typeof value === 'string' ? [value] : value
+  const shown = isListBox
+    ? options.map(({ label }) => label).join('\n')
+    : formattedText(file, field, values.map(labelOf).join(', '))
+  const formFonts = file.dict(file.dict(file.dict(file.catalog.raw('AcroForm'))?.raw('DR'))?.raw('Font'))
+  const font = fonts.choose('form', shown, formFonts?.raw(look.fontName))
+  const padding = frame.border + 2
+  const inner = { width: Math.max(1, frame.width - padding * 2), height: Math.max(1, frame.height - padding * 2) }
+  const stated = Number(inherited(file, node, 'Q')) || 0
+  const align = stated === 0 && startsFromRight(shown) ? 2 : stated
+  let background = ''
+  const draw = (text: string, size: number, x: number, y: number, width: number) => {
+    const signs = drawnCharacters(text, font.has)
+    assertShown(font, signs)
+    const free = width - lineWidth(font, signs, size)
+    const left = x + (align === 1 ? free / 2 : align === 2 ? free : 0)
+    return signs.length ? `1 0 0 1 ${numbers(left, y)} Tm ${font.encode(signs)} Tj\n` : ''
+  }
+
+  let size = look.size
+  let text = ''
+  const longest = inherited(file, field.nodes[0]!, 'MaxLen')
+  if (isListBox) {
+    size ||= largestText
+    const step = lineHeight(font) * size
+    const first = Number(inherited(file, node, 'TI')) || 0
+    let top = frame.height - padding
+    for (const option of options.slice(first)) {
+      if (top < padding) break
+      if (values.includes(option.value)) {
+        background += `0.6 0.757 0.855 rg ${numbers(frame.border, top - step, frame.width - frame.border * 2, step)} re f\n`
+      }
+      text += draw(option.label, size, padding, top - font.ascent * size, inner.width)
+      top -= step
+    }
+  } else if (field.flags & FLAG.multiline && field.type === 'text') {
+    const fits = (trial: number) =>
+      wrapText(font, shown, trial, inner.width).length * lineHeight(font) * trial <= inner.height
+    if (!size) for (size = largestText; size > smallestText && !fits(size);) size -= 0.5
+    let y = frame.height - padding - font.ascent * size
+    for (const line of wrapText(font, shown, size, inner.width)) {
+      text += draw(line, size, padding, y, inner.width)
+      y -= lineHeight(font) * size
+    }
+  } else {
+    const line = shown.replaceAll(/\s*[\r\n]+\s*/g, ' ')
+    const isComb = (field.flags & FLAG.comb) !== 0 && typeof longest === 'number' && longest > 0
+    if (!size) {
+      const width = lineWidth(font, drawnCharacters(line, font.has), 1)
+      const widest = isComb || !width ? largestText : inner.width / width
+      size = Math.max(smallestText, Math.min(largestText, widest, (frame.height - frame.border * 2) / lineHeight(font)))
+    }
+    const y = (frame.height - lineHeight(font) * size) / 2 - font.descent * size
+    if (isComb) {
+      const cell = frame.width / longest
+      for (const [index, character] of [...line].slice(0, longest).entries()) {
+        const signs = drawnCharacters(character, font.has)
+        assertShown(font, signs)
+        const left = cell * index + (cell - lineWidth(font, signs, size)) / 2
+        text += `1 0 0 1 ${numbers(left, y)} Tm ${font.encode(signs)} Tj\n`
+      }
+    } else text = draw(line, size, padding, y, inner.width)
+  }
+  const { border } = frame
+  const clip = `${numbers(border, border, frame.width - border * 2, frame.height - border * 2)} re W n\n`
+  const letters = text && `BT\n${look.colorOperators}\n/${FONT} ${number(size)} Tf\n${text}ET\n`
+  return appearanceStream({
+    ...frame,
+    content: `${frame.content}/Tx BMC\nq\n${clip}${background}${letters}Q\nEMC\n`,
+    resources: letters ? { Font: PdfDict.of({ [FONT]: font.resource() }) } : {},
+  })
+}
+
+/** The mark of a check box or radio button that brings none of its own. */
+export function drawButton(file: PdfFile, field: FormField, { node }: FieldWidget, isOn: boolean): PdfStream {
+  const frame = frameOf(file, node)
+  if (!isOn) return appearanceStream(frame)
+  const mark = textOf(file.get(file.dict(node.dict.raw('MK'))?.raw('CA'))) || (field.flags & FLAG.radio ? 'l' : '4')
+  const size = Math.max(1, Math.min(frame.width, frame.height) - frame.border * 2) * 0.9
+  // All marks of that font are about 0.8 wide and stand about 0.7 high.
+  const left = (frame.width - size * 0.8) / 2
+  const base = (frame.height - size * 0.7) / 2
+  const { colorOperators: color } = readDefaultAppearance(file, node)
+  const font = PdfDict.of({
+    Type: PdfName.of('Font'),
+    Subtype: PdfName.of('Type1'),
+    BaseFont: PdfName.of('ZapfDingbats'),
+  })
+  const code = mark.charCodeAt(0).toString(16).padStart(2, '0')
+  return appearanceStream({
+    ...frame,
+    content: `${frame.content}q\nBT\n${color}\n/${FONT} ${number(size)} Tf\n${numbers(left, base)} Td <${code}> Tj\nET\nQ\n`,
+    resources: { Font: PdfDict.of({ [FONT]: font }) },
+  })
+}

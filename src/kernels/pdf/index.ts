@@ -1,0 +1,127 @@
+import { defineKernel, KernelFailure } from '@/kernels/frame'
+import { decodeBase64 } from '@/ooxml'
+import { PageGeometry } from '@/kernels/pdf-core'
+import { annotationRecords } from './annotations/list'
+import { applyEdit, type PdfEdits, planEdit } from './edit'
+import { extractPages } from './extract'
+import { fieldRecords } from './form/fields'
+import { RenderJobs, type RenderCommand, type RenderOutcome, type RenderTicket } from './jobs'
+import { PdfSource } from './source'
+
+type Commands = { readonly commands: readonly RenderCommand[] }
+
+interface DriverRequest {
+  readonly action: string
+  readonly binding: string
+  readonly epoch: string
+  readonly commands: readonly RenderCommand[]
+  readonly jobId: string
+  readonly ticket: RenderTicket
+  readonly outcome: RenderOutcome
+}
+
+interface EditRequest {
+  readonly edits: PdfEdits
+  readonly now: number
+  /** Font files as base64. */
+  readonly fonts?: { readonly form?: string; readonly annotation?: string }
+}
+
+const unsupported = (type: string) =>
+  new KernelFailure('NotSupported', `Unsupported PDF kernel command: ${type}`, { commandIndex: 0 })
+
+/** One PDF: its forms and comments as records, and the changes to them. It draws no pages. */
+export const createKernel = defineKernel(() => {
+  let password = ''
+  let source: PdfSource | undefined
+  let epoch = 0
+
+  const opened = () => {
+    if (!source) throw new KernelFailure('InvalidState', 'No PDF document is open.')
+    return source
+  }
+  const jobs = new RenderJobs(
+    () => String(epoch),
+    (page) => {
+      const { pageCount, file } = opened()
+      return Number.isInteger(page) && (page as number) >= 1 && (file.isLocked || (page as number) <= pageCount)
+    },
+  )
+  const sourceReply = () => {
+    const { id, pageCount, flags } = opened()
+    return { id, pageCount, epoch: String(epoch), released: jobs.retireAll(), ...flags }
+  }
+
+  const replace = (bytes: Uint8Array) => {
+    source = new PdfSource(bytes, password)
+    epoch++
+    return sourceReply()
+  }
+
+  return {
+    open: replace,
+    save: () => opened().file.bytes,
+    unknownRequest: (op) => new KernelFailure('NotSupported', `Unknown PDF kernel request: ${op}.`),
+    requests: {
+      configure(request: { readonly password?: string }) {
+        password = request.password ?? password
+      },
+      snapshot() {
+        const { id, pageCount, pages, file, flags } = opened()
+        return {
+          id,
+          epoch: String(epoch),
+          pageCount,
+          ...flags,
+          pages: pages.map((page, index) => {
+            const { width, height, rotation } = new PageGeometry(file, page)
+            return { pageNumber: index + 1, width, height, rotation }
+          }),
+        }
+      },
+      editingSnapshot() {
+        const current = opened()
+        current.assertUnlocked()
+        return { fields: fieldRecords(current), annotations: annotationRecords(current) }
+      },
+      editPlan: ({ edits }: EditRequest) => planEdit(opened(), edits),
+      edit({ edits, now, fonts = {} }: EditRequest) {
+        const { form, annotation } = fonts
+        const sent = {
+          ...(form !== undefined && { form: decodeBase64(form) }),
+          ...(annotation !== undefined && { annotation: decodeBase64(annotation) }),
+        }
+        return replace(applyEdit(opened(), edits, now, sent))
+      },
+      extractPages({ pages, now }: { readonly pages: readonly number[]; readonly now: number }) {
+        return { ...replace(extractPages(opened(), pages, now)), pages }
+      },
+      capture() {
+        opened()
+        throw new KernelFailure('NotSupported', 'This kernel does not draw pages; capture through the page renderer.')
+      },
+      renderJob({ commands }: Commands) {
+        opened()
+        return jobs.command(commands[0]!)
+      },
+      renderJobDriver(request: DriverRequest) {
+        opened()
+        const { action, binding } = request
+        switch (action) {
+          case 'bind':
+            return jobs.bind()
+          case 'execute':
+            return jobs.execute(binding, request.epoch, request.commands[0]!)
+          case 'next':
+            return { ticket: jobs.next(binding, request.epoch, request.jobId) }
+          case 'complete':
+            return jobs.complete(request.ticket, request.outcome)
+          case 'close':
+            return jobs.close(binding, request.epoch)
+          default:
+            throw unsupported(`renderJobDriver ${action}`)
+        }
+      },
+    },
+  }
+})

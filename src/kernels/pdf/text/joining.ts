@@ -1,0 +1,129 @@
+/**
+ * Letters as they are drawn, from left to right. PDF files hold drawn signs, not text: letters that join
+ * take their presentation forms, and text from right to left stands the other way round.
+ */
+export interface DrawnCharacter {
+  /** What the font is asked for. */
+  readonly character: string
+  /** What it means, for searching and copying. */
+  readonly text: string
+}
+
+/** First presentation form of each letter, and how many it has: alone, at the end, at the beginning, in the middle. */
+const forms = new Map<number, readonly [number, number]>()
+const add = (first: number, form: number, counts: string) => {
+  for (const [index, count] of [...counts].entries()) {
+    forms.set(first + index, [form, Number(count)])
+    form += Number(count)
+  }
+}
+add(0x621, 0xfe80, '12222424244444222244444444')
+add(0x641, 0xfed1, '4444444224')
+for (const [code, form, count] of [
+  [0x67e, 0xfb56, 4],
+  [0x686, 0xfb7a, 4],
+  [0x698, 0xfb8a, 2],
+  [0x6a9, 0xfb8e, 4],
+  [0x6af, 0xfb92, 4],
+  [0x6cc, 0xfbfc, 4],
+] as const) {
+  forms.set(code, [form, count])
+}
+/** Lam and the letter after it are one sign. */
+const lamLigatures: Readonly<Record<string, number>> = {
+  '\u0622': 0xfef5,
+  '\u0623': 0xfef7,
+  '\u0625': 0xfef9,
+  '\u0627': 0xfefb,
+}
+
+const isMark = (character: string) => /\p{Mn}/u.test(character)
+const isRightToLeft = (character: string) =>
+  /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/.test(character) && !/[\u0660-\u0669\u06f0-\u06f9]/.test(character)
+const isLeftToRight = (character: string) => /[\p{L}\p{N}]/u.test(character) && !isRightToLeft(character)
+const mirrored: Readonly<Record<string, string>> = {
+  '(': ')',
+  ')': '(',
+  '[': ']',
+  ']': '[',
+  '{': '}',
+  '}': '{',
+  '<': '>',
+  '>': '<',
+  '«': '»',
+  '»': '«',
+}
+
+function joined(characters: readonly string[], has: (character: string) => boolean): DrawnCharacter[] {
+  const joinsNext = (character: string | undefined) =>
+    (forms.get(character?.codePointAt(0) ?? 0)?.[1] ?? 0) === 4 || character === '\u0640'
+  const joinsBefore = (character: string | undefined) =>
+    (forms.get(character?.codePointAt(0) ?? 0)?.[1] ?? 0) > 1 || character === '\u0640'
+  const result: DrawnCharacter[] = []
+  const neighbour = (index: number, step: number) => {
+    let at = index + step
+    while (characters[at] !== undefined && isMark(characters[at]!)) at += step
+    return characters[at]
+  }
+  for (let index = 0; index < characters.length; index++) {
+    const character = characters[index]!
+    const entry = forms.get(character.codePointAt(0)!)
+    if (!entry) {
+      result.push({ character, text: character })
+      continue
+    }
+    const isJoined = joinsNext(neighbour(index, -1))
+    const next = characters[index + 1]
+    const ligature = character === '\u0644' && next ? lamLigatures[next] : undefined
+    if (ligature !== undefined) {
+      const sign = String.fromCharCode(ligature + (isJoined ? 1 : 0))
+      if (has(sign)) {
+        result.push({ character: sign, text: character + next! })
+        index++
+        continue
+      }
+    }
+    const [form, count] = entry
+    const goesOn = count === 4 && joinsBefore(neighbour(index, 1))
+    const place = (isJoined && count > 1 ? 1 : 0) + (goesOn ? 2 : 0)
+    const sign = String.fromCharCode(form + place)
+    result.push({ character: has(sign) ? sign : character, text: character })
+  }
+  return result
+}
+
+/** One line as it is drawn. */
+export function drawnCharacters(line: string, has: (character: string) => boolean): DrawnCharacter[] {
+  const characters = [...line]
+  if (!characters.some(isRightToLeft)) return characters.map((character) => ({ character, text: character }))
+  const drawn = joined(characters, has)
+  const first = characters.find((character) => isRightToLeft(character) || isLeftToRight(character))!
+  const isRight = isRightToLeft(first)
+  // Runs of one direction; what has none goes with the text around it, else with the line.
+  const runs: { right: boolean; signs: DrawnCharacter[] }[] = []
+  for (const [index, sign] of drawn.entries()) {
+    const strong = (from: number, step: number): boolean | undefined => {
+      for (let at = from; drawn[at]; at += step) {
+        if (isRightToLeft(drawn[at]!.text)) return true
+        if (isLeftToRight(drawn[at]!.text)) return false
+      }
+      return undefined
+    }
+    const own = isRightToLeft(sign.text) ? true : isLeftToRight(sign.text) ? false : undefined
+    const before = strong(index - 1, -1) ?? isRight
+    const right = own ?? (before === (strong(index + 1, 1) ?? isRight) ? before : isRight)
+    if (runs.at(-1)?.right !== right) runs.push({ right, signs: [] })
+    runs.at(-1)!.signs.push(sign)
+  }
+  const shown = runs.map(({ right, signs }) =>
+    right
+      ? signs.toReversed().map((sign) => ({ ...sign, character: mirrored[sign.character] ?? sign.character }))
+      : signs,
+  )
+  return (isRight ? shown.toReversed() : shown).flat()
+}
+
+export const startsFromRight = (text: string): boolean => {
+  const first = [...text].find((character) => isRightToLeft(character) || isLeftToRight(character))
+  return first !== undefined && isRightToLeft(first)
+}

@@ -1,0 +1,36 @@
+import { type TextFont } from './font'
+import { type DrawnCharacter, drawnCharacters } from './joining'
+
+export const lineWidth = (font: TextFont, signs: readonly DrawnCharacter[], size: number): number =>
+  signs.reduce((sum, { character }) => sum + font.width(character), 0) * size
+
+const widthOf = (font: TextFont, text: string, size: number) => lineWidth(font, drawnCharacters(text, font.has), size)
+
+/** Breaks text at blanks and between ideographs; a word that is too wide for a line, anywhere. */
+export function wrapText(font: TextFont, text: string, size: number, width: number): string[] {
+  const lines: string[] = []
+  for (const paragraph of text.replaceAll(/\r\n?/g, '\n').split('\n')) {
+    let line = ''
+    const pieces = paragraph.match(/\s+|[^\s\u2e80-\u9fff\uac00-\ud7af\uf900-\ufaff\uff00-\uff60]+|./gu) ?? []
+    for (const piece of pieces) {
+      if (widthOf(font, line + piece.trimEnd(), size) <= width) {
+        line += piece
+        continue
+      }
+      if (line.trim()) {
+        lines.push(line.trimEnd())
+        line = ''
+      }
+      if (/^\s+$/.test(piece)) continue
+      for (const character of piece) {
+        if (line && widthOf(font, line + character, size) > width) {
+          lines.push(line)
+          line = ''
+        }
+        line += character
+      }
+    }
+    lines.push(line.trimEnd())
+  }
+  return lines
+}
