@@ -103,5 +103,7 @@ export const wordProperties = {
   pageAnchorX: '--qrn-kit-docx-word-page-anchor-x',
   pageAnchorY: '--qrn-kit-docx-word-page-anchor-y',
   bandGap: '--qrn-kit-docx-word-band-gap',
+  /** Of an object, so that it can give way to a narrow window. */
+  objectWidth: '--qrn-kit-docx-word-object-width',
   revisionBarColor: '--qrn-kit-docx-revision-bar-color',
 } as const
