@@ -8,6 +8,7 @@ import type { WordDocument } from '@/word/model'
 import type { WordEditorController, WordEditorSnapshot } from '@/word/session'
 import type { DocxEditorEmit, DocxEditorProps, DocxUser } from './editor-props'
 import type { DocxCitations } from './citations/citations'
+import type { DocxContentControls } from './controls/content-controls'
 import type { DocxDrawings } from './drawings/drawings'
 import type { DocxEquations } from './equations/equations'
 import type { MenuCatalogs } from './formatting/menu-catalogs'
@@ -112,6 +113,7 @@ export interface DocxEditorController
     DocxPictures,
     DocxReferences,
     DocxCitations,
+    DocxContentControls,
     DocxGeneratedLists,
     DocxRegions,
     DocxPrinting,

@@ -9,6 +9,7 @@ import { type LoadOptions, WordEditorController, type WordEditorEvent } from '@/
 import type { DocxEditorController } from './editor-context'
 import type { DocxEditorEmit, DocxEditorProps, DocxSource } from './editor-props'
 import { useDocxCitations } from './citations/citations'
+import { useDocxContentControls } from './controls/content-controls'
 import { useDocxDrawings } from './drawings/drawings'
 import { useDocxEquations } from './equations/equations'
 import { useDocxMenuCatalogs } from './formatting/menu-catalogs'
@@ -323,6 +324,7 @@ export function createDocxEditorController(
     ...useDocxPictures(editor),
     ...useDocxReferences(editor),
     ...useDocxCitations(editor),
+    ...useDocxContentControls(editor),
     ...useDocxGeneratedLists(editor),
     ...useDocxRegions(editor),
     ...useDocxPrinting(editor),

@@ -5,7 +5,7 @@ import type { EditorLocaleProps, RibbonMode } from '@/ui/base'
 import type { ClipboardAdapter } from '@/ui/canvas'
 import type { EditorCommandRegistry } from '@/ui/palette'
 import type { WordSelection } from '@/word/model'
-import type { WordEditorSnapshot, WordTransaction } from '@/word/session'
+import type { AppliedBindings, BindingDataProvider, WordEditorSnapshot, WordTransaction } from '@/word/session'
 import type { DockPanelId } from './shell/dock-panels'
 import type { LockedEdit } from './writing/locked-edit'
 
@@ -80,6 +80,8 @@ export interface DocxEditorProps extends EditorLocaleProps {
   showContentControlAppearance?: boolean
   equations?: boolean
   references?: boolean
+  /** Fills the content controls that are bound to data. */
+  contentControlDataProvider?: BindingDataProvider
 
   autoSave?: boolean
   /** Milliseconds after the last change. */
@@ -106,6 +108,8 @@ export interface DocxEditorEvents {
   newFile: []
   /** An edit met a locked content control. */
   lockedEditRejected: [edit: LockedEdit]
+  contentControlDataApplied: [result: AppliedBindings]
+  contentControlDataError: [error: unknown]
   saving: []
   saved: [file: Blob]
   saveError: [error: Error]

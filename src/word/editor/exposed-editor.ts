@@ -27,6 +27,7 @@ export function createExposedEditor(editor: DocxEditorController) {
     applyTextFormat: editor.applyTextFormat,
     applyParagraphFormat: editor.applyParagraphFormat,
     revealBlock: editor.revealBlock,
+    applyContentControlData: editor.fillContentControls,
     setSelection: editor.setEditorSelection,
     getZoom: () => editor.localZoom.value,
     setZoom: editor.setManualZoom,

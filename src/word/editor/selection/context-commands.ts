@@ -226,6 +226,7 @@ function listCommands(editor: DocxEditorController): readonly ContextCommand[] {
 
 function textCommands(editor: DocxEditorController): readonly ContextCommand[] {
   const { tr } = editor
+  const control = editor.selectedContentControl.value
   return [
     {
       id: 'paragraph',
@@ -234,6 +235,22 @@ function textCommands(editor: DocxEditorController): readonly ContextCommand[] {
       separatorBefore: true,
       run: editor.openParagraphDialog,
     },
+    {
+      id: 'comment',
+      icon: 'comment-add',
+      label: tr('docx.comments.new'),
+      run: editor.openNewCommentComposer,
+    },
+    ...(control
+      ? [
+          {
+            id: 'control',
+            icon: 'content-control' as const,
+            label: tr('docx.contentControls.properties'),
+            run: () => editor.selectContentControl(control.id, true),
+          },
+        ]
+      : []),
     ...(editor.canInsertLink.value
       ? [{ id: 'link', icon: 'link-action' as const, label: tr('docx.insert.link'), run: editor.openLinkDialog }]
       : []),

@@ -12,6 +12,7 @@ export type DockPanelId =
   | 'notes'
   | 'tables'
   | 'images'
+  | 'content-controls'
   | 'versions'
 
 /** What is open at both sides of the pages. */
@@ -52,6 +53,7 @@ const PANELS: readonly { readonly id: DockPanelId; readonly key: string; readonl
   { id: 'notes', key: 'docx.dock.notes', icon: 'notes' },
   { id: 'tables', key: 'docx.dock.tables', icon: 'table-grid' },
   { id: 'images', key: 'docx.dock.images', icon: 'image' },
+  { id: 'content-controls', key: 'docx.dock.contentControls', icon: 'content-control' },
   { id: 'versions', key: 'docx.dock.versions', icon: 'history' },
 ]
 

@@ -1,6 +1,7 @@
 import type { CatalogSet } from '@/ui/base'
 import { ribbonTexts } from '@/ui/ribbon'
 import { citationTexts } from './citation-texts'
+import { contentControlTexts } from './content-control-texts'
 import { dialogTexts } from './dialog-texts'
 import { drawingTexts } from './drawing-texts'
 import { equationTexts } from './equation-texts'
@@ -23,6 +24,7 @@ export const docxTexts: CatalogSet = /* @__PURE__ */ Object.fromEntries(
         equationTexts,
         drawingTexts,
         citationTexts,
+        contentControlTexts,
       ].map((texts) => texts[locale]),
     ),
   ]),

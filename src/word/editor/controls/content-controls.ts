@@ -1,0 +1,176 @@
+import { computed, ref, watch, type ComputedRef, type Ref } from 'vue'
+import {
+  type ContentControl,
+  type DocxCommand,
+  findInlineNode,
+  findParagraph,
+  inlineNodeLength,
+  inlineOffsetOf,
+  paragraphsOf,
+  type TextRange,
+  type WordDocument,
+  type WordSelection,
+} from '@/word/model'
+import { applyContentControlBindings, type AppliedBindings, type ApplyBindingsOptions } from '@/word/session'
+import type { DocxEditorController } from '../editor-context'
+import { isCollapsed } from '../formatting/text-formatting'
+
+/** Named regions of the document that are filled in, locked or bound to data. */
+export interface DocxContentControls {
+  readonly contentControls: ComputedRef<readonly ContentControl[]>
+  /** The one that was chosen, else the innermost one at the caret. */
+  readonly selectedContentControl: ComputedRef<ContentControl | undefined>
+  /** Some text of a paragraph is selected, which a control can surround. */
+  readonly canSurroundText: ComputedRef<boolean>
+  /** Opens its properties, and brings it into view unless it was pressed there. */
+  selectContentControl(id: string, isInView?: boolean): void
+  clearContentControlChoice(): void
+  /** Around the selected text, or around whole paragraphs. */
+  insertContentControl(around: 'text' | 'paragraphs'): void
+  insertCheckBox(): void
+  updateContentControl(change: Omit<DocxCommand<'contentControl.update'>, 'type' | 'id'>): void
+  /** With what is in it, or only the control. */
+  removeContentControl(control: ContentControl, withContent: boolean): void
+  /** Its data comes from the host. */
+  readonly isFillingControls: Readonly<Ref<boolean>>
+  fillContentControls(options?: ApplyBindingsOptions): Promise<AppliedBindings>
+}
+
+export const isLockedAgainstRemoval = ({ lock }: ContentControl) => lock === 'sdtLocked' || lock === 'sdtContentLocked'
+
+/** Where an inline control stands in its paragraph. */
+export function inlineControlRange(document: WordDocument, control: ContentControl): TextRange | undefined {
+  const found = control.inlineNodeId === undefined ? undefined : findInlineNode(document, control.inlineNodeId)
+  if (!found) return undefined
+  const { paragraph, node } = found
+  const start = inlineOffsetOf(paragraph.children, node.id)!
+  const at = (offset: number) => ({ blockId: paragraph.id, offset })
+  return { anchor: at(start), focus: at(start + inlineNodeLength(node)) }
+}
+
+/** The innermost control that holds the whole selection. */
+export function controlAt(document: WordDocument, { anchor, focus }: WordSelection): ContentControl | undefined {
+  const around = document.contentControls.filter((control) => {
+    if (![anchor, focus].every(({ blockId }) => control.blockIds?.includes(blockId))) return false
+    if (control.inlineNodeId === undefined) return true
+    const range = inlineControlRange(document, control)
+    return [anchor, focus].every(
+      ({ blockId, offset }) =>
+        range?.anchor.blockId === blockId && range.anchor.offset <= offset && offset <= range.focus.offset,
+    )
+  })
+  const inside = new Set(around.map(({ parentId }) => parentId))
+  return around.findLast(({ id }) => !inside.has(id))
+}
+
+export function useDocxContentControls(
+  editor: Pick<
+    DocxEditorController,
+    | 'props'
+    | 'emit'
+    | 'controller'
+    | 'snapshot'
+    | 'editorI18n'
+    | 'tr'
+    | 'readonlySurface'
+    | 'dispatchLegacyCommand'
+    | 'setEditorSelection'
+    | 'revealBlock'
+    | 'showDock'
+    | 'focusDocument'
+  >,
+): DocxContentControls {
+  const chosenId = ref<string>()
+  const isFillingControls = ref(false)
+  const document = () => editor.snapshot.value.document
+  const contentControls = computed(() => editor.snapshot.value.document.contentControls)
+  const textRange = () => {
+    const { selection } = editor.snapshot.value
+    return selection && (selection.kind ?? 'text') === 'text' ? selection : undefined
+  }
+  watch(
+    () => editor.snapshot.value.selection,
+    () => (chosenId.value = undefined),
+    { flush: 'sync' },
+  )
+
+  function selectContentControl(id: string, isInView = false) {
+    const control = contentControls.value.find((one) => one.id === id)
+    if (!control) return
+    const range = inlineControlRange(document(), control)
+    const first = range?.anchor.blockId ?? control.blockIds?.find((blockId) => findParagraph(document(), blockId))
+    if (!isInView && first !== undefined) {
+      const start = { blockId: first, offset: 0 }
+      editor.setEditorSelection(range ?? { anchor: start, focus: start })
+      void editor.revealBlock(first)
+    }
+    // After the selection, which forgets the choice.
+    chosenId.value = id
+    editor.showDock('content-controls')
+  }
+
+  function insert(command: DocxCommand<'contentControl.insert'>) {
+    const known = new Set(contentControls.value.map(({ id }) => id))
+    editor.dispatchLegacyCommand({ title: editor.tr('docx.contentControls.defaultTitle'), ...command })
+    const made = contentControls.value.find(({ id }) => !known.has(id))
+    if (made) selectContentControl(made.id, true)
+  }
+
+  const selectedContentControl = computed(() => {
+    const { document: current, selection } = editor.snapshot.value
+    const chosen = contentControls.value.find(({ id }) => id === chosenId.value)
+    return chosen ?? (selection ? controlAt(current, selection) : undefined)
+  })
+
+  return {
+    contentControls,
+    selectedContentControl,
+    canSurroundText: computed(() => {
+      const range = textRange()
+      return !!range && !isCollapsed(range) && range.anchor.blockId === range.focus.blockId
+    }),
+    selectContentControl,
+    clearContentControlChoice: () => (chosenId.value = undefined),
+    insertContentControl(around) {
+      const range = textRange()
+      if (!range) return
+      if (around === 'text') return insert({ type: 'contentControl.insert', range })
+      const ends = [range.anchor.blockId, range.focus.blockId]
+      const { blocks } = document()
+      const isInBody = ends.every((end) => blocks.some(({ id }) => id === end))
+      const ids = (isInBody ? blocks : paragraphsOf(document())).map(({ id }) => id)
+      const [from, to] = ends.map((end) => ids.indexOf(end)).sort((a, b) => a - b)
+      insert({ type: 'contentControl.insert', blockIds: ids.slice(from, to! + 1) })
+    },
+    insertCheckBox() {
+      const at = textRange()?.focus
+      if (at) editor.dispatchLegacyCommand({ type: 'checkBox.insert', at, kind: 'contentControl' })
+      editor.focusDocument()
+    },
+    updateContentControl(change) {
+      const id = selectedContentControl.value?.id
+      if (id !== undefined) editor.dispatchLegacyCommand({ type: 'contentControl.update', id, ...change })
+    },
+    removeContentControl({ id }, withContent) {
+      editor.dispatchLegacyCommand({ type: withContent ? 'contentControl.delete' : 'contentControl.unwrap', id })
+      chosenId.value = undefined
+    },
+    isFillingControls,
+    async fillContentControls(options) {
+      const { contentControlDataProvider: provider } = editor.props
+      if (!provider) throw new Error(editor.tr('docx.contentControls.dataProviderMissing'))
+      isFillingControls.value = true
+      try {
+        const { locale } = editor.editorI18n.value
+        const result = await applyContentControlBindings(editor.controller, provider, { locale, ...options })
+        editor.emit('contentControlDataApplied', result)
+        return result
+      } catch (error) {
+        editor.emit('contentControlDataError', error)
+        throw error
+      } finally {
+        isFillingControls.value = false
+      }
+    },
+  }
+}
