@@ -14,6 +14,7 @@ import type { DocxEquations } from './equations/equations'
 import type { MenuCatalogs } from './formatting/menu-catalogs'
 import type { ParagraphDialog } from './formatting/paragraph-dialog'
 import type { ParagraphFormatting, SelectionFormat } from './formatting/paragraph-formatting'
+import type { DocxTextEffects } from './formatting/text-effects'
 import type { TextFormatting } from './formatting/text-formatting'
 import type { DocxClipboard } from './insert/clipboard'
 import type { InsertText } from './insert/insert-text'
@@ -104,6 +105,7 @@ export interface DocxEditorController
     ParagraphFormatting,
     ParagraphDialog,
     TextFormatting,
+    DocxTextEffects,
     MenuCatalogs,
     DocxLists,
     DocxSections,

@@ -15,6 +15,7 @@ import { useDocxEquations } from './equations/equations'
 import { useDocxMenuCatalogs } from './formatting/menu-catalogs'
 import { useDocxParagraphDialog } from './formatting/paragraph-dialog'
 import { type SelectionFormat, useDocxParagraphFormatting } from './formatting/paragraph-formatting'
+import { useDocxTextEffects } from './formatting/text-effects'
 import { isCollapsed, useDocxTextFormatting } from './formatting/text-formatting'
 import { useDocxClipboard } from './insert/clipboard'
 import { useDocxInsertText } from './insert/insert-text'
@@ -316,6 +317,7 @@ export function createDocxEditorController(
     ...useDocxSelection(editor),
     ...useDocxParagraphFormatting(editor),
     ...useDocxTextFormatting(editor),
+    ...useDocxTextEffects(editor),
     ...useDocxLists(editor),
     ...useDocxSections(editor),
     ...useDocxInsertText(editor),
