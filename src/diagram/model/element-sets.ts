@@ -1,0 +1,45 @@
+import type { VsdxConnector, VsdxElement } from './element'
+import type { VsdxPage } from './page'
+
+/** The shape that an end is glued to. A shape without a number in the file is found by the one it will get, too. */
+export function gluedShape(elements: readonly VsdxElement[], shapeId: number | undefined): VsdxElement | undefined {
+  if (shapeId === undefined) return undefined
+  return (
+    elements.find((element) => element.sourceShapeId === shapeId) ??
+    (shapeId < 0 ? elements.find((element) => element.sourceShapeId === -shapeId) : undefined)
+  )
+}
+
+/** The named elements and every connector that runs between two of them, in the page's order. */
+export function movingElements(page: VsdxPage, elementIds: readonly string[]): VsdxElement[] {
+  const named = new Set(elementIds)
+  const chosen = page.elements.filter((element) => named.has(element.id))
+  const isInside = (connector: VsdxConnector) =>
+    connector.fromShapeId !== undefined &&
+    connector.toShapeId !== undefined &&
+    gluedShape(chosen, connector.fromShapeId) !== undefined &&
+    gluedShape(chosen, connector.toShapeId) !== undefined
+  return page.elements.filter((element) => named.has(element.id) || (element.kind === 'connector' && isInside(element)))
+}
+
+const ASSET_ADDRESS = /^data:([^;,]*);asset=(sha256-[0-9a-f]{64}),/
+
+/** The picture that an address names by its digest, when the host holds its bytes. */
+export function vsdxAssetOf(src: string): { readonly id: string; readonly mediaType: string } | undefined {
+  const match = ASSET_ADDRESS.exec(src)
+  return match ? { id: match[2]!, mediaType: match[1]! } : undefined
+}
+
+/** Media types of the pictures that the host holds for these pages, by asset id. */
+export function referencedVsdxAssets(pages: readonly VsdxPage[]): Map<string, string> {
+  const assets = new Map<string, string>()
+  const visit = (elements: readonly VsdxElement[]) => {
+    for (const element of elements) {
+      const asset = element.kind === 'image' ? vsdxAssetOf(element.src) : undefined
+      if (asset) assets.set(asset.id, asset.mediaType)
+      if (element.kind === 'shape' && element.children) visit(element.children)
+    }
+  }
+  for (const page of pages) visit(page.elements)
+  return assets
+}

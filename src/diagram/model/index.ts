@@ -1,0 +1,27 @@
+export type * from './element'
+export { pageWithBackgrounds, type VsdxPage, type VsdxPageTheme } from './page'
+export {
+  type CarriedGroup,
+  type CarriedIdentity,
+  type CarriedMove,
+  pageUpdateFields,
+  VSDX_ACTION_DESCRIPTORS,
+  type VsdxAction,
+  type VsdxActionDescriptor,
+  type VsdxActionOf,
+  type VsdxActionType,
+  type VsdxAlignment,
+  type VsdxArrangement,
+  type VsdxAxis,
+  type VsdxPageChanges,
+  type VsdxTransactionResult,
+  type VsdxTransactionSource,
+} from './action'
+export { validateVsdxAction, withUnsetFields } from './action-validation'
+export { applyVsdxChanges, type VsdxChanges, vsdxChangesBetween, type VsdxPageChange } from './changes'
+export { connectorRoutePoints, curvedConnectorPath } from './connector-route'
+export type * from './drawing-file'
+export { gluedShape, movingElements, referencedVsdxAssets, vsdxAssetOf } from './element-sets'
+export { vsdxDeepEqual } from './equality'
+export { assertFiniteNumbers, assertUniqueVsdxIds, copyVsdxPages } from './invariants'
+export type { ShapePreset, VsdxStencil } from './stencil'
