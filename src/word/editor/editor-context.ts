@@ -27,6 +27,7 @@ import type { DocxPrinting } from './output/printing'
 import type { DocumentOutput } from './output/save'
 import type { DocxPictures } from './pictures/pictures'
 import type { DocxGeneratedLists } from './references/generated-lists'
+import type { DocxNoteSettings } from './references/note-settings'
 import type { DocxReferences } from './references/references'
 import type { DocxRegions } from './regions/regions'
 import type { DocxComments } from './review/comments'
@@ -117,6 +118,7 @@ export interface DocxEditorController
     DocxCitations,
     DocxContentControls,
     DocxGeneratedLists,
+    DocxNoteSettings,
     DocxRegions,
     DocxPrinting,
     DocxRevisions,

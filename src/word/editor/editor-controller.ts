@@ -31,6 +31,7 @@ import { useDocxPrinting } from './output/printing'
 import { useDocxOutput } from './output/save'
 import { useDocxPictures } from './pictures/pictures'
 import { useDocxGeneratedLists } from './references/generated-lists'
+import { useDocxNoteSettings } from './references/note-settings'
 import { useDocxReferences } from './references/references'
 import { useDocxRegions } from './regions/regions'
 import { useDocxComments } from './review/comments'
@@ -328,6 +329,7 @@ export function createDocxEditorController(
     ...useDocxCitations(editor),
     ...useDocxContentControls(editor),
     ...useDocxGeneratedLists(editor),
+    ...useDocxNoteSettings(editor),
     ...useDocxRegions(editor),
     ...useDocxPrinting(editor),
     ...useDocxRevisions(editor),
