@@ -1,6 +1,19 @@
 export { hexOf } from './bytes'
+export {
+  apply,
+  combine,
+  type ContentOperation,
+  identity,
+  invert,
+  type Matrix,
+  matrixOf,
+  movedBox,
+  readContent,
+} from './content'
 export { PdfFile, type DecodedStream } from './file'
 export { deflate } from './filters'
+export { glyphDrawings, readFont, type ReadFont, type ShownGlyph } from './fonts'
+export { colorComponents, imageSamples, type ImageSamples } from './images'
 export { isBlank, PdfKeyword, PdfLexer } from './lexer'
 export {
   dictOf,
@@ -18,4 +31,5 @@ export {
 } from './objects'
 export { type Box, type NormalizedRect, PageGeometry, pageEntry, type PdfPage, readBox, readPages } from './pages'
 export { dateString, isoDate, textOf, textString } from './strings'
+export { knownCharacters } from './unicode-map'
 export { reachableObjects, writeRevision, writeValue, writeWhole } from './writer'

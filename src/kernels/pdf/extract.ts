@@ -14,6 +14,7 @@ import {
 import { noteChange } from './dates'
 import { Destinations, treeEntries } from './destinations'
 import { assertAllowed } from './permissions'
+import { dropSignatures } from './redact'
 import { PdfSource } from './source'
 
 /** What a page keeps; threads, private data and the structure that spans the document stay behind. */
@@ -58,6 +59,7 @@ export function extractPages(source: PdfSource, numbers: readonly number[], now:
   }
   const changed = new PdfSource(source.file.bytes, source.password)
   new Extraction(changed, numbers).run()
+  dropSignatures(changed.file)
   noteChange(changed.file, now)
   return writeWhole(changed.file, now)
 }

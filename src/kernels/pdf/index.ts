@@ -6,6 +6,7 @@ import { applyEdit, type PdfEdits, planEdit } from './edit'
 import { extractPages } from './extract'
 import { fieldRecords } from './form/fields'
 import { RenderJobs, type RenderCommand, type RenderOutcome, type RenderTicket } from './jobs'
+import { redactPages, type RedactionRequest } from './redact'
 import { PdfSource } from './source'
 
 type Commands = { readonly commands: readonly RenderCommand[] }
@@ -95,6 +96,9 @@ export const createKernel = defineKernel(() => {
       },
       extractPages({ pages, now }: { readonly pages: readonly number[]; readonly now: number }) {
         return { ...replace(extractPages(opened(), pages, now)), pages }
+      },
+      redact({ redactions, now }: { readonly redactions: readonly RedactionRequest[]; readonly now: number }) {
+        return replace(redactPages(opened(), redactions, now))
       },
       capture() {
         opened()

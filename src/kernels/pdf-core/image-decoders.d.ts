@@ -1,0 +1,27 @@
+declare module 'pdf-image-decoders/image_decoders/pdf.image_decoders.min.js' {
+  export class JpegImage {
+    constructor(options?: { decodeTransform?: Int32Array | null; colorTransform?: number })
+    readonly width: number
+    readonly height: number
+    readonly numComponents: number
+    parse(data: Uint8Array): void
+    getData(options: { width: number; height: number; forceRGB?: boolean; isSourcePDF?: boolean }): Uint8ClampedArray
+  }
+  export class JpxImage {
+    readonly width: number
+    readonly height: number
+    readonly componentsCount: number
+    readonly tiles: readonly {
+      readonly left: number
+      readonly top: number
+      readonly width: number
+      readonly height: number
+      readonly items: Uint8ClampedArray
+    }[]
+    parse(data: Uint8Array): void
+  }
+  export class Jbig2Image {
+    parseChunks(chunks: readonly { data: Uint8Array; start: number; end: number }[]): Uint8Array
+  }
+  export function setVerbosityLevel(level: number): void
+}

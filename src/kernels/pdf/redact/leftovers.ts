@@ -1,0 +1,218 @@
+import {
+  glyphDrawings,
+  isDict,
+  isList,
+  isName,
+  latin1Bytes,
+  deflate,
+  pageEntry,
+  PdfDict,
+  type PdfFile,
+  PdfName,
+  PdfRef,
+  PdfStream,
+  PdfString,
+  type PdfValue,
+  readContent,
+  readFont,
+  textOf,
+  textString,
+} from '@/kernels/pdf-core'
+import type { PdfSource } from '../source'
+import { pageContent } from './page-content'
+
+const spoken = ['ActualText', 'Alt', 'E']
+
+/** Words in the document's structure that stand for content that lost something. */
+export function silenceStructure(file: PdfFile, marked: ReadonlyMap<number, ReadonlySet<number>>): void {
+  const root = file.catalog.raw('StructTreeRoot')
+  const seen = new Set<number>()
+  const visit = (value: PdfValue, page: number | undefined, depth: number): boolean => {
+    if (depth > 200) return false
+    if (typeof value === 'number') return page !== undefined && (marked.get(page)?.has(value) ?? false)
+    if (value instanceof PdfRef) {
+      if (seen.has(value.number)) return false
+      seen.add(value.number)
+    }
+    const found = file.get(value)
+    if (isList(found)) return found.map((entry) => visit(entry, page, depth + 1)).some(Boolean)
+    if (!isDict(found)) return false
+    const own = found.raw('Pg')
+    const current = own instanceof PdfRef ? own.number : page
+    if (isName(found.raw('Type'), 'MCR')) return visit(file.get(found.raw('MCID')), current, depth + 1)
+    const isHit = visit(found.raw('K'), current, depth + 1)
+    if (isHit && value instanceof PdfRef && spoken.some((key) => found.has(key))) {
+      file.set(value, found.copy(Object.fromEntries(spoken.map((key) => [key, undefined]))))
+    }
+    return isHit
+  }
+  visit(root, undefined, 0)
+}
+
+/** Strikes what isn't drawn any more from the resources of all pages that still list it. */
+export function pruneResources(
+  source: PdfSource,
+  replaced: ReadonlySet<number>,
+  isRewritten: (page: number) => boolean,
+): void {
+  const { file, pages } = source
+  const lists = (resources: PdfDict, depth: number): boolean =>
+    ['XObject', 'Font', 'Pattern', 'ExtGState'].some((kind) =>
+      [...(file.dict(resources.raw(kind))?.entries.values() ?? [])].some((value) => {
+        if (value instanceof PdfRef && replaced.has(value.number)) return true
+        const inner = kind === 'XObject' && depth < 8 ? file.dict(file.dict(value)?.raw('Resources')) : undefined
+        return inner ? lists(inner, depth + 1) : false
+      }),
+    )
+  for (const [index, page] of pages.entries()) {
+    const resources = file.dict(pageEntry(page, 'Resources'))
+    if (!page.ref || !resources || !(isRewritten(index + 1) || lists(resources, 0))) continue
+    const now = file.dict(page.ref)!
+    const own = file.dict(now.raw('Resources')) ?? resources
+    file.set(page.ref, now.copy({ Resources: usedResources(file, pageContent(file, now), own, 0) }))
+  }
+}
+
+/** Only what the content names. Forms within get private copies where they listed more. */
+function usedResources(file: PdfFile, content: Uint8Array, resources: PdfDict, depth: number): PdfDict {
+  const used = { XObject: new Set<string>(), Font: new Set<string>() }
+  for (const { operator, operands } of readContent(content)) {
+    const [name] = operands
+    if (!isName(name)) continue
+    if (operator === 'Do') used.XObject.add(name.text)
+    if (operator === 'Tf') used.Font.add(name.text)
+  }
+  const changes: Record<string, PdfValue> = {}
+  for (const kind of ['XObject', 'Font'] as const) {
+    const listed = file.dict(resources.raw(kind))
+    if (!listed) continue
+    const kept = new PdfDict()
+    for (const [name, value] of listed.entries) {
+      if (!used[kind].has(name)) continue
+      const form = kind === 'XObject' && depth < 24 ? file.get(value) : null
+      const inner = form instanceof PdfStream ? file.dict(form.dict.raw('Resources')) : undefined
+      if (form instanceof PdfStream && inner && value instanceof PdfRef) {
+        const own = usedResources(file, file.decode(form).data, inner, depth + 1)
+        file.set(value, new PdfStream(form.dict.copy({ Resources: own }), form.data, form.key))
+      }
+      kept.entries.set(name, value)
+    }
+    changes[kind] = kept
+  }
+  return resources.copy(changes)
+}
+
+/** Fonts made of drawings may hold whole words of a scan: drawings that no page uses any more are emptied. */
+export function emptyUnusedDrawings(source: PdfSource, fonts: ReadonlySet<number>): void {
+  if (!fonts.size) return
+  const { file, pages } = source
+  const used = new Map(Array.from(fonts, (number) => [number, new Set<number>()]))
+  const collect = (content: Uint8Array, resources: PdfDict | undefined, depth: number) => {
+    let codes: Set<number> | undefined
+    for (const { operator, operands } of readContent(content)) {
+      const [first] = operands
+      if (operator === 'Tf' && isName(first)) {
+        const font = file.dict(resources?.raw('Font'))?.raw(first.text)
+        codes = font instanceof PdfRef ? used.get(font.number) : undefined
+      } else if (operator === 'Do' && isName(first) && depth < 24) {
+        const form = file.get(file.dict(resources?.raw('XObject'))?.raw(first.text))
+        if (form instanceof PdfStream && isName(form.dict.raw('Subtype'), 'Form')) {
+          collect(file.decode(form).data, file.dict(form.dict.raw('Resources')) ?? resources, depth + 1)
+        }
+      } else if (codes && /^(?:TJ|Tj|'|")$/.test(operator)) {
+        const shown = operands.flatMap((value) => (isList(value) ? value : [value]))
+        for (const value of shown) if (value instanceof PdfString) for (const code of value.bytes) codes.add(code)
+      }
+    }
+  }
+  for (const page of pages) {
+    const now = page.ref ? file.dict(page.ref)! : page.dict
+    collect(pageContent(file, now), file.dict(now.raw('Resources')) ?? file.dict(pageEntry(page, 'Resources')), 0)
+  }
+  for (const [number, codes] of used) {
+    const ref = new PdfRef(number)
+    const drawings = glyphDrawings(file, ref)
+    const encoding = file.dict(file.dict(ref)?.raw('Encoding'))
+    if (!drawings || !encoding || !readFont(file, ref)) continue
+    const names = new Map<number, string>()
+    let code = 0
+    for (const entry of file.list(encoding.raw('Differences'))) {
+      const value = file.get(entry)
+      if (typeof value === 'number') code = value
+      else if (isName(value)) names.set(code++, value.text)
+    }
+    const keeps = new Set(Array.from(codes, (entry) => names.get(entry)))
+    const empty = file.add(new PdfStream(new PdfDict(), latin1Bytes('0 0 d0')))
+    const own = PdfDict.of(
+      Object.fromEntries(Array.from(drawings.entries, ([name, value]) => [name, keeps.has(name) ? value : empty])),
+    )
+    file.set(ref, file.dict(ref)!.copy({ CharProcs: own }))
+  }
+}
+
+/** Attachments that hold the document's own source or another form of it. */
+export function dropSourceAttachments(file: PdfFile): void {
+  const root = file.trailer.raw('Root')
+  const names = file.dict(file.catalog.raw('Names'))
+  const isSource = (value: PdfValue) =>
+    ['Source', 'Alternative'].includes(file.name(file.dict(value)?.raw('AFRelationship')) ?? '')
+  const gone = file.list(file.catalog.raw('AF')).filter(isSource)
+  for (const value of gone) if (value instanceof PdfRef) file.remove(value)
+  const prune = (value: PdfValue, depth: number): void => {
+    const dict = file.dict(value)
+    if (!dict || depth > 50) return
+    for (const kid of file.list(dict.raw('Kids'))) prune(kid, depth + 1)
+    const entries = file.list(dict.raw('Names'))
+    const kept = entries.filter((_, index) => {
+      const target = entries[index - (index % 2) + 1]
+      return target !== undefined && file.dict(target) !== undefined && !isSource(target)
+    })
+    if (kept.length !== entries.length && value instanceof PdfRef) file.set(value, dict.copy({ Names: kept }))
+  }
+  if (names) prune(names.raw('EmbeddedFiles'), 0)
+  if (!(root instanceof PdfRef)) return
+  const left = file.list(file.catalog.raw('AF')).filter((value) => !gone.includes(value))
+  file.set(root, file.catalog.copy({ PieceInfo: undefined, AF: left.length ? left : undefined }))
+}
+
+const square = '\u25a0'
+
+/** Replaces the whole text of a region where it stands in titles and descriptions. */
+export function hideInDescriptions(file: PdfFile, texts: readonly string[]): void {
+  const hidden = texts.map((text) => text.trim()).filter((text) => text.length >= 4)
+  if (!hidden.length) return
+  const replaced = (text: string) => hidden.reduce((result, word) => result.replaceAll(word, square), text)
+  const change = (ref: PdfValue, keys: readonly string[]) => {
+    const dict = file.get(ref)
+    if (!(ref instanceof PdfRef) || !isDict(dict)) return
+    const changes: Record<string, PdfValue> = {}
+    for (const key of keys) {
+      const value = file.get(dict.raw(key))
+      const text = textOf(value)
+      if (value instanceof PdfString && replaced(text) !== text) changes[key] = textString(replaced(text))
+    }
+    if (Object.keys(changes).length) file.set(ref, dict.copy(changes))
+  }
+  const info = file.trailer.raw('Info')
+  change(info, [...(file.dict(info)?.entries.keys() ?? [])])
+  const seen = new Set<number>()
+  const visit = (value: PdfValue) => {
+    for (let at = value; at instanceof PdfRef && !seen.has(at.number); at = file.dict(at)?.raw('Next') ?? null) {
+      seen.add(at.number)
+      change(at, ['Title'])
+      visit(file.dict(at)?.raw('First') ?? null)
+    }
+  }
+  visit(file.dict(file.catalog.raw('Outlines'))?.raw('First') ?? null)
+  const metadata = file.catalog.raw('Metadata')
+  const packet = file.get(metadata)
+  if (!(metadata instanceof PdfRef) || !(packet instanceof PdfStream)) return
+  const text = new TextDecoder().decode(file.decode(packet).data)
+  const escaped = (word: string) => word.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')
+  const clean = hidden.reduce((result, word) => result.replaceAll(escaped(word), square), text)
+  if (clean === text) return
+  const isPlain = !packet.dict.has('Filter')
+  const data = new TextEncoder().encode(clean)
+  const dict = packet.dict.copy({ Filter: isPlain ? undefined : PdfName.of('FlateDecode'), DecodeParms: undefined })
+  file.set(metadata, new PdfStream(dict, isPlain ? data : deflate(data)))
+}
