@@ -26,7 +26,7 @@ export interface ImageSamples {
 }
 
 /** How many numbers a colour has; 0 for a colour space that isn't known. */
-export function colorComponents(file: PdfFile, dict: PdfDict): number {
+function colorComponents(file: PdfFile, dict: PdfDict): number {
   if (file.get(dict.raw('ImageMask')) === true) return 1
   const space = file.get(dict.raw('ColorSpace'))
   const name = isName(space) ? space.text : file.name(file.list(space)[0])

@@ -13,7 +13,8 @@ export {
 export { PdfFile, type DecodedStream } from './file'
 export { deflate } from './filters'
 export { glyphDrawings, readFont, type ReadFont, type ShownGlyph } from './fonts'
-export { colorComponents, imageSamples, type ImageSamples } from './images'
+export { imagePixels } from './image-colors'
+export { imageSamples, type ImageSamples } from './images'
 export { isBlank, PdfKeyword, PdfLexer } from './lexer'
 export {
   dictOf,

@@ -5,7 +5,9 @@ import { annotationRecords } from './annotations/list'
 import { applyEdit, type PdfEdits, planEdit } from './edit'
 import { extractPages } from './extract'
 import { fieldRecords } from './form/fields'
+import { type ImagesCommand, listImages } from './images'
 import { RenderJobs, type RenderCommand, type RenderOutcome, type RenderTicket } from './jobs'
+import { kernelManifest, type PdfManifestRequest } from './manifest'
 import { redactPages, type RedactionRequest } from './redact'
 import { PdfSource } from './source'
 
@@ -28,12 +30,13 @@ interface EditRequest {
   readonly fonts?: { readonly form?: string; readonly annotation?: string }
 }
 
-const unsupported = (type: string) =>
-  new KernelFailure('NotSupported', `Unsupported PDF kernel command: ${type}`, { commandIndex: 0 })
+const unsupported = (type: string, commandIndex = 0) =>
+  new KernelFailure('NotSupported', `Unsupported PDF kernel command: ${type}`, { commandIndex })
 
 /** One PDF: its forms and comments as records, and the changes to them. It draws no pages. */
 export const createKernel = defineKernel(() => {
   let password = ''
+  let sessionId = ''
   let source: PdfSource | undefined
   let epoch = 0
 
@@ -53,6 +56,7 @@ export const createKernel = defineKernel(() => {
     return { id, pageCount, epoch: String(epoch), released: jobs.retireAll(), ...flags }
   }
 
+  const images = ([command]: readonly ImagesCommand[]) => listImages(opened(), command!, `${sessionId}:${epoch}`)
   const replace = (bytes: Uint8Array) => {
     source = new PdfSource(bytes, password)
     epoch++
@@ -64,7 +68,8 @@ export const createKernel = defineKernel(() => {
     save: () => opened().file.bytes,
     unknownRequest: (op) => new KernelFailure('NotSupported', `Unknown PDF kernel request: ${op}.`),
     requests: {
-      configure(request: { readonly password?: string }) {
+      configure(request: { readonly sessionId?: string; readonly password?: string }) {
+        sessionId = request.sessionId ?? sessionId
         password = request.password ?? password
       },
       snapshot() {
@@ -99,6 +104,16 @@ export const createKernel = defineKernel(() => {
       },
       redact({ redactions, now }: { readonly redactions: readonly RedactionRequest[]; readonly now: number }) {
         return replace(redactPages(opened(), redactions, now))
+      },
+      images: ({ commands }: { readonly commands: readonly ImagesCommand[] }) => images(commands),
+      execute({ commands }: { readonly commands: readonly ImagesCommand[] }) {
+        const other = commands.findIndex(({ type }) => type !== 'page.images')
+        if (other >= 0) throw unsupported(commands[other]!.type, other)
+        return images(commands).value
+      },
+      manifest({ request = {} }: { readonly request?: PdfManifestRequest }) {
+        opened()
+        return kernelManifest(request)
       },
       capture() {
         opened()

@@ -1,0 +1,187 @@
+import { describe, expect, it } from 'vitest'
+import { type NormalizedRect, PdfFile } from '@/kernels/pdf-core'
+import { openPdf, samplePdf } from './document.fixture'
+import { PdfSource } from './source'
+import { pageContent } from './redact/page-content'
+
+const now = Date.UTC(2026, 0, 2)
+const rect: NormalizedRect = { x: 0.1, y: 0.2, width: 0.3, height: 0.4 }
+const contentOf = (bytes: Uint8Array, page: number) => {
+  const { file, pages } = new PdfSource(bytes, '')
+  return Buffer.from(pageContent(file, pages[page - 1]!.dict)).toString('latin1')
+}
+
+describe('opening', () => {
+  it('gives the same bytes back as long as nothing changes', () => {
+    const bytes = samplePdf()
+    expect(openPdf(bytes).save()).toEqual(new Uint8Array(bytes))
+  })
+
+  it('reads a file whose cross references are wrong, and mends it with the first change', () => {
+    const { opened, ask, save } = openPdf(samplePdf({ broken: true }))
+    expect(opened).toMatchObject({ pageCount: 2, repaired: true })
+    ask('edit', { edits: { fields: [{ name: 'city', value: 'Oslo' }] }, now })
+    expect(openPdf(save()).opened).toMatchObject({ pageCount: 2, repaired: false })
+  })
+
+  it('refuses only what holds no object at all', () => {
+    expect(() => openPdf(Buffer.from('plain text'))).toThrow('The file is not a PDF document.')
+  })
+})
+
+describe('forms', () => {
+  it('lists fields with their places as the page is shown', () => {
+    const { fields } = openPdf(samplePdf()).ask('editingSnapshot')
+    expect(fields).toMatchObject([
+      {
+        name: 'city',
+        type: 'text',
+        value: 'Rome',
+        maxLength: 12,
+        widgets: [{ pageNumber: 1, rect: { x: 0.5, y: 0.35 } }],
+      },
+      { name: 'agree', type: 'checkbox', value: false },
+      {
+        name: 'size',
+        type: 'choice',
+        value: '',
+        options: [{ value: 'S' }, { value: 'M' }, { value: 'x', label: 'Large' }],
+      },
+    ])
+    // The second page lies on its side.
+    expect(fields[2].widgets[0].rect).toEqual({ x: 0.5, y: 0.5, width: 0.15, height: 0.4 })
+  })
+
+  it('appends what changes and leaves the rest of the file alone', () => {
+    const bytes = samplePdf()
+    const { ask, save } = openPdf(bytes)
+    const values = [
+      { name: 'city', value: 'Århus' },
+      { name: 'agree', value: true },
+      { name: 'size', value: 'x' },
+    ]
+    expect(ask('editPlan', { edits: { fields: values } })).toEqual({ formText: 'Århus\nLarge', freeText: null })
+    ask('edit', { edits: { fields: values }, now })
+    const saved = save()
+    expect(saved.subarray(0, bytes.length)).toEqual(new Uint8Array(bytes))
+    const { fields } = openPdf(saved).ask('editingSnapshot')
+    expect(fields.map(({ value }: { value: unknown }) => value)).toEqual(['Århus', true, 'x'])
+  })
+
+  it.each([
+    [{ name: 'town', value: 'x' }, 'fields[0].name'],
+    [{ name: 'city', value: 'A city with a long name' }, 'fields[0].value'],
+    [{ name: 'agree', value: 'yes' }, 'fields[0].value'],
+    [{ name: 'size', value: 'XXL' }, 'fields[0].value'],
+  ])('refuses %j whole', (edit, path) => {
+    const { ask, save } = openPdf(samplePdf())
+    const fields = [edit, { name: 'agree', value: true }]
+    expect(() => ask('edit', { edits: { fields }, now })).toThrow(expect.objectContaining({ details: { path } }))
+    expect(save()).toEqual(new Uint8Array(samplePdf()))
+  })
+
+  it('writes nothing when no font shows a character', () => {
+    const { ask } = openPdf(samplePdf())
+    const edits = { fields: [{ name: 'city', value: '東京' }] }
+    expect(() => ask('edit', { edits, now })).toThrow('No available font shows the character 東.')
+  })
+})
+
+describe('comments', () => {
+  it('keep their ids, answers and state through further edits', () => {
+    const { ask, save } = openPdf(samplePdf())
+    const list = () => openPdf(save()).ask('editingSnapshot').annotations
+    const edit = (...annotations: object[]) => ask('edit', { edits: { annotations }, now })
+    edit({ operation: 'add', type: 'Highlight', pageNumber: 2, rect, contents: 'See here', author: 'Ada', done: true })
+    const root = list().find(({ type }: { type: string }) => type === 'Highlight')
+    expect(root).toMatchObject({ contents: 'See here', author: 'Ada', rect, done: true, color: '#ffe066' })
+    edit({ operation: 'add', type: 'Text', pageNumber: 2, rect, contents: 'Why?', author: 'Bo', parentId: root.id })
+    edit({ operation: 'update', id: root.id, contents: 'See there', done: false })
+    const [, changed, answer] = list()
+    expect(changed).toMatchObject({ id: root.id, contents: 'See there', done: false })
+    expect(answer).toMatchObject({ parentId: root.id, contents: 'Why?' })
+    edit({ operation: 'remove', id: root.id })
+    expect(list().map(({ contents, parentId }: Record<string, unknown>) => [contents, parentId])).toEqual([
+      ['', undefined],
+      ['Why?', undefined],
+    ])
+    expect(() => edit({ operation: 'remove', id: root.id })).toThrow(`Unknown annotation: ${root.id}.`)
+  })
+})
+
+describe('pages taken out', () => {
+  it('keep fields, and links and outline entries that still lead somewhere', () => {
+    const { ask, save } = openPdf(samplePdf())
+    expect(ask('extractPages', { pages: [2], now })).toMatchObject({ pageCount: 1, pages: [2] })
+    const second = Buffer.from(save()).toString('latin1')
+    const fields = openPdf(save())
+      .ask('editingSnapshot')
+      .fields.map(({ name }: { name: string }) => name)
+    expect(fields).toEqual(['size'])
+    expect(new PdfFile(save()).catalog.has('Outlines')).toBe(true)
+    expect(second).not.toContain('Ada Secret')
+
+    const first = openPdf(samplePdf())
+    first.ask('extractPages', { pages: [1, 1], now })
+    const copy = openPdf(first.save())
+    expect(copy.opened['pageCount']).toBe(2)
+    expect(copy.ask('editingSnapshot').annotations).toEqual([])
+    expect(new PdfFile(first.save()).catalog.has('Outlines')).toBe(false)
+  })
+})
+
+describe('redaction', () => {
+  /** Around "Ada Secret", which begins behind "Name: ". */
+  const name: NormalizedRect = { x: 0.21, y: 0.1, width: 0.4, height: 0.12 }
+
+  it('takes the words out, keeps the others in place, and covers the region', () => {
+    const { ask, save } = openPdf(samplePdf())
+    ask('redact', { redactions: [{ pageNumber: 1, rects: [name] }], now })
+    const content = contentOf(save(), 1)
+    expect(content).toContain(Buffer.from('Name: ').toString('hex'))
+    expect(content).not.toMatch(/Secret|536563/)
+    expect(content).toContain('(Open )')
+    expect(content).toMatch(/0 g\n42 78 80 12 re f/)
+    expect(contentOf(save(), 2)).toContain('Second page')
+  })
+
+  it('removes fields, links and parts of shapes under a region', () => {
+    const { ask, save } = openPdf(samplePdf())
+    ask('redact', { redactions: [{ pageNumber: 1, rects: [{ x: 0.5, y: 0.3, width: 0.5, height: 0.7 }] }], now })
+    const { fields, annotations } = openPdf(save()).ask('editingSnapshot')
+    expect(fields.map(({ name: field }: { name: string }) => field)).toEqual(['size'])
+    expect(annotations).toHaveLength(1)
+    expect(contentOf(save(), 1)).not.toContain('10 10 180 20 re f')
+  })
+
+  it('changes nothing when it meets text that it can not place', () => {
+    const bytes = Buffer.from(
+      samplePdf()
+        .toString('latin1')
+        .replace('/BaseFont/Helvetica/Encoding/WinAnsiEncoding', '/DescendantFonts[]/Encoding/90ms-RKSJ-H '.padEnd(44))
+        .replace('/Subtype/Type1', '/Subtype/Type0'),
+      'latin1',
+    )
+    const { ask, save } = openPdf(bytes)
+    expect(() => ask('redact', { redactions: [{ pageNumber: 1, rects: [name] }], now })).toThrow('unknown encoding')
+    expect(save()).toEqual(new Uint8Array(bytes))
+  })
+})
+
+describe('render jobs', () => {
+  it('hand out one page at a time and release the pictures of an older source', () => {
+    const { ask } = openPdf(samplePdf())
+    const driver = (action: string, request: object = {}) => ask('renderJobDriver', { action, ...request })
+    const { binding, epoch } = driver('bind')
+    const commands = [{ type: 'renderJob.start', jobId: 'a', pages: [2, 1] }]
+    expect(driver('execute', { binding, epoch, commands }).value).toMatchObject({ status: 'accepted', total: 2 })
+    const { ticket } = driver('next', { binding, epoch, jobId: 'a' })
+    expect(ticket).toMatchObject({ page: 2 })
+    expect(driver('next', { binding, epoch, jobId: 'a' })).toEqual({ ticket: null })
+    driver('complete', { ticket, outcome: { ok: { resource: { handle: 'picture' } } } })
+    expect(driver('next', { binding, epoch, jobId: 'a' }).ticket).toMatchObject({ page: 1 })
+    const reply = ask('edit', { edits: { fields: [{ name: 'city', value: 'Oslo' }] }, now })
+    expect(reply.released).toEqual([{ binding, handles: ['picture'] }])
+    expect(() => driver('next', { binding, epoch, jobId: 'a' })).toThrow('The render driver binding is retired.')
+  })
+})
