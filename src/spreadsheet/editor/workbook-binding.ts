@@ -1,6 +1,7 @@
 import { computed, onScopeDispose, ref, shallowRef, type ComputedRef, type Ref, type ShallowRef } from 'vue'
 import { createEditorTaskScope, editorTaskAbortError, throwIfEditorTaskAborted } from '@/core/artifacts'
 import {
+  type ChartSheet,
   createDefaultWorkbookState,
   openWorkbookSource,
   type OpenWorkbookOptions,
@@ -23,6 +24,8 @@ export interface WorkbookBinding {
   readonly snapshot: Readonly<ShallowRef<WorkbookSnapshot>>
   readonly sheet: ComputedRef<WorksheetState>
   readonly visibleSheets: ComputedRef<readonly WorksheetState[]>
+  /** Shown in place of the active sheet's cells. */
+  readonly chartSheet: ShallowRef<ChartSheet | undefined>
   readonly loading: Readonly<Ref<boolean>>
   readonly openError: Readonly<ShallowRef<unknown>>
   /** Why the last change was refused, or another short notice; empty when there is nothing to say. */
@@ -87,6 +90,7 @@ export function useWorkbookBinding(options: WorkbookBindingOptions): WorkbookBin
   const snapshot = shallowRef(emptySnapshot())
   const loading = ref(false)
   const openError = shallowRef<unknown>()
+  const chartSheet = shallowRef<ChartSheet>()
   const message = ref('')
   const tasks = createEditorTaskScope()
   let retry: (() => Promise<void>) | undefined
@@ -107,8 +111,10 @@ export function useWorkbookBinding(options: WorkbookBindingOptions): WorkbookBin
     if (session.value !== next) session.value?.dispose()
     session.value = next
     snapshot.value = next.getSnapshot()
+    chartSheet.value = snapshot.value.workbook.chartSheets?.find(({ isActive }) => isActive)
     unsubscribe = next.subscribe(({ reason, snapshot: changed }) => {
       snapshot.value = changed
+      chartSheet.value = undefined
       if (reason === 'selection') options.onSelection(changed.selection)
       else options.onChange(changed.workbook)
     })
@@ -176,6 +182,7 @@ export function useWorkbookBinding(options: WorkbookBindingOptions): WorkbookBin
     snapshot,
     sheet,
     visibleSheets,
+    chartSheet,
     loading,
     openError,
     message,

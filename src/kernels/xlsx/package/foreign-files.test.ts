@@ -1,6 +1,7 @@
 import { createZipEntry, readZip, writeZip } from '@/ooxml'
 import { describe, expect, test } from 'vitest'
 import { OpenWorkbook } from '../open-workbook'
+import { query } from '../query'
 import { type Cells, change, CLOCK, workbookOf } from '../workbook.fixture'
 
 const sheet = 'sheet-1'
@@ -189,6 +190,25 @@ test('a copied sheet declares the namespaces of what its rows keep', () => {
   const text = partOf(readZip(workbook.save()), 'xl/worksheets/sheet2.xml')
   expect(text).toContain('own:level="3"')
   expect(text).toMatch(/<worksheet [^>]*xmlns:own="urn:own"[^>]* mc:Ignorable="own"/)
+})
+
+test('a chart sheet is shown with the values that the file remembers, and kept', () => {
+  const own = workbookOf({ A1: 'Tea', A2: 'Milk', B1: 4, B2: 9 }, { Notes: { A1: 1 } })
+  const options = { type: 'pie', firstRowAsHeaders: false, firstColumnAsCategories: true, title: 'Drinks' } as const
+  change(own, { type: 'chart.create', sheet, range: 'A1:B2', options })
+  const bytes = fileOf(own, {
+    'xl/_rels/workbook.xml.rels': (text) => text.replace('/worksheet"', '/chartsheet"'),
+  })
+  const workbook = OpenWorkbook.open(bytes, CLOCK)
+  const shown = { name: 'Sheet1', isActive: true, chart: { type: 'pie', title: 'Drinks' } }
+  const { worksheets, chartSheets } = workbook.introduce().model
+  expect([worksheets.map(({ name }) => name), chartSheets]).toMatchObject([['Notes'], [shown]])
+  const data = query(workbook, { type: 'chart.data', sheet: worksheets[0]!.id, chart: chartSheets![0]!.chart.id })
+  expect(data).toMatchObject({ series: [{ values: [4, 9] }] })
+
+  change(workbook, { type: 'cell.set', sheet: worksheets[0]!.id, address: 'A2', cell: { value: 2 } })
+  const saved = OpenWorkbook.open(new Uint8Array(workbook.save()), CLOCK).introduce().model
+  expect(saved.chartSheets).toMatchObject([shown])
 })
 
 test('a workbook of chart sheets alone takes a worksheet once it has cells', () => {

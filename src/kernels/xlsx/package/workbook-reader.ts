@@ -1,5 +1,6 @@
 import type {
   CalculationSettings,
+  ChartSheet,
   ExternalLink,
   WorkbookProtection,
   WorkbookSelection,
@@ -42,7 +43,7 @@ export interface SourcePackage {
   readonly path: string
   readonly text: string
   /** What no edit changes. */
-  readonly facts: Pick<WorkbookState, 'fileFormat' | 'hasVbaProject'> & Inventory
+  readonly facts: Pick<WorkbookState, 'fileFormat' | 'hasVbaProject' | 'chartSheets'> & Inventory
   /** All sheets in the file's order; those without a key are no worksheets and only keep their place. */
   readonly sheets: readonly FileSheet[]
   /** All that the file has given to sheets. */
@@ -175,6 +176,16 @@ export function readWorkbook(bytes: Uint8Array, { anchorAttributes = [] }: Readi
 
   const views = childOf(childOf(root, 'bookViews'), 'workbookView')?.attributes
   const active = fileSheets[numberOf(views?.activeTab) ?? 0]?.key
+  const chartSheets = fileSheets.flatMap(({ name, key, path: sheetPath }, index): ChartSheet[] => {
+    const part = key === undefined && sheetPath ? file.relatedPart(sheetPath, 'drawing') : undefined
+    if (!part || visibilityOf(root, name) !== 'visible') return []
+    const geometry = new SheetGeometry(sheets[0]!, workbook.rowFormats)
+    const objects = attempt(() => readDrawing(file, part, sheetNumbers[index]!, theme, geometry))
+    const chart = objects?.charts[0]
+    if (!chart) return []
+    charts.set(chart.id, objects.chartParts.get(chart.id)!)
+    return [{ name, chart, ...(index === (numberOf(views?.activeTab) ?? 0) ? { isActive: true } : {}) }]
+  })
   const protection = readWorkbookProtection(childOf(root, 'workbookProtection'))
   workbook.change({
     sheets,
@@ -211,6 +222,7 @@ export function readWorkbook(bytes: Uint8Array, { anchorAttributes = [] }: Readi
     facts: {
       fileFormat: MAIN_TYPES[file.contentType(path)] ?? 'xlsx',
       hasVbaProject: file.relatedPart(path, 'vbaProject') !== undefined,
+      ...(chartSheets.length ? { chartSheets } : {}),
       ...readInventory(file, path, sources),
     },
     sheets: fileSheets,

@@ -57,7 +57,8 @@ export const objectReads = {
     const record = sheetsOf(view, `sheet-${sheet.key}`)[0]!
     const chart =
       record.charts.find((one) => one.id === id) ??
-      record.charts.find(({ name }) => name.toLowerCase() === id.toLowerCase())
+      record.charts.find(({ name }) => name.toLowerCase() === id.toLowerCase()) ??
+      view.record().chartSheets?.find((one) => one.chart.id === id)?.chart
     if (!chart) throw invalid(`Chart not found: ${id}`)
     const data = readChartData(view.workbook, view.engine, sheet, chart) ?? view.cachedChartData(chart)
     if (!data) throw invalid(`The source of the chart "${chart.name}" can't be read`)

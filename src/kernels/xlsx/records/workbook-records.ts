@@ -15,7 +15,15 @@ import { StyleRecords } from './style-records'
 /** What of the workbook's record no edit changes. */
 export type WorkbookConstants = Pick<
   WorkbookState,
-  'id' | 'name' | 'fileFormat' | 'hasVbaProject' | 'connections' | 'embeddedControls' | 'addInParts' | 'sourcePackage'
+  | 'id'
+  | 'name'
+  | 'fileFormat'
+  | 'hasVbaProject'
+  | 'chartSheets'
+  | 'connections'
+  | 'embeddedControls'
+  | 'addInParts'
+  | 'sourcePackage'
 >
 
 /** How a caller's copy of the record becomes the present one. */

@@ -257,6 +257,14 @@ export interface WorksheetState {
   readonly columnStyles?: Readonly<Record<number, CellStyle>>
 }
 
+/** A sheet that is one chart. */
+export interface ChartSheet {
+  readonly name: string
+  readonly chart: ChartRecord
+  /** The file opens with it. */
+  readonly isActive?: boolean
+}
+
 /** An open workbook. It never changes: actions give a new state that shares what stayed the same. */
 export interface WorkbookState {
   readonly version: 1
@@ -268,6 +276,8 @@ export interface WorkbookState {
   readonly activeSheetId: string
   /** In the order of the tabs; never empty. */
   readonly worksheets: readonly WorksheetState[]
+  /** They are shown and kept, but can't be changed. */
+  readonly chartSheets?: readonly ChartSheet[]
   readonly definedNames: readonly DefinedName[]
   readonly cellStyles: readonly NamedCellStyle[]
   readonly theme: WorkbookTheme
