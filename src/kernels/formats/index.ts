@@ -2,13 +2,15 @@ import { defineKernel, KernelFailure } from '../frame'
 import { epubFormat } from './epub/format'
 import type { FormatDocument } from './format'
 import { ofdFormat } from './ofd/format'
+import { pdfFormat } from './pdf/format'
 import { textFormat, type TextConfiguration } from './text/format'
 
 /** What the `configure` request may choose. */
-const formats: Readonly<Record<string, (configuration: TextConfiguration) => FormatDocument>> = {
+const formats: Readonly<Record<string, (configuration: never) => FormatDocument>> = {
   text: textFormat,
   ofd: ofdFormat,
   epub: epubFormat,
+  pdf: pdfFormat,
 }
 
 /** One kernel for several simpler formats. Each instance is configured once, for one document. */
@@ -22,7 +24,7 @@ export const createKernel = defineKernel((frame) => {
   const configure = (request: TextConfiguration & { format: string }) => {
     const make = Object.hasOwn(formats, request.format) ? formats[request.format] : undefined
     if (!make) throw new KernelFailure('NotSupported', `The format ${request.format} is not supported.`)
-    document = make({ ...request, encoding: request.encoding ?? 'utf-8' })
+    document = make({ ...request, encoding: request.encoding ?? 'utf-8' } as never)
   }
 
   return {

@@ -120,18 +120,20 @@ export function undoPredictor(data: Uint8Array, parameters: PredictorParameters)
       else if (kind === 2) guess = above
       else if (kind === 3) guess = (left + above) >> 1
       else if (kind === 4) {
-        const corner = row && index >= pixelBytes ? result[start + index - rowBytes - pixelBytes]! : 0
-        const estimate = left + above - corner
-        const toLeft = Math.abs(estimate - left)
-        const toAbove = Math.abs(estimate - above)
-        const toCorner = Math.abs(estimate - corner)
-        guess = toLeft <= toAbove && toLeft <= toCorner ? left : toAbove <= toCorner ? above : corner
+        guess = nearest(left, above, row && index >= pixelBytes ? result[start + index - rowBytes - pixelBytes]! : 0)
       }
       result[start + index] = data[source + 1 + index]! + guess
     }
     written = start + Math.max(0, length)
   }
   return result.subarray(0, written)
+}
+
+/** The neighbour that lies closest to left + up − corner. */
+export function nearest(left: number, up: number, corner: number): number {
+  const estimate = left + up - corner
+  const [toLeft, toUp, toCorner] = [Math.abs(estimate - left), Math.abs(estimate - up), Math.abs(estimate - corner)]
+  return toLeft <= toUp && toLeft <= toCorner ? left : toUp <= toCorner ? up : corner
 }
 
 function undoTiffPredictor(data: Uint8Array, { colors, bits, columns }: PredictorParameters, rowBytes: number) {

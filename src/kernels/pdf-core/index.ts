@@ -1,3 +1,4 @@
+export { type ArrangedPages, arrangePages } from './arrange-pages'
 export { hexOf } from './bytes'
 export {
   apply,
@@ -31,6 +32,10 @@ export {
   type PdfValue,
 } from './objects'
 export { type Box, type NormalizedRect, PageGeometry, pageEntry, type PdfPage, readBox, readPages } from './pages'
+export { noteChange } from './note-change'
+export { addPicture, type EmbeddedPicture, uprightMatrix } from './picture'
+export { assertAllowed, isAllowed } from './permissions'
+export { dropSignatures } from './signatures'
 export { dateString, isoDate, textOf, textString } from './strings'
 export { knownCharacters } from './unicode-map'
 export { reachableObjects, writeRevision, writeValue, writeWhole } from './writer'

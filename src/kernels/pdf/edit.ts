@@ -1,7 +1,6 @@
 import { KernelFailure } from '@/kernels/frame'
-import { writeRevision, writeWhole } from '@/kernels/pdf-core'
+import { writeRevision, writeWhole, noteChange } from '@/kernels/pdf-core'
 import { annotationTexts, type AnnotationOperation, editAnnotations } from './annotations/edit'
-import { noteChange } from './dates'
 import { editFields, type FieldEdit, fieldTexts } from './form/edit'
 import { PdfSource } from './source'
 import { EditFonts, type SentFonts } from './text/fonts'

@@ -16,8 +16,8 @@ import {
   PdfStream,
   type PdfValue,
   readContent,
+  assertAllowed,
 } from '@/kernels/pdf-core'
-import { assertAllowed } from './permissions'
 import { pageContent } from './redact/page-content'
 import type { PdfSource } from './source'
 

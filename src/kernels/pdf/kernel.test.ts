@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { type NormalizedRect, PdfFile } from '@/kernels/pdf-core'
+import { latin1, type NormalizedRect, PdfFile } from '@/kernels/pdf-core'
 import { openPdf, samplePdf } from './document.fixture'
 import { PdfSource } from './source'
 import { pageContent } from './redact/page-content'
@@ -156,8 +156,7 @@ describe('redaction', () => {
 
   it('changes nothing when it meets text that it can not place', () => {
     const bytes = Buffer.from(
-      samplePdf()
-        .toString('latin1')
+      latin1(samplePdf())
         .replace('/BaseFont/Helvetica/Encoding/WinAnsiEncoding', '/DescendantFonts[]/Encoding/90ms-RKSJ-H '.padEnd(44))
         .replace('/Subtype/Type1', '/Subtype/Type0'),
       'latin1',

@@ -13,10 +13,10 @@ import {
   readBox,
   textOf,
   textString,
+  assertAllowed,
 } from '@/kernels/pdf-core'
 import { colorParts, numbers } from '../drawing'
 import { hexColor, toRgb } from '../form/default-appearance'
-import { assertAllowed } from '../permissions'
 import type { PdfSource } from '../source'
 import type { EditFonts } from '../text/fonts'
 import { isListed, isStateNote, storedAnnotations } from './list'

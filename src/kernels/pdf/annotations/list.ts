@@ -8,9 +8,9 @@ import {
   PdfRef,
   readBox,
   textOf,
+  isAllowed,
 } from '@/kernels/pdf-core'
 import { hexColor, toRgb } from '../form/default-appearance'
-import { isAllowed } from '../permissions'
 import type { PdfSource } from '../source'
 
 export interface AnnotationRecord {

@@ -1,6 +1,5 @@
 import { KernelFailure } from '@/kernels/frame'
-import { PdfDict, type PdfFile, PdfName, PdfRef, type PdfValue, textString } from '@/kernels/pdf-core'
-import { assertAllowed } from '../permissions'
+import { PdfDict, type PdfFile, PdfName, PdfRef, type PdfValue, textString, assertAllowed } from '@/kernels/pdf-core'
 import type { PdfSource } from '../source'
 import type { EditFonts } from '../text/fonts'
 import { type FieldNode, inherited } from './field-node'

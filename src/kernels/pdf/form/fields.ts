@@ -13,9 +13,9 @@ import {
   PageGeometry,
   readBox,
   textOf,
+  isAllowed,
 } from '@/kernels/pdf-core'
 import { isOnHiddenLayer } from '../layers'
-import { isAllowed } from '../permissions'
 import type { PdfSource } from '../source'
 import { readDefaultAppearance } from './default-appearance'
 import { type FieldNode, inherited } from './field-node'

@@ -3,20 +3,20 @@ import { KernelFailure } from '@/kernels/frame'
 import {
   type Box,
   deflate,
+  dropSignatures,
   latin1Bytes,
   type NormalizedRect,
   PageGeometry,
   pageEntry,
   PdfDict,
   PdfName,
-  PdfRef,
   PdfStream,
   type PdfValue,
   writeWhole,
+  noteChange,
+  assertAllowed,
 } from '@/kernels/pdf-core'
-import { noteChange } from '../dates'
 import { numbers } from '../drawing'
-import { assertAllowed } from '../permissions'
 import { PdfSource } from '../source'
 import { removeAnnotations } from './annotations'
 import { ContentRedactor } from './content'
@@ -134,24 +134,6 @@ function readRegions({ file, pages }: PdfSource, requests: readonly RedactionReq
     }
   }
   return regions
-}
-
-/** A file that is written anew can't keep its signatures: the fields keep their pictures only. */
-export function dropSignatures(file: PdfSource['file']): void {
-  const root = file.trailer.raw('Root')
-  if (root instanceof PdfRef && file.catalog.has('Perms')) file.set(root, file.catalog.copy({ Perms: undefined }))
-  const form = file.dict(file.catalog.raw('AcroForm'))
-  const visit = (entries: readonly PdfValue[], depth: number) => {
-    for (const entry of entries) {
-      const field = file.dict(entry)
-      if (!field || depth > 50) continue
-      if (file.name(field.raw('FT')) === 'Sig' && field.has('V') && entry instanceof PdfRef) {
-        file.set(entry, field.copy({ V: undefined }))
-      }
-      visit(file.list(field.raw('Kids')), depth + 1)
-    }
-  }
-  visit(file.list(form?.raw('Fields')), 0)
 }
 
 /** Reads the new pages again, and fails when anything still lies under a region. */

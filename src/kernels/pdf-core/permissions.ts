@@ -1,5 +1,6 @@
 import { KernelFailure } from '@/kernels/frame'
-import { isDict, type PdfFile } from '@/kernels/pdf-core'
+import type { PdfFile } from './file'
+import { isDict } from './objects'
 
 /** The bits by which an owner allows something, counted from 1. */
 const allowedBy = {
@@ -7,6 +8,7 @@ const allowedBy = {
   'editing comments': [6],
   redaction: [4],
   'extracting pages': [5],
+  'changing pages': [4, 11],
 } as const
 
 export type PdfPermission = keyof typeof allowedBy

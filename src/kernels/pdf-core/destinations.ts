@@ -1,14 +1,5 @@
-import {
-  isDict,
-  isList,
-  isName,
-  type PdfDict,
-  type PdfFile,
-  PdfRef,
-  PdfString,
-  type PdfValue,
-  latin1,
-} from '@/kernels/pdf-core'
+import type { PdfFile } from './file'
+import { isDict, isList, isName, latin1, type PdfDict, PdfRef, PdfString, type PdfValue } from './objects'
 
 /** Entries of a tree of names or numbers, in order. */
 export function treeEntries(file: PdfFile, root: PdfValue, key: 'Names' | 'Nums'): [PdfValue, PdfValue][] {

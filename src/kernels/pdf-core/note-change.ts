@@ -1,14 +1,7 @@
-import {
-  dateString,
-  deflate,
-  isDict,
-  latin1,
-  latin1Bytes,
-  PdfName,
-  PdfRef,
-  PdfStream,
-  type PdfFile,
-} from '@/kernels/pdf-core'
+import type { PdfFile } from './file'
+import { deflate } from './filters'
+import { isDict, latin1, latin1Bytes, PdfName, PdfRef, PdfStream } from './objects'
+import { dateString } from './strings'
 
 /** Notes when the document was changed, in its information and in its metadata where they tell that. */
 export function noteChange(file: PdfFile, now: number): void {

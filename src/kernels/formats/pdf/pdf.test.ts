@@ -1,0 +1,66 @@
+import { encodePng } from '@/graphics/pictures'
+import { describe, expect, it } from 'vitest'
+import { packPages } from '@/core/kernels/image-pages'
+import { latin1, PageGeometry, PdfFile, readPages } from '../../pdf-core'
+import { samplePdf } from '../../pdf/document.fixture'
+import { pdfFormat } from './format'
+
+const png = encodePng(new Uint8Array([255, 0, 0, 255, 0, 255, 0, 128]), 2, 1)
+const open = (bytes: Uint8Array, configuration = {}) => {
+  const document = pdfFormat(configuration)
+  document.open!(bytes as Uint8Array<ArrayBuffer>)
+  return document
+}
+const run = (bytes: Uint8Array, operation: object) => {
+  const document = open(bytes)
+  document.requests['pageOperation']!({ operation })
+  return document.prepared!
+}
+/** What each page shows, by the words in its content. */
+const pagesOf = (bytes: Uint8Array) => {
+  const file = new PdfFile(bytes)
+  return readPages(file).map((page) => {
+    const content = file.get(page.dict.raw('Contents'))
+    const text = content && 'data' in (content as object) ? latin1((content as { data: Uint8Array }).data) : ''
+    const { width, height } = new PageGeometry(file, page)
+    return `${text.includes('Name') ? 'first' : text.includes('Second') ? 'second' : 'blank'} ${width}x${height}`
+  })
+}
+
+describe('pages', () => {
+  it.each([
+    [{ type: 'delete', pages: [1] }, ['second 100x200']],
+    [{ type: 'move', pages: [1], before: 3 }, ['second 100x200', 'first 200x100']],
+    [{ type: 'duplicate', pages: [1] }, ['first 200x100', 'first 200x100', 'second 100x200']],
+    [{ type: 'rotate', pages: [1, 2], degrees: -90 }, ['first 100x200', 'second 200x100']],
+    [{ type: 'insertBlank', before: 3 }, ['first 200x100', 'second 100x200', 'blank 100x200']],
+  ])('%j', (operation, pages) => {
+    expect(pagesOf(run(samplePdf(), operation))).toEqual(pages)
+  })
+
+  it('that are deleted leave nothing behind, and one must stay', () => {
+    expect(latin1(run(samplePdf(), { type: 'delete', pages: [1] }))).not.toContain('Ada Secret')
+    expect(() => run(samplePdf(), { type: 'delete', pages: [1, 2] })).toThrow('A PDF must keep at least one page.')
+  })
+})
+
+describe('pictures', () => {
+  it('become pages of the given sizes', () => {
+    const pages = [
+      { bytes: png, width: 300, height: 200 },
+      { bytes: png, width: 10, height: 20 },
+    ]
+    const bytes = packPages(pages, {})
+    expect(pagesOf(open(bytes, { imagePages: true }).prepared!)).toEqual(['blank 300x200', 'blank 10x20'])
+    expect(pagesOf(open(png, { imageMime: 'image/png' }).prepared!)).toEqual(['blank 1.5x0.75'])
+  })
+
+  it('are drawn into a box of a page, upright as the page is shown', () => {
+    const document = open(samplePdf())
+    document.requests['preparePdfImage']!({})
+    document.upload!(png)
+    document.requests['signature']!({ page: 2, box: { x: 0, y: 0, width: 1, height: 0.5 } })
+    // The second page is turned by 90 degrees: its left edge is at the top.
+    expect(latin1(document.prepared!)).toContain('q 0 100 -50 0 75 0 cm /Signature Do Q')
+  })
+})

@@ -1,0 +1,76 @@
+import { KernelFailure } from '../../frame'
+import {
+  addPicture,
+  assertAllowed,
+  combine,
+  latin1Bytes,
+  type Matrix,
+  type NormalizedRect,
+  noteChange,
+  PageGeometry,
+  pageEntry,
+  PdfDict,
+  PdfFile,
+  PdfStream,
+  type PdfValue,
+  readPages,
+  uprightMatrix,
+  writeRevision,
+  writeWhole,
+} from '../../pdf-core'
+
+export interface SignaturePlace {
+  readonly page: number
+  readonly box: NormalizedRect
+}
+
+/** Draws a picture into a box of a page, upright as the page is shown. */
+export function drawSignature(
+  source: PdfFile,
+  picture: Uint8Array,
+  { page: pageNumber, box }: SignaturePlace,
+): Uint8Array {
+  if (source.isLocked) throw new KernelFailure('PasswordRequired', 'This PDF is protected by a password.')
+  assertAllowed(source, 'changing pages')
+  const file = new PdfFile(source.bytes, source.password)
+  const page = readPages(file)[pageNumber - 1]
+  if (!page?.ref) throw new KernelFailure('InvalidRange', `The document has no page ${pageNumber}.`)
+  const geometry = new PageGeometry(file, page)
+  if (!geometry.denormalize(box)) throw new KernelFailure('InvalidArgument', 'The signature lies outside of the page.')
+  const { ref, width, height, orientation } = addPicture(file, picture)
+  const [across, down] = orientation >= 5 ? [height, width] : [width, height]
+  const room = { width: box.width * geometry.width, height: box.height * geometry.height }
+  const scale = Math.min(room.width / across, room.height / down)
+  const [drawnWidth, drawnHeight] = [across * scale, down * scale]
+  const left = box.x * geometry.width + (room.width - drawnWidth) / 2
+  const top = box.y * geometry.height + (room.height - drawnHeight) / 2
+  // From the unit square to the box as shown, and from there to the page's own coordinates.
+  const origin = geometry.toPage(left, top + drawnHeight)
+  const right = geometry.toPage(left + drawnWidth, top + drawnHeight)
+  const up = geometry.toPage(left, top)
+  const place: Matrix = [right[0] - origin[0], right[1] - origin[1], up[0] - origin[0], up[1] - origin[1], ...origin]
+  const matrix = combine(uprightMatrix[orientation]!, place).map((value) => Math.round(value * 1e4) / 1e4)
+
+  const resources = file.dict(pageEntry(page, 'Resources')) ?? new PdfDict()
+  const pictures = file.dict(resources.raw('XObject')) ?? new PdfDict()
+  let name = 'Signature'
+  for (let index = 2; pictures.has(name); index++) name = `Signature${index}`
+  const contents = file.get(page.dict.raw('Contents'))
+  const parts: readonly PdfValue[] = Array.isArray(contents)
+    ? (contents as readonly PdfValue[])
+    : contents === null
+      ? []
+      : [page.dict.raw('Contents')]
+  const stream = (text: string) => file.add(new PdfStream(new PdfDict(), latin1Bytes(text)))
+  file.set(
+    page.ref,
+    page.dict.copy({
+      Resources: resources.copy({ XObject: pictures.copy({ [name]: ref }) }),
+      // What the page has set must not reach the picture.
+      Contents: [stream('q\n'), ...parts, stream(`\nQ\nq ${matrix.join(' ')} cm /${name} Do Q\n`)],
+    }),
+  )
+  const now = Date.now()
+  noteChange(file, now)
+  return file.isRepaired ? writeWhole(file, now) : writeRevision(file, now)
+}
