@@ -3,6 +3,14 @@ import type { GridView } from '../grid/grid-view'
 import type { WorkbookBinding } from '../workbook-binding'
 import { layOutPages, type PrintLayout } from './print-pages'
 
+/** A chart sheet fills a broad page. */
+const CHART_PAPER: PrintLayout = {
+  paper: { width: 1056, height: 816 },
+  margins: { top: 72, bottom: 72, left: 67, right: 67, header: 29, footer: 29 },
+  scale: 1,
+  pages: [],
+}
+
 /** More would keep the page busy for minutes. */
 const MOST_PAGES = 400
 
@@ -15,7 +23,7 @@ export interface WorkbookPrinting {
 }
 
 export function useWorkbookPrinting(
-  { sheet, session }: WorkbookBinding,
+  { sheet, session, chartSheet }: WorkbookBinding,
   view: GridView,
   refuse: (reason: 'nothingToPrint' | 'tooManyPages', pages: number) => void,
 ): WorkbookPrinting {
@@ -24,6 +32,10 @@ export function useWorkbookPrinting(
     layout,
     print() {
       if (layout.value || !session.value) return
+      if (chartSheet.value) {
+        layout.value = CHART_PAPER
+        return
+      }
       const { rows, columns } = view.geometry.value
       const made = layOutPages(sheet.value, rows, columns)
       const { length } = made.pages
