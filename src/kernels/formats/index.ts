@@ -1,4 +1,4 @@
-import { defineKernel, KernelFailure } from '../frame'
+import { defineKernel, KernelFailure, type KernelFrame } from '../frame'
 import { epubFormat } from './epub/format'
 import type { FormatDocument } from './format'
 import { ofdFormat } from './ofd/format'
@@ -6,7 +6,7 @@ import { pdfFormat } from './pdf/format'
 import { textFormat, type TextConfiguration } from './text/format'
 
 /** What the `configure` request may choose. */
-const formats: Readonly<Record<string, (configuration: never) => FormatDocument>> = {
+const formats: Readonly<Record<string, (configuration: never, frame: KernelFrame) => FormatDocument>> = {
   text: textFormat,
   ofd: ofdFormat,
   epub: epubFormat,
@@ -24,7 +24,7 @@ export const createKernel = defineKernel((frame) => {
   const configure = (request: TextConfiguration & { format: string }) => {
     const make = Object.hasOwn(formats, request.format) ? formats[request.format] : undefined
     if (!make) throw new KernelFailure('NotSupported', `The format ${request.format} is not supported.`)
-    document = make({ ...request, encoding: request.encoding ?? 'utf-8' } as never)
+    document = make({ ...request, encoding: request.encoding ?? 'utf-8' } as never, frame)
   }
 
   return {

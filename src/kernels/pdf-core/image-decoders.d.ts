@@ -21,6 +21,11 @@ declare module 'pdf-image-decoders/image_decoders/pdf.image_decoders.min.js' {
     parse(data: Uint8Array): void
   }
   export class Jbig2Image {
+    /** After `parse`. */
+    readonly width: number
+    readonly height: number
+    /** A whole file; gives a byte for each pixel. */
+    parse(data: Uint8Array): Uint8ClampedArray
     parseChunks(chunks: readonly { data: Uint8Array; start: number; end: number }[]): Uint8Array
   }
   export function setVerbosityLevel(level: number): void

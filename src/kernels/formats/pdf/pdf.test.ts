@@ -1,6 +1,5 @@
 import { encodePng } from '@/graphics/pictures'
 import { describe, expect, it } from 'vitest'
-import { packPages } from '@/core/kernels/image-pages'
 import { latin1, PageGeometry, PdfFile, readPages } from '../../pdf-core'
 import { samplePdf } from '../../pdf/document.fixture'
 import { pdfFormat } from './format'
@@ -46,11 +45,14 @@ describe('pages', () => {
 
 describe('pictures', () => {
   it('become pages of the given sizes', () => {
-    const pages = [
-      { bytes: png, width: 300, height: 200 },
-      { bytes: png, width: 10, height: 20 },
-    ]
-    const bytes = packPages(pages, {})
+    const { length } = png
+    const header = JSON.stringify({
+      pages: [
+        { length, width: 300, height: 200 },
+        { length, width: 10, height: 20 },
+      ],
+    })
+    const bytes = Buffer.concat([Uint8Array.of(header.length, 0, 0, 0), Buffer.from(header), png, png])
     expect(pagesOf(open(bytes, { imagePages: true }).prepared!)).toEqual(['blank 300x200', 'blank 10x20'])
     expect(pagesOf(open(png, { imageMime: 'image/png' }).prepared!)).toEqual(['blank 1.5x0.75'])
   })

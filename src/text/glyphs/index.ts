@@ -1,0 +1,1 @@
+export { readFontProgram, type FontProgram } from './font-program'
