@@ -1,0 +1,3 @@
+export * from './action'
+export { ACTION_SCHEMA_DEFINITIONS } from './definitions'
+export type { ActionSchema } from './schema'

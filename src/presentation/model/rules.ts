@@ -1,0 +1,74 @@
+import type { PptxElement, PptxLockKind, PptxLockName } from './element'
+import type { PptxParagraph } from './text'
+
+/** Shapes of layout or master that show through: not part of the slide itself. */
+export const isInheritedProjection = ({ sourceTransform }: Pick<PptxElement, 'sourceTransform'>): boolean =>
+  sourceTransform?.inheritedProjection === true
+
+/** Search, replacing and counts of ids leave these elements out. */
+export const isExcludedFromSearch = isInheritedProjection
+
+export const isElementHidden = ({
+  hidden,
+  inheritedHidden,
+}: Pick<PptxElement, 'hidden' | 'inheritedHidden'>): boolean => hidden === true || inheritedHidden === true
+
+export function elementLockKind(element: PptxElement): PptxLockKind {
+  switch (element.type) {
+    case 'text':
+      return 'shape'
+    case 'shape':
+      return element.lockKind ?? (element.connector || element.shapeType === 'line' ? 'connector' : 'shape')
+    case 'image':
+    case 'media':
+      return 'picture'
+    default:
+      return 'graphic-frame'
+  }
+}
+
+const general = ['noGrouping', 'noSelection', 'noChangeAspect', 'noMove', 'noResize'] as const
+const drawn = [
+  ...general,
+  'noRotation',
+  'noEditPoints',
+  'noAdjustHandles',
+  'noChangeArrowheads',
+  'noChangeShapeType',
+] as const
+
+const LOCKS: Readonly<Record<PptxLockKind, readonly PptxLockName[]>> = {
+  shape: [...drawn, 'noTextEdit'],
+  connector: drawn,
+  picture: [...drawn, 'noCrop'],
+  'graphic-frame': [...general, 'noDrilldown'],
+}
+
+/** The locks that people can set on an element; none for what only shows through. */
+export const allowedElementLocks = (element: PptxElement): readonly PptxLockName[] =>
+  isInheritedProjection(element) || element.type === 'control' || element.type === 'contentPart'
+    ? []
+    : LOCKS[elementLockKind(element)]
+
+export const isConnector = (element: PptxElement): boolean =>
+  element.sourceShapeOwner === 'cxnSp' ||
+  (element.type === 'shape' && (element.lockKind === 'connector' || element.connector !== undefined))
+
+const RESHAPEABLE: ReadonlySet<PptxElement['type']> = new Set(['text', 'shape', 'image'])
+
+export const canChangeShapeType = (element: PptxElement): boolean =>
+  RESHAPEABLE.has(element.type) && !isInheritedProjection(element) && !isConnector(element)
+
+export const paragraphText = ({ runs }: Pick<PptxParagraph, 'runs'>): string => runs.map(({ text }) => text).join('')
+
+/** Where equations stand in a paragraph's text. */
+export function mathRanges({ runs }: Pick<PptxParagraph, 'runs'>): { start: number; end: number }[] {
+  const ranges: { start: number; end: number }[] = []
+  let start = 0
+  for (const run of runs) {
+    const end = start + run.text.length
+    if (run.math) ranges.push({ start, end })
+    start = end
+  }
+  return ranges
+}

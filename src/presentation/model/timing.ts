@@ -1,0 +1,133 @@
+export interface PptxTransition {
+  /** The element's name in the file: "fade", "push", "morph" and so on. */
+  readonly type?: string
+  readonly speed?: string
+  readonly durationMs?: number
+  readonly direction?: string
+  readonly throughBlack?: boolean
+  readonly effectAttributes?: Readonly<Record<string, string>>
+  readonly effectChildren?: readonly PptxTimingNode[]
+  readonly advanceOnClick?: boolean
+  readonly advanceAfterMs?: number
+  readonly soundRelId?: string
+  readonly soundTarget?: string
+  readonly soundSourcePath?: string
+  readonly soundTargetMode?: string
+  readonly soundName?: string
+  readonly soundLoop?: boolean
+  readonly stopPreviousSound?: boolean
+}
+
+/** An element of the file's timing tree that has no fields of its own. */
+export interface PptxTimingNode {
+  readonly name: string
+  readonly attributes?: Readonly<Record<string, string>>
+  readonly children?: readonly PptxTimingNode[]
+  readonly text?: string
+}
+
+export interface PptxTimingCondition {
+  readonly event?: string
+  /** Milliseconds, or "indefinite". */
+  readonly delayMs?: number | 'indefinite'
+  readonly targetElementId?: string
+  readonly timeNodeId?: string
+  readonly runtimeNode?: string
+}
+
+export interface PptxKeyframe {
+  /** Percent of the duration. */
+  readonly time?: number
+  readonly value?: string | number | boolean
+  readonly formula?: string
+}
+
+export interface PptxPoint {
+  readonly x?: number
+  readonly y?: number
+}
+
+export type PptxRepeat = number | 'indefinite'
+
+/** One effect on one target. */
+export interface PptxAnimation {
+  readonly id: string
+  readonly targetElementId?: string
+  /** The effect is aimed at these paragraphs, both inclusive; without them at the whole element. */
+  readonly targetParagraphs?: { readonly start: number; readonly end: number }
+
+  readonly timelineIndex?: number
+  readonly containerType?: string
+  readonly containerId?: string
+  readonly containerNodeType?: string
+  readonly timingPath?: string
+  readonly containerAttributes?: Readonly<Record<string, string>>
+  readonly containerStartConditions?: readonly PptxTimingCondition[]
+  readonly containerEndConditions?: readonly PptxTimingCondition[]
+  readonly containerDurationMs?: PptxRepeat
+  readonly containerDelayMs?: PptxRepeat
+  readonly containerFill?: string
+  readonly containerRestart?: string
+  readonly containerRepeatDurationMs?: PptxRepeat
+  readonly containerSpeed?: number
+
+  /** "animEffect", "set", "anim", "animMotion", "animScale", "animRot", "animClr", "cmd", "audio", "video". */
+  readonly type?: string
+  readonly attributes?: Readonly<Record<string, string>>
+  readonly timingAttributes?: Readonly<Record<string, string>>
+  readonly attributeNames?: readonly string[]
+  readonly valueKeyframes?: readonly PptxKeyframe[]
+  /** The behaviours of the effect, as the file has them. */
+  readonly children?: readonly PptxTimingNode[]
+  readonly startConditions?: readonly PptxTimingCondition[]
+  readonly endConditions?: readonly PptxTimingCondition[]
+  readonly triggerEvent?: string
+  readonly triggerTargetElementId?: string
+  readonly presetClass?: string
+  readonly presetId?: number
+  readonly presetSubtype?: number
+  readonly durationMs?: PptxRepeat
+  readonly delayMs?: PptxRepeat
+  readonly transition?: 'in' | 'out'
+  readonly restart?: string
+  readonly nodeType?: string
+  readonly fill?: string
+  readonly repeatCount?: PptxRepeat
+  readonly repeatDurationMs?: PptxRepeat
+  readonly speed?: number
+  readonly autoReverse?: boolean
+  readonly accelerate?: number
+  readonly decelerate?: number
+
+  /** For known presets the preset's name with its direction: "fly(left)". */
+  readonly effect?: string
+  readonly commandType?: string
+  readonly command?: string
+  readonly mediaVolume?: number
+  readonly mediaDisplay?: boolean
+  readonly mediaSlideCount?: number
+  readonly soundTarget?: string
+  readonly soundName?: string
+  readonly by?: string | PptxPoint
+  readonly from?: string | PptxPoint
+  readonly to?: string | PptxPoint
+  readonly value?: string
+  readonly fromColor?: string
+  readonly toColor?: string
+  readonly valueColor?: string
+  readonly calcMode?: string
+  readonly additive?: string
+  readonly accumulate?: string
+  readonly origin?: string
+  readonly pathEditMode?: string
+  readonly pointsType?: string
+  readonly colorSpace?: string
+  readonly colorDirection?: string
+  /** 1 is unchanged. */
+  readonly scaleX?: number
+  readonly scaleY?: number
+  /** Degrees. */
+  readonly rotationBy?: number
+  readonly rotationFrom?: number
+  readonly rotationTo?: number
+}
