@@ -16,7 +16,8 @@ const groups = ['ColorSpaces', 'DrawParams', 'Fonts', 'MultiMedias', 'CompositeG
 export class Resources {
   private readonly entries = new Map<string, Resource>()
   private readonly fonts = new Map<string, OfdFont>()
-  private readonly pictures = new Map<string, string | undefined>()
+  /** By path, for the whole document. */
+  private readonly pictures: Map<string, string | undefined>
 
   constructor(
     private readonly files: OfdPackage,
@@ -24,6 +25,7 @@ export class Resources {
     parts: readonly string[],
     private readonly outer?: Resources,
   ) {
+    this.pictures = outer?.pictures ?? new Map()
     for (const part of parts) this.add(part)
   }
 
@@ -94,17 +96,12 @@ export class Resources {
     const file = childText(entry?.element, 'MediaFile')
     if (!file) return undefined
     const path = entry!.locate(file)
-    const owner: Resources = this.outer?.root ?? this
-    if (!owner.pictures.has(path)) {
+    if (!this.pictures.has(path)) {
       const bytes = this.files.find(path)
       const picture = bytes && webPicture(bytes)
-      owner.pictures.set(path, picture && toDataUrl(picture.bytes, picture.mediaType))
+      this.pictures.set(path, picture && toDataUrl(picture.bytes, picture.mediaType))
     }
-    return owner.pictures.get(path)
-  }
-
-  private get root(): Resources {
-    return this.outer?.root ?? this
+    return this.pictures.get(path)
   }
 
   /** A drawing parameter and those that it builds upon. */

@@ -1,0 +1,162 @@
+import { computed, nextTick, onBeforeUnmount, ref, watch, type Ref, type ShallowRef } from 'vue'
+
+/** In units of the document, such as points. */
+export interface PageSize {
+  readonly width: number
+  readonly height: number
+}
+
+/** Pages below one another, or as many side by side as fit. */
+export type PageLayout = 'single' | 'multiple'
+
+export interface PageViewOptions {
+  /** CSS pixels of a unit at 100 %. */
+  readonly pixelsPerUnit?: number
+  readonly minZoom?: number
+  readonly maxZoom?: number
+  /** The selector of the pages' frames. */
+  readonly frames?: string
+}
+
+/** How long a page that someone went to stays the active one, whatever else is in view. */
+const chosenPageTime = 700
+
+/**
+ * Scrolling, zooming and going through the pages of a document. In the viewport each page is a frame with its number,
+ * from 1, as `data-page-number`.
+ */
+export function usePageView(
+  viewport: Readonly<ShallowRef<HTMLElement | null>>,
+  sizes: Readonly<Ref<readonly PageSize[]>>,
+  { pixelsPerUnit = 1, minZoom = 0.1, maxZoom = 5, frames: selector = '[data-page-number]' }: PageViewOptions = {},
+) {
+  const clampZoom = (value: number) => Math.min(maxZoom, Math.max(minZoom, Math.round(value * 100) / 100))
+  const zoom = ref(1)
+  const activePage = ref(1)
+  const layout = ref<PageLayout>('single')
+  const scale = computed(() => zoom.value * pixelsPerUnit)
+  let chosen: { readonly page: number; readonly until: number } | undefined
+  let frame = 0
+
+  const frameOf = (page: number) =>
+    viewport.value?.querySelector<HTMLElement>(`${selector}[data-page-number="${page}"]`)
+
+  function scrolled() {
+    if (!frame) frame = requestAnimationFrame(findActivePage)
+  }
+  onBeforeUnmount(() => cancelAnimationFrame(frame))
+
+  function findActivePage() {
+    frame = 0
+    const view = viewport.value?.getBoundingClientRect()
+    if (!view || (chosen && performance.now() < chosen.until)) return
+    chosen = undefined
+    let largest = 0
+    for (const element of framesInView(view)) {
+      const { left, right, top, bottom } = element.getBoundingClientRect()
+      const width = Math.min(right, view.right) - Math.max(left, view.left)
+      const height = Math.min(bottom, view.bottom) - Math.max(top, view.top)
+      const area = width > 0 && height > 0 ? width * height : 0
+      if (area <= largest + 1) continue
+      largest = area
+      activePage.value = Number(element.dataset.pageNumber)
+    }
+  }
+
+  /** Pages lie in order from top to bottom, so that the first in view is found by halving. */
+  function* framesInView(view: DOMRect): Generator<HTMLElement> {
+    const frames = viewport.value!.querySelectorAll<HTMLElement>(selector)
+    let [low, high] = [0, frames.length]
+    while (low < high) {
+      const middle = (low + high) >> 1
+      if (frames[middle]!.getBoundingClientRect().bottom <= view.top) low = middle + 1
+      else high = middle
+    }
+    for (let index = low; index < frames.length && frames[index]!.getBoundingClientRect().top < view.bottom; index++) {
+      yield frames[index]!
+    }
+  }
+
+  function goToPage(page: number, offset = 0) {
+    const target = Math.min(sizes.value.length, Math.max(1, page))
+    const element = frameOf(target)
+    if (!viewport.value || !element) return
+    activePage.value = target
+    chosen = { page: target, until: performance.now() + chosenPageTime }
+    const top = element.offsetTop + offset * element.offsetHeight
+    viewport.value.scrollTo({ top: Math.max(0, top - (offset ? viewport.value.clientHeight / 3 : 12)) })
+  }
+
+  /** The point of the view stays where it is. */
+  async function setZoom(next: number, point?: { readonly x: number; readonly y: number }) {
+    const element = viewport.value
+    const before = zoom.value
+    const after = clampZoom(next)
+    if (!element || after === before) return
+    const { left, top, width, height } = element.getBoundingClientRect()
+    const [x, y] = point ? [point.x - left, point.y - top] : [width / 2, height / 2]
+    const content = { x: element.scrollLeft + x, y: element.scrollTop + y }
+    zoom.value = after
+    await nextTick()
+    element.scrollLeft = (content.x * after) / before - x
+    element.scrollTop = (content.y * after) / before - y
+  }
+
+  function fit(kind: 'width' | 'page') {
+    const element = viewport.value
+    const size = sizes.value[activePage.value - 1]
+    if (!element || !size) return
+    const across = Math.max(120, element.clientWidth - 40) / (size.width * pixelsPerUnit)
+    const down = (element.clientHeight - 24) / (size.height * pixelsPerUnit)
+    const page = activePage.value
+    zoom.value = clampZoom(kind === 'width' ? across : Math.min(across, down))
+    void nextTick(() => goToPage(page))
+  }
+
+  function wheel(event: WheelEvent) {
+    if (!event.ctrlKey && !event.metaKey) return
+    event.preventDefault()
+    event.stopPropagation()
+    const step = Math.min(60, Math.max(-60, event.deltaY))
+    void setZoom(zoom.value * Math.exp(-0.005 * step), { x: event.clientX, y: event.clientY })
+  }
+
+  const touches = new Map<number, { readonly x: number; readonly y: number }>()
+  let pinch: { readonly distance: number; readonly zoom: number } | undefined
+  const spread = () => {
+    const [a, b] = [...touches.values()] as [{ x: number; y: number }, { x: number; y: number }]
+    return { distance: Math.hypot(a.x - b.x, a.y - b.y), middle: { x: (a.x + b.x) / 2, y: (a.y + b.y) / 2 } }
+  }
+  /** One finger scrolls by itself; two zoom. */
+  const touch = {
+    down({ pointerType, pointerId, clientX: x, clientY: y }: PointerEvent) {
+      if (pointerType !== 'touch') return
+      touches.set(pointerId, { x, y })
+      if (touches.size === 2) pinch = { distance: Math.max(1, spread().distance), zoom: zoom.value }
+    },
+    move({ pointerId, clientX: x, clientY: y }: PointerEvent) {
+      if (!touches.has(pointerId)) return
+      touches.set(pointerId, { x, y })
+      if (!pinch || touches.size < 2) return
+      const { distance, middle } = spread()
+      void setZoom((pinch.zoom * distance) / pinch.distance, middle)
+    },
+    up({ pointerId }: PointerEvent) {
+      touches.delete(pointerId)
+      if (touches.size < 2) pinch = undefined
+    },
+  }
+
+  watch(layout, async (chosenLayout) => {
+    const page = activePage.value
+    const size = sizes.value[page - 1]
+    if (chosenLayout === 'multiple' && size && viewport.value) {
+      const ofTwo = (viewport.value.clientWidth - 80) / (2 * size.width * pixelsPerUnit)
+      zoom.value = clampZoom(Math.min(zoom.value, ofTwo))
+    }
+    await nextTick()
+    goToPage(page)
+  })
+
+  return { zoom, scale, activePage, layout, scrolled, goToPage, setZoom, fit, wheel, touch }
+}
