@@ -78,12 +78,16 @@ function openPackage(
   identities: readonly AuthorIdentity[],
   { documentName, autoConvertAltChunks, paragraphAnchorAttributes, zones }: LoadOptions,
 ): void {
-  session.open(bytes, {
-    ...(documentName !== undefined && { documentName }),
-    ...(autoConvertAltChunks && { autoConvertAltChunks }),
-    ...(paragraphAnchorAttributes && { paragraphAnchorAttributes }),
-    ...(zones && { zones }),
-  })
+  try {
+    session.open(bytes, {
+      ...(documentName !== undefined && { documentName }),
+      ...(autoConvertAltChunks && { autoConvertAltChunks }),
+      ...(paragraphAnchorAttributes && { paragraphAnchorAttributes }),
+      ...(zones && { zones }),
+    })
+  } catch (error) {
+    throw asDocumentFailure(error)
+  }
   if (identities.length === 0) return
   const authorIdentities = { entries: identities, order: identities.map(({ actorId }) => actorId) }
   const plan = { removeBlockIds: [], insert: [], units: {}, clearUnits: [], authorIdentities }
@@ -104,9 +108,15 @@ function mendPackage(session: CompactWordSession, given: Uint8Array) {
     const { changed, identities } = restored.header
     return { bytes: changed ? restored.bytes : repaired, repairs, identities }
   } catch (error) {
-    if (!(error instanceof WordEditorError)) throw error
-    throw new WordEditorError('InvalidDocument', error.message, error.details, { cause: error })
+    throw asDocumentFailure(error)
   }
+}
+
+/** Why a document can't be read tells people more: one behind a password isn't damaged. */
+function asDocumentFailure(error: unknown): unknown {
+  if (!(error instanceof WordEditorError) || error.code === 'InvalidDocument') return error
+  const details = { reason: error.code, ...error.details }
+  return new WordEditorError('InvalidDocument', error.message, details, { cause: error })
 }
 
 async function nameAuthors(
