@@ -29,6 +29,7 @@ export function formatContributionLoaders(platform: Platform): ContributionLoade
       return [platform.mobile ? MOBILE_IMAGE_CONTRIBUTION : IMAGE_FORMAT_CONTRIBUTION]
     },
     epub: async () => [(await import('@/readers/epub')).epubContribution],
+    ofd: async () => [(await import('@/readers/ofd')).ofdContribution],
     pdf: async () => [(await import('@/pdf')).pdfContribution],
     text: async () => [(await import('@/readers/text')).textContribution],
   }

@@ -1,3 +1,4 @@
+import { KernelFailure } from '../../frame'
 import { actionsOf, type OfdAction } from './actions'
 import { type ColourRequest, Colours, type Rgb } from './colours'
 import { type Box, boxOf, identity, moved, short } from './geometry'
@@ -5,7 +6,7 @@ import { attribute, booleanOf, child, children, childText, type OfdElement } fro
 import { beyondLimit, type OfdLimits, type OfdPackage, resolvePath } from './package'
 import { type Hotspot, Painter, type Scope } from './painter'
 import { documentProperties, type OutlineItem } from './properties'
-import { type Heading, markdownOf, type ReadLine, readLines } from './reading'
+import { type Heading, markdownOf, type ReadLine, readLines, type TextRun } from './reading'
 import { Resources } from './resources'
 import { readSignatures, type Seal, type SealPicture } from './seals'
 import { commonData, documentBodies, documentPath, type PageEntry, pagesOf } from './structure'
@@ -43,6 +44,8 @@ export interface PageRecord {
   readonly pending?: true
   readonly svg?: string
   readonly text?: string
+  /** Pieces of the text where they stand. */
+  readonly runs?: readonly TextRun[]
   readonly hotspots?: readonly Hotspot[]
   readonly actions?: readonly OfdAction[]
 }
@@ -75,16 +78,15 @@ interface OpenedDocument {
   readonly properties: ReturnType<typeof documentProperties>
 }
 
-interface DrawnPage {
-  readonly record: PageRecord
-  readonly lines: readonly ReadLine[]
-}
-
 /** The documents of a package, ready to be drawn page by page. What pages share is read once. */
 export class OfdDocuments {
   private readonly documents: readonly OpenedDocument[]
   private readonly pages: readonly Page[]
   private readonly diagnostics = new Map<string, Diagnostic>()
+  /** Of the pages that were read so far. */
+  private readonly lines = new Map<number, readonly ReadLine[]>()
+  private markdown: string | undefined
+  private readonly pending = new Map<number, PageRecord>()
   private objects = 0
 
   constructor(
@@ -101,6 +103,7 @@ export class OfdDocuments {
     this.pages = this.documents.flatMap((document) =>
       pagesOf(document.path, document.root).map((page) => ({ ...page, document })),
     )
+    if (!this.pages.length) throw new KernelFailure('InvalidPackage', 'The document has no readable pages.')
     const { maxPages } = tools.limits
     if (this.pages.length > maxPages) throw beyondLimit('pages', maxPages, this.pages.length)
   }
@@ -111,28 +114,27 @@ export class OfdDocuments {
     const drawn = this.pages.map((page, index) =>
       !wanted || wanted.has(index) ? this.drawPage(page, index, draw) : this.pendingPage(page, index),
     )
-    const isWhole = !wanted || wanted.size >= this.pages.length
     return {
       format: 'ofd',
       documents: this.documents.map(({ properties }) => properties),
-      pages: drawn.map(({ record }) => record),
+      pages: drawn,
       diagnostics: [...this.diagnostics.values()],
-      ...(isWhole && {
-        markdown: markdownOf(
-          drawn.map(({ record, lines }) => ({ id: record.id, lines })),
-          this.documents.flatMap(({ properties }) => headingsOf(properties.outlineItems, 1)),
-        ),
-      }),
+      ...(this.lines.size === this.pages.length && { markdown: (this.markdown ??= this.writeMarkdown()) }),
     }
+  }
+
+  private writeMarkdown(): string {
+    return markdownOf(
+      this.pages.map(({ id }, index) => ({ id, lines: this.lines.get(index)! })),
+      this.documents.flatMap(({ properties }) => headingsOf(properties.outlineItems, 1)),
+    )
   }
 
   private openDocument(body: OfdElement, index: number): OpenedDocument {
     const path = documentPath(this.files, index, this.options.version)
-    const root = this.files.findElement(path)
-    if (!root) {
-      this.report('missing-document', 'A document of this package is missing or damaged.')
-      return this.openDocument({ ...body, nodes: [] }, index)
-    }
+    const found = this.files.findElement(path)
+    if (!found) this.report('missing-document', 'A document of this package is missing or damaged.')
+    const root = found ?? { ...body, nodes: [] }
     const parts = [...commonData(root, 'PublicRes'), ...commonData(root, 'DocumentRes')]
     const resources = new Resources(this.files, this.tools.fonts, partsOf(path, parts))
     const signatures = readSignatures(this.files, body)
@@ -199,14 +201,18 @@ export class OfdDocuments {
   }
 
   /** The size stands at the beginning of a page's part. */
-  private pendingPage(page: Page, index: number): DrawnPage {
+  private pendingPage(page: Page, index: number): PageRecord {
+    const known = this.pending.get(index)
+    if (known) return known
     const start = new TextDecoder().decode(this.files.find(page.path)?.subarray(0, 4096))
     const own = /<(?:\w+:)?PhysicalBox[^>]*>([^<]*)</.exec(start.split(/<(?:\w+:)?Content[\s>]/)[0]!)?.[1]
     const box = boxOf(own) ?? pageBox(child(child(page.document.root, 'CommonData'), 'PageArea')) ?? paperSize
-    return { record: { ...this.recordOf(page, index, box), pending: true }, lines: [] }
+    const record = { ...this.recordOf(page, index, box), pending: true } as const
+    this.pending.set(index, record)
+    return record
   }
 
-  private drawPage(page: Page, index: number, isDrawn: boolean): DrawnPage {
+  private drawPage(page: Page, index: number, isDrawn: boolean): PageRecord {
     const { document } = page
     const root = this.files.findElement(page.path)
     if (!root) this.report('missing-page', 'A page of this document is missing or damaged.')
@@ -216,15 +222,17 @@ export class OfdDocuments {
     const content = this.pageContent(page, root, painter)
     const { maxSvgBytes } = this.tools.limits
     const lines = readLines(painter.runs)
+    this.lines.set(index, lines)
     const record = {
       ...this.recordOf(page, index, box),
       ...(isDrawn && { svg: svgOf(box, painter.definitions + content) }),
       text: lines.map(({ text }) => text).join('\n'),
+      runs: painter.runs.map((run) => ({ ...run, ...rounded(run) })),
       hotspots: painter.hotspots,
       actions: actionsOf(root),
     }
     if ((record.svg?.length ?? 0) > maxSvgBytes) throw beyondLimit('bytes of drawing on a page', maxSvgBytes)
-    return { record, lines }
+    return record
   }
 
   private painter(prefix: string): Painter {
@@ -336,6 +344,9 @@ export class OfdDocuments {
     }
   }
 }
+
+const rounded = ({ x, y, size, end }: TextRun) =>
+  Object.fromEntries(Object.entries({ x, y, size, end }).map(([name, value]) => [name, Math.round(value * 100) / 100]))
 
 const partsOf = (from: string, references: readonly OfdElement[]): string[] =>
   references.flatMap((reference) => {

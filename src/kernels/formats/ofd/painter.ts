@@ -230,9 +230,11 @@ export class Painter {
     if (!stroke) return look
     const scale = scaleOf(frame.full) || 1
     const width = (numberOf(value('LineWidth')) ?? 0.353) * scale
-    const drawn = Math.max(width, this.options.pixel) / (scale * unit)
-    look += `${opaque('stroke', stroke)} stroke-width="${short(drawn)}" data-w="${short(width)}"`
-    if (scale * unit !== 1) look += ` data-k="${short(scale * unit)}"`
+    // Letters would clog with wider lines than their own.
+    const drawn = (isText ? width : Math.max(width, this.options.pixel)) / (scale * unit)
+    look += `${opaque('stroke', stroke)} stroke-width="${short(drawn)}"`
+    if (!isText) look += ` data-w="${short(width)}"`
+    if (!isText && scale !== 1) look += ` data-k="${short(scale)}"`
     const [cap, join] = [caps[value('Cap') ?? ''], joins[value('Join') ?? '']]
     if (cap) look += ` stroke-linecap="${cap}"`
     look += join

@@ -77,14 +77,15 @@ export function usePageView(
     }
   }
 
-  function goToPage(page: number, offset = 0) {
+  /** The offset is a share of the page's height. What stands there comes a third down the view, or to its top. */
+  function goToPage(page: number, offset = 0, isAtTop = false) {
     const target = Math.min(sizes.value.length, Math.max(1, page))
     const element = frameOf(target)
     if (!viewport.value || !element) return
     activePage.value = target
     chosen = { page: target, until: performance.now() + chosenPageTime }
     const top = element.offsetTop + offset * element.offsetHeight
-    viewport.value.scrollTo({ top: Math.max(0, top - (offset ? viewport.value.clientHeight / 3 : 12)) })
+    viewport.value.scrollTo({ top: Math.max(0, top - (offset && !isAtTop ? viewport.value.clientHeight / 3 : 12)) })
   }
 
   /** The point of the view stays where it is. */

@@ -1,0 +1,1 @@
+export { ofdContribution } from './contribution'
