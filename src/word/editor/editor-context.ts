@@ -85,6 +85,8 @@ export interface DocxEditorCore {
   isDisposed(): boolean
   /** Gives the keyboard back to the text. */
   focusDocument(): void
+  /** The same once a dialog has closed, unless another one stays open. */
+  returnFocus(): void
   /** What the notice at the edge of the pages says; empty when there is none. */
   readonly notice: ShallowRef<{ readonly message: string; readonly tone: 'success' | 'warning' }>
   showClipboardStatus(message: string, tone?: 'success' | 'warning'): void

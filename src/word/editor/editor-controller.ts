@@ -65,7 +65,15 @@ export function createDocxEditorController(
   const editor = {} as DocxEditorController
   const editorI18n = provideEditorTexts(docxTexts, props)
   const tr = (key: string, parameters?: Readonly<Record<string, unknown>>) => editorI18n.value.t(key, parameters)
-  const dialogs = useEditorDialogs(() => ({ locale: editorI18n.value.locale, theme: 'word' }))
+  const questions = useEditorDialogs(() => ({ locale: editorI18n.value.locale, theme: 'word' }))
+  const returnFocus = () =>
+    void setTimeout(() => isDisposed || document.querySelector('[role="dialog"]') || editor.focusDocument())
+  const dialogs: typeof questions = {
+    alert: (...question) => questions.alert(...question).finally(returnFocus),
+    confirm: (...question) => questions.confirm(...question).finally(returnFocus),
+    prompt: (...question) => questions.prompt(...question).finally(returnFocus),
+    discardChanges: (...question) => questions.discardChanges(...question).finally(returnFocus),
+  }
   const editorRoot = shallowRef<HTMLElement>()
   const editorFileName = computed(() => props.fileName || DEFAULT_NAME)
   const pageStatus = shallowRef({ current: 0, total: 0 })
@@ -244,6 +252,7 @@ export function createDocxEditorController(
       const surface = editorRoot.value?.querySelector<HTMLElement>('.qrn-kit-docx-word-canvas__document')
       surface?.focus({ preventScroll: true })
     },
+    returnFocus,
     showClipboardStatus: say,
     reportFailure(reason: unknown) {
       const error = asError(reason)
