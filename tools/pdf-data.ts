@@ -3,12 +3,25 @@ import { createRequire } from 'node:module'
 import { dirname, join } from 'node:path'
 import type { Plugin } from 'vite'
 
-const library = dirname(createRequire(import.meta.url).resolve('pdfjs-dist/package.json'))
-const folders = ['cmaps', 'iccs', 'standard_fonts', 'wasm']
+const { resolve } = createRequire(import.meta.url)
+const library = dirname(resolve('pdfjs-dist/package.json'))
+
+/** Where the files of each folder come from. */
+const folders: Readonly<Record<string, string>> = {
+  cmaps: join(library, 'cmaps'),
+  iccs: join(library, 'iccs'),
+  standard_fonts: join(library, 'standard_fonts'),
+  wasm: join(library, 'wasm'),
+  /** Whole fonts, to be embedded in files. */
+  fonts: join(dirname(resolve('@embedpdf/fonts-sc')), '../fonts'),
+}
+const namesIn = (folder: string) =>
+  readdirSync(folders[folder]!).filter((name) => folder !== 'fonts' || name.includes('-Regular.'))
 const moduleId = 'virtual:pdf-data'
 
 /**
- * Ships what the PDF renderer fetches for some documents: character maps, standard fonts, decoders and colour profiles.
+ * Ships what the PDF renderer fetches for some documents: character maps, standard fonts, decoders and colour
+ * profiles; and a font for what is written into PDFs.
  * `virtual:pdf-data` gives their address.
  */
 export function pdfData({ emit = true } = {}): Plugin {
@@ -26,9 +39,9 @@ export function pdfData({ emit = true } = {}): Plugin {
     },
     generateBundle() {
       if (!emit) return
-      for (const folder of folders) {
-        for (const name of readdirSync(join(library, folder))) {
-          const source = readFileSync(join(library, folder, name))
+      for (const folder of Object.keys(folders)) {
+        for (const name of namesIn(folder)) {
+          const source = readFileSync(join(folders[folder]!, name))
           this.emitFile({ type: 'asset', fileName: `assets/pdf/${folder}/${name}`, source })
         }
       }
@@ -36,9 +49,9 @@ export function pdfData({ emit = true } = {}): Plugin {
     configureServer(server) {
       server.middlewares.use((request, response, next) => {
         const [, folder, name] = /\/assets\/pdf\/(\w+)\/([\w.-]+)(?:\?|$)/.exec(request.url ?? '') ?? []
-        if (!folder || !name || !folders.includes(folder)) return next()
+        if (!folder || !name || !Object.hasOwn(folders, folder)) return next()
         if (name.endsWith('.wasm')) response.setHeader('Content-Type', 'application/wasm')
-        createReadStream(join(library, folder, name))
+        createReadStream(join(folders[folder]!, name))
           .on('error', () => next())
           .pipe(response)
       })

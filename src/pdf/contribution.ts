@@ -1,14 +1,23 @@
 import { createEditorAdapter, type FormatContribution } from '@/core/artifacts'
+import { MOBILE_PDF_CONTRIBUTION } from './phone/contribution'
 import { createPdfFormatPlugin, PDF_FORMAT_MANIFEST } from './plugin'
 import PdfViewer from './viewer/PdfViewer.vue'
 
-/** PDF documents in the workspace, to be read. */
+/** PDF documents in the workspace: to be read, and on phones to be changed. */
 export const pdfContribution: FormatContribution = {
   plugin: createPdfFormatPlugin(),
-  createBinding: ({ source, fileName, headerMode, ribbonMode }) => ({
-    component: PdfViewer,
-    props: { source, fileName, headerMode, ribbonMode },
-  }),
-  adaptExposed: (exposed) =>
-    createEditorAdapter(PDF_FORMAT_MANIFEST, exposed, { nativeExportFormat: 'pdf', role: 'viewer', readonly: true }),
+  createBinding(context) {
+    const { source, fileName, fontResolver, headerMode, ribbonMode, services } = context
+    if (ribbonMode === 'mobile') return MOBILE_PDF_CONTRIBUTION.createBinding(context)
+    const { actor: currentUser } = services
+    return { component: PdfViewer, props: { source, fileName, fontResolver, headerMode, ribbonMode, currentUser } }
+  },
+  adaptExposed: (exposed, context) =>
+    context.ribbonMode === 'mobile'
+      ? MOBILE_PDF_CONTRIBUTION.adaptExposed(exposed, context)
+      : createEditorAdapter(PDF_FORMAT_MANIFEST, exposed, {
+          nativeExportFormat: 'pdf',
+          role: 'viewer',
+          readonly: true,
+        }),
 }

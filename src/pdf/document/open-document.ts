@@ -58,6 +58,9 @@ const copyBit = 16
 const accessibleTextBit = 512
 const printBits = 4 | 2048
 
+/** The renderer's word for leaving out what a form layer shows. */
+const annotationsWithoutForms = 2
+
 /** A private copy: the renderer takes over the bytes that it's given. */
 export async function toPdfLoadSource(source: PdfSource): Promise<{ url: string } | { data: Uint8Array }> {
   if (typeof source === 'string' || source instanceof URL) return { url: String(source) }
@@ -91,7 +94,7 @@ export async function openPdfDocument(
   signal?.addEventListener('abort', stop, { once: true })
   try {
     const proxy = await withEditorTaskAbort(task.promise, signal)
-    return new PdfViewerDocument(proxy, library.TextLayer, byteLength)
+    return new PdfViewerDocument(proxy, library.TextLayer, byteLength, password)
   } catch (error) {
     void task.destroy()
     throw signal?.aborted ? editorTaskAbortError(signal) : error
@@ -114,6 +117,8 @@ export class PdfViewerDocument {
     readonly proxy: PDFDocumentProxy,
     readonly textLayer: typeof TextLayer,
     readonly byteLength?: number,
+    /** With which it was opened. */
+    readonly password?: string,
   ) {
     this.documentId = proxy.fingerprints[0] || `pdf-${proxy.numPages}`
   }
@@ -216,8 +221,13 @@ export class PdfViewerDocument {
     })
   }
 
-  /** Draws a page as sharply as the screen shows it. */
-  async renderPage(canvas: HTMLCanvasElement, pageNumber: number, scale = 1): Promise<RenderTask> {
+  /** Draws a page as sharply as the screen shows it, with or without what stands in its form fields. */
+  async renderPage(
+    canvas: HTMLCanvasElement,
+    pageNumber: number,
+    scale = 1,
+    { withoutForms = false }: { withoutForms?: boolean } = {},
+  ): Promise<RenderTask> {
     const page = await this.getPageProxy(pageNumber)
     const viewport = page.getViewport({ scale })
     const ratio = Math.max(1, globalThis.devicePixelRatio || 1)
@@ -231,6 +241,7 @@ export class PdfViewerDocument {
       canvas,
       canvasContext: context,
       viewport,
+      ...(withoutForms && { annotationMode: annotationsWithoutForms }),
       ...(ratio !== 1 && { transform: [ratio, 0, 0, ratio, 0, 0] }),
     })
   }

@@ -1,16 +1,21 @@
 import { ref, shallowRef } from 'vue'
+import { throwIfEditorTaskAborted } from '@/core/artifacts'
 import type { PdfOutlineEntry } from '../document/outline'
 import { openPdfDocument, type PdfSource, type PdfViewerDocument } from '../document/open-document'
 import type { PageSize } from './page-size'
 
 export interface PdfSourceOptions {
   readonly workerSrc?: () => string | undefined
-  onLoaded(document: PdfViewerDocument): void
+  /** Whether new bytes may take the place of the document. */
+  readonly editable?: () => boolean
+  onLoaded(document: PdfViewerDocument, isEdit: boolean): void
   onError(error: unknown): void
 }
 
+const pdfEditError = (code: string, message: string) => Object.assign(new Error(message), { name: 'PdfAiError', code })
+
 /** The open document of a viewer. The latest load wins. */
-export function usePdfSource({ workerSrc, onLoaded, onError }: PdfSourceOptions) {
+export function usePdfSource({ workerSrc, editable, onLoaded, onError }: PdfSourceOptions) {
   const pdf = shallowRef<PdfViewerDocument>()
   const outline = shallowRef<readonly PdfOutlineEntry[]>([])
   /** Points of each page; pages not measured yet count as the first. */
@@ -18,13 +23,51 @@ export function usePdfSource({ workerSrc, onLoaded, onError }: PdfSourceOptions)
   const loading = ref(true)
   const progress = ref<number>()
   const error = shallowRef<unknown>()
+  /** Rises by one with each edit; 0 for a file as it was opened. */
+  const revision = ref(0)
+  const dirty = ref(false)
   /** The file wants a password; "wrong" after one that didn't help. */
   const passwordWanted = ref<'first' | 'wrong'>()
   let running: AbortController | undefined
   let isDisposed = false
 
   async function load(source: PdfSource, password?: string): Promise<void> {
-    if (isDisposed) return
+    try {
+      await open(source, password)
+    } catch (failure) {
+      if ((failure as Error).name === 'AbortError') return
+      if ((failure as Error).name === 'PasswordException') {
+        passwordWanted.value = password === undefined ? 'first' : 'wrong'
+        return
+      }
+      error.value = failure
+      onError(failure)
+    }
+  }
+
+  /** Shows the edited file. The document stays as it is when anything is wrong with the new bytes. */
+  async function applyPdfBytes(
+    bytes: Uint8Array,
+    { baseRevision, signal }: { readonly baseRevision: number; readonly signal?: AbortSignal },
+  ): Promise<PdfViewerDocument> {
+    throwIfEditorTaskAborted(signal)
+    const before = pdf.value
+    const check = () => {
+      if (!editable?.()) throw pdfEditError('ReadOnly', 'PDF editing is disabled.')
+      if (pdf.value !== before || revision.value !== baseRevision) {
+        throw pdfEditError('RevisionConflict', 'PDF changed while preparing the edit.')
+      }
+    }
+    check()
+    return open(bytes, before?.password, { check, revision: baseRevision + 1, ...(signal && { signal }) })
+  }
+
+  async function open(
+    source: PdfSource,
+    password?: string,
+    edit?: { readonly check: () => void; readonly revision: number; readonly signal?: AbortSignal },
+  ): Promise<PdfViewerDocument> {
+    if (isDisposed) throw new DOMException('PDF viewer is disposed', 'AbortError')
     running?.abort()
     const run = new AbortController()
     running = run
@@ -32,41 +75,45 @@ export function usePdfSource({ workerSrc, onLoaded, onError }: PdfSourceOptions)
     progress.value = undefined
     error.value = undefined
     const isCurrent = () => running === run && !isDisposed
+    const superseded = () => new DOMException('PDF load was superseded by a newer document.', 'AbortError')
+    let opened: PdfViewerDocument | undefined
     try {
-      const opened = await openPdfDocument(source, {
-        signal: run.signal,
+      opened = await openPdfDocument(source, {
+        signal: edit?.signal ? AbortSignal.any([run.signal, edit.signal]) : run.signal,
         ...(workerSrc?.() && { workerSrc: workerSrc()! }),
         ...(password !== undefined && { password }),
         onProgress(loaded, total) {
           if (isCurrent()) progress.value = total ? Math.round((loaded / total) * 100) : undefined
         },
       })
-      if (!isCurrent()) return void opened.destroy()
+      if (!isCurrent()) throw superseded()
       const first = await opened.getPageProxy(1)
       const { width, height } = first.getViewport({ scale: 1 })
-      if (!isCurrent()) return void opened.destroy()
+      if (!isCurrent()) throw superseded()
+      edit?.check()
       const before = pdf.value
-      sizes.value = Array.from({ length: opened.pageCount }, () => ({ width, height }))
+      // After an edit most pages are as large as they were.
+      const known = edit ? sizes.value : []
+      sizes.value = Array.from({ length: opened.pageCount }, (_, index) => known[index] ?? { width, height })
       outline.value = []
       passwordWanted.value = undefined
+      revision.value = edit?.revision ?? 0
+      dirty.value = edit !== undefined
       pdf.value = opened
-      loading.value = false
       void before?.destroy()
-      void measure(opened)
-      opened.getOutline().then(
-        (entries) => pdf.value === opened && (outline.value = entries),
+      const current = opened
+      void measure(current)
+      current.getOutline().then(
+        (entries) => pdf.value === current && (outline.value = entries),
         () => {},
       )
-      onLoaded(opened)
+      onLoaded(current, edit !== undefined)
+      return current
     } catch (failure) {
-      if (!isCurrent()) return
-      loading.value = false
-      if ((failure as Error).name === 'PasswordException') {
-        passwordWanted.value = password === undefined ? 'first' : 'wrong'
-        return
-      }
-      error.value = failure
-      onError(failure)
+      if (opened && pdf.value !== opened) void opened.destroy()
+      throw failure
+    } finally {
+      if (isCurrent()) loading.value = false
     }
   }
 
@@ -91,7 +138,12 @@ export function usePdfSource({ workerSrc, onLoaded, onError }: PdfSourceOptions)
     progress,
     error,
     passwordWanted,
+    revision,
+    dirty,
     load,
+    applyPdfBytes,
+    /** The file was saved as it is now. */
+    markSaved: () => (dirty.value = false),
     dispose() {
       isDisposed = true
       running?.abort()

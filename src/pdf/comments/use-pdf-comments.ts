@@ -1,0 +1,269 @@
+import { computed, nextTick, onScopeDispose, ref, type Ref, shallowRef } from 'vue'
+import { type CommentItem, type CommentWrite, createCommentThreadOperations, type MentionProvider } from '@/ui/canvas'
+import type { FontResolver } from '@/text/fonts'
+import type { PdfBox } from '../document/box'
+import type { PdfViewerDocument } from '../document/open-document'
+import type { PdfEditingModel } from '../editing/model'
+import { editPdfDocument } from '../editing/operations'
+import type { PdfAnnotationEdit, PdfComment } from '../editing/records'
+import { toPdfCommentItems } from './comment-items'
+
+export interface PdfSelection {
+  readonly pageNumber: number
+  readonly text: string
+  readonly bbox?: PdfBox
+}
+
+/** Where a new thread goes. */
+export interface PdfCommentAnchor {
+  readonly pageNumber: number
+  readonly rect: PdfBox
+  /** The text that it's about; empty for a mere place. */
+  readonly quote: string
+}
+
+export interface PdfCommentsPorts {
+  readonly document: Readonly<Ref<PdfViewerDocument | undefined>>
+  readonly model: () => PdfEditingModel | undefined
+  readonly editable: () => boolean
+  readonly fontResolver: () => FontResolver | undefined
+  readonly currentUser: () => { readonly name: string } | undefined
+  readonly mentionProvider?: () => MentionProvider | undefined
+  readonly selection: () => PdfSelection | undefined
+  readonly page: () => number
+  readonly reveal: (page: number, rects: readonly PdfBox[]) => void
+  readonly revision: () => number
+  /** The file with what was typed into its form. */
+  readonly bytes: () => Promise<Uint8Array>
+  readonly apply: (bytes: Uint8Array, options: { readonly baseRevision: number }) => Promise<PdfViewerDocument>
+  readonly text: (key: string) => string
+}
+
+interface Failure {
+  readonly message: string
+  readonly edits: readonly PdfAnnotationEdit[]
+  readonly selectedId: string
+  /** What would be lost. */
+  readonly text: string
+}
+
+export type PdfComments = ReturnType<typeof usePdfComments>
+
+const longestQuote = 2048
+const pointSize = 0.025
+const clamp = (value: number, low: number, high: number) => Math.min(high, Math.max(low, value))
+
+/** Comments are annotations of the document: each change writes new bytes, which the viewer takes over. */
+export function usePdfComments(ports: PdfCommentsPorts) {
+  const open = ref(false)
+  const requested = ref(false)
+  const busy = ref(false)
+  const activeId = ref('')
+  const anchor = shallowRef<PdfCommentAnchor>()
+  const composer = shallowRef<{ focusComposer(): void }>()
+  const failure = shallowRef<Failure>()
+  let lastPoint: PdfCommentAnchor | undefined
+  let generation = 0
+
+  const annotations = computed((): readonly PdfComment[] => ports.model()?.annotations.value ?? [])
+  const comments = computed(() => annotations.value.filter(({ type }) => type !== 'Link'))
+  const anchors = computed(() => comments.value.filter(({ parentId }) => parentId === undefined))
+  const currentUser = computed(() => ports.currentUser() ?? { name: ports.text('pdf.author') })
+  const items = computed(() => toPdfCommentItems(comments.value, ports.text('pdf.author'), !ports.editable()))
+  const activeRoot = computed(() => {
+    let root = comments.value.find(({ id }) => id === activeId.value)
+    while (root?.parentId) {
+      const { parentId }: PdfComment = root
+      root = comments.value.find(({ id }) => id === parentId)
+    }
+    return root
+  })
+
+  function show(isOpen = !open.value) {
+    if (isOpen) requested.value = true
+    open.value = isOpen
+  }
+
+  function placeOfNewComment(): PdfCommentAnchor {
+    const selection = ports.selection()
+    const { bbox } = selection ?? {}
+    if (selection && bbox && bbox.width > 0 && bbox.height > 0 && selection.text.trim()) {
+      return { pageNumber: selection.pageNumber, rect: bbox, quote: selection.text.slice(0, longestQuote) }
+    }
+    if (lastPoint?.pageNumber === ports.page()) return lastPoint
+    return { pageNumber: ports.page(), rect: { x: 0.1, y: 0.1, width: pointSize, height: pointSize }, quote: '' }
+  }
+
+  async function newComment(): Promise<void> {
+    const document = ports.document.value
+    if (!ports.editable() || !document || busy.value) return
+    if (!anchor.value) {
+      const { pageNumber, rect, quote } = placeOfNewComment()
+      const [x, y] = [clamp(rect.x, 0, 0.999), clamp(rect.y, 0, 0.999)]
+      const size = { width: clamp(rect.width, 0.001, 1 - x), height: clamp(rect.height, 0.001, 1 - y) }
+      anchor.value = { pageNumber, rect: { x, y, ...size }, quote }
+      ports.reveal(pageNumber, [anchor.value.rect])
+    }
+    show(true)
+    await ports.model()?.ready()
+    await nextTick()
+    if (open.value && ports.document.value === document) composer.value?.focusComposer()
+  }
+
+  function select({ id }: Pick<CommentItem, 'id'>) {
+    activeId.value = id
+    show(true)
+    const root = activeRoot.value
+    if (root) ports.reveal(root.pageNumber, [root.rect])
+  }
+
+  function navigate(step: -1 | 1) {
+    const roots = anchors.value
+    if (!roots.length) return
+    const current = roots.findIndex(({ id }) => id === activeRoot.value?.id)
+    const next = current < 0 ? (step < 0 ? roots.length - 1 : 0) : (current + step + roots.length) % roots.length
+    select(roots[next]!)
+  }
+
+  async function write(edits: readonly PdfAnnotationEdit[], selectedId: string): Promise<void> {
+    const document = ports.document.value
+    if (!document || !ports.editable() || busy.value) return
+    const run = generation
+    const baseRevision = ports.revision()
+    const before = new Set(comments.value.map(({ id }) => id))
+    busy.value = true
+    failure.value = undefined
+    try {
+      const fontResolver = ports.fontResolver()
+      const edited = await editPdfDocument(
+        await ports.bytes(),
+        { annotations: edits },
+        {
+          ...(fontResolver && { fontResolver }),
+          ...(document.password !== undefined && { password: document.password }),
+        },
+      )
+      const bytes = new Uint8Array(await edited.arrayBuffer())
+      if (run !== generation || ports.document.value !== document)
+        throw new Error(ports.text('pdf.commentsDocumentChanged'))
+      const next = await ports.apply(bytes, { baseRevision })
+      await ports.model()?.ready()
+      if (run !== generation || ports.document.value !== next) return
+      const newest = comments.value.findLast(({ id }) => !before.has(id))
+      activeId.value = newest?.id ?? selectedId
+      if (newest && !newest.parentId) anchor.value = undefined
+    } catch (error) {
+      if (run !== generation) return
+      const text = edits.flatMap((edit) => ('contents' in edit && edit.contents ? [edit.contents] : [])).join('\n')
+      failure.value = { message: error instanceof Error ? error.message : String(error), edits, selectedId, text }
+    } finally {
+      if (run === generation) busy.value = false
+    }
+  }
+
+  function store(change: CommentWrite): Promise<void> | undefined {
+    if (change.type === 'delete') {
+      return write(
+        change.ids.map((id) => ({ operation: 'remove', id })),
+        '',
+      )
+    }
+    if (change.type === 'update') {
+      const { id, text: contents, done } = change
+      const isRoot = anchors.value.some((root) => root.id === id)
+      return write([{ operation: 'update', id, contents, ...(isRoot && { done }) }], id)
+    }
+    const { text: contents, parentId } = change
+    const parent = comments.value.find(({ id }) => id === parentId)
+    const place = parent
+      ? { pageNumber: parent.pageNumber, rect: parent.rect, quote: parent.subject }
+      : parentId === undefined
+        ? anchor.value
+        : undefined
+    if (!place || !contents) return undefined
+    const { pageNumber, rect, quote } = place
+    const edit: PdfAnnotationEdit = {
+      operation: 'add',
+      pageNumber,
+      type: !parent && quote ? 'Highlight' : 'Text',
+      contents,
+      author: currentUser.value.name,
+      rect: { ...rect },
+      subject: quote,
+      done: false,
+      ...(parentId !== undefined && { parentId }),
+    }
+    return write([edit], parentId ?? '')
+  }
+
+  const threads = createCommentThreadOperations({
+    read: () => comments.value.map((comment) => ({ ...comment, text: comment.contents, ...permissionsOf(comment) })),
+    canAdd: ports.editable,
+    write: store,
+  })
+
+  function reset() {
+    generation++
+    open.value = requested.value = busy.value = false
+    activeId.value = ''
+    anchor.value = failure.value = lastPoint = undefined
+  }
+  onScopeDispose(reset)
+
+  return {
+    open,
+    requested,
+    busy,
+    activeId,
+    anchor,
+    composer,
+    failure,
+    annotations: comments,
+    anchors,
+    items,
+    activeRoot,
+    currentUser,
+    mentionProvider: computed(() => ports.mentionProvider?.()),
+    loading: computed(() => ports.model()?.loading.value ?? false),
+    readError: computed(() => ports.model()?.snapshotError.value ?? ''),
+    newComment,
+    show,
+    select,
+    navigate,
+    add: threads.add,
+    update: ({ id }: CommentItem, text: string, done: boolean) => threads.update(id, text, done),
+    remove: ({ id }: CommentItem) => threads.remove(id),
+    retry: () => failure.value && write(failure.value.edits, failure.value.selectedId),
+    reset,
+
+    /** Remembers where on a page somebody has clicked. */
+    capturePoint({ button, target, clientX, clientY }: PointerEvent) {
+      const element = target as Element
+      if (button !== 0 || element.closest('button, input, textarea, select')) return
+      const page = element.closest<HTMLElement>('.qrn-kit-pdf-page-canvas')
+      const box = page?.getBoundingClientRect()
+      if (!page || !box?.width || !box.height) return
+      const x = clamp((clientX - box.left) / box.width, 0, 0.97)
+      const y = clamp((clientY - box.top) / box.height, 0, 0.97)
+      const rect = { x, y, width: pointSize, height: pointSize }
+      lastPoint = { pageNumber: Number(page.dataset.pageNumber), rect, quote: '' }
+    },
+
+    /** Ctrl or Cmd with Alt and M. */
+    handleKeydown(event: KeyboardEvent): boolean {
+      const isShortcut = (event.ctrlKey || event.metaKey) && event.altKey && event.key.toLowerCase() === 'm'
+      if (!isShortcut || event.isComposing || !ports.editable()) return false
+      event.preventDefault()
+      event.stopPropagation()
+      void newComment()
+      return true
+    },
+  }
+}
+
+const permissionsOf = ({ editable }: PdfComment) => ({
+  canEdit: editable,
+  canDelete: editable,
+  canReply: editable,
+  canResolve: editable,
+})

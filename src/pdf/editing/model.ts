@@ -1,0 +1,105 @@
+import { computed, markRaw, ref, shallowRef } from 'vue'
+import type { KernelModule } from '@/core/kernels'
+import type { FontResolver } from '@/text/fonts'
+import type { PdfViewerDocument } from '../document/open-document'
+import { editPdfDocument, readPdfEditingSnapshot } from './operations'
+import type { PdfComment, PdfFieldValue, PdfFormField } from './records'
+
+const sameValue = (first: unknown, second: unknown) => JSON.stringify(first) === JSON.stringify(second)
+const copy = (value: PdfFieldValue): PdfFieldValue => (typeof value === 'object' ? [...value] : value)
+const valuesOf = (fields: readonly PdfFormField[]): ReadonlyMap<string, PdfFieldValue> =>
+  new Map(fields.map(({ name, value }) => [name, copy(value)]))
+
+export type PdfEditingModel = ReturnType<typeof createPdfEditingModel>
+
+/** The form and the comments of one open document: what is there, and what has been typed since. */
+export function createPdfEditingModel(document: PdfViewerDocument) {
+  const fields = shallowRef<readonly PdfFormField[]>([])
+  const annotations = shallowRef<readonly PdfComment[]>([])
+  const values = shallowRef<ReadonlyMap<string, PdfFieldValue>>(new Map())
+  const loading = ref(true)
+  const error = ref('')
+  const snapshotError = ref('')
+  const revision = ref(0)
+  const fontName = ref('')
+  let fontBytes: Uint8Array | undefined
+  let fontResolver: FontResolver | undefined
+  let kernelModule: KernelModule | undefined
+  let failure: { readonly error: unknown } | undefined
+
+  const options = () => ({
+    ...(kernelModule && { kernelModule }),
+    ...(document.password !== undefined && { password: document.password }),
+  })
+
+  async function load(): Promise<void> {
+    try {
+      const snapshot = await readPdfEditingSnapshot(await document.getBytes(), options())
+      fields.value = markRaw(snapshot.fields as PdfFormField[])
+      annotations.value = markRaw(snapshot.annotations as PdfComment[])
+      values.value = valuesOf(snapshot.fields)
+    } catch (reason) {
+      failure = { error: reason }
+      error.value = snapshotError.value = reason instanceof Error ? reason.message : String(reason)
+    } finally {
+      loading.value = false
+    }
+  }
+  const loaded = load()
+
+  const changedFields = (now: ReadonlyMap<string, PdfFieldValue>) =>
+    fields.value.flatMap(({ name, value }) => {
+      const current = now.get(name)
+      return current === undefined || sameValue(current, value) ? [] : [{ name, value: copy(current) }]
+    })
+
+  return {
+    fields,
+    annotations,
+    values,
+    loading,
+    /** Shown to the user; cleared by the next change. */
+    error,
+    snapshotError,
+    /** Rises with every change. */
+    revision,
+    dirty: computed(() => changedFields(values.value).length > 0),
+    fontName,
+
+    setValue(name: string, value: PdfFieldValue): void {
+      const field = fields.value.find((candidate) => candidate.name === name)
+      if (!field || field.readOnly || field.type === 'unsupported' || sameValue(values.value.get(name), value)) return
+      values.value = new Map(values.value).set(name, copy(value))
+      error.value = ''
+      revision.value++
+    },
+    setFont(bytes: Uint8Array, name = 'Custom font'): void {
+      fontBytes = bytes.slice()
+      fontName.value = name
+      error.value = ''
+      revision.value++
+    },
+    setFontResolver: (resolver?: FontResolver) => (fontResolver = resolver),
+    setKernel: (module?: KernelModule) => (kernelModule = module),
+    getFontBytes: () => fontBytes?.slice(),
+    ready: () => loaded,
+
+    /** The file with the values typed so far. */
+    async bytes(): Promise<Uint8Array> {
+      const now = loading.value ? undefined : values.value
+      const chosen = { ...(fontBytes && { fontBytes: fontBytes.slice() }), ...(fontResolver && { fontResolver }) }
+      await loaded
+      const source = await document.getBytes()
+      const changed = changedFields(now ?? values.value)
+      if (!changed.length) return source
+      if (failure) throw failure.error
+      try {
+        const edited = await editPdfDocument(source, { fields: changed }, { ...options(), ...chosen })
+        return new Uint8Array(await edited.arrayBuffer())
+      } catch (reason) {
+        error.value = reason instanceof Error ? reason.message : String(reason)
+        throw reason
+      }
+    },
+  }
+}

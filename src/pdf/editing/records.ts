@@ -1,0 +1,104 @@
+import type { PdfBox } from '../document/box'
+
+export type PdfFieldValue = string | boolean | readonly string[]
+
+/** A place where a form field stands on a page. */
+export interface PdfFormWidget {
+  readonly id: string
+  readonly pageNumber: number
+  readonly hidden: boolean
+  readonly rect: PdfBox
+  /** What a check box or radio button stands for. */
+  readonly exportValue?: string
+  /** 0 is as large as fits. */
+  readonly fontSize: number
+  readonly color: string
+  readonly align: 'left' | 'center' | 'right'
+  readonly rotation: number
+}
+
+export interface PdfFormField {
+  readonly name: string
+  readonly type: 'text' | 'choice' | 'checkbox' | 'radio' | 'unsupported'
+  readonly value: PdfFieldValue
+  readonly readOnly: boolean
+  readonly widgets: readonly PdfFormWidget[]
+  readonly label?: string
+  readonly required?: boolean
+  readonly multiline?: boolean
+  readonly password?: boolean
+  readonly comb?: boolean
+  readonly multiple?: boolean
+  /** Other texts than the options may be typed. */
+  readonly editable?: boolean
+  readonly maxLength?: number
+  readonly options?: readonly { readonly value: string; readonly label: string }[]
+}
+
+export interface PdfComment {
+  readonly id: string
+  readonly type: string
+  readonly pageNumber: number
+  readonly rect: PdfBox
+  /** The annotation that it answers. */
+  readonly parentId?: string
+  readonly contents: string
+  readonly author: string
+  readonly subject: string
+  readonly date: string
+  readonly color?: string
+  readonly done: boolean
+  readonly editable: boolean
+}
+
+/** What can be edited in a file. */
+export interface PdfEditingSnapshot {
+  readonly fields: readonly PdfFormField[]
+  readonly annotations: readonly PdfComment[]
+}
+
+export interface PdfFieldEdit {
+  readonly name: string
+  readonly value: PdfFieldValue
+}
+
+export type PdfAnnotationKind = 'Text' | 'FreeText' | 'Highlight' | 'Underline' | 'StrikeOut' | 'Square' | 'Circle'
+
+export type PdfAnnotationEdit =
+  | {
+      readonly operation: 'add'
+      readonly type: PdfAnnotationKind
+      readonly pageNumber: number
+      readonly rect: PdfBox
+      readonly contents: string
+      readonly author?: string
+      readonly color?: string
+      readonly subject?: string
+      readonly done?: boolean
+      readonly parentId?: string
+    }
+  | {
+      readonly operation: 'update'
+      readonly id: string
+      readonly contents?: string
+      readonly author?: string
+      readonly color?: string
+      readonly rect?: PdfBox
+      readonly done?: boolean
+    }
+  | { readonly operation: 'remove'; readonly id: string }
+
+/** Either values for form fields, or changes to comments and marks. */
+export type PdfEdits =
+  | { readonly fields: readonly PdfFieldEdit[] }
+  | { readonly annotations: readonly PdfAnnotationEdit[] }
+
+/** Regions of a page that are to be made unreadable, once somebody has approved them. */
+export interface PdfRedactionCandidate {
+  readonly id: string
+  readonly pageNumber: number
+  readonly rects: readonly PdfBox[]
+  readonly text?: string
+  readonly status: 'pending' | 'approved' | 'rejected'
+  readonly source: 'manual' | 'ai'
+}

@@ -1,0 +1,279 @@
+import { throwIfEditorTaskAborted, withEditorTaskAbort } from '@/core/artifacts'
+import { type KernelModule, loadKernelBesideScript, OfficeKernelError, OfficeKernelInstance } from '@/core/kernels'
+import { decodeBase64, encodeBase64 } from '@/ooxml'
+import type { PdfEditingSnapshot, PdfEdits, PdfRedactionCandidate } from '../editing/records'
+
+interface SourceReply {
+  readonly id: string
+  readonly pageCount: number
+  readonly epoch: string
+  readonly released: readonly { readonly binding: string; readonly handles: readonly string[] }[]
+}
+
+/** Whoever has pages drawn in the background. */
+export interface RenderBindingOwner {
+  /** Gives up pictures that nobody can ask for any more. */
+  release(handles: readonly string[]): void
+  /** The binding is over: it was closed, or the document has other pages now. */
+  replaced(info: { readonly epoch: string; readonly closed: boolean }): void
+}
+
+interface RenderBinding {
+  readonly id: string
+  readonly epoch: string
+  readonly owner: RenderBindingOwner
+  active: boolean
+}
+
+export interface RenderTicket {
+  readonly jobId: string
+  readonly page: number
+  readonly binding: string
+  readonly epoch: string
+  readonly dpi?: number
+  readonly maxPixels?: number
+}
+
+export interface RenderOutcome {
+  readonly ok?: { readonly resource?: { readonly handle?: string } }
+  readonly error?: string
+}
+
+export interface PdfCommand {
+  readonly type: string
+  readonly [field: string]: unknown
+}
+
+export interface PdfKernelOptions {
+  readonly signal?: AbortSignal
+  readonly sessionId?: string
+  readonly password?: string
+}
+
+/** The module that edits PDFs; compiled once for the page. */
+export const loadPdfKernel = () => loadKernelBesideScript('pdf-kernel')
+
+const retired = () => Object.assign(new Error('The render driver binding is retired.'), { code: 'InvalidState' })
+
+/** A refusal with the place in the request that it's about. */
+function asPdfError(error: unknown): unknown {
+  if (!(error instanceof OfficeKernelError)) return error
+  const { path, commandIndex } = (error.details ?? {}) as { path?: string; commandIndex?: number }
+  return Object.assign(new Error(error.message, { cause: error }), {
+    code: error.code,
+    ...(path !== undefined && { path }),
+    ...(commandIndex !== undefined && { commandIndex }),
+  })
+}
+
+/** One PDF in the kernel that edits it. Whoever opens it disposes it. */
+export class PdfKernelDocument {
+  id = ''
+  pageCount = 0
+  /** Another text for each state of the file. */
+  epoch = ''
+  readonly #bindings = new Map<string, RenderBinding>()
+  #kernel: OfficeKernelInstance | undefined
+
+  private constructor(kernel: OfficeKernelInstance) {
+    this.#kernel = kernel
+  }
+
+  static async open(
+    module: KernelModule,
+    bytes: Uint8Array,
+    { signal, sessionId, password }: PdfKernelOptions = {},
+  ): Promise<PdfKernelDocument> {
+    throwIfEditorTaskAborted(signal)
+    const creating = OfficeKernelInstance.create(module)
+    const kernel = await withEditorTaskAbort(creating, signal).catch((error: unknown) => {
+      creating.then(
+        (late) => late.close(),
+        () => {},
+      )
+      throw error
+    })
+    try {
+      throwIfEditorTaskAborted(signal)
+      if (sessionId !== undefined || password !== undefined) kernel.request({ op: 'configure', sessionId, password })
+      const document = new PdfKernelDocument(kernel)
+      const reply = kernel.open<SourceReply>(bytes)
+      if (typeof reply.epoch !== 'string' || !Array.isArray(reply.released)) {
+        throw Object.assign(new Error('PDF kernel does not support the current job/source protocol.'), {
+          code: 'NotSupported',
+        })
+      }
+      document.#take(reply)
+      return document
+    } catch (error) {
+      kernel.close()
+      throw error
+    }
+  }
+
+  configure(sessionId: string): void {
+    this.#request('configure', { sessionId })
+  }
+
+  execute(commands: readonly PdfCommand[]): unknown {
+    return this.#request('execute', { commands })
+  }
+
+  images(command: PdfCommand) {
+    const { value, assets } = this.#request<{
+      value: { values: readonly Record<string, unknown>[] } & Record<string, unknown>
+      assets: readonly ({ readonly base64: string } & Record<string, unknown>)[]
+    }>('images', { commands: [command] })
+    return { value, assets: assets.map(({ base64, ...facts }) => ({ ...facts, bytes: decodeBase64(base64) })) }
+  }
+
+  renderJob(command: PdfCommand): unknown {
+    return this.#request('renderJob', { commands: [command] })
+  }
+
+  editingSnapshot(): PdfEditingSnapshot {
+    return this.#request('editingSnapshot')
+  }
+
+  /** The text that an edit will draw: fonts are wanted for it. */
+  editPlan(edits: PdfEdits): { readonly formText: string | null; readonly freeText: string | null } {
+    return this.#request('editPlan', { edits })
+  }
+
+  edit(edits: PdfEdits, fonts: { readonly formFont?: Uint8Array; readonly annotationFont?: Uint8Array } = {}): void {
+    const { formFont, annotationFont } = fonts
+    this.#replace('edit', {
+      edits,
+      fonts: {
+        ...(formFont && { form: encodeBase64(formFont) }),
+        ...(annotationFont && { annotation: encodeBase64(annotationFont) }),
+      },
+    })
+  }
+
+  extractPages(pages: readonly number[]): readonly number[] {
+    return this.#replace<{ pages: readonly number[] }>('extractPages', { pages }).pages
+  }
+
+  redact(redactions: readonly PdfRedactionCandidate[]): void {
+    this.#replace('redact', { redactions })
+  }
+
+  save(): Uint8Array<ArrayBuffer> {
+    return this.#live().save()
+  }
+
+  bindRenderJobDriver(owner: RenderBindingOwner) {
+    const { binding: id, epoch } = this.#driver<{ binding: string; epoch: string }>('bind')
+    const binding: RenderBinding = { id, epoch, owner, active: true }
+    this.#bindings.set(id, binding)
+    const isCurrent = () => binding.active && !!this.#kernel && epoch === this.epoch
+    const ask = <Answer>(action: string, request: object = {}) =>
+      this.#driver<Answer>(action, { binding: id, epoch, ...request })
+    const close = (extra: readonly string[] = []) => {
+      const wasActive = binding.active
+      const wasCurrent = isCurrent()
+      binding.active = false
+      this.#bindings.delete(id)
+      let released: readonly string[] = []
+      try {
+        if (wasCurrent) ({ released } = ask<{ released: readonly string[] }>('close'))
+      } finally {
+        try {
+          owner.release([...new Set([...released, ...extra])])
+        } finally {
+          if (wasActive) owner.replaced({ epoch: this.epoch, closed: true })
+        }
+      }
+    }
+    return {
+      execute(command: PdfCommand): unknown {
+        if (!binding.active) throw retired()
+        const { value, released } = ask<{ value: unknown; released: readonly string[] }>('execute', {
+          commands: [command],
+        })
+        owner.release(released)
+        return value
+      },
+      next: (jobId: string) => (isCurrent() ? ask<{ ticket: RenderTicket | null }>('next', { jobId }).ticket : null),
+      complete: (ticket: RenderTicket, outcome: RenderOutcome) => {
+        const own = outcome.ok?.resource?.handle ? [outcome.ok.resource.handle] : []
+        if (!isCurrent()) return owner.release(own)
+        let released: readonly string[]
+        try {
+          if (ticket.binding !== id || ticket.epoch !== epoch) throw retired()
+          ;({ released } = this.#driver<{ released: readonly string[] }>('complete', { ticket, outcome }))
+        } catch (error) {
+          close(own)
+          throw error
+        }
+        owner.release(released)
+      },
+      close,
+    }
+  }
+
+  dispose(): void {
+    const bindings = [...this.#bindings.values()]
+    this.#bindings.clear()
+    const handles = new Map<string, readonly string[]>()
+    let failure: { readonly error: unknown } | undefined
+    try {
+      for (const binding of bindings) {
+        binding.active = false
+        try {
+          const { id, epoch } = binding
+          handles.set(id, this.#driver<{ released: readonly string[] }>('close', { binding: id, epoch }).released)
+        } catch (error) {
+          failure ??= { error }
+        }
+      }
+      this.#notify(bindings, handles, true)
+      if (failure) throw failure.error
+    } finally {
+      this.#kernel?.close()
+      this.#kernel = undefined
+    }
+  }
+
+  #live(): OfficeKernelInstance {
+    if (!this.#kernel) throw new Error('The PDF kernel document is closed')
+    return this.#kernel
+  }
+
+  #request<Answer>(op: string, request: object = {}): Answer {
+    try {
+      return this.#live().request<Answer>({ op, ...request })
+    } catch (error) {
+      throw asPdfError(error)
+    }
+  }
+
+  #driver<Answer>(action: string, request: object = {}): Answer {
+    return this.#request('renderJobDriver', { action, ...request })
+  }
+
+  /** For requests after which the document has other bytes. */
+  #replace<Answer>(op: string, request: object): Answer {
+    const reply = this.#request<SourceReply & Answer>(op, { ...request, now: Date.now() })
+    this.#take(reply)
+    const bindings = [...this.#bindings.values()]
+    this.#bindings.clear()
+    for (const binding of bindings) binding.active = false
+    this.#notify(bindings, new Map(reply.released.map(({ binding, handles }) => [binding, handles])), false)
+    return reply
+  }
+
+  #take({ id, pageCount, epoch }: SourceReply): void {
+    this.id = id
+    this.pageCount = pageCount
+    this.epoch = epoch
+  }
+
+  #notify(bindings: readonly RenderBinding[], handles: ReadonlyMap<string, readonly string[]>, closed: boolean): void {
+    for (const { id, owner } of bindings) {
+      owner.release(handles.get(id) ?? [])
+      owner.replaced({ epoch: this.epoch, closed })
+    }
+  }
+}

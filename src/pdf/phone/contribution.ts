@@ -1,0 +1,15 @@
+import { createSurfaceAdapter, type FormatContribution } from '@/core/artifacts'
+import { createPdfFormatPlugin, PDF_FORMAT_MANIFEST } from '../plugin'
+import MobilePdf from './MobilePdf.vue'
+
+const manifest = { ...PDF_FORMAT_MANIFEST, capabilities: { edit: true, search: true, 'undo-redo': true } }
+
+/** PDFs that a phone can change. */
+export const MOBILE_PDF_CONTRIBUTION: FormatContribution = {
+  plugin: { ...createPdfFormatPlugin(), manifest },
+  createBinding: ({ source, fileName, readonly }) => ({
+    component: MobilePdf,
+    props: { source, fileName, readonly },
+  }),
+  adaptExposed: (exposed, context) => createSurfaceAdapter(manifest, exposed, context, 'pdf'),
+}
