@@ -10,7 +10,8 @@ export function useRibbonActions() {
   const t = (key: string, parameters?: Readonly<Record<string, unknown>>) => i18n.value.t(`xlsx.${key}`, parameters)
   return {
     t,
-    isOff: computed(() => !workbook.isEditable.value),
+    /** For readers, and while a chart sheet hides the cells. */
+    isOff: computed(() => !workbook.isEditable.value || workbook.chartSheet.value !== undefined),
     /** Commands give the keyboard back to the cells. */
     act(run: () => unknown) {
       void run()
