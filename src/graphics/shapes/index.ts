@@ -29,4 +29,13 @@ export {
   parseDrawingmlCustomGeometry,
 } from './custom-geometry'
 export type * from './drawing-element'
+export {
+  arcBetweenPoints,
+  boxGuides,
+  evaluateGuides,
+  FULL_TURN,
+  type Guide,
+  guideValue,
+  type GuideValues,
+} from './guides'
 export { presetShapeNames, presetShapePath, roundRectPath } from './preset-shapes'

@@ -136,14 +136,15 @@ export class PackageEditor {
     return this.relationshipsOf(source, kind)[0]?.[1]
   }
 
-  /** Ids and parts of all relationships of this kind, as they stand now. */
-  relationshipsOf(source: string | null, kind: string): [id: string, part: string][] {
+  /** Ids and parts of all relationships, or of those of one kind, as they stand now. */
+  relationshipsOf(source: string | null, kind?: string): [id: string, part: string][] {
     const found: [string, string][] = []
     const text = this.text(relationshipPartPathForSourcePart(source)) ?? ''
     for (const [element] of text.matchAll(/<(?:[\w.-]+:)?Relationship\b[^>]*>/g)) {
       const attribute = (name: string) =>
         decodeXmlEntities(new RegExp(`\\s${name}\\s*=\\s*["']([^"']*)["']`).exec(element)?.[1] ?? '')
-      if (attribute('Type').split('/').at(-1) !== kind || attribute('TargetMode') === 'External') continue
+      if (kind !== undefined && attribute('Type').split('/').at(-1) !== kind) continue
+      if (attribute('TargetMode') === 'External') continue
       const path = this.nameOf(resolveInternalRelationshipTarget(source, attribute('Target')))
       if (path !== undefined) found.push([attribute('Id'), path])
     }

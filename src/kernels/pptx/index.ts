@@ -1,0 +1,7 @@
+import { defineKernel } from '@/kernels/frame'
+import { PptxKernel } from './pptx-kernel'
+
+export const createKernel = defineKernel(() => {
+  const kernel = new PptxKernel()
+  return { requests: kernel.requests, open: (bytes) => kernel.open(bytes), save: () => kernel.save() }
+})

@@ -1,0 +1,144 @@
+import {
+  decodeBase64,
+  normalizePackagePartPath,
+  OpenXmlPackage,
+  PackageEditor,
+  sourcePartPathForRelationshipPart,
+} from '@/ooxml'
+import { KernelFailure } from '@/kernels/frame'
+import { answeredBytes } from './answer-bytes'
+
+const MAIN = 'application/vnd.openxmlformats-officedocument.presentationml'
+const MACROS = 'application/vnd.ms-powerpoint'
+
+/** Types of the main part, and what the whole file then is. */
+const PRESENTATIONS: Readonly<Record<string, string>> = {
+  [`${MAIN}.presentation.main+xml`]: `${MAIN}.presentation`,
+  [`${MAIN}.template.main+xml`]: `${MAIN}.template`,
+  [`${MAIN}.slideshow.main+xml`]: `${MAIN}.slideshow`,
+  [`${MACROS}.presentation.macroEnabled.main+xml`]: `${MACROS}.presentation.macroEnabled.12`,
+  [`${MACROS}.template.macroEnabled.main+xml`]: `${MACROS}.template.macroEnabled.12`,
+  [`${MACROS}.slideshow.macroEnabled.main+xml`]: `${MACROS}.slideshow.macroEnabled.12`,
+}
+
+/** The MIME type of a presentation package; nothing for any other file. */
+export function presentationMime(bytes: Uint8Array): string | undefined {
+  try {
+    const file = new OpenXmlPackage(bytes)
+    return file.mainPart === undefined ? undefined : PRESENTATIONS[file.contentType(file.mainPart)]
+  } catch {
+    return undefined
+  }
+}
+
+export type PackageMutation =
+  | {
+      readonly kind: 'upsert'
+      readonly path: string
+      readonly operation?: 'add' | 'write'
+      readonly bytes?: Uint8Array | readonly number[]
+      readonly base64?: string
+    }
+  | {
+      readonly kind: 'delete'
+      readonly path: string
+      readonly referencePolicy?: 'require-unreferenced' | 'orphan-cleanup' | 'none'
+    }
+
+export interface WorkspaceRequest {
+  readonly operation: 'packageFiles' | 'packageOverlay'
+  readonly action?: 'list' | 'read'
+  readonly path?: string
+  readonly mutations?: readonly PackageMutation[]
+  readonly acceptBase64?: boolean
+}
+
+function checkedPath(path: unknown): string {
+  try {
+    return normalizePackagePartPath(path)
+  } catch (cause) {
+    const message = cause instanceof Error ? cause.message : String(cause)
+    throw new KernelFailure('InvalidRequest', message, undefined, { cause })
+  }
+}
+
+const missing = (path: string) => new KernelFailure('NotFound', `The package has no file "${path}".`)
+
+export function runPackageOperation(bytes: Uint8Array, request: WorkspaceRequest): unknown {
+  const file = new OpenXmlPackage(bytes)
+  if (request.operation === 'packageOverlay') {
+    return answeredBytes(applyMutations(file, request.mutations ?? []), request.acceptBase64)
+  }
+  if (request.action === 'read') {
+    const path = checkedPath(request.path)
+    const entry = file.get(path)
+    if (!entry || entry.isDirectory) throw missing(path)
+    return answeredBytes(entry.bytes(), request.acceptBase64)
+  }
+  return [...file.entries.values()].map(({ name, isDirectory }) => ({ path: name, directory: isDirectory }))
+}
+
+const XML_TYPES: Readonly<Record<string, string>> = {
+  xml: 'application/xml',
+  rels: 'application/vnd.openxmlformats-package.relationships+xml',
+  png: 'image/png',
+  jpg: 'image/jpeg',
+  jpeg: 'image/jpeg',
+  gif: 'image/gif',
+  svg: 'image/svg+xml',
+  txt: 'text/plain',
+  json: 'application/json',
+  vml: 'application/vnd.openxmlformats-officedocument.vmlDrawing',
+}
+
+function applyMutations(file: OpenXmlPackage, mutations: readonly PackageMutation[]): Uint8Array {
+  const editor = new PackageEditor(file, undefined)
+  for (const mutation of mutations) {
+    const path = checkedPath(mutation.path)
+    if (mutation.kind === 'delete') {
+      deleteFile(editor, path, mutation.referencePolicy ?? 'require-unreferenced')
+      continue
+    }
+    const exists = editor.has(path)
+    if (mutation.operation === 'add' && exists) {
+      throw new KernelFailure('InvalidRequest', `The package already has a file "${path}".`)
+    }
+    if (mutation.operation === 'write' && !exists) throw missing(path)
+    const content =
+      mutation.base64 === undefined ? Uint8Array.from(mutation.bytes ?? []) : decodeBase64(mutation.base64)
+    const extension = /[^./]*$/.exec(path)![0].toLowerCase()
+    if (!exists && path !== '[Content_Types].xml') {
+      editor.ensureDefaultType(extension, XML_TYPES[extension] ?? 'application/octet-stream')
+    }
+    editor.write(path, content)
+  }
+  return editor.finish()
+}
+
+/** Every relationship of the package that leads to a part. */
+function referencesTo(editor: PackageEditor, path: string): { readonly source: string | null; readonly id: string }[] {
+  return editor.paths(/(^|\/)_rels\/[^/]*\.rels$/i).flatMap((relationships) => {
+    const source = sourcePartPathForRelationshipPart(relationships)
+    if (source === undefined) return []
+    return editor.relationshipsOf(source).flatMap(([id, part]) => (part === path ? [{ source, id }] : []))
+  })
+}
+
+function deleteFile(editor: PackageEditor, path: string, policy: string): void {
+  if (path === '[Content_Types].xml') {
+    throw new KernelFailure('InvalidRequest', 'The list of content types cannot be deleted.')
+  }
+  if (!editor.has(path)) throw missing(path)
+  const references = policy === 'none' ? [] : referencesTo(editor, path)
+  if (policy === 'require-unreferenced' && references.length > 0) {
+    const by = references.map(({ source }) => source ?? 'the package').join(', ')
+    throw new KernelFailure('InvalidRequest', `"${path}" cannot be deleted while ${by} refers to it.`)
+  }
+  for (const { source, id } of references) editor.unrelate(source, id)
+  const below = policy === 'orphan-cleanup' ? editor.relationshipsOf(path).map(([, part]) => part) : []
+  editor.remove(path)
+  // What only this part used goes with it.
+  for (const part of new Set(below)) {
+    if (editor.has(part) && referencesTo(editor, part).length === 0) deleteFile(editor, part, policy)
+  }
+}

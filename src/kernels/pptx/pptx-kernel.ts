@@ -1,0 +1,144 @@
+import { KernelFailure } from '@/kernels/frame'
+import type { OpenXmlPackage } from '@/ooxml'
+import {
+  isPptxShapeName,
+  type PptxChangeAnswer,
+  type PptxDocument,
+  type PptxTransaction,
+  type PptxTransactionLog,
+  type SemanticIntentLog,
+} from '@/presentation/model'
+import { type ApplyOptions, EditSession } from './edit/session'
+import { openFile, type OpenedPackage, openPresentation } from './open-package'
+import {
+  type PackageMutation,
+  presentationMime,
+  runPackageOperation,
+  type WorkspaceRequest,
+} from './package-operations'
+import { readResource, type ResourceRequest } from './resources'
+import { renderAnswer } from './snapshot'
+
+interface Configuration {
+  readonly id?: string
+  readonly document?: PptxDocument
+  readonly generatedDocument?: boolean
+  readonly renderSnapshot?: {
+    readonly paragraphAnchorAttributes?: readonly string[]
+    readonly referencedLayoutsOnly?: boolean
+    readonly resourcesOnly?: boolean
+  }
+}
+
+/** What the next opening does, and only that one. */
+type Mode = (bytes: Uint8Array) => unknown
+
+/** One presentation, its history and its package. */
+export class PptxKernel {
+  private mode: Mode | undefined
+  private session: EditSession | undefined
+  private opened: OpenedPackage | undefined
+  /** For resources: set also where nothing else is opened. */
+  private file: OpenXmlPackage | undefined
+  private source: Uint8Array | undefined
+  private isGenerated = false
+
+  open(bytes: Uint8Array): unknown {
+    const mode = this.mode ?? ((source) => this.openDeck(source, {}))
+    this.mode = undefined
+    return mode(bytes)
+  }
+
+  private openDeck(bytes: Uint8Array, configuration: Configuration): unknown {
+    const { id, document, generatedDocument = false, renderSnapshot } = configuration
+    if (renderSnapshot?.resourcesOnly) {
+      this.file = openFile(bytes)
+      this.source = bytes
+      return {}
+    }
+    const opened = openPresentation(
+      bytes,
+      id ?? document?.id,
+      renderSnapshot && {
+        anchorAttributes: renderSnapshot.paragraphAnchorAttributes ?? [],
+        ...(renderSnapshot.referencedLayoutsOnly && { referencedLayoutsOnly: true }),
+      },
+    )
+    const session = new EditSession(document ?? opened.deck)
+    Object.assign(this, { session, opened, file: opened.file, source: bytes, isGenerated: generatedDocument })
+    if (renderSnapshot) return renderAnswer(opened.deck, opened.reader)
+    return { model: session.deck, state: session.history }
+  }
+
+  private get editing(): EditSession {
+    if (!this.session) throw new KernelFailure('NotOpen', 'No presentation is open. Open one first.')
+    return this.session
+  }
+
+  save(): Uint8Array {
+    const { editing, opened } = this
+    if (opened && !this.isGenerated && editing.deck === opened.deck) return opened.bytes
+    throw new KernelFailure('NotSupported', 'Saving changed presentations is not supported yet.')
+  }
+
+  readonly requests = {
+    configure: (configuration: Configuration) => {
+      this.mode = (bytes) => this.openDeck(bytes, configuration)
+    },
+    configurePackageWorkspace: (request: WorkspaceRequest & { readonly mutations?: readonly PackageMutation[] }) => {
+      this.mode = (bytes) => runPackageOperation(bytes, request)
+    },
+    configurePackageMime: ({ fallback }: { readonly fallback?: string }) => {
+      this.mode = (bytes) => presentationMime(bytes) ?? fallback ?? 'application/octet-stream'
+    },
+    configurePackageDetection: () => {
+      this.mode = (bytes) => presentationMime(bytes) !== undefined
+    },
+    openModel: ({ document }: { readonly document: PptxDocument }) => {
+      Object.assign(this, { session: new EditSession(document), opened: undefined, file: undefined, isGenerated: true })
+      return { model: document, state: this.editing.history }
+    },
+    restore: (request: {
+      readonly document: PptxDocument
+      readonly log?: PptxTransactionLog
+      readonly semanticLog?: SemanticIntentLog
+    }): PptxChangeAnswer => this.editing.restore(request.document, request.log, request.semanticLog),
+    state: () => this.editing.whole(),
+    apply: ({ transaction, options }: { readonly transaction: PptxTransaction; readonly options?: ApplyOptions }) =>
+      this.editing.apply(transaction, options),
+    undo: ({ actorId }: { readonly actorId?: string }) => this.editing.undo(actorId),
+    redo: ({ actorId }: { readonly actorId?: string }) => this.editing.redo(actorId),
+    checkpoint: () => this.editing.checkpoint(),
+    restoreCheckpoint: () => this.editing.restoreCheckpoint(),
+    logs: () => ({
+      baseDocument: this.editing.base,
+      log: this.editing.log,
+      semanticLog: this.editing.semanticLog,
+    }),
+    validateAction: ({ action }: { readonly action: Readonly<Record<string, unknown>> }) => checkAction(action),
+    readResource: (request: ResourceRequest) => {
+      if (!this.file) throw new KernelFailure('NotOpen', 'No package is open. Open one first.')
+      return readResource(this.file, this.source, request)
+    },
+  }
+}
+
+const SCHEMES = /^(?:https?|mailto|tel|ftp):/i
+
+/** Refuses links that lead nowhere safe, and shapes that there aren't. */
+export function checkAction({ type, hyperlink, shapeType }: Readonly<Record<string, unknown>>): void {
+  if (type === 'updateShapeType' && !isPptxShapeName(String(shapeType))) {
+    throw new KernelFailure(
+      'InvalidAction',
+      `Unknown shape type "${String(shapeType)}". Use the name of a preset shape.`,
+    )
+  }
+  if (type !== 'updateElementHyperlink' || typeof hyperlink !== 'string' || hyperlink === '') return
+  if (/^[a-z][a-z\d+.-]*:/i.test(hyperlink) && !SCHEMES.test(hyperlink)) {
+    const scheme = hyperlink.slice(0, hyperlink.indexOf(':'))
+    throw new KernelFailure(
+      'InvalidAction',
+      `Links of the kind "${scheme}:" are refused. Use http, https, mailto, tel or ftp, or a slide.`,
+    )
+  }
+}

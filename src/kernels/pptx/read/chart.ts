@@ -1,0 +1,44 @@
+import { readRenderChart, type RenderChart } from '@/graphics/charts'
+import { parseXmlString } from '@/ooxml'
+import type { PptxElement } from '@/presentation/model'
+import { themeColorDigits } from '@/presentation/model'
+import { defined, type XmlElement } from '../xml/element'
+import type { ElementContext } from './element-context'
+import { relationshipsOf, type Scope } from './scope'
+
+export function readChartElement(reference: XmlElement, { base, scope }: ElementContext): PptxElement {
+  const relId = reference.attributes['r:id']
+  const chartPath = scope.part.relationships.get(relId ?? '')?.partPath
+  return {
+    ...base,
+    type: 'chart',
+    ...defined({ relId, chartPath }),
+    ...(chartPath === undefined
+      ? { chartLoadError: 'The chart is missing from the file.' }
+      : loadChart(chartPath, scope)),
+  }
+}
+
+function loadChart(path: string, scope: Scope): { chart: RenderChart } | { chartLoadError: string } {
+  try {
+    const source = scope.deck.file.load(path)!
+    const chart = readChartMarkup(source, scope)
+    const external = /<(?:\w+:)?externalData\b[^>]*\s\w+:id\s*=\s*"([^"]*)"/.exec(source)?.[1]
+    const workbook = relationshipsOf(scope.deck.file, path).get(external ?? '')
+    if (!workbook) return { chart }
+    const { isExternal, target, partPath } = workbook
+    return {
+      chart: {
+        ...chart,
+        externalData: { target: partPath ?? target, ...(isExternal && { targetMode: 'External' }) },
+      },
+    }
+  } catch (error) {
+    return { chartLoadError: error instanceof Error ? error.message : String(error) }
+  }
+}
+
+/** The record of a chart part's markup, in the colours of a slide. */
+export function readChartMarkup(source: string, { inheritance: { palette } }: Scope): RenderChart {
+  return readRenderChart(parseXmlString(source), (name) => themeColorDigits(palette.theme, palette.slotOf(name)))
+}

@@ -1,0 +1,24 @@
+import type { PptxAnimation, PptxElement } from '@/presentation/model'
+import { defined } from '../xml/element'
+
+/** Media with what the timeline says about how they play. */
+export function withPlayback(elements: PptxElement[], animations: readonly PptxAnimation[]): PptxElement[] {
+  if (!elements.some(({ type }) => type === 'media')) return elements
+  return elements.map((element) => {
+    if (element.type !== 'media') return element
+    const own = animations.filter(({ targetElementId }) => targetElementId === element.id)
+    const player = own.find(({ type }) => type === 'audio' || type === 'video')
+    const start = own.find(({ command }) => command?.startsWith('play'))
+    const isAutomatic = start !== undefined && start.nodeType !== 'clickEffect' && start.triggerEvent === undefined
+    const isMuted = player?.mediaVolume === 0
+    return {
+      ...element,
+      ...defined({
+        volume: isMuted ? undefined : player?.mediaVolume,
+        muted: isMuted || undefined,
+        loop: player?.repeatCount === 'indefinite' || undefined,
+        autoplay: isAutomatic || undefined,
+      }),
+    }
+  })
+}

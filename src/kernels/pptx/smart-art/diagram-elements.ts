@@ -1,0 +1,148 @@
+import {
+  completeSmartArtAppearance,
+  type DrawingmlColorOptions,
+  drawingmlSmartArtShapes,
+  type DrawingmlSmartArtSceneLine,
+  type DrawingmlSmartArtSceneShape,
+} from '@/graphics/smartart'
+import type { CustomGeometryCommand } from '@/graphics/shapes'
+import type { PptxDiagramElement, PptxElement, PptxImageElement, PptxRunStyle } from '@/presentation/model'
+import { cssGradient } from '../drawing/fill'
+
+const round = (value: number) => Math.round(value * 100) / 100
+const paint = (color: string | undefined) => (color ? `#${color}` : undefined)
+
+type Diagram = Pick<
+  PptxDiagramElement,
+  'id' | 'width' | 'height' | 'diagram' | 'diagramLayout' | 'appearance' | 'diagramPath'
+>
+
+/** What a diagram looks like, as elements whose boxes are relative to its frame. */
+export function diagramElements(diagram: Diagram, colors: DrawingmlColorOptions): PptxElement[] {
+  const { id, width, height, diagram: data, diagramLayout = {}, appearance = {}, diagramPath } = diagram
+  if (!data) return []
+  const complete = completeSmartArtAppearance(appearance, colors)
+  const { shapes, lines } = drawingmlSmartArtShapes(data, diagramLayout, complete, width, height)
+  const nodes = new Map(data.nodes?.map((node) => [node.id, node]))
+  let number = 0
+  const next = () => `${id}.${++number}`
+  const elements: PptxElement[] = lines.map((line) => lineElement(line, next()))
+  for (const shape of shapes) {
+    const node = shape.isPicture ? nodes.get(shape.nodeId) : undefined
+    const picture: Partial<PptxImageElement> | undefined = node?.pictureSource
+      ? { src: node.pictureSource }
+      : node?.pictureRelationshipId && diagramPath
+        ? { relId: node.pictureRelationshipId, sourcePath: diagramPath }
+        : undefined
+    if (!picture) {
+      elements.push(shapeElement(shape, next()))
+      continue
+    }
+    const box = { x: round(shape.x), y: round(shape.y), width: round(shape.width), height: round(shape.height) }
+    elements.push({ id: next(), type: 'image', ...box, ...picture })
+    // The text stands on the picture.
+    if (shape.text) elements.push(withoutFill(shapeElement(shape, next())))
+  }
+  return elements
+}
+
+function withoutFill(element: PptxElement): PptxElement {
+  const { fill: _, fillGradient: __, ...rest } = element as PptxElement & { fill?: string; fillGradient?: unknown }
+  return rest as PptxElement
+}
+
+function shapeElement(shape: DrawingmlSmartArtSceneShape, id: string): PptxElement {
+  const { x, y, width, height, preset, outline, rotation, fill, stroke, strokeWidth = 1, shade, shadow, text } = shape
+  const box = { id, x: round(x), y: round(y), width: round(width), height: round(height) }
+  const line = stroke && {
+    border: paint(stroke)!,
+    borderWidth: strokeWidth,
+    line: { color: paint(stroke)!, width: strokeWidth },
+  }
+  if (preset === 'line') return { ...box, type: 'shape', shapeType: 'line', ...line }
+  const gradient = shade && {
+    type: 'linear' as const,
+    angle: 180,
+    stops: [
+      { position: 0, color: paint(fill) ?? '#FFFFFF' },
+      { position: 100, color: `#${shade}` },
+    ],
+  }
+  const look = {
+    ...box,
+    ...(rotation && { rotation }),
+    ...(outline ? { customGeometry: polygon(outline) } : preset !== 'rect' && { shapeType: preset }),
+    ...(gradient ? { fill: cssGradient(gradient), fillGradient: gradient } : fill && { fill: paint(fill)! }),
+    ...(shape.opacity !== undefined && { opacity: shape.opacity }),
+    ...(shadow && { shadow: { color: `rgba(0, 0, 0, ${shadow})`, blur: 5, offsetX: 0, offsetY: 2 } }),
+    ...line,
+  }
+  if (!text) return { ...look, type: 'shape' }
+  const style: PptxRunStyle = {
+    fontSize: round((shape.fontSize ?? 14) * 0.75),
+    ...(shape.fontFamily && { fontFamily: shape.fontFamily }),
+    ...(shape.bold && { bold: true }),
+    ...(shape.textColor && { color: paint(shape.textColor)! }),
+  }
+  const margin = round(Math.min(4, (shape.fontSize ?? 14) / 5))
+  const align = { left: undefined, right: 'r' as const, center: 'ctr' as const }[shape.textAlign ?? 'center']
+  return {
+    ...look,
+    type: 'text',
+    padding: { left: margin, top: 0, right: margin, bottom: 0 },
+    verticalAlign: ({ top: 't', bottom: 'b', middle: 'ctr' } as const)[shape.textAnchor ?? 'middle'],
+    defaultRunStyle: style,
+    paragraphs: text.split('\n').map((line) => ({
+      ...(align && { align }),
+      runs: [{ text: line, ...style }],
+    })),
+  }
+}
+
+function polygon(outline: NonNullable<DrawingmlSmartArtSceneShape['outline']>) {
+  const commands: CustomGeometryCommand[] = outline.map(([x, y], index) => ({
+    type: index === 0 ? 'move' : 'line',
+    x: Math.round(x * 1000),
+    y: Math.round(y * 1000),
+  }))
+  return { width: 1000, height: 1000, commands: [...commands, { type: 'close' as const }] }
+}
+
+function lineElement({ points, color, width, arrowEnd }: DrawingmlSmartArtSceneLine, id: string): PptxElement {
+  const [xs, ys] = [points.map(({ x }) => x), points.map(({ y }) => y)]
+  const [x, y] = [Math.min(...xs), Math.min(...ys)]
+  const [w, h] = [Math.max(...xs) - x, Math.max(...ys) - y]
+  const line = {
+    color: `#${color}`,
+    width,
+    ...(arrowEnd && { tailEnd: { type: 'triangle' as const } }),
+  }
+  const look = {
+    id,
+    x: round(x),
+    y: round(y),
+    width: round(w),
+    height: round(h),
+    border: line.color,
+    borderWidth: width,
+    line,
+  }
+  const [start, end] = [points[0]!, points.at(-1)!]
+  if (points.length === 2) {
+    return {
+      ...look,
+      type: 'shape',
+      shapeType: 'line',
+      ...(end.x < start.x && { flipH: true }),
+      ...(end.y < start.y && { flipV: true }),
+    }
+  }
+  const fine = (value: number) => Math.round(value * 100)
+  const commands: CustomGeometryCommand[] = points.map((point, index) => ({
+    type: index === 0 ? 'move' : 'line',
+    x: fine(point.x - x),
+    y: fine(point.y - y),
+  }))
+  const size = { width: Math.max(1, fine(w)), height: Math.max(1, fine(h)) }
+  return { ...look, type: 'shape', customGeometry: { ...size, commands, paths: [{ fill: 'none', commands }] } }
+}
