@@ -9,8 +9,9 @@ export const pdfContribution: FormatContribution = {
   createBinding(context) {
     const { source, fileName, fontResolver, headerMode, ribbonMode, services } = context
     if (ribbonMode === 'mobile') return MOBILE_PDF_CONTRIBUTION.createBinding(context)
-    const { actor: currentUser } = services
-    return { component: PdfViewer, props: { source, fileName, fontResolver, headerMode, ribbonMode, currentUser } }
+    const { actor: currentUser, aiResourceOptions: aiOptions } = services
+    const props = { source, fileName, fontResolver, headerMode, ribbonMode, currentUser, aiOptions }
+    return { component: PdfViewer, props }
   },
   adaptExposed: (exposed, context) =>
     context.ribbonMode === 'mobile'

@@ -4,7 +4,9 @@ import {
   type ArtifactFormatManifest,
   type ArtifactPlugin,
 } from '@/core/artifacts'
+import type { AiCommandInput, AiResourceOptions } from '@/core/ai'
 import { readSourceBytes } from '@/core/host'
+import { createPdfReadAiApi } from './ai/read-api'
 import { openPdfDocument, type OpenPdfOptions } from './document/open-document'
 
 export const PDF_FORMAT_MANIFEST: ArtifactFormatManifest = {
@@ -12,7 +14,7 @@ export const PDF_FORMAT_MANIFEST: ArtifactFormatManifest = {
   label: 'PDF document',
   extensions: ['pdf'],
   mimeTypes: ['application/pdf', 'application/x-pdf'],
-  capabilities: { search: true, clipboard: true },
+  capabilities: { search: true, clipboard: true, 'ai-read': true },
 }
 
 const unchanging = { revision: 0, dirty: false, readonly: true } as const
@@ -30,11 +32,13 @@ export function createPdfFormatPlugin(options: OpenPdfOptions = {}): ArtifactPlu
         return false
       }
     },
-    async open({ source, artifactId }) {
+    async open({ source, artifactId }, context) {
       if (source === undefined || source === null) throw new TypeError('PDF source is required.')
       throwIfEditorTaskAborted(options.signal)
       const bytes = await withEditorTaskAbort(readSourceBytes(source as Blob), options.signal)
       const document = await openPdfDocument(bytes, options)
+      const { aiResourceOptions } = (context ?? {}) as { readonly aiResourceOptions?: AiResourceOptions }
+      const ai = createPdfReadAiApi(document, { ...(aiResourceOptions && { resourceOptions: aiResourceOptions }) })
       return {
         format: 'pdf',
         artifactId: artifactId ?? document.documentId,
@@ -42,7 +46,17 @@ export function createPdfFormatPlugin(options: OpenPdfOptions = {}): ArtifactPlu
         getState: () => unchanging,
         subscribe: () => () => {},
         export: async () => new Blob([bytes as BlobPart], { type: 'application/pdf' }),
-        close: () => document.destroy(),
+        getCommandManifest: () => ai.getManifest(),
+        async execute({ commands, signal }) {
+          throwIfEditorTaskAborted(signal)
+          const result = await ai.execute(commands as AiCommandInput[])
+          throwIfEditorTaskAborted(signal)
+          return { result, revision: 0, wrote: false, noop: true }
+        },
+        async close() {
+          ai.close()
+          await document.destroy()
+        },
       }
     },
   }

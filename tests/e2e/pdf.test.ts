@@ -1,6 +1,6 @@
 import { PDFDocument, StandardFonts } from '@cantoo/pdf-lib'
 import { expect } from 'vitest'
-import { test } from './open-page'
+import { phone, test } from './open-page'
 
 async function report(): Promise<Buffer> {
   const pdf = await PDFDocument.create()
@@ -33,4 +33,35 @@ test('a PDF is read, searched and saved as it was', async ({ openPage }) => {
   const chunks: Buffer[] = []
   for await (const chunk of await (await download).createReadStream()) chunks.push(chunk as Buffer)
   expect(Buffer.concat(chunks).equals(buffer)).toBe(true)
+})
+
+test('on a phone, what was typed into a form stays when a note is written and taken back', async ({ openPage }) => {
+  const pdf = await PDFDocument.create()
+  const sheet = pdf.addPage([400, 500])
+  pdf.getForm().createTextField('name').addToPage(sheet, { x: 40, y: 400, width: 200, height: 24 })
+  const buffer = Buffer.from(await pdf.save())
+  const page = await openPage({
+    ...phone,
+    locale: 'en',
+    before: (opened) => opened.addInitScript('window.selkaHarmonyHost = {}'),
+  })
+  await page
+    .locator('input[type=file]')
+    .first()
+    .setInputFiles({ name: 'form.pdf', mimeType: 'application/pdf', buffer })
+  await page.getByRole('button', { name: 'Edit document' }).click()
+  const field = page.getByRole('textbox', { name: 'name', exact: true })
+  await page.getByRole('button', { name: 'Fill in form' }).last().click()
+  await field.fill('Ada')
+
+  await page.getByRole('button', { name: 'Marks and notes' }).click()
+  await page.getByRole('textbox', { name: 'Text of the note' }).fill('Checked')
+  await page.getByRole('button', { name: 'Note', exact: true }).click()
+  const note = page.getByRole('button', { name: 'Comment by Author' })
+  await note.waitFor()
+  expect(await field.inputValue()).toBe('Ada')
+
+  await page.getByRole('button', { name: 'Undo' }).click()
+  await note.waitFor({ state: 'detached' })
+  expect(await field.inputValue()).toBe('Ada')
 })
