@@ -143,7 +143,7 @@ function jbig2Samples(file: PdfFile, data: Uint8Array, parameters: PdfDict | und
 }
 
 /** The data names the sizes of its page and parts itself, and a few bytes can ask for gigabytes. */
-function checkJbig2Sizes(data: Uint8Array): void {
+export function checkJbig2Sizes(data: Uint8Array): void {
   const view = new DataView(data.buffer, data.byteOffset, data.byteLength)
   for (let at = 0; at + 11 <= data.length;) {
     const number = view.getUint32(at)

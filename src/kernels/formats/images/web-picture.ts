@@ -1,6 +1,7 @@
 import { encodePng } from '@/graphics/pictures'
 import { decodeDib, DEFAULT_LIMITS } from '@/graphics/metafile'
 import { Jbig2Image, JpxImage } from 'pdf-image-decoders/image_decoders/pdf.image_decoders.min.js'
+import { checkJbig2Sizes } from '@/kernels/pdf-core'
 import { decodeTiffPage } from './tiff'
 
 export interface WebPicture {
@@ -41,6 +42,8 @@ function decode(bytes: Uint8Array): Uint8Array | undefined {
 }
 
 function decodeJbig2(bytes: Uint8Array): Uint8Array {
+  const isPageCountKnown = (bytes[8]! & 2) === 0
+  checkJbig2Sizes(bytes.subarray(isPageCountKnown ? 13 : 9))
   const image = new Jbig2Image()
   const gray = image.parse(bytes)
   const { width, height } = image

@@ -41,9 +41,17 @@ function markOf({ text, x, y, end, size }: OfdTextRun, from: number, to: number)
   return { x: left, y: y - size * 0.88, width: unit * widthOf(text.slice(from, to)), height: size * 1.12 }
 }
 
+/** Chinese text goes on in the next line without a blank. */
+const isNext = (before: OfdTextRun, run: OfdTextRun) =>
+  Math.abs(before.y - run.y) < run.size / 2
+    ? run.x - before.end < run.size / 3
+    : before.text.at(-1)! > '\u2e80' && run.text[0]! > '\u2e80'
+
 export function findOnPage(runs: readonly OfdTextRun[], query: string): Omit<OfdFindMatch, 'id' | 'page'>[] {
   let text = ''
-  const starts = runs.map((run) => {
+  const starts = runs.map((run, index) => {
+    const before = runs[index - 1]
+    if (before && !isNext(before, run)) text += ' '
     const start = text.length
     text += run.text
     return start
