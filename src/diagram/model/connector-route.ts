@@ -1,5 +1,6 @@
 import { connectorPath, connectorRoutePoints as routeOf, type DrawingElement, type Point } from '@/graphics/shapes'
 import type { VsdxConnector } from './element'
+import { parsePathData } from './path-data'
 
 /** The connector as the shared routing takes it. */
 function drawn(connector: VsdxConnector): DrawingElement {
@@ -30,3 +31,21 @@ export function connectorRoutePoints(connector: VsdxConnector): Point[] {
 export function curvedConnectorPath(connector: VsdxConnector): string {
   return connectorPath({ ...drawn(connector), connectorType: 'curved' })
 }
+
+/** Where a connector's text stands by itself: half way along its line. */
+export function connectorMiddle(connector: VsdxConnector): Point {
+  const points = connector.path ? cornersOf(connector.path) : connectorRoutePoints(connector)
+  const lengths = points.slice(1).map((point, i) => Math.hypot(point.x - points[i]!.x, point.y - points[i]!.y))
+  let rest = lengths.reduce((sum, length) => sum + length, 0) / 2
+  for (const [i, length] of lengths.entries()) {
+    if (rest <= length && length > 0) {
+      const [a, b] = [points[i]!, points[i + 1]!]
+      return { x: a.x + ((b.x - a.x) * rest) / length, y: a.y + ((b.y - a.y) * rest) / length }
+    }
+    rest -= length
+  }
+  return points[0] ?? { x: connector.x, y: connector.y }
+}
+
+const cornersOf = (path: string): Point[] =>
+  parsePathData(path).flatMap(({ points }) => (points.length ? [{ x: points.at(-2)!, y: points.at(-1)! }] : []))

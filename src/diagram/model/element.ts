@@ -123,6 +123,8 @@ export interface VsdxTextContent {
   readonly textAlignment?: VsdxTextAlignment
   readonly verticalAlignment?: 'top' | 'middle' | 'bottom'
   readonly textMargins?: VsdxTextMargins
+  /** Degrees clockwise about the middle of the text's box, as texts of lanes stand; the margins give the unturned box. */
+  readonly textRotation?: number
   readonly textBackground?: string
   readonly textBackgroundOpacity?: number
   readonly textDirection?: 'vertical'

@@ -19,9 +19,26 @@ export {
 } from './action'
 export { validateVsdxAction, withUnsetFields } from './action-validation'
 export { applyVsdxChanges, type VsdxChanges, vsdxChangesBetween, type VsdxPageChange } from './changes'
-export { connectorRoutePoints, curvedConnectorPath } from './connector-route'
+export { connectorMiddle, connectorRoutePoints, curvedConnectorPath } from './connector-route'
 export type * from './drawing-file'
 export { gluedShape, movingElements, referencedVsdxAssets, vsdxAssetOf } from './element-sets'
+export { isBareGroup, isRoundedRectangle, presetOutline, vsdxCornerRadius } from './preset-outline'
 export { vsdxDeepEqual } from './equality'
 export { assertFiniteNumbers, assertUniqueVsdxIds, copyVsdxPages } from './invariants'
 export type { ShapePreset, VsdxStencil } from './stencil'
+export {
+  circleArc,
+  formatPathData,
+  IDENTITY,
+  type Matrix,
+  multiply,
+  parsePathData,
+  parseSvgTransform,
+  pathBounds,
+  type PathSegment,
+  rotation,
+  rotationAbout,
+  roundLength,
+  transformPath,
+  transformPoint,
+} from './path-data'

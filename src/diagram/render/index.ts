@@ -1,0 +1,10 @@
+export { type FillPattern, vsdxFillPattern } from './fill-pattern'
+export { type PageCanvasOptions, type PageRectangle, renderVsdxPageCanvas } from './page-canvas'
+export {
+  exportVsdxPageImage,
+  type PageImageOptions,
+  type PageSvgOptions,
+  renderVsdxPageSvg,
+  resolveVsdxPageImageExportPage,
+  vsdxPageImageExportSize,
+} from './page-image'

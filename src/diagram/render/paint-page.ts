@@ -1,0 +1,209 @@
+import {
+  connectorMiddle,
+  rotationAbout,
+  type ShapeDataValue,
+  type VsdxConnector,
+  type VsdxElement,
+  type VsdxImage,
+  type VsdxPage,
+  type VsdxShape,
+  type VsdxTextContent,
+} from '../model'
+import { connectorArrowheads, connectorLine } from './connector-line'
+import { lineStroke, paints, shapeOutline } from './shape-outline'
+import type { PageSurface } from './surface'
+import { type TextArea, layOutText, layOutVerticalText } from './text-layout'
+import { type TextMeasurer, textStyle } from './text-style'
+
+export interface PaintOptions {
+  readonly measurer: TextMeasurer
+  /** Also stands behind the texts of connectors that have no colour of their own there. */
+  readonly background: string
+}
+
+const marksOf = (element: VsdxElement) => ({ 'qrn-kit-vsdx-shape-id': String(element.sourceShapeId) })
+
+const turnOf = ({ x, y, width, height, rotation = 0 }: VsdxElement) =>
+  rotation ? rotationAbout(rotation, x + width / 2, y + height / 2) : undefined
+
+/** Draws all that is visible, lowest first. */
+export function paintPage(surface: PageSurface, page: VsdxPage, options: PaintOptions): void {
+  const ordered = [...page.elements].sort((a, b) => a.zIndex - b.zIndex)
+  for (const element of ordered) paintElement(surface, element, options)
+}
+
+export function paintElement(surface: PageSurface, element: VsdxElement, options: PaintOptions): void {
+  if (element.hidden) return
+  if (element.kind === 'connector') paintConnector(surface, element, options)
+  else if (element.kind === 'image') paintImage(surface, element)
+  else paintShape(surface, element, options)
+}
+
+function paintShape(surface: PageSurface, shape: VsdxShape, options: PaintOptions): void {
+  surface.group({ matrix: turnOf(shape), marks: marksOf(shape) }, () => {
+    for (const { d, place, paint } of shapeOutline(shape)) {
+      if (paint.fill || paint.stroke) surface.path(d, { ...paint, shadow: shape.shadow }, place)
+    }
+    for (const child of shape.children ?? []) paintElement(surface, child, options)
+    if (shape.text || shape.textRuns?.length) paintText(surface, shape, options)
+    const { geometry } = shape
+    if (geometry?.textSlots) {
+      const [scaleX, scaleY] = [shape.width / (geometry.width || 1), shape.height / (geometry.height || 1)]
+      for (const slot of geometry.textSlots) {
+        const area = {
+          x: shape.x + (slot.x - (geometry.minX ?? 0)) * scaleX,
+          y: shape.y + (slot.y - (geometry.minY ?? 0)) * scaleY,
+          width: slot.width * scaleX,
+          height: slot.height * scaleY,
+        }
+        if (slot.text) paintLines(surface, { textFormat: shape.textFormat, text: slot.text }, area, options)
+      }
+    }
+    paintDataGraphic(surface, shape, options)
+  })
+}
+
+const MARGINS = { left: 10, right: 10, top: 7, bottom: 7 }
+
+function paintText(surface: PageSurface, shape: VsdxShape, options: PaintOptions): void {
+  const { left, right, top, bottom } = { ...MARGINS, ...shape.textMargins }
+  const area = {
+    x: shape.x + left,
+    y: shape.y + top,
+    width: Math.max(0, shape.width - left - right),
+    height: shape.height - top - bottom,
+  }
+  const matrix = shape.textRotation
+    ? rotationAbout(shape.textRotation, area.x + area.width / 2, area.y + area.height / 2)
+    : undefined
+  if (matrix) surface.group({ matrix }, () => paintLines(surface, shape, area, options))
+  else paintLines(surface, shape, area, options)
+}
+
+function paintLines(
+  surface: PageSurface,
+  content: VsdxTextContent,
+  area: TextArea,
+  { measurer }: PaintOptions,
+  fallbackSize?: number,
+): void {
+  const layOut = content.textDirection === 'vertical' ? layOutVerticalText : layOutText
+  const { pieces, box } = layOut(content, area, measurer, fallbackSize)
+  if (paints(content.textBackground) && pieces.length) {
+    const { textBackground: fill, textBackgroundOpacity: fillOpacity } = content
+    surface.path(rectangle(box.x - 2, box.y, box.width + 4, box.height), { fill, fillOpacity })
+  }
+  for (const piece of pieces) surface.text(piece)
+}
+
+export const rectangle = (x: number, y: number, width: number, height: number): string =>
+  `M ${x} ${y} H ${x + width} V ${y + height} H ${x} Z`
+
+function paintImage(surface: PageSurface, image: VsdxImage): void {
+  const { src, x, y, width, height, imageFit = 'fill', opacity = 1, shadow } = image
+  if (!src) return
+  const draw = (marks?: Readonly<Record<string, string>>) =>
+    surface.image({ src, x, y, width, height, fit: imageFit, opacity, shadow, marks })
+  const matrix = turnOf(image)
+  if (matrix) surface.group({ matrix, marks: marksOf(image) }, draw)
+  else draw(marksOf(image))
+}
+
+function paintConnector(surface: PageSurface, connector: VsdxConnector, options: PaintOptions): void {
+  const stroke = lineStroke(connector, connector.lineJoin)
+  surface.group({ marks: marksOf(connector) }, () => {
+    if (stroke) {
+      const line = connectorLine(connector)
+      surface.path(line, { stroke, shadow: connector.shadow })
+      for (const { d, place } of connectorArrowheads(connector, line)) {
+        surface.path(d, { fill: stroke.color, fillOpacity: stroke.opacity }, place)
+      }
+    }
+    if (connector.text) paintLabel(surface, connector, options)
+  })
+}
+
+const LABEL_MARGINS = { left: 5, right: 5, top: 2, bottom: 2 }
+const LABEL_SIZE = 12
+
+/** A connector's text covers the line beneath it, so that it can be read. */
+function paintLabel(surface: PageSurface, connector: VsdxConnector, options: PaintOptions): void {
+  const { textBox, textFormat, text = '' } = connector
+  const anchor = textBox ?? connectorMiddle(connector)
+  const { left, right, top, bottom } = { ...LABEL_MARGINS, ...connector.textMargins }
+  const style = textStyle(textFormat, LABEL_SIZE)
+  const widest = Math.max(...text.split('\n').map((line) => options.measurer.width(line, style)))
+  const width = textBox?.width ?? Math.min(240, Math.max(widest, 1) + left + right)
+  const content = { ...connector, textBackground: undefined }
+  const probe = { x: -width / 2 + left, y: 0, width: Math.max(1, width - left - right), height: 0 }
+  const height = textBox?.height ?? layOutText(content, probe, options.measurer, LABEL_SIZE).box.height + top + bottom
+  const area = { ...probe, y: -height / 2 + top, height: Math.max(0, height - top - bottom) }
+  const matrix = rotationAbout(textBox?.rotation ?? 0, 0, 0)
+  const place = [matrix[0], matrix[1], matrix[2], matrix[3], anchor.x, anchor.y] as const
+  surface.group({ matrix: place, marks: { 'qrn-kit-vsdx-connector-text': 'true' } }, () => {
+    const fill = connector.textBackground ?? textBox?.background ?? options.background
+    const fillOpacity = connector.textBackgroundOpacity ?? textBox?.backgroundOpacity
+    if (paints(fill) && fillOpacity !== 0) {
+      const { box } = layOutText(content, area, options.measurer, LABEL_SIZE)
+      surface.path(rectangle(box.x - 2, box.y, box.width + 4, box.height), { fill, fillOpacity })
+    }
+    paintLines(surface, content, area, options, LABEL_SIZE)
+  })
+}
+
+const SMALL = { fontSizePt: 7.5, fontFamily: 'Calibri' }
+
+/** A field of the shape's data, shown beside it. */
+function paintDataGraphic(surface: PageSurface, shape: VsdxShape, { measurer }: PaintOptions): void {
+  const { dataGraphic: graphic, x, y, width, height } = shape
+  if (!graphic || graphic.type === 'color') return
+  const value = shape.shapeData?.[graphic.fieldName]?.value ?? graphic.value
+  const write = (text: string, left: number, baseline: number, color: string, isBold = false) => {
+    const style = textStyle({ ...SMALL, color, bold: isBold }, 10)
+    surface.text({
+      text,
+      x: left,
+      baseline,
+      anchor: isBold ? 'middle' : 'start',
+      width: measurer.width(text, style),
+      style,
+    })
+  }
+  const marks = { 'vsdx-data-graphic': ['text', 'bar'].includes(graphic.type) ? graphic.type : 'icon' }
+  const line = (color: string) => ({ color, width: 1, opacity: 1, dash: [], cap: 'butt', join: 'miter' }) as const
+  surface.group({ marks }, () => {
+    if (graphic.type === 'text') {
+      const label = graphic.label || graphic.fieldName
+      const shown = value === undefined ? '' : String(value)
+      const style = textStyle(SMALL, 10)
+      const widest = Math.max(measurer.width(label, style), measurer.width(shown, style))
+      const boxWidth = Math.min(160, Math.max(72, widest + 12))
+      const [left, top] = [x + width / 2 - boxWidth / 2, y >= 34 ? y - 34 : y + height + 4]
+      surface.path(rectangle(left, top, boxWidth, 30), { fill: '#ffffff', fillOpacity: 0.94, stroke: line('#4472c4') })
+      write(label, left + 6, top + 12, '#595959')
+      write(shown, left + 6, top + 24, '#1f1f1f')
+    } else if (graphic.type === 'bar') {
+      const [top, track] = [y + height + 4, Math.max(20, width)]
+      surface.path(rectangle(x, top, track, 8), { fill: '#e1e1e1' })
+      surface.path(rectangle(x, top, track * shareOf(value), 8), { fill: '#4472c4' })
+      surface.path(rectangle(x, top, track, 8), { stroke: line('#7f7f7f') })
+    } else {
+      const isGood = countsAsGood(value)
+      const [cx, cy] = [x + width + 8, y + 8]
+      surface.path(`M ${cx - 7} ${cy} A 7 7 0 1 1 ${cx + 7} ${cy} A 7 7 0 1 1 ${cx - 7} ${cy} Z`, {
+        fill: isGood ? '#70ad47' : '#c00000',
+      })
+      write(isGood ? '✓' : '!', cx, cy + 3.5, '#ffffff', true)
+    }
+  })
+}
+
+/** Numbers above 1 are percentages. */
+function shareOf(value: ShapeDataValue | undefined): number {
+  const number = typeof value === 'string' ? parseFloat(value) / (value.trim().endsWith('%') ? 100 : 1) : Number(value)
+  if (!Number.isFinite(number)) return 0
+  return Math.min(1, Math.max(0, number > 1 ? number / 100 : number))
+}
+
+const countsAsGood = (value: ShapeDataValue | undefined): boolean =>
+  typeof value === 'string' ? !/^(|0|no|false|failed?|error|bad|open)$/i.test(value.trim()) : Boolean(value)

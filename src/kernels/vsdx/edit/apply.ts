@@ -1,0 +1,352 @@
+import {
+  gluedShape,
+  pageUpdateFields,
+  validateVsdxAction,
+  type VsdxAction,
+  type VsdxActionOf,
+  type VsdxActionType,
+  type VsdxComment,
+  type VsdxElement,
+  type VsdxPage,
+  type VsdxShape,
+  type VsdxTransactionResult,
+  vsdxDeepEqual,
+} from '@/diagram/model'
+import { KernelFailure, kernelErrorRecord } from '@/kernels/frame'
+import { alignElements, arrangeElements, flipElements, rotateElements, spaceElements } from './arrange'
+import { followChanges, merged, REPLACED_FIELDS } from './changes'
+import { duplicateElements, moveToPage, removeElements } from './copies'
+import { type Counters, DrawingDraft, type PageDraft } from './draft'
+import { shiftElement } from './element-geometry'
+import { routeConnector } from './route'
+
+/** What the drawing's own masters give to shapes that name one. */
+export type MasterLook = (masterId: number) => Partial<VsdxShape> | undefined
+
+export interface Applied {
+  readonly pages: readonly VsdxPage[]
+  readonly counters: Counters
+  readonly result: VsdxTransactionResult
+  /** For each copy, what it was made from: "page/element". */
+  readonly copies: ReadonlyMap<string, string>
+}
+
+export interface ApplyContext {
+  readonly counters: Counters
+  readonly revision: number
+  readonly isCarried: boolean
+  readonly masterLook: MasterLook
+}
+
+/** Carries out the actions one after another. The first that fails undoes them all. */
+export function applyActions(pages: readonly VsdxPage[], actions: readonly unknown[], context: ApplyContext): Applied {
+  const draft = new DrawingDraft(pages, context.counters, context.isCarried)
+  for (const [actionIndex, action] of actions.entries()) {
+    try {
+      checkAction(action)
+      const run = handlers[action.type] as (draft: DrawingDraft, action: VsdxAction, context: ApplyContext) => void
+      run(draft, action, context)
+    } catch (cause) {
+      const { code, message, details } = kernelErrorRecord(cause)
+      const actionType = (action as Partial<VsdxAction> | null)?.type
+      throw new KernelFailure(code, message, { ...details, actionIndex, actionType }, { cause })
+    }
+  }
+  for (const page of draft.touched) routeConnectors(page)
+  const { pages: next, result } = draft.finish(context.revision)
+  for (const page of next) if (!pages.includes(page)) checkIdentities(page)
+  return { pages: next, result, counters: { shape: draft.shape, comment: draft.comment }, copies: draft.copies }
+}
+
+function checkAction(action: unknown): asserts action is VsdxAction {
+  try {
+    validateVsdxAction(action)
+  } catch (cause) {
+    throw new KernelFailure('InvalidAction', (cause as Error).message, undefined, { cause })
+  }
+}
+
+function checkIdentities(page: VsdxPage): void {
+  const numbers = new Map<number, string>()
+  const clients = new Map<string, string>()
+  for (const { id, sourceShapeId, clientId } of page.elements) {
+    const twin = numbers.get(sourceShapeId)
+    if (twin !== undefined) {
+      throw new KernelFailure(
+        'DuplicateId',
+        `VSDX page ${page.id} has two elements with sourceShapeId ${sourceShapeId}: ${twin} and ${id}`,
+      )
+    }
+    numbers.set(sourceShapeId, id)
+    if (!clientId) continue
+    const namesake = clients.get(clientId)
+    if (namesake !== undefined) {
+      throw new KernelFailure(
+        'DuplicateId',
+        `VSDX page ${page.id} has two elements with clientId ${clientId}: ${namesake} and ${id}`,
+      )
+    }
+    clients.set(clientId, id)
+  }
+}
+
+type Handlers = {
+  readonly [T in VsdxActionType]: (draft: DrawingDraft, action: VsdxActionOf<T>, context: ApplyContext) => void
+}
+
+const handlers: Handlers = {
+  'element.add': (draft, { pageId, element }, context) => addElement(draft, pageId, element, context),
+  'image.insert': (draft, { pageId, image }, context) => addElement(draft, pageId, image, context),
+  'text-box.insert': (draft, { pageId, textBox }, context) => addElement(draft, pageId, textBox, context),
+
+  'element.update'(draft, { pageId, elementId, changes, unset = [] }) {
+    const page = draft.page(pageId)
+    const before = page.get(elementId)
+    const after = merged(before, changes, unset)
+    noteLine(page, before, after)
+    page.set(followChanges(before, after, new Set([...Object.keys(changes), ...unset])))
+    for (const comment of after.comments ?? []) draft.noteComment(comment.id)
+  },
+
+  'elements.update'(draft, { pageId, elements }) {
+    const page = draft.page(pageId)
+    for (const { id, kind: _kind, sourceShapeId: _number, ...given } of elements) {
+      const before = page.get(id)
+      const gone = REPLACED_FIELDS.filter((name) => !(name in given))
+      const after = merged(before, given, gone)
+      noteLine(page, before, after)
+      page.set(followChanges(before, after, new Set([...Object.keys(given), ...gone])))
+    }
+  },
+
+  'elements.delete'(draft, { pageId, elementIds }) {
+    draft.page(pageId).named(elementIds)
+    removeElements(draft, pageId, new Set(elementIds))
+  },
+  'elements.move': (draft, { pageId, elementIds, dx, dy }) =>
+    draft.page(pageId).update(elementIds, (element) => shiftElement(element, dx, dy)),
+  'elements.align': (draft, action) => alignElements(draft.page(action.pageId), action),
+  'elements.arrange'(draft, { pageId, elementIds, mode }) {
+    arrangeElements(draft.page(pageId), elementIds, mode)
+    draft.noteOrder(elementIds)
+  },
+  'elements.rotate': (draft, action) => rotateElements(draft.page(action.pageId), action),
+  'elements.flip': (draft, action) => flipElements(draft.page(action.pageId), action),
+  'elements.space': (draft, { pageId, elementIds, axis, spacing }) =>
+    spaceElements(draft.page(pageId), elementIds, axis, spacing),
+  'elements.group'(draft, { pageId, elementIds, groupId }) {
+    const page = draft.page(pageId)
+    page.named(elementIds)
+    if (!groupId && draft.isCarried) throw new KernelFailure('InvalidAction', 'The action carries no group.')
+    const group = groupId ?? draft.newGroup()
+    page.update(elementIds, (element) => ({ ...element, groupId: group }))
+  },
+  'elements.ungroup': (draft, { pageId, elementIds }) =>
+    draft.page(pageId).update(elementIds, (element) => merged(element, {}, ['groupId'])),
+  'elements.duplicate': duplicateElements,
+  'elements.move-to-page': moveToPage,
+
+  'shape-data.set'(draft, { pageId, elementId, field }) {
+    const page = draft.page(pageId)
+    const shape = shapeOf(page, elementId)
+    page.set({ ...shape, shapeData: { ...shape.shapeData, [field.name]: field } })
+  },
+  'shape-data.remove'(draft, { pageId, elementId, fieldName }) {
+    const page = draft.page(pageId)
+    const shape = shapeOf(page, elementId)
+    const shapeData = merged(shape.shapeData ?? {}, {}, [fieldName])
+    page.set(Object.keys(shapeData).length ? { ...shape, shapeData } : merged(shape, {}, ['shapeData']))
+  },
+
+  'comment.add'(draft, { pageId, elementId, comment }) {
+    draft.noteComment(comment.id)
+    changeComments(draft.page(pageId), elementId, (comments) => [...comments, comment])
+  },
+  'comment.update'(draft, { pageId, elementId, commentId, changes, unset }) {
+    const page = draft.page(pageId)
+    changeComments(page, commentOwner(page, elementId, commentId), (comments) =>
+      comments.map((comment) => (comment.id === commentId ? merged(comment, changes, unset) : comment)),
+    )
+  },
+  'comment.delete'(draft, { pageId, elementId, commentId }) {
+    const page = draft.page(pageId)
+    changeComments(page, commentOwner(page, elementId, commentId), (comments) => {
+      const gone = new Set([commentId])
+      // Replies follow what they reply to.
+      for (const { id, parentId } of comments) if (parentId !== undefined && gone.has(parentId)) gone.add(id)
+      return comments.filter(({ id }) => !gone.has(id))
+    })
+  },
+
+  'hyperlink.set'(draft, { pageId, elementId, hyperlink }) {
+    const page = draft.page(pageId)
+    page.set(merged(page.get(elementId), { hyperlink }))
+  },
+
+  'page.add'(draft, { page, index = draft.order.length }) {
+    if (!Number.isInteger(page.id) || page.id < 0) {
+      throw new KernelFailure('InvalidAction', 'A page needs a number of 0 or more.')
+    }
+    noteCopiedElements(draft, page)
+    draft.addPage(page, Math.max(0, Math.min(index, draft.order.length)))
+  },
+  'page.update'(draft, { pageId, changes, unset = [] }) {
+    const other = [...Object.keys(changes), ...unset].find((name) => !(pageUpdateFields as string[]).includes(name))
+    if (other)
+      throw new KernelFailure('InvalidAction', `page.update cannot change ${other}`, { path: `changes.${other}` })
+    const page = draft.page(pageId)
+    page.fields = merged(page.fields, changes, unset)
+  },
+  'page.move'(draft, { pageId, index }) {
+    draft.page(pageId)
+    const rest = draft.order.filter((id) => id !== pageId)
+    rest.splice(Math.min(index, rest.length), 0, pageId)
+    draft.order = rest
+  },
+  'page.delete'(draft, { pageId }) {
+    draft.page(pageId)
+    if (draft.order.length === 1) throw new KernelFailure('InvalidAction', 'The last page cannot be deleted.')
+    draft.removePage(pageId)
+    forgetPage(draft, pageId)
+  },
+}
+
+/** The elements of a copied page come from the page that it was copied from. */
+function noteCopiedElements(draft: DrawingDraft, page: VsdxPage): void {
+  if (!page.elements.length) return
+  for (const { id } of draft.current()) {
+    const known = new Map(draft.elementsOf(id).map((element) => [element.id, element]))
+    for (const element of page.elements) {
+      const twin = known.get(element.id)
+      if (twin && vsdxDeepEqual(twin, element)) draft.copies.set(`${page.id}/${element.id}`, `${id}/${element.id}`)
+    }
+  }
+}
+
+function noteLine(page: PageDraft, before: VsdxElement, after: VsdxElement): void {
+  if (after.kind !== 'connector' || before.kind !== 'connector') return
+  if (after.path && after.path !== before.path) page.drawn.add(after.id)
+}
+
+function addElement(draft: DrawingDraft, pageId: number, given: VsdxElement, { masterLook }: ApplyContext): void {
+  const page = draft.page(pageId)
+  if ((!given.id || given.sourceShapeId === undefined) && draft.isCarried) {
+    throw new KernelFailure('InvalidAction', 'The action carries no identity.')
+  }
+  const made = given.id && given.sourceShapeId !== undefined ? undefined : draft.newIdentity()
+  const named = made ? { ...made, ...given } : given
+  // New shapes take the look of the master that they name.
+  const look =
+    named.kind === 'shape' && named.masterId !== undefined && !named.geometry && !named.path
+      ? masterLook(named.masterId)
+      : undefined
+  const element = look ? fittedLook(named as VsdxShape, look) : named
+  draft.noteNumbers(element)
+  page.add(element)
+}
+
+function fittedLook(
+  shape: VsdxShape,
+  { children, geometry, connectionPoints, ...look }: Partial<VsdxShape>,
+): VsdxShape {
+  const box = { x: 0, y: 0, width: look.width ?? shape.width, height: look.height ?? shape.height }
+  const members = children && followMembers(children, box, shape)
+  return {
+    ...shape,
+    ...(geometry && { geometry }),
+    ...(members && !shape.children && { children: members }),
+    ...(connectionPoints && !shape.connectionPoints && { connectionPoints }),
+  }
+}
+
+function followMembers(
+  children: readonly VsdxElement[],
+  from: Pick<VsdxShape, 'x' | 'y' | 'width' | 'height'>,
+  to: VsdxShape,
+) {
+  const group = { ...to, ...from, children }
+  const stretched = followChanges(group, { ...group, x: to.x, y: to.y, width: to.width, height: to.height }, new Set())
+  return (stretched as VsdxShape).children
+}
+
+function shapeOf(page: PageDraft, elementId: string): VsdxShape {
+  const element = page.get(elementId)
+  if (element.kind !== 'shape') {
+    throw new KernelFailure('InvalidAction', `${elementId} is no shape and holds no data.`, { path: 'elementId' })
+  }
+  return element
+}
+
+type ChangeComments = (comments: readonly VsdxComment[]) => readonly VsdxComment[]
+
+function changeComments(page: PageDraft, elementId: string | undefined, change: ChangeComments): void {
+  const owner = elementId === undefined ? page.fields : page.get(elementId)
+  const comments = change(owner.comments ?? [])
+  const next = comments.length ? { ...owner, comments } : merged(owner, {}, ['comments'])
+  if (elementId === undefined) page.fields = next as VsdxPage
+  else page.set(next as VsdxElement)
+}
+
+/** Who has the comment: the one that is named, else the page, else one of its elements. */
+function commentOwner(page: PageDraft, elementId: string | undefined, commentId: string): string | undefined {
+  const holds = ({ comments }: { readonly comments?: readonly VsdxComment[] }) =>
+    comments?.some(({ id }) => id === commentId) ?? false
+  if (elementId !== undefined && holds(page.get(elementId))) return elementId
+  if (holds(page.fields)) return undefined
+  const owner = page.elements.find(holds)
+  if (!owner) throw new KernelFailure('UnknownComment', `Unknown VSDX comment ${commentId}`)
+  return owner.id
+}
+
+/** The number may be given again, so nothing may keep naming the page. */
+function forgetPage(draft: DrawingDraft, pageId: number): void {
+  for (const { id, backgroundPageId } of draft.current()) {
+    if (backgroundPageId === pageId) {
+      const page = draft.page(id)
+      page.fields = merged(page.fields, {}, ['backgroundPageId'])
+    }
+    const linked = draft.elementsOf(id).filter(({ hyperlink }) => hyperlink?.targetPageId === pageId)
+    for (const element of linked) draft.page(id).set(merged(element, {}, ['hyperlink']))
+  }
+}
+
+const GLUE = ['ShapeId', 'ConnectionSite', 'ConnectionPosition', 'ConnectionPointIndex']
+const WAY = ['x', 'y', 'width', 'height', 'connectorType', 'routeMode', 'routePoints']
+const ROUTE_FIELDS = [...WAY, ...GLUE.flatMap((name) => [`from${name}`, `to${name}`])]
+const HOLD_FIELDS = ['x', 'y', 'width', 'height', 'rotation', 'connectionPoints']
+
+const differ = (a: object, b: object, names: readonly string[]) =>
+  names.some((name) => (a as Record<string, unknown>)[name] !== (b as Record<string, unknown>)[name])
+
+/** Brings connectors to where their shapes are now. */
+function routeConnectors(page: PageDraft): void {
+  const known = new Map(page.before?.elements.map((element) => [element.id, element]))
+  const hasMoved = new Map<VsdxElement, boolean>()
+  const moved = (shape: VsdxElement) => {
+    let answer = hasMoved.get(shape)
+    if (answer === undefined) {
+      const before = known.get(shape.id)
+      answer = before === undefined || (before !== shape && differ(before, shape, HOLD_FIELDS))
+      hasMoved.set(shape, answer)
+    }
+    return answer
+  }
+  const byNumber = new Map(page.elements.map((element) => [element.sourceShapeId, element]))
+  const shapeOf = (id: number | undefined) =>
+    id === undefined ? undefined : (byNumber.get(id) ?? gluedShape(page.elements, id))
+  for (const element of page.elements) {
+    if (element.kind !== 'connector') continue
+    const old = known.get(element.id)
+    const before = old?.kind === 'connector' ? old : undefined
+    if (element.path && (!before || page.drawn.has(element.id))) continue
+    const [from, to] = [shapeOf(element.fromShapeId), shapeOf(element.toShapeId)]
+    const isStale =
+      !element.path ||
+      (before !== undefined && before !== element && differ(before, element, ROUTE_FIELDS)) ||
+      (from !== undefined && moved(from)) ||
+      (to !== undefined && moved(to))
+    if (!isStale) continue
+    // A line that was moved as a whole is right for where it is now.
+    page.set(routeConnector(element, from, to, before && element.path === before.path ? before : element))
+  }
+}

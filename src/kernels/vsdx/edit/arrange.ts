@@ -1,0 +1,101 @@
+import type { VsdxActionOf, VsdxArrangement, VsdxAxis, VsdxElement } from '@/diagram/model'
+import { rotationAbout, roundLength, transformPoint } from '@/diagram/model'
+import { normalDegrees } from '../read/frame'
+import type { PageDraft } from './draft'
+import { boundsOf, commonBounds, flipElement, placeRoute, shiftElement } from './element-geometry'
+
+export function alignElements(page: PageDraft, { elementIds, alignment }: VsdxActionOf<'elements.align'>): void {
+  if (alignment === 'distributeHorizontal') return spaceElements(page, elementIds, 'horizontal')
+  if (alignment === 'distributeVertical') return spaceElements(page, elementIds, 'vertical')
+  const elements = page.named(elementIds)
+  if (elements.length < 2) return
+  const common = commonBounds(elements)
+  for (const element of elements) {
+    const own = boundsOf(element)
+    const offsets: Record<typeof alignment, readonly [number, number]> = {
+      left: [common.left - own.left, 0],
+      center: [(common.left + common.right - own.left - own.right) / 2, 0],
+      right: [common.right - own.right, 0],
+      top: [0, common.top - own.top],
+      middle: [0, (common.top + common.bottom - own.top - own.bottom) / 2],
+      bottom: [0, common.bottom - own.bottom],
+    }
+    page.set(shiftElement(element, ...offsets[alignment]))
+  }
+}
+
+/** Equal gaps between the outermost two, or the given one from the first on. */
+export function spaceElements(page: PageDraft, elementIds: readonly string[], axis: VsdxAxis, spacing?: number): void {
+  const [low, high] = axis === 'horizontal' ? (['left', 'right'] as const) : (['top', 'bottom'] as const)
+  const placed = page.named(elementIds).map((element) => ({ element, bounds: boundsOf(element) }))
+  placed.sort((a, b) => a.bounds[low] - b.bounds[low])
+  if (placed.length < (spacing === undefined ? 3 : 2)) return
+  const [first, last] = [placed[0]!.bounds, placed.at(-1)!.bounds]
+  const taken = placed.reduce((sum, { bounds }) => sum + bounds[high] - bounds[low], 0)
+  const gap = spacing ?? (last[high] - first[low] - taken) / (placed.length - 1)
+  let place = first[low]
+  for (const { element, bounds } of placed) {
+    const offset = place - bounds[low]
+    page.set(axis === 'horizontal' ? shiftElement(element, offset, 0) : shiftElement(element, 0, offset))
+    place += bounds[high] - bounds[low] + gap
+  }
+}
+
+export function rotateElements(page: PageDraft, { elementIds, degrees }: VsdxActionOf<'elements.rotate'>): void {
+  const elements = page.named(elementIds)
+  if (!elements.length || !degrees) return
+  const common = commonBounds(elements)
+  const matrix = rotationAbout(degrees, (common.left + common.right) / 2, (common.top + common.bottom) / 2)
+  for (const element of elements) {
+    if (element.kind !== 'connector') {
+      const [x, y] = [element.x + element.width / 2, element.y + element.height / 2]
+      const [centreX, centreY] = transformPoint(matrix, x, y)
+      const moved = shiftElement(element, centreX - x, centreY - y)
+      const { rotation: _rotation, ...rest } = moved
+      const rotation = normalDegrees((element.rotation ?? 0) + degrees)
+      page.set((rotation ? { ...rest, rotation } : rest) as VsdxElement)
+      continue
+    }
+    const [startX, startY] = transformPoint(matrix, element.x, element.y)
+    const [endX, endY] = transformPoint(matrix, element.x + element.width, element.y + element.height)
+    const placed = {
+      ...placeRoute(element, matrix),
+      x: roundLength(startX),
+      y: roundLength(startY),
+      width: roundLength(endX - startX),
+      height: roundLength(endY - startY),
+    }
+    // A route along the axes can't be slanted.
+    const isSlanted = element.connectorType === 'elbow' && degrees % 90 !== 0
+    const { routePoints: _points, ...fresh } = placed
+    page.set(isSlanted ? { ...fresh, path: '' } : placed)
+  }
+}
+
+export function flipElements(page: PageDraft, { elementIds, axis }: VsdxActionOf<'elements.flip'>): void {
+  const elements = page.named(elementIds)
+  if (!elements.length) return
+  const common = commonBounds(elements)
+  const about = axis === 'horizontal' ? (common.left + common.right) / 2 : (common.top + common.bottom) / 2
+  for (const element of elements) page.set(flipElement(element, axis, about))
+}
+
+export function arrangeElements(page: PageDraft, elementIds: readonly string[], mode: VsdxArrangement): void {
+  page.named(elementIds)
+  const ids = new Set(elementIds)
+  const order = page.elements.toSorted((a, b) => a.zIndex - b.zIndex)
+  const named = order.filter(({ id }) => ids.has(id))
+  const others = order.filter(({ id }) => !ids.has(id))
+  let next = order
+  if (mode === 'bringToFront') next = [...others, ...named]
+  else if (mode === 'sendToBack') next = [...named, ...others]
+  else {
+    // Each passes the next one that isn't named.
+    const way = mode === 'bringForward' ? order.toReversed() : [...order]
+    for (let i = 1; i < way.length; i++) {
+      if (ids.has(way[i]!.id) && !ids.has(way[i - 1]!.id)) [way[i - 1], way[i]] = [way[i]!, way[i - 1]!]
+    }
+    next = mode === 'bringForward' ? way.toReversed() : way
+  }
+  page.reorder(next.map((element, zIndex) => (element.zIndex === zIndex ? element : { ...element, zIndex })))
+}

@@ -1,0 +1,137 @@
+import type { VsdxElement, VsdxShape, VsdxTextContent, VsdxTextFormat } from '@/diagram/model'
+import { isBareGroup, vsdxDeepEqual } from '@/diagram/model'
+import { followBox } from './element-geometry'
+
+type Fields = Record<string, unknown>
+
+/** The record with new values; those that are undefined or null, or named to be removed, are gone. */
+export function merged<T extends object>(record: T, changes: object, unset: readonly string[] = []): T {
+  const next = { ...record } as Fields
+  for (const [name, value] of Object.entries(changes)) {
+    if (value === undefined || value === null) delete next[name]
+    else next[name] = value
+  }
+  for (const name of unset) delete next[name]
+  return next as T
+}
+
+/**
+ * What callers expect to keep up when they change one thing: members and outline with the box, the paint of an
+ * outline's own paths, and a text with its formats. `changed` are the names of the fields that were given.
+ */
+export function followChanges(before: VsdxElement, after: VsdxElement, changed: ReadonlySet<string>): VsdxElement {
+  if (after.kind === 'image') return after
+  let next: VsdxElement = followText(before as VsdxTextContent, after, changed)
+  if (next.kind !== 'shape' || before.kind !== 'shape') return next
+  next = followBox(before, keepsMembers(before, next))
+  return changed.has('geometry') ? next : followPaint(before, next, changed)
+}
+
+/** Members that were sent back as they were count as not sent. */
+const keepsMembers = (before: VsdxShape, after: VsdxShape): VsdxShape =>
+  before.children && after.children !== before.children && vsdxDeepEqual(before.children, after.children)
+    ? { ...after, children: before.children }
+    : after
+
+function followPaint(before: VsdxShape, after: VsdxShape, changed: ReadonlySet<string>): VsdxShape {
+  // A colour that is chosen for the whole shape takes the place of its gradient.
+  if (changed.has('fill') && !changed.has('fillGradient') && after.fill !== before.fill && after.fillGradient) {
+    return followPaint(before, merged(after, {}, ['fillGradient']), changed)
+  }
+  const names = (['fill', 'stroke', 'strokeWidth'] as const).filter(
+    (name) => changed.has(name) && after[name] !== before[name],
+  )
+  if (names.length && isBareGroup(before)) {
+    // There is nothing to paint but the members.
+    const paint = Object.fromEntries(names.map((name) => [name, after[name]]))
+    const children = (after.children ?? []).map((child) =>
+      child.kind === 'image' ? child : followChanges(child, merged(child, paint), new Set(names)),
+    )
+    return { ...after, children, fill: 'none', stroke: 'none' }
+  }
+  const { geometry } = after
+  if (!names.length || !geometry) return after
+  const paths = geometry.paths.map((path) => {
+    const own = names.filter((name) => path[name] !== undefined && !(name === 'fill' ? path.noFill : path.noLine))
+    if (!own.length) return path
+    return { ...path, ...Object.fromEntries(own.map((name) => [name, after[name]])) }
+  })
+  return paths.some((path, i) => path !== geometry.paths[i]) ? { ...after, geometry: { ...geometry, paths } } : after
+}
+
+function followText<T extends VsdxElement>(before: VsdxTextContent, after: T, changed: ReadonlySet<string>): T {
+  const next = after as T & VsdxTextContent
+  const hasText = changed.has('text') && next.text !== before.text
+  if (hasText && !changed.has('textRuns') && next.textRuns) {
+    const { textRuns, ...rest } = next
+    const format = rest.textFormat ?? textRuns[0]?.format
+    return { ...rest, ...(format && { textFormat: format }) } as unknown as T
+  }
+  if (changed.has('textRuns') && !changed.has('text') && next.textRuns) {
+    return { ...next, text: next.textRuns.map(({ text }) => text).join('') }
+  }
+  if (!changed.has('textFormat') || !next.textRuns || changed.has('textRuns')) return next
+  const [old, now] = [(before.textFormat ?? {}) as Fields, (next.textFormat ?? {}) as Fields]
+  const names = [...new Set([...Object.keys(old), ...Object.keys(now)])].filter((name) => old[name] !== now[name])
+  if (!names.length) return next
+  const textRuns = next.textRuns.map((run) => {
+    const format = merged(
+      (run.format ?? {}) as VsdxTextFormat,
+      Object.fromEntries(names.map((name) => [name, now[name]])),
+    )
+    return { ...run, format }
+  })
+  return { ...next, textRuns }
+}
+
+/** Fields that `elements.update` replaces exactly; all others change only where they are given. */
+export const REPLACED_FIELDS: readonly string[] = [
+  'x',
+  'y',
+  'width',
+  'height',
+  'rotation',
+  'shadow',
+  'fill',
+  'stroke',
+  'strokeWidth',
+  'strokeOpacity',
+  'dashPattern',
+  'linePatternCode',
+  'lineCap',
+  'cornerRadius',
+  'path',
+  'geometry',
+  'fillOpacity',
+  'fillGradient',
+  'fillPatternCode',
+  'fillBackground',
+  'fillBackgroundOpacity',
+  'connectorType',
+  'routeMode',
+  'routePoints',
+  'fromShapeId',
+  'toShapeId',
+  'fromConnectionSite',
+  'toConnectionSite',
+  'fromConnectionPosition',
+  'toConnectionPosition',
+  'fromConnectionPointIndex',
+  'toConnectionPointIndex',
+  'startArrow',
+  'endArrow',
+  'arrowSize',
+  'lineJoin',
+  'textBox',
+  'imageFit',
+  'opacity',
+  'textFormat',
+  'textAlignment',
+  'verticalAlignment',
+  'textMargins',
+  'textRotation',
+  'textBackground',
+  'textBackgroundOpacity',
+  'textDirection',
+  'defaultTabStopPx',
+]

@@ -1,0 +1,170 @@
+import {
+  formatPathData,
+  isBareGroup,
+  type Matrix,
+  parsePathData,
+  type Point,
+  presetOutline,
+  rotationAbout,
+  roundLength,
+  transformPath,
+  transformPoint,
+  type VsdxAxis,
+  type VsdxConnector,
+  type VsdxElement,
+  type VsdxShape,
+} from '@/diagram/model'
+
+export interface Bounds {
+  readonly left: number
+  readonly top: number
+  readonly right: number
+  readonly bottom: number
+}
+
+/** The upright box around an element as it is seen. */
+export function boundsOf({ x, y, width, height, rotation = 0, kind }: VsdxElement): Bounds {
+  const [left, right] = width < 0 ? [x + width, x] : [x, x + width]
+  const [top, bottom] = height < 0 ? [y + height, y] : [y, y + height]
+  if (!rotation || kind === 'connector') return { left, top, right, bottom }
+  const matrix = rotationAbout(rotation, (left + right) / 2, (top + bottom) / 2)
+  const corners = [
+    [left, top],
+    [right, top],
+    [right, bottom],
+    [left, bottom],
+  ].map(([cx, cy]) => transformPoint(matrix, cx!, cy!))
+  const [xs, ys] = [corners.map((corner) => corner[0]), corners.map((corner) => corner[1])]
+  return { left: Math.min(...xs), top: Math.min(...ys), right: Math.max(...xs), bottom: Math.max(...ys) }
+}
+
+export function commonBounds(elements: readonly VsdxElement[]): Bounds {
+  const all = elements.map(boundsOf)
+  return {
+    left: Math.min(...all.map((one) => one.left)),
+    top: Math.min(...all.map((one) => one.top)),
+    right: Math.max(...all.map((one) => one.right)),
+    bottom: Math.max(...all.map((one) => one.bottom)),
+  }
+}
+
+const translation = (dx: number, dy: number): Matrix => [1, 0, 0, 1, dx, dy]
+
+const movePoint = (matrix: Matrix, { x, y }: Point): Point => {
+  const [nextX, nextY] = transformPoint(matrix, x, y)
+  return { x: roundLength(nextX), y: roundLength(nextY) }
+}
+
+/** The element elsewhere, with its members, bends and label. */
+export function shiftElement<T extends VsdxElement>(element: T, dx: number, dy: number): T {
+  if (!dx && !dy) return element
+  const moved = { ...element, x: roundLength(element.x + dx), y: roundLength(element.y + dy) } as VsdxElement
+  if (moved.kind === 'shape' && moved.children) {
+    return { ...moved, children: moved.children.map((child) => shiftElement(child, dx, dy)) } as VsdxElement as T
+  }
+  return (moved.kind === 'connector' ? placeRoute(moved, translation(dx, dy)) : moved) as T
+}
+
+/** All that a connector has beside its ends, brought along by the matrix. */
+export function placeRoute(connector: VsdxConnector, matrix: Matrix): VsdxConnector {
+  const { path, routePoints, textBox } = connector
+  return {
+    ...connector,
+    path: path && formatPathData(transformPath(parsePathData(path), matrix)),
+    ...(routePoints && { routePoints: routePoints.map((point) => movePoint(matrix, point)) }),
+    ...(textBox && { textBox: { ...textBox, ...movePoint(matrix, textBox) } }),
+  }
+}
+
+interface Box {
+  readonly x: number
+  readonly y: number
+  readonly width: number
+  readonly height: number
+}
+
+/** What brings a point of one box to the same place in the other. */
+export function boxMatrix(from: Box, to: Box): Matrix {
+  const scaleX = from.width ? to.width / from.width : 1
+  const scaleY = from.height ? to.height / from.height : 1
+  return [scaleX, 0, 0, scaleY, to.x - from.x * scaleX, to.y - from.y * scaleY]
+}
+
+/** A group's members in its new box, at every depth. */
+export function stretchMembers(members: readonly VsdxElement[], matrix: Matrix): VsdxElement[] {
+  return members.map((member): VsdxElement => {
+    const start = movePoint(matrix, member)
+    const end = movePoint(matrix, { x: member.x + member.width, y: member.y + member.height })
+    const box = { ...start, width: roundLength(end.x - start.x), height: roundLength(end.y - start.y) }
+    if (member.kind === 'connector') return placeRoute({ ...member, ...box }, matrix)
+    if (member.kind === 'image') return { ...member, ...box }
+    const turned = { ...member, ...box }
+    return followBox(member, turned)
+  })
+}
+
+/** A shape's members and outline follow its box unless they were changed themselves. */
+export function followBox(before: VsdxShape, after: VsdxShape): VsdxShape {
+  const isSameSize = before.width === after.width && before.height === after.height
+  if (isSameSize && before.x === after.x && before.y === after.y) return after
+  let next = after
+  if (before.children && after.children === before.children) {
+    next = { ...next, children: stretchMembers(before.children, boxMatrix(before, after)) }
+  }
+  if (!isSameSize && before.path && after.path === before.path) {
+    const [a, , , d] = boxMatrix({ ...before, x: 0, y: 0 }, { ...after, x: 0, y: 0 })
+    next = { ...next, path: formatPathData(transformPath(parsePathData(before.path), [a, 0, 0, d, 0, 0])) }
+  }
+  return next
+}
+
+/** Mirrored about a line through the given place: `horizontal` swaps left and right. Texts stay readable. */
+export function flipElement(element: VsdxElement, axis: VsdxAxis, about: number): VsdxElement {
+  const isHorizontal = axis === 'horizontal'
+  const matrix: Matrix = isHorizontal ? [-1, 0, 0, 1, 2 * about, 0] : [1, 0, 0, -1, 0, 2 * about]
+  if (element.kind === 'connector') {
+    const start = movePoint(matrix, element)
+    const next = {
+      ...element,
+      ...start,
+      width: isHorizontal ? -element.width : element.width,
+      height: isHorizontal ? element.height : -element.height,
+    }
+    return placeRoute(next, matrix)
+  }
+  const box = isHorizontal
+    ? { x: roundLength(2 * about - element.x - element.width) }
+    : { y: roundLength(2 * about - element.y - element.height) }
+  const turned = element.rotation ? { rotation: (360 - element.rotation) % 360 } : {}
+  if (element.kind === 'image') return { ...element, ...box, ...turned }
+  return { ...element, ...box, ...turned, ...mirroredLook(element, isHorizontal, axis, about) }
+}
+
+function mirroredLook(shape: VsdxShape, isHorizontal: boolean, axis: VsdxAxis, about: number): Partial<VsdxShape> {
+  const { width, height, geometry, path, connectionPoints, children, cornerRadius, shapeType } = shape
+  const inside = (w: number, h: number): Matrix => (isHorizontal ? [-1, 0, 0, 1, w, 0] : [1, 0, 0, -1, 0, h])
+  const look: { -readonly [K in keyof VsdxShape]?: VsdxShape[K] } = {}
+  if (geometry?.paths.length) {
+    const { minX = 0, minY = 0 } = geometry
+    const matrix = inside(geometry.width + 2 * minX, geometry.height + 2 * minY)
+    look.geometry = {
+      ...geometry,
+      paths: geometry.paths.map((one) =>
+        one.transform
+          ? { ...one, transform: `matrix(${matrix.join(' ')}) ${one.transform}` }
+          : { ...one, d: formatPathData(transformPath(parsePathData(one.d), matrix)) },
+      ),
+    }
+  } else if (!isBareGroup(shape)) {
+    const own = path || presetOutline({ shapeType, width, height, cornerRadius })
+    const d = formatPathData(transformPath(parsePathData(own), inside(width, height)))
+    if (path) look.path = d
+    // Rounded rectangles look the same from both sides.
+    else if (cornerRadius === undefined) look.geometry = { width, height, paths: [{ d }] }
+  }
+  if (connectionPoints) {
+    look.connectionPoints = connectionPoints.map(({ x, y }) => (isHorizontal ? { x: 1 - x, y } : { x, y: 1 - y }))
+  }
+  if (children) look.children = children.map((child) => flipElement(child, axis, about))
+  return look
+}

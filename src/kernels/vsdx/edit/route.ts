@@ -1,0 +1,188 @@
+import { connectorRoutePoints, type DrawingElement } from '@/graphics/shapes'
+import {
+  connectorMiddle,
+  type Matrix,
+  type Point,
+  rotationAbout,
+  roundLength,
+  transformPoint,
+  type VsdxConnector,
+  type VsdxElement,
+} from '@/diagram/model'
+import { placeRoute } from './element-geometry'
+
+/** How connectors find their way again when something about them changed. */
+
+const SIDES: readonly Point[] = [
+  { x: 0.5, y: 0 },
+  { x: 1, y: 0.5 },
+  { x: 0.5, y: 1 },
+  { x: 0, y: 0.5 },
+]
+
+interface End {
+  readonly point: Point
+  /** In which the line leaves the shape, along x or y. */
+  readonly direction?: Point
+}
+
+interface Glue {
+  readonly site?: number
+  readonly position?: Point
+  readonly index?: number
+}
+
+const middleOf = ({ x, y, width, height }: VsdxElement): Point => ({ x: x + width / 2, y: y + height / 2 })
+
+function turn(point: Point, about: Point, degrees: number): Point {
+  if (!degrees) return point
+  const [x, y] = transformPoint(rotationAbout(degrees, about.x, about.y), point.x, point.y)
+  return { x, y }
+}
+
+function attach(shape: VsdxElement, { site, position, index }: Glue, towards: Point): End {
+  const middle = middleOf(shape)
+  const rotation = shape.rotation ?? 0
+  const indexed = index === undefined || shape.kind !== 'shape' ? undefined : shape.connectionPoints?.[index]
+  const fixed = position ?? indexed ?? (site === undefined ? undefined : SIDES[site])
+  const place = fixed ?? facingSide(shape, turn(towards, middle, -rotation))
+  const [dx, dy] = [place.x - 0.5, place.y - 0.5]
+  const away = turn(
+    Math.abs(dx) >= Math.abs(dy) ? { x: Math.sign(dx), y: 0 } : { x: 0, y: Math.sign(dy) },
+    ORIGIN,
+    rotation,
+  )
+  const direction =
+    Math.abs(away.x) >= Math.abs(away.y) ? { x: Math.sign(away.x), y: 0 } : { x: 0, y: Math.sign(away.y) }
+  const point = turn({ x: shape.x + place.x * shape.width, y: shape.y + place.y * shape.height }, middle, rotation)
+  return { point, ...((dx || dy) && { direction }) }
+}
+
+const ORIGIN: Point = { x: 0, y: 0 }
+
+function facingSide(shape: VsdxElement, towards: Point): Point {
+  const middle = middleOf(shape)
+  const [dx, dy] = [towards.x - middle.x, towards.y - middle.y]
+  const isBeside = Math.abs(dx) * Math.abs(shape.height || 1) >= Math.abs(dy) * Math.abs(shape.width || 1)
+  return isBeside ? SIDES[dx < 0 ? 3 : 1]! : SIDES[dy < 0 ? 0 : 2]!
+}
+
+/**
+ * The connector on its way between the shapes that it is glued to. `before` is how it stood when its path was right;
+ * a connector that only travelled keeps the way it had.
+ */
+export function routeConnector(
+  connector: VsdxConnector,
+  from: VsdxElement | undefined,
+  to: VsdxElement | undefined,
+  before: VsdxConnector,
+): VsdxConnector {
+  const oldStart = { x: connector.x, y: connector.y }
+  const oldEnd = { x: connector.x + connector.width, y: connector.y + connector.height }
+  const start = from
+    ? attach(
+        from,
+        {
+          site: connector.fromConnectionSite,
+          position: connector.fromConnectionPosition,
+          index: connector.fromConnectionPointIndex,
+        },
+        to ? middleOf(to) : oldEnd,
+      )
+    : { point: oldStart }
+  const end = to
+    ? attach(
+        to,
+        {
+          site: connector.toConnectionSite,
+          position: connector.toConnectionPosition,
+          index: connector.toConnectionPointIndex,
+        },
+        from ? middleOf(from) : oldStart,
+      )
+    : { point: oldEnd }
+  const placed = withEnds(connector, start.point, end.point)
+  if (before.path && keepsItsWay(before, connector)) {
+    const matrix = travel(before, placed)
+    if (matrix) return { ...placeRoute({ ...placed, path: before.path }, matrix), ...endsOf(placed) }
+  }
+  const routed = newRoute(placed, before, start, end)
+  const { textBox } = routed
+  if (!textBox || !before.path || textBox !== before.textBox) return routed
+  const [was, is] = [connectorMiddle(before), connectorMiddle(routed)]
+  return {
+    ...routed,
+    textBox: { ...textBox, x: roundLength(textBox.x + is.x - was.x), y: roundLength(textBox.y + is.y - was.y) },
+  }
+}
+
+const endsOf = ({ x, y, width, height }: VsdxConnector) => ({ x, y, width, height })
+
+function withEnds(connector: VsdxConnector, start: Point, end: Point): VsdxConnector {
+  return {
+    ...connector,
+    x: roundLength(start.x),
+    y: roundLength(start.y),
+    width: roundLength(end.x - start.x),
+    height: roundLength(end.y - start.y),
+  }
+}
+
+function keepsItsWay(before: VsdxConnector, now: VsdxConnector): boolean {
+  return (
+    now.path !== '' &&
+    before.connectorType === now.connectorType &&
+    before.routePoints === now.routePoints &&
+    before.textBox === now.textBox
+  )
+}
+
+/** Both ends went the same way, or the line is drawn freely and is stretched between its ends. */
+function travel(before: VsdxConnector, now: VsdxConnector): Matrix | undefined {
+  const [dx, dy] = [now.x - before.x, now.y - before.y]
+  const isShifted = Math.abs(now.width - before.width) < 0.01 && Math.abs(now.height - before.height) < 0.01
+  if (isShifted) return [1, 0, 0, 1, dx, dy]
+  const isFree = before.edgeKind === 'line' && /[CL][^CL]*[CL]/.test(before.path)
+  const length = before.width ** 2 + before.height ** 2
+  if (!isFree || !length) return undefined
+  const cos = (before.width * now.width + before.height * now.height) / length
+  const sin = (before.width * now.height - before.height * now.width) / length
+  return [cos, sin, -sin, cos, now.x - before.x * cos + before.y * sin, now.y - before.x * sin - before.y * cos]
+}
+
+function newRoute(connector: VsdxConnector, before: VsdxConnector, start: End, end: End): VsdxConnector {
+  const { connectorType, routePoints, routeMode } = connector
+  const isManual = connectorType === 'elbow' && routePoints?.length && routeMode !== 'auto'
+  const bends = isManual ? slideBends(connector, before) : undefined
+  const element: DrawingElement = {
+    id: connector.id,
+    kind: 'connector',
+    x: connector.x,
+    y: connector.y,
+    width: connector.width,
+    height: connector.height,
+    connectorType,
+    routePoints: bends,
+    startDirection: start.direction,
+    endDirection: end.direction,
+  }
+  const points = connectorRoutePoints(element)
+  const path = points.map(({ x, y }, i) => `${i ? 'L' : 'M'} ${roundLength(x)} ${roundLength(y)}`).join(' ')
+  const { routePoints: _dropped, ...rest } = connector
+  return { ...rest, ...(bends && { routePoints: bends }), path }
+}
+
+/** The first and last bend keep the direction of the line's first and last piece. */
+function slideBends(connector: VsdxConnector, before: VsdxConnector): Point[] {
+  const bends = [...connector.routePoints!]
+  if (before.routePoints !== connector.routePoints) return bends
+  const slide = (index: number, was: Point, is: Point) => {
+    const bend = bends[index]!
+    const isUpright = Math.abs(bend.x - was.x) < Math.abs(bend.y - was.y)
+    bends[index] = isUpright ? { x: is.x, y: bend.y } : { x: bend.x, y: is.y }
+  }
+  const endOf = ({ x, y, width, height }: VsdxConnector) => ({ x: roundLength(x + width), y: roundLength(y + height) })
+  slide(0, before, connector)
+  slide(bends.length - 1, endOf(before), endOf(connector))
+  return bends
+}

@@ -1,0 +1,121 @@
+import type { VsdxChanges, VsdxPage, VsdxStencil } from '@/diagram/model'
+import { defineKernel, KernelFailure } from '@/kernels/frame'
+import { type ApplyRequest, OpenDrawing } from './open-drawing'
+import { DrawingFile } from './read/drawing'
+import { isDrawing } from './read/package'
+import { checkCodec, type HighestIds, readState, writeState } from './state-bytes'
+import { presetsOf, readStencil } from './stencil/read-stencil'
+import { writeStencil } from './stencil/write-stencil'
+import { type BlankOptions, createBlank } from './write/blank'
+import type { PackageMutation } from './write/drawing-writer'
+
+/** What the next open or save does instead of the usual. */
+type OpenMode = (bytes: Uint8Array) => unknown
+type SaveMode = () => Uint8Array
+
+export const createKernel = defineKernel((frame) => {
+  const power = (frame.imports.office_host?.office_host_pow ?? Math.pow) as (base: number, exponent: number) => number
+  let drawing: OpenDrawing | undefined
+  let openMode: OpenMode | undefined
+  let saveMode: SaveMode | undefined
+  let mutations: readonly PackageMutation[] = []
+
+  const opened = () => {
+    if (!drawing) throw new KernelFailure('NotReady', 'No VSDX drawing is open')
+    return drawing
+  }
+  const keep = ({ bytes, mutations: list }: { bytes: Uint8Array; mutations: readonly PackageMutation[] }) => {
+    mutations = list
+    return bytes
+  }
+
+  /** A mode ends with the call that it is for, and with any other request in between. */
+  const requests = {
+    probeVsdx({ bytes }: { bytes?: readonly number[] }) {
+      if (bytes) return { supported: isDrawing(Uint8Array.from(bytes)) }
+      openMode = (file) => ({ supported: isDrawing(file) })
+      return {}
+    },
+    createBlank: (request: BlankOptions) => ({ bytes: Array.from(createBlank(request)) }),
+    apply: (request: ApplyRequest) => opened().apply(request),
+    probe: (request: ApplyRequest) => opened().probe(request),
+    undo: () => opened().undo(),
+    redo: () => opened().redo(),
+    state: () => ({ state: opened().state }),
+    replacePages: ({
+      baseline = false,
+      ...given
+    }: {
+      baseline?: boolean
+      pages?: readonly VsdxPage[]
+      changes?: VsdxChanges
+    }) => opened().replacePages(given, baseline),
+    stageSave({
+      pages,
+      changes,
+      ...pictures
+    }: {
+      pages?: readonly VsdxPage[]
+      changes?: VsdxChanges
+      assets?: Record<string, string>
+      fallbacks?: Record<string, string>
+    }) {
+      const target = opened()
+      saveMode = () => keep(target.save({ pages, changes }, pictures))
+      return {}
+    },
+    saveMutations: () => ({ mutations }),
+    exportCollaborationState({ codec, highestIds }: { codec: string; highestIds: HighestIds }) {
+      checkCodec(codec)
+      const target = opened()
+      saveMode = () => writeState(target.share(highestIds))
+      return {}
+    },
+    restoreCollaborationState({ codec }: { codec: string }) {
+      checkCodec(codec)
+      const target = opened()
+      openMode = (bytes) => target.restore(readState(bytes))
+      return {}
+    },
+    openStencil({ fileName }: { fileName?: string }) {
+      openMode = (bytes) => ({ stencil: readStencil(new DrawingFile(bytes, power, ['stencil']), fileName) })
+      return {}
+    },
+    documentStencil() {
+      const file = opened().drawing
+      return { stencil: { id: 'document', label: 'Document', shapes: presetsOf(file, true) } }
+    },
+    createStencil({ stencil }: { stencil: VsdxStencil }) {
+      saveMode = () => writeStencil(stencil)
+      return {}
+    },
+  }
+  const endingModes = Object.fromEntries(
+    Object.entries(requests).map(([op, run]) => [
+      op,
+      (request: unknown) => {
+        openMode = saveMode = undefined
+        return (run as (request: unknown) => unknown)(request)
+      },
+    ]),
+  )
+
+  return {
+    open(bytes) {
+      const mode = openMode
+      openMode = saveMode = undefined
+      if (mode) return mode(bytes)
+      const next = new OpenDrawing(new DrawingFile(bytes, power), bytes)
+      drawing = next
+      mutations = []
+      return next.introduce()
+    },
+    save() {
+      const mode = saveMode
+      openMode = saveMode = undefined
+      return mode ? mode() : keep(opened().save())
+    },
+    requests: endingModes,
+    unknownRequest: (op) => new KernelFailure('UnknownOperation', `Unknown VSDX kernel request: ${op}`),
+  }
+})

@@ -1,0 +1,237 @@
+import {
+  applyVsdxChanges,
+  assertUniqueVsdxIds,
+  type VsdxChanges,
+  vsdxChangesBetween,
+  vsdxDeepEqual,
+  type VsdxElement,
+  type VsdxPage,
+  type VsdxShape,
+  type VsdxTransactionResult,
+} from '@/diagram/model'
+import { KernelFailure } from '@/kernels/frame'
+import { applyActions } from './edit/apply'
+import { type Counters, countersOf } from './edit/draft'
+import { History, type Moment } from './edit/history'
+import type { DrawingFile } from './read/drawing'
+import type { ReadPage } from './read/page'
+import type { ShapeSheet } from './sheet/sheet'
+import type { HighestIds, SharedState } from './state-bytes'
+import { masterLookOf } from './stencil/master-look'
+import { DrawingWriter, type PictureBytes, type SavedPackage } from './write/drawing-writer'
+
+export interface DrawingState {
+  readonly revision: number
+  /** Names the content: undoing comes back to the number that it had. */
+  readonly stateId: number
+  readonly canUndo: boolean
+  readonly canRedo: boolean
+}
+
+export interface ApplyRequest {
+  readonly actions: readonly unknown[]
+  readonly baseRevision?: number
+  readonly identities?: 'carried'
+  readonly history?: boolean
+}
+
+/** Pages as callers send them: all of them, or how they differ from the current ones. */
+export interface GivenPages {
+  readonly pages?: readonly VsdxPage[]
+  readonly changes?: VsdxChanges
+}
+
+interface Reply {
+  readonly state: DrawingState
+  readonly changes?: VsdxChanges
+}
+
+/** One open drawing: its pages, their history, and the file that they came from. */
+export class OpenDrawing {
+  private pages: readonly VsdxPage[]
+  private readonly read: readonly ReadPage[]
+  private revision = 0
+  private stateId = 0
+  private lastStateId = 0
+  private counters: Counters
+  private readonly history = new History()
+  private readonly writer: DrawingWriter
+  private readonly looks = new Map<number, Partial<VsdxShape> | undefined>()
+
+  constructor(
+    readonly drawing: DrawingFile,
+    readonly bytes: Uint8Array,
+  ) {
+    this.read = drawing.readPages()
+    this.pages = this.read.map(({ page }) => page)
+    this.counters = countersOf(this.pages, Math.max(0, ...this.read.map(({ sheets }) => highestId(sheets))))
+    this.writer = new DrawingWriter(drawing, bytes, this.read)
+  }
+
+  introduce() {
+    return {
+      source: this.drawing.describe(this.read),
+      partPaths: [...this.drawing.file.entries.keys()].map((name) => name.replace(/^\//, '')),
+      model: { pages: this.pages },
+      state: this.state,
+    }
+  }
+
+  get state(): DrawingState {
+    const { revision, stateId, history } = this
+    return { revision, stateId, canUndo: history.canUndo, canRedo: history.canRedo }
+  }
+
+  apply(request: ApplyRequest): Reply & { readonly result: VsdxTransactionResult } {
+    const { pages, counters, result, copies } = this.compute(request)
+    const before = this.moment
+    if (result.noop) return { result, state: this.state }
+    this.counters = counters
+    for (const [copy, source] of copies) this.writer.copies.set(copy, this.writer.copies.get(source) ?? source)
+    this.adopt(pages, ++this.lastStateId)
+    if (request.history === false) this.history.pass(before.pages, pages)
+    else this.history.record(before)
+    return { result, ...this.reply(before.pages) }
+  }
+
+  probe(request: ApplyRequest): { readonly result: VsdxTransactionResult; readonly changes?: VsdxChanges } {
+    const { pages, result } = this.compute(request)
+    const changes = vsdxChangesBetween(this.pages, pages)
+    return { result, ...(changes && { changes }) }
+  }
+
+  private compute({ actions, baseRevision, identities }: ApplyRequest) {
+    const { revision, counters } = this
+    if (baseRevision !== undefined && baseRevision !== revision) {
+      throw new KernelFailure('RevisionConflict', 'VSDX revision conflict', { baseRevision, revision })
+    }
+    if (!Array.isArray(actions)) throw new KernelFailure('InvalidAction', 'VSDX actions must be a list')
+    if (actions.length > MOST_ACTIONS) {
+      throw new KernelFailure('LimitExceeded', `${actions.length} actions; at most ${MOST_ACTIONS} go at once.`)
+    }
+    const isCarried = identities === 'carried'
+    return applyActions(this.pages, actions, { revision, counters, isCarried, masterLook: (id) => this.masterLook(id) })
+  }
+
+  private masterLook(id: number): Partial<VsdxShape> | undefined {
+    if (!this.looks.has(id)) this.looks.set(id, masterLookOf(this.drawing, id))
+    return this.looks.get(id)
+  }
+
+  undo(): Reply & { readonly applied: boolean } {
+    return this.step(this.history.undo(this.moment))
+  }
+
+  redo(): Reply & { readonly applied: boolean } {
+    return this.step(this.history.redo(this.moment))
+  }
+
+  private step(moment: Moment | undefined): Reply & { readonly applied: boolean } {
+    if (!moment) return { applied: false, state: this.state }
+    const before = this.pages
+    this.adopt(moment.pages, moment.stateId)
+    return { applied: true, ...this.reply(before) }
+  }
+
+  private get moment(): Moment {
+    return { pages: this.pages, stateId: this.stateId }
+  }
+
+  private adopt(pages: readonly VsdxPage[], stateId: number): void {
+    this.pages = pages
+    this.stateId = stateId
+    this.revision++
+  }
+
+  private reply(before: readonly VsdxPage[]): Reply {
+    const changes = vsdxChangesBetween(before, this.pages)
+    return { state: this.state, ...(changes && { changes }) }
+  }
+
+  /** With `isBaseline` the drawing begins with these pages, as if it had been opened with them. */
+  replacePages(given: GivenPages, isBaseline: boolean): Reply {
+    const before = this.pages
+    const pages = this.adoptable(given)
+    this.history.clear()
+    if (pages === before) return { state: this.state }
+    const { shape, comment } = countersOf(pages)
+    this.counters = {
+      shape: Math.max(shape, this.counters.shape),
+      comment: Math.max(comment, this.counters.comment),
+    }
+    this.adopt(pages, ++this.lastStateId)
+    if (isBaseline) this.revision = 0
+    return this.reply(before)
+  }
+
+  /** Given pages with the records that the drawing holds already, wherever they say the same. */
+  private adoptable({ pages, changes }: GivenPages): readonly VsdxPage[] {
+    if (!pages && !changes) return this.pages
+    const given = pages ?? applyVsdxChanges(this.pages, changes!)
+    try {
+      assertUniqueVsdxIds(given)
+    } catch (cause) {
+      throw new KernelFailure('DuplicateId', (cause as Error).message, undefined, { cause })
+    }
+    if (!given.length) throw new KernelFailure('InvalidArgument', 'A drawing needs a page.')
+    const known = new Map<number, VsdxPage[]>()
+    for (const page of [...this.pages, ...this.read.map((one) => one.page)]) {
+      known.set(page.id, [...(known.get(page.id) ?? []), page])
+    }
+    const next = given.map((page) => knownPage(page, known.get(page.id) ?? []))
+    const isSame = next.length === this.pages.length && next.every((page, i) => page === this.pages[i])
+    return isSame ? this.pages : next
+  }
+
+  save(given: GivenPages = {}, pictures: PictureBytes = {}): SavedPackage {
+    return this.writer.save(this.adoptable(given), pictures)
+  }
+
+  share(highestIds: HighestIds): SharedState {
+    const { pages, counters, writer } = this
+    return {
+      pages,
+      highestIds,
+      counters,
+      numbers: Array.from(writer.numbers, ([pageId, numbers]) => [pageId, [...numbers]]),
+      copies: [...writer.copies],
+    }
+  }
+
+  /** Lays a shared state over the drawing that it was made from. */
+  restore({ pages, highestIds, counters, numbers, copies }: SharedState) {
+    this.replacePages({ pages }, true)
+    this.counters = counters
+    for (const [pageId, list] of numbers) this.writer.numbers.set(pageId, new Map(list))
+    for (const [copy, source] of copies) this.writer.copies.set(copy, source)
+    return { model: { pages: this.pages }, highestIds, state: this.state }
+  }
+}
+
+const MOST_ACTIONS = 50_000
+
+function highestId(sheets: readonly ShapeSheet[]): number {
+  return sheets.reduce((highest, { id, shapes }) => Math.max(highest, id, highestId(shapes)), 0)
+}
+
+function knownPage(page: VsdxPage, known: readonly VsdxPage[]): VsdxPage {
+  if (known.includes(page)) return page
+  const elements = new Map<string, VsdxElement[]>()
+  for (const one of known) {
+    for (const element of one.elements) elements.set(element.id, [...(elements.get(element.id) ?? []), element])
+  }
+  const next = {
+    ...page,
+    elements: page.elements.map((element) => {
+      const candidates = elements.get(element.id) ?? []
+      return candidates.includes(element) ? element : (candidates.find((one) => vsdxDeepEqual(one, element)) ?? element)
+    }),
+  }
+  return known.find((one) => isSamePage(one, next)) ?? next
+}
+
+function isSamePage(a: VsdxPage, b: VsdxPage): boolean {
+  if (a.elements.length !== b.elements.length || a.elements.some((element, i) => element !== b.elements[i]))
+    return false
+  return vsdxDeepEqual({ ...a, elements: undefined }, { ...b, elements: undefined })
+}

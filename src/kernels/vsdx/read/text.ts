@@ -1,0 +1,153 @@
+import {
+  roundLength,
+  vsdxDeepEqual,
+  type VsdxParagraphFormat,
+  type VsdxTextAlignment,
+  type VsdxTextFormat,
+  type VsdxTextRun,
+} from '@/diagram/model'
+import { cellColor } from '../sheet/palette'
+import type { TextMark } from '../sheet/sheet'
+import { isSet, numberOf, type ShapeCells } from '../sheet/shape-cells'
+import { type Paints, themeOf } from './paint'
+import { withoutGaps } from './record'
+
+export interface TextPaints extends Paints {
+  /** Fonts that cells name by number. */
+  readonly fonts: ReadonlyMap<string, string>
+}
+
+export interface TextFields {
+  text?: string
+  textRuns?: readonly VsdxTextRun[]
+  textFormat?: VsdxTextFormat
+  textAlignment?: VsdxTextAlignment
+}
+
+const PIXELS = 96
+export const BULLETS: readonly string[] = ['', '•', '◆', '■', '❑', '❖', '➢', '✓']
+const ALIGNMENTS: readonly VsdxTextAlignment[] = ['left', 'center', 'right', 'left', 'left']
+
+/** Characters of one format. */
+interface Piece {
+  text: string
+  readonly character: string
+  readonly paragraph: string
+}
+
+function marksOf(shape: ShapeCells): readonly TextMark[] {
+  const { text, sections } = shape.sheet
+  if (text) return text
+  const inherited = shape.master ? marksOf(shape.master) : []
+  // A number that differs from the master's, such as that of the page, is written beside the text.
+  return inherited.map((mark) => {
+    const value =
+      typeof mark === 'object' && mark.kind === 'fld' ? sections.get('Field')?.rows.get(mark.row) : undefined
+    const number = value?.cells.get('Value')?.value
+    return number && /^\d+$/.test(number) ? number : mark
+  })
+}
+
+function piecesOf(marks: readonly TextMark[]): Piece[] {
+  const pieces: Piece[] = []
+  let [character, paragraph] = ['0', '0']
+  for (const mark of marks) {
+    if (typeof mark !== 'string' && mark.kind !== 'fld') {
+      if (mark.kind === 'cp') character = mark.row
+      else if (mark.kind === 'pp') paragraph = mark.row
+      continue
+    }
+    // U+2028 is a line break within a paragraph.
+    const text = (typeof mark === 'string' ? mark : mark.text).replaceAll(/\r\n?|\u2028/g, '\n')
+    const last = pieces.at(-1)
+    if (last && last.character === character && last.paragraph === paragraph) last.text += text
+    else if (text) pieces.push({ text, character, paragraph })
+  }
+  // The file ends each text with a line break that isn't shown.
+  const last = pieces.at(-1)
+  if (last?.text.endsWith('\n')) last.text = last.text.slice(0, -1)
+  if (last && !last.text) pieces.pop()
+  return pieces
+}
+
+export function readText(shape: ShapeCells, paints: TextPaints): TextFields {
+  if (shape.isOn('HideText')) return {}
+  const pieces = piecesOf(marksOf(shape))
+  const first = pieces[0]
+  const rowOf = (section: 'Character' | 'Paragraph') => shape.rows(section)[0]?.key ?? '0'
+  const textFormat = readFormat(shape, first?.character ?? rowOf('Character'), paints)
+  const textAlignment = readAlignment(shape, first?.paragraph ?? rowOf('Paragraph'))
+  const fields: TextFields = {}
+  if (pieces.length) fields.text = pieces.map((piece) => piece.text).join('')
+  const runs = pieces.map(({ text, character, paragraph }): VsdxTextRun => {
+    const paragraphFormat = readParagraph(shape, paragraph)
+    const alignment = readAlignment(shape, paragraph)
+    return {
+      text,
+      format: character === first!.character ? textFormat : readFormat(shape, character, paints),
+      ...(paragraphFormat && { paragraphFormat }),
+      ...(alignment !== textAlignment && { textAlignment: alignment }),
+    }
+  })
+  const isPlain = runs.every(
+    (run) => !run.paragraphFormat && !run.textAlignment && vsdxDeepEqual(run.format, textFormat),
+  )
+  if (!isPlain) fields.textRuns = runs
+  fields.textFormat = textFormat
+  if (textAlignment !== 'center') fields.textAlignment = textAlignment
+  return fields
+}
+
+function readAlignment(shape: ShapeCells, row: string): VsdxTextAlignment {
+  return ALIGNMENTS[numberOf(shape.formatText('Paragraph', row, 'HorzAlign')) ?? 1] ?? 'center'
+}
+
+function readFormat(shape: ShapeCells, row: string, paints: TextPaints): VsdxTextFormat {
+  const text = (name: string) => shape.formatText('Character', row, name)
+  const number = (name: string) => numberOf(text(name))
+  const style = number('Style') ?? 0
+  const scale = number('FontScale')
+  const transparency = number('ColorTrans') ?? 0
+  const isOn = (name: string) => isSet(text(name)) || undefined
+  return withoutGaps<VsdxTextFormat>({
+    fontFamily: fontOf(shape, text('Font'), paints),
+    fontSizePt: roundLength((number('Size') ?? 1 / 6) * 72),
+    bold: (style & 1) !== 0 || undefined,
+    italic: (style & 2) !== 0 || undefined,
+    underline: isOn('DblUnderline') ? 'double' : (style & 4) !== 0 ? 'single' : undefined,
+    strikethrough: isOn('Strikethru') ?? isOn('DoubleStrikethrough'),
+    overline: isOn('Overline') ?? isOn('DoubleOverline'),
+    smallCaps: (style & 8) !== 0 || undefined,
+    color: textColor(shape, text('Color'), paints),
+    opacity: transparency > 0 ? roundLength(1 - transparency) : undefined,
+    fontScale: scale !== undefined && scale > 0 && scale !== 1 ? scale : undefined,
+    caps: ([undefined, 'all', 'initial'] as const)[number('Case') ?? 0],
+    position: ([undefined, 'superscript', 'subscript'] as const)[number('Pos') ?? 0],
+  })
+}
+
+function fontOf(shape: ShapeCells, font: string | undefined, paints: TextPaints): string | undefined {
+  if (font === undefined || font === 'Themed') {
+    return themeOf(shape, paints, 'Font')?.theme.font ?? (font ? 'Calibri' : undefined)
+  }
+  return /^\d+$/.test(font) ? paints.fonts.get(font) : font
+}
+
+function textColor(shape: ShapeCells, color: string | undefined, paints: TextPaints): string {
+  const own = cellColor(color, paints.colors)
+  if (own) return own
+  const worn = color === 'Themed' ? themeOf(shape, paints, 'Font') : undefined
+  return worn?.theme.textColor(worn.choice)?.color ?? '#000000'
+}
+
+function readParagraph(shape: ShapeCells, row: string): VsdxParagraphFormat | undefined {
+  const number = (name: string) => numberOf(shape.formatText('Paragraph', row, name)) ?? 0
+  const inPixels = (name: string) => roundLength(number(name) * PIXELS) || undefined
+  const format = withoutGaps<VsdxParagraphFormat>({
+    bullet: shape.formatText('Paragraph', row, 'BulletStr') || BULLETS[number('Bullet')] || undefined,
+    indentLeftPx: inPixels('IndLeft'),
+    indentRightPx: inPixels('IndRight'),
+    indentFirstPx: inPixels('IndFirst'),
+  })
+  return Object.keys(format).length ? format : undefined
+}

@@ -1,0 +1,372 @@
+import { evaluateFormula, type FormulaScope, type FormulaValue, toNumber, Unknown } from './formula'
+import type { Cell, Row, ShapeSheet, Sheet } from './sheet'
+import { styleKindOf, type Styles } from './styles'
+
+/** What formulas of a page's shapes may ask for beyond the shape itself. */
+export interface CellsContext {
+  readonly styles: Styles
+  /** The page's own cells; those of a master's page for a master. */
+  readonly page: Sheet
+  readonly power: (base: number, exponent: number) => number
+  /** By the shape's number. */
+  readonly shapes: Map<number, ShapeCells>
+  /** Where the shapes are written. */
+  readonly partPath: string
+}
+
+const ROW_SECTIONS: Readonly<Record<string, string>> = {
+  Controls: 'Control',
+  Connections: 'Connection',
+  User: 'User',
+  Prop: 'Property',
+  Scratch: 'Scratch',
+  Char: 'Character',
+  Para: 'Paragraph',
+  Actions: 'Actions',
+}
+
+const MOST_STEPS = 64
+let steps = 0
+
+/** A formula that counts: "Inh" and "No Formula" only say where a value comes from. */
+export const formulaOf = (cell: Cell | undefined): string | undefined =>
+  cell?.formula && cell.formula !== 'Inh' && cell.formula !== 'No Formula' ? cell.formula : undefined
+
+/**
+ * A shape's cells with what it inherits: from the shape of its master, then from its style sheets. Values that were
+ * stored count before formulas; those that a resized shape left out are computed.
+ */
+export class ShapeCells {
+  /** Whether omitted values have to be computed for this shape instead of taken from its master. */
+  private computes: boolean | undefined
+  private readonly proven = new Map<string, boolean>()
+  private readonly mergedRows = new Map<string, readonly Row[]>()
+
+  constructor(
+    readonly sheet: ShapeSheet,
+    readonly master: ShapeCells | undefined,
+    readonly parent: ShapeCells | undefined,
+    readonly context: CellsContext,
+  ) {}
+
+  get id(): number {
+    return this.sheet.id
+  }
+
+  /** A value as it is written; "Themed" where the theme decides. */
+  text(name: string): string | undefined {
+    return this.localCell(name)?.value ?? this.context.styles.cell(this.styleOf(name), name)?.value
+  }
+
+  number(name: string): number | undefined {
+    return this.numberAt('', '', name) ?? numberOf(this.context.styles.cell(this.styleOf(name), name)?.value)
+  }
+
+  isOn(name: string): boolean {
+    return isSet(this.text(name))
+  }
+
+  /** The nearest cell of the shape or its masters that has a value. */
+  localCell(name: string): Cell | undefined {
+    const own = this.sheet.cells.get(name)
+    return own?.value !== undefined ? own : (this.master?.localCell(name) ?? own)
+  }
+
+  private styleOf(name: string): string | undefined {
+    return this.attribute(styleKindOf(name))
+  }
+
+  /** Style numbers, names and the like, from the master where the shape has none. */
+  attribute(name: string): string | undefined {
+    return this.sheet.attributes[name] ?? this.master?.attribute(name)
+  }
+
+  hasSection(name: string): boolean {
+    const own = this.sheet.sections.get(name)
+    if (own?.isDeleted) return false
+    return own !== undefined || (this.master?.hasSection(name) ?? false)
+  }
+
+  /** Names of all sections, the master's first. */
+  sectionNames(): string[] {
+    const names = new Set([...(this.master?.sectionNames() ?? []), ...this.sheet.sections.keys()])
+    return [...names].filter((name) => this.hasSection(name))
+  }
+
+  /** A cell of a section itself, such as an outline's "NoFill". */
+  sectionText(section: string, name: string): string | undefined {
+    const own = this.sheet.sections.get(section)
+    return own?.cells.get(name)?.value ?? (own?.isDeleted ? undefined : this.master?.sectionText(section, name))
+  }
+
+  /** The rows of a section with those that are inherited, in their order. Their cells are asked for by `rowText`. */
+  rows(section: string): readonly Row[] {
+    const known = this.mergedRows.get(section)
+    if (known) return known
+    const own = this.sheet.sections.get(section)
+    const rows = new Map<string, Row>()
+    if (!own?.isDeleted) {
+      for (const row of this.master?.rows(section) ?? []) rows.set(row.key, row)
+      for (const row of own?.rows.values() ?? []) {
+        const type = row.type ?? rows.get(row.key)?.type
+        if (row.isDeleted) rows.delete(row.key)
+        else rows.set(row.key, type === row.type ? row : { ...row, type })
+      }
+    }
+    const merged = [...rows.values()]
+    // Outlines are numbered; a master's rows may lie between those of the shape.
+    if (section.startsWith('Geometry')) merged.sort((a, b) => Number(a.key) - Number(b.key))
+    this.mergedRows.set(section, merged)
+    return merged
+  }
+
+  rowText(section: string, row: string, name: string): string | undefined {
+    const own = this.sheet.sections.get(section)
+    const ownRow = own?.rows.get(row)
+    const value = ownRow?.cells.get(name)?.value
+    if (value !== undefined) return value
+    if (own?.isDeleted || ownRow?.isDeleted) return undefined
+    const master = this.master
+    if (!master || (ownRow?.type && master.rowType(section, row) !== ownRow.type)) return undefined
+    return master.rowText(section, row, name)
+  }
+
+  /** The formats of text that a row leaves open come from the shape's style. */
+  formatText(section: 'Character' | 'Paragraph' | 'Tabs', row: string, name: string): string | undefined {
+    return this.rowText(section, row, name) ?? this.context.styles.rowCell(this.styleOf(section), section, name)?.value
+  }
+
+  rowNumber(section: string, row: string, name: string): number | undefined {
+    return this.numberAt(section, row, name)
+  }
+
+  rowType(section: string, row: string): string | undefined {
+    return this.sheet.sections.get(section)?.rows.get(row)?.type ?? this.master?.rowType(section, row)
+  }
+
+  private ownCell(section: string, row: string, name: string): Cell | undefined {
+    if (!section) return this.sheet.cells.get(name)
+    return this.sheet.sections.get(section)?.rows.get(row)?.cells.get(name)
+  }
+
+  /** The formula that decides a cell, wherever it is written. */
+  formulaAt(section: string, row: string, name: string): string | undefined {
+    const own = this.ownCell(section, row, name)
+    if (own?.formula === 'No Formula') return undefined
+    return formulaOf(own) ?? (own && own.formula !== 'Inh' ? undefined : this.master?.formulaAt(section, row, name))
+  }
+
+  numberAt(section: string, row: string, name: string): number | undefined {
+    const own = this.ownCell(section, row, name)
+    const stored = numberOf(own?.value)
+    if (stored !== undefined) return stored
+    const formula = formulaOf(own)
+    if (formula) {
+      const value = this.tryFormula(formula, false)
+      if (value !== undefined) return value
+    }
+    const ownSection = section ? this.sheet.sections.get(section) : undefined
+    const ownRow = ownSection?.rows.get(row)
+    if (!this.master || ownSection?.isDeleted || ownRow?.isDeleted) return undefined
+    if (ownRow?.type && this.master.rowType(section, row) !== ownRow.type) return undefined
+    const inherited = this.master.numberAt(section, row, name)
+    if (inherited === undefined || !this.computesOmitted()) return inherited
+    const inheritedFormula = this.master.formulaAt(section, row, name)
+    if (!inheritedFormula) return inherited
+    const value = this.master.proves(section, row, name, inheritedFormula, inherited)
+      ? this.tryFormula(inheritedFormula, true)
+      : undefined
+    return value ?? inherited * this.stretch(name, row !== '')
+  }
+
+  /** Whether computing the formula gives the stored value here, so that it can be trusted elsewhere. */
+  proves(section: string, row: string, name: string, formula: string, stored: number): boolean {
+    const key = `${section}.${row}.${name}`
+    let isProven = this.proven.get(key)
+    if (isProven === undefined) {
+      const value = this.tryFormula(formula, this.ownCell(section, row, name) === undefined)
+      // An axis is the same after half a turn.
+      const difference =
+        value === undefined
+          ? Infinity
+          : formula.startsWith('_ELLIPSE_THETA')
+            ? Math.sin(value - stored)
+            : value - stored
+      isProven = Math.abs(difference) < 1e-5 * Math.max(1, Math.abs(stored))
+      this.proven.set(key, isProven)
+    }
+    return isProven
+  }
+
+  /**
+   * Programs that copy inherited values into a shape leave out only those that didn't change. Where nothing is copied,
+   * a shape that is larger than its master needs its own.
+   */
+  private computesOmitted(): boolean {
+    if (this.computes !== undefined) return this.computes
+    this.computes = false
+    const { master, sheet } = this
+    if (!master) return false
+    const copies = [...sheet.cells.values()].some((cell) => cell.formula === 'Inh')
+    if (copies) return false
+    const differs = (name: string) => {
+      const value = numberOf(sheet.cells.get(name)?.value)
+      return value !== undefined && Math.abs(value - (master.numberAt('', '', name) ?? value)) > 1e-9
+    }
+    return (this.computes = differs('Width') || differs('Height') || (this.parent?.computesOmitted() ?? false))
+  }
+
+  /** Names of a row's own and inherited cells. */
+  rowCellNames(section: string, row: string): string[] {
+    const own = this.sheet.sections.get(section)?.rows.get(row)
+    return [...new Set([...(this.master?.rowCellNames(section, row) ?? []), ...(own?.cells.keys() ?? [])])]
+  }
+
+  /**
+   * The same shape in another size, with everything computed anew that formulas derive. Formulas that don't even give
+   * the present values can't be trusted: those values are stretched.
+   */
+  resized(width: number, height: number): ShapeCells {
+    const { sheet } = this
+    const size: Readonly<Record<string, number>> = { Width: width, Height: height }
+    const derived = (cell: Cell, section: string, row: string, name: string): Cell => {
+      const stored = numberOf(cell.value)
+      if (stored === undefined || /^(?:Pin|Begin|End|Angle|Flip)/.test(name)) return cell
+      const formula = formulaOf(cell)
+      if (!formula && cell.formula !== 'Inh') return cell
+      if (!formula || this.proves(section, row, name, formula, stored))
+        return { value: undefined, formula: cell.formula }
+      const axis = axisOf(name, row !== '')
+      const before = axis && this.numberAt('', '', axis)
+      return before ? { value: String((stored * size[axis]!) / before), formula: cell.formula } : cell
+    }
+    const sections = new Map(
+      Array.from(sheet.sections, ([section, content]) => {
+        const rows = new Map(
+          Array.from(content.rows, ([key, row]) => {
+            const cells = new Map(Array.from(row.cells, ([name, cell]) => [name, derived(cell, section, key, name)]))
+            return [key, { ...row, cells }]
+          }),
+        )
+        return [section, { ...content, rows }]
+      }),
+    )
+    const cells = new Map(Array.from(sheet.cells, ([name, cell]) => [name, derived(cell, '', '', name)] as const))
+    for (const [name, value] of Object.entries(size)) cells.set(name, { value: String(value), formula: undefined })
+    const next = new ShapeCells({ ...sheet, cells, sections }, this.master, this.parent, this.context)
+    next.computes = true
+    return next
+  }
+
+  /** How much larger than its master the shape is, along the axis that a cell measures. */
+  private stretch(name: string, isRow: boolean): number {
+    const side = axisOf(name, isRow)
+    if (!side) return 1
+    const before = this.master?.numberAt('', '', side)
+    const now = this.numberAt('', '', side)
+    return before && now !== undefined ? now / before : 1
+  }
+
+  /** Inherited formulas name shapes by the numbers that they have in the master. */
+  tryFormula(formula: string, isInherited: boolean): number | undefined {
+    if (steps > MOST_STEPS) return undefined
+    steps++
+    try {
+      return toNumber(evaluateFormula(formula, this.scope(isInherited)))
+    } catch (error) {
+      if (error instanceof Unknown) return undefined
+      throw error
+    } finally {
+      steps--
+    }
+  }
+
+  private scope(isInherited: boolean): FormulaScope {
+    return {
+      power: this.context.power,
+      reference: (name) => {
+        const [sheet, cell] = name.includes('!') ? name.split('!') : ['', name]
+        if (!sheet) return this.referenced(cell!)
+        if (sheet === 'ThePage') return this.pageCell(cell!)
+        const id = Number(/^Sheet\.(\d+)$/.exec(sheet)?.[1])
+        const shape = isInherited ? this.root.memberOf(id) : this.context.shapes.get(id)
+        if (!shape) throw new Unknown(name)
+        return shape.referenced(cell!)
+      },
+    }
+  }
+
+  private get root(): ShapeCells {
+    return this.parent && this.parent.master ? this.parent.root : this
+  }
+
+  /** The shape of this instance that stands for the master's shape of that number. */
+  memberOf(masterShape: number): ShapeCells | undefined {
+    if (this.master?.id === masterShape) return this
+    for (const { id } of this.sheet.shapes) {
+      const found = this.context.shapes.get(id)?.memberOf(masterShape)
+      if (found) return found
+    }
+    return undefined
+  }
+
+  private pageCell(name: string): FormulaValue {
+    const [section, row, cell] = name.split('.')
+    const value =
+      section === 'User'
+        ? this.context.page.sections
+            .get('User')
+            ?.rows.get(row!)
+            ?.cells.get(cell ?? 'Value')?.value
+        : this.context.page.cells.get(name)?.value
+    return valueOf(value, name)
+  }
+
+  private referenced(name: string): FormulaValue {
+    const plain = name.replace(/\[\d+\]$/, '')
+    const [first = '', second = '', third] = plain.split('.')
+    if (!second) {
+      const number = this.number(first)
+      return number ?? valueOf(this.text(first), name)
+    }
+    const geometry = /^Geometry(\d+)$/.exec(first)
+    if (geometry) {
+      const [, cell, row] = /^([A-EXY])(\d+)$/.exec(second) ?? []
+      const value = cell && this.numberAt(`Geometry${Number(geometry[1]) - 1}`, row!, cell)
+      if (typeof value === 'number') return value
+      throw new Unknown(name)
+    }
+    const section = ROW_SECTIONS[first]
+    if (!section) throw new Unknown(name)
+    const rows = this.rows(section)
+    const numbered = /^([A-Za-z]+?)(\d+)$/.exec(second)
+    const named = rows.find((row) => row.key === second)
+    const [row, cell] = named
+      ? [named, third ?? (section === 'User' || section === 'Property' ? 'Value' : 'X')]
+      : numbered
+        ? [rows[Number(numbered[2]) - 1], numbered[1]!]
+        : [rows[0], second]
+    if (!row) throw new Unknown(name)
+    return this.numberAt(section, row.key, cell) ?? valueOf(this.rowText(section, row.key, cell), name)
+  }
+}
+
+function valueOf(value: string | undefined, name: string): FormulaValue {
+  if (value === undefined || value === 'Themed') throw new Unknown(name)
+  return numberOf(value) ?? value
+}
+
+/** Which side of the shape a cell is measured along. */
+function axisOf(name: string, isRow: boolean): 'Width' | 'Height' | undefined {
+  if (isRow ? /^[XAC]$/.test(name) : /(?:X|Width)$/.test(name)) return 'Width'
+  return (isRow ? /^[YBD]$/.test(name) : /(?:Y|Height)$/.test(name)) ? 'Height' : undefined
+}
+
+export function numberOf(text: string | undefined): number | undefined {
+  if (!text) return undefined
+  const number = Number(text)
+  return Number.isFinite(number) ? number : undefined
+}
+
+export const isSet = (text: string | undefined): boolean =>
+  text !== undefined && text !== '0' && text !== '' && !/^false$/i.test(text)

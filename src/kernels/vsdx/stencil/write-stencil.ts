@@ -1,0 +1,104 @@
+import { type VsdxElement, type VsdxShape, type VsdxStencil } from '@/diagram/model'
+import { cellTag } from '../write/sheet-editor'
+import { documentPart, PART_ROOT, TYPES, windowsPart } from '../write/blank'
+import { type ElementContext, writeElement } from '../write/element-writer'
+import { createDrawingPackage } from '../write/new-package'
+import { SheetEditor } from '../write/sheet-editor'
+import { elementText, tag } from '../write/xml-piece'
+
+/** Numbers made of a text: the same stencil gives the same ids each time. */
+function hash(text: string, seed: number): string {
+  let value = seed
+  for (let i = 0; i < text.length; i++) value = Math.imul(value ^ text.charCodeAt(i), 16_777_619) >>> 0
+  return value.toString(16).padStart(8, '0')
+}
+
+function uniqueId(text: string): string {
+  const digits = [2_166_136_261, 97, 1_009, 65_537]
+    .map((seed) => hash(text, seed))
+    .join('')
+    .toUpperCase()
+  return `{${digits.replace(/^(.{8})(.{4})(.{4})(.{4})(.{12})$/, '$1-$2-$3-$4-$5')}}`
+}
+
+/** A stencil file with a master for each shape. */
+export function writeStencil({ id, label, shapes }: VsdxStencil): Uint8Array {
+  const masters = shapes.map((preset, index) => {
+    const width = preset.width || 96
+    const height = preset.height || 96
+    let last = 5
+    const context: ElementContext = {
+      pages: [],
+      plainStyle: '0',
+      newNumber: () => ++last,
+      glueOf: () => ({}),
+      picture: () => {
+        throw new Error('Stencils hold no pictures')
+      },
+      hiddenLayer: () => '',
+      originOf: () => undefined,
+      masterOf: () => undefined,
+    }
+    const { shapeType, geometry, path, connectionPoints, fill, stroke, strokeWidth, defaultText } = preset
+    const element: VsdxShape = {
+      id: 'shape-5',
+      sourceShapeId: 5,
+      kind: 'shape',
+      zIndex: 0,
+      x: 0,
+      y: 0,
+      width,
+      height,
+      shapeType,
+      geometry,
+      path,
+      connectionPoints,
+      fill,
+      stroke,
+      strokeWidth,
+      text: defaultText || undefined,
+      sourceStencilId: preset.sourceStencilId,
+      sourceMasterId: preset.sourceMasterId,
+      sourceMasterGuid: preset.sourceMasterGuid,
+    }
+    const frame = { x: 0, y: height, scaleX: 96, scaleY: -96 }
+    const piece = writeElement(element as VsdxElement, frame, 5, context)
+    new SheetEditor(piece).setUserRow('QrnPresetId', preset.id)
+    const sheet = tag(
+      'PageSheet',
+      { LineStyle: 0, FillStyle: 0, TextStyle: 0 },
+      cellTag('PageWidth', width / 96) + cellTag('PageHeight', height / 96) + cellTag('DrawingSizeType', 4),
+    )
+    const names = { NameU: preset.label, IsCustomNameU: 1, Name: preset.label, IsCustomName: 1 }
+    const ids = { UniqueID: uniqueId(`${id}/${preset.id}`), BaseID: uniqueId(`base/${id}/${preset.id}`) }
+    const entry = tag(
+      'Master',
+      { ID: index + 2, ...names, IconSize: 1, AlignName: 2, MatchByName: 0, IconUpdate: 1, ...ids, MasterType: 2 },
+      sheet + tag('Rel', { 'r:id': `rId${index + 1}` }),
+    )
+    return { entry, text: tag('MasterContents', PART_ROOT, tag('Shapes', {}, piece.toString())) }
+  })
+  const path = (index: number) => `visio/masters/master${index + 1}.xml`
+  return createDrawingPackage(
+    [
+      {
+        path: 'visio/document.xml',
+        type: `${TYPES}.stencil.main+xml`,
+        text: documentPart(),
+        relations: [
+          ['windows', 'visio/windows.xml'],
+          ['masters', 'visio/masters/masters.xml'],
+        ],
+      },
+      { path: 'visio/windows.xml', type: `${TYPES}.windows+xml`, text: windowsPart() },
+      {
+        path: 'visio/masters/masters.xml',
+        type: `${TYPES}.masters+xml`,
+        text: tag('Masters', PART_ROOT, masters.map(({ entry }) => entry).join('')),
+        relations: masters.map((_, index) => ['master', path(index)] as const),
+      },
+      ...masters.map(({ text }, index) => ({ path: path(index), type: `${TYPES}.master+xml`, text })),
+    ],
+    elementText(label),
+  )
+}

@@ -1,0 +1,93 @@
+import { type Matrix, rotationAbout, transformPoint, type VsdxElement } from '@/diagram/model'
+import type { Frame } from '../read/frame'
+import type { ShapeCells } from '../sheet/shape-cells'
+import type { SheetEditor } from './sheet-editor'
+
+/** Where a group's members stand when the group is written by itself: their sizes follow the group's. */
+export interface Follows {
+  readonly sheet: number
+  readonly width: number
+  readonly height: number
+}
+
+const toInches = (frame: Frame, x: number, y: number): [number, number] => [
+  (x - frame.x) / frame.scaleX,
+  (y - frame.y) / frame.scaleY,
+]
+
+/**
+ * Writes position, size and angle of a shape or picture. `cells` are those of the file, whose own point of reference
+ * and mirroring stay.
+ */
+export function writeBox(
+  editor: SheetEditor,
+  element: VsdxElement,
+  frame: Frame,
+  cells: ShapeCells | undefined,
+  before: VsdxElement | undefined,
+  follows?: Follows,
+): { readonly width: number; readonly height: number } {
+  const scale = Math.abs(frame.scaleX)
+  // Sides that stay are as long as they were written.
+  const side = (name: 'width' | 'height', cell: string) =>
+    (element[name] === before?.[name] ? cells?.number(cell) : undefined) ?? element[name] / scale
+  const [width, height] = [side('width', 'Width'), side('height', 'Height')]
+  const [oldWidth, oldHeight] = [cells?.number('Width') ?? width, cells?.number('Height') ?? height]
+  const locX = ((cells?.numberAt('', '', 'LocPinX') ?? oldWidth / 2) / (oldWidth || 1)) * (oldWidth ? width : 1)
+  const locY = ((cells?.numberAt('', '', 'LocPinY') ?? oldHeight / 2) / (oldHeight || 1)) * (oldHeight ? height : 1)
+  const [flipX, flipY] = [cells?.isOn('FlipX') ? -1 : 1, cells?.isOn('FlipY') ? -1 : 1]
+  const turn = frame.scaleX > 0 === frame.scaleY < 0 ? -1 : 1
+  const angle = ((element.rotation ?? 0) * Math.PI * turn) / 180
+  const [cos, sin] = [Math.cos(angle), Math.sin(angle)]
+  const [dx, dy] = [flipX * (width / 2 - locX), flipY * (height / 2 - locY)]
+  const [centreX, centreY] = toInches(frame, element.x + element.width / 2, element.y + element.height / 2)
+  const [pinX, pinY] = [centreX - dx * cos + dy * sin, centreY - dx * sin - dy * cos]
+  const part = (value: number, side: 'Width' | 'Height') => {
+    const whole = follows && (side === 'Width' ? follows.width : follows.height)
+    return whole ? { formula: `Sheet.${follows.sheet}!${side}*${Number((value / whole).toPrecision(12))}` } : {}
+  }
+  editor.set('PinX', pinX, part(pinX, 'Width'))
+  editor.set('PinY', pinY, part(pinY, 'Height'))
+  editor.set('Width', width, part(width, 'Width'))
+  editor.set('Height', height, part(height, 'Height'))
+  if (!cells) {
+    editor.set('LocPinX', width / 2, { formula: 'Width*0.5' })
+    editor.set('LocPinY', height / 2, { formula: 'Height*0.5' })
+  }
+  const oldAngle = cells?.number('Angle') ?? 0
+  // Turns that end where they began are no change.
+  const isSameAngle = Math.abs(Math.sin((angle - oldAngle) / 2)) < 1e-6
+  if (!cells || !isSameAngle) editor.set('Angle', normalAngle(angle))
+  return { width, height }
+}
+
+const normalAngle = (angle: number) => Math.atan2(Math.sin(angle), Math.cos(angle))
+
+/** Shapes between two ends keep them where they lie in the shape. */
+export function writeEnds(
+  editor: SheetEditor,
+  before: VsdxElement,
+  after: VsdxElement,
+  cells: ShapeCells,
+  frameBefore: Frame,
+  frame: Frame,
+): void {
+  const middle = ({ x, y, width, height }: VsdxElement) => [x + width / 2, y + height / 2] as const
+  const [oldX, oldY] = middle(before)
+  const [newX, newY] = middle(after)
+  const back: Matrix = rotationAbout(-(before.rotation ?? 0), oldX, oldY)
+  const forth: Matrix = rotationAbout(after.rotation ?? 0, newX, newY)
+  for (const end of ['Begin', 'End']) {
+    const [x, y] = [cells.numberAt('', '', `${end}X`), cells.numberAt('', '', `${end}Y`)]
+    if (x === undefined || y === undefined) continue
+    const [pageX, pageY] = [frameBefore.x + x * frameBefore.scaleX, frameBefore.y + y * frameBefore.scaleY]
+    const [innerX, innerY] = transformPoint(back, pageX, pageY)
+    const scaled = [
+      newX + (innerX - oldX) * (before.width ? after.width / before.width : 1),
+      newY + (innerY - oldY) * (before.height ? after.height / before.height : 1),
+    ] as const
+    const [inchX, inchY] = toInches(frame, ...transformPoint(forth, ...scaled))
+    editor.set(`${end}X`, inchX)
+    editor.set(`${end}Y`, inchY)
+  }
+}

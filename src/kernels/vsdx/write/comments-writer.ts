@@ -1,0 +1,83 @@
+import type { VsdxComment, VsdxPage } from '@/diagram/model'
+import { elementText, tag, XmlPiece } from './xml-piece'
+
+export interface CommentPlace {
+  readonly pageId: number
+  readonly shapeId: number | undefined
+}
+
+export interface WrittenComment extends CommentPlace {
+  readonly comment: VsdxComment
+}
+
+/** All comments of the pages; `numberOf` gives a shape's number in the file. */
+export function commentsOf(
+  pages: readonly VsdxPage[],
+  numberOf: (pageId: number, elementId: string) => number,
+): WrittenComment[] {
+  return pages.flatMap((page) => [
+    ...(page.comments ?? []).map((comment) => ({ pageId: page.id, shapeId: undefined, comment })),
+    ...page.elements.flatMap((element) =>
+      (element.comments ?? []).map((comment) => ({ pageId: page.id, shapeId: numberOf(page.id, element.id), comment })),
+    ),
+  ])
+}
+
+const EMPTY =
+  '<?xml version="1.0" encoding="utf-8"?>\n<Comments ShowCommentTags="1" ' +
+  'xmlns="http://schemas.microsoft.com/office/visio/2012/main" ' +
+  'xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships" xml:space="preserve">' +
+  '<AuthorList></AuthorList><CommentList></CommentList></Comments>'
+
+/** The part with these comments. Entries that stay keep all that else is in them. */
+export function writeComments(text: string | undefined, comments: readonly WrittenComment[]): string {
+  const source = text ?? EMPTY
+  const start = source.search(/<[^?!]/)
+  const root = XmlPiece.read(source.slice(start).trimEnd())
+  const holder = (name: string, after: readonly string[]) => root.child(name) ?? root.insert(XmlPiece.make(name), after)
+  const authors = holder('AuthorList', [])
+  const list = holder('CommentList', ['AuthorList'])
+  const entries = new Map(list.children('CommentEntry').map((one) => [`comment-${one.attribute('CommentID')}`, one]))
+  const taken = new Set(Array.from(entries.values(), (one) => Number(one.attribute('CommentID'))))
+  const authorId = (name: string): string => {
+    const known = authors.children('AuthorEntry').find((one) => one.attribute('Name') === name)
+    if (known) return known.attribute('ID') ?? ''
+    const ID = Math.max(0, ...authors.children('AuthorEntry').map((one) => Number(one.attribute('ID')) || 0)) + 1
+    const Initials = name
+      .split(/\s+/)
+      .map((word) => word.charAt(0))
+      .join('')
+    authors.append(XmlPiece.make('AuthorEntry', { Name: name, Initials, ResolutionID: '', ID }))
+    return String(ID)
+  }
+  const used = new Set<XmlPiece>()
+  const written = comments.map(({ pageId, shapeId, comment }) => {
+    const known = entries.get(comment.id)
+    const Date = comment.createdAt.replace(/(?:\.\d+)?Z$/, '')
+    if (known && !used.has(known) && Number(known.attribute('PageID')) === pageId) {
+      used.add(known)
+      const old = known.toString()
+      const inner = elementText(comment.text)
+      const isSameText = old.replace(/^<[^>]*>|<\/[^>]*>$/g, '') === inner
+      const next = isSameText ? known : XmlPiece.read(`${/^<[^>]*?(?=\/?>)/.exec(old)![0]}>${inner}</CommentEntry>`)
+      const isDone = next.attribute('Done') === '1'
+      if (isDone !== Boolean(comment.resolved)) next.setAttribute('Done', comment.resolved ? 1 : 0)
+      return next
+    }
+    const wanted = Number(/^comment-(\d{1,9})$/.exec(comment.id)?.[1])
+    const CommentID = wanted && !taken.has(wanted) ? wanted : Math.max(0, ...taken) + 1
+    taken.add(CommentID)
+    const attributes = {
+      AuthorID: authorId(comment.author),
+      PageID: pageId,
+      ShapeID: shapeId,
+      Date,
+      Done: comment.resolved ? 1 : undefined,
+      CommentID,
+      AutoCommentType: 0,
+    }
+    return XmlPiece.read(tag('CommentEntry', attributes, elementText(comment.text)))
+  })
+  list.setChildren(written)
+  return source.slice(0, start) + root.toString()
+}

@@ -1,0 +1,155 @@
+import {
+  connectorMiddle,
+  connectorRoutePoints,
+  type Matrix,
+  multiply,
+  type VsdxArrow,
+  type VsdxConnector,
+} from '@/diagram/model'
+import type { Frame } from '../read/frame'
+import type { ShapeCells } from '../sheet/shape-cells'
+import { outlineSection } from './outline-rows'
+import { setCell, type SheetEditor } from './sheet-editor'
+
+/** The shape in the file that an end holds on to, and the row of its connection point. */
+export interface GlueTarget {
+  readonly sheet: number
+  readonly row?: number
+}
+
+export interface ConnectorGlue {
+  readonly from?: GlueTarget
+  readonly to?: GlueTarget
+}
+
+const ENDS = [
+  { key: 'from', cell: 'Begin', trigger: 'BegTrigger', other: 'EndTrigger' },
+  { key: 'to', cell: 'End', trigger: 'EndTrigger', other: 'BegTrigger' },
+] as const
+
+/** Writes a connector's line: its ends, its box between them, and the outline through all bends. */
+export function writeRoute(
+  editor: SheetEditor,
+  connector: VsdxConnector,
+  frame: Frame,
+  cells: ShapeCells | undefined,
+  glue: ConnectorGlue,
+): void {
+  const place = (x: number, y: number) => [(x - frame.x) / frame.scaleX, (y - frame.y) / frame.scaleY] as const
+  const [beginX, beginY] = place(connector.x, connector.y)
+  const [endX, endY] = place(connector.x + connector.width, connector.y + connector.height)
+  const values = { Begin: [beginX, beginY], End: [endX, endY] } as const
+  for (const { key, cell, trigger, other } of ENDS) {
+    const target = glue[key]
+    const formula = !target
+      ? undefined
+      : target.row === undefined
+        ? `_WALKGLUE(${trigger},${other},WalkPreference)`
+        : `PAR(PNT(Sheet.${target.sheet}!Connections.X${target.row + 1},Sheet.${target.sheet}!Connections.Y${target.row + 1}))`
+    const [x, y] = values[cell]
+    for (const [axis, value] of [
+      ['X', x],
+      ['Y', y],
+    ] as const) {
+      const name = `${cell}${axis}`
+      editor.set(name, value)
+      editor.cell(name)!.setAttribute('F', formula)
+    }
+    if (target) editor.set(trigger, 2, { formula: `_XFTRIGGER(Sheet.${target.sheet}!EventXFMod)` })
+    else editor.remove(trigger)
+  }
+  const [width, height] = [endX - beginX, endY - beginY]
+  editor.set('PinX', (beginX + endX) / 2, { formula: 'GUARD((BeginX+EndX)/2)' })
+  editor.set('PinY', (beginY + endY) / 2, { formula: 'GUARD((BeginY+EndY)/2)' })
+  editor.set('Width', width, { formula: 'GUARD(EndX-BeginX)' })
+  editor.set('Height', height, { formula: 'GUARD(EndY-BeginY)' })
+  editor.set('LocPinX', width / 2, { formula: 'GUARD(Width*0.5)' })
+  editor.set('LocPinY', height / 2, { formula: 'GUARD(Height*0.5)' })
+  editor.set('Angle', 0, { formula: 'GUARD(0DA)' })
+  editor.set('FlipX', 0, { formula: 'GUARD(FALSE)' })
+  editor.set('FlipY', 0, { formula: 'GUARD(FALSE)' })
+
+  // From page pixels to inches from the beginning of the line.
+  const toInches: Matrix = multiply(
+    [1, 0, 0, 1, -beginX, -beginY],
+    [1 / frame.scaleX, 0, 0, 1 / frame.scaleY, -frame.x / frame.scaleX, -frame.y / frame.scaleY],
+  )
+  const path =
+    connector.path ||
+    connectorRoutePoints(connector)
+      .map(({ x, y }, i) => `${i ? 'L' : 'M'} ${x} ${y}`)
+      .join(' ')
+  editor.removeSections('Geometry')
+  const inherited = cells?.master?.rows('Geometry0').length ?? 0
+  editor.addSection(outlineSection(0, path, toInches, { noFill: true }, undefined, inherited))
+  writeLabelPlace(editor, connector, frame, [beginX, beginY], cells)
+}
+
+function writeLabelPlace(
+  editor: SheetEditor,
+  connector: VsdxConnector,
+  frame: Frame,
+  [beginX, beginY]: readonly [number, number],
+  cells: ShapeCells | undefined,
+): void {
+  const anchor = connector.textBox ?? connectorMiddle(connector)
+  const x = (anchor.x - frame.x) / frame.scaleX - beginX
+  const y = (anchor.y - frame.y) / frame.scaleY - beginY
+  const row = cells?.rows('Control').find(({ key }) => key === 'TextPosition')
+  const formula = (axis: string) => (row ? { formula: `SETATREF(Controls.TextPosition${axis})` } : {})
+  editor.set('TxtPinX', x, formula(''))
+  editor.set('TxtPinY', y, formula('.Y'))
+  if (row) {
+    const section = editor.ensureSection('Control')
+    const own = section.child('Row', 'N', row.key)
+    if (own) {
+      setCell(own, 'X', x)
+      setCell(own, 'Y', y)
+    }
+  }
+  const { width, height, rotation } = connector.textBox ?? {}
+  const scale = Math.abs(frame.scaleX)
+  if (width !== undefined || !cells) {
+    const wide = (width ?? 80) / scale
+    editor.set('TxtWidth', wide)
+    editor.set('TxtLocPinX', wide / 2, { formula: 'TxtWidth*0.5' })
+  }
+  if (height !== undefined || !cells) {
+    const high = (height ?? 20) / scale
+    editor.set('TxtHeight', high)
+    editor.set('TxtLocPinY', high / 2, { formula: 'TxtHeight*0.5' })
+  }
+  if (rotation || cells?.numberAt('', '', 'TxtAngle')) editor.set('TxtAngle', (-(rotation ?? 0) * Math.PI) / 180)
+}
+
+const NAMED_ARROWS: Readonly<Record<string, number>> = {
+  none: 0,
+  open: 1,
+  triangle: 4,
+  stealth: 5,
+  oval: 10,
+  square: 11,
+  diamond: 22,
+}
+
+const arrowCode = (arrow: VsdxArrow | undefined): number =>
+  arrow === undefined ? 0 : (NAMED_ARROWS[String(arrow).toLowerCase()] ?? (Number(arrow) || 0))
+
+const SIZES = { small: 1, medium: 2, large: 3 }
+
+export function writeConnectorLook(editor: SheetEditor, connector: VsdxConnector, isNew: boolean): void {
+  editor.set('BeginArrow', arrowCode(connector.startArrow))
+  editor.set('EndArrow', arrowCode(connector.endArrow))
+  const size = SIZES[connector.arrowSize ?? 'medium']
+  if (isNew || connector.arrowSize) {
+    editor.set('BeginArrowSize', size)
+    editor.set('EndArrowSize', size)
+  }
+}
+
+export function writeRouting(editor: SheetEditor, { connectorType, edgeKind, routeMode }: VsdxConnector): void {
+  editor.set('ConLineRouteExt', connectorType === 'curved' ? 2 : 1)
+  editor.set('ShapeRouteStyle', connectorType === 'straight' ? 16 : 1)
+  editor.set('ObjType', edgeKind === 'line' ? 0 : 2)
+  editor.set('ConFixedCode', routeMode === 'manual' ? 2 : 0)
+}

@@ -1,0 +1,229 @@
+import { type VsdxPage, vsdxDeepEqual } from '@/diagram/model'
+import { PackageEditor, readZip } from '@/ooxml'
+import type { DrawingFile } from '../read/drawing'
+import { type ReadPage, scaleOf } from '../read/page'
+import type { ShapeCells } from '../sheet/shape-cells'
+import { commentsOf, writeComments } from './comments-writer'
+import { MediaWriter, type PictureBytes } from './media-writer'
+import { PageEntryWriter } from './page-list-writer'
+import { type CopySource, PageWriter } from './page-writer'
+import { requestRecalculation } from './recalculation'
+import { tag, XmlPiece } from './xml-piece'
+
+export type { PictureBytes }
+
+/** A changed entry of the package; `bytes` is its new length. */
+export interface PackageMutation {
+  readonly path: string
+  readonly kind: 'add' | 'replace' | 'remove'
+  readonly bytes: number
+}
+
+export interface SavedPackage {
+  readonly bytes: Uint8Array
+  readonly mutations: readonly PackageMutation[]
+}
+
+const VISIO = 'http://schemas.microsoft.com/visio/2010/relationships'
+const TYPES = 'application/vnd.ms-visio'
+const NAMESPACE = 'http://schemas.microsoft.com/office/visio/2012/main'
+
+/** Writes pages back into the file that they came from. Everything that they don't say stays as it was. */
+export class DrawingWriter {
+  /** What copies were made from: "page/element" for both. */
+  readonly copies = new Map<string, string>()
+  /** The file's numbers of new shapes, by page. */
+  readonly numbers = new Map<number, Map<string, number>>()
+  private readonly byId: ReadonlyMap<number, ReadPage>
+  private readonly shapeTexts = new Map<ReadPage, readonly XmlPiece[]>()
+
+  constructor(
+    private readonly drawing: DrawingFile,
+    private readonly bytes: Uint8Array,
+    private readonly read: readonly ReadPage[],
+  ) {
+    this.byId = new Map(read.map((one) => [one.page.id, one]))
+  }
+
+  save(pages: readonly VsdxPage[], pictures: PictureBytes): SavedPackage {
+    const isUntouched = pages.length === this.read.length && pages.every((page, i) => page === this.read[i]!.page)
+    if (isUntouched && this.drawing.kind === 'drawing') return { bytes: this.bytes.slice(), mutations: [] }
+    const editor = new PackageEditor(this.drawing.file, undefined)
+    this.writePages(editor, pages, pictures)
+    this.writeComments(editor, pages)
+    this.writeSurroundings(editor)
+    const bytes = editor.finish()
+    return { bytes, mutations: this.mutationsOf(bytes) }
+  }
+
+  private writePages(editor: PackageEditor, pages: readonly VsdxPage[], pictures: PictureBytes): void {
+    const { file, pagesPart } = this.drawing
+    const list = pagesPart!
+    const text = editor.text(list)!
+    const start = text.search(/<[^?!]/)
+    const root = XmlPiece.read(text.slice(start).trimEnd())
+    const media = new MediaWriter(editor, (src) => this.drawing.pictures.partOf(src), pictures)
+    const pieces = root.children('Page')
+    const entries = new Map(this.drawing.pages.map((entry, index) => [entry.id, pieces[index]!]))
+    const written = pages.map((page) => {
+      const read = this.byId.get(page.id)
+      if (read?.page === page) return entries.get(page.id)!
+      const partPath = read?.entry.partPath ?? this.newPagePart(editor, list)
+      const entry = read
+        ? new PageEntryWriter(entries.get(page.id)!)
+        : PageEntryWriter.make(page, this.relationshipOf(editor, list, partPath), this.plainStyle)
+      entry.write(page, read?.page, read ? scaleOf(read.entry.sheet) : 1)
+      const hasShapes = !read || page.elements !== read.page.elements || page.height !== read.page.height
+      if (hasShapes) this.writeShapes(editor, media, pages, page, read, partPath, entry)
+      return entry.piece
+    })
+    for (const { page, entry } of this.read) {
+      if (pages.some(({ id }) => id === page.id)) continue
+      if (!entry.partPath) continue
+      const relation = file.loadRelationships(list).find((one) => one.partPath === entry.partPath)
+      editor.remove(entry.partPath)
+      if (relation) editor.unrelate(list, relation.id)
+    }
+    root.setChildren(written)
+    const next = text.slice(0, start) + root.toString()
+    if (next !== text) editor.write(list, next)
+    this.forgetPages(editor, pages)
+  }
+
+  private writeShapes(
+    editor: PackageEditor,
+    media: MediaWriter,
+    pages: readonly VsdxPage[],
+    page: VsdxPage,
+    read: ReadPage | undefined,
+    partPath: string,
+    entry: PageEntryWriter,
+  ): void {
+    const writer = new PageWriter(page, read, read ? editor.text(partPath) : undefined, {
+      pages,
+      plainStyle: this.plainStyle,
+      numbers: this.numbersOf(page.id),
+      picture: (image) => media.relate(partPath, image),
+      hiddenLayer: () => entry.hiddenLayer(),
+      masterOf: (id) => this.masterOf(id),
+      sourceOf: (elementId) => this.sourceOf(page.id, elementId),
+    })
+    editor.write(partPath, writer.write())
+  }
+
+  private numbersOf(pageId: number): Map<string, number> {
+    let numbers = this.numbers.get(pageId)
+    if (!numbers) this.numbers.set(pageId, (numbers = new Map()))
+    return numbers
+  }
+
+  /** The style without any look, on which new shapes rest. */
+  private get plainStyle(): string | undefined {
+    return this.drawing.styles.has('0') ? '0' : undefined
+  }
+
+  private masterOf(id: number): ShapeCells | undefined {
+    return this.drawing.masters.get(id)?.shapes[0]
+  }
+
+  private sourceOf(pageId: number, elementId: string): CopySource | undefined {
+    const [sourcePage, ...rest] = this.copies.get(`${pageId}/${elementId}`)?.split('/') ?? []
+    const page = sourcePage === undefined ? undefined : this.byId.get(Number(sourcePage))
+    const element = page?.page.elements.find(({ id }) => id === rest.join('/'))
+    if (!page || !element) return undefined
+    let shapes = this.shapeTexts.get(page)
+    if (!shapes) {
+      const text = this.drawing.file.load(page.entry.partPath!)!
+      const root = XmlPiece.read(text.slice(text.search(/<[^?!]/)).trimEnd())
+      this.shapeTexts.set(page, (shapes = root.child('Shapes')?.children('Shape') ?? []))
+    }
+    const text = shapes[page.sheets.findIndex(({ id }) => id === element.sourceShapeId)]?.toString()
+    return text === undefined ? undefined : { page, element, text }
+  }
+
+  private newPagePart(editor: PackageEditor, list: string): string {
+    const folder = list.slice(0, list.lastIndexOf('/') + 1)
+    const path = editor.freePath(`${folder}page%.xml`)
+    editor.add({ path, contentType: `${TYPES}.page+xml`, content: '<PageContents/>' })
+    return path
+  }
+
+  private relationshipOf(editor: PackageEditor, list: string, part: string): string {
+    return editor.relate(list, `${VISIO}/page`, part)
+  }
+
+  /** Nothing may open a page that is gone. */
+  private forgetPages(editor: PackageEditor, pages: readonly VsdxPage[]): void {
+    const gone = this.read.filter(({ page }) => !pages.some(({ id }) => id === page.id)).map(({ page }) => page.id)
+    if (!gone.length) return
+    const { mainPart } = this.drawing
+    const first = pages.find(({ isBackground }) => !isBackground)?.id ?? pages[0]!.id
+    const windows = editor.relatedPart(mainPart, 'windows')
+    const names = new RegExp(`(\\s(?:TopPage|Page)\\s*=\\s*["'])(?:${gone.join('|')})(["'])`, 'g')
+    for (const part of [mainPart, windows]) {
+      const text = part && editor.text(part)
+      if (!text) continue
+      const next = text.replace(/<(?:[\w.-]+:)?(?:DocumentSettings|Window)\b[^>]*>/g, (element) =>
+        element.replace(names, `$1${first}$2`),
+      )
+      if (next !== text) editor.write(part, next)
+    }
+  }
+
+  private writeComments(editor: PackageEditor, pages: readonly VsdxPage[]): void {
+    const numberOf = (pageId: number, elementId: string) =>
+      this.numbersOf(pageId).get(elementId) ??
+      this.byId.get(pageId)?.page.elements.find(({ id }) => id === elementId)?.sourceShapeId ??
+      0
+    const now = commentsOf(pages, numberOf)
+    const before = commentsOf(
+      this.read.map(({ page }) => page),
+      numberOf,
+    )
+    if (vsdxDeepEqual(now, before)) return
+    const { mainPart } = this.drawing
+    const part = editor.relatedPart(mainPart, 'comments')
+    if (part) {
+      editor.write(part, writeComments(editor.text(part), now))
+      return
+    }
+    const path = editor.freePath('visio/comments.xml')
+    editor.add({ path, contentType: `${TYPES}.comments+xml`, content: writeComments(undefined, now) })
+    editor.relate(mainPart, `${VISIO}/comments`, path)
+  }
+
+  /** What a changed drawing needs besides its pages. */
+  private writeSurroundings(editor: PackageEditor): void {
+    const { mainPart, kind, file } = this.drawing
+    requestRecalculation(editor)
+    for (const path of editor.paths(/^_xmlsignatures\//i)) editor.remove(path)
+    for (const { id, kind: relation } of file.loadRelationships(null)) {
+      if (/^origin$/i.test(relation)) editor.unrelate(null, id)
+    }
+    if (kind === 'template') {
+      const isMacro = /macroEnabled/i.test(file.contentType(mainPart))
+      editor.setContentType(mainPart, `${TYPES}.drawing.${isMacro ? 'macroEnabled.' : ''}main+xml`)
+    }
+    if (!editor.relatedPart(mainPart, 'windows')) {
+      const path = editor.freePath('visio/windows.xml')
+      const content = `<?xml version="1.0" encoding="utf-8"?>\n${tag('Windows', { xmlns: NAMESPACE })}`
+      editor.add({ path, contentType: `${TYPES}.windows+xml`, content })
+      editor.relate(mainPart, `${VISIO}/windows`, path)
+    }
+  }
+
+  private mutationsOf(bytes: Uint8Array): PackageMutation[] {
+    const before = this.drawing.file.entries
+    const after = readZip(bytes)
+    const found: PackageMutation[] = []
+    for (const [path, entry] of after) {
+      const old = before.get(path)
+      if (!old) found.push({ path, kind: 'add', bytes: entry.size })
+      else if (old.size !== entry.size || old.pack().crc32 !== entry.pack().crc32) {
+        found.push({ path, kind: 'replace', bytes: entry.size })
+      }
+    }
+    for (const path of before.keys()) if (!after.has(path)) found.push({ path, kind: 'remove', bytes: 0 })
+    return found
+  }
+}

@@ -1,0 +1,480 @@
+import {
+  isBareGroup,
+  isRoundedRectangle,
+  type Matrix,
+  multiply,
+  parseSvgTransform,
+  presetOutline,
+  type ShapeGeometryPath,
+  vsdxCornerRadius,
+  vsdxDeepEqual,
+  type VsdxConnector,
+  type VsdxElement,
+  type VsdxImage,
+  type VsdxPage,
+  type VsdxShape,
+} from '@/diagram/model'
+import { type Frame, placeShape } from '../read/frame'
+
+import type { ShapeCells } from '../sheet/shape-cells'
+import { type Follows, writeBox, writeEnds } from './box-cells'
+import { type ConnectorGlue, writeConnectorLook, writeRoute, writeRouting } from './connector-cells'
+import { writeConnectionPoints, writeHyperlink, writeNotes, writeShapeData } from './notes'
+import { outlineSection } from './outline-rows'
+import { writeFill, writeLine, writeShadow } from './paint-cells'
+import { resizeCells } from './resize'
+import { SheetEditor } from './sheet-editor'
+import { writeText, writeTextFormat } from './text-cells'
+import { parseCssColor } from '../sheet/palette'
+import { tag, XmlPiece } from './xml-piece'
+
+/** How an element stands in the file, when it comes from there. */
+export interface Origin {
+  readonly element: VsdxElement
+  readonly cells: ShapeCells
+  readonly frame: Frame
+  readonly piece: XmlPiece
+}
+
+export interface ElementContext {
+  readonly pages: readonly VsdxPage[]
+  /** A free number for a shape of this page; members without one of their own ask too. */
+  newNumber(wanted: number): number
+  glueOf(connector: VsdxConnector): ConnectorGlue
+  /** The relationship by which the page shows a picture, and the attributes that its kind needs. */
+  picture(image: VsdxImage): { readonly relationshipId: string; readonly svgId?: string; readonly type: string }
+  /** The layer whose shapes aren't shown. */
+  hiddenLayer(): string
+  /** A shape's own style number, unless the drawing has none to offer. */
+  readonly plainStyle: string | undefined
+  /** The origin of a group's member, which stands at that place in the group. */
+  originOf(member: VsdxElement, index: number, group: Origin): Origin | undefined
+  /** Whose look a new shape inherits. */
+  masterOf(masterId: number): ShapeCells | undefined
+}
+
+const differ = (a: object | undefined, b: object, names: readonly string[]) =>
+  names.some(
+    (name) => !vsdxDeepEqual((a as Record<string, unknown> | undefined)?.[name], (b as Record<string, unknown>)[name]),
+  )
+
+const BOX = ['x', 'y', 'width', 'height', 'rotation']
+const FILL = ['fill', 'fillOpacity', 'fillGradient', 'fillPatternCode', 'fillBackground', 'fillBackgroundOpacity']
+const LINE = ['stroke', 'strokeWidth', 'strokeOpacity', 'dashPattern', 'linePatternCode', 'lineCap']
+const OUTLINE = ['geometry', 'path', 'cornerRadius']
+const GLUE = ['ShapeId', 'ConnectionSite', 'ConnectionPosition', 'ConnectionPointIndex'].flatMap((name) => [
+  `from${name}`,
+  `to${name}`,
+])
+const BLOCK = ['textMargins', 'textRotation']
+
+/** The element of the file for an element of the page. What didn't change keeps its text. */
+export function writeElement(
+  element: VsdxElement,
+  frame: Frame,
+  number: number,
+  context: ElementContext,
+  origin?: Origin,
+  follows?: Follows,
+): XmlPiece {
+  const before = origin?.element
+  const isPlaced = !origin || sameFrame(origin.frame, frame)
+  if (before === element && isPlaced) return origin!.piece
+  const piece = origin?.piece ?? newShape(element, number, context)
+  const editor = new SheetEditor(piece)
+  if (element.name !== before?.name && element.name !== undefined) {
+    piece.setAttribute('NameU', element.name).setAttribute('Name', element.name)
+    piece.setAttribute('IsCustomNameU', 1).setAttribute('IsCustomName', 1)
+  }
+  if (!before || differ(before, element, LINE)) writeLine(editor, element)
+  if (differ(before, element, ['shadow'])) writeShadow(editor, element)
+  if (element.locked !== before?.locked) {
+    for (const cell of ['LockDelete', 'LockMoveX', 'LockMoveY']) editor.set(cell, element.locked ? 1 : 0)
+  }
+  if (element.hidden !== before?.hidden) writeHidden(editor, element, origin, context)
+  if (!vsdxDeepEqual(element.hyperlink, before?.hyperlink)) writeHyperlink(editor, element, context.pages)
+  writeNotes(editor, element, before)
+  if (element.kind === 'connector') {
+    writeConnector(editor, element, frame, context, origin, isPlaced)
+  } else if (element.kind === 'image') writeImage(editor, element, frame, context, origin, isPlaced, follows)
+  else writeShape(editor, element, frame, number, context, origin, isPlaced, follows)
+  return piece
+}
+
+const sameFrame = (a: Frame, b: Frame) =>
+  a === b || (['x', 'y', 'scaleX', 'scaleY'] as const).every((key) => Math.abs(a[key] - b[key]) < 1e-6)
+
+function newShape(element: VsdxElement, number: number, { plainStyle, masterOf }: ElementContext): XmlPiece {
+  const type = element.kind === 'image' ? 'Foreign' : isGroup(element) ? 'Group' : 'Shape'
+  return XmlPiece.make('Shape', {
+    ID: number,
+    Type: type,
+    LineStyle: plainStyle,
+    FillStyle: plainStyle,
+    TextStyle: plainStyle,
+    Master: element.kind === 'shape' && inheritedLook(element, masterOf) ? element.masterId : undefined,
+  })
+}
+
+/** Groups are written whole, without their master. */
+function inheritedLook(shape: VsdxShape, masterOf: ElementContext['masterOf']): ShapeCells | undefined {
+  const master = shape.masterId === undefined || isGroup(shape) ? undefined : masterOf(shape.masterId)
+  return master?.sheet.shapes.length ? undefined : master
+}
+
+const isGroup = (element: VsdxElement) =>
+  element.kind === 'shape' && (element.children !== undefined || needsMembers(element))
+
+function writeHidden(
+  editor: SheetEditor,
+  { hidden }: VsdxElement,
+  origin: Origin | undefined,
+  context: ElementContext,
+) {
+  const layers = origin?.cells.text('LayerMember') ?? ''
+  if (hidden) {
+    editor.set('LayerMember', context.hiddenLayer())
+    editor.setUserRow('QrnLayers', layers || undefined)
+    return
+  }
+  editor.set('LayerMember', origin?.cells.rowText('User', 'QrnLayers', 'Value') ?? '')
+  editor.setUserRow('QrnLayers', undefined)
+}
+
+function writeConnector(
+  editor: SheetEditor,
+  connector: VsdxConnector,
+  frame: Frame,
+  context: ElementContext,
+  origin: Origin | undefined,
+  isPlaced: boolean,
+): void {
+  const before = origin?.element
+  const hasRoute = !before || !isPlaced || differ(before, connector, [...BOX, 'path', 'textBox', ...GLUE])
+  if (hasRoute) writeRoute(editor, connector, frame, origin?.cells, context.glueOf(connector))
+  if (!before || differ(before, connector, ['startArrow', 'endArrow', 'arrowSize'])) {
+    writeConnectorLook(editor, connector, !before)
+  }
+  if (!before || differ(before, connector, ['connectorType', 'edgeKind', 'routeMode'])) writeRouting(editor, connector)
+  writeWords(editor, connector, before as VsdxConnector | undefined, origin?.cells)
+  if (!before) editor.set('FillPattern', 0)
+}
+
+function writeWords(
+  editor: SheetEditor,
+  element: VsdxShape | VsdxConnector,
+  before: VsdxShape | VsdxConnector | undefined,
+  cells: ShapeCells | undefined,
+): void {
+  const hasText = (element.text ?? '') !== (before?.text ?? '')
+  if (hasText && cells?.isOn('HideText')) editor.set('HideText', 0)
+  if (hasText || differ(before, element, ['textRuns'])) writeText(editor, element)
+  else if (differ(before, element, ['textFormat', 'textAlignment'])) {
+    if (before) writeTextFormat(editor, before, element)
+    else writeText(editor, element)
+  }
+  if (element.verticalAlignment !== before?.verticalAlignment) {
+    editor.set('VerticalAlign', { top: 0, middle: 1, bottom: 2 }[element.verticalAlignment ?? 'middle'])
+  }
+  if (element.textDirection !== before?.textDirection) {
+    editor.set('TextDirection', element.textDirection === 'vertical' ? 1 : 0)
+  }
+  if (element.defaultTabStopPx !== before?.defaultTabStopPx) {
+    editor.set('DefaultTabStop', (element.defaultTabStopPx ?? 48) / 96)
+  }
+  if (differ(before, element, ['textBackground', 'textBackgroundOpacity'])) {
+    const { textBackground, textBackgroundOpacity = 1 } = element
+    const isPainted = textBackground !== undefined && !/^(?:none|transparent)$/i.test(textBackground)
+    const parsed = parseCssColor(textBackground ?? '#ffffff')
+    editor.set('TextBkgnd', isPainted ? parsed.color : 0)
+    editor.set('TextBkgndTrans', isPainted ? 1 - parsed.opacity * textBackgroundOpacity : 0)
+  }
+}
+
+function writeImage(
+  editor: SheetEditor,
+  image: VsdxImage,
+  frame: Frame,
+  context: ElementContext,
+  origin: Origin | undefined,
+  isPlaced: boolean,
+  follows: Follows | undefined,
+): void {
+  const before = origin?.element as VsdxImage | undefined
+  let size = { width: image.width / Math.abs(frame.scaleX), height: image.height / Math.abs(frame.scaleX) }
+  if (!before || !isPlaced || differ(before, image, BOX)) {
+    size = writeBox(editor, image, frame, origin?.cells, before, follows)
+    if (origin) resizeCells(editor, origin.cells, size.width, size.height, false)
+  }
+  if (image.opacity !== before?.opacity) editor.set('Transparency', 1 - (image.opacity ?? 1))
+  if (image.src === before?.src) return
+  const { relationshipId, svgId, type } = context.picture(image)
+  editor.set('ImgOffsetX', 0, { formula: 'ImgWidth*0' })
+  editor.set('ImgOffsetY', 0, { formula: 'ImgHeight*0' })
+  editor.set('ImgWidth', size.width, { formula: 'Width*1' })
+  editor.set('ImgHeight', size.height, { formula: 'Height*1' })
+  editor.setUserRow('QrnSvg', svgId)
+  if (!origin) {
+    const frameOfPicture = 'M 0 0 L 1 0 L 1 1 L 0 1 Z'
+    editor.addSection(outlineSection(0, frameOfPicture, [1, 0, 0, 1, 0, 0], { noFill: true, noLine: true }, [1, 1]))
+  }
+  const { piece } = editor
+  piece.remove(piece.child('ForeignData'))
+  const data = tag(
+    'ForeignData',
+    { ForeignType: 'Bitmap', CompressionType: type },
+    tag('Rel', {
+      'xmlns:r': 'http://schemas.openxmlformats.org/officeDocument/2006/relationships',
+      'r:id': relationshipId,
+    }),
+  )
+  piece.insert(XmlPiece.read(data), ['Cell', 'Trigger', 'Section', 'Text'])
+}
+
+function writeShape(
+  editor: SheetEditor,
+  shape: VsdxShape,
+  frame: Frame,
+  number: number,
+  context: ElementContext,
+  origin: Origin | undefined,
+  isPlaced: boolean,
+  follows: Follows | undefined,
+): void {
+  const before = origin?.element as VsdxShape | undefined
+  const scale = Math.abs(frame.scaleX)
+  const size = [shape.width / scale, shape.height / scale] as const
+  const hasOutline =
+    !before || differ(before, shape, OUTLINE) || (shape.shapeType !== before.shapeType && !shape.geometry)
+  if (!before || !isPlaced || differ(before, shape, BOX)) {
+    writeBox(editor, shape, frame, origin?.cells, before, follows)
+    if (origin) {
+      const isResized = shape.width !== before!.width || shape.height !== before!.height
+      if (isResized) resizeCells(editor, origin.cells, ...size, hasOutline)
+      if (origin.cells.numberAt('', '', 'BeginX') !== undefined) {
+        writeEnds(editor, before!, shape, origin.cells, origin.frame, frame)
+      }
+    }
+  }
+  if (!before || hasOutline || differ(before, shape, FILL)) writeFill(editor, shape)
+  if (before && hasOutline) writeLine(editor, shape)
+  if (hasOutline) writeOutline(editor, shape, size, number, context, origin)
+  if (hasOutline) editor.set('Rounding', isRoundedRectangle(shape) ? vsdxCornerRadius(shape) / 96 : 0)
+  if (differ(before, shape, ['connectionPoints'])) {
+    const master = origin ? origin.cells.master : inheritedLook(shape, context.masterOf)
+    writeConnectionPoints(editor, shape, size, master?.rows('Connection').length ?? 0)
+  }
+  if (shape.shapeData !== before?.shapeData) writeShapeData(editor, shape, before)
+  writeWords(editor, shape, before, origin?.cells)
+  if (differ(before, shape, BLOCK) && (shape.textMargins || before)) {
+    const inherited = origin?.cells ?? inheritedLook(shape, context.masterOf)
+    writeBlock(editor, shape, size, inherited?.localCell('TxtWidth') !== undefined)
+  }
+  if (shape.children || before?.children) writeMembers(editor, shape, frame, number, context, origin)
+}
+
+const MARGINS = { left: 10, right: 10, top: 7, bottom: 7 }
+
+/** Margins go into their cells while the text stands in the shape; else its block is placed. */
+function writeBlock(
+  editor: SheetEditor,
+  shape: VsdxShape,
+  [width, height]: readonly [number, number],
+  hasBlock: boolean,
+): void {
+  const { left, right, top, bottom } = { ...MARGINS, ...shape.textMargins }
+  const angle = (-(shape.textRotation ?? 0) * Math.PI) / 180
+  const isInside = left >= 0 && right >= 0 && top >= 0 && bottom >= 0 && !shape.textRotation
+  const inside = isInside ? { left: 0, right: 0, top: 0, bottom: 0 } : { left, right, top, bottom }
+  const scale = shape.width ? width / shape.width : shape.height ? height / shape.height : 1 / 96
+  const blockWidth = width - (inside.left + inside.right) * scale
+  const blockHeight = height - (inside.top + inside.bottom) * scale
+  const margins = { Left: left, Right: right, Top: top, Bottom: bottom }
+  for (const [side, value] of Object.entries(margins)) editor.set(`${side}Margin`, isInside ? value / 96 : 0)
+  if (isInside && !hasBlock) return
+  editor.set('TxtWidth', blockWidth, isInside ? { formula: 'Width*1' } : {})
+  editor.set('TxtHeight', blockHeight, isInside ? { formula: 'Height*1' } : {})
+  editor.set('TxtPinX', inside.left * scale + blockWidth / 2, isInside ? { formula: 'Width*0.5' } : {})
+  editor.set('TxtPinY', inside.bottom * scale + blockHeight / 2, isInside ? { formula: 'Height*0.5' } : {})
+  editor.set('TxtLocPinX', blockWidth / 2, { formula: 'TxtWidth*0.5' })
+  editor.set('TxtLocPinY', blockHeight / 2, { formula: 'TxtHeight*0.5' })
+  if (angle || editor.cell('TxtAngle')) editor.set('TxtAngle', angle)
+}
+
+/** Paths that are painted differently can't stand in one shape of the file. */
+function needsMembers({ geometry }: VsdxShape): boolean {
+  const paths = geometry?.paths ?? []
+  const look = ({ fill, fillOpacity, stroke, strokeOpacity, strokeWidth }: ShapeGeometryPath) =>
+    [fill, fillOpacity, stroke, strokeOpacity, strokeWidth].join()
+  return (
+    Boolean(geometry?.textSlots?.length) ||
+    paths.some((path) => look(path) !== ',,,,' && (paths.length > 1 || path.fill))
+  )
+}
+
+function outlinePaths(shape: VsdxShape): { readonly paths: readonly ShapeGeometryPath[]; readonly matrix: Matrix } {
+  const { geometry, width, height } = shape
+  if (!geometry?.paths.length) {
+    // Other programs round the corners of a plain rectangle.
+    const own = isRoundedRectangle(shape) ? { ...shape, cornerRadius: 0 } : shape
+    return { paths: [{ d: shape.path || presetOutline(own) }], matrix: [1, 0, 0, 1, 0, 0] }
+  }
+  const [scaleX, scaleY] = [geometry.width ? width / geometry.width : 1, geometry.height ? height / geometry.height : 1]
+  const { minX = 0, minY = 0 } = geometry
+  return { paths: geometry.paths, matrix: [scaleX, 0, 0, scaleY, -minX * scaleX, -minY * scaleY] }
+}
+
+function writeOutline(
+  editor: SheetEditor,
+  shape: VsdxShape,
+  size: readonly [number, number],
+  number: number,
+  context: ElementContext,
+  origin: Origin | undefined,
+): void {
+  const master = origin ? origin.cells.master : inheritedLook(shape, context.masterOf)
+  const inherited = master?.sectionNames().filter((name) => name.startsWith('Geometry')) ?? []
+  editor.removeSections('Geometry')
+  const isEmpty = isBareGroup(shape)
+  const isFolded = needsMembers(shape)
+  const { paths, matrix } = outlinePaths(shape)
+  // Pixels in the box to the shape's inches; mirrored shapes of the file stay mirrored.
+  const [width, height] = size
+  const placement = origin ? placeShape(origin.cells, origin.frame) : undefined
+  const pixels = shape.width ? width / shape.width : shape.height ? height / shape.height : 1 / 96
+  const toInches: Matrix = [
+    placement?.isMirroredX ? -pixels : pixels,
+    0,
+    0,
+    placement?.isMirroredY ? pixels : -pixels,
+    placement?.isMirroredX ? width : 0,
+    placement?.isMirroredY ? 0 : height,
+  ]
+  const full: Matrix = [
+    toInches[0] * matrix[0],
+    0,
+    0,
+    toInches[3] * matrix[3],
+    toInches[0] * matrix[4] + toInches[4],
+    toInches[3] * matrix[5] + toInches[5],
+  ]
+  const written = isEmpty || isFolded ? [] : paths
+  for (const [index, path] of written.entries()) {
+    const rows = master?.rows(`Geometry${index}`).length ?? 0
+    const place = path.transform ? multiply(full, parseSvgTransform(path.transform)) : full
+    editor.addSection(outlineSection(index, path.d, place, path, size, rows))
+  }
+  for (const name of inherited) {
+    const index = Number(name.slice('Geometry'.length))
+    if (index >= written.length) editor.addSection(tag('Section', { N: 'Geometry', IX: index, Del: 1 }))
+  }
+  editor.setUserRow('QrnFolded', isFolded ? '1' : undefined)
+  if (isFolded) writeFoldedMembers(editor, shape, paths, size, number, context)
+}
+
+/** One member for each paint and for each text of its own. */
+function writeFoldedMembers(
+  editor: SheetEditor,
+  shape: VsdxShape,
+  paths: readonly ShapeGeometryPath[],
+  size: readonly [number, number],
+  group: number,
+  context: ElementContext,
+): void {
+  const { piece } = editor
+  piece.setAttribute('Type', 'Group')
+  piece.remove(piece.child('Shapes'))
+  const follows: Follows = { sheet: group, width: size[0], height: size[1] }
+  const frame: Frame = {
+    x: 0,
+    y: shape.height,
+    scaleX: shape.width / size[0] || 96,
+    scaleY: -(shape.height / size[1] || 96),
+  }
+  const { geometry, textFormat } = shape
+  const box = { x: 0, y: 0, width: shape.width, height: shape.height }
+  const { lineCap, dashPattern, linePatternCode, fillGradient, fillPatternCode, fillBackground } = shape
+  const members = paths.map(({ fill, fillOpacity, stroke, strokeOpacity, strokeWidth, ...path }) => {
+    const member: VsdxShape = {
+      id: '',
+      sourceShapeId: 0,
+      kind: 'shape',
+      zIndex: 0,
+      shapeType: 'Shape',
+      ...box,
+      geometry: { ...geometry!, paths: [path], textSlots: undefined },
+      fill: fill ?? shape.fill,
+      fillOpacity: fillOpacity ?? shape.fillOpacity,
+      ...(fill === undefined && { fillGradient, fillPatternCode, fillBackground }),
+      stroke: stroke ?? shape.stroke,
+      strokeOpacity: strokeOpacity ?? shape.strokeOpacity,
+      strokeWidth: strokeWidth ?? shape.strokeWidth,
+      lineCap,
+      dashPattern,
+      linePatternCode,
+    }
+    return writeElement(member, frame, context.newNumber(0), context, undefined, follows)
+  })
+  for (const slot of geometry?.textSlots ?? []) {
+    const [scaleX, scaleY] = [shape.width / geometry!.width, shape.height / geometry!.height]
+    const member: VsdxShape = {
+      id: '',
+      sourceShapeId: 0,
+      kind: 'shape',
+      zIndex: 0,
+      shapeType: 'Shape',
+      x: (slot.x - (geometry!.minX ?? 0)) * scaleX,
+      y: (slot.y - (geometry!.minY ?? 0)) * scaleY,
+      width: slot.width * scaleX,
+      height: slot.height * scaleY,
+      fill: 'none',
+      stroke: 'none',
+      text: slot.text,
+      textFormat,
+    }
+    members.push(writeElement(member, frame, context.newNumber(0), context, undefined, follows))
+  }
+  piece.insert(XmlPiece.read(tag('Shapes', {}, members.join(''))), ['Cell', 'Trigger', 'Section', 'Text'])
+}
+
+function writeMembers(
+  editor: SheetEditor,
+  shape: VsdxShape,
+  frame: Frame,
+  number: number,
+  context: ElementContext,
+  origin: Origin | undefined,
+): void {
+  const { piece } = editor
+  const inner = innerFrame(shape, frame, origin)
+  const before = origin && placeShape(origin.cells, origin.frame).inner
+  const isSame = shape.children === (origin?.element as VsdxShape | undefined)?.children
+  if (isSame && before && sameFrame(before, inner)) return
+  const scale = Math.abs(frame.scaleX)
+  const follows: Follows = { sheet: number, width: shape.width / scale, height: shape.height / scale }
+  const holder = piece.child('Shapes')
+  const members = (shape.children ?? []).flatMap((member, index) => {
+    const own = origin && context.originOf(member, index, origin)
+    // Members that the file doesn't write follow from the master.
+    if (origin && !own && member.sourceShapeId > 0 && !holder) return []
+    const id = own ? own.cells.id : context.newNumber(Math.abs(member.sourceShapeId))
+    return [writeElement(member, inner, id, context, own, own ? undefined : follows)]
+  })
+  if (!members.length && !holder) return
+  piece.setAttribute('Type', 'Group')
+  if (holder) holder.setChildren(members)
+  else piece.insert(XmlPiece.read(tag('Shapes', {}, members.join(''))), ['Cell', 'Trigger', 'Section', 'Text'])
+}
+
+/** Where a group's members count their inches from. */
+function innerFrame(shape: VsdxShape, frame: Frame, origin: Origin | undefined): Frame {
+  const scale = Math.abs(frame.scaleX)
+  const placement = origin && placeShape(origin.cells, origin.frame)
+  const [isMirroredX, isMirroredY] = [placement?.isMirroredX ?? false, placement?.isMirroredY ?? false]
+  return {
+    x: shape.x + (isMirroredX ? shape.width : 0),
+    y: shape.y + (isMirroredY ? 0 : shape.height),
+    scaleX: isMirroredX ? -scale : scale,
+    scaleY: isMirroredY ? scale : -scale,
+  }
+}

@@ -1,0 +1,121 @@
+import { roundLength, type ShapeDataField, type VsdxElement, type VsdxPage, type VsdxShape } from '@/diagram/model'
+import { OWN_ROWS } from '../read/shape'
+import { cellTag, setCell, type SheetEditor } from './sheet-editor'
+import { tag, XmlPiece } from './xml-piece'
+
+type Fields = Readonly<Record<string, unknown>>
+
+/** Fields that files have no cells for stand in rows of the shape's own. */
+export function writeNotes(editor: SheetEditor, element: VsdxElement, before: VsdxElement | undefined): void {
+  const [now, old] = [element as unknown as Fields, (before ?? {}) as Fields]
+  const note = (field: keyof typeof OWN_ROWS, value: unknown, was: unknown) => {
+    const text = value === undefined ? undefined : typeof value === 'string' ? value : JSON.stringify(value)
+    const known = was === undefined ? undefined : typeof was === 'string' ? was : JSON.stringify(was)
+    if (text !== known) editor.setUserRow(OWN_ROWS[field], text)
+  }
+  for (const field of ['groupId', 'semanticRole', 'clientId', 'dataGraphic', 'lineJoin'] as const) {
+    note(field, now[field], old[field])
+  }
+  note('source', sourceNote(element), before && sourceNote(before))
+  if (element.altText !== before?.altText) editor.setUserRow('visAltDescription', element.altText)
+  if (element.kind === 'shape') {
+    const was = before?.kind === 'shape' ? before.shapeType : 'Shape'
+    if (element.shapeType !== was) editor.setUserRow(OWN_ROWS.shapeType, element.shapeType)
+  }
+  if (element.kind === 'image') {
+    const was = before?.kind === 'image' ? before.imageFit : undefined
+    if (element.imageFit !== was) {
+      editor.setUserRow('QrnImageFit', element.imageFit === 'fill' ? undefined : element.imageFit)
+    }
+  }
+}
+
+function sourceNote(element: VsdxElement): Fields | undefined {
+  if (element.kind !== 'shape') return undefined
+  const { sourceStencilId: stencilId, sourceMasterId: masterId, sourceMasterGuid: masterGuid } = element
+  const isPlain = stencilId === undefined && masterId === undefined && masterGuid === undefined
+  return isPlain ? undefined : { stencilId, masterId, masterGuid }
+}
+
+const DATA_TYPES: Readonly<Record<ShapeDataField['type'], number>> = { string: 0, number: 2, boolean: 3, date: 5 }
+
+/** Fields that changed; all others keep their rows with everything in them. */
+export function writeShapeData(editor: SheetEditor, shape: VsdxShape, before: VsdxShape | undefined): void {
+  const [now, old] = [shape.shapeData ?? {}, before?.shapeData ?? {}]
+  const rowOf = (name: string) => {
+    const section = editor.section('Property')
+    return section
+      ?.children('Row')
+      .find((row) => row.attribute('N') === name || row.child('Cell', 'N', 'LocalName')?.attribute('V') === name)
+  }
+  for (const name of Object.keys(old)) if (!(name in now)) editor.section('Property')?.remove(rowOf(name))
+  for (const [name, field] of Object.entries(now)) {
+    if (field === old[name]) continue
+    const isPlain = /^[A-Za-z_][\w.]*$/.test(name)
+    const row =
+      rowOf(name) ??
+      editor.ensureSection('Property').append(XmlPiece.make('Row', { N: isPlain ? name : rowName(editor, name) }))
+    const value = typeof field.value === 'boolean' ? Number(field.value) : field.value
+    setCell(row, 'Value', value, { unit: typeof value === 'string' ? 'STR' : undefined })
+    setCell(row, 'Prompt', field.prompt ?? '')
+    setCell(row, 'Label', field.label)
+    setCell(row, 'Format', field.format ?? '')
+    setCell(row, 'Type', DATA_TYPES[field.type])
+    if (!isPlain) setCell(row, 'LocalName', name)
+  }
+}
+
+/** Row names are identifiers. */
+function rowName(editor: SheetEditor, name: string): string {
+  const base = `_${name.replaceAll(/\W/g, '_')}`
+  const taken = new Set(
+    editor
+      .section('Property')
+      ?.children('Row')
+      .map((row) => row.attribute('N')),
+  )
+  let found = base
+  for (let number = 2; taken.has(found); number++) found = `${base}_${number}`
+  return found
+}
+
+export function writeHyperlink(editor: SheetEditor, { hyperlink }: VsdxElement, pages: readonly VsdxPage[]): void {
+  const section = editor.section('Hyperlink')
+  const rows = section?.children('Row') ?? []
+  const isDefault = (row: XmlPiece) => row.child('Cell', 'N', 'Default')?.attribute('V') === '1'
+  const known = rows.find(isDefault) ?? rows[0]
+  if (!hyperlink) {
+    section?.remove(known)
+    if (rows.length < 2) editor.piece.remove(section)
+    return
+  }
+  const row = known ?? editor.ensureSection('Hyperlink').append(XmlPiece.make('Row', { N: 'Row_1' }))
+  const { address = '', targetPageId, description = '' } = hyperlink
+  const hash = address.indexOf('#')
+  const target = pages.find(({ id }) => id === targetPageId)?.name ?? ''
+  setCell(row, 'Description', description)
+  setCell(row, 'Address', hash > 0 ? address.slice(0, hash) : address)
+  setCell(row, 'SubAddress', hash > 0 ? address.slice(hash + 1) : target)
+}
+
+/** `width` and `height` are inches; `inherited` is how many points the master has. */
+export function writeConnectionPoints(
+  editor: SheetEditor,
+  shape: VsdxShape,
+  [width, height]: readonly [width: number, height: number],
+  inherited: number,
+): void {
+  editor.removeSections('Connection')
+  const points = shape.connectionPoints ?? []
+  if (!points.length && !inherited) return
+  const rows = points.map(({ x, y }, IX) =>
+    tag(
+      'Row',
+      { T: 'Connection', IX },
+      cellTag('X', width * x, { formula: `Width*${x}` }) +
+        cellTag('Y', height * (1 - y), { formula: `Height*${roundLength(1 - y)}` }),
+    ),
+  )
+  for (let IX = points.length; IX < inherited; IX++) rows.push(tag('Row', { IX, Del: 1 }))
+  editor.addSection(tag('Section', { N: 'Connection' }, rows.join('')))
+}

@@ -1,0 +1,85 @@
+import { vsdxDeepEqual, type VsdxPage, type VsdxPageTheme } from '@/diagram/model'
+import { THEME_CELLS } from '../read/page'
+import { cellTag, SheetEditor } from './sheet-editor'
+import { tag, XmlPiece } from './xml-piece'
+
+const RELATIONSHIPS = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships'
+
+/** A page's entry in the list of pages, with its sheet. */
+export class PageEntryWriter {
+  readonly editor: SheetEditor
+  private readonly sheet: XmlPiece
+
+  constructor(readonly piece: XmlPiece) {
+    this.sheet = piece.child('PageSheet') ?? piece.append(XmlPiece.make('PageSheet'))
+    this.editor = new SheetEditor(this.sheet)
+  }
+
+  static make(page: VsdxPage, relationshipId: string, plainStyle: string | undefined): PageEntryWriter {
+    const style = { LineStyle: plainStyle, FillStyle: plainStyle, TextStyle: plainStyle }
+    const cells = [
+      ['ShdwOffsetX', 0.125],
+      ['ShdwOffsetY', -0.125],
+      ['PageScale', 1],
+      ['DrawingScale', 1],
+      ['DrawingSizeType', 3],
+      ['DrawingScaleType', 0],
+    ] as const
+    const sheet = tag('PageSheet', style, cells.map(([name, value]) => cellTag(name, value)).join(''))
+    const relation = tag('Rel', { 'xmlns:r': RELATIONSHIPS, 'r:id': relationshipId })
+    return new PageEntryWriter(XmlPiece.make('Page', { ID: page.id }, sheet + relation))
+  }
+
+  /** `scale` is how many inches of paper stand for an inch of the drawing. */
+  write(page: VsdxPage, before: VsdxPage | undefined, scale: number): void {
+    const { piece, editor } = this
+    if (page.name !== before?.name) {
+      piece.setAttribute('NameU', page.name).setAttribute('IsCustomNameU', 1)
+      piece.setAttribute('Name', page.name).setAttribute('IsCustomName', 1)
+    }
+    if (page.isBackground !== before?.isBackground) piece.setAttribute('Background', page.isBackground ? 1 : undefined)
+    if (page.backgroundPageId !== before?.backgroundPageId) piece.setAttribute('BackPage', page.backgroundPageId)
+    if (page.width !== before?.width) editor.set('PageWidth', page.width / 96 / scale)
+    if (page.height !== before?.height) editor.set('PageHeight', page.height / 96 / scale)
+    if (page.description !== before?.description) editor.setUserRow('visAltDescription', page.description)
+    if (!vsdxDeepEqual(page.theme, before?.theme)) this.writeTheme(page.theme ?? {}, before?.theme ?? {})
+  }
+
+  private writeTheme(theme: VsdxPageTheme, before: VsdxPageTheme): void {
+    for (const [field, cell] of Object.entries(THEME_CELLS) as [keyof VsdxPageTheme, string][]) {
+      const value = theme[field]
+      if (value === before[field]) continue
+      if (value === undefined) this.editor.remove(cell)
+      else {
+        // The mark tells other programs that shapes have to take over the new value.
+        this.editor.remove(cell)
+        this.sheet.insert(XmlPiece.read(tag('Cell', { N: cell, V: value }, '<?NewValue V?>')), ['Cell'])
+      }
+    }
+  }
+
+  /** The number of the layer whose shapes aren't shown; made when it is first needed. */
+  hiddenLayer(): string {
+    const section = this.editor.ensureSection('Layer')
+    const rows = section.children('Row')
+    const value = (row: XmlPiece, name: string) => row.child('Cell', 'N', name)?.attribute('V')
+    const known = rows.find((row) => value(row, 'Name') === 'Hidden' && value(row, 'Visible') === '0')
+    if (known) return known.attribute('IX') ?? '0'
+    const index = Math.max(-1, ...rows.map((row) => Number(row.attribute('IX')))) + 1
+    const cells = [
+      ['Name', 'Hidden'],
+      ['Color', 255],
+      ['Status', 0],
+      ['Visible', 0],
+      ['Print', 0],
+      ['Active', 0],
+      ['Lock', 0],
+      ['Snap', 1],
+      ['Glue', 1],
+      ['NameUniv', 'Hidden'],
+      ['ColorTrans', 0],
+    ] as const
+    section.append(XmlPiece.read(tag('Row', { IX: index }, cells.map(([name, one]) => cellTag(name, one)).join(''))))
+    return String(index)
+  }
+}

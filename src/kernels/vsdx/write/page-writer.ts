@@ -1,0 +1,265 @@
+import { gluedShape, type VsdxConnector, type VsdxElement, type VsdxImage, type VsdxPage } from '@/diagram/model'
+import { type Frame, pageFrame, placeShape } from '../read/frame'
+import { type ReadPage, scaleOf } from '../read/page'
+import type { ShapeCells } from '../sheet/shape-cells'
+import type { ConnectorGlue, GlueTarget } from './connector-cells'
+import { type ElementContext, type Origin, writeElement } from './element-writer'
+import { tag, XmlPiece } from './xml-piece'
+
+/** What the page's shapes need of the package around them. */
+export interface PagePorts {
+  readonly pages: readonly VsdxPage[]
+  readonly plainStyle: string | undefined
+  picture(image: VsdxImage): { readonly relationshipId: string; readonly svgId?: string; readonly type: string }
+  hiddenLayer(): string
+  masterOf(masterId: number): ShapeCells | undefined
+  /** The shape of the file that an element was copied from, with its page. */
+  sourceOf(elementId: string): CopySource | undefined
+  /** The numbers that shapes of this page got at earlier saves, by element id; new ones are added. */
+  readonly numbers: Map<string, number>
+}
+
+export interface CopySource {
+  readonly page: ReadPage
+  readonly element: VsdxElement
+  /** As it is written there. */
+  readonly text: string
+}
+
+const EMPTY_PAGE =
+  '<PageContents xmlns="http://schemas.microsoft.com/office/visio/2012/main" ' +
+  'xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships" xml:space="preserve"></PageContents>'
+
+/** Writes the shapes of a page into its part. `text` is the part as it was; `read` what was read from it. */
+export class PageWriter {
+  private readonly root: XmlPiece
+  private readonly head: string
+  private readonly frame: Frame
+  private readonly pieces = new Map<number, XmlPiece>()
+  private readonly taken = new Set<number>()
+  private readonly known: ReadonlyMap<string, VsdxElement>
+  private readonly context: ElementContext
+  private highest = 0
+  private elements: readonly VsdxElement[] = []
+
+  constructor(
+    private readonly page: VsdxPage,
+    private readonly read: ReadPage | undefined,
+    text: string | undefined,
+    private readonly ports: PagePorts,
+  ) {
+    const source = text ?? `<?xml version="1.0" encoding="utf-8"?>\n${EMPTY_PAGE}`
+    const start = source.search(/<[^?!]/)
+    this.head = source.slice(0, start)
+    this.root = XmlPiece.read(source.slice(start).trimEnd())
+    // The names that are written here have no prefix.
+    if (this.root.attribute('xmlns') === undefined && /^<[\w.-]+:/.test(source.slice(start))) {
+      this.root.setAttribute('xmlns', 'http://schemas.microsoft.com/office/visio/2012/main')
+    }
+    this.frame = pageFrame(page.height, read ? scaleOf(read.entry.sheet) : 1)
+    this.known = new Map(read?.page.elements.map((element) => [element.id, element]))
+    const sheets = this.root.child('Shapes')?.children('Shape') ?? []
+    read?.sheets.forEach(({ id }, index) => this.pieces.set(id, sheets[index]!))
+    for (const id of read?.cells.keys() ?? []) this.take(id)
+    for (const number of ports.numbers.values()) this.take(number)
+    this.context = {
+      pages: ports.pages,
+      plainStyle: ports.plainStyle,
+      masterOf: (id) => ports.masterOf(id),
+      picture: (image) => ports.picture(image),
+      hiddenLayer: () => ports.hiddenLayer(),
+      newNumber: (wanted) => this.newNumber(wanted),
+      glueOf: (connector) => this.glueOf(connector),
+      originOf: (member, index, group) => memberOrigin(member, index, group),
+    }
+  }
+
+  private take(number: number): void {
+    this.taken.add(number)
+    this.highest = Math.max(this.highest, number)
+  }
+
+  private newNumber(wanted: number): number {
+    const number = wanted > 0 && !this.taken.has(wanted) ? wanted : this.highest + 1
+    this.take(number)
+    return number
+  }
+
+  /** The shape's number in the file, the same at every save. */
+  private numberOf(element: VsdxElement): number {
+    if (this.known.has(element.id)) return this.known.get(element.id)!.sourceShapeId
+    let number = this.ports.numbers.get(element.id)
+    if (number === undefined)
+      this.ports.numbers.set(element.id, (number = this.newNumber(Math.abs(element.sourceShapeId))))
+    return number
+  }
+
+  private originOf(element: VsdxElement): Origin | undefined {
+    const { read } = this
+    const known = this.known.get(element.id)
+    if (read && known && known.kind === element.kind) {
+      const cells = read.cells.get(known.sourceShapeId)
+      const piece = this.pieces.get(known.sourceShapeId)
+      return cells && piece && { element: known, cells, frame: read.frame, piece }
+    }
+    return this.copiedOrigin(element)
+  }
+
+  /** Copies begin as their source stands in the file, with everything in it that isn't understood here. */
+  private copiedOrigin(element: VsdxElement): Origin | undefined {
+    const source = this.ports.sourceOf(element.id)
+    const cells = source?.page.cells.get(source.element.sourceShapeId)
+    // Pictures belong to their page.
+    if (!source || !cells || source.element.kind !== element.kind || /<ForeignData|<Rel\b/.test(source.text))
+      return undefined
+    const numbers = new Map<string, number>()
+    const renumber = (piece: XmlPiece, number: number) => {
+      numbers.set(piece.attribute('ID') ?? '', number)
+      piece.setAttribute('ID', number).setAttribute('UniqueID', undefined)
+      for (const child of piece.child('Shapes')?.children('Shape') ?? []) renumber(child, this.newNumber(0))
+    }
+    const copy = XmlPiece.read(source.text)
+    renumber(copy, this.numberOf(element))
+    const adapted = copy
+      .toString()
+      .replace(/Sheet\.(\d+)!/g, (whole, id: string) => (numbers.has(id) ? `Sheet.${numbers.get(id)}!` : whole))
+    return { element: source.element, cells, frame: source.page.frame, piece: XmlPiece.read(adapted) }
+  }
+
+  private glueOf(connector: VsdxConnector): ConnectorGlue {
+    const target = (end: 'from' | 'to'): GlueTarget | undefined => {
+      const shape = gluedShape(this.elements, connector[`${end}ShapeId`])
+      if (!shape) return undefined
+      const row = connector[`${end}ConnectionPointIndex`] ?? this.pointRow(shape, connector[`${end}ConnectionPosition`])
+      return { sheet: this.numberOf(shape), ...(row !== undefined && { row }) }
+    }
+    const [from, to] = [target('from'), target('to')]
+    return { ...(from && { from }), ...(to && { to }) }
+  }
+
+  private pointRow(shape: VsdxElement, position: { readonly x: number; readonly y: number } | undefined) {
+    if (!position || shape.kind !== 'shape') return undefined
+    const row = shape.connectionPoints?.findIndex(
+      ({ x, y }) => Math.abs(x - position.x) < 0.001 && Math.abs(y - position.y) < 0.001,
+    )
+    return row === undefined || row < 0 ? undefined : row
+  }
+
+  write(): string {
+    const { page, read, root } = this
+    const written = new Map<number, XmlPiece>()
+    // Connection points that only a connector names have to be there before it is written.
+    const elements = page.elements.map((element) => withGluePoints(element, page.elements))
+    this.elements = elements
+    for (const element of elements) {
+      const number = this.numberOf(element)
+      written.set(number, writeElement(element, this.frame, number, this.context, this.originOf(element)))
+    }
+    const shapes = this.inOrder(elements, written)
+    const holder = root.child('Shapes')
+    if (holder) holder.setChildren(shapes)
+    else if (shapes.length) root.insert(XmlPiece.read(tag('Shapes', {}, shapes.join(''))), [])
+    this.writeConnects(elements, read)
+    return `${this.head}${root.toString()}`
+  }
+
+  /** Shapes that pages leave out, such as guides, stay before the one that followed them. */
+  private inOrder(elements: readonly VsdxElement[], written: ReadonlyMap<number, XmlPiece>): XmlPiece[] {
+    const shown = new Set(this.read?.page.elements.map(({ sourceShapeId }) => sourceShapeId))
+    const before = new Map<number | undefined, XmlPiece[]>()
+    let waiting: XmlPiece[] = []
+    for (const { id } of this.read?.sheets ?? []) {
+      if (!shown.has(id)) waiting.push(this.pieces.get(id)!)
+      else if (written.has(id)) {
+        before.set(id, waiting)
+        waiting = []
+      }
+    }
+    const ordered = elements.flatMap((element) => {
+      const number = this.numberOf(element)
+      return [...(before.get(number) ?? []), written.get(number)!]
+    })
+    return [...ordered, ...waiting]
+  }
+
+  private writeConnects(elements: readonly VsdxElement[], read: ReadPage | undefined): void {
+    const lines = new Map<number, VsdxConnector>()
+    for (const element of elements) if (element.kind === 'connector') lines.set(this.numberOf(element), element)
+    const holder = this.root.child('Connects')
+    const numbers = new Set(elements.map((element) => this.numberOf(element)))
+    const isKept = (piece: XmlPiece): boolean => {
+      const from = Number(piece.attribute('FromSheet'))
+      const line = lines.get(from)
+      if (!line) return numbers.has(from) || !this.known.has(`shape-${from}`)
+      const old = this.known.get(line.id)
+      return old?.kind === 'connector' && sameGlue(old, line)
+    }
+    const kept = holder?.children('Connect').filter(isKept) ?? []
+    const done = new Set(kept.map((piece) => Number(piece.attribute('FromSheet'))))
+    const added = [...lines].flatMap(([number, line]) => {
+      const glue = done.has(number) ? {} : this.glueOf(line)
+      return (['from', 'to'] as const).flatMap((end) => {
+        const target = glue[end]
+        if (!target) return []
+        const [FromCell, FromPart] = end === 'from' ? ['BeginX', 9] : ['EndX', 12]
+        const { row } = target
+        return XmlPiece.make('Connect', {
+          FromSheet: number,
+          FromCell,
+          FromPart,
+          ToSheet: target.sheet,
+          ToCell: row === undefined ? 'PinX' : `Connections.X${row + 1}`,
+          ToPart: row === undefined ? 3 : 100 + row,
+        })
+      })
+    })
+    const connects = [...kept, ...added]
+    if (holder) {
+      if (connects.length) holder.setChildren(connects)
+      else this.root.remove(holder)
+    } else if (connects.length && (added.length || read)) {
+      this.root.insert(XmlPiece.read(tag('Connects', {}, connects.join(''))), ['Shapes'])
+    }
+  }
+}
+
+function memberOrigin(member: VsdxElement, index: number, group: Origin): Origin | undefined {
+  const { element, cells, piece } = group
+  if (element.kind !== 'shape') return undefined
+  const members = element.children ?? []
+  const place = members.findIndex(({ sourceShapeId }) => sourceShapeId === member.sourceShapeId)
+  const found = place < 0 ? index : place
+  const own = members[found]
+  const sheet = cells.sheet.shapes[found]
+  const text = piece.child('Shapes')?.children('Shape')[found]
+  const inner = sheet && cells.context.shapes.get(sheet.id)
+  if (!own || !text || !inner || own.kind !== member.kind) return undefined
+  return { element: own, cells: inner, frame: placeShape(cells, group.frame).inner, piece: text }
+}
+
+function sameGlue(a: VsdxConnector, b: VsdxConnector): boolean {
+  return (['from', 'to'] as const).every(
+    (end) =>
+      a[`${end}ShapeId`] === b[`${end}ShapeId`] &&
+      a[`${end}ConnectionPointIndex`] === b[`${end}ConnectionPointIndex`] &&
+      JSON.stringify(a[`${end}ConnectionPosition`]) === JSON.stringify(b[`${end}ConnectionPosition`]),
+  )
+}
+
+/** A place on a shape where a connector is glued becomes a connection point of its own. */
+function withGluePoints(element: VsdxElement, elements: readonly VsdxElement[]): VsdxElement {
+  if (element.kind !== 'shape') return element
+  const points = [...(element.connectionPoints ?? [])]
+  const known = points.length
+  for (const line of elements) {
+    if (line.kind !== 'connector') continue
+    for (const end of ['from', 'to'] as const) {
+      const position = line[`${end}ConnectionPosition`]
+      if (!position || line[`${end}ConnectionPointIndex`] !== undefined) continue
+      if (line[`${end}ShapeId`] !== element.sourceShapeId) continue
+      const isThere = points.some(({ x, y }) => Math.abs(x - position.x) < 0.001 && Math.abs(y - position.y) < 0.001)
+      if (!isThere) points.push(position)
+    }
+  }
+  return points.length === known ? element : { ...element, connectionPoints: points }
+}
