@@ -15,7 +15,7 @@ export { PdfFile, type DecodedStream } from './file'
 export { deflate } from './filters'
 export { glyphDrawings, readFont, type ReadFont, type ShownGlyph } from './fonts'
 export { imagePixels } from './image-colors'
-export { imageSamples, type ImageSamples } from './images'
+export { checkJbig2Sizes, imageSamples, type ImageSamples } from './images'
 export { isBlank, PdfKeyword, PdfLexer } from './lexer'
 export {
   dictOf,
