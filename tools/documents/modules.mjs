@@ -51,8 +51,8 @@ export async function bundle(input, file) {
     input,
     platform: 'node',
     tsconfig: true,
-    // Addresses of files that the built page loads.
-    external: /[?&]url\b/,
+    // Addresses of files that the built page loads, and a library that reads files beside its own.
+    external: [/[?&]url\b/, 'fontkit'],
     plugins: [noBuiltKernels],
     logLevel: 'silent',
   })

@@ -1,6 +1,8 @@
 import { onScopeDispose, ref, watch } from 'vue'
 import { requestFileDelivery } from '@/core/host'
 import { type EditorI18nHolder, useEditorDialogs } from '@/ui/base'
+import { extractPdfPages } from './operations'
+import { parsePdfPageSelection } from './page-selection'
 import type { PdfViewerDocument } from '../document/open-document'
 
 export interface PdfExtractionInput {
@@ -27,10 +29,6 @@ export function usePdfPageExtraction(input: PdfExtractionInput, i18n: EditorI18n
     const t = (key: string, values?: Readonly<Record<string, unknown>>) => i18n.value.t(key, values)
     const title = t('pdf.extractPages')
     try {
-      const [{ extractPdfPages }, { parsePdfPageSelection }] = await Promise.all([
-        import('./operations'),
-        import('./page-selection'),
-      ])
       const count = document.pageCount
       const answer = await dialogs.prompt(t('pdf.extractRange'), {
         title,
