@@ -1,5 +1,6 @@
 import type { PdfFile } from './file'
 import { PdfKeyword, PdfLexer } from './lexer'
+import { readPackedMap } from './packed-map'
 import { isName, PdfStream, PdfString, type PdfValue } from './objects'
 
 /** How the bytes of a text are cut into codes, and which character of the font each one means. */
@@ -9,10 +10,15 @@ export interface CharacterMap {
   next(bytes: Uint8Array, at: number): { readonly length: number; readonly cid: number }
 }
 
-interface Range {
+/** Codes of one length in bytes. */
+export interface CodeRange {
   readonly length: number
   readonly low: number
   readonly high: number
+}
+/** Codes that mean characters in a row. */
+export interface MappedRange extends CodeRange {
+  readonly cid: number
 }
 
 const twoBytes = (isVertical: boolean): CharacterMap => ({
@@ -20,27 +26,55 @@ const twoBytes = (isVertical: boolean): CharacterMap => ({
   next: (bytes, at) => ({ length: 2, cid: (bytes[at]! << 8) | (bytes[at + 1] ?? 0) }),
 })
 
-/** The map of a composite font; undefined for one that is known only by its name. */
+/** The map of a composite font; undefined for one whose name isn't known. */
 export function readCharacterMap(file: PdfFile, value: PdfValue, depth = 0): CharacterMap | undefined {
   const found = file.get(value)
-  if (isName(found)) {
-    return found.text === 'Identity-H' || found.text === 'Identity-V' ? twoBytes(found.text.endsWith('V')) : undefined
-  }
+  if (isName(found)) return knownMap(file, found.text, depth)
   if (!(found instanceof PdfStream) || depth > 8) return undefined
   const parent = found.dict.has('UseCMap') ? readCharacterMap(file, found.dict.raw('UseCMap'), depth + 1) : undefined
   const { spaces, singles, ranges, vertical } = parseMap(file.decode(found).data)
   if (!spaces.length && !parent) return undefined
+  return mapOf(vertical || file.number(found.dict.raw('WMode')) === 1, spaces, ranges, parent, singles)
+}
+
+function knownMap(file: PdfFile, name: string, depth: number): CharacterMap | undefined {
+  if (name === 'Identity-H' || name === 'Identity-V') return twoBytes(name.endsWith('V'))
+  const bytes = depth > 8 ? undefined : file.characterMap(name)
+  if (!bytes) return undefined
+  const { isVertical, spaces, ranges, parent } = readPackedMap(bytes)
+  return mapOf(isVertical, spaces, ranges, parent === undefined ? undefined : knownMap(file, parent, depth + 1))
+}
+
+function mapOf(
+  isVertical: boolean,
+  spaces: readonly CodeRange[],
+  ranges: readonly MappedRange[],
+  parent: CharacterMap | undefined,
+  singles: ReadonlyMap<number, number> = new Map(),
+): CharacterMap {
+  const sorted = ranges.toSorted((a, b) => a.length - b.length || a.low - b.low)
+  const rangeOf = (length: number, code: number) => {
+    let [low, high] = [0, sorted.length]
+    while (low < high) {
+      const middle = (low + high) >> 1
+      const range = sorted[middle]!
+      if (range.length < length || (range.length === length && range.high < code)) low = middle + 1
+      else high = middle
+    }
+    const range = sorted[low]
+    return range?.length === length && range.low <= code ? range : undefined
+  }
   return {
-    isVertical: vertical || file.number(found.dict.raw('WMode')) === 1,
+    isVertical,
     next(bytes, at) {
       let code = 0
       for (let length = 1; length <= 4 && at + length <= bytes.length; length++) {
         code = code * 256 + bytes[at + length - 1]!
-        if (!spaces.some((space) => space.length === length && code >= space.low && code <= space.high)) continue
         const single = singles.get(length * 2 ** 32 + code)
         if (single !== undefined) return { length, cid: single }
-        const range = ranges.find((entry) => entry.length === length && code >= entry.low && code <= entry.high)
+        const range = rangeOf(length, code)
         if (range) return { length, cid: range.cid + code - range.low }
+        if (!spaces.some((space) => space.length === length && code >= space.low && code <= space.high)) continue
         return parent?.next(bytes, at) ?? { length, cid: 0 }
       }
       return parent?.next(bytes, at) ?? { length: 1, cid: 0 }
@@ -49,9 +83,9 @@ export function readCharacterMap(file: PdfFile, value: PdfValue, depth = 0): Cha
 }
 
 function parseMap(data: Uint8Array) {
-  const spaces: Range[] = []
+  const spaces: CodeRange[] = []
   const singles = new Map<number, number>()
-  const ranges: (Range & { cid: number })[] = []
+  const ranges: MappedRange[] = []
   let vertical = false
   const lexer = new PdfLexer(data, 0, data.length, false)
   const code = (value: unknown) =>

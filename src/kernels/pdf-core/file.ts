@@ -7,6 +7,9 @@ import { isDict, isList, isName, latin1, PdfDict, PdfRef, PdfStream, PdfString, 
 import { scanFile } from './repair'
 import { FREE, PACKED, type PdfStructure, PdfXref, PLAIN, readStructure } from './xref'
 
+/** The names of the encodings for Chinese, Japanese and Korean that files needn't describe. */
+const knownEncoding = /^(?:GB|Uni|B5|HK|ETen|CNS|83pv|90|Add|EUC|Ext|H$|V$|KSC|GBK|Adobe)[\w-]*$/
+
 /** Data as far as it could be unpacked. `filter` is the first one that needs more than the data: a picture's. */
 export interface DecodedStream {
   readonly data: Uint8Array
@@ -31,6 +34,8 @@ export class PdfFile {
   constructor(
     readonly bytes: Uint8Array,
     readonly password = '',
+    /** Maps of known encodings by name, in their packed form. */
+    private readonly characterMaps: ReadonlyMap<string, Uint8Array> = new Map(),
   ) {
     const sound = readStructure(bytes, (position) => {
       const value = this.parseObject(position)?.value
@@ -72,6 +77,15 @@ export class PdfFile {
 
   get catalog(): PdfDict {
     return this.dict(this.trailer.raw('Root')) ?? new PdfDict()
+  }
+
+  /** The map of an encoding that files only name. Whoever opened the file can bring one that is missing. */
+  characterMap(name: string): Uint8Array | undefined {
+    const map = this.characterMaps.get(name)
+    if (!map && knownEncoding.test(name)) {
+      throw new KernelFailure('CharacterMapMissing', `The PDF needs the character map ${name}.`, { name })
+    }
+    return map
   }
 
   /** The value itself, whatever references lead to it. */

@@ -37,7 +37,7 @@ export function planEdit(source: PdfSource, edits: PdfEdits) {
 export function applyEdit(source: PdfSource, edits: PdfEdits, now: number, sent: SentFonts): Uint8Array<ArrayBuffer> {
   source.assertUnlocked()
   checkEdits(edits)
-  const changed = new PdfSource(source.file.bytes, source.password)
+  const changed = new PdfSource(source.file.bytes, source.password, source.characterMaps)
   const { file } = changed
   const fonts = new EditFonts(file, sent)
   if (edits.fields) editFields(changed, edits.fields, fonts)

@@ -50,7 +50,7 @@ export function extractPages(source: PdfSource, numbers: readonly number[], now:
   if (!Array.isArray(numbers) || !numbers.length || !numbers.every((number) => source.pages[number - 1])) {
     throw new KernelFailure('InvalidArgument', `Choose pages from 1 to ${source.pageCount}.`, { path: 'pages' })
   }
-  const changed = new PdfSource(source.file.bytes, source.password)
+  const changed = new PdfSource(source.file.bytes, source.password, source.characterMaps)
   const { file, pages } = changed
   const { Dests, ...arranged } = arrangePages(file, pages, numbers, pageKeys)
   const catalog = new PdfDict()

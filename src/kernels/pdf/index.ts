@@ -37,6 +37,7 @@ const unsupported = (type: string, commandIndex = 0) =>
 export const createKernel = defineKernel(() => {
   let password = ''
   let sessionId = ''
+  const characterMaps = new Map<string, Uint8Array>()
   let source: PdfSource | undefined
   let epoch = 0
 
@@ -58,7 +59,7 @@ export const createKernel = defineKernel(() => {
 
   const images = ([command]: readonly ImagesCommand[]) => listImages(opened(), command!, `${sessionId}:${epoch}`)
   const replace = (bytes: Uint8Array) => {
-    source = new PdfSource(bytes, password)
+    source = new PdfSource(bytes, password, characterMaps)
     epoch++
     return sourceReply()
   }
@@ -84,6 +85,10 @@ export const createKernel = defineKernel(() => {
             return { pageNumber: index + 1, width, height, rotation }
           }),
         }
+      },
+      /** The map of an encoding, for which a request has failed before. */
+      characterMap({ name, data }: { readonly name: string; readonly data: string }) {
+        characterMaps.set(name, decodeBase64(data))
       },
       editingSnapshot() {
         const current = opened()

@@ -154,7 +154,7 @@ describe('redaction', () => {
     expect(contentOf(save(), 1)).not.toContain('10 10 180 20 re f')
   })
 
-  it('changes nothing when it meets text that it can not place', () => {
+  it('asks for the map of an encoding that the file only names, and changes nothing before', () => {
     const bytes = Buffer.from(
       latin1(samplePdf())
         .replace('/BaseFont/Helvetica/Encoding/WinAnsiEncoding', '/DescendantFonts[]/Encoding/90ms-RKSJ-H '.padEnd(44))
@@ -162,7 +162,9 @@ describe('redaction', () => {
       'latin1',
     )
     const { ask, save } = openPdf(bytes)
-    expect(() => ask('redact', { redactions: [{ pageNumber: 1, rects: [name] }], now })).toThrow('unknown encoding')
+    expect(() => ask('redact', { redactions: [{ pageNumber: 1, rects: [name] }], now })).toThrow(
+      expect.objectContaining({ code: 'CharacterMapMissing', details: { name: '90ms-RKSJ-H' } }),
+    )
     expect(save()).toEqual(new Uint8Array(bytes))
   })
 })

@@ -9,8 +9,9 @@ export class PdfSource {
   constructor(
     bytes: Uint8Array,
     readonly password: string,
+    readonly characterMaps: ReadonlyMap<string, Uint8Array> = new Map(),
   ) {
-    this.file = new PdfFile(bytes, password)
+    this.file = new PdfFile(bytes, password, characterMaps)
     this.pages = readPages(this.file)
   }
 

@@ -84,8 +84,8 @@ export async function redactPdfSelfContained(
 ): Promise<Blob> {
   if (!redactions.length) throw new Error('Select at least one redaction region.')
   const own = structuredClone(redactions)
-  return withKernel(bytes, options, (document) => {
-    document.redact(own)
+  return withKernel(bytes, options, async (document) => {
+    await document.redact(own)
     return pdfBlob(document.save())
   })
 }

@@ -1,3 +1,4 @@
+import { pdfDataUrl } from 'virtual:pdf-data'
 import { throwIfEditorTaskAborted, withEditorTaskAbort } from '@/core/artifacts'
 import { type KernelModule, loadKernelBesideScript, OfficeKernelError, OfficeKernelInstance } from '@/core/kernels'
 import { decodeBase64, encodeBase64 } from '@/ooxml'
@@ -155,8 +156,24 @@ export class PdfKernelDocument {
     return this.#replace<{ pages: readonly number[] }>('extractPages', { pages }).pages
   }
 
-  redact(redactions: readonly PdfRedactionCandidate[]): void {
-    this.#replace('redact', { redactions })
+  /** Fetches what the kernel needs to place the letters of old Chinese, Japanese and Korean files. */
+  async redact(redactions: readonly PdfRedactionCandidate[]): Promise<void> {
+    for (const known = new Set<string>(); ;) {
+      try {
+        this.#replace('redact', { redactions })
+        return
+      } catch (error) {
+        const { cause } = error as Error
+        const missing = cause instanceof OfficeKernelError && cause.code === 'CharacterMapMissing'
+        const name = missing ? String((cause.details as { name?: string }).name) : ''
+        if (!name || known.has(name)) throw error
+        known.add(name)
+        const response = await fetch(`${pdfDataUrl}cmaps/${name}.bcmap`)
+        if (!response.ok) throw error
+        const data = encodeBase64(new Uint8Array(await response.arrayBuffer()))
+        this.#request('characterMap', { name, data })
+      }
+    }
   }
 
   save(): Uint8Array<ArrayBuffer> {

@@ -65,7 +65,7 @@ export function redactPages(
 ): Uint8Array<ArrayBuffer> {
   source.assertUnlocked()
   assertAllowed(source.file, 'redaction')
-  const changed = new PdfSource(source.file.bytes, source.password)
+  const changed = new PdfSource(source.file.bytes, source.password, source.characterMaps)
   const { file, pages } = changed
   const regionsOf = readRegions(changed, requests)
   const replaced = new Set<number>()
@@ -110,7 +110,7 @@ export function redactPages(
   dropSignatures(file)
   noteChange(file, now)
   const bytes = writeWhole(file, now)
-  verify(bytes, source.password, regionsOf)
+  verify(new PdfSource(bytes, source.password, source.characterMaps), regionsOf)
   return bytes
 }
 
@@ -137,8 +137,7 @@ function readRegions({ file, pages }: PdfSource, requests: readonly RedactionReq
 }
 
 /** Reads the new pages again, and fails when anything still lies under a region. */
-function verify(bytes: Uint8Array, password: string, regionsOf: ReadonlyMap<number, readonly Box[]>): void {
-  const { file, pages } = new PdfSource(bytes, password)
+function verify({ file, pages }: PdfSource, regionsOf: ReadonlyMap<number, readonly Box[]>): void {
   for (const [pageNumber, regions] of regionsOf) {
     const page = pages[pageNumber - 1]!
     const redactor = new ContentRedactor(file, pageNumber, regions, true)
