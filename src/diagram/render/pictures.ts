@@ -1,4 +1,3 @@
-import { renderMetafileBlobToPng } from '@/graphics/metafile/view'
 import { parseDataUrl } from '@/ooxml'
 import type { VsdxElement, VsdxPage } from '../model'
 import type { DecodedPicture } from './canvas-surface'
@@ -52,6 +51,7 @@ const METAFILE = /^data:image\/(?:x-)?(?:emf|wmf)/i
 async function shownAddress(src: string): Promise<string> {
   if (!METAFILE.test(src)) return src
   const content = parseDataUrl(src)
+  const { renderMetafileBlobToPng } = await import('@/graphics/metafile/view')
   const png = content && (await renderMetafileBlobToPng(new Blob([content.bytes]), { errorMode: 'warn' }))
   if (!png) throw new Error('A VSDX page image could not be rendered')
   return await blobAddress(png.blob)

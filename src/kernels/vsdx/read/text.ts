@@ -71,8 +71,7 @@ function piecesOf(marks: readonly TextMark[]): Piece[] {
 }
 
 export function readText(shape: ShapeCells, paints: TextPaints): TextFields {
-  if (shape.isOn('HideText')) return {}
-  const pieces = piecesOf(marksOf(shape))
+  const pieces = piecesOf(shape.isOn('HideText') ? [] : marksOf(shape))
   const first = pieces[0]
   const rowOf = (section: 'Character' | 'Paragraph') => shape.rows(section)[0]?.key ?? '0'
   const textFormat = readFormat(shape, first?.character ?? rowOf('Character'), paints)

@@ -80,7 +80,7 @@ export function writeRoute(
       .map(({ x, y }, i) => `${i ? 'L' : 'M'} ${x} ${y}`)
       .join(' ')
   editor.removeSections('Geometry')
-  const inherited = cells?.master?.rows('Geometry0').length ?? 0
+  const inherited = cells?.master?.rows('Geometry0')
   editor.addSection(outlineSection(0, path, toInches, { noFill: true }, undefined, inherited))
   writeLabelPlace(editor, connector, frame, [beginX, beginY], cells)
 }

@@ -360,7 +360,7 @@ function writeOutline(
   ]
   const written = isEmpty || isFolded ? [] : paths
   for (const [index, path] of written.entries()) {
-    const rows = master?.rows(`Geometry${index}`).length ?? 0
+    const rows = master?.rows(`Geometry${index}`)
     const place = path.transform ? multiply(full, parseSvgTransform(path.transform)) : full
     editor.addSection(outlineSection(index, path.d, place, path, size, rows))
   }

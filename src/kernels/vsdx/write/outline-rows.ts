@@ -1,4 +1,5 @@
 import { type Matrix, parsePathData, transformPath } from '@/diagram/model'
+import type { Row } from '../sheet/sheet'
 import { cellNumber, cellTag } from './sheet-editor'
 import { tag } from './xml-piece'
 
@@ -17,7 +18,7 @@ export function outlineSection(
   toInches: Matrix,
   flags: OutlineFlags,
   size?: readonly [width: number, height: number],
-  inheritedRows = 0,
+  inherited: readonly Row[] = [],
 ): string {
   const isRelative = size !== undefined && size[0] !== 0 && size[1] !== 0
   const [width, height] = isRelative ? size : [1, 1]
@@ -54,7 +55,9 @@ export function outlineSection(
     ;[atX, atY] = [endX, endY]
   }
   // What the master's outline has beyond these rows mustn't show.
-  for (let extra = rows.length + 1; extra <= inheritedRows; extra++) rows.push(tag('Row', { IX: extra, Del: 1 }))
+  for (const { key, type } of inherited) {
+    if (Number(key) > rows.length) rows.push(tag('Row', { T: type, IX: key, Del: 1 }))
+  }
   const flag = (name: string, value: boolean | undefined) => cellTag(name, value ? 1 : 0)
   const cells = flag('NoFill', flags.noFill) + flag('NoLine', flags.noLine) + flag('NoShow', false)
   return tag('Section', { N: 'Geometry', IX: index }, cells + rows.join(''))

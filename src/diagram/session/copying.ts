@@ -1,0 +1,104 @@
+import { assertFiniteNumbers, type VsdxElement } from '../model'
+
+export interface CopyIdentity {
+  readonly id: string
+  /** Below 0. */
+  readonly sourceShapeId: number
+}
+
+export interface CopyOptions {
+  /** Added to the place of each copy; 16 pixels by default. */
+  readonly offsetX?: number
+  readonly offsetY?: number
+  /** The first copy's place in the paint order; the others follow. */
+  readonly firstZIndex?: number
+  allocateIdentity(copy: VsdxElement, index: number): CopyIdentity
+  /** Asked once for each group. */
+  allocateGroup(groupId: string, identity: CopyIdentity): string
+}
+
+/**
+ * Copies of elements, ready to be added: with new ids, groups of their own, and connectors that hold on to the copies.
+ * Everything of an element moves along, its members and bends too.
+ */
+export function prepareVsdxCopiedElements(elements: readonly VsdxElement[], options: CopyOptions): VsdxElement[] {
+  if (!Array.isArray(elements)) throw new TypeError('Copy inputs must be an array')
+  const { offsetX = 16, offsetY = 16, firstZIndex } = options
+  if (typeof options.allocateIdentity !== 'function' || typeof options.allocateGroup !== 'function') {
+    throw new TypeError('Copy options require identity and group allocators')
+  }
+  assertFiniteNumbers(elements, 'VSDX copy inputs')
+  assertFiniteNumbers([offsetX, offsetY, firstZIndex], 'VSDX copy placement')
+  const ids = new Set<string | number>()
+  const numbers = new Map<number, number>()
+  const groups = new Map<string, string>()
+  const identified = elements.map((source, index): VsdxElement => {
+    const { clientId: _clientId, ...copy } = structuredClone(source)
+    const identity = options.allocateIdentity(copy as VsdxElement, index)
+    const { id, sourceShapeId } = (identity ?? {}) as Partial<CopyIdentity>
+    if (typeof id !== 'string' || !id || !Number.isSafeInteger(sourceShapeId) || sourceShapeId! >= 0) {
+      throw new TypeError('Copy identities require an ID and a negative safe integer sourceShapeId')
+    }
+    if (ids.has(id) || ids.has(sourceShapeId!)) throw new Error('Copied elements must receive distinct identities')
+    ids.add(id).add(sourceShapeId!)
+    numbers.set(source.sourceShapeId, sourceShapeId!)
+    const groupId = copy.groupId && groupOf(copy.groupId, identity, groups, options)
+    return {
+      ...shifted(copy as VsdxElement, offsetX, offsetY),
+      id,
+      sourceShapeId: sourceShapeId!,
+      ...(groupId && { groupId }),
+      ...(firstZIndex !== undefined && { zIndex: firstZIndex + index }),
+    }
+  })
+  return identified.map((copy) => (copy.kind === 'connector' ? reglued(copy, numbers) : copy))
+}
+
+function groupOf(
+  source: string,
+  identity: CopyIdentity,
+  groups: Map<string, string>,
+  { allocateGroup }: CopyOptions,
+): string {
+  const known = groups.get(source)
+  if (known) return known
+  const group: unknown = allocateGroup(source, identity)
+  if (typeof group !== 'string' || !group) {
+    throw new TypeError('Copy group allocation must return a nonempty string synchronously')
+  }
+  if ([...groups.values()].includes(group)) throw new Error('Copied groups must receive distinct identities')
+  groups.set(source, group)
+  return group
+}
+
+type Connector = Extract<VsdxElement, { kind: 'connector' }>
+
+function shifted(element: VsdxElement, dx: number, dy: number): VsdxElement {
+  const moved = { ...element, x: element.x + dx, y: element.y + dy }
+  if (moved.kind === 'shape' && moved.children) {
+    return { ...moved, children: moved.children.map((child) => shifted(child, dx, dy)) }
+  }
+  if (moved.kind !== 'connector') return moved
+  const { routePoints, textBox } = moved
+  return {
+    ...moved,
+    // Made anew between the ends.
+    path: '',
+    ...(routePoints && { routePoints: routePoints.map(({ x, y }) => ({ x: x + dx, y: y + dy })) }),
+    ...(textBox && { textBox: { ...textBox, x: textBox.x + dx, y: textBox.y + dy } }),
+  }
+}
+
+/** Ends whose shape wasn't copied are free. */
+function reglued(connector: Connector, numbers: ReadonlyMap<number, number>): Connector {
+  const next: Record<string, unknown> = { ...connector }
+  for (const end of ['from', 'to'] as const) {
+    const shape = connector[`${end}ShapeId`]
+    const copy = shape === undefined ? undefined : numbers.get(shape)
+    if (copy !== undefined) next[`${end}ShapeId`] = copy
+    else
+      for (const name of ['ShapeId', 'ConnectionSite', 'ConnectionPosition', 'ConnectionPointIndex'])
+        delete next[end + name]
+  }
+  return next as unknown as Connector
+}

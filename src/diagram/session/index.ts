@@ -1,0 +1,34 @@
+export {
+  type BlankDrawingOptions,
+  createVssx,
+  createVsdx,
+  type ExportedDrawing,
+  exportVsdxSession,
+  loadVssx,
+  openVsdxEditing,
+  type OpenVsdxOptions,
+  type VsdxEditing,
+} from './opening'
+export { VSDX_MIME_TYPE, VsdxDocument } from './document'
+export {
+  type TransactionNormalizer,
+  type TransactionOptions,
+  VsdxKernelEditorSession,
+  type VsdxPackageMutation,
+  type VsdxProbe,
+  type VsdxSessionChange,
+  type VsdxSnapshot as VsdxSessionSnapshot,
+} from './session'
+export { type CopyIdentity, type CopyOptions, prepareVsdxCopiedElements } from './copying'
+export { normalizeVsdxConnectionPoints } from './connection-points'
+export { createVsdxDataBindingActions, type DataBindingOptions, dataFieldName, type DataTable } from './data-binding'
+export { proposeVsdxLayout, type VsdxLayoutKind, type VsdxLayoutProposal } from './layout'
+export {
+  checkVsdxAccessibility,
+  isFlowStep,
+  validateVsdxDiagram,
+  type VsdxCheckOptions,
+  type VsdxIssue,
+  type VsdxIssueRule,
+  walkVsdxPages,
+} from './checks'

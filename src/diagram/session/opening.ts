@@ -1,0 +1,90 @@
+import { throwIfEditorTaskAborted, withEditorTaskAbort } from '@/core/artifacts'
+import { readSourceBytes } from '@/core/host'
+import { copyVsdxPages, type VsdxPage, type VsdxStencil } from '../model'
+import { VSDX_MIME_TYPE, VsdxDocument } from './document'
+import { type KernelChoice, openVsdxKernel } from './kernel'
+import { preparePictures } from './picture-previews'
+import { VsdxKernelEditorSession, type VsdxPackageMutation } from './session'
+
+export interface BlankDrawingOptions {
+  readonly pageName?: string
+  readonly widthInches?: number
+  readonly heightInches?: number
+}
+
+/** The bytes of a drawing with one empty page. */
+export async function createVsdx(options: BlankDrawingOptions = {}): Promise<Uint8Array<ArrayBuffer>> {
+  const kernel = await openVsdxKernel()
+  try {
+    return Uint8Array.from(kernel.request<{ bytes: readonly number[] }>({ op: 'createBlank', ...options }).bytes)
+  } finally {
+    kernel.close()
+  }
+}
+
+export interface OpenVsdxOptions extends KernelChoice {
+  /** Pages to begin with instead of the file's own. */
+  readonly initialPages?: readonly VsdxPage[]
+}
+
+export interface VsdxEditing {
+  readonly document: VsdxDocument
+  readonly session: VsdxKernelEditorSession
+}
+
+export async function openVsdxEditing(
+  source: Blob | ArrayBuffer | Uint8Array,
+  { initialPages, ...choice }: OpenVsdxOptions = {},
+): Promise<VsdxEditing> {
+  const { signal } = choice
+  throwIfEditorTaskAborted(signal)
+  const pages = initialPages && copyVsdxPages(initialPages)
+  const bytes = await withEditorTaskAbort(readSourceBytes(source), signal)
+  const kernel = await openVsdxKernel(choice)
+  const { session, opened } = VsdxKernelEditorSession.open(kernel, bytes, pages)
+  return { document: VsdxDocument.fromKernel(bytes, opened), session }
+}
+
+interface Exports {
+  readonly uint8array: Uint8Array<ArrayBuffer>
+  readonly blob: Blob
+}
+
+export interface ExportedDrawing<T extends keyof Exports> {
+  readonly data: Exports[T]
+  readonly mutations: readonly VsdxPackageMutation[]
+}
+
+/** The session's drawing as a file, or that of the given pages. Edits made meanwhile aren't in it. */
+export async function exportVsdxSession<T extends keyof Exports = 'blob'>(
+  session: VsdxKernelEditorSession,
+  { type, pages = session.peekPages() }: { readonly type?: T; readonly pages?: readonly VsdxPage[] } = {},
+): Promise<ExportedDrawing<T>> {
+  await preparePictures(pages)
+  const bytes = session.saveBytes(pages)
+  const data = type === 'uint8array' ? bytes : new Blob([bytes], { type: VSDX_MIME_TYPE })
+  return { data: data as Exports[T], mutations: session.saveMutations() }
+}
+
+/** The shapes of a stencil file. */
+export async function loadVssx(source: Blob | ArrayBuffer | Uint8Array, fileName?: string): Promise<VsdxStencil> {
+  const bytes = await readSourceBytes(source)
+  const kernel = await openVsdxKernel()
+  try {
+    kernel.request({ op: 'openStencil', ...(fileName !== undefined && { fileName }) })
+    return kernel.open<{ stencil: VsdxStencil }>(bytes).stencil
+  } finally {
+    kernel.close()
+  }
+}
+
+/** The bytes of a stencil file with these shapes. */
+export async function createVssx(stencil: VsdxStencil): Promise<Uint8Array<ArrayBuffer>> {
+  const kernel = await openVsdxKernel()
+  try {
+    kernel.request({ op: 'createStencil', stencil })
+    return kernel.save()
+  } finally {
+    kernel.close()
+  }
+}

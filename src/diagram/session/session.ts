@@ -1,0 +1,301 @@
+import { KernelAssetUnavailableError, OfficeKernelError, type OfficeKernelInstance } from '@/core/kernels'
+import {
+  applyVsdxChanges,
+  validateVsdxAction,
+  type VsdxAction,
+  type VsdxChanges,
+  type VsdxElement,
+  type VsdxPage,
+  type VsdxTransactionResult,
+  type VsdxTransactionSource,
+  withUnsetFields,
+} from '../model'
+import type { DrawingReply, DrawingState, OpenedDrawing } from './kernel'
+import { picturePreviews } from './picture-previews'
+
+export interface VsdxSnapshot {
+  readonly pages: readonly VsdxPage[]
+  readonly revision: number
+  readonly stateId: number
+}
+
+export interface VsdxSessionChange {
+  readonly kind: 'transaction' | 'undo' | 'redo' | 'replace'
+  readonly source?: VsdxTransactionSource
+  readonly actorId?: string
+  readonly result?: VsdxTransactionResult
+}
+
+export interface TransactionOptions {
+  /** The revision that the actions were planned against; another one refuses them. */
+  readonly baseRevision?: number
+  readonly source?: VsdxTransactionSource
+  readonly actorId?: string
+  /** New ids come with the actions. */
+  readonly identities?: 'carried'
+  /** False for a change that can't be undone. */
+  readonly history?: boolean
+}
+
+export interface VsdxProbe {
+  /** The pages that the actions would change, as they would be. */
+  readonly pages: readonly VsdxPage[]
+  readonly pageIds: readonly number[]
+  readonly result: VsdxTransactionResult
+}
+
+export type TransactionNormalizer = (actions: readonly VsdxAction[]) => readonly VsdxAction[]
+
+/** A changed entry of the package after a save. */
+export interface VsdxPackageMutation {
+  readonly path: string
+  readonly kind: 'add' | 'replace' | 'remove'
+  readonly bytes: number
+}
+
+type Listener = (snapshot: VsdxSnapshot, change: VsdxSessionChange | undefined) => void
+
+/**
+ * An open drawing, and the only way to change it. The kernel holds the drawing; the session keeps its pages, brought up
+ * to date by what changed, so that reading costs nothing. Records that a change leaves alone stay the same objects.
+ */
+export class VsdxKernelEditorSession {
+  private pages: readonly VsdxPage[]
+  private state: DrawingState
+  private snapshot: VsdxSnapshot | undefined
+  private readonly listeners = new Set<Listener>()
+  private normalizer: TransactionNormalizer | undefined
+  private lowestShapeId: number
+  private heldChanges: (VsdxSessionChange | undefined)[] | undefined
+  private isDisposed = false
+
+  constructor(
+    private readonly kernel: OfficeKernelInstance,
+    opened: OpenedDrawing,
+  ) {
+    this.pages = opened.model.pages
+    this.state = opened.state
+    this.lowestShapeId = -highestShapeId(opened.source.pages.map(({ shapes }) => shapes).flat())
+    this.noteShapeIds(this.pages)
+  }
+
+  /** Opens the bytes, with other pages if some are given. A kernel that fails is closed. */
+  static open(
+    kernel: OfficeKernelInstance,
+    bytes: Uint8Array,
+    pages?: readonly VsdxPage[],
+  ): { readonly session: VsdxKernelEditorSession; readonly opened: OpenedDrawing } {
+    try {
+      const opened = kernel.open<OpenedDrawing>(bytes)
+      const session = new VsdxKernelEditorSession(kernel, opened)
+      if (pages) session.adopt(kernel.request({ op: 'replacePages', pages, baseline: true }))
+      return { session, opened }
+    } catch (error) {
+      kernel.close()
+      throw error
+    }
+  }
+
+  /** Read only. */
+  peekPages(): readonly VsdxPage[] {
+    return this.pages
+  }
+
+  getPage(id: number): VsdxPage | undefined {
+    return this.pages.find((page) => page.id === id)
+  }
+
+  /** 0 after opening; it rises with every change, undoing included. */
+  getRevision(): number {
+    return this.state.revision
+  }
+
+  /** Names the content, so that "as it was saved" can be recognised after undoing. */
+  getStateId(): number {
+    return this.state.stateId
+  }
+
+  getSnapshot(): VsdxSnapshot {
+    const { revision, stateId } = this.state
+    return (this.snapshot ??= { pages: this.pages, revision, stateId })
+  }
+
+  subscribe(listener: Listener): () => void {
+    this.listeners.add(listener)
+    return () => this.listeners.delete(listener)
+  }
+
+  /** Every later transaction's actions pass through the function. */
+  setTransactionNormalizer(normalizer: TransactionNormalizer | undefined): void {
+    this.normalizer = normalizer
+  }
+
+  normalizeTransaction(actions: readonly VsdxAction[]): readonly VsdxAction[] {
+    return this.normalizer ? this.normalizer(actions) : actions
+  }
+
+  execute(action: VsdxAction, options?: TransactionOptions): VsdxTransactionResult {
+    return this.transact([action], options)
+  }
+
+  /** Carries out all actions or none, as one step that can be undone. */
+  transact(actions: readonly VsdxAction[], options: TransactionOptions = {}): VsdxTransactionResult {
+    const { source, actorId, ...request } = options
+    const reply = this.request<DrawingReply & { result: VsdxTransactionResult }>({
+      op: 'apply',
+      actions: this.checked(this.normalizeTransaction(actions)),
+      ...request,
+    })
+    const result = { ...reply.result, ...(source && { source }), ...(actorId && { actorId }) }
+    this.adopt(reply)
+    if (!result.noop) this.notify({ kind: 'transaction', source, actorId, result })
+    return result
+  }
+
+  /** What the actions would do, without doing it. */
+  probe(actions: readonly VsdxAction[], options: Pick<TransactionOptions, 'identities'> = {}): VsdxProbe {
+    const { changes, result } = this.request<{ changes?: VsdxChanges; result: VsdxTransactionResult }>({
+      op: 'probe',
+      actions: this.checked(actions),
+      ...options,
+    })
+    const pages = changes ? applyVsdxChanges(this.pages, changes) : this.pages
+    return { pages: pages.filter((page) => !this.pages.includes(page)), pageIds: pages.map(({ id }) => id), result }
+  }
+
+  private checked(actions: readonly VsdxAction[]): VsdxAction[] {
+    return actions.map((action) => {
+      validateVsdxAction(action)
+      return withUnsetFields(action)
+    })
+  }
+
+  get canUndo(): boolean {
+    return this.state.canUndo
+  }
+
+  get canRedo(): boolean {
+    return this.state.canRedo
+  }
+
+  undo(): VsdxSnapshot {
+    return this.step('undo')
+  }
+
+  redo(): VsdxSnapshot {
+    return this.step('redo')
+  }
+
+  private step(kind: 'undo' | 'redo'): VsdxSnapshot {
+    const reply = this.request<DrawingReply & { applied: boolean }>({ op: kind })
+    this.adopt(reply)
+    if (reply.applied) this.notify({ kind })
+    return this.getSnapshot()
+  }
+
+  /** Puts other pages in the place of all. What can be undone is forgotten. */
+  replacePages(pages: readonly VsdxPage[]): void {
+    const reply = this.request<DrawingReply>({ op: 'replacePages', pages })
+    this.adopt(reply)
+    if (reply.changes) this.notify({ kind: 'replace' })
+  }
+
+  /** Listeners hear of all changes that the function makes once, at its end. */
+  batchChanges<T>(change: () => T): T {
+    if (this.heldChanges) return change()
+    this.heldChanges = []
+    try {
+      return change()
+    } finally {
+      const held = this.heldChanges
+      this.heldChanges = undefined
+      if (held.length) this.notify(held.at(-1))
+    }
+  }
+
+  /** A `sourceShapeId` for a new element that nothing in the drawing has, nor the given set. */
+  nextSourceShapeId(taken: ReadonlySet<number> = new Set()): number {
+    let id = this.lowestShapeId - 1
+    while (taken.has(id)) id--
+    return id
+  }
+
+  /** The drawing's bytes, of other pages if some are given. `preparePictures` comes first. */
+  saveBytes(pages?: readonly VsdxPage[]): Uint8Array<ArrayBuffer> {
+    const fallbacks = picturePreviews(pages ?? this.pages)
+    this.request({ op: 'stageSave', ...(pages && pages !== this.pages && { pages }), ...(fallbacks && { fallbacks }) })
+    try {
+      return this.live().save()
+    } catch (error) {
+      throw readableError(error)
+    }
+  }
+
+  saveMutations(): readonly VsdxPackageMutation[] {
+    return this.request<{ mutations: readonly VsdxPackageMutation[] }>({ op: 'saveMutations' }).mutations
+  }
+
+  /** The drawing's own masters as shapes to place. */
+  documentStencil() {
+    return this.request<{ stencil: import('../model').VsdxStencil }>({ op: 'documentStencil' }).stencil
+  }
+
+  dispose(): void {
+    this.isDisposed = true
+    this.kernel.close()
+    this.listeners.clear()
+  }
+
+  private live(): OfficeKernelInstance {
+    if (this.isDisposed) throw new Error('The VSDX kernel is disposed')
+    return this.kernel
+  }
+
+  private request<Answer>(request: { readonly op: string; readonly [member: string]: unknown }): Answer {
+    try {
+      return this.live().request<Answer>(request)
+    } catch (error) {
+      throw readableError(error)
+    }
+  }
+
+  private adopt({ state, changes }: DrawingReply): void {
+    this.state = state
+    this.snapshot = undefined
+    if (!changes) return
+    const before = this.pages
+    this.pages = applyVsdxChanges(before, changes)
+    this.noteShapeIds(this.pages.filter((page) => !before.includes(page)))
+  }
+
+  private noteShapeIds(pages: readonly VsdxPage[]): void {
+    const visit = (element: VsdxElement) => {
+      this.lowestShapeId = Math.min(this.lowestShapeId, -Math.abs(element.sourceShapeId || 0))
+      if (element.kind === 'shape') element.children?.forEach(visit)
+    }
+    for (const { elements } of pages) elements.forEach(visit)
+  }
+
+  private notify(change: VsdxSessionChange | undefined): void {
+    if (this.heldChanges) {
+      this.heldChanges.push(change)
+      return
+    }
+    const snapshot = this.getSnapshot()
+    for (const listener of Array.from(this.listeners)) listener(snapshot, change)
+  }
+}
+
+interface SourceShape {
+  readonly id: number
+  readonly children?: readonly SourceShape[]
+}
+
+function highestShapeId(shapes: readonly SourceShape[]): number {
+  return shapes.reduce((highest, { id, children = [] }) => Math.max(highest, id, highestShapeId(children)), 0)
+}
+
+function readableError(error: unknown): unknown {
+  if (!(error instanceof OfficeKernelError) || error.code !== 'KernelAssetUnavailable') return error
+  return new KernelAssetUnavailableError(String((error.details as { assetId?: unknown } | undefined)?.assetId))
+}

@@ -1,0 +1,114 @@
+import { OfficeKernelInstance } from '@/core/kernels'
+import {
+  applyVsdxChanges,
+  type VsdxChanges,
+  vsdxDeepEqual,
+  type VsdxElement,
+  type VsdxPage,
+  type VsdxStencil,
+} from '@/diagram/model'
+import { assertOfficePackageIntegrity, readZip } from '@/ooxml'
+import type { DocumentKind } from '../../../tools/documents/kind'
+import { convertByLibreOffice } from '../../../tools/documents/second-opinion.mjs'
+import { createKernel } from './index'
+
+interface Opened {
+  readonly kernel: OfficeKernelInstance
+  readonly bytes: Uint8Array
+  readonly pages: readonly VsdxPage[]
+}
+
+const open = (bytes: Uint8Array): Opened => {
+  const kernel = OfficeKernelInstance.from(createKernel)
+  const { model } = kernel.open<{ model: { pages: readonly VsdxPage[] } }>(bytes.slice())
+  return { kernel, bytes, pages: model.pages }
+}
+
+/** Lengths that differ by less than anybody sees are equal. */
+function isAlmostEqual(a: unknown, b: unknown): boolean {
+  if (typeof a === 'number' && typeof b === 'number') return Math.abs(a - b) < 0.01
+  if (typeof a !== 'object' || typeof b !== 'object' || !a || !b) return a === b
+  const [one, other] = [a as Record<string, unknown>, b as Record<string, unknown>]
+  return [...new Set([...Object.keys(one), ...Object.keys(other)])].every((key) => isAlmostEqual(one[key], other[key]))
+}
+
+/** Applies the actions, saves and opens again; gives the pages that should have come and those that came. */
+function roundTrip({ bytes }: Opened, actionsOf: (page: VsdxPage) => readonly object[]) {
+  const { kernel, pages } = open(bytes)
+  const page = pages.find(({ elements }) => elements.length > 0)
+  if (!page) return undefined
+  const { changes } = kernel.request<{ changes?: VsdxChanges }>({ op: 'apply', actions: actionsOf(page) })
+  const saved = kernel.save()
+  return { expected: changes ? applyVsdxChanges(pages, changes) : pages, found: open(saved).pages, saved, page }
+}
+
+const changedParts = (before: Uint8Array, after: Uint8Array) => {
+  const [old, next] = [readZip(before), readZip(after)]
+  return [...new Set([...old.keys(), ...next.keys()])].filter((name) => {
+    const [one, other] = [old.get(name)?.bytes(), next.get(name)?.bytes()]
+    return !one || !other || one.length !== other.length || one.some((byte, index) => byte !== other[index])
+  })
+}
+
+const hasText = (element: VsdxElement) => element.kind !== 'image'
+
+const drawings: DocumentKind<Opened> = {
+  extensions: ['vsdx', 'vsdm'],
+  open,
+  describe: ({ pages }) => pages,
+  save: ({ kernel }) => kernel.save(),
+  checks: {
+    'unchanged drawings are saved byte for byte': ({ kernel, bytes }) => {
+      const saved = kernel.save()
+      if (saved.length !== bytes.length || saved.some((byte, i) => byte !== bytes[i])) throw new Error('other bytes')
+    },
+    'one edited text changes one part': async (opened, file) => {
+      const trip = roundTrip(opened, (page) => {
+        const element = page.elements.find(hasText)
+        if (!element) return []
+        const changes = { text: 'Changed & <checked>' }
+        return [{ type: 'element.update', pageId: page.id, elementId: element.id, changes }]
+      })
+      if (!trip) return
+      if (!vsdxDeepEqual(trip.expected, trip.found)) throw new Error('the pages came back otherwise')
+      const parts = changedParts(opened.bytes, trip.saved).filter((name) => name !== 'docProps/custom.xml')
+      const others = parts.filter((name) => !/pages\/page\d+\.xml$|^\[Content_Types\]|^_rels\//.test(name))
+      if (others.length) throw new Error(`changed too: ${others.join(', ')}`)
+      assertOfficePackageIntegrity(trip.saved, file.name)
+      if (!file.secondOpinion) return
+      const pictures = await convertByLibreOffice(trip.saved, 'vsdx', 'pdf')
+      if (!pictures.size) throw new Error('LibreOffice opens no page')
+    },
+    'moved shapes come back where they are': (opened) => {
+      const trip = roundTrip(opened, ({ id, elements }) => [
+        { type: 'elements.move', pageId: id, elementIds: elements.map((element) => element.id), dx: 24, dy: 12 },
+        { type: 'page.update', pageId: id, changes: { height: 1500 } },
+      ])
+      if (!trip) return
+      const places = (pages: readonly VsdxPage[]) =>
+        pages.map(({ elements }) =>
+          elements.map(({ x, y, width, height, rotation }) => ({ x, y, width, height, rotation })),
+        )
+      if (!isAlmostEqual(places(trip.expected), places(trip.found))) throw new Error('some stand elsewhere')
+    },
+  },
+}
+
+const openStencil = (bytes: Uint8Array): VsdxStencil => {
+  const kernel = OfficeKernelInstance.from(createKernel)
+  kernel.request({ op: 'openStencil', fileName: 'stencil.vssx' })
+  return kernel.open<{ stencil: VsdxStencil }>(bytes.slice()).stencil
+}
+
+const stencils: DocumentKind<VsdxStencil> = {
+  extensions: ['vssx'],
+  open: openStencil,
+  describe: ({ shapes }) => shapes.map(({ id, label, width, height }) => ({ id, label, width, height })),
+  save(stencil) {
+    const kernel = OfficeKernelInstance.from(createKernel)
+    kernel.request({ op: 'createStencil', stencil })
+    return kernel.save()
+  },
+}
+
+export const documents: DocumentKind[] = [drawings, stencils]
