@@ -1,13 +1,16 @@
 import { KernelFailure } from '@/kernels/frame'
 import type { OpenXmlPackage } from '@/ooxml'
 import {
-  isPptxShapeName,
+  type EditorAction,
   type PptxChangeAnswer,
   type PptxDocument,
   type PptxTransaction,
   type PptxTransactionLog,
   type SemanticIntentLog,
 } from '@/presentation/model'
+import { checkAction } from './check-action'
+import { planActions, type PlanOptions } from './actions/plan'
+import { type DeckRequest, DetachedDecks } from './detached'
 import { type ApplyOptions, EditSession } from './edit/session'
 import { openFile, type OpenedPackage, openPresentation } from './open-package'
 import {
@@ -42,6 +45,8 @@ export class PptxKernel {
   private file: OpenXmlPackage | undefined
   private source: Uint8Array | undefined
   private isGenerated = false
+  private readonly detached = new DetachedDecks()
+  private readonly loadPart = (path: string) => this.file?.load(path)
 
   open(bytes: Uint8Array): unknown {
     const mode = this.mode ?? ((source) => this.openDeck(source, {}))
@@ -104,6 +109,31 @@ export class PptxKernel {
       readonly semanticLog?: SemanticIntentLog
     }): PptxChangeAnswer => this.editing.restore(request.document, request.log, request.semanticLog),
     state: () => this.editing.whole(),
+    planActions: ({
+      actions,
+      options,
+    }: {
+      readonly actions: readonly EditorAction[]
+      readonly options?: PlanOptions
+    }) => ({
+      plan: planActions(this.editing.deck, actions, options, this.loadPart),
+    }),
+    planDetachedActions: (
+      request: DeckRequest & { readonly actions: readonly EditorAction[]; readonly options?: PlanOptions },
+    ) => ({
+      plan: planActions(
+        this.detached.deckOf(request, this.session?.deck),
+        request.actions,
+        request.options,
+        this.loadPart,
+      ),
+    }),
+    evaluateTransaction: (request: DeckRequest & { readonly transaction: PptxTransaction; readonly keep?: boolean }) =>
+      this.detached.evaluate(
+        this.detached.deckOf(request, this.session?.deck),
+        request.transaction,
+        request.keep === true,
+      ),
     apply: ({ transaction, options }: { readonly transaction: PptxTransaction; readonly options?: ApplyOptions }) =>
       this.editing.apply(transaction, options),
     undo: ({ actorId }: { readonly actorId?: string }) => this.editing.undo(actorId),
@@ -120,25 +150,5 @@ export class PptxKernel {
       if (!this.file) throw new KernelFailure('NotOpen', 'No package is open. Open one first.')
       return readResource(this.file, this.source, request)
     },
-  }
-}
-
-const SCHEMES = /^(?:https?|mailto|tel|ftp):/i
-
-/** Refuses links that lead nowhere safe, and shapes that there aren't. */
-export function checkAction({ type, hyperlink, shapeType }: Readonly<Record<string, unknown>>): void {
-  if (type === 'updateShapeType' && !isPptxShapeName(String(shapeType))) {
-    throw new KernelFailure(
-      'InvalidAction',
-      `Unknown shape type "${String(shapeType)}". Use the name of a preset shape.`,
-    )
-  }
-  if (type !== 'updateElementHyperlink' || typeof hyperlink !== 'string' || hyperlink === '') return
-  if (/^[a-z][a-z\d+.-]*:/i.test(hyperlink) && !SCHEMES.test(hyperlink)) {
-    const scheme = hyperlink.slice(0, hyperlink.indexOf(':'))
-    throw new KernelFailure(
-      'InvalidAction',
-      `Links of the kind "${scheme}:" are refused. Use http, https, mailto, tel or ftp, or a slide.`,
-    )
   }
 }

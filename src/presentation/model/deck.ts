@@ -101,6 +101,8 @@ export interface PptxDocument {
   readonly notesMasters?: readonly PptxMaster[]
   readonly handoutMasters?: readonly PptxMaster[]
   readonly theme?: PptxTheme
+  /** The markup of the package's table styles by id, from which the look of cells is worked out. */
+  readonly tableStyles?: Readonly<Record<string, string>>
   readonly sections?: readonly PptxSection[]
   readonly customShows?: readonly PptxCustomShow[]
   readonly commentAuthors?: Readonly<Record<string, PptxCommentAuthor>>

@@ -109,6 +109,7 @@ export class DeckReader {
       notesMasters: notesMasters.length > 0 ? notesMasters : undefined,
       handoutMasters: handoutMasters.length > 0 ? handoutMasters : undefined,
       theme: first && mappedTheme(first.theme.record, first.map ?? {}),
+      ...this.tableStyleMarkup(),
       sections: sections.length > 0 ? sections : undefined,
       customShows: customShows.length > 0 ? customShows : undefined,
       commentAuthors: authors,
@@ -280,6 +281,13 @@ export class DeckReader {
     const path = this.file.relatedPart(this.presentation.path, 'tableStyles')
     const root = path === undefined ? undefined : this.optional(() => parseElement(this.file.load(path)!))
     return new Map((root?.children ?? []).map((style) => [style.attributes.styleId ?? '', style]))
+  }
+
+  private tableStyleMarkup(): Pick<PptxDocument, 'tableStyles'> {
+    const path = this.file.relatedPart(this.presentation.path, 'tableStyles')
+    const source = (path === undefined ? undefined : this.file.load(path)) ?? ''
+    const entries = [...this.source.tableStyles].map(([id, { start, end }]) => [id, source.slice(start, end)])
+    return entries.length > 0 ? { tableStyles: Object.fromEntries(entries) } : {}
   }
 
   /** Damage in one part must not keep the others from being read. */

@@ -73,7 +73,7 @@ const EDGES: readonly [PptxCellEdge, string][] = [
 ]
 
 /** Reads cells with the look that the table's style gives them. */
-class CellReader {
+export class CellReader {
   constructor(
     private readonly scope: Scope,
     private readonly style: XmlElement | undefined,
@@ -163,6 +163,16 @@ class CellReader {
   private line(element: XmlElement | undefined, color?: Parameters<typeof readLine>[2]): PptxCellBorder | undefined {
     const found = readLine([element], this.scope, color)
     return found && defined({ color: found.line.color, width: found.line.width, dash: found.line.dash })
+  }
+
+  /** What the table's style makes of a run's style. */
+  runStyle(place: CellPlace, run: PptxRunStyle): PptxRunStyle {
+    let next = run
+    for (const region of regionsOf(this.style, this.flags, place).toReversed()) {
+      const style = childOf(region, 'a:tcTxStyle')
+      if (style) next = this.textStyle(style, next)
+    }
+    return next
   }
 
   private cascadeOf(regions: readonly XmlElement[]): TextCascade {

@@ -1,0 +1,431 @@
+import { KernelFailure } from '@/kernels/frame'
+import { isInheritedProjection, type PptxElement } from '@/presentation/model'
+import { updateWithConnectors } from '../edit/connectors'
+import { type DeckEdit, GivenIds, highestShapeNumber, shapeNumberOf } from '../edit/deck-edit'
+import { withFields } from '../edit/themed'
+import type { ActionTable } from './action'
+import { shifted } from './insert'
+
+interface Area {
+  readonly x: number
+  readonly y: number
+  readonly width: number
+  readonly height: number
+}
+
+const right = ({ x, width }: Area) => x + width
+const bottom = ({ y, height }: Area) => y + height
+
+/** The upright box around a turned element. */
+export function outline({ x, y, width, height, rotation = 0 }: PptxElement): Area {
+  if (!rotation) return { x, y, width, height }
+  const radians = (rotation / 180) * Math.PI
+  const [sine, cosine] = [Math.abs(Math.sin(radians)), Math.abs(Math.cos(radians))]
+  const [w, h] = [width * cosine + height * sine, width * sine + height * cosine]
+  return { x: x + (width - w) / 2, y: y + (height - h) / 2, width: w, height: h }
+}
+
+function around(areas: readonly Area[]): Area {
+  const x = Math.min(...areas.map((one) => one.x))
+  const y = Math.min(...areas.map((one) => one.y))
+  return { x, y, width: Math.max(...areas.map(right)) - x, height: Math.max(...areas.map(bottom)) - y }
+}
+
+interface Unit extends Area {
+  readonly elements: readonly PptxElement[]
+}
+
+/** Elements of one group move as one. */
+function unitsOf(elements: readonly PptxElement[]): Unit[] {
+  const units = new Map<string, PptxElement[]>()
+  for (const element of elements) {
+    const key = element.tags?.editorGroupId ?? `element ${element.id}`
+    units.set(key, [...(units.get(key) ?? []), element])
+  }
+  return [...units.values()].map((members) => ({ ...around(members.map(outline)), elements: members }))
+}
+
+type Changes = Map<PptxElement, PptxElement>
+
+function moveUnits(edit: DeckEdit, slideId: string, moves: readonly (readonly [Unit, number, number])[]): void {
+  const changes: Changes = new Map()
+  for (const [unit, dx, dy] of moves) {
+    if (Math.abs(dx) < 1e-9 && Math.abs(dy) < 1e-9) continue
+    for (const element of unit.elements) changes.set(element, shifted(element, dx, dy))
+  }
+  updateWithConnectors(edit, slideId, changes)
+}
+
+const resized = (element: PptxElement, box: Partial<Area> & { readonly rotation?: number }): PptxElement => {
+  const next = { ...element, ...box }
+  const isFlat = element.type === 'shape' && element.shapeType === 'line'
+  const least = isFlat ? 0 : 1
+  const sized = { ...next, width: Math.max(least, next.width), height: Math.max(least, next.height) }
+  return withFields(
+    element.type === 'table' && sized.type === 'table' ? tableIn(sized, element) : sized,
+    {
+      sourceTransform: null,
+      ...('rotation' in box && { rotation: turnedTo(box.rotation!) || null }),
+    },
+    undefined,
+  )
+}
+
+const turnedTo = (degrees: number) => {
+  const value = ((degrees % 360) + 360) % 360
+  return Math.round(value * 60_000) / 60_000 === 360 ? 0 : value
+}
+
+/** The rows and columns of a table fill its frame. */
+function tableIn(table: Extract<PptxElement, { type: 'table' }>, before: PptxElement): PptxElement {
+  const [sx, sy] = [table.width / (before.width || 1), table.height / (before.height || 1)]
+  return {
+    ...table,
+    ...(sx !== 1 && { colWidths: table.colWidths.map((one) => one * sx) }),
+    ...(sy !== 1 && { rows: table.rows.map((row) => ({ ...row, height: row.height * sy })) }),
+  }
+}
+
+/** Keeps the order in which an action names the elements. */
+function ordered(edit: DeckEdit, slideId: string, ids: readonly string[]): PptxElement[] {
+  return edit.elements(slideId, ids)
+}
+
+const safeArea = ({ deck: { slideSize } }: DeckEdit): Area => ({
+  x: slideSize.width * 0.05,
+  y: slideSize.height * 0.05,
+  width: slideSize.width * 0.9,
+  height: slideSize.height * 0.9,
+})
+
+const overlaps = (one: Area, other: Area) =>
+  one.x < right(other) && other.x < right(one) && one.y < bottom(other) && other.y < bottom(one)
+
+/** Puts the slide's own elements into another order with as few moves as it takes. */
+function reorder(edit: DeckEdit, slideId: string, order: readonly PptxElement[]): void {
+  for (const [index, { id }] of order.entries()) {
+    if (edit.slide(slideId).elements[index]?.id !== id) edit.run({ type: 'moveElement', slideId, elementId: id, index })
+  }
+}
+
+function arranged(elements: readonly PptxElement[], chosen: ReadonlySet<string>, mode: string): readonly PptxElement[] {
+  const own = elements.findIndex((one) => !isInheritedProjection(one))
+  const [behind, rest] = [elements.slice(0, own), elements.slice(own)]
+  const isChosen = ({ id }: PptxElement) => chosen.has(id)
+  if (mode === 'bringToFront') return [...behind, ...rest.filter((one) => !isChosen(one)), ...rest.filter(isChosen)]
+  if (mode === 'sendToBack') return [...behind, ...rest.filter(isChosen), ...rest.filter((one) => !isChosen(one))]
+  // One step: past the next that overlaps, else the next one.
+  const list = mode === 'bringForward' ? [...rest] : rest.toReversed()
+  for (let at = list.length - 1; at >= 0; at--) {
+    const element = list[at]!
+    if (!isChosen(element)) continue
+    const others = list.slice(at + 1).filter((one) => !isChosen(one))
+    const next = others.find((one) => overlaps(outline(one), outline(element))) ?? others[0]
+    if (!next) continue
+    list.splice(at, 1)
+    list.splice(list.indexOf(next) + 1, 0, element)
+  }
+  return [...behind, ...(mode === 'bringForward' ? list : list.toReversed())]
+}
+
+const EDGES: Readonly<Record<string, (unit: Area, area: Area) => readonly [number, number]>> = {
+  left: (unit, area) => [area.x - unit.x, 0],
+  center: (unit, area) => [area.x + area.width / 2 - unit.x - unit.width / 2, 0],
+  right: (unit, area) => [right(area) - right(unit), 0],
+  top: (unit, area) => [0, area.y - unit.y],
+  middle: (unit, area) => [0, area.y + area.height / 2 - unit.y - unit.height / 2],
+  bottom: (unit, area) => [0, bottom(area) - bottom(unit)],
+}
+
+function distribute(units: readonly Unit[], area: Area, isAcross: boolean): (readonly [Unit, number, number])[] {
+  const [place, size] = isAcross ? (['x', 'width'] as const) : (['y', 'height'] as const)
+  const sorted = units.toSorted((a, b) => a[place] + a[size] / 2 - b[place] - b[size] / 2)
+  const gap = (area[size] - units.reduce((sum, one) => sum + one[size], 0)) / Math.max(1, units.length - 1)
+  let at = area[place]
+  return sorted.map((unit) => {
+    const shift = at - unit[place]
+    at += unit[size] + gap
+    return isAcross ? [unit, shift, 0] : [unit, 0, shift]
+  })
+}
+
+export const arrangeActions: ActionTable = {
+  updateElementGeometry(edit, { slideId, elements }) {
+    const changes: Changes = new Map()
+    for (const { elementId, ...box } of elements) {
+      const element = edit.element(slideId, elementId)
+      if (box.x !== undefined || box.y !== undefined) edit.checkLocks([element], 'noMove')
+      if (box.width !== undefined || box.height !== undefined) edit.checkLocks([element], 'noResize')
+      if (box.rotation !== undefined) edit.checkLocks([element], 'noRotation')
+      changes.set(element, resized(changes.get(element) ?? element, box))
+    }
+    updateWithConnectors(edit, slideId, changes)
+  },
+
+  nudgeSelection(edit, { slideId, elementIds, dx, dy }) {
+    const elements = ordered(edit, slideId, elementIds)
+    edit.checkLocks(elements, 'noMove')
+    updateWithConnectors(
+      edit,
+      slideId,
+      new Map(elements.map((one) => [one, withFields(shifted(one, dx, dy), { sourceTransform: null }, undefined)])),
+    )
+  },
+
+  transformSelection(edit, { slideId, elementIds, scaleX, scaleY, origin }) {
+    const elements = ordered(edit, slideId, elementIds)
+    edit.checkLocks(elements, 'noMove', 'noResize')
+    const bounds = around(elements.map(outline))
+    const at = origin ?? { x: bounds.x, y: bounds.y }
+    const scaled = (element: PptxElement): PptxElement => {
+      const { x, y, width, height, rotation = 0 } = element
+      const isLying = Math.abs(Math.sin((rotation / 180) * Math.PI)) > Math.SQRT1_2
+      const [w, h] = isLying ? [width * scaleY, height * scaleX] : [width * scaleX, height * scaleY]
+      const cx = at.x + (x + width / 2 - at.x) * scaleX
+      const cy = at.y + (y + height / 2 - at.y) * scaleY
+      return resized(element, { x: cx - w / 2, y: cy - h / 2, width: w, height: h })
+    }
+    updateWithConnectors(edit, slideId, new Map(elements.map((one) => [one, scaled(one)])))
+  },
+
+  rotateSelection(edit, { slideId, elementIds, delta }) {
+    const elements = ordered(edit, slideId, elementIds)
+    edit.checkLocks(elements, 'noRotation')
+    const radians = (delta / 180) * Math.PI
+    const [sine, cosine] = [Math.sin(radians), Math.cos(radians)]
+    const changes: Changes = new Map()
+    for (const unit of unitsOf(elements)) {
+      const [cx, cy] = [unit.x + unit.width / 2, unit.y + unit.height / 2]
+      for (const element of unit.elements) {
+        const [dx, dy] = [element.x + element.width / 2 - cx, element.y + element.height / 2 - cy]
+        changes.set(
+          element,
+          resized(element, {
+            x: cx + dx * cosine - dy * sine - element.width / 2,
+            y: cy + dx * sine + dy * cosine - element.height / 2,
+            rotation: (element.rotation ?? 0) + delta,
+          }),
+        )
+      }
+    }
+    updateWithConnectors(edit, slideId, changes)
+  },
+
+  matchElementSize(edit, { slideId, elementIds, mode, referenceElementId }) {
+    const elements = ordered(edit, slideId, elementIds)
+    edit.checkLocks(elements, 'noResize')
+    const reference = referenceElementId === undefined ? elements[0]! : edit.element(slideId, referenceElementId)
+    const size = {
+      ...(mode !== 'height' && { width: reference.width }),
+      ...(mode !== 'width' && { height: reference.height }),
+    }
+    updateWithConnectors(edit, slideId, new Map(elements.map((one) => [one, resized(one, size)])))
+  },
+
+  alignElements(edit, { slideId, elementIds, mode, relativeTo = 'selection' }) {
+    const elements = ordered(edit, slideId, elementIds)
+    edit.checkLocks(elements, 'noMove')
+    const units = unitsOf(elements)
+    const { width, height } = edit.deck.slideSize
+    const area = relativeTo === 'slide' ? { x: 0, y: 0, width, height } : around(units)
+    const align = EDGES[mode]
+    moveUnits(
+      edit,
+      slideId,
+      align
+        ? units.map((unit) => [unit, ...align(unit, area)] as const)
+        : distribute(units, area, mode === 'distributeHorizontal'),
+    )
+  },
+
+  distributeInGrid(edit, { slideId, elementIds, columns, area }) {
+    const elements = ordered(edit, slideId, elementIds)
+    edit.checkLocks(elements, 'noMove')
+    const units = unitsOf(elements)
+    const across = columns ?? Math.ceil(Math.sqrt(units.length))
+    const down = Math.ceil(units.length / across)
+    const whole = area ?? around(units)
+    const cell = { width: whole.width / across, height: whole.height / down }
+    const moves = units.map((unit, index) => {
+      const x = whole.x + ((index % across) + 0.5) * cell.width - unit.width / 2
+      const y = whole.y + (Math.floor(index / across) + 0.5) * cell.height - unit.height / 2
+      return [unit, x - unit.x, y - unit.y] as const
+    })
+    moveUnits(edit, slideId, moves)
+  },
+
+  stackElements(edit, { slideId, elementIds, direction, area }) {
+    const elements = ordered(edit, slideId, elementIds)
+    edit.checkLocks(elements, 'noMove')
+    const units = unitsOf(elements)
+    const isAcross = direction === 'horizontal'
+    const [place, size] = isAcross ? (['x', 'width'] as const) : (['y', 'height'] as const)
+    const whole = area ?? around(units)
+    const gap = (whole[size] - units.reduce((sum, one) => sum + one[size], 0)) / Math.max(1, units.length - 1)
+    let at = whole[place]
+    const moves = units.map((unit) => {
+      const along = at - unit[place]
+      at += unit[size] + gap
+      return isAcross
+        ? ([unit, along, whole.y + (whole.height - unit.height) / 2 - unit.y] as const)
+        : ([unit, whole.x + (whole.width - unit.width) / 2 - unit.x, along] as const)
+    })
+    moveUnits(edit, slideId, moves)
+  },
+
+  placeRelative(edit, { slideId, elementId, relativeTo, edge }) {
+    const element = edit.element(slideId, elementId)
+    edit.checkLocks([element], 'noMove')
+    const [own, other] = [outline(element), outline(edit.element(slideId, relativeTo))]
+    const gap = 16
+    const middle = {
+      x: other.x + (other.width - own.width) / 2,
+      y: other.y + (other.height - own.height) / 2,
+    }
+    const place = {
+      right: { x: right(other) + gap, y: middle.y },
+      left: { x: other.x - gap - own.width, y: middle.y },
+      bottom: { x: middle.x, y: bottom(other) + gap },
+      top: { x: middle.x, y: other.y - gap - own.height },
+    }[edge]
+    updateWithConnectors(edit, slideId, new Map([[element, shifted(element, place.x - own.x, place.y - own.y)]]))
+  },
+
+  fitElementToArea(edit, { slideId, elementId, area = 'safe' }) {
+    const element = edit.element(slideId, elementId)
+    edit.checkLocks([element], 'noMove', 'noResize')
+    const into = area === 'safe' ? safeArea(edit) : area
+    const own = outline(element)
+    const scale = Math.min(into.width / (own.width || 1), into.height / (own.height || 1))
+    const [width, height] = [element.width * scale, element.height * scale]
+    const box = { x: into.x + (into.width - width) / 2, y: into.y + (into.height - height) / 2, width, height }
+    updateWithConnectors(edit, slideId, new Map([[element, resized(element, box)]]))
+  },
+
+  applySlideMargins(edit, { slideId }) {
+    const area = safeArea(edit)
+    const changes: Changes = new Map()
+    for (const element of edit.slide(slideId).elements) {
+      if (isInheritedProjection(element) || element.locks?.noMove || element.locks?.noResize) continue
+      if (element.type === 'shape' && element.connector) continue
+      const own = outline(element)
+      const scale = Math.min(1, area.width / (own.width || 1), area.height / (own.height || 1))
+      const sized =
+        scale < 1 ? resized(element, { width: element.width * scale, height: element.height * scale }) : element
+      const now = outline(sized)
+      const dx = Math.max(0, area.x - now.x) + Math.min(0, right(area) - right(now))
+      const dy = Math.max(0, area.y - now.y) + Math.min(0, bottom(area) - bottom(now))
+      if (scale < 1 || dx || dy) changes.set(element, resized(sized, { x: sized.x + dx, y: sized.y + dy }))
+    }
+    updateWithConnectors(edit, slideId, changes)
+  },
+
+  arrangeElements(edit, { slideId, elementIds, mode }) {
+    const chosen = new Set(edit.elements(slideId, elementIds).map(({ id }) => id))
+    reorder(edit, slideId, arranged(edit.slide(slideId).elements, chosen, mode))
+  },
+
+  reorderElement(edit, { slideId, elementId, index }) {
+    edit.element(slideId, elementId)
+    const first = edit.slide(slideId).elements.findIndex((one) => !isInheritedProjection(one))
+    edit.run({ type: 'moveElement', slideId, elementId, index: Math.max(first, index) })
+  },
+
+  groupElements(edit, { slideId, elementIds, id }) {
+    const chosen = edit.elements(slideId, elementIds)
+    edit.checkLocks(chosen, 'noGrouping')
+    const refused = chosen.find(({ placeholder, type }) => placeholder !== undefined || type === 'table')
+    if (refused) {
+      throw new KernelFailure(
+        'InvalidAction',
+        `"${refused.name ?? refused.id}" can't be part of a group: placeholders and tables stand alone.`,
+      )
+    }
+    if (chosen.length < 2) throw new KernelFailure('InvalidAction', 'A group needs at least two elements.')
+    const groupId = id ?? `${slideId}.${highestShapeNumber(edit.slide(slideId)) + 1}`
+    const number = String(shapeNumberOf(groupId) || highestShapeNumber(edit.slide(slideId)) + 1)
+    const ids = new Set(chosen.map((one) => one.id))
+    const { elements } = edit.slide(slideId)
+    const front = elements.findLastIndex((one) => ids.has(one.id))
+    const members = elements.filter((one) => ids.has(one.id))
+    const order = [
+      ...elements.slice(0, front).filter((one) => !ids.has(one.id)),
+      ...members,
+      ...elements.slice(front + 1),
+    ]
+    reorder(edit, slideId, order)
+    edit.updateElements(slideId, [...ids], (element) => ({
+      ...element,
+      tags: { ...element.tags, editorGroupId: groupId },
+      groupPath: [number, ...(element.groupPath ?? [])],
+    }))
+  },
+
+  ungroupElements(edit, { slideId, elementIds, newGroupIds }) {
+    const given = new GivenIds(newGroupIds)
+    const chosen = edit.elements(slideId, elementIds)
+    const outer = new Set(chosen.flatMap(({ tags }) => tags?.editorGroupId ?? []))
+    const inner = new Map<string, string>()
+    for (const element of edit.slide(slideId).elements) {
+      const group = element.tags?.editorGroupId
+      if (group === undefined || !outer.has(group) || isInheritedProjection(element)) continue
+      const [, ...rest] = element.groupPath ?? []
+      const { editorGroupId: _, ...tags } = element.tags ?? {}
+      const next = rest[0]
+      if (next !== undefined && !inner.has(next)) inner.set(next, given.take() ?? `${slideId}.${next}`)
+      const nextTags = next === undefined ? tags : { ...tags, editorGroupId: inner.get(next)! }
+      edit.updateElement(
+        slideId,
+        element,
+        withFields(
+          element,
+          {
+            tags: Object.keys(nextTags).length > 0 ? nextTags : null,
+            groupPath: rest.length > 0 ? rest : null,
+          },
+          undefined,
+        ),
+      )
+    }
+  },
+
+  deleteSelection(edit, { slideId, elementIds }) {
+    deleteElements(edit, slideId, elementIds)
+  },
+}
+
+/** Deletes elements with everything that names them; a group with one member left is none. */
+export function deleteElements(edit: DeckEdit, slideId: string, elementIds: readonly string[]): void {
+  const gone = new Set(edit.elements(slideId, elementIds).map(({ id }) => id))
+  for (const elementId of gone) edit.run({ type: 'removeElement', slideId, elementId })
+  const slide = edit.slide(slideId)
+  const isAbout = (id: string | undefined) => id !== undefined && gone.has(id)
+  const animations = slide.animations?.filter(
+    ({ targetElementId, triggerTargetElementId }) => !isAbout(targetElementId) && !isAbout(triggerTargetElementId),
+  )
+  if (animations && animations.length !== slide.animations!.length) {
+    edit.updateSlide(slideId, { animations: animations.length > 0 ? animations : null })
+  }
+  const sizes = new Map<string, number>()
+  for (const { tags } of slide.elements) {
+    const group = tags?.editorGroupId
+    if (group !== undefined) sizes.set(group, (sizes.get(group) ?? 0) + 1)
+  }
+  for (const element of edit.slide(slideId).elements) {
+    if (isInheritedProjection(element)) continue
+    let next: PptxElement = element
+    if (element.type === 'shape' && element.connector) {
+      const { start, end } = element.connector
+      const free = (one: typeof start) => (isAbout(one.elementId) ? { x: one.x, y: one.y } : one)
+      if (isAbout(start.elementId) || isAbout(end.elementId)) {
+        next = { ...element, connector: { ...element.connector, start: free(start), end: free(end) } }
+      }
+    }
+    const group = element.tags?.editorGroupId
+    if (group !== undefined && sizes.get(group) === 1) {
+      const { editorGroupId: _, ...tags } = element.tags!
+      next = withFields(next, { groupPath: null, tags: Object.keys(tags).length > 0 ? tags : null }, undefined)
+    }
+    edit.updateElement(slideId, element, next)
+  }
+}

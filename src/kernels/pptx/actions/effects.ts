@@ -1,0 +1,183 @@
+import { KernelFailure } from '@/kernels/frame'
+import type { EditorActions, PptxAnimation, PptxComment, PptxElement, PptxSlide } from '@/presentation/model'
+import { effectName } from '../read/effect-names'
+import type { DeckEdit } from '../edit/deck-edit'
+import { withFields } from '../edit/themed'
+import type { ActionTable } from './action'
+
+type Preset = EditorActions['addElementAnimation']['preset']
+
+/** What a preset is in the file. */
+const PRESETS: Readonly<
+  Record<
+    Preset,
+    {
+      readonly presetClass: string
+      readonly presetId: number
+      readonly presetSubtype?: number
+      readonly durationMs: number
+    }
+  >
+> = {
+  appear: { presetClass: 'entr', presetId: 1, durationMs: 1 },
+  fade: { presetClass: 'entr', presetId: 10, durationMs: 500 },
+  flyIn: { presetClass: 'entr', presetId: 2, presetSubtype: 4, durationMs: 500 },
+  wipe: { presetClass: 'entr', presetId: 22, presetSubtype: 4, durationMs: 500 },
+  zoom: { presetClass: 'entr', presetId: 23, presetSubtype: 16, durationMs: 500 },
+  pulse: { presetClass: 'emph', presetId: 26, durationMs: 500 },
+  spin: { presetClass: 'emph', presetId: 8, durationMs: 2000 },
+  disappear: { presetClass: 'exit', presetId: 1, durationMs: 1 },
+}
+
+const STARTS = { onClick: 'clickEffect', withPrevious: 'withEffect', afterPrevious: 'afterEffect' } as const
+
+function newAnimation(
+  id: string,
+  element: PptxElement,
+  preset: Preset,
+  nodeType: string,
+  durationMs: number | undefined,
+): PptxAnimation {
+  const { presetClass, presetId, presetSubtype, durationMs: usual } = PRESETS[preset]
+  return {
+    id,
+    targetElementId: element.id,
+    type: 'animEffect',
+    effect: effectName(presetClass, presetId, presetSubtype)!,
+    presetClass,
+    presetId,
+    ...(presetSubtype !== undefined && { presetSubtype }),
+    ...(presetClass !== 'emph' && { transition: presetClass === 'entr' ? 'in' : 'out' }),
+    nodeType,
+    durationMs: durationMs ?? usual,
+    fill: 'hold',
+    ...(preset === 'spin' && { rotationBy: 360 }),
+  }
+}
+
+const numbered = (animations: readonly PptxAnimation[]) =>
+  animations.map((one, timelineIndex) => (one.timelineIndex === timelineIndex ? one : { ...one, timelineIndex }))
+
+function setAnimations(edit: DeckEdit, slideId: string, animations: readonly PptxAnimation[]): void {
+  edit.updateSlide(slideId, { animations: animations.length > 0 ? numbered(animations) : null })
+}
+
+function commentOf(slide: PptxSlide, commentId: string): PptxComment {
+  const comment = slide.comments?.find(({ id }) => id === commentId)
+  if (!comment) throw new KernelFailure('NotFound', `The slide "${slide.id}" has no comment "${commentId}".`)
+  return comment
+}
+
+/** The highest comment number of one author in the deck. */
+function nextCommentNumber({ deck }: DeckEdit, authorId: string): number {
+  const numbers = deck.slides.flatMap(({ comments = [] }) =>
+    comments
+      .filter((one) => one.authorId === authorId)
+      .map(({ id, index = 0 }) => Math.max(index, Number(/:(\d+)$/.exec(id)?.[1] ?? 0))),
+  )
+  return Math.max(0, ...numbers) + 1
+}
+
+/** The id of an author by the name, or the next free one. */
+function authorIdOf({ deck }: DeckEdit, name: string): string {
+  const authors = deck.commentAuthors ?? {}
+  const known = Object.values(authors).find((one) => one.name === name)
+  if (known) return known.id
+  const numbers = Object.keys(authors).map((id) => (/^\d+$/.test(id) ? Number(id) : -1))
+  return String(Math.max(-1, ...numbers) + 1)
+}
+
+const initialsOf = (name: string) =>
+  name
+    .split(/\s+/)
+    .map((word) => word.charAt(0))
+    .join('')
+    .slice(0, 3)
+    .toUpperCase()
+
+export const effectActions: ActionTable = {
+  addElementAnimation(edit, { slideId, elementIds, preset, start = 'onClick', durationMs }) {
+    const elements = edit.elements(slideId, elementIds)
+    const old = edit.slide(slideId).animations ?? []
+    let number = Math.max(2, ...old.map(({ id }) => Number(/(\d+)$/.exec(id)?.[1] ?? 0)))
+    const added = elements.map((element, index) =>
+      newAnimation(String(++number), element, preset, index === 0 ? STARTS[start] : 'withEffect', durationMs),
+    )
+    setAnimations(edit, slideId, [...old, ...added])
+  },
+
+  updateSlideAnimation(edit, { slideId, animationId, patch, index }) {
+    const old = edit.slide(slideId).animations ?? []
+    const at = old.findIndex(({ id }) => id === animationId)
+    if (at < 0) throw new KernelFailure('NotFound', `The slide "${slideId}" has no animation "${animationId}".`)
+    const fields: Record<string, unknown> = { ...patch }
+    if (fields.repeatCount === '') fields.repeatCount = null
+    delete fields.id
+    let next = withFields(old[at]!, fields, edit.deck.theme)
+    if (['presetId', 'presetClass', 'presetSubtype'].some((name) => name in fields)) {
+      const effect = effectName(next.presetClass, next.presetId, next.presetSubtype)
+      // Another effect has other behaviours.
+      next = withFields(next, { children: null, ...(effect && { effect, type: 'animEffect' }) }, undefined)
+    }
+    const rest = old.toSpliced(at, 1)
+    setAnimations(edit, slideId, rest.toSpliced(Math.min(index ?? at, rest.length), 0, next))
+  },
+
+  removeElementAnimations(edit, { slideId, animationIds }) {
+    const gone = new Set(animationIds)
+    const old = edit.slide(slideId).animations ?? []
+    const left = old.filter(({ id }) => !gone.has(id))
+    if (left.length !== old.length) setAnimations(edit, slideId, left)
+  },
+
+  addSlideComment(edit, action) {
+    const { slideId, text, x, y, parentId, authorName = 'Author', date } = action
+    const slide = edit.slide(slideId)
+    const authorId = action.authorId ?? authorIdOf(edit, authorName)
+    const parent = parentId === undefined ? undefined : commentOf(slide, parentId)
+    const index = nextCommentNumber(edit, authorId)
+    const { timestamp } = { timestamp: action.timestamp ?? edit.facts.timestamp }
+    const written = date ?? (timestamp === undefined ? undefined : new Date(timestamp).toISOString())
+    const initials = action.initials ?? edit.deck.commentAuthors?.[authorId]?.initials ?? initialsOf(authorName)
+    const comment: PptxComment = {
+      id: action.id ?? `${authorId}:${index}`,
+      // Replies have the place of what they answer.
+      x: parent?.x ?? x ?? 10,
+      y: parent?.y ?? y ?? 10,
+      authorId,
+      authorName,
+      initials,
+      text,
+      index,
+      ...(written !== undefined && { date: written }),
+      ...(parentId !== undefined && { parentId }),
+    }
+    if (!edit.deck.commentAuthors?.[authorId]) {
+      edit.updateDeck({
+        commentAuthors: { ...edit.deck.commentAuthors, [authorId]: { id: authorId, name: authorName, initials } },
+      })
+    }
+    edit.updateSlide(slideId, { comments: [...(slide.comments ?? []), comment] })
+  },
+
+  updateSlideComment(edit, { slideId, commentId, patch }) {
+    const slide = edit.slide(slideId)
+    const comment = commentOf(slide, commentId)
+    const fields = { ...patch, ...('done' in patch && { done: patch.done || null }) }
+    const next = withFields(comment, fields, undefined)
+    const isMoved = next.x !== comment.x || next.y !== comment.y
+    const comments = slide.comments!.map((one) =>
+      one === comment ? next : isMoved && one.parentId === commentId ? { ...one, x: next.x, y: next.y } : one,
+    )
+    edit.updateSlide(slideId, { comments })
+  },
+
+  removeSlideComment(edit, { slideId, commentId }) {
+    const slide = edit.slide(slideId)
+    commentOf(slide, commentId)
+    const gone = new Set([commentId])
+    for (const { id, parentId } of slide.comments!) if (parentId !== undefined && gone.has(parentId)) gone.add(id)
+    const comments = slide.comments!.filter(({ id }) => !gone.has(id))
+    edit.updateSlide(slideId, { comments: comments.length > 0 ? comments : null })
+  },
+}

@@ -1,0 +1,249 @@
+import { KernelFailure } from '@/kernels/frame'
+import type {
+  EditorActions,
+  PptxDocument,
+  PptxElement,
+  PptxElementBase,
+  PptxRunStyle,
+  PptxShapeElement,
+  PptxTextElement,
+} from '@/presentation/model'
+import { isInheritedProjection } from '@/presentation/model'
+import { checkAction } from '../check-action'
+import { gluedEnd, nearestSite, withEnds } from '../edit/connectors'
+import { type CopyIds, renamedElement, withoutSource } from '../edit/copies'
+import { type DeckEdit, GivenIds, highestShapeNumber, shapeNumberOf } from '../edit/deck-edit'
+import { plainRunStyle } from '../edit/deck-styles'
+import { runsOf, normalizedText } from '../edit/text'
+import { withFields } from '../edit/themed'
+import type { ActionTable } from './action'
+import { withFill, withLine } from './look'
+import { styledRun } from './text'
+
+interface BoxRequest {
+  readonly id?: string
+  readonly x?: number
+  readonly y?: number
+  readonly width?: number
+  readonly height?: number
+}
+
+const STEP = 24
+
+/** The place and name of something new: in the middle of the slide, and not quite on anything that stands there. */
+export function newBase(
+  edit: DeckEdit,
+  slideId: string,
+  request: BoxRequest,
+  [usualWidth, usualHeight]: readonly [number, number],
+  kind: string,
+): PptxElementBase {
+  const slide = edit.slide(slideId)
+  const { width: slideWidth, height: slideHeight } = edit.deck.slideSize
+  const [width, height] = [request.width ?? usualWidth, request.height ?? usualHeight]
+  let [x, y] = [request.x ?? (slideWidth - width) / 2, request.y ?? (slideHeight - height) / 2]
+  if (request.x === undefined && request.y === undefined) {
+    const isTaken = () =>
+      slide.elements.some((one) => !isInheritedProjection(one) && Math.abs(one.x - x) < 1 && Math.abs(one.y - y) < 1)
+    while (isTaken()) [x, y] = [x + STEP, y + STEP]
+  }
+  const id = edit.newElementId(slideId, request.id)
+  return { id, x, y, width, height, name: `${kind} ${shapeNumberOf(id) || highestShapeNumber(slide) + 1}` }
+}
+
+const add = (edit: DeckEdit, slideId: string, element: PptxElement) =>
+  edit.run({ type: 'addElement', slideId, element })
+
+/** Paragraphs of plain text in one style. */
+export const plainParagraphs = (text: string, style: PptxRunStyle, format: object = {}) =>
+  normalizedText(text)
+    .split('\n')
+    .map((line) => {
+      const runs = runsOf(line, style)
+      return { ...format, runs, ...(runs.length === 0 && { endRunStyle: style }) }
+    })
+
+const SHAPE_KINDS: Readonly<Record<string, string>> = {
+  rect: 'Rectangle',
+  ellipse: 'Ellipse',
+  triangle: 'Triangle',
+  roundRect: 'Rounded Rectangle',
+}
+
+const shapeKind = (shapeType: string) =>
+  SHAPE_KINDS[shapeType] ??
+  shapeType
+    .replaceAll(/([A-Z0-9]+)/g, ' $1')
+    .replace(/^./, (first) => first.toUpperCase())
+    .trim()
+
+export const insertActions: ActionTable = {
+  addTextBox(edit, action) {
+    const { slideId, text = '', fontFamily, fontSize, color } = action
+    const fields = { ...(fontFamily && { fontFamily }), ...(fontSize && { fontSize }), ...(color && { color }) }
+    const style = styledRun(plainRunStyle(edit.deck), fields, edit.deck)
+    add(edit, slideId, {
+      ...newBase(edit, slideId, action, [360, 48], 'TextBox'),
+      type: 'text',
+      isTextBox: true,
+      padding: { left: 9.6, top: 4.8, right: 9.6, bottom: 4.8 },
+      verticalAlign: 't',
+      autoFit: { type: 'shape' },
+      defaultRunStyle: style,
+      paragraphs: plainParagraphs(text, style),
+    })
+  },
+
+  addShape(edit, action) {
+    const { slideId, shapeType, text = '', fill, border, borderWidth } = action
+    checkAction({ type: 'updateShapeType', shapeType })
+    const style = styledRun(plainRunStyle(edit.deck), { color: 'theme:lt1' }, edit.deck)
+    const base: PptxTextElement = {
+      ...newBase(edit, slideId, action, [192, 128], shapeKind(shapeType)),
+      type: 'text',
+      ...(shapeType !== 'rect' && { shapeType }),
+      padding: { left: 9.6, top: 4.8, right: 9.6, bottom: 4.8 },
+      verticalAlign: 'ctr',
+      defaultRunStyle: style,
+      paragraphs: plainParagraphs(text, style, { align: 'ctr' }),
+    }
+    const painted = withFill(base, { type: 'solid', color: fill ?? 'theme:accent1' }, edit.deck)
+    const line = { color: border ?? 'theme:accent1+shade50', width: borderWidth ?? 1.3333333333333333 }
+    add(edit, slideId, withLine(painted, line, edit.deck))
+  },
+
+  addImage(edit, action) {
+    const { slideId, src, sourcePath, sourceMode = 'embed', name, description } = action
+    if (src === undefined && sourcePath === undefined) {
+      throw new KernelFailure('InvalidAction', 'A picture needs its content: give it as "src".')
+    }
+    const base = newBase(edit, slideId, action, [360, 270], 'Picture')
+    add(edit, slideId, {
+      ...base,
+      type: 'image',
+      locks: { noChangeAspect: true },
+      ...(name && { name }),
+      ...(description && { description }),
+      ...(src !== undefined && { src }),
+      ...(src === undefined && sourcePath !== undefined && { mediaPath: sourcePath }),
+      sourceMode,
+    })
+  },
+
+  addMedia(edit, action) {
+    const { slideId, kind, src, mediaType, posterSrc, name } = action
+    const size = kind === 'audio' ? ([64, 64] as const) : ([480, 270] as const)
+    const type = mediaType ?? /^data:([^;,]*)/.exec(src)?.[1]
+    add(edit, slideId, {
+      ...newBase(edit, slideId, action, size, kind === 'audio' ? 'Audio' : 'Video'),
+      type: 'media',
+      kind,
+      src,
+      sourceMode: /^https?:/i.test(src) ? 'link' : 'embed',
+      locks: { noChangeAspect: true },
+      showControls: true,
+      ...(type && { mediaType: type }),
+      ...(posterSrc !== undefined && { posterSrc }),
+      ...(name && { name }),
+    })
+  },
+
+  addLine(edit, action) {
+    const { slideId, x1, y1, x2, y2, color, width, connectorType = 'straight', startAnchor, endAnchor } = action
+    const id = edit.newElementId(slideId, action.id)
+    const endOf = (at: { x: number; y: number }, anchor: typeof startAnchor) => {
+      if (!anchor) return at
+      const target = edit.element(slideId, anchor.elementId)
+      const side = anchor.side && { top: 0, right: 1, bottom: 2, left: 3 }[anchor.side]
+      return gluedEnd(target, anchor.connectionIndex ?? side ?? nearestSite(target, at))
+    }
+    const [start, end] = [endOf({ x: x1, y: y1 }, startAnchor), endOf({ x: x2, y: y2 }, endAnchor)]
+    const bare: PptxShapeElement = {
+      id,
+      type: 'shape',
+      shapeType: 'line',
+      sourceShapeOwner: 'cxnSp',
+      name: `Connector ${shapeNumberOf(id) || highestShapeNumber(edit.slide(slideId)) + 1}`,
+      x: 0,
+      y: 0,
+      width: 0,
+      height: 0,
+    }
+    const line = withLine(
+      withEnds(bare, start, end, connectorType),
+      { color: color ?? 'theme:accent1', width: width ?? 1.3333333333333333 },
+      edit.deck,
+    )
+    add(edit, slideId, line)
+  },
+
+  duplicateElements(edit, action) {
+    const { slideId, elementIds, offsetX = 16, offsetY = 16 } = action
+    const chosen = new Set(edit.elements(slideId, elementIds).map(({ id }) => id))
+    const originals = edit.slide(slideId).elements.filter(({ id }) => chosen.has(id))
+    const copies = copiedElements(edit, slideId, originals, action)
+    // In front of the front-most original.
+    let index = edit.slide(slideId).elements.findLastIndex(({ id }) => chosen.has(id)) + 1
+    for (const copy of copies) {
+      edit.run({ type: 'addElement', slideId, element: shifted(copy, offsetX, offsetY), index: index++ })
+    }
+  },
+
+  pasteElements(edit, action) {
+    const { slideId, elements, offsetX = 0, offsetY = 0 } = action
+    const pasted = elements
+      .filter((element) => !isInheritedProjection(element))
+      .map((element) => {
+        const { sourceTransform: _, placeholder: __, ...rest } = element
+        return foreign(rest as PptxElement)
+      })
+    for (const copy of copiedElements(edit, slideId, pasted, action))
+      add(edit, slideId, shifted(copy, offsetX, offsetY))
+  },
+}
+
+/** Places in a package count for nothing beside content that came along. */
+export function foreign(element: PptxElement): PptxElement {
+  const hasData = 'src' in element && typeof element.src === 'string' && element.src.startsWith('data:')
+  const own = hasData ? withFields(element, { relId: null, sourcePath: null, mediaPath: null }, undefined) : element
+  return own.sourceElementId === undefined ? own : withFields(own, { sourceElementId: null }, undefined)
+}
+
+export function shifted(element: PptxElement, dx: number, dy: number): PptxElement {
+  const moved = { ...element, x: element.x + dx, y: element.y + dy }
+  if (moved.type !== 'shape' || !moved.connector) return moved
+  const { connector } = moved
+  const end = (one: typeof connector.start) => ({ ...one, x: one.x + dx, y: one.y + dy })
+  return { ...moved, connector: { ...connector, start: end(connector.start), end: end(connector.end) } }
+}
+
+/** Copies with new ids; groups among them are renewed, connectors between them kept. */
+function copiedElements(
+  edit: DeckEdit,
+  slideId: string,
+  originals: readonly PptxElement[],
+  given: Pick<EditorActions['duplicateElements'], 'newElementIds' | 'newGroupIds'>,
+): PptxElement[] {
+  const ids: CopyIds = { elements: new GivenIds(given.newElementIds), groups: new GivenIds(given.newGroupIds) }
+  let number = highestShapeNumber(edit.slide(slideId))
+  const elements = new Map<string, string>()
+  const groups = new Map<string, string>()
+  for (const element of originals) {
+    elements.set(element.id, ids.elements.take() ?? `${slideId}.${++number}`)
+    const group = element.tags?.editorGroupId
+    if (group !== undefined && !groups.has(group)) groups.set(group, ids.groups.take() ?? `${slideId}.${++number}`)
+  }
+  return originals.map((element) => {
+    const copy = renamedElement(withoutSource(element), { elements, groups })
+    const { groupPath } = copy
+    const group = copy.tags?.editorGroupId
+    return {
+      ...copy,
+      // Inner groups keep their numbers below the new outer one; saving makes them unique.
+      ...(groupPath && group && { groupPath: [String(shapeNumberOf(group)), ...groupPath.slice(1)] }),
+    }
+  })
+}
+
+/** What stays the same for text that has none of its own. */
+export const emptyParagraph = (deck: PptxDocument) => ({ runs: [], endRunStyle: plainRunStyle(deck) })

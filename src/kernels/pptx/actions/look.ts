@@ -1,0 +1,276 @@
+import { KernelFailure } from '@/kernels/frame'
+import {
+  allowedElementLocks,
+  canChangeShapeType,
+  type PptxDocument,
+  type PptxElement,
+  type PptxFill,
+  type PptxLine,
+  type PptxLockName,
+  type PptxOutlined,
+  type PptxPaint,
+  type PptxTextElement,
+} from '@/presentation/model'
+import { cssGradient } from '../drawing/fill'
+import { connectorPoints } from '../read/shape'
+import type { DeckEdit } from '../edit/deck-edit'
+import { gluedEnd, nearestSite, withEnds } from '../edit/connectors'
+import { withFields } from '../edit/themed'
+import { checkAction } from '../check-action'
+import { type ActionTable, styleFields } from './action'
+import { styledRun } from './text'
+
+type Painted = PptxElement & PptxPaint
+
+const hasPaint = (element: PptxElement): element is Painted => element.type === 'text' || element.type === 'shape'
+const hasLine = (element: PptxElement): element is PptxElement & PptxOutlined =>
+  hasPaint(element) || element.type === 'image' || element.type === 'media'
+
+const isNothing = (color: unknown) => color === null || color === 'none' || color === 'transparent'
+
+/** The element with another fill; the kinds of fill exclude one another. */
+export function withFill<T extends PptxElement>(element: T, fill: PptxFill, deck: PptxDocument): T {
+  const cleared = { fill: null, fillGradient: null, fillImage: null, fillImageCrop: null }
+  if (fill.type === 'solid') return withFields(element, { ...cleared, fill: fill.color ?? null }, deck.theme)
+  if (fill.type === 'image') return withFields(element, { ...cleared, fillImage: fill.image ?? null }, deck.theme)
+  if (fill.type !== 'gradient' || !fill.gradient) return withFields(element, cleared, deck.theme)
+  const next = withFields(element, { ...cleared, fillGradient: fill.gradient }, deck.theme) as T & PptxPaint
+  return { ...next, fill: cssGradient(next.fillGradient!) }
+}
+
+type LinePatch = { readonly [Field in keyof PptxLine]?: PptxLine[Field] | null }
+
+/** The element with changes in its line; the border fields say the same. */
+export function withLine<T extends PptxElement>(element: T, patch: LinePatch, deck: PptxDocument): T {
+  const { line: old } = element as PptxOutlined
+  if ('color' in patch && isNothing(patch.color)) {
+    return withFields(element, { line: null, border: null, borderWidth: null }, deck.theme)
+  }
+  const line: Record<string, unknown> = { color: 'theme:tx1', width: 1, ...old, ...patch }
+  const colorRef = element.themeRefs?.['line.color']
+  if (!('color' in patch) && colorRef) line.color = colorRef
+  if ('color' in patch) delete line.gradient
+  for (const [name, value] of Object.entries(line)) {
+    if (value === null || value === undefined || value === 'solid') delete line[name]
+  }
+  for (const end of ['headEnd', 'tailEnd'])
+    if ((line[end] as { type?: string } | undefined)?.type === 'none') delete line[end]
+  const fields = { line, border: line.color, borderWidth: line.width }
+  return withFields(element, fields, deck.theme)
+}
+
+const TEXT_FRAME = [
+  'padding',
+  'verticalAlign',
+  'anchorCenter',
+  'textDirection',
+  'wrap',
+  'autoFit',
+  'columns',
+  'columnGap',
+] as const
+const LOOK = [
+  'fill',
+  'fillGradient',
+  'fillImage',
+  'line',
+  'border',
+  'borderWidth',
+  'shadow',
+  'innerShadow',
+  'glow',
+  'softEdge',
+  'reflection',
+  'opacity',
+  'threeD',
+] as const
+const RUN_LOOK = [
+  'fontSize',
+  'fontFamily',
+  'color',
+  'bold',
+  'italic',
+  'underline',
+  'underlineStyle',
+  'strike',
+  'capitalization',
+  'characterSpacing',
+  'highlight',
+  'shadow',
+  'outline',
+  'fillGradient',
+] as const
+const PARAGRAPH_LOOK = ['align', 'lineSpacing', 'spaceBefore', 'spaceAfter'] as const
+
+/** Fields of one record for another, with theme references in the place of what they stand for. */
+function lookOf(source: object, names: readonly string[]): Record<string, unknown> {
+  const refs = (source as { readonly themeRefs?: Record<string, string> }).themeRefs ?? {}
+  return Object.fromEntries(
+    names.map((name) => [name, refs[name] ?? (source as Record<string, unknown>)[name] ?? null]),
+  )
+}
+
+function withFormat(target: PptxElement, source: PptxElement, deck: PptxDocument): PptxElement {
+  if (source.type === 'table' && target.type === 'table') {
+    return {
+      ...target,
+      ...withFields(
+        target,
+        lookOf(source, [
+          'tableStyleId',
+          'firstRow',
+          'lastRow',
+          'firstColumn',
+          'lastColumn',
+          'bandedRows',
+          'bandedColumns',
+        ]),
+        deck.theme,
+      ),
+    }
+  }
+  if (!hasLine(target)) return target
+  const names = hasPaint(target) && hasPaint(source) ? LOOK : LOOK.filter((name) => !name.startsWith('fill'))
+  const next = withFields(target, lookOf(source, names), deck.theme)
+  return next.type === 'text' && source.type === 'text' ? withTextFormat(next, source, deck) : next
+}
+
+function withTextFormat(target: PptxTextElement, source: PptxTextElement, deck: PptxDocument): PptxTextElement {
+  const [paragraph] = source.paragraphs
+  const run = paragraph?.runs[0] ?? paragraph?.endRunStyle ?? source.defaultRunStyle ?? {}
+  const runFields = lookOf(run, RUN_LOOK)
+  const framed = withFields(target, lookOf(source, TEXT_FRAME), deck.theme)
+  return {
+    ...framed,
+    paragraphs: framed.paragraphs.map((one) => ({
+      ...(paragraph ? withFields(one, lookOf(paragraph, PARAGRAPH_LOOK), deck.theme) : one),
+      runs: one.runs.map((each) => styledRun(each, runFields, deck)),
+      ...(one.endRunStyle && { endRunStyle: styledRun(one.endRunStyle, runFields, deck) }),
+    })),
+  }
+}
+
+function changePainted(
+  edit: DeckEdit,
+  slideId: string,
+  ids: readonly string[],
+  change: (one: PptxElement) => PptxElement,
+) {
+  edit.updateElements(slideId, ids, (element) => (hasLine(element) ? change(element) : element))
+}
+
+export const lookActions: ActionTable = {
+  updateElementStyle(edit, action) {
+    const { fill, border, borderWidth, lineDash, lineHeadEnd, lineTailEnd, opacity } = action
+    const line: Record<string, unknown> = {
+      ...(border !== undefined && { color: border }),
+      ...(borderWidth !== undefined && { width: borderWidth }),
+      ...(lineDash !== undefined && { dash: lineDash }),
+      ...(lineHeadEnd !== undefined && { headEnd: lineHeadEnd && { type: lineHeadEnd } }),
+      ...(lineTailEnd !== undefined && { tailEnd: lineTailEnd && { type: lineTailEnd } }),
+    }
+    edit.updateElements(action.slideId, action.elementIds, (element) => {
+      let next = element
+      if (fill !== undefined && hasPaint(next)) {
+        next = withFill(next, isNothing(fill) ? { type: 'none' } : { type: 'solid', color: fill! }, edit.deck)
+      }
+      if (Object.keys(line).length > 0 && hasLine(next)) next = withLine(next, line, edit.deck)
+      if (opacity !== undefined) next = withFields(next, { opacity: opacity === 1 ? null : opacity }, edit.deck.theme)
+      return next
+    })
+  },
+
+  updateElementFill(edit, { slideId, elementIds, fill }) {
+    edit.updateElements(slideId, elementIds, (element) =>
+      hasPaint(element) ? withFill(element, fill, edit.deck) : element,
+    )
+  },
+
+  updateElementLine(edit, { slideId, elementIds, line }) {
+    changePainted(edit, slideId, elementIds, (element) => withLine(element, line, edit.deck))
+  },
+
+  updateElementEffects(edit, action) {
+    const fields: Record<string, unknown> = { ...styleFields(action) }
+    if (fields.softEdge === 0) fields.softEdge = null
+    edit.updateElements(action.slideId, action.elementIds, (element) => withFields(element, fields, edit.deck.theme))
+  },
+
+  updateShapeType(edit, action) {
+    checkAction(action)
+    const { slideId, elementIds, shapeType } = action
+    const elements = edit.elements(slideId, elementIds)
+    edit.checkLocks(elements, 'noChangeShapeType')
+    const fixed = elements.find((element) => !canChangeShapeType(element))
+    if (fixed) {
+      throw new KernelFailure(
+        'InvalidAction',
+        `The shape of "${fixed.name ?? fixed.id}" can't be changed: it has no outline to choose.`,
+      )
+    }
+    const fields = { shapeType: shapeType === 'rect' ? null : shapeType, shapeAdjustments: null, customGeometry: null }
+    edit.updateElements(slideId, elementIds, (element) => withFields(element, fields, edit.deck.theme))
+  },
+
+  updateConnector(edit, { slideId, elementId, start, end, connectorType }) {
+    const element = edit.element(slideId, elementId)
+    if (element.type !== 'shape' || (!element.connector && element.shapeType !== 'line')) {
+      throw new KernelFailure('InvalidAction', `The element "${elementId}" is no connector.`)
+    }
+    const [from, to] = connectorPoints(element)
+    const present = element.connector ?? { type: 'straight' as const, start: from, end: to }
+    const endOf = (given: typeof start, old: (typeof present)['start']) => {
+      if (!given) return old
+      if (given.elementId === undefined) return { x: given.x, y: given.y }
+      const target = edit.element(slideId, given.elementId)
+      const side = { top: 0, right: 1, bottom: 2, left: 3 }[given.side ?? 'top']
+      return gluedEnd(target, given.connectionIndex ?? (given.side ? side : nearestSite(target, given)))
+    }
+    const next = withEnds(element, endOf(start, present.start), endOf(end, present.end), connectorType ?? present.type)
+    edit.updateElement(slideId, element, next)
+  },
+
+  applyElementFormat(edit, { slideId, sourceElementId, sourceElement, targetElementIds }) {
+    const source = sourceElement ?? (sourceElementId === undefined ? undefined : edit.element(slideId, sourceElementId))
+    if (!source) {
+      throw new KernelFailure('InvalidAction', 'Copying a format needs the element that it is taken from.')
+    }
+    edit.updateElements(slideId, targetElementIds, (element) => withFormat(element, source, edit.deck))
+  },
+
+  updateElementMetadata(edit, action) {
+    const fields: Record<string, unknown> = { ...styleFields(action) }
+    for (const [name, value] of Object.entries(fields)) if (value === '') fields[name] = null
+    edit.updateElements(action.slideId, action.elementIds, (element) => withFields(element, fields, edit.deck.theme))
+  },
+
+  updateElementLocks(edit, { slideId, elementIds, locks }) {
+    edit.updateElements(slideId, elementIds, (element) => {
+      if (locks === null) return withFields(element, { locks: null }, edit.deck.theme)
+      const allowed = allowedElementLocks(element)
+      const unknown = Object.keys(locks).find((name) => !allowed.includes(name as PptxLockName))
+      if (unknown) {
+        throw new KernelFailure('InvalidAction', `"${element.name ?? element.id}" can't have the lock "${unknown}".`)
+      }
+      const next = Object.fromEntries(Object.entries({ ...element.locks, ...locks }).filter(([, isSet]) => isSet))
+      return withFields(element, { locks: Object.keys(next).length > 0 ? next : null }, edit.deck.theme)
+    })
+  },
+
+  updateElementVisibility(edit, { slideId, elementIds, hidden }) {
+    edit.updateElements(slideId, elementIds, (element) =>
+      withFields(element, { hidden: hidden || null }, edit.deck.theme),
+    )
+  },
+
+  updateElementHyperlink(edit, action) {
+    checkAction(action)
+    const fields: Record<string, unknown> = { ...styleFields(action) }
+    for (const [name, value] of Object.entries(fields)) if (value === '') fields[name] = null
+    // Without a target there is nothing that a tooltip could tell about.
+    if (fields.hyperlink === null && !fields.hyperlinkAction) {
+      Object.assign(fields, { hyperlinkAction: null, hyperlinkTooltip: null })
+    }
+    edit.updateElements(action.slideId, action.elementIds, (element) => withFields(element, fields, edit.deck.theme))
+  },
+}

@@ -1,0 +1,206 @@
+import { KernelFailure } from '@/kernels/frame'
+import {
+  applyDrawingmlSmartArtOperation,
+  createDrawingmlSmartArt,
+  type SmartArtOperation,
+  type SmartArtRequest,
+} from '@/graphics/smartart'
+import type { PptxChartElement, PptxDiagramElement, PptxElement, PptxRect } from '@/presentation/model'
+import { ChartEdit } from '../charts/edit-chart'
+import { newChartMarkup } from '../charts/new-chart'
+import type { DeckEdit } from '../edit/deck-edit'
+import { scopeOfDeck } from '../edit/deck-styles'
+import { withFields } from '../edit/themed'
+import { readChartMarkup } from '../read/chart'
+import { diagramColors } from '../read/diagram'
+import { diagramElements } from '../smart-art/diagram-elements'
+import { type ActionTable, styleFields } from './action'
+import { newBase } from './insert'
+
+const refused = (cause: unknown) =>
+  cause instanceof KernelFailure
+    ? cause
+    : new KernelFailure('InvalidAction', cause instanceof Error ? cause.message : String(cause), undefined, { cause })
+
+function editChart(edit: DeckEdit, slideId: string, elementId: string, change: (chart: ChartEdit) => void): void {
+  const element = edit.element(slideId, elementId)
+  if (element.type !== 'chart' || !element.chart) {
+    throw new KernelFailure('InvalidAction', `The element "${elementId}" is no chart that can be edited.`)
+  }
+  const source = element.chartXml ?? (element.chartPath && edit.loadPart?.(element.chartPath))
+  const chart = new ChartEdit(source || newChartMarkup(element.chart))
+  change(chart)
+  edit.updateElement(slideId, element, withChartMarkup(element, chart.markup, edit))
+}
+
+/** The record of a chart follows its markup. */
+function withChartMarkup(element: PptxChartElement, chartXml: string, edit: DeckEdit): PptxChartElement {
+  const { externalData } = element.chart ?? {}
+  const chart = readChartMarkup(chartXml, scopeOfDeck(edit.deck))
+  return { ...element, chart: externalData ? { ...chart, externalData } : chart, chartXml }
+}
+
+function diagramOf(edit: DeckEdit, slideId: string, elementId: string): PptxDiagramElement {
+  const element = edit.element(slideId, elementId)
+  if (element.type !== 'diagram' || !element.diagram) {
+    throw new KernelFailure('InvalidAction', `The element "${elementId}" is no diagram that can be edited.`)
+  }
+  return element
+}
+
+const withDrawing = (element: PptxDiagramElement, edit: DeckEdit): PptxDiagramElement => ({
+  ...element,
+  diagramDrawingElements: diagramElements(element, diagramColors(scopeOfDeck(edit.deck))),
+})
+
+/** The part of a picture that covers a frame. */
+function coveringCrop(width: number, height: number, imageWidth: number, imageHeight: number): PptxRect {
+  const [frame, image] = [width / height, imageWidth / imageHeight]
+  const side = frame > image ? (1 - image / frame) / 2 : (1 - frame / image) / 2
+  if (side < 1e-6) return {}
+  return frame > image ? { top: side, bottom: side } : { left: side, right: side }
+}
+
+const isPicture = (element: PptxElement) => element.type === 'image' || element.type === 'media'
+
+export const objectActions: ActionTable = {
+  addChart(edit, action) {
+    const { slideId, title, categories, series, type = 'barChart' } = action
+    const base = newBase(edit, slideId, action, [560, 340], 'Chart')
+    const chartXml = newChartMarkup({
+      type,
+      ...(title && { title }),
+      legend: { position: 'b' },
+      series: series.map(({ name, values, color, xValues, bubbleSizes }) => ({
+        values,
+        categories,
+        ...(name !== undefined && { name }),
+        ...(color !== undefined && { color }),
+        ...(xValues && { xValues }),
+        ...(bubbleSizes && { bubbleSizes }),
+      })),
+    })
+    edit.run({ type: 'addElement', slideId, element: withChartMarkup({ ...base, type: 'chart' }, chartXml, edit) })
+  },
+
+  replaceChartData(edit, action) {
+    editChart(edit, action.slideId, action.elementId, (chart) => {
+      chart.replaceData(action)
+      if (action.title !== undefined) chart.setTitle(action.title || null)
+    })
+  },
+
+  updateChartFormat(edit, action) {
+    editChart(edit, action.slideId, action.elementId, (chart) => chart.format(action))
+  },
+
+  updateChartSeriesFormat(edit, action) {
+    editChart(edit, action.slideId, action.elementId, (chart) => chart.formatSeries(action))
+  },
+
+  addSmartArt(edit, action) {
+    const { slideId, layout, items, appearance } = action
+    const base = newBase(edit, slideId, action, [640, 400], 'Diagram')
+    const request: SmartArtRequest = { layout, ...(items && { items }), ...(appearance && { appearance }) }
+    try {
+      const {
+        data,
+        layout: definition,
+        appearance: look,
+      } = createDrawingmlSmartArt(base.id, request, diagramColors(scopeOfDeck(edit.deck)))
+      const element = { ...base, type: 'diagram' as const, diagram: data, diagramLayout: definition, appearance: look }
+      edit.run({ type: 'addElement', slideId, element: withDrawing(element, edit) })
+    } catch (cause) {
+      throw refused(cause)
+    }
+  },
+
+  updateSmartArt(edit, { slideId, elementId, operation }) {
+    const element = diagramOf(edit, slideId, elementId)
+    const art = { data: element.diagram!, layout: element.diagramLayout ?? {}, appearance: element.appearance ?? {} }
+    try {
+      const colors = diagramColors(scopeOfDeck(edit.deck))
+      const { data, layout, appearance } = applyDrawingmlSmartArtOperation(
+        elementId,
+        art,
+        operation as SmartArtOperation,
+        colors,
+      )
+      edit.updateElement(
+        slideId,
+        element,
+        withDrawing({ ...element, diagram: data, diagramLayout: layout, appearance }, edit),
+      )
+    } catch (cause) {
+      throw refused(cause)
+    }
+  },
+
+  replaceImage(edit, { slideId, elementId, relId, sourcePath, src, sourceMode = 'embed' }) {
+    const element = edit.element(slideId, elementId)
+    if (element.type !== 'image') throw new KernelFailure('InvalidAction', `The element "${elementId}" is no picture.`)
+    const fields = {
+      relId: relId ?? null,
+      sourcePath: sourcePath ?? element.sourcePath,
+      src: src ?? null,
+      sourceMode,
+      mediaPath: null,
+      linkTarget: null,
+      crop: null,
+      fillRect: null,
+      svgRelId: null,
+      svgSourceMode: null,
+      svgPath: null,
+      imageLayerRelId: null,
+      imageLayerSourceMode: null,
+      imageLayerPath: null,
+      imageLayerRelType: null,
+    }
+    edit.updateElement(slideId, element, withFields(element, fields, undefined))
+  },
+
+  replacePictureMedia(edit, { slideId, elementId, mediaPath, src }) {
+    edit.element(slideId, elementId)
+    const others = (edit.deck.pictureMediaReplacements ?? []).filter((one) => one.mediaPath !== mediaPath)
+    edit.updateDeck({ pictureMediaReplacements: [...others, { mediaPath, src }] })
+  },
+
+  updateImageCrop(edit, { slideId, elementId, crop, fillRect, mode, imageWidth, imageHeight }) {
+    const element = edit.element(slideId, elementId)
+    if (!isPicture(element)) throw new KernelFailure('InvalidAction', `The element "${elementId}" is no picture.`)
+    edit.checkLocks([element], 'noCrop')
+    const isWhole = (rect: PptxRect | null | undefined) => !rect || Object.values(rect).every((side) => !side)
+    if (mode === undefined || mode === 'reset' || mode === 'stretch') {
+      const next = mode === undefined ? crop : null
+      const fields = { crop: isWhole(next) ? null : next, fillRect: isWhole(fillRect) ? null : fillRect }
+      edit.updateElement(slideId, element, withFields(element, fields, undefined))
+      return
+    }
+    if (!imageWidth || !imageHeight) {
+      throw new KernelFailure('InvalidAction', 'Filling or fitting a frame needs the size of the picture.')
+    }
+    const { x, y, width, height } = element
+    if (mode === 'fill') {
+      const covering = coveringCrop(width, height, imageWidth, imageHeight)
+      const fields = { crop: isWhole(covering) ? null : covering, fillRect: null }
+      edit.updateElement(slideId, element, withFields(element, fields, undefined))
+      return
+    }
+    const scale = Math.min(width / imageWidth, height / imageHeight)
+    const [w, h] = [imageWidth * scale, imageHeight * scale]
+    const box = { x: x + (width - w) / 2, y: y + (height - h) / 2, width: w, height: h, crop: null, fillRect: null }
+    edit.updateElement(slideId, element, withFields(element, box, undefined))
+  },
+
+  updateMediaPlayback(edit, action) {
+    const element = edit.element(action.slideId, action.elementId)
+    if (element.type !== 'media')
+      throw new KernelFailure('InvalidAction', `The element "${element.id}" is no sound or film.`)
+    const fields = Object.fromEntries(
+      Object.entries(styleFields(action)).map(([name, value]) => [name, value === false || value === 0 ? null : value]),
+    )
+    // Silence isn't the usual loudness.
+    if (action.volume === 0) fields.volume = 0
+    edit.updateElement(action.slideId, element, withFields(element, fields, undefined))
+  },
+}

@@ -1,0 +1,76 @@
+import { KernelFailure } from '@/kernels/frame'
+import type { EditorAction, PptxDocument, PptxPlan, PptxTransaction } from '@/presentation/model'
+import { DeckEdit } from '../edit/deck-edit'
+import type { ActionTable } from './action'
+import { arrangeActions } from './arrange'
+import { deckActions } from './deck'
+import { effectActions } from './effects'
+import { insertActions } from './insert'
+import { lookActions } from './look'
+import { objectActions } from './objects'
+import { slideActions } from './slides'
+import { tableActions } from './tables'
+import { textActions } from './text'
+
+const ACTIONS: ActionTable = {
+  ...slideActions,
+  ...deckActions,
+  ...insertActions,
+  ...textActions,
+  ...lookActions,
+  ...tableActions,
+  ...objectActions,
+  ...arrangeActions,
+  ...effectActions,
+}
+
+export interface PlanOptions {
+  readonly id?: string
+  readonly actorId?: string
+  readonly timestamp?: number
+  /** One for each action: what only the application can measure. */
+  readonly measurements?: readonly unknown[]
+}
+
+/**
+ * What the actions do to a deck, each seeing those before it. The same deck, actions and options always give the same
+ * plan: nothing here reads a clock or draws lots.
+ */
+export function planActions(
+  deck: PptxDocument,
+  actions: readonly EditorAction[],
+  options: PlanOptions = {},
+  loadPart?: (path: string) => string | undefined,
+): PptxPlan {
+  const { id = actions.map(({ type }) => type).join('+') || 'nothing', measurements = [] } = options
+  let now = deck
+  const transactions = actions.map((action, index): PptxTransaction => {
+    const actorId = action.actorId ?? options.actorId
+    const timestamp = action.timestamp ?? options.timestamp
+    const facts = {
+      ...(actorId !== undefined && { actorId }),
+      ...(timestamp !== undefined && { timestamp }),
+    }
+    const edit = new DeckEdit(now, { ...facts, measurement: measurements[index] }, loadPart)
+    try {
+      const perform = Object.hasOwn(ACTIONS, action.type) ? ACTIONS[action.type] : undefined
+      if (!perform) throw new KernelFailure('NotSupported', `The action "${action.type}" is not supported.`)
+      ;(perform as (edit: DeckEdit, action: EditorAction) => void)(edit, action)
+    } catch (cause) {
+      const known = cause instanceof KernelFailure ? cause : undefined
+      const message = cause instanceof Error ? cause.message : String(cause)
+      const details = { ...known?.details, actionIndex: index }
+      throw new KernelFailure(known?.code ?? 'InvalidAction', message, details, { cause })
+    }
+    now = edit.deck
+    return { id: actions.length === 1 ? id : `${id}:${index}`, ...facts, operations: edit.operations }
+  })
+  const facts = {
+    ...(options.actorId !== undefined && { actorId: options.actorId }),
+    ...(options.timestamp !== undefined && { timestamp: options.timestamp }),
+  }
+  return {
+    transaction: { id, ...facts, operations: transactions.flatMap(({ operations }) => operations) },
+    transactions,
+  }
+}

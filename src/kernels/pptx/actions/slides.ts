@@ -1,0 +1,464 @@
+import { KernelFailure } from '@/kernels/frame'
+import {
+  type PptxBackground,
+  type PptxDocument,
+  type PptxElement,
+  type PptxFill,
+  type PptxLayout,
+  type PptxSlide,
+  type PptxTextElement,
+} from '@/presentation/model'
+import { cssGradient } from '../drawing/fill'
+import { copiedSlide } from '../edit/copies'
+import { type DeckEdit, GivenIds, highestShapeNumber } from '../edit/deck-edit'
+import { plainRunStyle } from '../edit/deck-styles'
+import { noSlide } from '../edit/operations'
+import {
+  emptyPlaceholder,
+  FOOTERS,
+  isEmptyElement,
+  layoutFields,
+  layoutOf,
+  ownElements,
+  pairedPlaceholders,
+} from '../edit/placeholders'
+import { coveringSections, removeSlide, sectionsWith } from '../edit/sections'
+import { retheme, withFields } from '../edit/themed'
+import type { ActionTable } from './action'
+import { builtInLayouts } from './built-in-layouts'
+import { foreign, plainParagraphs } from './insert'
+import { withFill } from './look'
+import { rewrittenText, styledRun } from './text'
+
+function deckLayout(edit: DeckEdit, layoutId: string): PptxLayout {
+  const layout = edit.deck.layouts?.find(({ id }) => id === layoutId)
+  if (!layout) throw new KernelFailure('NotFound', `There is no layout "${layoutId}".`)
+  return layout
+}
+
+/** Puts a slide into the deck, and into the section of the one before it. */
+function insertSlide(edit: DeckEdit, slide: PptxSlide, index: number | undefined): void {
+  const at = Math.min(index ?? edit.deck.slides.length, edit.deck.slides.length)
+  const sections = sectionsWith(edit.deck, [slide.id], at)
+  edit.run({ type: 'insertSlide', slideId: slide.id, slide, index: at })
+  if (sections && sections !== edit.deck.sections) edit.updateDeck({ sections })
+}
+
+function newSlide(
+  edit: DeckEdit,
+  id: string,
+  layout: PptxLayout | undefined,
+  before: PptxSlide | undefined,
+  given: GivenIds,
+): PptxSlide {
+  if (!layout) return { id, elements: [] }
+  const { fields, behind } = layoutFields(edit.deck, layout, { id })
+  // Date, footer and number come along only where the slide before shows them.
+  const shown = new Set(before ? ownElements(before).flatMap(({ placeholder }) => placeholder?.type ?? []) : [])
+  let number = 1
+  const placeholders = layout.elements
+    .filter(({ placeholder }) => placeholder && (!FOOTERS.has(placeholder.type) || shown.has(placeholder.type)))
+    .map((source) => emptyPlaceholder(source, given.take() ?? `${id}.${++number}`, edit.deck))
+  return withFields({ id, elements: [...behind, ...placeholders] } as PptxSlide, fields, undefined)
+}
+
+/** The background of a slide from a whole fill. */
+export function backgroundOf(
+  fill: PptxFill | null,
+  deck: PptxDocument,
+): { [Field in keyof PptxBackground]: PptxBackground[Field] | null } {
+  if (!fill) return { background: null, backgroundFill: null }
+  const { resolved: _, ...given } = fill
+  const whole = withFields({ type: fill.type } as PptxFill, given, deck.theme)
+  const color = whole.type === 'gradient' && whole.gradient ? cssGradient(whole.gradient) : whole.color
+  const record = { ...whole, ...(color !== undefined && { resolved: color }) }
+  return { background: color ?? null, backgroundFill: record }
+}
+
+/** Binds a slide to a layout; `reconcile` also gives its placeholders the layout's places and looks. */
+function applyLayout(edit: DeckEdit, slideId: string, layout: PptxLayout, reconcile: boolean, given: GivenIds): void {
+  const slide = edit.slide(slideId)
+  const own = ownElements(slide)
+  const { fields, behind } = layoutFields(edit.deck, layout, slide)
+  const places = layout.elements.filter(({ placeholder }) => placeholder && !FOOTERS.has(placeholder.type))
+  const footers = layout.elements.filter(({ placeholder }) => placeholder && FOOTERS.has(placeholder.type))
+  const pairs = pairedPlaceholders(own, [...places, ...footers])
+  let number = highestShapeNumber(slide)
+  const kept = own.flatMap((element): PptxElement[] => {
+    const place = pairs.get(element)
+    if (place) return [reconcile ? inPlace(element, place, edit.deck) : boundTo(element, place)]
+    if (!element.placeholder || !reconcile) return [element]
+    if (isEmptyElement(element)) return []
+    // What holds something stays, as free as it looks.
+    const { placeholder: _, sourceTransform: __, ...free } = element
+    return [free as PptxElement]
+  })
+  const taken = new Set(pairs.values())
+  const added = reconcile
+    ? places
+        .filter((place) => !taken.has(place))
+        .map((place) => emptyPlaceholder(place, given.take() ?? `${slideId}.${++number}`, edit.deck))
+    : []
+  edit.updateSlide(slideId, { ...fields, elements: [...behind, ...kept, ...added] })
+}
+
+/** Without resetting, a placeholder only takes a place that it had from the layout. */
+function boundTo(element: PptxElement, place: PptxElement): PptxElement {
+  const { x, y, width, height } = place
+  const placeholder = place.placeholder!
+  const { hasCustomPrompt: _, ...kept } = placeholder
+  const bound = { ...element, placeholder: kept }
+  return element.sourceTransform?.inherited ? { ...bound, x, y, width, height } : bound
+}
+
+function inPlace(element: PptxElement, place: PptxElement, deck: PptxDocument): PptxElement {
+  const fresh = emptyPlaceholder(place, element.id, deck)
+  if (element.type !== 'text' || fresh.type !== 'text') {
+    const { x, y, width, height } = fresh
+    const ratio = Math.min(width / (element.width || 1), height / (element.height || 1))
+    const [w, h] = element.type === 'image' ? [element.width * ratio, element.height * ratio] : [width, height]
+    return {
+      ...element,
+      placeholder: fresh.placeholder!,
+      x: x + (width - w) / 2,
+      y: y + (height - h) / 2,
+      width: w,
+      height: h,
+    }
+  }
+  const levels = place.type === 'text' ? place.paragraphs : []
+  const [model] = fresh.paragraphs
+  const style = model?.endRunStyle ?? fresh.defaultRunStyle ?? {}
+  const { sourceElementId, sourcePath, creationId, name } = element
+  return {
+    ...fresh,
+    ...(sourceElementId !== undefined && { sourceElementId }),
+    ...(sourcePath !== undefined && { sourcePath }),
+    ...(creationId !== undefined && { creationId }),
+    ...(name !== undefined && { name }),
+    paragraphs: element.paragraphs.map((paragraph) => {
+      const level = levels.find((one) => (one.level ?? 0) === (paragraph.level ?? 0)) ?? model
+      const { runs: _, endRunStyle: end, anchors: __, ...format } = level ?? { runs: [] }
+      const look = level?.runs[0] ? { ...level.runs[0] } : { text: '', ...(end ?? style) }
+      const { text: _text, fieldType: _type, fieldId: _id, math: _math, ...plain } = look
+      return {
+        ...format,
+        ...(paragraph.level !== undefined && { level: paragraph.level }),
+        runs: paragraph.runs.map(
+          ({ text, fieldType, fieldId, math, language, hyperlink, hyperlinkAction, hyperlinkTooltip, bold, italic }) =>
+            withFields(
+              { text, ...plain },
+              {
+                fieldType,
+                fieldId,
+                math,
+                language,
+                hyperlink,
+                hyperlinkAction,
+                hyperlinkTooltip,
+                ...(bold && { bold }),
+                ...(italic && { italic }),
+              },
+              undefined,
+            ),
+        ),
+        ...(paragraph.runs.length === 0 && { endRunStyle: plain }),
+      }
+    }),
+  }
+}
+
+/** Decks without layouts of their own get text elements at the places of a built-in one. */
+function applyBuiltIn(edit: DeckEdit, slideId: string, name: string, given: GivenIds): void {
+  const places = builtInLayouts(edit.deck)[name]
+  if (!places) {
+    throw new KernelFailure(
+      'NotFound',
+      `There is no layout "${name}". Use one of ${Object.keys(builtInLayouts(edit.deck)).join(', ')}.`,
+    )
+  }
+  const slide = edit.slide(slideId)
+  const isOld = (element: PptxElement): element is PptxTextElement =>
+    element.type === 'text' && (element.tags?.slideLayout !== undefined || element.placeholder !== undefined)
+  const left = slide.elements.filter(isOld)
+  let number = highestShapeNumber(slide)
+  const placed = places.map(({ role, ...place }): PptxTextElement => {
+    const index = left.findIndex((one) => (one.placeholder?.type ?? one.tags?.role ?? 'body') === role)
+    const [old] = index < 0 ? [] : left.splice(index, 1)
+    const tags = { ...old?.tags, slideLayout: name, role }
+    return old
+      ? { ...old, ...place, id: old.id, tags, paragraphs: old.paragraphs }
+      : { ...place, id: given.take() ?? `${slideId}.${++number}`, tags }
+  })
+  const filled = left.filter((element) => !isEmptyElement(element))
+  const others = slide.elements.filter((element) => !isOld(element))
+  edit.updateSlide(slideId, { elements: [...others, ...filled, ...placed] })
+}
+
+const footerOf = (slide: PptxSlide, type: string) =>
+  ownElements(slide).find(({ placeholder }) => placeholder?.type === type)
+
+/** A footer element where the layout has it, else along the bottom edge. */
+function newFooter(edit: DeckEdit, slide: PptxSlide, type: string, id: string): PptxTextElement {
+  const source = layoutOf(edit.deck, slide)?.elements.find(({ placeholder }) => placeholder?.type === type)
+  if (source?.type === 'text') return emptyPlaceholder(source, id, edit.deck) as PptxTextElement
+  const { width, height } = edit.deck.slideSize
+  const column = { dt: 0.05, ftr: 0.35, sldNum: 0.65 }[type] ?? 0.35
+  const style = styledRun(plainRunStyle(edit.deck), { fontSize: 12 }, edit.deck)
+  return {
+    id,
+    type: 'text',
+    name: { dt: 'Date Placeholder', ftr: 'Footer Placeholder', sldNum: 'Slide Number Placeholder' }[type]!,
+    placeholder: { type },
+    x: width * column,
+    y: height * 0.92,
+    width: width * 0.3,
+    height: height * 0.06,
+    padding: { left: 9.6, top: 4.8, right: 9.6, bottom: 4.8 },
+    verticalAlign: 'ctr',
+    defaultRunStyle: style,
+    paragraphs: [
+      {
+        runs: [],
+        endRunStyle: style,
+        ...(type === 'sldNum' && { align: 'r' }),
+        ...(type === 'ftr' && { align: 'ctr' }),
+      },
+    ],
+  }
+}
+
+export const slideActions: ActionTable = {
+  createSlide(edit, { id: givenId, index, name, layoutId, newElementIds }) {
+    const id = edit.newSlideId(givenId)
+    const at = Math.min(index ?? edit.deck.slides.length, edit.deck.slides.length)
+    const layout = layoutId === undefined ? undefined : deckLayout(edit, layoutId)
+    const slide = newSlide(edit, id, layout, edit.deck.slides[at - 1], new GivenIds(newElementIds))
+    insertSlide(edit, { ...slide, ...(name && { name }) }, at)
+  },
+
+  applySlideLayout(edit, { slideId, layout, newElementIds }) {
+    const given = new GivenIds(newElementIds)
+    const found = edit.deck.layouts?.find(({ id }) => id === layout)
+    if (found) return applyLayout(edit, slideId, found, true, given)
+    applyBuiltIn(edit, slideId, layout, given)
+  },
+
+  applyDeckLayout(edit, { slideId, layoutId, reconcile = false, newElementIds }) {
+    applyLayout(edit, slideId, deckLayout(edit, layoutId), reconcile, new GivenIds(newElementIds))
+  },
+
+  fillPlaceholder(edit, action) {
+    const { slideId, phType, idx, elementId, newElementIds } = action
+    const slide = edit.slide(slideId)
+    const fits = ({ id, placeholder }: PptxElement) =>
+      elementId === undefined
+        ? placeholder !== undefined &&
+          (idx === undefined || placeholder.idx === idx) &&
+          (phType === undefined || placeholder.type === phType)
+        : id === elementId
+    if (elementId === undefined && idx === undefined && phType === undefined) {
+      throw new KernelFailure('InvalidAction', 'Name the placeholder by its type, its number or its element.')
+    }
+    let element = ownElements(slide).find(fits)
+    if (!element) {
+      const source = layoutOf(edit.deck, slide)?.elements.find(fits)
+      if (!source?.placeholder)
+        throw new KernelFailure('NotFound', `The slide "${slideId}" and its layout have no such placeholder.`)
+      const id = edit.newElementId(slideId, new GivenIds(newElementIds).take())
+      edit.run({ type: 'addElement', slideId, element: emptyPlaceholder(source, id, edit.deck) })
+      element = edit.element(slideId, id)
+    }
+    if (element.type !== 'text')
+      throw new KernelFailure('InvalidAction', `The placeholder "${element.id}" holds no text.`)
+    edit.updateElement(slideId, element, rewrittenText(element, action, edit.deck))
+  },
+
+  setSlideFooter(edit, action) {
+    const { slideId, footerText, showDateTime, dateTimeText = '', dateTimeType, showSlideNumber } = action
+    const given = new GivenIds(action.newElementIds)
+    const set = (type: string, isShown: boolean, text: string, fieldType?: string) => {
+      const old = footerOf(edit.slide(slideId), type)
+      if (!isShown) {
+        if (old) edit.run({ type: 'removeElement', slideId, elementId: old.id })
+        return
+      }
+      if (!old) {
+        const id = edit.newElementId(slideId, given.take())
+        edit.run({ type: 'addElement', slideId, element: newFooter(edit, edit.slide(slideId), type, id) })
+      }
+      const element = footerOf(edit.slide(slideId), type)!
+      if (element.type !== 'text') return
+      const [first] = element.paragraphs
+      const style = first?.endRunStyle ?? element.defaultRunStyle ?? {}
+      const { text: _, fieldType: __, fieldId: ___, ...run } = first?.runs[0] ?? { text: '', ...style }
+      const { runs: _runs, ...format } = first ?? { runs: [] }
+      const next = fieldType ? [{ ...format, runs: [{ text, ...run, fieldType }] }] : plainParagraphs(text, run, format)
+      edit.updateElement(slideId, element, { ...element, paragraphs: next })
+    }
+    if (footerText !== undefined) set('ftr', footerText !== null && footerText !== '', footerText ?? '')
+    if (showDateTime !== undefined) set('dt', showDateTime, dateTimeText, dateTimeType)
+    if (showSlideNumber !== undefined) {
+      const first = edit.deck.properties?.presentation?.firstSlideNumber ?? 1
+      const number = edit.deck.slides.findIndex(({ id }) => id === slideId) + first
+      set('sldNum', showSlideNumber, String(number), 'slidenum')
+    }
+  },
+
+  duplicateSlide(edit, { slideId, id: givenId, index, name, newElementIds, newGroupIds }) {
+    const original = edit.slide(slideId)
+    const id = edit.newSlideId(givenId)
+    const ids = { elements: new GivenIds(newElementIds), groups: new GivenIds(newGroupIds) }
+    const copy = copiedSlide(original, id, ids)
+    const at = index ?? edit.deck.slides.indexOf(original) + 1
+    insertSlide(edit, { ...copy, ...(name && { name }) }, at)
+  },
+
+  pasteSlides(edit, { slides, index, newSlideIds, newElementIds, newGroupIds }) {
+    const slideIds = new GivenIds(newSlideIds)
+    const ids = { elements: new GivenIds(newElementIds), groups: new GivenIds(newGroupIds) }
+    let at = index ?? edit.deck.slides.length
+    for (const slide of slides) {
+      const id = edit.newSlideId(slideIds.take())
+      const own = ownElements(slide)
+      const copy = copiedSlide({ ...slide, elements: own }, id, ids)
+      const {
+        layoutId,
+        layoutPath: _,
+        masterPath: __,
+        inheritedBackground: ___,
+        inheritedBackgroundFill: ____,
+        ...rest
+      } = copy
+      const layouts = edit.deck.layouts ?? []
+      const source = slide as PptxSlide & { readonly layoutName?: string; readonly layoutType?: string }
+      const layout =
+        layouts.find((one) => one.id === layoutId && !source.layoutName) ??
+        layouts.find((one) => one.name === source.layoutName && one.type === source.layoutType) ??
+        layouts.find((one) => one.type === source.layoutType) ??
+        layouts.find(({ type }) => type === 'titleOnly') ??
+        layouts[0]
+      const bound = layout ? layoutFields(edit.deck, layout, rest) : undefined
+      const elements = [...(bound?.behind ?? []), ...rest.elements.map((element) => foreign(element))]
+      insertSlide(edit, withFields({ ...rest, elements } as PptxSlide, bound?.fields ?? {}, undefined), at++)
+    }
+  },
+
+  deleteSlide(edit, { slideId }) {
+    if (!edit.deck.slides.some(({ id }) => id === slideId)) throw noSlide(slideId)
+    removeSlide(edit, slideId)
+  },
+
+  moveSlide(edit, { slideId, index }) {
+    edit.run({ type: 'moveSlide', slideId, index })
+    const { sections, slides } = edit.deck
+    if (!sections?.length) return
+    const at = slides.findIndex(({ id }) => id === slideId)
+    const without = sections.map((one) => ({ ...one, slideIds: one.slideIds.filter((id) => id !== slideId) }))
+    const next = sectionsWith({ ...edit.deck, sections: without }, [slideId], at) ?? without
+    edit.updateDeck({ sections: coveringSections(edit.deck, next) })
+  },
+
+  updateSlideBackground(edit, { slideId, background }) {
+    edit.slide(slideId)
+    edit.updateSlide(
+      slideId,
+      backgroundOf(background === null ? null : { type: 'solid', color: background }, edit.deck),
+    )
+  },
+
+  updateSlideBackgroundFill(edit, { slideId, fill }) {
+    edit.slide(slideId)
+    edit.updateSlide(slideId, backgroundOf(fill, edit.deck))
+  },
+
+  updateSlideMetadata(edit, { slideId, name, showMasterShapes, tags }) {
+    const slide = edit.slide(slideId)
+    edit.updateSlide(slideId, {
+      ...(name !== undefined && { name: name || null }),
+      ...(tags !== undefined && { tags }),
+      ...(showMasterShapes !== undefined && { showMasterShapes: showMasterShapes ? null : false }),
+    })
+    const layout = layoutOf(edit.deck, slide)
+    if (showMasterShapes === undefined || !layout) return
+    const { behind } = layoutFields(edit.deck, layout, { id: slideId, showMasterShapes })
+    edit.updateSlide(slideId, { elements: [...behind, ...ownElements(edit.slide(slideId))] })
+  },
+
+  updateSlideVisibility(edit, { slideId, hidden }) {
+    if (!edit.deck.slides.some(({ id }) => id === slideId)) throw noSlide(slideId)
+    edit.updateSlide(slideId, { hidden: hidden || null })
+  },
+
+  updateSlideTransition(edit, { slideId, transition }) {
+    edit.slide(slideId)
+    edit.updateSlide(slideId, { transition })
+  },
+
+  updateSpeakerNotes(edit, { slideId, text }) {
+    const { notes = [], notesSlide } = edit.slide(slideId)
+    const style = { fontSize: 12, ...notes[0]?.endRunStyle }
+    const before: PptxTextElement = {
+      id: '',
+      type: 'text',
+      x: 0,
+      y: 0,
+      width: 0,
+      height: 0,
+      paragraphs: notes,
+      defaultRunStyle: style,
+    }
+    const { paragraphs } = rewrittenText(before, { text }, edit.deck)
+    if (paragraphs === notes) return
+    const elements = notesSlide?.elements.map((element) =>
+      element.placeholder?.type === 'body' && element.type === 'text' ? { ...element, paragraphs } : element,
+    )
+    edit.updateSlide(slideId, {
+      notes: paragraphs,
+      ...(notesSlide && { notesSlide: { ...notesSlide, elements: elements! } }),
+    })
+  },
+
+  restyleDeck(edit, { theme, slideIds, background, fill, color, fontFamily }) {
+    if (theme) {
+      const next = { ...edit.deck.theme, ...theme }
+      const { deck } = edit
+      edit.updateDeck({
+        theme: next,
+        ...(deck.masters && { masters: retheme(deck.masters, next) }),
+        ...(deck.layouts && { layouts: retheme(deck.layouts, next) }),
+      })
+      for (const slide of deck.slides) {
+        const changed = retheme(slide, next)
+        for (const field of Object.keys(changed) as (keyof PptxSlide)[]) {
+          if (changed[field] !== slide[field]) edit.updateSlide(slide.id, { [field]: changed[field] })
+        }
+      }
+    }
+    const chosen = slideIds && new Set(slideIds)
+    const text = { ...(color !== undefined && { color }), ...(fontFamily !== undefined && { fontFamily }) }
+    for (const slide of edit.deck.slides) {
+      if ((chosen && !chosen.has(slide.id)) || slide.loadError) continue
+      if (background !== undefined)
+        edit.updateSlide(slide.id, backgroundOf({ type: 'solid', color: background }, edit.deck))
+      if (fill === undefined && Object.keys(text).length === 0) continue
+      for (const element of ownElements(slide)) {
+        if (element.locks?.noSelection) continue
+        let next = element
+        if (fill !== undefined && 'fill' in next && next.fill)
+          next = withFill(next, { type: 'solid', color: fill }, edit.deck)
+        if (next.type === 'text' && Object.keys(text).length > 0) {
+          next = {
+            ...next,
+            paragraphs: next.paragraphs.map((paragraph) => ({
+              ...paragraph,
+              runs: paragraph.runs.map((run) => styledRun(run, text, edit.deck)),
+              ...(paragraph.endRunStyle && { endRunStyle: styledRun(paragraph.endRunStyle, text, edit.deck) }),
+            })),
+          }
+        }
+        edit.updateElement(slide.id, element, next)
+      }
+    }
+  },
+}

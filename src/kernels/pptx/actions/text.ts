@@ -1,0 +1,337 @@
+import { KernelFailure } from '@/kernels/frame'
+import {
+  type EditorActions,
+  type PptxDocument,
+  type PptxElement,
+  type PptxParagraph,
+  type PptxParagraphStyle,
+  type PptxRun,
+  type PptxRunStyle,
+  type PptxTextAlign,
+  type PptxTextElement,
+  paragraphText,
+} from '@/presentation/model'
+import type { DeckEdit } from '../edit/deck-edit'
+import { changeRuns, deleteRange, insertText, joinedRuns, rewriteText } from '../edit/text'
+import { withFields } from '../edit/themed'
+import { type ActionTable, styleFields } from './action'
+
+type Fields = Readonly<Record<string, unknown>>
+
+export function textElement(edit: DeckEdit, slideId: string, elementId: string): PptxTextElement {
+  const element = edit.element(slideId, elementId)
+  if (element.type !== 'text') {
+    throw new KernelFailure('InvalidAction', `The element "${elementId}" holds no text that can be edited.`)
+  }
+  edit.checkLocks([element], 'noTextEdit')
+  return element
+}
+
+/** Links bring the theme's colour and an underline, and take them away again. */
+function withLinkLook(fields: Fields, before: PptxRunStyle, usual: PptxRunStyle): Fields {
+  if (!('hyperlink' in fields) && !('hyperlinkAction' in fields)) return fields
+  const isLink = Boolean(fields.hyperlink ?? fields.hyperlinkAction)
+  const wasLink = before.hyperlink !== undefined || before.hyperlinkAction !== undefined
+  if (isLink) return wasLink ? fields : { color: 'theme:hlink', underline: true, underlineStyle: 'solid', ...fields }
+  if (!wasLink) return fields
+  const look =
+    before.themeRefs?.color === 'theme:hlink'
+      ? { color: usual.themeRefs?.color ?? usual.color ?? null, underline: null, underlineStyle: null }
+      : {}
+  return { ...look, hyperlinkAction: null, hyperlinkTooltip: null, ...fields }
+}
+
+export function styledRun<T extends PptxRunStyle>(
+  run: T,
+  fields: Fields,
+  deck: PptxDocument,
+  usual: PptxRunStyle = {},
+): T {
+  const wanted: Record<string, unknown> = { ...withLinkLook(fields, run, usual) }
+  if (wanted.underline === true && wanted.underlineStyle === undefined && !run.underlineStyle) {
+    wanted.underlineStyle = 'solid'
+  }
+  if (wanted.underline === false) wanted.underlineStyle = null
+  // One colour takes the place of a gradient.
+  if (wanted.color && !('fillGradient' in wanted)) wanted.fillGradient = null
+  for (const [name, value] of Object.entries(wanted)) if (value === false || value === 'none') wanted[name] = null
+  return withFields(run, wanted, deck.theme)
+}
+
+const styledParagraph = (
+  paragraph: PptxParagraph,
+  fields: Fields,
+  deck: PptxDocument,
+  usual?: PptxRunStyle,
+): PptxParagraph => ({
+  ...paragraph,
+  runs: joinedRuns(paragraph.runs.map((run) => styledRun(run, fields, deck, usual))),
+  ...((paragraph.endRunStyle ?? paragraph.runs.length === 0) && {
+    endRunStyle: styledRun(paragraph.endRunStyle ?? usual ?? {}, fields, deck, usual),
+  }),
+})
+
+const ALIGNMENTS: Readonly<Record<string, PptxTextAlign>> = { left: 'l', center: 'ctr', right: 'r', justify: 'just' }
+
+/** The styles of the levels of a text by its placeholder's layout, or by the master. */
+function levelStyle(deck: PptxDocument, slideId: string, element: PptxElement, level: number) {
+  const slide = deck.slides.find(({ id }) => id === slideId)
+  const layout = deck.layouts?.find(({ id }) => id === slide?.layoutId)
+  const { placeholder } = element
+  const source = layout?.elements.find(
+    (one) =>
+      one.type === 'text' &&
+      one.placeholder &&
+      placeholder &&
+      (one.placeholder.idx === placeholder.idx || one.placeholder.type === placeholder.type),
+  )
+  const paragraph = source?.type === 'text' ? source.paragraphs.find((one) => (one.level ?? 0) === level) : undefined
+  if (paragraph) return { paragraph, run: paragraph.runs[0] ?? paragraph.endRunStyle }
+  const master = deck.masters?.find(({ id }) => id === slide?.masterPath) ?? deck.masters?.[0]
+  const isTitle = placeholder?.type === 'title' || placeholder?.type === 'ctrTitle'
+  return master?.textStyles?.[isTitle ? 'title' : placeholder ? 'body' : 'other'][level]
+}
+
+const LEVEL_FIELDS = ['marginLeft', 'indent'] as const
+const BULLET_FIELDS = ['bullet', 'bulletChar', 'autoNumber', 'autoNumberStart', 'bulletImage'] as const
+
+export function withParagraphStyle(
+  paragraph: PptxParagraph,
+  given: Fields,
+  deck: PptxDocument,
+  inherited: (level: number) => Partial<PptxParagraphStyle> | undefined = () => undefined,
+): PptxParagraph {
+  const fields: Record<string, unknown> = { ...given }
+  if (typeof fields.align === 'string') fields.align = ALIGNMENTS[fields.align] ?? fields.align
+  if (fields.align === 'l') fields.align = null
+  if (fields.level !== undefined && fields.marginLeft === undefined) {
+    const level = Number(fields.level ?? 0)
+    const style = inherited(level)
+    for (const name of LEVEL_FIELDS)
+      fields[name] = style?.[name] ?? (style ? null : levelIndent(name, level, paragraph))
+  }
+  if (fields.level === 0) fields.level = null
+  if (fields.bulletChar || fields.autoNumber) {
+    for (const name of BULLET_FIELDS) if (!(name in fields)) fields[name] = null
+    fields.bullet = true
+    // A mark needs room.
+    if (!paragraph.marginLeft && fields.marginLeft === undefined) Object.assign(fields, { marginLeft: 30, indent: -30 })
+  }
+  if (fields.bullet === false || fields.bullet === null) {
+    for (const name of BULLET_FIELDS) fields[name] = null
+    if (given.marginLeft === undefined && (paragraph.indent ?? 0) < 0) {
+      const left = (paragraph.marginLeft ?? 0) + (paragraph.indent ?? 0)
+      Object.assign(fields, { marginLeft: left > 0 ? left : null, indent: null })
+    }
+  } else if (fields.bullet === true && !fields.bulletChar && !fields.autoNumber && !paragraph.bullet) {
+    Object.assign(fields, { bulletChar: '•', ...(!paragraph.marginLeft && { marginLeft: 30, indent: -30 }) })
+  }
+  for (const [name, value] of Object.entries(fields)) {
+    if (value === false || value === 0 || (Array.isArray(value) && value.length === 0)) fields[name] = null
+  }
+  return withFields(paragraph, fields, deck.theme)
+}
+
+/** Without a layout to ask, each level stands 48 pixels further in. */
+const levelIndent = (name: 'marginLeft' | 'indent', level: number, paragraph: PptxParagraph) =>
+  name === 'marginLeft'
+    ? Math.max(0, (paragraph.marginLeft ?? 0) + (level - (paragraph.level ?? 0)) * 48)
+    : (paragraph.indent ?? null)
+
+function changeTexts(element: PptxElement, change: (paragraph: PptxParagraph) => PptxParagraph): PptxElement {
+  if (element.type === 'text') return { ...element, paragraphs: element.paragraphs.map(change) }
+  if (element.type !== 'table') return element
+  const rows = element.rows.map((row) => ({
+    ...row,
+    cells: row.cells.map((cell) => ({ ...cell, text: cell.text.map(change) })),
+  }))
+  return { ...element, rows }
+}
+
+interface MeasuredReplacement {
+  readonly slideId: string
+  readonly elementId: string
+  readonly paragraphs: readonly {
+    readonly paragraphIndex: number
+    readonly hits: readonly { readonly start: number; readonly end: number; readonly replacement: string }[]
+  }[]
+}
+
+function checkedPosition(element: PptxTextElement, paragraphIndex: number, offset: number) {
+  const paragraph = element.paragraphs[paragraphIndex]
+  if (!paragraph || offset > paragraphText(paragraph).length) {
+    throw new KernelFailure('RangeError', `The text of "${element.id}" has no position ${paragraphIndex}:${offset}.`)
+  }
+  return { paragraph: paragraphIndex, offset }
+}
+
+/** Paragraphs as an action brings them: with whole styles, and their colours resolved. */
+export function givenParagraphs(
+  paragraphs: readonly PptxParagraph[],
+  deck: PptxDocument,
+  base: Partial<PptxTextElement> = {},
+): readonly PptxParagraph[] {
+  const usual = base.defaultRunStyle ?? {}
+  const [first] = base.paragraphs ?? []
+  const { runs: _, endRunStyle: __, anchors: ___, ...format } = first ?? { runs: [] }
+  return paragraphs.map(({ runs, endRunStyle, ...fields }) => {
+    const style = first?.runs[0] ? { ...usual, ...first.runs[0], text: '' } : usual
+    const { math: _math, fieldType: _type, fieldId: _id, ...plain } = style as PptxRun
+    const paragraph = withParagraphStyle({ ...format, runs: [] }, fields, deck)
+    return {
+      ...paragraph,
+      runs: runs.flatMap(({ text, ...own }) => {
+        const styled: PptxRun = styledRun<PptxRun>({ ...plain, text }, own, deck, usual)
+        if (styled.math ?? styled.fieldType) return [styled]
+        return text
+          .split(/([\t\n\v])/)
+          .filter(Boolean)
+          .map((piece) => ({ ...styled, text: piece === '\v' ? '\n' : piece }))
+      }),
+      ...(runs.length === 0 && { endRunStyle: styledRun(endRunStyle ?? plain, {}, deck) }),
+    }
+  })
+}
+
+export function rewrittenText(
+  element: PptxTextElement,
+  { text, paragraphs }: Pick<EditorActions['rewriteSlideText'], 'text' | 'paragraphs'>,
+  deck: PptxDocument,
+): PptxTextElement {
+  if (paragraphs) return { ...element, paragraphs: givenParagraphs(paragraphs, deck, element) }
+  if (text === undefined) {
+    throw new KernelFailure('InvalidAction', 'Rewriting a text needs its new text or paragraphs.')
+  }
+  return { ...element, paragraphs: rewriteText(element.paragraphs, text, element.defaultRunStyle) }
+}
+
+export const textActions: ActionTable = {
+  rewriteSlideText(edit, action) {
+    const element = textElement(edit, action.slideId, action.elementId)
+    edit.updateElement(action.slideId, element, rewrittenText(element, action, edit.deck))
+  },
+
+  updateTextStyle(edit, action) {
+    const fields = styleFields(action)
+    edit.updateElements(action.slideId, action.elementIds, (element) => {
+      const usual = element.type === 'text' ? element.defaultRunStyle : undefined
+      const next = changeTexts(element, (paragraph) => styledParagraph(paragraph, fields, edit.deck, usual))
+      return next.type === 'text' && next.defaultRunStyle
+        ? { ...next, defaultRunStyle: styledRun(next.defaultRunStyle, fields, edit.deck, usual) }
+        : next
+    })
+  },
+
+  updateTextRangeStyle(edit, action) {
+    const element = textElement(edit, action.slideId, action.elementId)
+    const fields = styleFields(action, 'ranges')
+    let { paragraphs } = element
+    for (const { paragraphIndex, startOffset, endOffset } of action.ranges) {
+      checkedPosition(element, paragraphIndex, startOffset)
+      const paragraph = paragraphs[paragraphIndex]!
+      const change = (run: PptxRun) => styledRun(run, fields, edit.deck, element.defaultRunStyle)
+      const next =
+        paragraph.runs.length === 0
+          ? styledParagraph(paragraph, fields, edit.deck, element.defaultRunStyle)
+          : changeRuns(paragraph, startOffset, endOffset, change)
+      paragraphs = paragraphs.with(paragraphIndex, next)
+    }
+    edit.updateElement(action.slideId, element, { ...element, paragraphs })
+  },
+
+  updateParagraphStyle(edit, action) {
+    const fields = styleFields(action, 'ranges')
+    const chosen = action.ranges && new Set(action.ranges.map(({ paragraphIndex }) => paragraphIndex))
+    edit.updateElements(action.slideId, action.elementIds, (element) => {
+      let index = -1
+      return changeTexts(element, (paragraph) => {
+        index++
+        if (chosen && !chosen.has(index)) return paragraph
+        const inherited = (level: number) => levelStyle(edit.deck, action.slideId, element, level)?.paragraph
+        return withParagraphStyle(paragraph, fields, edit.deck, inherited)
+      })
+    })
+  },
+
+  updateTextBoxFormat(edit, action) {
+    const fields: Record<string, unknown> = { ...styleFields(action) }
+    for (const [name, value] of Object.entries(fields)) {
+      if (value === false || (name === 'textDirection' && value === 'horz') || (name === 'columns' && value === 1)) {
+        fields[name] = null
+      }
+    }
+    edit.updateElements(action.slideId, action.elementIds, (element) => {
+      if (element.type !== 'text') return element
+      const padding = fields.padding ? { ...element.padding, ...(fields.padding as object) } : fields.padding
+      return withFields(element, { ...fields, ...('padding' in fields && { padding }) }, edit.deck.theme)
+    })
+  },
+
+  insertText(edit, { slideId, elementId, paragraphIndex, offset, text }) {
+    const element = textElement(edit, slideId, elementId)
+    const at = checkedPosition(element, paragraphIndex, offset)
+    const paragraphs = insertText(element.paragraphs, at, text, element.defaultRunStyle)
+    edit.updateElement(slideId, element, { ...element, paragraphs })
+  },
+
+  deleteText(edit, { slideId, elementId, ranges }) {
+    const element = textElement(edit, slideId, elementId)
+    let { paragraphs } = element
+    const ordered = ranges.toSorted((a, b) => b.paragraphIndex - a.paragraphIndex || b.startOffset - a.startOffset)
+    for (const { paragraphIndex, startOffset, endOffset } of ordered) {
+      const from = checkedPosition(element, paragraphIndex, startOffset)
+      paragraphs = deleteRange(paragraphs, from, { paragraph: paragraphIndex, offset: endOffset })
+    }
+    edit.updateElement(slideId, element, { ...element, paragraphs })
+  },
+
+  replaceText(edit) {
+    const { replacements = [] } = (edit.facts.measurement ?? {}) as { replacements?: readonly MeasuredReplacement[] }
+    for (const { slideId, elementId, paragraphs: hits } of replacements) {
+      const element = textElement(edit, slideId, elementId)
+      let { paragraphs } = element
+      const places = hits
+        .flatMap(({ paragraphIndex, hits: found }) => found.map((hit) => ({ paragraphIndex, ...hit })))
+        .sort((a, b) => b.paragraphIndex - a.paragraphIndex || b.start - a.start)
+      for (const { paragraphIndex: paragraph, start, end, replacement } of places) {
+        checkedPosition(element, paragraph, end)
+        // The style of the hit's first letter.
+        const marked = insertText(paragraphs, { paragraph, offset: start + 1 }, replacement, element.defaultRunStyle)
+        const added = marked.length - paragraphs.length
+        const lines = replacement.split('\n')
+        const last = { paragraph: paragraph + added, offset: (added ? 0 : start + 1) + lines.at(-1)!.length }
+        const after = deleteRange(marked, last, { paragraph: last.paragraph, offset: last.offset + end - start - 1 })
+        paragraphs = deleteRange(after, { paragraph, offset: start }, { paragraph, offset: start + 1 })
+      }
+      edit.updateElement(slideId, element, { ...element, paragraphs })
+    }
+  },
+
+  autoFitTextToBox(edit, { slideId, elementIds }) {
+    const { elements = {} } = (edit.facts.measurement ?? {}) as {
+      elements?: Record<string, { full?: { overflowsY?: boolean; suggestedFontScale?: number } }>
+    }
+    edit.updateElements(slideId, elementIds, (element) => {
+      const full = elements[element.id]?.full
+      if (element.type !== 'text' || !full) return element
+      const fontScale = full.overflowsY ? (full.suggestedFontScale ?? 100) : 100
+      return { ...element, autoFit: { type: 'normal', fontScale } }
+    })
+  },
+
+  autoFitBoxToText(edit, { slideId, elementIds }) {
+    const { elements = {} } = (edit.facts.measurement ?? {}) as {
+      elements?: Record<string, { suggestedHeight?: number }>
+    }
+    for (const element of edit.elements(slideId, elementIds)) {
+      const height = elements[element.id]?.suggestedHeight
+      if (element.type !== 'text' || height === undefined || height === element.height) continue
+      edit.run({ type: 'resizeElement', slideId, elementId: element.id, height })
+      const share = { b: 1, ctr: 0.5, mid: 0.5, t: 0 }[element.verticalAlign ?? 't']
+      if (share > 0) {
+        const y = element.y + (element.height - height) * share
+        edit.run({ type: 'updateElement', slideId, elementId: element.id, patch: { y } })
+      }
+    }
+  },
+}

@@ -1,0 +1,396 @@
+import { KernelFailure } from '@/kernels/frame'
+import type { EditorActions } from '@/presentation/model'
+import { EditableElement, EditablePart, fragment, newElement } from '../xml/editable'
+import {
+  axesMarkup,
+  axisIds,
+  cachedCells,
+  CHART_KINDS,
+  lineMarkup,
+  seriesMarkup,
+  solidFill,
+  titleMarkup,
+} from './new-chart'
+
+/** A chart's markup while it is edited: everything that isn't asked for stays. */
+export class ChartEdit {
+  private readonly part: EditablePart
+
+  constructor(markup: string) {
+    this.part = new EditablePart(markup)
+    if (this.part.root.name !== 'c:chartSpace') {
+      throw new KernelFailure('NotSupported', 'Charts of this newer kind are not supported for editing.')
+    }
+  }
+
+  get markup(): string {
+    return this.part.write()
+  }
+
+  private get chart(): EditableElement {
+    return this.part.root.ensure('c:chart')
+  }
+
+  private get plotArea(): EditableElement {
+    return this.chart.ensure('c:plotArea')
+  }
+
+  private get plots(): EditableElement[] {
+    return this.plotArea.children.filter(({ name }) => name.endsWith('Chart'))
+  }
+
+  private get series(): { readonly plot: EditableElement; readonly element: EditableElement }[] {
+    return this.plots.flatMap((plot) =>
+      plot.children.filter(({ name }) => name === 'c:ser').map((element) => ({ plot, element })),
+    )
+  }
+
+  setTitle(title: string | null): void {
+    if (title === null) this.chart.remove('c:title')
+    else {
+      const run = this.chart.child('c:title')?.child('c:tx')?.child('c:rich')
+      const paragraphs = run?.children.filter(({ name }) => name === 'a:p') ?? []
+      const [first] = paragraphs.flatMap(({ children }) => children.filter(({ name }) => name === 'a:r'))
+      if (first && paragraphs.length === 1 && !title.includes('\n')) {
+        first.ensure('a:t').setText(title)
+        paragraphs[0]!.setChildren(paragraphs[0]!.children.filter((one) => one.name !== 'a:r' || one === first))
+      } else this.chart.put(fragment(titleMarkup(title)))
+    }
+    this.chart.put(newElement('c:autoTitleDeleted', { val: title === null ? '1' : '0' }))
+  }
+
+  /** New data in the looks that the series have by their place. */
+  replaceData({ categories, series }: Pick<EditorActions['replaceChartData'], 'categories' | 'series'>): void {
+    const old = this.series
+    const [plot] = this.plots
+    if (!plot) throw new KernelFailure('InvalidAction', 'The chart has no plot for the data.')
+    const kind = plot.name.slice(2)
+    const isPoints = CHART_KINDS[kind]?.axes === 'values'
+    const column = (number: number, row: number, count: number) => ({
+      sheet: 'Sheet1',
+      column: number,
+      row,
+      count,
+      isAcross: false,
+    })
+    for (const [index, data] of series.entries()) {
+      const record = {
+        ...(data.name !== undefined && { name: data.name }),
+        values: data.values,
+        ...(categories && { categories }),
+        ...(data.xValues && { xValues: data.xValues }),
+        ...(data.bubbleSizes && { bubbleSizes: data.bubbleSizes }),
+        ...(data.color !== undefined && { color: data.color }),
+      }
+      const fresh = fragment(seriesMarkup(record, index, CHART_KINDS[kind] ? kind : kind.replace('3D', '')))
+      const known = old[index]?.element
+      if (!known) {
+        const last = plot.children.findLastIndex(({ name }) => name === 'c:ser')
+        plot.setChildren(plot.children.toSpliced(last + 1, 0, fresh))
+        continue
+      }
+      for (const name of ['c:tx', 'c:cat', 'c:val', 'c:xVal', 'c:yVal', 'c:bubbleSize']) {
+        const next = fresh.child(name)
+        if (next && (name !== 'c:tx' || data.name !== undefined)) known.put(next)
+      }
+      if (data.name === undefined) {
+        // The workbook is written anew, and with it the place of the name.
+        const text = known.child('c:tx')
+        const present = text ? firstText(text) : undefined
+        known.put(
+          newElement('c:tx', {}, [fragment(cachedCells(column(index + 2, 1, 1), [present ?? `Series ${index + 1}`]))]),
+        )
+      }
+      if (!categories && !isPoints) known.remove('c:cat')
+      if (data.color !== undefined) setSeriesFill(known, data.color, kind)
+    }
+    for (const { plot: owner, element } of old.slice(series.length)) owner.drop(element)
+    // Labels and points of values that are gone.
+    const length = Math.max(...series.map(({ values }) => values.length))
+    for (const { element } of this.series) {
+      const isGone = (one: EditableElement) => Number(one.child('c:idx')?.attributes.val ?? 0) >= length
+      element.setChildren(element.children.filter((one) => one.name !== 'c:dPt' || !isGone(one)))
+    }
+  }
+
+  format(action: EditorActions['updateChartFormat']): void {
+    const { chartType, grouping, barDirection, title, legendPosition, dataLabels, dataLabelPosition, varyColors } =
+      action
+    if (chartType !== undefined) this.changeType(chartType, grouping, barDirection)
+    else {
+      for (const plot of this.plots) {
+        if (grouping !== undefined && plot.child('c:grouping')) {
+          plot.put(newElement('c:grouping', { val: grouping }))
+          if (plot.name === 'c:barChart') {
+            if (grouping === 'clustered') plot.remove('c:overlap')
+            else plot.put(newElement('c:overlap', { val: '100' }))
+          }
+        }
+        if (barDirection !== undefined && plot.child('c:barDir')) {
+          plot.put(newElement('c:barDir', { val: barDirection }))
+          this.turnAxes(barDirection === 'bar')
+        }
+      }
+    }
+    if (title !== undefined) this.setTitle(title)
+    if (legendPosition === null) this.chart.remove('c:legend')
+    else if (legendPosition !== undefined)
+      this.chart.ensure('c:legend').put(newElement('c:legendPos', { val: legendPosition }))
+    if (varyColors !== undefined) {
+      for (const plot of this.plots) plot.put(newElement('c:varyColors', { val: varyColors ? '1' : '0' }))
+    }
+    if (dataLabels !== undefined || dataLabelPosition !== undefined) this.changeLabels(dataLabels, dataLabelPosition)
+    this.changeAxes(action)
+  }
+
+  private turnAxes(isLying: boolean): void {
+    for (const axis of this.plotArea.children) {
+      if (!axis.name.endsWith('Ax')) continue
+      const isValue = axis.name === 'c:valAx'
+      axis.put(newElement('c:axPos', { val: isLying === isValue ? 'b' : 'l' }))
+    }
+  }
+
+  private changeType(type: string, grouping: string | undefined, barDirection: string | undefined): void {
+    const kind = CHART_KINDS[type]
+    if (!kind)
+      throw new KernelFailure(
+        'NotSupported',
+        `Charts of the type "${type}" are not supported. Use one of ${Object.keys(CHART_KINDS).join(', ')}.`,
+      )
+    const old = this.series
+    const before = this.plots[0]?.name.slice(2) ?? ''
+    const wasPoints = CHART_KINDS[before]?.axes === 'values'
+    const isPoints = kind.axes === 'values'
+    const renamed = old.map(({ element }) => {
+      const children = element.children.flatMap((child): EditableElement[] => {
+        const renames: Readonly<Record<string, string>> = isPoints
+          ? { 'c:cat': 'c:xVal', 'c:val': 'c:yVal' }
+          : { 'c:xVal': 'c:cat', 'c:yVal': 'c:val' }
+        const name = wasPoints === isPoints ? undefined : renames[child.name]
+        if (name) return [newElement(name, {}, child.children)]
+        const isForeign =
+          (child.name === 'c:smooth' && type !== 'lineChart' && type !== 'scatterChart') ||
+          (child.name === 'c:marker' && !['lineChart', 'scatterChart', 'radarChart'].includes(type)) ||
+          (child.name === 'c:invertIfNegative' && type !== 'barChart' && type !== 'bubbleChart') ||
+          (child.name === 'c:bubbleSize' && type !== 'bubbleChart') ||
+          (child.name === 'c:explosion' && kind.axes !== 'none') ||
+          ['c:shape', 'c:bubble3D', 'c:errBars', 'c:trendline'].includes(child.name)
+        return isForeign ? [] : [child]
+      })
+      return newElement('c:ser', {}, children)
+    })
+    const settings = { type, series: [], ...(grouping && { grouping }), ...(barDirection && { barDirection }) }
+    const markup = `<c:${type}>${kind.before(settings)}${kind.after?.(settings) ?? ''}${axisIds(kind)}</c:${type}>`
+    const plot = fragment(markup)
+    for (const series of renamed) plot.insert(series)
+    const axes =
+      kind.axes === 'none' ? [] : fragment(`<c:plotArea>${axesMarkup(kind, barDirection)}</c:plotArea>`).children
+    const kept = this.plotArea.children.filter(({ name }) => !name.endsWith('Chart') && !name.endsWith('Ax'))
+    const layout = kept.filter(({ name }) => name === 'c:layout')
+    this.plotArea.setChildren([...layout, plot, ...axes, ...kept.filter(({ name }) => name !== 'c:layout')])
+    this.chart.remove('c:view3D', 'c:floor', 'c:sideWall', 'c:backWall')
+    for (const [index, one] of renamed.entries()) {
+      if (kind.look === 'slices') one.remove('c:spPr')
+      else if (!one.child('c:spPr')) setSeriesFill(one, `accent${(index % 6) + 1}`, type)
+      else if ((kind.look === 'line') !== (CHART_KINDS[before]?.look === 'line')) {
+        const paint = one.child('c:spPr')!
+        const fill = paint.child('a:solidFill') ?? paint.child('a:ln')?.child('a:solidFill')
+        if (fill && kind.look === 'line')
+          one.put(newElement('c:spPr', {}, [newElement('a:ln', { w: '28575', cap: 'rnd' }, [fill])]))
+        else if (fill) one.put(newElement('c:spPr', {}, [fill]))
+      }
+    }
+  }
+
+  private changeLabels(
+    patch: Readonly<Record<string, unknown>> | null | undefined,
+    position: string | null | undefined,
+  ): void {
+    for (const plot of this.plots) {
+      if (patch === null) {
+        plot.remove('c:dLbls')
+        for (const { element } of this.series) element.remove('c:dLbls')
+        continue
+      }
+      const names = {
+        showLegendKey: 'c:showLegendKey',
+        showValue: 'c:showVal',
+        showCategoryName: 'c:showCatName',
+        showSeriesName: 'c:showSerName',
+        showPercent: 'c:showPercent',
+        showBubbleSize: 'c:showBubbleSize',
+      }
+      const own = this.series
+        .filter((one) => one.plot === plot)
+        .flatMap(({ element }) => element.child('c:dLbls') ?? [])
+      for (const labels of [plot.ensure('c:dLbls'), ...own]) {
+        labels.remove('c:delete')
+        for (const [field, name] of Object.entries(names)) {
+          const value = patch?.[field]
+          if (value !== undefined) labels.put(newElement(name, { val: value ? '1' : '0' }))
+          else if (!labels.child(name)) labels.put(newElement(name, { val: '0' }))
+        }
+        if (typeof patch?.numberFormat === 'string') {
+          labels.put(newElement('c:numFmt', { formatCode: patch.numberFormat, sourceLinked: '0' }))
+        }
+        if (position === null) labels.remove('c:dLblPos')
+        else if (position !== undefined) labels.put(newElement('c:dLblPos', { val: position }))
+      }
+    }
+  }
+
+  private changeAxes(action: EditorActions['updateChartFormat']): void {
+    const axes = this.plotArea.children.filter(({ name }) => name.endsWith('Ax'))
+    const values = axes.filter(({ name }) => name === 'c:valAx')
+    const others = axes.filter(({ name }) => name !== 'c:valAx')
+    const [category = values.length > 1 ? values[0] : undefined] = others
+    const value = others.length > 0 ? values[0] : values.at(-1)
+    const setLines = (axis: EditableElement | undefined, name: string, isOn: boolean | undefined) => {
+      if (!axis || isOn === undefined) return
+      if (isOn) axis.ensure(name)
+      else axis.remove(name)
+    }
+    setLines(value, 'c:majorGridlines', action.majorGridlines)
+    setLines(value, 'c:minorGridlines', action.minorGridlines)
+    if (action.numberFormat !== undefined) {
+      value?.put(newElement('c:numFmt', { formatCode: action.numberFormat, sourceLinked: '0' }))
+    }
+    const { axis: patch } = action
+    if (!patch) return
+    const axis = { value, secondaryValue: values[1], category, date: category }[patch.which]
+    if (!axis) throw new KernelFailure('InvalidAction', `The chart has no such axis: ${patch.which}.`)
+    const { title, min, max, majorUnit, minorUnit, logBase, visible, numberFormat } = patch
+    if (title === null || title === '') axis.remove('c:title')
+    else if (title !== undefined) axis.put(fragment(titleMarkup(title)))
+    const set = (parent: EditableElement, name: string, one: number | null | undefined) => {
+      if (one === null) parent.remove(name)
+      else if (one !== undefined) parent.put(newElement(name, { val: String(one) }))
+    }
+    const scaling = axis.ensure('c:scaling')
+    set(scaling, 'c:min', min)
+    set(scaling, 'c:max', max)
+    set(scaling, 'c:logBase', logBase)
+    if (axis.name !== 'c:catAx') {
+      set(axis, 'c:majorUnit', majorUnit)
+      set(axis, 'c:minorUnit', minorUnit)
+    }
+    if (visible !== undefined) axis.put(newElement('c:delete', { val: visible ? '0' : '1' }))
+    setLines(axis, 'c:majorGridlines', patch.majorGridlines)
+    setLines(axis, 'c:minorGridlines', patch.minorGridlines)
+    if (numberFormat !== undefined) axis.put(newElement('c:numFmt', { formatCode: numberFormat, sourceLinked: '0' }))
+  }
+
+  formatSeries(action: EditorActions['updateChartSeriesFormat']): void {
+    const { seriesIndex, chartType, secondaryAxis, fill, line, marker } = action
+    const found = this.series[seriesIndex]
+    if (!found) throw new KernelFailure('RangeError', `The chart has no series ${seriesIndex}.`)
+    let { element } = found
+    if (chartType !== undefined || secondaryAxis !== undefined) {
+      element = this.moveSeries(found, chartType ?? found.plot.name.slice(2), secondaryAxis)
+    }
+    if (fill !== undefined) setSeriesFill(element, fill ?? 'none', found.plot.name.slice(2))
+    if (line !== undefined) {
+      const properties = element.ensure('c:spPr')
+      if (line === null) properties.put(fragment('<a:ln><a:noFill/></a:ln>'))
+      else properties.put(fragment(lineMarkup({ ...line, ...(line.width !== undefined && { width: line.width * 3 }) })))
+    }
+    if (marker === null) element.put(fragment('<c:marker><c:symbol val="none"/></c:marker>'))
+    else if (marker) {
+      const present = element.ensure('c:marker')
+      if (marker.symbol !== undefined) present.put(newElement('c:symbol', { val: marker.symbol }))
+      if (marker.size !== undefined)
+        present.put(newElement('c:size', { val: String(Math.min(72, Math.max(2, Math.round(marker.size)))) }))
+      const paint = solidFill(marker.color) + (marker.lineColor ? `<a:ln>${solidFill(marker.lineColor)}</a:ln>` : '')
+      if (paint) present.put(fragment(`<c:spPr>${paint}</c:spPr>`))
+    }
+  }
+
+  /** Combined charts hold a plot for each kind and each pair of axes. */
+  private moveSeries(
+    { plot, element }: { readonly plot: EditableElement; readonly element: EditableElement },
+    type: string,
+    isSecondary: boolean | undefined,
+  ): EditableElement {
+    const kind = CHART_KINDS[type]
+    if (!kind || kind.axes !== 'category') {
+      throw new KernelFailure('NotSupported', `A series of the type "${type}" is not supported in a combined chart.`)
+    }
+    const idsOf = (one: EditableElement) =>
+      one.children.filter(({ name }) => name === 'c:axId').map(({ attributes }) => attributes.val!)
+    const primary = idsOf(this.plots[0]!)
+    const wantsSecond = isSecondary ?? idsOf(plot)[1] !== primary[1]
+    const ids = wantsSecond ? this.secondaryAxes(primary) : primary
+    let target = this.plots.find((one) => one.name === `c:${type}` && idsOf(one).join() === ids.join())
+    if (!target) {
+      const markup = `<c:${type}>${kind.before({ type, series: [] })}${kind.after?.({ type, series: [] }) ?? ''}</c:${type}>`
+      target = fragment(markup)
+      for (const id of ids) target.insert(newElement('c:axId', { val: id }))
+      const last = this.plotArea.children.findLastIndex(({ name }) => name.endsWith('Chart'))
+      this.plotArea.setChildren(this.plotArea.children.toSpliced(last + 1, 0, target))
+    }
+    if (target === plot) return element
+    plot.drop(element)
+    const moved = newElement(
+      'c:ser',
+      {},
+      element.children.filter(({ name }) => !['c:smooth', 'c:marker', 'c:invertIfNegative', 'c:shape'].includes(name)),
+    )
+    const fill =
+      moved.child('c:spPr')?.child('a:solidFill') ?? moved.child('c:spPr')?.child('a:ln')?.child('a:solidFill')
+    if (fill) {
+      moved.put(
+        newElement(
+          'c:spPr',
+          {},
+          kind.look === 'line' ? [newElement('a:ln', { w: '28575', cap: 'rnd' }, [fill])] : [fill],
+        ),
+      )
+    }
+    if (type === 'lineChart') moved.put(fragment('<c:marker><c:symbol val="none"/></c:marker>'))
+    target.insert(moved)
+    if (!plot.child('c:ser') && this.plots.length > 1) this.plotArea.drop(plot)
+    return moved
+  }
+
+  private secondaryAxes(primary: readonly string[]): readonly string[] {
+    const ids = ['333333333', '444444444']
+    if (!this.plotArea.children.some((axis) => axis.child('c:axId')?.attributes.val === ids[0])) {
+      const [across, up] = fragment(`<c:plotArea>${axesMarkup(CHART_KINDS.barChart!, undefined)}</c:plotArea>`).children
+      across!.put(newElement('c:axId', { val: ids[0]! }))
+      across!.put(newElement('c:crossAx', { val: ids[1]! }))
+      across!.put(newElement('c:delete', { val: '1' }))
+      up!.put(newElement('c:axId', { val: ids[1]! }))
+      up!.put(newElement('c:crossAx', { val: ids[0]! }))
+      up!.put(newElement('c:axPos', { val: 'r' }))
+      up!.put(newElement('c:crosses', { val: 'max' }))
+      up!.remove('c:majorGridlines')
+      const last = this.plotArea.children.findLastIndex(({ name }) => name.endsWith('Ax') || name.endsWith('Chart'))
+      this.plotArea.setChildren(this.plotArea.children.toSpliced(last + 1, 0, across!, up!))
+    }
+    return primary.length > 0 ? ids : []
+  }
+}
+
+function firstText(element: EditableElement): string | undefined {
+  if (element.name === 'c:v') return element.text
+  for (const child of element.children) {
+    const found = firstText(child)
+    if (found !== undefined) return found
+  }
+  return undefined
+}
+
+function setSeriesFill(series: EditableElement, color: string, type: string): void {
+  const isLine = CHART_KINDS[type]?.look === 'line'
+  const properties = series.ensure('c:spPr')
+  const fill = fragment(solidFill(color))
+  if (isLine) {
+    const line = properties.ensure('a:ln')
+    line.remove('a:noFill', 'a:solidFill', 'a:gradFill')
+    line.insert(fill)
+    return
+  }
+  properties.remove('a:noFill', 'a:solidFill', 'a:gradFill', 'a:pattFill', 'a:blipFill')
+  properties.insert(fill)
+}

@@ -1,0 +1,128 @@
+import { isConnector, type PptxConnectorEnd, type PptxElement, type PptxShapeElement } from '@/presentation/model'
+import { connectorPoints } from '../read/shape'
+import type { DeckEdit } from './deck-edit'
+
+const SIDES = ['top', 'right', 'bottom', 'left'] as const
+const SITES = [
+  [0, -1],
+  [1, 0],
+  [0, 1],
+  [-1, 0],
+] as const
+
+interface Point {
+  readonly x: number
+  readonly y: number
+}
+
+const turned = (x: number, y: number, degrees = 0): Point => {
+  const radians = (degrees / 180) * Math.PI
+  const [sine, cosine] = [Math.sin(radians), Math.cos(radians)]
+  return { x: x * cosine - y * sine, y: x * sine + y * cosine }
+}
+
+/** A point by its place in an element's box: −1 to 1 along both axes, before rotation. */
+function pointIn({ x, y, width, height, rotation, flipH, flipV }: PptxElement, u: number, v: number): Point {
+  const { x: dx, y: dy } = turned(((flipH ? -u : u) * width) / 2, ((flipV ? -v : v) * height) / 2, rotation)
+  return { x: x + width / 2 + dx, y: y + height / 2 + dy }
+}
+
+function placeOf(
+  { x, y, width, height, rotation = 0, flipH, flipV }: PptxElement,
+  point: Point,
+): readonly [number, number] {
+  const { x: dx, y: dy } = turned(point.x - x - width / 2, point.y - y - height / 2, -rotation)
+  const [u, v] = [width ? (dx * 2) / width : 0, height ? (dy * 2) / height : 0]
+  return [flipH ? -u : u, flipV ? -v : v]
+}
+
+/** The end of a connector at one of the four sites of an element. */
+export function gluedEnd(element: PptxElement, connectionIndex: number): PptxConnectorEnd {
+  const index = connectionIndex % 4
+  const [u, v] = SITES[index]!
+  return { ...pointIn(element, u, v), elementId: element.id, side: SIDES[index]!, connectionIndex: index }
+}
+
+/** The side that looks towards a point. */
+export function nearestSite(element: PptxElement, point: Point): number {
+  const distances = SITES.map(([u, v]) => {
+    const site = pointIn(element, u, v)
+    return Math.hypot(site.x - point.x, site.y - point.y)
+  })
+  return distances.indexOf(Math.min(...distances))
+}
+
+/** The connector with other ends; its box and flips follow. */
+export function withEnds(
+  connector: PptxShapeElement,
+  start: PptxConnectorEnd,
+  end: PptxConnectorEnd,
+  type = connector.connector?.type ?? 'straight',
+): PptxShapeElement {
+  const [w, h] = [Math.abs(end.x - start.x), Math.abs(end.y - start.y)]
+  const middle = { x: (start.x + end.x) / 2, y: (start.y + end.y) / 2 }
+  // Routes that leave upwards or downwards are those that leave sideways, turned.
+  const isUpright = type !== 'straight' && (start.side === 'top' || start.side === 'bottom')
+  const [width, height] = isUpright ? [h, w] : [w, h]
+  const [flipH, flipV] = isUpright ? [end.y < start.y, end.x > start.x] : [end.x < start.x, end.y < start.y]
+  const { rotation: _, flipH: __, flipV: ___, shapeAdjustments: ____, ...rest } = connector
+  const isSameKind = type === connector.connector?.type
+  return {
+    ...rest,
+    ...(isSameKind && connector.shapeAdjustments && { shapeAdjustments: connector.shapeAdjustments }),
+    x: middle.x - width / 2,
+    y: middle.y - height / 2,
+    width,
+    height,
+    ...(isUpright && { rotation: 90 }),
+    ...(flipH && { flipH }),
+    ...(flipV && { flipV }),
+    connector: { type, start, end },
+  }
+}
+
+/** Where a glued end goes when its element changes. */
+function followed(end: PptxConnectorEnd, before: PptxElement, after: PptxElement): PptxConnectorEnd {
+  const [u, v] = end.connectionIndex === undefined ? placeOf(before, end) : SITES[end.connectionIndex % 4]!
+  return { ...end, ...pointIn(after, u, v) }
+}
+
+const hasMoved = (one: PptxElement, other: PptxElement) =>
+  (['x', 'y', 'width', 'height', 'rotation', 'flipH', 'flipV'] as const).some((field) => one[field] !== other[field])
+
+/** Changes elements and takes along the connectors that are glued to them. */
+export function updateWithConnectors(
+  edit: DeckEdit,
+  slideId: string,
+  changes: ReadonlyMap<PptxElement, PptxElement>,
+): void {
+  const moved = new Map<string, readonly [PptxElement, PptxElement]>()
+  for (const [before, after] of changes) {
+    const next = isConnector(after) && after.type === 'shape' ? withMovedEnds(after) : after
+    edit.updateElement(slideId, before, next)
+    if (hasMoved(before, after)) moved.set(before.id, [before, after])
+  }
+  if (moved.size === 0) return
+  for (const element of edit.slide(slideId).elements) {
+    if (element.type !== 'shape' || !element.connector) continue
+    const { start, end } = element.connector
+    const follow = (one: PptxConnectorEnd) => {
+      const found = one.elementId === undefined ? undefined : moved.get(one.elementId)
+      return found ? followed(one, ...found) : one
+    }
+    const [nextStart, nextEnd] = [follow(start), follow(end)]
+    if (nextStart === start && nextEnd === end) continue
+    edit.updateElement(slideId, element, withEnds(element, nextStart, nextEnd))
+  }
+}
+
+/** A connector that was moved itself knows its ends by its box. */
+function withMovedEnds(element: PptxShapeElement): PptxShapeElement {
+  if (!element.connector) return element
+  const [start, end] = connectorPoints(element)
+  const { connector } = element
+  const isSame = (one: PptxConnectorEnd, other: Point) =>
+    Math.abs(one.x - other.x) < 0.01 && Math.abs(one.y - other.y) < 0.01
+  const free = (one: PptxConnectorEnd, at: Point): PptxConnectorEnd => (isSame(one, at) ? one : at)
+  return { ...element, connector: { ...connector, start: free(connector.start, start), end: free(connector.end, end) } }
+}

@@ -1,0 +1,81 @@
+import { isInheritedProjection, type PptxAnimation, type PptxElement, type PptxSlide } from '@/presentation/model'
+import type { GivenIds } from './deck-edit'
+
+/** Names of new things in the place of old ones, wherever records refer to them. */
+export interface Renaming {
+  readonly elements: ReadonlyMap<string, string>
+  readonly groups: ReadonlyMap<string, string>
+}
+
+export function renamedElement(element: PptxElement, { elements, groups }: Renaming): PptxElement {
+  const id = elements.get(element.id) ?? element.id
+  const group = element.tags?.editorGroupId
+  const next = {
+    ...element,
+    id,
+    ...(group !== undefined && { tags: { ...element.tags, editorGroupId: groups.get(group) ?? group } }),
+  }
+  if (next.type !== 'shape' || !next.connector) return next
+  // An end that was glued to something outside the copy is free.
+  const end = (one: NonNullable<typeof next.connector>['start']) => {
+    if (one.elementId === undefined) return one
+    const target = elements.get(one.elementId)
+    return target === undefined ? { x: one.x, y: one.y } : { ...one, elementId: target }
+  }
+  const { connector } = next
+  return { ...next, connector: { ...connector, start: end(connector.start), end: end(connector.end) } }
+}
+
+/** Copies have no place in the package, but keep what their content is found by. */
+export function withoutSource(element: PptxElement): PptxElement {
+  const { creationId: _, ...rest } = element
+  return rest
+}
+
+const renamedAnimation = (animation: PptxAnimation, { elements, groups }: Renaming): PptxAnimation => {
+  const renamed = (id: string | undefined) =>
+    id === undefined ? undefined : (elements.get(id) ?? groups.get(id) ?? id)
+  const { targetElementId, triggerTargetElementId } = animation
+  return {
+    ...animation,
+    ...(targetElementId !== undefined && { targetElementId: renamed(targetElementId)! }),
+    ...(triggerTargetElementId !== undefined && { triggerTargetElementId: renamed(triggerTargetElementId)! }),
+  }
+}
+
+export interface CopyIds {
+  readonly elements: GivenIds
+  readonly groups: GivenIds
+}
+
+/** A slide as another one, with ids of its own. What shows through from the layout gets no given id. */
+export function copiedSlide(slide: PptxSlide, id: string, ids: CopyIds): PptxSlide {
+  const elements = new Map<string, string>()
+  const groups = new Map<string, string>()
+  const moved = (old: string) => (old.startsWith(`${slide.id}.`) ? id + old.slice(slide.id.length) : undefined)
+  const used = new Set<string>()
+  let number = 1
+  const fresh = (old: string, given: string | undefined) => {
+    let next = given ?? moved(old)
+    while (next === undefined || used.has(next)) next = `${id}.${++number}`
+    used.add(next)
+    return next
+  }
+  for (const element of slide.elements) {
+    elements.set(element.id, fresh(element.id, isInheritedProjection(element) ? undefined : ids.elements.take()))
+    const group = element.tags?.editorGroupId
+    if (group !== undefined && !groups.has(group))
+      groups.set(group, ids.groups.take() ?? moved(group) ?? `${id}.${group}`)
+  }
+  const renaming = { elements, groups }
+  const { sourceId: _, path: __, creationId: ___, notesSlide: notes, ...rest } = slide
+  return {
+    ...rest,
+    id,
+    elements: slide.elements.map((element) => renamedElement(element, renaming)),
+    ...(notes && {
+      notesSlide: { ...notes, elements: notes.elements.map((one) => ({ ...one, id: moved(one.id) ?? one.id })) },
+    }),
+    ...(slide.animations && { animations: slide.animations.map((one) => renamedAnimation(one, renaming)) }),
+  }
+}

@@ -1,0 +1,123 @@
+import type {
+  PptxDocument,
+  PptxElement,
+  PptxLayout,
+  PptxPlaceholder,
+  PptxSlide,
+  PptxTextElement,
+} from '@/presentation/model'
+import { isInheritedProjection, paragraphText } from '@/presentation/model'
+import { projected } from '../read/slide'
+import { plainRunStyle } from './deck-styles'
+
+export const FOOTERS: ReadonlySet<string> = new Set(['dt', 'ftr', 'sldNum'])
+const TITLES: ReadonlySet<string> = new Set(['title', 'ctrTitle'])
+
+/** Placeholders that can stand for one another: titles, subtitles and content. */
+export const roleOf = (type: string): string =>
+  TITLES.has(type) ? 'title' : FOOTERS.has(type) || type === 'hdr' || type === 'sldImg' ? type : 'content'
+
+export const layoutOf = (deck: PptxDocument, slide: Pick<PptxSlide, 'layoutId'>): PptxLayout | undefined =>
+  deck.layouts?.find(({ id }) => id === slide.layoutId)
+
+/** An empty placeholder of a layout as an element of a slide: it looks as the layout says. */
+export function emptyPlaceholder(source: PptxElement, id: string, deck: PptxDocument): PptxElement {
+  const {
+    sourceElementId: _,
+    sourcePath: __,
+    creationId: ___,
+    tags: ____,
+    groupPath: _____,
+    hidden: ______,
+    locks,
+    ...rest
+  } = source
+  const element = {
+    ...rest,
+    id,
+    sourceTransform: { inherited: true },
+    ...(locks && { locks }),
+  } as PptxElement
+  if (element.type !== 'text') {
+    // A picture or table is put into the empty place later.
+    return {
+      ...element,
+      type: 'text',
+      defaultRunStyle: plainRunStyle(deck),
+      paragraphs: [{ runs: [], endRunStyle: plainRunStyle(deck) }],
+    } as PptxTextElement
+  }
+  const [first] = element.paragraphs
+  const { runs: _runs, anchors: _anchors, ...format } = first ?? { runs: [] }
+  const {
+    text: _text,
+    fieldType: _type,
+    fieldId: _id,
+    math: _math,
+    ...run
+  } = first?.runs[0] ?? {
+    text: '',
+    ...(first?.endRunStyle ?? element.defaultRunStyle),
+  }
+  const { placeholder } = element
+  const { hasCustomPrompt: _prompt, ...kept } = placeholder!
+  return { ...element, placeholder: kept, paragraphs: [{ ...format, runs: [], endRunStyle: run }] }
+}
+
+export const isEmptyElement = (element: PptxElement): boolean =>
+  element.type === 'text' && element.paragraphs.every((paragraph) => paragraphText(paragraph) === '')
+
+/** What the slide inherits from a layout, besides its placeholders. */
+export function layoutFields(
+  deck: PptxDocument,
+  layout: PptxLayout,
+  slide: Pick<PptxSlide, 'id' | 'showMasterShapes'>,
+) {
+  const master = deck.masters?.find(({ id }) => id === layout.masterId)
+  const source = layout.backgroundFill ? layout : master
+  const behind =
+    slide.showMasterShapes === false
+      ? []
+      : [
+          ...(layout.showMasterShapes === false || !master ? [] : projected(master.elements, slide.id)),
+          ...projected(layout.elements, slide.id),
+        ]
+  return {
+    fields: {
+      layoutId: layout.id,
+      layoutPath: layout.path ?? layout.id,
+      masterPath: layout.masterPath ?? null,
+      inheritedBackground: source?.background ?? null,
+      inheritedBackgroundFill: source?.backgroundFill ?? null,
+    },
+    behind,
+  }
+}
+
+export const ownElements = (slide: Pick<PptxSlide, 'elements'>): readonly PptxElement[] =>
+  slide.elements.filter((element) => !isInheritedProjection(element))
+
+/**
+ * Which element of a slide takes which placeholder of a layout: the same type and number, then the same role in order,
+ * then any content for the rest.
+ */
+export function pairedPlaceholders(
+  elements: readonly PptxElement[],
+  places: readonly PptxElement[],
+): ReadonlyMap<PptxElement, PptxElement> {
+  const pairs = new Map<PptxElement, PptxElement>()
+  const taken = new Set<PptxElement>()
+  const pair = (fits: (one: PptxPlaceholder, other: PptxPlaceholder) => boolean) => {
+    for (const element of elements) {
+      if (!element.placeholder || pairs.has(element)) continue
+      const place = places.find((one) => !taken.has(one) && fits(element.placeholder!, one.placeholder!))
+      if (!place) continue
+      pairs.set(element, place)
+      taken.add(place)
+    }
+  }
+  pair((one, other) => one.type === other.type && one.idx === other.idx)
+  pair((one, other) => one.type === other.type)
+  pair((one, other) => roleOf(one.type) === roleOf(other.type))
+  return pairs
+}

@@ -1,0 +1,111 @@
+import { KernelFailure } from '@/kernels/frame'
+import {
+  parseThemeColorReference,
+  type PptxTheme,
+  resolveThemeColorReference,
+  type ThemeRefs,
+} from '@/presentation/model'
+
+type Fields = Readonly<Record<string, unknown>>
+
+function colorOf(reference: string, theme: PptxTheme | undefined): string {
+  try {
+    return resolveThemeColorReference(parseThemeColorReference(reference)!, theme)
+  } catch (cause) {
+    throw new KernelFailure('InvalidAction', cause instanceof Error ? cause.message : String(cause), undefined, {
+      cause,
+    })
+  }
+}
+
+const FONT = /^\+(mj|mn)-(lt|ea|cs)$/
+
+function fontOf(name: string, theme: PptxTheme | undefined): string {
+  const [, family, script] = FONT.exec(name)!
+  const font = family === 'mj' ? theme?.majorFont : theme?.minorFont
+  const found = { lt: font?.latin, ea: font?.ea, cs: font?.cs }[script!]
+  return found ?? font?.latin ?? 'Arial'
+}
+
+/** The value with concrete colours and fonts; the references that stood in it are noted under their paths. */
+function resolved(value: unknown, path: string, theme: PptxTheme | undefined, refs: Record<string, string>): unknown {
+  if (typeof value === 'string') {
+    if (value.startsWith('theme:')) {
+      refs[path] = value
+      return colorOf(value, theme)
+    }
+    if (value.startsWith('+') && FONT.test(value)) {
+      refs[path] = value
+      return fontOf(value, theme)
+    }
+    return value
+  }
+  if (Array.isArray(value)) return value.map((item, index) => resolved(item, `${path}.${index}`, theme, refs))
+  if (typeof value !== 'object' || value === null) return value
+  return Object.fromEntries(
+    Object.entries(value).map(([name, item]) => [
+      name,
+      // Records that were resolved before keep their own references.
+      name === 'themeRefs' ? item : resolved(item, `${path}.${name}`, theme, refs),
+    ]),
+  )
+}
+
+/**
+ * The record with these fields; `null` and undefined remove one. Theme colours and fonts are resolved and remembered,
+ * those that stood behind replaced fields forgotten.
+ */
+export function withFields<T extends object>(record: T, fields: Fields, theme: PptxTheme | undefined): T {
+  const next: Record<string, unknown> = { ...(record as Fields) }
+  const names = Object.keys(fields)
+  const old = (record as { readonly themeRefs?: ThemeRefs }).themeRefs ?? {}
+  const refs: Record<string, string> = Object.fromEntries(
+    Object.entries(old).filter(([path]) => !names.some((name) => path === name || path.startsWith(`${name}.`))),
+  )
+  for (const [name, value] of Object.entries(fields)) {
+    if (value === null || value === undefined) delete next[name]
+    else next[name] = resolved(value, name, theme, refs)
+  }
+  if (Object.keys(refs).length > 0) next.themeRefs = refs
+  else delete next.themeRefs
+  return next as T
+}
+
+/** The record in the colours and fonts of another theme, with all that it holds. Unchanged parts are shared. */
+export function retheme<T>(value: T, theme: PptxTheme): T {
+  if (Array.isArray(value)) {
+    let isChanged = false
+    const items = value.map((item: unknown) => {
+      const next = retheme(item, theme)
+      isChanged ||= next !== item
+      return next
+    })
+    return isChanged ? (items as T) : value
+  }
+  if (typeof value !== 'object' || value === null) return value
+  let next: Record<string, unknown> | undefined
+  for (const [name, item] of Object.entries(value)) {
+    if (name === 'themeRefs') continue
+    const changed = retheme(item, theme)
+    if (changed === item) continue
+    next ??= { ...(value as Fields) }
+    next[name] = changed
+  }
+  const { themeRefs } = value as { readonly themeRefs?: ThemeRefs }
+  for (const [path, reference] of Object.entries(themeRefs ?? {})) {
+    const concrete = reference.startsWith('+') ? fontOf(reference, theme) : colorOf(reference, theme)
+    if (valueAt(next ?? value, path) === concrete) continue
+    next = withValueAt(next ?? (value as Fields), path.split('.'), concrete) as Record<string, unknown>
+  }
+  return (next as T | undefined) ?? value
+}
+
+const valueAt = (record: unknown, path: string): unknown =>
+  path.split('.').reduce((at, name) => (at as Fields | undefined)?.[name], record)
+
+function withValueAt(record: unknown, [name, ...rest]: readonly string[], value: unknown): unknown {
+  if (name === undefined) return value
+  if (Array.isArray(record)) return record.with(Number(name), withValueAt(record[Number(name)], rest, value))
+  if (typeof record !== 'object' || record === null) return record
+  return { ...record, [name]: withValueAt((record as Fields)[name], rest, value) }
+}

@@ -1,0 +1,87 @@
+const list = (names: string): readonly string[] => names.trim().split(/\s+/)
+
+const FILLS = 'noFill solidFill gradFill blipFill pattFill grpFill'
+const LINE = list(`${FILLS} prstDash custDash round bevel miter headEnd tailEnd extLst`)
+const RUN = list(
+  `ln ${FILLS} effectLst effectDag highlight uLnTx uLn uFillTx uFill latin ea cs sym hlinkClick hlinkMouseOver rtl extLst`,
+)
+const PARAGRAPH = list(
+  'lnSpc spcBef spcAft buClrTx buClr buSzTx buSzPct buSzPts buFontTx buFont buNone buAutoNum buChar buBlip tabLst defRPr extLst',
+)
+const SHAPE = list(
+  'nvSpPr nvPicPr nvCxnSpPr nvGraphicFramePr nvGrpSpPr blipFill spPr grpSpPr style txBody xfrm graphic extLst',
+)
+
+/** In which order the schema wants the children of an element, by local names. */
+export const SCHEMA_ORDER: Readonly<Record<string, readonly string[] | undefined>> = {
+  spPr: list(`xfrm custGeom prstGeom ${FILLS} ln effectLst effectDag scene3d sp3d extLst`),
+  grpSpPr: list(`xfrm ${FILLS} effectLst effectDag scene3d extLst`),
+  ln: LINE,
+  lnL: LINE,
+  lnR: LINE,
+  lnT: LINE,
+  lnB: LINE,
+  uLn: LINE,
+  rPr: RUN,
+  endParaRPr: RUN,
+  defRPr: RUN,
+  pPr: PARAGRAPH,
+  p: list('pPr r br fld m AlternateContent endParaRPr'),
+  bodyPr: list('prstTxWarp noAutofit normAutofit spAutoFit scene3d sp3d flatTx extLst'),
+  txBody: list('bodyPr lstStyle p'),
+  tcPr: list(`lnL lnR lnT lnB lnTlToBr lnBlToTr cell3D ${FILLS} headers extLst`),
+  tc: list('txBody tcPr extLst'),
+  tblPr: list(`${FILLS} effectLst effectDag tableStyle tableStyleId extLst`),
+  sp: SHAPE,
+  pic: SHAPE,
+  cxnSp: SHAPE,
+  cNvPr: list('hlinkClick hlinkHover extLst'),
+  nvPr: list('ph audioCd wavAudioFile audioFile videoFile quickTimeFile custDataLst extLst'),
+  cNvCxnSpPr: list('cxnSpLocks stCxn endCxn extLst'),
+  blipFill: list('blip srcRect tile stretch'),
+  blip: list(
+    'alphaBiLevel alphaCeiling alphaFloor alphaInv alphaMod alphaModFix alphaRepl biLevel blur clrChange clrRepl duotone fillOverlay grayscl hsl lum tint extLst',
+  ),
+  effectLst: list('blur fillOverlay glow innerShdw outerShdw prstShdw reflection softEdge'),
+  sld: list('cSld clrMapOvr transition timing extLst'),
+  sldLayout: list('cSld clrMapOvr transition timing hf extLst'),
+  sldMaster: list('cSld clrMap sldLayoutIdLst transition timing hf txStyles extLst'),
+  cSld: list('bg spTree custDataLst controls extLst'),
+  notes: list('cSld clrMapOvr extLst'),
+  presentation: list(
+    'sldMasterIdLst notesMasterIdLst handoutMasterIdLst sldIdLst sldSz notesSz smartTags embeddedFontLst custShowLst photoAlbum custDataLst kinsoku defaultTextStyle modifyVerifier extLst',
+  ),
+  presentationPr: list('htmlPubPr webPr prnPr showPr clrMru extLst'),
+  viewPr: list('normalViewPr slideViewPr outlineViewPr notesTextViewPr sorterViewPr notesViewPr gridSpacing extLst'),
+  timing: list('tnLst bldLst extLst'),
+  barChart: list('barDir grouping varyColors ser dLbls gapWidth overlap serLines axId extLst'),
+  lineChart: list('grouping varyColors ser dLbls dropLines hiLowLines upDownBars marker smooth axId extLst'),
+  areaChart: list('grouping varyColors ser dLbls dropLines axId extLst'),
+  pieChart: list('varyColors ser dLbls firstSliceAng extLst'),
+  doughnutChart: list('varyColors ser dLbls firstSliceAng holeSize extLst'),
+  scatterChart: list('scatterStyle varyColors ser dLbls axId extLst'),
+  bubbleChart: list('varyColors ser dLbls bubble3D bubbleScale showNegBubbles sizeRepresents axId extLst'),
+  radarChart: list('radarStyle varyColors ser dLbls axId extLst'),
+  bar3DChart: list('barDir grouping varyColors ser dLbls gapWidth gapDepth shape axId extLst'),
+  chart: list(
+    'title autoTitleDeleted pivotFmts view3D floor sideWall backWall plotArea legend plotVisOnly dispBlanksAs extLst',
+  ),
+  ser: list(
+    'idx order tx spPr invertIfNegative pictureOptions marker explosion dPt dLbls trendline errBars cat val xVal yVal bubbleSize bubble3D smooth shape extLst',
+  ),
+  marker: list('symbol size spPr extLst'),
+  dLbls: list(
+    'dLbl delete numFmt spPr txPr dLblPos showLegendKey showVal showCatName showSerName showPercent showBubbleSize separator showLeaderLines leaderLines extLst',
+  ),
+  legend: list('legendPos legendEntry layout overlay spPr txPr extLst'),
+  scaling: list('logBase orientation max min extLst'),
+  valAx: list(
+    'axId scaling delete axPos majorGridlines minorGridlines title numFmt majorTickMark minorTickMark tickLblPos spPr txPr crossAx crosses crossesAt crossBetween majorUnit minorUnit dispUnits extLst',
+  ),
+  catAx: list(
+    'axId scaling delete axPos majorGridlines minorGridlines title numFmt majorTickMark minorTickMark tickLblPos spPr txPr crossAx crosses crossesAt auto lblAlgn lblOffset tickLblSkip tickMarkSkip noMultiLvlLbl extLst',
+  ),
+  dateAx: list(
+    'axId scaling delete axPos majorGridlines minorGridlines title numFmt majorTickMark minorTickMark tickLblPos spPr txPr crossAx crosses crossesAt auto lblOffset baseTimeUnit majorUnit majorTimeUnit minorUnit minorTimeUnit extLst',
+  ),
+}
