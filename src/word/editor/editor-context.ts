@@ -76,6 +76,8 @@ export interface DocxEditorCore {
   readonly pictureUrl: ShallowRef<WordEditorController['pictureUrl']>
   /** Line heights of the document's fonts. Another function once more of them have arrived. */
   readonly fontLineMetrics: DocxFonts['fontLineMetrics']
+  /** Finds the document's fonts for exported files. */
+  readonly exportFontResolver: DocxFonts['exportFontResolver']
   /** Families that the document names. */
   readonly documentFontFamilies: DocxFonts['documentFontFamilies']
   /** Under whom changes and comments are recorded. */

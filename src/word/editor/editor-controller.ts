@@ -244,6 +244,7 @@ export function createDocxEditorController(
     notice,
     pictureUrl,
     fontLineMetrics: fonts.fontLineMetrics,
+    exportFontResolver: fonts.exportFontResolver,
     documentFontFamilies: fonts.documentFontFamilies,
     reportLockedEdit: (id: string) => lockedEdits.report(id),
     reviewUser,
@@ -281,6 +282,7 @@ export function createDocxEditorController(
     isDirty: () => snapshot.value.dirty,
     fileName: () => editorFileName.value,
     emit,
+    exportPdf: (options) => editor.exportPdf(options),
     commitPendingInput: () => {},
     onSaved() {
       editor.persistence.confirmSaved().catch(() => {})

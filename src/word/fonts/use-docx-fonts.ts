@@ -5,6 +5,7 @@ import {
   type FontDiagnostic,
   type FontResolver,
   normalizeFontFamilyKey,
+  OfficeFontResolver,
   readFontLineHeight,
 } from '@/text/fonts'
 import { BrowserFontRegistration } from '@/text/fonts/view'
@@ -38,6 +39,8 @@ export interface DocxFonts {
   noteTypedText(text: string): void
   /** Settles when no font is under way any more. */
   ready(): Promise<void>
+  /** Finds the same fonts for files that bring theirs along. */
+  exportFontResolver(): FontResolver | undefined
 }
 
 /** Loads the fonts of an open document into the page, as long as its editor lives. */
@@ -59,13 +62,18 @@ export function useDocxFonts({ document, resolver, embeddedFonts, onError }: Doc
     loaded = ''
   }
 
-  async function load(): Promise<void> {
+  function provider(): FontResolver | undefined {
     const host = resolver()
-    if (!host) return
+    return host && chainFontResolvers(host, createWordEmbeddedFontResolver(embeddedFonts()))
+  }
+
+  async function load(): Promise<void> {
+    const found = provider()
+    if (!found) return
     abort = abort.signal.aborted ? new AbortController() : abort
     session ??= new EditorFontSession({
       format: 'docx',
-      resolver: chainFontResolvers(host, createWordEmbeddedFontResolver(embeddedFonts())),
+      resolver: found,
       registry: new BrowserFontRegistration(),
     })
     const current = session
@@ -104,6 +112,10 @@ export function useDocxFonts({ document, resolver, embeddedFonts, onError }: Doc
     refreshDocumentFonts,
     noteTypedText(text) {
       if (session && usages.hasNewCharacters(text)) void refreshDocumentFonts()
+    },
+    exportFontResolver() {
+      const found = provider()
+      return found && new OfficeFontResolver({ provider: found })
     },
     async ready() {
       await waiting

@@ -5,7 +5,7 @@ import type { WordEditorController } from '@/word/session'
 import type { DocxEditorEmit } from '../editor-props'
 import { asError } from '../writing/write-dispatch'
 
-export type ExportFormat = 'docx' | 'html' | 'text'
+export type ExportFormat = 'docx' | 'pdf' | 'html' | 'text'
 
 export interface OutputOptions {
   readonly signal?: AbortSignal
@@ -37,6 +37,7 @@ export interface OutputPorts {
   readonly isDirty: () => boolean
   readonly fileName: () => string
   readonly emit: DocxEditorEmit
+  readonly exportPdf: (options: OutputOptions) => Promise<Blob>
   /** What was being typed elsewhere goes into the document first. */
   readonly commitPendingInput: () => void
   readonly onSaved: () => void
@@ -46,7 +47,7 @@ export interface OutputPorts {
 
 const DEFAULT_NAME = 'Document.docx'
 const WORD_EXTENSION = /\.(?:docx|docm|dotm|dotx)$/i
-const OUTPUT_EXTENSION = /\.(?:docx|docm|dotm|dotx|html|txt)$/i
+const OUTPUT_EXTENSION = /\.(?:docx|docm|dotm|dotx|pdf|html|txt)$/i
 
 export function outputFileName(fileName: string, format: ExportFormat, file: Blob): string {
   const base = fileName.replace(OUTPUT_EXTENSION, '')
@@ -91,7 +92,8 @@ export function useDocxOutput(ports: OutputPorts): DocumentOutput {
   async function exportFile(format: ExportFormat = 'docx', { signal }: OutputOptions = {}): Promise<Blob> {
     throwIfEditorTaskAborted(signal)
     ports.commitPendingInput()
-    const file = await controller().export(format, signal ? { signal } : {})
+    const options = signal ? { signal } : {}
+    const file = await (format === 'pdf' ? ports.exportPdf(options) : controller().export(format, options))
     throwIfEditorTaskAborted(signal)
     return file
   }

@@ -1,0 +1,96 @@
+/*
+ * Pages as lists of what is drawn on them, in painting order. Lengths are points, counted from the page's top left
+ * corner; y grows downwards. Colours are written as "#rrggbb".
+ */
+
+/** a, b, c, d, e, f: x' = a·x + c·y + e and y' = b·x + d·y + f. */
+export type Matrix = readonly [number, number, number, number, number, number]
+
+export interface Rectangle {
+  readonly x: number
+  readonly top: number
+  readonly width: number
+  readonly height: number
+}
+
+export interface TextItem {
+  readonly kind: 'text'
+  readonly text: string
+  readonly x: number
+  readonly baseline: number
+  /** The room that the text takes on the page; its letters are stretched to it. */
+  readonly width: number
+  readonly fontFamily: string
+  /** The whole list of families, for drawing it on a canvas. */
+  readonly cssFontFamily?: string
+  readonly fontSize: number
+  readonly fontWeight: number
+  readonly fontStyle: 'normal' | 'italic'
+  readonly color: string
+  readonly opacity: number
+  readonly letterSpacing?: number
+  /** How far lines under and through the text reach. */
+  readonly underline?: number
+  readonly strikethrough?: number
+}
+
+export interface RectangleItem extends Rectangle {
+  readonly kind: 'rectangle'
+  readonly fill: string
+  readonly opacity: number
+}
+
+export interface LineItem {
+  readonly kind: 'line'
+  readonly x1: number
+  readonly top1: number
+  readonly x2: number
+  readonly top2: number
+  readonly thickness: number
+  readonly color: string
+  readonly opacity: number
+  readonly dashArray?: readonly number[]
+}
+
+export interface PathItem {
+  readonly kind: 'path'
+  /** SVG path data, in coordinates that `transform` maps to the page. */
+  readonly path: string
+  readonly transform: Matrix
+  readonly fill?: string
+  readonly isEvenOdd?: boolean
+  readonly fillOpacity: number
+  readonly stroke?: string
+  readonly strokeWidth: number
+  readonly strokeOpacity: number
+  readonly dashArray?: readonly number[]
+}
+
+export interface ImageItem extends Rectangle {
+  readonly kind: 'image'
+  readonly bytes: Uint8Array
+  readonly mimeType: 'image/png' | 'image/jpeg'
+  readonly opacity: number
+}
+
+export interface GroupItem {
+  readonly kind: 'group'
+  readonly transform?: Matrix
+  /** In the group's own coordinates. */
+  readonly clip?: Rectangle
+  readonly items: readonly PageItem[]
+}
+
+export type PageItem = TextItem | RectangleItem | LineItem | PathItem | ImageItem | GroupItem
+
+export interface PlanPage {
+  readonly width: number
+  readonly height: number
+  readonly background?: string
+  readonly items: readonly PageItem[]
+}
+
+export interface PagePlan {
+  readonly title?: string
+  readonly pages: readonly PlanPage[]
+}

@@ -1,0 +1,2 @@
+export { type CaptureOptions, capturePages } from './capture-pages'
+export { drawTextAsImage } from './draw-text'

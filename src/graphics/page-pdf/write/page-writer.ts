@@ -1,0 +1,159 @@
+import {
+  clip,
+  concatTransformationMatrix,
+  drawObject,
+  drawSvgPath,
+  endPath,
+  FillRule,
+  lineTo,
+  moveTo,
+  type PDFFont,
+  type PDFName,
+  type PDFOperator,
+  type PDFPage,
+  popGraphicsState,
+  pushGraphicsState,
+  rectangle,
+  setDashPattern,
+  setFillingColor,
+  setGraphicsState,
+  setLineCap,
+  setLineWidth,
+  setStrokingColor,
+  stroke,
+  fill as fillPath,
+  LineCapStyle,
+} from '@cantoo/pdf-lib'
+import type { LineItem, PageItem, PathItem, PlanPage, TextItem } from '../plan'
+import { colorOf, type PdfExport } from './pdf-export'
+import { losesLetters, textOperators } from './text'
+
+/** Writes one page. Its coordinates grow downwards, as those of the plan do. */
+export class PageWriter {
+  readonly #states = new Map<string, PDFName>()
+  readonly #fonts = new Map<PDFFont, PDFName>()
+
+  constructor(
+    private readonly shared: PdfExport,
+    private readonly page: PDFPage,
+  ) {}
+
+  fontKey(font: PDFFont): PDFName {
+    let key = this.#fonts.get(font)
+    if (!key) this.#fonts.set(font, (key = this.page.node.newFontDictionary(font.name, font.ref)))
+    return key
+  }
+
+  /** Nothing for what is wholly opaque. */
+  #opacity(fillOpacity: number, strokeOpacity = fillOpacity): PDFOperator[] {
+    const [ca, CA] = [fillOpacity, strokeOpacity].map(
+      (value) => Math.round(Math.min(1, Math.max(0, value)) * 1000) / 1000,
+    )
+    if (ca === 1 && CA === 1) return []
+    const id = `${ca} ${CA}`
+    let key = this.#states.get(id)
+    if (!key) {
+      const state = this.shared.document.context.obj({ Type: 'ExtGState', ca: ca!, CA: CA! })
+      this.#states.set(id, (key = this.page.node.newExtGState('GS', state)))
+    }
+    return [setGraphicsState(key)]
+  }
+
+  async write({ width, height, background, items }: PlanPage): Promise<void> {
+    const paper: PageItem = {
+      kind: 'rectangle',
+      x: 0,
+      top: 0,
+      width,
+      height,
+      fill: background ?? '#ffffff',
+      opacity: 1,
+    }
+    this.page.pushOperators(pushGraphicsState(), concatTransformationMatrix(1, 0, 0, -1, 0, height))
+    await this.#items([paper, ...items])
+    this.page.pushOperators(popGraphicsState())
+  }
+
+  async #items(items: readonly PageItem[]): Promise<void> {
+    for (const item of items) {
+      this.shared.signal?.throwIfAborted()
+      if (item.kind === 'group') {
+        this.page.pushOperators(pushGraphicsState())
+        if (item.transform) this.page.pushOperators(concatTransformationMatrix(...item.transform))
+        if (item.clip) {
+          const { x, top, width, height } = item.clip
+          this.page.pushOperators(rectangle(x, top, width, height), clip(), endPath())
+        }
+        await this.#items(item.items)
+        this.page.pushOperators(popGraphicsState())
+      } else if (item.kind === 'text') await this.#text(item)
+      else this.page.pushOperators(pushGraphicsState(), ...(await this.#operators(item)), popGraphicsState())
+    }
+  }
+
+  async #text(item: TextItem): Promise<void> {
+    const { shared } = this
+    const font = shared.drawText && (await shared.resolveFont(item))
+    const picture = font && losesLetters(font, item.text) ? await shared.drawText?.(item) : undefined
+    if (picture) return this.#items([picture])
+    const operators = await textOperators(item, shared, (one) => this.fontKey(one))
+    this.page.pushOperators(pushGraphicsState(), ...this.#opacity(item.opacity), ...operators, popGraphicsState())
+  }
+
+  async #operators(item: Exclude<PageItem, { kind: 'group' | 'text' }>): Promise<PDFOperator[]> {
+    switch (item.kind) {
+      case 'rectangle': {
+        const { x, top, width, height, fill, opacity } = item
+        return [...this.#opacity(opacity), setFillingColor(colorOf(fill)), rectangle(x, top, width, height), fillPath()]
+      }
+      case 'line':
+        return this.#line(item)
+      case 'path':
+        return this.#path(item)
+      case 'image': {
+        const image = await this.shared.resolveImage(item)
+        if (!image) return []
+        const key = this.page.node.newXObject('Image', image)
+        const { x, top, width, height, opacity } = item
+        return [
+          ...this.#opacity(opacity),
+          concatTransformationMatrix(width, 0, 0, -height, x, top + height),
+          drawObject(key),
+        ]
+      }
+    }
+  }
+
+  #line({ x1, top1, x2, top2, thickness, color, opacity, dashArray }: LineItem): PDFOperator[] {
+    return [
+      ...this.#opacity(opacity),
+      setStrokingColor(colorOf(color)),
+      setLineWidth(thickness),
+      ...(dashArray ? [setDashPattern([...dashArray], 0)] : []),
+      setLineCap(LineCapStyle.Butt),
+      moveTo(x1, top1),
+      lineTo(x2, top2),
+      stroke(),
+    ]
+  }
+
+  #path(item: PathItem): PDFOperator[] {
+    const { path, transform, fill, isEvenOdd, fillOpacity, stroke: line, strokeWidth, strokeOpacity, dashArray } = item
+    return [
+      ...this.#opacity(fillOpacity, strokeOpacity),
+      concatTransformationMatrix(...transform),
+      // The library turns paths upside down, for pages that count from below.
+      concatTransformationMatrix(1, 0, 0, -1, 0, 0),
+      ...drawSvgPath(path, {
+        x: 0,
+        y: 0,
+        scale: 1,
+        color: fill ? colorOf(fill) : undefined,
+        borderColor: line ? colorOf(line) : undefined,
+        borderWidth: line ? strokeWidth : 0,
+        ...(dashArray?.length && { borderDashArray: [...dashArray] }),
+        ...(isEvenOdd && { fillRule: FillRule.EvenOdd }),
+      }),
+    ]
+  }
+}
