@@ -8,3 +8,4 @@ export {
   resolveVsdxPageImageExportPage,
   vsdxPageImageExportSize,
 } from './page-image'
+export { type TextBounds, vsdxTextBounds } from './text-bounds'

@@ -32,3 +32,12 @@ export {
   type VsdxIssueRule,
   walkVsdxPages,
 } from './checks'
+export {
+  createVsdxAiApi,
+  type VsdxAiApi,
+  type VsdxAiContext,
+  VsdxAiError,
+  type VsdxAiOptions,
+  type VsdxAiSelection,
+} from './ai'
+export { createVsdxArtifactSession, createVsdxFormatProvider, VSDX_FORMAT_MANIFEST } from './format'

@@ -68,7 +68,9 @@ function followText<T extends VsdxElement>(before: VsdxTextContent, after: T, ch
     return { ...rest, ...(format && { textFormat: format }) } as unknown as T
   }
   if (changed.has('textRuns') && !changed.has('text') && next.textRuns) {
-    return { ...next, text: next.textRuns.map(({ text }) => text).join('') }
+    const format = changed.has('textFormat') ? undefined : next.textRuns[0]?.format
+    const text = next.textRuns.map((run) => run.text).join('')
+    return { ...next, text, ...(format && { textFormat: format }) }
   }
   if (!changed.has('textFormat') || !next.textRuns || changed.has('textRuns')) return next
   const [old, now] = [(before.textFormat ?? {}) as Fields, (next.textFormat ?? {}) as Fields]

@@ -344,10 +344,11 @@ function readBox(
   const masterName = shape.master?.attribute('NameU')?.replace(/\.\d+$/, '')
   const source = parseNote(ownNote(shape, 'source'))
   const masterId = numberOf(shape.sheet.attributes.Master)
-  const hasPaint = outlines.length > 0
+  const isFolded = isSet(shape.rowText('User', 'QrnFolded', 'Value'))
+  const hasPaint = outlines.length > 0 || isFolded
   const verticalAlign = numberOf(shape.text('VerticalAlign')) ?? 1
   const tabStop = numberOf(shape.text('DefaultTabStop'))
-  const geometry = isRounded || !hasPaint ? undefined : outlineGeometry(outlines, placement, rounding)
+  const geometry = isRounded || !outlines.length ? undefined : outlineGeometry(outlines, placement, rounding)
   const element = withoutGaps<VsdxShape>({
     ...identity(shape, zIndex),
     kind: 'shape',
@@ -382,7 +383,7 @@ function readBox(
     defaultTabStopPx: tabStop && tabStop !== 0.5 ? roundLength(tabStop * 96) : undefined,
     ...common(shape, page),
   })
-  return isSet(shape.rowText('User', 'QrnFolded', 'Value')) ? unfolded(element) : element
+  return isFolded ? unfolded(element) : element
 }
 
 // oxlint-disable-next-line typescript/no-explicit-any -- notes hold what an earlier save wrote

@@ -1,0 +1,47 @@
+import { connectorMiddle, type VsdxElement } from '../model'
+import { layOutText, layOutVerticalText, type TextArea } from './text-layout'
+import { availableMeasurer } from './text-style'
+
+export interface TextBounds {
+  /** Where the text may stand, with its margins. */
+  readonly box: TextArea
+  /** Where its lines stand. */
+  readonly content: TextArea
+  /** How far the lines reach beyond the box inside its margins. */
+  readonly overflowX: number
+  readonly overflowY: number
+}
+
+const SHAPE_MARGINS = { left: 10, right: 10, top: 7, bottom: 7 }
+const LABEL_MARGINS = { left: 5, right: 5, top: 2, bottom: 2 }
+
+/** The place that an element's text takes, as it is drawn; nothing without a text. */
+export function vsdxTextBounds(element: VsdxElement): TextBounds | undefined {
+  if (element.kind === 'image' || !element.text) return undefined
+  const isLabel = element.kind === 'connector'
+  const margins = { ...(isLabel ? LABEL_MARGINS : SHAPE_MARGINS), ...element.textMargins }
+  const place = isLabel
+    ? labelBox(element)
+    : { x: element.x, y: element.y, width: element.width, height: element.height }
+  const inner = {
+    x: place.x + margins.left,
+    y: place.y + margins.top,
+    width: Math.max(1, place.width - margins.left - margins.right),
+    height: Math.max(0, place.height - margins.top - margins.bottom),
+  }
+  const layOut = element.textDirection === 'vertical' ? layOutVerticalText : layOutText
+  const { box: content } = layOut(element, inner, availableMeasurer(), isLabel ? 12 : 13)
+  const isBoxed = !isLabel || element.textBox?.height !== undefined
+  return {
+    box: place,
+    content,
+    overflowX: Math.max(0, content.width - inner.width),
+    overflowY: isBoxed ? Math.max(0, content.height - inner.height) : 0,
+  }
+}
+
+function labelBox(connector: Extract<VsdxElement, { kind: 'connector' }>): TextArea {
+  const { x, y } = connector.textBox ?? connectorMiddle(connector)
+  const { width = 240, height = 0 } = connector.textBox ?? {}
+  return { x: x - width / 2, y: y - height / 2, width, height }
+}

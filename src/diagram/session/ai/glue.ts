@@ -1,0 +1,89 @@
+import type { Point, VsdxActionOf, VsdxElement } from '../../model'
+import { vsdxAiError } from './error'
+
+/** One end of a line, as callers give it. */
+export interface GlueRequest {
+  readonly elementId?: string
+  readonly clientId?: string
+  readonly side?: string
+  readonly connectionPointId?: number | null
+  /** Along the side, 0 to 1. */
+  readonly offset?: number
+}
+
+export interface ResolvedGlue {
+  readonly point: Point
+  /** In fractions of the shape's box. */
+  readonly position: Point
+  /** 0 top, 1 right, 2 bottom, 3 left. */
+  readonly side: number
+  readonly pointIndex?: number
+}
+
+const SIDES = ['top', 'right', 'bottom', 'left']
+
+const pointAt = ({ x, y, width, height }: VsdxElement, position: Point): Point => ({
+  x: x + width * position.x,
+  y: y + height * position.y,
+})
+
+/** Where a request means to hold on to an element. */
+export function resolveGlueSite(
+  element: VsdxElement,
+  request: GlueRequest | undefined,
+  defaultSide: 'left' | 'right',
+): ResolvedGlue {
+  const named = SIDES.indexOf(request?.side ?? '')
+  const side = named < 0 ? SIDES.indexOf(defaultSide) : named
+  const offset = request?.offset ?? 0.5
+  const position = [
+    { x: offset, y: 0 },
+    { x: 1, y: offset },
+    { x: offset, y: 1 },
+    { x: 0, y: offset },
+  ][side]!
+  const index = request?.connectionPointId
+  return { point: pointAt(element, position), position, side, ...(typeof index === 'number' && { pointIndex: index }) }
+}
+
+export interface GluePlace {
+  readonly pageId: number
+  readonly commandIndex: number
+  readonly field: 'from' | 'to'
+  /** Connection points as earlier commands of the call left them, by element. */
+  readonly points: Map<string, readonly Point[]>
+}
+
+/** The glue on a connection point of the shape, which is added when there is none at that place. */
+export function resolveGlueConnectionPoint(
+  element: VsdxElement,
+  glue: ResolvedGlue,
+  { pageId, commandIndex, field, points: known }: GluePlace,
+): { readonly glue: Required<ResolvedGlue>; readonly action?: VsdxActionOf<'element.update'> } {
+  const path = `commands[${commandIndex}].${field}`
+  if (element.kind !== 'shape') {
+    const message = `${field} must reference a shape because VSDX glue requires a shape connection point`
+    throw vsdxAiError('InvalidArgument', message, { commandIndex, path })
+  }
+  const points = known.get(element.id) ?? element.connectionPoints ?? []
+  if (glue.pointIndex !== undefined) {
+    const position = points[glue.pointIndex]
+    if (!position) {
+      const message = `${field}.connectionPointId ${glue.pointIndex} does not exist on ${element.id}`
+      throw vsdxAiError('InvalidArgument', message, { commandIndex, path: `${path}.connectionPointId` })
+    }
+    const { x, y } = position
+    const distances = [Math.abs(y), Math.abs(1 - x), Math.abs(1 - y), Math.abs(x)]
+    const side = distances.indexOf(Math.min(...distances))
+    return { glue: { pointIndex: glue.pointIndex, position, point: pointAt(element, position), side } }
+  }
+  const { x, y } = glue.position
+  const found = points.findIndex((point) => Math.abs(point.x - x) < 1e-9 && Math.abs(point.y - y) < 1e-9)
+  if (found >= 0) return { glue: { ...glue, pointIndex: found } }
+  const connectionPoints = [...points, glue.position]
+  known.set(element.id, connectionPoints)
+  return {
+    glue: { ...glue, pointIndex: points.length },
+    action: { type: 'element.update', pageId, elementId: element.id, changes: { connectionPoints } },
+  }
+}

@@ -1,0 +1,283 @@
+import { encodeBase64 } from '@/ooxml'
+import type { AiCommandInput } from '@/core/ai'
+import type { Point, VsdxConnector, VsdxElement, VsdxImage, VsdxPage, VsdxShape } from '../../model'
+import { elementOf, vsdxAiError } from './error'
+import { type GlueRequest, resolveGlueConnectionPoint, resolveGlueSite, type ResolvedGlue } from './glue'
+import type { Plan, WriteBatch } from './write-batch'
+
+type Fields = Readonly<Record<string, unknown>>
+
+/** The record with those fields that have a value worth keeping. */
+const given = (fields: Fields): Fields =>
+  Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined && value !== ''))
+
+/** Plans that add something to a page. */
+export function planShape(batch: WriteBatch, page: VsdxPage, command: AiCommandInput, index: number): Plan {
+  const isText = command.type === 'text-box.insert'
+  const { x, y, width, height, name, altText, semanticRole, cornerRadius, style = {} } = command as Fields
+  const { fill, ...look } = style as Fields
+  const element = {
+    ...batch.identity(page, command, index, isText ? 'text' : 'shape'),
+    kind: 'shape',
+    shapeType: command.shapeType ?? batch.masterShapeType(command.masterId, index) ?? (isText ? 'TextBox' : 'Shape'),
+    x,
+    y,
+    width,
+    height,
+    ...given({ name, altText, semanticRole, cornerRadius }),
+    ...(command.text !== undefined && { text: command.text }),
+    ...given(look),
+    ...given({ fill: fill ?? (isText ? 'transparent' : undefined) }),
+    ...(isText && { stroke: look.stroke ?? 'none' }),
+  } as unknown as VsdxShape
+  batch.note(page, element)
+  const pageId = page.id
+  return {
+    actions: [
+      isText ? { type: 'text-box.insert', pageId, textBox: element } : { type: 'element.add', pageId, element },
+    ],
+    effectCount: 1,
+    createdIds: [element.id],
+  }
+}
+
+const PICTURES: Readonly<Record<string, string>> = {
+  png: 'image/png',
+  jpg: 'image/jpeg',
+  jpeg: 'image/jpeg',
+  gif: 'image/gif',
+  svg: 'image/svg+xml',
+}
+const ACCEPTED = ['image/png', 'image/jpeg', 'image/gif', 'image/svg+xml']
+
+/** What the host gives for a path. */
+interface ResolvedResource {
+  readonly blob?: Blob
+  readonly mimeType?: string
+  readonly fileName?: string
+  readonly size?: number
+  readonly url?: string
+}
+
+export async function planPicture(
+  batch: WriteBatch,
+  page: VsdxPage,
+  command: AiCommandInput,
+  commandIndex: number,
+): Promise<Plan> {
+  const { path, x, y, width, height, altText, imageFit, opacity } = command as Fields
+  batch.assertNewClientId(page, command, commandIndex)
+  const { resolveResource, maxPictureBytes } = batch.host
+  if (!resolveResource) {
+    const message = 'image.insertFromPath is not enabled: the host did not provide a resource resolver.'
+    throw vsdxAiError('NotSupported', message, { commandIndex })
+  }
+  const place = { commandIndex, path: `commands[${commandIndex}].path` }
+  let resource: ResolvedResource
+  try {
+    const request = { path, kind: 'image', operation: 'insert', accept: ACCEPTED }
+    resource = ((await resolveResource(request, batch.host.getContext())) ?? {}) as ResolvedResource
+  } catch (cause) {
+    throw vsdxAiError('InvalidArgument', 'The host could not resolve the picture path', { ...place, cause })
+  }
+  const size = Math.max(resource.size ?? 0, resource.blob?.size ?? 0)
+  if (size > maxPictureBytes) {
+    const message = `A picture may have at most ${maxPictureBytes} bytes; this one has ${size}.`
+    throw vsdxAiError('LimitExceeded', message, place)
+  }
+  const src = await pictureSource(resource, String(path), place)
+  const image = {
+    ...batch.identity(page, command, commandIndex, 'image'),
+    kind: 'image',
+    x,
+    y,
+    width,
+    height,
+    src,
+    ...given({ altText, name: resource.fileName, imageFit, opacity }),
+  } as unknown as VsdxImage
+  batch.note(page, image)
+  return {
+    actions: [{ type: 'image.insert', pageId: page.id, image }],
+    effectCount: 1,
+    createdIds: [image.id],
+  }
+}
+
+async function pictureSource(
+  { blob, mimeType, fileName, url }: ResolvedResource,
+  path: string,
+  place: { commandIndex: number; path: string },
+): Promise<string> {
+  if (!blob) {
+    if (url) return url
+    throw vsdxAiError('NotSupported', 'The host resource resolver must return a non-empty `url` or a `blob`.', {
+      commandIndex: place.commandIndex,
+    })
+  }
+  const declared = (mimeType || blob.type).toLowerCase().split(';')[0]!.trim()
+  const type = ACCEPTED.includes(declared) ? declared : PICTURES[extensionOf(fileName || path)]
+  if (!type) throw vsdxAiError('InvalidArgument', 'Supported AI pictures are PNG, JPEG, GIF, and SVG.', place)
+  return `data:${type};base64,${encodeBase64(new Uint8Array(await blob.arrayBuffer()))}`
+}
+
+/** Of the last part of a path, without what follows a "?" or "#". */
+const extensionOf = (path: string): string =>
+  path
+    .split(/[\\/]/)
+    .at(-1)!
+    .replace(/[?#].*$/, '')
+    .split('.')
+    .at(-1)!
+    .toLowerCase()
+
+interface EndOfLine {
+  readonly element: VsdxElement
+  readonly glue: ResolvedGlue
+}
+
+function endOf(
+  batch: WriteBatch,
+  page: VsdxPage,
+  request: GlueRequest,
+  commandIndex: number,
+  field: 'from' | 'to',
+): EndOfLine {
+  const path = `commands[${commandIndex}].${field}`
+  const { elementId, clientId } = request
+  if ((elementId === undefined) === (clientId === undefined)) {
+    throw vsdxAiError('InvalidArgument', `${field} needs exactly one of elementId or clientId`, { commandIndex, path })
+  }
+  const elements = batch.elementsOf(page)
+  const element = elements.find((one) => (elementId === undefined ? one.clientId === clientId : one.id === elementId))
+  if (!element) {
+    const name = elementId === undefined ? `client ID ${clientId}` : `element ID ${elementId}`
+    throw vsdxAiError('InvalidArgument', `Unknown ${name} on page ${page.id}.`, { commandIndex, path })
+  }
+  return { element, glue: resolveGlueSite(element, request, field === 'from' ? 'right' : 'left') }
+}
+
+export function planLine(batch: WriteBatch, page: VsdxPage, command: AiCommandInput, commandIndex: number): Plan {
+  const { glue = 'none', from, to, start, end, points, style = {} } = command as Fields
+  const ends = { from: ['start', 'both'].includes(glue as string), to: ['end', 'both'].includes(glue as string) }
+  for (const [field, name] of [
+    ['from', 'start'],
+    ['to', 'end'],
+  ] as const) {
+    if (ends[field] === (command[field] !== undefined)) continue
+    const message = `line.insert ${name} glue requires ${field}, and ${field} requires ${name} glue`
+    throw vsdxAiError('InvalidArgument', message, { commandIndex, path: `commands[${commandIndex}].${field}` })
+  }
+  const hasBends = (points as readonly Point[] | undefined)?.length
+  return planConnection(batch, page, command, commandIndex, {
+    prefix: 'line',
+    from: ends.from ? endOf(batch, page, from as GlueRequest, commandIndex, 'from') : undefined,
+    to: ends.to ? endOf(batch, page, to as GlueRequest, commandIndex, 'to') : undefined,
+    start: start as Point,
+    end: end as Point,
+    fields: {
+      edgeKind: 'line',
+      connectorType: hasBends ? 'elbow' : 'straight',
+      routeMode: hasBends ? 'manual' : 'straight',
+      dashPattern: 'solid',
+      ...edgeLook(style as Fields),
+    },
+  })
+}
+
+export function planConnector(batch: WriteBatch, page: VsdxPage, command: AiCommandInput, commandIndex: number): Plan {
+  const { from, to, fromElementId, toElementId, routeMode, connectorType, points, text, style = {} } = command as Fields
+  if ((from === undefined) !== (to === undefined)) {
+    const path = `commands[${commandIndex}]`
+    throw vsdxAiError('InvalidArgument', 'connector.connect needs both from and to', { commandIndex, path })
+  }
+  const byId = (id: unknown, field: 'fromElementId' | 'toElementId', side: 'left' | 'right'): EndOfLine => {
+    const element = elementOf(batch.elementsOf(page), page.id, id, commandIndex, field)
+    return { element, glue: resolveGlueSite(element, undefined, side) }
+  }
+  const ends = from
+    ? {
+        from: endOf(batch, page, from, commandIndex, 'from'),
+        to: endOf(batch, page, to as GlueRequest, commandIndex, 'to'),
+      }
+    : { from: byId(fromElementId, 'fromElementId', 'right'), to: byId(toElementId, 'toElementId', 'left') }
+  if (ends.from.element === ends.to.element) {
+    const path = `commands[${commandIndex}].toElementId`
+    throw vsdxAiError('InvalidArgument', 'connector.connect needs two different elements', { commandIndex, path })
+  }
+  const { stroke, strokeWidth, startArrow, endArrow = 'triangle', dashPattern } = command as Fields
+  const hasBends = (points as readonly Point[] | undefined)?.length
+  const mode = routeMode ?? (hasBends ? 'manual' : undefined)
+  return planConnection(batch, page, command, commandIndex, {
+    prefix: 'connector',
+    ...ends,
+    start: ends.from.glue.point,
+    end: ends.to.glue.point,
+    fields: {
+      edgeKind: 'connector',
+      connectorType: connectorType ?? (mode === 'straight' ? 'straight' : 'elbow'),
+      ...given({ routeMode: mode, stroke, strokeWidth, startArrow, endArrow, dashPattern }),
+      ...(text !== undefined && { text }),
+      ...edgeLook(style as Fields),
+    },
+  })
+}
+
+function edgeLook({ opacity, ...style }: Fields): Fields {
+  return given({ ...style, strokeOpacity: opacity })
+}
+
+interface Connection {
+  readonly prefix: 'line' | 'connector'
+  readonly from: EndOfLine | undefined
+  readonly to: EndOfLine | undefined
+  readonly start: Point
+  readonly end: Point
+  readonly fields: Fields
+}
+
+function planConnection(
+  batch: WriteBatch,
+  page: VsdxPage,
+  command: AiCommandInput,
+  commandIndex: number,
+  { prefix, fields, ...connection }: Connection,
+): Plan {
+  batch.assertNewClientId(page, command, commandIndex)
+  const actions: Plan['actions'][number][] = []
+  const glueFields: Record<string, unknown> = {}
+  const ends = { from: connection.start, to: connection.end }
+  for (const field of ['from', 'to'] as const) {
+    const end = connection[field]
+    if (!end) continue
+    const place = { pageId: page.id, commandIndex, field, points: batch.connectionPointsByElementId }
+    const { glue, action } = resolveGlueConnectionPoint(end.element, end.glue, place)
+    if (action) actions.push(action)
+    ends[field] = glue.point
+    glueFields[`${field}ShapeId`] = end.element.sourceShapeId
+    glueFields[`${field}ConnectionSite`] = glue.side
+    glueFields[`${field}ConnectionPosition`] = glue.position
+    glueFields[`${field}ConnectionPointIndex`] = glue.pointIndex
+  }
+  const bends = (command.points as readonly Point[] | undefined) ?? []
+  const isRouted = fields.connectorType === 'elbow' && !bends.length
+  const line = [ends.from, ...bends, ends.to]
+  const element = {
+    ...batch.identity(page, command, commandIndex, prefix),
+    kind: 'connector',
+    x: ends.from.x,
+    y: ends.from.y,
+    width: ends.to.x - ends.from.x,
+    height: ends.to.y - ends.from.y,
+    stroke: '#4472C4',
+    strokeWidth: 1.5,
+    ...fields,
+    ...glueFields,
+    ...(bends.length && { routePoints: bends }),
+    // An elbow without bends finds its own way.
+    path: isRouted ? '' : line.map(({ x, y }, i) => `${i ? 'L' : 'M'} ${x} ${y}`).join(' '),
+  } as unknown as VsdxConnector
+  batch.note(page, element)
+  actions.push({ type: 'element.add', pageId: page.id, element })
+  return { actions, effectCount: 1, createdIds: [element.id] }
+}

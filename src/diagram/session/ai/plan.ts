@@ -1,0 +1,193 @@
+import type { AiCommandInput } from '@/core/ai'
+import type { VsdxAction, VsdxComment, VsdxElement, VsdxElementChanges, VsdxPage, VsdxPageChanges } from '../../model'
+import { proposeVsdxLayout } from '../layout'
+import { elementOf, pageOf, vsdxAiError } from './error'
+import { planConnector, planLine, planPicture, planShape } from './insertions'
+import type { Plan, WriteBatch } from './write-batch'
+
+type Planner = (batch: WriteBatch, page: VsdxPage, command: AiCommandInput, index: number) => Plan | Promise<Plan>
+
+/** The command without its type and without what it leaves out, as the action of the same name. */
+const sameAction: Planner = (_batch, _page, command) => {
+  const action = Object.fromEntries(Object.entries(command).filter(([, value]) => value !== undefined))
+  return { actions: [action as unknown as VsdxAction] }
+}
+
+/** Elements that exist on the page and may be changed. */
+function editable(batch: WriteBatch, page: VsdxPage, command: AiCommandInput, commandIndex: number): VsdxElement[] {
+  const { elementId, elementIds } = command as { elementId?: string; elementIds?: readonly string[] }
+  const field = elementIds ? 'elementIds' : 'elementId'
+  const ids = elementIds ?? (elementId === undefined ? [] : [elementId])
+  return ids.map((id) => {
+    const element = elementOf(batch.elementsOf(page), page.id, id, commandIndex, field)
+    if (!element.locked) return element
+    const message = `Element ${id} is locked. Unlock it with element.update before changing it.`
+    throw vsdxAiError('PermissionDenied', message, { commandIndex, path: `commands[${commandIndex}].${field}` })
+  })
+}
+
+const onElements: Planner = (batch, page, command, index) => {
+  const { length } = editable(batch, page, command, index)
+  return { ...(sameAction(batch, page, command, index) as Plan), effectCount: length }
+}
+
+const planners: Readonly<Record<string, Planner>> = {
+  'shape.insert': planShape,
+  'text-box.insert': planShape,
+  'image.insertFromPath': planPicture,
+  'line.insert': planLine,
+  'connector.connect': planConnector,
+  'element.update': planUpdate,
+  'elements.delete': onElements,
+  'elements.duplicate'(batch, page, command, index) {
+    const ids = command.elementIds as readonly string[]
+    for (const id of ids) elementOf(batch.elementsOf(page), page.id, id, index, 'elementIds')
+    return { ...(sameAction(batch, page, command, index) as Plan), effectCount: ids.length }
+  },
+  'elements.group': onElements,
+  'elements.ungroup': onElements,
+  'elements.move-to-page'(batch, page, command, index) {
+    pageOf(batch.pages, command.targetPageId, index)
+    return onElements(batch, page, command, index)
+  },
+  'elements.move': onElements,
+  'elements.align': onElements,
+  'elements.space': onElements,
+  'elements.arrange': onElements,
+  'elements.rotate': onElements,
+  'elements.flip': onElements,
+  'shape-data.set': onElements,
+  'shape-data.remove': onElements,
+  'layout.apply'(batch, page, command, index) {
+    const { kind, elementIds } = command as unknown as { kind: string; elementIds?: readonly string[] }
+    editable(batch, page, command, index)
+    const { elements } = proposeVsdxLayout(page, kind, elementIds)
+    if (!elements.length) return { actions: [], effectCount: 0 }
+    return { actions: [{ type: 'elements.update', pageId: page.id, elements }], effectCount: elements.length }
+  },
+  'hyperlink.set': planHyperlink,
+  'hyperlink.clear'(batch, page, command, index) {
+    const [element] = editable(batch, page, command, index)
+    return { actions: [{ type: 'hyperlink.set', pageId: page.id, elementId: element!.id }], effectCount: 1 }
+  },
+  'comment.add'(batch, page, command, index) {
+    const { elementId, text, parentId } = command as unknown as { elementId?: string; text: string; parentId?: string }
+    if (elementId !== undefined) elementOf(batch.elementsOf(page), page.id, elementId, index)
+    const comment: VsdxComment = {
+      id: batch.commentId(),
+      author: batch.host.author,
+      createdAt: batch.host.now(),
+      text,
+      ...(parentId !== undefined && { parentId }),
+    }
+    return {
+      actions: [{ type: 'comment.add', pageId: page.id, ...(elementId !== undefined && { elementId }), comment }],
+      effectCount: 1,
+      createdIds: [comment.id],
+    }
+  },
+  'comment.update'(_batch, page, { elementId, commentId, text, resolved }) {
+    const changes = { ...(text !== undefined && { text }), ...(resolved !== undefined && { resolved }) }
+    const action = { type: 'comment.update', pageId: page.id, commentId, changes, ...(elementId ? { elementId } : {}) }
+    return { actions: [action as VsdxAction], effectCount: 1 }
+  },
+  'comment.delete': (batch, page, command, index) => ({
+    ...(sameAction(batch, page, command, index) as Plan),
+    effectCount: 1,
+  }),
+  'page.update'(_batch, page, command) {
+    const { backgroundPageId, ...rest } = command.changes as Record<string, unknown>
+    const changes = {
+      ...rest,
+      ...('backgroundPageId' in (command.changes as object) && { backgroundPageId: backgroundPageId ?? undefined }),
+    } as VsdxPageChanges
+    return { actions: [{ type: 'page.update', pageId: page.id, changes }], effectCount: 1 }
+  },
+  'page.move': (batch, page, command, index) => ({
+    ...(sameAction(batch, page, command, index) as Plan),
+    effectCount: 1,
+  }),
+  'page.delete': (batch, page, command, index) => ({
+    ...(sameAction(batch, page, command, index) as Plan),
+    effectCount: 1,
+  }),
+}
+
+/** The actions of one write command. Pages and elements that it names have to exist. */
+export async function planCommand(batch: WriteBatch, command: AiCommandInput, commandIndex: number): Promise<Plan> {
+  if (command.type === 'page.add') return planPage(batch, command)
+  const planner = planners[command.type]
+  if (!planner) {
+    throw vsdxAiError('NotSupported', `Unsupported VSDX write command: ${command.type}`, { commandIndex })
+  }
+  return planner(batch, pageOf(batch.pages, command.pageId, commandIndex), command, commandIndex)
+}
+
+function planPage(batch: WriteBatch, command: AiCommandInput): Plan {
+  const [first] = batch.pages
+  const { name, width, height, isBackground, theme, description, index } = command as Record<string, unknown>
+  const id = batch.pageId()
+  const page = {
+    id,
+    name,
+    width: width ?? first?.width ?? 1100,
+    height: height ?? first?.height ?? 850,
+    elements: [],
+    ...(isBackground === true && { isBackground }),
+    ...(theme !== undefined && { theme }),
+    ...(description !== undefined && { description }),
+  } as unknown as VsdxPage
+  return {
+    actions: [{ type: 'page.add', page, ...(index !== undefined && { index: index as number }) }],
+    effectCount: 1,
+    createdIds: [`page-${id}`],
+  }
+}
+
+function planUpdate(batch: WriteBatch, page: VsdxPage, command: AiCommandInput, commandIndex: number): Plan {
+  const { elementId, changes } = command as unknown as { elementId: string; changes: Record<string, unknown> }
+  const element = elementOf(batch.elementsOf(page), page.id, elementId, commandIndex)
+  // A locked element can only be unlocked.
+  if (changes.locked !== false) editable(batch, page, command, commandIndex)
+  const next = { ...changes }
+  if ('opacity' in changes && element.kind !== 'image') {
+    if (element.kind === 'shape') {
+      const message =
+        'element.update opacity applies only to images and connectors; use fillOpacity or strokeOpacity for shapes'
+      const path = `commands[${commandIndex}].changes.opacity`
+      throw vsdxAiError('InvalidArgument', message, { commandIndex, path })
+    }
+    next.strokeOpacity = changes.opacity
+    delete next.opacity
+  }
+  // Rounded corners belong to the plain outline.
+  if ('cornerRadius' in changes) Object.assign(next, { geometry: undefined, path: undefined })
+  const update: VsdxAction = {
+    type: 'element.update',
+    pageId: page.id,
+    elementId,
+    changes: next as VsdxElementChanges,
+  }
+  return { actions: [update], effectCount: 1 }
+}
+
+function planHyperlink(batch: WriteBatch, page: VsdxPage, command: AiCommandInput, commandIndex: number): Plan {
+  const { address, targetPageId, description } = command as Record<string, string | number | undefined>
+  const path = `commands[${commandIndex}]`
+  if ((address === undefined) === (targetPageId === undefined)) {
+    const message = 'hyperlink.set needs exactly one of address or targetPageId'
+    throw vsdxAiError('InvalidArgument', message, { commandIndex, path })
+  }
+  if (targetPageId !== undefined && !batch.pages.some(({ id }) => id === targetPageId)) {
+    throw vsdxAiError('InvalidArgument', `Unknown hyperlink target page ${targetPageId}`, {
+      commandIndex,
+      path: `${path}.targetPageId`,
+    })
+  }
+  const [element] = editable(batch, page, command, commandIndex)
+  const hyperlink = {
+    ...(address === undefined ? { targetPageId: targetPageId as number } : { address: String(address) }),
+    ...(description && { description: String(description) }),
+  }
+  return { actions: [{ type: 'hyperlink.set', pageId: page.id, elementId: element!.id, hyperlink }], effectCount: 1 }
+}

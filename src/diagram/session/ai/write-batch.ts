@@ -1,0 +1,109 @@
+import type { AiCommandInput } from '@/core/ai'
+import type { Point, VsdxAction, VsdxElement, VsdxPage } from '../../model'
+import type { VsdxKernelEditorSession } from '../session'
+import { vsdxAiError } from './error'
+
+/** What one write command comes to. */
+export interface Plan {
+  readonly actions: readonly VsdxAction[]
+  /** How many things it changes, where the command itself tells. */
+  readonly effectCount?: number
+  readonly createdIds?: readonly string[]
+}
+
+export interface StencilOffer {
+  readonly id?: string
+  readonly label?: string
+  readonly shapes: readonly { readonly id: string; readonly shapeType: string; readonly label?: string }[]
+}
+
+/** What the host lends to writes. */
+export interface WriteHost {
+  readonly stencils: readonly StencilOffer[]
+  readonly author: string
+  readonly maxPictureBytes: number
+  readonly resolveResource?: (request: object, context: unknown) => unknown
+  getContext(): unknown
+  now(): string
+}
+
+/** One call's write commands: each sees what those before it add. */
+export class WriteBatch {
+  /** Connection points as earlier commands left them. */
+  readonly connectionPointsByElementId = new Map<string, readonly Point[]>()
+  private readonly pendingByPage = new Map<number, VsdxElement[]>()
+  private readonly taken: Set<string>
+  private readonly numbers = new Set<number>()
+  private readonly counts = new Map<string, number>()
+  private readonly pageIds: Set<number>
+  private comments = 0
+
+  constructor(
+    private readonly session: VsdxKernelEditorSession,
+    readonly host: WriteHost,
+  ) {
+    const pages = session.peekPages()
+    this.taken = new Set(pages.flatMap(({ elements }) => elements.map(({ id }) => id)))
+    this.pageIds = new Set(pages.map(({ id }) => id))
+  }
+
+  get pages(): readonly VsdxPage[] {
+    return this.session.peekPages()
+  }
+
+  /** Those of the page, and those that this call adds to it. */
+  elementsOf(page: VsdxPage): readonly VsdxElement[] {
+    return [...page.elements, ...(this.pendingByPage.get(page.id) ?? [])]
+  }
+
+  note(page: VsdxPage, element: VsdxElement): void {
+    this.pendingByPage.set(page.id, [...(this.pendingByPage.get(page.id) ?? []), element])
+  }
+
+  assertNewClientId(page: VsdxPage, { clientId }: AiCommandInput, commandIndex: number): void {
+    if (clientId === undefined || !this.elementsOf(page).some((element) => element.clientId === clientId)) return
+    throw vsdxAiError('InvalidArgument', `Duplicate clientId ${String(clientId)} on page ${page.id}`, {
+      commandIndex,
+      path: `commands[${commandIndex}].clientId`,
+    })
+  }
+
+  /** Ids and the place on top of the page for a new element. */
+  identity(page: VsdxPage, command: AiCommandInput, commandIndex: number, prefix: string) {
+    this.assertNewClientId(page, command, commandIndex)
+    let id: string
+    do {
+      const count = (this.counts.get(prefix) ?? 0) + 1
+      this.counts.set(prefix, count)
+      id = `${prefix}-new-${count}`
+    } while (this.taken.has(id))
+    this.taken.add(id)
+    const sourceShapeId = this.session.nextSourceShapeId(this.numbers)
+    this.numbers.add(sourceShapeId)
+    const { clientId } = command
+    const zIndex = this.elementsOf(page).length
+    return { id, sourceShapeId, zIndex, ...(clientId !== undefined && { clientId }) }
+  }
+
+  commentId(): string {
+    return `comment-ai-${this.session.getRevision()}-${++this.comments}`
+  }
+
+  /** The smallest number that no page has. */
+  pageId(): number {
+    let id = 0
+    while (this.pageIds.has(id)) id++
+    this.pageIds.add(id)
+    return id
+  }
+
+  masterShapeType(masterId: unknown, commandIndex: number): string | undefined {
+    if (masterId === undefined) return undefined
+    for (const { shapes } of this.host.stencils) {
+      const shape = shapes.find(({ id }) => id === masterId)
+      if (shape) return shape.shapeType
+    }
+    const message = `Unknown master shape ${String(masterId)}. Read stencils.get for available masters.`
+    throw vsdxAiError('InvalidArgument', message, { commandIndex, path: `commands[${commandIndex}].masterId` })
+  }
+}

@@ -1,0 +1,185 @@
+import { expect, test } from 'vitest'
+import { OfficeKernelInstance } from '@/core/kernels'
+import { createKernel } from '@/kernels/vsdx'
+import type { VsdxElement, VsdxPage, VsdxShape } from '../model'
+import { renderVsdxPageSvg, resolveVsdxPageImageExportPage } from '../render'
+import { createVsdxAiApi, type VsdxAiOptions } from './ai'
+import { checkVsdxAccessibility, validateVsdxDiagram } from './checks'
+import { prepareVsdxCopiedElements } from './copying'
+import { createVsdxDataBindingActions } from './data-binding'
+import { proposeVsdxLayout } from './layout'
+import { VsdxKernelEditorSession } from './session'
+
+const shape = (number: number, fields: Partial<VsdxShape> = {}): VsdxShape => ({
+  id: `shape-${number}`,
+  sourceShapeId: number,
+  kind: 'shape',
+  shapeType: 'rect',
+  x: number * 200,
+  y: 100,
+  width: 100,
+  height: 50,
+  zIndex: number,
+  ...fields,
+})
+const pageOf = (...elements: VsdxElement[]): VsdxPage => ({ id: 0, name: 'One', width: 1000, height: 800, elements })
+
+function sessionOf(...elements: VsdxElement[]): VsdxKernelEditorSession {
+  const kernel = OfficeKernelInstance.from(createKernel)
+  const { bytes } = kernel.request<{ bytes: number[] }>({ op: 'createBlank' })
+  return VsdxKernelEditorSession.open(kernel, Uint8Array.from(bytes), [pageOf(...elements)]).session
+}
+
+const call = async (options: VsdxAiOptions, elements: VsdxElement[], ...commands: { type: string }[]) => {
+  const session = sessionOf(...elements)
+  const ai = createVsdxAiApi(session, options)
+  const result = await ai.executeCommands(commands, { baseRevision: session.getRevision() })
+  return { result: result as Record<string, unknown>, session }
+}
+const at = { pageId: 0, x: 0, y: 0, width: 80, height: 40 }
+
+test('one call inserts shapes and joins them by names of its own', async () => {
+  const { result, session } = await call(
+    {},
+    [],
+    { type: 'shape.insert', ...at, clientId: 'a', text: 'A', style: { fill: '#ffcc00' } } as never,
+    { type: 'text-box.insert', ...at, x: 300, clientId: 'b', text: 'B' } as never,
+    { type: 'connector.connect', pageId: 0, from: { clientId: 'a' }, to: { clientId: 'b', side: 'top' } } as never,
+    {
+      type: 'line.insert',
+      pageId: 0,
+      start: { x: 0, y: 0 },
+      end: { x: 9, y: 9 },
+      glue: 'start',
+      from: { clientId: 'a' },
+    } as never,
+  )
+  expect(result).toMatchObject({
+    success: true,
+    createdIds: ['shape-new-1', 'text-new-1', 'connector-new-1', 'line-new-1'],
+  })
+  const [first, text, connector, line] = session.peekPages()[0]!.elements
+  expect([first!.zIndex, text!.fill]).toEqual([0, 'transparent'])
+  expect(connector).toMatchObject({ x: 80, y: 20, width: 260, height: -20, fromShapeId: first!.sourceShapeId })
+  // The second line finds the point that the first one added.
+  expect(line).toMatchObject({ x: 80, y: 20, fromConnectionPointIndex: 0 })
+  expect(first!.kind === 'shape' && first!.connectionPoints).toEqual([{ x: 1, y: 0.5 }])
+  session.undo()
+  expect(session.peekPages()[0]!.elements).toEqual([])
+})
+
+test.each([
+  ['ReadOnly', { access: 'read' }, { type: 'page.delete', pageId: 0 }],
+  ['InvalidArgument', {}, { type: 'shape.inser', ...at }],
+  ['InvalidArgument', {}, { type: 'shape.insert', ...at, width: 'wide' }],
+  ['InvalidArgument', {}, { type: 'elements.move', pageId: 0, elementIds: ['none'], dx: 1, dy: 1 }],
+  ['InvalidArgument', {}, { type: 'element.update', pageId: 0, elementId: 'shape-1', changes: { opacity: 0.5 } }],
+  ['PermissionDenied', {}, { type: 'elements.delete', pageId: 0, elementIds: ['shape-2'] }],
+  ['NotSupported', {}, { type: 'image.insertFromPath', ...at, path: 'a.png' }],
+  ['ClipOutsidePage', {}, { type: 'page.render', pageId: 0, clip: { x: 2000, y: 0, width: 5, height: 5 } }],
+] as const)('a call is refused with %s', async (code, options, command) => {
+  const elements = [shape(1), shape(2, { locked: true })]
+  await expect(call(options as VsdxAiOptions, elements, command)).rejects.toMatchObject({ code })
+})
+
+test('reads tell what stands where, and which texts don’t fit', async () => {
+  const elements = [
+    shape(1, { text: 'Start here' }),
+    shape(2, { text: 'A very long sentence in a small box '.repeat(4) }),
+  ]
+  const { result } = await call(
+    {},
+    elements,
+    { type: 'elements.find', query: 'HERE', preview: true } as never,
+    { type: 'diagnostics.get', pageId: 0 } as never,
+    { type: 'page.tree.get', pageId: 0, include: ['text'] } as never,
+  )
+  const [found, checked, tree] = result.values as [object, { diagnostics: object[] }, object]
+  expect(found).toMatchObject({ total: 1, matches: [{ elementId: 'shape-1', textDigest: 'Start here' }] })
+  expect(checked.diagnostics).toContainEqual(expect.objectContaining({ elementId: 'shape-2', code: 'text-overflow' }))
+  expect(tree).toMatchObject({ nodes: [{ text: 'Start here', parentId: null }, {}] })
+})
+
+test('copies hold on to copies', () => {
+  const line = {
+    ...{ id: 'line', sourceShapeId: 3, kind: 'connector', connectorType: 'elbow', path: 'M 0 0 L 1 1' },
+    ...{ x: 0, y: 0, width: 1, height: 1, zIndex: 3, fromShapeId: 1, toShapeId: 2 },
+  } as VsdxElement
+  let next = 10
+  const allocateIdentity = () => ({ id: `copy-${++next}`, sourceShapeId: -next })
+  const group = shape(1, { groupId: 'group-1', clientId: 'mine', children: [shape(9)] })
+  const copies = prepareVsdxCopiedElements([group, line], { allocateIdentity, allocateGroup: () => 'group-5' })
+  expect(copies[0]).toMatchObject({ id: 'copy-11', groupId: 'group-5', x: 216, children: [{ x: 1816 }] })
+  expect(copies[0]).not.toHaveProperty('clientId')
+  expect(copies[1]).toMatchObject({ fromShapeId: -11 })
+  expect(copies[1]).not.toHaveProperty('toShapeId')
+  const same = { allocateIdentity: () => ({ id: 'a', sourceShapeId: -1 }), allocateGroup: () => 'g' }
+  expect(() => prepareVsdxCopiedElements([shape(1), shape(2)], same)).toThrow('distinct identities')
+})
+
+test('a table’s rows find their shapes by name', () => {
+  const pages = [pageOf(shape(1, { name: 'SERVER' }), shape(2, { name: 'Other' }))]
+  const table = { columns: ['Name', 'Cost (EUR)'], rows: [{ Name: ' server ', 'Cost (EUR)': 12 }] }
+  const field = { name: 'Cost_EUR', label: 'Cost (EUR)', type: 'number', value: 12 }
+  expect(createVsdxDataBindingActions(pages, table)).toEqual([
+    { type: 'shape-data.set', pageId: 0, elementId: 'shape-1', field },
+  ])
+})
+
+test.each([
+  [
+    'hierarchy',
+    4,
+    [
+      [200, 100],
+      [355, 100],
+      [200, 198],
+      [355, 198],
+    ],
+  ],
+  [
+    'flowchart',
+    3,
+    [
+      [200, 100],
+      [200, 198],
+      [355, 100],
+    ],
+  ],
+  [
+    'radial',
+    2,
+    [
+      [300, 100],
+      [300, 250],
+    ],
+  ],
+])('%s lays %i shapes out', (kind, count, places) => {
+  const shapes = Array.from({ length: count }, (_, index) => shape(index + 1))
+  const { elements } = proposeVsdxLayout(pageOf(...shapes), kind)
+  expect(elements.map(({ x, y }) => [x, y])).toEqual(places)
+})
+
+test('checks find what is missing, unless it is ignored', () => {
+  const terminator = shape(1, { shapeType: 'flowChartTerminator', text: 'x', textFormat: { color: '#ffffff' } })
+  const line = { id: 'l', sourceShapeId: 5, kind: 'connector', connectorType: 'straight', path: '', zIndex: 5 } as const
+  const pages = [pageOf(terminator, shape(2), { ...line, x: 0, y: 0, width: 9, height: 9, toShapeId: 2 })]
+  expect(checkVsdxAccessibility(pages).map(({ rule }) => rule)).toEqual([
+    'missing-page-description',
+    'low-text-contrast',
+    'unlabeled-connector',
+  ])
+  const [step, end] = validateVsdxDiagram(pages)
+  expect([step!.rule, end!.message]).toEqual(['dangling-flow-step', 'Connector has a dangling endpoint: start'])
+  expect(validateVsdxDiagram(pages, { ignoredIssueIds: new Set([step!.id]) })).toEqual([end])
+})
+
+test('a page is drawn over its background, with escaped texts', () => {
+  const background = { ...pageOf(shape(1, { text: '<&>', fill: '#123456' })), id: 1, isBackground: true }
+  const front = { ...pageOf(shape(1, { hidden: true }), shape(2, { shadow: {}, rotation: 90 })), backgroundPageId: 1 }
+  const svg = renderVsdxPageSvg(resolveVsdxPageImageExportPage([front, background], 0), { includeXmlDeclaration: true })
+  expect(svg).toMatch(/^<\?xml[^>]*><svg/)
+  expect(svg.match(/data-qrn-kit-vsdx-shape-id/g)).toHaveLength(2)
+  expect(svg).toContain('&lt;&amp;&gt;')
+  expect(svg.indexOf('#123456')).toBeLessThan(svg.indexOf('feDropShadow'))
+})

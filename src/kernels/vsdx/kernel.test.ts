@@ -1,0 +1,306 @@
+import { expect, test } from 'vitest'
+import { parsePathData, pathBounds, type VsdxElement, type VsdxPage } from '@/diagram/model'
+import { assertOfficePackageIntegrity, readZip } from '@/ooxml'
+import { drawingFile, outline, shape, TestDrawing } from './drawing.fixture'
+
+const BOX = 'PinX=2 PinY=8 Width=2 Height=1 LocPinX=1|Width*0.5 LocPinY=0.5|Height*0.5'
+const RECTANGLE = outline(
+  'RelMoveTo X=0 Y=0',
+  'RelLineTo X=1 Y=0',
+  'RelLineTo X=1 Y=1',
+  'RelLineTo X=0 Y=1',
+  'RelLineTo X=0 Y=0',
+)
+const box = (id: number, more = '', content = RECTANGLE) => shape({ id, cells: `${BOX} ${more}`, content })
+const TWO_BOXES = [box(1), box(2, '', RECTANGLE).replace('V="2"', 'V="7"')]
+
+const open = (...shapes: readonly string[]) => new TestDrawing(drawingFile({ shapes }))
+const textOf = (bytes: Uint8Array, part: string) => new TextDecoder().decode(readZip(bytes).get(part)!.bytes())
+
+test.each([
+  ['MoveTo X=0 Y=0|LineTo X=2 Y=1', [0, 0, 192, 96]],
+  ['MoveTo X=0 Y=0|ArcTo X=2 Y=0 A=1', [0, 96, 192, 192]],
+  ['MoveTo X=0 Y=0.5|EllipticalArcTo X=2 Y=0.5 A=1 B=1 C=0 D=2', [0, 0, 192, 48]],
+  ['Ellipse X=1 Y=0.5 A=2 B=0.5 C=1 D=1', [0, 0, 192, 96]],
+  ['RelMoveTo X=0 Y=0|RelCubBezTo X=1 Y=0 A=0 B=1 C=1 D=1', [0, 0, 192, 96]],
+  ['MoveTo X=0 Y=0|PolylineTo X=2 Y=1 A=POLYLINE(0,0,0.5,1,1,0.5)', [0, 0, 192, 96]],
+  // Degree 3 with four control points is one cubic curve.
+  ['MoveTo X=0 Y=0|NURBSTo X=2 Y=0 A=0 B=1 C=0 D=1 E=NURBS(1,3,0,0,0,1,0,1,1,1,0,1)', [0, 0, 192, 96]],
+])('an outline of %s fills its place', (rows, [left, top, right, bottom]) => {
+  const element = open(box(1, '', outline(...rows.split('|')))).page.elements[0]!
+  const geometry = element.kind === 'shape' && element.geometry
+  const bounds = pathBounds(parsePathData(geometry ? geometry.paths[0]!.d : ''))!
+  expect(Object.values(bounds).map(Math.round)).toEqual([left, top, right, bottom])
+})
+
+test('a resized instance computes what its file leaves out', () => {
+  const master = shape({
+    id: 5,
+    cells: `${BOX} FillForegnd=#ffcc00`,
+    content: outline('MoveTo X=0 Y=0', 'LineTo X=2|Width Y=0', 'LineTo X=1.5|Width-0.5 Y=1|Height', 'LineTo X=0 Y=0'),
+  })
+  const instance = shape({
+    id: 9,
+    attributes: { Master: 2 },
+    cells: 'PinX=5 PinY=5 Width=4',
+    content: '<Text>Hi\n</Text>',
+  })
+  const [element] = new TestDrawing(drawingFile({ shapes: [instance], master })).page.elements
+  expect(element).toMatchObject({
+    x: 288,
+    y: 432,
+    width: 384,
+    height: 96,
+    shapeType: 'flowChartProcess',
+    text: 'Hi',
+    fill: '#ffcc00',
+  })
+  expect(element!.kind === 'shape' && element!.geometry!.paths[0]!.d).toBe('M 0 96 L 384 96 L 336 0 L 0 96')
+})
+
+test('members of a mirrored and turned group stand where they are seen', () => {
+  const member = shape({ id: 2, cells: 'PinX=0.5 PinY=0.25 Width=1 Height=0.5 Angle=0.5', content: RECTANGLE })
+  const [group] = open(box(1, 'FlipX=1 Angle=1.5707963267949', `<Shapes>${member}</Shapes>`)).page.elements
+  expect(group).toMatchObject({ x: 96, y: 144, width: 192, height: 96, rotation: 270, fill: 'none' })
+  expect(group!.kind === 'shape' && group!.children![0]).toMatchObject({
+    x: 192,
+    y: 192,
+    width: 96,
+    height: 48,
+    rotation: 28.6479,
+  })
+})
+
+const CHANGES: readonly object[] = [
+  { text: 'One & <two>\nthree' },
+  {
+    textRuns: [
+      { text: 'Big', format: { fontSizePt: 20, bold: true, color: '#ff0000', fontFamily: 'Arial' } },
+      { text: ' small', format: { fontSizePt: 8, color: '#000000', fontFamily: 'Arial', position: 'subscript' } },
+    ],
+  },
+  { textAlignment: 'right', verticalAlignment: 'bottom', text: 'x' },
+  { textMargins: { left: 0, right: 0, top: 110, bottom: -40 } },
+  { fill: '#123456', fillOpacity: 0.5 },
+  { fill: 'none' },
+  {
+    fillGradient: {
+      angle: 90,
+      stops: [
+        { position: 0, color: '#ffffff' },
+        { position: 1, color: '#000000' },
+      ],
+    },
+    fill: '#ffffff',
+  },
+  { fill: '#ff0000', fillPatternCode: 5, fillBackground: '#00ff00' },
+  { stroke: '#00ff00', strokeWidth: 4, dashPattern: 'dash', linePatternCode: 2 },
+  { shadow: { angle: 45, distancePx: 10, blurPx: 2, color: '#333333', opacity: 0.5 } },
+  { rotation: 30 },
+  { x: 10, y: 20, width: 300, height: 50 },
+  { shapeType: 'roundedRectangle', geometry: undefined, cornerRadius: 12 },
+  { shapeType: 'ellipse', geometry: undefined },
+  { hidden: true, locked: true, altText: 'Box', name: 'My box' },
+  { groupId: 'group-7', semanticRole: 'flowNode', clientId: 'mine' },
+  { hyperlink: { address: 'https://example.org/#there', description: 'Go' } },
+  { connectionPoints: [{ x: 0.25, y: 1 }] },
+  { shapeData: { 'Cost centre': { name: 'Cost centre', label: 'Cost centre', type: 'number', value: 12 } } },
+  {
+    geometry: {
+      width: 10,
+      height: 10,
+      paths: [
+        { d: 'M 0 0 L 10 0 L 10 10 Z', fill: '#ff0000' },
+        { d: 'M 0 0 L 0 10 L 10 10 Z', fill: '#00ff00', noLine: true },
+      ],
+    },
+  },
+]
+
+/** What the model says in two ways, said in one. */
+function plain({ geometry, fillGradient, ...element }: VsdxElement & { geometry?: unknown; fillGradient?: unknown }) {
+  return { ...element, geometry: Boolean(geometry), gradient: JSON.stringify(fillGradient) }
+}
+
+test.each(CHANGES.map((changes) => [JSON.stringify(changes).slice(0, 80), changes]))(
+  'a shape comes back with %s',
+  (_name, changes) => {
+    const drawing = open(...TWO_BOXES)
+    drawing.apply({ type: 'element.update', pageId: 0, elementId: 'shape-1', changes })
+    const again = drawing.reopened()
+    const [before, after] = [drawing.page.elements[0]!, again.page.elements[0]!]
+    const isDrawn = 'geometry' in changes && !changes.geometry
+    if (isDrawn) expect(after.kind === 'shape' && after.shapeType).toBe(before.kind === 'shape' && before.shapeType)
+    else expect(plain(after)).toEqual(plain(before))
+    expect(again.page.elements[1]).toEqual(drawing.page.elements[1])
+  },
+)
+
+test('a change touches its own shape only, and nothing that isn’t understood', () => {
+  const strange =
+    '<Cell N="Strange" V="1" F="SETF()"/><Section N="Actions"><Row N="A"><Cell N="Menu" V="x"/></Row></Section>'
+  const bytes = drawingFile({ shapes: [box(1, '', strange + RECTANGLE), box(2, '', strange + RECTANGLE)] })
+  const drawing = new TestDrawing(bytes)
+  expect(drawing.kernel.save()).toEqual(bytes)
+  drawing.apply({ type: 'elements.move', pageId: 0, elementIds: ['shape-1'], dx: 96, dy: 0 })
+  const saved = drawing.kernel.save()
+  assertOfficePackageIntegrity(saved, 'a.vsdx')
+  const [before, after] = [bytes, saved].map((file) => textOf(file, 'visio/pages/page1.xml'))
+  expect(after).toBe(before!.replace('N="PinX" V="2"', 'N="PinX" V="3"'))
+  expect(textOf(saved, 'visio/unknown.xml')).toContain('<Unknown/>')
+  expect(textOf(saved, 'docProps/custom.xml')).toContain('RecalcDocument')
+  drawing.request({ op: 'undo' })
+  expect(drawing.kernel.save()).toEqual(bytes)
+})
+
+const LINK = { id: 'link', sourceShapeId: -3, kind: 'connector', x: 0, y: 0, width: 0, height: 0, path: '', zIndex: 9 }
+const connected = () => {
+  const drawing = open(...TWO_BOXES)
+  const element = { ...LINK, connectorType: 'elbow', fromShapeId: 1, toShapeId: 2 }
+  drawing.apply({ type: 'element.add', pageId: 0, element })
+  return drawing
+}
+const lineOf = ({ elements }: VsdxPage, id = 'link') => elements.find((one) => one.id === id)!
+
+test('connectors follow their shapes, and stay when these go', () => {
+  const drawing = connected()
+  expect(lineOf(drawing.page)).toMatchObject({ x: 288, y: 192, width: 288, height: 0 })
+  const moved = drawing.apply({ type: 'elements.move', pageId: 0, elementIds: ['shape-2'], dx: 10, dy: 96 })
+  expect(moved.affectedIds).toEqual(['shape-2', 'link'])
+  expect(lineOf(drawing.page)).toMatchObject({
+    width: 298,
+    height: 96,
+    path: 'M 288 192 L 316 192 L 437 192 L 437 288 L 558 288 L 586 288'
+      .replace('L 316 192 ', '')
+      .replace('L 558 288 ', ''),
+  })
+  const again = drawing.reopened()
+  expect(lineOf(again.page, 'shape-3')).toMatchObject({ fromShapeId: 1, toShapeId: 2, width: 298, height: 96 })
+  drawing.apply({ type: 'elements.delete', pageId: 0, elementIds: ['shape-1'] })
+  expect(lineOf(drawing.page)).toMatchObject({ x: 288, width: 298, toShapeId: 2 })
+  expect(lineOf(drawing.page)).not.toHaveProperty('fromShapeId')
+})
+
+test('copies keep their connections among themselves', () => {
+  const drawing = connected()
+  const { createdIds } = drawing.apply({
+    type: 'elements.duplicate',
+    pageId: 0,
+    elementIds: ['shape-1', 'shape-2', 'link'],
+    offsetX: 0,
+    offsetY: 200,
+  })
+  const copy = lineOf(drawing.page, createdIds[2])
+  expect(copy).toMatchObject({ fromShapeId: -4, toShapeId: -5, x: 288, y: 392 })
+  const saved = lineOf(drawing.reopened().page, 'shape-6')
+  expect(saved).toMatchObject({ fromShapeId: 4, toShapeId: 5, x: 288, y: 392 })
+})
+
+test.each([
+  ['UnknownPage', { type: 'page.delete', pageId: 8 }],
+  ['UnknownElement', { type: 'elements.move', pageId: 0, elementIds: ['none'], dx: 1, dy: 1 }],
+  ['UnknownComment', { type: 'comment.delete', pageId: 0, commentId: 'none' }],
+  [
+    'DuplicateId',
+    { type: 'element.add', pageId: 0, element: { ...LINK, sourceShapeId: 1, connectorType: 'straight' } },
+  ],
+  ['InvalidAction', { type: 'page.delete', pageId: 0 }],
+  ['InvalidAction', { type: 'elements.explode' }],
+])('a refusal with %s changes nothing', (code, action) => {
+  const drawing = open(...TWO_BOXES)
+  const good = { type: 'elements.move', pageId: 0, elementIds: ['shape-1'], dx: 1, dy: 1 }
+  expect(() => drawing.apply(good, action)).toThrow(expect.objectContaining({ code }) as Error)
+  expect(drawing.request({ op: 'state' })).toMatchObject({ state: { revision: 0, canUndo: false } })
+})
+
+test('the same actions give the same drawing everywhere, and undoing all of them the first one', () => {
+  const play = () => {
+    const drawing = connected()
+    const first = drawing.pages
+    let seed = 7
+    const random = (below: number) => (seed = (seed * 48_271) % 2_147_483_647) % below
+    for (let step = 0; step < 120; step++) {
+      const ids = drawing.page.elements.map(({ id }) => id)
+      const elementIds = [ids[random(ids.length)]!, ids[random(ids.length)]!]
+      const on = { pageId: 0, elementIds }
+      const choices = [
+        { type: 'elements.move', ...on, dx: random(50) - 25, dy: random(50) - 25 },
+        { type: 'elements.rotate', ...on, degrees: random(360) },
+        { type: 'elements.flip', ...on, axis: 'vertical' },
+        { type: 'elements.duplicate', ...on },
+        { type: 'elements.group', ...on },
+        { type: 'elements.arrange', ...on, mode: 'sendBackward' },
+        { type: 'elements.align', ...on, alignment: 'middle' },
+        ...(ids.length > 4 ? [{ type: 'elements.delete', pageId: 0, elementIds: [ids[0]] }] : []),
+      ]
+      drawing.apply(choices[random(choices.length)]!)
+    }
+    const end = JSON.stringify(drawing.pages)
+    while ((drawing.request({ op: 'undo' }) as { applied?: boolean }).applied);
+    drawing.request({ op: 'redo' })
+    expect(JSON.stringify(drawing.pages)).toBe(JSON.stringify(first))
+    return end
+  }
+  expect(play()).toBe(play())
+})
+
+test('stencils come back with their shapes', () => {
+  const stencil = {
+    id: 'my-shapes',
+    label: 'My shapes',
+    shapes: [
+      {
+        id: 'a',
+        label: 'Box',
+        shapeType: 'rect',
+        defaultText: 'Text',
+        width: 96,
+        height: 48,
+        fill: '#ffcc00',
+        stroke: '#000000',
+      },
+      {
+        id: 'b',
+        label: 'Flag',
+        shapeType: 'Flag',
+        width: 96,
+        height: 96,
+        geometry: {
+          width: 96,
+          height: 96,
+          paths: [
+            { d: 'M 0 0 L 96 0 L 96 96 Z', fill: '#ff0000' },
+            { d: 'M 0 0 L 0 96', noFill: true },
+          ],
+        },
+        connectionPoints: [{ x: 0.5, y: 0 }],
+      },
+    ],
+  }
+  const { kernel } = open()
+  kernel.request({ op: 'createStencil', stencil })
+  const bytes = kernel.save()
+  kernel.request({ op: 'openStencil', fileName: 'My Shapes.vssx' })
+  const { stencil: read } = kernel.open<{ stencil: typeof stencil }>(bytes)
+  expect(read).toMatchObject({ id: 'my-shapes', label: 'My shapes' })
+  expect(read.shapes).toMatchObject([
+    { id: 'a', label: 'Box', shapeType: 'rect', defaultText: 'Text', width: 96, height: 48, fill: '#ffcc00' },
+    { id: 'b', label: 'Flag', width: 96, height: 96, connectionPoints: [{ x: 0.5, y: 0 }] },
+  ])
+  expect(read.shapes[1]!.geometry!.paths.map(({ fill }) => fill)).toEqual(['#ff0000', expect.any(String)])
+})
+
+test('other files are told from drawings, a large one too', () => {
+  const { kernel } = open()
+  const isSupported = (bytes: Uint8Array) => {
+    kernel.request({ op: 'probeVsdx' })
+    return kernel.open<{ supported: boolean }>(bytes).supported
+  }
+  expect(isSupported(drawingFile({ shapes: [] }))).toBe(true)
+  expect(isSupported(new TextEncoder().encode('no drawing'))).toBe(false)
+  expect(() => kernel.open(Uint8Array.of(80, 75, 3, 4))).toThrow(
+    expect.objectContaining({ code: expect.any(String) }) as Error,
+  )
+  // The open drawing is still there.
+  expect(kernel.request({ op: 'state' })).toMatchObject({ state: { revision: 0 } })
+})
