@@ -101,9 +101,15 @@ test('reads tell what stands where, and which texts don’t fit', async () => {
 })
 
 test('copies hold on to copies', () => {
+  const place = { x: 0, y: 0, width: 1, height: 1, zIndex: 3, path: 'M 0 0 L 1 1' }
+  const ends = { fromShapeId: 1, toShapeId: 2 }
   const line = {
-    ...{ id: 'line', sourceShapeId: 3, kind: 'connector', connectorType: 'elbow', path: 'M 0 0 L 1 1' },
-    ...{ x: 0, y: 0, width: 1, height: 1, zIndex: 3, fromShapeId: 1, toShapeId: 2 },
+    id: 'line',
+    sourceShapeId: 3,
+    kind: 'connector',
+    connectorType: 'elbow',
+    ...place,
+    ...ends,
   } as VsdxElement
   let next = 10
   const allocateIdentity = () => ({ id: `copy-${++next}`, sourceShapeId: -next })

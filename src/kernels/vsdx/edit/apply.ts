@@ -54,8 +54,15 @@ export function applyActions(pages: readonly VsdxPage[], actions: readonly unkno
   }
   for (const page of draft.touched) routeConnectors(page)
   const { pages: next, result } = draft.finish(context.revision)
-  for (const page of next) if (!pages.includes(page)) checkIdentities(page)
+  // Only new elements, and names given by callers, can clash.
+  const mayClash = result.createdIds.length > 0 || actions.some(givesClientId)
+  if (mayClash) for (const page of next) if (!pages.includes(page)) checkIdentities(page)
   return { pages: next, result, counters: { shape: draft.shape, comment: draft.comment }, copies: draft.copies }
+}
+
+function givesClientId(action: unknown): boolean {
+  const { changes, elements = [] } = action as { changes?: object; elements?: readonly object[] }
+  return [changes ?? {}, ...elements].some((fields) => 'clientId' in fields)
 }
 
 function checkAction(action: unknown): asserts action is VsdxAction {
@@ -320,6 +327,7 @@ const differ = (a: object, b: object, names: readonly string[]) =>
 
 /** Brings connectors to where their shapes are now. */
 function routeConnectors(page: PageDraft): void {
+  if (!page.elements.some(({ kind }) => kind === 'connector')) return
   const known = new Map(page.before?.elements.map((element) => [element.id, element]))
   const hasMoved = new Map<VsdxElement, boolean>()
   const moved = (shape: VsdxElement) => {

@@ -59,8 +59,9 @@ export function readPage(drawing: DrawingFile, entry: PageEntry, comments: reado
     .map((shape, index) => readElement(shape, frame, index, page))
   const own = comments.filter(({ pageId }) => pageId === entry.id)
   const owners = topLevelOwners(sheets)
+  const byNumber = new Map(elements.map((element) => [element.sourceShapeId, element]))
   const glued = elements.map((element) =>
-    element.kind === 'connector' ? glueConnector(element, elements, owners, page) : element,
+    element.kind === 'connector' ? glueConnector(element, byNumber, owners, page) : element,
   )
   const back = attributes.BackPage
   return {
@@ -178,7 +179,7 @@ export function pageContext(
 /** Where the ends of a connector hold on, by the file's own list. */
 function glueConnector(
   connector: VsdxConnector,
-  elements: readonly VsdxElement[],
+  elements: ReadonlyMap<number, VsdxElement>,
   owners: ReadonlyMap<number, number>,
   page: PageContext,
 ): VsdxConnector {
@@ -186,7 +187,7 @@ function glueConnector(
   for (const { fromCell, toSheet, toCell } of page.connects.get(connector.sourceShapeId) ?? []) {
     const end = fromCell.startsWith('Begin') ? 'from' : fromCell.startsWith('End') ? 'to' : undefined
     const owner = owners.get(toSheet)
-    const target = elements.find((element) => element.sourceShapeId === owner)
+    const target = owner === undefined ? undefined : elements.get(owner)
     if (!end || !target) continue
     glued ??= {}
     glued[`${end}ShapeId`] = target.sourceShapeId

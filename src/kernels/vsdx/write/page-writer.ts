@@ -1,4 +1,11 @@
-import { gluedShape, type VsdxConnector, type VsdxElement, type VsdxImage, type VsdxPage } from '@/diagram/model'
+import {
+  gluedShape,
+  type Point,
+  type VsdxConnector,
+  type VsdxElement,
+  type VsdxImage,
+  type VsdxPage,
+} from '@/diagram/model'
 import { type Frame, pageFrame, placeShape } from '../read/frame'
 import { type ReadPage, scaleOf } from '../read/page'
 import type { ShapeCells } from '../sheet/shape-cells'
@@ -149,7 +156,8 @@ export class PageWriter {
     const { page, read, root } = this
     const written = new Map<number, XmlPiece>()
     // Connection points that only a connector names have to be there before it is written.
-    const elements = page.elements.map((element) => withGluePoints(element, page.elements))
+    const places = gluePlaces(page.elements)
+    const elements = page.elements.map((element) => withPoints(element, places.get(element.sourceShapeId)))
     this.elements = elements
     for (const element of elements) {
       const number = this.numberOf(element)
@@ -246,20 +254,29 @@ function sameGlue(a: VsdxConnector, b: VsdxConnector): boolean {
   )
 }
 
-/** A place on a shape where a connector is glued becomes a connection point of its own. */
-function withGluePoints(element: VsdxElement, elements: readonly VsdxElement[]): VsdxElement {
-  if (element.kind !== 'shape') return element
-  const points = [...(element.connectionPoints ?? [])]
-  const known = points.length
+/** The places of shapes where connectors are glued without a connection point, by the shape's number. */
+function gluePlaces(elements: readonly VsdxElement[]): ReadonlyMap<number, readonly Point[]> {
+  const places = new Map<number, Point[]>()
   for (const line of elements) {
     if (line.kind !== 'connector') continue
     for (const end of ['from', 'to'] as const) {
       const position = line[`${end}ConnectionPosition`]
-      if (!position || line[`${end}ConnectionPointIndex`] !== undefined) continue
-      if (line[`${end}ShapeId`] !== element.sourceShapeId) continue
-      const isThere = points.some(({ x, y }) => Math.abs(x - position.x) < 0.001 && Math.abs(y - position.y) < 0.001)
-      if (!isThere) points.push(position)
+      const shapeId = line[`${end}ShapeId`]
+      if (!position || shapeId === undefined || line[`${end}ConnectionPointIndex`] !== undefined) continue
+      places.set(shapeId, [...(places.get(shapeId) ?? []), position])
     }
+  }
+  return places
+}
+
+/** The shape with these places as connection points of its own. */
+function withPoints(element: VsdxElement, places: readonly Point[] | undefined): VsdxElement {
+  if (element.kind !== 'shape' || !places) return element
+  const points = [...(element.connectionPoints ?? [])]
+  const known = points.length
+  for (const place of places) {
+    const isThere = points.some(({ x, y }) => Math.abs(x - place.x) < 0.001 && Math.abs(y - place.y) < 0.001)
+    if (!isThere) points.push(place)
   }
   return points.length === known ? element : { ...element, connectionPoints: points }
 }
