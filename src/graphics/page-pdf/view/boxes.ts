@@ -11,10 +11,19 @@ function dashesOf(style: string, thickness: number): readonly number[] | undefin
   return style === 'dashed' ? [thickness * 3, thickness * 2] : undefined
 }
 
-/** The background and the borders of an element. */
-export function captureBox(element: Element, { style, opacity }: ElementFacts, space: PageSpace): PageItem[] {
+/** The background and the borders of an element. One within a line has a box on each line that it stands on. */
+export function captureBox(element: Element, facts: ElementFacts, space: PageSpace): PageItem[] {
+  const boxes = facts.style.display === 'inline' ? [...element.getClientRects()] : [element.getBoundingClientRect()]
+  return boxes.flatMap((box) => captureOneBox(element, box, facts, space))
+}
+
+function captureOneBox(
+  element: Element,
+  rect: DOMRect,
+  { style, opacity }: ElementFacts,
+  space: PageSpace,
+): PageItem[] {
   const items: PageItem[] = []
-  const rect = element.getBoundingClientRect()
   const background = style.backgroundClip === 'text' ? undefined : readColor(style.backgroundColor)
   if (background && rect.width > 0 && rect.height > 0) {
     const fill = { fill: background.hex, opacity: opacity * background.alpha }

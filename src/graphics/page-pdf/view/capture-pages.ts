@@ -5,7 +5,7 @@ import { compareLayers, type ElementFacts, factsOf, type Layer } from './element
 import { PageSpace } from './page-space'
 import { createPictureReader } from './pictures'
 import { captureSvgShape } from './svg'
-import { captureText, captureTextBehind, type TurnedText } from './text'
+import { captureText, captureTextBehind, captureTextLines, type TurnedText } from './text'
 
 export interface CaptureOptions {
   readonly title?: string
@@ -109,13 +109,14 @@ class PageCapture {
   #text(node: Text) {
     const parent = node.parentElement!
     const facts = this.#facts.get(parent)
-    if (!facts || facts.style.visibility !== 'visible' || !/\S/.test(node.data)) return
+    if (!facts || facts.style.visibility !== 'visible' || !node.data) return
     const svg = parent instanceof SVGGraphicsElement ? (parent.getScreenCTM() ?? undefined) : undefined
     const texts = captureText(node, facts, this.space, svg && new DOMMatrix([svg.a, svg.b, svg.c, svg.d, 0, 0]))
-    if (!texts.length) return
+    const lines = svg ? [] : captureTextLines(node, facts, this.space)
+    if (!texts.length && !lines.length) return
     const range = document.createRange()
     range.selectNodeContents(node)
-    this.#add(texts.map(turnedText), range.getBoundingClientRect(), facts)
+    this.#add([...lines, ...texts.map(turnedText)], range.getBoundingClientRect(), facts)
   }
 
   async run(): Promise<PlanPage> {

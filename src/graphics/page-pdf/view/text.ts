@@ -1,4 +1,4 @@
-import type { TextItem } from '../plan'
+import type { RectangleItem, TextItem } from '../plan'
 import { readColor } from './color'
 import type { ElementFacts } from './element-facts'
 import type { PageSpace } from './page-space'
@@ -143,18 +143,19 @@ export function captureText(node: Text, facts: ElementFacts, space: PageSpace, s
   if (!face.alpha) return []
   const isSmallCaps = style.fontVariantCaps === 'small-caps'
   const hyphen = style.hyphens === 'auto' ? '-' : undefined
-  const found: TurnedText[] = []
+  const small = { ...face, size: face.size * 0.7 }
+  const pieces: { piece: Piece; face: Face }[] = []
   for (const word of node.data.matchAll(WORDS)) {
     const parts = isSmallCaps ? [...word[0].matchAll(CAPITALS)] : [word]
     for (const part of parts) {
       const start = word.index + (isSmallCaps ? part.index : 0)
       const isSmall = isSmallCaps && part[0] !== part[0].toLocaleUpperCase()
       for (const piece of piecesOf(node, start, start + part[0].length, hyphen)) {
-        found.push(placed(piece, facts, isSmall ? { ...face, size: face.size * 0.7 } : face, space, svgScale))
+        pieces.push({ piece, face: isSmall ? small : face })
       }
     }
   }
-  return found
+  return pieces.map(({ piece, face: own }) => placed(piece, facts, own, space, svgScale))
 }
 
 const UPRIGHT = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Hangul}]/u
@@ -184,7 +185,6 @@ function placed(
   const [middleX, middleY] = [piece.left + piece.width / 2, piece.top + piece.height / 2]
   const hasHyphen = piece.text.endsWith('-') && style.hyphens === 'auto'
   const drawnWidth = Math.max(0, width - face.letterSpacing * stretch) + (hasHyphen ? face.hyphenWidth * stretch : 0)
-  const reach = (width + face.size * stretch * 0.3) * scale
   const item: TextItem = {
     kind: 'text',
     text,
@@ -200,10 +200,36 @@ function placed(
     color: face.color,
     opacity: opacity * face.alpha,
     ...(face.letterSpacing && { letterSpacing: face.letterSpacing * stretch * scale }),
-    ...(isUnderlined && { underline: reach }),
-    ...(isStruck && { strikethrough: reach }),
+    // Of straight text the lines are drawn by themselves, spaces included.
+    ...(isTurned && isUnderlined && { underline: width * scale }),
+    ...(isTurned && isStruck && { strikethrough: width * scale }),
   }
   return isTurned ? { item, turn: [all.a, all.b, all.c, all.d] } : { item }
+}
+
+/** Lines under and through a text, one for each line that it stands on. */
+export function captureTextLines(node: Text, facts: ElementFacts, space: PageSpace): RectangleItem[] {
+  const { style, opacity, turn, isUnderlined, isStruck } = facts
+  if (turn || !(isUnderlined || isStruck) || style.writingMode.startsWith('vertical')) return []
+  const face = faceOf(style, false)
+  if (!face.alpha) return []
+  const range = document.createRange()
+  range.selectNodeContents(node)
+  const { scale } = space
+  const size = face.size * scale
+  const thickness = Math.max(0.45, size / 18)
+  const offsets = [...(isUnderlined ? [0.12] : []), ...(isStruck ? [-0.28] : [])]
+  return [...range.getClientRects()].flatMap(({ left, top, width, height }) =>
+    offsets.map((offset) => ({
+      kind: 'rectangle' as const,
+      x: space.x(left),
+      top: space.y(top + height * face.ascent) + size * offset - thickness / 2,
+      width: width * scale,
+      height: thickness,
+      fill: face.color,
+      opacity: opacity * face.alpha,
+    })),
+  )
 }
 
 /** Text that a style sheet puts behind an element's own, such as the dots before a page number. */

@@ -1,0 +1,33 @@
+import { expect, it } from 'vitest'
+import { writePdf } from '../index'
+import { capturePages } from './index'
+
+const page = (content: string) => {
+  const element = document.createElement('div')
+  element.style.cssText = 'position:relative;width:400px;height:200px;background:white;font:20px/40px Arial'
+  element.innerHTML = content
+  document.body.append(element)
+  return element
+}
+
+it('reads what is drawn on a page, in points and in painting order', async () => {
+  const { pages } = await capturePages([
+    page(`
+      <p style="position:absolute;z-index:1;left:40px;top:20px;margin:0;color:rgb(255 0 0 / 50%)"><u>Two words</u></p>
+      <div style="position:absolute;left:0;top:100px;width:80px;height:20px;background:#0000ff"></div>
+      <div style="position:absolute;left:100px;top:0;width:40px;height:40px;transform:rotate(90deg)">up</div>
+      <svg width="40" height="40" viewBox="0 0 20 20" style="position:absolute;left:200px;top:0"><path d="M0 0h10v10z" fill="#00ff00"/></svg>
+      <p style="visibility:hidden">unseen</p>`),
+  ])
+  const [{ width, height, items }] = pages as [(typeof pages)[number]]
+  expect([width, height]).toEqual([300, 150])
+  expect(items.map(({ kind }) => kind)).toEqual(['rectangle', 'group', 'path', 'rectangle', 'text', 'text'])
+  expect(items[0]).toMatchObject({ x: 0, top: 75, width: 60, height: 15, fill: '#0000ff' })
+  expect(items[1]).toMatchObject({ items: [{ text: 'up' }] })
+  expect(items[2]).toMatchObject({ transform: [1.5, 0, 0, 1.5, 150, 0], fill: '#00ff00' })
+  expect(items[4]).toMatchObject({ text: 'Two', x: 30, color: '#ff0000', opacity: 0.5, fontSize: 15 })
+
+  const { blob, pageCount } = await writePdf({ pages })
+  expect(pageCount).toBe(1)
+  expect(await blob.slice(0, 5).text()).toBe('%PDF-')
+})
