@@ -44,8 +44,11 @@ function paragraphsOf(content: VsdxTextContent): Paragraph[] {
   const paragraphs: Paragraph[] = []
   let isNew = true
   for (const { text, format = content.textFormat, ...run } of runs) {
-    for (const [index, part] of text.split('\n').entries()) {
+    const parts = text.split('\n')
+    for (const [index, part] of parts.entries()) {
       if (index > 0) isNew = true
+      // A break at the end of a run begins a paragraph of the next one; at the very end it begins none.
+      if (isNew && !part && index > 0 && index === parts.length - 1) continue
       if (isNew) {
         const paragraph = 'paragraphFormat' in run ? run.paragraphFormat : undefined
         const alignment = 'textAlignment' in run ? run.textAlignment : undefined

@@ -1,4 +1,4 @@
-import { createZipEntry, relationshipPartPathForSourcePart, writeZip } from '@/ooxml'
+import { createZipEntry, relationshipPartPathForSourcePart, relationshipTargetForPart, writeZip } from '@/ooxml'
 import { tag } from './xml-piece'
 
 const PACKAGE = 'http://schemas.openxmlformats.org/package/2006'
@@ -16,11 +16,15 @@ export interface NewPart {
 
 /** A drawing's or stencil's package; the first part is the main one. */
 export function createDrawingPackage(parts: readonly NewPart[], title: string): Uint8Array {
-  const relationships = (list: readonly (readonly [type: string, path: string])[]) =>
+  const relationships = (source: string | null, list: readonly (readonly [type: string, path: string])[]) =>
     tag(
       'Relationships',
       { xmlns: `${PACKAGE}/relationships` },
-      list.map(([Type, path], i) => tag('Relationship', { Id: `rId${i + 1}`, Type, Target: `/${path}` })).join(''),
+      list
+        .map(([Type, path], i) =>
+          tag('Relationship', { Id: `rId${i + 1}`, Type, Target: relationshipTargetForPart(source, path) }),
+        )
+        .join(''),
     )
   const properties: NewPart[] = [
     {
@@ -60,7 +64,7 @@ export function createDrawingPackage(parts: readonly NewPart[], title: string): 
     ],
     [
       '_rels/.rels',
-      relationships([
+      relationships(null, [
         [`${VISIO_RELATIONSHIPS}/document`, parts[0]!.path],
         [`${PACKAGE}/relationships/metadata/core-properties`, 'docProps/core.xml'],
         [`${OFFICE}/extended-properties`, 'docProps/app.xml'],
@@ -72,7 +76,10 @@ export function createDrawingPackage(parts: readonly NewPart[], title: string): 
         ? [
             [
               relationshipPartPathForSourcePart(path),
-              relationships(relations.map(([kind, target]) => [`${VISIO_RELATIONSHIPS}/${kind}`, target])),
+              relationships(
+                path,
+                relations.map(([kind, target]) => [`${VISIO_RELATIONSHIPS}/${kind}`, target]),
+              ),
             ] as [string, string],
           ]
         : []),
