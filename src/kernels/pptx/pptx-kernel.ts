@@ -11,6 +11,7 @@ import {
 import { checkAction } from './check-action'
 import { planActions, type PlanOptions } from './actions/plan'
 import { type DeckRequest, DetachedDecks } from './detached'
+import { isEqual } from './edit/equality'
 import { type ApplyOptions, EditSession } from './edit/session'
 import { openFile, type OpenedPackage, openPresentation } from './open-package'
 import {
@@ -21,6 +22,9 @@ import {
 } from './package-operations'
 import { readResource, type ResourceRequest } from './resources'
 import { renderAnswer } from './snapshot'
+import { stagedAssets } from './write/media'
+import type { SaveDiagnostic } from './write/part-writer'
+import { saveDeck } from './write/save-deck'
 
 interface Configuration {
   readonly id?: string
@@ -44,7 +48,9 @@ export class PptxKernel {
   /** For resources: set also where nothing else is opened. */
   private file: OpenXmlPackage | undefined
   private source: Uint8Array | undefined
-  private isGenerated = false
+  private assets: ReadonlyMap<string, Uint8Array> = new Map()
+  private modified: string | undefined
+  private diagnostics: readonly SaveDiagnostic[] = []
   private readonly detached = new DetachedDecks()
   private readonly loadPart = (path: string) => this.file?.load(path)
 
@@ -55,7 +61,7 @@ export class PptxKernel {
   }
 
   private openDeck(bytes: Uint8Array, configuration: Configuration): unknown {
-    const { id, document, generatedDocument = false, renderSnapshot } = configuration
+    const { id, document, renderSnapshot } = configuration
     if (renderSnapshot?.resourcesOnly) {
       this.file = openFile(bytes)
       this.source = bytes
@@ -70,7 +76,7 @@ export class PptxKernel {
       },
     )
     const session = new EditSession(document ?? opened.deck)
-    Object.assign(this, { session, opened, file: opened.file, source: bytes, isGenerated: generatedDocument })
+    Object.assign(this, { session, opened, file: opened.file, source: bytes })
     if (renderSnapshot) return renderAnswer(opened.deck, opened.reader)
     return { model: session.deck, state: session.history }
   }
@@ -81,9 +87,14 @@ export class PptxKernel {
   }
 
   save(): Uint8Array {
-    const { editing, opened } = this
-    if (opened && !this.isGenerated && editing.deck === opened.deck) return opened.bytes
-    throw new KernelFailure('NotSupported', 'Saving changed presentations is not supported yet.')
+    const { opened, assets, modified } = this
+    const { deck } = this.editing
+    this.diagnostics = []
+    if (!opened) throw new KernelFailure('NotSupported', 'Saving presentations without a package is not supported yet.')
+    if (deck === opened.deck || isEqual({ ...deck, id: '' }, { ...opened.deck, id: '' })) return opened.bytes
+    const saved = saveDeck(opened, deck, { assets, ...(modified !== undefined && { modified }) })
+    this.diagnostics = saved.diagnostics
+    return saved.bytes
   }
 
   readonly requests = {
@@ -100,7 +111,7 @@ export class PptxKernel {
       this.mode = (bytes) => presentationMime(bytes) !== undefined
     },
     openModel: ({ document }: { readonly document: PptxDocument }) => {
-      Object.assign(this, { session: new EditSession(document), opened: undefined, file: undefined, isGenerated: true })
+      Object.assign(this, { session: new EditSession(document), opened: undefined, file: undefined })
       return { model: document, state: this.editing.history }
     },
     restore: (request: {
@@ -145,6 +156,16 @@ export class PptxKernel {
       log: this.editing.log,
       semanticLog: this.editing.semanticLog,
     }),
+    setSaveTime: ({ modified }: { readonly modified: string }) => {
+      this.modified = modified
+    },
+    stageAssets: ({ assets }: { readonly assets: Readonly<Record<string, string>> }) => {
+      this.assets = stagedAssets(assets)
+    },
+    clearAssets: () => {
+      this.assets = new Map()
+    },
+    saveDiagnostics: () => ({ diagnostics: this.diagnostics }),
     validateAction: ({ action }: { readonly action: Readonly<Record<string, unknown>> }) => checkAction(action),
     readResource: (request: ResourceRequest) => {
       if (!this.file) throw new KernelFailure('NotOpen', 'No package is open. Open one first.')

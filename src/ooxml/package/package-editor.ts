@@ -4,13 +4,14 @@ import { decodeXmlBytes, encodeXmlTextLike } from '../xml/encoding'
 import type { DeflatedPiece } from '../zip/deflate'
 import { createZipEntry, type ZipEntry } from '../zip/entry'
 import { writeZip } from '../zip/writer'
-import type { OpenXmlPackage } from './open-package'
+import type { OpenXmlPackage, PackageRelationship } from './open-package'
 import {
   opcPartKeyLenient,
   relationshipPartPathForSourcePart,
   relationshipTargetForPart,
   resolveInternalRelationshipTarget,
 } from './part-paths'
+import { relationshipKind } from './relationship-types'
 
 const CONTENT_TYPES = '[Content_Types].xml'
 
@@ -80,6 +81,19 @@ export class PackageEditor {
     this.changeContentTypes((text) => insertBeforeEnd(removeOverride(text, path), override))
   }
 
+  /** As the package says now; empty when it doesn't. */
+  contentType(path: string): string {
+    const name = this.nameOf(path) ?? path
+    const text = this.text(CONTENT_TYPES) ?? ''
+    const entry = (element: string, attribute: string, value: string) =>
+      new RegExp(
+        `<(?:[\\w.-]+:)?${element}\\b(?=[^>]*\\s${attribute}\\s*=\\s*["']${escapeRegExp(value)}["'])[^>]*>`,
+        'i',
+      ).exec(text)?.[0]
+    const found = entry('Override', 'PartName', `/${name}`) ?? entry('Default', 'Extension', /[^./]*$/.exec(name)![0])
+    return decodeXmlEntities(/\sContentType\s*=\s*["']([^"']*)["']/.exec(found ?? '')?.[1] ?? '')
+  }
+
   /** Gives a file extension its type unless it has one. */
   ensureDefaultType(extension: string, contentType: string): void {
     if (new RegExp(`\\sExtension\\s*=\\s*["']${extension}["']`, 'i').test(this.text(CONTENT_TYPES) ?? '')) return
@@ -138,17 +152,31 @@ export class PackageEditor {
 
   /** Ids and parts of all relationships, or of those of one kind, as they stand now. */
   relationshipsOf(source: string | null, kind?: string): [id: string, part: string][] {
-    const found: [string, string][] = []
+    return this.relationships(source).flatMap((one): [string, string][] =>
+      one.partPath !== undefined && (kind === undefined || one.kind === kind) ? [[one.id, one.partPath]] : [],
+    )
+  }
+
+  /** All relationships of a part, or of the package, as they stand now. */
+  relationships(source: string | null): PackageRelationship[] {
     const text = this.text(relationshipPartPathForSourcePart(source)) ?? ''
-    for (const [element] of text.matchAll(/<(?:[\w.-]+:)?Relationship\b[^>]*>/g)) {
+    return Array.from(text.matchAll(/<(?:[\w.-]+:)?Relationship\b[^>]*>/g), ([element]) => {
       const attribute = (name: string) =>
         decodeXmlEntities(new RegExp(`\\s${name}\\s*=\\s*["']([^"']*)["']`).exec(element)?.[1] ?? '')
-      if (kind !== undefined && attribute('Type').split('/').at(-1) !== kind) continue
-      if (attribute('TargetMode') === 'External') continue
-      const path = this.nameOf(resolveInternalRelationshipTarget(source, attribute('Target')))
-      if (path !== undefined) found.push([attribute('Id'), path])
+      const [id, type, target] = [attribute('Id'), attribute('Type'), attribute('Target')]
+      const isExternal = attribute('TargetMode') === 'External'
+      const partPath = isExternal ? undefined : this.resolve(source, target)
+      return { id, type, kind: relationshipKind(type), target, isExternal, partPath }
+    })
+  }
+
+  private resolve(source: string | null, target: string): string | undefined {
+    try {
+      return this.nameOf(resolveInternalRelationshipTarget(source, target))
+    } catch {
+      // A target outside the package is a missing one.
+      return undefined
     }
-    return found
   }
 
   /** The first free path: "%" stands for the number. */
@@ -193,6 +221,8 @@ export class PackageEditor {
     this.write(CONTENT_TYPES, change(this.text(CONTENT_TYPES) ?? ''))
   }
 }
+
+const escapeRegExp = (text: string) => text.replaceAll(/[.*+?^${}()|[\]\\]/g, '\\$&')
 
 /** Puts an element at the end of the root's content. */
 function insertBeforeEnd(text: string, element: string): string {

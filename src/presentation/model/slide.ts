@@ -60,6 +60,8 @@ export interface PptxSlide extends PptxBackground {
   /** The id in the package that the slide came from. */
   readonly sourceId?: string
   readonly path?: string
+  /** The part of the slide that this one was copied from. */
+  readonly copyOf?: string
   readonly name?: string
   readonly creationId?: string
   readonly layoutId?: string

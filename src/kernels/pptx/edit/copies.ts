@@ -69,9 +69,11 @@ export function copiedSlide(slide: PptxSlide, id: string, ids: CopyIds): PptxSli
   }
   const renaming = { elements, groups }
   const { sourceId: _, path: __, creationId: ___, notesSlide: notes, ...rest } = slide
+  const copyOf = slide.path ?? slide.copyOf
   return {
     ...rest,
     id,
+    ...(copyOf !== undefined && { copyOf }),
     elements: slide.elements.map((element) => renamedElement(element, renaming)),
     ...(notes && {
       notesSlide: { ...notes, elements: notes.elements.map((one) => ({ ...one, id: moved(one.id) ?? one.id })) },

@@ -119,14 +119,18 @@ export class DeckReader {
     })
   }
 
-  /** Where the shapes of a part are read, by the layout or master that it refers to. */
-  scopeOf(part: SourcePart): Scope {
-    const layout = this.layout(relatedByKind(part, 'slideLayout')?.partPath)
-    const map = overridingColorMap(part.root)
+  /** What the shapes of a slide inherit, by its layout and its own colours. */
+  slideInheritance(layoutPath: string | undefined, root: XmlElement): Inheritance {
+    const layout = this.layout(layoutPath)
+    const map = overridingColorMap(root)
     const own = layout?.inheritance ?? this.emptyInheritance()
-    const inheritance =
-      map && layout ? { ...own, palette: createPalette(layout.master.theme, map), cache: new Map() } : own
-    return this.scope(part, inheritance)
+    return map && layout ? { ...own, palette: createPalette(layout.master.theme, map), cache: new Map() } : own
+  }
+
+  /** What the shapes of a layout, or those of a notes page, inherit from their master. */
+  masterInheritance(masterPath: string | undefined): Inheritance {
+    const master = this.master(masterPath)
+    return master ? this.inheritanceOf(master) : this.emptyInheritance()
   }
 
   private scope(part: SourcePart, inheritance: Inheritance): Scope {
@@ -153,8 +157,9 @@ export class DeckReader {
     }
     try {
       const part = openPart(this.file, path)!
-      const scope = this.scopeOf(part)
-      const layout = this.layout(relatedByKind(part, 'slideLayout')?.partPath)
+      const layoutPath = relatedByKind(part, 'slideLayout')?.partPath
+      const scope = this.scope(part, this.slideInheritance(layoutPath, part.root))
+      const layout = this.layout(layoutPath)
       const { elements, ...own } = readSlidePart(scope, id)
       const behind = layout && showsMasterShapes(part.root) ? this.projections(layout, id) : []
       const inherited = layout && (layout.record.backgroundFill ? layout.record : layout.master.record)
@@ -187,8 +192,8 @@ export class DeckReader {
     if (path === undefined) return {}
     const notesSlide = this.optional(() => {
       const notes = openPart(this.file, path)!
-      const master = this.master(relatedByKind(notes, 'notesMaster')?.partPath)
-      return readNotesPart(this.scope(notes, master ? this.inheritanceOf(master) : this.emptyInheritance()), id)
+      const inheritance = this.masterInheritance(relatedByKind(notes, 'notesMaster')?.partPath)
+      return readNotesPart(this.scope(notes, inheritance), id)
     })
     if (!notesSlide) return {}
     const body = notesSlide.elements.find(({ placeholder }) => placeholder?.type === 'body')

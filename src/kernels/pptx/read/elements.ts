@@ -15,6 +15,8 @@ import { readConnector, readShape } from './shape'
 export interface FoundElement {
   readonly element: PptxElement
   readonly node: XmlElement
+  /** The child of its group or tree that it stands in: itself, or the choice around it. */
+  readonly holder: XmlElement
   /** The groups around it, outermost first. */
   readonly groups: readonly FoundGroup[]
 }
@@ -44,17 +46,17 @@ export class ElementReader {
   readonly idOf = (shapeId: string): string => `${this.prefix}.${shapeId}`
 
   readAll(parent: XmlElement | undefined, groups: readonly FoundGroup[] = []): this {
-    for (const child of parent?.children ?? []) this.read(child, groups)
+    for (const child of parent?.children ?? []) this.read(child, groups, child)
     return this
   }
 
-  private read(node: XmlElement, groups: readonly FoundGroup[], fallback?: XmlElement): void {
+  private read(node: XmlElement, groups: readonly FoundGroup[], holder: XmlElement, fallback?: XmlElement): void {
     const local = node.name.slice(node.name.indexOf(':') + 1)
     switch (local) {
       case 'AlternateContent': {
         const branch = chosenBranch(node)
         const other = childOf(node, 'mc:Fallback')
-        for (const child of branch?.children ?? []) this.read(child, groups, other)
+        for (const child of branch?.children ?? []) this.read(child, groups, holder, other)
         return
       }
       case 'grpSp':
@@ -64,7 +66,7 @@ export class ElementReader {
       case 'pic':
       case 'graphicFrame':
       case 'contentPart':
-        return this.readElement(node, local, groups, fallback)
+        return this.readElement(node, local, groups, holder, fallback)
     }
   }
 
@@ -89,7 +91,13 @@ export class ElementReader {
     ])
   }
 
-  private readElement(node: XmlElement, kind: string, groups: readonly FoundGroup[], fallback?: XmlElement): void {
+  private readElement(
+    node: XmlElement,
+    kind: string,
+    groups: readonly FoundGroup[],
+    holder: XmlElement,
+    fallback?: XmlElement,
+  ): void {
     if (this.found.length >= MOST_ELEMENTS) return
     const { scope } = this
     const placeholder = placeholderOf(node)
@@ -126,7 +134,7 @@ export class ElementReader {
       ...(fallback && { fallback }),
     }
     const element = readKind(node, kind, context)
-    if (element) this.found.push({ element, node, groups })
+    if (element) this.found.push({ element, node, holder, groups })
   }
 
   /** Files with two shapes of one number exist; the later one gets a number that nobody has. */

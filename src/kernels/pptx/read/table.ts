@@ -84,7 +84,6 @@ export class CellReader {
     const { scope } = this
     const properties = childOf(cell, 'a:tcPr')
     const regions = regionsOf(this.style, this.flags, place)
-    const cascade = this.cascadeOf(regions)
     const body = childOf(cell, 'a:txBody')
     const { rowSpan, gridSpan, hMerge, vMerge } = cell?.attributes ?? {}
     const { marL, marR, marT, marB, anchor, anchorCtr, vert, horzOverflow } = properties?.attributes ?? {}
@@ -96,7 +95,7 @@ export class CellReader {
       return count && count > 1 ? count : undefined
     }
     return defined({
-      text: readParagraphs(body, cascadeOver(cascade, childOf(body, 'a:lstStyle'), scope), scope),
+      text: readParagraphs(body, this.cascade(cell, place), scope),
       rowSpan: span(rowSpan),
       colSpan: span(gridSpan),
       hMerge: isOn(hMerge) || undefined,
@@ -163,6 +162,12 @@ export class CellReader {
   private line(element: XmlElement | undefined, color?: Parameters<typeof readLine>[2]): PptxCellBorder | undefined {
     const found = readLine([element], this.scope, color)
     return found && defined({ color: found.line.color, width: found.line.width, dash: found.line.dash })
+  }
+
+  /** What the paragraphs of a cell inherit. */
+  cascade(cell: XmlElement | undefined, place: CellPlace): TextCascade {
+    const list = childOf(childOf(cell, 'a:txBody'), 'a:lstStyle')
+    return cascadeOver(this.cascadeOf(regionsOf(this.style, this.flags, place)), list, this.scope)
   }
 
   /** What the table's style makes of a run's style. */

@@ -37,6 +37,13 @@ export function levelOf(properties: XmlElement | undefined): number {
   return level >= 0 && level <= 8 ? Math.floor(level) : 0
 }
 
+/** The runs of one element inside a paragraph: several when it holds tabs. */
+export function readRuns(element: XmlElement, base: PptxRunStyle, scope: Scope): PptxRun[] {
+  const runs: PptxRun[] = []
+  readContent(element, base, scope, runs)
+  return runs
+}
+
 function readContent(element: XmlElement, base: PptxRunStyle, scope: Scope, runs: PptxRun[]): void {
   switch (element.name) {
     case 'a:r':

@@ -89,6 +89,28 @@ export class EditableElement implements XmlElement {
     return this.setChildren(this.children.filter((one) => one !== child))
   }
 
+  /** One more of the same, to be changed on its own. */
+  copy(): EditableElement {
+    const { name, attributes, text, source, start, end, contentStart, contentEnd, gapStart, isOurs } = this
+    const children = this.children.map((one) => one.copy())
+    const same = new EditableElement(
+      name,
+      attributes,
+      children,
+      text,
+      source,
+      start,
+      end,
+      contentStart,
+      contentEnd,
+      gapStart,
+      isOurs,
+    )
+    same.isTagChanged = this.isTagChanged
+    same.isContentChanged = this.isContentChanged
+    return same
+  }
+
   get isTouched(): boolean {
     return (
       this.source === undefined ||
@@ -212,7 +234,7 @@ export const newElement = (
   text = '',
 ): EditableElement => new EditableElement(name, attributes, children, text, undefined, -1, -1, -1, -1, -1, true)
 
-const PREFIXES = 'p a r mc m c cx dgm dsp p14 p15 p188 a14 a16 asvg'.split(' ')
+const PREFIXES = 'p a r mc m c cx dgm dsp p14 p15 p159 p188 a14 a16 asvg'.split(' ')
 const HEAD = `<f ${PREFIXES.map((prefix) => `xmlns:${prefix}="${namespaceOf(prefix, false)}"`).join(' ')}>`
 
 /** An element from markup with our prefixes. */

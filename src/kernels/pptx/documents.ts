@@ -1,0 +1,133 @@
+import { OfficeKernelInstance } from '@/core/kernels'
+import { readZip } from '@/ooxml'
+import {
+  type EditorAction,
+  isInheritedProjection,
+  type PptxDocument,
+  type PptxSlide,
+  type PptxTextElement,
+  paragraphText,
+} from '@/presentation/model'
+import type { DocumentKind } from '../../../tools/documents/kind'
+import { textByLibreOffice } from '../../../tools/documents/second-opinion.mjs'
+import { createKernel } from './index'
+
+interface Opened {
+  readonly kernel: OfficeKernelInstance
+  readonly bytes: Uint8Array<ArrayBuffer>
+  readonly model: PptxDocument
+}
+
+const LETTER = 'Ж'
+
+function open(bytes: Uint8Array<ArrayBuffer>): Opened {
+  const kernel = OfficeKernelInstance.from(createKernel)
+  kernel.request({ op: 'configure', id: 'deck' })
+  return { kernel, bytes, model: kernel.open<{ model: PptxDocument }>(bytes.slice()).model }
+}
+
+function apply(kernel: OfficeKernelInstance, ...actions: EditorAction[]): void {
+  const { plan } = kernel.request<{ plan: { transaction: unknown } }>({
+    op: 'planActions',
+    actions,
+    options: { timestamp: 0 },
+  })
+  kernel.request({ op: 'apply', transaction: plan.transaction })
+}
+
+const deckOf = (kernel: OfficeKernelInstance): PptxDocument => {
+  const { changes } = kernel.request<{ changes: { set: object; slides: PptxSlide[] } }>({ op: 'state' })
+  return { ...changes.set, slides: changes.slides } as unknown as PptxDocument
+}
+
+function changedParts(before: Uint8Array, after: Uint8Array): string[] {
+  const [old, next] = [readZip(before), readZip(after)]
+  return [...new Set([...old.keys(), ...next.keys()])].filter((name) => {
+    const [one, other] = [old.get(name)?.bytes(), next.get(name)?.bytes()]
+    return !one || !other || one.length !== other.length || one.some((byte, index) => byte !== other[index])
+  })
+}
+
+const textsOf = ({ slides }: PptxDocument): (PptxTextElement & { readonly slideId: string })[] =>
+  slides.flatMap((slide) =>
+    slide.elements.flatMap((element) =>
+      element.type === 'text' && !isInheritedProjection(element) && !element.locks?.noTextEdit
+        ? [{ ...element, slideId: slide.id }]
+        : [],
+    ),
+  )
+
+const IGNORED = new Set(['id', 'path', 'sourcePath', 'relId', 'layoutPath', 'properties', 'formatScheme'])
+
+/** The first place where two values differ, apart from names and places in the package. */
+function difference(a: unknown, b: unknown, path = ''): string | undefined {
+  if (a === b) return undefined
+  if (typeof a === 'number' && typeof b === 'number' && Math.abs(a - b) < 0.05) return undefined
+  if (typeof a !== 'object' || typeof b !== 'object' || a === null || b === null) {
+    return `${path}: ${JSON.stringify(a)?.slice(0, 200)} became ${JSON.stringify(b)?.slice(0, 200)}`
+  }
+  const [one, other] = [a as Record<string, unknown>, b as Record<string, unknown>]
+  for (const key of new Set([...Object.keys(one), ...Object.keys(other)])) {
+    const found = IGNORED.has(key) ? undefined : difference(one[key], other[key], `${path}/${key}`)
+    if (found) return found
+  }
+  return undefined
+}
+
+/** Parts that any save may change. */
+const ALWAYS = /^docProps\/(?:core|app)\.xml$|signature|^_rels\/\.rels$|Content_Types/i
+
+export const documents: DocumentKind<Opened> = {
+  extensions: ['pptx', 'pptm', 'potx', 'ppsx'],
+  open,
+  describe: ({ model }) => model,
+  save: ({ kernel }) => kernel.save(),
+  checks: {
+    'unchanged, the file comes back byte for byte': ({ kernel, bytes }) => {
+      const saved = kernel.save()
+      if (saved.length !== bytes.length || saved.some((byte, index) => byte !== bytes[index]))
+        throw new Error('it differs')
+    },
+    'a typed letter changes its slide only, and undoing it brings the file back': async ({ bytes }, file) => {
+      const { kernel, model } = open(bytes)
+      const target = textsOf(model).find(({ paragraphs }) => paragraphs.some((one) => paragraphText(one).length > 2))
+      if (!target) return
+      const paragraphIndex = target.paragraphs.findIndex((one) => paragraphText(one).length > 2)
+      apply(kernel, {
+        type: 'insertText',
+        slideId: target.slideId,
+        elementId: target.id,
+        paragraphIndex,
+        offset: 1,
+        text: LETTER,
+      })
+      const saved = kernel.save()
+      const own = model.slides.find(({ id }) => id === target.slideId)!.path
+      const changed = changedParts(bytes, saved).filter((name) => name !== own && !ALWAYS.test(name))
+      if (changed.length > 0) throw new Error(`changed too: ${changed.join(', ')}`)
+      const found = difference(deckOf(kernel), open(saved.slice()).model)
+      if (found) throw new Error(`read again ${found}`)
+      if (file.secondOpinion) {
+        const extension = file.name.slice(file.name.lastIndexOf('.') + 1)
+        const [old, next] = [await textByLibreOffice(bytes, extension), await textByLibreOffice(saved, extension)]
+        if (next.replace(LETTER, '') !== old) throw new Error('LibreOffice reads more differences than the letter')
+      }
+      kernel.request({ op: 'undo' })
+      if (changedParts(bytes, kernel.save()).length > 0) throw new Error('undoing gives another file')
+    },
+    'every text, box and colour changed is read again as it was': ({ bytes }) => {
+      const { kernel, model } = open(bytes)
+      const actions = textsOf(model).flatMap(({ slideId, id, paragraphs, x, y }): EditorAction[] => [
+        ...(paragraphs.length > 0
+          ? [{ type: 'insertText', slideId, elementId: id, paragraphIndex: 0, offset: 0, text: LETTER } as const]
+          : []),
+        { type: 'updateTextStyle', slideId, elementIds: [id], italic: true, color: 'theme:accent2' },
+        { type: 'updateElementGeometry', slideId, elements: [{ elementId: id, x: x + 3, y: y + 4 }] },
+      ])
+      if (actions.length === 0) return
+      apply(kernel, ...actions)
+      const found = difference(deckOf(kernel), open(kernel.save().slice()).model)
+      if (found) throw new Error(found)
+    },
+  },
+}

@@ -1,0 +1,166 @@
+import { escapeXml10Text } from '@/ooxml'
+import type { PptxComment, PptxDocument, PptxSlide } from '@/presentation/model'
+import { isEqual } from '../edit/equality'
+import { COMMENT_UNITS, DONE_EXTENSION, readComments } from '../read/comments'
+import { EditablePart, type EditableElement, fragment, newElement } from '../xml/editable'
+import { tag } from './markup'
+import { nextPath } from './media'
+import type { SaveContext } from './part-writer'
+
+const TYPES = 'application/vnd.openxmlformats-officedocument.presentationml'
+const HEAD = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n'
+const NAMESPACE = 'xmlns:p="http://schemas.openxmlformats.org/presentationml/2006/main"'
+const THREADING = '{C676402C-5697-4E1C-873F-D02D1690AC5C}'
+
+const splitId = (id: string): readonly [author: string, index: string] => {
+  const colon = id.lastIndexOf(':')
+  return [id.slice(0, colon), id.slice(colon + 1)]
+}
+
+function classicXml({ id, authorId = '0', x, y, text, date, done, parentId, index }: PptxComment): string {
+  const [, number] = splitId(id)
+  const idx = index ?? (/^\d+$/.test(number) ? Number(number) : 1)
+  const parent = parentId === undefined ? undefined : splitId(parentId)
+  const thread = parent
+    ? tag('p15:threadingInfo', { timeZoneBias: 0 }, tag('p15:parentCm', { authorId: parent[0], idx: parent[1] }))
+    : ''
+  const extensions =
+    (thread && tag('p:ext', { uri: THREADING }, thread)) + (done ? tag('p:ext', { uri: DONE_EXTENSION }) : '')
+  const place = { x: Math.round(x * COMMENT_UNITS), y: Math.round(y * COMMENT_UNITS) }
+  return tag(
+    'p:cm',
+    { authorId, dt: date?.replace(/Z$/, ''), idx },
+    `${tag('p:pos', place)}<p:text>${escapeXml10Text(text)}</p:text>${extensions && `<p:extLst>${extensions}</p:extLst>`}`,
+  )
+}
+
+const guid = (id: string) => {
+  let hash = 5
+  for (const letter of id) hash = (Math.imul(hash, 33) + letter.charCodeAt(0)) >>> 0
+  const digits = hash.toString(16).padStart(8, '0').toUpperCase()
+  return `{${digits}-0000-4000-8000-${digits.padStart(12, '0')}}`
+}
+
+const bodyXml = (text: string) =>
+  `<p188:txBody><a:bodyPr/><a:lstStyle/>${text
+    .split('\n')
+    .map((line) => `<a:p><a:r><a:rPr lang="en-US"/><a:t>${escapeXml10Text(line)}</a:t></a:r></a:p>`)
+    .join('')}</p188:txBody>`
+
+/** A comment of the newer form, made or changed in the place of what is there. */
+function threaded(
+  comment: PptxComment,
+  old: EditableElement | undefined,
+  before: PptxComment | undefined,
+  replies: readonly EditableElement[],
+): EditableElement {
+  const { id, authorId = '', date, text, done, extensionId = guid(id), parentId } = comment
+  const node =
+    old ??
+    fragment(
+      tag(
+        parentId === undefined ? 'p188:cm' : 'p188:reply',
+        { id: extensionId, authorId, created: date?.replace(/Z$/, '') },
+        bodyXml(text),
+      ),
+    )
+  if (before && before.text !== text) node.put(fragment(bodyXml(text)))
+  if (!before || before.done !== done) node.set('status', done ? 'resolved' : undefined)
+  if (parentId === undefined) {
+    const list = node.child('p188:replyLst')
+    if (replies.length > 0) {
+      const next = list ?? newElement('p188:replyLst')
+      next.setChildren(replies)
+      if (!list) {
+        const at = node.children.findIndex(({ name }) => name === 'p188:txBody')
+        node.setChildren(node.children.toSpliced(Math.max(0, at), 0, next))
+      }
+    } else if (list) node.drop(list)
+  }
+  return node
+}
+
+function writeThreaded(part: EditablePart, comments: readonly PptxComment[], old: readonly PptxComment[]): void {
+  const nodes = new Map<string, EditableElement>()
+  for (const node of part.root.children) {
+    nodes.set(node.attributes.id ?? '', node)
+    for (const reply of node.child('p188:replyLst')?.children ?? []) nodes.set(reply.attributes.id ?? '', reply)
+  }
+  const before = (one: PptxComment) =>
+    old.find(({ extensionId }) => extensionId !== undefined && extensionId === one.extensionId)
+  const make = (one: PptxComment): EditableElement => {
+    const replies = comments.filter(({ parentId }) => parentId === one.id).map(make)
+    return threaded(one, nodes.get(one.extensionId ?? ''), before(one), replies)
+  }
+  const others = part.root.children.filter(({ name }) => name !== 'p188:cm')
+  part.root.setChildren([...comments.filter(({ parentId }) => parentId === undefined).map(make), ...others])
+}
+
+/** Writes the comments of a slide in the form that its deck has. */
+export function writeComments({ editor }: SaveContext, slide: PptxSlide, slidePath: string, deck: PptxDocument): void {
+  const comments = slide.comments ?? []
+  const known = editor
+    .relationships(slidePath)
+    .find(({ kind, partPath }) => kind === 'comments' && partPath !== undefined)
+  const text = known && editor.text(known.partPath!)
+  const old = text ? readComments(text, deck.commentAuthors) : []
+  if (isEqual(old, comments)) return
+  if (known && comments.length === 0) {
+    editor.unrelate(slidePath, known.id)
+    return
+  }
+  if (text && !text.includes('presentationml/2006/main') && !text.includes('ooxml/presentationml/main')) {
+    const part = new EditablePart(text)
+    writeThreaded(part, comments, old)
+    editor.write(known!.partPath!, part.write())
+    return
+  }
+  const content =
+    `${HEAD}<p:cmLst ${NAMESPACE} xmlns:p15="http://schemas.microsoft.com/office/powerpoint/2012/main">` +
+    `${comments.map(classicXml).join('')}</p:cmLst>`
+  if (known) {
+    editor.write(known.partPath!, content)
+    return
+  }
+  const path = nextPath(editor, 'ppt/comments/comment', 'xml')
+  editor.add({ path, contentType: `${TYPES}.comments+xml`, content })
+  editor.relate(slidePath, 'comments', path)
+}
+
+/** Adds the authors that the package doesn't know yet. */
+export function writeAuthors(
+  { editor }: SaveContext,
+  presentation: string,
+  { commentAuthors = {}, slides }: PptxDocument,
+): void {
+  const known = editor.relationships(presentation).find(({ kind }) => kind === 'commentAuthors' || kind === 'authors')
+  const part = new EditablePart(
+    (known?.partPath && editor.text(known.partPath)) || `${HEAD}<p:cmAuthorLst ${NAMESPACE}></p:cmAuthorLst>`,
+  )
+  const isNewer = known?.kind === 'authors'
+  const present = new Set(part.root.children.map(({ attributes }) => attributes.id))
+  const added = Object.values(commentAuthors).filter(({ id }) => !present.has(id))
+  if (added.length === 0) return
+  const nodes = added.map(({ id, name = 'Author', initials = '' }, index) => {
+    if (isNewer) return newElement('p188:author', { id, name, initials, userId: name, providerId: 'None' })
+    const numbers = slides.flatMap(({ comments = [] }) =>
+      comments.filter((one) => one.authorId === id).map((one) => one.index ?? 0),
+    )
+    return newElement('p:cmAuthor', {
+      id,
+      name,
+      initials,
+      lastIdx: String(Math.max(0, ...numbers)),
+      clrIdx: String(present.size + index),
+    })
+  })
+  part.root.setChildren([...part.root.children, ...nodes])
+  const content = part.write()
+  if (known?.partPath) {
+    editor.write(known.partPath, content)
+    return
+  }
+  const path = 'ppt/commentAuthors.xml'
+  editor.add({ path, contentType: `${TYPES}.commentAuthors+xml`, content })
+  editor.relate(presentation, 'commentAuthors', path)
+}

@@ -1,0 +1,245 @@
+import type { PptxElement, PptxElementBase } from '@/presentation/model'
+import { isEqual } from '../edit/equality'
+import { ElementReader, type FoundGroup } from '../read/elements'
+import { inheritedShapes, placeholderOf, placeholderRole } from '../read/placeholders'
+import { shapeCascade } from '../read/shape'
+import { shownStyle } from '../text/run-style'
+import { type EditableElement, fragment, newElement } from '../xml/editable'
+import { childNamed, childOf, descendant, type XmlElement } from '../xml/element'
+import { writeChart } from './chart'
+import { writeDiagram } from './diagram'
+import { boxOf, inGroups, isSameBox, transformElement, writeFacts, writePlaceholder, writeTransform } from './facts'
+import { writeLook } from './look'
+import { tag } from './markup'
+import { writeParagraphs } from './paragraphs'
+import type { PartWriter } from './part-writer'
+import { writeImage, writeMedia } from './picture'
+import { writeRunStyle } from './run-style'
+import { writeTable } from './table'
+import { writeTextFrame } from './text-body'
+
+/** What the elements of one slide need to know of one another. */
+export interface ElementNames {
+  /** The shape number of an element or group in the file. */
+  shapeIdOf(elementId: string): string | undefined
+}
+
+const CHARTS = 'http://schemas.openxmlformats.org/drawingml/2006/chart'
+const TABLES = 'http://schemas.openxmlformats.org/drawingml/2006/table'
+const DIAGRAMS = 'http://schemas.openxmlformats.org/drawingml/2006/diagram'
+
+const frame = (uri: string, content: string) =>
+  `<p:graphicFrame><p:nvGraphicFramePr><p:cNvPr id="0" name=""/><p:cNvGraphicFramePr/><p:nvPr/></p:nvGraphicFramePr>` +
+  '<p:xfrm><a:off x="0" y="0"/><a:ext cx="0" cy="0"/></p:xfrm>' +
+  `<a:graphic><a:graphicData uri="${uri}">${content}</a:graphicData></a:graphic></p:graphicFrame>`
+
+/** A new shape of the right kind, which says nothing yet. */
+export function emptyShape(element: PptxElement): EditableElement | undefined {
+  switch (element.type) {
+    case 'text':
+      return fragment(
+        `<p:sp><p:nvSpPr><p:cNvPr id="0" name=""/>${tag('p:cNvSpPr', { txBox: element.isTextBox ? 1 : undefined })}<p:nvPr/></p:nvSpPr>` +
+          '<p:spPr/><p:txBody><a:bodyPr/><a:lstStyle/><a:p/></p:txBody></p:sp>',
+      )
+    case 'shape':
+      return element.connector
+        ? fragment(
+            '<p:cxnSp><p:nvCxnSpPr><p:cNvPr id="0" name=""/><p:cNvCxnSpPr/><p:nvPr/></p:nvCxnSpPr><p:spPr/></p:cxnSp>',
+          )
+        : fragment('<p:sp><p:nvSpPr><p:cNvPr id="0" name=""/><p:cNvSpPr/><p:nvPr/></p:nvSpPr><p:spPr/></p:sp>')
+    case 'image':
+    case 'media':
+      return fragment(
+        `<p:pic><p:nvPicPr><p:cNvPr id="0" name="">${element.type === 'media' ? '<a:hlinkClick r:id="" action="ppaction://media"/>' : ''}</p:cNvPr>` +
+          '<p:cNvPicPr/><p:nvPr/></p:nvPicPr><p:blipFill><a:blip/><a:stretch><a:fillRect/></a:stretch></p:blipFill><p:spPr/></p:pic>',
+      )
+    case 'table':
+      return fragment(frame(TABLES, '<a:tbl><a:tblPr/><a:tblGrid/></a:tbl>'))
+    case 'chart':
+      return fragment(frame(CHARTS, '<c:chart r:id=""/>'))
+    case 'diagram':
+      return fragment(frame(DIAGRAMS, '<dgm:relIds r:dm="" r:lo="" r:qs="" r:cs=""/>'))
+    default:
+      return undefined
+  }
+}
+
+/** Reads one shape as it now stands. */
+export function readBack(
+  node: EditableElement,
+  groups: readonly FoundGroup[],
+  prefix: string,
+  part: PartWriter,
+): PptxElement | undefined {
+  const holder = { ...newElement('p:spTree'), children: [node] } as unknown as XmlElement
+  return new ElementReader(part.scope, prefix).readAll(holder, groups).found[0]?.element
+}
+
+/** Sites of most shapes run top, left, bottom, right. */
+const SITE_OF_INDEX = [0, 3, 2, 1]
+
+function writeConnections(node: EditableElement, wanted: PptxElement, names: ElementNames): void {
+  if (wanted.type !== 'shape' || !wanted.connector || !node.name.endsWith(':cxnSp')) return
+  const holder = node.children.find(({ name }) => name.endsWith(':nvCxnSpPr'))?.ensure('p:cNvCxnSpPr')
+  if (!holder) return
+  const { start, end } = wanted.connector
+  for (const [name, one] of [
+    ['a:stCxn', start],
+    ['a:endCxn', end],
+  ] as const) {
+    const id = one.elementId === undefined ? undefined : names.shapeIdOf(one.elementId)
+    if (id === undefined) {
+      holder.remove(name)
+      continue
+    }
+    const idx = one.site ?? SITE_OF_INDEX[one.connectionIndex ?? 0] ?? 0
+    const present = holder.child(name)
+    if (present?.attributes.id === id && present.attributes.idx === String(idx)) continue
+    holder.put(newElement(name, { id, idx: String(idx) }))
+  }
+}
+
+/** Makes a shape's markup say what an element says. What is the same already stays as it was written. */
+export function writeElement(
+  node: EditableElement,
+  wanted: PptxElement,
+  groups: readonly FoundGroup[],
+  prefix: string,
+  names: ElementNames,
+  part: PartWriter,
+): void {
+  writePlaceholder(node, wanted.placeholder)
+  const table = wanted.type === 'table' ? (descendant(node, 'a:tbl') as EditableElement | undefined) : undefined
+  if (table && wanted.type === 'table') writeTable(table, wanted, part)
+  const found = readBack(node, groups, prefix, part)
+  if (!found) return
+  writeFacts(node, wanted, found, part)
+  writeBox(node, wanted, found, groups)
+  writeConnections(node, wanted, names)
+  const inherited = inheritedOf(node, part)
+  switch (wanted.type) {
+    case 'text':
+      if (found.type !== 'text' && found.type !== 'shape') return
+      writeLook(node, wanted, found, inherited, part)
+      return writeText(node, wanted, inherited, part)
+    case 'shape':
+      if (found.type === 'shape' || found.type === 'text') writeLook(node, wanted, found, inherited, part)
+      return
+    case 'image':
+      if (found.type !== 'image') return
+      writeImage(node, wanted, found, part)
+      return writeLook(node, wanted, found, inherited, part)
+    case 'media': {
+      const before = found.type === 'media' ? found : {}
+      writeMedia(node, wanted, before, part)
+      return writeLook(node, wanted, found as PptxElementBase, inherited, part)
+    }
+    case 'chart':
+      return writeChart(node, wanted, found.type === 'chart' ? found : {}, part)
+    case 'diagram':
+      return writeDiagram(node, wanted, found.type === 'diagram' ? found : {}, part, (path) =>
+        diagramDrawing(wanted.diagramDrawingElements ?? [], path, part),
+      )
+  }
+}
+
+function inheritedOf(node: EditableElement, { scope }: PartWriter): readonly XmlElement[] {
+  const placeholder = placeholderOf(node)
+  return placeholder ? inheritedShapes(scope.inheritance, placeholder) : []
+}
+
+function writeBox(node: EditableElement, wanted: PptxElement, found: PptxElement, groups: readonly FoundGroup[]): void {
+  const takesLayout = wanted.sourceTransform?.inherited === true
+  if (takesLayout && !found.sourceTransform?.inherited) {
+    // Without a place of its own it stands where the layout has it.
+    ;(childNamed(node, 'spPr') as EditableElement | undefined)?.remove('a:xfrm')
+    return
+  }
+  const [now, next] = [boxOf(found), boxOf(wanted)]
+  if (isSameBox(now, next) && (takesLayout || !found.sourceTransform?.inherited)) return
+  writeTransform(
+    transformElement(node),
+    inGroups(
+      next,
+      groups.map(({ frame: one }) => one),
+    ),
+  )
+}
+
+function writeText(
+  node: EditableElement,
+  wanted: Extract<PptxElement, { type: 'text' }>,
+  inherited: readonly XmlElement[],
+  part: PartWriter,
+): void {
+  const name = `${node.name.slice(0, node.name.indexOf(':'))}:txBody`
+  const body =
+    node.child(name) ??
+    node.insert(newElement(name, {}, [newElement('a:bodyPr'), newElement('a:lstStyle'), newElement('a:p')]))
+  const frames = inherited
+    .map((one) => childOf(childNamed(one, 'txBody'), 'a:bodyPr'))
+    .filter((one) => one !== undefined)
+  writeTextFrame(body.ensure('a:bodyPr'), wanted, frames)
+  const role = wanted.placeholder && placeholderRole(wanted.placeholder.type)
+  const cascade = () => shapeCascade(node, inherited, role, part.scope)
+  const { defaultRunStyle } = wanted
+  if (defaultRunStyle && !isEqual(shownStyle(cascade().level(0).run), defaultRunStyle)) {
+    // A list style of its own is where a shape keeps how its next text looks.
+    const style = body.ensure('a:lstStyle').ensure('a:lvl1pPr').ensure('a:defRPr')
+    body.child('a:lstStyle')!.child('a:lvl1pPr')!.drop(style)
+    const below = cascade().level(0).run
+    writeRunStyle(style, defaultRunStyle, below, part)
+    if (style.children.length > 0 || Object.keys(style.attributes).length > 0)
+      body.child('a:lstStyle')!.child('a:lvl1pPr')!.insert(style)
+  }
+  writeParagraphs(body, wanted.paragraphs, cascade(), part)
+}
+
+/** The drawing that shows a diagram to programs that don't lay it out themselves. */
+function diagramDrawing(elements: readonly PptxElement[], path: string, part: PartWriter): string {
+  const shapes = elements.flatMap((element) => {
+    // Shapes of these drawings are always of one kind.
+    const plain =
+      element.type === 'image'
+        ? undefined
+        : ({ ...element, ...(element.type === 'shape' && { connector: undefined }) } as PptxElement)
+    const shown: PptxElement = plain ?? {
+      id: element.id,
+      type: 'shape',
+      x: element.x,
+      y: element.y,
+      width: element.width,
+      height: element.height,
+      ...(element.type === 'image' && {
+        fillImage: {
+          ...(element.src && { src: element.src }),
+          ...(element.relId && { relId: element.relId, sourcePath: element.sourcePath ?? path }),
+        },
+      }),
+    }
+    const node = emptyShape(shown)
+    if (!node) return []
+    writeElement(node, shown, [], 'drawing', { shapeIdOf: () => undefined }, part)
+    const markup = node
+      .write()
+      .replaceAll(/(<\/?)p:/g, '$1dsp:')
+      .replace('<dsp:nvPr/>', '')
+    return [markup.replace(/^<dsp:sp/, `<dsp:sp modelId="${modelId(element.id)}"`)]
+  })
+  return (
+    '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n' +
+    '<dsp:drawing xmlns:dgm="http://schemas.openxmlformats.org/drawingml/2006/diagram" ' +
+    'xmlns:dsp="http://schemas.microsoft.com/office/drawing/2008/diagram" ' +
+    'xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main" ' +
+    'xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"><dsp:spTree>' +
+    '<dsp:nvGrpSpPr><dsp:cNvPr id="0" name=""/><dsp:cNvGrpSpPr/></dsp:nvGrpSpPr><dsp:grpSpPr/>' +
+    `${shapes.join('')}</dsp:spTree></dsp:drawing>`
+  )
+}
+
+const modelId = (id: string) => {
+  let hash = 7
+  for (const letter of id) hash = (Math.imul(hash, 31) + letter.charCodeAt(0)) >>> 0
+  const digits = hash.toString(16).padStart(8, '0').toUpperCase()
+  return `{${digits}-0000-4000-8000-${digits.padStart(12, '0')}}`
+}

@@ -1,0 +1,107 @@
+import { sha256 } from '@noble/hashes/sha2.js'
+import { bytesToHex } from '@noble/hashes/utils.js'
+import { decodeBase64, type PackageEditor, parseDataUrl } from '@/ooxml'
+import { KernelFailure } from '@/kernels/frame'
+import type { PptxPictureSource } from '@/presentation/model'
+import type { PartWriter } from './part-writer'
+
+const EXTENSIONS: Readonly<Record<string, string>> = {
+  'image/png': 'png',
+  'image/jpeg': 'jpeg',
+  'image/gif': 'gif',
+  'image/svg+xml': 'svg',
+  'image/webp': 'webp',
+  'image/bmp': 'bmp',
+  'image/tiff': 'tiff',
+  'image/x-emf': 'emf',
+  'image/emf': 'emf',
+  'image/x-wmf': 'wmf',
+  'image/wmf': 'wmf',
+  'video/mp4': 'mp4',
+  'video/quicktime': 'mov',
+  'video/webm': 'webm',
+  'video/x-ms-wmv': 'wmv',
+  'audio/mpeg': 'mp3',
+  'audio/mp3': 'mp3',
+  'audio/mp4': 'm4a',
+  'audio/wav': 'wav',
+  'audio/x-wav': 'wav',
+  'audio/ogg': 'ogg',
+}
+
+const ASSET = /^data:([^;,]*);asset=(sha256-[\da-f]{64}),/
+
+/** Bytes that come with a data URL or stand for an asset; undefined for any other address. */
+export function mediaBytes(
+  src: string,
+  assets: ReadonlyMap<string, Uint8Array>,
+): { readonly bytes: Uint8Array; readonly type: string } | undefined {
+  const asset = ASSET.exec(src)
+  if (asset) {
+    const [, type, id] = asset
+    const bytes = assets.get(id!)
+    if (!bytes) {
+      const message = `KernelAssetUnavailable: the bytes of asset ${id} are not at hand.`
+      throw new KernelFailure('KernelAssetUnavailable', message, { assetId: id })
+    }
+    return { bytes, type: type! }
+  }
+  if (!src.startsWith('data:')) return undefined
+  const parsed = parseDataUrl(src)
+  return parsed && { bytes: parsed.bytes, type: parsed.mediaType }
+}
+
+/** New media of one save. Equal bytes are written once. */
+export class Media {
+  private readonly byDigest = new Map<string, string>()
+
+  constructor(
+    private readonly editor: PackageEditor,
+    private readonly assets: ReadonlyMap<string, Uint8Array>,
+  ) {}
+
+  /** The part that holds the bytes of an address; undefined for an outside one. */
+  partOf(src: string, usualType = 'image/png'): string | undefined {
+    const found = mediaBytes(src, this.assets)
+    if (!found) return undefined
+    const digest = bytesToHex(sha256(found.bytes))
+    const known = this.byDigest.get(digest)
+    if (known) return known
+    const type = found.type || usualType
+    const extension = EXTENSIONS[type] ?? /\/([\w-]+)/.exec(type)?.[1] ?? 'bin'
+    const path = nextPath(this.editor, type.startsWith('image/') ? 'ppt/media/image' : 'ppt/media/media', extension)
+    this.editor.ensureDefaultType(extension, type)
+    this.editor.write(path, found.bytes)
+    this.byDigest.set(digest, path)
+    return path
+  }
+
+  /** A relationship of the part to a picture or film; "link:" stands before that of a linked one. */
+  relate(part: PartWriter, source: PptxPictureSource, kind = 'image'): string | undefined {
+    const { src, relId, sourcePath, mediaPath, sourceMode } = source
+    if (src?.startsWith('data:')) return part.relate(kind, this.partOf(src)!)
+    if (src !== undefined && /^https?:/i.test(src)) return `link:${part.relate(kind, src, true)}`
+    if (
+      relId !== undefined &&
+      (sourcePath === undefined || sourcePath === part.path) &&
+      part.relationships.has(relId)
+    ) {
+      return sourceMode === 'link' ? `link:${relId}` : relId
+    }
+    const known =
+      sourcePath === undefined ? undefined : this.editor.relationships(sourcePath).find(({ id }) => id === relId)
+    if (known?.isExternal) return `link:${part.relate(kind, known.target, true)}`
+    const path = known?.partPath ?? (mediaPath !== undefined && this.editor.has(mediaPath) ? mediaPath : undefined)
+    return path === undefined ? undefined : part.relate(kind, path)
+  }
+}
+
+/** The next number above all that parts of this name have. */
+export function nextPath(editor: PackageEditor, prefix: string, extension: string): string {
+  const pattern = new RegExp(`^/?${prefix.replaceAll('/', '\\/')}(\\d+)\\.[^./]+$`, 'i')
+  const numbers = editor.paths(pattern).map((path) => Number(pattern.exec(path)![1]))
+  return `${prefix}${Math.max(0, ...numbers) + 1}.${extension}`
+}
+
+export const stagedAssets = (assets: Readonly<Record<string, string>>): ReadonlyMap<string, Uint8Array> =>
+  new Map(Object.entries(assets).map(([id, text]) => [id, decodeBase64(text)]))

@@ -1,0 +1,81 @@
+import type { PackageEditor, PackageRelationship } from '@/ooxml'
+import type { Inheritance, Scope, DeckSource } from '../read/scope'
+import { EditablePart, type EditableElement } from '../xml/editable'
+import type { XmlElement } from '../xml/element'
+import type { Media } from './media'
+
+/** What a save could not write, or had to leave out. */
+export interface SaveDiagnostic {
+  readonly code: 'speakerNotesNotWritten' | 'unsupportedContent' | 'signatureRemoved'
+  readonly message: string
+  readonly slideId?: string
+  readonly notesPath?: string
+  readonly reason?: string
+}
+
+/** What all parts of one save share. */
+export interface SaveContext {
+  readonly editor: PackageEditor
+  readonly deck: DeckSource
+  readonly media: Media
+  readonly diagnostics: SaveDiagnostic[]
+}
+
+/** A part while it is being written: its elements, and its relationships as they stand now. */
+export class PartWriter {
+  readonly part: EditablePart
+  readonly relationships: Map<string, PackageRelationship>
+  readonly scope: Scope
+
+  constructor(
+    readonly save: SaveContext,
+    readonly path: string,
+    source: string,
+    inheritance: Inheritance,
+  ) {
+    this.part = new EditablePart(source)
+    this.relationships = new Map()
+    this.readRelationships()
+    this.scope = {
+      part: { path, source: undefined, root: this.part.root, relationships: this.relationships },
+      // Nothing that was worked out for the unchanged part may stand for the changed one.
+      inheritance: { ...inheritance, cache: new Map() },
+      deck: save.deck,
+      markup: (element: XmlElement) => ('write' in element ? (element as EditableElement).write() : ''),
+    }
+  }
+
+  get root(): EditableElement {
+    return this.part.root
+  }
+
+  private readRelationships(): void {
+    for (const one of this.save.editor.relationships(this.path)) this.relationships.set(one.id, one)
+  }
+
+  /** The id of a relationship to a part or an outside address; one that is there already is used again. */
+  relate(kind: string, target: string, isExternal = false): string {
+    const wanted = kind.slice(kind.lastIndexOf('/') + 1)
+    for (const one of this.relationships.values()) {
+      const isSame = isExternal ? one.isExternal && one.target === target : one.partPath === target
+      if (isSame && one.kind === wanted) return one.id
+    }
+    const id = this.save.editor.relate(this.path, kind, target, isExternal)
+    this.relationships.set(id, {
+      id,
+      type: kind,
+      kind: wanted,
+      target,
+      isExternal,
+      ...(!isExternal && { partPath: target }),
+    })
+    return id
+  }
+
+  /** Writes the part when anything in it changed. */
+  finish(): boolean {
+    if (!this.part.root.isTouched) return false
+    this.save.editor.write(this.path, this.part.write())
+    return true
+  }
+}

@@ -1,0 +1,176 @@
+import { OpenXmlPackage, PackageEditor } from '@/ooxml'
+import { KernelFailure } from '@/kernels/frame'
+import type { PptxDocument, PptxElement, PptxSlide } from '@/presentation/model'
+import { isEqual } from '../edit/equality'
+import { DeckReader } from '../read/deck'
+import { writeAuthors, writeComments } from './comments'
+import { writeDocumentProperties } from './document-properties'
+import { Media, mediaBytes, nextPath } from './media'
+import { writeNotes } from './notes'
+import type { SaveContext, SaveDiagnostic } from './part-writer'
+import { type SavedSlide, slideNumbers, writePresentation, writeSlideShow, writeView } from './presentation'
+import { writeSlide } from './slide'
+import { hasOtherTemplates, writeTemplates } from './templates'
+
+export interface SaveSource {
+  readonly file: OpenXmlPackage
+  readonly reader: DeckReader
+  /** The deck that the file holds. */
+  readonly deck: PptxDocument
+}
+
+export interface SaveOptions {
+  readonly modified?: string
+  readonly assets: ReadonlyMap<string, Uint8Array>
+}
+
+export interface SavedDeck {
+  readonly bytes: Uint8Array
+  readonly diagnostics: readonly SaveDiagnostic[]
+}
+
+/** Writes a deck into its package: what is the same already is copied as it was packed. */
+export function saveDeck(source: SaveSource, deck: PptxDocument, options: SaveOptions): SavedDeck {
+  const { assets } = options
+  const modified = options.modified === undefined ? undefined : new Date(options.modified)
+  const diagnostics: SaveDiagnostic[] = []
+  let { file, reader } = source
+  let editor = new PackageEditor(file, modified)
+  const reachable = reachableParts(editor)
+  const contextOf = (): SaveContext => ({ editor, deck: reader.source, media: new Media(editor, assets), diagnostics })
+  const hasTemplates = hasOtherTemplates(source.deck, deck)
+  if (hasTemplates) {
+    // Slides are compared with what they inherit from now on.
+    writeTemplates(contextOf(), reader, source.deck, deck)
+    file = new OpenXmlPackage(editor.finish())
+    reader = new DeckReader(file)
+    editor = new PackageEditor(file, modified)
+  }
+  const save = contextOf()
+  const presentation = reader.presentation.path
+  writeMediaReplacements(save, deck, assets)
+  const saved = writeSlides(save, reader, source.deck, deck, hasTemplates)
+  writeAuthors(save, presentation, deck)
+  writePresentation(save, presentation, deck, saved)
+  if (!isEqual(source.deck.slideShow, deck.slideShow)) writeSlideShow(save, presentation, deck)
+  if (!isEqual(source.deck.view, deck.view)) writeView(save, presentation, deck.view)
+  writeDocumentProperties(save, deck, options.modified)
+  removeSignatures(save)
+  removeLostParts(editor, reachable)
+  const bytes = editor.finish()
+  checkSlides(bytes, deck)
+  return { bytes, diagnostics }
+}
+
+function writeSlides(
+  save: SaveContext,
+  reader: DeckReader,
+  base: PptxDocument,
+  deck: PptxDocument,
+  hasTemplates: boolean,
+): ReadonlyMap<string, SavedSlide> {
+  const { editor } = save
+  const numbers = slideNumbers(deck)
+  const byPath = new Map(base.slides.map((slide) => [slide.path, slide]))
+  const saved = new Map<string, SavedSlide>()
+  const usual = editor.relationshipsOf(reader.presentation.path, 'slideMaster')[0]?.[1]
+  const layouts = usual ? editor.relationshipsOf(usual, 'slideLayout').map(([, path]) => path) : []
+  const layoutOf = (slide: PptxSlide) => {
+    const { layoutId, layoutPath = layoutId } = slide
+    if (layoutPath !== undefined && editor.has(layoutPath)) return layoutPath
+    return slide.path === undefined ? (builtInLayout(slide, reader, layouts) ?? layouts[0]) : undefined
+  }
+  for (const slide of deck.slides) {
+    const old = slide.path === undefined ? undefined : byPath.get(slide.path)
+    const known = slide.path !== undefined && editor.has(slide.path) ? slide : withoutPath(slide)
+    const path = known.path ?? nextPath(editor, 'ppt/slides/slide', 'xml')
+    saved.set(slide.id, { path, number: numbers.get(slide.id)! })
+    if (slide.loadError || (known.path !== undefined && !hasTemplates && (old === slide || isEqual(old, slide))))
+      continue
+    const kept = new Set<PptxElement>(hasTemplates || old?.layoutId !== slide.layoutId ? [] : old?.elements)
+    writeSlide(save, reader, { slide: known, path, layoutPath: layoutOf(known), kept })
+    if (!isEqual(old?.notes, slide.notes)) writeNotes(save, reader, slide, path)
+    if (!isEqual(old?.comments, slide.comments)) writeComments(save, slide, path, deck)
+  }
+  return saved
+}
+
+function withoutPath(slide: PptxSlide): PptxSlide {
+  const { path: _, ...rest } = slide
+  return rest
+}
+
+/** Slides that were laid out without a layout part take the one that is like theirs. */
+function builtInLayout(slide: PptxSlide, reader: DeckReader, paths: readonly string[]): string | undefined {
+  const name = slide.elements.map(({ tags }) => tags?.slideLayout).find((one) => one !== undefined)
+  const type =
+    {
+      title: 'title',
+      titleContent: 'obj',
+      twoContent: 'twoObj',
+      comparison: 'twoTxTwoObj',
+      sectionHeader: 'secHead',
+      titleOnly: 'titleOnly',
+    }[name ?? ''] ?? 'blank'
+  return paths.find((path) => reader.layout(path)?.record.type === type)
+}
+
+function writeMediaReplacements(
+  { editor }: SaveContext,
+  { pictureMediaReplacements = [] }: PptxDocument,
+  assets: ReadonlyMap<string, Uint8Array>,
+): void {
+  for (const { mediaPath, src } of pictureMediaReplacements) {
+    const found = mediaBytes(src, assets)
+    if (!found || !editor.has(mediaPath)) continue
+    editor.write(mediaPath, found.bytes)
+    if (found.type && editor.contentType(mediaPath) !== found.type) editor.setContentType(mediaPath, found.type)
+  }
+}
+
+/** A signature says that nothing changed since it was made. */
+function removeSignatures({ editor, diagnostics }: SaveContext): void {
+  const signatures = editor.relationships(null).filter(({ type }) => type.includes('digital-signature'))
+  for (const { id } of signatures) editor.unrelate(null, id)
+  if (signatures.length > 0) {
+    diagnostics.push({
+      code: 'signatureRemoved',
+      message: 'The digital signature was removed because the presentation has changed.',
+    })
+  }
+}
+
+/** All parts to which a path of relationships leads from the package. */
+function reachableParts(editor: PackageEditor): ReadonlySet<string> {
+  const found = new Set<string>()
+  const waiting: (string | null)[] = [null]
+  for (let source = waiting.pop(); source !== undefined; source = waiting.pop()) {
+    for (const [, part] of editor.relationshipsOf(source)) {
+      if (found.has(part)) continue
+      found.add(part)
+      waiting.push(part)
+    }
+  }
+  return found
+}
+
+/** Removes what this save has cut loose; what nobody used before stays. */
+function removeLostParts(editor: PackageEditor, before: ReadonlySet<string>): void {
+  const now = reachableParts(editor)
+  for (const part of before) if (!now.has(part) && editor.has(part)) editor.remove(part)
+}
+
+/** A package whose slides can't be found must not leave. */
+function checkSlides(bytes: Uint8Array, deck: PptxDocument): void {
+  const file = new OpenXmlPackage(bytes)
+  const main = file.mainPart
+  const slides =
+    main === undefined ? [] : file.loadRelationships(main).filter(({ kind, partPath }) => kind === 'slide' && partPath)
+  const expected = deck.slides.filter(({ partMissing }) => !partMissing).length
+  if (slides.length < expected) {
+    throw new KernelFailure(
+      'InvalidPackage',
+      `The presentation was not saved: ${expected - slides.length} slides would be missing.`,
+    )
+  }
+}

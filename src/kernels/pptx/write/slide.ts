@@ -1,0 +1,152 @@
+import { isInheritedProjection, type PptxBackground, type PptxElement, type PptxSlide } from '@/presentation/model'
+import { isEqual } from '../edit/equality'
+import { readBackground } from '../read/background'
+import type { DeckReader } from '../read/deck'
+import { shapeTreeOf } from '../read/slide'
+import { type EditableElement, EditablePart, fragment } from '../xml/editable'
+import { flagOf } from '../xml/element'
+import { copyPart, withIds } from './copy-part'
+import { fillXml } from './markup'
+import { PartWriter, type SaveContext } from './part-writer'
+import { type FindModel, TreeWriter } from './slide-tree'
+import { writeTiming } from './timing'
+import { writeTransition } from './transition'
+
+const HEAD = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n'
+const NAMESPACES =
+  'xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main" ' +
+  'xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships" ' +
+  'xmlns:p="http://schemas.openxmlformats.org/presentationml/2006/main"'
+export const EMPTY_TREE =
+  '<p:spTree><p:nvGrpSpPr><p:cNvPr id="1" name=""/><p:cNvGrpSpPr/><p:nvPr/></p:nvGrpSpPr><p:grpSpPr/></p:spTree>'
+
+/** A part of presentation markup with an empty list of shapes. */
+export const emptyPart = (name: string, attributes = '', rest = ''): string =>
+  `${HEAD}<p:${name} ${NAMESPACES}${attributes}><p:cSld>${EMPTY_TREE}</p:cSld>${rest}</p:${name}>`
+
+export const emptySlide = (): string => emptyPart('sld', '', '<p:clrMapOvr><a:masterClrMapping/></p:clrMapOvr>')
+
+/** Makes a part's background that of a record. */
+export function writeBackground(root: EditableElement, wanted: PptxBackground, part: PartWriter): void {
+  const now = readBackground(root, part.scope)
+  if (isEqual(now.backgroundFill, wanted.backgroundFill) && now.background === wanted.background) return
+  const slide = root.ensure('p:cSld')
+  slide.remove('p:bg')
+  const { backgroundFill: fill } = wanted
+  if (!fill) return
+  const markup = fillXml(fill, fill.themeRefs, { color: 'color', gradient: 'gradient' }, (image) =>
+    part.save.media.relate(part, image),
+  )
+  slide.insert(fragment(`<p:bg><p:bgPr>${markup}<a:effectLst/></p:bgPr></p:bg>`))
+}
+
+/** Finds the markup of elements that were copied from other parts of the package. */
+export function modelFinder(part: PartWriter): FindModel {
+  const sources = new Map<string, EditablePart | undefined>()
+  return ({ sourcePath, sourceElementId }: PptxElement) => {
+    if (sourcePath === undefined || sourceElementId === undefined) return undefined
+    if (!sources.has(sourcePath)) {
+      const text = part.save.editor.text(sourcePath)
+      sources.set(sourcePath, text === undefined ? undefined : new EditablePart(text))
+    }
+    const found = sources.get(sourcePath) && shapeOf(sources.get(sourcePath)!.root, sourceElementId)
+    if (!found) return undefined
+    const ids = new Map<string, string>()
+    for (const { id, type, kind, target, isExternal, partPath } of part.save.editor.relationships(sourcePath)) {
+      if (!found.write().includes(`"${id}"`)) continue
+      const isChart = kind === 'chart' || kind === 'chartEx'
+      const linked = isChart && partPath ? copyPart(part.save.editor, partPath) : (partPath ?? target)
+      ids.set(id, sourcePath === part.path && !isChart ? id : part.relate(type, linked, isExternal))
+    }
+    return fragment(withIds(found.write(), ids))
+  }
+}
+
+function shapeOf(node: EditableElement, id: string): EditableElement | undefined {
+  for (const child of node.children) {
+    const names = child.children
+      .find(({ name }) => /:nv\w*Pr$/.test(name))
+      ?.children.find(({ name }) => name.endsWith(':cNvPr'))
+    if (names?.attributes.id === id && !child.name.endsWith(':grpSp') && !child.name.endsWith(':spTree')) return child
+    const found = shapeOf(child, id)
+    if (found) return found
+  }
+  return undefined
+}
+
+/** Where a slide's part comes from: its own, or a new one. */
+function openSlide(save: SaveContext, slide: PptxSlide, path: string, layoutPath: string | undefined): string {
+  const { editor } = save
+  if (slide.path !== undefined) return editor.text(path)!
+  const source = slide.copyOf !== undefined && editor.has(slide.copyOf) ? slide.copyOf : undefined
+  const text = source ? editor.text(source)! : emptySlide()
+  editor.add({
+    path,
+    contentType: 'application/vnd.openxmlformats-officedocument.presentationml.slide+xml',
+    content: text,
+  })
+  if (layoutPath) editor.relate(path, 'slideLayout', layoutPath)
+  if (!source) return text
+  const ids = new Map<string, string>()
+  for (const { id, type, kind, target, isExternal, partPath } of editor.relationships(source)) {
+    // Notes, comments and layout are written by what the slide says itself.
+    if (kind === 'slideLayout' || kind === 'notesSlide' || kind === 'comments') continue
+    const isOwned = /^(?:chart|chartEx|diagram\w+)$/.test(kind) && partPath !== undefined
+    ids.set(id, editor.relate(path, type, isOwned ? copyPart(editor, partPath) : (partPath ?? target), isExternal))
+  }
+  relinkDrawings(save, path, ids)
+  return withIds(text, ids)
+}
+
+/** Diagrams name their drawing by a relationship of the slide. */
+function relinkDrawings({ editor }: SaveContext, path: string, ids: ReadonlyMap<string, string>): void {
+  for (const [, data] of editor.relationshipsOf(path, 'diagramData')) {
+    const text = editor.text(data)!
+    const next = text.replace(/(\srelId\s*=\s*")([^"]*)"/, (whole, start: string, id: string) =>
+      ids.has(id) ? `${start}${ids.get(id)}"` : whole,
+    )
+    if (next !== text) editor.write(data, next)
+  }
+}
+
+export interface SlideSave {
+  readonly slide: PptxSlide
+  readonly path: string
+  readonly layoutPath: string | undefined
+  /** Elements that are as the part says. */
+  readonly kept: ReadonlySet<PptxElement>
+}
+
+/** Writes what a slide's own part holds, and answers whether anything in it changed. */
+export function writeSlide(
+  save: SaveContext,
+  reader: DeckReader,
+  { slide, path, layoutPath, kept }: SlideSave,
+): boolean {
+  const source = openSlide(save, slide, path, layoutPath)
+  const [layout] = save.editor.relationships(path).filter(({ kind }) => kind === 'slideLayout')
+  if (layoutPath && layout?.partPath !== layoutPath) {
+    if (layout) save.editor.unrelate(path, layout.id)
+    save.editor.relate(path, 'slideLayout', layoutPath)
+  }
+  const inheritance = reader.slideInheritance(layoutPath ?? layout?.partPath, new EditablePart(source).root)
+  const part = new PartWriter(save, path, source, inheritance)
+  const { root } = part
+  if ((flagOf(root.attributes.show) === false) !== Boolean(slide.hidden))
+    root.set('show', slide.hidden ? '0' : undefined)
+  const hidesMaster = slide.showMasterShapes === false
+  if ((flagOf(root.attributes.showMasterSp) === false) !== hidesMaster)
+    root.set('showMasterSp', hidesMaster ? '0' : undefined)
+  const common = root.ensure('p:cSld')
+  if ((common.attributes.name || undefined) !== slide.name) common.set('name', slide.name)
+  writeBackground(root, slide, part)
+  const tree = shapeTreeOf(root) as EditableElement | undefined
+  const writer = new TreeWriter(tree ?? common.put(fragment(EMPTY_TREE)), slide.id, part, modelFinder(part))
+  writer.write(slide.elements, (element) => kept.has(element))
+  writeTransition(root, slide.transition, part)
+  const own = slide.elements.filter((element) => !isInheritedProjection(element))
+  writeTiming(root, slide.animations ?? [], own, slide.id, writer, part)
+  const isNew = slide.path === undefined
+  if (isNew) save.editor.write(path, part.part.write())
+  return part.finish() || isNew
+}

@@ -1,0 +1,206 @@
+import type { PptxDocument, PptxLayout, PptxMaster, PptxTheme, PptxThemeFont } from '@/presentation/model'
+import { THEME_COLOR_NAMES } from '@/presentation/model'
+import { isEqual } from '../edit/equality'
+import type { DeckReader } from '../read/deck'
+import { shapeTreeOf, templateName } from '../read/slide'
+import { type EditableElement, EditablePart, fragment, newElement } from '../xml/editable'
+import { tag } from './markup'
+import { copyPart } from './copy-part'
+import { PartWriter, type SaveContext } from './part-writer'
+import { emptyPart, modelFinder, writeBackground } from './slide'
+import { TreeWriter } from './slide-tree'
+
+const TYPES = 'application/vnd.openxmlformats-officedocument.presentationml'
+
+/** Whether anything from which slides inherit is another than in the file. */
+export const hasOtherTemplates = (base: PptxDocument, deck: PptxDocument): boolean =>
+  (['layouts', 'masters', 'theme'] as const).some(
+    (name) => deck[name] !== base[name] && !isEqual(deck[name], base[name]),
+  )
+
+/** Writes themes, masters and layouts: what slides inherit from, before the slides themselves. */
+export function writeTemplates(save: SaveContext, reader: DeckReader, base: PptxDocument, deck: PptxDocument): void {
+  const { editor } = save
+  const presentation = reader.presentation.path
+  if (deck.theme && !isEqual(deck.theme, base.theme)) {
+    const [master] = editor.relationshipsOf(presentation, 'slideMaster')
+    const theme = master && editor.relatedPart(master[1], 'theme')
+    if (theme) writeTheme(save, theme, deck.theme, base.theme)
+  }
+  const old = new Map<string, PptxMaster | PptxLayout>(
+    [...(base.masters ?? []), ...(base.layouts ?? [])].map((one) => [one.id, one]),
+  )
+  for (const master of deck.masters ?? []) {
+    if (!editor.has(master.id)) addMaster(save, presentation, master)
+    const before = old.get(master.id)
+    if (before === master || isEqual(before, master)) continue
+    writeTemplate(save, master, before, reader.masterInheritance(master.copyOf ?? master.id))
+  }
+  for (const layout of deck.layouts ?? []) {
+    if (!editor.has(layout.id)) addLayout(save, presentation, layout)
+    const before = old.get(layout.id)
+    if (before === layout || isEqual(before, layout)) continue
+    const master = deck.masters?.find(({ id }) => id === layout.masterId)
+    writeTemplate(save, layout, before, reader.masterInheritance(master?.copyOf ?? layout.masterId))
+  }
+}
+
+function writeTemplate(
+  save: SaveContext,
+  record: PptxLayout | PptxMaster,
+  before: PptxLayout | PptxMaster | undefined,
+  inheritance: ConstructorParameters<typeof PartWriter>[3],
+): void {
+  const part = new PartWriter(save, record.id, save.editor.text(record.id)!, inheritance)
+  const { root } = part
+  const common = root.ensure('p:cSld')
+  if (record.name !== undefined && record.name !== before?.name) common.set('name', record.name)
+  const { type } = record as PptxLayout
+  if (root.name === 'p:sldLayout' && type !== undefined && root.attributes.type !== type) root.set('type', type)
+  scaleTextStyles(root, before, record)
+  writeBackground(root, record, part)
+  const kept = new Set(before?.elements)
+  const tree = shapeTreeOf(root) as EditableElement
+  new TreeWriter(tree, templateName(record.id), part, modelFinder(part)).write(record.elements, (one) => kept.has(one))
+  part.finish()
+}
+
+const SIZED = ['sz', 'marL', 'marR', 'indent', 'defTabSz']
+
+/** A slide of another size has text of another size: lists of styles follow the boxes. */
+function scaleTextStyles(
+  root: EditableElement,
+  before: PptxLayout | PptxMaster | undefined,
+  after: PptxLayout | PptxMaster,
+): void {
+  const pairs = (before?.elements ?? []).flatMap((one) => {
+    const next = after.elements.find(({ id }) => id === one.id)
+    return next && one.width > 0 && one.height > 0 ? [[next.width / one.width, next.height / one.height] as const] : []
+  })
+  const [first] = pairs
+  const scale = first?.[0] ?? 1
+  const isWhole = pairs.every(([x, y]) => Math.abs(x - scale) < 1e-6 && Math.abs(y - scale) < 1e-6)
+  if (!isWhole || Math.abs(scale - 1) < 1e-6) return
+  const visit = (node: EditableElement, isStyle: boolean) => {
+    const inStyle = isStyle || node.name === 'a:lstStyle' || node.name === 'p:txStyles'
+    if (inStyle) {
+      for (const attribute of SIZED) {
+        const value = Number(node.attributes[attribute])
+        if (value) node.set(attribute, String(Math.round(value * scale)))
+      }
+    }
+    for (const child of node.children) visit(child, inStyle)
+  }
+  visit(root, false)
+}
+
+/** Ids of masters and layouts are counted together, above two thousand million. */
+function nextTemplateId({ editor }: SaveContext, presentation: string): string {
+  const parts = [presentation, ...editor.relationshipsOf(presentation, 'slideMaster').map(([, path]) => path)]
+  const ids = parts.flatMap((path) =>
+    Array.from(
+      (editor.text(path) ?? '').matchAll(/<(?:\w+:)?sld(?:Master|Layout)Id\b[^>]*?\sid\s*=\s*"(\d+)"/g),
+      ([, id]) => Number(id),
+    ),
+  )
+  return String(Math.max(2_147_483_647, ...ids) + 1)
+}
+
+function listed(save: SaveContext, owner: string, list: string, item: string, id: string, relationship: string): void {
+  const part = new EditablePart(save.editor.text(owner)!)
+  const holder = part.root.ensure(list)
+  holder.setChildren([...holder.children, newElement(item, { id, 'r:id': relationship })])
+  save.editor.write(owner, part.write())
+}
+
+function addMaster(save: SaveContext, presentation: string, { id, copyOf, theme }: PptxMaster): void {
+  const { editor } = save
+  const source =
+    copyOf !== undefined && editor.has(copyOf) ? copyOf : editor.relationshipsOf(presentation, 'slideMaster')[0]?.[1]
+  if (!source) return
+  const text = new EditablePart(editor.text(source)!)
+  text.root.remove('p:sldLayoutIdLst')
+  editor.add({ path: id, contentType: `${TYPES}.slideMaster+xml`, content: text.write() })
+  const ids = new Map<string, string>()
+  for (const { id: old, type, kind, target, isExternal, partPath } of editor.relationships(source)) {
+    if (kind === 'slideLayout') continue
+    const linked = kind === 'theme' && partPath ? copyPart(editor, partPath) : (partPath ?? target)
+    ids.set(old, editor.relate(id, type, linked, isExternal))
+  }
+  const own = editor.relatedPart(id, 'theme')
+  if (theme && own) writeTheme(save, own, theme, undefined)
+  listed(
+    save,
+    presentation,
+    'p:sldMasterIdLst',
+    'p:sldMasterId',
+    nextTemplateId(save, presentation),
+    editor.relate(presentation, 'slideMaster', id),
+  )
+}
+
+function addLayout(
+  save: SaveContext,
+  presentation: string,
+  { id, copyOf, masterId, type, name = '' }: PptxLayout,
+): void {
+  const { editor } = save
+  const source = copyOf !== undefined && editor.has(copyOf) ? copyOf : undefined
+  const fresh = emptyPart(
+    'sldLayout',
+    `${type ? ` type="${type}"` : ''} preserve="1"`,
+    '<p:clrMapOvr><a:masterClrMapping/></p:clrMapOvr>',
+  ).replace('<p:cSld>', tag('p:cSld', { name }).replace('/>', '>'))
+  const content = source ? editor.text(source)! : fresh
+  editor.add({ path: id, contentType: `${TYPES}.slideLayout+xml`, content })
+  for (const one of source ? editor.relationships(source) : []) {
+    if (one.kind !== 'slideMaster') editor.relate(id, one.type, one.partPath ?? one.target, one.isExternal)
+  }
+  const master =
+    masterId !== undefined && editor.has(masterId)
+      ? masterId
+      : editor.relationshipsOf(presentation, 'slideMaster')[0]![1]
+  editor.relate(id, 'slideMaster', master)
+  listed(
+    save,
+    master,
+    'p:sldLayoutIdLst',
+    'p:sldLayoutId',
+    nextTemplateId(save, presentation),
+    editor.relate(master, 'slideLayout', id),
+  )
+}
+
+const SLOTS = THEME_COLOR_NAMES.slice(0, 12)
+
+/** Colours and fonts of a theme; what is the same already stays. */
+export function writeTheme(
+  { editor }: SaveContext,
+  path: string,
+  wanted: PptxTheme,
+  before: PptxTheme | undefined,
+): void {
+  const part = new EditablePart(editor.text(path)!)
+  const { root } = part
+  if (wanted.name !== undefined && wanted.name !== before?.name) root.set('name', wanted.name)
+  const elements = root.ensure('a:themeElements')
+  const scheme = elements.ensure('a:clrScheme')
+  for (const slot of SLOTS) {
+    const color = wanted.colors[slot]?.replace('#', '').toUpperCase()
+    if (!color || color === before?.colors[slot]?.replace('#', '').toUpperCase()) continue
+    scheme.put(newElement(`a:${slot}`, {}, [newElement('a:srgbClr', { val: color })]))
+  }
+  const fonts = elements.child('a:fontScheme')
+  const writeFont = (name: string, font: PptxThemeFont | undefined, old: PptxThemeFont | undefined) => {
+    if (!fonts || !font || isEqual(font, old)) return
+    const holder = fonts.ensure(name)
+    for (const face of ['latin', 'ea', 'cs'] as const) {
+      if (font[face] !== old?.[face]) holder.put(newElement(`a:${face}`, { typeface: font[face] ?? '' }))
+    }
+  }
+  writeFont('a:majorFont', wanted.majorFont, before?.majorFont)
+  writeFont('a:minorFont', wanted.minorFont, before?.minorFont)
+  if (wanted.formatScheme && wanted.formatScheme !== before?.formatScheme) elements.put(fragment(wanted.formatScheme))
+  const text = part.write()
+  if (text !== editor.text(path)) editor.write(path, text)
+}

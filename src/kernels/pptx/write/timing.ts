@@ -1,0 +1,289 @@
+import type { PptxAnimation, PptxElement, PptxMediaElement } from '@/presentation/model'
+import { isEqual } from '../edit/equality'
+import { readAnimations, timeNodeOf } from '../read/animations'
+import { type EditableElement, fragment, newElement } from '../xml/editable'
+import { behavioursXml } from './effect-markup'
+import type { ElementNames } from './element'
+import { tag } from './markup'
+import type { PartWriter } from './part-writer'
+
+const CONTAINERS: ReadonlySet<string> = new Set(['p:par', 'p:seq', 'p:excl'])
+const MEDIA: ReadonlySet<string> = new Set(['p:audio', 'p:video'])
+
+const condition = (event: string) => `<p:cond evt="${event}" delay="0"><p:tgtEl><p:sldTgt/></p:tgtEl></p:cond>`
+
+const TIMELINE =
+  '<p:timing><p:tnLst><p:par><p:cTn id="0" dur="indefinite" restart="never" nodeType="tmRoot"><p:childTnLst/></p:cTn></p:par></p:tnLst></p:timing>'
+const MAIN_SEQUENCE =
+  '<p:seq concurrent="1" nextAc="seek"><p:cTn id="0" dur="indefinite" nodeType="mainSeq"><p:childTnLst/></p:cTn>' +
+  `<p:prevCondLst>${condition('onPrev')}</p:prevCondLst><p:nextCondLst>${condition('onNext')}</p:nextCondLst></p:seq>`
+
+const timeOf = (node: EditableElement) => timeNodeOf(node) as EditableElement | undefined
+
+/** Everything in a timeline that an animation record can stand for, by the id of its time. */
+function effectsIn(node: EditableElement, found = new Map<string, EditableElement>()): Map<string, EditableElement> {
+  for (const child of node.children) {
+    const time = timeOf(child)
+    const { id, presetClass, presetID, nodeType = '' } = time?.attributes ?? {}
+    const isEffect = presetClass !== undefined || presetID !== undefined || nodeType.endsWith('Effect')
+    if (id !== undefined && (MEDIA.has(child.name) || !CONTAINERS.has(child.name) || isEffect)) found.set(id, child)
+    else effectsIn(child, found)
+  }
+  return found
+}
+
+const TIMES = [
+  'nodeType',
+  'delayMs',
+  'durationMs',
+  'repeatCount',
+  'speed',
+  'autoReverse',
+  'accelerate',
+  'decelerate',
+] as const
+
+/** Changes the times of an effect and leaves what it does alone. */
+function retime(node: EditableElement, wanted: PptxAnimation, found: PptxAnimation): void {
+  const time = timeOf(node)
+  if (!time || TIMES.every((field) => isEqual(found[field], wanted[field]))) return
+  const share = (value: number | undefined) => (value ? String(Math.round(value * 100_000)) : undefined)
+  const { repeatCount, autoReverse, accelerate, decelerate, delayMs = 0, durationMs } = wanted
+  time
+    .set('nodeType', wanted.nodeType)
+    .set(
+      'repeatCount',
+      repeatCount === undefined
+        ? undefined
+        : repeatCount === 'indefinite'
+          ? repeatCount
+          : String(Math.round(repeatCount * 1000)),
+    )
+    .set('autoRev', autoReverse ? '1' : undefined)
+    .set('accel', share(accelerate))
+    .set('decel', share(decelerate))
+  if (found.delayMs !== wanted.delayMs) {
+    const first = time.ensure('p:stCondLst')
+    if (!first.child('p:cond')) first.insert(newElement('p:cond'))
+    first.child('p:cond')!.set('delay', String(delayMs))
+  }
+  if (typeof durationMs !== 'number' || typeof found.durationMs !== 'number' || durationMs === found.durationMs) return
+  const scale = durationMs / (found.durationMs || 1)
+  for (const behaviour of time.child('p:childTnLst')?.children ?? []) {
+    const own = timeOf(behaviour)
+    const old = Number(own?.attributes.dur)
+    if (own && old > 1) own.set('dur', String(Math.max(1, Math.round(old * scale))))
+  }
+}
+
+function newEffect(animation: PptxAnimation, shape: string): EditableElement {
+  const {
+    presetClass,
+    presetId,
+    presetSubtype,
+    nodeType = 'clickEffect',
+    delayMs = 0,
+    repeatCount,
+    autoReverse,
+  } = animation
+  const attributes = {
+    id: 0,
+    presetID: presetId,
+    presetClass,
+    presetSubtype: presetSubtype ?? 0,
+    fill: 'hold',
+    nodeType,
+    repeatCount: repeatCount === 'indefinite' ? repeatCount : repeatCount && Math.round(repeatCount * 1000),
+    autoRev: autoReverse ? 1 : undefined,
+  }
+  return fragment(
+    `<p:par>${tag(
+      'p:cTn',
+      attributes,
+      `<p:stCondLst><p:cond delay="${delayMs}"/></p:stCondLst><p:childTnLst>${behavioursXml(animation, shape)}</p:childTnLst>`,
+    )}</p:par>`,
+  )
+}
+
+const container = (delay: string, children: readonly EditableElement[], begins = false): EditableElement => {
+  const begin = begins ? '<p:cond evt="onBegin" delay="0"><p:tn val="main"/></p:cond>' : ''
+  const node = fragment(
+    `<p:par><p:cTn id="0" fill="hold"><p:stCondLst><p:cond delay="${delay}"/>${begin}</p:stCondLst><p:childTnLst/></p:cTn></p:par>`,
+  )
+  timeOf(node)!.child('p:childTnLst')!.setChildren(children)
+  return node
+}
+
+interface Placed {
+  readonly animation: PptxAnimation
+  readonly node: EditableElement
+}
+
+const lengthOf = ({ durationMs, delayMs = 0 }: PptxAnimation) =>
+  (typeof durationMs === 'number' ? durationMs : 0) + (typeof delayMs === 'number' ? delayMs : 0)
+
+/** The sequence that clicks go through: a step for each click, in it a part for all that begins together. */
+function mainSteps(effects: readonly Placed[]): EditableElement[] {
+  const steps: Placed[][][] = []
+  for (const effect of effects) {
+    const { nodeType } = effect.animation
+    if (nodeType === 'clickEffect' || steps.length === 0) steps.push([[effect]])
+    else if (nodeType === 'afterEffect') steps.at(-1)!.push([effect])
+    else steps.at(-1)!.at(-1)!.push(effect)
+  }
+  return steps.map((parts, index) => {
+    let delay = 0
+    const inner = parts.map((together) => {
+      const node = container(
+        String(Math.round(delay)),
+        together.map(({ node: one }) => one),
+      )
+      delay += Math.max(...together.map(({ animation }) => lengthOf(animation)))
+      return node
+    })
+    const isOwnStart = index === 0 && parts[0]![0]!.animation.nodeType !== 'clickEffect'
+    return container('indefinite', inner, isOwnStart)
+  })
+}
+
+function isStepEffect({ triggerTargetElementId, type, containerNodeType, nodeType }: PptxAnimation): boolean {
+  const isInteractive = triggerTargetElementId !== undefined || containerNodeType === 'interactiveSeq'
+  return !isInteractive && type !== 'audio' && type !== 'video' && nodeType !== undefined
+}
+
+/** Facts about places in the file, which change whenever anything does. */
+const comparable = (animation: PptxAnimation) => ({
+  ...animation,
+  timelineIndex: undefined,
+  timingPath: undefined,
+})
+
+/** Makes the timeline of a slide play these animations; effects that are there keep their behaviours. */
+export function writeTiming(
+  root: EditableElement,
+  animations: readonly PptxAnimation[],
+  elements: readonly PptxElement[],
+  prefix: string,
+  names: ElementNames,
+  part: PartWriter,
+): void {
+  const found = readAnimations(root, part.scope, (id) => `${prefix}.${id}`)
+  const isSame = isEqual(found.map(comparable), animations.map(comparable))
+  const media = elements.filter((one): one is PptxMediaElement => one.type === 'media')
+  if (isSame && media.every((one) => isPlayedAs(one, found))) return
+  const timing = root.child('p:timing') ?? root.insert(fragment(TIMELINE))
+  const list = timeOf(timing.child('p:tnLst')!.children[0]!)!.ensure('p:childTnLst')
+  const known = effectsIn(timing)
+  const byId = new Map(found.map((one) => [one.id, one]))
+  if (!isSame) {
+    const kept = new Set(animations.map(({ id }) => id))
+    for (const [id, node] of known) if (!kept.has(id)) removeNode(timing, node)
+    const effects = animations.filter(isStepEffect).flatMap((animation): Placed[] => {
+      const old = byId.get(animation.id)
+      const node = known.get(animation.id)
+      const shape =
+        names.shapeIdOf(animation.targetElementId ?? '') ?? animation.targetElementId?.slice(prefix.length + 1)
+      if (
+        old &&
+        node &&
+        old.presetId === animation.presetId &&
+        old.presetSubtype === animation.presetSubtype &&
+        old.targetElementId === animation.targetElementId
+      ) {
+        retime(node, animation, old)
+        return [{ animation, node }]
+      }
+      return shape === undefined ? [] : [{ animation, node: newEffect(animation, shape) }]
+    })
+    const isMain = (one: EditableElement) => timeOf(one)?.attributes.nodeType === 'mainSeq'
+    const main = list.children.find(isMain) ?? fragment(MAIN_SEQUENCE)
+    timeOf(main)!.ensure('p:childTnLst').setChildren(mainSteps(effects))
+    const others = list.children.filter((one) => !isMain(one))
+    list.setChildren(effects.length > 0 ? [main, ...others] : others)
+  }
+  for (const one of media) writePlayback(list, one, names)
+  writeBuildList(timing, root)
+  if (list.children.length === 0) root.remove('p:timing')
+  else renumber(timing)
+}
+
+function removeNode(parent: EditableElement, node: EditableElement): boolean {
+  if (parent.children.includes(node)) {
+    parent.drop(node)
+    return true
+  }
+  return parent.children.some((one) => removeNode(one, node))
+}
+
+function isPlayedAs({ id, volume, muted, loop }: PptxMediaElement, animations: readonly PptxAnimation[]): boolean {
+  const player = animations.find((one) => one.targetElementId === id && (one.type === 'audio' || one.type === 'video'))
+  if (!player) return false
+  const loudness = player.mediaVolume === 0 ? undefined : player.mediaVolume
+  return (
+    (muted ? player.mediaVolume === 0 : (volume ?? loudness) === loudness) &&
+    Boolean(loop) === (player.repeatCount === 'indefinite')
+  )
+}
+
+/** How loud and how often a sound or film plays. */
+function writePlayback(
+  list: EditableElement,
+  { id, kind, volume, muted, loop }: PptxMediaElement,
+  names: ElementNames,
+): void {
+  const shape = names.shapeIdOf(id)
+  if (shape === undefined) return
+  const isOwn = (one: EditableElement) =>
+    MEDIA.has(one.name) && one.child('p:cMediaNode')?.child('p:tgtEl')?.child('p:spTgt')?.attributes.spid === shape
+  let node = list.children.find(isOwn)
+  if (!node) {
+    node = fragment(
+      `<p:${kind}><p:cMediaNode vol="80000"><p:cTn id="0" fill="hold" display="0"><p:stCondLst><p:cond delay="indefinite"/></p:stCondLst></p:cTn>` +
+        `<p:tgtEl><p:spTgt spid="${shape}"/></p:tgtEl></p:cMediaNode></p:${kind}>`,
+    )
+    list.setChildren([...list.children, node])
+  }
+  const player = node.child('p:cMediaNode')!
+  if (volume !== undefined) player.set('vol', String(Math.round(volume * 100_000)))
+  player.set('mute', muted ? '1' : undefined)
+  timeOf(node)!.set('repeatCount', loop ? 'indefinite' : undefined)
+}
+
+/** The list of texts that are built must name no shape without an effect. */
+function writeBuildList(timing: EditableElement, root: EditableElement): void {
+  const list = timing.child('p:bldLst')
+  if (!list) return
+  const targets = new Set<string>()
+  const visit = (node: EditableElement) => {
+    if (node.name === 'p:spTgt') targets.add(node.attributes.spid ?? '')
+    for (const child of node.children) visit(child)
+  }
+  visit(root.child('p:timing')!.child('p:tnLst')!)
+  const left = list.children.filter(({ attributes }) => targets.has(attributes.spid ?? ''))
+  if (left.length === list.children.length) return
+  if (left.length > 0) list.setChildren(left)
+  else timing.remove('p:bldLst')
+}
+
+/** Times are numbered through; conditions that name one follow. */
+function renumber(timing: EditableElement): void {
+  const ids = new Map<string, string>()
+  const references: EditableElement[] = []
+  let number = 0
+  let main = '2'
+  const visit = (node: EditableElement) => {
+    if (node.name === 'p:cTn') {
+      const next = String(++number)
+      const old = node.attributes.id
+      if (old !== undefined && old !== '0') ids.set(old, next)
+      if (node.attributes.nodeType === 'mainSeq') main = next
+      node.set('id', next)
+    } else if (node.name === 'p:tn') references.push(node)
+    for (const child of node.children) visit(child)
+  }
+  visit(timing)
+  for (const one of references) {
+    const { val = '' } = one.attributes
+    one.set('val', val === 'main' ? main : (ids.get(val) ?? val))
+  }
+}
