@@ -1,6 +1,6 @@
 import { escapeHtml } from '@/ooxml'
 import { normalizeHexColor } from '@/ui/base'
-import { writeDestination } from '../model'
+import { escapeMarkdown, writeDestination } from '../model'
 
 export interface HtmlConversionOptions {
   /** A line break becomes an HTML one, which may stand alone. */
@@ -38,14 +38,6 @@ export function isElement(node: Node | null | undefined): node is HTMLElement {
 /** White space as a page shows it. */
 export function collapse(text: string | null): string {
   return (text ?? '').replaceAll(/[ \t\r\n\f]+/g, ' ')
-}
-
-/** Plain text that Markdown reads as just that text. */
-export function escapeMarkdown(text: string): string {
-  return text
-    .replaceAll(/[\\`*[\]<]|~(?=~)|(?<=~)~|&(?=#?\w+;)|(?<![\p{L}\p{N}])_|_(?![\p{L}\p{N}])/gu, String.raw`\$&`)
-    .replace(/^(\s*)(#{1,6}(?=\s)|[-+>](?=\s|$)|=+$|-{3,}$)/, String.raw`$1\$2`)
-    .replace(/^(\s*\d{1,9})([.)](?=\s|$))/, String.raw`$1\$2`)
 }
 
 /** An element that stands for something the document refers to, such as a mention: it is kept as it is. */

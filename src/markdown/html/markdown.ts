@@ -1,6 +1,6 @@
+import { escapeMarkdown } from '../model'
 import {
   collapse,
-  escapeMarkdown,
   htmlInlineToMarkdown,
   inlineChildren,
   isElement,

@@ -1,0 +1,118 @@
+import type { Token } from 'markdown-it'
+import type { InlineNode, TextFormat } from '@/word/model'
+import { mathTokenType } from '../model/parser'
+import { convertFormula } from '../render/math'
+import { codeFont } from './styles'
+
+/** Gives each node of a document an id of its own. */
+export type NodeIds = (kind: string) => string
+
+export interface PictureSize {
+  readonly widthPx: number
+  readonly heightPx: number
+}
+
+export interface InlineOptions {
+  readonly id: NodeIds
+  /** Of pictures whose size is known, by their addresses. */
+  readonly sizes?: ReadonlyMap<string, PictureSize>
+}
+
+export const checkBoxes = { ' ': '☐', x: '☑' } as const
+
+/** Marks of text that is written back just as it stands. */
+export const rawTextType = 'markdown:html'
+export const softBreakType = 'markdown:softbreak'
+
+const isLineBreakTag = (text: string) => /^<br\s*\/?>$/i.test(text)
+
+/** Inline Markdown as the nodes of a Word paragraph. */
+export function inlineNodes(tokens: readonly Token[], options: InlineOptions): InlineNode[] {
+  const reader = new InlineReader(tokens, options)
+  return reader.read({})
+}
+
+class InlineReader {
+  private at = 0
+
+  constructor(
+    private readonly tokens: readonly Token[],
+    private readonly options: InlineOptions,
+  ) {}
+
+  read(format: TextFormat, closing?: string): InlineNode[] {
+    const nodes: InlineNode[] = []
+    while (this.at < this.tokens.length) {
+      const token = this.tokens[this.at++]!
+      if (token.type === closing) break
+      nodes.push(...this.nodesOf(token, format))
+    }
+    return nodes
+  }
+
+  private text(text: string, format: TextFormat, sourceType?: `markdown:${string}`): InlineNode[] {
+    if (!text) return []
+    return [{ id: this.options.id('text'), type: 'text', text, format, ...(sourceType && { sourceType }) }]
+  }
+
+  private nodesOf(token: Token, format: TextFormat): InlineNode[] {
+    const { id } = this.options
+    const { content, attrs } = token
+    const attribute = (name: string) => attrs?.find(([key]) => key === name)?.[1]?.toString()
+    switch (token.type) {
+      case 'text':
+      case 'text_special':
+        return this.text(content, format)
+      case 'softbreak':
+        return this.text(' ', format, softBreakType)
+      case 'hardbreak':
+        return [{ id: id('break'), type: 'break', breakType: 'line' }]
+      case 'code_inline':
+        return this.text(content, { ...format, fontFamily: codeFont }, 'markdown:inline-code')
+      case 'strong_open':
+        return this.read({ ...format, bold: true }, 'strong_close')
+      case 'em_open':
+        return this.read({ ...format, italic: true }, 'em_close')
+      case 's_open':
+        return this.read({ ...format, strikethrough: true }, 's_close')
+      case 'link_open': {
+        const [url = '', tooltip] = [attribute('href'), attribute('title')]
+        const isBare = token.markup === 'linkify'
+        const children = this.read(format, 'link_close')
+        const sourceType = isBare ? ({ sourceType: 'markdown:bare-link' } as const) : undefined
+        return [{ id: id('link'), type: 'hyperlink', url, children, ...(tooltip && { tooltip }), ...sourceType }]
+      }
+      case 'image': {
+        const [src = '', title] = [attribute('src'), attribute('title')]
+        const size = this.options.sizes?.get(src)
+        const altText = content || (token.children?.map((child) => child.content).join('') ?? '')
+        const own = { src, altText, wrap: 'inline' as const, ...size, ...(title && { sourcePath: title }) }
+        return [{ id: id('image'), type: 'inlinePicture', ...own }]
+      }
+      case mathTokenType: {
+        const formula = convertFormula(content, token.markup === '$$')
+        const source = `${token.markup}${content}${token.markup}`
+        if (!formula) return this.text(source, format, rawTextType)
+        const { ast, mathMl } = formula
+        const display = token.markup === '$$'
+        return [{ id: id('math'), type: 'math', ast, mathMl, display, textFallback: content, sourcePath: source }]
+      }
+      case 'html_inline':
+        return isLineBreakTag(content)
+          ? [{ id: id('break'), type: 'break', breakType: 'line' }]
+          : this.text(content, { ...format, fontFamily: codeFont, color: '6E7781' }, rawTextType)
+      default:
+        return []
+    }
+  }
+}
+
+/** Text of several lines, a break between them. */
+export function textLines(text: string, id: NodeIds, format: TextFormat = {}): InlineNode[] {
+  return text
+    .split('\n')
+    .flatMap((line, index): InlineNode[] => [
+      ...(index ? [{ id: id('break'), type: 'break', breakType: 'line' } as const] : []),
+      ...(line ? [{ id: id('text'), type: 'text', text: line, format } as const] : []),
+    ])
+}

@@ -1,0 +1,349 @@
+import type { Token } from 'markdown-it'
+import {
+  builtInNumberingDefinition,
+  createBlankDocument,
+  type InlineNode,
+  type NumberingDefinition,
+  type ParagraphBlock,
+  type ParagraphFormat,
+  type TableBlock,
+  type TableRow,
+  type WordBlock,
+  type WordDocument,
+} from '@/word/model'
+import { isDiagramLanguage, renderFlowchartSvg } from '../flowchart/svg'
+import {
+  createMarkdownParser,
+  extractMarkdownHeadings,
+  type FrontMatter,
+  parseFrontMatterEntries,
+  type SourceRange,
+  splitFrontMatter,
+} from '../model'
+import { checkBoxes, inlineNodes, type InlineOptions, type PictureSize, textLines } from './inline-nodes'
+import { headingStyleId, markdownStyleIds, markdownWordStyles } from './styles'
+
+export interface MarkdownWordOptions {
+  readonly documentName?: string
+  readonly createdAt?: number
+  /** Of pictures whose size is known, by their addresses as written. */
+  readonly pictureSizes?: ReadonlyMap<string, PictureSize>
+}
+
+/** The stretch of whole lines that a block was read from. */
+export interface SourcePiece extends SourceRange {
+  /** What stands before the block's own text on its first line: marks of lists and quotes, and blanks. */
+  readonly prefix: string
+}
+
+export interface MarkdownWordProjection {
+  readonly document: WordDocument
+  /** One for each block of the document, in the same order. */
+  readonly pieces: readonly SourcePiece[]
+}
+
+/** What lies around a block: a quote, or an item of a list. */
+type Container =
+  | { readonly kind: 'quote' }
+  | { readonly kind: 'item'; readonly line: number; indent?: number; isStarted: boolean }
+
+interface OpenList {
+  readonly type: 'bullet' | 'decimal'
+  readonly id: string
+}
+
+const widestPicture = 624
+const headerShading = 'F6F8FA'
+
+/** Markdown as a document that the Word canvas shows and edits. Marks on its blocks say what each was. */
+export function projectMarkdownToWord(source: string, options: MarkdownWordOptions = {}): MarkdownWordProjection {
+  return new Projection(source, options).run()
+}
+
+class Projection {
+  private count = 0
+  private readonly blocks: WordBlock[] = []
+  private readonly pieces: SourcePiece[] = []
+  private readonly lists: OpenList[] = []
+  private readonly containers: Container[] = []
+  private readonly definitions: NumberingDefinition[] = [
+    builtInNumberingDefinition('100', 'bullet', 'Bullets'),
+    builtInNumberingDefinition('101', 'numbering', 'Numbering'),
+  ]
+  private readonly id = (kind: string) => `markdown-${kind}-${++this.count}`
+  private readonly inlineOptions: InlineOptions
+  /** Where the lines of the body begin in the source, and one more. */
+  private readonly lineStarts: number[] = []
+
+  constructor(
+    private readonly source: string,
+    private readonly options: MarkdownWordOptions,
+  ) {
+    this.inlineOptions = { id: this.id, ...(options.pictureSizes && { sizes: options.pictureSizes }) }
+  }
+
+  run(): MarkdownWordProjection {
+    const frontMatter = splitFrontMatter(this.source)
+    const bodyStart = frontMatter?.range.end ?? 0
+    const body = this.source.slice(bodyStart)
+    this.lineStarts.push(bodyStart)
+    for (const match of body.matchAll(/\r\n|\r|\n/g)) this.lineStarts.push(bodyStart + match.index + match[0].length)
+    this.lineStarts.push(this.source.length)
+    if (frontMatter) {
+      const { start, end } = frontMatter.range
+      this.blocks.push(this.frontMatterBlock(frontMatter))
+      this.pieces.push({ start, end: this.withoutLineBreak(start, end), prefix: '' })
+    }
+    // Raw HTML is read as what it is, so that it can be written back as it was.
+    const tokens = createMarkdownParser({ allowHtml: true }).parse(body, {})
+    this.walk(tokens)
+    return { document: this.document(), pieces: this.pieces }
+  }
+
+  private document(): WordDocument {
+    const { documentName = 'Untitled.md', createdAt = Date.now() } = this.options
+    const blank = createBlankDocument(documentName)
+    if (!this.blocks.length) {
+      this.blocks.push(this.paragraph([], { styleId: markdownStyleIds.normal }))
+      this.pieces.push({ start: this.source.length, end: this.source.length, prefix: '' })
+    }
+    return {
+      ...blank,
+      id: 'markdown-document',
+      blocks: this.blocks,
+      sections: [{ id: 'markdown-section-0' }],
+      styles: markdownWordStyles(),
+      numberingDefinitions: this.definitions,
+      metadata: { documentName, createdAt, importWarnings: [] },
+    }
+  }
+
+  private walk(tokens: readonly Token[]): void {
+    const headingIds = extractMarkdownHeadings(this.source).map(({ id }) => id)
+    let heading: { readonly level: number; readonly explicitId: boolean } | undefined
+    for (let index = 0; index < tokens.length; index++) {
+      const token = tokens[index]!
+      switch (token.type) {
+        case 'blockquote_open':
+          this.containers.push({ kind: 'quote' })
+          break
+        case 'list_item_open':
+          this.containers.push({ kind: 'item', line: token.map![0], isStarted: false })
+          break
+        case 'blockquote_close':
+        case 'list_item_close':
+          this.containers.pop()
+          break
+        case 'bullet_list_open':
+        case 'ordered_list_open':
+          this.openList(token)
+          break
+        case 'bullet_list_close':
+        case 'ordered_list_close':
+          this.lists.pop()
+          break
+        case 'heading_open':
+          heading = { level: Number(token.tag.slice(1)) || 1, explicitId: token.attrGet('id') !== null }
+          break
+        case 'inline': {
+          const children = inlineNodes(token.children ?? [], this.inlineOptions)
+          const [start, end] = token.map!
+          if (heading) {
+            const own = {
+              styleId: headingStyleId(heading.level),
+              outlineLevel: heading.level - 1,
+              sourcePath: headingIds.shift() ?? '',
+              ...(heading.explicitId && { sourceType: 'markdown:heading:explicit-id' as const }),
+            }
+            this.add(this.paragraph(children, own), start, tokens[index - 1]!.map?.[1] ?? end)
+            heading = undefined
+          } else this.add(this.textParagraph(children), start, end)
+          break
+        }
+        case 'fence':
+        case 'code_block':
+          this.add(this.codeBlock(token), ...token.map!)
+          break
+        case 'hr':
+          this.add(this.rule(), ...token.map!)
+          break
+        case 'html_block': {
+          const text = token.content.replace(/\s+$/, '')
+          const children = textLines(text, this.id)
+          const own = { styleId: markdownStyleIds.code, sourceType: 'markdown:html' as const }
+          this.add(this.paragraph(children, own), token.map![0], token.map![0] + text.split('\n').length)
+          break
+        }
+        case 'table_open': {
+          const end = tokens.findIndex(({ type }, at) => at > index && type === 'table_close')
+          this.add(this.table(tokens.slice(index, end)), ...token.map!)
+          index = end
+          break
+        }
+      }
+    }
+  }
+
+  private add(block: WordBlock, firstLine: number, lastLine: number): void {
+    const [start, next] = [this.lineStarts[firstLine]!, this.lineStarts[lastLine] ?? this.source.length]
+    const line = this.source.slice(start, this.lineStarts[firstLine + 1])
+    this.blocks.push(block)
+    this.pieces.push({ start, end: this.withoutLineBreak(start, next), prefix: this.readPrefix(line, firstLine) })
+  }
+
+  private withoutLineBreak(start: number, end: number): number {
+    const last = /(?:[ \t]*(?:\r\n|\r|\n))+$/.exec(this.source.slice(start, end))
+    return last ? end - last[0].length : end
+  }
+
+  /** Takes off the line what its quotes and lists have put before the block's own text. */
+  private readPrefix(line: string, number: number): string {
+    let rest = line
+    for (const container of this.containers) {
+      if (container.kind === 'quote') rest = rest.replace(/^ {0,3}>[ \t]?/, '')
+      else if (container.line === number && !container.isStarted) {
+        const before = rest.length
+        rest = rest.replace(/^[ \t]*(?:[-+*]|\d{1,9}[.)])(?:[ \t]{1,4}(?![ \t])|[ \t]|(?=[\r\n]|$))/, '')
+        container.indent = before - rest.length
+      } else rest = rest.slice(Math.min(container.indent ?? 0, /^[ \t]*/.exec(rest)![0].length))
+    }
+    for (const container of this.containers) if (container.kind === 'item') container.isStarted = true
+    return line.slice(0, line.length - rest.length)
+  }
+
+  private paragraph(children: readonly InlineNode[], own: Partial<ParagraphBlock>): ParagraphBlock {
+    return { id: this.id('paragraph'), type: 'paragraph', children, format: {}, ...own }
+  }
+
+  private textParagraph(children: readonly InlineNode[]): ParagraphBlock {
+    const list = this.lists.at(-1)
+    const item = this.containers.at(-1)
+    const isQuoted = this.containers.some(({ kind }) => kind === 'quote')
+    const style = {
+      styleId: isQuoted ? markdownStyleIds.quote : markdownStyleIds.normal,
+      ...(isQuoted && { sourceType: 'markdown:quote' as const }),
+    }
+    if (!list || item?.kind !== 'item') return this.paragraph(children, style)
+    const listLevel = this.lists.length - 1
+    if (item.isStarted) {
+      // A further paragraph of the same item has no mark of its own.
+      const format: ParagraphFormat = { leftIndentPt: 36 * (listLevel + 1) }
+      return this.paragraph(children, { ...style, format, sourceType: 'markdown:list-text' })
+    }
+    const [first, ...others] = children
+    const task = first?.type === 'text' ? /^\[([ xX])\](?=\s)/.exec(first.text) : null
+    const box = task && checkBoxes[task[1] === ' ' ? ' ' : 'x']
+    const nodes = box && first?.type === 'text' ? [{ ...first, text: box + first.text.slice(3) }, ...others] : children
+    return this.paragraph(nodes, { ...style, listId: list.id, listLevel, format: { listType: list.type, listLevel } })
+  }
+
+  private openList(token: Token): void {
+    const isBullet = token.type === 'bullet_list_open'
+    const start = Number(token.attrGet('start') ?? 1)
+    const id = String(200 + this.definitions.length)
+    const definition = this.definitions[isBullet ? 0 : 1]!
+    const levels = definition.levels.map((level) => ({ ...level, start }))
+    this.definitions.push({ ...definition, id, abstractId: id, levels, modified: true })
+    this.lists.push({ type: isBullet ? 'bullet' : 'decimal', id })
+  }
+
+  private codeBlock(token: Token): ParagraphBlock {
+    const info = token.info.trim()
+    const code = token.content.replace(/\n$/, '')
+    if (token.type === 'fence' && isDiagramLanguage(info)) {
+      const picture = this.diagram(token.content)
+      const format: ParagraphFormat = { alignment: 'center', spaceBeforePt: 6, spaceAfterPt: 6 }
+      const own = { styleId: markdownStyleIds.normal, format, sourcePath: `${info}\n${token.content}` }
+      if (picture) return this.paragraph([picture], { ...own, sourceType: 'markdown:mermaid' })
+    }
+    return this.paragraph(textLines(code, this.id), {
+      styleId: markdownStyleIds.code,
+      sourceType: 'markdown:code-block',
+      ...(info && { sourcePath: info }),
+    })
+  }
+
+  private diagram(source: string): InlineNode | undefined {
+    const drawing = renderFlowchartSvg(source)
+    if (!drawing) return undefined
+    const scale = Math.min(1, widestPicture / drawing.widthPx)
+    return {
+      id: this.id('diagram'),
+      type: 'inlinePicture',
+      src: `data:image/svg+xml;charset=utf-8,${encodeURIComponent(drawing.svg)}`,
+      altText: drawing.title,
+      wrap: 'inline',
+      widthPx: Math.round(drawing.widthPx * scale),
+      heightPx: Math.round(drawing.heightPx * scale),
+    }
+  }
+
+  private rule(): ParagraphBlock {
+    const format: ParagraphFormat = { borderPreset: 'bottom', spaceBeforePt: 8, spaceAfterPt: 8 }
+    return this.paragraph([], { styleId: markdownStyleIds.normal, format, sourceType: 'markdown:horizontal-rule' })
+  }
+
+  private table(tokens: readonly Token[]): TableBlock {
+    const rows: TableRow[] = []
+    const alignments: string[] = []
+    let isHeader = true
+    let cells: TableRow['cells'][number][] = []
+    for (const [index, token] of tokens.entries()) {
+      if (token.type === 'tbody_open') isHeader = false
+      else if (token.type === 'tr_open') cells = []
+      else if (token.type === 'tr_close') {
+        rows.push({ id: this.id('table-row'), cells, isHeader, allowBreakAcrossPages: true })
+      } else if (token.type === 'th_open' || token.type === 'td_open') {
+        const alignment = /text-align:\s*(\w+)/.exec(String(token.attrGet('style') ?? ''))?.[1]
+        if (isHeader) alignments.push(alignment ?? '')
+        const children = inlineNodes(tokens[index + 1]?.children ?? [], this.inlineOptions)
+        const format = alignment ? { alignment } : {}
+        const blocks = [this.paragraph(children, { styleId: markdownStyleIds.normal, format })]
+        const style = isHeader ? { shading: headerShading } : {}
+        cells.push({ id: this.id('table-cell'), blocks, columnSpan: 1, rowSpan: 1, style: {}, ...style })
+      }
+    }
+    return {
+      id: this.id('table'),
+      type: 'table',
+      rows,
+      columns: Array.from({ length: Math.max(1, ...rows.map((row) => row.cells.length)) }, () => ({})),
+      sourceType: 'markdown:table',
+      sourcePath: alignments.join(','),
+      ...tableLook,
+      styleOptions: { headerRow: true },
+    }
+  }
+
+  private frontMatterBlock(frontMatter: FrontMatter): WordBlock {
+    const entries = parseFrontMatterEntries(frontMatter)
+    const cell = (text: string, shading?: string) => ({
+      id: this.id('table-cell'),
+      blocks: [this.paragraph(textLines(text, this.id), { styleId: markdownStyleIds.normal })],
+      columnSpan: 1,
+      rowSpan: 1,
+      style: {},
+      ...(shading && { shading }),
+    })
+    if (!entries?.length || !entries.every(({ simple }) => simple)) {
+      const children = textLines(frontMatter.content.replaceAll(/\r\n?/g, '\n'), this.id)
+      return this.paragraph(children, { styleId: markdownStyleIds.frontMatter, sourceType: 'markdown:frontmatter' })
+    }
+    return {
+      id: this.id('frontmatter-table'),
+      type: 'table',
+      rows: entries.map(({ key, value }) => ({
+        id: this.id('frontmatter-row'),
+        cells: [cell(key, headerShading), cell(value)],
+        isHeader: false,
+        allowBreakAcrossPages: true,
+      })),
+      columns: [{ width: '126pt' }, { width: '360pt' }],
+      sourceType: 'markdown:frontmatter',
+      ...tableLook,
+      styleOptions: { headerRow: false },
+    }
+  }
+}
+
+const tableLook = { style: {}, borderPreset: 'all', autoFit: 'window' } as const

@@ -1,0 +1,84 @@
+import type { WordStyle } from '@/word/model'
+
+/** What Markdown calls code, in a line or on lines of its own. */
+export const codeFont = 'Courier New'
+
+export const markdownStyleIds = {
+  normal: 'Normal',
+  quote: 'Quote',
+  code: 'MarkdownCode',
+  frontMatter: 'MarkdownFrontMatter',
+} as const
+
+export const headingStyleId = (level: number): string => `Heading${level}`
+
+/** Of a heading's style, from 1; nothing for other styles. */
+export function headingLevel(styleId: string | undefined): number | undefined {
+  const level = /^Heading([1-6])$/.exec(styleId ?? '')?.[1]
+  return level ? Number(level) : undefined
+}
+
+const bodyFont = 'Calibri'
+const codeShading = 'F6F8FA'
+
+/** The paragraph styles that Markdown has a meaning for. */
+export const isMarkdownStyle = (styleId: string | null | undefined): boolean =>
+  headingLevel(styleId ?? '') !== undefined ||
+  styleId === markdownStyleIds.normal ||
+  styleId === markdownStyleIds.quote ||
+  styleId === markdownStyleIds.code
+
+export function markdownWordStyles(): WordStyle[] {
+  const { normal, quote, code, frontMatter } = markdownStyleIds
+  const base = { type: 'paragraph', quickStyle: true, basedOn: normal, nextStyleId: normal } as const
+  const mono = { fontFamily: codeFont, fontSizePt: 10 }
+  return [
+    {
+      id: normal,
+      name: 'Normal',
+      type: 'paragraph',
+      builtIn: true,
+      quickStyle: true,
+      paragraphFormat: { spaceAfterPt: 8, lineSpacing: 1.25 },
+      textFormat: { fontFamily: bodyFont, fontSizePt: 12 },
+    },
+    ...[1, 2, 3, 4, 5, 6].map((level): WordStyle => ({
+      ...base,
+      id: headingStyleId(level),
+      name: `Heading ${level}`,
+      builtIn: true,
+      paragraphFormat: { keepWithNext: true, spaceBeforePt: level === 1 ? 18 : 13, spaceAfterPt: 6 },
+      textFormat: { fontFamily: bodyFont, bold: true, fontSizePt: Math.max(12, 24 - 2 * level) },
+    })),
+    {
+      ...base,
+      id: quote,
+      name: 'Quote',
+      paragraphFormat: { leftIndentPt: 16, rightIndentPt: 8, shading: codeShading, spaceBeforePt: 6, spaceAfterPt: 8 },
+      textFormat: { italic: true, color: '595959' },
+    },
+    {
+      ...base,
+      id: code,
+      name: 'Code block',
+      paragraphFormat: {
+        leftIndentPt: 10,
+        rightIndentPt: 10,
+        spaceBeforePt: 8,
+        spaceAfterPt: 8,
+        lineSpacing: 1.15,
+        shading: codeShading,
+      },
+      textFormat: mono,
+    },
+    {
+      id: frontMatter,
+      name: 'Front matter',
+      type: 'paragraph',
+      builtIn: true,
+      basedOn: normal,
+      paragraphFormat: { leftIndentPt: 10, rightIndentPt: 10, spaceBeforePt: 4, spaceAfterPt: 14, shading: 'F0F7FF' },
+      textFormat: { ...mono, color: '174EA6' },
+    },
+  ]
+}

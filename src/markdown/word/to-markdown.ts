@@ -1,0 +1,178 @@
+import { type InlineNode, inlineText, type ParagraphBlock, type TableBlock, type WordBlock } from '@/word/model'
+import { escapeMarkdown, writeDestination } from '../model'
+import { checkBoxes, rawTextType, softBreakType } from './inline-nodes'
+import { codeFont, headingLevel, markdownStyleIds } from './styles'
+
+/** Code as a span: with more backticks than it holds. */
+function codeSpan(text: string): string {
+  const longest = Math.max(0, ...(text.match(/`+/g) ?? []).map((run) => run.length))
+  const fence = '`'.repeat(longest + 1)
+  const room = /^`|`$/.test(text) || (/^ .* $/.test(text) && text.trim()) ? ' ' : ''
+  return fence + room + text + room + fence
+}
+
+/** A mark can't stand next to a blank, which goes before or after it. */
+function marked(text: string, mark: string): string {
+  const [, before, inner, after] = /^(\s*)([^]*?)(\s*)$/.exec(text)!
+  return inner ? before + mark + inner + mark + after : text
+}
+
+const marks = [
+  ['strikethrough', '~~'],
+  ['italic', '*'],
+  ['bold', '**'],
+] as const
+
+const isCode = (node: InlineNode): boolean =>
+  node.type === 'text' && (node.sourceType === 'markdown:inline-code' || node.format.fontFamily === codeFont)
+
+const titleOf = (text: string | undefined) => (text ? ` "${text.replaceAll('"', '\\"')}"` : '')
+/** Dollar signs would begin a formula. */
+const escapeText = (text: string) => escapeMarkdown(text).replaceAll(/\$(?=\S)/g, '\\$')
+
+/** A list of nodes as inline Markdown. Neighbours of one format share their marks. */
+export function inlineNodesToMarkdown(nodes: readonly InlineNode[]): string {
+  let text = ''
+  for (let index = 0; index < nodes.length;) {
+    const node = nodes[index]!
+    const mark = marks.find(([name]) => isMarked(node, name))
+    if (!mark) {
+      // After a break the source may go on in a new line, which says nothing more.
+      const isSaid = text.endsWith('\n') && node.type === 'text' && node.sourceType === softBreakType
+      if (!isSaid) text += nodeToMarkdown(node, nodes[index + 1])
+      index++
+      continue
+    }
+    let end = index
+    while (end < nodes.length && isMarked(nodes[end]!, mark[0])) end++
+    const inner = nodes.slice(index, end).map((part) => withoutMark(part, mark[0]))
+    text += marked(inlineNodesToMarkdown(inner), mark[1])
+    index = end
+  }
+  return text
+}
+
+type Mark = (typeof marks)[number][0]
+
+/** Blanks that Markdown made of line breaks stand with or without a mark. */
+const isMarked = (node: InlineNode, mark: Mark): boolean =>
+  node.type === 'text' && node.sourceType !== rawTextType && node.format[mark] === true
+
+const withoutMark = (node: InlineNode, mark: Mark): InlineNode =>
+  node.type === 'text' ? { ...node, format: { ...node.format, [mark]: false } } : node
+
+function nodeToMarkdown(node: InlineNode, next?: InlineNode): string {
+  switch (node.type) {
+    case 'text':
+      if (node.sourceType === rawTextType) return node.text
+      if (node.sourceType === softBreakType && node.text === ' ') return '\n'
+      return isCode(node) ? codeSpan(node.text) : escapeText(node.text)
+    case 'tab':
+      return '\t'
+    case 'break':
+      return node.breakType === 'line' ? '  \n' : ''
+    case 'hyperlink': {
+      const url = node.url ?? (node.anchor ? `#${node.anchor}` : '')
+      const text = inlineText(node.children, 'text')
+      // An address without brackets ends only at a blank.
+      const isOpen = !next || next.type === 'break' || (next.type === 'text' && /^\s/.test(next.text))
+      if (node.sourceType === 'markdown:bare-link' && url.endsWith(text) && isOpen) return text
+      if (text === url && /^[a-z][a-z\d+.-]+:/i.test(url)) return `<${url}>`
+      return `[${inlineNodesToMarkdown(node.children)}](${writeDestination(url)}${titleOf(node.tooltip)})`
+    }
+    case 'inlinePicture':
+      return `![${escapeText(node.altText ?? '')}](${writeDestination(node.src ?? '')}${titleOf(node.sourcePath)})`
+    case 'math':
+      return node.sourcePath ?? escapeText(node.textFallback)
+    case 'inlineGroup':
+    case 'bookmark':
+    case 'field':
+    case 'commentAnchor':
+    case 'revision':
+      return inlineNodesToMarkdown(node.children)
+    default:
+      return ''
+  }
+}
+
+/** The characters themselves, breaks as line ends. */
+export const plainLines = (nodes: readonly InlineNode[]): string =>
+  nodes.map((node) => (node.type === 'break' ? '\n' : inlineText([node], 'text'))).join('')
+
+function fenced(info: string, text: string): string {
+  const longest = Math.max(2, ...(text.match(/`{3,}/g) ?? []).map((run) => run.length))
+  const fence = '`'.repeat(longest + 1)
+  return `${fence}${info}\n${text}\n${fence}`
+}
+
+export const isRule = ({ sourceType, format, children }: ParagraphBlock): boolean =>
+  !plainLines(children).trim() && (sourceType === 'markdown:horizontal-rule' || format.borderPreset === 'bottom')
+
+/** A paragraph without the marks of the lists and quotes around it. */
+export function paragraphToMarkdown(paragraph: ParagraphBlock): string {
+  const { children, styleId, sourceType, sourcePath = '' } = paragraph
+  if (sourceType === 'markdown:frontmatter') return `---\n${plainLines(children)}\n---`
+  if (sourceType === 'markdown:html') return plainLines(children)
+  const level = headingLevel(styleId)
+  if (level) {
+    const id = sourceType === 'markdown:heading:explicit-id' && sourcePath ? ` {#${sourcePath}}` : ''
+    return `${'#'.repeat(level)} ${inlineNodesToMarkdown(children).replaceAll(/\s*\n/g, ' ')}${id}`.trimEnd()
+  }
+  if (sourceType === 'markdown:mermaid' && sourcePath) {
+    const lineEnd = sourcePath.indexOf('\n')
+    return fenced(sourcePath.slice(0, lineEnd), sourcePath.slice(lineEnd + 1).replace(/\n$/, ''))
+  }
+  if (styleId === markdownStyleIds.code) {
+    return fenced(sourceType === 'markdown:code-block' ? sourcePath : '', plainLines(children))
+  }
+  if (isRule(paragraph)) return '---'
+  return withoutBlankLines(inlineNodesToMarkdown(children)).replace(taskMark, writeTask)
+}
+
+/** A blank line would end the paragraph. */
+const withoutBlankLines = (text: string) =>
+  text
+    .replace(/(?:[ \t]*\n)+$/, '')
+    .split('\n')
+    .map((line, index, lines) => (line.trim() || lines.length === 1 ? line : '<br>'))
+    .join('\n')
+
+const taskMark = new RegExp(`^(${checkBoxes[' ']}|${checkBoxes.x})(?=\\s)`)
+const writeTask = (box: string) => (box === checkBoxes.x ? '[x]' : '[ ]')
+
+const separators: Readonly<Record<string, string>> = { left: ':---', center: ':---:', right: '---:' }
+
+export function tableToMarkdown({ rows, columns = [], sourceType, sourcePath = '' }: TableBlock): string {
+  const cellText = (blocks: readonly WordBlock[] = []) =>
+    blocks
+      .map((block) => (block.type === 'paragraph' ? inlineNodesToMarkdown(block.children) : ''))
+      .filter(Boolean)
+      .join('<br>')
+      .replaceAll(/ {2}\n/g, '<br>')
+      .replaceAll(/\s*\n\s*/g, ' ')
+      .replaceAll(/(?<!\\)\|/g, '\\|')
+      .trim()
+  if (sourceType === 'markdown:frontmatter') {
+    const lines = rows.map(({ cells }) => cells.slice(0, 2).map(({ blocks }) => plainBlocks(blocks)))
+    return ['---', ...lines.map(([key = '', value = '']) => `${key}: ${value}`.trimEnd()), '---'].join('\n')
+  }
+  const count = Math.max(1, columns.length, ...rows.map(({ cells }) => cells.length))
+  const line = (texts: readonly string[]) => `| ${texts.join(' | ')} |`
+  const lines = rows.map(({ cells }) => line(Array.from({ length: count }, (_, at) => cellText(cells[at]?.blocks))))
+  const alignments = sourcePath.split(',')
+  const separator = line(Array.from({ length: count }, (_, at) => separators[alignments[at] ?? ''] ?? '---'))
+  return [lines[0] ?? line(Array<string>(count).fill('')), separator, ...lines.slice(1)].join('\n')
+}
+
+const plainBlocks = (blocks: readonly WordBlock[]): string =>
+  blocks
+    .map((block) => (block.type === 'paragraph' ? plainLines(block.children).replaceAll('\n', ' ') : ''))
+    .join(' ')
+    .trim()
+
+/** A block without the marks of the lists and quotes around it; empty for what Markdown can't say. */
+export function blockToMarkdown(block: WordBlock): string {
+  if (block.type === 'paragraph') return paragraphToMarkdown(block)
+  if (block.type === 'table') return tableToMarkdown(block)
+  return block.type === 'opaque' ? block.textFallback : ''
+}

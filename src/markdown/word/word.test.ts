@@ -1,0 +1,110 @@
+import { expect, it } from 'vitest'
+import type { ParagraphBlock, WordBlock } from '@/word/model'
+import { projectMarkdownToWord } from './projection'
+import { blockToMarkdown } from './to-markdown'
+import { WrittenMarkdown } from './written-markdown'
+
+const project = (source: string) => {
+  const projection = projectMarkdownToWord(source, { createdAt: 0 })
+  const { blocks } = projection.document
+  const written = new WrittenMarkdown(source, projection, blocks)
+  const write = (next: readonly WordBlock[]) => {
+    const before = written.text
+    const edit = written.update(next)
+    const text = edit ? before.slice(0, edit.start) + edit.text + before.slice(edit.end) : before
+    expect(written.text).toBe(text)
+    return text
+  }
+  return { blocks, write }
+}
+
+/** The paragraph with a word at its end. */
+const typed = (block: WordBlock, text: string): WordBlock => {
+  const { children, ...rest } = block as ParagraphBlock
+  return { ...rest, children: [...children, { id: `typed-${block.id}`, type: 'text', text, format: {} }] }
+}
+const item = (id: string, text: string, listType: 'bullet' | 'decimal', listLevel = 0): ParagraphBlock => ({
+  id,
+  type: 'paragraph',
+  styleId: 'Normal',
+  listLevel,
+  format: { listType, listLevel },
+  children: [{ id: `${id}-text`, type: 'text', text, format: {} }],
+})
+const plain = (id: string, text: string): ParagraphBlock => ({ ...item(id, text, 'bullet'), format: {} })
+
+it.each([
+  ['plain *marks* and `code`', undefined],
+  ['a **bold *both* word**', undefined],
+  ['[text](https://a.b "title") and <https://a.b>', undefined],
+  ['$a^2$ costs \\$5', undefined],
+  ['# Title {#own}', undefined],
+  ['> quoted', 'quoted'],
+  ['```js\nlet a\n\nlet b\n```', undefined],
+  ['| a | b |\n| :--- | ---: |\n| 1 | x\\|y |', undefined],
+  ['press <kbd>F1</kbd>', undefined],
+  ['one  \ntwo\nthree', undefined],
+  ['snake_case and 2 * 3 * 4', 'snake_case and 2 \\* 3 \\* 4'],
+])('writes %j back', (source, expected = source) => {
+  expect(project(source).blocks.map(blockToMarkdown).join('\n\n')).toBe(expected)
+})
+
+const letter =
+  '---\ntitle: Trip\n---\n\nTitle\n=====\n\nSome __old__ ways,\nhard wrapped.\n\n[ref]: https://a.b\n\n* one [ref]\n* [ ] two\n    * deep\n\n3) three\n4) four\n'
+
+it.each<[string, (blocks: readonly WordBlock[]) => readonly WordBlock[], (source: string) => string]>([
+  ['nothing', (blocks) => blocks.map((block) => ({ ...block })), (source) => source],
+  [
+    'one paragraph',
+    (blocks) => blocks.with(2, typed(blocks[2]!, '!')),
+    (source) => source.replace('Some __old__ ways,\nhard wrapped.', 'Some **old** ways,\nhard wrapped.!'),
+  ],
+  ['an item', (blocks) => blocks.with(4, typed(blocks[4]!, '!')), (source) => source.replace('two', 'two!')],
+  [
+    'a new item',
+    (blocks) => blocks.toSpliced(5, 0, item('new', 'new', 'bullet')),
+    (source) => source.replace('two\n', 'two\n* new\n'),
+  ],
+  [
+    'a deeper item',
+    (blocks) => blocks.toSpliced(6, 0, item('new', 'new', 'bullet', 1)),
+    (source) => source.replace('deep\n', 'deep\n    * new\n'),
+  ],
+  [
+    'a counted item',
+    (blocks) => [...blocks.slice(0, 7), item('new', 'new', 'decimal'), { ...blocks[7]! }],
+    (source) => source.replace('three\n4) four', 'three\n4) new\n5) four'),
+  ],
+  [
+    'a paragraph gone, not the definition after it',
+    (blocks) => blocks.toSpliced(2, 1),
+    (source) => source.replace('Some __old__ ways,\nhard wrapped.\n\n', ''),
+  ],
+  ['a last paragraph', (blocks) => [...blocks, plain('new', 'End')], (source) => source.replace(/\n$/, '\n\nEnd\n')],
+  [
+    'an item that becomes text',
+    (blocks) => blocks.with(7, plain(blocks[7]!.id, 'four')),
+    (source) => source.replace('4) four', '\nfour'),
+  ],
+])('changes %s and nothing else', (_name, change, expected) => {
+  for (const source of [letter, letter.replaceAll('\n', '\r\n')]) {
+    const { blocks, write } = project(source)
+    const next = write(change(blocks))
+    expect(next.replaceAll('\r\n', '\n')).toBe(expected(letter))
+    expect(next.includes('\r\n')).toBe(source.includes('\r\n'))
+    expect(/(?<!\r)\n/.test(next)).toBe(!source.includes('\r\n'))
+  }
+})
+
+it('brings the old spelling back with an undone change', () => {
+  const { blocks, write } = project(letter)
+  expect(write(blocks.with(2, typed(blocks[2]!, '!')))).not.toBe(letter)
+  expect(write(blocks.with(2, { ...blocks[2]! }))).toBe(letter)
+})
+
+it('begins with an empty paragraph, and writes what is typed there', () => {
+  const { blocks, write } = project('')
+  expect(blocks).toHaveLength(1)
+  expect(write([typed(blocks[0]!, 'Hello'), plain('empty', '')])).toBe('Hello')
+  expect(write([typed(blocks[0]!, 'Hello'), plain('empty', 'you')])).toBe('Hello\n\nyou')
+})

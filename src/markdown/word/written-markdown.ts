@@ -1,0 +1,240 @@
+import type { ParagraphBlock, WordBlock } from '@/word/model'
+import { lineBreakOf, type SourceRange } from '../model'
+import type { MarkdownWordProjection } from './projection'
+import { markdownStyleIds } from './styles'
+import { blockToMarkdown } from './to-markdown'
+
+/** A block of the document and its text in the source. */
+interface Entry {
+  readonly block: WordBlock
+  /** From the block before: blank lines, and what isn't shown, such as link definitions. */
+  readonly gap: string
+  /** With the marks of lists and quotes around it. */
+  readonly text: string
+  readonly prefix: string
+}
+
+/** One stretch of the source and what takes its place. */
+export interface SourceEdit extends SourceRange {
+  readonly text: string
+}
+
+/** The mark of a list item as it stands in the source. */
+interface ItemMark {
+  readonly type: 'bullet' | 'decimal'
+  /** What stands before the mark. */
+  readonly indent: string
+  readonly mark: string
+  readonly room: string
+}
+
+const markPattern = /([-+*]|\d{1,9}[.)])([ \t]*)$/
+
+const isListItem = (block: WordBlock | undefined): block is ParagraphBlock =>
+  block?.type === 'paragraph' && !!block.format.listType
+
+const levelOf = ({ listLevel, format }: ParagraphBlock): number => Math.max(0, listLevel ?? format.listLevel ?? 0)
+const listTypeOf = ({ format }: ParagraphBlock) => (format.listType === 'bullet' ? 'bullet' : 'decimal')
+const isQuote = (block: WordBlock) => block.type === 'paragraph' && block.styleId === markdownStyleIds.quote
+const isListText = (block: WordBlock) => block.type === 'paragraph' && block.sourceType === 'markdown:list-text'
+
+/** On the lines after the first: blanks as wide as the marks of lists; those of quotes go on. */
+const continued = (prefix: string) => prefix.replaceAll(/[^>\s]/g, ' ')
+
+/**
+ * The source of a document that is edited as a Word document. Only blocks that say something else than before are
+ * written anew, so that nobody's way of writing is lost where nothing was changed.
+ */
+export class WrittenMarkdown {
+  private entries: readonly Entry[]
+  private readonly head: string
+  private readonly tail: string
+  private readonly lineBreak: string
+  /** How blocks stood in the source before they were changed, by what they say: an undone change brings it back. */
+  private readonly before = new Map<string, string>()
+
+  /** `blocks` are those of the projection as the editor keeps them; it may have added some at the end. */
+  constructor(source: string, { document, pieces }: MarkdownWordProjection, blocks: readonly WordBlock[]) {
+    const places = new Map(document.blocks.map(({ id }, index) => [id, index]))
+    this.lineBreak = lineBreakOf(source)
+    this.head = source.slice(0, pieces[0]?.start ?? 0)
+    this.tail = source.slice(pieces.at(-1)?.end ?? 0)
+    this.entries = blocks.map((block) => {
+      const index = places.get(block.id)
+      if (index === undefined) return { block, gap: '', text: '', prefix: '' }
+      const { start, end, prefix } = pieces[index]!
+      const gap = index ? source.slice(pieces[index - 1]!.end, start) : ''
+      return { block, gap, text: source.slice(start, end), prefix }
+    })
+  }
+
+  /** What has to change in the source so that it says what the blocks say; nothing when it does. */
+  update(blocks: readonly WordBlock[]): SourceEdit | undefined {
+    const old = this.entries
+    const shorter = Math.min(old.length, blocks.length)
+    let first = 0
+    while (first < shorter && old[first]!.block === blocks[first]) first++
+    let same = 0
+    while (same < shorter - first && old[old.length - 1 - same]!.block === blocks[blocks.length - 1 - same]) same++
+    const end = old.length - same
+    if (first === end && first === blocks.length - same) return undefined
+
+    const { written, isWhole } = this.rewrite(blocks.slice(first, blocks.length - same), first, end)
+    const rest = old.slice(end)
+    const next = rest[0]
+    // What stands before the next block may be another one now.
+    if (next && !isWhole) {
+      const gaps = old.slice(first, end + 1).map(({ gap }) => gap)
+      const lost = gaps.filter((gap) => !gap.trim() || !written.some((entry) => entry.gap.includes(gap.trim())))
+      rest[0] = { ...next, gap: this.gapBetween(written.at(-1) ?? old[first - 1], next.block, lost) }
+    }
+    const before = old.slice(0, first)
+    const start = this.head.length + lengthOf(before)
+    const replaced = textOf(old.slice(first, end + 1))
+    const text = textOf([...written, ...rest.slice(0, 1)])
+    this.entries = [...before, ...written, ...rest]
+    return replaced === text ? undefined : { start, end: start + replaced.length, text }
+  }
+
+  /** Blocks in the place of the old ones from `first` to `end`; whole when none of those at the end is gone. */
+  private rewrite(blocks: readonly WordBlock[], first: number, end: number) {
+    const old = this.entries.slice(first, end)
+    const places = new Map(old.map((entry, index) => [entry.block.id, index]))
+    const written: Entry[] = []
+    let last = -1
+    let isAdjacent = true
+    /** Items were added or went away, so that those after them count on from there. */
+    let isRecounted = false
+    for (const block of blocks) {
+      const index = places.get(block.id) ?? -1
+      const known = index > last ? old[index] : undefined
+      const previous = written.at(-1) ?? this.entries[first - 1]
+      if (!isListItem(block) && !isListText(block)) isRecounted = false
+      else if (!isAdjacent || (known && index !== last + 1)) isRecounted = true
+      const prefix = known && (isRecounted ? this.renumbered(block, known.prefix, written, first) : known.prefix)
+      const own = known && this.changed(known, block, prefix!)
+      if (own) {
+        const isNext = isAdjacent && index === last + 1
+        const gaps = old.slice(last + 1, index + 1).map(({ gap }) => gap)
+        written.push({ block, gap: isNext ? known.gap : this.gapBetween(previous, block, gaps), ...own })
+      } else {
+        const gaps = known ? old.slice(last + 1, index + 1).map(({ gap }) => gap) : []
+        written.push(this.newEntry(block, previous, written, first, gaps))
+      }
+      isAdjacent = !!own
+      if (known) last = index
+    }
+    return { written, isWhole: isAdjacent && last === old.length - 1 }
+  }
+
+  private newEntry(
+    block: WordBlock,
+    previous: Entry | undefined,
+    written: readonly Entry[],
+    first: number,
+    gaps: readonly string[],
+  ): Entry {
+    const says = blockToMarkdown(block)
+    const isBlank = !says && !isListItem(block)
+    if (isBlank && !gaps.some((gap) => gap.trim())) return { block, gap: '', text: '', prefix: '' }
+    const goesOn = previous && ((isListText(block) && !!previous.prefix) || (isQuote(block) && isQuote(previous.block)))
+    const prefix = isListItem(block)
+      ? this.newItemPrefix(block, written, first)
+      : goesOn
+        ? continued(previous.prefix)
+        : isQuote(block)
+          ? '> '
+          : ''
+    return { block, gap: this.gapBetween(previous, block, gaps), prefix, text: this.withPrefix(says, prefix) }
+  }
+
+  /** A block that stands in the source already; nothing when it became another kind of block. */
+  private changed(
+    { block: old, text, prefix }: Entry,
+    block: WordBlock,
+    own: string,
+  ): Pick<Entry, 'text' | 'prefix'> | undefined {
+    const isSameItem =
+      isListItem(old) && isListItem(block)
+        ? levelOf(old) === levelOf(block) && listTypeOf(old) === listTypeOf(block)
+        : isListItem(old) === isListItem(block)
+    const isSame = old === block || (isSameItem && isQuote(old) === isQuote(block))
+    const says = isSame ? blockToMarkdown(block) : ''
+    // What wasn't in the source yet has no gap before it either.
+    if (!isSame || (!text && says)) return undefined
+    const said = blockToMarkdown(old)
+    const content = text.slice(prefix.length)
+    if (said === says) return { text: own + content, prefix: own }
+    const key = (words: string) => `${block.id}\n${words}`
+    if (!this.before.has(key(said))) this.before.set(key(said), content)
+    const former = this.before.get(key(says))
+    return { text: former === undefined ? this.withPrefix(says, own) : own + former, prefix: own }
+  }
+
+  /** Numbers that count up go on doing so. Lists that number every item 1 stay as they are. */
+  private renumbered(block: WordBlock, prefix: string, written: readonly Entry[], first: number): string {
+    const mark = isListItem(block) ? markPattern.exec(prefix) : null
+    if (!mark || !isListItem(block) || !(Number.parseInt(mark[1]!, 10) > 1)) return prefix
+    const sibling = this.lastItem(written, first, levelOf(block))
+    if (sibling?.type !== 'decimal') return prefix
+    const next = String(Number.parseInt(sibling.mark, 10) + 1) + mark[1]!.slice(-1)
+    // A wider number would push what belongs to the item out of it.
+    return next.length === mark[1]!.length ? prefix.slice(0, mark.index) + next + mark[2] : prefix
+  }
+
+  /** The mark of the item before on the same level of the same list. */
+  private lastItem(written: readonly Entry[], first: number, level: number): ItemMark | undefined {
+    for (let index = first + written.length - 1; index >= 0; index--) {
+      const { block, prefix } = index >= first ? written[index - first]! : this.entries[index]!
+      if (!isListItem(block)) {
+        if (isListText(block)) continue
+        return undefined
+      }
+      if (levelOf(block) < level) return undefined
+      const mark = levelOf(block) === level ? markPattern.exec(prefix) : null
+      if (mark)
+        return { type: listTypeOf(block), indent: prefix.slice(0, mark.index), mark: mark[1]!, room: mark[2] || ' ' }
+    }
+    return undefined
+  }
+
+  private newItemPrefix(block: ParagraphBlock, written: readonly Entry[], first: number): string {
+    const [type, level] = [listTypeOf(block), levelOf(block)]
+    const sibling = this.lastItem(written, first, level)
+    const parent = level ? this.lastItem(written, first, level - 1) : undefined
+    const outer = sibling?.indent ?? (parent ? parent.indent + parent.mark + parent.room : '')
+    if (sibling?.type !== type) return `${continued(outer)}${type === 'bullet' ? '-' : '1.'} `
+    const mark =
+      type === 'decimal' ? String(Number.parseInt(sibling.mark, 10) + 1) + sibling.mark.slice(-1) : sibling.mark
+    return continued(outer) + mark + sibling.room
+  }
+
+  /** Between two blocks that didn't stand side by side. What the gaps in the source held stays. */
+  private gapBetween(previous: Entry | undefined, next: WordBlock, gaps: readonly string[]): string {
+    const kept = gaps.map((gap) => gap.trim()).filter(Boolean)
+    const isFirst = !previous
+    // Items of one list stand close together, unless they did so with blank lines between them.
+    const isTight = !!previous && isListItem(previous.block) && isListItem(next) && !gaps.some(isBlankLine)
+    const plain = isFirst ? '' : isTight ? '\n' : isQuote(previous.block) && isQuote(next) ? '\n>\n' : '\n\n'
+    const gap = kept.length ? `${isFirst ? '' : '\n\n'}${kept.join('\n\n')}\n\n` : plain
+    return gap.replaceAll(/\r?\n/g, this.lineBreak)
+  }
+
+  private withPrefix(text: string, prefix: string): string {
+    const next = continued(prefix)
+    const lines = text.split('\n').map((line, index) => {
+      if (!index) return prefix + line
+      return line ? next + line : next.trimEnd()
+    })
+    return lines.join(this.lineBreak)
+  }
+
+  get text(): string {
+    return this.head + textOf(this.entries) + this.tail
+  }
+}
+
+const isBlankLine = (gap: string) => /\n[ \t]*\r?\n/.test(gap)
+const textOf = (entries: readonly Entry[]) => entries.map(({ gap, text }) => gap + text).join('')
+const lengthOf = (entries: readonly Entry[]) =>
+  entries.reduce((sum, { gap, text }) => sum + gap.length + text.length, 0)
