@@ -26,6 +26,7 @@ import type { Reveal } from './navigation/reveal'
 import type { DocxPrinting } from './output/printing'
 import type { DocumentOutput } from './output/save'
 import type { DocxPictures } from './pictures/pictures'
+import type { DocxAuthorities } from './references/authorities'
 import type { DocxGeneratedLists } from './references/generated-lists'
 import type { DocxNoteSettings } from './references/note-settings'
 import type { DocxReferences } from './references/references'
@@ -122,6 +123,7 @@ export interface DocxEditorController
     DocxCitations,
     DocxContentControls,
     DocxGeneratedLists,
+    DocxAuthorities,
     DocxNoteSettings,
     DocxRegions,
     DocxPrinting,

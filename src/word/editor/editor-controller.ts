@@ -30,6 +30,7 @@ import { createDocxArtifact } from './output/persistence-artifact'
 import { useDocxPrinting } from './output/printing'
 import { useDocxOutput } from './output/save'
 import { useDocxPictures } from './pictures/pictures'
+import { useDocxAuthorities } from './references/authorities'
 import { useDocxGeneratedLists } from './references/generated-lists'
 import { useDocxNoteSettings } from './references/note-settings'
 import { useDocxReferences } from './references/references'
@@ -340,6 +341,7 @@ export function createDocxEditorController(
     ...useDocxCitations(editor),
     ...useDocxContentControls(editor),
     ...useDocxGeneratedLists(editor),
+    ...useDocxAuthorities(editor),
     ...useDocxNoteSettings(editor),
     ...useDocxRegions(editor),
     ...useDocxPrinting(editor),

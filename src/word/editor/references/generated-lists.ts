@@ -42,6 +42,8 @@ export interface DocxGeneratedLists {
   readonly generatedLists: ComputedRef<readonly GeneratedList[]>
   /** The one that the caret stands in. */
   readonly activeGeneratedList: ComputedRef<GeneratedList | undefined>
+  /** Below the paragraph at the caret; it comes into view, and gets its page numbers. */
+  insertGeneratedList(make: (place: { readonly afterBlockId?: string }) => DocxCommand): void
   insertTableOfContents(title: string): void
   insertTableOfFigures(label: string): void
   /** One list, or all. Their page numbers follow as soon as the pages are laid out. */
@@ -192,6 +194,7 @@ export function useDocxGeneratedLists(
       const id = block?.type === 'paragraph' ? block.generatedList?.id : undefined
       return id === undefined ? undefined : generatedLists.value.find((list) => list.id === id)
     }),
+    insertGeneratedList: (make) => insertList(make(afterCaret())),
     insertTableOfContents: (title) => insertToc(title, { contentControl: true }),
     insertTableOfFigures: (label) => insertToc('', { captionLabel: label }),
     updateGeneratedLists,

@@ -1,6 +1,21 @@
 import { defineTexts } from '@/ui/base'
 
 export const citationTexts = /* @__PURE__ */ defineTexts({
+  'docx.authorities.category': ['Category', '类别'],
+  'docx.authorities.category1': ['Cases', '案例'],
+  'docx.authorities.category2': ['Statutes', '法规'],
+  'docx.authorities.category3': ['Other authorities', '其他引文'],
+  'docx.authorities.category4': ['Rules', '规则'],
+  'docx.authorities.category5': ['Treatises', '论文'],
+  'docx.authorities.category6': ['Regulations', '规章'],
+  'docx.authorities.category7': ['Constitutional provisions', '宪法条款'],
+  'docx.authorities.insert': ['Insert table of authorities', '插入引文目录'],
+  'docx.authorities.long': ['Full citation', '完整引文'],
+  'docx.authorities.mark': ['Mark citation…', '标记引文…'],
+  'docx.authorities.markAll': ['Mark all', '全部标记'],
+  'docx.authorities.markOne': ['Mark', '标记'],
+  'docx.authorities.short': ['Short citation', '短引文'],
+  'docx.authorities.title': ['Authorities', '引文目录'],
   'docx.citation.edit': ['Edit citation', '编辑引文'],
   'docx.citation.insert': ['Insert citation', '插入引文'],
   'docx.citation.pages': ['Pages', '页码'],
