@@ -17,6 +17,7 @@ import type { ParagraphFormatting, SelectionFormat } from './formatting/paragrap
 import type { DocxTextEffects } from './formatting/text-effects'
 import type { TextFormatting } from './formatting/text-formatting'
 import type { DocxClipboard } from './insert/clipboard'
+import type { DocxEmbeddedObjects } from './insert/embedded-objects'
 import type { InsertText } from './insert/insert-text'
 import type { DocxLists } from './lists/lists'
 import type { SourceLoading } from './loading/source-loading'
@@ -117,6 +118,7 @@ export interface DocxEditorController
     DocxSections,
     InsertText,
     DocxClipboard,
+    DocxEmbeddedObjects,
     DocxTables,
     DocxPictures,
     DocxReferences,

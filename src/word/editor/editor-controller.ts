@@ -18,6 +18,7 @@ import { type SelectionFormat, useDocxParagraphFormatting } from './formatting/p
 import { useDocxTextEffects } from './formatting/text-effects'
 import { isCollapsed, useDocxTextFormatting } from './formatting/text-formatting'
 import { useDocxClipboard } from './insert/clipboard'
+import { useDocxEmbeddedObjects } from './insert/embedded-objects'
 import { useDocxInsertText } from './insert/insert-text'
 import { useDocxLists } from './lists/lists'
 import { useDocxDocumentState } from './loading/document-events'
@@ -335,6 +336,7 @@ export function createDocxEditorController(
     ...useDocxSections(editor),
     ...useDocxInsertText(editor),
     ...useDocxClipboard(editor),
+    ...useDocxEmbeddedObjects(editor),
     ...useDocxTables(editor),
     ...useDocxPictures(editor),
     ...useDocxReferences(editor),

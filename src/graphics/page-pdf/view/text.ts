@@ -77,7 +77,7 @@ function faceOf(style: CSSStyleDeclaration, isSvg: boolean): Face {
     weight: Number(style.fontWeight) || 400,
     isItalic: style.fontStyle !== 'normal',
     color: color?.hex ?? '',
-    alpha: color?.alpha ?? 0,
+    alpha: (color?.alpha ?? 0) * (isSvg ? Number(style.fillOpacity) : 1),
     letterSpacing: parseFloat(style.letterSpacing) || 0,
     ascent: ascent + descent > 0 ? ascent / (ascent + descent) : 0.8,
     hyphenWidth: context.measureText('-').width,
