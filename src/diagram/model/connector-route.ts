@@ -27,9 +27,16 @@ export function connectorRoutePoints(connector: VsdxConnector): Point[] {
   return routeOf(drawn(connector))
 }
 
-/** The line of a curved connector, which its stored path doesn't show. */
-export function curvedConnectorPath(connector: VsdxConnector): string {
-  return connectorPath({ ...drawn(connector), connectorType: 'curved' })
+/** The line that a connector shows, in page coordinates. */
+export function connectorLine(connector: VsdxConnector): string {
+  const { path, connectorType } = connector
+  if (connectorType === 'curved' && !/[CcQqSsAa]/.test(path)) {
+    return connectorPath({ ...drawn(connector), connectorType: 'curved' })
+  }
+  if (path) return path
+  return connectorRoutePoints(connector)
+    .map(({ x, y }, index) => `${index ? 'L' : 'M'} ${x} ${y}`)
+    .join(' ')
 }
 
 /** Where a connector's text stands by itself: half way along its line. */

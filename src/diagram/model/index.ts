@@ -19,7 +19,7 @@ export {
 } from './action'
 export { validateVsdxAction, withUnsetFields } from './action-validation'
 export { applyVsdxChanges, type VsdxChanges, vsdxChangesBetween, type VsdxPageChange } from './changes'
-export { connectorMiddle, connectorRoutePoints, curvedConnectorPath } from './connector-route'
+export { connectorLine, connectorMiddle, connectorRoutePoints } from './connector-route'
 export type * from './drawing-file'
 export { gluedShape, movingElements, referencedVsdxAssets, vsdxAssetOf } from './element-sets'
 export { isBareGroup, isRoundedRectangle, presetOutline, vsdxCornerRadius } from './preset-outline'

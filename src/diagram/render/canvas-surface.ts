@@ -152,7 +152,7 @@ export class CanvasSurface implements PageSurface {
     for (const angle of angles) {
       context.save()
       context.translate(spacing / 2, spacing / 2)
-      context.rotate((angle * Math.PI) / 180)
+      context.rotate((-angle * Math.PI) / 180)
       context.translate(-spacing / 2, -spacing / 2)
       context.beginPath()
       // Slanted lines come closer together, or the tiles wouldn't join.

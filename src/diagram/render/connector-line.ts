@@ -1,22 +1,5 @@
 import { arrowheadPath } from '@/graphics/shapes'
-import {
-  connectorRoutePoints,
-  curvedConnectorPath,
-  type Matrix,
-  parsePathData,
-  type VsdxArrow,
-  type VsdxConnector,
-} from '../model'
-
-/** The line that a connector shows, in page coordinates. */
-export function connectorLine(connector: VsdxConnector): string {
-  const { path, connectorType } = connector
-  if (connectorType === 'curved' && !/[CcQqSsAa]/.test(path)) return curvedConnectorPath(connector)
-  if (path) return path
-  return connectorRoutePoints(connector)
-    .map(({ x, y }, index) => `${index ? 'L' : 'M'} ${x} ${y}`)
-    .join(' ')
-}
+import { type Matrix, parsePathData, type VsdxArrow, type VsdxConnector } from '../model'
 
 export interface Arrowhead {
   readonly d: string
@@ -36,7 +19,7 @@ export function connectorArrowheads(connector: VsdxConnector, line: string): Arr
     return pairs
   })
   // Heads grow with their line, but slower.
-  const scale = SCALES[arrowSize] * (0.75 + 0.35 * Math.max(0.5, strokeWidth))
+  const scale = (SCALES[arrowSize] * (8.2 + 2.2 * Math.max(0.5, strokeWidth))) / 7.5
   return heads.flatMap((d, index) => {
     const way = index ? points.toReversed() : points
     const tip = way[0]

@@ -2,7 +2,7 @@ import type { VsdxDashPattern } from '../model'
 
 /** Hatch lines across a square tile. */
 export interface FillPattern {
-  /** Directions in degrees. */
+  /** Directions in degrees, against the clock from a level line. */
   readonly angles: readonly number[]
   /** The tile's side, and the distance between lines. */
   readonly spacing: number

@@ -1,4 +1,5 @@
 import {
+  connectorLine,
   connectorMiddle,
   rotationAbout,
   type ShapeDataValue,
@@ -9,7 +10,7 @@ import {
   type VsdxShape,
   type VsdxTextContent,
 } from '../model'
-import { connectorArrowheads, connectorLine } from './connector-line'
+import { connectorArrowheads } from './connector-line'
 import { lineStroke, paints, shapeOutline } from './shape-outline'
 import type { PageSurface } from './surface'
 import { type TextArea, layOutText, layOutVerticalText } from './text-layout'

@@ -159,7 +159,7 @@ export class SvgSurface implements PageSurface {
       )
       return svgTag('path', {
         d: d.join(' '),
-        transform: `rotate(${angle} ${spacing / 2} ${spacing / 2})`,
+        transform: `rotate(${-angle} ${spacing / 2} ${spacing / 2})`,
         fill: 'none',
         stroke: fill.color,
         'stroke-width': lineWidth,

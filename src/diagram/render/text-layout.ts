@@ -73,7 +73,24 @@ const tokensOf = (text: string) =>
   ) ?? []
 const isBlank = (text: string) => /^[ \t\u3000]*$/.test(text)
 
-/** Lines of a paragraph in a width; a word that is too long for it stands alone and reaches beyond. */
+/** A little too wide counts as fitting: fonts of other machines differ. */
+const LENIENCE = 1.05
+
+/** The parts of a word that is much too long for a line. */
+function breakWord(word: string, room: number, style: TextStyle, measurer: TextMeasurer): string[] {
+  const parts: string[] = []
+  let part = ''
+  for (const letter of word) {
+    if (part && measurer.width(part + letter, style) > room) {
+      parts.push(part)
+      part = ''
+    }
+    part += letter
+  }
+  return [...parts, part]
+}
+
+/** Lines of a paragraph in a width. */
 function wrap(paragraph: Paragraph, width: number, size: number, tabStop: number, measurer: TextMeasurer): Line[] {
   const { indentLeftPx: left = 0, indentRightPx: right = 0, indentFirstPx: first = 0 } = paragraph.format
   const lines: Line[] = []
@@ -81,7 +98,12 @@ function wrap(paragraph: Paragraph, width: number, size: number, tabStop: number
   const room = () => Math.max(1, width - left - right - (line.isFirst ? first : 0))
   for (const { text, format } of paragraph.parts) {
     const style = textStyle(format, size)
-    for (const token of tokensOf(displayedText(text, format))) {
+    const tokens = tokensOf(displayedText(text, format)).flatMap((token) => {
+      const widest = Math.max(1, width - left - right - Math.max(0, first))
+      const isTooLong = token.length > 1 && measurer.width(token, style) > widest * LENIENCE
+      return isTooLong && !isBlank(token) ? breakWord(token, widest, style, measurer) : [token]
+    })
+    for (const token of tokens) {
       const isTab = token === '\t'
       const tokenWidth = isTab ? tabStop - (line.width % tabStop) : measurer.width(token, style)
       if (line.fragments.length && !isBlank(token) && line.width + tokenWidth > room() + 0.01) {

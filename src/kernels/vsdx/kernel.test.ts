@@ -304,3 +304,29 @@ test('other files are told from drawings, a large one too', () => {
   // The open drawing is still there.
   expect(kernel.request({ op: 'state' })).toMatchObject({ state: { revision: 0 } })
 })
+
+test('links follow a renamed page, replies keep their comment, and pictures go with their page', () => {
+  const png = 'data:image/png;base64,iVBORw0KGgo='
+  const first = open(...TWO_BOXES)
+  const image = { id: 'i', sourceShapeId: -9, kind: 'image', x: 0, y: 0, width: 9, height: 9, src: png, zIndex: 1 }
+  const by = { author: 'Ann', createdAt: '2026-01-01T00:00:00Z' }
+  first.apply({ type: 'page.add', page: { id: 3, name: 'Details', width: 800, height: 600, elements: [] } })
+  first.apply({ type: 'element.add', pageId: 3, element: image })
+  const hyperlink = { address: '', targetPageId: 3 }
+  first.apply({ type: 'element.update', pageId: 0, elementId: 'shape-1', changes: { hyperlink } })
+  first.apply({ type: 'comment.add', pageId: 0, comment: { id: 'comment-1', text: 'Why?', ...by } })
+  first.apply({
+    type: 'comment.add',
+    pageId: 0,
+    comment: { id: 'comment-2', text: 'So.', parentId: 'comment-1', ...by },
+  })
+  const second = first.reopened()
+  second.apply({ type: 'page.update', pageId: 3, changes: { name: 'More & more' } })
+  const third = second.reopened()
+  expect(third.page.elements[0]).toMatchObject({ hyperlink: { targetPageId: 3 } })
+  expect(third.page.comments).toMatchObject([{ text: 'Why?' }, { text: 'So.', parentId: 'comment-1' }])
+  const pictures = () => [...readZip(third.kernel.save()).keys()].filter((path) => path.includes('media'))
+  expect(pictures()).toHaveLength(1)
+  third.apply({ type: 'page.delete', pageId: 3 })
+  expect(pictures()).toEqual([])
+})

@@ -1,6 +1,6 @@
 import type { VsdxComment } from '@/diagram/model'
 import type { OpenXmlPackage } from '@/ooxml'
-import { attributesOf, openVisioXml } from '../sheet/sheet'
+import { attributesOf, openVisioXml, type Sheet } from '../sheet/sheet'
 
 export interface PlacedComment {
   readonly pageId: number
@@ -10,11 +10,11 @@ export interface PlacedComment {
 }
 
 /** All comments of a drawing in the order of the file. Those that make no sense are left out. */
-export function readComments(file: OpenXmlPackage, mainPart: string): PlacedComment[] {
+export function readComments(file: OpenXmlPackage, mainPart: string, sheet: Sheet): PlacedComment[] {
   const part = file.relatedPart(mainPart, 'comments')
   const text = part && file.load(part)
   if (!text) return []
-  const parents = readReplies(file)
+  const parents = new Map([...readReplies(file), ...readOwnReplies(sheet)])
   const authors = new Map<string, string>()
   const found: PlacedComment[] = []
   const xml = openVisioXml(text)
@@ -44,7 +44,7 @@ export function readComments(file: OpenXmlPackage, mainPart: string): PlacedComm
 }
 
 /** Replies stand in a part of newer programs. */
-function readReplies(file: OpenXmlPackage): Map<string, string> {
+export function readReplies(file: OpenXmlPackage): Map<string, string> {
   const parents = new Map<string, string>()
   const name = [...file.entries.keys()].find((path) => /moderncomments\.xml$/i.test(path))
   const text = name && file.load(name)
@@ -57,6 +57,14 @@ function readReplies(file: OpenXmlPackage): Map<string, string> {
     if (id !== undefined && attributes.ParentID !== undefined) parents.set(id, attributes.ParentID)
   }
   return parents
+}
+
+/** Replies that were written here stand in a row of the drawing's sheet, such as "7:5 8:5". */
+export const REPLIES_ROW = 'QrnReplies'
+
+function readOwnReplies(sheet: Sheet): [string, string][] {
+  const text = sheet.sections.get('User')?.rows.get(REPLIES_ROW)?.cells.get('Value')?.value ?? ''
+  return Array.from(text.matchAll(/(\d+):(\d+)/g), ([, id, parent]) => [id!, parent!])
 }
 
 /** Times without a zone count as world time: the same everywhere. */

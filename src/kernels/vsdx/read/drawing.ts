@@ -45,6 +45,8 @@ export class DrawingFile {
   readonly themes: readonly DrawingTheme[]
   readonly paints: TextPaints
   readonly styles: Styles
+  /** The drawing's own sheet. */
+  readonly sheet: Sheet
   readonly pictures: Pictures
 
   constructor(
@@ -58,8 +60,9 @@ export class DrawingFile {
     this.kind = opened.kind
     this.pictures = new Pictures(this.file)
     this.themes = this.readThemes()
-    const { styles, colors, fonts } = inOwnWords(() => this.readDocument())
+    const { styles, colors, fonts, sheet } = inOwnWords(() => this.readDocument())
     this.styles = new Styles(styles)
+    this.sheet = sheet
     this.paints = { colors, fonts, themes: this.themes }
     this.pagesPart = this.file.relatedPart(this.mainPart, 'pages')
     if (!this.pagesPart && this.kind !== 'stencil') {
@@ -70,7 +73,7 @@ export class DrawingFile {
   }
 
   readPages(): ReadPage[] {
-    const comments = attempt(() => readComments(this.file, this.mainPart)) ?? []
+    const comments = attempt(() => readComments(this.file, this.mainPart, this.sheet)) ?? []
     const pages = this.pages.map((entry) => inOwnWords(() => readPage(this, entry, comments)))
     const count = pages.reduce((sum, { page }) => sum + page.elements.length, 0)
     if (count > MOST_ELEMENTS) {
@@ -103,6 +106,7 @@ export class DrawingFile {
     const styles = new Map<string, Sheet>()
     const colors: (string | undefined)[] = []
     const fonts = new Map<string, string>()
+    let sheet = NO_SHEET
     const xml = openVisioXml(this.file.get(this.mainPart)!.bytes())
     while (xml.next()) {
       if (xml.kind !== 'start') continue
@@ -113,11 +117,11 @@ export class DrawingFile {
         const { ID, NameU, Name } = attributesOf(xml)
         fonts.set(ID ?? String(fonts.size), Name ?? NameU ?? '')
       } else if (xml.name === 'StyleSheet') {
-        const sheet = readSheet(xml)
-        styles.set(sheet.attributes.ID ?? '', sheet)
-      }
+        const style = readSheet(xml)
+        styles.set(style.attributes.ID ?? '', style)
+      } else if (xml.name === 'DocumentSheet') sheet = readSheet(xml)
     }
-    return { styles, colors, fonts }
+    return { styles, colors, fonts, sheet }
   }
 
   private readMasters(): Map<number, MasterEntry> {

@@ -137,16 +137,31 @@ function readGradient(shape: ShapeCells, { colors }: Paints): VsdxGradient | und
   return { angle: roundLength((360 - (angle % 360)) % 360), stops }
 }
 
+export const OLDER_ANGLES: Readonly<Record<number, number>> = {
+  25: 0,
+  28: 90,
+  27: 180,
+  30: 270,
+  31: 45,
+  32: 135,
+  34: 225,
+  33: 315,
+  29: 90,
+  36: 45,
+  37: 135,
+  38: 315,
+  39: 225,
+}
+
 /** Patterns 25 to 40 run from one colour to the other: across, from the corners, or from the middle. */
 function olderGradient(pattern: number, from: string, to: string): VsdxGradient {
-  const angles: Readonly<Record<number, number>> = { 25: 0, 26: 0, 27: 180, 28: 90, 29: 90, 30: 270, 31: 45, 32: 135 }
-  const isMirrored = pattern === 26 || pattern === 29 || pattern >= 35
+  const isMirrored = [26, 29, 35, 40].includes(pattern)
   const ends = [
     { position: 0, color: isMirrored ? to : from },
     { position: 1, color: to },
   ]
   const stops = isMirrored ? [ends[0]!, { position: 0.5, color: from }, ends[1]!] : ends
-  return { angle: angles[pattern] ?? 0, stops }
+  return { angle: OLDER_ANGLES[pattern] ?? 0, stops }
 }
 
 const DASHES: ReadonlyMap<number, VsdxDashPattern> = new Map([

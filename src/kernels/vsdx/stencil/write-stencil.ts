@@ -29,7 +29,8 @@ export function writeStencil({ id, label, shapes }: VsdxStencil): Uint8Array {
     let last = 5
     const context: ElementContext = {
       pages: [],
-      plainStyle: '0',
+      renamed: new Set(),
+      plainStyle: { look: '0', text: '3' },
       newNumber: () => ++last,
       glueOf: () => ({}),
       picture: () => {

@@ -29,8 +29,14 @@ const EMPTY =
   'xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships" xml:space="preserve">' +
   '<AuthorList></AuthorList><CommentList></CommentList></Comments>'
 
+export interface CommentsPart {
+  readonly text: string
+  /** Each reply's number with that of the comment it answers. */
+  readonly replies: ReadonlyMap<string, string>
+}
+
 /** The part with these comments. Entries that stay keep all that else is in them. */
-export function writeComments(text: string | undefined, comments: readonly WrittenComment[]): string {
+export function writeComments(text: string | undefined, comments: readonly WrittenComment[]): CommentsPart {
   const source = text ?? EMPTY
   const start = source.search(/<[^?!]/)
   const root = XmlPiece.read(source.slice(start).trimEnd())
@@ -79,5 +85,11 @@ export function writeComments(text: string | undefined, comments: readonly Writt
     return XmlPiece.read(tag('CommentEntry', attributes, elementText(comment.text)))
   })
   list.setChildren(written)
-  return source.slice(0, start) + root.toString()
+  const numberOf = (index: number) => written[index]!.attribute('CommentID') ?? ''
+  const replies = new Map<string, string>()
+  for (const [index, { pageId, comment }] of comments.entries()) {
+    const parent = comments.findIndex((one) => one.pageId === pageId && one.comment.id === comment.parentId)
+    if (parent >= 0) replies.set(numberOf(index), numberOf(parent))
+  }
+  return { text: source.slice(0, start) + root.toString(), replies }
 }

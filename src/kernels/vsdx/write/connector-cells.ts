@@ -1,6 +1,6 @@
 import {
+  connectorLine,
   connectorMiddle,
-  connectorRoutePoints,
   type Matrix,
   multiply,
   type VsdxArrow,
@@ -74,14 +74,11 @@ export function writeRoute(
     [1, 0, 0, 1, -beginX, -beginY],
     [1 / frame.scaleX, 0, 0, 1 / frame.scaleY, -frame.x / frame.scaleX, -frame.y / frame.scaleY],
   )
-  const path =
-    connector.path ||
-    connectorRoutePoints(connector)
-      .map(({ x, y }, i) => `${i ? 'L' : 'M'} ${x} ${y}`)
-      .join(' ')
+  const path = connectorLine(connector)
+  const share = /[ACQST]/i.test(path) && width && height ? ([width, height] as const) : undefined
   editor.removeSections('Geometry')
   const inherited = cells?.master?.rows('Geometry0')
-  editor.addSection(outlineSection(0, path, toInches, { noFill: true }, undefined, inherited))
+  editor.addSection(outlineSection(0, path, toInches, { noFill: true }, share, inherited))
   writeLabelPlace(editor, connector, frame, [beginX, beginY], cells)
 }
 

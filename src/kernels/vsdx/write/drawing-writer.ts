@@ -2,12 +2,16 @@ import { type VsdxPage, vsdxDeepEqual } from '@/diagram/model'
 import { PackageEditor, readZip } from '@/ooxml'
 import type { DrawingFile } from '../read/drawing'
 import { type ReadPage, scaleOf } from '../read/page'
+import { readReplies, REPLIES_ROW } from '../read/comments'
 import type { ShapeCells } from '../sheet/shape-cells'
 import { commentsOf, writeComments } from './comments-writer'
+import { opensOneOf, type PlainStyle } from './element-writer'
 import { MediaWriter, type PictureBytes } from './media-writer'
 import { PageEntryWriter } from './page-list-writer'
 import { type CopySource, PageWriter } from './page-writer'
 import { requestRecalculation } from './recalculation'
+import { dropUnusedRelations, forgetDeleted, removeUnusedPictures } from './leftovers'
+import { SheetEditor } from './sheet-editor'
 import { tag, XmlPiece } from './xml-piece'
 
 export type { PictureBytes }
@@ -63,31 +67,40 @@ export class DrawingWriter {
     const start = text.search(/<[^?!]/)
     const root = XmlPiece.read(text.slice(start).trimEnd())
     const media = new MediaWriter(editor, (src) => this.drawing.pictures.partOf(src), pictures)
+    const unused = new Set<string>()
+    const renamed = this.renamed(pages)
     const pieces = root.children('Page')
     const entries = new Map(this.drawing.pages.map((entry, index) => [entry.id, pieces[index]!]))
     const written = pages.map((page) => {
       const read = this.byId.get(page.id)
-      if (read?.page === page) return entries.get(page.id)!
+      const isLinked = page.elements.some((element) => opensOneOf(element, renamed))
+      if (read?.page === page && !isLinked) return entries.get(page.id)!
       const partPath = read?.entry.partPath ?? this.newPagePart(editor, list)
       const entry = read
         ? new PageEntryWriter(entries.get(page.id)!)
         : PageEntryWriter.make(page, this.relationshipOf(editor, list, partPath), this.plainStyle)
       entry.write(page, read?.page, read ? scaleOf(read.entry.sheet) : 1)
-      const hasShapes = !read || page.elements !== read.page.elements || page.height !== read.page.height
-      if (hasShapes) this.writeShapes(editor, media, pages, page, read, partPath, entry)
+      const hasShapes = !read || isLinked || page.elements !== read.page.elements || page.height !== read.page.height
+      if (hasShapes) {
+        this.writeShapes(editor, media, pages, page, read, partPath, entry)
+        for (const target of dropUnusedRelations(editor, partPath)) unused.add(target)
+      }
       return entry.piece
     })
     for (const { page, entry } of this.read) {
       if (pages.some(({ id }) => id === page.id)) continue
       if (!entry.partPath) continue
       const relation = file.loadRelationships(list).find((one) => one.partPath === entry.partPath)
+      for (const [, target] of editor.relationshipsOf(entry.partPath, 'image')) unused.add(target)
       editor.remove(entry.partPath)
       if (relation) editor.unrelate(list, relation.id)
     }
+    removeUnusedPictures(editor, unused)
     root.setChildren(written)
     const next = text.slice(0, start) + root.toString()
     if (next !== text) editor.write(list, next)
     this.forgetPages(editor, pages)
+    forgetDeleted(editor, this.drawing.mainPart, this.read, pages)
   }
 
   private writeShapes(
@@ -101,6 +114,7 @@ export class DrawingWriter {
   ): void {
     const writer = new PageWriter(page, read, read ? editor.text(partPath) : undefined, {
       pages,
+      renamed: this.renamed(pages),
       plainStyle: this.plainStyle,
       numbers: this.numbersOf(page.id),
       picture: (image) => media.relate(partPath, image),
@@ -111,6 +125,15 @@ export class DrawingWriter {
     editor.write(partPath, writer.write())
   }
 
+  private renamed(pages: readonly VsdxPage[]): ReadonlySet<number> {
+    return new Set(
+      pages.flatMap(({ id, name }) => {
+        const before = this.byId.get(id)
+        return before && before.page.name !== name ? [id] : []
+      }),
+    )
+  }
+
   private numbersOf(pageId: number): Map<string, number> {
     let numbers = this.numbers.get(pageId)
     if (!numbers) this.numbers.set(pageId, (numbers = new Map()))
@@ -118,8 +141,10 @@ export class DrawingWriter {
   }
 
   /** The style without any look, on which new shapes rest. */
-  private get plainStyle(): string | undefined {
-    return this.drawing.styles.has('0') ? '0' : undefined
+  private get plainStyle(): PlainStyle | undefined {
+    const { styles } = this.drawing
+    // Programs drop a text's own formats where its style is the first one.
+    return styles.has('0') ? { look: '0', text: styles.has('3') ? '3' : '0' } : undefined
   }
 
   private masterOf(id: number): ShapeCells | undefined {
@@ -183,13 +208,28 @@ export class DrawingWriter {
     if (vsdxDeepEqual(now, before)) return
     const { mainPart } = this.drawing
     const part = editor.relatedPart(mainPart, 'comments')
-    if (part) {
-      editor.write(part, writeComments(editor.text(part), now))
-      return
+    const { text, replies } = writeComments(part && editor.text(part), now)
+    if (part) editor.write(part, text)
+    else {
+      const path = editor.freePath('visio/comments.xml')
+      editor.add({ path, contentType: `${TYPES}.comments+xml`, content: text })
+      editor.relate(mainPart, `${VISIO}/comments`, path)
     }
-    const path = editor.freePath('visio/comments.xml')
-    editor.add({ path, contentType: `${TYPES}.comments+xml`, content: writeComments(undefined, now) })
-    editor.relate(mainPart, `${VISIO}/comments`, path)
+    const known = readReplies(this.drawing.file)
+    const own = [...replies].filter(([id, parent]) => known.get(id) !== parent)
+    this.setDocumentRow(editor, REPLIES_ROW, own.map((pair) => pair.join(':')).join(' ') || undefined)
+  }
+
+  private setDocumentRow(editor: PackageEditor, row: string, value: string | undefined): void {
+    const { mainPart, sheet } = this.drawing
+    if (value === undefined && !sheet.sections.get('User')?.rows.has(row)) return
+    const text = editor.text(mainPart)!
+    const start = text.search(/<[^?!]/)
+    const root = XmlPiece.read(text.slice(start).trimEnd())
+    const above = ['DocumentSettings', 'Colors', 'FaceNames', 'StyleSheets']
+    const piece = root.child('DocumentSheet') ?? root.insert(XmlPiece.make('DocumentSheet'), above)
+    new SheetEditor(piece).setUserRow(row, value)
+    editor.write(mainPart, text.slice(0, start) + root.toString())
   }
 
   /** What a changed drawing needs besides its pages. */

@@ -25,7 +25,7 @@ import { writeFill, writeLine, writeShadow } from './paint-cells'
 import { resizeCells } from './resize'
 import { SheetEditor } from './sheet-editor'
 import { writeText, writeTextFormat } from './text-cells'
-import { parseCssColor } from '../sheet/palette'
+import { isNoPaint, parseCssColor } from '../sheet/palette'
 import { tag, XmlPiece } from './xml-piece'
 
 /** How an element stands in the file, when it comes from there. */
@@ -36,8 +36,16 @@ export interface Origin {
   readonly piece: XmlPiece
 }
 
+/** The styles on which new shapes rest, with nothing to inherit. */
+export interface PlainStyle {
+  readonly look: string
+  readonly text: string
+}
+
 export interface ElementContext {
   readonly pages: readonly VsdxPage[]
+  /** Pages with a new name, which links have to follow. */
+  readonly renamed: ReadonlySet<number>
   /** A free number for a shape of this page; members without one of their own ask too. */
   newNumber(wanted: number): number
   glueOf(connector: VsdxConnector): ConnectorGlue
@@ -46,7 +54,7 @@ export interface ElementContext {
   /** The layer whose shapes aren't shown. */
   hiddenLayer(): string
   /** A shape's own style number, unless the drawing has none to offer. */
-  readonly plainStyle: string | undefined
+  readonly plainStyle: PlainStyle | undefined
   /** The origin of a group's member, which stands at that place in the group. */
   originOf(member: VsdxElement, index: number, group: Origin): Origin | undefined
   /** Whose look a new shape inherits. */
@@ -79,7 +87,8 @@ export function writeElement(
 ): XmlPiece {
   const before = origin?.element
   const isPlaced = !origin || sameFrame(origin.frame, frame)
-  if (before === element && isPlaced) return origin!.piece
+  const isStale = context.renamed.size > 0 && opensOneOf(element, context.renamed)
+  if (before === element && isPlaced && !isStale) return origin!.piece
   const piece = origin?.piece ?? newShape(element, number, context)
   const editor = new SheetEditor(piece)
   if (element.name !== before?.name && element.name !== undefined) {
@@ -92,13 +101,20 @@ export function writeElement(
     for (const cell of ['LockDelete', 'LockMoveX', 'LockMoveY']) editor.set(cell, element.locked ? 1 : 0)
   }
   if (element.hidden !== before?.hidden) writeHidden(editor, element, origin, context)
-  if (!vsdxDeepEqual(element.hyperlink, before?.hyperlink)) writeHyperlink(editor, element, context.pages)
+  if (isStale || !vsdxDeepEqual(element.hyperlink, before?.hyperlink)) writeHyperlink(editor, element, context.pages)
   writeNotes(editor, element, before)
   if (element.kind === 'connector') {
     writeConnector(editor, element, frame, context, origin, isPlaced)
   } else if (element.kind === 'image') writeImage(editor, element, frame, context, origin, isPlaced, follows)
   else writeShape(editor, element, frame, number, context, origin, isPlaced, follows)
   return piece
+}
+
+/** Whether the element or a member of it links to one of these pages. */
+export function opensOneOf(element: VsdxElement, pages: ReadonlySet<number>): boolean {
+  const target = element.hyperlink?.targetPageId
+  if (target !== undefined && pages.has(target)) return true
+  return element.kind === 'shape' && (element.children?.some((member) => opensOneOf(member, pages)) ?? false)
 }
 
 const sameFrame = (a: Frame, b: Frame) =>
@@ -109,9 +125,9 @@ function newShape(element: VsdxElement, number: number, { plainStyle, masterOf }
   return XmlPiece.make('Shape', {
     ID: number,
     Type: type,
-    LineStyle: plainStyle,
-    FillStyle: plainStyle,
-    TextStyle: plainStyle,
+    LineStyle: plainStyle?.look,
+    FillStyle: plainStyle?.look,
+    TextStyle: plainStyle?.text,
     Master: element.kind === 'shape' && inheritedLook(element, masterOf) ? element.masterId : undefined,
   })
 }
@@ -173,7 +189,7 @@ function writeWords(
     if (before) writeTextFormat(editor, before, element)
     else writeText(editor, element)
   }
-  if (element.verticalAlignment !== before?.verticalAlignment) {
+  if (!before || element.verticalAlignment !== before.verticalAlignment) {
     editor.set('VerticalAlign', { top: 0, middle: 1, bottom: 2 }[element.verticalAlignment ?? 'middle'])
   }
   if (element.textDirection !== before?.textDirection) {
@@ -183,11 +199,13 @@ function writeWords(
     editor.set('DefaultTabStop', (element.defaultTabStopPx ?? 48) / 96)
   }
   if (differ(before, element, ['textBackground', 'textBackgroundOpacity'])) {
-    const { textBackground, textBackgroundOpacity = 1 } = element
-    const isPainted = textBackground !== undefined && !/^(?:none|transparent)$/i.test(textBackground)
-    const parsed = parseCssColor(textBackground ?? '#ffffff')
-    editor.set('TextBkgnd', isPainted ? parsed.color : 0)
-    editor.set('TextBkgndTrans', isPainted ? 1 - parsed.opacity * textBackgroundOpacity : 0)
+    const { textBackground = 'none', textBackgroundOpacity = 1 } = element
+    const parsed = isNoPaint(textBackground) ? { color: 0, opacity: 0 } : parseCssColor(textBackground)
+    if (before || parsed.opacity) {
+      editor.set('TextBkgnd', parsed.color)
+      // Without a colour, some programs would show black.
+      editor.set('TextBkgndTrans', 1 - parsed.opacity * textBackgroundOpacity)
+    }
   }
 }
 
@@ -449,7 +467,8 @@ function writeMembers(
   const inner = innerFrame(shape, frame, origin)
   const before = origin && placeShape(origin.cells, origin.frame).inner
   const isSame = shape.children === (origin?.element as VsdxShape | undefined)?.children
-  if (isSame && before && sameFrame(before, inner)) return
+  const isStale = shape.children?.some((member) => opensOneOf(member, context.renamed))
+  if (isSame && !isStale && before && sameFrame(before, inner)) return
   const scale = Math.abs(frame.scaleX)
   const follows: Follows = { sheet: number, width: shape.width / scale, height: shape.height / scale }
   const holder = piece.child('Shapes')

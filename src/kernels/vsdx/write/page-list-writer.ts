@@ -1,5 +1,6 @@
 import { vsdxDeepEqual, type VsdxPage, type VsdxPageTheme } from '@/diagram/model'
 import { THEME_CELLS } from '../read/page'
+import type { PlainStyle } from './element-writer'
 import { cellTag, SheetEditor } from './sheet-editor'
 import { tag, XmlPiece } from './xml-piece'
 
@@ -15,8 +16,8 @@ export class PageEntryWriter {
     this.editor = new SheetEditor(this.sheet)
   }
 
-  static make(page: VsdxPage, relationshipId: string, plainStyle: string | undefined): PageEntryWriter {
-    const style = { LineStyle: plainStyle, FillStyle: plainStyle, TextStyle: plainStyle }
+  static make(page: VsdxPage, relationshipId: string, plainStyle: PlainStyle | undefined): PageEntryWriter {
+    const style = { LineStyle: plainStyle?.look, FillStyle: plainStyle?.look, TextStyle: plainStyle?.look }
     const cells = [
       ['ShdwOffsetX', 0.125],
       ['ShdwOffsetY', -0.125],

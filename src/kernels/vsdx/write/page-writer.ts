@@ -10,13 +10,14 @@ import { type Frame, pageFrame, placeShape } from '../read/frame'
 import { type ReadPage, scaleOf } from '../read/page'
 import type { ShapeCells } from '../sheet/shape-cells'
 import type { ConnectorGlue, GlueTarget } from './connector-cells'
-import { type ElementContext, type Origin, writeElement } from './element-writer'
+import { type ElementContext, type Origin, type PlainStyle, writeElement } from './element-writer'
 import { tag, XmlPiece } from './xml-piece'
 
 /** What the page's shapes need of the package around them. */
 export interface PagePorts {
   readonly pages: readonly VsdxPage[]
-  readonly plainStyle: string | undefined
+  readonly renamed: ReadonlySet<number>
+  readonly plainStyle: PlainStyle | undefined
   picture(image: VsdxImage): { readonly relationshipId: string; readonly svgId?: string; readonly type: string }
   hiddenLayer(): string
   masterOf(masterId: number): ShapeCells | undefined
@@ -71,6 +72,7 @@ export class PageWriter {
     for (const number of ports.numbers.values()) this.take(number)
     this.context = {
       pages: ports.pages,
+      renamed: ports.renamed,
       plainStyle: ports.plainStyle,
       masterOf: (id) => ports.masterOf(id),
       picture: (image) => ports.picture(image),

@@ -1,5 +1,5 @@
-import type { VsdxElement, VsdxShape } from '@/diagram/model'
-import { dashPatternOf } from '../read/paint'
+import type { VsdxElement, VsdxGradient, VsdxShape } from '@/diagram/model'
+import { dashPatternOf, OLDER_ANGLES } from '../read/paint'
 import { isNoPaint, parseCssColor } from '../sheet/palette'
 import { cellTag, type SheetEditor } from './sheet-editor'
 import { tag } from './xml-piece'
@@ -11,6 +11,12 @@ export function setColor(editor: SheetEditor, cell: string, transparency: string
   editor.set(transparency, 1 - parsed.opacity * opacity)
 }
 
+/** The nearest pattern of two colours, for programs that know no other gradients. */
+function olderPattern({ angle = 0 }: VsdxGradient): number {
+  const nearest = (((Math.round(angle / 45) * 45) % 360) + 360) % 360
+  return Number(Object.keys(OLDER_ANGLES).find((code) => OLDER_ANGLES[Number(code)] === nearest))
+}
+
 export function writeFill(editor: SheetEditor, shape: VsdxShape): void {
   const { fill = '#ffffff', fillOpacity, fillGradient, fillPatternCode } = shape
   editor.removeSections('FillGradient')
@@ -19,9 +25,11 @@ export function writeFill(editor: SheetEditor, shape: VsdxShape): void {
     editor.set('FillPattern', 0)
     return
   }
-  editor.set('FillPattern', fillPatternCode ?? 1)
+  editor.set('FillPattern', fillGradient ? olderPattern(fillGradient) : (fillPatternCode ?? 1))
   setColor(editor, 'FillForegnd', 'FillForegndTrans', fillGradient?.stops[0]?.color ?? fill, fillOpacity)
-  if (fillPatternCode !== undefined) {
+  if (fillGradient)
+    setColor(editor, 'FillBkgnd', 'FillBkgndTrans', fillGradient.stops.at(-1)?.color ?? fill, fillOpacity)
+  else if (fillPatternCode !== undefined) {
     setColor(editor, 'FillBkgnd', 'FillBkgndTrans', shape.fillBackground ?? '#ffffff', shape.fillBackgroundOpacity)
   }
   if (!fillGradient) return

@@ -4,7 +4,7 @@ export type CellValue = string | number
 
 /** Numbers as files write them, without noise behind the fifteenth digit. */
 export const cellNumber = (value: CellValue): string =>
-  typeof value === 'number' ? String(Number(value.toPrecision(15)) || 0) : value
+  typeof value === 'number' ? String(Math.abs(value) < 1e-12 ? 0 : Number(value.toPrecision(15))) : value
 
 export interface CellOptions {
   /** What computes the value elsewhere; without it the cell has only its value. */
