@@ -3,6 +3,7 @@ import { smartArtLayoutEntry } from '../catalog/layout-catalog'
 import type { DrawingmlLayoutDefinition } from '../definition/layout-definition'
 import type { DrawingmlDiagramNode, HierarchyBranch } from '../model/diagram-data'
 import { drawingmlDiagramVisualNodes } from '../model/outline'
+import { drawingmlDiagramModelId } from '../model/model-id'
 import { contentConnections } from '../model/structure'
 import type { DrawingmlSmartArtAppearance } from '../style/appearance'
 import type { DrawingmlColorOptions } from '../style/color-element'
@@ -121,7 +122,9 @@ class Outline {
     }
     let next = 1
     const taken = new Set(this.nodes.map((node) => node.id))
-    while (taken.has(`${prefix}-node-${next}`)) next++
+    // Nodes that were saved since they were made are known by what the file calls them.
+    const isTaken = (name: string) => taken.has(name) || taken.has(drawingmlDiagramModelId(name))
+    while (isTaken(`${prefix}-node-${next}`)) next++
     const own = id ?? `${prefix}-node-${next}`
     const isHub = smartArtLayoutEntry(layout.uniqueId)?.sample.shape === 'hub'
     let at = this.nodes.length
