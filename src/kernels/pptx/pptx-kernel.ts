@@ -13,6 +13,8 @@ import { planActions, type PlanOptions } from './actions/plan'
 import { type DeckRequest, DetachedDecks } from './detached'
 import { isEqual } from './edit/equality'
 import { type ApplyOptions, EditSession } from './edit/session'
+import { type GeneratedProperties } from './generate/blank-package'
+import { generateDeck } from './generate/generate-deck'
 import { openFile, type OpenedPackage, openPresentation } from './open-package'
 import {
   type PackageMutation,
@@ -50,6 +52,7 @@ export class PptxKernel {
   private source: Uint8Array | undefined
   private assets: ReadonlyMap<string, Uint8Array> = new Map()
   private modified: string | undefined
+  private properties: GeneratedProperties = {}
   private diagnostics: readonly SaveDiagnostic[] = []
   private readonly detached = new DetachedDecks()
   private readonly loadPart = (path: string) => this.file?.load(path)
@@ -90,9 +93,10 @@ export class PptxKernel {
     const { opened, assets, modified } = this
     const { deck } = this.editing
     this.diagnostics = []
-    if (!opened) throw new KernelFailure('NotSupported', 'Saving presentations without a package is not supported yet.')
-    if (deck === opened.deck || isEqual({ ...deck, id: '' }, { ...opened.deck, id: '' })) return opened.bytes
-    const saved = saveDeck(opened, deck, { assets, ...(modified !== undefined && { modified }) })
+    if (opened && (deck === opened.deck || isEqual({ ...deck, id: '' }, { ...opened.deck, id: '' })))
+      return opened.bytes
+    const options = { assets, ...(modified !== undefined && { modified }) }
+    const saved = opened ? saveDeck(opened, deck, options) : generateDeck(deck, this.properties, options)
     this.diagnostics = saved.diagnostics
     return saved.bytes
   }
@@ -156,6 +160,9 @@ export class PptxKernel {
       log: this.editing.log,
       semanticLog: this.editing.semanticLog,
     }),
+    setGeneratedProperties: ({ properties }: { readonly properties: GeneratedProperties }) => {
+      this.properties = properties
+    },
     setSaveTime: ({ modified }: { readonly modified: string }) => {
       this.modified = modified
     },

@@ -45,6 +45,17 @@ export const BUILT_IN_PLACES: Readonly<Record<string, readonly Place[]>> = {
   blank: [],
 }
 
+/** The format's names for the built-in layouts. */
+export const LAYOUT_TYPES: Readonly<Record<string, string>> = {
+  title: 'title',
+  titleContent: 'obj',
+  sectionHeader: 'secHead',
+  twoContent: 'twoObj',
+  comparison: 'twoTxTwoObj',
+  titleOnly: 'titleOnly',
+  blank: 'blank',
+}
+
 export function builtInLayouts(deck: PptxDocument): Readonly<Record<string, readonly BuiltInPlace[]>> {
   const { width, height } = deck.slideSize
   const plain = plainRunStyle(deck)

@@ -10,6 +10,7 @@ import type {
   PptxRunStyle,
   PptxSection,
   PptxTextElement,
+  PptxTextLevel,
 } from '@/presentation/model'
 import type { DeckEdit } from '../edit/deck-edit'
 import { plainRunStyle } from '../edit/deck-styles'
@@ -172,6 +173,17 @@ function scaledElement(element: PptxElement, { scale, dx, dy }: Scaling): PptxEl
   }
 }
 
+function scaledStyles(part: PptxLayout | PptxMaster, scale: number): Pick<PptxMaster, 'textStyles'> {
+  const styles = 'textStyles' in part ? part.textStyles : undefined
+  if (!styles || scale === 1) return {}
+  const levels = (list: readonly PptxTextLevel[]) =>
+    list.map(({ paragraph, run }) => {
+      const { runs: _, endRunStyle = run, ...rest } = scaledText({ ...paragraph, runs: [], endRunStyle: run }, scale)
+      return { paragraph: rest, run: endRunStyle }
+    })
+  return { textStyles: { title: levels(styles.title), body: levels(styles.body), other: levels(styles.other) } }
+}
+
 function scaledTemplate<T extends PptxLayout | PptxMaster>(part: T, scaling: Scaling): T {
   const elements = part.elements.map((element) => scaledElement(element, scaling))
   const placeholders = part.placeholders?.map((place) => ({
@@ -181,7 +193,7 @@ function scaledTemplate<T extends PptxLayout | PptxMaster>(part: T, scaling: Sca
     width: place.width * scaling.scale,
     height: place.height * scaling.scale,
   }))
-  return { ...part, elements, ...(placeholders && { placeholders }) }
+  return { ...part, elements, ...(placeholders && { placeholders }), ...scaledStyles(part, scaling.scale) }
 }
 
 const GUID = (seed: number) => {

@@ -141,6 +141,7 @@ export const insertActions: ActionTable = {
       src,
       sourceMode: /^https?:/i.test(src) ? 'link' : 'embed',
       locks: { noChangeAspect: true },
+      hyperlinkAction: 'ppaction://media',
       showControls: true,
       ...(type && { mediaType: type }),
       ...(posterSrc !== undefined && { posterSrc }),

@@ -18,7 +18,7 @@ import { gluedEnd, nearestSite, withEnds } from '../edit/connectors'
 import { withFields } from '../edit/themed'
 import { checkAction } from '../check-action'
 import { type ActionTable, styleFields } from './action'
-import { styledRun } from './text'
+import { styledRun, withJump } from './text'
 
 type Painted = PptxElement & PptxPaint
 
@@ -105,9 +105,13 @@ const PARAGRAPH_LOOK = ['align', 'lineSpacing', 'spaceBefore', 'spaceAfter'] as 
 /** Fields of one record for another, with theme references in the place of what they stand for. */
 function lookOf(source: object, names: readonly string[]): Record<string, unknown> {
   const refs = (source as { readonly themeRefs?: Record<string, string> }).themeRefs ?? {}
-  return Object.fromEntries(
-    names.map((name) => [name, refs[name] ?? (source as Record<string, unknown>)[name] ?? null]),
-  )
+  const referring = (value: unknown, path: string): unknown => {
+    if (refs[path]) return refs[path]
+    if (Array.isArray(value)) return value.map((one, index) => referring(one, `${path}.${index}`))
+    if (typeof value !== 'object' || value === null) return value ?? null
+    return Object.fromEntries(Object.entries(value).map(([name, one]) => [name, referring(one, `${path}.${name}`)]))
+  }
+  return Object.fromEntries(names.map((name) => [name, referring((source as Record<string, unknown>)[name], name)]))
 }
 
 function withFormat(target: PptxElement, source: PptxElement, deck: PptxDocument): PptxElement {
@@ -265,7 +269,7 @@ export const lookActions: ActionTable = {
 
   updateElementHyperlink(edit, action) {
     checkAction(action)
-    const fields: Record<string, unknown> = { ...styleFields(action) }
+    const fields: Record<string, unknown> = withJump(styleFields(action))
     for (const [name, value] of Object.entries(fields)) if (value === '') fields[name] = null
     // Without a target there is nothing that a tooltip could tell about.
     if (fields.hyperlink === null && !fields.hyperlinkAction) {

@@ -11,7 +11,8 @@ import {
 import { cssGradient } from '../drawing/fill'
 import { copiedSlide } from '../edit/copies'
 import { type DeckEdit, GivenIds, highestShapeNumber } from '../edit/deck-edit'
-import { plainRunStyle } from '../edit/deck-styles'
+import { plainRunStyle, scopeOfDeck } from '../edit/deck-styles'
+import { readChartMarkup } from '../read/chart'
 import { noSlide } from '../edit/operations'
 import {
   emptyPlaceholder,
@@ -228,6 +229,16 @@ function newFooter(edit: DeckEdit, slide: PptxSlide, type: string, id: string): 
   }
 }
 
+/** Charts know their colours only by their markup. */
+function rethemedChart(element: PptxElement, { deck, loadPart }: DeckEdit): PptxElement {
+  if (element.type !== 'chart' || !element.chart) return element
+  const source = element.chartXml ?? (element.chartPath === undefined ? undefined : loadPart?.(element.chartPath))
+  if (source === undefined) return element
+  const { externalData } = element.chart
+  const chart = readChartMarkup(source, scopeOfDeck(deck))
+  return { ...element, chart: externalData ? { ...chart, externalData } : chart }
+}
+
 export const slideActions: ActionTable = {
   createSlide(edit, { id: givenId, index, name, layoutId, newElementIds }) {
     const id = edit.newSlideId(givenId)
@@ -255,7 +266,9 @@ export const slideActions: ActionTable = {
       elementId === undefined
         ? placeholder !== undefined &&
           (idx === undefined || placeholder.idx === idx) &&
-          (phType === undefined || placeholder.type === phType)
+          (phType === undefined ||
+            placeholder.type === phType ||
+            (phType === 'title' && placeholder.type === 'ctrTitle'))
         : id === elementId
     if (elementId === undefined && idx === undefined && phType === undefined) {
       throw new KernelFailure('InvalidAction', 'Name the placeholder by its type, its number or its element.')
@@ -429,7 +442,8 @@ export const slideActions: ActionTable = {
         ...(deck.layouts && { layouts: retheme(deck.layouts, next) }),
       })
       for (const slide of deck.slides) {
-        const changed = retheme(slide, next)
+        const themed = retheme(slide, next)
+        const changed = { ...themed, elements: themed.elements.map((element) => rethemedChart(element, edit)) }
         for (const field of Object.keys(changed) as (keyof PptxSlide)[]) {
           if (changed[field] !== slide[field]) edit.updateSlide(slide.id, { [field]: changed[field] })
         }

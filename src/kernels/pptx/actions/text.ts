@@ -27,6 +27,13 @@ export function textElement(edit: DeckEdit, slideId: string, elementId: string):
   return element
 }
 
+/** Links to slides say that they jump there. */
+export function withJump(fields: Fields): Record<string, unknown> {
+  const { hyperlink, hyperlinkAction } = fields
+  const isSlide = typeof hyperlink === 'string' && hyperlink !== '' && !/^[a-z][a-z\d+.-]*:/i.test(hyperlink)
+  return { ...fields, ...(isSlide && !hyperlinkAction && { hyperlinkAction: 'ppaction://hlinksldjump' }) }
+}
+
 /** Links bring the theme's colour and an underline, and take them away again. */
 function withLinkLook(fields: Fields, before: PptxRunStyle, usual: PptxRunStyle): Fields {
   if (!('hyperlink' in fields) && !('hyperlinkAction' in fields)) return fields
@@ -47,7 +54,7 @@ export function styledRun<T extends PptxRunStyle>(
   deck: PptxDocument,
   usual: PptxRunStyle = {},
 ): T {
-  const wanted: Record<string, unknown> = { ...withLinkLook(fields, run, usual) }
+  const wanted: Record<string, unknown> = { ...withLinkLook(withJump(fields), run, usual) }
   if (wanted.underline === true && wanted.underlineStyle === undefined && !run.underlineStyle) {
     wanted.underlineStyle = 'solid'
   }

@@ -109,7 +109,7 @@ export function readGradient(
   const gradient: PptxGradient = defined({
     type: path ? ('path' as const) : ('linear' as const),
     stops,
-    angle: path ? undefined : (numberOf(linear?.attributes.ang) ?? 0) / 60_000 + 90,
+    angle: path ? undefined : ((numberOf(linear?.attributes.ang) ?? 0) / 60_000 + 90) % 360,
     scaled: linear && isOn(linear.attributes.scaled) ? true : undefined,
     path: path ? ((path.attributes.path ?? 'shape') as PptxGradient['path']) : undefined,
     fillToRect: readRect(childOf(path, 'a:fillToRect')),

@@ -20,11 +20,11 @@ function colorOf(reference: string, theme: PptxTheme | undefined): string {
 
 const FONT = /^\+(mj|mn)-(lt|ea|cs)$/
 
-function fontOf(name: string, theme: PptxTheme | undefined): string {
+/** Themes may leave the typefaces for other scripts open. */
+function fontOf(name: string, theme: PptxTheme | undefined): string | undefined {
   const [, family, script] = FONT.exec(name)!
   const font = family === 'mj' ? theme?.majorFont : theme?.minorFont
-  const found = { lt: font?.latin, ea: font?.ea, cs: font?.cs }[script!]
-  return found ?? font?.latin ?? 'Arial'
+  return { lt: font?.latin ?? 'Arial', ea: font?.ea, cs: font?.cs }[script!]
 }
 
 /** The value with concrete colours and fonts; the references that stood in it are noted under their paths. */
@@ -107,5 +107,9 @@ function withValueAt(record: unknown, [name, ...rest]: readonly string[], value:
   if (name === undefined) return value
   if (Array.isArray(record)) return record.with(Number(name), withValueAt(record[Number(name)], rest, value))
   if (typeof record !== 'object' || record === null) return record
+  if (rest.length === 0 && value === undefined) {
+    const { [name]: _, ...others } = record as Fields
+    return others
+  }
   return { ...record, [name]: withValueAt((record as Fields)[name], rest, value) }
 }

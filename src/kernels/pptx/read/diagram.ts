@@ -1,5 +1,5 @@
 import { type DrawingmlColorOptions, readSmartArtParts } from '@/graphics/smartart'
-import type { PptxDiagramElement, PptxElement } from '@/presentation/model'
+import { type PptxDiagramElement, type PptxElement, THEME_COLOR_NAMES, themeColorDigits } from '@/presentation/model'
 import { defined, findIn, type XmlElement } from '../xml/element'
 import type { ElementContext } from './element-context'
 import { openPart, type Scope } from './scope'
@@ -7,9 +7,10 @@ import { diagramElements } from '../smart-art/diagram-elements'
 
 /** The slide's colours and fonts, as diagrams refer to them. */
 export function diagramColors({ inheritance: { palette, theme } }: Scope): DrawingmlColorOptions {
-  const { majorFont, minorFont, colors } = { ...theme.record, colors: palette.theme.colors }
+  const { majorFont, minorFont } = theme.record
+  const colors = THEME_COLOR_NAMES.map((name) => [name.toLowerCase(), themeColorDigits(palette.theme, name)])
   return {
-    schemeColors: Object.fromEntries(Object.entries(colors).map(([slot, color]) => [slot.toLowerCase(), color])),
+    schemeColors: Object.fromEntries(colors) as Record<string, string>,
     ...(majorFont?.latin && { majorFontFamily: majorFont.latin }),
     ...(minorFont?.latin && { minorFontFamily: minorFont.latin }),
   }

@@ -10,6 +10,8 @@ import type { PptxDiagramElement, PptxElement, PptxImageElement, PptxRunStyle } 
 import { cssGradient } from '../drawing/fill'
 
 const round = (value: number) => Math.round(value * 100) / 100
+/** Sizes are found for narrow letters; those of other fonts would break their words. */
+const WIDER_FONTS = 0.88
 const paint = (color: string | undefined) => (color ? `#${color}` : undefined)
 
 type Diagram = Pick<
@@ -79,7 +81,7 @@ function shapeElement(shape: DrawingmlSmartArtSceneShape, id: string): PptxEleme
   }
   if (!text) return { ...look, type: 'shape' }
   const style: PptxRunStyle = {
-    fontSize: round((shape.fontSize ?? 14) * 0.75),
+    fontSize: round((shape.fontSize ?? 14) * 0.75 * WIDER_FONTS),
     ...(shape.fontFamily && { fontFamily: shape.fontFamily }),
     ...(shape.bold && { bold: true }),
     ...(shape.textColor && { color: paint(shape.textColor)! }),

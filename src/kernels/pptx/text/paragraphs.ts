@@ -4,7 +4,7 @@ import type { Scope } from '../read/scope'
 import { childOf, chosenBranch, descendant, type XmlElement } from '../xml/element'
 import type { TextCascade } from './cascade'
 import { readParagraphStyle, shownParagraphStyle } from './paragraph-style'
-import { readRunStyle, shownStyle } from './run-style'
+import { readOwnRunStyle, shownStyle } from './run-style'
 
 /** The paragraphs of a text body. */
 export function readParagraphs(body: XmlElement | undefined, cascade: TextCascade, scope: Scope): PptxParagraph[] {
@@ -22,7 +22,7 @@ export function readParagraph(element: XmlElement, cascade: TextCascade, scope: 
   const runs: PptxRun[] = []
   for (const child of element.children) readContent(child, base.run, scope, runs)
   const end = childOf(element, 'a:endParaRPr')
-  const endStyle = end || runs.length === 0 ? shownStyle(readRunStyle(end, base.run, scope)) : undefined
+  const endStyle = end || runs.length === 0 ? shownStyle(readOwnRunStyle(end, base.run, scope)) : undefined
   const anchors = readAnchors(element, properties, scope)
   return {
     ...shownParagraphStyle(style),
@@ -49,17 +49,17 @@ function readContent(element: XmlElement, base: PptxRunStyle, scope: Scope, runs
     case 'a:r':
       return addText(
         childOf(element, 'a:t')?.text ?? '',
-        shownStyle(readRunStyle(childOf(element, 'a:rPr'), base, scope)),
+        shownStyle(readOwnRunStyle(childOf(element, 'a:rPr'), base, scope)),
         runs,
       )
     case 'a:br':
-      runs.push({ text: '\n', ...shownStyle(readRunStyle(childOf(element, 'a:rPr'), base, scope)) })
+      runs.push({ text: '\n', ...shownStyle(readOwnRunStyle(childOf(element, 'a:rPr'), base, scope)) })
       return
     case 'a:fld': {
       const { type, id } = element.attributes
       runs.push({
         text: childOf(element, 'a:t')?.text ?? '',
-        ...shownStyle(readRunStyle(childOf(element, 'a:rPr'), base, scope)),
+        ...shownStyle(readOwnRunStyle(childOf(element, 'a:rPr'), base, scope)),
         ...(type && { fieldType: type }),
         ...(id && { fieldId: id }),
       })
@@ -87,7 +87,7 @@ function readEquation(element: XmlElement, base: PptxRunStyle, scope: Scope): Pp
   const [equation] = element.children
   const omml = equation ? scope.markup(equation) : ''
   const properties = descendant(equation, 'a:rPr')
-  const style = shownStyle(readRunStyle(properties, base, scope))
+  const style = shownStyle(readOwnRunStyle(properties, base, scope))
   try {
     const { root } = importOmmlMathAst(omml, 'math')
     const plainText = mathAstTextFallback(root)

@@ -56,7 +56,8 @@ export const RUN_ATTRIBUTES: readonly AttributeRule<keyof PptxRunStyle & string>
     write: (value: boolean) => (value ? 'sngStrike' : 'noStrike'),
     off: 'noStrike',
   },
-  { field: 'kerning', attribute: 'kern', ...hundredths },
+  // Text that doesn't ask for another kerning takes what it inherits.
+  { field: 'kerning', attribute: 'kern', ...hundredths, off: '' },
   { field: 'capitalization', attribute: 'cap', ...text, off: 'none' },
   { field: 'characterSpacing', attribute: 'spc', ...hundredths },
   {

@@ -78,24 +78,26 @@ const paint = (style: Style, { css, ref }: Color) => {
   refer(style, 'color', ref)
 }
 
+/** The style of a run in the scope's own part. Runs that are written alike share one. */
+export function readOwnRunStyle(properties: XmlElement | undefined, base: PptxRunStyle, scope: Scope): PptxRunStyle {
+  if (!properties) return base
+  const { part, inheritance } = scope
+  if (part.source === undefined || properties.start < 0) return readRunStyle(properties, base, scope)
+  const markup = part.source.slice(properties.start, properties.end)
+  // Relationships mean something else in each part.
+  if (markup.includes('r:')) return readRunStyle(properties, base, scope)
+  const known = cached(inheritance, base, () => new Map<string, PptxRunStyle>())
+  let style = known.get(markup)
+  if (!style) known.set(markup, (style = readRunStyle(properties, base, scope)))
+  return style
+}
+
 /**
  * The style of a run by its properties and what it inherits. Fields that are switched off are false, 0 or "none" in it,
  * so that they count for whoever inherits them; `shownStyle` leaves them out.
  */
 export function readRunStyle(properties: XmlElement | undefined, base: PptxRunStyle, scope: Scope): PptxRunStyle {
   if (!properties) return base
-  const { part, inheritance } = scope
-  if (part.source === undefined || properties.start < 0) return resolveRunStyle(properties, base, scope)
-  const markup = part.source.slice(properties.start, properties.end)
-  // Relationships mean something else in each part.
-  if (markup.includes('r:')) return resolveRunStyle(properties, base, scope)
-  const known = cached(inheritance, base, () => new Map<string, PptxRunStyle>())
-  let style = known.get(markup)
-  if (!style) known.set(markup, (style = resolveRunStyle(properties, base, scope)))
-  return style
-}
-
-function resolveRunStyle(properties: XmlElement, base: PptxRunStyle, scope: Scope): PptxRunStyle {
   const { inheritance } = scope
   const style: Style = { ...base }
   const fields = style as Record<string, unknown>

@@ -54,7 +54,7 @@ export const rectXml = (name: string, { left, top, right, bottom }: PptxRect = {
   })
 
 export function gradientXml(gradient: PptxGradient, refs?: ThemeRefs, path = 'gradient'): string {
-  const { stops, type, angle = 90, scaled, flip, rotateWithShape = true, fillToRect, tileRect } = gradient
+  const { stops, type, angle = 90, scaled, flip, rotateWithShape, fillToRect, tileRect } = gradient
   const list = stops.map(({ position, color }, index) =>
     tag('a:gs', { pos: Math.round(position * 1000) }, colorXml(color, refAt(refs, `${path}.stops.${index}.color`))),
   )
@@ -102,7 +102,7 @@ export function fillXml(
   if (type !== 'image' || !image) return '<a:noFill/>'
   const relationship = picture(image)
   if (!relationship) return '<a:noFill/>'
-  const { tile, tileOptions, fillRect, crop, rotateWithShape = true, effects } = image
+  const { tile, tileOptions, fillRect, crop, rotateWithShape, effects } = image
   const { scaleX, scaleY, offsetX, offsetY, align, flip } = tileOptions ?? {}
   const stretch = tile
     ? tag('a:tile', {

@@ -19,6 +19,8 @@ export interface SaveContext {
   readonly deck: DeckSource
   readonly media: Media
   readonly diagnostics: SaveDiagnostic[]
+  /** Styles that tables of this save name for the first time. */
+  readonly tableStyles: Set<string>
 }
 
 /** A part while it is being written: its elements, and its relationships as they stand now. */

@@ -1,8 +1,11 @@
 import { OpenXmlPackage, PackageEditor } from '@/ooxml'
 import { KernelFailure } from '@/kernels/frame'
 import type { PptxDocument, PptxElement, PptxSlide } from '@/presentation/model'
+import { LAYOUT_TYPES } from '../actions/built-in-layouts'
 import { isEqual } from '../edit/equality'
 import { DeckReader } from '../read/deck'
+import { builtInTableStyle } from '../read/table-style'
+import { EditablePart, fragment } from '../xml/editable'
 import { writeAuthors, writeComments } from './comments'
 import { writeDocumentProperties } from './document-properties'
 import { Media, mediaBytes, nextPath } from './media'
@@ -37,7 +40,13 @@ export function saveDeck(source: SaveSource, deck: PptxDocument, options: SaveOp
   let { file, reader } = source
   let editor = new PackageEditor(file, modified)
   const reachable = reachableParts(editor)
-  const contextOf = (): SaveContext => ({ editor, deck: reader.source, media: new Media(editor, assets), diagnostics })
+  const contextOf = (): SaveContext => ({
+    editor,
+    deck: reader.source,
+    media: new Media(editor, assets),
+    diagnostics,
+    tableStyles: new Set(),
+  })
   const hasTemplates = hasOtherTemplates(source.deck, deck)
   if (hasTemplates) {
     // Slides are compared with what they inherit from now on.
@@ -54,6 +63,7 @@ export function saveDeck(source: SaveSource, deck: PptxDocument, options: SaveOp
   writePresentation(save, presentation, deck, saved)
   if (!isEqual(source.deck.slideShow, deck.slideShow)) writeSlideShow(save, presentation, deck)
   if (!isEqual(source.deck.view, deck.view)) writeView(save, presentation, deck.view)
+  writeTableStyles(save, presentation)
   writeDocumentProperties(save, deck, options.modified)
   removeSignatures(save)
   removeLostParts(editor, reachable)
@@ -103,15 +113,7 @@ function withoutPath(slide: PptxSlide): PptxSlide {
 /** Slides that were laid out without a layout part take the one that is like theirs. */
 function builtInLayout(slide: PptxSlide, reader: DeckReader, paths: readonly string[]): string | undefined {
   const name = slide.elements.map(({ tags }) => tags?.slideLayout).find((one) => one !== undefined)
-  const type =
-    {
-      title: 'title',
-      titleContent: 'obj',
-      twoContent: 'twoObj',
-      comparison: 'twoTxTwoObj',
-      sectionHeader: 'secHead',
-      titleOnly: 'titleOnly',
-    }[name ?? ''] ?? 'blank'
+  const type = LAYOUT_TYPES[name ?? ''] ?? 'blank'
   return paths.find((path) => reader.layout(path)?.record.type === type)
 }
 
@@ -126,6 +128,16 @@ function writeMediaReplacements(
     editor.write(mediaPath, found.bytes)
     if (found.type && editor.contentType(mediaPath) !== found.type) editor.setContentType(mediaPath, found.type)
   }
+}
+
+/** Adds the styles that programs know by name, because not all of them do. */
+function writeTableStyles({ editor, deck, tableStyles }: SaveContext, presentation: string): void {
+  const path = editor.relatedPart(presentation, 'tableStyles')
+  const added = [...tableStyles].flatMap((id) => (deck.tableStyles.has(id) ? [] : (builtInTableStyle(id) ?? [])))
+  if (path === undefined || added.length === 0) return
+  const part = new EditablePart(editor.text(path)!)
+  part.root.setChildren([...part.root.children, ...added.map(fragment)])
+  editor.write(path, part.write())
 }
 
 /** A signature says that nothing changed since it was made. */

@@ -45,6 +45,7 @@ export function writeTable(table: EditableElement, wanted: PptxTableElement, par
       properties.set(attribute, value ? '1' : undefined)
   }
   if (found.tableStyleId !== wanted.tableStyleId) {
+    if (wanted.tableStyleId) part.save.tableStyles.add(wanted.tableStyleId)
     if (wanted.tableStyleId) properties.put(newElement('a:tableStyleId', {}, [], wanted.tableStyleId))
     else properties.remove('a:tableStyleId')
   }

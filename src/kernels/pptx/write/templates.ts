@@ -43,6 +43,21 @@ export function writeTemplates(save: SaveContext, reader: DeckReader, base: Pptx
     const master = deck.masters?.find(({ id }) => id === layout.masterId)
     writeTemplate(save, layout, before, reader.masterInheritance(master?.copyOf ?? layout.masterId))
   }
+  for (const { id } of deck.masters ?? []) orderLayouts(save, id, deck)
+}
+
+/** Lists the layouts of a master in the order of the deck. */
+function orderLayouts({ editor }: SaveContext, master: string, { layouts = [] }: PptxDocument): void {
+  const part = new EditablePart(editor.text(master)!)
+  const list = part.root.child('p:sldLayoutIdLst')
+  if (!list) return
+  const paths = new Map(editor.relationshipsOf(master, 'slideLayout'))
+  const places = new Map(layouts.map(({ id }, index) => [id, index]))
+  const placeOf = (one: EditableElement) => places.get(paths.get(one.attributes['r:id'] ?? '') ?? '') ?? layouts.length
+  const next = list.children.toSorted((one, other) => placeOf(one) - placeOf(other))
+  if (next.every((one, index) => one === list.children[index])) return
+  list.setChildren(next)
+  editor.write(master, part.write())
 }
 
 function writeTemplate(
@@ -65,7 +80,7 @@ function writeTemplate(
   part.finish()
 }
 
-const SIZED = ['sz', 'marL', 'marR', 'indent', 'defTabSz']
+const SIZED = ['sz', 'marL', 'marR', 'indent']
 
 /** A slide of another size has text of another size: lists of styles follow the boxes. */
 function scaleTextStyles(

@@ -1,0 +1,291 @@
+import { createZipEntry, writeTheme, writeZip } from '@/ooxml'
+import { DEFAULT_THEME_COLORS, type PptxDocument, THEME_COLOR_NAMES } from '@/presentation/model'
+import { BUILT_IN_PLACES, LAYOUT_TYPES } from '../actions/built-in-layouts'
+import { emu, tag } from '../write/markup'
+import { emptyPart } from '../write/slide'
+
+const HEAD = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n'
+const OFFICE = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships'
+const PACKAGE = 'http://schemas.openxmlformats.org/package/2006'
+const TYPES = 'application/vnd.openxmlformats-officedocument'
+
+/** The built-in layouts in the order of the menu. */
+const LAYOUTS: readonly (readonly [name: string, title: string])[] = [
+  ['title', 'Title Slide'],
+  ['titleContent', 'Title and Content'],
+  ['sectionHeader', 'Section Header'],
+  ['twoContent', 'Two Content'],
+  ['comparison', 'Comparison'],
+  ['titleOnly', 'Title Only'],
+  ['blank', 'Blank'],
+]
+
+const MAP =
+  '<p:clrMap bg1="lt1" tx1="dk1" bg2="lt2" tx2="dk2" accent1="accent1" accent2="accent2" accent3="accent3" accent4="accent4" accent5="accent5" accent6="accent6" hlink="hlink" folHlink="folHlink"/>'
+const BACKGROUND = '<p:bg><p:bgPr><a:solidFill><a:schemeClr val="bg1"/></a:solidFill><a:effectLst/></p:bgPr></p:bg>'
+
+interface Size {
+  readonly width: number
+  readonly height: number
+}
+
+type Share = readonly [x: number, y: number, width: number, height: number]
+
+const transform = ({ width, height }: Size, [x, y, w, h]: Share) =>
+  `<a:xfrm><a:off x="${emu(width * x)}" y="${emu(height * y)}"/><a:ext cx="${emu(width * w)}" cy="${emu(height * h)}"/></a:xfrm>`
+
+interface Placeholder {
+  readonly name: string
+  readonly type?: string
+  readonly idx?: number
+  readonly size?: string
+  readonly place?: string
+  readonly frame?: string
+  readonly style?: string
+  readonly text: string
+}
+
+const shapeXml = (
+  { name, type, idx, size, place = '', frame = '<a:bodyPr/>', style = '<a:lstStyle/>', text }: Placeholder,
+  id: number,
+) =>
+  `<p:sp><p:nvSpPr>${tag('p:cNvPr', { id, name: `${name} ${id - 1}` })}<p:cNvSpPr><a:spLocks noGrp="1"/></p:cNvSpPr>` +
+  `<p:nvPr>${tag('p:ph', { type, sz: size, idx })}</p:nvPr></p:nvSpPr><p:spPr>${place}</p:spPr>` +
+  `<p:txBody>${frame}${style}${text}</p:txBody></p:sp>`
+
+const line = (text: string, level = 0) =>
+  `<a:p>${level ? `<a:pPr lvl="${level}"/>` : ''}<a:r><a:rPr lang="en-US"/><a:t>${text}</a:t></a:r></a:p>`
+const LEVELS = ['Click to edit text', 'Second level', 'Third level', 'Fourth level', 'Fifth level'].map(line).join('')
+
+const footers = (size: Size | undefined): Placeholder[] => {
+  const place = (share: Share) =>
+    size ? `${transform(size, share)}<a:prstGeom prst="rect"><a:avLst/></a:prstGeom>` : ''
+  const style = (align: string) =>
+    size
+      ? `<a:lstStyle><a:lvl1pPr algn="${align}"><a:defRPr sz="1200"><a:solidFill><a:schemeClr val="tx1"><a:tint val="75000"/></a:schemeClr></a:solidFill></a:defRPr></a:lvl1pPr></a:lstStyle>`
+      : '<a:lstStyle/>'
+  const frame = size ? '<a:bodyPr anchor="ctr"/>' : '<a:bodyPr/>'
+  const end = '<a:endParaRPr lang="en-US"/>'
+  return [
+    {
+      name: 'Date Placeholder',
+      type: 'dt',
+      size: 'half',
+      place: place([0.07, 0.92, 0.22, 0.06]),
+      frame,
+      style: style('l'),
+      text: `<a:p>${end}</a:p>`,
+    },
+    {
+      name: 'Footer Placeholder',
+      type: 'ftr',
+      size: 'quarter',
+      place: place([0.33, 0.92, 0.34, 0.06]),
+      frame,
+      style: style('ctr'),
+      text: `<a:p>${end}</a:p>`,
+    },
+    {
+      name: 'Slide Number Placeholder',
+      type: 'sldNum',
+      size: 'quarter',
+      place: place([0.71, 0.92, 0.22, 0.06]),
+      frame,
+      style: style('r'),
+      text: `<a:p><a:fld id="{B6F15528-21DE-4FAA-801E-634DDDAF4B2B}" type="slidenum"><a:rPr lang="en-US"/><a:t>‹#›</a:t></a:fld>${end}</a:p>`,
+    },
+  ]
+}
+
+const withIdx = (placeholders: readonly Placeholder[], first: number) =>
+  placeholders.map((one, index) => ({ ...one, idx: first + index }))
+
+const shapesXml = (placeholders: readonly Placeholder[]) =>
+  placeholders.map((one, index) => shapeXml(one, index + 2)).join('')
+
+function layoutXml(name: string, type: string, title: string, size: Size): string {
+  let idx = 0
+  const places = BUILT_IN_PLACES[name]!.map((place): Placeholder => {
+    const isTitle = place.role === 'title'
+    const alignment = place.isCentered ? ' algn="ctr"' : ''
+    const isPlain = isTitle && !place.isCentered && name !== 'sectionHeader'
+    const bullets = place.isList ? '' : ' marL="0" indent="0"'
+    const properties =
+      isPlain || place.isList
+        ? ''
+        : `<a:lvl1pPr${bullets}${alignment}>${isTitle ? '' : '<a:buNone/>'}<a:defRPr sz="${place.size * 100}"/></a:lvl1pPr>`
+    return {
+      name: isTitle
+        ? 'Title'
+        : place.role === 'subTitle'
+          ? 'Subtitle'
+          : place.isList
+            ? 'Content Placeholder'
+            : 'Text Placeholder',
+      ...(isTitle ? { type: place.isCentered ? 'ctrTitle' : 'title' } : { idx: ++idx }),
+      ...(place.role === 'subTitle' ? { type: 'subTitle' } : !isTitle && !place.isList ? { type: 'body' } : {}),
+      ...(!isPlain && { place: transform(size, place.box) }),
+      frame: place.isCentered && isTitle ? '<a:bodyPr anchor="b"/>' : '<a:bodyPr/>',
+      style: `<a:lstStyle>${properties}</a:lstStyle>`,
+      text: place.isList ? LEVELS : line(isTitle ? 'Click to edit title' : 'Click to edit text'),
+    }
+  })
+  const shapes = shapesXml([...places, ...withIdx(footers(undefined), 10)])
+  return emptyPart('sldLayout', ` type="${type}" preserve="1"`, '<p:clrMapOvr><a:masterClrMapping/></p:clrMapOvr>')
+    .replace('<p:cSld>', tag('p:cSld', { name: title }).replace('/>', '>'))
+    .replace('</p:spTree>', `${shapes}</p:spTree>`)
+}
+
+const runStyle = (size: number, font: string) =>
+  `<a:defRPr sz="${size}" kern="1200"><a:solidFill><a:schemeClr val="tx1"/></a:solidFill>` +
+  `<a:latin typeface="+${font}-lt"/><a:ea typeface="+${font}-ea"/><a:cs typeface="+${font}-cs"/></a:defRPr>`
+
+/** Nine levels of a style; bullets stand at the first five alike. */
+const levels = (sizes: readonly number[], hasBullets: boolean) =>
+  Array.from({ length: 9 }, (_, level) => {
+    const margin = hasBullets ? 228_600 + level * 457_200 : level * 457_200
+    const bullet = hasBullets ? '<a:buFont typeface="Arial"/><a:buChar char="•"/>' : ''
+    const spacing = hasBullets
+      ? `<a:lnSpc><a:spcPct val="90000"/></a:lnSpc><a:spcBef><a:spcPts val="${level ? 500 : 1000}"/></a:spcBef>`
+      : ''
+    const size = sizes[Math.min(level, sizes.length - 1)]!
+    return `<a:lvl${level + 1}pPr marL="${margin}"${hasBullets ? ' indent="-228600"' : ''} algn="l" defTabSz="914400">${spacing}${bullet}${runStyle(size, 'mn')}</a:lvl${level + 1}pPr>`
+  }).join('')
+
+const TEXT_STYLES =
+  `<p:txStyles><p:titleStyle><a:lvl1pPr algn="l" defTabSz="914400"><a:lnSpc><a:spcPct val="90000"/></a:lnSpc><a:buNone/>${runStyle(3600, 'mj')}</a:lvl1pPr></p:titleStyle>` +
+  `<p:bodyStyle>${levels([2000, 1800, 1600, 1400], true)}</p:bodyStyle><p:otherStyle>${levels([1800], false)}</p:otherStyle></p:txStyles>`
+
+function masterXml(size: Size): string {
+  const geometry = '<a:prstGeom prst="rect"><a:avLst/></a:prstGeom>'
+  const shapes = shapesXml([
+    {
+      name: 'Title Placeholder',
+      type: 'title',
+      place: transform(size, [0.07, 0.06, 0.86, 0.16]) + geometry,
+      frame:
+        '<a:bodyPr vert="horz" lIns="91440" tIns="45720" rIns="91440" bIns="45720" anchor="ctr"><a:normAutofit/></a:bodyPr>',
+      text: line('Click to edit title'),
+    },
+    {
+      name: 'Text Placeholder',
+      type: 'body',
+      idx: 1,
+      place: transform(size, [0.07, 0.26, 0.86, 0.62]) + geometry,
+      frame: '<a:bodyPr vert="horz" lIns="91440" tIns="45720" rIns="91440" bIns="45720"><a:normAutofit/></a:bodyPr>',
+      text: LEVELS,
+    },
+    ...withIdx(footers(size), 2),
+  ])
+  const layouts = LAYOUTS.map((_, index) =>
+    tag('p:sldLayoutId', { id: 2_147_483_649 + index, 'r:id': `rId${index + 1}` }),
+  ).join('')
+  return emptyPart('sldMaster', '', `${MAP}<p:sldLayoutIdLst>${layouts}</p:sldLayoutIdLst>${TEXT_STYLES}`)
+    .replace('<p:cSld>', `<p:cSld>${BACKGROUND}`)
+    .replace('</p:spTree>', `${shapes}</p:spTree>`)
+}
+
+const relationships = (list: readonly (readonly [kind: string, target: string])[]) =>
+  `${HEAD}<Relationships xmlns="${PACKAGE}/relationships">${list
+    .map(([kind, target], index) =>
+      tag('Relationship', {
+        Id: `rId${index + 1}`,
+        Type: kind.includes(':') ? kind : `${OFFICE}/${kind}`,
+        Target: target,
+      }),
+    )
+    .join('')}</Relationships>`
+
+export interface GeneratedProperties {
+  readonly resourceIdentity?: string
+  readonly creator?: string
+  readonly created?: string
+  readonly modified?: string
+}
+
+/** A presentation without slides: one theme, one master and the built-in layouts, in the deck's size and colours. */
+export function blankPackage(
+  { slideSize, theme }: PptxDocument,
+  properties: GeneratedProperties = {},
+): Uint8Array<ArrayBuffer> {
+  const colors = Object.fromEntries(
+    THEME_COLOR_NAMES.slice(0, 12).map((slot) => [
+      slot,
+      (theme?.colors[slot] ?? DEFAULT_THEME_COLORS[slot]!).replace('#', '').toUpperCase(),
+    ]),
+  )
+  const font = (latin: string | undefined) => ({ latinTypeface: latin ?? 'Arial' })
+  const themeXml = writeTheme(
+    { name: theme?.name ?? 'Plain', colors },
+    { majorFont: font(theme?.majorFont?.latin), minorFont: font(theme?.minorFont?.latin) },
+  )
+  const { creator = 'pptx editor', created = '2000-01-01T00:00:00Z', modified = created } = properties
+  const time = (name: string, value: string) =>
+    tag(`dcterms:${name}`, { 'xsi:type': 'dcterms:W3CDTF' }, value.replace(/\.\d+Z$/, 'Z'))
+  const overrides: [string, string][] = [
+    ['ppt/presentation.xml', `${TYPES}.presentationml.presentation.main+xml`],
+    ['ppt/slideMasters/slideMaster1.xml', `${TYPES}.presentationml.slideMaster+xml`],
+    ...LAYOUTS.map((_, index): [string, string] => [
+      `ppt/slideLayouts/slideLayout${index + 1}.xml`,
+      `${TYPES}.presentationml.slideLayout+xml`,
+    ]),
+    ['ppt/theme/theme1.xml', `${TYPES}.theme+xml`],
+    ['ppt/presProps.xml', `${TYPES}.presentationml.presProps+xml`],
+    ['ppt/viewProps.xml', `${TYPES}.presentationml.viewProps+xml`],
+    ['ppt/tableStyles.xml', `${TYPES}.presentationml.tableStyles+xml`],
+    ['docProps/core.xml', 'application/vnd.openxmlformats-package.core-properties+xml'],
+    ['docProps/app.xml', `${TYPES}.extended-properties+xml`],
+  ]
+  const main =
+    `${HEAD}<p:presentation xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main" xmlns:r="${OFFICE}" ` +
+    'xmlns:p="http://schemas.openxmlformats.org/presentationml/2006/main">' +
+    '<p:sldMasterIdLst><p:sldMasterId id="2147483648" r:id="rId1"/></p:sldMasterIdLst>' +
+    `${tag('p:sldSz', { cx: emu(slideSize.width), cy: emu(slideSize.height), type: slideSize.type })}<p:notesSz cx="6858000" cy="9144000"/>` +
+    `<p:defaultTextStyle>${levels([1800], false)}</p:defaultTextStyle></p:presentation>`
+  const emptyProperties = (name: string) =>
+    `${HEAD}<p:${name} xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main" xmlns:r="${OFFICE}" xmlns:p="http://schemas.openxmlformats.org/presentationml/2006/main"/>`
+  const texts: Readonly<Record<string, string>> = {
+    '[Content_Types].xml':
+      `${HEAD}<Types xmlns="${PACKAGE}/content-types"><Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/>` +
+      `<Default Extension="xml" ContentType="application/xml"/>${overrides.map(([path, type]) => tag('Override', { PartName: `/${path}`, ContentType: type })).join('')}</Types>`,
+    '_rels/.rels': relationships([
+      ['officeDocument', 'ppt/presentation.xml'],
+      [`${PACKAGE}/relationships/metadata/core-properties`, 'docProps/core.xml'],
+      ['extended-properties', 'docProps/app.xml'],
+    ]),
+    'docProps/core.xml':
+      `${HEAD}<cp:coreProperties xmlns:cp="${PACKAGE}/metadata/core-properties" xmlns:dc="http://purl.org/dc/elements/1.1/" ` +
+      'xmlns:dcterms="http://purl.org/dc/terms/" xmlns:xsi="http://www.w3.org/2001/XMLSchema-instance">' +
+      `${tag('dc:creator', {}, creator.replaceAll('&', '&amp;').replaceAll('<', '&lt;'))}${time('created', created)}${time('modified', modified)}</cp:coreProperties>`,
+    'docProps/app.xml': `${HEAD}<Properties xmlns="http://schemas.openxmlformats.org/officeDocument/2006/extended-properties"><Slides>0</Slides></Properties>`,
+    'ppt/presentation.xml': main,
+    'ppt/_rels/presentation.xml.rels': relationships([
+      ['slideMaster', 'slideMasters/slideMaster1.xml'],
+      ['theme', 'theme/theme1.xml'],
+      ['presProps', 'presProps.xml'],
+      ['viewProps', 'viewProps.xml'],
+      ['tableStyles', 'tableStyles.xml'],
+    ]),
+    'ppt/slideMasters/slideMaster1.xml': masterXml(slideSize),
+    'ppt/slideMasters/_rels/slideMaster1.xml.rels': relationships([
+      ...LAYOUTS.map((_, index) => ['slideLayout', `../slideLayouts/slideLayout${index + 1}.xml`] as const),
+      ['theme', '../theme/theme1.xml'],
+    ]),
+    ...Object.fromEntries(
+      LAYOUTS.flatMap(([name, title], index) => [
+        [`ppt/slideLayouts/slideLayout${index + 1}.xml`, layoutXml(name, LAYOUT_TYPES[name]!, title, slideSize)],
+        [
+          `ppt/slideLayouts/_rels/slideLayout${index + 1}.xml.rels`,
+          relationships([['slideMaster', '../slideMasters/slideMaster1.xml']]),
+        ],
+      ]),
+    ),
+    'ppt/theme/theme1.xml': HEAD + themeXml,
+    'ppt/presProps.xml': emptyProperties('presentationPr'),
+    'ppt/viewProps.xml': emptyProperties('viewPr'),
+    'ppt/tableStyles.xml': `${HEAD}<a:tblStyleLst xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main" def="{5C22544A-7EE6-4342-B048-85BDC9FD1C3A}"/>`,
+  }
+  const encoder = new TextEncoder()
+  const options = { modified: new Date(modified) }
+  return writeZip(Object.entries(texts).map(([name, text]) => createZipEntry(name, encoder.encode(text), options)))
+}

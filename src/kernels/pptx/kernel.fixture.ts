@@ -1,0 +1,61 @@
+import { OfficeKernelInstance } from '@/core/kernels'
+import type { EditorAction, PptxChangeAnswer, PptxDocument, PptxElement, PptxPlan } from '@/presentation/model'
+import { createKernel } from './index'
+
+/** A presentation that is edited and saved as an application does it. */
+export class Deck {
+  private constructor(readonly kernel: OfficeKernelInstance) {}
+
+  /** Two slides: a title with a subtitle, and an empty one. */
+  static create(): Deck {
+    const kernel = OfficeKernelInstance.from(createKernel)
+    const slideSize = { width: 960, height: 540 }
+    kernel.request({
+      op: 'openModel',
+      document: { id: 'new', version: 1, slideSize, slides: [] },
+      generatedDocument: true,
+    })
+    const deck = new Deck(kernel)
+    deck.run(
+      { type: 'createSlide' },
+      { type: 'createSlide' },
+      { type: 'applySlideLayout', slideId: '256', layout: 'title' },
+    )
+    return deck
+  }
+
+  static open(bytes: Uint8Array): Deck {
+    const kernel = OfficeKernelInstance.from(createKernel)
+    kernel.request({ op: 'configure', id: 'deck' })
+    kernel.open(bytes.slice())
+    return new Deck(kernel)
+  }
+
+  plan(...actions: EditorAction[]): PptxPlan {
+    return this.kernel.request<{ plan: PptxPlan }>({ op: 'planActions', actions, options: { timestamp: 0 } }).plan
+  }
+
+  run(...actions: EditorAction[]): PptxChangeAnswer {
+    return this.kernel.request({ op: 'apply', transaction: this.plan(...actions).transaction })
+  }
+
+  undo(): void {
+    this.kernel.request({ op: 'undo' })
+  }
+
+  get model(): PptxDocument {
+    const { changes } = this.kernel.request<PptxChangeAnswer>({ op: 'state' })
+    return { ...changes.set, slides: changes.slides } as unknown as PptxDocument
+  }
+
+  /** The element of a slide with this name or of this type. */
+  element<Type extends PptxElement['type']>(type: Type, slide = 0): Extract<PptxElement, { readonly type: Type }> {
+    const found = this.model.slides[slide]!.elements.findLast((one) => one.type === type)
+    if (!found) throw new Error(`Slide ${slide} has no ${type}`)
+    return found as Extract<PptxElement, { readonly type: Type }>
+  }
+
+  saved(): Deck {
+    return Deck.open(this.kernel.save())
+  }
+}
