@@ -9,10 +9,18 @@ const isRead = ({ readonly, role }: EditorBindingContext) => readonly || role ==
 export const MARKDOWN_FORMAT_CONTRIBUTION: FormatContribution = {
   plugin: createMarkdownArtifactPlugin(),
   createBinding(context) {
-    const { source, fileName, headerMode, ribbonMode } = context
+    const { source, fileName, headerMode, ribbonMode, fontResolver } = context
     return {
       component: MarkdownEditor,
-      props: { source, fileName, headerMode, ribbonMode, readonly: isRead(context), aiOptions: aiSettings(context) },
+      props: {
+        source,
+        fileName,
+        headerMode,
+        ribbonMode,
+        fontResolver,
+        readonly: isRead(context),
+        aiOptions: aiSettings(context),
+      },
     }
   },
   adaptExposed: (exposed, context) =>

@@ -155,7 +155,10 @@ export class WordKernel {
       const paraId = paraIdOfBlockId(id)
       if (paraId !== undefined) paragraphIds.take(paraId)
     }
-    this.begin({ bytes, file: new OpenXmlPackage(bytes), isNew: true }, model, paragraphIds)
+    // Whoever made the document may not have counted its lists.
+    const blocks = labelBlocks(model.blocks, model.numberingDefinitions, model.styles)
+    const document = blocks === model.blocks ? model : { ...model, blocks }
+    this.begin({ bytes, file: new OpenXmlPackage(bytes), isNew: true }, document, paragraphIds)
   }
 
   private begin(source: Source, document: WordDocument, paragraphIds: ParagraphIds): void {

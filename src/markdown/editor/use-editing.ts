@@ -33,7 +33,7 @@ const maxStyledLength = 200_000
 /** What the user's commands do to the text. In a read-only document they do nothing. */
 export function useEditing({ state, panes, i18n, isReadonly, fileName, onError }: MarkdownEditingOptions) {
   const { session, document, selection, structure } = state
-  const { sourceEditor, showsSource, wantedMode } = panes
+  const { sourceEditor, wordView, showsSource, showsWord, wantedMode } = panes
   const content = () => session.getDocument().content
 
   function select(next: Partial<MarkdownSelection>, reveal = false) {
@@ -51,17 +51,40 @@ export function useEditing({ state, panes, i18n, isReadonly, fileName, onError }
   /** Stands in where the system doesn't let a page read its clipboard. */
   let lastCopied = ''
 
+  function onPage(work: (view: NonNullable<typeof wordView.value>) => void) {
+    if (isReadonly() || !wordView.value) return
+    work(wordView.value)
+    wordView.value.focus()
+  }
+  async function runPageClipboard(command: ClipboardCommand) {
+    const selected = wordView.value?.selectedText()
+    if (command === 'paste') {
+      const { html, plainText } = await readSystemClipboard()
+      const text = importRichText(html, plainText) ?? (plainText || lastCopied)
+      if (text) onPage((view) => view.insertMarkdown(text))
+    } else if (selected) {
+      lastCopied = selected
+      await writeSystemClipboard({ plainText: selected })
+      if (command === 'cut') onPage((view) => view.deleteSelection())
+    }
+  }
+
   return {
     select,
     style: computed(() => {
       const text = document.value.length < maxStyledLength ? document.value.content : ''
       return paragraphStyleAt(text, Math.min(selection.value.start, text.length))
     }),
-    insertBlock: (kind: BlockKind, options?: BlockOptions) =>
-      run(insertBlockCommand(content(), session.getSelection(), kind, options)),
-    applyStyle: (style: ParagraphStyle) => run(paragraphStyleCommand(content(), session.getSelection(), style)),
+    insertBlock(kind: BlockKind, options?: BlockOptions) {
+      if (showsWord.value) onPage((view) => view.insertBlock(kind, options))
+      else run(insertBlockCommand(content(), session.getSelection(), kind, options))
+    },
+    applyStyle(style: ParagraphStyle) {
+      if (showsWord.value) onPage((view) => view.setStyle(style))
+      else run(paragraphStyleCommand(content(), session.getSelection(), style))
+    },
     step(direction: 'undo' | 'redo') {
-      if (isReadonly()) return
+      if (isReadonly() || (showsWord.value && wordView.value?.step(direction))) return
       session[direction]()
       select(session.getSelection(), true)
     },
@@ -74,11 +97,13 @@ export function useEditing({ state, panes, i18n, isReadonly, fileName, onError }
           value: 'https://',
         }))
       if (mark === 'link' && !href) return
+      if (showsWord.value) return onPage((view) => view.mark(mark, href || undefined))
       const { start, end } = session.getSelection()
       run({ action: { type: 'formatText', range: { start, end }, mark, ...(href && { href }) } })
     },
     async runClipboard(command: ClipboardCommand) {
       const range = session.getSelection()
+      if (showsWord.value) return runPageClipboard(command)
       if (!showsSource.value) {
         if (command === 'copy') await writeSystemClipboard({ plainText: String(getSelection() ?? '') })
         return
@@ -97,7 +122,7 @@ export function useEditing({ state, panes, i18n, isReadonly, fileName, onError }
     /** Rich text becomes Markdown; plain text is left to the source view. */
     pasteRichText(event: ClipboardEvent) {
       const { clipboardData } = event
-      if (isReadonly() || !clipboardData) return
+      if (isReadonly() || !clipboardData || showsWord.value) return
       const text = importRichText(clipboardData.getData('text/html'), clipboardData.getData('text/plain'))
       if (text === undefined) return
       event.preventDefault()
@@ -111,6 +136,11 @@ export function useEditing({ state, panes, i18n, isReadonly, fileName, onError }
         if (added) state.apply(added.action, { selection: session.getSelection() })
       } catch (error) {
         onError(error)
+        return
+      }
+      if (showsWord.value) {
+        await wordView.value?.ready()
+        wordView.value?.focusFrontMatter()
         return
       }
       if (!showsSource.value) wantedMode.value = 'source'

@@ -19,7 +19,7 @@ export function useNavigation(
   isReadonly: () => boolean,
 ) {
   const { session, document, selection, structure } = state
-  const { sourceEditor, preview, mode, showsSource } = panes
+  const { sourceEditor, preview, wordView, mode, showsSource, showsWord } = panes
 
   const headings = computed(() => structure.value?.structure.headings ?? [])
   const activeHeading = computed(() => {
@@ -29,6 +29,11 @@ export function useNavigation(
     return headings.value.findLast(({ line }) => line <= caretLine)?.id
   })
   function goToHeading(id: string) {
+    if (showsWord.value) {
+      const index = headings.value.findIndex((heading) => heading.id === id)
+      wordView.value?.revealHeading(id, index)
+      return
+    }
     if (!showsSource.value) {
       preview.value?.scrollToHeading(id)
       return
@@ -43,6 +48,7 @@ export function useNavigation(
     select({ ...range, direction: 'forward' }, true)
     if (showsSource.value) return
     await nextTick()
+    if (showsWord.value) return revealOnPage(range, query)
     const section = preview.value?.sectionAt(range.start)
     if (!section) return
     const { content } = session.getDocument()
@@ -56,13 +62,26 @@ export function useNavigation(
     })
   }
 
+  async function revealOnPage(range: SourceRange, query: string) {
+    const piece = await wordView.value?.revealPlace(range.start)
+    const root = wordView.value?.rootElement()
+    if (!piece || !root) return
+    const { content } = session.getDocument()
+    const before = matches.filter(({ anchor }) => anchor.start >= piece.start && anchor.start < range.start)
+    const wanted = query || content.slice(range.start, range.end)
+    const place = { root, selector: piece.selector, matchIndex: before.length }
+    revealRenderedMatch({ content, match: range, query: wanted, ...place })
+  }
+
+  let matches: readonly MarkdownMatch[] = []
   const highlighter = createFindHighlighter(() => {
     const view = sourceEditor.value
     if (showsSource.value && view) return { kind: 'source', textRange: (range) => view.textRange(range) }
+    const page = wordView.value?.rootElement()
+    if (page) return { kind: 'rendered', root: page, selector: '.qrn-kit-docx-word-paragraph' }
     const root = preview.value?.root
     return root ? { kind: 'rendered', root, selector: previewTextSelector } : undefined
   })
-  let matches: readonly MarkdownMatch[] = []
   const findSource = createMarkdownFindSource({
     document: () => document.value,
     replace: (ranges, text) =>

@@ -1,16 +1,19 @@
 import { computed, onBeforeUnmount, onMounted, shallowRef, useTemplateRef } from 'vue'
 import type MarkdownPreview from '../preview/MarkdownPreview.vue'
+import type MarkdownWordView from '../word/MarkdownWordView.vue'
 import type MarkdownSourceEditor from '../source/MarkdownSourceEditor.vue'
 
-export type MarkdownViewMode = 'source' | 'split' | 'preview'
+/** "word": a page to write on, without Markdown's signs. */
+export type MarkdownViewMode = 'source' | 'split' | 'preview' | 'word'
 
 /** Side by side needs so many pixels. */
 const minSplitWidth = 720
 
-/** Source and preview, and which of them stand on the screen. */
+/** Source, preview and page, and which of them stand on the screen. */
 export function usePanes(firstMode: MarkdownViewMode) {
   const sourceEditor = useTemplateRef<InstanceType<typeof MarkdownSourceEditor>>('sourceEditor')
   const preview = useTemplateRef<InstanceType<typeof MarkdownPreview>>('preview')
+  const wordView = useTemplateRef<InstanceType<typeof MarkdownWordView>>('wordView')
   const paneBox = useTemplateRef<HTMLElement>('paneBox')
   const wantedMode = shallowRef(firstMode)
   const isNarrow = shallowRef(false)
@@ -32,10 +35,12 @@ export function usePanes(firstMode: MarkdownViewMode) {
   return {
     sourceEditor,
     preview,
+    wordView,
     wantedMode,
     mode,
-    showsSource: computed(() => mode.value !== 'preview'),
-    showsPreview: computed(() => mode.value !== 'source'),
+    showsSource: computed(() => mode.value === 'source' || mode.value === 'split'),
+    showsPreview: computed(() => mode.value === 'preview' || mode.value === 'split'),
+    showsWord: computed(() => mode.value === 'word'),
     lead({ target }: Event) {
       leading = preview.value?.$el.contains(target) ? 'preview' : 'source'
     },

@@ -24,6 +24,7 @@ export const checkBoxes = { ' ': '☐', x: '☑' } as const
 export const rawTextType = 'markdown:html'
 export const softBreakType = 'markdown:softbreak'
 
+const linkLook: TextFormat = { color: '0563C1', underline: 'single' }
 const isLineBreakTag = (text: string) => /^<br\s*\/?>$/i.test(text)
 
 /** Inline Markdown as the nodes of a Word paragraph. */
@@ -78,7 +79,7 @@ class InlineReader {
       case 'link_open': {
         const [url = '', tooltip] = [attribute('href'), attribute('title')]
         const isBare = token.markup === 'linkify'
-        const children = this.read(format, 'link_close')
+        const children = this.read({ ...format, ...linkLook }, 'link_close')
         const sourceType = isBare ? ({ sourceType: 'markdown:bare-link' } as const) : undefined
         return [{ id: id('link'), type: 'hyperlink', url, children, ...(tooltip && { tooltip }), ...sourceType }]
       }

@@ -52,6 +52,8 @@ interface OpenList {
   readonly id: string
 }
 
+const levelIndent = 24
+const hangingIndent = 18
 const widestPicture = 624
 const headerShading = 'F6F8FA'
 
@@ -157,7 +159,7 @@ class Projection {
             }
             this.add(this.paragraph(children, own), start, tokens[index - 1]!.map?.[1] ?? end)
             heading = undefined
-          } else this.add(this.textParagraph(children), start, end)
+          } else this.add(this.textParagraph(children, tokens[index - 1]!.hidden), start, end)
           break
         }
         case 'fence':
@@ -215,7 +217,7 @@ class Projection {
     return { id: this.id('paragraph'), type: 'paragraph', children, format: {}, ...own }
   }
 
-  private textParagraph(children: readonly InlineNode[]): ParagraphBlock {
+  private textParagraph(children: readonly InlineNode[], isTight: boolean): ParagraphBlock {
     const list = this.lists.at(-1)
     const item = this.containers.at(-1)
     const isQuoted = this.containers.some(({ kind }) => kind === 'quote')
@@ -227,14 +229,21 @@ class Projection {
     const listLevel = this.lists.length - 1
     if (item.isStarted) {
       // A further paragraph of the same item has no mark of its own.
-      const format: ParagraphFormat = { leftIndentPt: 36 * (listLevel + 1) }
+      const format: ParagraphFormat = { leftIndentPt: levelIndent * (listLevel + 1) }
       return this.paragraph(children, { ...style, format, sourceType: 'markdown:list-text' })
     }
     const [first, ...others] = children
     const task = first?.type === 'text' ? /^\[([ xX])\](?=\s)/.exec(first.text) : null
     const box = task && checkBoxes[task[1] === ' ' ? ' ' : 'x']
     const nodes = box && first?.type === 'text' ? [{ ...first, text: box + first.text.slice(3) }, ...others] : children
-    return this.paragraph(nodes, { ...style, listId: list.id, listLevel, format: { listType: list.type, listLevel } })
+    const format: ParagraphFormat = {
+      listType: list.type,
+      listLevel,
+      leftIndentPt: levelIndent * (listLevel + 1),
+      firstLineIndentPt: -hangingIndent,
+      ...(isTight && { spaceAfterPt: 3 }),
+    }
+    return this.paragraph(nodes, { ...style, listId: list.id, listLevel, format })
   }
 
   private openList(token: Token): void {
@@ -242,7 +251,10 @@ class Projection {
     const start = Number(token.attrGet('start') ?? 1)
     const id = String(200 + this.definitions.length)
     const definition = this.definitions[isBullet ? 0 : 1]!
-    const levels = definition.levels.map((level) => ({ ...level, start }))
+    const levels = definition.levels.map((level) => {
+      const leftIndentPt = levelIndent * (level.level + 1)
+      return { ...level, start, leftIndentPt, hangingIndentPt: hangingIndent, tabStopPt: leftIndentPt }
+    })
     this.definitions.push({ ...definition, id, abstractId: id, levels, modified: true })
     this.lists.push({ type: isBullet ? 'bullet' : 'decimal', id })
   }
@@ -297,7 +309,7 @@ class Projection {
         const alignment = /text-align:\s*(\w+)/.exec(String(token.attrGet('style') ?? ''))?.[1]
         if (isHeader) alignments.push(alignment ?? '')
         const children = inlineNodes(tokens[index + 1]?.children ?? [], this.inlineOptions)
-        const format = alignment ? { alignment } : {}
+        const format = { ...cellFormat, ...(alignment && { alignment }) }
         const blocks = [this.paragraph(children, { styleId: markdownStyleIds.normal, format })]
         const style = isHeader ? { shading: headerShading } : {}
         cells.push({ id: this.id('table-cell'), blocks, columnSpan: 1, rowSpan: 1, style: {}, ...style })
@@ -319,7 +331,7 @@ class Projection {
     const entries = parseFrontMatterEntries(frontMatter)
     const cell = (text: string, shading?: string) => ({
       id: this.id('table-cell'),
-      blocks: [this.paragraph(textLines(text, this.id), { styleId: markdownStyleIds.normal })],
+      blocks: [this.paragraph(textLines(text, this.id), { styleId: markdownStyleIds.normal, format: cellFormat })],
       columnSpan: 1,
       rowSpan: 1,
       style: {},
@@ -346,4 +358,5 @@ class Projection {
   }
 }
 
+const cellFormat: ParagraphFormat = { spaceAfterPt: 0 }
 const tableLook = { style: {}, borderPreset: 'all', autoFit: 'window' } as const

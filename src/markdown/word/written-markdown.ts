@@ -229,6 +229,27 @@ export class WrittenMarkdown {
     return lines.join(this.lineBreak)
   }
 
+  /** Where a block begins in the source. */
+  offsetOf(blockId: string): number | undefined {
+    let offset = this.head.length
+    for (const { block, gap, text, prefix } of this.entries) {
+      if (block.id === blockId) return offset + gap.length + prefix.length
+      offset += gap.length + text.length
+    }
+    return undefined
+  }
+
+  /** The block that a place of the source lies in. */
+  pieceAt(offset: number): (SourceRange & { readonly id: string }) | undefined {
+    let start = this.head.length
+    for (const { block, gap, text } of this.entries) {
+      const end = start + gap.length + text.length
+      if (end >= offset && text) return { id: block.id, start: start + gap.length, end }
+      start = end
+    }
+    return undefined
+  }
+
   get text(): string {
     return this.head + textOf(this.entries) + this.tail
   }

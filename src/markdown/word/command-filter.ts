@@ -1,0 +1,187 @@
+import {
+  type DocxCommand,
+  findParagraph,
+  type InlineNode,
+  inlineLength,
+  type ParagraphBlock,
+  type ParagraphFormat,
+  type TextFormat,
+  type WordBlock,
+  type WordDocument,
+} from '@/word/model'
+import { codeFont, isMarkdownStyle, markdownStyleIds } from './styles'
+
+const deepestLevel = 5
+
+/** Commands that can't bring anything into a document that Markdown has no words for. */
+const admitted: ReadonlySet<string> = new Set([
+  'selection.set',
+  'history.undo',
+  'history.redo',
+  'text.insert',
+  'text.delete',
+  'text.clearFormatting',
+  'paragraph.insert',
+  'paragraph.split',
+  'paragraph.merge',
+  'paragraph.delete',
+  'paragraph.list',
+  'table.insert',
+  'table.delete',
+  'table.row.insert',
+  'table.row.delete',
+  'table.column.insert',
+  'table.column.delete',
+  'horizontalLine.insert',
+  'break.delete',
+  'link.add',
+  'link.edit',
+  'link.text.set',
+  'link.remove',
+  'picture.delete',
+])
+
+/** Only what Markdown has marks for. */
+function textFormat(format: Readonly<Record<string, unknown>> | undefined): TextFormat {
+  const kept: Record<string, unknown> = {}
+  for (const name of ['bold', 'italic', 'strikethrough']) {
+    const value = format?.[name]
+    if (typeof value === 'boolean' || value === null) kept[name] = value ?? false
+  }
+  if (format?.fontFamily === codeFont || format?.fontFamily === null) kept.fontFamily = format.fontFamily
+  return kept
+}
+
+const isListType = (type: unknown): type is ParagraphFormat['listType'] =>
+  type === 'bullet' || type === 'decimal' || type === 'multilevel'
+
+const clampLevel = (level: unknown) => Math.min(deepestLevel, Math.max(0, Number(level) || 0))
+
+/** What of a command Markdown can carry; nothing where that is nothing at all. */
+export function filterMarkdownCanvasCommand(command: DocxCommand): DocxCommand | undefined {
+  if (admitted.has(command.type)) return command
+  switch (command.type) {
+    case 'break.insert':
+      return command.breakType === 'line' ? command : undefined
+    case 'text.format': {
+      const format = textFormat(command.format)
+      return Object.keys(format).length ? { ...command, format } : undefined
+    }
+    case 'paragraph.format': {
+      const { styleId, listType, listLevel } = command.format
+      const format = {
+        ...(isMarkdownStyle(styleId) && { styleId }),
+        ...((isListType(listType) || listType === null) && { listType }),
+        ...(listLevel !== undefined && listLevel !== null && { listLevel: clampLevel(listLevel) }),
+      }
+      return Object.keys(format).length ? { ...command, format } : undefined
+    }
+    case 'text.insertRich':
+      return {
+        ...command,
+        paragraphs: command.paragraphs.map(({ runs, styleId, format, list }) => ({
+          runs: runs.map(({ text, format: own, hyperlink }) => ({
+            text,
+            format: textFormat(own),
+            ...(hyperlink && { hyperlink }),
+          })),
+          ...(isMarkdownStyle(styleId) && { styleId }),
+          ...(isListType(format?.listType) && {
+            format: { listType: format!.listType!, listLevel: clampLevel(format!.listLevel) },
+          }),
+          ...(list !== undefined && { list }),
+        })),
+      }
+    case 'fragment.insert':
+      return { ...command, fragment: { version: 1, blocks: plainBlocks(command.fragment.blocks) } }
+    default:
+      return undefined
+  }
+}
+
+/** Blocks from elsewhere, reduced to what Markdown can carry. */
+export function plainBlocks(blocks: readonly WordBlock[]): WordBlock[] {
+  return blocks.flatMap((block): WordBlock[] => {
+    if (block.type === 'paragraph') return [plainParagraph(block)]
+    if (block.type !== 'table') return []
+    const isFrontMatter = block.sourceType === 'markdown:frontmatter'
+    const rows = block.rows.map((row, index) => ({
+      ...row,
+      isHeader: !isFrontMatter && index === 0,
+      cells: row.cells.map(({ id, blocks: inner }) => {
+        const own = plainBlocks(inner)
+        return { id, blocks: own.length ? own : inner.slice(-1), columnSpan: 1, rowSpan: 1, style: {} }
+      }),
+    }))
+    const { id, columns, sourceType, sourcePath } = block
+    const marks = { ...(sourceType && { sourceType }), ...(sourcePath !== undefined && { sourcePath }) }
+    const look = { style: {}, borderPreset: 'all', autoFit: 'window' } as const
+    return [{ id, type: 'table', rows, ...(columns && { columns }), ...marks, ...look }]
+  })
+}
+
+function plainParagraph(block: ParagraphBlock): ParagraphBlock {
+  const { listType, listLevel = block.listLevel } = block.format
+  const format: ParagraphFormat = {
+    ...(isListType(listType) && { listType, listLevel: clampLevel(listLevel) }),
+    ...(block.sourceType === 'markdown:horizontal-rule' && { borderPreset: 'bottom' }),
+  }
+  const styleId = isMarkdownStyle(block.styleId) ? block.styleId : markdownStyleIds.normal
+  return { ...block, styleId, format, children: plainInlines(block.children) }
+}
+
+function plainInlines(nodes: readonly InlineNode[]): InlineNode[] {
+  return nodes.flatMap((node): InlineNode[] => {
+    switch (node.type) {
+      case 'text':
+        return [{ ...node, format: textFormat(node.format) }]
+      case 'break':
+        return node.breakType === 'line' ? [node] : []
+      case 'hyperlink':
+        return [{ ...node, children: plainInlines(node.children) }]
+      case 'inlinePicture':
+        return node.src ? [node] : []
+      case 'math':
+        return node.sourcePath ? [node] : []
+      default:
+        return []
+    }
+  })
+}
+
+/** Code and settings are one paragraph of several lines: Enter begins a new line there. */
+const isLines = (paragraph: ParagraphBlock | undefined) =>
+  paragraph?.styleId === markdownStyleIds.code || paragraph?.styleId === markdownStyleIds.frontMatter
+
+/** The commands that the canvas writes, as a Markdown document takes them. */
+export function filterCanvasCommands(document: WordDocument, commands: readonly DocxCommand[]): DocxCommand[] {
+  return commands.flatMap((command): DocxCommand[] => {
+    if (command.type === 'paragraph.split') {
+      const paragraph = findParagraph(document, command.at.blockId)
+      if (!paragraph || !isLines(paragraph)) return [command]
+      return leavesCode(paragraph, command.at.offset) ?? [{ type: 'break.insert', at: command.at, breakType: 'line' }]
+    }
+    if (command.type === 'paragraph.merge') {
+      const pair = [command.firstBlockId, command.secondBlockId].map((id) => findParagraph(document, id))
+      // What stands after the settings can't become one of them.
+      if (pair.some((paragraph) => paragraph?.sourceType === 'markdown:frontmatter')) return []
+    }
+    const kept = filterMarkdownCanvasCommand(command)
+    return kept ? [kept] : []
+  })
+}
+
+/** Enter on an empty last line goes on below the code. */
+function leavesCode(paragraph: ParagraphBlock, offset: number): DocxCommand[] | undefined {
+  const last = paragraph.children.at(-1)
+  const isEnd = last?.type === 'break' && offset === inlineLength(paragraph.children)
+  if (!isEnd || paragraph.styleId !== markdownStyleIds.code) return undefined
+  const id = `markdown-after-${paragraph.id}-${Date.now().toString(36)}`
+  const place = { blockId: id, offset: 0 }
+  return [
+    { type: 'break.delete', breakId: last.id },
+    { type: 'paragraph.insert', id, after: paragraph.id, text: '' },
+    { type: 'paragraph.format', blockIds: [id], format: { styleId: markdownStyleIds.normal } },
+    { type: 'selection.set', selection: { anchor: place, focus: place } },
+  ]
+}

@@ -1,0 +1,254 @@
+import {
+  type DocxCommand,
+  findParagraph,
+  findTopLevelBlock,
+  inlineLength,
+  orderSelection,
+  type ParagraphBlock,
+  type TextFormat,
+  walkInlineNodes,
+  type WordDocument,
+} from '@/word/model'
+import { createWordEditorController, type WordEditorController, type WordEditorSnapshot } from '@/word/session'
+import type { BlockKind, TextMark } from '../model'
+import type { ResourceResolver } from '../render/references'
+import { filterCanvasCommands } from './command-filter'
+import type { PictureSize } from './inline-nodes'
+import { projectMarkdownToWord } from './projection'
+import { codeFont, headingLevel, headingStyleId, markdownStyleIds } from './styles'
+import { type SourceEdit, WrittenMarkdown } from './written-markdown'
+
+export interface WordDocumentOptions {
+  readonly documentName: string
+  readonly readonly: boolean
+  readonly resolveResource?: ResourceResolver | undefined
+  /** Something else is shown now. */
+  onView(snapshot: WordEditorSnapshot): void
+  /** The source has to change like this to say the same. */
+  onEdit(edit: SourceEdit): void
+}
+
+export type WordParagraphStyle = 'normal' | 'quote' | 'code' | `heading-${number}`
+
+/** Pictures that take longer to arrive get the usual size. */
+const pictureTime = 1500
+
+export function pictureAddress(src: string, resolve: ResourceResolver | undefined): string {
+  const resolved = resolve?.(src, { attribute: 'src', kind: 'image', source: 'markdown', tag: 'img' })
+  return typeof resolved === 'string' ? resolved : src
+}
+
+async function measurePictures(document: WordDocument, resolve: ResourceResolver | undefined) {
+  const sources = new Set<string>()
+  walkInlineNodes(document.blocks, (node) => {
+    if (node.type === 'inlinePicture' && node.src && !node.widthPx) sources.add(node.src)
+  })
+  const sizes = new Map<string, PictureSize>()
+  const measured = Array.from(sources, async (src) => {
+    const image = new Image()
+    image.src = pictureAddress(src, resolve)
+    await image.decode().catch(() => {})
+    const { naturalWidth: width, naturalHeight: height } = image
+    const scale = Math.min(1, 624 / width)
+    if (width) sizes.set(src, { widthPx: Math.round(width * scale), heightPx: Math.round(height * scale) })
+  })
+  if (measured.length) {
+    await Promise.race([Promise.all(measured), new Promise((resolve) => setTimeout(resolve, pictureTime))])
+  }
+  return sizes
+}
+
+/** A Markdown document while it is edited on the Word canvas. */
+export class MarkdownWordDocument {
+  /** Until the next letter: what a mark without a selection gives it. */
+  typingFormat: TextFormat = {}
+  private isClosed = false
+  private readonly stop: () => void
+
+  private constructor(
+    readonly controller: WordEditorController,
+    private readonly written: WrittenMarkdown,
+    options: WordDocumentOptions,
+  ) {
+    this.stop = controller.subscribeView(({ type, snapshot }) => {
+      if (this.isClosed) return
+      options.onView(snapshot)
+      if (type !== 'transaction' && type !== 'history') return
+      const edit = written.update(snapshot.document.blocks)
+      if (edit) options.onEdit(edit)
+    })
+  }
+
+  static async open(source: string, options: WordDocumentOptions): Promise<MarkdownWordDocument> {
+    const { documentName, resolveResource, readonly } = options
+    let projection = projectMarkdownToWord(source, { documentName })
+    const pictureSizes = await measurePictures(projection.document, resolveResource)
+    if (pictureSizes.size) projection = projectMarkdownToWord(source, { documentName, pictureSizes })
+    const mode = readonly ? 'readonly' : 'edit'
+    const controller = createWordEditorController({ document: projection.document, documentName, mode })
+    try {
+      await controller.ready()
+    } catch (error) {
+      controller.dispose()
+      throw error
+    }
+    const written = new WrittenMarkdown(source, projection, controller.getDocument().blocks)
+    return new MarkdownWordDocument(controller, written, options)
+  }
+
+  /** What it writes from now on is for a source that isn't there any more. */
+  close(): void {
+    if (this.isClosed) return
+    this.isClosed = true
+    this.stop()
+    this.controller.dispose()
+  }
+
+  private get document(): WordDocument {
+    return this.controller.getDocument()
+  }
+
+  /** Leaves out what Markdown can't carry. */
+  write(commands: readonly DocxCommand[]): void {
+    if (this.isClosed) return
+    const admitted = filterCanvasCommands(this.document, commands)
+    if (admitted.length) this.controller.transact(admitted)
+  }
+
+  step(direction: 'undo' | 'redo'): boolean {
+    const { canUndo, canRedo } = this.controller.getSnapshot().history
+    if (!(direction === 'undo' ? canUndo : canRedo)) return false
+    this.controller[direction]()
+    return true
+  }
+
+  /** Paragraphs that the selection touches. */
+  private selected(): readonly ParagraphBlock[] {
+    const selection = this.controller.getSelection()
+    if (!selection) return []
+    const { paragraphs, startIndex, endIndex } = orderSelection(this.document, selection)
+    return startIndex < 0 ? [] : paragraphs.slice(startIndex, endIndex + 1)
+  }
+
+  get style(): WordParagraphStyle {
+    const paragraph = findParagraph(this.document, this.controller.getSelection()?.focus.blockId ?? '')
+    const level = headingLevel(paragraph?.styleId)
+    if (level) return `heading-${level}`
+    if (paragraph?.styleId === markdownStyleIds.code) return 'code'
+    return paragraph?.styleId === markdownStyleIds.quote ? 'quote' : 'normal'
+  }
+
+  get listType(): string | undefined {
+    const { listType } = this.controller.getSelectionFormat()
+    return typeof listType === 'string' ? listType : undefined
+  }
+
+  setStyle(style: WordParagraphStyle): void {
+    const level = /^heading-(\d)$/.exec(style)?.[1]
+    const styleId = level ? headingStyleId(Number(level)) : markdownStyleIds[style as 'normal' | 'quote' | 'code']
+    this.format({ styleId })
+  }
+
+  private format(format: Extract<DocxCommand, { type: 'paragraph.format' }>['format']): void {
+    const blockIds = this.selected().map(({ id }) => id)
+    if (blockIds.length) this.write([{ type: 'paragraph.format', blockIds, format }])
+  }
+
+  /** Gives the selected text a mark, or takes it away. Without a selection the next letters get it. */
+  mark(mark: TextMark, href = 'https://'): void {
+    const selection = this.controller.getSelection()
+    if (!selection) return
+    const { anchor, focus, isCollapsed } = selection
+    const range = { anchor, focus }
+    if (mark === 'link') {
+      if (!isCollapsed) this.write([{ type: 'link.add', range, url: href }])
+      return
+    }
+    const now = { ...this.controller.getSelectionFormat(), ...this.typingFormat }
+    const isCode = now.fontFamily === codeFont
+    const format = mark === 'code' ? { fontFamily: isCode ? null : codeFont } : { [mark]: now[mark] !== true }
+    if (!isCollapsed) this.write([{ type: 'text.format', range, format }])
+    else this.typingFormat = { ...this.typingFormat, ...(format as TextFormat) }
+  }
+
+  toggleList(listType: 'bullet' | 'decimal'): void {
+    const { listType: current, listLevel = 0 } = this.controller.getSelectionFormat()
+    this.format(current === listType ? { listType: null } : { listType, listLevel: current ? listLevel : 0 })
+  }
+
+  changeListLevel(action: 'promote' | 'demote'): void {
+    const blockIds = this.selected().flatMap(({ id, format }) => (format.listType ? [id] : []))
+    if (blockIds.length) this.write([{ type: 'paragraph.list', blockIds, action }])
+  }
+
+  insertBlock(kind: BlockKind, { level = 2 }: { readonly level?: number | undefined } = {}): void {
+    const selection = this.controller.getSelection()
+    const at = selection?.focus ?? this.endOf(this.document.blocks.at(-1)?.id)
+    if (kind === 'table')
+      return this.write([{ type: 'table.insert', at, rows: 3, columns: 3, trailingParagraph: true }])
+    if (kind === 'horizontal-rule') return this.write([{ type: 'horizontalLine.insert', afterBlockId: at.blockId }])
+    if (kind === 'bullet-list' || kind === 'ordered-list') {
+      return this.toggleList(kind === 'bullet-list' ? 'bullet' : 'decimal')
+    }
+    this.setStyle(
+      kind === 'heading' ? `heading-${Math.min(6, Math.max(1, level))}` : kind === 'quote' ? 'quote' : 'code',
+    )
+  }
+
+  /** Markdown from the clipboard in the place of the selection. */
+  insertMarkdown(text: string): void {
+    const selection = this.controller.getSelection()
+    if (!selection) return
+    const { blocks } = projectMarkdownToWord(text).document
+    const own = Date.now().toString(36)
+    const renamed = JSON.parse(JSON.stringify(blocks).replaceAll('"id":"markdown-', `"id":"${own}-`)) as typeof blocks
+    const listed = renamed.map((block) => {
+      if (block.type !== 'paragraph' || !block.format.listType) return block
+      const { listId: _, listLevel: level = 0, ...rest } = block
+      const isBullet = block.format.listType === 'bullet'
+      const list = { kind: isBullet ? 'bullet' : 'numbering', level, format: isBullet ? 'bullet' : 'decimal' }
+      return { ...rest, __pastedList: list }
+    })
+    const { start } = orderSelection(this.document, selection)
+    const remove: DocxCommand = { type: 'text.delete', range: selection }
+    this.write([
+      ...(selection.isCollapsed ? [] : [remove]),
+      { type: 'fragment.insert', at: start, fragment: { version: 1, blocks: listed } },
+    ])
+  }
+
+  private endOf(blockId = '') {
+    const paragraph = findParagraph(this.document, blockId)
+    return { blockId, offset: paragraph ? inlineLength(paragraph.children) : 0 }
+  }
+
+  /** The paragraph in which the settings are edited first. */
+  focusFrontMatter(): string | undefined {
+    const block = this.document.blocks.find(({ sourceType }) => sourceType === 'markdown:frontmatter')
+    const inner = block?.type === 'table' ? block.rows[0]?.cells[1]?.blocks[0] : block
+    if (!inner) return undefined
+    const place = this.endOf(inner.id)
+    this.write([{ type: 'selection.set', selection: { anchor: place, focus: place } }])
+    return inner.id
+  }
+
+  /** A heading by its id in the outline, or by its place there. */
+  headingBlock(id: string, index: number): string | undefined {
+    const headings = this.document.blocks.filter(
+      (block): block is ParagraphBlock => block.type === 'paragraph' && headingLevel(block.styleId) !== undefined,
+    )
+    return (headings.find(({ sourcePath }) => sourcePath === id) ?? headings[index])?.id
+  }
+
+  /** Where the caret is in the source. */
+  sourceOffset(): number | undefined {
+    const id = this.controller.getSelection()?.focus.blockId
+    return id === undefined ? undefined : this.written.offsetOf(id)
+  }
+
+  /** The block that a place of the source lies in, and how far it reaches there. */
+  pieceAt(offset: number) {
+    const piece = this.written.pieceAt(offset)
+    return piece && findTopLevelBlock(this.document, piece.id) ? piece : undefined
+  }
+}
