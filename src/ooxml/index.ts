@@ -132,7 +132,7 @@ export { type XmlScannerOptions, type XmlTokenKind, XmlScanner } from './xml/sca
 export { deflatePiece, type DeflatedPiece } from './zip/deflate'
 export { createZipEntry, type ZipEntry } from './zip/entry'
 export { ZipError, type ZipErrorCode } from './zip/error'
-export type { ZipSource } from './zip/directory'
+export { readDirectory, type ZipRecord, type ZipSource } from './zip/directory'
 export { readZip, type ZipLimits, type ZipReadOptions } from './zip/reader'
 export { writeZip, writeZipChunks } from './zip/writer'
 export { joinChunks } from './zip/deflate'

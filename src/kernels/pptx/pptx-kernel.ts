@@ -9,12 +9,15 @@ import {
   type SemanticIntentLog,
 } from '@/presentation/model'
 import { checkAction } from './check-action'
+import { checkSnapshot, type SnapshotRequest } from './check-snapshot'
+import { checkCodec, readState, writeState } from './collaboration-state'
 import { planActions, type PlanOptions } from './actions/plan'
 import { type DeckRequest, DetachedDecks } from './detached'
 import { isEqual } from './edit/equality'
 import { type ApplyOptions, EditSession } from './edit/session'
 import { type GeneratedProperties } from './generate/blank-package'
 import { generateDeck } from './generate/generate-deck'
+import { highestIds } from './highest-ids'
 import { openFile, type OpenedPackage, openPresentation } from './open-package'
 import {
   type PackageMutation,
@@ -22,7 +25,7 @@ import {
   runPackageOperation,
   type WorkspaceRequest,
 } from './package-operations'
-import { readResource, type ResourceRequest } from './resources'
+import { rangesIn, readResource, type ResourceRequest } from './resources'
 import { renderAnswer } from './snapshot'
 import { stagedAssets } from './write/media'
 import type { SaveDiagnostic } from './write/part-writer'
@@ -54,6 +57,8 @@ export class PptxKernel {
   private modified: string | undefined
   private properties: GeneratedProperties = {}
   private diagnostics: readonly SaveDiagnostic[] = []
+  /** Whether the next save answers the state of a shared deck. */
+  private exportsState = false
   private readonly detached = new DetachedDecks()
   private readonly loadPart = (path: string) => this.file?.load(path)
 
@@ -90,6 +95,24 @@ export class PptxKernel {
   }
 
   save(): Uint8Array {
+    if (this.exportsState) {
+      this.exportsState = false
+      const { deck, log, semanticLog } = this.editing
+      return writeState({ deck, log, semanticLog }, this.opened?.deck ?? this.editing.base)
+    }
+    return this.saveDeck()
+  }
+
+  private restoreState(bytes: Uint8Array, byteLength: number): unknown {
+    if (bytes.length !== byteLength) {
+      throw new KernelFailure('InvalidRequest', `The shared state has ${bytes.length} bytes instead of ${byteLength}.`)
+    }
+    const { deck, log, semanticLog } = readState(bytes, this.opened?.deck ?? this.editing.base)
+    this.editing.restore(deck, log, semanticLog)
+    return { model: deck, state: this.editing.history }
+  }
+
+  private saveDeck(): Uint8Array {
     const { opened, assets, modified } = this
     const { deck } = this.editing
     this.diagnostics = []
@@ -173,10 +196,20 @@ export class PptxKernel {
       this.assets = new Map()
     },
     saveDiagnostics: () => ({ diagnostics: this.diagnostics }),
+    validateSemanticSnapshot: (request: SnapshotRequest) => checkSnapshot(request, this.loadPart),
+    exportCollaborationState: ({ codec }: { readonly codec: string }) => {
+      checkCodec(codec)
+      this.exportsState = true
+    },
+    restoreCollaborationState: ({ codec, byteLength }: { readonly codec: string; readonly byteLength: number }) => {
+      checkCodec(codec)
+      this.mode = (bytes) => this.restoreState(bytes, byteLength)
+    },
+    highestIds: () => highestIds(this.editing.deck, this.editing.base, ...(this.opened ? [this.opened.deck] : [])),
     validateAction: ({ action }: { readonly action: Readonly<Record<string, unknown>> }) => checkAction(action),
     readResource: (request: ResourceRequest) => {
       if (!this.file) throw new KernelFailure('NotOpen', 'No package is open. Open one first.')
-      return readResource(this.file, this.source, request)
+      return readResource(this.file, request, this.source ? rangesIn(this.source) : () => undefined)
     },
   }
 }

@@ -5,6 +5,7 @@ import {
   type OpenXmlPackage,
   readZip,
   resolveInternalRelationshipTarget,
+  type ZipEntry,
 } from '@/ooxml'
 import type { PptxResource, PptxResourceInfo } from '@/presentation/model'
 import { answeredBytes } from './answer-bytes'
@@ -84,11 +85,19 @@ function metafileInfo(bytes: Uint8Array): Partial<PptxResourceInfo> {
   }
 }
 
+export interface SourceRange {
+  readonly start: number
+  readonly end: number
+}
+
+/** Tells where a part stands in the source, if it stands there as it is. */
+export type FindRange = (entry: ZipEntry) => SourceRange | undefined
+
 /** A part with its content; null where there is none. */
 export function readResource(
   file: OpenXmlPackage,
-  source: Uint8Array | undefined,
   request: ResourceRequest,
+  findRange: FindRange,
 ): PptxResource | null {
   const { path, sourcePath, relId, acceptBase64, acceptSourceRange } = request
   let target = path
@@ -110,10 +119,8 @@ export function readResource(
     browserSupportedImage: support(extension, SHOWN, HIDDEN),
     browserSupportedMedia: support(extension, PLAYED, UNPLAYED),
   })
-  if (acceptSourceRange && source) {
-    const range = storedRange(entry.pack(), source)
-    if (range) return { info, sourceRange: range }
-  }
+  const range = acceptSourceRange ? findRange(entry) : undefined
+  if (range) return { info, sourceRange: range }
   const bytes = entry.bytes()
   const isMetafile = extension === 'emf' || extension === 'wmf'
   const metadata = objectMetadata(entry.name, info.contentType!, bytes)
@@ -132,13 +139,16 @@ function missingTarget(sourcePath: string | undefined, target: string): string |
   }
 }
 
-/** Where content stands in the file that is stored as it is. */
-function storedRange(data: { readonly method: number; readonly chunks: readonly Uint8Array[] }, source: Uint8Array) {
-  const [chunk] = data.chunks
-  if (data.method !== 0 || data.chunks.length !== 1 || chunk!.buffer !== source.buffer) return undefined
-  const start = chunk!.byteOffset - source.byteOffset
-  return { start, end: start + chunk!.length }
-}
+/** For sources that are held whole. */
+export const rangesIn =
+  (source: Uint8Array): FindRange =>
+  (entry) => {
+    const { method, chunks } = entry.pack()
+    const [chunk] = chunks
+    if (method !== 0 || chunks.length !== 1 || chunk!.buffer !== source.buffer) return undefined
+    const start = chunk!.byteOffset - source.byteOffset
+    return { start, end: start + chunk!.length }
+  }
 
 const KINDS: readonly [RegExp, string][] = [
   [/spreadsheet|excel/i, 'workbook'],

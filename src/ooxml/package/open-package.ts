@@ -33,9 +33,12 @@ export class OpenXmlPackage {
   private readonly relationshipLists = new Map<string | null, readonly PackageRelationship[]>()
   private contentTypeLists?: ContentTypeLists
 
-  /** The bytes must not change while the package is in use. Fails with a `ZipError` for what is no office package. */
-  constructor(bytes: Uint8Array, options?: ZipReadOptions) {
-    this.entries = openPackageArchive(bytes, options)
+  /**
+   * The bytes must not change while the package is in use. Fails with a `ZipError` for what is no office package. An
+   * archive that was read already may be given by its entries.
+   */
+  constructor(archive: Uint8Array | ReadonlyMap<string, ZipEntry>, options?: ZipReadOptions) {
+    this.entries = archive instanceof Uint8Array ? openPackageArchive(archive, options) : archive
     for (const entry of this.entries.values()) {
       if (!entry.isDirectory) this.byKey.set(keyOf(entry.name), entry)
     }
