@@ -1,3 +1,4 @@
+import { PDFDocument } from '@cantoo/pdf-lib'
 import { expect } from 'vitest'
 import type { Page } from 'playwright'
 import { body } from '@/kernels/docx/document.fixture'
@@ -20,9 +21,10 @@ async function openDocument(page: Page, bytes: Uint8Array, name = 'harbour.docx'
 const text = (page: Page, part: string) =>
   page.locator('.qrn-kit-docx-word-page:visible').getByText(part, { exact: false }).first()
 
-async function saved(page: Page): Promise<Uint8Array> {
+/** The file that an action of the person hands over. */
+async function delivered(page: Page, act: () => Promise<void>): Promise<Uint8Array> {
   const download = page.waitForEvent('download')
-  await page.keyboard.press('Control+s')
+  await act()
   const chunks: Buffer[] = []
   for await (const chunk of await (await download).createReadStream()) chunks.push(chunk as Buffer)
   return new Uint8Array(Buffer.concat(chunks))
@@ -51,7 +53,7 @@ test('a Word document is typed in, formatted, undone, saved and opened again', a
   await page.keyboard.press('Control+y')
   await page.getByRole('button', { name: 'Centre', pressed: true }).waitFor()
 
-  const bytes = await saved(page)
+  const bytes = await delivered(page, () => page.keyboard.press('Control+s'))
   const kernel = new WordKernel()
   kernel.open(bytes)
   const paragraphs = paragraphsOf(kernel.document)
@@ -69,4 +71,17 @@ test('a Word document is typed in, formatted, undone, saved and opened again', a
 
   await openDocument(page, bytes, 'again.docx')
   await text(page, 'Twelve ships came.').waitFor()
+})
+
+test('a Word document becomes a PDF file with its fonts', async ({ openPage }) => {
+  const page = await openPage({ locale: 'en' })
+  await openDocument(page, createPackage({ body: body('Harbour report', 'The quay was busy.') }))
+  const bytes = await delivered(page, async () => {
+    await page.getByRole('button', { name: 'Export' }).first().click()
+    await page.getByText('PDF', { exact: true }).last().click()
+  })
+  const pdf = await PDFDocument.load(bytes, { updateMetadata: false })
+  expect([pdf.getPageCount(), pdf.getTitle()]).toEqual([1, 'harbour'])
+  const fonts = pdf.context.enumerateIndirectObjects().map(([, object]) => String(object))
+  expect(fonts.some((font) => /\/BaseFont \/\w+\+/.test(font) && font.includes('/ToUnicode'))).toBe(true)
 })
