@@ -135,8 +135,8 @@ export function kernels({
 }
 
 /** The suite's kernels, as far as they are there. */
-export function suiteKernels(): Record<string, string> {
-  const entries = Object.entries(kernelAssets).map(([name, entry]) => [name, kernelsFolder + entry])
+export function suiteKernels(folder = kernelsFolder): Record<string, string> {
+  const entries = Object.entries(kernelAssets).map(([name, entry]) => [name, folder + entry])
   return Object.fromEntries(entries.filter(([, entry]) => existsSync(entry!)))
 }
 

@@ -127,9 +127,11 @@ async function settle(tab) {
 }
 
 async function showDrawing() {
-  const names = (await readdir(join(root, 'src'), { recursive: true }))
+  const found = (await readdir(join(root, 'src'), { recursive: true }))
     .filter((name) => /(^|[/\\])look\.ts$/.test(name))
     .map((name) => `src/${name.replaceAll('\\', '/')}`)
+  const texts = await Promise.all(found.map((name) => readFile(join(root, name), 'utf8')))
+  const names = found.filter((_, index) => texts[index].includes('tools/look/drawing'))
   const server = await serveModules(names)
   try {
     const tab = await browser.newPage({

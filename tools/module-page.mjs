@@ -26,14 +26,15 @@ export async function serveModules(files, script = '') {
       join(folder, 'main.js'),
       `${script}\nconst loaders = { ${loaders.join(', ')} }\nwindow.loadModule = (file) => loaders[file]()\n`,
     )
-    const { kernels } = await import(await bundle(join(root, 'tools/kernels.ts'), join(folder, 'kernels.mjs')))
+    const tools = await import(await bundle(join(root, 'tools/kernels.ts'), join(folder, 'kernels.mjs')))
+    const entries = tools.suiteKernels(join(root, 'src/kernels/'))
     const server = await serveBuiltPage({
       root: folder,
       configFile: false,
       base: './',
       resolve: { alias: { '@': join(root, 'src') } },
-      plugins: [vue(), kernels()],
-      worker: { format: 'es', plugins: () => [vue(), kernels({ emit: false })] },
+      plugins: [vue(), tools.kernels({ entries })],
+      worker: { format: 'es', plugins: () => [vue(), tools.kernels({ entries, emit: false })] },
     })
     return { url: server.url, close: () => Promise.all([server.close(), removeFiles()]) }
   } catch (error) {
