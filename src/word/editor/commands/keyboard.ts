@@ -39,6 +39,10 @@ export function createDocxKeyboard(editor: DocxEditorController, ports: Keyboard
     } else if (isCommand && letter === 's') {
       take()
       if (!event.repeat && !isOff && !editor.loading.value) void editor.saveFromUi(event.shiftKey)
+    } else if (isCommand && letter === 'p' && !event.shiftKey) {
+      // The browser would print the whole application.
+      take()
+      if (!event.repeat && !editor.loading.value) void editor.print()
     } else if (isCommand && event.shiftKey && letter === 'e') {
       take()
       if (!event.repeat && !isOff) editor.toggleTrackChanges()
