@@ -15,7 +15,6 @@ import { surfaceContext2d } from './surface'
 
 const COPY = 0xcc
 const NOTHING = 0xaa
-const SOURCE_INVERT = 0x660046
 
 /** A bitmap on its way to the canvas: what of it is drawn, and where. */
 interface Transfer {
@@ -67,7 +66,7 @@ export function drawBitmap(renderer: MetafileCanvasRenderer, command: BitmapComm
   const flipX = Boolean(command.flipX) !== isMirrored
   const flipY = Boolean(command.flipY)
   const needsRop = (code !== COPY || (isMasked && mask !== undefined)) && !transfer.points
-  if (needsRop && command.rop !== SOURCE_INVERT) {
+  if (needsRop) {
     combinePixels(renderer, command, transfer, flip(transfer.image, part, flipX, flipY), mask)
   } else copyPixels(renderer, command, transfer, part, flipX, flipY)
 }
@@ -395,7 +394,7 @@ function copyPixels(
     context.globalCompositeOperation = 'destination-out'
     context.fillRect(0, 0, 1, 1)
   }
-  context.globalCompositeOperation = command.rop === SOURCE_INVERT ? 'xor' : 'source-over'
+  context.globalCompositeOperation = 'source-over'
   context.globalAlpha = command.opacity ?? 1
   context.transform(flipX ? -1 : 1, 0, 0, flipY ? -1 : 1, flipX ? 1 : 0, flipY ? 1 : 0)
   context.drawImage(surface, part.x, part.y, part.width, part.height, 0, 0, 1, 1)
@@ -494,7 +493,7 @@ function combinePixels(
     if (code === NOTHING) return
     let [red, green, blue] = pixels.subarray(index, index + 3) as unknown as [number, number, number]
     if (pixels[index + 3] === 0) {
-      const neutral = code === 0xee ? 0 : code === 0x88 ? 255 : -1
+      const neutral = code === 0xee || code === 0x66 ? 0 : code === 0x88 ? 255 : -1
       if (source[0] === neutral && source[1] === neutral && source[2] === neutral) return
       red = green = blue = 255
     }
