@@ -1,0 +1,201 @@
+import { expect, test } from 'vitest'
+import { OfficeKernelInstance } from '@/core/kernels'
+import { readZip } from '@/ooxml'
+import type { EditorAction, PptxElement } from '@/presentation/model'
+import { createKernel } from './index'
+import { Deck } from './kernel.fixture'
+
+const PNG =
+  'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
+
+/** The second slide holds one element, read from a file. */
+function deckWith(action: EditorAction): { deck: Deck; slideId: string; element: PptxElement } {
+  const deck = Deck.create()
+  deck.run({ ...action, slideId: '257' } as EditorAction)
+  const opened = deck.saved()
+  const slide = opened.model.slides[1]!
+  return { deck: opened, slideId: slide.id, element: slide.elements.at(-1)! }
+}
+
+const box = { type: 'addTextBox', slideId: '', text: 'One two\nThree', x: 10, y: 20 } as const
+const shape = { type: 'addShape', slideId: '', shapeType: 'ellipse', x: 10, y: 20 } as const
+const table = {
+  type: 'addTable',
+  slideId: '',
+  values: [
+    ['a', 'b'],
+    ['c', 'd'],
+    ['e', 'f'],
+  ],
+} as const
+const chart = {
+  type: 'addChart',
+  slideId: '',
+  categories: ['x', 'y'],
+  series: [{ name: 'S', values: [1, 2] }],
+} as const
+
+type Change = Omit<EditorAction, 'slideId' | 'elementId' | 'elementIds'> & Record<string, unknown>
+
+test.each<[name: string, made: EditorAction, change: Change, expected: object]>([
+  [
+    'a link in a range',
+    box,
+    {
+      type: 'updateTextRangeStyle',
+      ranges: [{ paragraphIndex: 0, startOffset: 4, endOffset: 7 }],
+      hyperlink: 'https://example.com/',
+    },
+    {
+      paragraphs: [
+        { runs: [{ text: 'One ' }, { text: 'two', hyperlink: 'https://example.com/', underline: true }] },
+        {},
+      ],
+    },
+  ],
+  [
+    'numbers before paragraphs',
+    box,
+    { type: 'updateParagraphStyle', autoNumber: 'arabicPeriod', autoNumberStart: 3 },
+    { paragraphs: [{ autoNumber: 'arabicPeriod', autoNumberStart: 3 }, { autoNumber: 'arabicPeriod' }] },
+  ],
+  [
+    'a theme colour with a change',
+    shape,
+    { type: 'updateElementStyle', fill: 'theme:accent2+lumMod50' },
+    { themeRefs: { fill: 'theme:accent2+lumMod50' } },
+  ],
+  [
+    'a gradient',
+    shape,
+    {
+      type: 'updateElementFill',
+      fill: {
+        type: 'gradient',
+        gradient: {
+          type: 'linear',
+          angle: 45,
+          stops: [
+            { position: 0, color: '#FF0000' },
+            { position: 100, color: '#0000FF' },
+          ],
+        },
+      },
+    },
+    { fillGradient: { angle: 45, stops: [{ color: '#FF0000' }, { color: '#0000FF' }] } },
+  ],
+  ['a turn', shape, { type: 'rotateSelection', delta: 30 }, { rotation: 30, x: 10, y: 20 }],
+  [
+    'merged cells that a new row goes through',
+    table,
+    { type: 'mergeTableCells', range: { startRow: 0, startColumn: 0, endRow: 1, endColumn: 0 } },
+    {
+      rows: [
+        { cells: [{ rowSpan: 2, text: [{ runs: [{ text: 'a' }] }, { runs: [{ text: 'c' }] }] }, {}] },
+        { cells: [{ vMerge: true }, {}] },
+        {},
+      ],
+    },
+  ],
+  [
+    'a header row that becomes a plain one',
+    table,
+    { type: 'updateTableStyle', firstRow: false },
+    { rows: [{ cells: [{ themeRefs: { fill: 'theme:accent1+tint40' } }, {}] }, {}, {}] },
+  ],
+  [
+    'other data of a chart',
+    chart,
+    { type: 'replaceChartData', categories: ['p', 'q', 'r'], series: [{ name: 'N', values: [1, null, 3] }] },
+    { chart: { series: [{ name: 'N', values: [1, null, 3], categories: ['p', 'q', 'r'] }] } },
+  ],
+  [
+    'another kind of chart',
+    chart,
+    { type: 'updateChartFormat', chartType: 'pieChart' },
+    { chart: { type: 'pieChart' } },
+  ],
+  [
+    'a picture in a shape',
+    shape,
+    { type: 'updateElementFill', fill: { type: 'image', image: { src: PNG } } },
+    { fillImage: { mediaPath: 'ppt/media/image1.png' } },
+  ],
+])('saved and read again: %s', (_, made, change, expected) => {
+  const { deck, slideId, element } = deckWith(made)
+  deck.run({ ...change, slideId, elementId: element.id, elementIds: [element.id] } as unknown as EditorAction)
+  expect(deck.saved().model.slides[1]!.elements.at(-1)).toMatchObject(expected)
+})
+
+test('only the parts that an edit touches are written', () => {
+  const { deck, slideId, element } = deckWith(box)
+  const before = readZip(deck.kernel.save())
+  deck.run({ type: 'insertText', slideId, elementId: element.id, paragraphIndex: 0, offset: 0, text: 'X' })
+  const after = readZip(deck.kernel.save())
+  const changed = [...after.keys()].filter((name) => {
+    const [old, next] = [before.get(name)?.bytes(), after.get(name)!.bytes()]
+    return !old || Buffer.compare(old, next) !== 0
+  })
+  expect(changed).toEqual(['ppt/slides/slide2.xml'])
+})
+
+test('connectors follow what they are glued to', () => {
+  const { deck, slideId, element } = deckWith(shape)
+  const startAnchor = { elementId: element.id, side: 'right' as const }
+  deck.run({ type: 'addLine', slideId, x1: 0, y1: 0, x2: 500, y2: 300, startAnchor })
+  deck.run({ type: 'nudgeSelection', slideId, elementIds: [element.id], dx: 50, dy: 7 })
+  expect(deck.saved().element('shape', 1).connector?.start).toMatchObject({ elementId: element.id, x: 252, y: 91 })
+})
+
+test('groups keep their members where they are, and go with the last but one', () => {
+  const { deck, slideId, element } = deckWith(shape)
+  deck.run({ type: 'addShape', slideId, shapeType: 'rect', x: 300, y: 100 })
+  const other = deck.element('text', 1).id
+  const elementIds = [element.id, other]
+  deck.run(
+    { type: 'groupElements', slideId, elementIds },
+    { type: 'nudgeSelection', slideId, elementIds, dx: 5, dy: 5 },
+  )
+  const saved = deck.saved()
+  expect(saved.model.slides[1]!.elements.map(({ x, groupPath }) => [x, groupPath?.length])).toEqual([
+    [15, 1],
+    [305, 1],
+  ])
+  saved.run({ type: 'deleteSelection', slideId, elementIds: [other] })
+  expect(saved.saved().model.slides[1]!.elements).toMatchObject([{ x: 15 }])
+  expect(saved.element('text', 1).groupPath).toBeUndefined()
+})
+
+test('a plan fails whole, and names the action', () => {
+  const deck = Deck.create()
+  const before = deck.model
+  const plan = () => deck.plan({ type: 'createSlide' }, { type: 'deleteSlide', slideId: 'nowhere' })
+  expect(plan).toThrow(expect.objectContaining({ code: 'NotFound', details: { actionIndex: 1 } }))
+  expect(deck.model).toEqual(before)
+})
+
+test('a shared state is put over the package that everybody began with', () => {
+  const { deck, slideId } = deckWith(box)
+  const root = deck.kernel.save()
+  deck.run({ type: 'addTextBox', slideId, text: 'Mine' })
+  deck.kernel.request({ op: 'exportCollaborationState', codec: 'pptx-state-1' })
+  const state = deck.kernel.save()
+  const other = Deck.open(root)
+  other.kernel.request({ op: 'restoreCollaborationState', codec: 'pptx-state-1', byteLength: state.length })
+  other.kernel.open(state.slice())
+  expect(other.model.slides).toEqual(deck.model.slides)
+  expect(other.kernel.save()).toEqual(deck.kernel.save())
+})
+
+test('a package loses no part that others refer to', () => {
+  const bytes = deckWith({ type: 'addImage', slideId: '', src: PNG }).deck.kernel.save()
+  const kernel = OfficeKernelInstance.from(createKernel)
+  const change = (mutation: object) => {
+    kernel.request({ op: 'configurePackageWorkspace', operation: 'packageOverlay', mutations: [mutation] })
+    return kernel.open<{ bytes: Uint8Array }>(bytes.slice()).bytes
+  }
+  const path = 'ppt/media/image1.png'
+  expect(() => change({ kind: 'delete', path })).toThrow('ppt/slides/slide2.xml refers to it')
+  expect(readZip(change({ kind: 'delete', path, referencePolicy: 'orphan-cleanup' })).has(path)).toBe(false)
+  expect(() => change({ kind: 'upsert', path: '../x', bytes: [1] })).toThrow()
+})
