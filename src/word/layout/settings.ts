@@ -1,4 +1,4 @@
-import type { TextFormat, WordDocument, WordTableStyle } from '@/word/model'
+import type { WordDocument, WordTableStyle } from '@/word/model'
 
 /** What a document asks of its whole layout. Rules deep inside of a step read it here instead of taking it along. */
 export interface LayoutSettings {
@@ -15,8 +15,6 @@ export interface LayoutSettings {
   readonly punctuationCompression: number
   readonly characterSpacingControl?: string
   readonly contextualSpacingInTables: boolean
-  readonly sourceSoftBreakFormats?: Readonly<Record<string, TextFormat>>
-  readonly sourcePictureFacts?: Readonly<Record<string, { readonly baselineOffsetPt?: number }>>
   readonly tableStyles?: readonly WordTableStyle[]
 }
 
@@ -38,10 +36,7 @@ export const compatibilityModeOr12 = (): number => current.compatibilityMode ?? 
 
 export type DocumentSettings = NonNullable<WordDocument['settings']>
 
-type SourceFacts = Pick<
-  LayoutSettings,
-  'endnoteLabels' | 'sourceSoftBreakFormats' | 'sourcePictureFacts' | 'tableStyles'
->
+type SourceFacts = Pick<LayoutSettings, 'endnoteLabels' | 'tableStyles'>
 
 /** Runs a step with the document's settings. Such a step must not wait for anything. */
 export function withLayoutSettings<Result>(
@@ -64,12 +59,7 @@ const latest = new WeakMap<DocumentSettings, { readonly facts: SourceFacts; read
 /** The same record as long as nothing changes: measurements are kept by it. */
 function settingsOf(settings: DocumentSettings, facts: SourceFacts): LayoutSettings {
   const known = latest.get(settings)
-  const names = [
-    'endnoteLabels',
-    'sourceSoftBreakFormats',
-    'sourcePictureFacts',
-    'tableStyles',
-  ] as const satisfies readonly (keyof SourceFacts)[]
+  const names = ['endnoteLabels', 'tableStyles'] as const satisfies readonly (keyof SourceFacts)[]
   if (known && names.every((name) => known.facts[name] === facts[name])) return known.settings
   const read = readSettings(settings, facts)
   latest.set(settings, { facts, settings: read })

@@ -61,16 +61,19 @@ export class LineHeights {
     if (isFirst && this.marker) height = Math.max(height, mixedHeight(this.markFont, this.marker))
     const line = this.spaced(height)
     if (objectHeight <= 0 || objectHeight + this.descent <= line.height) return line
+    if (this.pitch > 0 && !text) return { height: wholeSteps(objectHeight, this.pitch), leading: 0 }
     return { height: objectHeight + this.descent, leading: text ? 0 : this.descent }
   }
 
   private spaced(natural: number): LineHeight {
     if (this.exact) return this.exact
-    const height = this.pitch > 0 ? Math.ceil(natural / this.pitch - 0.001) * this.pitch : natural
+    const height = this.pitch > 0 ? wholeSteps(natural, this.pitch) : natural
     const spaced = Math.max(this.least, height * this.multiple)
     return { height: spaced, leading: this.multiple > 1 ? Math.max(0, spaced - height) : 0 }
   }
 }
+
+const wholeSteps = (height: number, pitch: number): number => Math.ceil(height / pitch - 0.001) * pitch
 
 function fontOf(format: TextFormat, paragraph: TextFormat): SizedFont {
   const { fontSizePt = paragraph.fontSizePt ?? 10, bold = false, italic = false } = format

@@ -15,7 +15,7 @@ import { layoutSettings } from '../settings'
 import { type Exclusion, nextFreeHeight, ownExclusions, takenAt } from './exclusions'
 import { type InlineObject, inlineObjects } from './inline-objects'
 import { LineBreaker, type RangeMeasure } from './line-breaker'
-import { LineHeights } from './line-heights'
+import { type LineHeight, LineHeights } from './line-heights'
 import { firstLineTextStartPx } from './list-marker'
 import { measureWithTabs } from './tab-measure'
 
@@ -97,28 +97,14 @@ export function planParagraph(
     while (breaker.hasMore) {
       const isFirst = lines.length === 0
       const indent = isFirst ? firstIndent : 0
-      let gap = 0
-      let room = width - left - right - indent
-      while (around.length > 0) {
-        const taken = takenAt(around, y + gap, y + gap + heights.empty.height)
-        room = width - Math.max(left + indent, taken.left) - Math.max(right, taken.right)
-        if (taken.left + taken.right === 0 || (room >= NARROWEST && breaker.leastWidth <= room)) break
-        gap = nextFreeHeight(around, y + gap) - y
-      }
+      const least = { width: Math.max(NARROWEST, breaker.leastWidth), height: heights.empty.height }
+      const { gap, room } = roomAt(around, y, least, width, left + indent, right)
       const end = hyphenated?.[lines.length]
       const line = end === undefined ? breaker.nextLine(Math.max(NARROWEST, room)) : breaker.endAt(end)
       const [start, stop] = [offset + line.start, offset + line.end]
-      const onLine = objects.filter((one) => one.offset >= start && one.offset < stop)
-      const alone = onLine.reduce((sum, one) => sum + (one.isAlone ? one.height : 0), 0)
-      const highest = Math.max(
-        0,
-        ...onLine.map((one) => (one.isAlone ? 0 : one.height - (one.isText ? heights.descent : 0))),
-      )
-      const isOnlyAlone = alone > 0 && onLine.length === stop - start && onLine.every((one) => one.isAlone)
-      const { height, leading } = heights.of(start, stop, isFirst, highest)
-      const whole = gap + (isOnlyAlone ? Math.max(alone, height) : alone + height)
-      lines.push({ start, end: stop, height: whole, leading })
-      y += whole
+      const { height, leading } = heightWithObjects(heights, objects, start, stop, isFirst)
+      lines.push({ start, end: stop, height: gap + height, leading })
+      y += gap + height
     }
     offset += segment.length + 1
     // The break belongs to the line that it ends.
@@ -126,6 +112,41 @@ export function planParagraph(
     if (offset <= text.length) lines[lines.length - 1] = { ...last, end: offset }
   }
   return { lines, height: y, exclusions: own }
+}
+
+/** The width that objects leave for a line, and how far below `y` it must begin to have room. */
+function roomAt(
+  around: readonly Exclusion[],
+  y: number,
+  least: { readonly width: number; readonly height: number },
+  width: number,
+  left: number,
+  right: number,
+): { gap: number; room: number } {
+  let gap = 0
+  while (around.length > 0) {
+    const taken = takenAt(around, y + gap, y + gap + least.height)
+    const room = width - Math.max(left, taken.left) - Math.max(right, taken.right)
+    if (taken.left + taken.right === 0 || room >= least.width) return { gap, room }
+    gap = nextFreeHeight(around, y + gap) - y
+  }
+  return { gap, room: width - left - right }
+}
+
+/** Objects make their line higher; those that stand alone take lines of their own above it. */
+function heightWithObjects(
+  heights: LineHeights,
+  objects: readonly PlacedObject[],
+  start: number,
+  end: number,
+  isFirst: boolean,
+): LineHeight {
+  const onLine = objects.filter(({ offset }) => offset >= start && offset < end)
+  const alone = onLine.reduce((sum, one) => sum + (one.isAlone ? one.height : 0), 0)
+  const reaches = onLine.map((one) => (one.isAlone ? 0 : one.height - (one.isText ? heights.descent : 0)))
+  const { height, leading } = heights.of(start, end, isFirst, Math.max(0, ...reaches))
+  const isOnlyAlone = alone > 0 && onLine.length === end - start && onLine.every(({ isAlone }) => isAlone)
+  return { height: isOnlyAlone ? Math.max(alone, height) : alone + height, leading }
 }
 
 /** Where lines end whose words the page hyphenates. */

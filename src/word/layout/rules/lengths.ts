@@ -16,4 +16,3 @@ export const isPercentage = (value: string | number | undefined): boolean =>
   typeof value === 'string' && /^\s*[\d.]+%\s*$/.test(value)
 
 export const pointsToPx = (points: number | undefined): number => ((points ?? 0) * 96) / 72
-export const pxToPoints = (pixels: number): number => (pixels * 72) / 96

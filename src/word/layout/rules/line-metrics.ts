@@ -38,8 +38,6 @@ export const currentFontLineMetrics = (): FontLineMetrics | undefined => current
 export const isHiddenTextShown = (): boolean => showsHiddenText
 export const faceMetricsLookup = (provider = currentProvider): FaceMetricsLookup | undefined => factsOf(provider).faces
 export const averageWidths = (provider = currentProvider): AverageWidths | undefined => factsOf(provider).averageWidths
-export const hasGlyphFallbackMaps = (provider: FontLineMetrics | undefined): boolean =>
-  !!factsOf(provider).glyphFallbacks
 
 export function withFontLineMetrics<Result>(provider: FontLineMetrics | undefined, step: () => Result): Result {
   const previous = currentProvider
@@ -99,11 +97,6 @@ function relativeFactor(key: string): number | undefined {
     : (fontLineHeightRatios.primary.get(family) ?? fontLineHeightRatios.secondary.get(family))
 }
 
-export function hasKnownLineMetrics(families: string): boolean {
-  const key = keyOf(families) ?? normalizeFontFamilyKey(families)
-  return fontLineHeightRatios.primary.has(key) || fontLineHeightRatios.secondary.has(key)
-}
-
 export const isTimesFamily = (families: string | undefined): boolean =>
   ['times new roman', 'times', 'timesnewromanpsmt'].includes(keyOf(families) ?? '')
 
@@ -161,7 +154,3 @@ export function scriptScaleFactor(format: TextFormat, face?: FaceMetrics): numbe
   const family = format.fontSlots?.ascii ?? format.fontSlots?.hAnsi ?? format.fontFamily
   return own ?? SCRIPT_SIZES[keyOf(family) ?? ''] ?? 0.65
 }
-
-/** How far the letters of a family reach below the line, in ems. */
-export const descentFraction = (families: string | undefined): number | undefined =>
-  ({ arial: 434 / 2048, 'times new roman': 443 / 2048 })[keyOf(families) ?? '']

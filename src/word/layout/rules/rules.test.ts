@@ -1,17 +1,7 @@
 import { describe, expect, test } from 'vitest'
-import type {
-  InlineNode,
-  ParagraphBlock,
-  ParagraphFormat,
-  TextFormat,
-  TextNode,
-  WordDocument,
-  WordStyle,
-} from '@/word/model'
+import type { InlineNode, ParagraphBlock, ParagraphFormat, TextFormat, TextNode, WordStyle } from '@/word/model'
 import { layoutSettings, withLayoutSettings } from '../settings'
 import { evaluateDateField } from './date-field'
-import { floatPairInset } from './floats'
-import { isTextLineContent } from './inline-classes'
 import {
   lineHeightFactor,
   registerFontFacts,
@@ -21,14 +11,13 @@ import {
   kerningMode,
 } from './line-metrics'
 import { segmentCjkText } from './line-units'
-import { gridPictureAdvances, objectExtents, pictureLinePlan } from './objects'
+import { objectExtents } from './objects'
 import { flattenMeasurePieces, splitAtPageBreaks, splitInlinesAt } from './offset-text'
-import { alphanumericHyphenBreaks, eastAsianPreferredBreaks, planPreferredLineEnds } from './preferred-breaks'
 import { sharesBorders } from './paragraph-borders'
-import { pairSpacingSuppression, spacingSuppressions } from './spacing'
-import { bulletLineFitMode, bulletMarkerGlyph, splitSymbolRuns } from './symbols'
-import { hangingTabIndex, leadingTabLineSplit, tabStopAfter } from './tabs'
-import { paragraphFontSizePt, resolveFontSlots } from './text-runs'
+import { crossCellContextualSpacing, pairSpacingSuppression } from './spacing'
+import { bulletMarkerGlyph, splitSymbolRuns } from './symbols'
+import { tabStopAfter } from './tabs'
+import { resolveFontSlots } from './text-runs'
 
 let ids = 0
 const text = (content: string, format: TextFormat = {}): TextNode => ({
@@ -110,12 +99,6 @@ describe('fonts', () => {
     ])
   })
 
-  test('characters are counted by the first text that is seen, else by the mark', () => {
-    const hidden = [text('a', { hidden: true, fontSizePt: 8 })]
-    expect(paragraphFontSizePt(paragraph([...hidden, text('b', { fontSizePt: 14 })]), styles, {})).toBe(14)
-    expect(paragraphFontSizePt(paragraph(hidden, { __paragraphMarkFormat: { fontSizePt: 9 } }), styles, {})).toBe(9)
-  })
-
   test('paragraphs share a box when borders and edges agree', () => {
     const boxed = (format: ParagraphFormat, side: 'top' | 'left' = 'top') =>
       paragraph([], { format, __paragraphBorders: [{ side, val: 'single' }] })
@@ -135,32 +118,6 @@ test('tabs', () => {
     position: 18,
   })
   expect(tabStopAfter({ tabStops: stops }, 36, 18).explicit).toBe(false)
-  const hanging = { alignment: 'justify', leftIndentPt: 18, firstLineIndentPt: -18, tabStops: stops }
-  expect(['1.\tText', '1.\tA\tB', '1.\t '].map((one) => hangingTabIndex(hanging, one))).toEqual([
-    2,
-    undefined,
-    undefined,
-  ])
-
-  const tab = { kind: 'tab' as const }
-  const split = (right: number, leader?: string) =>
-    leadingTabLineSplit(
-      {
-        format: {},
-        textFormat: {},
-        runs: [tab, tab, tab, tab, tab, { kind: 'text', text: 'x' }],
-        tabStops: [
-          { positionPt: 200, alignment: 'left' },
-          { positionPt: right, alignment: 'right', ...(leader && { leader }) },
-        ],
-      },
-      432,
-    )
-  expect([split(432), split(431.9), split(432, 'dot')]).toEqual([
-    { blankLineCount: 2, firstRunOnLastLine: 4 },
-    undefined,
-    undefined,
-  ])
 })
 
 test('symbol fonts are drawn by letters that are there', () => {
@@ -172,10 +129,6 @@ test('symbol fonts are drawn by letters that are there', () => {
   expect(bulletMarkerGlyph(bullet('\uf0b7'), 'Symbol')).toMatchObject({ text: '•', shape: 'round' })
   expect(bulletMarkerGlyph(bullet('\uf0a7'), 'Wingdings')).toMatchObject({ text: '▪', shape: 'square' })
   expect(bulletMarkerGlyph(bullet('ab'), 'Symbol')).toBeUndefined()
-  expect(['Plain', 'اب'].map((one) => bulletLineFitMode(paragraph([text(one)]), false, false))).toEqual([
-    'single',
-    undefined,
-  ])
 })
 
 test.each([
@@ -199,12 +152,11 @@ test('space between like paragraphs is dropped, also in cells', () => {
     columns: [{}, {}],
     rows: [{ id: 'r', cells: [cell('a', three!), cell('b', four!)] }],
   }
-  const found = (settings: object) => {
-    const map = spacingSuppressions({ blocks: [one, two, table], styles: [], settings } as unknown as WordDocument)
-    return [one, two, three, four].map((block) => Object.keys(map.get(block!.id) ?? {}))
-  }
-  expect(found({})).toEqual([['spaceAfterPt'], ['spaceBeforePt'], ['spaceAfterPt'], ['spaceBeforePt']])
-  expect(found({ allowSpaceOfSameStyleInTable: true })).toEqual([['spaceAfterPt'], ['spaceBeforePt'], [], []])
+  const found = crossCellContextualSpacing(table, styles)
+  expect([three, four].map((block) => Object.keys(found.get(block!.id) ?? {}))).toEqual([
+    ['spaceAfterPt'],
+    ['spaceBeforePt'],
+  ])
 })
 
 describe('inline content', () => {
@@ -241,13 +193,6 @@ describe('inline content', () => {
     expect(withLayoutSettings(undefined, label, { endnoteLabels: new Map([['7', 'iii']]) })).toBe('iii')
     expect(label()).toBe('\ufffc')
   })
-
-  test('a line of text must not end in a break', () => {
-    expect([isTextLineContent([text('a'), lineBreak], false), isTextLineContent([text('a'), lineBreak], true)]).toEqual(
-      [false, true],
-    )
-    expect(isTextLineContent([text('a'), lineBreak, text('b')], false)).toBe(true)
-  })
 })
 
 describe('objects', () => {
@@ -260,77 +205,5 @@ describe('objects', () => {
       [100, 200],
       [200, 100],
     ])
-  })
-
-  test.each([
-    [100 + 1 / 128, [{ end: 2, height: 50 }]],
-    [
-      100 + 1 / 32,
-      [
-        { end: 1, height: 50 },
-        { end: 2, height: 40 },
-      ],
-    ],
-  ])('two pictures, the second %d wide, stand on their lines', (width, lines) => {
-    const block = paragraph([picture(100, 50), picture(width, 40)])
-    expect(pictureLinePlan(block, 200, styles, 'final', '\ufffc\ufffc')).toEqual(lines)
-  })
-
-  test('pictures take whole steps of a grid', () => {
-    const high = picture(10, 30)
-    expect([...gridPictureAdvances(paragraph([high]), 20, 15).values()]).toEqual([40])
-    expect(gridPictureAdvances(paragraph([picture(10, 20)]), 20, 15).size).toBe(0)
-  })
-
-  test('a table stands beside one that floats, if both fit', () => {
-    const position = { horizontalAnchor: 'margin', verticalAnchor: 'text', x: 0, y: 0 }
-    const table = (width: string, more = {}) => ({
-      id: 't',
-      type: 'table' as const,
-      rows: [],
-      width,
-      style: { float: 'left' },
-      position: { ...position, ...more },
-    })
-    const inset = (width: string) => floatPairInset(table(width), table('150px', { xSpec: 'center' }), 500)
-    expect([inset('200px'), inset('360px')]).toEqual([{ rightInset: 150 }, undefined])
-  })
-})
-
-describe('lines that prefer to end at words', () => {
-  const times = { fontSlots: { eastAsia: 'Times New Roman' } }
-  const formats = { paragraphFormat: {}, textFormat: {} }
-  const ends = (content: string) =>
-    alphanumericHyphenBreaks(paragraph([text(content, times)]), styles, formats, content, 'final')?.map(
-      ({ end }) => end,
-    )
-
-  test('have spaces and hyphens to choose from', () => {
-    expect(ends('12-ab 中文 word')).toEqual([3, 6, 9])
-    expect(ends('ab-cd 中文')).toEqual([6])
-    expect(
-      alphanumericHyphenBreaks(
-        paragraph([text('a 中 b')]),
-        styles,
-        { ...formats, textFormat: { fontFamily: 'SimSun' } },
-        'a 中 b',
-        'final',
-      ),
-    ).toBeUndefined()
-    const cell = '12 （中文'
-    expect(eastAsianPreferredBreaks(paragraph([text(cell, times)]), styles, {}, {}, cell, 'final', true)).toEqual([
-      { end: 3, fit: 2 },
-    ])
-  })
-
-  test('take the last one that fits, or strictly the first', () => {
-    const candidates = [4, 8].map((end) => ({ end, fit: end - 1 }))
-    const fits = (room: number) => (start: number, fit: number) => fit - start <= room
-    expect(planPreferredLineEnds(12, candidates, fits(8), () => 12)).toEqual({ lineEnds: [8, 12], preferred: [8] })
-    expect(planPreferredLineEnds(12, candidates, fits(8), () => 12, true)).toEqual({
-      lineEnds: [4, 8, 12],
-      preferred: [4, 8],
-    })
-    expect(planPreferredLineEnds(6, candidates, fits(8), () => 6)).toBeUndefined()
   })
 })

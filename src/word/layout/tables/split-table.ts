@@ -11,7 +11,6 @@ import { FIT_TOLERANCE, linesWithin } from '../blocks/paragraph-cut'
 import { type FlowContext, paragraphBox } from '../blocks/paragraph-lines'
 import { markSource, paragraphPiece, sourceOf, textLength } from '../blocks/paragraph-piece'
 import type { LayoutPiece } from '../piece'
-import { isRowSeen } from './borders'
 import { verticalMargins } from './cell-margins'
 import { sum } from './fit-widths'
 import { resolveTableGeometry, type TableGeometry } from './geometry'
@@ -263,6 +262,3 @@ export function splitParagraph(
   if (cut <= 0 || cut >= length) return undefined
   return [paragraphPiece(paragraph, 0, cut, context.view), paragraphPiece(paragraph, cut, length, context.view)]
 }
-
-/** Whether all rows of a table are hidden. */
-export const isTableUnseen = (table: TableBlock): boolean => !table.rows.some(isRowSeen)
