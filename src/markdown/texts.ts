@@ -13,6 +13,7 @@ export const markdownTexts = /* @__PURE__ */ defineTexts({
   'markdown.cut': ['Cut', '剪切'],
   'markdown.clipboard': ['Clipboard', '剪贴板'],
   'markdown.emptyPreview': ['Nothing to show yet', '暂无内容'],
+  'markdown.exporting': ['Exporting…', '正在导出…'],
   'markdown.failure.LimitExceeded': [
     'This document is longer than can be edited here. Split it into several files.',
     '此文档超出可编辑的长度。请将其拆分为多个文件。',

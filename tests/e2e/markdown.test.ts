@@ -32,3 +32,32 @@ test('a phone shows the page first, and its source to edit', async ({ openPage }
   await page.getByRole('button', { name: 'Edit document' }).click()
   await page.getByRole('textbox', { name: 'notes.md' }).waitFor()
 })
+
+test('a Markdown file is written on its page, and only what was changed is new', async ({ openPage }) => {
+  const page = await openPage({ locale: 'en' })
+  const trip = 'Trip\n====\n\nSome __old__ ways.\n\n* tea\n* [ ] milk\n\n[ref]: https://a.b\n\nThe *end* [here][ref].\n'
+  const buffer = Buffer.from(trip)
+  await page.locator('input[type=file]').first().setInputFiles({ name: 'trip.md', mimeType: 'text/markdown', buffer })
+  await page.locator('article h1').getByText('Trip').waitFor()
+  await page.getByText('Page', { exact: true }).click()
+  await page.locator('.qrn-kit-docx-word-paragraph', { hasText: 'milk' }).click()
+  await page.keyboard.press('End')
+  await page.keyboard.type(' and honey')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('☐ a *star*')
+  await page.locator('.qrn-kit-docx-word-paragraph', { hasText: 'star' }).waitFor()
+
+  const saved = async (press: () => Promise<unknown>) => {
+    const download = page.waitForEvent('download')
+    await press()
+    const chunks: Buffer[] = []
+    for await (const chunk of await (await download).createReadStream()) chunks.push(chunk as Buffer)
+    return Buffer.concat(chunks)
+  }
+  const written = await saved(() => page.keyboard.press('Control+s'))
+  expect(written.toString()).toBe(trip.replace('milk', String.raw`milk and honey` + '\n* [ ] a \\*star\\*'))
+
+  await page.getByRole('button', { name: 'Export' }).click()
+  const pdf = await saved(() => page.getByRole('menu').getByText('PDF', { exact: true }).click())
+  expect(pdf.subarray(0, 5).toString()).toBe('%PDF-')
+})

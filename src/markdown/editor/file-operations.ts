@@ -1,8 +1,9 @@
 import { throwIfEditorTaskAborted } from '@/core/artifacts'
 import { requestFileDelivery, type FileDeliveryIntent } from '@/core/host'
 import { markdownMimeType } from '../artifact-plugin'
+import type { MarkdownExportSettings } from '../word/export'
 
-export const markdownExportFormats = ['md'] as const
+export const markdownExportFormats = ['md', 'docx', 'pdf'] as const
 
 /** What the operations need of the editor at the moment in which they begin. */
 export interface MarkdownFileSource {
@@ -10,6 +11,9 @@ export interface MarkdownFileSource {
   /** Rises with every edit. */
   readonly generation: number
   bytes(): Uint8Array
+  /** The text itself, for other formats. */
+  readonly content: string
+  readonly settings: Omit<MarkdownExportSettings, 'fileName' | 'signal'>
 }
 
 export interface MarkdownFilePorts {
@@ -36,18 +40,22 @@ export function createMarkdownFileOperations({ source, markSaved }: MarkdownFile
     queue = run.catch(() => {})
     return run
   }
-  const makeFile = ({ bytes }: MarkdownFileSource, format: string) => {
-    if (format !== 'md') throw new TypeError(`Unsupported Markdown export format: ${format}`)
-    return new Blob([bytes() as BlobPart], { type: markdownMimeType })
+  const makeMarkdown = ({ bytes }: MarkdownFileSource) => new Blob([bytes() as BlobPart], { type: markdownMimeType })
+  const makeFile = async (snapshot: MarkdownFileSource, format: string, signal?: AbortSignal) => {
+    if (format === 'md') return makeMarkdown(snapshot)
+    if (format !== 'docx' && format !== 'pdf') throw new TypeError(`Unsupported Markdown export format: ${format}`)
+    const { exportMarkdownDocument } = await import('../word/export')
+    const { fileName, content, settings } = snapshot
+    return exportMarkdownDocument(content, format, { ...settings, fileName, signal })
   }
   return {
     async exportFile(format = 'md', { signal }: { readonly signal?: AbortSignal } = {}): Promise<Blob> {
       throwIfEditorTaskAborted(signal)
-      return makeFile(source(), normalizeFormat(format))
+      return makeFile(source(), normalizeFormat(format), signal)
     },
     async saveFile({ signal, deliver }: SaveFileOptions = {}): Promise<Blob> {
       const snapshot = source()
-      const file = makeFile(snapshot, 'md')
+      const file = makeMarkdown(snapshot)
       return inTurn(async () => {
         throwIfEditorTaskAborted(signal)
         await deliver?.(file)
@@ -62,12 +70,13 @@ export function createMarkdownFileOperations({ source, markSaved }: MarkdownFile
       { signal, intent = 'export' }: DownloadFileOptions = {},
     ): Promise<Blob> {
       const snapshot = source()
-      const blob = makeFile(snapshot, normalizeFormat(format))
+      const target = normalizeFormat(format)
       return inTurn(async () => {
         throwIfEditorTaskAborted(signal)
-        const fileName = markdownDownloadName(name || snapshot.fileName || 'Document.md')
+        const blob = await makeFile(snapshot, target, signal)
+        const fileName = markdownDownloadName(name || snapshot.fileName || 'Document.md', target)
         await requestFileDelivery({ blob, fileName, intent })
-        markSaved(snapshot.generation)
+        if (target === 'md') markSaved(snapshot.generation)
         return blob
       })
     },
@@ -79,6 +88,7 @@ function normalizeFormat(format: string): string {
   return name === 'markdown' ? 'md' : name
 }
 
-export function markdownDownloadName(name: string): string {
-  return /\.(?:md|markdown)$/i.test(name) ? name : `${name.replace(/\.(?:docx|pdf)$/i, '')}.md`
+export function markdownDownloadName(name: string, format = 'md'): string {
+  if (format === 'md' && /\.(?:md|markdown)$/i.test(name)) return name
+  return `${name.replace(/\.(?:md|markdown|docx|pdf)$/i, '')}.${format}`
 }

@@ -72,5 +72,7 @@ it('gives a document its front matter', () => {
 
 it('finds lines and names files', () => {
   expect([lineOffset('a\r\nb\rc', 3), lineOffset('a', 1), lineOffset('a', 9)]).toEqual([5, 0, 1])
-  expect(['a.markdown', 'a.pdf', 'a'].map(markdownDownloadName)).toEqual(['a.markdown', 'a.md', 'a.md'])
+  const named = ['a.markdown', 'a.pdf', 'a'].map((name) => markdownDownloadName(name))
+  expect(named).toEqual(['a.markdown', 'a.md', 'a.md'])
+  expect(markdownDownloadName('a.md', 'pdf')).toBe('a.pdf')
 })

@@ -107,4 +107,7 @@ it('begins with an empty paragraph, and writes what is typed there', () => {
   expect(blocks).toHaveLength(1)
   expect(write([typed(blocks[0]!, 'Hello'), plain('empty', '')])).toBe('Hello')
   expect(write([typed(blocks[0]!, 'Hello'), plain('empty', 'you')])).toBe('Hello\n\nyou')
+  const blanks = [plain('b1', ''), plain('b2', '')]
+  expect(write([typed(blocks[0]!, 'Hello'), ...blanks])).toBe('Hello')
+  expect(write([typed(blocks[0]!, 'Hello'), blanks[0]!, plain('new', 'you'), blanks[1]!])).toBe('Hello\n\nyou')
 })

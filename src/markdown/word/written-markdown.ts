@@ -86,7 +86,7 @@ export class WrittenMarkdown {
     if (next && !isWhole) {
       const gaps = old.slice(first, end + 1).map(({ gap }) => gap)
       const lost = gaps.filter((gap) => !gap.trim() || !written.some((entry) => entry.gap.includes(gap.trim())))
-      rest[0] = { ...next, gap: this.gapBetween(written.at(-1) ?? old[first - 1], next.block, lost) }
+      rest[0] = { ...next, gap: this.gapBetween(written.at(-1) ?? old[first - 1], next.block, lost, !next.text) }
     }
     const before = old.slice(0, first)
     const start = this.head.length + lengthOf(before)
@@ -116,7 +116,7 @@ export class WrittenMarkdown {
       if (own) {
         const isNext = isAdjacent && index === last + 1
         const gaps = old.slice(last + 1, index + 1).map(({ gap }) => gap)
-        written.push({ block, gap: isNext ? known.gap : this.gapBetween(previous, block, gaps), ...own })
+        written.push({ block, gap: isNext ? known.gap : this.gapBetween(previous, block, gaps, !own.text), ...own })
       } else {
         const gaps = known ? old.slice(last + 1, index + 1).map(({ gap }) => gap) : []
         written.push(this.newEntry(block, previous, written, first, gaps))
@@ -210,8 +210,10 @@ export class WrittenMarkdown {
   }
 
   /** Between two blocks that didn't stand side by side. What the gaps in the source held stays. */
-  private gapBetween(previous: Entry | undefined, next: WordBlock, gaps: readonly string[]): string {
+  private gapBetween(previous: Entry | undefined, next: WordBlock, gaps: readonly string[], isBlank = false): string {
     const kept = gaps.map((gap) => gap.trim()).filter(Boolean)
+    // An empty paragraph isn't in the source.
+    if (isBlank && !kept.length) return ''
     const isFirst = !previous
     // Items of one list stand close together, unless they did so with blank lines between them.
     const isTight = !!previous && isListItem(previous.block) && isListItem(next) && !gaps.some(isBlankLine)

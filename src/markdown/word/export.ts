@@ -1,0 +1,149 @@
+import { type App, createApp, h, shallowRef } from 'vue'
+import { editorTaskAbortError, throwIfEditorTaskAborted, withEditorTaskAbort } from '@/core/artifacts'
+import { encodeBase64 } from '@/ooxml'
+import type { FontResolver } from '@/text/fonts'
+import { type InlineNode, mapInlineNodes, type PictureNode, walkInlineNodes, type WordDocument } from '@/word/model'
+import { createWordEditorController } from '@/word/session'
+import type { ResourceResolver } from '../render/references'
+import { projectMarkdownToWord } from './projection'
+import { pictureAddress } from './word-document'
+
+export interface MarkdownExportSettings {
+  readonly fileName: string
+  readonly resolveResource?: ResourceResolver | undefined
+  readonly fontResolver?: FontResolver | undefined
+  readonly signal?: AbortSignal | undefined
+}
+
+interface LoadedPicture {
+  readonly src: string
+  readonly widthPx: number
+  readonly heightPx: number
+}
+
+/** Other programs show these; anything else is drawn anew. */
+const officeTypes = new Set(['image/png', 'image/jpeg', 'image/gif'])
+const widest = 624
+/** Of drawings, for paper. */
+const density = 2
+
+/** A picture as a data address, with its size on the page; nothing for one that can't be had. */
+async function loadPicture(address: string, signal?: AbortSignal): Promise<LoadedPicture | undefined> {
+  try {
+    const response = await fetch(address, signal && { signal })
+    const blob = response.ok ? await response.blob() : undefined
+    if (!blob?.type.startsWith('image/')) return undefined
+    const url = URL.createObjectURL(blob)
+    try {
+      const image = new Image()
+      image.src = url
+      await image.decode()
+      const { naturalWidth: width, naturalHeight: height } = image
+      const scale = Math.min(1, widest / width)
+      const size = { widthPx: Math.round(width * scale), heightPx: Math.round(height * scale) }
+      const type = blob.type.split(';')[0]!
+      if (!officeTypes.has(type)) return { ...size, src: drawnPicture(image, width * density, height * density) }
+      return { ...size, src: `data:${type};base64,${encodeBase64(new Uint8Array(await blob.arrayBuffer()))}` }
+    } finally {
+      URL.revokeObjectURL(url)
+    }
+  } catch {
+    throwIfEditorTaskAborted(signal)
+    return undefined
+  }
+}
+
+function drawnPicture(image: HTMLImageElement, width: number, height: number): string {
+  const canvas = document.createElement('canvas')
+  Object.assign(canvas, { width, height })
+  canvas.getContext('2d')!.drawImage(image, 0, 0, width, height)
+  return canvas.toDataURL('image/png')
+}
+
+/** Pictures come along in the file. Of one that can't be had the text stays, with a link to where it should be. */
+async function withPictures(document: WordDocument, settings: MarkdownExportSettings): Promise<WordDocument> {
+  const sources = new Set<string>()
+  walkInlineNodes(document.blocks, (node) => {
+    if (node.type === 'inlinePicture' && node.src) sources.add(node.src)
+  })
+  if (!sources.size) return document
+  const { signal, resolveResource } = settings
+  const loaded = new Map<string, LoadedPicture | undefined>()
+  for (const src of sources) {
+    throwIfEditorTaskAborted(signal)
+    loaded.set(src, await loadPicture(pictureAddress(src, resolveResource), signal))
+  }
+  const placed = (node: PictureNode): InlineNode => {
+    const picture = loaded.get(node.src ?? '')
+    if (picture) {
+      const { widthPx = picture.widthPx, heightPx = picture.heightPx, sourcePath: _, ...rest } = node
+      return { ...rest, src: picture.src, widthPx, heightPx }
+    }
+    const text = node.altText || node.src || ''
+    const look = { color: '0563C1', underline: 'single' }
+    const children: InlineNode[] = [{ id: `${node.id}-text`, type: 'text', text, format: look }]
+    return { id: node.id, type: 'hyperlink', url: node.src ?? '', children }
+  }
+  const blocks = mapInlineNodes(document.blocks, (node) => (node.type === 'inlinePicture' ? placed(node) : node))
+  return { ...document, blocks }
+}
+
+async function writeDocx(source: string, settings: MarkdownExportSettings): Promise<Blob> {
+  const { fileName: documentName, signal } = settings
+  const { document } = projectMarkdownToWord(source, { documentName })
+  const complete = await withPictures(document, settings)
+  const controller = createWordEditorController({ document: complete, documentName })
+  try {
+    await withEditorTaskAbort(controller.ready(), signal)
+    return await controller.save(signal && { signal })
+  } finally {
+    controller.dispose()
+  }
+}
+
+/** The pages as the Word editor makes them, which works unseen beside the page. */
+async function writePdf(docx: Blob, { fileName, fontResolver, signal }: MarkdownExportSettings): Promise<Blob> {
+  const { docxContribution } = await import('@/word/editor')
+  throwIfEditorTaskAborted(signal)
+  const context = {
+    artifactId: 'markdown-pages',
+    fileName: fileName.replace(/\.(?:md|markdown)$/i, '.docx'),
+    source: docx,
+    role: 'viewer',
+    readonly: true,
+    headerMode: 'compact',
+    ribbonMode: 'desktop',
+    services: {},
+    ...(fontResolver && { fontResolver }),
+  } as const
+  const { component, props } = docxContribution.createBinding(context)
+  const host = document.createElement('div')
+  host.ariaHidden = 'true'
+  host.inert = true
+  host.style.cssText = 'position:fixed;top:0;left:-10000px;width:1000px;height:1000px;pointer-events:none'
+  document.body.append(host)
+  const exposed = shallowRef<unknown>()
+  let app: App | undefined
+  try {
+    app = createApp({ render: () => h(component, { ...props, ref: exposed }) })
+    app.mount(host)
+    const editor = docxContribution.adaptExposed(exposed.value, context)
+    if (!editor?.export) throw new Error('The pages could not be made.')
+    await editor.ready(signal)
+    return await editor.export({ format: 'pdf', ...(signal && { signal }) })
+  } finally {
+    app?.unmount()
+    host.remove()
+  }
+}
+
+/** The document for others to read. Each export works on the text that it was given. */
+export async function exportMarkdownDocument(
+  source: string,
+  format: 'docx' | 'pdf',
+  settings: MarkdownExportSettings,
+): Promise<Blob> {
+  if (settings.signal?.aborted) throw editorTaskAbortError(settings.signal)
+  const docx = await writeDocx(source, settings)
+  return format === 'docx' ? docx : writePdf(docx, settings)
+}
