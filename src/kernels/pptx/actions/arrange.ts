@@ -165,11 +165,7 @@ export const arrangeActions: ActionTable = {
   nudgeSelection(edit, { slideId, elementIds, dx, dy }) {
     const elements = ordered(edit, slideId, elementIds)
     edit.checkLocks(elements, 'noMove')
-    updateWithConnectors(
-      edit,
-      slideId,
-      new Map(elements.map((one) => [one, withFields(shifted(one, dx, dy), { sourceTransform: null }, undefined)])),
-    )
+    updateWithConnectors(edit, slideId, new Map(elements.map((one) => [one, shifted(one, dx, dy)])))
   },
 
   transformSelection(edit, { slideId, elementIds, scaleX, scaleY, origin }) {

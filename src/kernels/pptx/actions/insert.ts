@@ -211,7 +211,9 @@ export function foreign(element: PptxElement): PptxElement {
 }
 
 export function shifted(element: PptxElement, dx: number, dy: number): PptxElement {
-  const moved = { ...element, x: element.x + dx, y: element.y + dy }
+  // What stands elsewhere than its layout wants has a place of its own.
+  const { sourceTransform: _, ...placed } = element
+  const moved = { ...(dx || dy ? placed : element), x: element.x + dx, y: element.y + dy } as PptxElement
   if (moved.type !== 'shape' || !moved.connector) return moved
   const { connector } = moved
   const end = (one: typeof connector.start) => ({ ...one, x: one.x + dx, y: one.y + dy })

@@ -208,6 +208,8 @@ export class TreeWriter implements ElementNames {
 
 /** Whether markup of one kind can say what the element says. */
 function fits(element: PptxElement, found: PptxElement): boolean {
+  // New shapes may have the number of one that was deleted.
+  if (element.sourceElementId !== found.sourceElementId) return false
   const isShape = (type: string) => type === 'text' || type === 'shape'
   return element.type === found.type || (isShape(element.type) && isShape(found.type))
 }

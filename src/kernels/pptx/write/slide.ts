@@ -46,13 +46,14 @@ export function modelFinder(part: PartWriter): FindModel {
   return ({ sourcePath, sourceElementId }: PptxElement) => {
     if (sourcePath === undefined || sourceElementId === undefined) return undefined
     if (!sources.has(sourcePath)) {
-      const text = part.save.editor.text(sourcePath)
+      // As it was opened: other shapes may have its numbers by now.
+      const text = part.save.deck.file.load(sourcePath)
       sources.set(sourcePath, text === undefined ? undefined : new EditablePart(text))
     }
     const found = sources.get(sourcePath) && shapeOf(sources.get(sourcePath)!.root, sourceElementId)
     if (!found) return undefined
     const ids = new Map<string, string>()
-    for (const { id, type, kind, target, isExternal, partPath } of part.save.editor.relationships(sourcePath)) {
+    for (const { id, type, kind, target, isExternal, partPath } of part.save.deck.file.loadRelationships(sourcePath)) {
       if (!found.write().includes(`"${id}"`)) continue
       const isChart = kind === 'chart' || kind === 'chartEx'
       const linked = isChart && partPath ? copyPart(part.save.editor, partPath) : (partPath ?? target)
@@ -78,8 +79,9 @@ function shapeOf(node: EditableElement, id: string): EditableElement | undefined
 function openSlide(save: SaveContext, slide: PptxSlide, path: string, layoutPath: string | undefined): string {
   const { editor } = save
   if (slide.path !== undefined) return editor.text(path)!
-  const source = slide.copyOf !== undefined && editor.has(slide.copyOf) ? slide.copyOf : undefined
-  const text = source ? editor.text(source)! : emptySlide()
+  const original = slide.copyOf === undefined ? undefined : save.deck.file.load(slide.copyOf)
+  const source = original === undefined ? undefined : slide.copyOf!
+  const text = original ?? emptySlide()
   editor.add({
     path,
     contentType: 'application/vnd.openxmlformats-officedocument.presentationml.slide+xml',
@@ -88,7 +90,7 @@ function openSlide(save: SaveContext, slide: PptxSlide, path: string, layoutPath
   if (layoutPath) editor.relate(path, 'slideLayout', layoutPath)
   if (!source) return text
   const ids = new Map<string, string>()
-  for (const { id, type, kind, target, isExternal, partPath } of editor.relationships(source)) {
+  for (const { id, type, kind, target, isExternal, partPath } of save.deck.file.loadRelationships(source)) {
     // Notes, comments and layout are written by what the slide says itself.
     if (kind === 'slideLayout' || kind === 'notesSlide' || kind === 'comments') continue
     const isOwned = /^(?:chart|chartEx|diagram\w+)$/.test(kind) && partPath !== undefined
