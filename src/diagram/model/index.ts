@@ -25,7 +25,8 @@ export { gluedShape, movingElements, referencedVsdxAssets, vsdxAssetOf } from '.
 export { isBareGroup, isRoundedRectangle, presetOutline, vsdxCornerRadius } from './preset-outline'
 export { vsdxDeepEqual } from './equality'
 export { assertFiniteNumbers, assertUniqueVsdxIds, copyVsdxPages } from './invariants'
-export type { ShapePreset, VsdxStencil } from './stencil'
+export { VSDX_TEXT_MARGINS, vsdxTextMarginsIn } from './text-block'
+export { type ShapePreset, vsdxMasterGuid, type VsdxStencil } from './stencil'
 export {
   circleArc,
   formatPathData,

@@ -1,4 +1,4 @@
-import type { Point, ShapeGeometry } from './element'
+import type { Point, ShapeGeometry, VsdxTextMargins } from './element'
 
 /** A shape that can be placed on a page, as a shapes panel lists it. */
 export interface ShapePreset {
@@ -16,6 +16,9 @@ export interface ShapePreset {
   readonly path?: string
   readonly connectionPoints?: readonly Point[]
   readonly previewAspectRatio?: number
+  /** Where the text stands when not in the whole shape. */
+  readonly textMargins?: VsdxTextMargins
+  readonly textRotation?: number
   readonly fill?: string
   readonly stroke?: string
   readonly strokeWidth?: number
@@ -30,4 +33,20 @@ export interface VsdxStencil {
   readonly id: string
   readonly label: string
   readonly shapes: readonly ShapePreset[]
+}
+
+/** Numbers made of a text: the same stencil gives the same ids each time. */
+function hash(text: string, seed: number): string {
+  let value = seed
+  for (let i = 0; i < text.length; i++) value = Math.imul(value ^ text.charCodeAt(i), 16_777_619) >>> 0
+  return value.toString(16).padStart(8, '0')
+}
+
+/** The unique id of a master with this name, in braces. */
+export function vsdxMasterGuid(text: string): string {
+  const digits = [2_166_136_261, 97, 1_009, 65_537]
+    .map((seed) => hash(text, seed))
+    .join('')
+    .toUpperCase()
+  return `{${digits.replace(/^(.{8})(.{4})(.{4})(.{4})(.{12})$/, '$1-$2-$3-$4-$5')}}`
 }

@@ -3,6 +3,7 @@ import {
   connectorMiddle,
   rotationAbout,
   type ShapeDataValue,
+  VSDX_TEXT_MARGINS,
   type VsdxConnector,
   type VsdxElement,
   type VsdxImage,
@@ -64,10 +65,8 @@ function paintShape(surface: PageSurface, shape: VsdxShape, options: PaintOption
   })
 }
 
-const MARGINS = { left: 10, right: 10, top: 7, bottom: 7 }
-
 function paintText(surface: PageSurface, shape: VsdxShape, options: PaintOptions): void {
-  const { left, right, top, bottom } = { ...MARGINS, ...shape.textMargins }
+  const { left, right, top, bottom } = { ...VSDX_TEXT_MARGINS, ...shape.textMargins }
   const area = {
     x: shape.x + left,
     y: shape.y + top,

@@ -1,4 +1,4 @@
-import { connectorMiddle, type VsdxElement } from '../model'
+import { connectorMiddle, VSDX_TEXT_MARGINS, type VsdxElement } from '../model'
 import { layOutText, layOutVerticalText, type TextArea } from './text-layout'
 import { availableMeasurer } from './text-style'
 
@@ -12,14 +12,13 @@ export interface TextBounds {
   readonly overflowY: number
 }
 
-const SHAPE_MARGINS = { left: 10, right: 10, top: 7, bottom: 7 }
 const LABEL_MARGINS = { left: 5, right: 5, top: 2, bottom: 2 }
 
 /** The place that an element's text takes, as it is drawn; nothing without a text. */
 export function vsdxTextBounds(element: VsdxElement): TextBounds | undefined {
   if (element.kind === 'image' || !element.text) return undefined
   const isLabel = element.kind === 'connector'
-  const margins = { ...(isLabel ? LABEL_MARGINS : SHAPE_MARGINS), ...element.textMargins }
+  const margins = { ...(isLabel ? LABEL_MARGINS : VSDX_TEXT_MARGINS), ...element.textMargins }
   const place = isLabel
     ? labelBox(element)
     : { x: element.x, y: element.y, width: element.width, height: element.height }

@@ -100,7 +100,8 @@ function wrap(paragraph: Paragraph, width: number, size: number, tabStop: number
     const style = textStyle(format, size)
     const tokens = tokensOf(displayedText(text, format)).flatMap((token) => {
       const widest = Math.max(1, width - left - right - Math.max(0, first))
-      const isTooLong = token.length > 1 && measurer.width(token, style) > widest * LENIENCE
+      // Where hardly a letter fits, words reach beyond the box rather than fall apart.
+      const isTooLong = widest > 2 * style.size && measurer.width(token, style) > widest * LENIENCE
       return isTooLong && !isBlank(token) ? breakWord(token, widest, style, measurer) : [token]
     })
     for (const token of tokens) {

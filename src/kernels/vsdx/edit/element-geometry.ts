@@ -13,6 +13,7 @@ import {
   type VsdxConnector,
   type VsdxElement,
   type VsdxShape,
+  vsdxTextMarginsIn,
 } from '@/diagram/model'
 
 export interface Bounds {
@@ -114,6 +115,9 @@ export function followBox(before: VsdxShape, after: VsdxShape): VsdxShape {
   if (!isSameSize && before.path && after.path === before.path) {
     const [a, , , d] = boxMatrix({ ...before, x: 0, y: 0 }, { ...after, x: 0, y: 0 })
     next = { ...next, path: formatPathData(transformPath(parsePathData(before.path), [a, 0, 0, d, 0, 0])) }
+  }
+  if (!isSameSize && before.textMargins && after.textMargins === before.textMargins) {
+    next = { ...next, textMargins: vsdxTextMarginsIn(before, after)! }
   }
   return next
 }

@@ -55,6 +55,8 @@ function presetOf(drawing: DrawingFile, master: MasterEntry): ShapePreset | unde
     height,
     geometry: foldedGeometry(element),
     connectionPoints: shape?.connectionPoints,
+    textMargins: shape?.textMargins,
+    textRotation: shape?.textRotation,
     fill: shape?.fill,
     stroke: element.stroke,
     strokeWidth: element.strokeWidth,

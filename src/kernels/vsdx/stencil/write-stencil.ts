@@ -1,25 +1,10 @@
-import { type VsdxElement, type VsdxShape, type VsdxStencil } from '@/diagram/model'
+import { type VsdxElement, vsdxMasterGuid, type VsdxShape, type VsdxStencil } from '@/diagram/model'
 import { cellTag } from '../write/sheet-editor'
 import { documentPart, PART_ROOT, TYPES, windowsPart } from '../write/blank'
 import { type ElementContext, writeElement } from '../write/element-writer'
 import { createDrawingPackage } from '../write/new-package'
 import { SheetEditor } from '../write/sheet-editor'
 import { elementText, tag } from '../write/xml-piece'
-
-/** Numbers made of a text: the same stencil gives the same ids each time. */
-function hash(text: string, seed: number): string {
-  let value = seed
-  for (let i = 0; i < text.length; i++) value = Math.imul(value ^ text.charCodeAt(i), 16_777_619) >>> 0
-  return value.toString(16).padStart(8, '0')
-}
-
-function uniqueId(text: string): string {
-  const digits = [2_166_136_261, 97, 1_009, 65_537]
-    .map((seed) => hash(text, seed))
-    .join('')
-    .toUpperCase()
-  return `{${digits.replace(/^(.{8})(.{4})(.{4})(.{4})(.{12})$/, '$1-$2-$3-$4-$5')}}`
-}
 
 /** A stencil file with a master for each shape. */
 export function writeStencil({ id, label, shapes }: VsdxStencil): Uint8Array {
@@ -54,6 +39,8 @@ export function writeStencil({ id, label, shapes }: VsdxStencil): Uint8Array {
       geometry,
       path,
       connectionPoints,
+      textMargins: preset.textMargins,
+      textRotation: preset.textRotation,
       fill,
       stroke,
       strokeWidth,
@@ -71,7 +58,7 @@ export function writeStencil({ id, label, shapes }: VsdxStencil): Uint8Array {
       cellTag('PageWidth', width / 96) + cellTag('PageHeight', height / 96) + cellTag('DrawingSizeType', 4),
     )
     const names = { NameU: preset.label, IsCustomNameU: 1, Name: preset.label, IsCustomName: 1 }
-    const ids = { UniqueID: uniqueId(`${id}/${preset.id}`), BaseID: uniqueId(`base/${id}/${preset.id}`) }
+    const ids = { UniqueID: vsdxMasterGuid(`${id}/${preset.id}`), BaseID: vsdxMasterGuid(`base/${id}/${preset.id}`) }
     const entry = tag(
       'Master',
       { ID: index + 2, ...names, IconSize: 1, AlignName: 2, MatchByName: 0, IconUpdate: 1, ...ids, MasterType: 2 },

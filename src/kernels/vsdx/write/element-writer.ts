@@ -5,9 +5,12 @@ import {
   multiply,
   parseSvgTransform,
   presetOutline,
+  roundLength,
   type ShapeGeometryPath,
+  VSDX_TEXT_MARGINS,
   vsdxCornerRadius,
   vsdxDeepEqual,
+  vsdxTextMarginsIn,
   type VsdxConnector,
   type VsdxElement,
   type VsdxImage,
@@ -16,7 +19,7 @@ import {
 } from '@/diagram/model'
 import { type Frame, placeShape } from '../read/frame'
 
-import type { ShapeCells } from '../sheet/shape-cells'
+import { formulaOf, type ShapeCells } from '../sheet/shape-cells'
 import { type Follows, writeBox, writeEnds } from './box-cells'
 import { type ConnectorGlue, writeConnectorLook, writeRoute, writeRouting } from './connector-cells'
 import { writeConnectionPoints, writeHyperlink, writeNotes, writeShapeData } from './notes'
@@ -284,14 +287,18 @@ function writeShape(
   }
   if (shape.shapeData !== before?.shapeData) writeShapeData(editor, shape, before)
   writeWords(editor, shape, before, origin?.cells)
-  if (differ(before, shape, BLOCK) && (shape.textMargins || before)) {
+  if (differ(before, shape, BLOCK) && (shape.textMargins || before) && !followsByItself(before, shape, origin?.cells)) {
     const inherited = origin?.cells ?? inheritedLook(shape, context.masterOf)
     writeBlock(editor, shape, size, inherited?.localCell('TxtWidth') !== undefined)
   }
   if (shape.children || before?.children) writeMembers(editor, shape, frame, number, context, origin)
 }
 
-const MARGINS = { left: 10, right: 10, top: 7, bottom: 7 }
+/** The text's block moved only because the shape has another size, and the file's own formulas do the same. */
+const followsByItself = (before: VsdxShape | undefined, shape: VsdxShape, cells: ShapeCells | undefined): boolean =>
+  Boolean(before && formulaOf(cells?.localCell('TxtPinX'))) &&
+  before!.textRotation === shape.textRotation &&
+  vsdxDeepEqual(vsdxTextMarginsIn(before!, shape), shape.textMargins)
 
 /** Margins go into their cells while the text stands in the shape; else its block is placed. */
 function writeBlock(
@@ -300,7 +307,7 @@ function writeBlock(
   [width, height]: readonly [number, number],
   hasBlock: boolean,
 ): void {
-  const { left, right, top, bottom } = { ...MARGINS, ...shape.textMargins }
+  const { left, right, top, bottom } = { ...VSDX_TEXT_MARGINS, ...shape.textMargins }
   const angle = (-(shape.textRotation ?? 0) * Math.PI) / 180
   const isInside = left >= 0 && right >= 0 && top >= 0 && bottom >= 0 && !shape.textRotation
   const inside = isInside ? { left: 0, right: 0, top: 0, bottom: 0 } : { left, right, top, bottom }
@@ -310,10 +317,15 @@ function writeBlock(
   const margins = { Left: left, Right: right, Top: top, Bottom: bottom }
   for (const [side, value] of Object.entries(margins)) editor.set(`${side}Margin`, isInside ? value / 96 : 0)
   if (isInside && !hasBlock) return
-  editor.set('TxtWidth', blockWidth, isInside ? { formula: 'Width*1' } : {})
-  editor.set('TxtHeight', blockHeight, isInside ? { formula: 'Height*1' } : {})
-  editor.set('TxtPinX', inside.left * scale + blockWidth / 2, isInside ? { formula: 'Width*0.5' } : {})
-  editor.set('TxtPinY', inside.bottom * scale + blockHeight / 2, isInside ? { formula: 'Height*0.5' } : {})
+  const set = (cell: string, value: number, isAcross: boolean) => {
+    const side = isAcross ? width : height
+    editor.set(cell, value, side ? { formula: `${isAcross ? 'Width' : 'Height'}*${roundLength(value / side)}` } : {})
+  }
+  const isUpright = Math.round((shape.textRotation ?? 0) / 90) % 2 !== 0
+  set('TxtWidth', blockWidth, !isUpright)
+  set('TxtHeight', blockHeight, isUpright)
+  set('TxtPinX', inside.left * scale + blockWidth / 2, true)
+  set('TxtPinY', inside.bottom * scale + blockHeight / 2, false)
   editor.set('TxtLocPinX', blockWidth / 2, { formula: 'TxtWidth*0.5' })
   editor.set('TxtLocPinY', blockHeight / 2, { formula: 'TxtHeight*0.5' })
   if (angle || editor.cell('TxtAngle')) editor.set('TxtAngle', angle)
