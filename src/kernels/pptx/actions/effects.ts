@@ -3,6 +3,7 @@ import type { EditorActions, PptxAnimation, PptxComment, PptxElement, PptxSlide 
 import { effectName } from '../read/effect-names'
 import type { DeckEdit } from '../edit/deck-edit'
 import { withFields } from '../edit/themed'
+import { inTimelineOrder } from '../edit/timeline'
 import type { ActionTable } from './action'
 
 type Preset = EditorActions['addElementAnimation']['preset']
@@ -55,11 +56,8 @@ function newAnimation(
   }
 }
 
-const numbered = (animations: readonly PptxAnimation[]) =>
-  animations.map((one, timelineIndex) => (one.timelineIndex === timelineIndex ? one : { ...one, timelineIndex }))
-
 function setAnimations(edit: DeckEdit, slideId: string, animations: readonly PptxAnimation[]): void {
-  edit.updateSlide(slideId, { animations: animations.length > 0 ? numbered(animations) : null })
+  edit.updateSlide(slideId, { animations: animations.length > 0 ? inTimelineOrder(animations) : null })
 }
 
 function commentOf(slide: PptxSlide, commentId: string): PptxComment {

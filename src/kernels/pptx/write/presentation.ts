@@ -67,7 +67,12 @@ export function writePresentation(
   const old = new Map(childrenNamed(present, 'p:sldId').map((one) => [one.attributes.id, one as EditableElement]))
   const slides = deck.slides.map(({ id }) => {
     const { path: target, number } = saved.get(id)!
-    return old.get(number) ?? newElement('p:sldId', { id: number, 'r:id': idOf(target) })
+    const entry = old.get(number)
+    // A new slide may have the number of one that was deleted.
+    const part = relationships.find((one) => one.id === entry?.attributes['r:id'])?.partPath
+    return entry && (part === target || part === undefined)
+      ? entry
+      : newElement('p:sldId', { id: number, 'r:id': idOf(target) })
   })
   const now = present?.children ?? []
   if (slides.length !== now.length || slides.some((one, index) => one !== now[index])) {

@@ -1,5 +1,5 @@
 import { isInheritedProjection, type PptxElement } from '@/presentation/model'
-import { outOfGroup, readBox, readGroupFrame } from '../drawing/box'
+import { type GroupFrame, outOfGroup, readBox, readGroupFrame } from '../drawing/box'
 import { shapeNumberOf } from '../edit/deck-edit'
 import { isEqual } from '../edit/equality'
 import { ElementReader, type FoundElement, type FoundGroup, transformOf } from '../read/elements'
@@ -7,7 +7,7 @@ import { namesOf } from '../read/facts'
 import { type EditableElement, fragment, newElement } from '../xml/editable'
 import { childNamed, childOf, type XmlElement } from '../xml/element'
 import { type ElementNames, emptyShape, writeElement } from './element'
-import { namesElement } from './facts'
+import { boxOf, inGroups, namesElement } from './facts'
 import { emu } from './markup'
 import type { PartWriter } from './part-writer'
 
@@ -57,8 +57,10 @@ export class TreeWriter implements ElementNames {
     for (const element of wanted) {
       const one = bound.get(element)
       const node = (places?.get(element)?.node ?? one?.node) as EditableElement | undefined
-      if (!node || (one && isKept(element))) continue
+      if (!node) continue
       const groups = places?.get(element)?.groups ?? one!.groups
+      const isInPlace = one !== undefined && groups.every((group, index) => group === one.groups[index])
+      if (isInPlace && isKept(element)) continue
       writeElement(node, element, groups, this.prefix, this, this.part)
       if (one && one.holder !== one.node) this.renewFallback(one.holder as EditableElement, node)
       changed.push(element)
@@ -140,7 +142,13 @@ export class TreeWriter implements ElementNames {
         const old = usedGroups.has(key) ? undefined : oldGroups.get(key)
         usedGroups.add(key)
         const members = wanted.slice(index).filter((one) => one.groupPath?.[depth] === key)
-        const group = old ?? this.newGroup(key, members)
+        const group =
+          old ??
+          this.newGroup(
+            key,
+            members,
+            levels.flatMap((level) => level.group?.frame ?? []),
+          )
         const level = { node: group.node as EditableElement, children: [], group, key }
         levels.at(-1)!.children.push(level.node)
         levels.push(level)
@@ -173,13 +181,15 @@ export class TreeWriter implements ElementNames {
     return node
   }
 
-  private newGroup(key: string, members: readonly PptxElement[]): FoundGroup {
+  /** A group around its members, in whose coordinates they stand as they do in those of the group around it. */
+  private newGroup(key: string, members: readonly PptxElement[], around: readonly GroupFrame[]): FoundGroup {
     const id = this.taken.has(key) ? this.freeId() : key
     this.taken.add(id)
-    const x = Math.min(...members.map((one) => one.x))
-    const y = Math.min(...members.map((one) => one.y))
-    const width = Math.max(...members.map((one) => one.x + one.width)) - x
-    const height = Math.max(...members.map((one) => one.y + one.height)) - y
+    const boxes = members.map((one) => inGroups(boxOf(one), around))
+    const x = Math.min(...boxes.map((one) => one.x))
+    const y = Math.min(...boxes.map((one) => one.y))
+    const width = Math.max(...boxes.map((one) => one.x + one.width)) - x
+    const height = Math.max(...boxes.map((one) => one.y + one.height)) - y
     const box = { x, y, width, height, rotation: 0, flipH: false, flipV: false }
     const place = `x="${emu(x)}" y="${emu(y)}"`
     const size = `cx="${emu(width)}" cy="${emu(height)}"`

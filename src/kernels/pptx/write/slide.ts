@@ -2,9 +2,10 @@ import { isInheritedProjection, type PptxBackground, type PptxElement, type Pptx
 import { isEqual } from '../edit/equality'
 import { readBackground } from '../read/background'
 import type { DeckReader } from '../read/deck'
+import { namesOf } from '../read/facts'
 import { shapeTreeOf } from '../read/slide'
 import { type EditableElement, EditablePart, fragment } from '../xml/editable'
-import { flagOf } from '../xml/element'
+import { childNamed, contentOf, flagOf } from '../xml/element'
 import { copyPart, withIds } from './copy-part'
 import { fillXml } from './markup'
 import { PartWriter, type SaveContext } from './part-writer'
@@ -43,14 +44,15 @@ export function writeBackground(root: EditableElement, wanted: PptxBackground, p
 /** Finds the markup of elements that were copied from other parts of the package. */
 export function modelFinder(part: PartWriter): FindModel {
   const sources = new Map<string, EditablePart | undefined>()
-  return ({ sourcePath, sourceElementId }: PptxElement) => {
+  return (element: PptxElement) => {
+    const { sourcePath, sourceElementId } = element
     if (sourcePath === undefined || sourceElementId === undefined) return undefined
     if (!sources.has(sourcePath)) {
       // As it was opened: other shapes may have its numbers by now.
       const text = part.save.deck.file.load(sourcePath)
       sources.set(sourcePath, text === undefined ? undefined : new EditablePart(text))
     }
-    const found = sources.get(sourcePath) && shapeOf(sources.get(sourcePath)!.root, sourceElementId)
+    const found = sources.get(sourcePath) && shapeOf(sources.get(sourcePath)!.root, element)
     if (!found) return undefined
     const ids = new Map<string, string>()
     for (const { id, type, kind, target, isExternal, partPath } of part.save.deck.file.loadRelationships(sourcePath)) {
@@ -63,16 +65,23 @@ export function modelFinder(part: PartWriter): FindModel {
   }
 }
 
-function shapeOf(node: EditableElement, id: string): EditableElement | undefined {
-  for (const child of node.children) {
-    const names = child.children
-      .find(({ name }) => /:nv\w*Pr$/.test(name))
-      ?.children.find(({ name }) => name.endsWith(':cNvPr'))
-    if (names?.attributes.id === id && !child.name.endsWith(':grpSp') && !child.name.endsWith(':spTree')) return child
-    const found = shapeOf(child, id)
-    if (found) return found
-  }
-  return undefined
+/** All shapes of a number: some files have several. */
+function shapesOf(node: EditableElement, id: string): EditableElement[] {
+  return (contentOf(node) as readonly EditableElement[]).flatMap((child) => {
+    const isShape = !child.name.endsWith(':grpSp') && !child.name.endsWith(':spTree')
+    return isShape && namesOf(child)?.attributes.id === id ? [child] : shapesOf(child, id)
+  })
+}
+
+function shapeOf(
+  root: EditableElement,
+  { sourceElementId = '', name, type }: PptxElement,
+): EditableElement | undefined {
+  const shapes = shapesOf(root, sourceElementId)
+  const isLike = (shape: EditableElement) =>
+    (namesOf(shape)?.attributes.name || undefined) === name &&
+    (childNamed(shape, 'txBody') !== undefined) === (type === 'text')
+  return shapes.find(isLike) ?? shapes[0]
 }
 
 /** Where a slide's part comes from: its own, or a new one. */

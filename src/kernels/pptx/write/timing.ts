@@ -1,5 +1,6 @@
 import type { PptxAnimation, PptxElement, PptxMediaElement } from '@/presentation/model'
 import { isEqual } from '../edit/equality'
+import { isStepEffect } from '../edit/timeline'
 import { readAnimations, timeNodeOf } from '../read/animations'
 import { type EditableElement, fragment, newElement } from '../xml/editable'
 import { behavioursXml } from './effect-markup'
@@ -144,11 +145,6 @@ function mainSteps(effects: readonly Placed[]): EditableElement[] {
     const isOwnStart = index === 0 && parts[0]![0]!.animation.nodeType !== 'clickEffect'
     return container('indefinite', inner, isOwnStart)
   })
-}
-
-function isStepEffect({ triggerTargetElementId, type, containerNodeType, nodeType }: PptxAnimation): boolean {
-  const isInteractive = triggerTargetElementId !== undefined || containerNodeType === 'interactiveSeq'
-  return !isInteractive && type !== 'audio' && type !== 'video' && nodeType !== undefined
 }
 
 /** Facts about places in the file, which change whenever anything does. */

@@ -1,0 +1,13 @@
+import type { PptxAnimation } from '@/presentation/model'
+
+/** Whether an effect is one of those that clicks go through, not a player or the answer to a click on something. */
+export function isStepEffect({ triggerTargetElementId, type, containerNodeType, nodeType }: PptxAnimation): boolean {
+  const isInteractive = triggerTargetElementId !== undefined || containerNodeType === 'interactiveSeq'
+  return !isInteractive && type !== 'audio' && type !== 'video' && nodeType !== undefined
+}
+
+/** As files have them: first what clicks go through, then everything else. */
+export function inTimelineOrder(animations: readonly PptxAnimation[]): PptxAnimation[] {
+  const ordered = [...animations.filter(isStepEffect), ...animations.filter((one) => !isStepEffect(one))]
+  return ordered.map((one, timelineIndex) => (one.timelineIndex === timelineIndex ? one : { ...one, timelineIndex }))
+}
