@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { parsePathData, pathBounds, type VsdxElement, type VsdxPage } from '@/diagram/model'
-import { assertOfficePackageIntegrity, readZip } from '@/ooxml'
+import { assertOfficePackageIntegrity, createZipEntry, readZip, writeZip } from '@/ooxml'
 import { drawingFile, outline, shape, TestDrawing } from './drawing.fixture'
 
 const BOX = 'PinX=2 PinY=8 Width=2 Height=1 LocPinX=1|Width*0.5 LocPinY=0.5|Height*0.5'
@@ -329,4 +329,12 @@ test('links follow a renamed page, replies keep their comment, and pictures go w
   expect(pictures()).toHaveLength(1)
   third.apply({ type: 'page.delete', pageId: 3 })
   expect(pictures()).toEqual([])
+})
+
+test('a part that stands unnamed in the package doesn’t hinder saving', () => {
+  const entries = [...readZip(drawingFile({ shapes: TWO_BOXES })).values()]
+  const stray = createZipEntry('docProps/custom.xml', new TextEncoder().encode('<Properties/>'))
+  const drawing = new TestDrawing(writeZip([...entries.filter(({ name }) => name !== stray.name), stray]))
+  drawing.apply({ type: 'elements.move', pageId: 0, elementIds: ['shape-1'], dx: 96, dy: 0 })
+  expect(drawing.reopened().page.elements[0]).toMatchObject({ x: 192 })
 })

@@ -179,8 +179,10 @@ export class PackageEditor {
     }
   }
 
-  /** The first free path: "%" stands for the number. */
-  freePath(pattern: string): string {
+  /** The first free path: "%" stands for the number. Without it, a number is added only to a name that is taken. */
+  freePath(name: string): string {
+    if (!name.includes('%') && !this.has(name)) return name
+    const pattern = name.includes('%') ? name : name.replace(/(?=\.\w+$)/, '%')
     for (let number = 1; ; number++) {
       const path = pattern.replace('%', String(number))
       if (!this.has(path)) return path

@@ -59,12 +59,12 @@ export class DrawingFile {
     this.mainPart = opened.mainPart
     this.kind = opened.kind
     this.pictures = new Pictures(this.file)
-    this.themes = this.readThemes()
+    this.themes = inOwnWords(() => this.readThemes())
     const { styles, colors, fonts, sheet } = inOwnWords(() => this.readDocument())
     this.styles = new Styles(styles)
     this.sheet = sheet
     this.paints = { colors, fonts, themes: this.themes }
-    this.pagesPart = this.file.relatedPart(this.mainPart, 'pages')
+    this.pagesPart = inOwnWords(() => this.file.relatedPart(this.mainPart, 'pages'))
     if (!this.pagesPart && this.kind !== 'stencil') {
       throw new KernelFailure('MalformedDocument', 'The drawing has no list of pages.')
     }

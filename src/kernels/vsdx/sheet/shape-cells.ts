@@ -362,10 +362,13 @@ function axisOf(name: string, isRow: boolean): 'Width' | 'Height' | undefined {
   return (isRow ? /^[YBD]$/.test(name) : /(?:Y|Height)$/.test(name)) ? 'Height' : undefined
 }
 
+/** No drawing is larger; what is makes no sense. */
+const LARGEST = 1e9
+
 export function numberOf(text: string | undefined): number | undefined {
   if (!text) return undefined
   const number = Number(text)
-  return Number.isFinite(number) ? number : undefined
+  return Math.abs(number) < LARGEST ? number : undefined
 }
 
 export const isSet = (text: string | undefined): boolean =>

@@ -51,7 +51,7 @@ export class SheetEditor {
   }
 
   addSection(text: string): XmlPiece {
-    return this.piece.insert(XmlPiece.read(text), ['Cell', 'Trigger', 'Section'])
+    return this.piece.insert(text, ['Cell', 'Trigger', 'Section'])
   }
 
   ensureSection(name: string): XmlPiece {
@@ -76,7 +76,7 @@ export function setCell(owner: XmlPiece, name: string, value: CellValue, options
   const known = owner.child('Cell', 'N', name)
   const text = cellNumber(value)
   if (!known) {
-    owner.insert(XmlPiece.read(cellTag(name, value, options)), ['Cell'])
+    owner.insert(cellTag(name, value, options), ['Cell'])
     return
   }
   const isSame = isSameValue(known.attribute('V'), text) && known.attribute('E') === undefined

@@ -19,6 +19,8 @@ export class XmlPiece {
   private startTag: string
   private parts: (XmlPiece | string)[] | undefined
   private isChanged = false
+  /** Attributes that were asked for. */
+  private readonly known = new Map<string, string | undefined>()
 
   private constructor(
     private readonly source: string,
@@ -39,8 +41,11 @@ export class XmlPiece {
   }
 
   attribute(name: string): string | undefined {
-    const value = attributePattern(name).exec(this.startTag)?.[1]
-    return value === undefined ? undefined : decodeXmlEntities(value.slice(1, -1))
+    if (this.known.has(name)) return this.known.get(name)
+    const written = attributePattern(name).exec(this.startTag)?.[1]
+    const value = written === undefined ? undefined : decodeXmlEntities(written.slice(1, -1))
+    this.known.set(name, value)
+    return value
   }
 
   private get writtenName(): string {
@@ -56,6 +61,7 @@ export class XmlPiece {
       : this.startTag.replace(/\s*(\/?)>$/, (_, slash) => `${text}${slash}>`)
     if (next !== this.startTag) {
       this.startTag = next
+      this.known.delete(name)
       this.touch()
     }
     return this
@@ -94,7 +100,11 @@ export class XmlPiece {
   }
 
   child(name: string, attribute?: string, value?: string): XmlPiece | undefined {
-    return this.children(name).find((one) => attribute === undefined || one.attribute(attribute) === value)
+    for (const part of this.content()) {
+      if (typeof part === 'string' || part.name !== name) continue
+      if (attribute === undefined || part.attribute(attribute) === value) return part
+    }
+    return undefined
   }
 
   remove(child: XmlPiece | undefined): void {
@@ -106,7 +116,7 @@ export class XmlPiece {
   }
 
   /** Adds a child behind the last one of the names that stand before it. */
-  insert(child: XmlPiece, after: readonly string[]): XmlPiece {
+  insert(child: XmlPiece | string, after: readonly string[]): XmlPiece {
     const parts = this.content()
     const place = parts.findLastIndex((part) => typeof part !== 'string' && after.includes(part.name)) + 1
     const owned = new XmlPiece(child.toString(), this)
