@@ -1,4 +1,5 @@
 import type { FontData } from './font-data'
+import { OutlinePath } from './outline-path'
 
 /** Subroutines that all glyphs may call, and those of the glyph's own font. */
 export interface Charstrings {
@@ -9,11 +10,9 @@ export interface Charstrings {
 const deepestCall = 10
 const mostSteps = 200_000
 
-const rounded = (value: number) => Math.round(value * 10) / 10
-
 /** Runs the small program by which a font of the compact format draws a glyph. */
 export function charstringPath(program: FontData, { shared, own }: Charstrings): string {
-  let path = ''
+  const path = new OutlinePath()
   let stack: number[] = []
   let [x, y] = [0, 0]
   let hints = 0
@@ -28,22 +27,22 @@ export function charstringPath(program: FontData, { shared, own }: Charstrings):
     hasWidth = true
   }
   const close = () => {
-    if (isOpen) path += 'Z'
+    if (isOpen) path.close()
     isOpen = false
   }
   const moveBy = (dx = 0, dy = 0) => {
     close()
-    path += `M${rounded((x += dx))} ${rounded((y += dy))}`
+    path.moveTo((x += dx), (y += dy))
     isOpen = true
   }
   const lineBy = (dx = 0, dy = 0) => {
-    path += `L${rounded((x += dx))} ${rounded((y += dy))}`
+    path.lineTo((x += dx), (y += dy))
   }
   const curveBy = (a = 0, b = 0, c = 0, d = 0, e = 0, f = 0) => {
     const [x1, y1] = [x + a, y + b]
     const [x2, y2] = [x1 + c, y1 + d]
     ;[x, y] = [x2 + e, y2 + f]
-    path += `C${[x1, y1, x2, y2, x, y].map(rounded).join(' ')}`
+    path.curveTo(x1, y1, x2, y2, x, y)
   }
   const countHints = () => {
     dropWidth(stack.length & ~1)
@@ -153,5 +152,5 @@ export function charstringPath(program: FontData, { shared, own }: Charstrings):
   }
   run(program, 0)
   close()
-  return path
+  return path.data
 }

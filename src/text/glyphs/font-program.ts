@@ -13,7 +13,10 @@ export interface FontProgram {
   numbered(identifier: number): number
   /** In font units; nothing where the font doesn't say. */
   advance(glyph: number): number | undefined
-  /** SVG path data in font units, upwards; empty for blanks and for glyphs that are damaged. */
+  /**
+   * SVG path data in font units, upwards; empty for blanks and for glyphs that are damaged. All steps are relative:
+   * behind `M10 20` the glyph stands there.
+   */
   outline(glyph: number): string
 }
 
@@ -37,7 +40,7 @@ export function readFontProgram(bytes: Uint8Array): FontProgram | undefined {
 
 function bareCff(data: FontData): FontProgram | undefined {
   const cff = readCff(data)
-  return cff && { ...cff, glyphOf: () => 0, advance: () => undefined }
+  return cff && { ...cff, outline: kept(cff.outline), glyphOf: () => 0, advance: () => undefined }
 }
 
 function readTables(data: FontData, start: number): FontProgram | undefined {
@@ -59,6 +62,16 @@ function readTables(data: FontData, start: number): FontProgram | undefined {
     glyphOf: readCharacterMap(tables.get('cmap')),
     advance: (glyph) => (widthCount ? widths!.uint16(4 * Math.min(glyph, widthCount - 1)) : undefined),
     numbered: cff?.numbered ?? ((identifier) => identifier),
-    outline: outlines.outline,
+    outline: kept(outlines.outline),
+  }
+}
+
+/** Texts show the same glyphs again and again. */
+function kept(outline: (glyph: number) => string): (glyph: number) => string {
+  const known = new Map<number, string>()
+  return (glyph) => {
+    let path = known.get(glyph)
+    if (path === undefined) known.set(glyph, (path = outline(glyph)))
+    return path
   }
 }

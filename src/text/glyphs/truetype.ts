@@ -1,4 +1,5 @@
 import type { FontData } from './font-data'
+import { OutlinePath } from './outline-path'
 
 export interface GlyphOutlines {
   readonly glyphCount: number
@@ -32,7 +33,7 @@ export function trueTypeOutlines(tables: ReadonlyMap<string, FontData>): GlyphOu
     const count = data.int16(0)
     return count >= 0 ? simpleGlyph(data, count) : joinedGlyph(data, (part) => contours(part, depth + 1))
   }
-  return { glyphCount, outline: (glyph) => contours(glyph, 0).map(contourPath).join('') }
+  return { glyphCount, outline: (glyph) => outlineOf(contours(glyph, 0)) }
 }
 
 /** The header says it; where that is missing, the last offset must lie within the glyphs. */
@@ -103,22 +104,23 @@ function joinedGlyph(data: FontData, part: (glyph: number) => Contour[]): Contou
   return result
 }
 
-const rounded = (value: number) => Math.round(value * 10) / 10
 const middle = (a: Point, b: Point): Point => ({ x: (a.x + b.x) / 2, y: (a.y + b.y) / 2, isOn: true })
 
+function outlineOf(contours: readonly Contour[]): string {
+  const path = new OutlinePath()
+  for (const contour of contours) if (contour.length > 1) drawContour(contour, path)
+  return path.data
+}
+
 /** Between two points off the curve lies one on it, halfway. */
-function contourPath(contour: Contour): string {
-  if (contour.length < 2) return ''
+function drawContour(contour: Contour, path: OutlinePath): void {
   const firstOn = contour.findIndex(({ isOn }) => isOn)
   const start = firstOn < 0 ? middle(contour.at(-1)!, contour[0]!) : contour[firstOn]!
   const from = firstOn < 0 ? 0 : firstOn + 1
   const count = firstOn < 0 ? contour.length : contour.length - 1
-  let path = `M${rounded(start.x)} ${rounded(start.y)}`
+  path.moveTo(start.x, start.y)
   let control: Point | undefined
-  const curveTo = ({ x, y }: Point) =>
-    (path += control
-      ? `Q${rounded(control.x)} ${rounded(control.y)} ${rounded(x)} ${rounded(y)}`
-      : `L${rounded(x)} ${rounded(y)}`)
+  const curveTo = ({ x, y }: Point) => (control ? path.curveTo(control.x, control.y, x, y) : path.lineTo(x, y))
   for (let index = 0; index < count; index++) {
     const point = contour[(from + index) % contour.length]!
     if (point.isOn) {
@@ -130,5 +132,5 @@ function contourPath(contour: Contour): string {
     }
   }
   if (control) curveTo(start)
-  return `${path}Z`
+  path.close()
 }

@@ -9,7 +9,7 @@ import { documentProperties, type OutlineItem } from './properties'
 import { type Heading, markdownOf, type ReadLine, readLines, type TextRun } from './reading'
 import { Resources } from './resources'
 import { readSignatures, type Seal, type SealPicture } from './seals'
-import { commonData, documentBodies, documentPath, type PageEntry, pagesOf } from './structure'
+import { commonData, documentBodies, documentPath, type PageEntry, pagesOf, partsOf } from './structure'
 
 export interface RenderOptions {
   readonly documentIndex?: number
@@ -200,25 +200,24 @@ export class OfdDocuments {
     }
   }
 
-  /** The size stands at the beginning of a page's part. */
+  private boxOf({ document }: Page, root: OfdElement | undefined): Box {
+    return pageBox(child(root, 'Area')) ?? pageBox(child(child(document.root, 'CommonData'), 'PageArea')) ?? paperSize
+  }
+
   private pendingPage(page: Page, index: number): PageRecord {
     const known = this.pending.get(index)
     if (known) return known
-    const start = new TextDecoder().decode(this.files.find(page.path)?.subarray(0, 4096))
-    const own = /<(?:\w+:)?PhysicalBox[^>]*>([^<]*)</.exec(start.split(/<(?:\w+:)?Content[\s>]/)[0]!)?.[1]
-    const box = boxOf(own) ?? pageBox(child(child(page.document.root, 'CommonData'), 'PageArea')) ?? paperSize
+    const box = this.boxOf(page, this.files.findHead(page.path))
     const record = { ...this.recordOf(page, index, box), pending: true } as const
     this.pending.set(index, record)
     return record
   }
 
   private drawPage(page: Page, index: number, isDrawn: boolean): PageRecord {
-    const { document } = page
-    const root = this.files.findElement(page.path)
+    const root = this.files.readElement(page.path)
     if (!root) this.report('missing-page', 'A page of this document is missing or damaged.')
-    const box =
-      pageBox(child(root, 'Area')) ?? pageBox(child(child(document.root, 'CommonData'), 'PageArea')) ?? paperSize
-    const painter = this.painter(`p${index}-`)
+    const box = this.boxOf(page, root)
+    const painter = this.painter(`p${index}-`, isDrawn)
     const content = this.pageContent(page, root, painter)
     const { maxSvgBytes } = this.tools.limits
     const lines = readLines(painter.runs)
@@ -235,10 +234,11 @@ export class OfdDocuments {
     return record
   }
 
-  private painter(prefix: string): Painter {
+  private painter(prefix: string, isDrawn: boolean): Painter {
     const { maxObjects } = this.tools.limits
     return new Painter({
       prefix,
+      isDrawn,
       pixel: 1 / (this.options.paintScale || pixelsPerMillimetre),
       useSubstitutions: this.options.useImageSubstitutions === true,
       countObject: () => {
@@ -264,7 +264,9 @@ export class OfdDocuments {
       this.layers(page.path, root, document, painter),
       ...drawTemplates(true),
       ...this.annotations(page, root, painter),
-      ...document.seals.filter(({ pageId }) => pageId === page.id).map((seal) => this.seal(seal, painter)),
+      ...(painter.isDrawn ? document.seals : [])
+        .filter(({ pageId }) => pageId === page.id)
+        .map((seal) => this.seal(seal, painter)),
     ].join('')
   }
 
@@ -347,12 +349,6 @@ export class OfdDocuments {
 
 const rounded = ({ x, y, size, end }: TextRun) =>
   Object.fromEntries(Object.entries({ x, y, size, end }).map(([name, value]) => [name, Math.round(value * 100) / 100]))
-
-const partsOf = (from: string, references: readonly OfdElement[]): string[] =>
-  references.flatMap((reference) => {
-    const location = reference.nodes.join('').trim()
-    return location ? [resolvePath(from, location)] : []
-  })
 
 function pageBox(area: OfdElement | undefined): Box | undefined {
   for (const name of ['PhysicalBox', 'ApplicationBox', 'CropBox', 'ContentBox']) {

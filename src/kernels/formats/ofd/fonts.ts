@@ -3,8 +3,6 @@ import { type FontProgram, readFontProgram } from '@/text/glyphs'
 import { attribute, booleanOf, childText, type OfdElement } from './markup'
 
 export interface OfdFont {
-  /** Short and the same within the document, for the names of shared glyphs. */
-  readonly key: string
   /** The glyphs that the document, or the host, brings. */
   readonly program?: FontProgram
   /** For text that the system draws. */
@@ -35,7 +33,6 @@ function familyOf(names: readonly string[]): string {
 
 export function readFont(
   element: OfdElement | undefined,
-  key: string,
   findFile: (location: string) => Uint8Array | undefined,
   uploaded: ReadonlyMap<string, Uint8Array>,
 ): OfdFont {
@@ -46,7 +43,6 @@ export function readFont(
   const bytes = (file && findFile(file)) || given
   const program = bytes && readFontProgram(bytes)
   return {
-    key,
     ...(program && { program }),
     family: familyOf(names),
     isBold: booleanOf(attribute(element, 'Bold'), /bold|粗|heavy/i.test(name)),

@@ -7,7 +7,7 @@ import { OfdDocuments, type PageRequest, type RenderOptions } from './document'
 import { elementRecord, parseMarkup } from './markup'
 import { type OfdLimits, OfdPackage, usualLimits } from './package'
 import { isSignatureKept, signatureParts } from './seals'
-import { describe, documentBodies, documentPath } from './structure'
+import { describe, documentBodies, documentPath, resourceParts } from './structure'
 
 interface PartRequest {
   readonly path: string
@@ -77,6 +77,10 @@ export function ofdFormat(configuration: Partial<OfdLimits>, frame: KernelFrame)
       documentPath: ({ index, version }: { readonly index: number; readonly version?: string }) => ({
         path: documentPath(files(), index, version),
       }),
+      resourceParts({ index, version }: { readonly index?: number; readonly version?: string }) {
+        const wanted = documentBodies(files()).flatMap((_, at) => (index === undefined || index === at ? [at] : []))
+        return { paths: [...new Set(wanted.flatMap((at) => resourceParts(files(), at, version)))] }
+      },
       beginEdit: () => void files(),
       describe: () => describe(files()),
       xml: ({ path }: PartRequest) => elementRecord(parseMarkup(files().read(path))),

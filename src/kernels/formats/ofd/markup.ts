@@ -21,8 +21,11 @@ export interface ElementRecord {
 
 const deepest = 256
 
-/** The root element. A document type is refused, so that nothing can be expanded. */
-export function parseMarkup(bytes: Uint8Array): OfdElement {
+/**
+ * The root element, on request only with what stands before a child of that name. A document type is refused, so that
+ * nothing can be expanded.
+ */
+export function parseMarkup(bytes: Uint8Array, until?: string): OfdElement {
   const xml = new XmlScanner(decodeText(bytes).text, { maxDepth: deepest })
   while (xml.next() && xml.kind !== 'start');
   const root = openElement(xml)
@@ -30,6 +33,7 @@ export function parseMarkup(bytes: Uint8Array): OfdElement {
   while (open.length && xml.next()) {
     const parent = open[open.length - 1]!
     if (xml.kind === 'start') {
+      if (open.length === 1 && xml.localName === until) break
       const element = openElement(xml)
       parent.nodes.push(element)
       open.push(element)

@@ -1,3 +1,4 @@
+import { Inflate } from 'fflate'
 import { createZipEntry, readZip, writeZip, ZipError, type ZipEntry } from '@/ooxml'
 import { KernelFailure } from '../../frame'
 import { type OfdElement, parseMarkup } from './markup'
@@ -25,11 +26,19 @@ export function beyondLimit(what: string, limit: number, amount?: number): Kerne
   return new KernelFailure('LimitExceeded', `An OFD document may have at most ${limit} ${what}.${found}`)
 }
 
+/** Enough for what stands before the content of most pages. */
+const headBytes = 2048
+/** From here on unpacking the beginning alone is quicker. */
+const largePage = 2 ** 17
+const deflated = 8
+const tagEnd = 0x3e
+
 const normalized = (name: string) => name.replaceAll('\\', '/').replace(/^\/+/, '')
 
 /** The files of a document. Those laid over them count only while pages are drawn. */
 export class OfdPackage {
   private readonly parsed = new Map<string, OfdElement>()
+  private readonly heads = new Map<string, OfdElement | undefined>()
   private readonly overlaid = new Map<string, Uint8Array>()
   private folded: ReadonlyMap<string, string> | undefined
   private changes = 0
@@ -92,20 +101,47 @@ export class OfdPackage {
     return bytes
   }
 
-  /** The root element of a part; nothing where there is no readable one. */
+  /** The root element of a part that is needed again and again; nothing where there is no readable one. */
   findElement(path: string): OfdElement | undefined {
-    const known = this.parsed.get(path)
-    if (known) return known
+    const element = this.parsed.get(path) ?? this.readElement(path)
+    if (element) this.parsed.set(path, element)
+    return element
+  }
+
+  /** The same, for pages: all of them would take too much memory. */
+  readElement(path: string): OfdElement | undefined {
     const bytes = this.find(path)
-    if (!bytes) return undefined
     try {
-      const element = parseMarkup(bytes)
-      // Pages are read once, the other parts again and again.
-      if (bytes.length < 2 ** 20) this.parsed.set(path, element)
-      return element
+      return bytes && parseMarkup(bytes)
     } catch {
       return undefined
     }
+  }
+
+  /** What stands before a page's content. Documents may have thousands of pages, so they aren't unpacked for it. */
+  findHead(path: string): OfdElement | undefined {
+    if (!this.heads.has(path)) this.heads.set(path, this.readHead(path) ?? this.readElement(path))
+    return this.heads.get(path)
+  }
+
+  private readHead(path: string): OfdElement | undefined {
+    try {
+      const start = this.start(path)
+      return start && parseMarkup(start.subarray(0, start.lastIndexOf(tagEnd) + 1), 'Content')
+    } catch {
+      // The content begins later, or the page is damaged.
+      return undefined
+    }
+  }
+
+  private start(path: string): Uint8Array | undefined {
+    const name = this.overlaid.has(path) ? undefined : this.resolve(path)
+    const entry = name === undefined ? undefined : this.entries.get(name)
+    const packed = entry && entry.size > largePage ? entry.pack() : undefined
+    if (packed?.method !== deflated) return this.find(path)?.subarray(0, headBytes)
+    let start: Uint8Array | undefined
+    new Inflate((piece) => (start = piece)).push(packed.chunks[0]!.subarray(0, headBytes))
+    return start
   }
 
   store(path: string, bytes: Uint8Array): void {
@@ -125,11 +161,13 @@ export class OfdPackage {
 
   overlay(path: string, bytes: Uint8Array): void {
     this.overlaid.set(path, bytes)
+    this.heads.delete(path)
     this.changes++
   }
 
   dropOverlays(): void {
     if (this.overlaid.size) this.changes++
+    for (const path of this.overlaid.keys()) this.heads.delete(path)
     this.overlaid.clear()
   }
 
@@ -142,6 +180,7 @@ export class OfdPackage {
     this.changes++
     this.folded = undefined
     this.parsed.clear()
+    this.heads.clear()
   }
 
   /** Producers don't always take letters' case seriously. */

@@ -1,4 +1,5 @@
 import { escapeXml10Attribute, escapeXml10Text } from '@/ooxml'
+import type { FontProgram } from '@/text/glyphs'
 import { actionsByRegion, type OfdAction } from './actions'
 import type { Colours } from './colours'
 import {
@@ -53,6 +54,8 @@ export interface Scope {
 export interface PainterOptions {
   /** Begins the ids of shared elements. */
   readonly prefix: string
+  /** False where only texts and what can be clicked are wanted. */
+  readonly isDrawn: boolean
   /** Millimetres of one device pixel: no line is thinner. */
   readonly pixel: number
   readonly useSubstitutions: boolean
@@ -72,6 +75,10 @@ export class Painter {
   private readonly shared = new Map<string, string>()
 
   constructor(private readonly options: PainterOptions) {}
+
+  get isDrawn(): boolean {
+    return this.options.isDrawn
+  }
 
   /** Elements that others refer to. */
   get definitions(): string {
@@ -127,7 +134,8 @@ export class Painter {
     const matrix = matrixOf(attribute(element, 'CTM')) ?? identity
     const frame: Frame = { boundary, corner, matrix, full: within(place, within(corner, matrix)), scope, clip: '' }
     this.findHotspots(element, boundary, within(place, corner))
-    frame.clip = this.objectClip(element, matrix, scope)
+    if (this.isDrawn) frame.clip = this.objectClip(element, matrix, scope)
+    else if (element.local === 'PathObject' || element.local === 'ImageObject') return ''
     const content = draw()
     if (!content) return ''
     const alpha = numberOf(attribute(element, 'Alpha'))
@@ -283,6 +291,7 @@ export class Painter {
     for (const { glyphs, isFree } of layOutText(element, font)) {
       const run = isRead ? textRun(glyphs, frame.full, size) : undefined
       if (run) this.runs.push(run)
+      if (!this.isDrawn) continue
       drawn.push(...glyphs.filter(({ glyph }) => glyph !== undefined))
       const others = glyphs.filter(({ glyph, text }) => glyph === undefined && text.trim())
       if (!others.length) continue
@@ -301,15 +310,9 @@ export class Painter {
     }
     if (!drawn.length || !font.program) return markup
     const unit = size / font.program.unitsPerEm
-    const uses = drawn.map(({ glyph, x, y }) => {
-      const outline = font.program!.outline(glyph!)
-      if (!outline) return ''
-      const id = this.define((name) => `<path id="${name}" d="${outline}"/>`, `${font.key}-${glyph}`)
-      const place = `x="${short(x / (unit * stretch))}" y="${short(-y / unit)}"`
-      return turn ? `<use href="#${id}" ${turned(x / unit, -y / unit, -turn)}/>` : `<use href="#${id}" ${place}/>`
-    })
     const scale: Matrix = [unit * stretch, 0, 0, -unit, 0, 0]
-    return `${markup}<g${transformOf(scale)}${this.look(element, frame, fills, strokes, unit)}>${uses.join('')}</g>`
+    const look = this.look(element, frame, fills, strokes, unit)
+    return `${markup}<g${transformOf(scale)}${look}>${outlines(font.program, drawn, unit, stretch, turn)}</g>`
   }
 
   private image(element: OfdElement, frame: Frame): string {
@@ -388,6 +391,17 @@ const opaque = (name: string, { value, alpha }: Paint) =>
 
 function turned(x: number, y: number, degrees: number): string {
   return `transform="translate(${short(x)} ${short(y)}) rotate(${short(degrees)})"`
+}
+
+/** One shape for all glyphs: browsers take much longer for one element each. */
+function outlines(program: FontProgram, glyphs: readonly PlacedGlyph[], unit: number, stretch: number, turn: number) {
+  const shapes = glyphs.flatMap(({ glyph, x, y }) => {
+    const data = program.outline(glyph!)
+    return data ? [{ data, x: x / unit, y: -y / unit }] : []
+  })
+  if (turn) return shapes.map(({ data, x, y }) => `<path ${turned(x, y, -turn)} d="${data}"/>`).join('')
+  const joined = shapes.map(({ data, x, y }) => `M${short(x / stretch)} ${short(y)}${data}`).join('')
+  return joined && `<path d="${joined}"/>`
 }
 
 interface SystemGlyph extends PlacedGlyph {

@@ -83,9 +83,8 @@ export class Resources {
     const known = this.fonts.get(key)
     if (known) return known
     const entry = this.find('Font', id)
-    const prefix = this.outer ? 'p' : 'f'
     const findFile = (location: string) => this.files.find(entry!.locate(location))
-    const font = readFont(entry?.element, prefix + key.replaceAll(/\W/g, ''), findFile, this.uploadedFonts)
+    const font = readFont(entry?.element, findFile, this.uploadedFonts)
     this.fonts.set(key, font)
     return font
   }

@@ -80,6 +80,24 @@ export const describe = (files: OfdPackage) =>
     return { path, pages: pagesOf(path, root), attachments: attachmentsOf(files, path, root) }
   })
 
+/** The parts that describe fonts, pictures and colours of a document and its pages. */
+export function resourceParts(files: OfdPackage, index: number, version?: string): string[] {
+  const path = documentPath(files, index, version)
+  const root = files.findElement(path)
+  const templates = commonData(root, 'TemplatePage').map((template) => attribute(template, 'BaseLoc') ?? '')
+  const pages = [...pagesOf(path, root).map((page) => page.path), ...templates.map((page) => resolvePath(path, page))]
+  return [
+    ...partsOf(path, [...commonData(root, 'PublicRes'), ...commonData(root, 'DocumentRes')]),
+    ...pages.flatMap((page) => partsOf(page, children(files.findHead(page), 'PageRes'))),
+  ]
+}
+
+export const partsOf = (from: string, references: readonly OfdElement[]): string[] =>
+  references.flatMap((reference) => {
+    const location = reference.nodes.join('').trim()
+    return location ? [resolvePath(from, location)] : []
+  })
+
 /** Elements that stand in a part's common data, in the order of the file. */
 export const commonData = (root: OfdElement | undefined, name: string): OfdElement[] =>
   elementsOf(child(root, 'CommonData')).filter(({ local }) => local === name)

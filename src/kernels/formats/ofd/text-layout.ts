@@ -5,7 +5,7 @@ import type { OfdFont } from './fonts'
 export interface PlacedGlyph {
   readonly text: string
   /** Of the font that the document brings; nothing where the system draws the character. */
-  readonly glyph?: number
+  readonly glyph: number | undefined
   readonly x: number
   readonly y: number
   readonly advance: number
@@ -34,7 +34,7 @@ export function readSteps(text: string | undefined): number[] {
 
 interface Unit {
   readonly text: string
-  readonly glyph?: number
+  readonly glyph: number | undefined
 }
 
 /** Characters, and glyphs where the object names them. Several characters may share one, and the other way round. */
@@ -54,16 +54,15 @@ function unitsOf(object: OfdElement, texts: readonly string[], font: OfdFont): U
       const isWhole = transform && place === transform.start && index + transform.codes <= characters.length
       const isOneToOne = transform?.glyphs.length === transform?.codes
       if (!transform || (isOneToOne ? !font.program : !isWhole)) {
-        const glyph = font.program?.glyphOf(characters[index]!.codePointAt(0)!)
-        units.push({ text: characters[index++]!, ...(glyph && { glyph }) })
+        const glyph = font.program?.glyphOf(characters[index]!.codePointAt(0)!) || undefined
+        units.push({ text: characters[index++]!, glyph })
       } else if (isOneToOne) {
         const glyph = font.program!.numbered(transform.glyphs[place - transform.start]!)
         units.push({ text: characters[index++]!, glyph })
       } else {
         const covered = characters.slice(index, index + transform.codes).join('')
         transform.glyphs.forEach((named, at) => {
-          const glyph = font.program?.numbered(named)
-          units.push({ text: at ? '' : covered, ...(glyph !== undefined && { glyph }) })
+          units.push({ text: at ? '' : covered, glyph: font.program?.numbered(named) })
         })
         index += transform.codes
       }
@@ -99,9 +98,10 @@ export function layOutText(object: OfdElement, font: OfdFont): TextLine[] {
     const hasSteps = stepsX.length + stepsY.length > 0
     let [x, y] = [startX, startY]
     const glyphs = units[index]!.map((unit, at): PlacedGlyph => {
-      const place = { ...unit, x, y, advance: advanceOf(unit, font) * size * stretch }
-      x += hasSteps ? (stepsX[at] ?? stepsX.at(-1) ?? 0) : place.advance * across
-      y += hasSteps ? (stepsY[at] ?? stepsY.at(-1) ?? 0) : place.advance * down
+      const advance = advanceOf(unit, font) * size * stretch
+      const place = { text: unit.text, glyph: unit.glyph, x, y, advance }
+      x += hasSteps ? (stepsX[at] ?? stepsX.at(-1) ?? 0) : advance * across
+      y += hasSteps ? (stepsY[at] ?? stepsY.at(-1) ?? 0) : advance * down
       return place
     })
     return { glyphs, isFree: !hasSteps && direction === 0 }

@@ -1,6 +1,6 @@
 import { throwIfEditorTaskAborted } from '@/core/artifacts'
 import type { OfdArchive } from './archive'
-import { children, descendants, firstText, readOfdAttribute, resolveArchivePath } from './markup'
+import { descendants, firstText, readOfdAttribute, resolveArchivePath } from './markup'
 
 /** Makes a PNG or JPEG of a picture that the kernel can't read. */
 export type PictureDecoder = (
@@ -14,14 +14,6 @@ export interface PictureOptions {
   readonly version?: string
   readonly decodeImage?: PictureDecoder
   readonly signal?: AbortSignal
-}
-
-/** The document part that a `DocBody` stands for. */
-export function resolveOfdDocumentPath(archive: OfdArchive, body: Element, version?: string): string {
-  const parent = body.parentElement
-  if (!parent) throw new Error('Unknown OFD document.')
-  const index = children(parent, 'DocBody').indexOf(body)
-  return archive.kernel.request<{ path: string }>({ op: 'documentPath', index, ...(version && { version }) }).path
 }
 
 const startsWith = (bytes: Uint8Array, ...start: number[]) => start.every((byte, index) => bytes[index] === byte)
@@ -40,45 +32,16 @@ export function resourceFile(part: string, base: string, file: string): string {
  * Finds the resource parts of the documents, and lets the host decode pictures. The paths come back, because colour
  * profiles stand there too.
  */
-export async function prepareOfdImages(archive: OfdArchive, options: PictureOptions): Promise<Set<string>> {
-  const resources = new Set<string>()
-  const visited = new Set<string>()
-  const visit = (path: string) => {
-    if (visited.has(path) || !archive.has(path)) return
-    visited.add(path)
-    try {
-      findResources(path)
-    } catch {
-      // The kernel says what is damaged, and shows the rest.
-    }
-  }
-  const findResources = (path: string) => {
-    // Most pages have no resources of their own: no need to read them twice.
-    const text = archive.text(path)
-    if (!/Res>|<(?:\w+:)?(?:Page|TemplatePage)\s/.test(text)) return
-    const root = archive.xml(path)
-    for (const name of ['PublicRes', 'DocumentRes', 'PageRes']) {
-      for (const element of descendants(root, name)) {
-        const reference = element.textContent?.trim()
-        if (reference) resources.add(resolveArchivePath(path, reference))
-      }
-    }
-    for (const page of [...descendants(root, 'Page'), ...descendants(root, 'TemplatePage')]) {
-      const location = readOfdAttribute(page, 'BaseLoc')
-      if (location) visit(resolveArchivePath(path, location))
-    }
-  }
-  const { documentIndex, version } = options
-  children(archive.xml('OFD.xml'), 'DocBody').forEach((body, index) => {
-    if (documentIndex === undefined || documentIndex === index) visit(resolveOfdDocumentPath(archive, body, version))
-  })
-  if (options.decodeImage) await decodePictures(archive, resources, options.decodeImage, options.signal)
-  return resources
+export async function prepareOfdImages(archive: OfdArchive, options: PictureOptions): Promise<readonly string[]> {
+  const { documentIndex: index, version } = options
+  const { paths } = archive.kernel.request<{ paths: string[] }>({ op: 'resourceParts', index, version })
+  if (options.decodeImage) await decodePictures(archive, paths, options.decodeImage, options.signal)
+  return paths
 }
 
 async function decodePictures(
   archive: OfdArchive,
-  resources: ReadonlySet<string>,
+  resources: readonly string[],
   decode: PictureDecoder,
   signal?: AbortSignal,
 ): Promise<void> {

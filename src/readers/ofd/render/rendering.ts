@@ -37,7 +37,7 @@ const passedOptions = [
 ] as const
 
 /** Colour profiles by their paths, as the resources of the documents name them. */
-function colourProfiles(archive: OfdArchive, resources: ReadonlySet<string>): Map<string, Uint8Array> {
+function colourProfiles(archive: OfdArchive, resources: readonly string[]): Map<string, Uint8Array> {
   const profiles = new Map<string, Uint8Array>()
   for (const part of resources) {
     if (!archive.has(part) || !/Profile\s*=/.test(archive.text(part))) continue
