@@ -1,0 +1,94 @@
+import { createZipEntry, readZip, writeZip, ZipError, type ZipEntry } from '@/ooxml'
+import type { FindBrush } from './brushes/brush'
+import { getBrushPlugin } from './brushes/registry'
+import type { StoredHistory } from './history'
+import { decodeNotebookHistory, encodeNotebookHistory, HISTORY_READ_BYTES, HISTORY_WRITE_BYTES } from './history-record'
+import { notebookText } from './page-facts'
+import { NOTEBOOK_LIMITS, NOTEBOOK_MIME_TYPE, type NotebookDocument } from './records'
+import { validateNotebook } from './validate'
+import { importXournal } from './xournal-import'
+
+const tooLarge = () => new Error('Notebook exceeds the 64 MB editing limit.')
+const oversized = () => new Error('Invalid or oversized notebook archive.')
+const encode = (text: string) => new TextEncoder().encode(text)
+
+export interface NotebookFile {
+  readonly document: NotebookDocument
+  readonly history?: StoredHistory
+}
+
+export interface NotebookReadOptions {
+  /** Opens the notebook without its undo states when they are damaged, instead of not at all. */
+  readonly dropsBadHistory?: boolean
+  readonly findBrush?: FindBrush
+}
+
+/** Reads a notebook, or a Xournal file of any of its forms. */
+export function readNotebookArchive(
+  bytes: Uint8Array,
+  fileName = 'Notebook',
+  { dropsBadHistory = false, findBrush = getBrushPlugin }: NotebookReadOptions = {},
+): NotebookFile {
+  if (bytes.length > NOTEBOOK_LIMITS.bytes) throw tooLarge()
+  const title = fileName.replace(/\.(xopp|xoj)$/i, '')
+  if (bytes[0] !== 0x50 || bytes[1] !== 0x4b) return { document: importXournal(bytes, title) }
+
+  const entries = listEntries(bytes)
+  const mimeType = entries.get('mimetype')
+  const isNotebook =
+    !!mimeType && mimeType.size < 200 && new TextDecoder().decode(mimeType.bytes()) === NOTEBOOK_MIME_TYPE
+  const xournal = entries.get('content.xml')
+  if (xournal && !isNotebook) return { document: importXournal(xournal.bytes(), title) }
+  const notebook = entries.get('notebook.json')
+  if (!isNotebook || !notebook) throw new Error('This is not a Vornhall notebook archive.')
+  const document = validateNotebook(JSON.parse(new TextDecoder().decode(notebook.bytes())), findBrush)
+  const record = entries.get('history.json')
+  if (!record) return { document }
+  try {
+    return { document, history: decodeNotebookHistory(record.bytes(), document, findBrush) }
+  } catch (error) {
+    if (dropsBadHistory) return { document }
+    throw error
+  }
+}
+
+/** All sizes are those that the archive declares: nothing is unpacked before they are known to be bearable. */
+function listEntries(bytes: Uint8Array): Map<string, ZipEntry> {
+  let entries: Map<string, ZipEntry>
+  try {
+    entries = readZip(bytes, { limits: { entries: 20, entryBytes: NOTEBOOK_LIMITS.bytes } })
+  } catch (error) {
+    throw error instanceof ZipError && error.code === 'limit' ? oversized() : error
+  }
+  const size = (name: string) => entries.get(name)?.size ?? 0
+  const texts = size('notebook.json') + size('history.json') + size('content.xml')
+  if (texts > NOTEBOOK_LIMITS.bytes || size('history.json') > HISTORY_READ_BYTES) throw oversized()
+  return entries
+}
+
+/** The JSON texts of an archive's two entries. */
+export interface NotebookTexts {
+  readonly notebook: string
+  readonly history?: string | undefined
+}
+
+export function notebookTexts(document: NotebookDocument, history?: StoredHistory): NotebookTexts {
+  const notebook = notebookText(document)
+  const budget = Math.min(HISTORY_WRITE_BYTES, NOTEBOOK_LIMITS.bytes - notebook.length)
+  return { notebook, history: history && encodeNotebookHistory(document, history, budget) }
+}
+
+/** Equal notebooks give equal files. */
+export function writeNotebookArchive({ notebook, history }: NotebookTexts): Uint8Array<ArrayBuffer> {
+  const content = encode(notebook)
+  if (content.length > NOTEBOOK_LIMITS.bytes) throw tooLarge()
+  const record = history === undefined ? undefined : encode(history)
+  const fits = record && content.length + record.length <= NOTEBOOK_LIMITS.bytes
+  const archive = writeZip([
+    createZipEntry('mimetype', encode(NOTEBOOK_MIME_TYPE)),
+    createZipEntry('notebook.json', content),
+    ...(fits ? [createZipEntry('history.json', record)] : []),
+  ])
+  if (archive.length > NOTEBOOK_LIMITS.bytes) throw tooLarge()
+  return archive
+}

@@ -1,0 +1,27 @@
+export { notebookTexts, type NotebookTexts, readNotebookArchive, writeNotebookArchive } from './archive'
+export type {
+  BrushDefinition,
+  BrushParameter,
+  BrushParameters,
+  BrushPass,
+  BrushRenderContext,
+  BrushRules,
+  FindBrush,
+  GrainTexture,
+} from './brushes/brush'
+export {
+  defaultBrushSettings,
+  getBrushPlugin,
+  isValidBrushSettings,
+  listBrushPlugins,
+  pointWidth,
+  registerBrushPlugin,
+  subscribeBrushPlugins,
+} from './brushes/registry'
+export * from './geometry'
+export { NotebookHistory, NotebookRefusal, type StoredHistory } from './history'
+export { decodeNotebookHistory, encodeNotebookHistory } from './history-record'
+export * from './records'
+export { isPictureSource, validateNotebook } from './validate'
+export { exportXournal, XOURNAL_MIME_TYPE } from './xournal-export'
+export { expandGzip, importXournal } from './xournal-import'

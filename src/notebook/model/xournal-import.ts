@@ -1,0 +1,193 @@
+import { Gunzip } from 'fflate'
+import { joinChunks, readXmlElement, type XmlElement, xmlChild, xmlChildren, XmlScanner } from '@/ooxml'
+import {
+  createNotebookPage,
+  newNotebookId,
+  NOTEBOOK_LIMITS,
+  type NotebookDocument,
+  type NotebookElement,
+  type NotebookPage,
+  type Paper,
+  type StrokeElement,
+} from './records'
+import { validateNotebook } from './validate'
+
+const SLICE = 16384
+
+/** Other bytes than gzip's come back as they are. Stops as soon as more comes out than a notebook may hold. */
+export function expandGzip(bytes: Uint8Array): Uint8Array {
+  if (bytes[0] !== 0x1f || bytes[1] !== 0x8b) return bytes
+  const chunks: Uint8Array[] = []
+  let size = 0
+  const gunzip = new Gunzip((chunk) => {
+    size += chunk.length
+    if (size > NOTEBOOK_LIMITS.bytes) throw new Error('Expanded notebook exceeds the 64 MB editing limit.')
+    chunks.push(chunk)
+  })
+  for (let start = 0; start < bytes.length; start += SLICE) {
+    gunzip.push(bytes.subarray(start, start + SLICE), start + SLICE >= bytes.length)
+  }
+  return joinChunks(chunks)
+}
+
+const papers: Readonly<Record<string, Paper>> = {
+  plain: 'plain',
+  lined: 'ruled',
+  ruled: 'ruled',
+  graph: 'grid',
+  dotted: 'dotted',
+}
+
+const inkColors: Readonly<Record<string, string>> = {
+  black: '#000000',
+  blue: '#3333cc',
+  red: '#ff0000',
+  green: '#008000',
+  gray: '#808080',
+  lightblue: '#00c0ff',
+  lightgreen: '#00ff00',
+  magenta: '#ff00ff',
+  orange: '#ff8000',
+  yellow: '#ffff00',
+  white: '#ffffff',
+}
+
+const paperColors: Readonly<Record<string, string>> = {
+  blue: '#a0e8ff',
+  pink: '#ffc0d4',
+  green: '#80ffc0',
+  orange: '#ffc080',
+  yellow: '#ffff80',
+  white: '#ffffff',
+}
+
+/** An unknown colour stays as it is written, and the notebook is refused for it. */
+function readColor(text = '', names: Readonly<Record<string, string>>): { color: string; opacity: number } {
+  const hex = /^(#[0-9a-f]{6})([0-9a-f]{2})?$/i.exec(text)
+  if (hex) return { color: hex[1]!, opacity: hex[2] ? Number.parseInt(hex[2], 16) / 255 : 1 }
+  return { color: Object.hasOwn(names, text) ? names[text]! : text, opacity: 1 }
+}
+
+function refuseAttributes({ name, attributes }: XmlElement, unsupported: readonly string[]): void {
+  const found = unsupported.find((attribute) => attribute in attributes)
+  if (found) throw new Error(`Unsupported Xournal ${name} attribute: ${found}.`)
+}
+
+const readNumbers = (text: string) => text.trim().split(/\s+/).map(Number)
+
+function readText(element: XmlElement): NotebookElement {
+  refuseAttributes(element, ['matrix', 'wrap', 'align', 'justify', 'audioFilename'])
+  const { x, y, size, font, color: written } = element.attributes
+  const { color, opacity } = readColor(written, inkColors)
+  if (opacity !== 1) throw new Error('Translucent Xournal text is not supported.')
+  const place = { x: Number(x), y: Number(y), size: Number(size) }
+  return { id: newNotebookId(), kind: 'text', color, ...place, text: element.text, font: font ?? 'sans-serif' }
+}
+
+function readStroke(element: XmlElement): StrokeElement {
+  const { attributes, text } = element
+  refuseAttributes(element, ['fill', 'lineStyle', 'style', 'audioFilename'])
+  if ((attributes.capStyle ?? 'round') !== 'round') throw new Error('Unsupported Xournal stroke cap style.')
+  const isHighlighter = attributes.tool === 'highlighter'
+  const widths = readNumbers(attributes.width ?? '')
+  const coordinates = readNumbers(text)
+  const count = coordinates.length / 2
+  if (count < 2 || !Number.isInteger(count) || (widths.length !== 1 && widths.length !== count)) {
+    throw new Error('Invalid Xournal stroke coordinates or widths.')
+  }
+  const isVariable = widths.length > 1
+  if (isVariable && isHighlighter) throw new Error('Variable-width Xournal highlighters are not supported.')
+  const { color, opacity } = readColor(attributes.color, inkColors)
+  return {
+    id: newNotebookId(),
+    kind: 'stroke',
+    tool: isHighlighter ? 'highlighter' : 'pen',
+    color,
+    width: widths[0]!,
+    opacity: isHighlighter ? 0.5 : opacity,
+    pressure: false,
+    points: Array.from({ length: count }, (_, index) => ({
+      x: coordinates[2 * index]!,
+      y: coordinates[2 * index + 1]!,
+      pressure: 0.5,
+      // A pen that barely touches the paper gives a segment without width.
+      ...(isVariable && { width: widths[Math.max(1, index)]! || 0.01 }),
+    })),
+  }
+}
+
+function readPage(page: XmlElement, countPoints: (points: number) => void): NotebookPage {
+  const background = xmlChild(page, 'background')
+  if (background?.attributes.type !== 'solid') {
+    throw new Error(
+      'Xournal PDF and image backgrounds are not supported yet. Open the original in Xournal++ and export a PDF.',
+    )
+  }
+  const { config, style = 'plain', color } = background.attributes
+  if (config !== undefined) throw new Error('Custom Xournal paper configurations are not supported.')
+  if (!Object.hasOwn(papers, style)) throw new Error('Unsupported Xournal paper style.')
+  const layers = xmlChildren(page, 'layer').map((layer, index) => ({
+    id: newNotebookId(),
+    name: layer.attributes.name ?? `Layer ${index + 1}`,
+    visible: true,
+    elements: layer.children.map((element) => {
+      if (element.name === 'text') return readText(element)
+      if (element.name === 'stroke' && ['pen', 'highlighter'].includes(element.attributes.tool ?? '')) {
+        const stroke = readStroke(element)
+        countPoints(stroke.points.length)
+        return stroke
+      }
+      throw new Error(`Unsupported Xournal content: ${element.name}. Import stopped to preserve your original file.`)
+    }),
+  }))
+  if (page.children.some(({ name }) => name !== 'background' && name !== 'layer')) {
+    throw new Error('Unsupported Xournal page content.')
+  }
+  return {
+    ...createNotebookPage({
+      paper: papers[style]!,
+      width: Number(page.attributes.width),
+      height: Number(page.attributes.height),
+      color: readColor(color, paperColors).color,
+    }),
+    layers,
+  }
+}
+
+function readRoot(text: string): XmlElement {
+  try {
+    const scanner = new XmlScanner(text)
+    while (scanner.next()) {
+      if (scanner.kind !== 'start') continue
+      const root = readXmlElement(scanner)
+      while (scanner.next());
+      return root
+    }
+    throw new Error('no element')
+  } catch (error) {
+    throw new Error(`Invalid notebook XML: ${(error as Error).message}`, { cause: error })
+  }
+}
+
+/** Stops at the first thing that a notebook can't hold, so that nothing is lost in silence. */
+export function importXournal(bytes: Uint8Array, title = 'Imported notebook'): NotebookDocument {
+  const text = new TextDecoder().decode(expandGzip(bytes))
+  if (text.length > NOTEBOOK_LIMITS.bytes || /<!(?:DOCTYPE|ENTITY)/i.test(text)) {
+    throw new Error('Unsupported notebook XML.')
+  }
+  const root = readRoot(text)
+  if (root.name !== 'xournal') throw new Error('Expected a Xournal notebook.')
+  const pages = xmlChildren(root, 'page')
+  if (pages.length < 1 || pages.length > NOTEBOOK_LIMITS.pages) throw new Error('Invalid notebook page count.')
+  let points = 0
+  const countPoints = (more: number) => {
+    points += more
+    if (points > NOTEBOOK_LIMITS.points) throw new Error('Too many notebook ink points.')
+  }
+  return validateNotebook({
+    format: 'vornhall-notebook',
+    version: 1,
+    title,
+    pages: pages.map((page) => readPage(page, countPoints)),
+  })
+}
