@@ -9,7 +9,7 @@ import {
   paragraphText,
 } from '@/presentation/model'
 import type { DocumentKind } from '../../../tools/documents/kind'
-import { textByLibreOffice } from '../../../tools/documents/second-opinion.mjs'
+import { convertByLibreOffice } from '../../../tools/documents/second-opinion.mjs'
 import { createKernel } from './index'
 
 interface Opened {
@@ -72,6 +72,14 @@ function difference(a: unknown, b: unknown, path = ''): string | undefined {
     if (found) return found
   }
   return undefined
+}
+
+/** Every paragraph as LibreOffice reads it, hidden and overlapping ones too. */
+async function textByLibreOffice(bytes: Uint8Array, extension: string): Promise<string> {
+  const [saved] = (await convertByLibreOffice(bytes, extension, 'odp')).values()
+  const content = readZip(new Uint8Array(saved!)).get('content.xml')!.bytes()
+  const paragraphs = new TextDecoder().decode(content).matchAll(/<text:p\b[^>]*>(.*?)<\/text:p>/gs)
+  return Array.from(paragraphs, ([, text]) => text!.replaceAll(/<[^>]+>/g, '')).join('\n')
 }
 
 /** Parts that any save may change. */
