@@ -28,6 +28,7 @@ export function formatContributionLoaders(platform: Platform): ContributionLoade
       const { IMAGE_FORMAT_CONTRIBUTION, MOBILE_IMAGE_CONTRIBUTION } = await import('@/image')
       return [platform.mobile ? MOBILE_IMAGE_CONTRIBUTION : IMAGE_FORMAT_CONTRIBUTION]
     },
+    notes: async () => [(await import('@/notebook')).NOTES_FORMAT_CONTRIBUTION],
     epub: async () => [(await import('@/readers/epub')).epubContribution],
     ofd: async () => [(await import('@/readers/ofd')).ofdContribution],
     pdf: async () => [(await import('@/pdf')).pdfContribution],

@@ -18,9 +18,12 @@ export {
   registerBrushPlugin,
   subscribeBrushPlugins,
 } from './brushes/registry'
+export * from './arrange'
+export * from './connectors'
 export * from './geometry'
 export { NotebookHistory, NotebookRefusal, type StoredHistory } from './history'
 export { decodeNotebookHistory, encodeNotebookHistory } from './history-record'
+export { PathEraser } from './path-eraser'
 export * from './records'
 export { isPictureSource, validateNotebook } from './validate'
 export { exportXournal, XOURNAL_MIME_TYPE } from './xournal-export'

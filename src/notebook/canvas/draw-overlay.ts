@@ -1,0 +1,129 @@
+import {
+  type Box,
+  connectorPoints,
+  elementBounds,
+  growBox,
+  type Guide,
+  type NotebookElement,
+  type Point,
+  scaleElementsToBox,
+  translateElement,
+  visibleElements,
+} from '../model'
+import { drawNotebookStroke, InkCache, type PagePainter } from '../render'
+import type { NoteCanvasSettings } from './canvas-props'
+import { followingConnectors, type Gesture, selectedElements, selectionBox } from './gesture'
+import type { InkInput } from './ink-input'
+import { connectedShape } from './connected-shape'
+
+const SELECTION = '#4f46e5'
+const GUIDE = '#8b5cf6'
+
+/** The selection as the gesture would leave it. */
+function movedSelection(settings: Readonly<NoteCanvasSettings>, gesture?: Gesture): readonly NotebookElement[] {
+  const elements = selectedElements(settings)
+  if (gesture?.kind === 'move' && gesture.hasLeft) {
+    const { origin, last } = gesture
+    return elements.map((element) => translateElement(element, last.x - origin.x, last.y - origin.y))
+  }
+  if (gesture?.kind === 'resize' && gesture.box) {
+    return scaleElementsToBox(elements, selectionBox(settings)!, gesture.box)
+  }
+  return elements
+}
+
+/** What lies above the page: the ink that is being written, the selection, guides and the eraser. */
+export function drawCanvasOverlay(
+  context: CanvasRenderingContext2D,
+  settings: Readonly<NoteCanvasSettings>,
+  input: InkInput,
+  painter: PagePainter,
+): void {
+  const { gesture } = input
+  const { zoom, page } = settings
+  const line = (color: string, width: number, dash: readonly number[] = []) => {
+    context.strokeStyle = color
+    context.lineWidth = width / zoom
+    context.setLineDash(dash.map((length) => length / zoom))
+  }
+  const live = gesture && input.liveStroke(gesture)
+  // Each frame has another record of the stroke, which isn't worth keeping.
+  if (live) drawNotebookStroke(context, live, new InkCache())
+
+  if (gesture?.kind === 'connect' && !gesture.target) {
+    const source = visibleElements(page).find(({ id }) => id === gesture.source!.id)
+    if (
+      source?.kind === 'stroke' &&
+      Math.hypot(gesture.last.x - gesture.origin.x, gesture.last.y - gesture.origin.y) > 12
+    ) {
+      context.save()
+      context.globalAlpha = 0.28
+      const shape = connectedShape(source, gesture.source!.side, gesture.last)
+      drawNotebookStroke(context, { ...shape, opacity: 0.28 }, new InkCache())
+      context.restore()
+    }
+  }
+  if (gesture?.kind === 'lasso') {
+    line(SELECTION, 1.3, [5, 4])
+    context.beginPath()
+    for (const { x, y } of gesture.points) context.lineTo(x, y)
+    context.closePath()
+    context.stroke()
+  }
+
+  const moved = movedSelection(settings, gesture)
+  const isMoving = (gesture?.kind === 'move' && gesture.hasLeft) || (gesture?.kind === 'resize' && !!gesture.box)
+  if (isMoving) {
+    for (const element of moved) painter.element(context, element)
+    const byId = new Map([...visibleElements(page), ...moved].map((element) => [element.id, element]))
+    for (const connector of followingConnectors(settings)) {
+      const points = connectorPoints(connector, (id) => byId.get(id))
+      if (points) drawNotebookStroke(context, { ...connector, points }, new InkCache())
+    }
+  }
+  line(SELECTION, 1.2, [4, 3])
+  for (const element of moved) strokeBox(context, growBox(elementBounds(element), 3))
+  context.setLineDash([])
+
+  for (const guide of gesture?.guides ?? []) drawGuide(context, guide, zoom)
+
+  const isErasing = gesture ? gesture.kind === 'eraser' : settings.tool === 'eraser'
+  const eraser = gesture?.last ?? input.hover
+  if (isErasing && eraser && !settings.readonly) drawEraser(context, eraser, settings)
+}
+
+function strokeBox(context: CanvasRenderingContext2D, { x, y, width, height }: Box): void {
+  context.strokeRect(x, y, width, height)
+}
+
+function drawGuide(
+  context: CanvasRenderingContext2D,
+  { axis, position, start, end, label }: Guide,
+  zoom: number,
+): void {
+  const isVertical = axis === 'x'
+  context.strokeStyle = context.fillStyle = GUIDE
+  context.lineWidth = 1 / zoom
+  context.beginPath()
+  context.moveTo(isVertical ? position : start, isVertical ? start : position)
+  context.lineTo(isVertical ? position : end, isVertical ? end : position)
+  context.stroke()
+  if (!label) return
+  context.font = `${11 / zoom}px sans-serif`
+  if (isVertical) context.fillText(label, position + 4 / zoom, start + 14 / zoom)
+  else context.fillText(label, start + 4, position - 4 / zoom)
+}
+
+function drawEraser(context: CanvasRenderingContext2D, { x, y }: Point, settings: Readonly<NoteCanvasSettings>): void {
+  const { width, eraserMode, zoom } = settings
+  for (const [color, thickness] of [
+    ['#ffffff', 3],
+    ['#505767', 1],
+  ] as const) {
+    context.strokeStyle = color
+    context.lineWidth = thickness / zoom
+    context.beginPath()
+    context.arc(x, y, eraserMode === 'stroke' ? width : width / 2, 0, 2 * Math.PI)
+    context.stroke()
+  }
+}

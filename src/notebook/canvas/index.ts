@@ -1,0 +1,5 @@
+export type { NoteTool } from './canvas-props'
+export { connectedShape } from './connected-shape'
+export { CLOSEST_ZOOM } from './note-view'
+export { turnSize, turnVector } from './rotation'
+export { default as VornNoteCanvas } from './VornNoteCanvas.vue'

@@ -1,0 +1,96 @@
+import { computed, reactive, ref } from 'vue'
+import type { NoteTool } from '../canvas'
+import { type BrushParameters, clamp, defaultBrushSettings, getBrushPlugin, listBrushPlugins } from '../model'
+
+/** Tools with the key that chooses each. */
+export const NOTE_TOOLS: readonly { readonly id: NoteTool; readonly key: string }[] = [
+  { id: 'pen', key: 'p' },
+  { id: 'highlighter', key: 'h' },
+  { id: 'eraser', key: 'e' },
+  { id: 'lasso', key: 'l' },
+  { id: 'hand', key: 'v' },
+  { id: 'text', key: 't' },
+  { id: 'line', key: 'i' },
+  { id: 'rectangle', key: 'r' },
+  { id: 'ellipse', key: 'o' },
+]
+
+export const INK_COLORS = ['#222b40', '#4f46e5', '#2563eb', '#dc3658', '#15803d', '#c77d15', '#facc15', '#ffffff']
+export const HIGHLIGHTER_COLORS = ['#facc15', '#86efac', '#f9a8d4', '#93c5fd']
+export const TRAY_COLORS = ['#222b40', '#2563eb', '#15803d', '#facc15', '#dc3658']
+
+interface Ink {
+  color: string
+  width: number
+  opacity: number
+}
+
+interface PenInk extends Ink {
+  settings: BrushParameters
+}
+
+/** The chosen tool; each pen keeps its own colour, width and settings. */
+export function useNoteTools() {
+  const tool = ref<NoteTool>('pen')
+  const penStyle = ref('fountain')
+  const eraserMode = ref<'stroke' | 'path'>('stroke')
+  const hasPressure = ref(true)
+  const pens = reactive(new Map<string, PenInk>())
+  const highlighter = reactive<Ink>({ color: HIGHLIGHTER_COLORS[0]!, width: 14, opacity: 0.5 })
+  const eraser = reactive<Ink>({ color: '', width: 12, opacity: 1 })
+  const shapes = reactive<Ink>({ color: INK_COLORS[0]!, width: 2, opacity: 1 })
+
+  function penInk(id: string): PenInk {
+    let ink = pens.get(id)
+    if (!ink) {
+      const { color, width, opacity } = getBrushPlugin(id)!.defaults
+      pens.set(id, { color, width, opacity, settings: defaultBrushSettings(id) })
+      ink = pens.get(id)!
+    }
+    return ink
+  }
+
+  const ink = computed((): Ink => {
+    if (tool.value === 'pen' || tool.value === 'lasso' || tool.value === 'hand') return penInk(penStyle.value)
+    if (tool.value === 'highlighter') return highlighter
+    return tool.value === 'eraser' ? eraser : shapes
+  })
+
+  const widest = computed(() => {
+    if (tool.value === 'pen') return getBrushPlugin(penStyle.value)!.maxWidth
+    return tool.value === 'eraser' ? 100 : tool.value === 'highlighter' ? 30 : 10
+  })
+
+  return {
+    tool,
+    penStyle,
+    eraserMode,
+    hasPressure,
+    highlighter,
+    eraser,
+    ink,
+    widest,
+    penInk,
+    brush: computed(() => getBrushPlugin(penStyle.value)!),
+    pens: computed(() =>
+      listBrushPlugins().map(({ id, label, labelEn }) => ({
+        id,
+        label,
+        labelEn,
+        color: penInk(id).color,
+        width: penInk(id).width,
+      })),
+    ),
+    palette: computed(() => (tool.value === 'highlighter' ? HIGHLIGHTER_COLORS : INK_COLORS)),
+    setColor(color: string, opacity?: number) {
+      if (tool.value === 'eraser') tool.value = 'pen'
+      ink.value.color = color
+      if (opacity !== undefined) ink.value.opacity = clamp(opacity, 0, 1)
+    },
+    setWidth(width: number) {
+      ink.value.width = clamp(width, 0.5, widest.value)
+    },
+  }
+}
+
+export type NoteTools = ReturnType<typeof useNoteTools>

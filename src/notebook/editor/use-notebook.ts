@@ -1,0 +1,99 @@
+import { computed, onBeforeUnmount, ref, shallowRef } from 'vue'
+import { type NotebookDocument, type NotebookPage, type PageDraft, rerouteConnectors } from '../model'
+import { NotesKernelSession } from '../session'
+import { keepOnSheet } from './page-commands'
+
+interface NotebookOptions {
+  isReadonly(): boolean
+  report(error: unknown): void
+}
+
+/** The open notebook as components see it: the session's state, the page in view and what is selected there. */
+export function useNotebook({ isReadonly, report }: NotebookOptions) {
+  const session = shallowRef<NotesKernelSession>()
+  const notebook = shallowRef<NotebookDocument>()
+  const history = shallowRef({ canUndo: false, canRedo: false })
+  const pageIndex = ref(0)
+  const selected = ref<readonly string[]>([])
+  const listeners = new Set<() => void>()
+
+  const page = computed(() => notebook.value?.pages[Math.min(pageIndex.value, notebook.value.pages.length - 1)])
+
+  function follow() {
+    const { value: live } = session
+    if (!live) return
+    notebook.value = live.document
+    pageIndex.value = Math.min(pageIndex.value, live.document.pages.length - 1)
+    history.value = { canUndo: live.canUndo(), canRedo: live.canRedo() }
+    for (const listener of listeners) listener()
+  }
+
+  function use(next: NotesKernelSession) {
+    session.value?.close()
+    session.value = next
+    next.subscribe(follow)
+    pageIndex.value = 0
+    selected.value = []
+    follow()
+  }
+
+  const attempt = (work: (live: NotesKernelSession) => boolean): boolean => {
+    const { value: live } = session
+    if (!live || isReadonly()) return false
+    try {
+      return work(live)
+    } catch (error) {
+      report(error)
+      return false
+    }
+  }
+
+  /** Changes a page in one step; arrows, tapes and areas follow. */
+  const commitPage = (change: (draft: PageDraft) => void, target: NotebookPage | undefined = page.value): boolean =>
+    !!target &&
+    attempt((live) =>
+      live.commitPage(target.id, (draft) => {
+        change(draft)
+        rerouteConnectors(draft)
+        keepOnSheet(draft)
+      }),
+    )
+
+  const commitPages = (change: (pages: readonly NotebookPage[]) => readonly NotebookPage[]): boolean =>
+    attempt((live) => live.commit((document) => ({ ...document, pages: change(document.pages) })))
+
+  const step = (direction: 'undo' | 'redo') => {
+    attempt((live) => live[direction]())
+    const ids = new Set(page.value?.layers.flatMap(({ elements }) => elements.map(({ id }) => id)))
+    selected.value = selected.value.filter((id) => ids.has(id))
+  }
+
+  onBeforeUnmount(() => {
+    listeners.clear()
+    session.value?.close()
+  })
+
+  return {
+    session,
+    notebook,
+    history,
+    page,
+    pageIndex,
+    selected,
+    use,
+    commitPage,
+    commitPages,
+    step,
+    goTo(index: number) {
+      if (!notebook.value?.pages[index] || index === pageIndex.value) return
+      pageIndex.value = index
+      selected.value = []
+    },
+    subscribe(listener: () => void) {
+      listeners.add(listener)
+      return () => listeners.delete(listener)
+    },
+  }
+}
+
+export type OpenNotebook = ReturnType<typeof useNotebook>

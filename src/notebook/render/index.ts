@@ -1,0 +1,4 @@
+export { exportNotebookPdf, exportNotebookPngArchive, renderNotebookPagePng } from './exports'
+export { colorOfChannels, drawNotebookStroke, InkCache, type PageDrawing, PagePainter, rulingPitch } from './painter'
+export { captureNotesBoardPreview, captureNotesPreview, type PaperCanvas } from './previews'
+export { pageToSvg, strokeToSvg } from './svg'

@@ -1,0 +1,90 @@
+import { getStroke } from 'perfect-freehand'
+import {
+  type BrushDefinition,
+  type BrushPass,
+  type BrushRenderContext,
+  getBrushPlugin,
+  pointWidth,
+  type StrokeElement,
+} from '../model'
+
+/** The stroke's edge as a polygon that follows the width at each point. */
+export function freehandStrokeOutline(stroke: StrokeElement, factor = 1): number[][] {
+  const { points, width, penStyle } = stroke
+  const unit = 4 * width
+  const widthAt = (index: number) => pointWidth(stroke, points[index]!) * factor
+  const samples: [number, number, number][] = [[points[0]!.x, points[0]!.y, widthAt(0) / unit]]
+  const most = Math.max(1, Math.floor(100_000 / points.length))
+  for (let index = 1; index < points.length; index++) {
+    const [from, to] = [points[index - 1]!, points[index]!]
+    const [before, after] = [widthAt(index - 1), widthAt(index)]
+    const length = Math.hypot(to.x - from.x, to.y - from.y)
+    const count = Math.min(64, Math.max(points.length === 2 ? 2 : 1, Math.min(Math.ceil(length / 4), most)))
+    for (let step = 1; step <= count; step++) {
+      const share = step / count
+      samples.push([
+        from.x + (to.x - from.x) * share,
+        from.y + (to.y - from.y) * share,
+        (before + (after - before) * share) / unit,
+      ])
+    }
+  }
+  return getStroke(samples, {
+    size: 2 * width,
+    thinning: 1,
+    smoothing: 0.5,
+    streamline: 0,
+    simulatePressure: false,
+    last: true,
+    ...(penStyle === 'brush' && { start: { taper: 0.6 * width }, end: { taper: 2.4 * width } }),
+  })
+}
+
+const fixed = (value: number) => value.toFixed(2)
+
+/** A smooth path through the middles of the polygon's edges. */
+function outlinePath(outline: readonly (readonly number[])[]): string {
+  const [first] = outline
+  if (!first) return ''
+  let path = ''
+  for (const [index, point] of outline.entries()) {
+    const next = outline[(index + 1) % outline.length]!
+    const middle = `${fixed((point[0]! + next[0]!) / 2)},${fixed((point[1]! + next[1]!) / 2)}`
+    path += index ? `Q${fixed(point[0]!)},${fixed(point[1]!)} ${middle}` : `M${middle}`
+  }
+  const second = outline[1] ?? first
+  return `${path}Q${fixed(first[0]!)},${fixed(first[1]!)} ${fixed((first[0]! + second[0]!) / 2)},${fixed((first[1]! + second[1]!) / 2)}Z`
+}
+
+export const brushOf = ({ penStyle = 'ballpoint' }: StrokeElement): BrushDefinition =>
+  getBrushPlugin(penStyle) ?? getBrushPlugin('ballpoint')!
+
+/** The layers of ink that the stroke's brush makes of it. */
+export function strokeRenderPasses(stroke: StrokeElement): readonly BrushPass[] {
+  const paths = new Map<number, string>()
+  const context: BrushRenderContext = {
+    path(factor = 1) {
+      let path = paths.get(factor)
+      if (path === undefined) paths.set(factor, (path = outlinePath(freehandStrokeOutline(stroke, factor))))
+      return path
+    },
+    width: (point) => pointWidth(stroke, point),
+  }
+  return brushOf(stroke).render(stroke, context)
+}
+
+/** The area that an eraser's ellipse takes on its way from a to b. */
+export function erasureCapsulePath(
+  a: { readonly x: number; readonly y: number },
+  b: { readonly x: number; readonly y: number },
+  width: number,
+  height = width,
+): string {
+  const [rx, ry] = [width / 2, height / 2]
+  const [sx, sy] = [(b.x - a.x) / rx, (b.y - a.y) / ry]
+  const length = Math.hypot(sx, sy)
+  const arc = `A${rx},${ry} 0 0 1 `
+  if (length < 1e-9) return `M${a.x + rx},${a.y}${arc}${a.x - rx},${a.y}${arc}${a.x + rx},${a.y}Z`
+  const [u, v] = [(sy / length) * rx, (-sx / length) * ry]
+  return `M${a.x + u},${a.y + v}L${b.x + u},${b.y + v}${arc}${b.x - u},${b.y - v}L${a.x - u},${a.y - v}${arc}${a.x + u},${a.y + v}Z`
+}
