@@ -120,6 +120,8 @@ export interface PptxConnectorEnd {
 
 export interface PptxConnector {
   readonly type: 'straight' | 'elbow' | 'curved'
+  /** The preset with another number of bends than usual, such as "bentConnector2", until an end moves. */
+  readonly preset?: string
   readonly start: PptxConnectorEnd
   readonly end: PptxConnectorEnd
 }

@@ -166,6 +166,7 @@ export function readConnector(node: XmlElement, context: ElementContext): PptxEl
   const adjustments = readAdjustments(preset)
   const connector: PptxConnector = {
     type,
+    ...(/Connector[245]$/.test(prst) && { preset: prst }),
     start: { ...start, ...glued('a:stCxn') },
     end: { ...end, ...glued('a:endCxn') },
   }
