@@ -2,24 +2,14 @@ import { normalizeFontFamilyKey } from './family-key'
 
 /** Family key → font code (0x20 to 0xFF) → the Unicode character that looks the same. */
 const WINGDINGS_CODE_POINTS: Readonly<Record<string, ReadonlyMap<number, number>>> = {
-  wingdings: new Map([
-    [0x3f, 0x270d],
-    [0x6c, 0x26ab],
-    [0x6e, 0x25fc],
-    [0x6f, 0x1f78f],
-    [0x71, 0x2751],
-    [0x76, 0x2756],
-    [0x9e, 0x2219],
-    [0x9f, 0x2022],
-    [0xa7, 0x25aa],
-    [0xa8, 0x1f78e],
-    [0xd8, 0x2b9a],
-    [0xdf, 0x1f868],
-    [0xe0, 0x1f86a],
-    [0xe7, 0x1f878],
-    [0xe8, 0x1f87a],
-    [0xf3, 0x2b04],
-    [0xfc, 0x2713],
+  wingdings: charactersFrom([
+    ' 🖉✂✁👓🕭🕮🕯🕿✆🖂🖃📪📫📬📭🗀🗁🗎🗏🗐🗄⌛🖮🖰🖲🖳🖴🖫🖬✇✍',
+    '🖎✌🖏👍👎☜☞☝☟🖐☺😐☹💣☠🏳🏱✈☼🌢❄🕆✞🕈✠✡☪☯🕉☸♈♉',
+    '♊♋♌♍♎♏♐♑♒♓🙰🙵⚫🔾◼🞏🞐❑❒⬧⧫◆❖⬥⌧⮹⌘🏵🏶🙶🙷 ',
+    '⓪①②③④⑤⑥⑦⑧⑨⑩⓿❶❷❸❹❺❻❼❽❾❿🙢🙠🙡🙣🙞🙜🙝🙟∙•',
+    '⬝⭘🞆🞈🞊🞋🔿▪🞎🟁🟅★🟋🟏🟓🟑⯐⌖⯎⯏⯑✪✰🕐🕑🕒🕓🕔🕕🕖🕗🕘',
+    '🕙🕚🕛⮰⮱⮲⮳⮴⮵⮶⮷🙪🙫🙕🙔🙗🙖🙐🙑🙒🙓⌫⌦⮘⮚⮙⮛⮈⮊⮉⮋🡨',
+    '🡪🡩🡫🡬🡭🡯🡮🡸🡺🡹🡻🡼🡽🡿🡾⇦⇨⇧⇩⬄⇳⬁⬀⬃⬂🢬🢭🗶✓🗷🗹 ',
   ]),
   'wingdings 2': new Map([
     [0x52, 0x2611],
@@ -34,6 +24,12 @@ const WINGDINGS_CODE_POINTS: Readonly<Record<string, ReadonlyMap<number, number>
     [0xda, 0x1f872],
   ]),
   webdings: new Map(),
+}
+
+/** A table from the characters for 0x20 to 0xFF; a blank stands for a code without one. */
+function charactersFrom(rows: readonly string[]): ReadonlyMap<number, number> {
+  const characters = [...rows.join('')].map((character, i) => [0x20 + i, character.codePointAt(0)!] as const)
+  return new Map(characters.filter(([, codePoint]) => codePoint !== 0x20))
 }
 
 export function isWingdingsFamily(family: string): boolean {
