@@ -2,6 +2,7 @@ import {
   type Box,
   connectorPoints,
   elementBounds,
+  elementsBounds,
   growBox,
   type Guide,
   type NotebookElement,
@@ -19,17 +20,31 @@ import { connectedShape } from './connected-shape'
 const SELECTION = '#4f46e5'
 const GUIDE = '#8b5cf6'
 
+/** A larger selection is shown by its ink as it is and one frame, so that it follows at once. */
+const MANY = 60
+
+interface MovedSelection {
+  readonly elements: readonly NotebookElement[]
+  /** Where the gesture puts things that aren't made anew for it: offset and scale. */
+  readonly transform?: readonly [a: number, b: number, c: number, d: number, e: number, f: number]
+}
+
 /** The selection as the gesture would leave it. */
-function movedSelection(settings: Readonly<NoteCanvasSettings>, gesture?: Gesture): readonly NotebookElement[] {
+function movedSelection(settings: Readonly<NoteCanvasSettings>, gesture?: Gesture): MovedSelection {
   const elements = selectedElements(settings)
   if (gesture?.kind === 'move' && gesture.hasLeft) {
     const { origin, last } = gesture
-    return elements.map((element) => translateElement(element, last.x - origin.x, last.y - origin.y))
+    const [dx, dy] = [last.x - origin.x, last.y - origin.y]
+    if (elements.length > MANY) return { elements, transform: [1, 0, 0, 1, dx, dy] }
+    return { elements: elements.map((element) => translateElement(element, dx, dy)) }
   }
   if (gesture?.kind === 'resize' && gesture.box) {
-    return scaleElementsToBox(elements, selectionBox(settings)!, gesture.box)
+    const [from, to] = [selectionBox(settings)!, gesture.box]
+    if (elements.length <= MANY) return { elements: scaleElementsToBox(elements, from, to) }
+    const [fx, fy] = [to.width / Math.max(1, from.width), to.height / Math.max(1, from.height)]
+    return { elements, transform: [fx, 0, 0, fy, to.x - from.x * fx, to.y - from.y * fy] }
   }
-  return elements
+  return { elements }
 }
 
 /** What lies above the page: the ink that is being written, the selection, guides and the eraser. */
@@ -71,18 +86,22 @@ export function drawCanvasOverlay(
     context.stroke()
   }
 
-  const moved = movedSelection(settings, gesture)
+  const { elements: moved, transform } = movedSelection(settings, gesture)
   const isMoving = (gesture?.kind === 'move' && gesture.hasLeft) || (gesture?.kind === 'resize' && !!gesture.box)
-  if (isMoving) {
-    for (const element of moved) painter.element(context, element)
+  context.save()
+  if (transform) context.transform(...transform)
+  if (isMoving) for (const element of moved) painter.element(context, element)
+  line(SELECTION, 1.2, [4, 3])
+  const frames = moved.length > MANY ? [elementsBounds(moved)!] : moved.map(elementBounds)
+  for (const frame of frames) strokeBox(context, growBox(frame, 3))
+  context.restore()
+  if (isMoving && !transform) {
     const byId = new Map([...visibleElements(page), ...moved].map((element) => [element.id, element]))
     for (const connector of followingConnectors(settings)) {
       const points = connectorPoints(connector, (id) => byId.get(id))
       if (points) drawNotebookStroke(context, { ...connector, points }, new InkCache())
     }
   }
-  line(SELECTION, 1.2, [4, 3])
-  for (const element of moved) strokeBox(context, growBox(elementBounds(element), 3))
   context.setLineDash([])
 
   for (const guide of gesture?.guides ?? []) drawGuide(context, guide, zoom)

@@ -31,6 +31,8 @@ interface PreparedStroke {
 }
 
 const MOST_WEIGHT = 48 * 2 ** 20
+/** Milliseconds of drawing between two pauses. */
+const SLICE = 5
 
 /** Ink that was made before. Records never change, so the same record has the same ink. */
 export class InkCache {
@@ -203,11 +205,33 @@ export class PagePainter {
     readonly photos = new PagePhotos(),
   ) {}
 
-  page(
+  page(context: CanvasRenderingContext2D, page: NotebookPage, drawing: PageDrawing = {}): void {
+    const steps = this.steps(context, page, drawing)
+    while (!steps.next().done);
+  }
+
+  /** The same in small slices, for pictures that nobody waits for. False when it was given up in between. */
+  async pageInSlices(
     context: CanvasRenderingContext2D,
     page: NotebookPage,
-    { omitted, viewport, scale = 1, region }: PageDrawing = {},
-  ): void {
+    drawing: PageDrawing,
+    isCurrent: () => boolean,
+  ): Promise<boolean> {
+    const steps = this.steps(context, page, drawing)
+    for (;;) {
+      const end = performance.now() + SLICE
+      while (performance.now() < end) if (steps.next().done) return true
+      await new Promise((resolve) => setTimeout(resolve, 4))
+      if (!isCurrent()) return false
+    }
+  }
+
+  /** Pauses after each element. */
+  private *steps(
+    context: CanvasRenderingContext2D,
+    page: NotebookPage,
+    { omitted, viewport, scale = 1, region }: PageDrawing,
+  ): Generator<void, void> {
     this.photos.keepOnly(page)
     const area = viewport ?? { x: 0, y: 0, width: page.width, height: page.height }
     context.fillStyle = page.color
@@ -218,6 +242,7 @@ export class PagePainter {
     for (const element of visibleElements(page)) {
       if (omitted?.has(element.id) || (near && !rectsIntersect(elementBounds(element), near))) continue
       this.element(context, element)
+      yield
     }
   }
 

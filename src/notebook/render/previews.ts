@@ -25,7 +25,8 @@ export async function captureNotesBoardPreview(
   if (!isCurrent()) return undefined
   context.scale(scale, scale)
   context.translate(-frame.x, -frame.y)
-  painter.page(context, page, { ...(isInfiniteBoard(page) && { viewport: frame }), scale })
+  const drawing = { ...(isInfiniteBoard(page) && { viewport: frame }), scale }
+  if (!(await painter.pageInSlices(context, page, drawing, isCurrent))) return undefined
   return canvas.toDataURL('image/png')
 }
 
