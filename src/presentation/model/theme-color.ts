@@ -132,17 +132,24 @@ function rgbOf([hue, saturation, lightness]: Hsl): Channels['rgb'] {
   return [channel(0), channel(8), channel(4)]
 }
 
+const linear = (channel: number): number => {
+  const share = Math.min(1, Math.max(0, channel / 255))
+  return share <= 0.04045 ? share / 12.92 : ((share + 0.055) / 1.055) ** 2.4
+}
+const gamma = (light: number): number => 255 * (light <= 0.0031308 ? light * 12.92 : 1.055 * light ** (1 / 2.4) - 0.055)
+
 /** Applies one change of a DrawingML colour; the amount is a share (degrees for hues). Unknown ones change nothing. */
 export function changeColor(color: Channels, transform: string, amount: number): Channels {
   const { rgb, alpha } = color
-  const mixed = (with_: number): Channels => ({
-    rgb: rgb.map((channel) => channel * amount + with_ * (1 - amount)) as [number, number, number],
+  // Tints and shades mix light, not numbers: black with 75 % tint is #898989.
+  const mixed = (light: number): Channels => ({
+    rgb: rgb.map((channel) => gamma(linear(channel) * amount + light * (1 - amount))) as [number, number, number],
     alpha,
   })
   const inHsl = (change: (hsl: Hsl) => Hsl): Channels => ({ rgb: rgbOf(change(hslOf(rgb))), alpha })
   switch (transform) {
     case 'tint':
-      return mixed(255)
+      return mixed(1)
     case 'shade':
       return mixed(0)
     case 'satMod':

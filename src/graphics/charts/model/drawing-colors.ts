@@ -62,13 +62,16 @@ function colorIn(fill: Element | undefined, schemeColors: SchemeColors): string 
   return `#${hex.join('').toUpperCase()}`
 }
 
+const linear = (share: number): number => (share <= 0.04045 ? share / 12.92 : ((share + 0.055) / 1.055) ** 2.4)
+const gamma = (light: number): number => (light <= 0.0031308 ? light * 12.92 : 1.055 * light ** (1 / 2.4) - 0.055)
+
 type Change = (channels: number[], amount: number) => number[]
 
 const CHANGES: Readonly<Record<string, Change>> = {
   lumMod: (channels, amount) => withLightness(channels, (lightness) => lightness * amount),
   lumOff: (channels, amount) => withLightness(channels, (lightness) => lightness + amount),
-  shade: (channels, amount) => channels.map((channel) => channel * amount),
-  tint: (channels, amount) => channels.map((channel) => channel * amount + 1 - amount),
+  shade: (channels, amount) => channels.map((channel) => gamma(linear(channel) * amount)),
+  tint: (channels, amount) => channels.map((channel) => gamma(linear(channel) * amount + 1 - amount)),
 }
 
 /** Keeps hue and saturation. */

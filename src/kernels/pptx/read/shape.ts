@@ -118,19 +118,35 @@ export function readShape(node: XmlElement, context: ElementContext): PptxElemen
   }
 }
 
-/** Shapes of diagrams say where their text stands; the room around it says the same. */
+/**
+ * Shapes of diagrams say where their text stands; the room around it says the same. Turned shapes turn their text back,
+ * so that it can be read.
+ */
 function textFrameOf(node: XmlElement, padding: { left?: number; top?: number; right?: number; bottom?: number } = {}) {
   const text = childNamed(node, 'txXfrm')
   const shape = findIn(childNamed(node, 'spPr'), 'a:xfrm')
-  if (!text || !shape || text.attributes.rot !== shape.attributes.rot) return {}
+  if (!text || !shape) return {}
+  const turnOf = (transform: XmlElement) => (numberOf(transform.attributes.rot) ?? 0) / 60_000
   const place = (transform: XmlElement) => {
     const [offset, size] = [childOf(transform, 'a:off')?.attributes, childOf(transform, 'a:ext')?.attributes]
     const value = (one: string | undefined) => (numberOf(one) ?? 0) / 9525
     return { x: value(offset?.x), y: value(offset?.y), width: value(size?.cx), height: value(size?.cy) }
   }
-  const [inner, outer] = [place(text), place(shape)]
+  const [inner, plain] = [place(text), place(shape)]
+  const turn = turnOf(text)
+  const isOnSide = turn % 180 !== 0
+  // As the text sees it, a shape on its side is as wide as it was high.
+  const outer = isOnSide
+    ? {
+        x: plain.x + (plain.width - plain.height) / 2,
+        y: plain.y + (plain.height - plain.width) / 2,
+        width: plain.height,
+        height: plain.width,
+      }
+    : plain
   const { left = 0, top = 0, right = 0, bottom = 0 } = padding
   return {
+    ...(turn % 360 !== 0 && { textRotation: turn }),
     padding: {
       left: left + inner.x - outer.x,
       top: top + inner.y - outer.y,
