@@ -39,3 +39,4 @@ export {
   type GuideValues,
 } from './guides'
 export { presetShapeNames, presetShapePath, roundRectPath } from './preset-shapes'
+export { type PresetGeometry, presetGeometry } from './presets'

@@ -1,7 +1,9 @@
+import { presetGeometry } from '@/graphics/shapes'
 import { KernelFailure } from '@/kernels/frame'
 import type { OpenXmlPackage } from '@/ooxml'
 import {
   type EditorAction,
+  type PptxAdjustment,
   type PptxChangeAnswer,
   type PptxDocument,
   type PptxTransaction,
@@ -40,6 +42,13 @@ interface Configuration {
     readonly referencedLayoutsOnly?: boolean
     readonly resourcesOnly?: boolean
   }
+}
+
+type GeometryRequest = {
+  readonly shapeType: string
+  readonly width: number
+  readonly height: number
+  readonly adjustments?: readonly PptxAdjustment[]
 }
 
 /** What the next opening does, and only that one. */
@@ -207,6 +216,8 @@ export class PptxKernel {
     },
     highestIds: () => highestIds(this.editing.deck, this.editing.base, ...(this.opened ? [this.opened.deck] : [])),
     validateAction: ({ action }: { readonly action: Readonly<Record<string, unknown>> }) => checkAction(action),
+    presetGeometry: ({ shapeType, width, height, adjustments }: GeometryRequest) =>
+      presetGeometry(shapeType, width, height, adjustments) ?? null,
     readResource: (request: ResourceRequest) => {
       if (!this.file) throw new KernelFailure('NotOpen', 'No package is open. Open one first.')
       return readResource(this.file, request, this.source ? rangesIn(this.source) : () => undefined)

@@ -14,7 +14,7 @@ import {
 import { cssGradient } from '../drawing/fill'
 import { connectorPoints } from '../read/shape'
 import type { DeckEdit } from '../edit/deck-edit'
-import { gluedEnd, nearestSite, withEnds } from '../edit/connectors'
+import { gluedEnd, nearestSite, updateWithConnectors, withEnds } from '../edit/connectors'
 import { withFields } from '../edit/themed'
 import { checkAction } from '../check-action'
 import { type ActionTable, styleFields } from './action'
@@ -213,7 +213,8 @@ export const lookActions: ActionTable = {
       )
     }
     const fields = { shapeType: shapeType === 'rect' ? null : shapeType, shapeAdjustments: null, customGeometry: null }
-    edit.updateElements(slideId, elementIds, (element) => withFields(element, fields, edit.deck.theme))
+    const changed = elements.map((element) => [element, withFields(element, fields, edit.deck.theme)] as const)
+    updateWithConnectors(edit, slideId, new Map(changed))
   },
 
   updateConnector(edit, { slideId, elementId, start, end, connectorType }) {

@@ -65,7 +65,7 @@ const isPicture = (element: PptxElement) => element.type === 'image' || element.
 
 export const objectActions: ActionTable = {
   addChart(edit, action) {
-    const { slideId, title, categories, series, type = 'barChart' } = action
+    const { slideId, title, categories, series, chartType: type = 'barChart' } = action
     const base = newBase(edit, slideId, action, [560, 340], 'Chart')
     const chartXml = newChartMarkup({
       type,

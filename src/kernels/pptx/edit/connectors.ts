@@ -1,14 +1,7 @@
 import { isConnector, type PptxConnectorEnd, type PptxElement, type PptxShapeElement } from '@/presentation/model'
+import { placeOfSite, SIDES, siteOfSide } from '../drawing/connection-sites'
 import { connectorPoints } from '../read/shape'
 import type { DeckEdit } from './deck-edit'
-
-const SIDES = ['top', 'right', 'bottom', 'left'] as const
-const SITES = [
-  [0, -1],
-  [1, 0],
-  [0, 1],
-  [-1, 0],
-] as const
 
 interface Point {
   readonly x: number
@@ -39,14 +32,14 @@ function placeOf(
 /** The end of a connector at one of the four sites of an element. */
 export function gluedEnd(element: PptxElement, connectionIndex: number): PptxConnectorEnd {
   const index = connectionIndex % 4
-  const [u, v] = SITES[index]!
-  return { ...pointIn(element, u, v), elementId: element.id, side: SIDES[index]!, connectionIndex: index }
+  const { site, place } = siteOfSide(element, index)
+  return { ...pointIn(element, ...place), elementId: element.id, side: SIDES[index]!, connectionIndex: index, site }
 }
 
 /** The side that looks towards a point. */
 export function nearestSite(element: PptxElement, point: Point): number {
-  const distances = SITES.map(([u, v]) => {
-    const site = pointIn(element, u, v)
+  const distances = SIDES.map((_, index) => {
+    const site = pointIn(element, ...siteOfSide(element, index).place)
     return Math.hypot(site.x - point.x, site.y - point.y)
   })
   return distances.indexOf(Math.min(...distances))
@@ -83,12 +76,19 @@ export function withEnds(
 
 /** Where a glued end goes when its element changes. */
 function followed(end: PptxConnectorEnd, before: PptxElement, after: PptxElement): PptxConnectorEnd {
-  const [u, v] = end.connectionIndex === undefined ? placeOf(before, end) : SITES[end.connectionIndex % 4]!
-  return { ...end, ...pointIn(after, u, v) }
+  if (outlineOf(before) !== outlineOf(after) && end.connectionIndex !== undefined) {
+    return gluedEnd(after, end.connectionIndex)
+  }
+  const place = end.site === undefined ? undefined : placeOfSite(after, end.site)
+  return { ...end, ...pointIn(after, ...(place ?? placeOf(before, end))) }
 }
 
+const outlineOf = (element: PptxElement) => ('shapeType' in element ? element.shapeType : undefined)
+
+const BOX = ['x', 'y', 'width', 'height', 'rotation', 'flipH', 'flipV'] as const
+
 const hasMoved = (one: PptxElement, other: PptxElement) =>
-  (['x', 'y', 'width', 'height', 'rotation', 'flipH', 'flipV'] as const).some((field) => one[field] !== other[field])
+  outlineOf(one) !== outlineOf(other) || BOX.some((field) => one[field] !== other[field])
 
 /** Changes elements and takes along the connectors that are glued to them. */
 export function updateWithConnectors(

@@ -156,10 +156,6 @@ function textFrameOf(node: XmlElement, padding: { left?: number; top?: number; r
   }
 }
 
-const SIDES = ['top', 'right', 'bottom', 'left'] as const
-/** Sites of most shapes run top, left, bottom, right. */
-const INDEX_OF_SITE = [0, 3, 2, 1]
-
 export function readConnector(node: XmlElement, context: ElementContext): PptxElement {
   const { scope, base, idOf } = context
   const properties = childNamed(node, 'spPr')
@@ -170,14 +166,7 @@ export function readConnector(node: XmlElement, context: ElementContext): PptxEl
   const [start, end] = connectorPoints(base)
   const glued = (name: string): Partial<PptxConnectorEnd> => {
     const { id, idx } = childOf(ends, name)?.attributes ?? {}
-    if (id === undefined) return {}
-    const site = numberOf(idx) ?? 0
-    const connectionIndex = INDEX_OF_SITE[site]
-    return {
-      elementId: idOf(id),
-      site,
-      ...(connectionIndex !== undefined && { connectionIndex, side: SIDES[connectionIndex]! }),
-    }
+    return id === undefined ? {} : { elementId: idOf(id), site: numberOf(idx) ?? 0 }
   }
   const adjustments = readAdjustments(preset)
   const connector: PptxConnector = {

@@ -8,6 +8,7 @@ import type {
   PptxSlide,
 } from '@/presentation/model'
 import { isInheritedProjection, paragraphText } from '@/presentation/model'
+import { withGluedSides } from '../drawing/connection-sites'
 import { childOf, defined, extensionOf, findIn, flagOf, isOn, type XmlElement } from '../xml/element'
 import { readAnimations } from './animations'
 import { readBackground } from './background'
@@ -41,7 +42,7 @@ export function readSlidePart(scope: Scope, id: string): Partial<PptxSlide> & { 
   const common = childOf(root, 'p:cSld')
   const data = childOf(common, 'p:custDataLst')
   const tagParts = tagPartsOf(deck.file, part, data)
-  const elements = found.map(({ element }) => element)
+  const elements = withGluedSides(found.map(({ element }) => element))
   return defined({
     name: common?.attributes.name || undefined,
     creationId: extensionOf(common, 'p14:creationId')?.attributes.val,

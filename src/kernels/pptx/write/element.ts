@@ -75,9 +75,6 @@ export function readBack(
   return new ElementReader(part.scope, prefix).readAll(holder, groups).found[0]?.element
 }
 
-/** Sites of most shapes run top, left, bottom, right. */
-const SITE_OF_INDEX = [0, 3, 2, 1]
-
 function writeConnections(node: EditableElement, wanted: PptxElement, names: ElementNames): void {
   if (wanted.type !== 'shape' || !wanted.connector || !node.name.endsWith(':cxnSp')) return
   const holder = node.children.find(({ name }) => name.endsWith(':nvCxnSpPr'))?.ensure('p:cNvCxnSpPr')
@@ -92,7 +89,7 @@ function writeConnections(node: EditableElement, wanted: PptxElement, names: Ele
       holder.remove(name)
       continue
     }
-    const idx = one.site ?? SITE_OF_INDEX[one.connectionIndex ?? 0] ?? 0
+    const idx = one.site ?? 0
     const present = holder.child(name)
     if (present?.attributes.id === id && present.attributes.idx === String(idx)) continue
     holder.put(newElement(name, { id, idx: String(idx) }))
