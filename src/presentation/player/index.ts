@@ -1,0 +1,7 @@
+/** The show is a page of its own: it loads when somebody presents. */
+export const loadPresentationPlayer = () => import('./PresentationPlayer.vue')
+
+export type { PresentationHost } from './audience'
+export { effectNameOf } from './effects'
+export { type AnimationStep, resolveAnimationSchedule, type SlideTimeline } from './steps'
+export { speakerNotesText } from './slide-show'

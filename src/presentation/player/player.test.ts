@@ -1,0 +1,127 @@
+import { describe, expect, test } from 'vitest'
+import type { PptxAnimation, PptxDocument } from '../model'
+import { effectNameOf, effectOf } from './effects'
+import { slideShowKeyAction } from './keys'
+import { slidePoint } from './ink'
+import { SlideShow } from './slide-show'
+import { type AnimationStep, resolveAnimationSchedule } from './steps'
+import { slideChangeOf } from './transitions'
+
+const effect = (nodeType: string, id: string, more: Partial<PptxAnimation> = {}): PptxAnimation => ({
+  id,
+  type: 'animEffect',
+  effect: 'fade',
+  targetElementId: id,
+  nodeType,
+  durationMs: 500,
+  ...more,
+})
+
+const starts = (step: AnimationStep) => step.map(({ animation, startMs }) => `${animation.id}@${startMs}`)
+
+test('animations begin with clicks, beside others or after them', () => {
+  const timeline = resolveAnimationSchedule([
+    effect('afterEffect', 'a'),
+    effect('clickEffect', 'b'),
+    effect('withEffect', 'c', { delayMs: 100 }),
+    effect('afterEffect', 'd'),
+    effect('clickEffect', 'e', { triggerTargetElementId: 'button' }),
+    { id: 'film', type: 'video', targetElementId: 'film', delayMs: 'indefinite' },
+  ])
+  expect(starts(timeline.automatic)).toEqual(['a@0'])
+  expect(timeline.clicks.map(starts)).toEqual([['b@0', 'c@100', 'd@600']])
+  expect(timeline.triggered.get('button')!.map(starts)).toEqual([['e@0']])
+})
+
+describe('effects', () => {
+  const place = { x: 100, y: 50, width: 200, height: 100, slideWidth: 960, slideHeight: 540 }
+  test.each([
+    ['fly(left)', '-300px 0px'],
+    ['fly(bottom)', '0px 490px'],
+    ['Fly In (Right)', '860px 0px'],
+    ['fly(lu)', '-300px -150px'],
+  ])('%s comes from outside of the slide', (name, translate) => {
+    const made = effectOf({ id: '1', type: 'animEffect', effect: name, transition: 'in' }, place)!
+    expect([made.kind, made.frames[0]]).toEqual(['entrance', { translate }])
+  })
+  test('an exit is its entrance backwards', () => {
+    const made = effectOf({ id: '1', type: 'animEffect', effect: 'fade', transition: 'out' }, place)!
+    expect([made.kind, made.frames]).toEqual(['exit', [{ opacity: 1 }, { opacity: 0 }]])
+  })
+  test('names are written in many ways', () => {
+    expect(effectNameOf('Random Bars(vertical)')).toEqual({ name: 'randombar', direction: 'vertical' })
+  })
+})
+
+test.each([
+  [undefined, undefined],
+  [{ durationMs: 10 }, undefined],
+  [{ type: 'fade', speed: 'slow' }, 1000],
+  [{ type: 'push', speed: 'fast' }, 400],
+  [{ type: 'something new', durationMs: 1234 }, 1234],
+])('the transition %j takes %s ms', (transition, duration) =>
+  expect(slideChangeOf(transition)?.durationMs).toBe(duration),
+)
+
+describe('a show', () => {
+  const slides = [
+    { id: 'a', elements: [], hidden: true },
+    { id: 'b', elements: [], animations: [effect('clickEffect', 'x'), effect('clickEffect', 'y')] },
+    { id: 'c', elements: [] },
+  ]
+  const deck: PptxDocument = { id: 'deck', version: 1, slideSize: { width: 960, height: 540 }, slides }
+  const begin = (startIndex: number, more: Partial<PptxDocument> = {}) => {
+    const events: (number | 'end')[] = []
+    const show = new SlideShow({
+      deck: { ...deck, ...more },
+      startIndex,
+      onSlide: (index) => events.push(index),
+      onEnd: () => events.push('end'),
+    })
+    return { show, events }
+  }
+  const place = ({ state }: SlideShow) => [state.position, state.step]
+
+  test('clicks play the animations first, then go on, and end at last', () => {
+    const { show, events } = begin(0)
+    const places = Array.from({ length: 5 }, () => (show.next(), place(show)))
+    expect(places).toEqual([[0, 1], [0, 2], [1, 0], [2, 0], [2, 0]]) // prettier-ignore
+    expect(events).toEqual([1, 2, 'end'])
+  })
+  test('going back shows the slide before with everything on it', () => {
+    const { show } = begin(2)
+    show.previous()
+    expect(place(show)).toEqual([0, 2])
+  })
+  test('a show in a loop begins anew', () => {
+    const { show } = begin(2, { slideShow: { loop: true } })
+    show.next()
+    expect(place(show)).toEqual([0, 0])
+  })
+  test('a black screen ends with the next step, which stays on the slide', () => {
+    const { show } = begin(1)
+    show.run('black')
+    expect(show.state.blackout).toBe('black')
+    show.next()
+    expect([show.state.blackout, ...place(show)]).toEqual([undefined, 0, 0])
+  })
+  test('ink stays with its slide', () => {
+    const { show } = begin(1)
+    show.addStroke({ tool: 'pen', points: '1,1 2,2' })
+    show.goTo(1)
+    show.eraseInk()
+    expect([...show.ink.keys()]).toEqual([1])
+  })
+})
+
+test.each([
+  [' ', 'next'],
+  ['PageUp', 'previous'],
+  ['.', 'black'],
+  ['x', undefined],
+])('the key "%s" means %s', (key, action) => expect(slideShowKeyAction(key)).toBe(action))
+
+test('a pointer outside of the slide draws on its edge', () => {
+  const frame = { left: 100, top: 0, width: 480, height: 270 }
+  expect(slidePoint({ clientX: 340, clientY: 400 }, frame, { width: 960, height: 540 })).toEqual({ x: 480, y: 540 })
+})

@@ -1,0 +1,201 @@
+import { shallowReactive } from 'vue'
+import { paragraphText, type PptxDocument, type PptxSlide } from '../model'
+import { slideShowSlides } from '../render'
+import type { InkStroke, SlidePoint } from './ink'
+import { type ShowAction, slideShowKeyAction, slideShowKeyTool, type ShowTool } from './keys'
+import { resolveAnimationSchedule } from './steps'
+
+export interface SlideShowOptions {
+  readonly deck: PptxDocument
+  /** The place in the deck of the slide to begin with. */
+  readonly startIndex?: number
+  /** Called with the place in the deck of every slide that the show reaches. */
+  readonly onSlide?: (index: number) => void
+  readonly onEnd: () => void
+}
+
+export interface SlideShowState {
+  /** The place among the shown slides; one past the last is the end of the show. */
+  position: number
+  /** Clicks that the slide has had. */
+  step: number
+  blackout: 'black' | 'white' | undefined
+  tool: ShowTool
+  isOverviewOpen: boolean
+  /** Slides don't go on by themselves. */
+  isPaused: boolean
+  laser: SlidePoint | undefined
+}
+
+/** Digits typed longer ago than this don't belong to a slide number any more. */
+const TYPING_TIME = 1800
+
+/** A running slide show: what is shown, and everything that keys and clicks do. All its views follow `state`. */
+export class SlideShow {
+  readonly state: SlideShowState = shallowReactive<SlideShowState>({
+    position: 0,
+    step: 0,
+    blackout: undefined,
+    tool: 'pointer',
+    isOverviewOpen: false,
+    isPaused: false,
+    laser: undefined,
+  })
+  /** Strokes by the place of their slide in the deck. */
+  readonly ink = shallowReactive(new Map<number, readonly InkStroke[]>())
+  readonly slides: readonly { readonly slide: PptxSlide; readonly sourceIndex: number }[]
+  readonly startedAt = Date.now()
+  private digits = ''
+  private typedAt = 0
+
+  constructor(private readonly options: SlideShowOptions) {
+    const { deck, startIndex = 0 } = options
+    this.slides = slideShowSlides(deck)
+    const first = this.slides.findIndex(({ sourceIndex }) => sourceIndex >= startIndex)
+    this.state.position = first < 0 ? Math.max(0, this.slides.length - 1) : first
+    this.report()
+  }
+
+  get current() {
+    return this.slides[this.state.position]
+  }
+
+  get isAtEnd(): boolean {
+    return this.state.position >= this.slides.length
+  }
+
+  private get isLooping(): boolean {
+    const settings = this.options.deck.slideShow
+    return settings?.loop === true || settings?.mode === 'kiosk'
+  }
+
+  private clicksOf(position: number): number {
+    const slide = this.slides[position]?.slide
+    return slide ? resolveAnimationSchedule(slide.animations).clicks.length : 0
+  }
+
+  next(): void {
+    const { state } = this
+    if (state.blackout) return this.setBlackout(undefined)
+    if (this.isAtEnd) return this.options.onEnd()
+    if (state.step < this.clicksOf(state.position)) state.step += 1
+    else if (state.position === this.slides.length - 1 && this.isLooping) this.goTo(0)
+    else this.goTo(state.position + 1)
+  }
+
+  endShow(): void {
+    this.options.onEnd()
+  }
+
+  /** Goes on to the next slide, whatever is still to be clicked on this one. */
+  leaveSlide(): void {
+    const isLast = this.state.position >= this.slides.length - 1
+    this.goTo(isLast && this.isLooping ? 0 : this.state.position + 1)
+  }
+
+  previous(): void {
+    const { state } = this
+    if (state.blackout) return this.setBlackout(undefined)
+    if (state.step > 0) state.step -= 1
+    else if (state.position > 0) this.goTo(state.position - 1, this.clicksOf(state.position - 1))
+  }
+
+  /** Shows a slide by its place in the show, after that many of its clicks. */
+  goTo(position: number, step = 0): void {
+    const { state } = this
+    state.position = Math.max(0, Math.min(this.slides.length, position))
+    state.step = step
+    state.blackout = undefined
+    state.isOverviewOpen = false
+    state.laser = undefined
+    this.report()
+  }
+
+  /** Shows a slide by its place in the deck; false when the show leaves it out. */
+  goToSource(sourceIndex: number): boolean {
+    const position = this.slides.findIndex((one) => one.sourceIndex === sourceIndex)
+    if (position >= 0) this.goTo(position)
+    return position >= 0
+  }
+
+  private report(): void {
+    if (this.current) this.options.onSlide?.(this.current.sourceIndex)
+  }
+
+  setBlackout(color: SlideShowState['blackout']): void {
+    this.state.blackout = color
+  }
+
+  run(action: ShowAction): void {
+    const { state } = this
+    switch (action) {
+      case 'next':
+        return this.next()
+      case 'previous':
+        return this.previous()
+      case 'first':
+        return this.goTo(0)
+      case 'last':
+        return this.goTo(this.slides.length - 1)
+      case 'overview':
+        state.isOverviewOpen = !state.isOverviewOpen
+        return
+      case 'black':
+      case 'white':
+        return this.setBlackout(state.blackout === action ? undefined : action)
+      case 'end':
+        if (state.isOverviewOpen) state.isOverviewOpen = false
+        else this.options.onEnd()
+    }
+  }
+
+  /** Everything that keys do in a show. */
+  handleKey(event: KeyboardEvent): void {
+    const { key } = event
+    if (event.altKey || event.metaKey) return
+    const tool = event.ctrlKey ? slideShowKeyTool(key) : undefined
+    if (tool) this.setTool(tool)
+    else if (event.ctrlKey) return
+    else if (/^\d$/.test(key)) this.typeDigit(key)
+    else if (key === 'Enter' && this.typedDigits()) this.goToSource(Number(this.takeDigits()) - 1)
+    else if (key === 'e' || key === 'E') this.eraseInk()
+    else {
+      const action = slideShowKeyAction(key)
+      if (!action) return
+      this.run(action)
+    }
+    event.preventDefault()
+    event.stopPropagation()
+  }
+
+  private typedDigits(): string {
+    return Date.now() - this.typedAt <= TYPING_TIME ? this.digits : ''
+  }
+
+  private takeDigits(): string {
+    const typed = this.typedDigits()
+    this.digits = ''
+    return typed
+  }
+
+  private typeDigit(digit: string): void {
+    this.digits = this.typedDigits() + digit
+    this.typedAt = Date.now()
+  }
+
+  setTool(tool: ShowTool): void {
+    this.state.tool = tool
+    this.state.laser = undefined
+  }
+
+  addStroke(stroke: InkStroke): void {
+    const index = this.current?.sourceIndex
+    if (index !== undefined) this.ink.set(index, [...(this.ink.get(index) ?? []), stroke])
+  }
+
+  eraseInk(): void {
+    if (this.current) this.ink.delete(this.current.sourceIndex)
+  }
+}
+
+export const speakerNotesText = ({ notes = [] }: PptxSlide): string => notes.map(paragraphText).join('\n')

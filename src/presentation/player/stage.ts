@@ -1,0 +1,172 @@
+import type { PptxElement, PptxSlide } from '../model'
+import type { RenderedSlide } from '../render'
+import { effectOf, type EffectPlace } from './effects'
+import { runMediaCommand } from './media'
+import {
+  type AnimationStep,
+  effectDuration,
+  resolveAnimationSchedule,
+  type SlideTimeline,
+  type TimedEffect,
+} from './steps'
+
+/** Curves for effects that speed up or slow down by themselves. */
+function easingOf({ accelerate = 0, decelerate = 0 }: TimedEffect['animation'], usual = 'linear'): string {
+  if (accelerate > 0 && decelerate > 0) return 'ease-in-out'
+  return accelerate > 0 ? 'ease-in' : decelerate > 0 ? 'ease-out' : usual
+}
+
+/**
+ * A slide in a show. It always knows how many clicks it has had: going forward by one plays, every other change shows
+ * the result at once. All views of a show follow the same number.
+ */
+export class SlideStage {
+  readonly timeline: SlideTimeline
+  private played = -1
+  private running: Animation[] = []
+  private readonly triggers = new Map<string, number>()
+
+  constructor(
+    private readonly rendered: RenderedSlide,
+    private readonly slide: PptxSlide,
+    private readonly size: { readonly width: number; readonly height: number },
+  ) {
+    this.timeline = resolveAnimationSchedule(slide.animations)
+  }
+
+  /** The last click of the slide has been. */
+  get isFinished(): boolean {
+    return this.played >= this.timeline.clicks.length
+  }
+
+  /** The slide as it comes into view, while the change to it still runs. */
+  prepare(): void {
+    this.reset()
+    this.played = -1
+  }
+
+  /** Shows the slide after that many clicks. */
+  showAfter(clicks: number): void {
+    const { automatic, clicks: steps } = this.timeline
+    if (clicks === this.played) return
+    const goesOn = clicks === this.played + 1
+    if (!goesOn || this.played < 0) this.reset()
+    this.finish()
+    if (!goesOn && clicks > 0) for (const step of [automatic, ...steps.slice(0, clicks - 1)]) this.play(step, true)
+    const next = clicks === 0 ? automatic : steps[clicks - 1]
+    if (next) this.play(next, !goesOn && clicks > 0)
+    this.played = clicks
+  }
+
+  /** Plays what a click on the element starts. False when it starts nothing. */
+  trigger(elementId: string): boolean {
+    const steps = this.timeline.triggered.get(elementId)
+    if (!steps) return false
+    const next = this.triggers.get(elementId) ?? 0
+    this.triggers.set(elementId, (next + 1) % steps.length)
+    this.play(steps[next]!, false)
+    return true
+  }
+
+  /** Effects that still run jump to their end. */
+  finish(): void {
+    for (const animation of this.running.splice(0)) {
+      if (animation.effect?.getTiming().iterations === Infinity) continue
+      animation.finish()
+    }
+  }
+
+  /** As the slide is before anything has played: what comes in later isn't there yet. */
+  private reset(): void {
+    for (const animation of this.rendered.node.getAnimations({ subtree: true })) animation.cancel()
+    this.running = []
+    this.triggers.clear()
+    const { automatic, clicks, triggered } = this.timeline
+    const seen = new Set<Element>()
+    for (const { animation } of [automatic, ...clicks, ...[...triggered.values()].flat()].flat()) {
+      const place = this.placeOf(animation.targetElementId)
+      const effect = place && effectOf(animation, place)
+      if (!effect || effect.kind === 'other') continue
+      for (const node of this.targets(animation)) {
+        // The first effect decides: what leaves first must have been there.
+        if (!seen.has(node)) node.style.visibility = effect.kind === 'entrance' ? 'hidden' : ''
+        seen.add(node)
+      }
+    }
+  }
+
+  private play(step: AnimationStep, isDone: boolean): void {
+    for (const timed of step) this.playEffect(timed, isDone)
+  }
+
+  private playEffect({ animation, startMs }: TimedEffect, isDone: boolean): void {
+    if (animation.type === 'cmd') {
+      const node = this.rendered.elementNode(animation.targetElementId ?? '')
+      if (node && !isDone) runMediaCommand(node, animation.command, startMs)
+      return
+    }
+    const place = this.placeOf(animation.targetElementId)
+    const effect = place && effectOf(animation, place)
+    if (!effect) return
+    const { kind, frames, easing, part } = effect
+    const repeats = animation.repeatCount === 'indefinite' ? Infinity : Math.max(1, animation.repeatCount ?? 1)
+    const timing: KeyframeAnimationOptions = {
+      duration: effectDuration(animation),
+      delay: startMs,
+      easing: easingOf(animation, easing),
+      iterations: animation.autoReverse ? repeats * 2 : repeats,
+      direction: animation.autoReverse ? 'alternate' : 'normal',
+      fill: kind === 'other' && animation.fill === 'remove' ? 'backwards' : 'both',
+    }
+    for (const target of this.targets(animation)) {
+      for (const node of partsOf(target, part)) {
+        const played = node.animate(frames.length > 0 ? frames : [{}, {}], timing)
+        this.running.push(played)
+        if (kind === 'other') {
+          if (isDone && repeats !== Infinity) played.finish()
+          continue
+        }
+        // Afterwards nothing of the effect is left but whether the element is there.
+        const settle = () => {
+          target.style.visibility = kind === 'entrance' ? '' : 'hidden'
+          played.cancel()
+        }
+        if (isDone) settle()
+        else {
+          if (kind === 'entrance') this.showFrom(target, startMs)
+          played.addEventListener('finish', settle, { once: true })
+        }
+      }
+    }
+  }
+
+  /** Waits unseen for its turn. */
+  private showFrom(target: HTMLElement, startMs: number): void {
+    const waiting = target.animate([{ visibility: 'hidden' }, { visibility: 'hidden' }], { duration: startMs })
+    target.style.visibility = ''
+    this.running.push(waiting)
+  }
+
+  private targets({ targetElementId = '', targetParagraphs }: TimedEffect['animation']): HTMLElement[] {
+    const node = this.rendered.elementNode(targetElementId)
+    if (!node) return []
+    if (!targetParagraphs) return [node]
+    const { start, end } = targetParagraphs
+    return [...node.querySelectorAll<HTMLElement>('p[data-paragraph-index]')].filter((paragraph) => {
+      const index = Number(paragraph.dataset.paragraphIndex)
+      return index >= start && index <= end
+    })
+  }
+
+  private placeOf(elementId: string | undefined): EffectPlace | undefined {
+    const element: PptxElement | undefined = this.slide.elements.find(({ id }) => id === elementId)
+    if (!element) return undefined
+    const { x, y, width, height } = element
+    return { x, y, width, height, slideWidth: this.size.width, slideHeight: this.size.height }
+  }
+}
+
+function partsOf(node: HTMLElement, part: 'fill' | 'text' | undefined): (HTMLElement | SVGElement)[] {
+  if (part === 'fill') return [...node.querySelectorAll<SVGElement>('.qrn-kit-pptx-shape > path')]
+  return part === 'text' ? [...node.querySelectorAll<HTMLElement>('p span')] : [node]
+}

@@ -1,0 +1,71 @@
+import type { PptxAnimation, PptxRepeat } from '../model'
+
+export interface TimedEffect {
+  readonly animation: PptxAnimation
+  /** Milliseconds from the beginning of the step. */
+  readonly startMs: number
+  readonly endMs: number
+}
+
+export type AnimationStep = readonly TimedEffect[]
+
+export interface SlideTimeline {
+  /** Plays as soon as the slide is there. */
+  readonly automatic: AnimationStep
+  /** One for each click. */
+  readonly clicks: readonly AnimationStep[]
+  /** Played by clicks on an element, by its id. */
+  readonly triggered: ReadonlyMap<string, readonly AnimationStep[]>
+}
+
+const DEFAULT_DURATION = 500
+/** Effects that repeat without end count as one round when others wait for them. */
+const finite = (value: PptxRepeat | undefined, otherwise: number): number =>
+  typeof value === 'number' && Number.isFinite(value) ? Math.max(0, value) : otherwise
+
+export const effectDuration = ({ type, durationMs, effect }: PptxAnimation): number =>
+  type === 'cmd' || type === 'set' || effect?.startsWith('appear')
+    ? 1
+    : Math.max(1, finite(durationMs, DEFAULT_DURATION))
+
+const effectLength = (animation: PptxAnimation): number =>
+  effectDuration(animation) * Math.max(1, finite(animation.repeatCount, 1)) * (animation.autoReverse ? 2 : 1)
+
+/** Nodes that only describe a sound or film have no start of their own. */
+const isPlayed = ({ type, nodeType, delayMs }: PptxAnimation) =>
+  !((type === 'audio' || type === 'video') && (nodeType === undefined || delayMs === 'indefinite'))
+
+/** Puts the effects of one step after and beside one another. */
+function timed(animations: readonly PptxAnimation[]): AnimationStep {
+  let [previousStart, latestEnd] = [0, 0]
+  return animations.map((animation) => {
+    const from = animation.nodeType === 'withEffect' ? previousStart : latestEnd
+    const startMs = from + finite(animation.delayMs, 0)
+    const endMs = startMs + effectLength(animation)
+    previousStart = startMs - finite(animation.delayMs, 0)
+    latestEnd = Math.max(latestEnd, endMs)
+    return { animation, startMs, endMs }
+  })
+}
+
+/** When the animations of a slide play: at once, with the clicks, or when something on the slide is clicked. */
+export function resolveAnimationSchedule(animations: readonly PptxAnimation[] = []): SlideTimeline {
+  const ordered = animations
+    .filter(isPlayed)
+    .toSorted((a, b) => (a.timelineIndex ?? Infinity) - (b.timelineIndex ?? Infinity) || 0)
+  const automatic: PptxAnimation[] = []
+  const clicks: PptxAnimation[][] = []
+  const triggered = new Map<string, PptxAnimation[][]>()
+  for (const animation of ordered) {
+    const { triggerTargetElementId: trigger, nodeType } = animation
+    const steps = trigger === undefined ? clicks : (triggered.get(trigger) ?? [])
+    if (trigger !== undefined) triggered.set(trigger, steps)
+    if (nodeType === 'clickEffect' || (trigger !== undefined && steps.length === 0)) steps.push([animation])
+    else (steps.at(-1) ?? automatic).push(animation)
+  }
+  return {
+    automatic: timed(automatic),
+    clicks: clicks.map(timed),
+    triggered: new Map([...triggered].map(([id, steps]) => [id, steps.map(timed)])),
+  }
+}

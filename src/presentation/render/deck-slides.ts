@@ -1,0 +1,41 @@
+import type { PptxDocument, PptxSlide } from '../model'
+import type { SlideTarget } from './links'
+import type { SlideOptions } from './slide'
+import type { PartCache } from './source'
+
+const targets = new WeakMap<readonly PptxSlide[], readonly SlideTarget[]>()
+
+/** Where links of a deck's slides can lead. */
+export function slideTargetsOf(slides: readonly PptxSlide[]): readonly SlideTarget[] {
+  let known = targets.get(slides)
+  if (!known) {
+    known = slides.map(({ path, id }, index) => ({ index, id: `qrn-kit-pptx-slide-${index + 1}`, path: path ?? id }))
+    targets.set(slides, known)
+  }
+  return known
+}
+
+type Shown = Pick<PptxDocument, 'slides' | 'slideSize' | 'properties' | 'layouts'>
+
+/** How a slide of a deck is drawn. */
+export const deckSlideOptions = (deck: Shown, index: number, parts: PartCache): SlideOptions => ({
+  slideSize: deck.slideSize,
+  parts,
+  index,
+  firstSlideNumber: deck.properties?.presentation?.firstSlideNumber,
+  targets: slideTargetsOf(deck.slides),
+})
+
+/** What the layout asks people to put into a placeholder that is still empty. */
+export function placeholderPrompt(
+  { layouts = [] }: Shown,
+  { layoutId, layoutPath }: PptxSlide,
+  placeholder: { readonly type: string; readonly idx?: number } | undefined,
+): string | undefined {
+  if (!placeholder) return undefined
+  const layout = layouts.find(({ id, path }) => id === layoutId || (path !== undefined && path === layoutPath))
+  const found = layout?.placeholders?.find(({ phType, idx }) =>
+    idx !== undefined && placeholder.idx !== undefined ? idx === placeholder.idx : phType === placeholder.type,
+  )
+  return found?.prompt?.trim() || undefined
+}

@@ -1,0 +1,173 @@
+import type { PptxMeasure, PptxParagraph, PptxRunStyle } from '../model'
+import { isPainted } from './colors'
+import { DEFAULT_SIZE, fontStack, lineHeightRatio, resolveSymbolFontText } from './fonts'
+import { createNode, px, rounded, setFacts, setStyles } from './nodes'
+import { autoNumberLabels, showsBullet } from './numbering'
+import { withPart } from './picture-fill'
+import type { SlideContext } from './rendering'
+import { renderRun, runFontSize, type TextSetting } from './run'
+
+export interface ParagraphsSetting {
+  /** Font scale, 1 for 100 %. */
+  readonly scale?: number
+  /** Percentage points taken from the line spacing. */
+  readonly lineSpacingReduction?: number
+  /** Keep the space above the first and below the last paragraph. */
+  readonly keepsOuterSpace?: boolean
+  readonly defaultRunStyle?: PptxRunStyle
+}
+
+const ALIGNMENTS: Readonly<Record<string, string>> = {
+  l: 'left',
+  ctr: 'center',
+  r: 'right',
+  just: 'justify',
+  justLow: 'justify',
+  dist: 'justify',
+  thaiDist: 'justify',
+  justDist: 'justify',
+}
+
+/** Pixels; percentages are those of a line. */
+function space(measure: PptxMeasure | undefined, fontSize: number, scale: number): number {
+  if (!measure) return 0
+  return measure.unit === 'pt' ? (measure.value * 4 * scale) / 3 : (measure.value / 100) * fontSize * 1.2
+}
+
+interface Lines {
+  readonly setting: TextSetting
+  readonly lineHeight: string
+  /** How far text moves up because closer lines lose their height above the letters only. */
+  readonly lift: number
+}
+
+function linesOf(
+  { lineSpacing }: PptxParagraph,
+  style: PptxRunStyle,
+  text: string,
+  { scale = 1, lineSpacingReduction = 0 }: ParagraphsSetting,
+): Lines {
+  const ratio = lineHeightRatio(style, text)
+  if (lineSpacing?.unit === 'pt') {
+    const height = (lineSpacing.value * 4 * (1 - lineSpacingReduction / 100)) / 3
+    return { setting: { scale, lineHeightRatio: ratio }, lineHeight: px(height), lift: 0 }
+  }
+  const spacing = Math.max(10, (lineSpacing?.value ?? 100) - lineSpacingReduction) / 100
+  return {
+    setting: { scale, lineHeightRatio: ratio, spacing },
+    lineHeight: String(rounded(ratio * spacing)),
+    lift: spacing < 1 ? ((1 - spacing) / 2) * ratio : 0,
+  }
+}
+
+/** Appends one `p` for each paragraph. */
+export function renderParagraphs(
+  context: SlideContext,
+  container: HTMLElement,
+  paragraphs: readonly PptxParagraph[],
+  setting: ParagraphsSetting = {},
+): void {
+  const labels = autoNumberLabels(paragraphs)
+  paragraphs.forEach((paragraph, i) => {
+    const node = renderParagraph(context, paragraph, labels[i], setting)
+    if (!setting.keepsOuterSpace) {
+      if (i === 0) node.style.removeProperty('padding-top')
+      if (i === paragraphs.length - 1) node.style.removeProperty('padding-bottom')
+    }
+    setFacts(node, { paragraphIndex: i })
+    container.append(node)
+  })
+}
+
+function renderParagraph(
+  context: SlideContext,
+  paragraph: PptxParagraph,
+  label: string | undefined,
+  setting: ParagraphsSetting,
+): HTMLElement {
+  const { runs, align, marginLeft = 0, marginRight = 0, indent = 0, rtl, endRunStyle } = paragraph
+  const { scale = 1, defaultRunStyle } = setting
+  const written = runs.filter(({ text, math }) => text !== '' || math)
+  const [first = { ...defaultRunStyle, ...endRunStyle, text: '' }] = written
+  // The smallest text decides how high a line is at least; larger runs make theirs higher by themselves.
+  const sizes = written.length > 0 ? written.map((run) => runFontSize(run, scale)) : [runFontSize(first, scale)]
+  const [smallest, largest] = [Math.min(...sizes), Math.max(...sizes)]
+  const { setting: text, lineHeight, lift } = linesOf(paragraph, first, first.text, setting)
+  const node = context.document.createElement('p')
+  const isBulleted = showsBullet(paragraph)
+  if (rtl) node.dir = 'rtl'
+  setStyles(node, {
+    'font-size': px(smallest),
+    'font-family': fontStack(first, first.text),
+    'line-height': lineHeight,
+    'text-align': align && (ALIGNMENTS[align] ?? 'left'),
+    'text-align-last': /^(?:dist|thaiDist|justDist)$/.test(align ?? '') ? 'justify' : undefined,
+    'padding-inline-start': marginLeft ? px(marginLeft) : undefined,
+    'padding-inline-end': marginRight ? px(marginRight) : undefined,
+    'text-indent': indent ? px(Math.max(indent, -marginLeft)) : undefined,
+    'padding-top': positive(space(paragraph.spaceBefore, largest, scale)),
+    'padding-bottom': positive(space(paragraph.spaceAfter, largest, scale)),
+    top: lift ? px(-lift * largest) : undefined,
+    'tab-size': paragraph.defaultTabSize ? px(paragraph.defaultTabSize) : undefined,
+  })
+  setFacts(node, {
+    level: paragraph.level,
+    fontAlign: paragraph.fontAlign,
+    tabStops: paragraph.tabStops,
+    defaultTabSize: paragraph.defaultTabSize,
+  })
+  if (isBulleted) node.append(renderBullet(context, paragraph, label, first, text))
+  for (const run of written) node.append(renderRun(context, run, text))
+  // An empty last line has no height of its own.
+  if (written.length === 0 || written.at(-1)!.text === '\n') {
+    const end = context.document.createElement('br')
+    setFacts(end, { placeholder: true })
+    node.append(end)
+  }
+  return node
+}
+
+const positive = (value: number) => (value > 0 ? px(value) : undefined)
+
+/** The bullet takes the room of the hanging indent, so that the text begins where its other lines do. */
+function renderBullet(
+  context: SlideContext,
+  paragraph: PptxParagraph,
+  label: string | undefined,
+  style: PptxRunStyle,
+  { scale }: TextSetting,
+): HTMLElement {
+  const { bulletChar, bulletFontFamily, bulletColor, bulletSize, bulletImage, indent = 0, marginLeft = 0 } = paragraph
+  const node = createNode(context.document, 'span', 'bullet')
+  node.contentEditable = 'false'
+  node.setAttribute('aria-hidden', 'true')
+  // Some files repeat the character; one bullet is meant.
+  const glyph = (bulletChar && String.fromCodePoint(bulletChar.codePointAt(0)!)) ?? label ?? '•'
+  const family = bulletFontFamily ?? style.fontFamily
+  const symbols = bulletChar === undefined ? undefined : resolveSymbolFontText(glyph, family)
+  const fontSize = runFontSize({ fontSize: style.fontSize ?? DEFAULT_SIZE }, scale)
+  const size =
+    bulletSize?.unit === 'pt' ? (bulletSize.value * 4 * scale) / 3 : (fontSize * (bulletSize?.value ?? 100)) / 100
+  const color = bulletColor ?? style.color
+  node.textContent = symbols?.text ?? glyph
+  const hanging = Math.min(-indent, marginLeft)
+  setStyles(node, {
+    'font-size': px(size),
+    'font-family': fontStack({ fontFamily: symbols?.family ?? family }, node.textContent),
+    'font-weight': label !== undefined && bulletChar === undefined && style.bold ? '700' : undefined,
+    color: isPainted(color) ? color : undefined,
+    'min-width': hanging > 0 ? px(hanging) : undefined,
+    'margin-inline-end': hanging > 0 ? undefined : '0.35em',
+  })
+  if (bulletImage) {
+    setFacts(node, { bulletImageRelId: bulletImage.relId, bulletImageSourcePath: bulletImage.sourcePath })
+    withPart(context, bulletImage, (resource) => {
+      if (!resource?.url) return setFacts(node, { bulletImageMissing: true })
+      const image = createNode(context.document, 'img', 'bullet-image')
+      image.alt = ''
+      image.src = resource.url
+      node.replaceChildren(image)
+    })
+  }
+  return node
+}

@@ -1,0 +1,197 @@
+import type { PptxImageElement, PptxMediaElement } from '../model'
+import { isPainted } from './colors'
+import { classOf, createNode, createSvg, setFacts, setStyles } from './nodes'
+import { outlineOf } from './outline'
+import { applyImageEffects } from './picture-effects'
+import { addFallback, croppedStyles, fileNameOf, joinDetails, trackPicture, withPart } from './picture-fill'
+import type { SlideContext } from './rendering'
+import { createLayer, outlineClip, strokeAttributes, strokeOf } from './shape-layer'
+import type { PartResource } from './source'
+
+const alternativeText = ({ description, title, name }: PptxImageElement | PptxMediaElement) =>
+  description ?? title ?? name ?? ''
+
+/** The cut-out that holds a picture or film, and the line around it. */
+function createFrame(context: SlideContext, node: HTMLElement, element: PptxImageElement | PptxMediaElement) {
+  const frame = createNode(context.document, 'div', 'picture-frame')
+  const shape = element.type === 'image' ? element : { width: element.width, height: element.height }
+  const outline = outlineOf(shape)
+  if (element.type === 'image') {
+    const { shapeType = 'rect', customGeometry, fill } = element
+    if (customGeometry || shapeType !== 'rect') setStyles(frame, { 'clip-path': outlineClip(outline) })
+    if (isPainted(fill)) setStyles(frame, { background: fill })
+    setFacts(node, { shapeType })
+  }
+  if (element.flipH || element.flipV) {
+    setStyles(frame, { transform: `scale(${element.flipH ? -1 : 1}, ${element.flipV ? -1 : 1})` })
+  }
+  node.append(frame)
+  const stroke = strokeOf(element)
+  if (stroke) {
+    const layer = createLayer(context, element, 'outline')
+    const look = strokeAttributes(context, layer, stroke, element)
+    for (const { d } of outline.paths) layer.append(createSvg(context.document, 'path', { d, fill: 'none', ...look }))
+    node.append(layer)
+  }
+  return frame
+}
+
+function showPicture(
+  context: SlideContext,
+  frame: HTMLElement,
+  element: PptxImageElement | PptxMediaElement,
+  url: string,
+): HTMLImageElement {
+  const image = createNode(context.document, 'img', element.type === 'image' ? 'image' : 'media-poster', {
+    ...croppedStyles(element.crop, element.fillRect),
+  })
+  image.alt = alternativeText(element)
+  image.draggable = false
+  image.src = url
+  applyImageEffects(image, element.imageEffects)
+  frame.append(image)
+  trackPicture(context, image)
+  return image
+}
+
+function resourceFacts(node: HTMLElement, resource: PartResource): void {
+  setFacts(node, {
+    resourcePath: resource.path,
+    resourceTargetMode: resource.targetMode,
+    resourceContentType: resource.contentType,
+    resourceNativeImageFormat: resource.nativeImageFormat,
+    resourceNativeImageWidth: resource.nativeImageWidth,
+    resourceNativeImageHeight: resource.nativeImageHeight,
+  })
+}
+
+/** Draws a picture: the vector form when there is one, else the pixels. */
+export function paintImage(context: SlideContext, node: HTMLElement, element: PptxImageElement): HTMLElement {
+  setFacts(node, {
+    relId: element.relId,
+    sourceMode: element.sourceMode,
+    svgRelId: element.svgRelId,
+    imageLayerRelId: element.imageLayerRelId,
+    imageLayerPath: element.imageLayerPath,
+    crop: element.crop,
+  })
+  const frame = createFrame(context, node, element)
+  const show = (resource: PartResource | undefined, kind: string) => {
+    if (!resource?.url || resource.browserSupportedImage === false) {
+      const isUnsupported = resource?.browserSupportedImage === false
+      setFacts(node, isUnsupported ? { resourceUnsupportedFormat: true } : { resourceMissing: true })
+      const detail = joinDetails(resource?.contentType, fileNameOf(resource?.path ?? element.mediaPath))
+      const label = isUnsupported ? 'Image format unsupported' : 'Image unavailable'
+      return addFallback(context, frame, 'image', label, detail)
+    }
+    resourceFacts(node, resource)
+    setFacts(node, { renderedImageSource: kind })
+    const image = showPicture(context, frame, element, resource.url)
+    image.addEventListener('error', () => {
+      setFacts(image, { loadError: true })
+      image.hidden = true
+      addFallback(context, frame, 'image', 'Image unavailable', fileNameOf(resource.path))
+    })
+  }
+  const raster = () => withPart(context, element, (resource) => show(resource, element.src ? 'inline' : 'raster'))
+  if (!element.svgRelId || element.src) raster()
+  else {
+    withPart(context, { relId: element.svgRelId, sourcePath: element.sourcePath }, (resource) => {
+      if (resource?.url) return show(resource, 'svg')
+      setFacts(node, { svgMissing: true, svgFallback: 'raster' })
+      raster()
+    })
+  }
+  return frame
+}
+
+/** Draws a film or sound: its first picture, and a player where it can be played. */
+export function paintMedia(context: SlideContext, node: HTMLElement, element: PptxMediaElement): HTMLElement {
+  setFacts(node, {
+    relId: element.relId,
+    mediaKind: element.kind,
+    sourceMode: element.sourceMode,
+    mediaType: element.mediaType,
+    autoplay: element.autoplay,
+    loop: element.loop,
+    muted: element.muted,
+    showControls: element.showControls,
+    volume: element.volume,
+    trimStartMs: element.trimStartMs,
+    trimEndMs: element.trimEndMs,
+  })
+  const frame = createFrame(context, node, element)
+  const { posterRelId, posterSrc, sourcePath } = element
+  if (posterRelId || posterSrc) {
+    withPart(context, { relId: posterRelId, src: posterSrc, sourcePath }, (poster) => {
+      if (poster?.url && poster.browserSupportedImage !== false) showPicture(context, frame, element, poster.url)
+      else setFacts(node, { posterMissing: true })
+    })
+  }
+  if (context.media === 'poster') return frame
+  withPart(context, element, (resource) => {
+    if (resource?.url && resource.browserSupportedMedia !== false) {
+      return addPlayer(context, frame, element, resource.url)
+    }
+    const { fallbackRelId, sourcePath } = element
+    if (!fallbackRelId) return missingMedia(context, node, element, resource)
+    withPart(context, { relId: fallbackRelId, sourcePath }, (other) => {
+      if (!other?.url || other.browserSupportedMedia === false) return missingMedia(context, node, element, resource)
+      setFacts(node, {
+        resourceFallbackRelId: fallbackRelId,
+        resourceFallbackReason: resource ? 'unsupported-format' : 'missing',
+      })
+      addPlayer(context, frame, element, other.url)
+    })
+  })
+  return frame
+}
+
+function missingMedia(context: SlideContext, node: HTMLElement, { kind }: PptxMediaElement, resource?: PartResource) {
+  const name = kind === 'audio' ? 'Audio' : 'Video'
+  setFacts(node, resource ? { resourceUnsupportedFormat: true } : { resourceMissing: true })
+  // The slide keeps its picture; a player that can't play would only cover it.
+  if (node.querySelector('img')) return
+  addFallback(
+    context,
+    node,
+    'media',
+    `${name} ${resource ? 'format unsupported' : 'unavailable'}`,
+    resource?.contentType,
+  )
+}
+
+/** The player lies over the poster and shows itself when it plays. */
+function addPlayer(context: SlideContext, frame: HTMLElement, element: PptxMediaElement, url: string): void {
+  const { kind, crop, fillRect, volume, trimStartMs, trimEndMs } = element
+  const player = createNode(
+    context.document,
+    kind,
+    'media-player',
+    kind === 'video' ? croppedStyles(crop, fillRect) : {},
+  )
+  player.preload = kind === 'video' ? 'metadata' : 'none'
+  player.src = url
+  player.controls = element.showControls === true
+  player.loop = element.loop === true
+  player.muted = element.muted === true
+  if (volume !== undefined) player.volume = Math.max(0, Math.min(1, volume))
+  if (player instanceof HTMLVideoElement) player.playsInline = true
+  const start = Math.max(0, (trimStartMs ?? 0) / 1000)
+  if (start > 0) {
+    player.addEventListener('loadedmetadata', () => {
+      if (!(player.duration < start) && player.currentTime < start) player.currentTime = start
+    })
+  }
+  if (trimEndMs !== undefined && trimEndMs > 0) {
+    player.addEventListener('timeupdate', () => {
+      if (player.currentTime >= trimEndMs / 1000) player.pause()
+    })
+  }
+  player.addEventListener('play', () => player.classList.add(classOf('media-playing')))
+  player.addEventListener('error', () => {
+    setFacts(player, { loadError: true })
+    player.hidden = true
+  })
+  frame.append(player)
+}

@@ -1,0 +1,119 @@
+import { describe, expect, test } from 'vitest'
+import type { PptxDocument, PptxParagraph } from '../model'
+import { parseCssColor } from './colors'
+import { resolveFieldText } from './fields'
+import { gradientFillCss } from './gradients'
+import { resolveLinkTarget, slideShowSlides } from './links'
+import { autoNumberLabels, formatAutoNumber } from './numbering'
+import { croppedBox } from './picture-fill'
+import { percentTrackSizes } from './table'
+import { resolveTabStop } from './tabs'
+
+test.each([
+  [0, 'alphaUcPeriod', 'A.'],
+  [27, 'alphaLcParenR', 'aa)'],
+  [4000, 'romanUcPeriod', 'MMMCMXCIX.'],
+  [7, 'thaiNumParenBoth', '(7)'],
+  [12, 'hebrew2Minus', '12-'],
+])('%i as %s is %s', (number, scheme, label) => expect(formatAutoNumber(number, scheme)).toBe(label))
+
+const item = (level: number, start?: number, text = 'x'): PptxParagraph => ({
+  level,
+  bullet: true,
+  autoNumber: 'arabicPeriod',
+  ...(start !== undefined && { autoNumberStart: start }),
+  runs: [{ text }],
+})
+
+test.each<[string, PptxParagraph[], (string | undefined)[]]>([
+  [
+    'levels count by themselves',
+    [item(0), item(0), item(1), item(1), item(0), item(1)],
+    ['1.', '2.', '1.', '2.', '3.', '1.'],
+  ],
+  ['a start on every item counts on', [item(0, 5), item(0, 5), item(0, 5)], ['5.', '6.', '7.']],
+  ['empty paragraphs have no number', [item(0), item(0, undefined, ''), item(0)], ['1.', undefined, '2.']],
+  ['text between lists begins a new one', [item(0), { runs: [{ text: 'x' }] }, item(0)], ['1.', undefined, '1.']],
+])('numbers: %s', (_, paragraphs, labels) => expect(autoNumberLabels(paragraphs)).toEqual(labels))
+
+describe('links', () => {
+  const slideTargets = ['a', 'b', 'c'].map((name, index) => ({ index, id: name, path: `ppt/slides/${name}.xml` }))
+  test.each([
+    [undefined, 'ppaction://hlinkshowjump?jump=nextslide', 1, '#c'],
+    [undefined, 'ppaction://hlinkshowjump?jump=nextslide', 2, '#c'],
+    [undefined, 'ppaction://hlinkshowjump?jump=PrevSlide', 0, '#a'],
+    ['../slides/b.xml', 'ppaction://hlinksldjump', 0, '#b'],
+    ['https://example.org/', undefined, 0, 'https://example.org/'],
+    // oxlint-disable-next-line no-script-url -- that is what must not become a link
+    ['javascript:alert(1)', undefined, 0, undefined],
+  ])('%s with %s on slide %i leads to %s', (link, action, slideIndex, href) =>
+    expect(resolveLinkTarget(link, action, { slideIndex, slideTargets }).href).toBe(href),
+  )
+})
+
+test.each<[string, PptxDocument['slideShow'], number[]]>([
+  ['everything but hidden slides', undefined, [0, 1, 3, 4]],
+  ['a range', { showSlides: 'range', rangeStart: 2, rangeEnd: 4 }, [1, 3]],
+  ['a range that ends before it begins', { showSlides: 'range', rangeStart: 4, rangeEnd: 2 }, []],
+  ['a custom show in its own order', { showSlides: 'customShow', customShowName: 'Short' }, [3, 0]],
+])('a show of %s', (_, slideShow, shown) => {
+  const slides = Array.from({ length: 5 }, (_, i) => ({ id: `s${i}`, elements: [], hidden: i === 2 }))
+  const customShows = [{ id: '1', name: 'Short', slideIds: ['s3', 's0', 's3'] }]
+  expect(slideShowSlides({ slides, slideShow, customShows }).map(({ sourceIndex }) => sourceIndex)).toEqual(shown)
+})
+
+test.each([
+  [{ tabStops: [{ position: 200, align: 'ctr' }] }, 100, 40, 80],
+  [{ tabStops: [{ position: 200, align: 'r' }] }, 100, 40, 60],
+  [{ tabStops: [{ position: 50 }], defaultTabSize: 96 }, 96, 0, 96],
+  [{}, 10, 0, undefined],
+])('a tab with %j at %i before %i pixels of text is %s wide', (tabs, pen, following, advance) =>
+  expect(resolveTabStop(tabs, pen, following)?.advance).toBe(advance),
+)
+
+test('a cropped picture is larger than its frame', () => {
+  expect(croppedBox({ left: 0.25, right: 0.25 })).toEqual({ left: -0.5, top: 0, width: 2, height: 1 })
+})
+
+test.each([
+  [
+    [2, 1, 1],
+    ['50%', '25%', '25%'],
+  ],
+  [
+    [2, 0, -1],
+    ['100%', undefined, undefined],
+  ],
+  [
+    [1e308, 1e308],
+    ['50%', '50%'],
+  ],
+])('columns of %j share the width', (sizes, shares) => expect(percentTrackSizes(sizes)).toEqual(shares))
+
+test.each([
+  ['#abc', { r: 170, g: 187, b: 204, a: 1 }],
+  ['#11223380', { r: 17, g: 34, b: 51, a: 128 / 255 }],
+  ['rgba(300, 0, 0, 2)', { r: 255, g: 0, b: 0, a: 1 }],
+  ['linear-gradient(red, blue)', undefined],
+])('the colour %s', (text, color) => expect(parseCssColor(text)).toEqual(color))
+
+test('gradients follow the proportions of their box when they are scaled', () => {
+  const stops = [
+    { position: 0, color: 'red' },
+    { position: 100, color: 'blue' },
+  ]
+  const box = { width: 200, height: 100 }
+  expect(gradientFillCss({ type: 'linear', angle: 45, scaled: true, stops }, box)).toMatch(
+    /^linear-gradient\(26\.565deg/,
+  )
+  expect(gradientFillCss({ type: 'linear', angle: 45, stops }, box)).toMatch(/^linear-gradient\(45deg/)
+})
+
+test.each([
+  [{ text: '‹#›', fieldType: 'slidenum' }, '7'],
+  [{ text: 'then', fieldType: 'datetime3' }, 'March 4, 2026'],
+  [{ text: 'then', fieldType: 'footer' }, 'then'],
+])('the field %j shows %s', (run, text) => {
+  const context = { slideNumber: 7, fieldDate: new Date(Date.UTC(2026, 2, 4)), fieldDateTimeZone: 'UTC' }
+  expect(resolveFieldText(run, context)).toBe(text)
+})

@@ -1,0 +1,184 @@
+import type { PptxElement, PptxSlide, PptxTextElement } from '../model'
+import { backgroundOf, renderBackground } from './background'
+import { renderElement } from './element'
+import type { SlideTarget } from './links'
+import { classOf, createNode, px, setFacts, setStyles } from './nodes'
+import { addFallback } from './picture-fill'
+import type { SlideContext } from './rendering'
+import { applySlideDataset } from './slide-facts'
+import type { PartCache } from './source'
+import './slide.css'
+
+export interface SlideOptions {
+  readonly slideSize: { readonly width: number; readonly height: number }
+  readonly parts: PartCache
+  /** The place among the shown slides, and in the deck. */
+  readonly index: number
+  readonly sourceIndex?: number
+  /** What the deck's first slide is numbered; 1 without it. */
+  readonly firstSlideNumber?: number
+  /** The shown slides, to which links and jumps lead. */
+  readonly targets?: readonly SlideTarget[]
+  readonly media?: SlideContext['media']
+  readonly fieldDate?: Date
+  readonly fieldDateLocale?: string
+  readonly fieldDateTimeZone?: string
+  readonly document?: Document
+  /** What an empty placeholder asks for, while people edit. */
+  readonly promptOf?: (element: PptxElement) => string | undefined
+  /** Prompts may have changed when this has. */
+  readonly promptKey?: unknown
+}
+
+interface Painted {
+  readonly slide: PptxSlide
+  readonly background: string
+  readonly nodes: Map<PptxElement, HTMLElement>
+}
+
+/**
+ * A slide in the page. `update` shows the next state of the slide: elements whose records stayed the same keep their
+ * nodes, so that an edit costs what it changed.
+ */
+export class RenderedSlide {
+  readonly node: HTMLElement
+  private readonly content: HTMLElement
+  private readonly pending: Promise<unknown>[] = []
+  private painted: Painted | undefined
+
+  constructor(
+    slide: PptxSlide,
+    private options: SlideOptions,
+  ) {
+    const document = options.document ?? globalThis.document
+    this.node = createNode(document, 'section', 'slide')
+    this.content = createNode(document, 'div', 'slide-content')
+    this.node.append(this.content)
+    this.update(slide)
+  }
+
+  /** Resolves when all pictures are there. */
+  async ready(): Promise<void> {
+    // Pictures may ask for more, such as those that stand in for others.
+    while (this.pending.length > 0) await Promise.all(this.pending.splice(0))
+  }
+
+  /** The node of an element of the slide. */
+  elementNode(elementId: string): HTMLElement | undefined {
+    for (const [element, node] of this.painted?.nodes ?? []) if (element.id === elementId) return node
+    return undefined
+  }
+
+  update(slide: PptxSlide, options: SlideOptions = this.options): void {
+    const isMoved = options !== this.options && !sameContext(options, this.options)
+    this.options = options
+    const { slideSize, index, sourceIndex = index } = options
+    const context = this.context(slide)
+    const before = isMoved ? undefined : this.painted
+    if (before?.slide === slide) return
+    setStyles(this.node, { width: px(slideSize.width), height: px(slideSize.height) })
+    for (const name of Object.keys(this.node.dataset)) delete this.node.dataset[name]
+    applySlideDataset(this.node, slide, index, sourceIndex)
+    this.node.id = options.targets?.[index]?.id ?? `qrn-kit-pptx-slide-${index + 1}`
+    if (slide.loadError) {
+      this.node.classList.add(classOf('slide-error'))
+      addFallback(context, this.content, 'slide', 'Slide unavailable', slide.loadError)
+      return
+    }
+    const fill = backgroundOf(slide)
+    const background = JSON.stringify(fill)
+    if (before?.background !== background) {
+      this.node.querySelector(':scope > .qrn-kit-pptx-slide-background')?.remove()
+      this.node.prepend(renderBackground(context, fill))
+    }
+    const nodes = new Map<PptxElement, HTMLElement>()
+    for (const element of slide.elements) {
+      nodes.set(element, before?.nodes.get(element) ?? this.paint(context, element))
+    }
+    replaceChildren(this.content, [...nodes.values()])
+    this.painted = { slide, background, nodes }
+  }
+
+  private context(slide: PptxSlide): SlideContext {
+    const { options } = this
+    const { index, sourceIndex = index, firstSlideNumber = 1, document = globalThis.document } = options
+    return {
+      document,
+      parts: options.parts,
+      pending: this.pending,
+      slideSize: options.slideSize,
+      slidePath: slide.path ?? '',
+      slideNumber: firstSlideNumber + sourceIndex,
+      slideIndex: index,
+      slideTargets: options.targets,
+      fieldDate: options.fieldDate,
+      fieldDateLocale: options.fieldDateLocale,
+      fieldDateTimeZone: options.fieldDateTimeZone,
+      media: options.media ?? 'player',
+    }
+  }
+
+  private paint(context: SlideContext, element: PptxElement): HTMLElement {
+    const node = renderElement(context, element)
+    const prompt = element.type === 'text' && isEmptyText(element) ? this.options.promptOf?.(element) : undefined
+    if (prompt) showPrompt(node, prompt)
+    const showsBackground = (element.type === 'shape' || element.type === 'text') && element.useBackgroundFill
+    if (showsBackground && !((element.rotation ?? 0) % 360) && !element.flipH && !element.flipV) {
+      this.showBackground(node, element)
+    }
+    return node
+  }
+
+  /** Shapes can be windows to the background, whatever lies between. */
+  private showBackground(node: HTMLElement, { x, y }: PptxElement): void {
+    const background = this.node.querySelector(':scope > .qrn-kit-pptx-slide-background')
+    if (!background) return
+    const { slideSize } = this.options
+    const window = createNode(node.ownerDocument, 'div', 'background-window')
+    const copy = background.cloneNode(true) as HTMLElement
+    setStyles(copy, {
+      inset: 'auto',
+      left: px(-x),
+      top: px(-y),
+      width: px(slideSize.width),
+      height: px(slideSize.height),
+    })
+    window.append(copy)
+    node.prepend(window)
+    setFacts(node, { useBackgroundFill: true })
+  }
+}
+
+const isEmptyText = ({ paragraphs }: PptxTextElement): boolean =>
+  paragraphs.every(({ runs }) => runs.every(({ text, math }) => text === '' && !math))
+
+/** The prompt stands beside the text, not in it: what people type is theirs alone. */
+function showPrompt(node: HTMLElement, prompt: string): void {
+  const paragraph = node.querySelector<HTMLElement>('p')
+  if (!paragraph) return
+  node.classList.add(classOf('has-prompt'))
+  setFacts(paragraph, { prompt })
+  setFacts(node, { placeholderPrompt: true })
+}
+
+/** Numbers, links and dates in a slide's text depend on these. */
+const sameContext = (a: SlideOptions, b: SlideOptions): boolean =>
+  a.index === b.index &&
+  a.sourceIndex === b.sourceIndex &&
+  a.firstSlideNumber === b.firstSlideNumber &&
+  a.media === b.media &&
+  a.parts === b.parts &&
+  a.slideSize.width === b.slideSize.width &&
+  a.slideSize.height === b.slideSize.height &&
+  a.targets?.length === b.targets?.length &&
+  a.promptKey === b.promptKey &&
+  a.fieldDate?.getTime() === b.fieldDate?.getTime()
+
+/** Puts the nodes in order and moves only those that aren't in their place: moved players would begin anew. */
+function replaceChildren(parent: HTMLElement, nodes: readonly HTMLElement[]): void {
+  const kept = new Set<Node>(nodes)
+  for (const child of Array.from(parent.childNodes)) if (!kept.has(child)) child.remove()
+  nodes.forEach((node, i) => {
+    if (parent.childNodes[i] !== node) parent.insertBefore(node, parent.childNodes[i] ?? null)
+  })
+}

@@ -1,0 +1,97 @@
+import { detectMetafileFormat } from '@/graphics/metafile'
+import type { PptxPictureSource, PptxResource, PptxResourceInfo } from '../model'
+
+export interface PartResource extends PptxResourceInfo {
+  /** An address that the page can show. */
+  readonly url?: string
+}
+
+/** Where slides get their pictures, sounds and films from. */
+export interface SlideSource {
+  /** A part by the part that refers to it; nothing when it is missing. */
+  loadPartResourceInfo(sourcePath: string, relId: string): Promise<PartResource | undefined>
+  /** Facts about an embedded object. */
+  loadPartMetadata?(sourcePath: string, relId: string): Promise<Readonly<Record<string, unknown>> | undefined>
+  /** What stands behind an asset reference. */
+  assetUrl?(reference: string): string | undefined
+}
+
+interface Known {
+  readonly value: PartResource | undefined
+}
+
+/**
+ * Parts that a drawing asks for again and again: the second time they come at once, so that a slide drawn anew doesn't
+ * flicker.
+ */
+export class PartCache {
+  private readonly known = new Map<string, Known>()
+  private readonly loading = new Map<string, Promise<PartResource | undefined>>()
+
+  constructor(readonly source: SlideSource) {}
+
+  /** What was loaded before; nothing when it has to be waited for. */
+  peek(sourcePath: string, relId: string): Known | undefined {
+    return this.known.get(`${sourcePath}\0${relId}`)
+  }
+
+  load(sourcePath: string, relId: string): Promise<PartResource | undefined> {
+    const key = `${sourcePath}\0${relId}`
+    let loading = this.loading.get(key)
+    if (!loading) {
+      loading = this.source.loadPartResourceInfo(sourcePath, relId).catch(() => undefined)
+      this.loading.set(key, loading)
+      void loading.then((value) => this.known.set(key, { value }))
+    }
+    return loading
+  }
+}
+
+/** The address of a picture whose bytes the record brings along. */
+export function inlineAddress({ src }: PptxPictureSource, source: SlideSource): string | undefined {
+  if (!src) return undefined
+  return src.includes(';asset=') ? source.assetUrl?.(src) : src
+}
+
+export interface PartSource extends SlideSource {
+  /** Gives the addresses back. */
+  dispose(): void
+}
+
+/** Serves parts straight from a kernel's `readResource`. Metafiles become pictures that the page can show. */
+export function createPartSource(
+  read: (request: { readonly sourcePath: string; readonly relId: string }) => PptxResource | null,
+): PartSource {
+  const urls = new Map<string, string>()
+  let isDisposed = false
+  const urlOf = (key: string, blob: Blob) => {
+    const url = URL.createObjectURL(blob)
+    if (isDisposed) URL.revokeObjectURL(url)
+    else urls.set(key, url)
+    return url
+  }
+  return {
+    async loadPartResourceInfo(sourcePath, relId) {
+      const resource = read({ sourcePath, relId })
+      if (!resource) return undefined
+      const { info, bytes } = resource
+      const key = info.path ?? `${sourcePath}\0${relId}`
+      const known = urls.get(key)
+      if (known) return { ...info, browserSupportedImage: info.browserSupportedImage ?? true, url: known }
+      if (!bytes) return info
+      const content = Uint8Array.from(bytes)
+      if (!detectMetafileFormat(content)) {
+        return { ...info, url: urlOf(key, new Blob([content], { type: info.contentType ?? '' })) }
+      }
+      const { renderMetafileToPng } = await import('@/graphics/metafile/view')
+      const { blob } = await renderMetafileToPng(content)
+      return { ...info, browserSupportedImage: true, url: urlOf(key, blob) }
+    },
+    loadPartMetadata: async (sourcePath, relId) => read({ sourcePath, relId })?.metadata,
+    dispose() {
+      isDisposed = true
+      for (const url of urls.values()) URL.revokeObjectURL(url)
+      urls.clear()
+    },
+  }
+}
