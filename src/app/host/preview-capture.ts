@@ -38,6 +38,10 @@ export async function captureDocumentPreview(surface: HTMLElement): Promise<stri
   if (picture && picture.naturalWidth > 0) {
     return drawScaled(picture, picture.naturalWidth, picture.naturalHeight, 0.8)
   }
+  if (surface.matches('.vorn-notes') || surface.querySelector('.vorn-notes')) {
+    const { captureNotesPreview } = await import('@/notebook')
+    return captureNotesPreview(surface)
+  }
   if (surface.matches('.vornix-epub') || surface.querySelector('.vornix-epub')) return captureEpubCover(surface)
   return capturePagePreview(surface)
 }

@@ -85,9 +85,11 @@ export async function loadNativeNotebooks(workspace: Workspace): Promise<void> {
     if (workspace.deleted.has(id)) continue
     const { blob, digest } = await host.readNativeNotes(id)
     const known = workspace.state.records.find((record) => record.id === id)
+    const preview = await previewOf(blob)
     await storeRecord(workspace, {
       favorite: false,
       ...known,
+      ...(preview && { preview }),
       id,
       format: 'notes',
       fileName,
@@ -98,5 +100,16 @@ export async function loadNativeNotebooks(workspace: Workspace): Promise<void> {
       deliveryRevision: undefined,
     })
     host.ackNativeNotes?.(id, digest)
+  }
+}
+
+/** A picture of the first page. A notebook that can't be read keeps the picture that it has. */
+async function previewOf(notebook: Blob): Promise<string | undefined> {
+  const { captureNotesBoardPreview, readNotebook } = await import('@/notebook')
+  try {
+    return await captureNotesBoardPreview(readNotebook(new Uint8Array(await notebook.arrayBuffer())).pages[0]!)
+  } catch (error) {
+    console.warn('Notebook preview unavailable', error)
+    return undefined
   }
 }
