@@ -32,6 +32,7 @@ export function formatContributionLoaders(platform: Platform): ContributionLoade
     epub: async () => [(await import('@/readers/epub')).epubContribution],
     ofd: async () => [(await import('@/readers/ofd')).ofdContribution],
     pdf: async () => [(await import('@/pdf')).pdfContribution],
+    pptx: async () => [(await import('@/presentation/editor')).pptxContribution],
     text: async () => [(await import('@/readers/text')).textContribution],
   }
 }

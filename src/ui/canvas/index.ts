@@ -2,6 +2,8 @@ export { default as UiDrawingCanvas } from './drawing/UiDrawingCanvas.vue'
 export type { DrawingCanvasEvents, DrawingCanvasProps, NewBox, NewConnector } from './drawing/canvas-events'
 export type { QuickConnectDirection } from './drawing/box-styles'
 export { default as UiSelectionOverlay } from './UiSelectionOverlay.vue'
+export { default as UiCanvasGuides } from './drawing/CanvasGuides.vue'
+export { prepareMoveSnapping, resizeGuides, snapMoveTo, snapResize, type SnapGuides } from './drawing/snapping'
 export { reconcileUiSlideSelectionHistory } from './slide-selection'
 export type { SlideSelection } from './slide-selection'
 

@@ -161,7 +161,7 @@ export const EDITOR_ACTIONS = {
   }),
   addChart: action(
     { ...slide, categories: list(text), series: list(chartSeries, { minItems: 1 }) },
-    { id: name, title: text, type: name, ...box },
+    { id: name, title: text, chartType: name, ...box },
   ),
   addSmartArt: action(
     { ...slide, layout: name },

@@ -1,0 +1,57 @@
+import { computed, type ComputedRef } from 'vue'
+import type { EditorActions } from '../../model'
+import type { DeckBinding } from '../deck-binding'
+import { type DeckSelection, groupOf } from '../deck-selection'
+
+export type AlignMode = EditorActions['alignElements']['mode']
+export type OrderMode = EditorActions['arrangeElements']['mode']
+
+/** What is done with the selected elements as a whole. */
+export interface ArrangeCommands {
+  readonly isPossible: ComputedRef<boolean>
+  readonly canGroup: ComputedRef<boolean>
+  readonly canUngroup: ComputedRef<boolean>
+  remove(): void
+  duplicate(): void
+  nudge(dx: number, dy: number): void
+  order(mode: OrderMode): void
+  /** One element goes by the slide, several by one another. */
+  align(mode: AlignMode): void
+  rotate(degrees: number): void
+  group(): void
+  ungroup(): void
+}
+
+export function useArrangeCommands(deck: DeckBinding, selection: DeckSelection): ArrangeCommands {
+  const isPossible = computed(() => deck.isEditable.value && selection.elementIds.value.length > 0)
+  const target = () => ({ slideId: selection.slide.value!.id, elementIds: selection.elementIds.value })
+  const groups = computed(() => new Set(selection.elements.value.map(groupOf)))
+  const elementIds = () => new Set(selection.slide.value?.elements.map(({ id }) => id))
+  return {
+    isPossible,
+    canGroup: computed(() => {
+      const isOneGroup = groups.value.size === 1 && !groups.value.has(undefined)
+      const isRefused = selection.elements.value.some(({ type, placeholder }) => type === 'table' || placeholder)
+      return isPossible.value && selection.elementIds.value.length > 1 && !isOneGroup && !isRefused
+    }),
+    canUngroup: computed(() => isPossible.value && selection.elements.value.some((one) => groupOf(one) !== undefined)),
+    remove: () => isPossible.value && void deck.run([{ type: 'deleteSelection', ...target() }]),
+    duplicate() {
+      if (!isPossible.value) return
+      const before = elementIds()
+      if (deck.run([{ type: 'duplicateElements', ...target() }])) {
+        selection.select([...elementIds()].filter((id) => !before.has(id)))
+      }
+    },
+    nudge: (dx, dy) => isPossible.value && void deck.run([{ type: 'nudgeSelection', ...target(), dx, dy }]),
+    order: (mode) => isPossible.value && void deck.run([{ type: 'arrangeElements', ...target(), mode }]),
+    align(mode) {
+      const isOne = selection.elementIds.value.length === 1 || (groups.value.size === 1 && !groups.value.has(undefined))
+      const relativeTo = isOne ? 'slide' : 'selection'
+      if (isPossible.value) deck.run([{ type: 'alignElements', ...target(), mode, relativeTo }])
+    },
+    rotate: (delta) => isPossible.value && void deck.run([{ type: 'rotateSelection', ...target(), delta }]),
+    group: () => void deck.run([{ type: 'groupElements', ...target() }]),
+    ungroup: () => void deck.run([{ type: 'ungroupElements', ...target() }]),
+  }
+}

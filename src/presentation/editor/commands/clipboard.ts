@@ -1,0 +1,289 @@
+import {
+  OFFICE_IMAGES_MIME_TYPE,
+  OFFICE_TABLE_MIME_TYPE,
+  officeTableToHtml,
+  type OfficeTablePayload,
+  parseOfficeImagesPayload,
+  parseOfficeTablePayload,
+  readClipboardHtmlToken,
+  serializeOfficeTablePayload,
+  wrapClipboardHtmlWithToken,
+} from '@/graphics/payloads'
+import { escapeHtml, toDataUrl } from '@/ooxml'
+import {
+  type ClipboardContent,
+  type ClipboardReadResult,
+  convertMetafileImages,
+  hasPasteableContent,
+  readDataTransfer,
+  readSystemClipboard,
+  writeClipboardContentToTransfer,
+  writeSystemClipboard,
+} from '@/ui/canvas'
+import { type PptxElement, paragraphText, type PptxSlide, type PptxTableElement } from '../../model'
+import type { PptxKernelSession } from '../../session'
+import type { DeckBinding } from '../deck-binding'
+import type { DeckSelection } from '../deck-selection'
+import type { TextEditing } from '../text/text-editing'
+import type { ArrangeCommands } from './arrange-commands'
+import type { InsertCommands } from './insert-commands'
+import type { SlideCommands } from './slide-commands'
+
+export const PPTX_ELEMENT_CLIPBOARD_MIME = 'application/x-vornhall-pptx-elements'
+export const PPTX_SLIDE_CLIPBOARD_MIME = 'application/x-vornhall-pptx-slides'
+
+/** What is copied: elements of a slide, or whole slides. */
+export type CopySubject = 'elements' | 'slides'
+
+export type ClipboardNotice = 'clipboardDenied' | 'clipboardUnavailable' | 'clipboardEmpty' | 'clipboardFailed'
+
+export interface DeckClipboard {
+  /** For the events of the page, which reach the clipboard without being asked for a right. */
+  copyTo(data: DataTransfer | null, subject: CopySubject): boolean
+  pasteFrom(data: DataTransfer | null): Promise<boolean>
+  /** For menus and buttons. */
+  run(command: 'copy' | 'cut' | 'paste', subject?: CopySubject): Promise<void>
+}
+
+interface Copied {
+  readonly token: string
+  readonly session: WeakRef<PptxKernelSession>
+  readonly elements?: readonly PptxElement[]
+  readonly slides?: readonly PptxSlide[]
+  /** Pasting again moves on. */
+  times: number
+}
+
+/** The last copy on this page, with everything that it refers to in its package. */
+let copied: Copied | undefined
+
+const STEP = 16
+/** Larger pictures and films don't travel to other presentations. */
+const MOST_BYTES = 32 * 2 ** 20
+
+/** The records with the pictures and films that they refer to. */
+function withMedia<T>(value: T, session: PptxKernelSession, room: { bytes: number }): T {
+  if (Array.isArray(value)) return value.map((one) => withMedia(one, session, room) as unknown) as T
+  if (typeof value !== 'object' || value === null) return value
+  const record = value as Record<string, unknown>
+  const next: Record<string, unknown> = {}
+  for (const [name, member] of Object.entries(record)) next[name] = withMedia(member, session, room)
+  const { relId, sourcePath, src } = record
+  if (typeof relId !== 'string' || typeof sourcePath !== 'string' || typeof src === 'string') return next as T
+  const resource = session.readResource({ sourcePath, relId })
+  const type = resource?.info.contentType ?? ''
+  if (!resource?.bytes || !/^(?:image|audio|video)\//.test(type) || resource.bytes.length > room.bytes) return next as T
+  room.bytes -= resource.bytes.length
+  return { ...next, src: toDataUrl(Uint8Array.from(resource.bytes), type) } as T
+}
+
+const textOf = (element: PptxElement): string => {
+  if (element.type === 'text') return element.paragraphs.map(paragraphText).join('\n')
+  if (element.type !== 'table') return ''
+  return element.rows
+    .map(({ cells }) =>
+      cells
+        .map(({ text }) =>
+          text
+            .map(paragraphText)
+            .join(' ')
+            .replaceAll(/[\t\n]/g, ' '),
+        )
+        .join('\t'),
+    )
+    .join('\n')
+}
+
+const officeTable = ({ rows, colWidths }: PptxTableElement): OfficeTablePayload => ({
+  kind: 'office-table',
+  version: 1,
+  source: 'pptx',
+  columnWidthsPx: colWidths,
+  rowHeightsPx: rows.map(({ height }) => height),
+  rows: rows.map(({ cells }) =>
+    cells.map(({ text, rowSpan = 1, colSpan = 1, merged }) => ({
+      text: text.map(paragraphText).join('\n'),
+      ...(rowSpan > 1 && { rowSpan }),
+      ...(colSpan > 1 && { columnSpan: colSpan }),
+      ...(merged && { covered: true }),
+    })),
+  ),
+})
+
+/** The cells of the first table in a text from another program. */
+function htmlTable(html: string): string[][] | undefined {
+  const table = new DOMParser().parseFromString(html, 'text/html').querySelector('table')
+  const rows = Array.from(table?.rows ?? [], (row) => Array.from(row.cells, (cell) => cell.textContent.trim()))
+  const width = Math.max(0, ...rows.map(({ length }) => length))
+  return width > 0 ? rows.map((row) => [...row, ...Array.from({ length: width - row.length }, () => '')]) : undefined
+}
+
+export function useDeckClipboard(
+  deck: DeckBinding,
+  selection: DeckSelection,
+  text: TextEditing,
+  insert: InsertCommands,
+  arrange: ArrangeCommands,
+  slides: SlideCommands,
+  notify: (notice: ClipboardNotice) => void,
+): DeckClipboard {
+  function content(subject: CopySubject): ClipboardContent | undefined {
+    const { value: session } = deck.session
+    const { value: document } = deck.document
+    if (!session || !document) return undefined
+    const token = crypto.randomUUID()
+    const room = { bytes: MOST_BYTES }
+    if (subject === 'slides') {
+      const chosen = new Set(selection.slideIds.value)
+      const found = document.slides.filter(({ id }) => chosen.has(id))
+      if (!found.length) return undefined
+      copied = { token, session: new WeakRef(session), slides: found, times: 0 }
+      const plainText = found.map(({ elements }) => elements.map(textOf).filter(Boolean).join('\n')).join('\n\n')
+      const payload = JSON.stringify({ token, slides: withMedia(found, session, room) })
+      return {
+        plainText,
+        html: wrapClipboardHtmlWithToken(`<pre>${escapeHtml(plainText)}</pre>`, token),
+        customFormats: [{ mime: PPTX_SLIDE_CLIPBOARD_MIME, payload }],
+      }
+    }
+    const { value: elements } = selection.elements
+    if (!elements.length) return undefined
+    copied = { token, session: new WeakRef(session), elements, times: 0 }
+    const plainText = elements.map(textOf).filter(Boolean).join('\n')
+    const { value: table } = selection.table
+    const html = table
+      ? officeTableToHtml(officeTable(table))
+      : `<div>${escapeHtml(plainText).replaceAll('\n', '<br>')}</div>`
+    const payload = JSON.stringify({ token, elements: withMedia(elements, session, room) })
+    return {
+      plainText,
+      html: wrapClipboardHtmlWithToken(html, token),
+      customFormats: [
+        { mime: PPTX_ELEMENT_CLIPBOARD_MIME, payload },
+        ...(table ? [{ mime: OFFICE_TABLE_MIME_TYPE, payload: serializeOfficeTablePayload(officeTable(table)) }] : []),
+      ],
+    }
+  }
+
+  function pasteElements(elements: readonly PptxElement[], offset: number): boolean {
+    const slideId = selection.slide.value?.id
+    if (slideId === undefined || !elements.length) return false
+    return insert.add([{ type: 'pasteElements', slideId, elements, offsetX: offset, offsetY: offset }])
+  }
+
+  function pasteSlides(pasted: readonly PptxSlide[]): boolean {
+    const before = new Set(deck.document.value?.slides.map(({ id }) => id))
+    if (!deck.run([{ type: 'pasteSlides', slides: pasted, index: selection.slideIndex.value + 1 }])) return false
+    selection.selectSlides(deck.document.value!.slides.filter(({ id }) => !before.has(id)).map(({ id }) => id))
+    return true
+  }
+
+  /** What was copied here needs no copy of its pictures. */
+  function pasteOwn({ custom, html }: ClipboardReadResult): boolean | undefined {
+    const elements = custom[PPTX_ELEMENT_CLIPBOARD_MIME]
+    const whole = custom[PPTX_SLIDE_CLIPBOARD_MIME]
+    const parsed = parse(elements ?? whole)
+    const token = parsed?.token ?? readClipboardHtmlToken(html)
+    if (token !== undefined && token === copied?.token && copied.session.deref() === deck.session.value) {
+      copied.times++
+      if (copied.slides) return pasteSlides(copied.slides)
+      return pasteElements(copied.elements!, STEP * copied.times)
+    }
+    if (parsed?.elements) return pasteElements(parsed.elements, 0)
+    return parsed?.slides ? pasteSlides(parsed.slides) : undefined
+  }
+
+  async function paste(found: ClipboardReadResult): Promise<boolean> {
+    if (!deck.isEditable.value) return false
+    if (text.place.value) {
+      if (!found.plainText) return false
+      text.insert(found.plainText.replace(/\r?\n$/, ''))
+      return true
+    }
+    const own = pasteOwn(found)
+    if (own !== undefined) return own
+    const slideId = selection.slide.value?.id
+    if (slideId === undefined) return false
+    const table = found.custom[OFFICE_TABLE_MIME_TYPE]
+    const rows = table ? parseOfficeTablePayload(table)?.rows.map((row) => row.map((cell) => cell.text)) : undefined
+    const values = rows ?? (/<table\b/i.test(found.html) ? htmlTable(found.html) : undefined)
+    if (values?.length) {
+      const { value: target } = selection.table
+      const { value: cells } = selection.cells
+      if (!target || !cells) return insert.add([{ type: 'addTable', slideId, values }])
+      const at = { rowIndex: cells.startRow, columnIndex: cells.startColumn }
+      return deck.run([{ type: 'pasteTableCells', slideId, elementId: target.id, ...at, values }]) !== undefined
+    }
+    const linked = found.custom[OFFICE_IMAGES_MIME_TYPE]
+    const pictures = linked ? (parseOfficeImagesPayload(linked)?.images ?? []) : []
+    const blobs = pictures.length
+      ? await Promise.all(pictures.map(async ({ src }) => (await fetch(src)).blob()))
+      : await convertMetafileImages(found.images)
+    if (blobs.length) {
+      await insert.pictures(blobs)
+      return true
+    }
+    if (!found.plainText.trim()) return false
+    return insert.add([{ type: 'addTextBox', slideId, text: found.plainText.replace(/\r?\n$/, '') }])
+  }
+
+  const formats = [
+    PPTX_ELEMENT_CLIPBOARD_MIME,
+    PPTX_SLIDE_CLIPBOARD_MIME,
+    OFFICE_TABLE_MIME_TYPE,
+    OFFICE_IMAGES_MIME_TYPE,
+  ]
+  return {
+    copyTo(data, subject) {
+      const taken = content(subject)
+      return taken !== undefined && writeClipboardContentToTransfer(data, taken)
+    },
+    pasteFrom: (data) => paste(readDataTransfer(data, formats)),
+    async run(command, subject = 'elements') {
+      if (command === 'paste') {
+        const found = await readSystemClipboard(formats)
+        if (hasPasteableContent(found) && (await paste(found))) return
+        const { readStatus } = found
+        if (readStatus === 'success') notify('clipboardEmpty')
+        else
+          notify(
+            readStatus === 'denied'
+              ? 'clipboardDenied'
+              : readStatus === 'failed'
+                ? 'clipboardFailed'
+                : 'clipboardUnavailable',
+          )
+        return
+      }
+      if (text.place.value && subject === 'elements') {
+        const selected = text.selectedText()
+        if (selected && (await writeSystemClipboard({ plainText: selected })) && command === 'cut') text.insert('')
+        return
+      }
+      const taken = content(subject)
+      if (!taken) return
+      await writeSystemClipboard(taken)
+      if (command === 'copy') return
+      if (subject === 'slides') slides.remove()
+      else arrange.remove()
+    },
+  }
+}
+
+interface Payload {
+  readonly token?: string
+  readonly elements?: readonly PptxElement[]
+  readonly slides?: readonly PptxSlide[]
+}
+
+function parse(text: string | undefined): Payload | undefined {
+  if (!text) return undefined
+  try {
+    const parsed = JSON.parse(text) as Payload
+    const { elements, slides } = parsed
+    return Array.isArray(elements) || Array.isArray(slides) ? parsed : undefined
+  } catch {
+    // Another program's format under the same name.
+    return undefined
+  }
+}

@@ -1,0 +1,253 @@
+import { isSelectable } from '../deck-selection'
+import type { PresentationEditor } from '../editor-context'
+
+export interface KeyPorts {
+  readonly editor: PresentationEditor
+  readonly save: () => void
+  readonly openFind: () => void
+  readonly openMenu: () => void
+  /** Slides are selected, not what stands on one. */
+  readonly isInRail: (target: Element) => boolean
+}
+
+/** Letters and numbers, and nothing that stands for a command. */
+const isLetter = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) =>
+  key.length === 1 && key !== ' ' && !ctrlKey && !metaKey && !altKey
+
+const ARROWS: Readonly<Record<string, readonly [x: number, y: number]>> = {
+  ArrowLeft: [-1, 0],
+  ArrowRight: [1, 0],
+  ArrowUp: [0, -1],
+  ArrowDown: [0, 1],
+}
+
+const isField = (target: Element) =>
+  target.closest('input, textarea, select, [role="dialog"], [role="menu"], [role="listbox"]') !== null
+
+/** What keys do, wherever in the editor they are pressed. */
+export function createEditorKeys({ editor, save, openFind, openMenu, isInRail }: KeyPorts) {
+  const { deck, selection, text, formats, slides, arrange, gestures } = editor
+
+  /** Answers whether the key did something. */
+  function withControl(event: KeyboardEvent, target: Element): boolean {
+    const key = event.key.toLowerCase()
+    const isTyping = text.place.value !== undefined
+    const style = (name: 'bold' | 'italic' | 'underline') => (formats.toggle(name), true)
+    const inRail = isInRail(target)
+    switch (key) {
+      case 's':
+        return (save(), true)
+      case 'f':
+        return (openFind(), true)
+      case 'z':
+        return (event.shiftKey ? deck.redo() : deck.undo(), true)
+      case 'y':
+        return (deck.redo(), true)
+      case 'b':
+        return style('bold')
+      case 'i':
+        return style('italic')
+      case 'u':
+        return style('underline')
+      case 'm':
+        return (slides.add(), true)
+      case 'k':
+        return (
+          deck.isEditable.value && selection.elementIds.value.length > 0 && ((editor.panels.open.value = 'link'), true)
+        )
+      case 'd':
+        return (inRail ? slides.duplicate() : arrange.duplicate(), true)
+      case 'a':
+        if (isTyping) return false
+        if (inRail) selection.selectSlides(deck.document.value?.slides.map(({ id }) => id) ?? [])
+        else selection.selectAll()
+        return true
+      case 'g':
+        if (event.shiftKey) arrange.ungroup()
+        else if (arrange.canGroup.value) arrange.group()
+        return true
+      case 'l':
+      case 'e':
+      case 'r':
+      case 'j':
+        if (!formats.isPossible.value) return false
+        formats.styleParagraphs({ align: { l: 'l', e: 'ctr', r: 'r', j: 'just' }[key] })
+        return true
+      case ']':
+      case '[': {
+        const up = key === ']'
+        if (isTyping) formats.stepSize(up ? 1 : -1)
+        else if (event.shiftKey) arrange.order(up ? 'bringToFront' : 'sendToBack')
+        else arrange.order(up ? 'bringForward' : 'sendBackward')
+        return true
+      }
+      case '>':
+      case '.':
+        return event.shiftKey && (formats.stepSize(1), true)
+      case '<':
+      case ',':
+        return event.shiftKey && (formats.stepSize(-1), true)
+      default:
+        return false
+    }
+  }
+
+  function whileTyping(event: KeyboardEvent): boolean {
+    if (event.key === 'Escape') {
+      text.end()
+      text.focus()
+      return true
+    }
+    if (event.key !== 'Tab') return false
+    const { value: place } = text.place
+    const { value: table } = selection.table
+    if (place?.cell && table) return typeInNextCell(event.shiftKey ? -1 : 1)
+    // At the beginning of a line the level changes; elsewhere a tab is a letter.
+    const { value: range } = text.range
+    if (range && range.from.offset === 0) formats.stepLevel(event.shiftKey ? -1 : 1)
+    else if (!event.shiftKey) text.insert('\t')
+    return true
+  }
+
+  /** Tab goes through the cells, and adds a row behind the last one. */
+  function typeInNextCell(step: 1 | -1): boolean {
+    const { value: table } = selection.table
+    const { cell } = text.place.value ?? {}
+    const slideId = selection.slide.value?.id
+    if (!table || !cell || slideId === undefined) return false
+    text.end()
+    const columns = table.colWidths.length
+    let at = cell.row * columns + cell.column + step
+    while (table.rows[Math.floor(at / columns)]?.cells[at % columns]?.merged) at += step
+    if (at < 0) return true
+    const row = Math.floor(at / columns)
+    if (row >= table.rows.length)
+      deck.run([{ type: 'insertTableRows', slideId, elementId: table.id, index: table.rows.length }])
+    const column = at % columns
+    selection.selectCells(table.id, row, column)
+    // The new row has to be drawn first.
+    requestAnimationFrame(() => text.begin({ slideId, elementId: table.id, cell: { row, column } }, 'all'))
+    return true
+  }
+
+  function beginTyping(caret: 'all' | 'end'): boolean {
+    const [element, another] = selection.elements.value
+    const slideId = selection.slide.value?.id
+    if (!element || another || slideId === undefined) return false
+    if (element.type === 'table') {
+      const { startRow: row = 0, startColumn: column = 0 } = selection.cells.value ?? {}
+      return text.begin({ slideId, elementId: element.id, cell: { row, column } }, caret)
+    }
+    return text.begin({ slideId, elementId: element.id }, caret)
+  }
+
+  function moveCells(event: KeyboardEvent): boolean {
+    const { tableCellSelection: cells } = selection.record.value
+    const [across, down] = ARROWS[event.key] ?? []
+    if (!cells || across === undefined) return false
+    selection.selectCells(
+      cells.elementId,
+      Math.max(0, cells.focusRow + down!),
+      Math.max(0, cells.focusColumn + across),
+      {
+        extends: event.shiftKey,
+      },
+    )
+    return true
+  }
+
+  function onStage(event: KeyboardEvent): boolean {
+    const hasElements = selection.elementIds.value.length > 0
+    const arrow = ARROWS[event.key]
+    if (arrow && selection.cells.value) return moveCells(event)
+    if (arrow && hasElements) {
+      const step = event.ctrlKey || event.shiftKey ? 1 : 8
+      arrange.nudge(arrow[0] * step, arrow[1] * step)
+      return true
+    }
+    switch (event.key) {
+      case 'Escape':
+        if (gestures.tool.value) gestures.cancel()
+        else {
+          gestures.cancel()
+          selection.clear()
+        }
+        return true
+      case 'Delete':
+      case 'Backspace':
+        if (hasElements) arrange.remove()
+        return hasElements
+      case 'F2':
+      case 'Enter':
+        return hasElements && beginTyping('all')
+      case 'Tab':
+        return stepElement(event.shiftKey ? -1 : 1)
+      case 'ArrowUp':
+      case 'ArrowLeft':
+      case 'PageUp':
+        return (selection.stepSlide(-1), true)
+      case 'ArrowDown':
+      case 'ArrowRight':
+      case 'PageDown':
+        return (selection.stepSlide(1), true)
+      case 'Home':
+        return (selection.stepSlide(-Infinity), true)
+      case 'End':
+        return (selection.stepSlide(Infinity), true)
+      default:
+        // The letter itself is typed into the text, which has the caret by then.
+        if (isLetter(event) && hasElements) beginTyping('all')
+        return false
+    }
+  }
+
+  function stepElement(step: 1 | -1): boolean {
+    const selectable = selection.slide.value?.elements.filter(isSelectable) ?? []
+    if (!selectable.length) return false
+    const at = selectable.findIndex(({ id }) => id === selection.elementIds.value.at(-1))
+    const next = at < 0 ? (step > 0 ? 0 : selectable.length - 1) : (at + step + selectable.length) % selectable.length
+    selection.select([selectable[next]!.id])
+    return true
+  }
+
+  function inRail(event: KeyboardEvent): boolean {
+    const toggle = event.shiftKey ? 'range' : 'only'
+    const { value: document } = deck.document
+    const step = { ArrowUp: -1, PageUp: -1, ArrowDown: 1, PageDown: 1, Home: -Infinity, End: Infinity }[event.key]
+    if (step !== undefined && document) {
+      const at = Math.min(document.slides.length - 1, Math.max(0, selection.slideIndex.value + step))
+      if (event.ctrlKey || event.metaKey) slides.step(step < 0 ? -1 : 1)
+      else selection.selectSlide(document.slides[at]!.id, toggle)
+      return true
+    }
+    if (event.key === 'Delete' || event.key === 'Backspace') return (slides.remove(), true)
+    if (event.key === 'Enter') return (slides.add(), true)
+    return false
+  }
+
+  return (event: KeyboardEvent): void => {
+    const target = event.target as Element
+    if (event.defaultPrevented || event.isComposing || event.keyCode === 229) return
+    const hasControl = event.ctrlKey || event.metaKey
+    const isTyping = text.place.value !== undefined && target.closest('[data-editor-editing]') !== null
+    if (!isTyping && isField(target)) {
+      if (hasControl && event.key.toLowerCase() === 's') {
+        event.preventDefault()
+        save()
+      }
+      return
+    }
+    let isDone = false
+    if (event.key === 'F5') {
+      editor.present({ fromStart: !event.shiftKey, isPresenter: event.altKey })
+      isDone = true
+    } else if (event.key === 'ContextMenu' || (event.shiftKey && event.key === 'F10')) {
+      openMenu()
+      isDone = true
+    } else if (hasControl && !ARROWS[event.key]) isDone = withControl(event, target)
+    else if (isTyping) isDone = whileTyping(event)
+    else if (isInRail(target)) isDone = inRail(event)
+    else if (target.closest('.qrn-kit-pptx-stage')) isDone = onStage(event)
+    if (isDone) event.preventDefault()
+  }
+}

@@ -1,0 +1,218 @@
+import type { SmartArtItem } from '@/graphics/smartart'
+import type { Box } from '@/graphics/shapes'
+import { toDataUrl } from '@/ooxml'
+import type { EditorAction, EditorActions } from '../../model'
+import type { DeckBinding } from '../deck-binding'
+import type { DeckSelection } from '../deck-selection'
+import type { ConnectorEnd } from '../stage/connector-ends'
+import type { StageTool } from '../stage/gestures'
+import type { Point } from '../stage/stage-view'
+
+export const PICTURE_ACCEPT = 'image/png,image/jpeg,image/gif,image/webp,image/svg+xml,image/bmp,.emf,.wmf'
+export const MEDIA_ACCEPT = 'video/mp4,video/webm,audio/mpeg,audio/mp4,audio/wav,audio/ogg'
+
+export interface InsertCommands {
+  /** Carries the actions out and selects what they brought to the current slide. */
+  add(actions: readonly EditorAction[]): boolean
+  /** What was drawn with a tool; without a box it gets its usual size at the place. */
+  draw(tool: StageTool, box: Box | undefined, at: Point): void
+  drawLine(tool: Extract<StageTool, { kind: 'line' }>, start: ConnectorEnd, end: ConnectorEnd): void
+  /** As large as they are, or as fits the slide. An empty placeholder for pictures takes the first one. */
+  pictures(files: readonly Blob[]): Promise<void>
+  media(file: File): Promise<void>
+  table(rows: number, columns: number): void
+  chart(type: string): void
+  smartArt(layout: string, items: readonly SmartArtItem[]): void
+}
+
+interface Words {
+  readonly category: (number: number) => string
+  readonly series: (number: number) => string
+}
+
+/** New pictures leave a border of the slide free. */
+const SHARE = 0.8
+const MOST_MEDIA = 200 * 2 ** 20
+
+async function pictureSize(file: Blob): Promise<{ width: number; height: number } | undefined> {
+  const url = URL.createObjectURL(file)
+  try {
+    const image = new Image()
+    image.src = url
+    await image.decode()
+    return image.naturalWidth ? { width: image.naturalWidth, height: image.naturalHeight } : undefined
+  } catch {
+    // Metafiles tell their size only when they are drawn.
+    return undefined
+  } finally {
+    URL.revokeObjectURL(url)
+  }
+}
+
+const dataUrlOf = async (file: Blob) =>
+  toDataUrl(new Uint8Array(await file.arrayBuffer()), file.type || 'application/octet-stream')
+
+export function useInsertCommands(
+  deck: DeckBinding,
+  selection: DeckSelection,
+  startTyping: (elementId: string) => void,
+  words: Words,
+): InsertCommands {
+  const slideId = () => selection.slide.value?.id
+  const elementIds = () => new Set(selection.slide.value?.elements.map(({ id }) => id))
+
+  function add(actions: readonly EditorAction[]): boolean {
+    const before = elementIds()
+    if (!deck.run(actions)) return false
+    selection.select([...elementIds()].filter((id) => !before.has(id)))
+    return true
+  }
+
+  /** An empty placeholder of the slide gives its room to what takes its place. */
+  function placeFor(kinds: readonly string[]) {
+    const [only] = selection.elements.value
+    const isEmpty = (one: typeof only) =>
+      one?.type === 'text' &&
+      one.placeholder !== undefined &&
+      kinds.includes(one.placeholder.type) &&
+      one.paragraphs.every(({ runs }) => runs.length === 0)
+    const found = isEmpty(only) ? only : selection.slide.value?.elements.find(isEmpty)
+    if (!found) return undefined
+    const { id, x, y, width, height } = found
+    return {
+      box: { x, y, width, height },
+      remove: { type: 'deleteSelection', slideId: slideId()!, elementIds: [id] } as const,
+    }
+  }
+
+  const commands: InsertCommands = {
+    add,
+    draw(tool, box, { x, y }) {
+      const id = slideId()
+      if (id === undefined || tool.kind === 'line') return
+      if (tool.kind === 'text') {
+        // A box that was only clicked grows with its text.
+        const place = box && box.width > 12 ? { x: box.x, y: box.y, width: box.width } : { x, y, width: 240 }
+        if (add([{ type: 'addTextBox', slideId: id, text: '', height: 40, ...place }]))
+          startTyping(selection.elementIds.value[0]!)
+        return
+      }
+      const isClick = !box || box.width < 4 || box.height < 4
+      const place = isClick ? { x: x - 72, y: y - 48, width: 144, height: 96 } : box
+      add([{ type: 'addShape', slideId: id, shapeType: tool.shapeType, ...place }])
+    },
+    drawLine({ connectorType, hasArrow }, start, end) {
+      const id = slideId()
+      if (id === undefined) return
+      const anchorOf = ({ elementId, side, connectionIndex }: ConnectorEnd) =>
+        elementId === undefined ? undefined : { elementId, ...(side && { side }), connectionIndex }
+      const [startAnchor, endAnchor] = [anchorOf(start), anchorOf(end)]
+      const line = {
+        type: 'addLine',
+        slideId: id,
+        x1: start.x,
+        y1: start.y,
+        x2: end.x,
+        y2: end.y,
+        connectorType,
+        ...(startAnchor && { startAnchor }),
+        ...(endAnchor && { endAnchor }),
+      } as EditorActions['addLine']
+      if (!add([line]) || !hasArrow) return
+      deck.run([
+        { type: 'updateElementStyle', slideId: id, elementIds: selection.elementIds.value, lineTailEnd: 'triangle' },
+      ])
+    },
+    async pictures(files) {
+      const { value: session } = deck.session
+      const id = slideId()
+      const size = deck.document.value?.slideSize
+      if (id === undefined || !size) return
+      const actions: EditorAction[] = []
+      const place = files.length === 1 ? placeFor(['pic', 'obj']) : undefined
+      if (place) actions.push(place.remove)
+      for (const [index, file] of files.entries()) {
+        const own = (await pictureSize(file)) ?? { width: 360, height: 270 }
+        const room = place?.box ?? { x: 0, y: 0, width: size.width * SHARE, height: size.height * SHARE }
+        const factor = Math.min(place ? Infinity : 1, room.width / own.width, room.height / own.height)
+        const [width, height] = [own.width * factor, own.height * factor]
+        const [x, y] = place
+          ? [place.box.x + (place.box.width - width) / 2, place.box.y + (place.box.height - height) / 2]
+          : [(size.width - width) / 2 + 24 * index, (size.height - height) / 2 + 24 * index]
+        const name = file instanceof File ? file.name : undefined
+        actions.push({
+          type: 'addImage',
+          slideId: id,
+          src: await dataUrlOf(file),
+          x,
+          y,
+          width,
+          height,
+          ...(name && { name }),
+        })
+      }
+      // The files took a while: the presentation may be another one by now.
+      if (deck.session.value === session) add(actions)
+    },
+    async media(file) {
+      const { value: session } = deck.session
+      const id = slideId()
+      if (id === undefined) return
+      if (file.size > MOST_MEDIA) throw Object.assign(new Error('The file is too large.'), { code: 'mediaTooLarge' })
+      const src = await dataUrlOf(file)
+      if (deck.session.value !== session) return
+      const kind = file.type.startsWith('audio/') ? 'audio' : 'video'
+      add([{ type: 'addMedia', slideId: id, kind, src, mediaType: file.type, name: file.name }])
+    },
+    table(rows, columns) {
+      const id = slideId()
+      const size = deck.document.value?.slideSize
+      if (id === undefined || !size) return
+      const place = placeFor(['obj', 'tbl'])
+      const width = Math.min(size.width * SHARE, Math.max(160 * columns, 320))
+      const box = place
+        ? { x: place.box.x, y: place.box.y, width: place.box.width, height: 40 * rows }
+        : { x: (size.width - width) / 2, y: Math.max(0, (size.height - 40 * rows) / 2), width, height: 40 * rows }
+      const values = Array.from({ length: rows }, () => Array.from({ length: columns }, () => ''))
+      add([...(place ? [place.remove] : []), { type: 'addTable', slideId: id, values, ...box }])
+    },
+    chart(type) {
+      const id = slideId()
+      if (id === undefined) return
+      const place = placeFor(['obj', 'chart'])
+      const categories = [1, 2, 3, 4].map(words.category)
+      const sample = [
+        [4.3, 2.5, 3.5, 4.5],
+        [2.4, 4.4, 1.8, 2.8],
+        [2, 2, 3, 5],
+      ]
+      const isRound = type === 'pieChart' || type === 'doughnutChart'
+      const series = (isRound ? [[8.2, 3.2, 1.4, 1.2]] : sample).map((values, index) => ({
+        name: words.series(index + 1),
+        values,
+        ...(type === 'scatterChart' && { xValues: [0.7, 1.8, 2.6, 3.4] }),
+      }))
+      const box = place?.box ?? { width: 640, height: 400 }
+      add([
+        ...(place ? [place.remove] : []),
+        { type: 'addChart', slideId: id, chartType: type, categories, series, ...box },
+      ])
+    },
+    smartArt(layout, items) {
+      const id = slideId()
+      if (id === undefined) return
+      const place = placeFor(['obj', 'dgm'])
+      const box = place?.box ?? { width: 640, height: 400 }
+      const plain = items.map((item) => ({
+        id: item.id,
+        text: item.text ?? '',
+        ...(item.parentId && { parentId: item.parentId }),
+      }))
+      add([
+        ...(place ? [place.remove] : []),
+        { type: 'addSmartArt', slideId: id, layout, items: plain, ...box } as EditorAction,
+      ])
+    },
+  }
+  return commands
+}

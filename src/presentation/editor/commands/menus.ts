@@ -1,0 +1,202 @@
+import { nextTick, type Ref, ref, type ShallowRef, shallowRef } from 'vue'
+import type { MenuItem } from '@/ui/base'
+import type { PresentationEditor } from '../editor-context'
+
+export interface MenuCommand extends MenuItem {
+  readonly run?: () => unknown
+  readonly children?: readonly MenuCommand[]
+}
+
+function find(commands: readonly MenuCommand[], id: string): MenuCommand | undefined {
+  for (const command of commands) {
+    const found = command.id === id ? command : find(command.children ?? [], id)
+    if (found) return found
+  }
+  return undefined
+}
+
+export const runMenuCommand = (commands: readonly MenuCommand[], id: string): unknown => find(commands, id)?.run?.()
+
+export interface ContextMenu {
+  readonly items: Readonly<ShallowRef<readonly MenuCommand[]>>
+  readonly isOpen: Ref<boolean>
+  openOnSlide(place: { readonly clientX: number; readonly clientY: number }): Promise<void>
+  openOnRail(place: { readonly clientX: number; readonly clientY: number }): Promise<void>
+  choose(item: MenuItem): void
+}
+
+export function useContextMenu(editor: PresentationEditor, container: () => HTMLElement | null): ContextMenu {
+  const { deck, selection, arrange, clipboard, slides, panels, i18n } = editor
+  const items = shallowRef<readonly MenuCommand[]>([])
+  const isOpen = ref(false)
+  const t = (key: string) => i18n.value.t(`pptx.${key}`)
+
+  async function open(commands: readonly MenuCommand[], { clientX, clientY }: { clientX: number; clientY: number }) {
+    items.value = commands
+    isOpen.value = true
+    await nextTick()
+    container()
+      ?.querySelector('.qrn-kit-ui-context-menu__trigger')
+      ?.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true, clientX, clientY }))
+  }
+
+  const transfer = (subject: 'elements' | 'slides', canCopy: boolean): MenuCommand[] => [
+    ...(deck.isEditable.value
+      ? [
+          {
+            id: 'cut',
+            icon: 'cut',
+            label: t('command.cut'),
+            disabled: !canCopy,
+            run: () => clipboard.run('cut', subject),
+          } as const,
+        ]
+      : []),
+    {
+      id: 'copy',
+      icon: 'copy',
+      label: t('command.copy'),
+      disabled: !canCopy,
+      run: () => clipboard.run('copy', subject),
+    },
+    ...(deck.isEditable.value
+      ? [{ id: 'paste', icon: 'paste', label: t('command.paste'), run: () => clipboard.run('paste', subject) } as const]
+      : []),
+  ]
+
+  function tableCommands(): MenuCommand[] {
+    const { value: table } = selection.table
+    const { value: cells } = selection.cells
+    const slideId = selection.slide.value?.id
+    if (!table || !cells || slideId === undefined || !deck.isEditable.value) return []
+    const target = { slideId, elementId: table.id }
+    const [rows, columns] = [cells.endRow - cells.startRow + 1, cells.endColumn - cells.startColumn + 1]
+    const entry = (id: string, run: () => unknown, more: Partial<MenuCommand> = {}): MenuCommand => ({
+      id,
+      label: t(`table.${id}`),
+      run,
+      ...more,
+    })
+    return [
+      entry(
+        'insertAbove',
+        () => deck.run([{ type: 'insertTableRows', ...target, index: cells.startRow, count: rows }]),
+        {
+          separatorBefore: true,
+        },
+      ),
+      entry('insertBelow', () =>
+        deck.run([{ type: 'insertTableRows', ...target, index: cells.endRow + 1, count: rows }]),
+      ),
+      entry('insertLeft', () =>
+        deck.run([{ type: 'insertTableColumns', ...target, index: cells.startColumn, count: columns }]),
+      ),
+      entry('insertRight', () =>
+        deck.run([{ type: 'insertTableColumns', ...target, index: cells.endColumn + 1, count: columns }]),
+      ),
+      entry(
+        'deleteRows',
+        () => deck.run([{ type: 'deleteTableRows', ...target, index: cells.startRow, count: rows }]),
+        {
+          separatorBefore: true,
+          disabled: rows >= table.rows.length,
+        },
+      ),
+      entry(
+        'deleteColumns',
+        () => deck.run([{ type: 'deleteTableColumns', ...target, index: cells.startColumn, count: columns }]),
+        { disabled: columns >= table.colWidths.length },
+      ),
+      entry('mergeCells', () => deck.run([{ type: 'mergeTableCells', ...target, range: cells }]), {
+        separatorBefore: true,
+        disabled: rows * columns < 2,
+      }),
+      entry('splitCells', () => deck.run([{ type: 'unmergeTableCells', ...target, range: cells }])),
+    ]
+  }
+
+  function elementCommands(): MenuCommand[] {
+    if (!arrange.isPossible.value) return []
+    const order = (['bringToFront', 'bringForward', 'sendBackward', 'sendToBack'] as const).map((mode) => ({
+      id: mode,
+      label: t(`arrange.${mode}`),
+      run: () => arrange.order(mode),
+    }))
+    const [only] = selection.elements.value
+    const editors: MenuCommand[] = []
+    if (only?.type === 'chart') {
+      editors.push({ id: 'chart', icon: 'chart', label: t('chart.edit'), run: () => (panels.open.value = 'chart') })
+    }
+    if (only?.type === 'diagram') {
+      editors.push({
+        id: 'text',
+        icon: 'layout-hierarchy',
+        label: t('smartArt.text'),
+        run: () => (panels.open.value = 'smartArtText'),
+      } as MenuCommand)
+    }
+    return [
+      ...editors.map((item, index) => ({ ...item, separatorBefore: index === 0 })),
+      { id: 'order', label: t('arrange.order'), separatorBefore: true, children: order },
+      ...(arrange.canGroup.value ? [{ id: 'group', label: t('arrange.group'), run: arrange.group }] : []),
+      ...(arrange.canUngroup.value ? [{ id: 'ungroup', label: t('arrange.ungroup'), run: arrange.ungroup }] : []),
+      { id: 'link', icon: 'link-action', label: t('link.edit'), run: () => (panels.open.value = 'link') },
+      {
+        id: 'duplicate',
+        icon: 'duplicate',
+        label: t('command.duplicate'),
+        separatorBefore: true,
+        run: arrange.duplicate,
+      },
+      { id: 'delete', icon: 'trash', label: t('command.delete'), danger: true, run: arrange.remove },
+    ] as MenuCommand[]
+  }
+
+  function slideCommands(): MenuCommand[] {
+    if (!deck.isEditable.value) return []
+    const { value: slide } = selection.slide
+    const layouts = slides.layouts.value.map(({ id, name }) => ({
+      id: `layout:${id}`,
+      label: name ?? id,
+      checked: id === slide?.layoutId,
+      run: () => slides.setLayout(id),
+    }))
+    return [
+      { id: 'newSlide', icon: 'plus', label: t('slide.new'), separatorBefore: true, run: () => slides.add() },
+      { id: 'duplicateSlide', icon: 'duplicate', label: t('slide.duplicate'), run: slides.duplicate },
+      { id: 'deleteSlide', icon: 'trash', label: t('slide.delete'), run: slides.remove },
+      ...(layouts.length ? [{ id: 'layout', label: t('slide.layout'), separatorBefore: true, children: layouts }] : []),
+      { id: 'reset', label: t('slide.reset'), run: slides.reset },
+      {
+        id: 'hide',
+        icon: 'eye-off',
+        label: t(slide?.hidden ? 'slide.show' : 'slide.hide'),
+        run: slides.toggleHidden,
+      },
+      {
+        id: 'addSection',
+        label: t('section.add'),
+        separatorBefore: true,
+        run: () => slides.addSection(t('section.untitled')),
+      },
+    ] as MenuCommand[]
+  }
+
+  return {
+    items,
+    isOpen,
+    openOnSlide(place) {
+      const hasElements = selection.elementIds.value.length > 0
+      return open(
+        [
+          ...transfer('elements', hasElements),
+          ...tableCommands(),
+          ...(hasElements ? elementCommands() : slideCommands()),
+        ],
+        place,
+      )
+    },
+    openOnRail: (place) => open([...transfer('slides', true), ...slideCommands()], place),
+    choose: ({ id }) => void runMenuCommand(items.value, id),
+  }
+}

@@ -1,0 +1,128 @@
+import { computed, type ComputedRef } from 'vue'
+import type { EditorAction, PptxLayout, PptxSection, PptxSlide } from '../../model'
+import type { DeckBinding } from '../deck-binding'
+import type { DeckSelection } from '../deck-selection'
+
+/** What is done with whole slides. All commands work on the slides that are selected in the list. */
+export interface SlideCommands {
+  readonly layouts: ComputedRef<readonly PptxLayout[]>
+  readonly layout: ComputedRef<PptxLayout | undefined>
+  readonly sections: ComputedRef<readonly PptxSection[]>
+  /** After the current slide, with the layout that usually follows unless one is given. */
+  add(layoutId?: string): void
+  duplicate(): void
+  remove(): void
+  /** The selected slides stand at this place of the deck afterwards, counted without them. */
+  moveTo(index: number): void
+  /** One place up or down. */
+  step(by: 1 | -1): void
+  setLayout(layoutId: string): void
+  /** Puts placeholders back to where the layout has them. */
+  reset(): void
+  toggleHidden(): void
+  /** Begins with the first selected slide. */
+  addSection(name: string): void
+  renameSection(id: string, name: string): void
+  removeSection(id: string, withSlides?: boolean): void
+  moveSection(id: string, by: 1 | -1): void
+}
+
+/** The layout of a slide that is added after this one. */
+export function followingLayout(layouts: readonly PptxLayout[], slide: PptxSlide | undefined): PptxLayout | undefined {
+  const current = layouts.find(({ id }) => id === slide?.layoutId)
+  const siblings = layouts.filter(({ masterId }) => !current || masterId === current.masterId)
+  if (!slide) return siblings.find(({ type }) => type === 'title') ?? siblings[0]
+  const content = siblings.find(({ type }) => type === 'obj') ?? siblings[1]
+  return current && current.type !== 'title' ? current : (content ?? siblings[0])
+}
+
+export function useSlideCommands(deck: DeckBinding, selection: DeckSelection): SlideCommands {
+  const slides = () => deck.document.value?.slides ?? []
+  const layouts = computed(() => deck.document.value?.layouts ?? [])
+  const sections = computed(() => deck.document.value?.sections ?? [])
+  const chosen = () => selection.slideIds.value
+
+  /** Selects what the actions brought. */
+  function runAndShow(actions: readonly EditorAction[]) {
+    const before = new Set(slides().map(({ id }) => id))
+    if (!deck.run(actions)) return
+    selection.selectSlides(
+      slides()
+        .filter(({ id }) => !before.has(id))
+        .map(({ id }) => id),
+    )
+  }
+
+  function moveTo(index: number) {
+    const ids = chosen()
+    const moving = new Set(ids)
+    const rest = slides().filter(({ id }) => !moving.has(id))
+    const order = slides().map(({ id }) => id)
+    const wanted = [...rest.slice(0, index).map(({ id }) => id), ...ids, ...rest.slice(index).map(({ id }) => id)]
+    if (wanted.every((id, at) => id === order[at])) return
+    const first = wanted.indexOf(ids[0]!)
+    // Each goes behind the one before it; those that move down make room first.
+    const isDown = order.indexOf(ids[0]!) < first
+    const actions = ids.map((slideId, at): EditorAction => ({ type: 'moveSlide', slideId, index: first + at }))
+    deck.run(
+      isDown ? actions.toReversed().map((action, at) => ({ ...action, index: first + ids.length - 1 - at })) : actions,
+    )
+  }
+
+  return {
+    layouts,
+    layout: computed(() => layouts.value.find(({ id }) => id === selection.slide.value?.layoutId)),
+    sections,
+    add(layoutId) {
+      const id = layoutId ?? followingLayout(layouts.value, selection.slide.value)?.id
+      runAndShow([
+        { type: 'createSlide', index: selection.slideIndex.value + 1, ...(id !== undefined && { layoutId: id }) },
+      ])
+    },
+    duplicate() {
+      const ids = chosen()
+      const last = slides().findIndex(({ id }) => id === ids.at(-1))
+      runAndShow(ids.map((slideId, at) => ({ type: 'duplicateSlide', slideId, index: last + 1 + at })))
+    },
+    remove: () => void deck.run(chosen().map((slideId) => ({ type: 'deleteSlide', slideId }))),
+    moveTo,
+    step(by) {
+      const ids = chosen()
+      const moving = new Set(ids)
+      const order = slides()
+      const first = order.findIndex(({ id }) => id === ids[0])
+      const before = order.slice(0, first).filter(({ id }) => !moving.has(id)).length
+      moveTo(Math.max(0, before + by))
+    },
+    setLayout: (layoutId) =>
+      void deck.run(chosen().map((slideId) => ({ type: 'applyDeckLayout', slideId, layoutId, reconcile: true }))),
+    reset() {
+      const ids = new Set(chosen())
+      const actions = slides().flatMap(({ id, layoutId }): EditorAction[] =>
+        ids.has(id) && layoutId ? [{ type: 'applyDeckLayout', slideId: id, layoutId, reconcile: true }] : [],
+      )
+      deck.run(actions)
+    },
+    toggleHidden() {
+      const hidden = !selection.slide.value?.hidden
+      deck.run(chosen().map((slideId) => ({ type: 'updateSlideVisibility', slideId, hidden })))
+    },
+    addSection(name) {
+      const first = slides().findIndex(({ id }) => id === chosen()[0])
+      const owner = sections.value.find(({ slideIds }) => slideIds.includes(chosen()[0]!))
+      // The section takes everything up to the next one.
+      const end = owner ? slides().findLastIndex(({ id }) => owner.slideIds.includes(id)) : slides().length - 1
+      const slideIds = slides()
+        .slice(first, Math.max(first, end) + 1)
+        .map(({ id }) => id)
+      deck.run([{ type: 'createSection', name, slideIds }])
+    },
+    renameSection: (sectionId, name) => void deck.run([{ type: 'renameSection', sectionId, name }]),
+    removeSection: (sectionId, deleteSlides = false) =>
+      void deck.run([{ type: 'deleteSection', sectionId, deleteSlides }]),
+    moveSection(sectionId, by) {
+      const index = sections.value.findIndex(({ id }) => id === sectionId) + by
+      if (index >= 0 && index < sections.value.length) deck.run([{ type: 'moveSection', sectionId, index }])
+    },
+  }
+}

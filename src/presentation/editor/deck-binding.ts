@@ -1,0 +1,155 @@
+import { computed, type ComputedRef, onScopeDispose, ref, type Ref, type ShallowRef, shallowRef } from 'vue'
+import { createEditorTaskScope, editorTaskAbortError, throwIfEditorTaskAborted } from '@/core/artifacts'
+import type { EditorAction, PptxDocument } from '../model'
+import { createPartSource, PartCache } from '../render'
+import {
+  applyEditorActions,
+  createPptx,
+  openPptxEditing,
+  type PptxKernelSession,
+  type PptxSessionChange,
+} from '../session'
+
+export type DeckSource = Blob | ArrayBuffer | Uint8Array
+
+/** The presentation that the editor shows, and the only way in which it is changed. */
+export interface DeckBinding {
+  readonly session: Readonly<ShallowRef<PptxKernelSession | undefined>>
+  /** Plain records that nobody changes; nothing until a presentation is open. */
+  readonly document: Readonly<ShallowRef<PptxDocument | undefined>>
+  /** The pictures and films of the package. */
+  readonly parts: Readonly<ShallowRef<PartCache | undefined>>
+  /** Rises with every change. */
+  readonly revision: Readonly<Ref<number>>
+  readonly loading: Readonly<Ref<boolean>>
+  readonly openError: Readonly<ShallowRef<unknown>>
+  /** Why the last change was refused; empty when there is nothing to say. */
+  readonly message: Ref<string>
+  /** False for readers and while nothing is open. */
+  readonly isEditable: ComputedRef<boolean>
+  /** Fails with the reason when the signal aborts; other failures are shown in the editor. Nothing opens a new deck. */
+  open(source: DeckSource | undefined, options?: { readonly signal?: AbortSignal }): Promise<void>
+  retryOpen(): Promise<void>
+  /** One step to undo. Nothing when it was refused: the reason is then in `message`. */
+  run(actions: readonly EditorAction[]): PptxSessionChange | undefined
+  undo(): PptxSessionChange | undefined
+  redo(): PptxSessionChange | undefined
+}
+
+export interface DeckBindingOptions {
+  readonly isReadOnly: () => boolean
+  readonly fileName: () => string
+  readonly kernelModuleUrl: () => string | undefined
+  readonly actorId: () => string | undefined
+  readonly describeFailure: (error: unknown) => string
+  /** Before anything else is done with the deck: what is being typed belongs into it. */
+  readonly beforeChange: () => void
+  readonly onLoaded: (deck: PptxDocument) => void
+  readonly onChange: (change: PptxSessionChange) => void
+  readonly onError: (error: Error) => void
+}
+
+const asError = (error: unknown) => (error instanceof Error ? error : new Error(String(error)))
+
+export function useDeckBinding(options: DeckBindingOptions): DeckBinding {
+  const session = shallowRef<PptxKernelSession>()
+  const document = shallowRef<PptxDocument>()
+  const parts = shallowRef<PartCache>()
+  const revision = ref(0)
+  const loading = ref(false)
+  const openError = shallowRef<unknown>()
+  const message = ref('')
+  const tasks = createEditorTaskScope()
+  let retry: (() => Promise<void>) | undefined
+  let release = () => {}
+
+  const isEditable = computed(() => session.value !== undefined && !options.isReadOnly())
+
+  function bind(next: PptxKernelSession) {
+    release()
+    const source = createPartSource((request) => next.readResource(request))
+    const unsubscribe = next.subscribe((change) => {
+      document.value = change.document
+      revision.value = next.getRevision()
+      options.onChange(change)
+    })
+    release = () => {
+      unsubscribe()
+      source.dispose()
+      next.dispose()
+    }
+    parts.value = new PartCache(source)
+    document.value = next.peekDocument()
+    revision.value = next.getRevision()
+    session.value = next
+  }
+
+  async function open(source: DeckSource | undefined, { signal }: { readonly signal?: AbortSignal } = {}) {
+    throwIfEditorTaskAborted(signal)
+    const task = tasks.begin()
+    retry = () => open(source)
+    loading.value = true
+    message.value = ''
+    openError.value = undefined
+    const either = signal ? AbortSignal.any([task, signal]) : task
+    const kernelModuleUrl = options.kernelModuleUrl()
+    const choice = { signal: either, ...(kernelModuleUrl && { kernelModuleUrl }) }
+    try {
+      const opened = await openPptxEditing(source ?? (await createPptx(choice)), { ...choice, id: options.fileName() })
+      if (either.aborted) {
+        opened.dispose()
+        throw editorTaskAbortError(either)
+      }
+      bind(opened)
+      options.onLoaded(opened.peekDocument())
+    } catch (error) {
+      if (signal?.aborted) throw error
+      // A newer presentation is on its way.
+      if (task.aborted) return
+      openError.value = error
+      options.onError(asError(error))
+    } finally {
+      if (tasks.signal === task) loading.value = false
+    }
+  }
+
+  function attempt(change: (live: PptxKernelSession) => PptxSessionChange | undefined) {
+    if (!isEditable.value) return undefined
+    options.beforeChange()
+    try {
+      const done = change(session.value!)
+      message.value = ''
+      return done
+    } catch (error) {
+      message.value = options.describeFailure(error)
+      options.onError(asError(error))
+      return undefined
+    }
+  }
+
+  onScopeDispose(() => {
+    tasks.dispose()
+    release()
+  })
+
+  return {
+    session,
+    document,
+    parts,
+    revision,
+    loading,
+    openError,
+    message,
+    isEditable,
+    open,
+    retryOpen: async () => retry?.(),
+    run(actions) {
+      const actorId = options.actorId()
+      return actions.length
+        ? attempt((live) => applyEditorActions(live, actions, { ...(actorId && { actorId }) }))
+        : undefined
+    },
+    undo: () => attempt((live) => live.undo(options.actorId())),
+    redo: () => attempt((live) => live.redo(options.actorId())),
+  }
+}

@@ -1,0 +1,189 @@
+import { computed, type ComputedRef, type ShallowRef, shallowRef, watch } from 'vue'
+import {
+  isElementHidden,
+  isInheritedProjection,
+  normalizeDeckSelection,
+  type PptxDeckSelection,
+  type PptxElement,
+  type PptxSlide,
+  type PptxTableElement,
+} from '../model'
+import type { DeckBinding } from './deck-binding'
+
+export interface CellRange {
+  readonly startRow: number
+  readonly startColumn: number
+  readonly endRow: number
+  readonly endColumn: number
+}
+
+/** What people have chosen: slides in the list, elements on the current slide, cells of a table. */
+export interface DeckSelection {
+  /** In the order of the deck; never empty while there are slides. */
+  readonly slideIds: ComputedRef<readonly string[]>
+  /** The slide on the stage. */
+  readonly slide: ComputedRef<PptxSlide | undefined>
+  /** From 0; -1 without slides. */
+  readonly slideIndex: ComputedRef<number>
+  readonly elementIds: ComputedRef<readonly string[]>
+  readonly elements: ComputedRef<readonly PptxElement[]>
+  /** The selected table, when it is alone. */
+  readonly table: ComputedRef<PptxTableElement | undefined>
+  readonly cells: ComputedRef<CellRange | undefined>
+  /** As connected applications and the host read it. */
+  readonly record: Readonly<ShallowRef<PptxDeckSelection>>
+  /** `range` takes all slides up to this one, `toggle` adds it or takes it out. */
+  selectSlide(id: string, mode?: 'only' | 'range' | 'toggle'): void
+  selectSlides(ids: readonly string[]): void
+  stepSlide(step: number): void
+  /** Members of a group bring the whole group, unless `single` asks for them alone. */
+  select(ids: readonly string[], options?: { readonly single?: boolean }): void
+  toggle(id: string): void
+  selectAll(): void
+  selectCells(elementId: string, row: number, column: number, options?: { readonly extends?: boolean }): void
+  clear(): void
+}
+
+export const groupOf = (element: Pick<PptxElement, 'tags'>): string | undefined => element.tags?.editorGroupId
+
+/** What can be chosen on a slide: not what shows through from its layout, nor what is hidden. */
+export const isSelectable = (element: PptxElement): boolean =>
+  !isInheritedProjection(element) && !isElementHidden(element) && !element.locks?.noSelection
+
+export function useDeckSelection(deck: DeckBinding, onChange: (selection: PptxDeckSelection) => void): DeckSelection {
+  const record = shallowRef<PptxDeckSelection>({ elementIds: [] })
+  const chosenSlides = shallowRef<readonly string[]>([])
+  let rangeAnchor: string | undefined
+  let lastIndex = 0
+
+  const slides = computed(() => deck.document.value?.slides ?? [])
+  const slideIndex = computed(() => slides.value.findIndex(({ id }) => id === record.value.slideId))
+  const slide = computed(() => slides.value[slideIndex.value])
+
+  function set(next: Partial<PptxDeckSelection>) {
+    const { value: document } = deck.document
+    record.value = document ? normalizeDeckSelection(document, next) : { elementIds: [] }
+    if (slideIndex.value >= 0) lastIndex = slideIndex.value
+    onChange(record.value)
+  }
+
+  // A slide or element that is gone can't stay chosen; its neighbour takes the place.
+  watch(
+    deck.document,
+    (document) => {
+      if (!document) return
+      const { slideId } = record.value
+      const isThere = slideId !== undefined && document.slides.some(({ id }) => id === slideId)
+      const near = document.slides[Math.min(lastIndex, document.slides.length - 1)]
+      const known = new Set(document.slides.map(({ id }) => id))
+      chosenSlides.value = chosenSlides.value.filter((id) => known.has(id))
+      record.value = normalizeDeckSelection(
+        document,
+        isThere ? record.value : near ? { slideId: near.id, elementIds: [] } : {},
+      )
+    },
+    { flush: 'sync' },
+  )
+
+  const elements = computed(() => {
+    const ids = new Set(record.value.elementIds)
+    return slide.value?.elements.filter(({ id }) => ids.has(id)) ?? []
+  })
+  const table = computed(() => {
+    const [only, another] = elements.value
+    return only?.type === 'table' && !another ? only : undefined
+  })
+
+  function withGroups(ids: readonly string[]): string[] {
+    const all = slide.value?.elements.filter(isSelectable) ?? []
+    const wanted = new Set(ids)
+    const groups = new Set(all.filter(({ id }) => wanted.has(id)).flatMap((one) => groupOf(one) ?? []))
+    return all.filter((one) => wanted.has(one.id) || groups.has(groupOf(one) ?? '')).map(({ id }) => id)
+  }
+
+  const selection: DeckSelection = {
+    slideIds: computed(() => {
+      const chosen = new Set(chosenSlides.value)
+      const { slideId } = record.value
+      if (slideId !== undefined && !chosen.has(slideId)) return [slideId]
+      return slides.value.filter(({ id }) => chosen.has(id)).map(({ id }) => id)
+    }),
+    slide,
+    slideIndex,
+    elementIds: computed(() => record.value.elementIds),
+    elements,
+    table,
+    cells: computed(() => {
+      const { tableCellSelection: cells } = record.value
+      if (!cells || cells.elementId !== table.value?.id) return undefined
+      return {
+        startRow: Math.min(cells.anchorRow, cells.focusRow),
+        startColumn: Math.min(cells.anchorColumn, cells.focusColumn),
+        endRow: Math.max(cells.anchorRow, cells.focusRow),
+        endColumn: Math.max(cells.anchorColumn, cells.focusColumn),
+      }
+    }),
+    record,
+    selectSlide(id, mode = 'only') {
+      const order = slides.value.map((one) => one.id)
+      const anchor = rangeAnchor !== undefined && order.includes(rangeAnchor) ? rangeAnchor : record.value.slideId
+      if (mode === 'range' && anchor !== undefined) {
+        const [from, to] = [order.indexOf(anchor), order.indexOf(id)].toSorted((a, b) => a - b)
+        chosenSlides.value = order.slice(from, to! + 1)
+      } else if (mode === 'toggle') {
+        const present = new Set(selection.slideIds.value)
+        if (present.has(id) && present.size > 1) present.delete(id)
+        else present.add(id)
+        chosenSlides.value = order.filter((one) => present.has(one))
+        rangeAnchor = id
+        if (!present.has(id)) {
+          set({ slideId: chosenSlides.value[0], elementIds: [] })
+          return
+        }
+      } else {
+        chosenSlides.value = [id]
+        rangeAnchor = id
+      }
+      if (record.value.slideId !== id || record.value.elementIds.length) set({ slideId: id, elementIds: [] })
+    },
+    selectSlides(ids) {
+      if (!ids.length) return
+      chosenSlides.value = ids
+      rangeAnchor = ids[0]
+      set({ slideId: ids[0], elementIds: [] })
+    },
+    stepSlide(step) {
+      const next = slides.value[Math.min(slides.value.length - 1, Math.max(0, slideIndex.value + step))]
+      if (next && next.id !== record.value.slideId) selection.selectSlide(next.id)
+    },
+    select(ids, { single = false } = {}) {
+      set({ slideId: record.value.slideId, elementIds: single ? ids : withGroups(ids) })
+    },
+    toggle(id) {
+      const whole = new Set(withGroups([id]))
+      const { elementIds } = record.value
+      const isChosen = elementIds.includes(id)
+      selection.select(isChosen ? elementIds.filter((one) => !whole.has(one)) : [...elementIds, ...whole], {
+        single: true,
+      })
+    },
+    selectAll: () => selection.select(slide.value?.elements.filter(isSelectable).map(({ id }) => id) ?? []),
+    selectCells(elementId, row, column, { extends: isExtended = false } = {}) {
+      const { tableCellSelection: before, slideId } = record.value
+      const isKept = isExtended && before?.elementId === elementId
+      set({
+        slideId,
+        elementIds: [elementId],
+        tableCellSelection: {
+          elementId,
+          anchorRow: isKept ? before.anchorRow : row,
+          anchorColumn: isKept ? before.anchorColumn : column,
+          focusRow: row,
+          focusColumn: column,
+        },
+      })
+    },
+    clear: () => set({ slideId: record.value.slideId, elementIds: [] }),
+  }
+  return selection
+}

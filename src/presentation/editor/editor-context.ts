@@ -1,0 +1,58 @@
+import { type ComputedRef, inject, type InjectionKey, provide, type Ref } from 'vue'
+import type { EditorI18nHolder } from '@/ui/base'
+import type { EditorAction } from '../model'
+import type { ArrangeCommands } from './commands/arrange-commands'
+import type { DeckClipboard } from './commands/clipboard'
+import type { InsertCommands } from './commands/insert-commands'
+import type { SlideCommands } from './commands/slide-commands'
+import type { DeckBinding } from './deck-binding'
+import type { DeckSelection } from './deck-selection'
+import type { EditorDialogs } from './editor-panels'
+import type { StageGestures } from './stage/gestures'
+import type { StageView } from './stage/stage-view'
+import type { TextEditing } from './text/text-editing'
+import type { TextFormats } from './text/text-formats'
+
+/** What the parts of the presentation editor share. Each member owns one side of it. */
+export interface PresentationEditor {
+  readonly deck: DeckBinding
+  readonly selection: DeckSelection
+  readonly view: StageView
+  readonly gestures: StageGestures
+  /** Typing on the slide. */
+  readonly text: TextEditing
+  /** How the selected text looks, and how to change that. */
+  readonly formats: TextFormats
+  readonly slides: SlideCommands
+  readonly arrange: ArrangeCommands
+  readonly insert: InsertCommands
+  readonly clipboard: DeckClipboard
+  readonly panels: EditorDialogs
+  /** Which parts of the editor people want to see. */
+  readonly regions: { readonly rail: Ref<boolean>; readonly notes: Ref<boolean> }
+  /** From the current slide, or from the first one. */
+  present(options?: { readonly fromStart?: boolean; readonly isPresenter?: boolean }): void
+  /** One step to undo. False when it was refused; the editor then says why. */
+  run(actions: readonly EditorAction[]): boolean
+  /** As `run`, on the selected elements of the current slide. */
+  runOnSelection(make: (target: SelectionTarget) => readonly EditorAction[]): boolean
+  /** Who writes comments. */
+  readonly author: ComputedRef<{ readonly id: string; readonly name: string }>
+  readonly i18n: EditorI18nHolder
+}
+
+export interface SelectionTarget {
+  readonly slideId: string
+  readonly elementIds: readonly string[]
+}
+
+const editorKey: InjectionKey<PresentationEditor> = Symbol('PresentationEditor')
+
+export const providePresentationEditor = (editor: PresentationEditor): void => provide(editorKey, editor)
+
+/** Fails with the name of the component that stands outside of the editor. */
+export function usePresentationEditor(component: string): PresentationEditor {
+  const editor = inject(editorKey, undefined)
+  if (!editor) throw new Error(`${component} must be rendered inside PptxEditor`)
+  return editor
+}

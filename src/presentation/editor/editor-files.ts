@@ -1,0 +1,92 @@
+import { ref, type Ref } from 'vue'
+import { throwIfEditorTaskAborted } from '@/core/artifacts'
+import { type FileDeliveryIntent, requestFileDelivery } from '@/core/host'
+import { officeMacroEnabledExtensionForMimeType } from '@/ooxml'
+import { pptxBlob, type SaveDiagnostic } from '../session'
+import type { DeckBinding } from './deck-binding'
+import { exportSlidesAsPdf } from './output/slides-pdf'
+
+export type ExportFormat = 'pptx' | 'pdf'
+
+export interface SaveOptions {
+  readonly signal?: AbortSignal
+  /** Takes the file; what it does is awaited before the presentation counts as saved. */
+  readonly deliver?: (file: Blob) => unknown
+}
+
+/** Writes the presentation to files, and knows whether its last change is in one. */
+export interface EditorFiles {
+  readonly isDirty: Ref<boolean>
+  exportFile(format?: string, options?: { readonly signal?: AbortSignal }): Promise<Blob>
+  saveFile(options?: SaveOptions): Promise<Blob>
+  /** Gives the file to the workspace, or to the browser's downloads. */
+  deliver(format: ExportFormat, intent: FileDeliveryIntent): Promise<void>
+}
+
+const ENDING = /\.(?:pptx|pptm|ppsx|ppsm|potx|potm)$/i
+
+export function useEditorFiles(
+  deck: DeckBinding,
+  fileName: () => string,
+  /** What is still being typed belongs into the file. */
+  finishTyping: () => void,
+  onSaved: (diagnostics: readonly SaveDiagnostic[]) => void,
+): EditorFiles {
+  const isDirty = ref(false)
+  const live = () => {
+    const { value } = deck.session
+    if (!value) throw new Error('PptxEditor is not ready')
+    return value
+  }
+
+  async function exportFile(format = 'pptx', { signal }: { readonly signal?: AbortSignal } = {}): Promise<Blob> {
+    throwIfEditorTaskAborted(signal)
+    finishTyping()
+    const session = live()
+    if (format === 'pdf') {
+      return exportSlidesAsPdf(session.peekDocument(), deck.parts.value!, {
+        title: baseName(),
+        ...(signal && { signal }),
+      })
+    }
+    return pptxBlob(session.saveBytes().bytes)
+  }
+
+  /** Saved only when neither the presentation nor its revision moved on in the meantime. */
+  async function saveBy(deliver: ((file: Blob) => unknown) | undefined, signal?: AbortSignal): Promise<Blob> {
+    throwIfEditorTaskAborted(signal)
+    finishTyping()
+    const session = live()
+    const revision = session.getRevision()
+    const { bytes, diagnostics } = session.saveBytes()
+    const file = pptxBlob(bytes)
+    const isKept = (await deliver?.(file)) !== false
+    throwIfEditorTaskAborted(signal)
+    if (isKept && deck.session.value === session && session.getRevision() === revision) {
+      isDirty.value = false
+      onSaved(diagnostics)
+    }
+    return file
+  }
+
+  const baseName = () => fileName().replace(ENDING, '') || 'presentation'
+
+  return {
+    isDirty,
+    exportFile,
+    saveFile: ({ signal, deliver } = {}) => saveBy(deliver, signal),
+    async deliver(format, intent) {
+      const send = async (blob: Blob) => {
+        // Slide shows and templates stay what they are.
+        const ending = ENDING.exec(fileName())?.[0].slice(1)
+        const own = officeMacroEnabledExtensionForMimeType(blob.type)?.replace(/^\./, '') ?? ending ?? 'pptx'
+        const extension = format === 'pdf' ? 'pdf' : own
+        const isDownload = await requestFileDelivery({ blob, fileName: `${baseName()}.${extension}`, intent })
+        // A browser doesn't tell whether a download was kept.
+        return !isDownload
+      }
+      if (format === 'pptx' && intent !== 'export') await saveBy(send)
+      else await send(await exportFile(format))
+    },
+  }
+}

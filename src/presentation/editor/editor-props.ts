@@ -1,0 +1,36 @@
+import type { RecoveryStore, VersionAdapter } from '@/core/recovery'
+import type { FontResolver } from '@/text/fonts'
+import type { EditorLocaleProps, RibbonMode } from '@/ui/base'
+import type { PresentationHost } from '../player'
+
+/** How phones show a deck that is read: all slides below one another, or one at a time. */
+export type SlideViewMode = 'all' | 'single'
+
+export interface PptxEditorProps extends EditorLocaleProps {
+  /** Nothing for a new presentation. */
+  source?: Blob | ArrayBuffer | Uint8Array | null
+  fileName?: string
+  /** Names the document for recovery and versions; the file name unless given. */
+  documentId?: string
+  versionAdapter?: VersionAdapter
+  /** False switches recovery off; without a store of the host's own, the browser's database is used. */
+  recoveryStore?: Pick<RecoveryStore, 'put' | 'get' | 'delete' | 'prune'> | boolean
+  /** Keeps a snapshot of unsaved work in the browser. */
+  recoveryEnabled?: boolean
+  readonly?: boolean
+  ribbon?: boolean
+  ribbonMode?: RibbonMode
+  /** "compact" without a title bar of its own. */
+  headerMode?: string
+  statusBar?: boolean
+  search?: boolean
+  /** The list of slides at the left. */
+  leftPanel?: boolean
+  notes?: boolean
+  slideViewMode?: SlideViewMode
+  fontResolver?: FontResolver
+  currentUser?: { readonly id: string; readonly name?: string }
+  /** Where the audience's window of a slide show comes from. */
+  presentationHost?: PresentationHost
+  kernelModuleUrl?: string
+}

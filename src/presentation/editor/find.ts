@@ -1,0 +1,82 @@
+import type { EditorFindSource, FindMatch } from '@/ui/tools'
+import type { EditorAction } from '../model'
+import { findText, type TextHit } from '../session'
+import type { DeckBinding } from './deck-binding'
+import type { DeckSelection } from './deck-selection'
+
+export interface DeckMatch extends FindMatch, TextHit {
+  readonly number: number
+}
+
+/** Letters around a match in the list of results. */
+const AROUND = 24
+
+export function createDeckFindSource(
+  deck: DeckBinding,
+  selection: DeckSelection,
+  placeText: (number: number) => string,
+): EditorFindSource<DeckMatch> {
+  const search = (query: string): DeckMatch[] => {
+    const { value: document } = deck.document
+    if (!document) return []
+    const numbers = new Map(document.slides.map(({ id }, index) => [id, index + 1]))
+    return findText(document, query).map((hit) => ({
+      ...hit,
+      id: [hit.slideId, hit.elementId, hit.row, hit.column, hit.paragraphIndex, hit.start].join(':'),
+      number: numbers.get(hit.slideId)!,
+    }))
+  }
+
+  /** A cell is written anew as a whole; texts change only where the match stands. */
+  function replacing(
+    { slideId, elementId, row, column, paragraphIndex, start, end }: DeckMatch,
+    by: string,
+  ): EditorAction[] {
+    if (row === undefined || column === undefined) {
+      const place = { slideId, elementId, paragraphIndex }
+      const ranges = [{ paragraphIndex, startOffset: start, endOffset: end }]
+      return [
+        // Behind the match, so that the new text takes its style.
+        ...(by ? [{ type: 'insertText', ...place, offset: end, text: by } as const] : []),
+        { type: 'deleteText', slideId, elementId, ranges },
+      ]
+    }
+    const table = deck.document.value?.slides
+      .find(({ id }) => id === slideId)
+      ?.elements.find(({ id }) => id === elementId)
+    if (table?.type !== 'table') return []
+    const text = table.rows[row]!.cells[column]!.text.map(({ runs }, index) => {
+      const line = runs.map((run) => run.text).join('')
+      return index === paragraphIndex ? line.slice(0, start) + by + line.slice(end) : line
+    })
+    const joined = text.map((line) => line.replaceAll('\n', '\v')).join('\n')
+    return [{ type: 'updateTableCell', slideId, elementId, rowIndex: row, columnIndex: column, text: joined }]
+  }
+
+  return {
+    async search(query, { limit }) {
+      const matches = search(query)
+      return { matches: matches.slice(0, limit), total: matches.length }
+    },
+    describe({ id, number, text, start, end }) {
+      const from = Math.max(0, start - AROUND)
+      const label = `${from > 0 ? '…' : ''}${text.slice(from, end + AROUND)}${text.length > end + AROUND ? '…' : ''}`
+      const first = start - from + (from > 0 ? 1 : 0)
+      return { id, label, labelRange: [first, first + end - start], description: placeText(number), icon: 'slide' }
+    },
+    capability: () => ({ replace: true }),
+    reveal({ slideId, elementId, row, column }) {
+      selection.selectSlide(slideId)
+      if (row === undefined || column === undefined) selection.select([elementId], { single: true })
+      else selection.selectCells(elementId, row, column)
+    },
+    replaceOne: (match, replacement) => (deck.run(replacing(match, replacement)) ? 1 : 0),
+    replaceAll(query, replacement) {
+      // From the end, so that earlier places stay right.
+      const matches = search(query)
+      const actions = matches.toReversed().flatMap((match) => replacing(match, replacement))
+      return deck.run(actions) ? matches.length : 0
+    },
+    revision: () => deck.revision.value,
+  }
+}

@@ -1,0 +1,10 @@
+import { type Component, defineAsyncComponent } from 'vue'
+import type { PanelId } from '../editor-panels'
+
+/** The dialogs, each loaded when it is first needed. */
+export const PANELS: Readonly<Record<PanelId, Component>> = {
+  chart: defineAsyncComponent(() => import('./ChartDialog.vue')),
+  smartArt: defineAsyncComponent(() => import('./SmartArtDialog.vue')),
+  smartArtText: defineAsyncComponent(() => import('./SmartArtTextDialog.vue')),
+  link: defineAsyncComponent(() => import('./LinkDialog.vue')),
+}

@@ -1,0 +1,57 @@
+import { type Component, computed, type ComputedRef, ref, type Ref, watch } from 'vue'
+import type { RibbonTabItem } from '@/ui/shell'
+import type { PresentationEditor } from '../editor-context'
+import HomeTab from './HomeTab.vue'
+import InsertTab from './InsertTab.vue'
+import ShowTab from './ShowTab.vue'
+import TransitionsTab from './TransitionsTab.vue'
+import ViewTab from './ViewTab.vue'
+
+/** A tab of the ribbon. Its component finds the editor by `usePresentationEditor`. */
+export interface RibbonTab {
+  readonly id: string
+  readonly component: Component
+  /** The key of its name; `pptx.tab.ID` unless given. */
+  readonly label?: string
+  /** Only while something of its kind is selected; it stands apart from the others then. */
+  isShown?(editor: PresentationEditor): boolean
+  readonly mobileHidden?: boolean
+}
+
+/** All tabs, in their order. */
+export const RIBBON_TABS: readonly RibbonTab[] = [
+  { id: 'home', component: HomeTab },
+  { id: 'insert', component: InsertTab },
+  { id: 'transitions', component: TransitionsTab },
+  { id: 'show', component: ShowTab },
+  { id: 'view', component: ViewTab, mobileHidden: true },
+]
+
+export interface RibbonTabs {
+  readonly items: ComputedRef<readonly RibbonTabItem[]>
+  readonly active: Ref<string>
+  readonly isCollapsed: Ref<boolean>
+  readonly component: ComputedRef<Component>
+}
+
+export function useRibbonTabs(editor: PresentationEditor): RibbonTabs {
+  const active = ref('home')
+  const shown = computed(() => RIBBON_TABS.filter((tab) => tab.isShown?.(editor) ?? true))
+  const items = computed(() =>
+    shown.value.map(({ id, label = `pptx.tab.${id}`, isShown, mobileHidden }): RibbonTabItem => ({
+      id,
+      label: editor.i18n.value.t(label),
+      ...(isShown && { context: id }),
+      ...(mobileHidden && { mobileHidden }),
+    })),
+  )
+  watch(shown, (tabs) => {
+    if (!tabs.some(({ id }) => id === active.value)) active.value = 'home'
+  })
+  return {
+    items,
+    active,
+    isCollapsed: ref(false),
+    component: computed(() => shown.value.find(({ id }) => id === active.value)?.component ?? HomeTab),
+  }
+}

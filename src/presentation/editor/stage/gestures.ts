@@ -1,0 +1,448 @@
+import { computed, type ComputedRef, type Ref, ref, type ShallowRef, shallowRef } from 'vue'
+import { type Box, type DrawingElement, type HandleDirection, selectionBounds } from '@/graphics/shapes'
+import { prepareMoveSnapping, resizeGuides, type SnapGuides, snapMoveTo, snapResize } from '@/ui/canvas'
+import { isConnector, type PptxElement, type PptxSlide } from '../../model'
+import type { DeckBinding } from '../deck-binding'
+import { type DeckSelection, groupOf, isSelectable } from '../deck-selection'
+import type { TextEditing } from '../text/text-editing'
+import { type ConnectorEnd, endNear } from './connector-ends'
+import { type Frame, frameOf, outerBox, resizeFrame, scaledInto, snappedRotation, turnedAround } from './frame'
+import { hitAt, type StageHit } from './hit'
+import type { Point, StageView } from './stage-view'
+
+/** What the next drag on the slide draws. */
+export type StageTool =
+  | { readonly kind: 'text' }
+  | { readonly kind: 'shape'; readonly shapeType: string }
+  | { readonly kind: 'line'; readonly connectorType: 'straight' | 'elbow' | 'curved'; readonly hasArrow?: boolean }
+
+export interface LinePreview {
+  readonly start: Point
+  readonly end: Point
+}
+
+/** What the pointer does on the slide. */
+export interface StageGestures {
+  readonly tool: ShallowRef<StageTool | undefined>
+  /** So far the selection is being moved. */
+  readonly offset: Readonly<ShallowRef<Point | undefined>>
+  /** The slide as the gesture would leave it. */
+  readonly shownSlide: ComputedRef<PptxSlide | undefined>
+  readonly guides: Readonly<Ref<SnapGuides>>
+  readonly marquee: Readonly<Ref<Box | undefined>>
+  readonly highlight: Readonly<Ref<{ x: number; y: number } | undefined>>
+  readonly line: Readonly<ShallowRef<LinePreview | undefined>>
+  readonly isSnapping: Ref<boolean>
+  press(event: PointerEvent): void
+  /** Gives up what is going on. */
+  cancel(): void
+}
+
+export interface GesturePorts {
+  readonly deck: DeckBinding
+  readonly selection: DeckSelection
+  readonly text: TextEditing
+  readonly view: StageView
+  readonly draw: (tool: StageTool, box: Box | undefined, at: Point) => void
+  readonly drawLine: (tool: Extract<StageTool, { kind: 'line' }>, start: ConnectorEnd, end: ConnectorEnd) => void
+}
+
+/** Less than this is a click with an unsteady hand, in pixels on the screen. */
+const SLACK = 3
+const TOUCH_SLACK = 8
+
+/** As snapping knows elements. */
+const snapped = (element: PptxElement): DrawingElement =>
+  ({
+    id: element.id,
+    kind: isConnector(element) ? 'connector' : 'shape',
+    ...outerBox(frameOf(element)),
+  }) as DrawingElement
+
+interface Gesture {
+  move(point: Point, event: PointerEvent): void
+  end(point: Point, event: PointerEvent): void
+  /** The pointer never went far. */
+  click?(event: PointerEvent): void
+}
+
+export function useStageGestures({ deck, selection, text, view, draw, drawLine }: GesturePorts): StageGestures {
+  const tool = shallowRef<StageTool>()
+  const offset = shallowRef<Point>()
+  const frames = shallowRef<ReadonlyMap<string, Frame>>()
+  const guides = ref<SnapGuides>({})
+  const marquee = ref<Box>()
+  const highlight = ref<{ x: number; y: number }>()
+  const line = shallowRef<LinePreview>()
+  const isSnapping = ref(true)
+  let stop = () => {}
+
+  const shownSlide = computed(() => {
+    const { value: slide } = selection.slide
+    const { value: changed } = frames
+    if (!slide || !changed) return slide
+    return {
+      ...slide,
+      elements: slide.elements.map((element) => {
+        const frame = changed.get(element.id)
+        return frame ? { ...element, ...frame } : element
+      }),
+    }
+  })
+
+  function shift(way: Point | undefined) {
+    offset.value = way
+    for (const id of selection.elementIds.value) {
+      const node = view.rendered.value?.elementNode(id)
+      if (node) node.style.translate = way ? `${way.x}px ${way.y}px` : ''
+    }
+  }
+
+  function clear() {
+    shift(undefined)
+    frames.value = undefined
+    guides.value = {}
+    marquee.value = undefined
+    highlight.value = undefined
+    line.value = undefined
+  }
+
+  const size = () => deck.document.value!.slideSize
+  const others = () => selection.slide.value!.elements.filter(isSelectable).map(snapped)
+  const slideId = () => selection.slide.value!.id
+
+  function begin(event: PointerEvent, gesture: Gesture) {
+    stop()
+    const start = view.toSlide(event)
+    const target = view.scroller.value!
+    const { pointerId, pointerType } = event
+    const slack = pointerType === 'touch' ? TOUCH_SLACK : SLACK
+    let isUnderWay = false
+    const ended = new AbortController()
+    const { signal } = ended
+    stop = () => {
+      ended.abort()
+      clear()
+    }
+    target.setPointerCapture(pointerId)
+    target.addEventListener(
+      'pointermove',
+      (moved) => {
+        if (moved.pointerId !== pointerId) return
+        const far = Math.hypot(moved.clientX - event.clientX, moved.clientY - event.clientY)
+        isUnderWay ||= far > slack
+        if (isUnderWay) gesture.move(view.toSlide(moved), moved)
+      },
+      { signal },
+    )
+    const finish = (last: PointerEvent, isKept: boolean) => {
+      if (last.pointerId !== pointerId) return
+      ended.abort()
+      if (isKept && isUnderWay) gesture.end(view.toSlide(last), last)
+      else if (isKept) gesture.click?.(last)
+      clear()
+    }
+    target.addEventListener('pointerup', (last) => finish(last, true), { signal })
+    target.addEventListener('pointercancel', (last) => finish(last, false), { signal })
+    return start
+  }
+
+  const isHeld = (name: 'noMove' | 'noResize' | 'noRotation') =>
+    selection.elements.value.some(({ locks }) => locks?.[name])
+
+  function move(event: PointerEvent, click: (event: PointerEvent) => void) {
+    const moving = new Set(selection.elementIds.value)
+    const bounds = selectionBounds(selection.elements.value.map((element) => outerBox(frameOf(element))))
+    const { width, height } = size()
+    const references = prepareMoveSnapping(others(), moving, width, height)
+    const canMove = deck.isEditable.value && bounds !== undefined && !isHeld('noMove')
+    const start: Point = begin(event, {
+      move(point, now) {
+        if (!canMove) return
+        let [dx, dy] = [point.x - start.x, point.y - start.y]
+        if (now.shiftKey) [dx, dy] = Math.abs(dx) > Math.abs(dy) ? [dx, 0] : [0, dy]
+        if (!isSnapping.value || now.altKey) {
+          guides.value = {}
+          return shift({ x: dx, y: dy })
+        }
+        const snap = snapMoveTo(references, bounds, dx, dy)
+        shift(now.shiftKey ? { x: dx && snap.dx, y: dy && snap.dy } : { x: snap.dx, y: snap.dy })
+        guides.value = {
+          ...(!snap.verticalSpacing && snap.vertical !== undefined && { vertical: snap.vertical }),
+          ...(!snap.horizontalSpacing && snap.horizontal !== undefined && { horizontal: snap.horizontal }),
+          ...(snap.spacingGuides && { spacing: snap.spacingGuides }),
+        }
+      },
+      end(_, last) {
+        const { x: dx, y: dy } = offset.value ?? { x: 0, y: 0 }
+        if (!dx && !dy) return
+        const target = { slideId: slideId(), elementIds: selection.elementIds.value }
+        if (last.ctrlKey || last.metaKey) {
+          const before = new Set(selection.slide.value!.elements.map(({ id }) => id))
+          shift(undefined)
+          deck.run([{ type: 'duplicateElements', ...target, offsetX: dx, offsetY: dy }])
+          selection.select(selection.slide.value!.elements.filter(({ id }) => !before.has(id)).map(({ id }) => id))
+        } else deck.run([{ type: 'nudgeSelection', ...target, dx, dy }])
+      },
+      click,
+    })
+  }
+
+  function writeFrames() {
+    const { value: changed } = frames
+    if (!changed) return
+    const elements = Array.from(changed, ([elementId, { x, y, width, height, rotation }]) => ({
+      elementId,
+      x,
+      y,
+      width,
+      height,
+      rotation,
+    }))
+    deck.run([{ type: 'updateElementGeometry', slideId: slideId(), elements }])
+  }
+
+  function resize(event: PointerEvent, direction: HandleDirection) {
+    const { value: elements } = selection.elements
+    if (!elements.length || isHeld('noResize')) return
+    const before = elements.map((element) => [element.id, frameOf(element)] as const)
+    const [only] = elements
+    const isSingle = elements.length === 1
+    const whole: Frame = isSingle
+      ? before[0]![1]
+      : { ...selectionBounds(before.map(([, frame]) => outerBox(frame)))!, rotation: 0 }
+    const keepsByItself =
+      !isSingle || only!.type === 'image' || only!.type === 'media' || only!.locks?.noChangeAspect === true
+    const references = others()
+    const moving = new Set(selection.elementIds.value)
+    const { width: canvasWidth, height: canvasHeight } = size()
+    const start: Point = begin(event, {
+      move(point, now) {
+        const keepsAspect = now.shiftKey !== keepsByItself
+        const rules = { keepsAspect, isCentred: now.ctrlKey || now.metaKey }
+        let next = resizeFrame(whole, direction, point.x - start.x, point.y - start.y, rules)
+        guides.value = {}
+        if (isSnapping.value && !now.altKey && !rules.isCentred && whole.rotation % 360 === 0) {
+          const snap = snapResize({
+            bounds: next,
+            direction,
+            elements: references,
+            movingIds: moving,
+            canvasWidth,
+            canvasHeight,
+            snapEnabled: true,
+          })
+          const isCorner = direction.length === 2
+          if (!(keepsAspect && isCorner)) {
+            next = { ...snap.bounds, rotation: whole.rotation }
+            guides.value = resizeGuides(snap, next, direction)
+          }
+        }
+        frames.value = new Map(before.map(([id, frame]) => [id, isSingle ? next : scaledInto(frame, whole, next)]))
+      },
+      end: writeFrames,
+    })
+  }
+
+  function rotate(event: PointerEvent) {
+    const { value: elements } = selection.elements
+    if (!elements.length || isHeld('noRotation')) return
+    const before = elements.map((element) => [element.id, frameOf(element)] as const)
+    const { x, y, width, height } = selectionBounds(
+      before.map(([, frame]) => (before.length === 1 ? frame : outerBox(frame))),
+    )!
+    const middle = { x: x + width / 2, y: y + height / 2 }
+    const angle = (point: Point) => (Math.atan2(point.y - middle.y, point.x - middle.x) * 180) / Math.PI
+    const own = before.length === 1 ? before[0]![1].rotation : 0
+    const start: Point = begin(event, {
+      move(point, now) {
+        const turned = snappedRotation(own + angle(point) - angle(start), now.shiftKey) - own
+        frames.value = new Map(before.map(([id, frame]) => [id, turnedAround(frame, middle, turned)]))
+      },
+      end: writeFrames,
+    })
+  }
+
+  function reconnect(event: PointerEvent, which: 'start' | 'end') {
+    const [element] = selection.elements.value
+    if (element?.type !== 'shape' || !element.connector) return
+    const { start, end } = element.connector
+    const fixed = which === 'start' ? end : start
+    let found: ConnectorEnd = { x: fixed.x, y: fixed.y }
+    begin(event, {
+      move(point) {
+        found = endNear(selection.slide.value!, element.id, point, view.zoom.value / 100)
+        highlight.value = found.elementId ? { x: found.x, y: found.y } : undefined
+        line.value = which === 'start' ? { start: found, end: fixed } : { start: fixed, end: found }
+      },
+      end() {
+        deck.run([{ type: 'updateConnector', slideId: slideId(), elementId: element.id, [which]: found }])
+      },
+    })
+  }
+
+  function drawNew(event: PointerEvent, chosen: StageTool) {
+    if (chosen.kind === 'line') {
+      const at = view.toSlide(event)
+      const zoom = view.zoom.value / 100
+      const from = endNear(selection.slide.value!, undefined, at, zoom)
+      let to: ConnectorEnd = from
+      begin(event, {
+        move(point, now) {
+          to = endNear(selection.slide.value!, undefined, point, zoom)
+          if (now.shiftKey && !to.elementId) {
+            const isFlat = Math.abs(to.x - from.x) > Math.abs(to.y - from.y)
+            to = isFlat ? { x: to.x, y: from.y } : { x: from.x, y: to.y }
+          }
+          highlight.value = to.elementId ? { x: to.x, y: to.y } : undefined
+          line.value = { start: from, end: to }
+        },
+        end: () => drawLine(chosen, from, to),
+        click: () => drawLine(chosen, { x: at.x, y: at.y }, { x: at.x + 160, y: at.y }),
+      })
+      return
+    }
+    const start: Point = begin(event, {
+      move(point, now) {
+        const [wide, high] = [point.x - start.x, point.y - start.y]
+        const side = Math.max(Math.abs(wide), Math.abs(high))
+        const [width, height] = now.shiftKey ? [side, side] : [Math.abs(wide), Math.abs(high)]
+        marquee.value = {
+          x: wide < 0 ? start.x - width : start.x,
+          y: high < 0 ? start.y - height : start.y,
+          width,
+          height,
+        }
+      },
+      end: () => draw(chosen, marquee.value, start),
+      click: () => draw(chosen, undefined, start),
+    })
+  }
+
+  function mark(event: PointerEvent) {
+    const before = event.shiftKey || event.ctrlKey || event.metaKey ? selection.elementIds.value : []
+    const start: Point = begin(event, {
+      move(point) {
+        marquee.value = {
+          x: Math.min(start.x, point.x),
+          y: Math.min(start.y, point.y),
+          width: Math.abs(point.x - start.x),
+          height: Math.abs(point.y - start.y),
+        }
+      },
+      end() {
+        const { x, y, width, height } = marquee.value!
+        const inside = selection.slide.value!.elements.filter((element) => {
+          const box = outerBox(frameOf(element))
+          const isAcross = box.x >= x && box.x + box.width <= x + width
+          return isSelectable(element) && isAcross && box.y >= y && box.y + box.height <= y + height
+        })
+        selection.select([...before, ...inside.map(({ id }) => id)])
+      },
+      click: () => before.length || selection.clear(),
+    })
+  }
+
+  /** Over the cells of a selected table, a drag selects cells and a click types. */
+  function choose(event: PointerEvent, { element, cell }: StageHit) {
+    const { row, column } = cell!
+    begin(event, {
+      move(_, now) {
+        const hit = hitAt(view.sheet.value!, selection.slide.value!, now)
+        if (hit?.element.id !== element.id || !hit.cell) return
+        if (!selection.cells.value) selection.selectCells(element.id, row, column)
+        selection.selectCells(element.id, hit.cell.row, hit.cell.column, { extends: true })
+      },
+      end() {},
+      click: (last) => typeInto(element, last, cell),
+    })
+  }
+
+  function typeInto(element: PptxElement, at: PointerEvent, cell?: StageHit['cell']) {
+    if (cell) selection.selectCells(element.id, cell.row, cell.column)
+    text.begin({ slideId: slideId(), elementId: element.id, ...(cell && { cell }) }, at)
+  }
+
+  /** Close to the frame of something selected: there it is moved, even while its text has the caret. */
+  function isOnEdge(point: Point): boolean {
+    const reach = 6 / (view.zoom.value / 100)
+    return selection.elements.value.some((element) => {
+      if (element.rotation || (element.type !== 'text' && element.type !== 'table')) return false
+      const { x, y, width, height } = element
+      const isNear =
+        point.x > x - reach && point.x < x + width + reach && point.y > y - reach && point.y < y + height + reach
+      const isInside =
+        point.x > x + reach && point.x < x + width - reach && point.y > y + reach && point.y < y + height - reach
+      return isNear && !isInside
+    })
+  }
+
+  function press(event: PointerEvent) {
+    const { value: slide } = selection.slide
+    const node = event.target as Element
+    if (event.button > 0 || !slide || slide.loadError || !view.sheet.value) return
+    const handle = node.closest<HTMLElement>(
+      '[data-editor-resize-handle], [data-editor-rotate-handle], [data-editor-connector-handle]',
+    )
+    const point = view.toSlide(event)
+    const isAtEdge = isOnEdge(point)
+    if (!handle && !isAtEdge && node.closest('[data-editor-editing]')) return
+    event.preventDefault()
+    if (deck.isEditable.value && handle) {
+      const { editorResizeHandle, editorConnectorHandle } = handle.dataset
+      text.end()
+      if (editorResizeHandle) resize(event, editorResizeHandle as HandleDirection)
+      else if (editorConnectorHandle) reconnect(event, editorConnectorHandle as 'start' | 'end')
+      else rotate(event)
+      return
+    }
+    const editedId = text.place.value?.elementId
+    text.end()
+    view.scroller.value?.focus({ preventScroll: true })
+    if (tool.value && deck.isEditable.value) return drawNew(event, tool.value)
+    if (isAtEdge) return move(event, () => {})
+    const hit = hitAt(view.sheet.value, slide, event)
+    if (!hit) return event.pointerType === 'touch' ? tapAway(event) : mark(event)
+    const { element } = hit
+    const wasSelected = selection.elementIds.value.includes(element.id)
+    const wasAlone = wasSelected && selection.elementIds.value.length === 1
+    if (event.shiftKey || event.ctrlKey || event.metaKey) {
+      if (!wasSelected) selection.toggle(element.id)
+      return move(event, () => wasSelected && selection.toggle(element.id))
+    }
+    if (event.pointerType === 'touch' && !wasSelected) {
+      // The finger may scroll; only a tap selects.
+      begin(event, { move() {}, end() {}, click: () => selection.select([element.id]) })
+      return
+    }
+    if (hit.cell && wasAlone) return choose(event, hit)
+    if (!wasSelected) selection.select([element.id])
+    move(event, (last) => {
+      const isMember = groupOf(element) !== undefined && selection.elementIds.value.length > 1
+      if (isMember) {
+        if (wasSelected) selection.select([element.id], { single: true })
+      } else if (wasSelected && !wasAlone) selection.select([element.id])
+      else if (hit.cell || (element.type === 'text' && (hit.isText || wasAlone || editedId === element.id))) {
+        typeInto(element, last, hit.cell)
+      }
+    })
+  }
+
+  const tapAway = (event: PointerEvent) => void begin(event, { move() {}, end() {}, click: () => selection.clear() })
+
+  return {
+    tool,
+    offset,
+    shownSlide,
+    guides,
+    marquee,
+    highlight,
+    line,
+    isSnapping,
+    press,
+    cancel() {
+      stop()
+      tool.value = undefined
+    },
+  }
+}

@@ -1,0 +1,82 @@
+import type { PptxElement, PptxSlide } from '../../model'
+import { isSelectable } from '../deck-selection'
+import type { Point } from './stage-view'
+
+export interface StageHit {
+  readonly element: PptxElement
+  /** On letters, or where letters shall be. */
+  readonly isText: boolean
+  readonly cell?: { readonly row: number; readonly column: number }
+}
+
+/** So far beside a line it can still be taken, in pixels on the screen. */
+const LINE_REACH = 7
+
+const isPainted = (fill: string | undefined) => fill !== undefined && fill !== 'none' && fill !== 'transparent'
+
+/** The element that people mean at a place: what is painted there, before empty room above it. */
+export function hitAt(
+  sheet: Element,
+  slide: PptxSlide,
+  place: { clientX: number; clientY: number },
+): StageHit | undefined {
+  const elements = new Map(slide.elements.filter(isSelectable).map((element) => [element.id, element]))
+  const found = new Map<PptxElement, Element[]>()
+  for (const node of document.elementsFromPoint(place.clientX, place.clientY)) {
+    const owner = sheet.contains(node) ? node.closest('[data-element-id]') : null
+    const element = owner && elements.get(owner.getAttribute('data-element-id')!)
+    if (element) found.set(element, [...(found.get(element) ?? []), node])
+  }
+  const hits = Array.from(found).flatMap(([element, nodes]) => {
+    const isLine = element.type === 'shape' && (element.connector !== undefined || element.shapeType === 'line')
+    return isLine ? [] : [{ element, nodes }]
+  })
+  const line = lineAt(sheet, Array.from(elements.values()), { x: place.clientX, y: place.clientY })
+  const solid = hits.find(({ element, nodes }) => isSolid(element, nodes))
+  const isLineAbove = line && (!solid || slide.elements.indexOf(line) > slide.elements.indexOf(solid.element))
+  if (isLineAbove) return { element: line, isText: false }
+  const hit = solid ?? hits[0]
+  if (!hit) return undefined
+  const { element, nodes } = hit
+  const td = nodes.find((node) => node.closest('td'))?.closest('td')
+  return {
+    element,
+    isText: element.type === 'text' && (isEmpty(element) || nodes.some((node) => node.closest('p span'))),
+    ...(td && { cell: { row: Number(td.dataset.row), column: Number(td.dataset.column) } }),
+  }
+}
+
+const isEmpty = (element: PptxElement) =>
+  element.type === 'text' && element.paragraphs.every(({ runs }) => runs.every(({ text }) => text === ''))
+
+function isSolid(element: PptxElement, nodes: readonly Element[]): boolean {
+  if (element.type !== 'text' && element.type !== 'shape') return true
+  if (isPainted(element.fill) || element.fillGradient || element.fillImage) return true
+  return nodes.some((node) => node.closest('p span, a'))
+}
+
+function lineAt(sheet: Element, elements: readonly PptxElement[], place: Point): PptxElement | undefined {
+  return elements.findLast((element) => {
+    if (element.type !== 'shape' || (!element.connector && element.shapeType !== 'line')) return false
+    const node = sheet.querySelector(`[data-element-id="${CSS.escape(element.id)}"]`)
+    const box = node?.getBoundingClientRect()
+    if (!box || place.x < box.left - LINE_REACH || place.x > box.right + LINE_REACH) return false
+    if (place.y < box.top - LINE_REACH || place.y > box.bottom + LINE_REACH) return false
+    return Array.from(node!.querySelectorAll('path, line, polyline')).some((path) =>
+      isNear(path as SVGGeometryElement, place),
+    )
+  })
+}
+
+function isNear(path: SVGGeometryElement, { x, y }: Point): boolean {
+  const matrix = path.getScreenCTM()
+  const length = path.getTotalLength()
+  if (!matrix || !length) return false
+  const scale = Math.hypot(matrix.a, matrix.b) || 1
+  const steps = Math.min(200, Math.ceil((length * scale) / LINE_REACH))
+  for (let step = 0; step <= steps; step++) {
+    const point = path.getPointAtLength((length * step) / steps).matrixTransform(matrix)
+    if (Math.hypot(point.x - x, point.y - y) <= LINE_REACH) return true
+  }
+  return false
+}

@@ -1,0 +1,420 @@
+import { onScopeDispose, type ShallowRef, shallowRef } from 'vue'
+import {
+  type EditorAction,
+  paragraphText,
+  type PptxElement,
+  type PptxParagraph,
+  type PptxRunStyle,
+  type PptxTextElement,
+} from '../../model'
+import type { DeckBinding } from '../deck-binding'
+import type { DeckSelection } from '../deck-selection'
+import {
+  changedStretch,
+  isCollapsed,
+  markWholePieces,
+  readParagraphs,
+  replaceStretch,
+  selectedRange,
+  selectInPage,
+  TEXT_HOST,
+  type TextPoint,
+  type TextRange,
+  wholeText,
+} from './text-dom'
+
+export interface TextPlace {
+  readonly slideId: string
+  readonly elementId: string
+  /** In a table. */
+  readonly cell?: { readonly row: number; readonly column: number }
+}
+
+export type CaretPlace = 'all' | 'end' | TextRange | { readonly clientX: number; readonly clientY: number }
+
+/** Where the text being typed is drawn. */
+export interface TextStage {
+  /** Lies over the slide and has its coordinates. */
+  readonly layer: HTMLElement
+  elementNode(id: string): HTMLElement | undefined
+  focus(): void
+}
+
+/** Typing on the slide. */
+export interface TextEditing {
+  /** Nothing while no text has the caret. */
+  readonly place: Readonly<ShallowRef<TextPlace | undefined>>
+  /** What is selected in that text. It stays when a ribbon takes the focus. */
+  readonly range: Readonly<ShallowRef<TextRange | undefined>>
+  attach(stage: TextStage | undefined): void
+  /** False when the element holds no text that can be typed into. */
+  begin(place: TextPlace, caret: CaretPlace): boolean
+  /** Writes what was typed into the deck. */
+  flush(): void
+  /** Writes it, and takes the caret out of the text. */
+  end(): void
+  /** The slide was drawn anew. */
+  follow(): void
+  /** In place of what is selected. Line feeds make paragraphs, vertical tabs break lines. */
+  insert(text: string): void
+  selectedText(): string
+  /** The next letters get this style. */
+  styleNext(fields: Readonly<Record<string, unknown>>): void
+  readonly nextStyle: Readonly<ShallowRef<PptxRunStyle>>
+  /** Gives the keyboard back to the text, as it was selected. */
+  focus(): void
+}
+
+/** So long nobody has to pause for a step of its own to undo. */
+const PAUSE = 700
+
+const textsOf = (paragraphs: readonly PptxParagraph[]) => (paragraphs.length ? paragraphs.map(paragraphText) : [''])
+
+/** The paragraphs at a place, if people may change them. */
+export function paragraphsAt(
+  element: PptxElement | undefined,
+  cell: TextPlace['cell'],
+): readonly PptxParagraph[] | undefined {
+  if (element?.type === 'text' && !cell) return element.locks?.noTextEdit ? undefined : element.paragraphs
+  if (element?.type === 'table' && cell) return element.rows[cell.row]?.cells[cell.column]?.text
+  return undefined
+}
+
+export function fittingActions(slideId: string, { id, autoFit }: PptxTextElement): EditorAction[] {
+  const target = { slideId, elementIds: [id] }
+  if (autoFit?.type === 'shape') return [{ type: 'autoFitBoxToText', ...target }]
+  return autoFit?.type === 'normal' ? [{ type: 'autoFitTextToBox', ...target }] : []
+}
+
+export function useTextEditing(deck: DeckBinding, selection: DeckSelection, onTyped: () => void): TextEditing {
+  const place = shallowRef<TextPlace>()
+  const range = shallowRef<TextRange>()
+  const nextStyle = shallowRef<PptxRunStyle>({})
+  let stage: TextStage | undefined
+  /** The copy of the element that is typed into, and its paragraphs' container. */
+  let copy: HTMLElement | undefined
+  let host: HTMLElement | undefined
+  let isComposing = false
+  let isWriting = false
+  let pause: ReturnType<typeof setTimeout> | undefined
+  /** Where the caret goes once the text is drawn anew. */
+  let wanted: TextRange | undefined
+  let listening = new AbortController()
+
+  const element = () => {
+    const { value: at } = place
+    const slide = at && deck.document.value?.slides.find(({ id }) => id === at.slideId)
+    return slide?.elements.find(({ id }) => id === at!.elementId)
+  }
+  const paragraphs = () => place.value && paragraphsAt(element(), place.value.cell)
+
+  function hostIn(node: HTMLElement): HTMLElement | undefined {
+    const cell = place.value?.cell
+    const scope = cell ? node.querySelector(`td[data-row="${cell.row}"][data-column="${cell.column}"]`) : node
+    return scope?.querySelector<HTMLElement>(TEXT_HOST) ?? undefined
+  }
+
+  /** A copy of what is drawn, ready to be typed into. */
+  function copyOf(node: HTMLElement): readonly [HTMLElement, HTMLElement] | undefined {
+    const made = node.cloneNode(true) as HTMLElement
+    made.classList.remove('qrn-kit-pptx-has-prompt')
+    made.style.visibility = ''
+    const found = hostIn(made)
+    if (!found) return undefined
+    markWholePieces(found, paragraphs() ?? [])
+    return [made, found]
+  }
+
+  function write(texts: readonly string[], caret?: TextRange): boolean {
+    const { value: at } = place
+    const before = paragraphs()
+    const target = element()
+    if (!at || !before || !target) return false
+    const old = textsOf(before)
+    const text = wholeText(texts)
+    if (text === wholeText(old)) return true
+    const actions: EditorAction[] = []
+    const { slideId, elementId, cell } = at
+    if (cell) {
+      actions.push({ type: 'updateTableCell', slideId, elementId, rowIndex: cell.row, columnIndex: cell.column, text })
+    } else {
+      actions.push({ type: 'rewriteSlideText', slideId, elementId, text })
+      const typed = Object.keys(nextStyle.value).length ? changedStretch(old, texts) : undefined
+      if (typed && !isCollapsed(typed)) {
+        const { paragraph: paragraphIndex, offset: startOffset } = typed.from
+        const stretch = { paragraphIndex, startOffset, endOffset: typed.to.offset }
+        actions.push({
+          type: 'updateTextRangeStyle',
+          slideId,
+          elementId,
+          ranges: [stretch],
+          ...nextStyle.value,
+        } as EditorAction)
+      }
+      if (target.type === 'text') actions.push(...fittingActions(slideId, target))
+    }
+    nextStyle.value = {}
+    wanted = caret
+    isWriting = true
+    try {
+      return deck.run(actions) !== undefined
+    } finally {
+      isWriting = false
+    }
+  }
+
+  function flush() {
+    clearTimeout(pause)
+    if (!host || isWriting) return
+    write(readParagraphs(host))
+  }
+
+  /** Whatever changes paragraphs goes through the deck at once, so that bullets and numbers are right. */
+  function replace(stretch: TextRange, text: string) {
+    if (!host) return
+    const { paragraphs: texts, end } = replaceStretch(readParagraphs(host), stretch, text)
+    const caret = { from: end, to: end }
+    clearTimeout(pause)
+    if (!write(texts, caret)) return
+    range.value = caret
+  }
+
+  function draw(isNew: boolean) {
+    const node = place.value && stage?.elementNode(place.value.elementId)
+    const made = node && copyOf(node)
+    if (!made) return false
+    node.style.visibility = 'hidden'
+    const [nextCopy, nextHost] = made
+    if (isNew || !copy || !host) {
+      copy = nextCopy
+      host = nextHost
+      host.contentEditable = 'true'
+      host.dataset.editorEditing = 'true'
+      host.spellcheck = false
+      stage!.layer.replaceChildren(copy)
+      listen(host)
+      return true
+    }
+    if (host.innerHTML !== nextHost.innerHTML) {
+      // Taken before the nodes go: the page's selection goes with them.
+      const caret = wanted ?? selectedRange(host) ?? range.value
+      const hadFocus = document.activeElement === host
+      host.replaceChildren(...nextHost.childNodes)
+      if (caret && (hadFocus || wanted)) selectInPage(host, caret)
+    } else if (wanted) selectInPage(host, wanted)
+    wanted = undefined
+    renewAround(copy, nextCopy, host, nextHost)
+    return true
+  }
+
+  function listen(target: HTMLElement) {
+    listening.abort()
+    listening = new AbortController()
+    const { signal } = listening
+    const on = <Name extends keyof HTMLElementEventMap>(name: Name, run: (event: HTMLElementEventMap[Name]) => void) =>
+      target.addEventListener(name, run, { signal })
+    on('beforeinput', beforeInput)
+    on('input', () => {
+      onTyped()
+      if (isComposing) return
+      clearTimeout(pause)
+      // A style that was chosen for the next letters shows with the first of them.
+      if (Object.keys(nextStyle.value).length) flush()
+      else pause = setTimeout(flush, PAUSE)
+    })
+    on('compositionstart', () => (isComposing = true))
+    on('compositionend', () => {
+      isComposing = false
+      clearTimeout(pause)
+      pause = setTimeout(flush, PAUSE)
+    })
+    on('blur', () => isComposing || flush())
+    on('dragstart', (event) => event.preventDefault())
+    document.addEventListener(
+      'selectionchange',
+      () => {
+        const now = document.activeElement === target ? selectedRange(target) : undefined
+        if (!now) return
+        const moved = JSON.stringify(now) !== JSON.stringify(range.value)
+        if (moved && !isWriting && isCollapsed(now) && Object.keys(nextStyle.value).length) {
+          const last = range.value?.to
+          if (last?.paragraph !== now.to.paragraph || Math.abs(last.offset - now.to.offset) > 1) nextStyle.value = {}
+        }
+        if (moved) range.value = now
+      },
+      { signal },
+    )
+  }
+
+  /** What stays within a paragraph is the browser's; the rest is done in the deck. */
+  function beforeInput(event: InputEvent) {
+    const now = host && selectedRange(host)
+    if (!now || !host) return
+    const { inputType } = event
+    if (/^(?:format|history)/.test(inputType)) return event.preventDefault()
+    if (event.isComposing || isComposing) return
+    const act = (stretch: TextRange, text: string) => {
+      event.preventDefault()
+      onTyped()
+      replace(stretch, text)
+    }
+    if (inputType === 'insertParagraph') return act(now, '\n')
+    if (inputType === 'insertLineBreak') return act(now, '\v')
+    if (inputType === 'insertFromPaste' || inputType === 'insertFromDrop') return event.preventDefault()
+    const isOverParagraphs = now.from.paragraph !== now.to.paragraph
+    if (inputType.startsWith('insert')) {
+      if (isOverParagraphs) act(now, event.data ?? '')
+      return
+    }
+    if (!inputType.startsWith('delete')) return
+    if (isOverParagraphs) return act(now, '')
+    if (!isCollapsed(now)) return
+    const texts = readParagraphs(host)
+    const { paragraph, offset } = now.from
+    if (inputType.endsWith('Backward') && offset === 0) {
+      if (dropBullet(paragraph)) return event.preventDefault()
+      if (paragraph === 0) return event.preventDefault()
+      return act({ from: endOf(texts, paragraph - 1), to: now.from }, '')
+    }
+    if (inputType.endsWith('Forward') && offset === texts[paragraph]!.length) {
+      if (paragraph === texts.length - 1) return event.preventDefault()
+      act({ from: now.from, to: { paragraph: paragraph + 1, offset: 0 } }, '')
+    }
+  }
+
+  const endOf = (texts: readonly string[], paragraph: number): TextPoint => ({
+    paragraph,
+    offset: texts[paragraph]!.length,
+  })
+
+  /** At the beginning of a list's line, the first press takes the bullet. */
+  function dropBullet(paragraph: number): boolean {
+    const { value: at } = place
+    if (!at || at.cell) return false
+    flush()
+    const found = paragraphs()?.[paragraph]
+    if (!found || !(found.bullet || found.bulletChar || found.autoNumber)) return false
+    const { slideId, elementId } = at
+    const ranges = [{ paragraphIndex: paragraph }]
+    return (
+      deck.run([{ type: 'updateParagraphStyle', slideId, elementIds: [elementId], ranges, bullet: false }]) !==
+      undefined
+    )
+  }
+
+  function setCaret(caret: CaretPlace) {
+    if (!host) return
+    host.focus({ preventScroll: true })
+    const texts = readParagraphs(host)
+    const end = endOf(texts, texts.length - 1)
+    if (typeof caret === 'object' && 'clientX' in caret) {
+      const [node, offset] = caretAt(caret.clientX, caret.clientY) ?? []
+      const inside = node && host.contains(node)
+      if (inside) document.getSelection()?.collapse(node, offset)
+      else selectInPage(host, { from: end, to: end })
+    } else if (caret === 'all') selectInPage(host, { from: { paragraph: 0, offset: 0 }, to: end })
+    else selectInPage(host, caret === 'end' ? { from: end, to: end } : caret)
+    range.value = selectedRange(host)
+  }
+
+  function close() {
+    clearTimeout(pause)
+    listening.abort()
+    const node = place.value && stage?.elementNode(place.value.elementId)
+    if (node) node.style.visibility = ''
+    stage?.layer.replaceChildren()
+    copy = host = undefined
+    isComposing = false
+    nextStyle.value = {}
+    range.value = undefined
+    place.value = undefined
+  }
+
+  const editing: TextEditing = {
+    place,
+    range,
+    nextStyle,
+    attach(next) {
+      if (!next) editing.end()
+      stage = next
+    },
+    begin(next, caret) {
+      if (!deck.isEditable.value || !stage) return false
+      editing.end()
+      place.value = next
+      if (!paragraphs() || !draw(true)) {
+        close()
+        return false
+      }
+      setCaret(caret)
+      return true
+    },
+    flush,
+    end() {
+      if (!place.value) return
+      flush()
+      close()
+    },
+    follow() {
+      if (!place.value) return
+      const isGone = !paragraphs() || selection.slide.value?.id !== place.value.slideId
+      if (isGone || !draw(false)) close()
+    },
+    insert(text) {
+      const now = host && (selectedRange(host) ?? range.value)
+      if (now) replace(now, text)
+    },
+    selectedText() {
+      const { value: now } = range
+      if (!host || !now) return ''
+      const texts = readParagraphs(host).slice(now.from.paragraph, now.to.paragraph + 1)
+      texts[texts.length - 1] = texts.at(-1)!.slice(0, now.to.offset)
+      texts[0] = texts[0]!.slice(now.from.offset)
+      return texts.join('\n')
+    },
+    styleNext(fields) {
+      nextStyle.value = { ...nextStyle.value, ...fields }
+    },
+    focus() {
+      if (!host) {
+        stage?.focus()
+        return
+      }
+      const { value: now } = range
+      host.focus({ preventScroll: true })
+      if (now) selectInPage(host, now)
+    },
+  }
+  onScopeDispose(close)
+  return editing
+}
+
+/** Takes over how the element looks around the text that is being typed, whose nodes stay. */
+function renewAround(live: HTMLElement, fresh: HTMLElement, host: HTMLElement, freshHost: HTMLElement): void {
+  live.style.cssText = fresh.style.cssText
+  if (live === host) return
+  const [kept, freshKept] = [live, fresh].map((node, index) =>
+    Array.from(node.children).find((child) => child.contains(index === 0 ? host : freshHost)),
+  ) as HTMLElement[]
+  if (!kept || !freshKept) return
+  const before: Node[] = []
+  const after: Node[] = []
+  for (const node of Array.from(fresh.childNodes)) {
+    if (node !== freshKept) (after.length || freshKept.compareDocumentPosition(node) & 4 ? after : before).push(node)
+  }
+  for (const node of Array.from(live.childNodes)) if (node !== kept) node.remove()
+  kept.before(...before)
+  kept.after(...after)
+  renewAround(kept, freshKept, host, freshHost)
+}
+
+function caretAt(x: number, y: number): readonly [Node, number] | undefined {
+  const page = document as Document & {
+    caretPositionFromPoint?(x: number, y: number): { readonly offsetNode: Node; readonly offset: number } | null
+    caretRangeFromPoint?(x: number, y: number): Range | null
+  }
+  const position = page.caretPositionFromPoint?.(x, y)
+  if (position) return [position.offsetNode, position.offset]
+  const found = page.caretRangeFromPoint?.(x, y)
+  return found ? [found.startContainer, found.startOffset] : undefined
+}

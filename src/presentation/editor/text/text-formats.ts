@@ -1,0 +1,188 @@
+import { computed, type ComputedRef } from 'vue'
+import {
+  type EditorAction,
+  isElementHidden,
+  type PptxElement,
+  type PptxParagraph,
+  type PptxParagraphStyle,
+  type PptxRunStyle,
+  type PptxTextElement,
+} from '../../model'
+import type { DeckBinding } from '../deck-binding'
+import type { DeckSelection } from '../deck-selection'
+import { isCollapsed, rangesByParagraph } from './text-dom'
+import { fittingActions, paragraphsAt, type TextEditing } from './text-editing'
+
+type Fields = Readonly<Record<string, unknown>>
+
+export const FONT_SIZES = [
+  8, 9, 10, 10.5, 11, 12, 14, 16, 18, 20, 24, 28, 32, 36, 40, 44, 48, 54, 60, 66, 72, 80, 88, 96,
+]
+
+/** How the selected text looks, and how it is made to look otherwise. */
+export interface TextFormats {
+  /** Something with text is selected. */
+  readonly isPossible: ComputedRef<boolean>
+  /** Of the first selected letter. */
+  readonly run: ComputedRef<PptxRunStyle>
+  /** The first selected one. */
+  readonly paragraph: ComputedRef<PptxParagraph | undefined>
+  /** The first selected text box or shape. */
+  readonly box: ComputedRef<PptxTextElement | undefined>
+  /** Run fields of the records; `null` goes back to what is inherited. */
+  style(fields: Fields): void
+  toggle(name: 'bold' | 'italic' | 'underline' | 'strike'): void
+  /** One step along the usual sizes. */
+  stepSize(step: 1 | -1): void
+  styleParagraphs(fields: Fields): void
+  stepLevel(step: 1 | -1): void
+  /** Fields of the text's frame, such as `verticalAlign` and `columns`. */
+  styleBox(fields: Fields): void
+}
+
+const textsOf = (element: PptxElement): readonly PptxParagraph[] => {
+  if (element.type === 'text') return element.paragraphs
+  return element.type === 'table' ? element.rows.flatMap(({ cells }) => cells.flatMap(({ text }) => text)) : []
+}
+
+export function useTextFormats(deck: DeckBinding, selection: DeckSelection, editing: TextEditing): TextFormats {
+  const targets = computed(() =>
+    selection.elements.value.filter((one) => (one.type === 'text' || one.type === 'table') && !isElementHidden(one)),
+  )
+  const box = computed(() => targets.value.find((one) => one.type === 'text'))
+  const paragraphs = computed(() => {
+    const { value: place } = editing.place
+    if (place)
+      return (
+        paragraphsAt(
+          targets.value.find(({ id }) => id === place.elementId),
+          place.cell,
+        ) ?? []
+      )
+    const { value: cells } = selection.cells
+    const { value: table } = selection.table
+    if (cells && table) return table.rows[cells.startRow]?.cells[cells.startColumn]?.text ?? []
+    return targets.value.flatMap(textsOf)
+  })
+  const paragraph = computed(() => paragraphs.value[editing.range.value?.from.paragraph ?? 0])
+
+  const run = computed((): PptxRunStyle => {
+    const { value: first } = paragraph
+    const fallback = first?.endRunStyle ?? box.value?.defaultRunStyle ?? {}
+    const { value: range } = editing.range
+    if (!first) return fallback
+    if (!range) return first.runs.find(({ text }) => text.trim() !== '') ?? first.runs[0] ?? fallback
+    // A caret has the style of the letter before it, a selection that of its first letter.
+    const at = isCollapsed(range) ? range.from.offset : range.from.offset + 1
+    let end = 0
+    let found: PptxRunStyle | undefined
+    for (const one of first.runs) {
+      found ??= one
+      if (end >= at) break
+      found = one
+      end += one.text.length
+    }
+    return { ...(found ?? fallback), ...editing.nextStyle.value }
+  })
+
+  const target = () => ({ slideId: selection.slide.value!.id, elementIds: targets.value.map(({ id }) => id) })
+  const fitting = () =>
+    targets.value.flatMap((one) => (one.type === 'text' ? fittingActions(selection.slide.value!.id, one) : []))
+
+  /** Cells take one style each: they have no ranges of letters. */
+  function cellAction(fields: {
+    readonly textStyle?: Fields
+    readonly paragraphStyle?: Fields
+  }): EditorAction | undefined {
+    const { value: table } = selection.table
+    if (!table) return undefined
+    const { cell } = editing.place.value ?? {}
+    const chosen = cell
+      ? { startRow: cell.row, endRow: cell.row, startColumn: cell.column, endColumn: cell.column }
+      : selection.cells.value
+    const { slideId } = target()
+    return {
+      type: 'updateTableCellStyle',
+      slideId,
+      elementId: table.id,
+      ...(chosen && { range: chosen }),
+      ...fields,
+    } as EditorAction
+  }
+
+  /** Commands give the keyboard back to the text. */
+  function runAndReturn(actions: readonly EditorAction[]) {
+    deck.run(actions)
+    editing.focus()
+  }
+
+  const formats: TextFormats = {
+    isPossible: computed(() => deck.isEditable.value && targets.value.length > 0),
+    run,
+    paragraph,
+    box,
+    style(fields) {
+      if (!formats.isPossible.value) return
+      editing.flush()
+      const inCells = cellAction({ textStyle: fields })
+      if (inCells) return runAndReturn([inCells])
+      const { value: place } = editing.place
+      const { value: chosen } = editing.range
+      if (place && chosen) {
+        const { slideId, elementId } = place
+        const texts = paragraphs.value.map(({ runs }) => runs.map(({ text }) => text).join(''))
+        const isEmptyLine = texts[chosen.from.paragraph] === ''
+        if (isCollapsed(chosen) && !isEmptyLine) {
+          editing.styleNext(fields)
+          editing.focus()
+          return
+        }
+        const ranges = rangesByParagraph(texts, chosen)
+        return runAndReturn([
+          { type: 'updateTextRangeStyle', slideId, elementId, ranges, ...fields } as EditorAction,
+          ...fitting(),
+        ])
+      }
+      runAndReturn([{ type: 'updateTextStyle', ...target(), ...fields } as EditorAction, ...fitting()])
+    },
+    toggle: (name) => formats.style({ [name]: !run.value[name] }),
+    stepSize(step) {
+      const { fontSize = 18 } = run.value
+      const next =
+        step > 0 ? FONT_SIZES.find((size) => size > fontSize) : FONT_SIZES.findLast((size) => size < fontSize)
+      formats.style({ fontSize: next ?? Math.max(1, fontSize + step * (fontSize >= 96 ? 12 : 1)) })
+    },
+    styleParagraphs(fields) {
+      if (!formats.isPossible.value) return
+      editing.flush()
+      const inCells = cellAction({ paragraphStyle: fields })
+      if (inCells) return runAndReturn([inCells])
+      const { value: chosen } = editing.range
+      const ranges =
+        chosen &&
+        rangesByParagraph(
+          paragraphs.value.map(() => ''),
+          chosen,
+        )
+      runAndReturn([
+        {
+          type: 'updateParagraphStyle',
+          ...target(),
+          ...(ranges && { ranges: ranges.map(({ paragraphIndex }) => ({ paragraphIndex })) }),
+          ...fields,
+        } as EditorAction,
+        ...fitting(),
+      ])
+    },
+    stepLevel(step) {
+      const level = (paragraph.value?.level ?? 0) + step
+      if (level >= 0 && level <= 8) formats.styleParagraphs({ level } satisfies Partial<PptxParagraphStyle>)
+    },
+    styleBox(fields) {
+      const { value: first } = box
+      if (!deck.isEditable.value || !first) return
+      runAndReturn([{ type: 'updateTextBoxFormat', ...target(), ...fields } as EditorAction])
+    },
+  }
+  return formats
+}

@@ -1,0 +1,13 @@
+export { createPptxArtifact, createPptxArtifactPlugin, pptxBlob, PPTX_FORMAT, PPTX_MIME_TYPE } from './format'
+export { type KernelChoice, loadPptxKernel } from './kernel'
+export type { TextMeasurement, TextMeasurer } from './measuring'
+export { createPptx, openPptxEditing, type OpenPptxOptions } from './opening'
+export {
+  applyEditorActions,
+  type ApplyOptions,
+  type PlanOptions,
+  PptxKernelSession,
+  type PptxSessionChange,
+  type SaveDiagnostic,
+} from './session'
+export { findText, type SearchOptions, type TextHit } from './text-search'

@@ -1,0 +1,92 @@
+import {
+  type EditorAction,
+  isExcludedFromSearch,
+  paragraphText,
+  type PptxDocument,
+  type PptxSlide,
+  type PptxTextElement,
+} from '../model'
+import { createTextPattern } from './text-search'
+
+/** How much room a text takes that is drawn at its full size. */
+export interface TextMeasurement {
+  /** The box would have to be this high. */
+  readonly suggestedHeight: number
+  readonly overflowsY: boolean
+  /** Percent by which the text fits. */
+  readonly suggestedFontScale: number
+}
+
+/** Measures texts where they are drawn; the kernel can't. */
+export type TextMeasurer = (
+  deck: PptxDocument,
+  slide: PptxSlide,
+  element: PptxTextElement,
+) => TextMeasurement | undefined
+
+const MEASURED: ReadonlySet<EditorAction['type']> = new Set(['replaceText', 'autoFitTextToBox', 'autoFitBoxToText'])
+
+/**
+ * What the kernel has to be told about each action before it can plan it. Every measured action sees the deck as those
+ * before it leave it; `after` works that out.
+ */
+export function measureActions(
+  deck: PptxDocument,
+  actions: readonly EditorAction[],
+  measure: TextMeasurer | undefined,
+  after: (deck: PptxDocument, action: EditorAction, measurement: unknown) => PptxDocument,
+): readonly unknown[] {
+  const last = actions.findLastIndex(({ type }) => MEASURED.has(type))
+  let now = deck
+  return actions.map((action, index) => {
+    const measurement = index > last ? {} : measureAction(now, action, measure)
+    if (index < last) now = after(now, action, measurement)
+    return measurement
+  })
+}
+
+function measureAction(deck: PptxDocument, action: EditorAction, measure: TextMeasurer | undefined): unknown {
+  switch (action.type) {
+    case 'replaceText':
+      return { replacements: replacementsIn(deck, action) }
+    case 'autoFitTextToBox':
+    case 'autoFitBoxToText': {
+      const slide = deck.slides.find(({ id }) => id === action.slideId)
+      const elements: Record<string, unknown> = {}
+      for (const element of slide?.elements ?? []) {
+        if (element.type !== 'text' || !action.elementIds.includes(element.id)) continue
+        const found = measure?.(deck, slide!, element)
+        if (!found) continue
+        const { suggestedHeight, overflowsY, suggestedFontScale } = found
+        elements[element.id] = { suggestedHeight, full: { overflowsY, suggestedFontScale } }
+      }
+      return { elements }
+    }
+    default:
+      return {}
+  }
+}
+
+function replacementsIn(deck: PptxDocument, action: Extract<EditorAction, { readonly type: 'replaceText' }>) {
+  const pattern = createTextPattern(action.query, action)
+  return deck.slides.flatMap((slide) => {
+    if (action.slideIds && !action.slideIds.includes(slide.id)) return []
+    return slide.elements.flatMap((element) => {
+      if (element.type !== 'text' || isExcludedFromSearch(element)) return []
+      if (action.elementIds && !action.elementIds.includes(element.id)) return []
+      const paragraphs = element.paragraphs.flatMap((paragraph, paragraphIndex) => {
+        const hits = Array.from(paragraphText(paragraph).matchAll(pattern))
+          .filter(([found]) => found !== '')
+          .map(({ index, 0: found }) => ({
+            start: index,
+            end: index + found.length,
+            replacement: action.regex
+              ? found.replace(createTextPattern(action.query, action), action.replacement)
+              : action.replacement,
+          }))
+        return hits.length ? [{ paragraphIndex, hits }] : []
+      })
+      return paragraphs.length ? [{ slideId: slide.id, elementId: element.id, paragraphs }] : []
+    })
+  })
+}

@@ -1,0 +1,46 @@
+import { throwIfEditorTaskAborted, withEditorTaskAbort } from '@/core/artifacts'
+import { readSourceBytes } from '@/core/host'
+import type { PptxDocument } from '../model'
+import { type KernelChoice, openPptxKernel } from './kernel'
+import { PptxKernelSession } from './session'
+
+export interface OpenPptxOptions extends KernelChoice {
+  /** What the deck is called. */
+  readonly id?: string
+}
+
+export async function openPptxEditing(
+  source: Blob | ArrayBuffer | Uint8Array,
+  { id = 'presentation.pptx', ...choice }: OpenPptxOptions = {},
+): Promise<PptxKernelSession> {
+  const { signal } = choice
+  throwIfEditorTaskAborted(signal)
+  const [kernel, bytes] = await Promise.all([
+    openPptxKernel(choice),
+    withEditorTaskAbort(readSourceBytes(source), signal),
+  ])
+  return PptxKernelSession.open(kernel, bytes, id)
+}
+
+/** The bytes of a presentation with one title slide. */
+export async function createPptx(choice: KernelChoice = {}): Promise<Uint8Array<ArrayBuffer>> {
+  const empty: PptxDocument = { id: 'new', version: 1, slideSize: { width: 1280, height: 720 }, slides: [] }
+  const kernel = await openPptxKernel(choice)
+  let blank: Uint8Array<ArrayBuffer>
+  try {
+    kernel.request({ op: 'setGeneratedProperties', properties: { created: new Date().toISOString() } })
+    kernel.request({ op: 'openModel', document: empty, generatedDocument: true })
+    blank = kernel.save()
+  } finally {
+    kernel.close()
+  }
+  const session = PptxKernelSession.open(await openPptxKernel(choice), blank, 'new')
+  try {
+    const [layout] = session.peekDocument().layouts ?? []
+    const plan = session.planEditorActions([{ type: 'createSlide', ...(layout && { layoutId: layout.id }) }])
+    session.apply(plan.transaction)
+    return session.saveBytes().bytes
+  } finally {
+    session.dispose()
+  }
+}

@@ -1,0 +1,222 @@
+import { KernelAssetUnavailableError, OfficeKernelError, type OfficeKernelInstance } from '@/core/kernels'
+import type {
+  EditorAction,
+  PptxChangeAnswer,
+  PptxChangeOrigin,
+  PptxChanges,
+  PptxDocument,
+  PptxHistoryState,
+  PptxPlan,
+  PptxResource,
+  PptxTransaction,
+} from '../model'
+import { measureActions, type TextMeasurer } from './measuring'
+
+export interface PptxSessionChange {
+  readonly document: PptxDocument
+  readonly transaction: PptxTransaction
+  readonly inverse: PptxTransaction
+  readonly origin: PptxChangeOrigin
+}
+
+export interface PlanOptions {
+  /** Names the step, such as "slides:delete". */
+  readonly id?: string
+  readonly actorId?: string
+  readonly timestamp?: number
+}
+
+export interface ApplyOptions {
+  readonly origin?: PptxChangeOrigin
+  /** False for a change that can't be undone. */
+  readonly trackUndo?: boolean
+}
+
+export interface SaveDiagnostic {
+  readonly code: string
+  readonly message: string
+  readonly slideId?: string
+}
+
+interface OpenedDeck {
+  readonly model: PptxDocument
+  readonly state: PptxHistoryState
+}
+
+type Listener = (change: PptxSessionChange) => void
+
+/** The deck after a change. Slides that the change left alone stay the same objects. */
+function adoptChanges(deck: PptxDocument, { set, removed = [], slideIds, slides = [] }: PptxChanges): PptxDocument {
+  const next: Record<string, unknown> = { ...deck, ...set }
+  for (const field of removed) delete next[field]
+  if (slideIds) {
+    const known = new Map([...deck.slides, ...slides].map((slide) => [slide.id, slide]))
+    next.slides = slideIds.map((id) => {
+      const slide = known.get(id)
+      if (!slide) throw new Error(`PPTX kernel reply lacks slide ${id}`)
+      return slide
+    })
+  }
+  return next as unknown as PptxDocument
+}
+
+/**
+ * An open presentation, and the only way to change it. The kernel holds the deck; the session keeps it as plain records,
+ * brought up to date by what changed. Nobody changes these records.
+ */
+export class PptxKernelSession {
+  private state: PptxHistoryState
+  private deck: PptxDocument
+  private revision = 0
+  private measurer: TextMeasurer | undefined
+  private readonly listeners = new Set<Listener>()
+  private isDisposed = false
+
+  private constructor(
+    private readonly kernel: OfficeKernelInstance,
+    { model, state }: OpenedDeck,
+  ) {
+    this.deck = model
+    this.state = state
+  }
+
+  /** Opens a package. The session owns the kernel from now on; one that fails is closed. */
+  static open(kernel: OfficeKernelInstance, bytes: Uint8Array, id: string): PptxKernelSession {
+    try {
+      kernel.request({ op: 'configure', id })
+      return new PptxKernelSession(kernel, kernel.open<OpenedDeck>(bytes))
+    } catch (error) {
+      kernel.close()
+      throw readable(error)
+    }
+  }
+
+  /** The current deck, read only. */
+  peekDocument(): PptxDocument {
+    return this.deck
+  }
+
+  /** 0 after opening; it rises with every change, undoing included. */
+  getRevision(): number {
+    return this.revision
+  }
+
+  get canUndo(): boolean {
+    return this.state.canUndo
+  }
+
+  get canRedo(): boolean {
+    return this.state.canRedo
+  }
+
+  subscribe(listener: Listener): () => void {
+    this.listeners.add(listener)
+    return () => this.listeners.delete(listener)
+  }
+
+  /** Without a measurer, texts don't fit themselves to their boxes. */
+  setTextMeasurer(measurer: TextMeasurer | undefined): void {
+    this.measurer = measurer
+  }
+
+  /** What the actions would do, each seeing those before it. Nothing changes. */
+  planEditorActions(actions: readonly EditorAction[], options: PlanOptions = {}): PptxPlan {
+    const measurements = measureActions(this.deck, actions, this.measurer, (document, action, measurement) => {
+      const { plan } = this.request<{ plan: PptxPlan }>({
+        op: 'planDetachedActions',
+        document,
+        actions: [action],
+        options: { ...options, measurements: [measurement] },
+      })
+      const { transaction } = plan
+      return this.request<{ document: PptxDocument }>({ op: 'evaluateTransaction', document, transaction }).document
+    })
+    return this.request<{ plan: PptxPlan }>({
+      op: 'planActions',
+      actions,
+      options: { timestamp: Date.now(), ...options, measurements },
+    }).plan
+  }
+
+  apply(planned: PptxTransaction, { origin = 'local', trackUndo = true }: ApplyOptions = {}): PptxSessionChange {
+    const transaction = { ...planned, uid: crypto.randomUUID() }
+    return this.adopt(this.request({ op: 'apply', transaction, options: { origin, trackUndo } }), origin)!
+  }
+
+  /** Nothing when there was nothing to undo. */
+  undo(actorId?: string): PptxSessionChange | undefined {
+    return this.adopt(this.request({ op: 'undo', ...(actorId && { actorId }) }), 'local')
+  }
+
+  redo(actorId?: string): PptxSessionChange | undefined {
+    return this.adopt(this.request({ op: 'redo', ...(actorId && { actorId }) }), 'local')
+  }
+
+  /** A part of the package, such as a picture; nothing when it is missing. */
+  readResource(request: { readonly path: string } | { readonly sourcePath: string; readonly relId: string }) {
+    return this.request<PptxResource | null>({ op: 'readResource', ...request })
+  }
+
+  /** The presentation as a file. What couldn't be written stands in the diagnostics. */
+  saveBytes(): { readonly bytes: Uint8Array<ArrayBuffer>; readonly diagnostics: readonly SaveDiagnostic[] } {
+    this.request({ op: 'setSaveTime', modified: new Date().toISOString() })
+    try {
+      const bytes = this.live().save()
+      const { diagnostics = [] } = this.request<{ diagnostics?: readonly SaveDiagnostic[] }>({ op: 'saveDiagnostics' })
+      return { bytes, diagnostics }
+    } catch (error) {
+      throw readable(error)
+    }
+  }
+
+  dispose(): void {
+    this.isDisposed = true
+    this.kernel.close()
+    this.listeners.clear()
+  }
+
+  private live(): OfficeKernelInstance {
+    if (this.isDisposed) throw new Error('The PPTX kernel session is closed')
+    return this.kernel
+  }
+
+  private request<Answer>(request: { readonly op: string; readonly [member: string]: unknown }): Answer {
+    try {
+      return this.live().request<Answer>(request)
+    } catch (error) {
+      throw readable(error)
+    }
+  }
+
+  private adopt(
+    { changes, state, applied }: PptxChangeAnswer,
+    origin: PptxChangeOrigin,
+  ): PptxSessionChange | undefined {
+    this.state = state
+    if (!applied) return undefined
+    this.deck = adoptChanges(this.deck, changes)
+    this.revision++
+    const { transaction, inverse } = applied
+    const change = { document: this.deck, transaction, inverse, origin }
+    for (const listener of Array.from(this.listeners)) listener(change)
+    return change
+  }
+}
+
+const MISSING_ASSET = /KernelAssetUnavailable: the bytes of asset (sha256-[\da-f]{64})/
+
+function readable(error: unknown): unknown {
+  if (!(error instanceof OfficeKernelError)) return error
+  const [, assetId] = MISSING_ASSET.exec(error.message) ?? []
+  return assetId ? new KernelAssetUnavailableError(assetId) : error
+}
+
+/** Plans the actions and carries them out as one step. */
+export function applyEditorActions(
+  session: PptxKernelSession,
+  actions: readonly EditorAction[],
+  { id, actorId, timestamp, ...options }: PlanOptions & ApplyOptions = {},
+): PptxSessionChange {
+  const facts = { ...(id && { id }), ...(actorId && { actorId }), ...(timestamp !== undefined && { timestamp }) }
+  return session.apply(session.planEditorActions(actions, facts).transaction, options)
+}
