@@ -100,6 +100,23 @@ test.each<[string, keys: string, from: Place, texts: string[], to: Place]>([
 
 const settled = () => new Promise((resolve) => setTimeout(resolve, 50))
 
+test('letters typed right after a press stay together on a busy page', async () => {
+  const { caret, host, texts, focus } = await mountCanvas(paragraphs('☐ milk', 'two'))
+  await caret('p0', 6)
+  host.querySelector('p, [data-word-block-id]')!.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
+  window.dispatchEvent(new PointerEvent('pointerup'))
+  const event = { bubbles: true, cancelable: true }
+  for (const data of ' x') {
+    host.dispatchEvent(new KeyboardEvent('keydown', { key: data, ...event }))
+    await nextTick()
+    host.dispatchEvent(new InputEvent('beforeinput', { inputType: 'insertText', data, ...event }))
+    await nextTick()
+  }
+  await settled()
+  expect(texts()).toEqual(['☐ milk x', 'two'])
+  expect(focus()).toEqual({ blockId: 'p0', offset: 8 })
+})
+
 test('an input method puts its text in once, and the pages stay those of the model', async () => {
   const { caret, texts, shown, focus } = await mountCanvas(paragraphs('one', 'two'))
   await caret('p0', 2)
