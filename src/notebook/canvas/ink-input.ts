@@ -373,7 +373,6 @@ export class InkInput {
   cancel(): void {
     this.disarmHold()
     if (!this.gesture) return
-    this.pointers.delete(this.gesture.pointer)
     this.gesture = undefined
     this.end()
   }

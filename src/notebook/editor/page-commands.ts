@@ -46,12 +46,31 @@ export function changeElements(
 export function keepOnSheet(page: PageDraft): void {
   if (isInfiniteBoard(page)) return
   const { width, height, tapes, scenes } = page
-  if (tapes?.some(({ x, y }) => x > width || y > height)) {
-    page.tapes = tapes.map((tape) => ({ ...tape, x: Math.min(tape.x, width), y: Math.min(tape.y, height) }))
+  const isInside = (x: number, y: number) => x >= 0 && y >= 0 && x <= width && y <= height
+  if (tapes?.some(({ x, y }) => !isInside(x, y))) {
+    page.tapes = tapes.map((tape) => ({ ...tape, x: clamp(tape.x, 0, width), y: clamp(tape.y, 0, height) }))
   }
-  if (scenes?.some((scene) => scene.x + scene.width > width || scene.y + scene.height > height)) {
+  if (
+    scenes?.some((scene) => !isInside(scene.x, scene.y) || !isInside(scene.x + scene.width, scene.y + scene.height))
+  ) {
     page.scenes = scenes.map((scene) => ({ ...scene, ...boxOnSheet(page, scene) }))
   }
+}
+
+/** Makes the page a sheet of that size. What a board holds moves onto it where it lies elsewhere. */
+export function makeSheet(page: PageDraft, width: number, height: number): void {
+  const content = isInfiniteBoard(page) && elementsBounds(page.layers.flatMap(({ elements }) => elements))
+  Object.assign(page, { infinite: false, width, height })
+  if (!content) return
+  const within = (start: number, size: number, room: number) =>
+    start >= 0 && start + size <= room ? 0 : Math.max(0, Math.min(36, (room - size) / 2)) - start
+  const [dx, dy] = [within(content.x, content.width, width), within(content.y, content.height, height)]
+  if (!dx && !dy) return
+  const move = <Item extends Point>(item: Item): Item => ({ ...item, x: item.x + dx, y: item.y + dy })
+  for (const layer of page.layers) layer.elements = layer.elements.map((element) => translateElement(element, dx, dy))
+  if (page.background) page.background = move(page.background)
+  if (page.tapes) page.tapes = page.tapes.map(move)
+  if (page.scenes) page.scenes = page.scenes.map(move)
 }
 
 export function boxOnSheet(page: Pick<NotebookPage, 'width' | 'height'>, box: Box): Box {

@@ -1,0 +1,63 @@
+import type { Page } from 'playwright'
+import { expect } from 'vitest'
+import { test } from './open-page'
+
+/** Whether ink covers that point of the page in view. */
+const inkAt = (page: Page, x: number, y: number) =>
+  page.locator('.vorn-notes__paper-canvas').evaluate(
+    (canvas: HTMLCanvasElement, point) => {
+      const { left, top, width } = canvas.getBoundingClientRect()
+      const viewport = canvas.closest('.vorn-notes__viewport')!.getBoundingClientRect()
+      const scale = canvas.width / width
+      const at = [viewport.left + point.x - left, viewport.top + point.y - top].map((value) =>
+        Math.round(value * scale),
+      )
+      return canvas.getContext('2d')!.getImageData(at[0]!, at[1]!, 1, 1).data[0]! < 120
+    },
+    { x, y },
+  )
+
+async function drag(page: Page, ...points: readonly (readonly [number, number])[]) {
+  const { x, y } = (await page.locator('.vorn-notes__viewport').boundingBox())!
+  await page.mouse.move(x + points[0]![0], y + points[0]![1])
+  await page.mouse.down()
+  for (const [dx, dy] of points) await page.mouse.move(x + dx, y + dy, { steps: 4 })
+  await page.mouse.up()
+}
+
+test('a new notebook is written, erased, saved and opened again', async ({ openPage }) => {
+  const page = await openPage({ locale: 'en' })
+  await page.getByRole('button', { name: 'Handwritten notes' }).click()
+  await page.locator('[data-pen-style="marker"]').click()
+  await drag(page, [105, 105], [305, 105])
+  await drag(page, [105, 205], [305, 205])
+  const ink = async () => [await inkAt(page, 205, 105), await inkAt(page, 205, 205)]
+  await expect.poll(ink).toEqual([true, true])
+
+  await page.locator('.vorn-notes__pens [data-tool="eraser"]').click()
+  await drag(page, [205, 185], [205, 225])
+  await expect.poll(ink).toEqual([true, false])
+  await page.keyboard.press('Control+z')
+  await expect.poll(ink).toEqual([true, true])
+  await page.keyboard.press('Control+y')
+  await expect.poll(ink).toEqual([true, false])
+
+  const download = page.waitForEvent('download')
+  await page.keyboard.press('Control+s')
+  const chunks: Buffer[] = []
+  for await (const chunk of await (await download).createReadStream()) chunks.push(chunk as Buffer)
+  const again = await openPage({ locale: 'en' })
+  const file = { name: 'Trip.vornpad', mimeType: '', buffer: Buffer.concat(chunks) }
+  await again.locator('input[type=file]').first().setInputFiles(file)
+  const darkPixels = () =>
+    again.locator('.vorn-notes__paper-canvas').evaluate((canvas: HTMLCanvasElement) => {
+      const { data } = canvas.getContext('2d')!.getImageData(0, 0, canvas.width, canvas.height)
+      let count = 0
+      for (let index = 0; index < data.length; index += 4) if (data[index]! < 120) count++
+      return count
+    })
+  await expect.poll(darkPixels).toBeGreaterThan(500)
+  const oneStroke = await darkPixels()
+  await again.getByRole('button', { name: 'Undo' }).click()
+  await expect.poll(darkPixels).toBeGreaterThan(oneStroke * 1.8)
+})
