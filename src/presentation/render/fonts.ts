@@ -18,6 +18,9 @@ export const DEFAULT_SIZE = 18
 
 type Families = Pick<PptxRunStyle, 'fontFamily' | 'eastAsianFontFamily' | 'complexFontFamily' | 'language'>
 
+/** "Segoe UI Semibold" is a cut of "Segoe UI". */
+const WEIGHT_WORDS = / (?:(?:extra|ultra|semi|demi)? ?(?:light|bold)|thin|medium|black|heavy|regular)$/i
+
 const quoted = (family: string) => `"${family.replaceAll(/["\\]/g, '\\$&')}"`
 
 const scriptOf = (text: string, language?: string) => {
@@ -30,8 +33,10 @@ const scriptOf = (text: string, language?: string) => {
 export function fontStack({ fontFamily, eastAsianFontFamily, complexFontFamily, language }: Families, text: string) {
   const script = scriptOf(text, language)
   const latin = fontFamily ?? DEFAULT_FONT
+  const plain = latin.replace(WEIGHT_WORDS, '')
   // Where an unknown font is missing, the default one stands in before those for other scripts do.
-  const named = [latin, ...(findFontCatalogRow(latin) ? [] : [DEFAULT_FONT]), eastAsianFontFamily, complexFontFamily]
+  const standIn = findFontCatalogRow(latin) ? [] : [findFontCatalogRow(plain) ? plain : DEFAULT_FONT]
+  const named = [latin, ...standIn, eastAsianFontFamily, complexFontFamily]
   return expandFontFamilyStack(
     [...new Set(named.filter((family) => family !== undefined))].map(quoted).join(', '),
     script === 'unknown' ? 'latin' : script,

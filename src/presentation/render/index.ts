@@ -6,3 +6,6 @@ export { createPartSource, PartCache, type PartResource, type PartSource, type S
 export { placeTabs, resolveTabStop } from './tabs'
 export { deckSlideOptions, placeholderPrompt, slideTargetsOf } from './deck-slides'
 export { default as SlideView } from './SlideView.vue'
+
+/** Pictures of slides. */
+export const loadSlideCapture = () => import('./capture')

@@ -1,0 +1,157 @@
+import { fontKeys, openFontFaces } from './capture-fonts'
+import { deckSlideOptions } from './deck-slides'
+import type { PptxDocument } from '../model'
+import { RenderedSlide } from './slide'
+import slideStyles from './slide.css?inline'
+import type { PartCache } from './source'
+import { placeTabs } from './tabs'
+
+export interface CaptureRect {
+  readonly x: number
+  readonly y: number
+  readonly width: number
+  readonly height: number
+}
+
+export interface SlideCaptureOptions {
+  /** Pixels of the picture for each pixel of the slide. */
+  readonly scale?: number
+  /** Only this part of the slide. */
+  readonly clip?: CaptureRect
+  /** Only what lies around these elements. */
+  readonly elementIds?: readonly string[]
+  /** Slide pixels around the elements. */
+  readonly padding?: number
+  readonly type?: 'image/png' | 'image/jpeg' | 'image/webp'
+  /** From 0 to 1, where the type knows it. */
+  readonly quality?: number
+  readonly signal?: AbortSignal
+}
+
+export interface SlideCapture {
+  readonly blob: Blob
+  /** Pixels of the picture. */
+  readonly width: number
+  readonly height: number
+  /** What it shows, in slide pixels. */
+  readonly bounds: CaptureRect
+}
+
+const MOST_PIXELS = 16_000_000
+
+/** The box around elements, cut to the slide. */
+function boundsOf(deck: PptxDocument, index: number, { clip, elementIds = [], padding = 0 }: SlideCaptureOptions) {
+  const { width, height } = deck.slideSize
+  const whole = { x: 0, y: 0, width, height }
+  if (elementIds.length === 0) return clip ?? whole
+  const elements = elementIds.map((id) => deck.slides[index]!.elements.find((element) => element.id === id))
+  if (elements.includes(undefined)) throw new Error('One or more PPTX render elements are unavailable')
+  const boxes = elements.map((element) => element!)
+  const x = Math.max(0, Math.min(...boxes.map((box) => box.x)) - padding)
+  const y = Math.max(0, Math.min(...boxes.map((box) => box.y)) - padding)
+  const right = Math.min(width, Math.max(...boxes.map((box) => box.x + box.width)) + padding)
+  const bottom = Math.min(height, Math.max(...boxes.map((box) => box.y + box.height)) + padding)
+  return { x, y, width: right - x, height: bottom - y }
+}
+
+/** A picture of a slide, as it is drawn in the page. */
+export async function captureSlide(
+  deck: PptxDocument,
+  slideId: string,
+  parts: PartCache,
+  options: SlideCaptureOptions = {},
+): Promise<SlideCapture> {
+  const { scale = 1, type = 'image/png', quality, signal } = options
+  signal?.throwIfAborted()
+  const index = deck.slides.findIndex(({ id }) => id === slideId)
+  if (index < 0) throw new Error(`PPTX slide not found: ${slideId}`)
+  const bounds = boundsOf(deck, index, options)
+  const { slideSize } = deck
+  const isInside =
+    bounds.x >= 0 &&
+    bounds.y >= 0 &&
+    bounds.width > 0 &&
+    bounds.height > 0 &&
+    bounds.x + bounds.width <= slideSize.width + 0.01 &&
+    bounds.y + bounds.height <= slideSize.height + 0.01
+  if (!isInside) throw new Error('PPTX visual clip must be inside the slide')
+  const width = Math.max(1, Math.round(bounds.width * scale))
+  const height = Math.max(1, Math.round(bounds.height * scale))
+  if (width * height > MOST_PIXELS) throw new Error('PPTX visual capture exceeds the 16,000,000 pixel limit')
+
+  const picture = await slidePicture(deck, index, parts, signal)
+  const canvas = document.createElement('canvas')
+  canvas.width = width
+  canvas.height = height
+  const context = canvas.getContext('2d')
+  if (!context) throw new Error('Canvas is unavailable')
+  const factor = width / bounds.width
+  context.scale(factor, height / bounds.height)
+  context.drawImage(picture, -bounds.x, -bounds.y, slideSize.width, slideSize.height)
+  const blob = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, type, quality))
+  signal?.throwIfAborted()
+  if (!blob) throw new Error('PPTX slide Canvas PNG encoding failed.')
+  return { blob, width, height, bounds }
+}
+
+/** The slide as a vector picture that needs nothing from outside. */
+async function slidePicture(deck: PptxDocument, index: number, parts: PartCache, signal?: AbortSignal) {
+  const place = document.createElement('div')
+  place.style.cssText = 'position: fixed; left: -100000px; top: 0'
+  place.inert = true
+  const rendered = new RenderedSlide(deck.slides[index]!, { ...deckSlideOptions(deck, index, parts), media: 'poster' })
+  place.append(rendered.node)
+  document.body.append(place)
+  try {
+    await Promise.all([rendered.ready(), document.fonts.ready])
+    placeTabs(rendered.node)
+    signal?.throwIfAborted()
+    const faces = await openFontFaces(fontKeys(rendered.node))
+    const copy = rendered.node.cloneNode(true) as HTMLElement
+    await inlinePictures(copy)
+    signal?.throwIfAborted()
+    const { width, height } = deck.slideSize
+    const content = new XMLSerializer().serializeToString(copy)
+    const styles = `${faces}\n${slideStyles}`.replaceAll('&', '&amp;').replaceAll('<', '&lt;')
+    const svg =
+      `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}" viewBox="0 0 ${width} ${height}">` +
+      `<foreignObject width="100%" height="100%"><div xmlns="http://www.w3.org/1999/xhtml"><style>${styles}</style>${content}</div></foreignObject></svg>`
+    const image = new Image()
+    image.src = `data:image/svg+xml;charset=utf-8,${encodeURIComponent(svg)}`
+    await image.decode()
+    return image
+  } finally {
+    place.remove()
+  }
+}
+
+/** Pictures inside a picture must bring their bytes along. */
+async function inlinePictures(root: HTMLElement): Promise<void> {
+  const known = new Map<string, Promise<string>>()
+  const inline = (url: string) => {
+    let loading = known.get(url)
+    if (!loading) known.set(url, (loading = dataUrlOf(url)))
+    return loading
+  }
+  const images = [...root.querySelectorAll('img')].map(async (image) => {
+    if (!image.src.startsWith('data:')) image.src = await inline(image.src)
+  })
+  const painted = [...root.querySelectorAll<HTMLElement>('[style*="url("]')].map(async (node) => {
+    const { backgroundImage } = node.style
+    const url = /url\("(blob:[^"]+|https?:[^"]+)"\)/.exec(backgroundImage)?.[1]
+    if (url) node.style.backgroundImage = backgroundImage.replace(url, await inline(url))
+  })
+  await Promise.all([...images, ...painted])
+}
+
+async function dataUrlOf(url: string): Promise<string> {
+  const response = await fetch(url)
+  if (!response.ok) throw new Error(`A picture of the slide can’t be read: HTTP ${response.status}.`)
+  const blob = await response.blob()
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader()
+    reader.addEventListener('load', () => resolve(reader.result as string))
+    reader.addEventListener('error', () => reject(reader.error ?? new Error('A picture of the slide can’t be read.')))
+    reader.readAsDataURL(blob)
+  })
+}
