@@ -41,6 +41,8 @@ export interface PptxPictureEffects {
   readonly biLevelThreshold?: number
   /** The colours that black and white become. */
   readonly duotone?: readonly [string, string]
+  /** One colour that is shown as another, mostly as "transparent". */
+  readonly colorChange?: { readonly from: string; readonly to: string }
   /** 1 is unchanged. */
   readonly brightness?: number
   readonly contrast?: number

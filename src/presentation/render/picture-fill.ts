@@ -1,4 +1,5 @@
-import type { PptxFillImage, PptxPictureSource, PptxRect } from '../model'
+import type { PptxFillImage, PptxPictureEffects, PptxPictureSource, PptxRect } from '../model'
+import { type ParsedColor, parseCssColor } from './colors'
 import type { Size } from './gradients'
 import { createNode, px, rounded, setFacts, setStyles } from './nodes'
 import { applyImageEffects } from './picture-effects'
@@ -21,6 +22,44 @@ export function withPart(
   const known = context.parts.peek(sourcePath, relId)
   if (known) return use(known.value)
   context.pending.push(context.parts.load(sourcePath, relId).then(use))
+}
+
+/** Pictures in which a colour was changed, by address and colours. */
+const recolored = new Map<string, Promise<string>>()
+
+/** How far a colour may lie from the one that is changed: compressed pictures aren't exact. */
+const TOLERANCE = 12
+
+/** The address of the picture with one of its colours shown as another. */
+export function recoloredPicture(url: string, { from, to }: NonNullable<PptxPictureEffects['colorChange']>) {
+  const key = `${url} ${from} ${to}`
+  let made = recolored.get(key)
+  if (!made) recolored.set(key, (made = recolor(url, parseCssColor(from), parseCssColor(to))))
+  return made
+}
+
+async function recolor(url: string, from: ParsedColor | undefined, to: ParsedColor | undefined): Promise<string> {
+  const picture = new Image()
+  picture.src = url
+  await picture.decode()
+  const canvas = document.createElement('canvas')
+  canvas.width = picture.naturalWidth
+  canvas.height = picture.naturalHeight
+  const context = canvas.getContext('2d')
+  if (!context || !from || !to || canvas.width * canvas.height === 0) return url
+  context.drawImage(picture, 0, 0)
+  const pixels = context.getImageData(0, 0, canvas.width, canvas.height)
+  const { data } = pixels
+  for (let i = 0; i < data.length; i += 4) {
+    const away = Math.abs(data[i]! - from.r) + Math.abs(data[i + 1]! - from.g) + Math.abs(data[i + 2]! - from.b)
+    if (away > TOLERANCE) continue
+    data[i] = to.r
+    data[i + 1] = to.g
+    data[i + 2] = to.b
+    data[i + 3] = to.a * 255
+  }
+  context.putImageData(pixels, 0, 0)
+  return canvas.toDataURL()
 }
 
 /** Lets the page wait for a picture's pixels, so that captures don't miss them. */

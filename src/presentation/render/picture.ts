@@ -3,7 +3,15 @@ import { isPainted } from './colors'
 import { classOf, createNode, createSvg, setFacts, setStyles } from './nodes'
 import { outlineOf } from './outline'
 import { applyImageEffects } from './picture-effects'
-import { addFallback, croppedStyles, fileNameOf, joinDetails, trackPicture, withPart } from './picture-fill'
+import {
+  addFallback,
+  croppedStyles,
+  fileNameOf,
+  joinDetails,
+  recoloredPicture,
+  trackPicture,
+  withPart,
+} from './picture-fill'
 import type { SlideContext } from './rendering'
 import { createLayer, outlineClip, strokeAttributes, strokeOf } from './shape-layer'
 import type { PartResource } from './source'
@@ -47,10 +55,15 @@ function showPicture(
   })
   image.alt = alternativeText(element)
   image.draggable = false
-  image.src = url
+  const { colorChange } = element.imageEffects ?? {}
+  if (colorChange) {
+    // What can't be read is shown as it is.
+    const changed = recoloredPicture(url, colorChange).catch(() => url)
+    context.pending.push(changed.then((address) => (image.src = address)).then(() => image.decode().catch(() => {})))
+  } else image.src = url
   applyImageEffects(image, element.imageEffects)
   frame.append(image)
-  trackPicture(context, image)
+  if (!colorChange) trackPicture(context, image)
   return image
 }
 

@@ -181,10 +181,13 @@ export function readPictureEffects(blip: XmlElement | undefined, scope: Scope): 
   const duotone = childOf(blip, 'a:duotone')
   const colors = duotone?.children.flatMap((color) => readColor({ ...duotone, children: [color] }, palette) ?? [])
   const luminance = childOf(blip, 'a:lum')?.attributes
+  const change = childOf(blip, 'a:clrChange')
+  const [from, to] = ['a:clrFrom', 'a:clrTo'].map((name) => readColor(childOf(change, name), palette)?.css)
   const effects = defined({
     grayscale: childOf(blip, 'a:grayscl') ? true : undefined,
     biLevelThreshold: shareOf(childOf(blip, 'a:biLevel')?.attributes.thresh),
     duotone: colors?.length === 2 ? ([colors[0]!.css, colors[1]!.css] as const) : undefined,
+    colorChange: from !== undefined && to !== undefined ? { from, to } : undefined,
     brightness: luminance?.bright === undefined ? undefined : 1 + (shareOf(luminance.bright) ?? 0),
     contrast: luminance?.contrast === undefined ? undefined : 1 + (shareOf(luminance.contrast) ?? 0),
     blur: pixelsOf(childOf(blip, 'a:blur')?.attributes.rad),

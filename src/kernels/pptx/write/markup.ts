@@ -76,7 +76,7 @@ export function gradientXml(gradient: PptxGradient, refs?: ThemeRefs, path = 'gr
 
 export function pictureEffectsXml(effects: PptxPictureEffects | undefined): string {
   if (!effects) return ''
-  const { opacity, biLevelThreshold, blur, duotone, grayscale, brightness, contrast } = effects
+  const { opacity, biLevelThreshold, blur, colorChange, duotone, grayscale, brightness, contrast } = effects
   const luminance = (value: number | undefined) =>
     value !== undefined && value !== 1 && Math.round((value - 1) * 100_000)
   const [bright, dark] = [luminance(brightness), luminance(contrast)]
@@ -84,6 +84,9 @@ export function pictureEffectsXml(effects: PptxPictureEffects | undefined): stri
     (opacity !== undefined && opacity < 1 ? tag('a:alphaModFix', { amt: thousandth(opacity) }) : '') +
     (biLevelThreshold === undefined ? '' : tag('a:biLevel', { thresh: thousandth(biLevelThreshold) })) +
     (blur ? tag('a:blur', { rad: emu(blur) }) : '') +
+    (colorChange
+      ? `<a:clrChange><a:clrFrom>${colorXml(colorChange.from)}</a:clrFrom><a:clrTo>${colorXml(colorChange.to)}</a:clrTo></a:clrChange>`
+      : '') +
     (duotone ? `<a:duotone>${duotone.map((color) => colorXml(color)).join('')}</a:duotone>` : '') +
     (grayscale ? '<a:grayscl/>' : '') +
     (bright || dark ? tag('a:lum', { bright: bright || undefined, contrast: dark || undefined }) : '')

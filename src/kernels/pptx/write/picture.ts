@@ -5,7 +5,7 @@ import { extensionOf } from '../xml/element'
 import { pictureEffectsXml, rectXml, tag } from './markup'
 import type { PartWriter } from './part-writer'
 
-const EFFECTS = ['a:alphaModFix', 'a:biLevel', 'a:blur', 'a:duotone', 'a:grayscl', 'a:lum']
+const EFFECTS = ['a:alphaModFix', 'a:biLevel', 'a:blur', 'a:clrChange', 'a:duotone', 'a:grayscl', 'a:lum']
 
 /** Points a blip at bytes: embedded or linked. */
 function setBlip(blip: EditableElement, relationship: string): void {
