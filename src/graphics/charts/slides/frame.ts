@@ -13,6 +13,7 @@ import {
   applyChartSvgTextStyle,
   chartCategoriesOf,
   chartTextStyleFromDataset,
+  LARGEST_TEXT,
   textStyleFacts,
   truncateChartText,
 } from './label-texts'
@@ -27,8 +28,14 @@ import {
 } from './value-scale'
 
 const WIDE = new Set(['barChart', 'lineChart', 'areaChart', 'scatterChart', 'bubbleChart'])
-/** Pixels above a chart that its title takes. */
-export const TITLE_BAND = 18
+/** Points, where the file doesn't say how large a title is. */
+const TITLE_SIZE = 14
+
+/** Pixels: how large a chart's title is, and what it takes above the chart. */
+export function titleBand({ titleStyle }: RenderChart): { fontSize: number; height: number } {
+  const fontSize = ((titleStyle?.fontSize ?? TITLE_SIZE) * 4) / 3
+  return { fontSize, height: Math.round(fontSize * 1.5) }
+}
 
 /** Plain charts are as wide as their element, others keep one shape. */
 export function chartViewBoxSize(
@@ -37,12 +44,12 @@ export function chartViewBoxSize(
 ): { width: number; height: number } {
   const isPlain = WIDE.has(chart?.type ?? '') && !chart?.plotLayout && !chart?.legend?.layout && !chart?.view3D
   if (!isPlain || !width || !height) return { width: 100, height: 60 }
-  const room = Math.max(1, height - (reservesBand ? TITLE_BAND : 0))
+  const room = Math.max(1, height - (reservesBand && chart ? titleBand(chart).height : 0))
   return { width: rounded(clamped((60 * width) / room, 72, 180)), height: 60 }
 }
 
 const labelSize = (axis: RenderAxis | undefined, textScale: number): number =>
-  axis?.textStyle?.fontSize ? Math.min(4.5, (axis.textStyle.fontSize / 4) * textScale) : 2.2
+  axis?.textStyle?.fontSize ? Math.min(LARGEST_TEXT, (axis.textStyle.fontSize / 4) * textScale) : 2.2
 
 /** What the longest label of the value axis needs beside the plot. */
 export function estimateValueAxisLabelWidth(chart: RenderChart, textScale = 1): number | undefined {

@@ -135,7 +135,9 @@ export function chartTextStyleFromDataset(svg: Element, stem: string): RenderTex
   return Object.keys(style).length > 0 ? (style as RenderTextStyle) : undefined
 }
 
-/** Comes after a text's own looks and wins over them. */
+/** In units of the drawing: larger texts would leave no room for the plot. */
+export const LARGEST_TEXT = 6
+
 /**
  * The height of a text in units of the drawing: a quarter of its points, which is its size on the screen in a chart 320
  * pixels high. Others say by `chartTextScale` how much larger their texts must be.
@@ -144,12 +146,13 @@ export function drawnFontSize(element: Element, points: number): number {
   let node: Node | null = element
   while (node?.nodeType === 1) {
     const scale = numberFact(node as Element, 'chartTextScale')
-    if (scale !== undefined) return rounded(clamped((points / 4) * scale, 1.2, 4.5))
+    if (scale !== undefined) return rounded(clamped((points / 4) * scale, 1.2, LARGEST_TEXT))
     node = node.parentNode
   }
   return points / 4
 }
 
+/** Comes after a text's own looks and wins over them. */
 export function applyChartSvgTextStyle(element: Element, style: RenderTextStyle | undefined): void {
   if (!style) return
   const { fontSize, color, fontFamily, bold, italic } = style

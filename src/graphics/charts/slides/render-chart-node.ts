@@ -9,7 +9,7 @@ import {
   chartViewBoxSize,
   legendShift,
   plotInsets,
-  TITLE_BAND,
+  titleBand,
 } from './frame'
 import { chartFontFallbacks, textStyleFacts } from './label-texts'
 import { renderDrawingmlChartSvg } from './render-chart-svg'
@@ -37,7 +37,7 @@ export function renderChartNode(
   if (chart) {
     const { legend, axes = {}, dataLabels } = chart
     // A point is 4/3 pixels, and a quarter of a unit where a unit has 16/3 pixels.
-    const room = (element.height ?? 0) - (chart.title ? TITLE_BAND : 0)
+    const room = (element.height ?? 0) - (chart.title ? titleBand(chart).height : 0)
     const unit = Math.min((element.width ?? 0) / width, room / height)
     const textScale = unit > 0 ? rounded(16 / 3 / unit) : undefined
     const insets = plotInsets(chart, textScale)
@@ -85,11 +85,12 @@ export function renderChartNode(
     const title = document.createElement('div')
     title.setAttribute('class', classes(className, 'chart-title'))
     const font = ['Calibri', 'Carlito', 'Arial', ...chartFontFallbacks('Calibri')].join(', ')
-    const look = `font: 14px/${TITLE_BAND}px ${font}; text-align: center; white-space: nowrap; overflow: hidden; text-overflow: ellipsis`
+    const { fontSize, height } = titleBand(chart)
+    const look = `font: ${rounded(fontSize)}px/${height}px ${font}; text-align: center; white-space: nowrap; overflow: hidden; text-overflow: ellipsis`
     const { color = '#404040', bold } = chart.titleStyle ?? {}
     title.setAttribute(
       'style',
-      `flex: none; height: ${TITLE_BAND}px; color: ${color}; ${look}${bold ? '; font-weight: 700' : ''}`,
+      `flex: none; height: ${height}px; color: ${color}; ${look}${bold ? '; font-weight: 700' : ''}`,
     )
     title.textContent = chart.title
     box.appendChild(title)
