@@ -1,5 +1,11 @@
-import { isConnector, type PptxConnectorEnd, type PptxElement, type PptxShapeElement } from '@/presentation/model'
-import { placeOfSite, SIDES, siteOfSide } from '../drawing/connection-sites'
+import {
+  isConnector,
+  type PptxConnector,
+  type PptxConnectorEnd,
+  type PptxElement,
+  type PptxShapeElement,
+} from '@/presentation/model'
+import { type Place, placeOfSite, SIDES, siteOfSide } from '../drawing/connection-sites'
 import { connectorPoints } from '../read/shape'
 import type { DeckEdit } from './deck-edit'
 
@@ -45,7 +51,28 @@ export function nearestSite(element: PptxElement, point: Point): number {
   return distances.indexOf(Math.min(...distances))
 }
 
-/** The connector with other ends; its box and flips follow. */
+const SIDEWAYS: Readonly<Record<string, Place>> = { top: [0, -1], right: [1, 0], bottom: [0, 1], left: [-1, 0] }
+/** How far a line that comes back to the same side keeps away from it. */
+const CLEARANCE = 24
+
+/** How a line with bends leaves one side and arrives at another. Nothing for the usual way with a bend in the middle. */
+function routeOf(
+  type: PptxConnector['type'],
+  start: PptxConnectorEnd,
+  end: PptxConnectorEnd,
+): { readonly preset?: string; readonly adjustment?: number } {
+  const [from, to] = [SIDEWAYS[start.side ?? ''], SIDEWAYS[end.side ?? '']]
+  if (type === 'straight' || !from || !to) return {}
+  const [dx, dy] = [end.x - start.x, end.y - start.y]
+  const [ahead, behind] = [from[0] * dx + from[1] * dy, -(to[0] * dx + to[1] * dy)]
+  const isCorner = from[0] * to[0] + from[1] * to[1] === 0
+  if (isCorner) return ahead > 0 && behind > 0 ? { preset: `${type === 'elbow' ? 'bent' : 'curved'}Connector2` } : {}
+  if (start.side !== end.side) return {}
+  const length = Math.max(Math.abs(ahead), 1)
+  return { adjustment: Math.round(((ahead > 0 ? length + CLEARANCE : -CLEARANCE) / length) * 100_000) }
+}
+
+/** The connector with other ends; its box, flips and bends follow. */
 export function withEnds(
   connector: PptxShapeElement,
   start: PptxConnectorEnd,
@@ -58,11 +85,15 @@ export function withEnds(
   const isUpright = type !== 'straight' && (start.side === 'top' || start.side === 'bottom')
   const [width, height] = isUpright ? [h, w] : [w, h]
   const [flipH, flipV] = isUpright ? [end.y < start.y, end.x > start.x] : [end.x < start.x, end.y < start.y]
-  const { rotation: _, flipH: __, flipV: ___, shapeAdjustments: ____, ...rest } = connector
-  const isSameKind = type === connector.connector?.type
+  const { rotation: _, flipH: __, flipV: ___, shapeAdjustments, ...rest } = connector
+  const { preset, adjustment } = routeOf(type, start, end)
+  const before = connector.connector
+  const keepsBends = type === before?.type && !before.preset && !preset && start.side !== end.side
+  const adjustments = adjustment === undefined ? undefined : [{ name: 'adj1', value: adjustment }]
   return {
     ...rest,
-    ...(isSameKind && connector.shapeAdjustments && { shapeAdjustments: connector.shapeAdjustments }),
+    ...(keepsBends && shapeAdjustments && { shapeAdjustments }),
+    ...(adjustments && { shapeAdjustments: adjustments }),
     x: middle.x - width / 2,
     y: middle.y - height / 2,
     width,
@@ -70,8 +101,17 @@ export function withEnds(
     ...(isUpright && { rotation: 90 }),
     ...(flipH && { flipH }),
     ...(flipV && { flipV }),
-    connector: { type, start, end },
+    connector: { type, ...(preset && { preset }), start, end },
   }
+}
+
+/** Follows both ends: a connector that only moves stays as it is. */
+function withMovedAnchors(element: PptxShapeElement, start: PptxConnectorEnd, end: PptxConnectorEnd): PptxShapeElement {
+  const before = element.connector!
+  const [dx, dy] = [start.x - before.start.x, start.y - before.start.y]
+  const isSame = Math.abs(end.x - before.end.x - dx) < 0.01 && Math.abs(end.y - before.end.y - dy) < 0.01
+  if (!isSame) return withEnds(element, start, end)
+  return { ...element, x: element.x + dx, y: element.y + dy, connector: { ...before, start, end } }
 }
 
 /** Where a glued end goes when its element changes. */
@@ -112,7 +152,7 @@ export function updateWithConnectors(
     }
     const [nextStart, nextEnd] = [follow(start), follow(end)]
     if (nextStart === start && nextEnd === end) continue
-    edit.updateElement(slideId, element, withEnds(element, nextStart, nextEnd))
+    edit.updateElement(slideId, element, withMovedAnchors(element, nextStart, nextEnd))
   }
 }
 

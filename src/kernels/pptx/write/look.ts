@@ -1,4 +1,4 @@
-import type { PptxElement, PptxElementBase, PptxPaint, ThemeRefs } from '@/presentation/model'
+import type { PptxConnector, PptxElement, PptxElementBase, PptxPaint, ThemeRefs } from '@/presentation/model'
 import { isEqual } from '../edit/equality'
 import { readOutline } from '../read/shape'
 import { readShapeLook, type ShapeLook } from '../read/look'
@@ -130,6 +130,9 @@ export function writeLook(
 
 const CONNECTORS = { straight: 'straightConnector1', elbow: 'bentConnector3', curved: 'curvedConnector3' } as const
 
+const presetOf = (connector: PptxConnector | undefined): string =>
+  connector?.preset ?? CONNECTORS[connector?.type ?? 'straight']
+
 function writeOutline(
   node: EditableElement,
   wanted: Wanted,
@@ -138,13 +141,13 @@ function writeOutline(
   holder: () => EditableElement,
 ): void {
   const isConnector = node.name.endsWith(':cxnSp')
-  const type = wanted.type === 'shape' ? wanted.connector?.type : undefined
-  const foundType = (found as Partial<Extract<PptxElement, { type: 'shape' }>>).connector?.type
+  const connector = wanted.type === 'shape' ? presetOf(wanted.connector) : undefined
+  const foundConnector = presetOf((found as Partial<Extract<PptxElement, { type: 'shape' }>>).connector)
   const isSame =
     found.shapeType === wanted.shapeType &&
     isEqual(found.shapeAdjustments, wanted.shapeAdjustments) &&
     isEqual(found.customGeometry, wanted.customGeometry) &&
-    (!isConnector || type === foundType)
+    (!isConnector || connector === foundConnector)
   const properties = childNamed(node, 'spPr')
   const hasOutline = properties?.children.some(({ name }) => name === 'a:prstGeom' || name === 'a:custGeom')
   if (isSame && (hasOutline || inherited.length > 0)) return
@@ -154,7 +157,7 @@ function writeOutline(
     place.insert(fragment(customGeometryXml(wanted.customGeometry)))
     return
   }
-  const preset = isConnector ? CONNECTORS[type ?? 'straight'] : (wanted.shapeType ?? 'rect')
+  const preset = isConnector ? connector! : (wanted.shapeType ?? 'rect')
   const below = readOutline(
     inherited.map((one) => childNamed(one, 'spPr')).filter((one) => one !== undefined),
     1,
