@@ -1,6 +1,6 @@
 import { markRaw } from 'vue'
 import type { EditorBinding, EditorBindingContext } from '@/core/artifacts'
-import { decodeImageNatively, nativeHost } from '@/core/host'
+import { decodeImageNatively } from '@/core/host'
 import type { DocumentTab } from './document-tab'
 import { watchRevisions, stopFollowing } from './draft-keeping'
 import { refreshPreview } from './document-previews'
@@ -42,10 +42,8 @@ function phoneProps({ platform, state }: Workspace, tab: DocumentTab): Readonly<
   if (tab.format === 'epub' && platform.mobile) return { form: 'touch', hostNavigation: true }
   if (!state.phone) return {}
   switch (tab.format) {
-    case 'notes': {
-      const nativeColorPicker = !!(nativeHost() as { pickColor?: unknown } | undefined)?.pickColor
-      return { compact: true, hostReadingMenu: true, nativeColorPicker, decodeImage: decodeImageNatively }
-    }
+    case 'notes':
+      return { compact: true, decodeImage: decodeImageNatively }
     case 'xlsx':
       return { allowDimensionResize: true }
     case 'markdown': {
