@@ -51,5 +51,5 @@ export function generateDeck(deck: PptxDocument, properties: GeneratedProperties
     ...(theme && { theme }),
     ...(tableStyles && { tableStyles }),
   }
-  return saveDeck(blank, next, options)
+  return saveDeck(blank, next, { ...options, isGenerated: true })
 }

@@ -25,6 +25,8 @@ export interface SaveSource {
 export interface SaveOptions {
   readonly modified?: string
   readonly assets: ReadonlyMap<string, Uint8Array>
+  /** The package was made for this deck: what the deck doesn't have can go. */
+  readonly isGenerated?: boolean
 }
 
 export interface SavedDeck {
@@ -50,7 +52,7 @@ export function saveDeck(source: SaveSource, deck: PptxDocument, options: SaveOp
   const hasTemplates = hasOtherTemplates(source.deck, deck)
   if (hasTemplates) {
     // Slides are compared with what they inherit from now on.
-    writeTemplates(contextOf(), reader, source.deck, deck)
+    writeTemplates(contextOf(), reader, source.deck, deck, options.isGenerated)
     file = new OpenXmlPackage(editor.finish())
     reader = new DeckReader(file)
     editor = new PackageEditor(file, modified)

@@ -19,7 +19,13 @@ export const hasOtherTemplates = (base: PptxDocument, deck: PptxDocument): boole
   )
 
 /** Writes themes, masters and layouts: what slides inherit from, before the slides themselves. */
-export function writeTemplates(save: SaveContext, reader: DeckReader, base: PptxDocument, deck: PptxDocument): void {
+export function writeTemplates(
+  save: SaveContext,
+  reader: DeckReader,
+  base: PptxDocument,
+  deck: PptxDocument,
+  isGenerated = false,
+): void {
   const { editor } = save
   const presentation = reader.presentation.path
   if (deck.theme && !isEqual(deck.theme, base.theme)) {
@@ -43,19 +49,26 @@ export function writeTemplates(save: SaveContext, reader: DeckReader, base: Pptx
     const master = deck.masters?.find(({ id }) => id === layout.masterId)
     writeTemplate(save, layout, before, reader.masterInheritance(master?.copyOf ?? layout.masterId))
   }
-  for (const { id } of deck.masters ?? []) orderLayouts(save, id, deck)
+  for (const { id } of deck.masters ?? []) orderLayouts(save, id, deck, isGenerated)
 }
 
-/** Lists the layouts of a master in the order of the deck. */
-function orderLayouts({ editor }: SaveContext, master: string, { layouts = [] }: PptxDocument): void {
+/** Lists the layouts of a master in the order of the deck, in a new package only those. */
+function orderLayouts(
+  { editor }: SaveContext,
+  master: string,
+  { layouts = [] }: PptxDocument,
+  isGenerated: boolean,
+): void {
   const part = new EditablePart(editor.text(master)!)
   const list = part.root.child('p:sldLayoutIdLst')
   if (!list) return
   const paths = new Map(editor.relationshipsOf(master, 'slideLayout'))
   const places = new Map(layouts.map(({ id }, index) => [id, index]))
   const placeOf = (one: EditableElement) => places.get(paths.get(one.attributes['r:id'] ?? '') ?? '') ?? layouts.length
-  const next = list.children.toSorted((one, other) => placeOf(one) - placeOf(other))
-  if (next.every((one, index) => one === list.children[index])) return
+  const listed = list.children.toSorted((one, other) => placeOf(one) - placeOf(other))
+  const next = isGenerated ? listed.filter((one) => placeOf(one) < layouts.length) : listed
+  for (const one of listed) if (!next.includes(one)) editor.unrelate(master, one.attributes['r:id']!)
+  if (next.length === list.children.length && next.every((one, index) => one === list.children[index])) return
   list.setChildren(next)
   editor.write(master, part.write())
 }
