@@ -2,9 +2,11 @@ import { fontKeys, openFontFaces } from './capture-fonts'
 import { deckSlideOptions } from './deck-slides'
 import type { PptxDocument } from '../model'
 import { RenderedSlide } from './slide'
-import slideStyles from './slide.css?inline'
 import type { PartCache } from './source'
 import { placeTabs } from './tabs'
+import { pictureOf } from './vector-picture'
+
+export { flattenPaint } from './flatten'
 
 export interface CaptureRect {
   readonly x: number
@@ -95,7 +97,12 @@ export async function captureSlide(
 }
 
 /** The slide as a vector picture that needs nothing from outside. */
-async function slidePicture(deck: PptxDocument, index: number, parts: PartCache, signal?: AbortSignal) {
+async function slidePicture(
+  deck: PptxDocument,
+  index: number,
+  parts: PartCache,
+  signal?: AbortSignal,
+): Promise<HTMLImageElement> {
   const place = document.createElement('div')
   place.style.cssText = 'position: fixed; left: -100000px; top: 0'
   place.inert = true
@@ -107,51 +114,9 @@ async function slidePicture(deck: PptxDocument, index: number, parts: PartCache,
     placeTabs(rendered.node)
     signal?.throwIfAborted()
     const faces = await openFontFaces(fontKeys(rendered.node))
-    const copy = rendered.node.cloneNode(true) as HTMLElement
-    await inlinePictures(copy)
     signal?.throwIfAborted()
-    const { width, height } = deck.slideSize
-    const content = new XMLSerializer().serializeToString(copy)
-    const styles = `${faces}\n${slideStyles}`.replaceAll('&', '&amp;').replaceAll('<', '&lt;')
-    const svg =
-      `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}" viewBox="0 0 ${width} ${height}">` +
-      `<foreignObject width="100%" height="100%"><div xmlns="http://www.w3.org/1999/xhtml"><style>${styles}</style>${content}</div></foreignObject></svg>`
-    const image = new Image()
-    image.src = `data:image/svg+xml;charset=utf-8,${encodeURIComponent(svg)}`
-    await image.decode()
-    return image
+    return await pictureOf(rendered.node.cloneNode(true) as HTMLElement, deck.slideSize, faces)
   } finally {
     place.remove()
   }
-}
-
-/** Pictures inside a picture must bring their bytes along. */
-async function inlinePictures(root: HTMLElement): Promise<void> {
-  const known = new Map<string, Promise<string>>()
-  const inline = (url: string) => {
-    let loading = known.get(url)
-    if (!loading) known.set(url, (loading = dataUrlOf(url)))
-    return loading
-  }
-  const images = [...root.querySelectorAll('img')].map(async (image) => {
-    if (!image.src.startsWith('data:')) image.src = await inline(image.src)
-  })
-  const painted = [...root.querySelectorAll<HTMLElement>('[style*="url("]')].map(async (node) => {
-    const { backgroundImage } = node.style
-    const url = /url\("(blob:[^"]+|https?:[^"]+)"\)/.exec(backgroundImage)?.[1]
-    if (url) node.style.backgroundImage = backgroundImage.replace(url, await inline(url))
-  })
-  await Promise.all([...images, ...painted])
-}
-
-async function dataUrlOf(url: string): Promise<string> {
-  const response = await fetch(url)
-  if (!response.ok) throw new Error(`A picture of the slide can’t be read: HTTP ${response.status}.`)
-  const blob = await response.blob()
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader()
-    reader.addEventListener('load', () => resolve(reader.result as string))
-    reader.addEventListener('error', () => reject(reader.error ?? new Error('A picture of the slide can’t be read.')))
-    reader.readAsDataURL(blob)
-  })
 }
