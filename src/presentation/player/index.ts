@@ -4,4 +4,5 @@ export const loadPresentationPlayer = () => import('./PresentationPlayer.vue')
 export type { PresentationHost } from './audience'
 export { effectNameOf } from './effects'
 export { type AnimationStep, resolveAnimationSchedule, type SlideTimeline } from './steps'
+export { previewSlide, type SlidePreview } from './preview'
 export { speakerNotesText } from './slide-show'

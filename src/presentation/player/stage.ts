@@ -24,6 +24,8 @@ export class SlideStage {
   readonly timeline: SlideTimeline
   private played = -1
   private running: Animation[] = []
+  /** What comes or goes on this slide. */
+  private touched: ReadonlySet<HTMLElement> = new Set()
   private readonly triggers = new Map<string, number>()
 
   constructor(
@@ -68,6 +70,12 @@ export class SlideStage {
     return true
   }
 
+  /** Leaves the slide as it was before it was played. */
+  release(): void {
+    this.reset()
+    for (const node of this.touched) node.style.visibility = ''
+  }
+
   /** Effects that still run jump to their end. */
   finish(): void {
     for (const animation of this.running.splice(0)) {
@@ -82,7 +90,8 @@ export class SlideStage {
     this.running = []
     this.triggers.clear()
     const { automatic, clicks, triggered } = this.timeline
-    const seen = new Set<Element>()
+    const seen = new Set<HTMLElement>()
+    this.touched = seen
     for (const { animation } of [automatic, ...clicks, ...[...triggered.values()].flat()].flat()) {
       const place = this.placeOf(animation.targetElementId)
       const effect = place && effectOf(animation, place)

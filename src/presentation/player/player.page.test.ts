@@ -1,0 +1,83 @@
+import { afterEach, expect, test } from 'vitest'
+import type { PptxDocument, PptxSlide, PptxTextElement } from '../model'
+import { deckSlideOptions, PartCache, RenderedSlide } from '../render'
+import { previewSlide } from './preview'
+import { SlideStage } from './stage'
+
+const parts = new PartCache({ loadPartResourceInfo: async () => undefined })
+const box = (id: string, text: string): PptxTextElement => ({
+  type: 'text',
+  id,
+  x: 100,
+  y: 100,
+  width: 300,
+  height: 80,
+  paragraphs: text.split('\n').map((line) => ({ runs: [{ text: line }] })),
+})
+
+function draw(slide: PptxSlide) {
+  const deck: PptxDocument = { id: 'deck', version: 1, slideSize: { width: 960, height: 540 }, slides: [slide] }
+  const rendered = new RenderedSlide(slide, deckSlideOptions(deck, 0, parts))
+  document.body.append(rendered.node)
+  return { deck, rendered }
+}
+
+afterEach(() => document.body.replaceChildren())
+
+test('an edit draws only the element that it changed', () => {
+  const slide: PptxSlide = { id: 's', elements: [box('a', 'First'), box('b', 'Second')] }
+  const { rendered } = draw(slide)
+  const [first, second] = ['a', 'b'].map((id) => rendered.elementNode(id))
+  rendered.update({ ...slide, elements: [{ ...slide.elements[0]!, x: 200 }, slide.elements[1]!] })
+  expect(rendered.elementNode('b')).toBe(second)
+  expect(rendered.elementNode('a')).not.toBe(first)
+  expect(rendered.elementNode('a')!.style.left).toBe('200px')
+  expect([...rendered.node.querySelectorAll('[data-element-id]')]).toEqual([rendered.elementNode('a'), second])
+})
+
+test('the text in the page is the text of the model', () => {
+  const runs = ['One\u00A0', '\n', '\t', 'two'].map((text) => ({ text }))
+  const text: PptxTextElement = { ...box('a', ''), paragraphs: [{ runs, bullet: true, bulletChar: '•' }, { runs: [] }] }
+  const { rendered } = draw({ id: 's', elements: [text] })
+  const paragraphs = [...rendered.node.querySelectorAll('p')]
+  expect(paragraphs.map(({ dataset }) => dataset.paragraphIndex)).toEqual(['0', '1'])
+  const content = [...paragraphs[0]!.childNodes]
+    .slice(1)
+    .map((node) => (node.nodeName === 'BR' ? '\n' : node.textContent))
+  expect(content).toEqual(['One\u00A0', '\n', '\t', 'two'])
+  expect(paragraphs[1]!.offsetHeight).toBeGreaterThan(20)
+})
+
+const slide: PptxSlide = {
+  id: 's',
+  elements: [box('a', 'One\nTwo'), box('b', 'Leaves')],
+  animations: [
+    { id: '1', type: 'animEffect', effect: 'fade', transition: 'in', targetElementId: 'a', nodeType: 'clickEffect', durationMs: 30, targetParagraphs: { start: 1, end: 1 } }, // prettier-ignore
+    { id: '2', type: 'animEffect', effect: 'fade', transition: 'out', targetElementId: 'b', nodeType: 'withEffect', durationMs: 30 }, // prettier-ignore
+  ],
+}
+const seen = (node: HTMLElement) =>
+  [...node.querySelectorAll('p')]
+    .filter((line) => line.checkVisibility({ visibilityProperty: true }))
+    .map(({ textContent }) => textContent)
+
+test('what comes with a click isn’t there before, and stays; what leaves is gone', async () => {
+  const { deck, rendered } = draw(slide)
+  const stage = new SlideStage(rendered, slide, deck.slideSize)
+  stage.showAfter(0)
+  expect(seen(rendered.node)).toEqual(['One', 'Leaves'])
+  stage.showAfter(1)
+  await expect.poll(() => seen(rendered.node)).toEqual(['One', 'Two'])
+  stage.showAfter(0)
+  expect(seen(rendered.node)).toEqual(['One', 'Leaves'])
+  // A view that comes later shows the result at once.
+  const other = draw(slide).rendered
+  new SlideStage(other, slide, deck.slideSize).showAfter(1)
+  expect(seen(other.node)).toEqual(['One', 'Two'])
+})
+
+test('a preview leaves the slide as it was', async () => {
+  const { deck, rendered } = draw(slide)
+  await previewSlide(rendered, slide, deck.slideSize).finished
+  expect(seen(rendered.node)).toEqual(['One', 'Two', 'Leaves'])
+})
