@@ -31,11 +31,14 @@ export function placeholderPrompt(
   { layouts = [] }: Shown,
   { layoutId, layoutPath }: PptxSlide,
   placeholder: { readonly type: string; readonly idx?: number } | undefined,
+  usual: (placeholderType: string) => string | undefined = () => undefined,
 ): string | undefined {
   if (!placeholder) return undefined
   const layout = layouts.find(({ id, path }) => id === layoutId || (path !== undefined && path === layoutPath))
-  const found = layout?.placeholders?.find(({ phType, idx }) =>
-    idx !== undefined && placeholder.idx !== undefined ? idx === placeholder.idx : phType === placeholder.type,
-  )
-  return found?.prompt?.trim() || undefined
+  const isSame = (type: string, idx: number | undefined) =>
+    idx !== undefined && placeholder.idx !== undefined ? idx === placeholder.idx : type === placeholder.type
+  const source = layout?.elements.find((one) => one.placeholder && isSame(one.placeholder.type, one.placeholder.idx))
+  const common = source?.placeholder?.hasCustomPrompt ? undefined : usual(placeholder.type)
+  const found = layout?.placeholders?.find(({ phType, idx }) => isSame(phType, idx))
+  return common ?? (found?.prompt?.trim() || undefined)
 }

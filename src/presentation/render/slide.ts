@@ -1,5 +1,6 @@
 import type { PptxElement, PptxSlide, PptxTextElement } from '../model'
 import { backgroundOf, renderBackground } from './background'
+import { isPainted } from './colors'
 import { renderElement } from './element'
 import type { SlideTarget } from './links'
 import { classOf, createNode, px, setFacts, setStyles } from './nodes'
@@ -121,7 +122,7 @@ export class RenderedSlide {
   private paint(context: SlideContext, element: PptxElement): HTMLElement {
     const node = renderElement(context, element)
     const prompt = element.type === 'text' && isEmptyText(element) ? this.options.promptOf?.(element) : undefined
-    if (prompt) showPrompt(node, prompt)
+    if (prompt && element.type === 'text') showPrompt(node, element, prompt)
     const showsBackground = (element.type === 'shape' || element.type === 'text') && element.useBackgroundFill
     if (showsBackground && !((element.rotation ?? 0) % 360) && !element.flipH && !element.flipV) {
       this.showBackground(node, element)
@@ -153,11 +154,14 @@ const isEmptyText = ({ paragraphs }: PptxTextElement): boolean =>
   paragraphs.every(({ runs }) => runs.every(({ text, math }) => text === '' && !math))
 
 /** The prompt stands beside the text, not in it: what people type is theirs alone. */
-function showPrompt(node: HTMLElement, prompt: string): void {
+function showPrompt(node: HTMLElement, { paragraphs, defaultRunStyle }: PptxTextElement, prompt: string): void {
   const paragraph = node.querySelector<HTMLElement>('p')
   if (!paragraph) return
   node.classList.add(classOf('has-prompt'))
   setFacts(paragraph, { prompt })
+  // In the colour of what is typed there, so that it can be read on every background.
+  const { color } = paragraphs[0]?.endRunStyle ?? defaultRunStyle ?? {}
+  if (isPainted(color)) paragraph.style.color = color
   setFacts(node, { placeholderPrompt: true })
 }
 

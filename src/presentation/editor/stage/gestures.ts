@@ -346,11 +346,13 @@ export function useStageGestures({ deck, selection, text, view, draw, drawLine }
   /** Over the cells of a selected table, a drag selects cells and a click types. */
   function choose(event: PointerEvent, { element, cell }: StageHit) {
     const { row, column } = cell!
+    let isBegun = false
     begin(event, {
       move(_, now) {
         const hit = hitAt(view.sheet.value!, selection.slide.value!, now)
         if (hit?.element.id !== element.id || !hit.cell) return
-        if (!selection.cells.value) selection.selectCells(element.id, row, column)
+        if (!isBegun) selection.selectCells(element.id, row, column)
+        isBegun = true
         selection.selectCells(element.id, hit.cell.row, hit.cell.column, { extends: true })
       },
       end() {},
