@@ -1,6 +1,6 @@
 import { createEditorAdapter, type FormatContribution } from '@/core/artifacts'
 import OfficeNotesEditor from './editor/OfficeNotesEditor.vue'
-import { notebookFormatOf, NOTES_ARTIFACT_PLUGIN, NOTES_FORMAT_MANIFEST } from './session'
+import { NOTES_ARTIFACT_PLUGIN, NOTES_FORMAT_MANIFEST } from './session'
 
 /** Notebooks in the workspace. */
 export const NOTES_FORMAT_CONTRIBUTION: FormatContribution = {
@@ -9,9 +9,10 @@ export const NOTES_FORMAT_CONTRIBUTION: FormatContribution = {
     component: OfficeNotesEditor,
     props: { source, fileName, readonly: readonly || role === 'viewer', compact: ribbonMode === 'mobile' },
   }),
-  adaptExposed: (exposed, { fileName, role, readonly }) =>
+  adaptExposed: (exposed, { role, readonly }) =>
     createEditorAdapter(NOTES_FORMAT_MANIFEST, exposed, {
-      nativeExportFormat: notebookFormatOf(fileName),
+      // The editor knows the file's present name, and so its kind.
+      nativeExportFormat: 'notes',
       role,
       readonly,
     }),

@@ -166,6 +166,7 @@ export const notebookTexts = /* @__PURE__ */ defineTexts({
   'notes.exportPng': ['This page as PNG', '当前页导出为 PNG'],
   'notes.exportPngZip': ['All pages as PNG (ZIP)', '全部页面导出为 PNG（ZIP）'],
   'notes.exportSvg': ['This page as SVG', '当前页导出为 SVG'],
+  'notes.exportNotebook': ['Notebook (.vornpad)', '笔记本（.vornpad）'],
   'notes.save': ['Save', '保存'],
 
   'notes.noVisibleLayer': ['No layer is visible. Show a layer first.', '没有可见图层，请先显示一个图层。'],
@@ -181,5 +182,37 @@ export const notebookTexts = /* @__PURE__ */ defineTexts({
   'notes.notebookFull': [
     'The notebook has reached its 64 MB. Delete something before you add a picture.',
     '笔记已达到 64 MB 容量限制，请删除部分内容后再插入图片。',
+  ],
+
+  'notes.failure.InvalidNotebook': [
+    'This notebook is damaged, or was made by a newer version.',
+    '此笔记已损坏，或由更新的版本创建。',
+  ],
+  'notes.failure.MissingBrush': ['This notebook needs the pen “{brush}”.', '此笔记需要画笔“{brush}”。'],
+  'notes.failure.TooLarge': ['The notebook has reached its 64 MB.', '笔记已达到 64 MB 容量限制。'],
+  'notes.failure.XournalDamaged': ['This Xournal file is damaged.', '此 Xournal 文件已损坏。'],
+  'notes.failure.XournalUnsupported': [
+    'This file holds something that notebooks can’t keep yet ({what}). It was not opened, so that nothing is lost.',
+    '此文件包含笔记暂时无法保留的内容（{what}）。为避免丢失内容，未打开该文件。',
+  ],
+  'notes.failure.XournalTape': [
+    'Xournal can’t hold masking tape. Save a notebook, PNG or PDF to keep how it looks.',
+    'Xournal 无法保存美纹纸效果。请导出为笔记本、PNG 或 PDF 以保留外观。',
+  ],
+  'notes.failure.XournalErasing': [
+    'Xournal can’t hold partly erased strokes. Save a notebook, PNG or PDF to keep how they look.',
+    'Xournal 无法保存局部擦除的笔迹。请导出为笔记本、PNG 或 PDF 以保留外观。',
+  ],
+  'notes.failure.XournalBrush': [
+    'Xournal can’t hold this pen’s ink. Save a notebook, PNG or PDF to keep how it looks.',
+    'Xournal 无法保存此画笔的笔迹。请导出为笔记本、PNG 或 PDF 以保留外观。',
+  ],
+  'notes.failure.XournalBoard': [
+    'This board is too large for Xournal. Export PNG or PDF, or save a notebook.',
+    '此画布超出 Xournal 纸张大小。请导出 PNG 或 PDF，或保存为笔记本。',
+  ],
+  'notes.failure.XournalSettings': [
+    'Xournal can’t hold photos, dotted paper, bookmarks, areas or hidden layers. Save a notebook to keep them.',
+    'Xournal 无法保存图片、点阵纸、书签、区域或隐藏图层。请保存为笔记本以保留这些内容。',
   ],
 })

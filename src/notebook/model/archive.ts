@@ -1,6 +1,7 @@
 import { createZipEntry, readZip, writeZip, ZipError, type ZipEntry } from '@/ooxml'
 import type { FindBrush } from './brushes/brush'
 import { getBrushPlugin } from './brushes/registry'
+import { NotebookFailure } from './failure'
 import type { StoredHistory } from './history'
 import { decodeNotebookHistory, encodeNotebookHistory, HISTORY_READ_BYTES, HISTORY_WRITE_BYTES } from './history-record'
 import { notebookText } from './page-facts'
@@ -8,8 +9,8 @@ import { NOTEBOOK_LIMITS, NOTEBOOK_MIME_TYPE, type NotebookDocument } from './re
 import { validateNotebook } from './validate'
 import { importXournal } from './xournal-import'
 
-const tooLarge = () => new Error('Notebook exceeds the 64 MB editing limit.')
-const oversized = () => new Error('Invalid or oversized notebook archive.')
+const tooLarge = () => new NotebookFailure('TooLarge', 'Notebook exceeds the 64 MB editing limit.')
+const oversized = () => new NotebookFailure('InvalidNotebook', 'Invalid or oversized notebook archive.')
 const encode = (text: string) => new TextEncoder().encode(text)
 
 export interface NotebookFile {
@@ -40,7 +41,7 @@ export function readNotebookArchive(
   const xournal = entries.get('content.xml')
   if (xournal && !isNotebook) return { document: importXournal(xournal.bytes(), title) }
   const notebook = entries.get('notebook.json')
-  if (!isNotebook || !notebook) throw new Error('This is not a Vornhall notebook archive.')
+  if (!isNotebook || !notebook) throw new NotebookFailure('InvalidNotebook', 'This is not a Vornhall notebook archive.')
   const document = validateNotebook(JSON.parse(new TextDecoder().decode(notebook.bytes())), findBrush)
   const record = entries.get('history.json')
   if (!record) return { document }

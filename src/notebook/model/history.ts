@@ -1,5 +1,6 @@
 import type { FindBrush } from './brushes/brush'
 import { getBrushPlugin } from './brushes/registry'
+import { NotebookFailure } from './failure'
 import { bytesOfElement, elementsEqual, elementText } from './page-facts'
 import { type NotebookDocument, type NotebookElement, NOTEBOOK_LIMITS, type NotebookPage } from './records'
 import { checkPage, validateNotebook } from './validate'
@@ -8,15 +9,6 @@ export const HISTORY_STEPS = 200
 
 /** Most bytes of elements that only undo states use. */
 const UNDO_BYTES = 32 * 2 ** 20
-
-export class NotebookRefusal extends Error {
-  constructor(
-    readonly code: string,
-    message: string,
-  ) {
-    super(message)
-  }
-}
 
 /** States before the current one, the oldest first, and undone ones, the next redo last. */
 export interface StoredHistory {
@@ -142,7 +134,7 @@ export class NotebookHistory {
     const { pages } = this.document
     const index = pages.findIndex(({ id }) => id === pageId)
     const old = pages[index]
-    if (!old) throw new NotebookRefusal('NotFound', 'Notebook page was removed.')
+    if (!old) throw new NotebookFailure('NotFound', 'Notebook page was removed.')
     checkPage(next, this.findBrush)
     const page = withKnownRecords(next, old)
     if (page === old) return false
@@ -179,14 +171,14 @@ export class NotebookHistory {
   }
 
   private refuseWhenReadonly(): void {
-    if (this.isReadonly) throw new NotebookRefusal('ReadOnly', 'This notebook is read-only.')
+    if (this.isReadonly) throw new NotebookFailure('ReadOnly', 'This notebook is read-only.')
   }
 
   private install(next: NotebookDocument): boolean {
     const { document, findBrush } = this
     const bytes = bytesOf(next, findBrush)
     if (bytes > NOTEBOOK_LIMITS.bytes && bytes > bytesOf(document, findBrush)) {
-      throw new NotebookRefusal('TooLarge', 'Notebook exceeds the 64 MB editing limit.')
+      throw new NotebookFailure('TooLarge', 'Notebook exceeds the 64 MB editing limit.')
     }
     const past = [...this.past, { document, weight: weightBeside(document, next) }]
     let weight = past.reduce((sum, state) => sum + state.weight, 0)

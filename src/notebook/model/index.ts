@@ -21,7 +21,7 @@ export {
 export * from './arrange'
 export * from './connectors'
 export * from './geometry'
-export { NotebookHistory, NotebookRefusal, type StoredHistory } from './history'
+export { NotebookHistory, type StoredHistory } from './history'
 export { decodeNotebookHistory, encodeNotebookHistory } from './history-record'
 export { PathEraser } from './path-eraser'
 export * from './records'

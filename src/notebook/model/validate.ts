@@ -1,5 +1,6 @@
 import type { FindBrush } from './brushes/brush'
 import { getBrushPlugin, isValidBrushSettings } from './brushes/registry'
+import { NotebookFailure } from './failure'
 import { FARTHEST } from './geometry'
 import { bytesOfElement, frameBytes, type PageFacts, picturesOf } from './page-facts'
 import { type NotebookDocument, type NotebookElement, NOTEBOOK_LIMITS, type NotebookPage } from './records'
@@ -9,7 +10,7 @@ const INVALID = 'Invalid or unsupported Vornhall notebook.'
 type Fields = Readonly<Record<string, unknown>>
 
 function demand(holds: unknown): asserts holds {
-  if (!holds) throw new Error(INVALID)
+  if (!holds) throw new NotebookFailure('InvalidNotebook', INVALID)
 }
 
 const isFields = (value: unknown): value is Fields =>
@@ -113,7 +114,10 @@ function checkPen(stroke: Fields, findBrush: FindBrush): void {
   if (penStyle !== undefined) {
     demand(isPen && isText(penStyle, 128))
     const brush = findBrush(penStyle)
-    if (!brush) throw new Error(`${INVALID.slice(0, -1)}: missing brush plugin ${penStyle}.`)
+    if (!brush) {
+      const message = `${INVALID.slice(0, -1)}: missing brush plugin ${penStyle}.`
+      throw new NotebookFailure('MissingBrush', message, { brush: penStyle })
+    }
     demand(brushSettings === undefined || isValidBrushSettings(penStyle, brushSettings, findBrush))
     demand(brushVersion === undefined || isWhole(brushVersion, 1, brush.version ?? 1))
     demand(brushSeed === undefined || isWhole(brushSeed, 0, 0xffffffff))

@@ -2,6 +2,7 @@ import { gzipSync } from 'fflate'
 import { escapeXml10Attribute, escapeXml10Text, isXml10CodePoint } from '@/ooxml'
 import type { FindBrush } from './brushes/brush'
 import { getBrushPlugin, pointWidth } from './brushes/registry'
+import { NotebookFailure } from './failure'
 import { pageContentBounds, translateElement } from './geometry'
 import {
   isInfiniteBoard,
@@ -16,14 +17,17 @@ export const XOURNAL_MIME_TYPE = 'application/x-xopp'
 
 const LARGEST_SHEET = 5000
 
-const cannotKeep = (what: string) =>
-  new Error(`Xournal cannot preserve ${what}. Save as .vornpad, PNG or PDF to retain its appearance.`)
+const cannotKeep = (code: string, what: string) =>
+  new NotebookFailure(code, `Xournal cannot preserve ${what}. Save as .vornpad, PNG or PDF to retain its appearance.`)
 
 function onSheet(page: NotebookPage): NotebookPage {
   if (!isInfiniteBoard(page)) return page
   const { x, y, width, height } = pageContentBounds(page)
   if (width > LARGEST_SHEET || height > LARGEST_SHEET) {
-    throw new Error('This board is too large for Xournal paper. Export PNG or PDF, or save .vornpad.')
+    throw new NotebookFailure(
+      'XournalBoard',
+      'This board is too large for Xournal paper. Export PNG or PDF, or save .vornpad.',
+    )
   }
   const layers = page.layers.map((layer) => ({
     ...layer,
@@ -36,16 +40,17 @@ function refuseLosses(pages: readonly NotebookPage[], findBrush: FindBrush): voi
   const elements = pages.flatMap((page) => page.layers.flatMap((layer) => layer.elements))
   const strokes = elements.filter((element) => element.kind === 'stroke')
   if (pages.some(({ tapes }) => tapes?.length) || strokes.some(({ cutouts }) => cutouts?.length)) {
-    throw cannotKeep('masking tape')
+    throw cannotKeep('XournalTape', 'masking tape')
   }
-  if (strokes.some(({ erasures }) => erasures?.length)) throw cannotKeep('path erasing')
+  if (strokes.some(({ erasures }) => erasures?.length)) throw cannotKeep('XournalErasing', 'path erasing')
   if (strokes.some(({ penStyle }) => penStyle !== undefined && !findBrush(penStyle)?.xournal)) {
-    throw cannotKeep('this brush plugin')
+    throw cannotKeep('XournalBrush', 'this brush plugin')
   }
   const losesMore = ({ background, paper, bookmarked, scenes, layers }: NotebookPage) =>
     background || paper === 'dotted' || bookmarked || scenes?.length || layers.some(({ visible }) => !visible)
   if (elements.some(({ kind }) => kind === 'image') || pages.some(losesMore)) {
-    throw new Error(
+    throw new NotebookFailure(
+      'XournalSettings',
       'Xournal export cannot preserve embedded photos, image backgrounds, dotted paper, bookmarks, scenes or hidden ' +
         'layers. Save as .vornpad to retain these settings.',
     )

@@ -1,5 +1,6 @@
 import { Gunzip } from 'fflate'
 import { joinChunks, readXmlElement, type XmlElement, xmlChild, xmlChildren, XmlScanner } from '@/ooxml'
+import { NotebookFailure } from './failure'
 import {
   createNotebookPage,
   newNotebookId,
@@ -14,6 +15,11 @@ import { validateNotebook } from './validate'
 
 const SLICE = 16384
 
+/** Stops the import at something that a notebook can't hold. */
+const unsupported = (what: string, message: string) => new NotebookFailure('XournalUnsupported', message, { what })
+
+const damaged = (message: string) => new NotebookFailure('XournalDamaged', message)
+
 /** Other bytes than gzip's come back as they are. Stops as soon as more comes out than a notebook may hold. */
 export function expandGzip(bytes: Uint8Array): Uint8Array {
   if (bytes[0] !== 0x1f || bytes[1] !== 0x8b) return bytes
@@ -21,7 +27,8 @@ export function expandGzip(bytes: Uint8Array): Uint8Array {
   let size = 0
   const gunzip = new Gunzip((chunk) => {
     size += chunk.length
-    if (size > NOTEBOOK_LIMITS.bytes) throw new Error('Expanded notebook exceeds the 64 MB editing limit.')
+    if (size > NOTEBOOK_LIMITS.bytes)
+      throw new NotebookFailure('TooLarge', 'Expanded notebook exceeds the 64 MB editing limit.')
     chunks.push(chunk)
   })
   for (let start = 0; start < bytes.length; start += SLICE) {
@@ -68,9 +75,9 @@ function readColor(text = '', names: Readonly<Record<string, string>>): { color:
   return { color: Object.hasOwn(names, text) ? names[text]! : text, opacity: 1 }
 }
 
-function refuseAttributes({ name, attributes }: XmlElement, unsupported: readonly string[]): void {
-  const found = unsupported.find((attribute) => attribute in attributes)
-  if (found) throw new Error(`Unsupported Xournal ${name} attribute: ${found}.`)
+function refuseAttributes({ name, attributes }: XmlElement, refused: readonly string[]): void {
+  const found = refused.find((attribute) => attribute in attributes)
+  if (found) throw unsupported(`${name} ${found}`, `Unsupported Xournal ${name} attribute: ${found}.`)
 }
 
 const readNumbers = (text: string) => text.trim().split(/\s+/).map(Number)
@@ -79,7 +86,7 @@ function readText(element: XmlElement): NotebookElement {
   refuseAttributes(element, ['matrix', 'wrap', 'align', 'justify', 'audioFilename'])
   const { x, y, size, font, color: written } = element.attributes
   const { color, opacity } = readColor(written, inkColors)
-  if (opacity !== 1) throw new Error('Translucent Xournal text is not supported.')
+  if (opacity !== 1) throw unsupported('text opacity', 'Translucent Xournal text is not supported.')
   const place = { x: Number(x), y: Number(y), size: Number(size) }
   return { id: newNotebookId(), kind: 'text', color, ...place, text: element.text, font: font ?? 'sans-serif' }
 }
@@ -87,16 +94,18 @@ function readText(element: XmlElement): NotebookElement {
 function readStroke(element: XmlElement): StrokeElement {
   const { attributes, text } = element
   refuseAttributes(element, ['fill', 'lineStyle', 'style', 'audioFilename'])
-  if ((attributes.capStyle ?? 'round') !== 'round') throw new Error('Unsupported Xournal stroke cap style.')
+  if ((attributes.capStyle ?? 'round') !== 'round')
+    throw unsupported('capStyle', 'Unsupported Xournal stroke cap style.')
   const isHighlighter = attributes.tool === 'highlighter'
   const widths = readNumbers(attributes.width ?? '')
   const coordinates = readNumbers(text)
   const count = coordinates.length / 2
   if (count < 2 || !Number.isInteger(count) || (widths.length !== 1 && widths.length !== count)) {
-    throw new Error('Invalid Xournal stroke coordinates or widths.')
+    throw damaged('Invalid Xournal stroke coordinates or widths.')
   }
   const isVariable = widths.length > 1
-  if (isVariable && isHighlighter) throw new Error('Variable-width Xournal highlighters are not supported.')
+  if (isVariable && isHighlighter)
+    throw unsupported('highlighter width', 'Variable-width Xournal highlighters are not supported.')
   const { color, opacity } = readColor(attributes.color, inkColors)
   return {
     id: newNotebookId(),
@@ -119,13 +128,14 @@ function readStroke(element: XmlElement): StrokeElement {
 function readPage(page: XmlElement, countPoints: (points: number) => void): NotebookPage {
   const background = xmlChild(page, 'background')
   if (background?.attributes.type !== 'solid') {
-    throw new Error(
+    throw unsupported(
+      `background ${background?.attributes.type ?? ''}`,
       'Xournal PDF and image backgrounds are not supported yet. Open the original in Xournal++ and export a PDF.',
     )
   }
   const { config, style = 'plain', color } = background.attributes
-  if (config !== undefined) throw new Error('Custom Xournal paper configurations are not supported.')
-  if (!Object.hasOwn(papers, style)) throw new Error('Unsupported Xournal paper style.')
+  if (config !== undefined) throw unsupported('paper config', 'Custom Xournal paper configurations are not supported.')
+  if (!Object.hasOwn(papers, style)) throw unsupported(`paper ${style}`, 'Unsupported Xournal paper style.')
   const layers = xmlChildren(page, 'layer').map((layer, index) => ({
     id: newNotebookId(),
     name: layer.attributes.name ?? `Layer ${index + 1}`,
@@ -137,11 +147,12 @@ function readPage(page: XmlElement, countPoints: (points: number) => void): Note
         countPoints(stroke.points.length)
         return stroke
       }
-      throw new Error(`Unsupported Xournal content: ${element.name}. Import stopped to preserve your original file.`)
+      const message = `Unsupported Xournal content: ${element.name}. Import stopped to preserve your original file.`
+      throw unsupported(element.name, message)
     }),
   }))
   if (page.children.some(({ name }) => name !== 'background' && name !== 'layer')) {
-    throw new Error('Unsupported Xournal page content.')
+    throw unsupported('page content', 'Unsupported Xournal page content.')
   }
   return {
     ...createNotebookPage({
@@ -165,7 +176,7 @@ function readRoot(text: string): XmlElement {
     }
     throw new Error('no element')
   } catch (error) {
-    throw new Error(`Invalid notebook XML: ${(error as Error).message}`, { cause: error })
+    throw damaged(`Invalid notebook XML: ${(error as Error).message}`)
   }
 }
 
@@ -173,16 +184,16 @@ function readRoot(text: string): XmlElement {
 export function importXournal(bytes: Uint8Array, title = 'Imported notebook'): NotebookDocument {
   const text = new TextDecoder().decode(expandGzip(bytes))
   if (text.length > NOTEBOOK_LIMITS.bytes || /<!(?:DOCTYPE|ENTITY)/i.test(text)) {
-    throw new Error('Unsupported notebook XML.')
+    throw damaged('Unsupported notebook XML.')
   }
   const root = readRoot(text)
-  if (root.name !== 'xournal') throw new Error('Expected a Xournal notebook.')
+  if (root.name !== 'xournal') throw damaged('Expected a Xournal notebook.')
   const pages = xmlChildren(root, 'page')
-  if (pages.length < 1 || pages.length > NOTEBOOK_LIMITS.pages) throw new Error('Invalid notebook page count.')
+  if (pages.length < 1 || pages.length > NOTEBOOK_LIMITS.pages) throw damaged('Invalid notebook page count.')
   let points = 0
   const countPoints = (more: number) => {
     points += more
-    if (points > NOTEBOOK_LIMITS.points) throw new Error('Too many notebook ink points.')
+    if (points > NOTEBOOK_LIMITS.points) throw damaged('Too many notebook ink points.')
   }
   return validateNotebook({
     format: 'vornhall-notebook',

@@ -1,0 +1,50 @@
+import { readSourceBytes } from '@/core/host'
+import { createPersistenceWorkspace, type PersistenceWorkspace } from '@/ui/versions'
+import { readNotebookArchive } from '../model'
+import type { OpenNotebook } from './use-notebook'
+
+interface RecoveryOptions {
+  fileName(): string
+  isEnabled(): boolean
+  report(error: unknown): void
+}
+
+/**
+ * Keeps unsaved ink in this browser, for the next time after a crash. What comes back is one change that can be undone.
+ */
+export function useNotebookRecovery(
+  notebook: OpenNotebook,
+  { fileName, isEnabled, report }: RecoveryOptions,
+): PersistenceWorkspace {
+  const { session } = notebook
+  const workspace = createPersistenceWorkspace({
+    artifact: {
+      format: 'notes',
+      get documentId() {
+        return fileName()
+      },
+      get revision() {
+        return session.value?.getRevision() ?? 0
+      },
+      get dirty() {
+        return session.value?.isDirty() ?? false
+      },
+      exportSnapshot: ({ signal } = {}) => session.value!.exportNotebook(signal),
+      async openSnapshot(file) {
+        const { pages, title } = readNotebookArchive(await readSourceBytes(file)).document
+        session.value!.commit((document) => ({ ...document, title, pages }))
+      },
+    },
+    versionAdapter: () => undefined,
+    recoveryStore: () => undefined,
+    recoveryEnabled: isEnabled,
+    fileName,
+    onError: report,
+    onOpenCopy: () => undefined,
+  })
+  notebook.subscribe(() => {
+    if (session.value?.isDirty()) workspace.documentChanged()
+    else workspace.confirmSaved().catch(report)
+  })
+  return workspace
+}
