@@ -71,7 +71,10 @@ export function readFill(
     case 'a:pattFill': {
       const front = readColor(childOf(element, 'a:fgClr'), palette, placeholder)
       const back = readColor(childOf(element, 'a:bgClr'), palette, placeholder)
-      return { type: 'solid', color: meanColor(front?.css ?? '#000000', back?.css ?? '#FFFFFF') }
+      const [foreground, background] = [front?.css ?? '#000000', back?.css ?? '#FFFFFF']
+      const mean = meanColor(foreground, background)
+      const { prst: preset = 'pct50' } = element.attributes
+      return { type: 'solid', color: mean, pattern: { preset, foreground, background, mean } }
     }
     case 'a:blipFill': {
       const image = readFillImage(element, scope, part)
