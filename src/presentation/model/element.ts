@@ -5,6 +5,7 @@ import type {
   Inheriting,
   PptxEffects,
   PptxFillImage,
+  PptxFillPattern,
   PptxGradient,
   PptxLine,
   PptxPictureEffects,
@@ -104,6 +105,8 @@ export interface PptxPaint extends PptxOutlined {
   readonly fillGradient?: PptxGradient
   readonly fillImage?: PptxFillImage
   readonly fillImageCrop?: PptxRect
+  /** Read only: what "fill" stands for, as long as it is the pattern's mean. */
+  readonly fillPattern?: PptxFillPattern
 }
 
 export interface PptxConnectorEnd {

@@ -77,6 +77,16 @@ export interface PptxFillImage extends PptxPictureSource {
   readonly effects?: PptxPictureEffects
 }
 
+/** A pattern of two colours. */
+export interface PptxFillPattern {
+  /** A preset name such as "pct20" or "ltUpDiag". */
+  readonly preset: string
+  readonly foreground: string
+  readonly background: string
+  /** The plain colour that stands for it; a shape with another fill has lost its pattern. */
+  readonly mean: string
+}
+
 /** A whole fill, as backgrounds have it and as edits bring it. */
 export interface PptxFill extends Inheriting {
   readonly type: 'none' | 'solid' | 'gradient' | 'image'

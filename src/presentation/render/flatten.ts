@@ -12,7 +12,7 @@ const layer = (name: string) => `.${classOf(name)}`
 function isComplex(node: HTMLElement | SVGElement): boolean {
   const { filter, clipPath, backgroundImage } = node.style
   if (filter || clipPath || backgroundImage) return true
-  if (node instanceof SVGElement) return node.querySelector('linearGradient, radialGradient') !== null
+  if (node instanceof SVGElement) return node.querySelector('linearGradient, radialGradient, pattern') !== null
   return [...node.querySelectorAll('img')].some(({ style }) => style.filter !== '' || style.opacity !== '')
 }
 

@@ -4,6 +4,7 @@ import type { Size } from './gradients'
 import { createNode, px, rounded, setFacts, setStyles } from './nodes'
 import { applyImageEffects } from './picture-effects'
 import type { SlideContext } from './rendering'
+import { densityOf } from './picture-density'
 import { inlineAddress, type PartResource } from './source'
 
 /**
@@ -137,12 +138,13 @@ export function paintPicture(
           : `${x} ${y}`,
     })
     // Tiles are as large as the picture says, which is known once it is there.
-    const place = () =>
-      setStyles(node, {
-        'background-size': `${px(picture.naturalWidth * scaleX)} ${px(picture.naturalHeight * scaleY)}`,
-      })
-    if (picture.complete) place()
-    else picture.addEventListener('load', place, { once: true })
+    const place = async () => {
+      const [density] = await Promise.all([densityOf(url), picture.decode()])
+      const [width, height] = [picture.naturalWidth * density * scaleX, picture.naturalHeight * density * scaleY]
+      if (width > 0 && height > 0) setStyles(node, { 'background-size': `${px(width)} ${px(height)}` })
+    }
+    // A picture that can't be decoded keeps its own size.
+    context.pending.push(place().catch(() => {}))
   })
 }
 

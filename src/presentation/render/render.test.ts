@@ -5,6 +5,7 @@ import { resolveFieldText } from './fields'
 import { gradientFillCss } from './gradients'
 import { resolveLinkTarget, slideShowSlides } from './links'
 import { autoNumberLabels, formatAutoNumber } from './numbering'
+import { dotsPerInch } from './picture-density'
 import { croppedBox } from './picture-fill'
 import { percentTrackSizes } from './table'
 import { resolveTabStop } from './tabs'
@@ -116,4 +117,23 @@ test.each([
 ])('the field %j shows %s', (run, text) => {
   const context = { slideNumber: 7, fieldDate: new Date(Date.UTC(2026, 2, 4)), fieldDateTimeZone: 'UTC' }
   expect(resolveFieldText(run, context)).toBe(text)
+})
+
+test.each([
+  [
+    'a PNG',
+    [
+      0x89, 0x50, 0x4e, 0x47, 13, 10, 26, 10, 0, 0, 0, 9, 0x70, 0x48, 0x59, 0x73, 0, 0, 0x2e, 0x23, 0, 0, 0x2e, 0x23, 1,
+      0, 0, 0, 0,
+    ],
+    300,
+  ],
+  [
+    'a JPEG',
+    [0xff, 0xd8, 0xff, 0xe0, 0, 16, 0x4a, 0x46, 0x49, 0x46, 0, 1, 1, 1, 0, 150, 0, 150, 0, 0, 0, 0, 0, 0],
+    150,
+  ],
+  ['a file that says nothing', Array.from({ length: 40 }, () => 0), 96],
+])('%s has its density', (_, bytes, dots) => {
+  expect(Math.round(dotsPerInch(new DataView(Uint8Array.from(bytes).buffer)))).toBe(dots)
 })

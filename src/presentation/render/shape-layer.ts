@@ -5,6 +5,7 @@ import { gradientFillCss, type Size, svgGradient } from './gradients'
 import { lineEnd } from './line-ends'
 import { classOf, createNode, createSvg, nextSerial, setFacts, setStyles } from './nodes'
 import { type Outline, outlineOf } from './outline'
+import { svgPattern } from './patterns'
 import { paintPicture } from './picture-fill'
 import type { SlideContext } from './rendering'
 
@@ -59,6 +60,16 @@ export function strokeAttributes(context: SlideContext, layer: SVGElement, strok
   }
 }
 
+function fillPaint(context: SlideContext, layer: SVGElement, element: Painted): string {
+  const { fill, fillGradient, fillImage, fillPattern } = element
+  if (fillGradient) return gradientPaint(context, layer, fillGradient, element)
+  if (fillImage || !isPainted(fill)) return 'none'
+  if (fillPattern?.mean !== fill) return fill
+  const id = `qrn-kit-pptx-pattern-${nextSerial()}`
+  layer.append(svgPattern(context.document, id, fillPattern))
+  return `url(#${id})`
+}
+
 /** Some parts of a shape are lighter or darker than its fill. */
 function partFill(mode: string | undefined, paint: string): string {
   if (mode === 'none') return 'none'
@@ -84,12 +95,8 @@ export function paintShape(
   if (element.flipH || element.flipV) {
     setStyles(layer, { transform: `scale(${element.flipH ? -1 : 1}, ${element.flipV ? -1 : 1})` })
   }
-  const { fill, fillGradient, fillImage } = element
-  const paint = fillGradient
-    ? gradientPaint(context, layer, fillGradient, element)
-    : !fillImage && isPainted(fill)
-      ? fill
-      : 'none'
+  const paint = fillPaint(context, layer, element)
+  const { fillImage } = element
   const line = stroke && strokeAttributes(context, layer, stroke, element)
   const ends = stroke && openEnds(context, layer, outline, stroke)
   for (const { d, fill: mode, stroke: isStroked = true } of outline.paths) {

@@ -1,4 +1,11 @@
-import type { PptxFill, PptxFillImage, PptxGradient, PptxPictureEffects, PptxRect } from '@/presentation/model'
+import type {
+  PptxFill,
+  PptxFillImage,
+  PptxFillPattern,
+  PptxGradient,
+  PptxPictureEffects,
+  PptxRect,
+} from '@/presentation/model'
 import { type Color, channelsOf, readColor } from '../theme/color'
 import {
   childOf,
@@ -36,6 +43,7 @@ export interface ReadFill extends PptxFill {
   readonly ref?: string
   /** Theme colours of the stops of a gradient, by their place. */
   readonly refs?: Readonly<Record<string, string>>
+  readonly pattern?: PptxFillPattern
 }
 
 export const NO_FILL: ReadFill = { type: 'none' }

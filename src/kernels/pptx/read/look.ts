@@ -1,4 +1,4 @@
-import type { PptxEffects, PptxFill, PptxLine, PptxThreeD, ThemeRefs } from '@/presentation/model'
+import type { PptxEffects, PptxFill, PptxFillPattern, PptxLine, PptxThreeD, ThemeRefs } from '@/presentation/model'
 import { readEffects, readThreeD } from '../drawing/effects'
 import { fillElementOf, type ReadFill, readFill } from '../drawing/fill'
 import { readLine } from '../drawing/line'
@@ -50,6 +50,7 @@ interface Paint {
   readonly fill?: string
   readonly fillGradient?: PptxFill['gradient']
   readonly fillImage?: PptxFill['image']
+  readonly fillPattern?: PptxFillPattern
   readonly border?: string
   readonly borderWidth?: number
   readonly line?: PptxLine
@@ -99,6 +100,7 @@ export function readShapeLook(
     fill: fill?.type === 'none' ? undefined : fill?.color,
     fillGradient: fill?.gradient,
     fillImage: fill?.image,
+    fillPattern: fill?.pattern,
     border: found?.line.color,
     borderWidth: found?.line.width,
     line: found?.line,
