@@ -361,8 +361,8 @@ export function useNoteView(options: ViewOptions) {
   watch(
     () => settings.page,
     (page, old) => {
-      if (page.id !== old.id && isInfiniteBoard(page)) origin.value = { x: 0, y: 0 }
-      else if (!isInfiniteBoard(page)) origin.value = { x: 0, y: 0 }
+      // Not for each change: a new record would count as another place, and the whole page would be painted.
+      if (page.id !== old.id || isInfiniteBoard(page) !== isInfiniteBoard(old)) origin.value = { x: 0, y: 0 }
       request(!paintChanges(page, old))
     },
     { flush: 'post' },

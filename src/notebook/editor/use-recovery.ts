@@ -6,6 +6,8 @@ import type { OpenNotebook } from './use-notebook'
 interface RecoveryOptions {
   fileName(): string
   isEnabled(): boolean
+  /** Resolves when nothing is being drawn: copying a full notebook takes longer than a frame. */
+  whenPenRests(): Promise<void>
   report(error: unknown): void
 }
 
@@ -14,7 +16,7 @@ interface RecoveryOptions {
  */
 export function useNotebookRecovery(
   notebook: OpenNotebook,
-  { fileName, isEnabled, report }: RecoveryOptions,
+  { fileName, isEnabled, whenPenRests, report }: RecoveryOptions,
 ): PersistenceWorkspace {
   const { session } = notebook
   const workspace = createPersistenceWorkspace({
@@ -29,7 +31,10 @@ export function useNotebookRecovery(
       get dirty() {
         return session.value?.isDirty() ?? false
       },
-      exportSnapshot: ({ signal } = {}) => session.value!.exportNotebook(signal),
+      async exportSnapshot({ signal } = {}) {
+        await whenPenRests()
+        return session.value!.exportNotebook(signal)
+      },
       async openSnapshot(file) {
         const { pages, title } = readNotebookArchive(await readSourceBytes(file)).document
         session.value!.commit((document) => ({ ...document, title, pages }))

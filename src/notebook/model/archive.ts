@@ -4,9 +4,9 @@ import { getBrushPlugin } from './brushes/registry'
 import { NotebookFailure } from './failure'
 import type { StoredHistory } from './history'
 import { decodeNotebookHistory, encodeNotebookHistory, HISTORY_READ_BYTES, HISTORY_WRITE_BYTES } from './history-record'
-import { notebookText } from './page-facts'
+import { joinParts, notebookParts, SharedTexts, type TextParts } from './page-facts'
 import { NOTEBOOK_LIMITS, NOTEBOOK_MIME_TYPE, type NotebookDocument } from './records'
-import { validateNotebook } from './validate'
+import { checkPage, validateNotebook } from './validate'
 import { importXournal } from './xournal-import'
 
 const tooLarge = () => new NotebookFailure('TooLarge', 'Notebook exceeds the 64 MB editing limit.')
@@ -67,23 +67,30 @@ function listEntries(bytes: Uint8Array): Map<string, ZipEntry> {
   return entries
 }
 
-/** The JSON texts of an archive's two entries. */
+/** The JSON texts of an archive's two entries, with the list that both refer to. */
 export interface NotebookTexts {
-  readonly notebook: string
-  readonly history?: string | undefined
+  readonly shared: readonly string[]
+  readonly notebook: TextParts
+  readonly history?: TextParts | undefined
 }
 
 export function notebookTexts(document: NotebookDocument, history?: StoredHistory): NotebookTexts {
-  const notebook = notebookText(document)
-  const budget = Math.min(HISTORY_WRITE_BYTES, NOTEBOOK_LIMITS.bytes - notebook.length)
-  return { notebook, history: history && encodeNotebookHistory(document, history, budget) }
+  const shared = new SharedTexts()
+  const notebook = notebookParts(document, shared)
+  const size = document.pages.reduce((sum, page) => sum + checkPage(page).bytes, 0)
+  const budget = Math.min(HISTORY_WRITE_BYTES, NOTEBOOK_LIMITS.bytes - size)
+  return {
+    shared: shared.texts,
+    notebook,
+    history: history && encodeNotebookHistory(document, history, shared, budget),
+  }
 }
 
 /** Equal notebooks give equal files. */
-export function writeNotebookArchive({ notebook, history }: NotebookTexts): Uint8Array<ArrayBuffer> {
-  const content = encode(notebook)
+export function writeNotebookArchive({ shared, notebook, history }: NotebookTexts): Uint8Array<ArrayBuffer> {
+  const content = encode(joinParts(notebook, shared))
   if (content.length > NOTEBOOK_LIMITS.bytes) throw tooLarge()
-  const record = history === undefined ? undefined : encode(history)
+  const record = history && encode(joinParts(history, shared))
   const fits = record && content.length + record.length <= NOTEBOOK_LIMITS.bytes
   const archive = writeZip([
     createZipEntry('mimetype', encode(NOTEBOOK_MIME_TYPE)),

@@ -1,7 +1,7 @@
 import type { FindBrush } from './brushes/brush'
 import { getBrushPlugin } from './brushes/registry'
 import { HISTORY_STEPS, type StoredHistory } from './history'
-import { elementText, pageText, picturesOf, utf8Length } from './page-facts'
+import { pageParts, picturesOf, type SharedTexts, type TextParts } from './page-facts'
 import type { ImageElement, NotebookDocument, NotebookElement, NotebookPage } from './records'
 import { checkPage, checkTogether } from './validate'
 
@@ -24,14 +24,15 @@ interface Frame {
 }
 
 /**
- * The text of a history record, or nothing when there is nothing to store. Each page is stored once, pictures and pages
+ * The JSON text of a history record, or nothing when there is nothing to store. Each page is stored once, pictures and pages
  * of the notebook itself not at all. What goes beyond the budget is left out, the oldest state of the longer list first.
  */
 export function encodeNotebookHistory(
   document: NotebookDocument,
   { past, future }: StoredHistory,
+  shared: SharedTexts,
   budget = HISTORY_WRITE_BYTES,
-): string | undefined {
+): TextParts | undefined {
   const most = Math.min(budget, HISTORY_WRITE_BYTES)
   if (most < 128) return undefined
   const currentPages = new Map(document.pages.map((page, index) => [page, -index - 1]))
@@ -74,8 +75,8 @@ export function encodeNotebookHistory(
   const photoNumbers = new Map([...usedPhotos].map((src, index) => [src, index]))
   const reference = ({ src }: ImageElement) =>
     photoIndexes.has(src) ? `${CURRENT_PHOTO}${photoIndexes.get(src)}` : `${PHOTO}${photoNumbers.get(src)}`
-  const textOf = (element: NotebookElement) =>
-    element.kind === 'image' ? JSON.stringify({ ...element, src: reference(element) }) : elementText(element)
+  const partOf = (element: NotebookElement) =>
+    element.kind === 'image' ? JSON.stringify({ ...element, src: reference(element) }) : shared.numberOf(element)
   const stored = new Map([...usedPages].map((page, index) => [page, index]))
   const frames = (list: readonly Frame[]) =>
     JSON.stringify(
@@ -85,11 +86,13 @@ export function encodeNotebookHistory(
       })),
     )
   const photos = JSON.stringify(Object.fromEntries([...photoNumbers].map(([src, number]) => [number, src])))
-  const pages = [...usedPages].map((page) => pageText(page, textOf)).join(',')
-  const text =
-    `{"format":"vornhall-note-history","version":1,"pages":[${pages}],` +
-    `"past":${frames(kept.past)},"future":${frames(kept.future)},"photos":${photos}}`
-  return utf8Length(text) <= HISTORY_READ_BYTES ? text : undefined
+  const parts: (string | number)[] = ['{"format":"vornhall-note-history","version":1,"pages":[']
+  for (const [index, page] of [...usedPages].entries()) {
+    if (index) parts.push(',')
+    for (const part of pageParts(page, partOf)) parts.push(part)
+  }
+  parts.push(`],"past":${frames(kept.past)},"future":${frames(kept.future)},"photos":${photos}}`)
+  return parts
 }
 
 /** The undo and redo states that a record holds beside the notebook that it was stored with. */

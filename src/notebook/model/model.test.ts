@@ -10,6 +10,7 @@ import {
   exportXournal,
   getBrushPlugin,
   importXournal,
+  joinParts,
   lassoSelect,
   type NotebookDocument,
   type NotebookElement,
@@ -20,6 +21,7 @@ import {
   pointWidth,
   readNotebookArchive,
   registerBrushPlugin,
+  SharedTexts,
   strokeHitTest,
   type StrokeElement,
   transformImageFrame,
@@ -146,13 +148,15 @@ describe('files', () => {
   })
   test('the oldest states go first when there is little room', () => {
     const states = Array.from({ length: 9 }, (_, index) => ({ ...now, title: `${index}`.repeat(100) }))
-    const record = JSON.parse(encodeNotebookHistory(now, { past: states, future: [] }, 1500)!)
+    const record = JSON.parse(
+      joinParts(encodeNotebookHistory(now, { past: states, future: [] }, new SharedTexts(), 1500)!, []),
+    )
     expect(record.past.at(-1).title[0]).toBe('8')
     expect(record.past.length).toBeLessThan(9)
-    expect(encodeNotebookHistory(now, { past: states, future: [] }, 127)).toBeUndefined()
+    expect(encodeNotebookHistory(now, { past: states, future: [] }, new SharedTexts(), 127)).toBeUndefined()
   })
   test('bad undo states cost the notebook only where they are asked for', () => {
-    const texts = { ...notebookTexts(now), history: '{"format":"vornhall-note-history","version":2}' }
+    const texts = { ...notebookTexts(now), history: ['{"format":"vornhall-note-history","version":2}'] }
     const bytes = writeNotebookArchive(texts)
     expect(() => readNotebookArchive(bytes)).toThrow('Invalid or unsupported notebook undo/redo history.')
     expect(readNotebookArchive(bytes, undefined, { dropsBadHistory: true })).toEqual({ document: now })

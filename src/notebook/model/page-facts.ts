@@ -46,26 +46,63 @@ export const picturesOf = (page: NotebookPage): ImageElement[] => [
   ...page.layers.flatMap(({ elements }) => elements.filter((element) => element.kind === 'image')),
 ]
 
-function textWith(own: object, name: string, items: readonly string[]): string {
-  return `${JSON.stringify(own).slice(0, -1)},${JSON.stringify(name)}:[${items.join(',')}]}`
+/**
+ * A long text in parts. Numbers stand for texts of a list beside it: undo states repeat nearly every stroke, and a text
+ * that crosses to a worker is copied each time it appears.
+ */
+export type TextParts = readonly (string | number)[]
+
+/** Texts of elements that several long texts refer to. */
+export class SharedTexts {
+  readonly texts: string[] = []
+  private readonly numbers = new Map<NotebookElement, number>()
+
+  numberOf(element: NotebookElement): number {
+    let number = this.numbers.get(element)
+    if (number === undefined) this.numbers.set(element, (number = this.texts.push(elementText(element)) - 1))
+    return number
+  }
 }
 
-/** JSON text of a page; `textOf` may give other texts for its elements. */
-export function pageText(page: NotebookPage, textOf: (element: NotebookElement) => string = elementText): string {
+export const joinParts = (parts: TextParts, shared: readonly string[]): string =>
+  parts.map((part) => (typeof part === 'number' ? shared[part]! : part)).join('')
+
+/** Items of a list with commas between them. */
+function listed<Item>(items: readonly Item[], partsOf: (item: Item) => TextParts): (string | number)[] {
+  const parts: (string | number)[] = []
+  for (const [index, item] of items.entries()) {
+    if (index) parts.push(',')
+    for (const part of partsOf(item)) parts.push(part)
+  }
+  return parts
+}
+
+/** JSON of a record with a list that is given in parts. */
+const recordParts = (own: object, name: string, items: TextParts): (string | number)[] => [
+  `${JSON.stringify(own).slice(0, -1)},"${name}":[`,
+  ...items,
+  ']}',
+]
+
+/** JSON text of a page; the caller says what stands for each element. */
+export function pageParts(page: NotebookPage, partOf: (element: NotebookElement) => string | number): TextParts {
   const { layers, background, ...own } = page
-  const layerTexts = layers.map(({ elements, ...layer }: NotebookLayer) =>
-    textWith(layer, 'elements', elements.map(textOf)),
-  )
-  const text = textWith(own, 'layers', layerTexts)
-  return background ? `${text.slice(0, -1)},"background":${textOf(background)}}` : text
+  const layerParts = ({ elements, ...layer }: NotebookLayer) =>
+    recordParts(
+      layer,
+      'elements',
+      listed(elements, (element) => [partOf(element)]),
+    )
+  const parts = recordParts(own, 'layers', listed(layers, layerParts))
+  return background ? [...parts.slice(0, -1), '],"background":', partOf(background), '}'] : parts
 }
 
-export function notebookText(notebook: NotebookDocument): string {
-  const { pages, ...own } = notebook
-  return textWith(
+export function notebookParts({ pages, ...own }: NotebookDocument, shared: SharedTexts): TextParts {
+  const partOf = (element: NotebookElement) => shared.numberOf(element)
+  return recordParts(
     own,
     'pages',
-    pages.map((page) => pageText(page)),
+    listed(pages, (page) => pageParts(page, partOf)),
   )
 }
 
