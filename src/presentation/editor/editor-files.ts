@@ -2,6 +2,7 @@ import { ref, type Ref } from 'vue'
 import { throwIfEditorTaskAborted } from '@/core/artifacts'
 import { type FileDeliveryIntent, requestFileDelivery } from '@/core/host'
 import { officeMacroEnabledExtensionForMimeType } from '@/ooxml'
+import type { FontResolver } from '@/text/fonts'
 import { pptxBlob, type SaveDiagnostic } from '../session'
 import type { DeckBinding } from './deck-binding'
 import { exportSlidesAsPdf } from './output/slides-pdf'
@@ -28,6 +29,7 @@ const ENDING = /\.(?:pptx|pptm|ppsx|ppsm|potx|potm)$/i
 export function useEditorFiles(
   deck: DeckBinding,
   fileName: () => string,
+  fontResolver: () => FontResolver | undefined,
   /** What is still being typed belongs into the file. */
   finishTyping: () => void,
   onSaved: (diagnostics: readonly SaveDiagnostic[]) => void,
@@ -44,8 +46,10 @@ export function useEditorFiles(
     finishTyping()
     const session = live()
     if (format === 'pdf') {
+      const resolver = fontResolver()
       return exportSlidesAsPdf(session.peekDocument(), deck.parts.value!, {
         title: baseName(),
+        ...(resolver && { fontResolver: resolver }),
         ...(signal && { signal }),
       })
     }

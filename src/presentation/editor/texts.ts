@@ -110,6 +110,7 @@ export const editorTexts = /* @__PURE__ */ defineTexts({
     'The clipboard can’t be read here. Press Ctrl+V to paste.',
     '此处无法读取剪贴板。请按 Ctrl+V 粘贴。',
   ],
+  'pptx.message.exporting': ['Making the PDF', '正在生成 PDF'],
   'pptx.message.notSaved': [
     'The file could not be saved. Your changes are still available.',
     '无法保存文件。您的更改仍然保留。',
