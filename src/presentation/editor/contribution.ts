@@ -20,11 +20,17 @@ export const pptxContribution: FormatContribution = {
       ...(fontResolver && { fontResolver }),
       ...(services.actor ? { currentUser: services.actor as PptxEditorProps['currentUser'] } : {}),
       ...(services.presentationHost ? { presentationHost: services.presentationHost as PresentationHost } : {}),
+      ...(services.aiResourceOptions ? { aiOptions: services.aiResourceOptions } : {}),
       ...(services.reportError && { onError: services.reportError }),
       ...(services.resetFileIdentity && role !== 'viewer' && { onNewFile: services.resetFileIdentity }),
     }
     return { component: role === 'viewer' ? PptxViewer : PptxEditor, props }
   },
   adaptExposed: (exposed, { role, readonly }) =>
-    createEditorAdapter(PPTX_FORMAT, exposed, { role, readonly, nativeExportFormat: 'pptx' }),
+    createEditorAdapter(PPTX_FORMAT, exposed, {
+      role,
+      readonly,
+      nativeExportFormat: 'pptx',
+      supportsExecutionIdentity: true,
+    }),
 }

@@ -1,3 +1,4 @@
+import type { AiResourceOptions } from '@/core/ai'
 import type { RecoveryStore, VersionAdapter } from '@/core/recovery'
 import type { FontResolver } from '@/text/fonts'
 import type { EditorLocaleProps, RibbonMode } from '@/ui/base'
@@ -33,4 +34,6 @@ export interface PptxEditorProps extends EditorLocaleProps {
   /** Where the audience's window of a slide show comes from. */
   presentationHost?: PresentationHost
   kernelModuleUrl?: string
+  /** What the workspace lends connected applications for their answers. */
+  aiOptions?: AiResourceOptions
 }

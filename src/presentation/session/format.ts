@@ -5,11 +5,13 @@ import {
   type ArtifactPlugin,
   type OpenArtifact,
 } from '@/core/artifacts'
+import type { AiResourceOptions } from '@/core/ai'
 import { readSourceBytes } from '@/core/host'
 import { officePackageBytesMimeType } from '@/ooxml'
+import { createPresentationAi } from '../ai'
 import { type KernelChoice, openPptxKernel } from './kernel'
 import { createPptx, openPptxEditing } from './opening'
-import type { PptxKernelSession } from './session'
+import { applyEditorActions, type PptxKernelSession } from './session'
 
 const OPEN_XML = 'application/vnd.openxmlformats-officedocument.presentationml'
 const MACROS = 'application/vnd.ms-powerpoint'
@@ -27,7 +29,15 @@ export const PPTX_FORMAT: ArtifactFormatManifest = {
     `${MACROS}.slideshow.macroenabled.12`,
     `${MACROS}.template.macroenabled.12`,
   ],
-  capabilities: { edit: true, 'undo-redo': true, search: true, clipboard: true, comments: true },
+  capabilities: {
+    edit: true,
+    'undo-redo': true,
+    search: true,
+    clipboard: true,
+    comments: true,
+    'ai-read': true,
+    'ai-write': true,
+  },
 }
 
 /** The file with the type of its package: presentations with macros have their own. */
@@ -42,18 +52,43 @@ export function createPptxArtifact(
     fileName,
     access,
   }: Pick<ArtifactOpenRequest, 'artifactId' | 'fileName'> & { readonly access?: unknown },
+  resourceOptions?: AiResourceOptions,
 ): OpenArtifact {
   const readonly = access === 'read'
   const getState = () => {
     const revision = session.getRevision()
     return { revision, dirty: revision > 0, readonly }
   }
+  const ai = createPresentationAi(
+    {
+      getDocument: () => session.peekDocument(),
+      getRevision: () => session.getRevision(),
+      apply: (actions, options) => applyEditorActions(session, actions, { ...options, origin: 'ai' }),
+    },
+    {
+      isReadOnly: () => readonly,
+      getDocumentName: () => (typeof fileName === 'string' ? fileName : undefined),
+      ...(resourceOptions && { resourceOptions }),
+    },
+  )
   const { id: format, capabilities } = PPTX_FORMAT
   return {
     format,
     artifactId: artifactId ?? fileName ?? `pptx-${Date.now().toString(36)}`,
-    capabilities: readonly ? { ...capabilities, edit: false } : capabilities,
+    capabilities: readonly ? { ...capabilities, edit: false, 'ai-write': false } : capabilities,
+    supportsExecutionIdentity: true,
     getState,
+    getCommandManifest: () => ai.getCommandManifest(),
+    async execute({ commands, baseRevision, summary }, options) {
+      const before = session.getRevision()
+      const result = await ai.executeCommands(commands, {
+        ...(typeof baseRevision === 'number' && { baseRevision }),
+        ...(summary !== undefined && { summary }),
+        ...options,
+      })
+      const revision = session.getRevision()
+      return { result, revision, wrote: revision !== before, noop: revision === before }
+    },
     subscribe: (listener) => session.subscribe(() => listener(getState())),
     ...(!readonly && { undo: () => void session.undo(), redo: () => void session.redo() }),
     async export({ format: requested = format } = {}) {
@@ -64,9 +99,15 @@ export function createPptxArtifact(
         `The PPTX session exports only its native format; convert through a registered pptx-to-${wanted} converter instead.`,
       )
     },
-    close: () => session.dispose(),
+    close() {
+      ai.close()
+      session.dispose()
+    },
   }
 }
+
+const resourcesOf = (context: unknown) =>
+  (context as { services?: { aiResourceOptions?: AiResourceOptions } } | undefined)?.services?.aiResourceOptions
 
 /** Opens presentations without a screen. */
 export function createPptxArtifactPlugin(choice: KernelChoice = {}): ArtifactPlugin {
@@ -95,16 +136,15 @@ export function createPptxArtifactPlugin(choice: KernelChoice = {}): ArtifactPlu
         return false
       }
     },
-    async create(request) {
-      return createPptxArtifact(
-        await openPptxEditing(await createPptx(choice), { ...choice, id: named(request) }),
-        request,
-      )
+    async create(request, context) {
+      const session = await openPptxEditing(await createPptx(choice), { ...choice, id: named(request) })
+      return createPptxArtifact(session, request, resourcesOf(context))
     },
-    async open(request) {
+    async open(request, context) {
       if (request.source === undefined) throw new TypeError('PPTX source is required.')
       const bytes = await load(request.source)
-      return createPptxArtifact(await openPptxEditing(bytes, { ...choice, id: named(request) }), request)
+      const session = await openPptxEditing(bytes, { ...choice, id: named(request) })
+      return createPptxArtifact(session, request, resourcesOf(context))
     },
   }
 }

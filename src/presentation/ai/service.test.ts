@@ -1,0 +1,93 @@
+import { expect, test } from 'vitest'
+import type { AiManifest } from '@/core/ai'
+import { OfficeKernelInstance } from '@/core/kernels'
+import { createKernel } from '@/kernels/pptx'
+import { applyEditorActions, PptxKernelSession } from '../session'
+import { createPresentationAi } from './service'
+
+interface Receipt {
+  readonly revision: number
+  readonly noop?: boolean
+  readonly createdIds?: readonly string[]
+  readonly affectedIds?: readonly string[]
+}
+
+function open({ isReadOnly = false } = {}) {
+  const kernel = OfficeKernelInstance.from(createKernel)
+  kernel.request({
+    op: 'openModel',
+    document: { id: 'new', version: 1, slideSize: { width: 960, height: 540 }, slides: [] },
+    generatedDocument: true,
+  })
+  const bytes = kernel.save()
+  const session = PptxKernelSession.open(OfficeKernelInstance.from(createKernel), bytes.slice(), 'deck')
+  applyEditorActions(session, [{ type: 'createSlide' }])
+  const ai = createPresentationAi(
+    {
+      getDocument: () => session.peekDocument(),
+      getRevision: () => session.getRevision(),
+      apply: (actions, options) => applyEditorActions(session, actions, options),
+    },
+    { isReadOnly: () => isReadOnly },
+  )
+  const read = async <T>(type: string, fields: object = {}) =>
+    ((await ai.executeCommands({ type, ...fields })) as { values: [T] }).values[0]
+  const write = (...commands: { type: string; [field: string]: unknown }[]) =>
+    ai.executeCommands(commands, { baseRevision: session.getRevision() }) as Promise<Receipt>
+  return { ai, session, read, write, slideId: session.peekDocument().slides[0]!.id }
+}
+
+test('an assistant adds to a slide in one step, reads it back and mends what the inspection finds', async () => {
+  const { session, read, write, slideId } = open()
+  const receipt = await write(
+    { type: 'addTextBox', slideId, id: 'a', text: 'Pale', x: 100, y: 100, width: 200, height: 40 },
+    { type: 'updateTextStyle', slideId, elementIds: ['a'], color: '#EEEEEE', fontSize: 9 },
+  )
+  expect(receipt).toMatchObject({ success: true, noop: false, createdIds: ['a'], affectedIds: [slideId] })
+  expect(await read('slide.get', { reference: 0 })).toMatchObject({
+    slideId,
+    elements: expect.arrayContaining([expect.objectContaining({ id: 'a', textSummary: 'Pale', color: '#EEEEEE' })]),
+  })
+  expect(await read('findText', { query: 'pal' })).toMatchObject({ total: 1, matches: [{ slideId, elementId: 'a' }] })
+
+  type Inspection = { issues: { kind: string; elementIds: string[]; suggestion?: { type: string } }[] }
+  const inspect = async () => (await read<Inspection>('layout.inspectSlide', { reference: slideId })).issues
+  const issues = (await inspect()).filter(({ elementIds }) => elementIds.includes('a'))
+  expect(issues.map(({ kind }) => kind)).toEqual(['belowMinFontSize', 'lowContrast'])
+  await write(...issues.map(({ suggestion }) => suggestion!))
+  expect((await inspect()).filter(({ elementIds }) => elementIds.includes('a'))).toEqual([])
+
+  session.undo()
+  session.undo()
+  expect(session.peekDocument().slides[0]!.elements.some(({ id }) => id === 'a')).toBe(false)
+})
+
+test('every command says what its fields mean, and hides what only the host may say', () => {
+  const { ai } = open()
+  const { commands } = ai.getCommandManifest()
+  const types = commands.map(({ type }) => type)
+  expect(types).toEqual(expect.arrayContaining(['addTextBox', 'document.get', 'layout.inspectDeck']))
+  expect(types).not.toContain('addImage')
+  const { commands: full } = ai.getCommandManifest({ types }) as AiManifest
+  for (const { type, schema } of full) {
+    expect(JSON.stringify((schema as { properties?: object }).properties), type).not.toMatch(/"(?:actorId|authorName)"/)
+  }
+})
+
+test('a refused write changes nothing and says why', async () => {
+  const { ai, session, write, slideId } = open()
+  const revision = session.getRevision()
+  const unsound = [
+    { type: 'addTextBox', slideId, text: 'Lost' },
+    { type: 'deleteSelection', slideId, elementIds: ['nobody'] },
+  ]
+  await expect(write(...unsound)).rejects.toMatchObject({ code: 'InvalidArgument', commandIndex: 1 })
+  await expect(write({ type: 'addTextBox', slideId, actorId: 'me' })).rejects.toMatchObject({ code: 'InvalidArgument' })
+  await expect(ai.executeCommands({ type: 'addTextBox', slideId }, { baseRevision: 99 })).rejects.toMatchObject({
+    code: 'RevisionConflict',
+  })
+  expect(session.getRevision()).toBe(revision)
+
+  const viewer = open({ isReadOnly: true })
+  await expect(viewer.write({ type: 'addTextBox', slideId })).rejects.toMatchObject({ code: 'ReadOnly' })
+})

@@ -1,0 +1,206 @@
+import {
+  type AiCommandInput,
+  AiCommandService,
+  type AiContentTransferStore,
+  aiError,
+  type AiExecuteOptions,
+  type AiResourceOptions,
+  type AiSchemaDefinitions,
+  type AiSchemaRecord,
+  type AiTransferAdapter,
+  type AiWriteReceipt,
+  type AiCommand,
+} from '@/core/ai'
+import {
+  ACTION_SCHEMA_DEFINITIONS,
+  type EditorAction,
+  editorActionSchema,
+  type PptxDeckSelection,
+  type PptxDocument,
+} from '../model'
+import { ACTION_TEXTS, type OfferedAction } from './action-texts'
+import { FIELD_TEXTS } from './field-texts'
+import { type DeckReader, presentationReadCommands } from './read-commands'
+import { receiptOf } from './receipt'
+
+/** What `context.get` answers. */
+export interface PresentationAiContext {
+  readonly version: 1
+  readonly format: 'pptx'
+  readonly editorKind: 'pptx'
+  readonly access: 'read' | 'readWrite'
+  readonly revision: number
+  readonly documentId: string
+  readonly documentName?: string
+  readonly slideCount: number
+  readonly slideSize: PptxDocument['slideSize']
+  readonly activeSlideIndex: number | null
+  readonly activeSlideId?: string
+  readonly selection?: PptxDeckSelection
+}
+
+export type PresentationAi = AiCommandService<PresentationAiContext>
+
+/** The deck, and how it is changed: an editor or a session without a screen. */
+export interface AiDeck {
+  readonly getDocument: () => PptxDocument
+  readonly getRevision: () => number
+  /** Applies all actions as one step. It fails with the reason when one can't be done. */
+  readonly apply: (actions: readonly EditorAction[], options: { readonly actorId?: string }) => unknown
+}
+
+export interface PresentationAiOptions extends Partial<Omit<DeckReader, 'getDeck'>> {
+  readonly isReadOnly: () => boolean
+  readonly getDocumentName?: () => string | undefined
+  readonly getSelection?: () => PptxDeckSelection | undefined
+  readonly resourceOptions?: AiResourceOptions
+  readonly transfer?: { readonly store: AiContentTransferStore; readonly adapter: AiTransferAdapter<AiCommandInput> }
+}
+
+const READING_STRATEGY =
+  'Start with document.get: it lists the texts of all slides. slide.get tells what stands on one slide and where, element.get gives everything about one element. slide.render shows a slide as people see it; look at it before and after larger changes, and let layout.inspectSlide find what spills over, overlaps or is hard to read. Lengths are pixels, 96 to an inch, from the upper left corner of the slide; text sizes are points. Colours of the theme are written "theme:accent1". Writes of one call are applied together as one step; give what you add an id to name it in later commands of the same call.'
+
+/** Who did something and when is for the host to say, and pictures don't travel in commands. */
+const HOST_FIELDS: ReadonlySet<string> = new Set([
+  'actorId',
+  'timestamp',
+  'authorId',
+  'authorName',
+  'initials',
+  'date',
+  'sourceElement',
+])
+
+/** Records with named members take no others. */
+function closed(schema: unknown): unknown {
+  if (Array.isArray(schema)) return schema.map(closed)
+  if (typeof schema !== 'object' || schema === null) return schema
+  const copy = Object.fromEntries(Object.entries(schema).map(([name, value]) => [name, closed(value)]))
+  const { properties } = copy as { properties?: Record<string, unknown> }
+  if (properties === undefined || 'additionalProperties' in copy) return copy
+  return { ...copy, additionalProperties: false }
+}
+
+function schemaOf(type: OfferedAction): AiSchemaRecord {
+  const { properties = {}, ...schema } = closed(editorActionSchema(type)) as AiSchemaRecord
+  const offered = Object.entries(properties).filter(([name]) => !HOST_FIELDS.has(name))
+  return { ...schema, properties: Object.fromEntries(offered) }
+}
+
+const writeCommands = (): AiCommand<PresentationAiContext>[] =>
+  Object.entries(ACTION_TEXTS).flatMap(([group, rows]) =>
+    Object.entries(rows).map(([type, [title, description]]) => ({
+      type,
+      title,
+      description,
+      group,
+      effect: 'write' as const,
+      batchable: true,
+      requiresRevision: true,
+      schema: schemaOf(type as OfferedAction),
+    })),
+  )
+
+/** Bytes of pictures would fill the messages between applications. */
+function checkPictures(command: AiCommandInput, commandIndex: number): void {
+  const { type, items, operation } = command as AiCommandInput & {
+    readonly items?: readonly { readonly picture?: unknown }[]
+    readonly operation?: { readonly type?: unknown }
+  }
+  const refuse = (what: string) =>
+    aiError(
+      'InvalidArgument',
+      `PPTX editor command at index ${commandIndex} may not carry ${what}; move media through content.transfer or a Host path`,
+      { commandIndex },
+    )
+  if (type === 'addSmartArt' && items?.some(({ picture }) => picture !== undefined)) {
+    throw refuse('SmartArt picture bytes')
+  }
+  if (type === 'updateSmartArt' && operation?.type === 'node.picture') throw refuse('a SmartArt picture source')
+}
+
+/** The commands by which connected applications read and change a presentation. */
+export function createPresentationAi(deck: AiDeck, options: PresentationAiOptions): PresentationAi {
+  const { isReadOnly, getSelection, getDocumentName, resourceOptions, transfer, measure, select, capture } = options
+  const getContext = (): PresentationAiContext => {
+    const { id, slides, slideSize } = deck.getDocument()
+    const selection = getSelection?.()
+    const index = slides.findIndex((slide) => slide.id === selection?.slideId)
+    const documentName = getDocumentName?.()
+    return {
+      version: 1,
+      format: 'pptx',
+      editorKind: 'pptx',
+      access: isReadOnly() ? 'read' : 'readWrite',
+      revision: deck.getRevision(),
+      documentId: id,
+      ...(documentName && { documentName }),
+      slideCount: slides.length,
+      slideSize,
+      activeSlideIndex: index < 0 ? null : index,
+      ...(index >= 0 && { activeSlideId: slides[index]!.id }),
+      ...(selection && { selection }),
+    }
+  }
+  return new AiCommandService<PresentationAiContext>({
+    version: 4,
+    label: 'PPTX editor',
+    editorKind: 'pptx',
+    readingStrategy: READING_STRATEGY,
+    defs: closed(ACTION_SCHEMA_DEFINITIONS) as AiSchemaDefinitions,
+    fieldTexts: { family: 'PPTX', texts: FIELD_TEXTS },
+    commands: [
+      ...presentationReadCommands({ getDeck: deck.getDocument, measure, select, capture }),
+      ...writeCommands(),
+    ],
+    limits: { maxCommands: 100, maxWriteCommands: 100, maxRequestBytes: 4 * 2 ** 20 },
+    texts: { readOnly: 'Write commands are unavailable because this editor session is read-only.' },
+    isReadOnly,
+    getRevision: deck.getRevision,
+    getContext,
+    write: (commands, execute) => write(deck, commands, execute),
+    ...(resourceOptions && { resourceOptions }),
+    ...(transfer && {
+      transfer: {
+        ...transfer,
+        insertFields: {
+          slideId: {
+            type: 'string',
+            minLength: 1,
+            description: 'Slide to insert on; the one on screen when left out.',
+          },
+          x: { type: 'number', description: 'Left edge in pixels.' },
+          y: { type: 'number', description: 'Top edge in pixels.' },
+        },
+      },
+    }),
+  })
+}
+
+function write(deck: AiDeck, commands: readonly AiCommandInput[], options: AiExecuteOptions): AiWriteReceipt {
+  for (const [index, command] of commands.entries()) checkPictures(command, index)
+  const before = deck.getDocument()
+  const { actorId } = options.executionIdentity ?? {}
+  try {
+    deck.apply(commands as unknown as readonly EditorAction[], actorId === undefined ? {} : { actorId })
+  } catch (error) {
+    throw refusalOf(error)
+  }
+  return receiptOf(before, deck.getDocument(), deck.getRevision())
+}
+
+/** The first words that a refusal contains tell what kind it is. */
+const CODES = [
+  [/read-only|readonly/i, 'ReadOnly'],
+  [/\bdenied\b|not authorized|permission/i, 'PermissionDenied'],
+  [/exceeds|too large|maximum|budget/i, 'LimitExceeded'],
+  [/not (?:available|supported|enabled)|unsupported/i, 'NotSupported'],
+] as const
+
+function refusalOf(error: unknown): Error {
+  const message = error instanceof Error ? error.message : String(error)
+  const code = CODES.find(([words]) => words.test(message))?.[1] ?? 'InvalidArgument'
+  const { details } = error as { readonly details?: { readonly actionIndex?: number } }
+  const commandIndex = details?.actionIndex
+  return aiError(code, message, { ...(commandIndex !== undefined && { commandIndex }), cause: error })
+}

@@ -1,0 +1,61 @@
+import { onScopeDispose, type ShallowRef, shallowRef, watch } from 'vue'
+import type { AiResourceOptions } from '@/core/ai'
+import { createPresentationAi, type PresentationAi } from '../ai'
+import { loadSlideCapture } from '../render'
+import { applyEditorActions } from '../session'
+import type { DeckBinding } from './deck-binding'
+import type { DeckSelection } from './deck-selection'
+import { createTextMeasurer } from './text/text-measuring'
+
+interface DeckAiOptions {
+  readonly deck: DeckBinding
+  readonly selection: DeckSelection
+  readonly fileName: () => string
+  readonly resourceOptions: () => AiResourceOptions | undefined
+  /** What is being typed belongs into the deck first. */
+  readonly finishTyping: () => void
+}
+
+/** The commands by which connected applications work on the open presentation. */
+export function useDeckAi(options: DeckAiOptions): Readonly<ShallowRef<PresentationAi | undefined>> {
+  const { deck, selection, fileName, finishTyping } = options
+  const ai = shallowRef<PresentationAi>()
+  const measure = createTextMeasurer(() => deck.parts.value)
+  watch(
+    deck.session,
+    (session) => {
+      ai.value?.close()
+      if (!session) return void (ai.value = undefined)
+      const resourceOptions = options.resourceOptions()
+      ai.value = createPresentationAi(
+        {
+          getDocument: () => session.peekDocument(),
+          getRevision: () => session.getRevision(),
+          apply(actions, facts) {
+            finishTyping()
+            applyEditorActions(session, actions, { ...facts, origin: 'ai' })
+          },
+        },
+        {
+          isReadOnly: () => !deck.isEditable.value,
+          getDocumentName: fileName,
+          getSelection: () => selection.record.value,
+          measure,
+          select({ slideId, elementIds }) {
+            finishTyping()
+            selection.selectSlide(slideId)
+            selection.select(elementIds)
+          },
+          async capture(slideId, captured) {
+            const { captureSlide } = await loadSlideCapture()
+            return captureSlide(session.peekDocument(), slideId, deck.parts.value!, captured)
+          },
+          ...(resourceOptions && { resourceOptions }),
+        },
+      )
+    },
+    { flush: 'sync' },
+  )
+  onScopeDispose(() => ai.value?.close())
+  return ai
+}
