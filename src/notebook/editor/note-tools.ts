@@ -37,7 +37,7 @@ export function useNoteTools() {
   const hasPressure = ref(true)
   const pens = reactive(new Map<string, PenInk>())
   const highlighter = reactive<Ink>({ color: HIGHLIGHTER_COLORS[0]!, width: 14, opacity: 0.5 })
-  const eraser = reactive<Ink>({ color: '', width: 12, opacity: 1 })
+  const eraser = reactive<Ink>({ color: INK_COLORS[0]!, width: 12, opacity: 1 })
   const shapes = reactive<Ink>({ color: INK_COLORS[0]!, width: 2, opacity: 1 })
 
   function penInk(id: string): PenInk {
@@ -94,3 +94,6 @@ export function useNoteTools() {
 }
 
 export type NoteTools = ReturnType<typeof useNoteTools>
+
+/** Tools that have no pen in the tray. */
+export const SHAPE_TOOLS = ['text', 'line', 'rectangle', 'ellipse', 'hand'] as const

@@ -1,0 +1,60 @@
+import { throwIfEditorTaskAborted } from '@/core/artifacts'
+import { exportNotebookPdf, exportNotebookPngArchive, pageToSvg, renderNotebookPagePng } from '../render'
+import { notebookFormatOf } from '../session'
+import type { OpenNotebook } from './use-notebook'
+
+interface FileSettings {
+  fileName(): string
+  /** Writes a text that is still being typed into its page. */
+  settle(): void
+}
+
+interface SaveOptions {
+  readonly signal?: AbortSignal
+  readonly deliver?: (file: Blob) => unknown
+}
+
+/** The files that a notebook becomes. */
+export function useNotebookFiles({ session, page }: OpenNotebook, { fileName, settle }: FileSettings) {
+  /** Without a format, or as "notes", the kind of file that the document's name says. */
+  async function exportFile(requested = 'notes', { signal }: { readonly signal?: AbortSignal } = {}): Promise<Blob> {
+    throwIfEditorTaskAborted(signal)
+    settle()
+    const { value: live } = session
+    if (!live || !page.value) throw new Error('Notebook editor is not ready.')
+    const format = requested === 'notes' ? notebookFormatOf(fileName()) : requested
+    switch (format) {
+      case 'vornpad':
+        return live.exportNotebook(signal)
+      case 'xopp':
+      case 'xoj':
+        return live.exportXopp(signal)
+      case 'pdf':
+        return exportNotebookPdf(live.document, signal)
+      case 'png':
+        return renderNotebookPagePng(page.value, signal)
+      case 'png-zip':
+        return exportNotebookPngArchive(live.document, signal)
+      case 'svg':
+        return new Blob([pageToSvg(page.value)], { type: 'image/svg+xml' })
+      default:
+        throw new Error(`Unsupported notebook export: ${format}`)
+    }
+  }
+
+  return {
+    exportFile,
+    async saveFile({ signal, deliver }: SaveOptions = {}): Promise<Blob> {
+      settle()
+      const revision = session.value?.getRevision() ?? 0
+      const file = await exportFile(undefined, signal ? { signal } : {})
+      await deliver?.(file)
+      session.value?.markSaved(revision)
+      return file
+    },
+    nameFor: (format: string) => `${fileName().replace(/\.[^.]+$/, '')}.${format === 'png-zip' ? 'zip' : format}`,
+    /** Xournal holds less than a notebook: what is written on goes into a notebook of its own. */
+    prepareEditing: () =>
+      notebookFormatOf(fileName()) === 'vornpad' ? undefined : fileName().replace(/\.[^.]+$/, '.vornpad'),
+  }
+}

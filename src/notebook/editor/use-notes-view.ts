@@ -1,0 +1,89 @@
+import { computed, nextTick, ref, type ShallowRef } from 'vue'
+import { CLOSEST_ZOOM, turnSize, type VornNoteCanvas } from '../canvas'
+import { boxCenter, clamp, isInfiniteBoard, pageContentBounds, type Point, visibleElements } from '../model'
+import type { OpenNotebook } from './use-notebook'
+
+export type NoteCanvas = InstanceType<typeof VornNoteCanvas>
+
+interface ViewSettings {
+  readonly stage: Readonly<ShallowRef<HTMLElement | null>>
+  readonly canvas: Readonly<ShallowRef<NoteCanvas | null>>
+  isReadonly(): boolean
+  isCompact(): boolean
+}
+
+/** Height at the foot of a page that the tray would cover. */
+const TRAY_ROOM = 72
+
+/** How near the page is, how it is turned, and the helps for drawing on it. */
+export function useNotesView({ page }: OpenNotebook, { stage, canvas, isReadonly, isCompact }: ViewSettings) {
+  const zoom = ref(1)
+  const rotation = ref(0)
+  const options = ref({ snapGrid: false, alignGuides: true, fingerDraw: true, holdMenu: true })
+  const isBoard = computed(() => !!page.value && isInfiniteBoard(page.value))
+  /** What a sheet was last fitted to, for as long as nobody zooms by hand. */
+  let fitted: { readonly page: boolean; readonly width: boolean } | undefined
+
+  /** A board's content in the middle, never larger than it is. */
+  function fitBoard({ clientWidth, clientHeight }: HTMLElement) {
+    fitted = undefined
+    const { value: board } = page
+    if (!board || !(visibleElements(board).length || board.background)) {
+      zoom.value = 1
+      return
+    }
+    const box = pageContentBounds(board)
+    const [width, height] = [Math.max(box.width, clientWidth - 48), Math.max(box.height, clientHeight - 148)]
+    const whole = { x: box.x - (width - box.width) / 2, y: box.y - (height - box.height) / 2, width, height }
+    canvas.value?.focusView(whole, isReadonly() ? 0 : 100)
+  }
+
+  /** Shows the whole page, or its whole width. */
+  function fitNotebookZoom(wantsPage = fitted?.page ?? true, wantsWidth = fitted?.width ?? false) {
+    const { value: host } = stage
+    if (!host || !page.value) return
+    if (isBoard.value) {
+      fitBoard(host)
+      return
+    }
+    fitted = { page: wantsPage, width: wantsWidth }
+    const { width, height } = turnSize(page.value, rotation.value)
+    const across = (host.clientWidth - (isCompact() ? 16 : 48)) / width
+    const room = host.clientHeight - (innerWidth < 760 ? 44 : 64) - (isReadonly() ? 0 : TRAY_ROOM)
+    const down = wantsPage && !isCompact() ? room / height : CLOSEST_ZOOM
+    zoom.value = clamp(Math.min(across, down), 0.25, CLOSEST_ZOOM)
+  }
+
+  function setZoom(next: number) {
+    fitted = undefined
+    zoom.value = isBoard.value ? next : clamp(next, 0.25, CLOSEST_ZOOM)
+  }
+
+  /** Zooms about the middle of the view, or brings a point of the page there. */
+  function zoomBy(factor: number, point?: Point) {
+    const { left, top, width, height } = stage.value!.getBoundingClientRect()
+    canvas.value?.zoomAt(zoom.value * factor, { x: left + width / 2, y: top + height / 2 }, point)
+  }
+
+  return {
+    zoom,
+    rotation,
+    options,
+    isBoard,
+    fitNotebookZoom,
+    /** For another size of the window or the page; a view that was chosen by hand stays. */
+    fitAgain(withBoards = false) {
+      if (fitted || (withBoards && isBoard.value)) fitNotebookZoom()
+    },
+    forgetFit: () => (fitted = undefined),
+    setZoom,
+    zoomBy,
+    async turnView() {
+      const seen = canvas.value!.viewBounds()
+      rotation.value = (rotation.value + 1) % 4
+      await nextTick()
+      if (fitted) fitNotebookZoom()
+      else zoomBy(1, boxCenter(seen))
+    },
+  }
+}

@@ -1,0 +1,84 @@
+import { ref, shallowRef } from 'vue'
+import { type Box, type ImageElement, newNotebookId } from '../model'
+import { type LoadedPicture, loadPictureFile } from './load-picture-file'
+import { addToPage } from './page-commands'
+import type { OpenNotebook } from './use-notebook'
+
+interface PhotoSettings {
+  isReadonly(): boolean
+  decodeImage(): ((file: Blob) => Promise<Blob | undefined>) | undefined
+  /** The part of the page that a new picture may fill. */
+  frame(): Box
+  whileBusy(work: () => Promise<unknown>): Promise<void>
+  /** A picture waits to be placed. */
+  offer(): void
+  /** A picture stands on the page, selected. */
+  placed(): void
+  refuseHidden(): void
+}
+
+/** Pictures on pages and behind them. */
+export function usePhotos({ page, selected, commitPage }: OpenNotebook, settings: PhotoSettings) {
+  const pending = shallowRef<LoadedPicture & { readonly pageId: string }>()
+  const target = ref('content')
+  /** Whether the photo behind the page is being placed. */
+  const isAdjusting = ref(false)
+
+  function choosePhotoFile(file?: Blob) {
+    const pageId = page.value?.id
+    if (!file || !pageId || settings.isReadonly()) return
+    void settings.whileBusy(async () => {
+      const picture = await loadPictureFile(file, settings.decodeImage())
+      // Somebody has gone on to another page meanwhile.
+      if (settings.isReadonly() || page.value?.id !== pageId) return
+      pending.value = { ...picture, pageId }
+      target.value = 'content'
+      settings.offer()
+    })
+  }
+
+  return {
+    pending,
+    target,
+    isAdjusting,
+    choose() {
+      const field = document.createElement('input')
+      field.type = 'file'
+      field.accept = 'image/*'
+      field.addEventListener('change', () => choosePhotoFile(field.files?.[0]))
+      field.click()
+    },
+    /** Fills most of the page, or of what is in view of a board. */
+    placePendingPhoto() {
+      const { value: picture } = pending
+      const { value: current } = page
+      if (!picture || picture.pageId !== current?.id) return
+      pending.value = undefined
+      const frame = settings.frame()
+      const scale = Math.min((0.8 * frame.width) / picture.width, (0.8 * frame.height) / picture.height)
+      const [width, height] = [picture.width * scale, picture.height * scale]
+      const isBackground = target.value === 'background'
+      const image: ImageElement = {
+        id: newNotebookId(),
+        kind: 'image',
+        src: picture.src,
+        x: frame.x + (frame.width - width) / 2,
+        y: frame.y + (frame.height - height) / 2,
+        width,
+        height,
+        opacity: isBackground ? 0.35 : 1,
+      }
+      if (isBackground) {
+        isAdjusting.value = commitPage((draft) => void (draft.background = image))
+      } else if (!current.layers.some(({ visible }) => visible)) settings.refuseHidden()
+      else if (commitPage((draft) => addToPage(draft, image))) {
+        settings.placed()
+        selected.value = [image.id]
+      }
+    },
+    removeBackground() {
+      commitPage((draft) => void delete draft.background)
+      isAdjusting.value = false
+    },
+  }
+}
