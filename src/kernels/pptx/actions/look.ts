@@ -30,7 +30,7 @@ const isNothing = (color: unknown) => color === null || color === 'none' || colo
 
 /** The element with another fill; the kinds of fill exclude one another. */
 export function withFill<T extends PptxElement>(element: T, fill: PptxFill, deck: PptxDocument): T {
-  const cleared = { fill: null, fillGradient: null, fillImage: null, fillImageCrop: null }
+  const cleared = { fill: null, fillGradient: null, fillPattern: null, fillImage: null, fillImageCrop: null }
   if (fill.type === 'solid') return withFields(element, { ...cleared, fill: fill.color ?? null }, deck.theme)
   if (fill.type === 'image') return withFields(element, { ...cleared, fillImage: fill.image ?? null }, deck.theme)
   if (fill.type !== 'gradient' || !fill.gradient) return withFields(element, cleared, deck.theme)
@@ -72,6 +72,7 @@ const TEXT_FRAME = [
 const LOOK = [
   'fill',
   'fillGradient',
+  'fillPattern',
   'fillImage',
   'line',
   'border',

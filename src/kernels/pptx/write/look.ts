@@ -70,13 +70,14 @@ export function writeLook(
   const isSameFill =
     isEqual(found.fillGradient, wanted.fillGradient) &&
     isEqual(found.fillImage, wanted.fillImage) &&
+    isEqual(found.fillPattern, wanted.fillPattern) &&
     (found.fill === wanted.fill || wanted.fillGradient !== undefined) &&
     isEqual(refsOf(found.themeRefs, 'fill', 'fillGradient'), refsOf(wanted.themeRefs, 'fill', 'fillGradient'))
   // The fill of a picture is the picture.
   if (!isSameFill && !node.name.endsWith(':pic')) {
     const properties = holder()
     properties.remove(...FILLS)
-    const { fill, fillGradient, fillImage } = wanted
+    const { fill, fillGradient, fillImage, fillPattern } = wanted
     const type = fillImage
       ? 'image'
       : fillGradient
@@ -92,6 +93,7 @@ export function writeLook(
         ...(fill && { color: fill }),
         ...(fillGradient && { gradient: fillGradient }),
         ...(fillImage && { image: fillImage }),
+        ...(fillPattern && { pattern: fillPattern }),
       } as const
       const paths = { color: 'fill', gradient: 'fillGradient' }
       properties.insert(

@@ -2,6 +2,7 @@ import { escapeXml10Attribute } from '@/ooxml'
 import type {
   PptxEffects,
   PptxFill,
+  PptxFillPattern,
   PptxGradient,
   PptxLine,
   PptxPictureEffects,
@@ -95,11 +96,24 @@ export function pictureEffectsXml(effects: PptxPictureEffects | undefined): stri
 
 /** The markup of a fill. `picture` gives the relationship of a picture's bytes. */
 export function fillXml(
-  { type, color, gradient, image }: Pick<PptxFill, 'type' | 'color' | 'gradient' | 'image'>,
+  {
+    type,
+    color,
+    gradient,
+    image,
+    pattern,
+  }: Pick<PptxFill, 'type' | 'color' | 'gradient' | 'image'> & {
+    readonly pattern?: PptxFillPattern
+  },
   refs: ThemeRefs | undefined,
   paths: { readonly color: string; readonly gradient: string },
   picture: (image: NonNullable<PptxFill['image']>) => string | undefined,
 ): string {
+  // Another colour has taken the pattern's place.
+  if (type === 'solid' && pattern && pattern.mean === color) {
+    const colors = tag('a:fgClr', {}, colorXml(pattern.foreground)) + tag('a:bgClr', {}, colorXml(pattern.background))
+    return tag('a:pattFill', { prst: pattern.preset }, colors)
+  }
   if (type === 'solid' && color) return `<a:solidFill>${colorXml(color, refAt(refs, paths.color))}</a:solidFill>`
   if (type === 'gradient' && gradient) return gradientXml(gradient, refs, paths.gradient)
   if (type !== 'image' || !image) return '<a:noFill/>'

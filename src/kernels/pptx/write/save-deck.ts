@@ -74,6 +74,19 @@ export function saveDeck(source: SaveSource, deck: PptxDocument, options: SaveOp
   return { bytes, diagnostics }
 }
 
+/**
+ * Slides whose markup says the right thing already under other templates than the file's, and these templates. Without
+ * it, every save after a change of the theme would compare all slides again.
+ */
+const settled = new WeakMap<PptxSlide, readonly unknown[]>()
+
+const templatesOf = (source: PptxDocument, { theme, masters, layouts }: PptxDocument) => [
+  source,
+  theme,
+  masters,
+  layouts,
+]
+
 function writeSlides(
   save: SaveContext,
   reader: DeckReader,
@@ -92,6 +105,7 @@ function writeSlides(
     if (layoutPath !== undefined && editor.has(layoutPath)) return layoutPath
     return slide.path === undefined ? (builtInLayout(slide, reader, layouts) ?? layouts[0]) : undefined
   }
+  const templates = templatesOf(base, deck)
   for (const slide of deck.slides) {
     const old = slide.path === undefined ? undefined : byPath.get(slide.path)
     const known = slide.path !== undefined && editor.has(slide.path) ? slide : withoutPath(slide)
@@ -99,13 +113,21 @@ function writeSlides(
     saved.set(slide.id, { path, number: numbers.get(slide.id)! })
     if (slide.loadError || (known.path !== undefined && !hasTemplates && (old === slide || isEqual(old, slide))))
       continue
+    if (hasTemplates && settled.get(slide)?.every((one, index) => one === templates[index])) continue
     const kept = new Set<PptxElement>(hasTemplates || old?.layoutId !== slide.layoutId ? [] : old?.elements)
+    const before = hasTemplates && known.path !== undefined ? stateOf(editor, path) : undefined
     writeSlide(save, reader, { slide: known, path, layoutPath: layoutOf(known), kept })
+    const hasOthers = !isEqual(old?.notes, slide.notes) || !isEqual(old?.comments, slide.comments)
+    if (before !== undefined && !hasOthers && stateOf(editor, path) === before) settled.set(slide, templates)
     if (!isEqual(old?.notes, slide.notes)) writeNotes(save, reader, slide, path)
     if (!isEqual(old?.comments, slide.comments)) writeComments(save, slide, path, deck)
   }
   return saved
 }
+
+/** A part's own markup and what it leads to. */
+const stateOf = (editor: PackageEditor, path: string): string =>
+  `${editor.text(path)}${JSON.stringify(editor.relationships(path))}`
 
 function withoutPath(slide: PptxSlide): PptxSlide {
   const { path: _, ...rest } = slide
