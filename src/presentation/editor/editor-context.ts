@@ -3,10 +3,13 @@ import type { EditorI18nHolder } from '@/ui/base'
 import type { EditorAction } from '../model'
 import type { ArrangeCommands } from './commands/arrange-commands'
 import type { DeckClipboard } from './commands/clipboard'
+import type { SlideComments } from './commands/comments'
+import type { ContentImport } from './commands/content-import'
 import type { InsertCommands } from './commands/insert-commands'
 import type { SlideCommands } from './commands/slide-commands'
 import type { DeckBinding } from './deck-binding'
 import type { DeckSelection } from './deck-selection'
+import type { DockPanelId } from './dock/dock-panels'
 import type { EditorDialogs } from './editor-panels'
 import type { StageGestures } from './stage/gestures'
 import type { StageView } from './stage/stage-view'
@@ -29,7 +32,15 @@ export interface PresentationEditor {
   readonly clipboard: DeckClipboard
   readonly panels: EditorDialogs
   /** Which parts of the editor people want to see. */
-  readonly regions: { readonly rail: Ref<boolean>; readonly notes: Ref<boolean> }
+  readonly regions: {
+    readonly rail: Ref<boolean>
+    readonly notes: Ref<boolean>
+    readonly dock: Ref<DockPanelId | undefined>
+  }
+  readonly comments: SlideComments
+  readonly imports: ContentImport
+  /** The picture whose hidden parts are shown for cropping. */
+  readonly cropping: Ref<string | undefined>
   /** From the current slide, or from the first one. */
   present(options?: { readonly fromStart?: boolean; readonly isPresenter?: boolean }): void
   /** One step to undo. False when it was refused; the editor then says why. */

@@ -1,3 +1,5 @@
+import { type ComputedRef, inject, type InjectionKey, provide } from 'vue'
+
 /** The colours that every picker offers: a theme with its tints, and the standard ones. */
 export const themeColors = '#FFFFFF #17263A #E8EEF5 #0E2841 #156082 #D98F36 #2F8072 #7A5A9C #5D7FA3 #C43E1C'.split(' ')
 
@@ -24,3 +26,18 @@ export function tint(color: string, share: number): string {
   })
   return `#${channels.join('').toUpperCase()}`
 }
+
+/** A colour that a picker offers: what it looks like, and what choosing it answers. */
+export interface OfferedColor {
+  readonly color: string
+  readonly value: string
+}
+
+const rowsKey: InjectionKey<ComputedRef<readonly (readonly OfferedColor[])[]>> = Symbol('UiThemeColors')
+
+/** The pickers below the calling component offer these rows of ten colours in place of the usual theme. */
+export const provideThemeColors = (rows: ComputedRef<readonly (readonly OfferedColor[])[]>): void =>
+  provide(rowsKey, rows)
+
+export const useThemeColors = (): ComputedRef<readonly (readonly OfferedColor[])[]> | undefined =>
+  inject(rowsKey, undefined)

@@ -12,6 +12,7 @@ export { provideEditorFileActions } from './file-actions'
 export type { EditorFileActions } from './file-actions'
 
 export { default as UiColorPicker } from './UiColorPicker.vue'
+export { type OfferedColor, provideThemeColors } from './color-palette'
 export { default as UiFontPicker } from './UiFontPicker.vue'
 export { default as UiFontRibbonControls } from './UiFontRibbonControls.vue'
 export { default as UiParagraphRibbonControls } from './UiParagraphRibbonControls.vue'

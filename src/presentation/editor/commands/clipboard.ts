@@ -9,7 +9,7 @@ import {
   serializeOfficeTablePayload,
   wrapClipboardHtmlWithToken,
 } from '@/graphics/payloads'
-import { escapeHtml, toDataUrl } from '@/ooxml'
+import { escapeHtml } from '@/ooxml'
 import {
   type ClipboardContent,
   type ClipboardReadResult,
@@ -27,6 +27,7 @@ import type { DeckSelection } from '../deck-selection'
 import type { TextEditing } from '../text/text-editing'
 import type { ArrangeCommands } from './arrange-commands'
 import type { InsertCommands } from './insert-commands'
+import { portableRecords } from './portable-records'
 import type { SlideCommands } from './slide-commands'
 
 export const PPTX_ELEMENT_CLIPBOARD_MIME = 'application/x-vornhall-pptx-elements'
@@ -58,25 +59,6 @@ interface Copied {
 let copied: Copied | undefined
 
 const STEP = 16
-/** Larger pictures and films don't travel to other presentations. */
-const MOST_BYTES = 32 * 2 ** 20
-
-/** The records with the pictures and films that they refer to. */
-function withMedia<T>(value: T, session: PptxKernelSession, room: { bytes: number }): T {
-  if (Array.isArray(value)) return value.map((one) => withMedia(one, session, room) as unknown) as T
-  if (typeof value !== 'object' || value === null) return value
-  const record = value as Record<string, unknown>
-  const next: Record<string, unknown> = {}
-  for (const [name, member] of Object.entries(record)) next[name] = withMedia(member, session, room)
-  const { relId, sourcePath, src } = record
-  if (typeof relId !== 'string' || typeof sourcePath !== 'string' || typeof src === 'string') return next as T
-  const resource = session.readResource({ sourcePath, relId })
-  const type = resource?.info.contentType ?? ''
-  if (!resource?.bytes || !/^(?:image|audio|video)\//.test(type) || resource.bytes.length > room.bytes) return next as T
-  room.bytes -= resource.bytes.length
-  return { ...next, src: toDataUrl(Uint8Array.from(resource.bytes), type) } as T
-}
-
 const textOf = (element: PptxElement): string => {
   if (element.type === 'text') return element.paragraphs.map(paragraphText).join('\n')
   if (element.type !== 'table') return ''
@@ -132,14 +114,13 @@ export function useDeckClipboard(
     const { value: document } = deck.document
     if (!session || !document) return undefined
     const token = crypto.randomUUID()
-    const room = { bytes: MOST_BYTES }
     if (subject === 'slides') {
       const chosen = new Set(selection.slideIds.value)
       const found = document.slides.filter(({ id }) => chosen.has(id))
       if (!found.length) return undefined
       copied = { token, session: new WeakRef(session), slides: found, times: 0 }
       const plainText = found.map(({ elements }) => elements.map(textOf).filter(Boolean).join('\n')).join('\n\n')
-      const payload = JSON.stringify({ token, slides: withMedia(found, session, room) })
+      const payload = JSON.stringify({ token, slides: portableRecords(found, session) })
       return {
         plainText,
         html: wrapClipboardHtmlWithToken(`<pre>${escapeHtml(plainText)}</pre>`, token),
@@ -154,7 +135,7 @@ export function useDeckClipboard(
     const html = table
       ? officeTableToHtml(officeTable(table))
       : `<div>${escapeHtml(plainText).replaceAll('\n', '<br>')}</div>`
-    const payload = JSON.stringify({ token, elements: withMedia(elements, session, room) })
+    const payload = JSON.stringify({ token, elements: portableRecords(elements, session) })
     return {
       plainText,
       html: wrapClipboardHtmlWithToken(html, token),

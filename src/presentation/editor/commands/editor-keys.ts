@@ -168,6 +168,7 @@ export function createEditorKeys({ editor, save, openFind, openMenu, isInRail }:
     switch (event.key) {
       case 'Escape':
         if (gestures.tool.value) gestures.cancel()
+        else if (editor.cropping.value !== undefined) editor.cropping.value = undefined
         else {
           gestures.cancel()
           selection.clear()
@@ -179,6 +180,10 @@ export function createEditorKeys({ editor, save, openFind, openMenu, isInRail }:
         return hasElements
       case 'F2':
       case 'Enter':
+        if (editor.cropping.value !== undefined) {
+          editor.cropping.value = undefined
+          return true
+        }
         return hasElements && beginTyping('all')
       case 'Tab':
         return stepElement(event.shiftKey ? -1 : 1)

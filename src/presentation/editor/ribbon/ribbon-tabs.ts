@@ -1,9 +1,16 @@
-import { type Component, computed, type ComputedRef, ref, type Ref, watch } from 'vue'
+import { type Component, computed, type ComputedRef, defineAsyncComponent, ref, type Ref, watch } from 'vue'
 import type { RibbonTabItem } from '@/ui/shell'
+import type { PptxElementType } from '../../model'
 import type { PresentationEditor } from '../editor-context'
+import AnimationsTab from './AnimationsTab.vue'
+import ChartTab from './ChartTab.vue'
+import DesignTab from './DesignTab.vue'
 import HomeTab from './HomeTab.vue'
 import InsertTab from './InsertTab.vue'
+import ReviewTab from './ReviewTab.vue'
+import ShapeTab from './ShapeTab.vue'
 import ShowTab from './ShowTab.vue'
+import TableTab from './TableTab.vue'
 import TransitionsTab from './TransitionsTab.vue'
 import ViewTab from './ViewTab.vue'
 
@@ -18,13 +25,28 @@ export interface RibbonTab {
   readonly mobileHidden?: boolean
 }
 
+/** Brings the dialogs that work on pictures. */
+const PictureTab = defineAsyncComponent(() => import('./PictureTab.vue'))
+
+const has =
+  (...types: readonly PptxElementType[]) =>
+  ({ selection }: PresentationEditor) =>
+    selection.elements.value.some(({ type }) => types.includes(type))
+
 /** All tabs, in their order. */
 export const RIBBON_TABS: readonly RibbonTab[] = [
   { id: 'home', component: HomeTab },
   { id: 'insert', component: InsertTab },
+  { id: 'design', component: DesignTab },
   { id: 'transitions', component: TransitionsTab },
+  { id: 'animations', component: AnimationsTab },
   { id: 'show', component: ShowTab },
+  { id: 'review', component: ReviewTab, mobileHidden: true },
   { id: 'view', component: ViewTab, mobileHidden: true },
+  { id: 'shape', component: ShapeTab, isShown: has('text', 'shape') },
+  { id: 'picture', component: PictureTab, isShown: has('image') },
+  { id: 'table', component: TableTab, isShown: has('table') },
+  { id: 'chart', component: ChartTab, isShown: has('chart') },
 ]
 
 export interface RibbonTabs {

@@ -1,7 +1,7 @@
 import { computed, type ComputedRef, type Ref, ref, type ShallowRef, shallowRef } from 'vue'
 import { type Box, type DrawingElement, type HandleDirection, selectionBounds } from '@/graphics/shapes'
 import { prepareMoveSnapping, resizeGuides, type SnapGuides, snapMoveTo, snapResize } from '@/ui/canvas'
-import { isConnector, type PptxElement, type PptxSlide } from '../../model'
+import { isConnector, type PptxElement, type PptxImageElement, type PptxRect, type PptxSlide } from '../../model'
 import type { DeckBinding } from '../deck-binding'
 import { type DeckSelection, groupOf, isSelectable } from '../deck-selection'
 import type { TextEditing } from '../text/text-editing'
@@ -59,6 +59,13 @@ const snapped = (element: PptxElement): DrawingElement =>
     ...outerBox(frameOf(element)),
   }) as DrawingElement
 
+/** Where a picture would stand with everything that is cropped away. */
+export function wholePicture({ x, y, width, height, crop }: PptxImageElement): Box {
+  const { left = 0, top = 0, right = 0, bottom = 0 } = crop ?? {}
+  const whole = { width: width / Math.max(0.02, 1 - left - right), height: height / Math.max(0.02, 1 - top - bottom) }
+  return { x: x - left * whole.width, y: y - top * whole.height, ...whole }
+}
+
 interface Gesture {
   move(point: Point, event: PointerEvent): void
   end(point: Point, event: PointerEvent): void
@@ -69,7 +76,7 @@ interface Gesture {
 export function useStageGestures({ deck, selection, text, view, draw, drawLine }: GesturePorts): StageGestures {
   const tool = shallowRef<StageTool>()
   const offset = shallowRef<Point>()
-  const frames = shallowRef<ReadonlyMap<string, Frame>>()
+  const frames = shallowRef<ReadonlyMap<string, Frame & { readonly crop?: PptxRect }>>()
   const guides = ref<SnapGuides>({})
   const marquee = ref<Box>()
   const highlight = ref<{ x: number; y: number }>()
@@ -244,6 +251,47 @@ export function useStageGestures({ deck, selection, text, view, draw, drawLine }
     })
   }
 
+  /** The frame moves over the whole picture, which stays where it is. */
+  function crop(event: PointerEvent, direction: HandleDirection) {
+    const [element] = selection.elements.value
+    if (element?.type !== 'image') return
+    const before = frameOf(element)
+    const whole = wholePicture(element)
+    let next = { ...before, crop: element.crop ?? {} }
+    const start: Point = begin(event, {
+      move(point, now) {
+        const rules = { keepsAspect: now.shiftKey }
+        const { rotation, ...box } = resizeFrame(before, direction, point.x - start.x, point.y - start.y, rules)
+        const left = rotation ? box.x : Math.max(whole.x, box.x)
+        const top = rotation ? box.y : Math.max(whole.y, box.y)
+        const width = Math.max(4, rotation ? box.width : Math.min(whole.x + whole.width, box.x + box.width) - left)
+        const height = Math.max(4, rotation ? box.height : Math.min(whole.y + whole.height, box.y + box.height) - top)
+        next = {
+          x: left,
+          y: top,
+          width,
+          height,
+          rotation,
+          crop: {
+            left: (left - whole.x) / whole.width,
+            top: (top - whole.y) / whole.height,
+            right: (whole.x + whole.width - left - width) / whole.width,
+            bottom: (whole.y + whole.height - top - height) / whole.height,
+          },
+        }
+        frames.value = new Map([[element.id, next]])
+      },
+      end() {
+        const target = { slideId: slideId(), elementId: element.id }
+        const { crop: area, ...frame } = next
+        deck.run([
+          { type: 'updateImageCrop', ...target, crop: area, fillRect: null },
+          { type: 'updateElementGeometry', slideId: target.slideId, elements: [{ elementId: element.id, ...frame }] },
+        ])
+      },
+    })
+  }
+
   function rotate(event: PointerEvent) {
     const { value: elements } = selection.elements
     if (!elements.length || isHeld('noRotation')) return
@@ -384,16 +432,17 @@ export function useStageGestures({ deck, selection, text, view, draw, drawLine }
     const node = event.target as Element
     if (event.button > 0 || !slide || slide.loadError || !view.sheet.value) return
     const handle = node.closest<HTMLElement>(
-      '[data-editor-resize-handle], [data-editor-rotate-handle], [data-editor-connector-handle]',
+      '[data-editor-resize-handle], [data-editor-rotate-handle], [data-editor-connector-handle], [data-editor-crop-handle]',
     )
     const point = view.toSlide(event)
     const isAtEdge = isOnEdge(point)
     if (!handle && !isAtEdge && node.closest('[data-editor-editing]')) return
     event.preventDefault()
     if (deck.isEditable.value && handle) {
-      const { editorResizeHandle, editorConnectorHandle } = handle.dataset
+      const { editorResizeHandle, editorConnectorHandle, editorCropHandle } = handle.dataset
       text.end()
       if (editorResizeHandle) resize(event, editorResizeHandle as HandleDirection)
+      else if (editorCropHandle) crop(event, editorCropHandle as HandleDirection)
       else if (editorConnectorHandle) reconnect(event, editorConnectorHandle as 'start' | 'end')
       else rotate(event)
       return

@@ -1,0 +1,15 @@
+import { type Component, defineAsyncComponent } from 'vue'
+
+export type DockPanelId = 'comments' | 'animations' | 'objects'
+
+export interface DockPanel {
+  readonly id: DockPanelId
+  readonly component: Component
+}
+
+/** What stands at the right of the slide; the name of each is `pptx.dock.ID`. */
+export const DOCK_PANELS: readonly DockPanel[] = [
+  { id: 'comments', component: defineAsyncComponent(() => import('./CommentsPanel.vue')) },
+  { id: 'animations', component: defineAsyncComponent(() => import('./AnimationsPanel.vue')) },
+  { id: 'objects', component: defineAsyncComponent(() => import('./ObjectsPanel.vue')) },
+]
