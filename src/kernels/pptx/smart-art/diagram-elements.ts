@@ -40,8 +40,14 @@ export function diagramElements(diagram: Diagram, colors: DrawingmlColorOptions)
       elements.push(shapeElement(shape, next()))
       continue
     }
-    const box = { x: round(shape.x), y: round(shape.y), width: round(shape.width), height: round(shape.height) }
-    elements.push({ id: next(), type: 'image', ...box, ...picture })
+    const { text: _, ...frameless } = shape
+    const frame = withoutFill(shapeElement(frameless as DrawingmlSmartArtSceneShape, next()))
+    elements.push({
+      ...frame,
+      type: 'image',
+      ...picture,
+      ...(node?.pictureFillRect && { fillRect: node.pictureFillRect }),
+    } as PptxImageElement)
     // The text stands on the picture.
     if (shape.text) elements.push(withoutFill(shapeElement(shape, next())))
   }

@@ -1,4 +1,4 @@
-import type { PptxElement, PptxElementBase } from '@/presentation/model'
+import type { PptxElement, PptxElementBase, PptxImageElement } from '@/presentation/model'
 import { isEqual } from '../edit/equality'
 import { ElementReader, type FoundGroup } from '../read/elements'
 import { inheritedShapes, placeholderOf, placeholderRole } from '../read/placeholders'
@@ -12,7 +12,7 @@ import { boxOf, inGroups, isSameBox, transformElement, writeFacts, writePlacehol
 import { writeLook } from './look'
 import { tag } from './markup'
 import { writeParagraphs } from './paragraphs'
-import type { PartWriter } from './part-writer'
+import { PartWriter } from './part-writer'
 import { writeImage, writeMedia } from './picture'
 import { writeRunStyle } from './run-style'
 import { writeTable } from './table'
@@ -192,31 +192,27 @@ function writeText(
   writeParagraphs(body, wanted.paragraphs, cascade(), part)
 }
 
+const EMPTY_DRAWING = '<dsp:drawing xmlns:dsp="http://schemas.microsoft.com/office/drawing/2008/diagram"/>'
+
+const withoutConnector = (element: PptxElement): PptxElement =>
+  element.type === 'shape' ? { ...element, connector: undefined } : element
+
+/** Drawings of diagrams know shapes only: a picture is what fills one. */
+function pictureShape({ src, relId, sourcePath, fillRect, ...element }: PptxImageElement): PptxElement {
+  const { mediaPath: _, sourceMode: __, crop: ___, ...frame } = element
+  const fillImage = { ...(src && { src }), ...(relId && { relId, sourcePath }), ...(fillRect && { fillRect }) }
+  return { ...frame, type: 'shape', fillImage } as PptxElement
+}
+
 /** The drawing that shows a diagram to programs that don't lay it out themselves. */
 function diagramDrawing(elements: readonly PptxElement[], path: string, part: PartWriter): string {
+  // Pictures in it are the drawing's own.
+  const drawing = new PartWriter(part.save, path, EMPTY_DRAWING, part.scope.inheritance)
   const shapes = elements.flatMap((element) => {
-    // Shapes of these drawings are always of one kind.
-    const plain =
-      element.type === 'image'
-        ? undefined
-        : ({ ...element, ...(element.type === 'shape' && { connector: undefined }) } as PptxElement)
-    const shown: PptxElement = plain ?? {
-      id: element.id,
-      type: 'shape',
-      x: element.x,
-      y: element.y,
-      width: element.width,
-      height: element.height,
-      ...(element.type === 'image' && {
-        fillImage: {
-          ...(element.src && { src: element.src }),
-          ...(element.relId && { relId: element.relId, sourcePath: element.sourcePath ?? path }),
-        },
-      }),
-    }
+    const shown = element.type === 'image' ? pictureShape(element) : withoutConnector(element)
     const node = emptyShape(shown)
     if (!node) return []
-    writeElement(node, shown, [], 'drawing', { shapeIdOf: () => undefined }, part)
+    writeElement(node, shown, [], 'drawing', { shapeIdOf: () => undefined }, drawing)
     const markup = node
       .write()
       .replaceAll(/(<\/?)p:/g, '$1dsp:')
