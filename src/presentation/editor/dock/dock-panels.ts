@@ -1,6 +1,6 @@
 import { type Component, defineAsyncComponent } from 'vue'
 
-export type DockPanelId = 'comments' | 'animations' | 'objects'
+export type DockPanelId = 'comments' | 'animations' | 'objects' | 'check'
 
 export interface DockPanel {
   readonly id: DockPanelId
@@ -12,4 +12,5 @@ export const DOCK_PANELS: readonly DockPanel[] = [
   { id: 'comments', component: defineAsyncComponent(() => import('./CommentsPanel.vue')) },
   { id: 'animations', component: defineAsyncComponent(() => import('./AnimationsPanel.vue')) },
   { id: 'objects', component: defineAsyncComponent(() => import('./ObjectsPanel.vue')) },
+  { id: 'check', component: defineAsyncComponent(() => import('../checks/CheckPanel.vue')) },
 ]

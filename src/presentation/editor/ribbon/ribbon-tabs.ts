@@ -10,6 +10,7 @@ import InsertTab from './InsertTab.vue'
 import ReviewTab from './ReviewTab.vue'
 import ShapeTab from './ShapeTab.vue'
 import ShowTab from './ShowTab.vue'
+import SmartArtTab from './SmartArtTab.vue'
 import TableTab from './TableTab.vue'
 import TransitionsTab from './TransitionsTab.vue'
 import ViewTab from './ViewTab.vue'
@@ -47,6 +48,7 @@ export const RIBBON_TABS: readonly RibbonTab[] = [
   { id: 'picture', component: PictureTab, isShown: has('image') },
   { id: 'table', component: TableTab, isShown: has('table') },
   { id: 'chart', component: ChartTab, isShown: has('chart') },
+  { id: 'smartArt', component: SmartArtTab, isShown: has('diagram') },
 ]
 
 export interface RibbonTabs {
