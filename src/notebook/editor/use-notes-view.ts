@@ -71,9 +71,9 @@ export function useNotesView({ page }: OpenNotebook, { stage, canvas, isReadonly
     options,
     isBoard,
     fitNotebookZoom,
-    /** For another size of the window or the page; a view that was chosen by hand stays. */
-    fitAgain(withBoards = false) {
-      if (fitted || (withBoards && isBoard.value)) fitNotebookZoom()
+    /** For another size of the window. A view that was chosen by hand stays. */
+    fitAgain() {
+      if (fitted) fitNotebookZoom()
     },
     forgetFit: () => (fitted = undefined),
     setZoom,
