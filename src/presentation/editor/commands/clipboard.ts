@@ -24,6 +24,7 @@ import { type PptxElement, paragraphText, type PptxSlide, type PptxTableElement 
 import type { PptxKernelSession } from '../../session'
 import type { DeckBinding } from '../deck-binding'
 import type { DeckSelection } from '../deck-selection'
+import { readPastedHtml } from '../text/pasted-text'
 import type { TextEditing } from '../text/text-editing'
 import type { ArrangeCommands } from './arrange-commands'
 import type { InsertCommands } from './insert-commands'
@@ -177,8 +178,10 @@ export function useDeckClipboard(
   async function paste(found: ClipboardReadResult): Promise<boolean> {
     if (!deck.isEditable.value) return false
     if (text.place.value) {
-      if (!found.plainText) return false
-      text.insert(found.plainText.replace(/\r?\n$/, ''))
+      const marked = found.html && !text.place.value.cell ? readPastedHtml(found.html) : undefined
+      const plain = found.plainText.replace(/\r?\n$/, '')
+      if (!marked?.text && !plain) return false
+      text.insert(marked?.marks.length ? marked : plain || marked!.text)
       return true
     }
     const own = pasteOwn(found)

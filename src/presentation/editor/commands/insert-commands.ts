@@ -15,7 +15,7 @@ export interface InsertCommands {
   /** Carries the actions out and selects what they brought to the current slide. */
   add(actions: readonly EditorAction[]): boolean
   /** What was drawn with a tool; without a box it gets its usual size at the place. */
-  draw(tool: StageTool, box: Box | undefined, at: Point): void
+  draw(tool: Exclude<StageTool, { kind: 'painter' }>, box: Box | undefined, at: Point): void
   drawLine(tool: Extract<StageTool, { kind: 'line' }>, start: ConnectorEnd, end: ConnectorEnd): void
   /** As large as they are, or as fits the slide. An empty placeholder for pictures takes the first one. */
   pictures(files: readonly Blob[]): Promise<void>
@@ -63,6 +63,10 @@ export function useInsertCommands(
 
   function add(actions: readonly EditorAction[]): boolean {
     const before = elementIds()
+    // What takes the place of a placeholder may get its id too.
+    for (const action of actions) {
+      if (action.type === 'deleteSelection') for (const id of action.elementIds) before.delete(id)
+    }
     if (!deck.run(actions)) return false
     selection.select([...elementIds()].filter((id) => !before.has(id)))
     return true

@@ -14,6 +14,8 @@ import type { Point, StageView } from './stage-view'
 export type StageTool =
   | { readonly kind: 'text' }
   | { readonly kind: 'shape'; readonly shapeType: string }
+  /** Gives the look of one element to the next that is pressed. */
+  | { readonly kind: 'painter'; readonly source: PptxElement; readonly isKept?: boolean }
   | { readonly kind: 'line'; readonly connectorType: 'straight' | 'elbow' | 'curved'; readonly hasArrow?: boolean }
 
 export interface LinePreview {
@@ -43,7 +45,7 @@ export interface GesturePorts {
   readonly selection: DeckSelection
   readonly text: TextEditing
   readonly view: StageView
-  readonly draw: (tool: StageTool, box: Box | undefined, at: Point) => void
+  readonly draw: (tool: Exclude<StageTool, { kind: 'painter' }>, box: Box | undefined, at: Point) => void
   readonly drawLine: (tool: Extract<StageTool, { kind: 'line' }>, start: ConnectorEnd, end: ConnectorEnd) => void
 }
 
@@ -329,7 +331,16 @@ export function useStageGestures({ deck, selection, text, view, draw, drawLine }
     })
   }
 
-  function drawNew(event: PointerEvent, chosen: StageTool) {
+  function paint(event: PointerEvent, { source, isKept }: Extract<StageTool, { kind: 'painter' }>) {
+    const hit = hitAt(view.sheet.value!, selection.slide.value!, event)
+    if (!isKept || !hit) tool.value = undefined
+    if (!hit) return
+    selection.select([hit.element.id])
+    const { value: targetElementIds } = selection.elementIds
+    deck.run([{ type: 'applyElementFormat', slideId: slideId(), sourceElement: source, targetElementIds }])
+  }
+
+  function drawNew(event: PointerEvent, chosen: Exclude<StageTool, { kind: 'painter' }>) {
     if (chosen.kind === 'line') {
       const at = view.toSlide(event)
       const zoom = view.zoom.value / 100
@@ -450,6 +461,7 @@ export function useStageGestures({ deck, selection, text, view, draw, drawLine }
     const editedId = text.place.value?.elementId
     text.end()
     view.scroller.value?.focus({ preventScroll: true })
+    if (tool.value?.kind === 'painter') return paint(event, tool.value)
     if (tool.value && deck.isEditable.value) return drawNew(event, tool.value)
     if (isAtEdge) return move(event, () => {})
     const hit = hitAt(view.sheet.value, slide, event)

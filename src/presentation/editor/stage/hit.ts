@@ -4,7 +4,7 @@ import type { Point } from './stage-view'
 
 export interface StageHit {
   readonly element: PptxElement
-  /** On letters, or where letters shall be. */
+  /** On a line of text, or where one shall be. */
   readonly isText: boolean
   readonly cell?: { readonly row: number; readonly column: number }
 }
@@ -41,7 +41,7 @@ export function hitAt(
   const td = nodes.find((node) => node.closest('td'))?.closest('td')
   return {
     element,
-    isText: element.type === 'text' && (isEmpty(element) || nodes.some((node) => node.closest('p span'))),
+    isText: element.type === 'text' && (isEmpty(element) || nodes.some((node) => node.closest('p'))),
     ...(td && { cell: { row: Number(td.dataset.row), column: Number(td.dataset.column) } }),
   }
 }

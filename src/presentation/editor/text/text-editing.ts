@@ -22,6 +22,7 @@ import {
   type TextRange,
   wholeText,
 } from './text-dom'
+import { markedRanges, type MarkedText } from './pasted-text'
 
 export interface TextPlace {
   readonly slideId: string
@@ -56,7 +57,7 @@ export interface TextEditing {
   /** The slide was drawn anew. */
   follow(): void
   /** In place of what is selected. Line feeds make paragraphs, vertical tabs break lines. */
-  insert(text: string): void
+  insert(text: string | MarkedText): void
   selectedText(): string
   /** The next letters get this style. */
   styleNext(fields: Readonly<Record<string, unknown>>): void
@@ -125,7 +126,7 @@ export function useTextEditing(deck: DeckBinding, selection: DeckSelection, onTy
     return [made, found]
   }
 
-  function write(texts: readonly string[], caret?: TextRange): boolean {
+  function write(texts: readonly string[], caret?: TextRange, pasted: readonly EditorAction[] = []): boolean {
     const { value: at } = place
     const before = paragraphs()
     const target = element()
@@ -151,6 +152,7 @@ export function useTextEditing(deck: DeckBinding, selection: DeckSelection, onTy
           ...nextStyle.value,
         } as EditorAction)
       }
+      actions.push(...pasted)
       if (target.type === 'text') actions.push(...fittingActions(slideId, target))
     }
     nextStyle.value = {}
@@ -170,12 +172,17 @@ export function useTextEditing(deck: DeckBinding, selection: DeckSelection, onTy
   }
 
   /** Whatever changes paragraphs goes through the deck at once, so that bullets and numbers are right. */
-  function replace(stretch: TextRange, text: string) {
+  function replace(stretch: TextRange, given: string | MarkedText) {
     if (!host) return
-    const { paragraphs: texts, end } = replaceStretch(readParagraphs(host), stretch, text)
+    const marked = typeof given === 'string' ? { text: given, marks: [] } : given
+    const { paragraphs: texts, end } = replaceStretch(readParagraphs(host), stretch, marked.text)
+    const { slideId, elementId } = place.value!
+    const styles = markedRanges(marked, stretch.from).flatMap(({ ranges, fields }) =>
+      ranges.length ? [{ type: 'updateTextRangeStyle', slideId, elementId, ranges, ...fields } as EditorAction] : [],
+    )
     const caret = { from: end, to: end }
     clearTimeout(pause)
-    if (!write(texts, caret)) return
+    if (!write(texts, caret, styles)) return
     range.value = caret
   }
 

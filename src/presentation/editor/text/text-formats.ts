@@ -145,8 +145,13 @@ export function useTextFormats(deck: DeckBinding, selection: DeckSelection, edit
       }
       runAndReturn([{ type: 'updateTextStyle', ...target(), ...fields } as EditorAction, ...fitting()])
     },
-    toggle: (name) => formats.style({ [name]: !run.value[name] }),
+    toggle(name) {
+      // The letters before the caret may still wait to be written.
+      editing.flush()
+      formats.style({ [name]: !run.value[name] })
+    },
     stepSize(step) {
+      editing.flush()
       const { fontSize = 18 } = run.value
       const next =
         step > 0 ? FONT_SIZES.find((size) => size > fontSize) : FONT_SIZES.findLast((size) => size < fontSize)

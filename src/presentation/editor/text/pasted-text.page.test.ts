@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest'
+import { markedRanges, readPastedHtml } from './pasted-text'
+
+test.each<[html: string, text: string, marks: string]>([
+  ['<p>One <b>two</b></p><p>three</p>', 'One two\nthree', '4-7 bold'],
+  ['<b style="font-weight:normal"><p>plain</p></b>', 'plain', ''],
+  ['<ul>\n <li>a</li>\n <li><i>b</i></li>\n</ul>', 'a\nb', '2-3 italic'],
+  ['a<br>b <a href="https://x.example/">c</a><a href="javascript:x">d</a>', 'a\vb cd', '4-5 hyperlink'],
+  ['<style>p{}</style><span style="text-decoration:underline">u</span>', 'u', '0-1 underline'],
+])('%s', (html, text, marks) => {
+  const read = readPastedHtml(html)
+  expect(read.text).toBe(text)
+  expect(read.marks.map(({ start, end, fields }) => `${start}-${end} ${Object.keys(fields).join()}`).join()).toBe(marks)
+})
+
+test('marks over two paragraphs become a range in each', () => {
+  const marks = [{ start: 1, end: 5, fields: { bold: true } }]
+  expect(markedRanges({ text: 'abc\ndef', marks }, { paragraph: 2, offset: 10 })).toEqual([
+    {
+      fields: { bold: true },
+      ranges: [
+        { paragraphIndex: 2, startOffset: 11, endOffset: 13 },
+        { paragraphIndex: 3, startOffset: 0, endOffset: 1 },
+      ],
+    },
+  ])
+})

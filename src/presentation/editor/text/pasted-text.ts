@@ -1,0 +1,98 @@
+import type { TextPoint } from './text-dom'
+
+/** A stretch of pasted text that looks different, by its places in that text. */
+export interface TextMark {
+  readonly start: number
+  readonly end: number
+  readonly fields: Readonly<Record<string, unknown>>
+}
+
+export interface MarkedText {
+  /** Line feeds end paragraphs, vertical tabs break lines. */
+  readonly text: string
+  readonly marks: readonly TextMark[]
+}
+
+const BLOCKS = 'address,article,blockquote,dd,div,dl,dt,h1,h2,h3,h4,h5,h6,li,ol,p,pre,section,table,tr,ul'
+
+interface Look {
+  readonly bold?: boolean
+  readonly italic?: boolean
+  readonly underline?: boolean
+  readonly strike?: boolean
+  readonly hyperlink?: string
+}
+
+function lookOf(node: Element, outer: Look): Look {
+  const { fontWeight, fontStyle, textDecorationLine, textDecoration } = (node as HTMLElement).style ?? {}
+  const name = node.localName
+  const line = `${textDecorationLine ?? ''} ${textDecoration ?? ''}`
+  const address = name === 'a' ? node.getAttribute('href') : null
+  const isBold = fontWeight ? fontWeight === 'bold' || Number(fontWeight) >= 600 : /^(?:b|strong|h[1-6])$/.test(name)
+  return {
+    ...outer,
+    // What is set to normal inside bold text is not bold.
+    ...((isBold || fontWeight) && { bold: isBold }),
+    ...((fontStyle || /^(?:i|em)$/.test(name)) && { italic: fontStyle ? fontStyle === 'italic' : true }),
+    ...((line.includes('underline') || name === 'u') && { underline: true }),
+    ...((line.includes('line-through') || /^(?:s|del|strike)$/.test(name)) && { strike: true }),
+    ...(address && /^(?:https?|mailto|tel):/i.test(address) && { hyperlink: address }),
+  }
+}
+
+/** Text from another place: it keeps emphasis and links, and takes everything else from where it is put. */
+export function readPastedHtml(html: string): MarkedText {
+  const { body } = new DOMParser().parseFromString(html, 'text/html')
+  let text = ''
+  const marks: TextMark[] = []
+  const endParagraph = () => {
+    text = text.replace(/ +$/, '')
+    if (text !== '' && !text.endsWith('\n')) text += '\n'
+  }
+  const visit = (parent: Node, look: Look, isPlain: boolean) => {
+    for (const node of parent.childNodes) {
+      if (node instanceof Text) {
+        const isAtStart = text === '' || /[\n\v ]$/.test(text)
+        const words = isPlain ? node.data.replaceAll('\r\n', '\n') : node.data.replaceAll(/[\t\n\r ]+/g, ' ')
+        const shown = isAtStart && !isPlain ? words.replace(/^ /, '') : words
+        const fields = Object.fromEntries(Object.entries(look).filter(([, value]) => value))
+        if (shown && Object.keys(fields).length)
+          marks.push({ start: text.length, end: text.length + shown.length, fields })
+        text += shown
+      } else if (node instanceof Element) {
+        if (/^(?:style|script|head|title|meta)$/.test(node.localName) || node.getAttribute('aria-hidden') === 'true')
+          continue
+        if (node.localName === 'br') {
+          text += '\v'
+          continue
+        }
+        const isBlock = node.matches(BLOCKS)
+        if (isBlock) endParagraph()
+        const keepsBlanks =
+          isPlain || /^pre/.test((node as HTMLElement).style?.whiteSpace ?? '') || node.localName === 'pre'
+        visit(node, lookOf(node, look), keepsBlanks)
+        if (isBlock) endParagraph()
+      }
+    }
+  }
+  visit(body, {}, false)
+  const whole = text.replace(/[\n\v ]+$/, '')
+  return { text: whole, marks: marks.filter(({ start }) => start < whole.length) }
+}
+
+/** The marks as ranges of a text into which theirs was put at a place. */
+export function markedRanges({ text, marks }: MarkedText, at: TextPoint) {
+  return marks.map(({ start, end, fields }) => {
+    const ranges: { paragraphIndex: number; startOffset: number; endOffset: number }[] = []
+    let position = 0
+    for (const [index, line] of text.split('\n').entries()) {
+      const [from, to] = [Math.max(start, position), Math.min(end, position + line.length)]
+      const shift = (index === 0 ? at.offset : 0) - position
+      if (from < to) {
+        ranges.push({ paragraphIndex: at.paragraph + index, startOffset: from + shift, endOffset: to + shift })
+      }
+      position += line.length + 1
+    }
+    return { ranges, fields }
+  })
+}
