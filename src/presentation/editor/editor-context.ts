@@ -36,6 +36,8 @@ export interface PresentationEditor {
     readonly rail: Ref<boolean>
     readonly notes: Ref<boolean>
     readonly dock: Ref<DockPanelId | undefined>
+    /** All slides as small pictures in place of the one that is worked on. */
+    readonly isSorting: Ref<boolean>
   }
   readonly comments: SlideComments
   readonly imports: ContentImport

@@ -156,6 +156,21 @@ export function createEditorKeys({ editor, save, openFind, openMenu, isInRail }:
     return true
   }
 
+  /** The texts go, the cells stay. */
+  function clearCells(): boolean {
+    const { value: cells } = selection.cells
+    const { value: table } = selection.table
+    const slideId = selection.slide.value?.id
+    if (!cells || !table || slideId === undefined) return false
+    const width = cells.endColumn - cells.startColumn + 1
+    const values = Array.from({ length: cells.endRow - cells.startRow + 1 }, () =>
+      Array.from({ length: width }, () => ''),
+    )
+    const at = { rowIndex: cells.startRow, columnIndex: cells.startColumn }
+    deck.run([{ type: 'pasteTableCells', slideId, elementId: table.id, ...at, values }])
+    return true
+  }
+
   function onStage(event: KeyboardEvent): boolean {
     const hasElements = selection.elementIds.value.length > 0
     const arrow = ARROWS[event.key]
@@ -176,6 +191,7 @@ export function createEditorKeys({ editor, save, openFind, openMenu, isInRail }:
         return true
       case 'Delete':
       case 'Backspace':
+        if (selection.cells.value) return clearCells()
         if (hasElements) arrange.remove()
         return hasElements
       case 'F2':
@@ -226,7 +242,11 @@ export function createEditorKeys({ editor, save, openFind, openMenu, isInRail }:
       return true
     }
     if (event.key === 'Delete' || event.key === 'Backspace') return (slides.remove(), true)
-    if (event.key === 'Enter') return (slides.add(), true)
+    if (event.key === 'Enter') {
+      if (editor.regions.isSorting.value) editor.regions.isSorting.value = false
+      else slides.add()
+      return true
+    }
     return false
   }
 

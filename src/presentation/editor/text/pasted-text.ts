@@ -69,7 +69,7 @@ export function readPastedHtml(html: string): MarkedText {
         const isBlock = node.matches(BLOCKS)
         if (isBlock) endParagraph()
         const keepsBlanks =
-          isPlain || /^pre/.test((node as HTMLElement).style?.whiteSpace ?? '') || node.localName === 'pre'
+          isPlain || (node as HTMLElement).style?.whiteSpace.startsWith('pre') || node.localName === 'pre'
         visit(node, lookOf(node, look), keepsBlanks)
         if (isBlock) endParagraph()
       }
