@@ -9,7 +9,7 @@ const TIME_LIMIT = 10_000
 /** Of surfaces without pages, only this much height for their width. */
 const TALLEST = 1.4
 
-const slide = '#viewer .qrn-kit-pptx-slide'
+const slide = ':is(.qrn-kit-pptx-stage, .qrn-kit-pptx-reading) .qrn-kit-pptx-slide-view'
 const wordPage = '.qrn-kit-docx-word-page'
 const pdfCanvas = '.qrn-kit-pdf-viewer__page-grid .qrn-kit-pdf-page-canvas'
 const diagramPage = '.qrn-kit-vsdx-viewer__page'

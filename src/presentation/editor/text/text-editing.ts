@@ -165,9 +165,10 @@ export function useTextEditing(deck: DeckBinding, selection: DeckSelection, onTy
     }
   }
 
-  function flush() {
+  /** Letters that an input method still puts together wait until they are ready, unless it is now or never. */
+  function flush(isLast = false) {
     clearTimeout(pause)
-    if (!host || isWriting) return
+    if (!host || isWriting || (isComposing && !isLast)) return
     write(readParagraphs(host))
   }
 
@@ -227,15 +228,15 @@ export function useTextEditing(deck: DeckBinding, selection: DeckSelection, onTy
       clearTimeout(pause)
       // A style that was chosen for the next letters shows with the first of them.
       if (Object.keys(nextStyle.value).length) flush()
-      else pause = setTimeout(flush, PAUSE)
+      else pause = setTimeout(() => flush(), PAUSE)
     })
     on('compositionstart', () => (isComposing = true))
     on('compositionend', () => {
       isComposing = false
       clearTimeout(pause)
-      pause = setTimeout(flush, PAUSE)
+      pause = setTimeout(() => flush(), PAUSE)
     })
-    on('blur', () => isComposing || flush())
+    on('blur', () => flush())
     on('dragstart', (event) => event.preventDefault())
     document.addEventListener(
       'selectionchange',
@@ -356,10 +357,10 @@ export function useTextEditing(deck: DeckBinding, selection: DeckSelection, onTy
       setCaret(caret)
       return true
     },
-    flush,
+    flush: () => flush(),
     end() {
       if (!place.value) return
-      flush()
+      flush(true)
       close()
     },
     follow() {
