@@ -17,8 +17,9 @@ test('only listed components write markup into the page', () => {
   expect(using).toEqual(mayUseHtml)
 })
 
-/** Names and signs that are the same in every language. */
-const speakForThemselves = /^(?:Vornhall|fx|ms|pt|px|Tab|AI|Ctrl.*|[^\p{L}]*\p{L}?[^\p{L}]*)$/u
+/** Names, signs, units, letters that show a font, cell references and rules for printing are the same in every language. */
+const speakForThemselves =
+  /^(?:Vornhall|fx|AI|Tab|Ctrl.*|USD|https:\/\/|(?:Aa)(?:Bb|Cc)*|@(?:media|page) .*|(?:&[A-Z ]|[A-Z]+\d*:[A-Z]+\d*|[^\p{L}]|(?<!\p{L})(?:ms|pt|px)(?!\p{L}))+|[^\p{L}]*\p{L}?[^\p{L}]*)$/u
 
 test('what people read stands in texts, in both languages, not in components', () => {
   const spoken = files

@@ -5,7 +5,7 @@ import {
   type ConverterManifest,
   throwIfEditorTaskAborted,
   withEditorTaskAbort,
-} from '../artifacts'
+} from '@/core/artifacts'
 import { compileLegacyKernel } from './compile'
 import { OfficeKernelInstance } from './instance'
 import type { KernelModule } from './module'

@@ -33,6 +33,8 @@ export const settingPanelTexts = /* @__PURE__ */ defineTexts({
   'xlsx.links.save': ['Save link', '保存链接'],
   'xlsx.links.sheets': ['Its sheets, with commas between them', '工作表（以逗号分隔）'],
   'xlsx.links.target': ['File or address', '文件或地址'],
+  'xlsx.links.targetExample': ['Budget.xlsx', '预算.xlsx'],
+  'xlsx.links.valuesExample': ['Data!A1 = 12', '数据!A1 = 12'],
   'xlsx.links.unreadable': [
     'This line can’t be read: {line}. Write it like Data!A1 = 12.',
     '无法识别此行：{line}。请按 Data!A1 = 12 的格式输入。',
