@@ -1,10 +1,11 @@
 import { createEditorAdapter, type EditorBindingContext, type FormatContribution } from '@/core/artifacts'
+import { createWordAi } from '@/word/ai'
 import { createDocxFormatPlugin, docxConverters } from '@/word/session'
 import DocxEditor from './DocxEditor.vue'
 import type { DocxEditorProps } from './editor-props'
 
 const isRead = ({ readonly, role }: EditorBindingContext) => readonly || role === 'viewer'
-const plugin = createDocxFormatPlugin()
+const plugin = createDocxFormatPlugin({}, createWordAi)
 
 /** Word documents in the workspace. */
 export const docxContribution: FormatContribution = {

@@ -1,8 +1,20 @@
+import type { AiResourceOptions } from '@/core/ai'
+import { createWordAi, type WordAi } from '@/word/ai'
 import type { DocxEditorController } from './editor-context'
 
 /** What the workspace, hosts and connected applications call. */
-export function createExposedEditor(editor: DocxEditorController) {
+export function createExposedEditor(editor: DocxEditorController, aiOptions: () => AiResourceOptions | undefined) {
   const { controller, snapshot } = editor
+  let ai: WordAi | undefined
+  const openAi = () => {
+    const resourceOptions = aiOptions()
+    return (ai ??= createWordAi({
+      controller,
+      isReadOnly: () => editor.readonlySurface.value,
+      reveal: editor.revealBlock,
+      ...(resourceOptions && { resourceOptions }),
+    }))
+  }
   return {
     ready: () => !editor.loading.value && editor.loadError.value === undefined,
     getLoadError: () => editor.loadError.value,
@@ -33,6 +45,10 @@ export function createExposedEditor(editor: DocxEditorController) {
     setZoom: editor.setManualZoom,
     setView: editor.setView,
     focus: editor.focusDocument,
+    get api() {
+      return openAi()
+    },
+    closeAi: () => ai?.close(),
   }
 }
 

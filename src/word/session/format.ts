@@ -5,6 +5,7 @@ import {
   type ArtifactPlugin,
   type OpenArtifact,
 } from '@/core/artifacts'
+import type { AiCommandService } from '@/core/ai'
 import { readSourceBytes } from '@/core/host'
 import { OFFICE_MACRO_ENABLED_MIME_TYPES, readZip } from '@/ooxml'
 import { WordEditorError } from '@/word/model'
@@ -19,6 +20,8 @@ const capabilities: ArtifactCapabilities = {
   search: true,
   clipboard: true,
   'pdf-export': true,
+  'ai-read': true,
+  'ai-write': true,
 }
 
 export const DOCX_FORMAT: ArtifactFormatManifest = {
@@ -49,8 +52,19 @@ async function sourceBytes(source: NonNullable<DocxArtifactRequest['source']>): 
   return new Uint8Array(await response.arrayBuffer())
 }
 
+/** Makes the commands by which connected applications work on an open document. */
+export type CreateDocxAi = (options: {
+  readonly controller: WordEditorController
+  readonly isReadOnly: () => boolean
+}) => Pick<AiCommandService, 'getCommandManifest' | 'executeCommands' | 'close'>
+
 /** An open document without a screen. The controller belongs to it. */
-function createDocxArtifact(controller: WordEditorController, artifactId: string): OpenArtifact {
+function createDocxArtifact(
+  controller: WordEditorController,
+  artifactId: string,
+  createAi: CreateDocxAi | undefined,
+): OpenArtifact {
+  const ai = createAi?.({ controller, isReadOnly: () => controller.getSnapshot().mode === 'readonly' })
   const getState = () => {
     const { revision, dirty, mode } = controller.getSnapshot()
     return { revision, dirty, readonly: mode === 'readonly' }
@@ -62,6 +76,19 @@ function createDocxArtifact(controller: WordEditorController, artifactId: string
     supportsExecutionIdentity: true,
     getState,
     subscribe: (listener) => controller.subscribeView(() => listener(getState())),
+    ...(ai && {
+      getCommandManifest: () => ai.getCommandManifest(),
+      async execute({ commands, baseRevision, summary }, options) {
+        const before = controller.getRevision()
+        const result = await ai.executeCommands(commands, {
+          ...(typeof baseRevision === 'number' && { baseRevision }),
+          ...(summary !== undefined && { summary }),
+          ...options,
+        })
+        const revision = controller.getRevision()
+        return { result, revision, wrote: revision !== before, noop: revision === before }
+      },
+    }),
     undo: () => controller.undo(),
     redo: () => controller.redo(),
     prepareClone: (revision) => prepareDocxClone(controller, revision === undefined ? undefined : Number(revision)),
@@ -73,7 +100,10 @@ function createDocxArtifact(controller: WordEditorController, artifactId: string
         `The DOCX session exports only its native format; convert through a registered docx-to-${requested} converter instead.`,
       )
     },
-    close: () => controller.dispose(),
+    close() {
+      ai?.close()
+      controller.dispose()
+    },
   }
 }
 
@@ -95,7 +125,7 @@ interface OpenContext {
 }
 
 /** Opens Word documents without a screen. */
-export function createDocxFormatPlugin(options: WordEditorOptions = {}): ArtifactPlugin {
+export function createDocxFormatPlugin(options: WordEditorOptions = {}, createAi?: CreateDocxAi): ArtifactPlugin {
   const openArtifact = async (request: DocxArtifactRequest, context: OpenContext | undefined, isNew: boolean) => {
     const { fileName, source, access } = request
     const artifactId = request.artifactId ?? fileName ?? `docx-${Date.now().toString(36)}`
@@ -116,7 +146,7 @@ export function createDocxFormatPlugin(options: WordEditorOptions = {}): Artifac
           ...(context?.signal && { signal: context.signal }),
         })
       }
-      return createDocxArtifact(controller, artifactId)
+      return createDocxArtifact(controller, artifactId, createAi)
     } catch (error) {
       controller.dispose()
       throw error

@@ -1,0 +1,1 @@
+export { createWordAi, type WordAi, type WordAiOptions } from './service'

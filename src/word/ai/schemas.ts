@@ -1,0 +1,114 @@
+import type { AiSchema, AiSchemaDefinitions, AiSchemaRecord } from '@/core/ai'
+
+export const text = (description: string, facts: AiSchemaRecord = {}): AiSchemaRecord => ({
+  type: 'string',
+  description,
+  ...facts,
+})
+export const name = (description: string) => text(description, { minLength: 1 })
+export const flag = (description: string): AiSchemaRecord => ({ type: 'boolean', description })
+export const number = (description: string, minimum?: number, maximum?: number): AiSchemaRecord => ({
+  type: 'number',
+  description,
+  ...(minimum !== undefined && { minimum }),
+  ...(maximum !== undefined && { maximum }),
+})
+export const whole = (description: string, minimum = 0, maximum?: number): AiSchemaRecord => ({
+  ...number(description, minimum, maximum),
+  type: 'integer',
+})
+export const oneOf = (description: string, ...values: readonly string[]): AiSchemaRecord => ({
+  enum: values,
+  description,
+})
+export const listOf = (items: AiSchema, description: string, minItems = 1): AiSchemaRecord => ({
+  type: 'array',
+  items,
+  minItems,
+  description,
+})
+export const names = (description: string) => listOf({ type: 'string', minLength: 1 }, description)
+export const record = (
+  properties: Readonly<Record<string, AiSchema>>,
+  required: readonly string[] = [],
+  description?: string,
+): AiSchemaRecord => ({
+  type: 'object',
+  properties,
+  required,
+  additionalProperties: false,
+  ...(description !== undefined && { description }),
+})
+const shared = (definition: string, description: string): AiSchemaRecord => ({
+  $ref: `#/$defs/${definition}`,
+  description,
+})
+
+/** Where something stands or goes. */
+export const position = (description = 'Place in the text.') => shared('position', description)
+export const range = (description = 'Text from anchor to focus.') => shared('range', description)
+export const textFormat = shared('textFormat', 'Letters: only what is named changes; null removes the direct value.')
+export const paragraphFormat = shared(
+  'paragraphFormat',
+  'Paragraph: only what is named changes; null removes the direct value.',
+)
+
+/** Every field may also be null, which takes the direct value away. */
+const patch = (properties: Readonly<Record<string, AiSchemaRecord>>): AiSchemaRecord =>
+  record(
+    Object.fromEntries(
+      Object.entries(properties).map(([field, { description, ...schema }]) => [
+        field,
+        { anyOf: [schema, { type: 'null' }], ...(description !== undefined && { description }) },
+      ]),
+    ),
+  )
+
+const color = (description: string) => text(description, { pattern: '^(?:[0-9a-fA-F]{6}|auto|none)$' })
+const points = (description: string, minimum?: number) => number(`${description}, in points.`, minimum)
+
+export const definitions: AiSchemaDefinitions = {
+  position: record({ blockId: name('Paragraph.'), offset: whole('UTF-16 units before the place.') }, [
+    'blockId',
+    'offset',
+  ]),
+  range: record({ anchor: position(), focus: position() }, ['anchor', 'focus']),
+  textFormat: patch({
+    fontFamily: name('Font.'),
+    fontSizePt: number('Size in points.', 1, 1638),
+    bold: flag('Bold.'),
+    italic: flag('Italic.'),
+    underline: oneOf('Line below.', 'none', 'single', 'double', 'thick', 'dotted', 'dash', 'wave', 'words'),
+    strikethrough: flag('Line through.'),
+    doubleStrikethrough: flag('Two lines through.'),
+    allCaps: flag('Capital letters.'),
+    smallCaps: flag('Small capitals.'),
+    hidden: flag('Hidden text.'),
+    superscript: flag('Raised and small.'),
+    subscript: flag('Lowered and small.'),
+    color: color('Six hexadecimal digits, or "auto".'),
+    highlight: text('Marker colour, such as "yellow", or "none".'),
+    shading: color('Background of the letters.'),
+    characterSpacingPt: points('Space between letters'),
+    language: text('Language tag, such as "en-GB".'),
+    characterStyleId: text('Character style.'),
+  }),
+  paragraphFormat: patch({
+    styleId: name('Paragraph style; context.get lists them.'),
+    alignment: oneOf('Alignment.', 'left', 'center', 'right', 'justify', 'distribute'),
+    leftIndentPt: points('Indent on the left'),
+    rightIndentPt: points('Indent on the right'),
+    firstLineIndentPt: points('Indent of the first line, negative for a hanging one'),
+    spaceBeforePt: points('Space before', 0),
+    spaceAfterPt: points('Space after', 0),
+    lineSpacing: number('Multiple of single spacing.', 0.06),
+    keepWithNext: flag('Stays on the page of the next paragraph.'),
+    keepLinesTogether: flag('Never breaks across pages.'),
+    pageBreakBefore: flag('Begins a page.'),
+    widowControl: flag('Keeps single lines from standing alone.'),
+    outlineLevel: whole('Level in the outline, from 0.', 0, 8),
+    rightToLeft: flag('Text runs from right to left.'),
+    shading: color('Background.'),
+    borderPreset: oneOf('Border.', 'none', 'box', 'bottom', 'top-bottom', 'between'),
+  }),
+}
