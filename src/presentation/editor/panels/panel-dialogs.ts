@@ -6,5 +6,6 @@ export const PANELS: Readonly<Record<PanelId, Component>> = {
   chart: defineAsyncComponent(() => import('./ChartDialog.vue')),
   smartArt: defineAsyncComponent(() => import('./SmartArtDialog.vue')),
   smartArtText: defineAsyncComponent(() => import('./SmartArtTextDialog.vue')),
+  footer: defineAsyncComponent(() => import('./FooterDialog.vue')),
   link: defineAsyncComponent(() => import('./LinkDialog.vue')),
 }
