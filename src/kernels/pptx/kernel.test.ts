@@ -199,3 +199,28 @@ test('a package loses no part that others refer to', () => {
   expect(readZip(change({ kind: 'delete', path, referencePolicy: 'orphan-cleanup' })).has(path)).toBe(false)
   expect(() => change({ kind: 'upsert', path: '../x', bytes: [1] })).toThrow()
 })
+
+test('text that loses its format shows at once what it inherits, on every level of a list', () => {
+  const deck = Deck.create().saved()
+  const slideId = deck.model.slides[0]!.id
+  const layout = deck.model.layouts!.find(({ type }) => type === 'obj')!.id
+  deck.run({ type: 'applySlideLayout', slideId, layout })
+  const { id: elementId } = deck.element('text')
+  deck.run(
+    { type: 'rewriteSlideText', slideId, elementId, text: 'One\nTwo' },
+    { type: 'updateParagraphStyle', slideId, elementIds: [elementId], level: 1, ranges: [{ paragraphIndex: 1 }] },
+  )
+  const opened = deck.saved()
+  const target = { slideId, elementId: opened.element('text').id }
+  const before = opened.element('text').paragraphs
+  const ranges = before.map((_, paragraphIndex) => ({ paragraphIndex, startOffset: 0, endOffset: 3 }))
+  const plain = { fontSize: null, color: null, bold: null, fontFamily: null }
+  opened.run({ type: 'updateTextRangeStyle', ...target, ranges, fontSize: 90, color: '#FF0000', fontFamily: 'Courier' })
+  opened.run({ type: 'updateTextRangeStyle', ...target, ranges, ...plain })
+  expect(opened.element('text').paragraphs).toEqual(before)
+  expect(opened.saved().element('text').paragraphs).toEqual(before)
+  const elementIds = [target.elementId]
+  opened.run({ type: 'updateTextStyle', slideId, elementIds, fontSize: 90, color: 'theme:accent2' })
+  opened.run({ type: 'updateTextStyle', slideId, elementIds, ...plain })
+  expect(opened.element('text').paragraphs).toEqual(before)
+})

@@ -12,6 +12,7 @@ import {
   paragraphText,
 } from '@/presentation/model'
 import type { DeckEdit } from '../edit/deck-edit'
+import { plainRunStyle } from '../edit/deck-styles'
 import { changeRuns, deleteRange, insertText, joinedRuns, rewriteText } from '../edit/text'
 import { withFields } from '../edit/themed'
 import { type ActionTable, styleFields } from './action'
@@ -97,6 +98,48 @@ function levelStyle(deck: PptxDocument, slideId: string, element: PptxElement, l
   const master = deck.masters?.find(({ id }) => id === slide?.masterPath) ?? deck.masters?.[0]
   const isTitle = placeholder?.type === 'title' || placeholder?.type === 'ctrTitle'
   return master?.textStyles?.[isTitle ? 'title' : placeholder ? 'body' : 'other'][level]
+}
+
+/** What is cleared shows what it inherits. */
+function withInherited(fields: Fields, inherited: PptxRunStyle | undefined): Fields {
+  const cleared = Object.entries(fields).flatMap(([name, value]) => {
+    const below = inherited?.themeRefs?.[name] ?? inherited?.[name as keyof PptxRunStyle]
+    return value === null && below !== undefined ? [[name, below] as const] : []
+  })
+  return cleared.length === 0 ? fields : { ...fields, ...Object.fromEntries(cleared) }
+}
+
+/** The look of a paragraph's text before anybody formatted it. */
+function inheritedRun(deck: PptxDocument, slideId: string, element: PptxElement, level = 0): PptxRunStyle | undefined {
+  if (element.type !== 'text') return undefined
+  const { placeholder, fill, defaultRunStyle: own } = element
+  if (placeholder) return levelStyle(deck, slideId, element, level)?.run ?? own
+  const plain = plainRunStyle(deck)
+  // Filled shapes bring a colour of their own for text.
+  return fill && own ? { ...plain, color: own.color, themeRefs: { ...plain.themeRefs, ...own.themeRefs } } : plain
+}
+
+const LEVELLED = ['fontSize', 'color', 'bold', 'italic', 'fontFamily'] as const
+
+/** A paragraph on another level takes over what its text inherits there, but for what was set on the text itself. */
+function relevelled(
+  paragraph: PptxParagraph,
+  old: PptxRunStyle | undefined,
+  next: PptxRunStyle | undefined,
+  deck: PptxDocument,
+): PptxParagraph {
+  if (!old || !next) return paragraph
+  const restyled = <T extends PptxRunStyle>(run: T): T => {
+    const names = LEVELLED.filter((name) => run[name] === old[name] && old[name] !== next[name])
+    if (names.length === 0) return run
+    const fields = names.map((name) => [name, next.themeRefs?.[name] ?? next[name] ?? null])
+    return withFields(run, Object.fromEntries(fields), deck.theme)
+  }
+  return {
+    ...paragraph,
+    runs: paragraph.runs.map(restyled),
+    ...(paragraph.endRunStyle && { endRunStyle: restyled(paragraph.endRunStyle) }),
+  }
 }
 
 const LEVEL_FIELDS = ['marginLeft', 'indent'] as const
@@ -222,20 +265,27 @@ export const textActions: ActionTable = {
     const fields = styleFields(action)
     edit.updateElements(action.slideId, action.elementIds, (element) => {
       const usual = element.type === 'text' ? element.defaultRunStyle : undefined
-      const next = changeTexts(element, (paragraph) => styledParagraph(paragraph, fields, edit.deck, usual))
+      const fieldsAt = (level?: number) =>
+        withInherited(fields, inheritedRun(edit.deck, action.slideId, element, level))
+      const next = changeTexts(element, (paragraph) =>
+        styledParagraph(paragraph, fieldsAt(paragraph.level), edit.deck, usual),
+      )
       return next.type === 'text' && next.defaultRunStyle
-        ? { ...next, defaultRunStyle: styledRun(next.defaultRunStyle, fields, edit.deck, usual) }
+        ? { ...next, defaultRunStyle: styledRun(next.defaultRunStyle, fieldsAt(), edit.deck, usual) }
         : next
     })
   },
 
   updateTextRangeStyle(edit, action) {
     const element = textElement(edit, action.slideId, action.elementId)
-    const fields = styleFields(action, 'ranges')
+    const given = styleFields(action, 'ranges')
     let { paragraphs } = element
     for (const { paragraphIndex, startOffset, endOffset } of action.ranges) {
       checkedPosition(element, paragraphIndex, startOffset)
       const paragraph = paragraphs[paragraphIndex]!
+      const { level = 0 } = paragraph
+      const inherited = level === 0 ? element.defaultRunStyle : inheritedRun(edit.deck, action.slideId, element, level)
+      const fields = withInherited(given, inherited)
       const change = (run: PptxRun) => styledRun(run, fields, edit.deck, element.defaultRunStyle)
       const next =
         paragraph.runs.length === 0
@@ -255,7 +305,10 @@ export const textActions: ActionTable = {
         index++
         if (chosen && !chosen.has(index)) return paragraph
         const inherited = (level: number) => levelStyle(edit.deck, action.slideId, element, level)?.paragraph
-        return withParagraphStyle(paragraph, fields, edit.deck, inherited)
+        const next = withParagraphStyle(paragraph, fields, edit.deck, inherited)
+        if (!element.placeholder || next.level === paragraph.level) return next
+        const [old, now] = [paragraph, next].map(({ level }) => inheritedRun(edit.deck, action.slideId, element, level))
+        return relevelled(next, old, now, edit.deck)
       })
     })
   },

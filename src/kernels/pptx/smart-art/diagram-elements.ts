@@ -40,7 +40,7 @@ export function diagramElements(diagram: Diagram, colors: DrawingmlColorOptions)
       elements.push(shapeElement(shape, next()))
       continue
     }
-    const { text: _, ...frameless } = shape
+    const { text: _, opacity: __, ...frameless } = shape
     const frame = withoutFill(shapeElement(frameless as DrawingmlSmartArtSceneShape, next()))
     elements.push({
       ...frame,
