@@ -63,7 +63,7 @@ export async function saveCopy(workspace: Workspace): Promise<void> {
       const revision = revisionOf(tab.editor)!
       const ticket = workspace.writer.capture()
       const blob = await exportForDelivery(tab)
-      await writeDraft(workspace, tab, blob, revision, ticket)
+      await keepBeside(workspace, () => writeDraft(workspace, tab, blob, revision, ticket))
       const result = await deliverFile(blob, fileName, 'export', { signal })
       if (result.status === 'cancelled') return noteDelivery(tab, 'deliver.copyCancelled', revision)
       noteDelivery(tab, 'deliver.copyExported', revision)
@@ -71,7 +71,7 @@ export async function saveCopy(workspace: Workspace): Promise<void> {
       tab.exportedAt = Date.now()
       tab.savedRevision = revision
       if (!tab.sourceRef && result.source) noteSourceFile(tab, result, blob, fileName, revision)
-      await saveDraftNow(workspace, tab)
+      await keepBeside(workspace, () => saveDraftNow(workspace, tab))
     } catch (error) {
       noteDelivery(tab, 'deliver.copyFailed', revisionOf(tab.editor))
       throw error
@@ -105,7 +105,7 @@ async function deliver(
   const blob = original ? tab.originalBlob : await exportForDelivery(tab, format)
   if (!blob) throw new AppFailure('deliver.noOriginal')
   const fileName = deliveredName(tab, { intent, format, original })
-  if (!original && keepsDraft) await saveDraftNow(workspace, tab)
+  if (!original && keepsDraft) await keepBeside(workspace, () => saveDraftNow(workspace, tab))
   const result = await deliverFile(blob, fileName, intent, { source: tab.sourceRef, signal })
   if (result.status === 'cancelled') return noteDelivery(tab, 'deliver.cancelled', revision)
   noteDelivery(tab, outcomeOf(intent, result), revision)
@@ -114,7 +114,7 @@ async function deliver(
     tab.exportedAt = Date.now()
     if (!original && !format) tab.savedRevision = revision
   }
-  if (keepsDraft) await saveDraftNow(workspace, tab)
+  if (keepsDraft) await keepBeside(workspace, () => saveDraftNow(workspace, tab))
 }
 
 function deliveredName(tab: DocumentTab, { intent, format, original }: DeliveryAction): string {
@@ -190,7 +190,9 @@ async function deliverForEditor(
     throw new AppFailure('deliver.changedMeanwhile')
   }
   const keepDraft = async () => {
-    if (workspace.state.phone && tab?.editor && intent !== 'export') await saveDraftNow(workspace, tab)
+    if (workspace.state.phone && tab?.editor && intent !== 'export') {
+      await keepBeside(workspace, () => saveDraftNow(workspace, tab))
+    }
   }
   await keepDraft()
   const how = inPlace ? 'save' : intent === 'share' || intent === 'print' ? intent : 'export'
@@ -201,6 +203,23 @@ async function deliverForEditor(
     await keepDraft()
   } else if (tab && (intent === 'save' || intent === 'save-as')) {
     tab.savedRevision = revision
+  }
+  // Whoever saves on the desktop finds the saved document in the recent list, not the one that was opened.
+  const isSaved = intent === 'save' || intent === 'save-as'
+  if (!workspace.state.phone && tab && isSaved && formatRow(workspace, tab.format).editable) {
+    await keepBeside(workspace, () => saveDraftNow(workspace, tab))
+  }
+}
+
+/**
+ * Writes the draft of a document that is being delivered. Its failure is said, but stops no delivery: when the browser's
+ * storage is full, a file on the device is what saves the work.
+ */
+async function keepBeside(workspace: Workspace, write: () => Promise<void>): Promise<void> {
+  try {
+    await write()
+  } catch (error) {
+    reportError(workspace, error)
   }
 }
 

@@ -5,7 +5,7 @@ import type { editorDialogs } from '@/ui/base'
 import { deleteDraft, listDrafts } from '../host/draft-store'
 import { createTestHost, type TestHostOptions } from '../host/test-host.fixture'
 import { runAssistantIntent } from './assistant-intents'
-import { closeTab } from './closing'
+import { closeTab, hasUnsafeChanges } from './closing'
 import { deliverActiveDocument, handleEditorDelivery, runBatchAction, saveCopy } from './delivery'
 import type { DocumentTab } from './document-tab'
 import { autosaveNow, flushDrafts } from './draft-keeping'
@@ -173,6 +173,28 @@ test('an editor that saves outdated bytes is told to save again', async () => {
   ])
   await save('two')
   expect(new TextDecoder().decode(host.files.get('a.txt'))).toBe('two')
+})
+
+test('what an editor saves on the desktop is what the recent list holds, and full storage stops no saving', async () => {
+  const { workspace, openText, host } = setUp({ host: {} })
+  workspace.state.phone = false
+  const { tab, editor } = await openText('a.txt', 'one')
+  await vi.waitFor(async () => expect(await drafts()).toEqual({ 'a.txt': 'one' }))
+  editor.change('two')
+  const save = (text: string) =>
+    handleEditorDelivery(workspace, { blob: new Blob([text]), fileName: 'a.txt', intent: 'save' })
+  await save('two')
+  expect([await drafts(), hasUnsafeChanges(tab)]).toEqual([{ 'a.txt': 'two' }, false])
+
+  editor.change('three')
+  const put = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(() => {
+    throw new DOMException('Full', 'QuotaExceededError')
+  })
+  const error = vi.spyOn(console, 'error').mockImplementation(() => {})
+  await save('three')
+  put.mockRestore()
+  expect([new TextDecoder().decode(host.files.get('a.txt')), error.mock.calls.length]).toEqual(['three', 1])
+  error.mockRestore()
 })
 
 test('a cancelled save says so, keeps the draft, and reaches editors as a cancellation', async () => {

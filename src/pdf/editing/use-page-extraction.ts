@@ -54,7 +54,8 @@ export function usePdfPageExtraction(input: PdfExtractionInput, i18n: EditorI18n
       })
       if (signal.aborted) return
       const fileName = `${input.fileName().replace(/\.pdf$/i, '')}-selected-pages.pdf`
-      await requestFileDelivery({ blob, fileName, intent: 'save-as' })
+      // A part of the document: its changes aren't saved by this.
+      await requestFileDelivery({ blob, fileName, intent: 'export' })
     } catch (error) {
       if (signal.aborted || (error as Error).name === 'AbortError') return
       await dialogs.alert(error instanceof Error ? error.message : String(error), { title })
