@@ -12,7 +12,7 @@ interface Receipt {
   readonly affectedIds?: readonly string[]
 }
 
-function open({ isReadOnly = false } = {}) {
+function open({ isReadOnly = false, resolveResource }: { isReadOnly?: boolean; resolveResource?: () => unknown } = {}) {
   const kernel = OfficeKernelInstance.from(createKernel)
   kernel.request({
     op: 'openModel',
@@ -28,7 +28,7 @@ function open({ isReadOnly = false } = {}) {
       getRevision: () => session.getRevision(),
       apply: (actions, options) => applyEditorActions(session, actions, options),
     },
-    { isReadOnly: () => isReadOnly },
+    { isReadOnly: () => isReadOnly, ...(resolveResource && { resourceOptions: { resolveResource } }) },
   )
   const read = async <T>(type: string, fields: object = {}) =>
     ((await ai.executeCommands({ type, ...fields })) as { values: [T] }).values[0]
@@ -90,4 +90,15 @@ test('a refused write changes nothing and says why', async () => {
 
   const viewer = open({ isReadOnly: true })
   await expect(viewer.write({ type: 'addTextBox', slideId })).rejects.toMatchObject({ code: 'ReadOnly' })
+})
+
+test('the host reads pictures from its own paths', async () => {
+  const type = 'picture.insertFromPath'
+  const { session, write, slideId } = open({
+    resolveResource: () => ({ blob: new Blob([new Uint8Array([1, 2, 3])]), fileName: 'harbour.PNG' }),
+  })
+  await write({ type, slideId, path: 'opaque', x: 10, y: 10, width: 40, height: 30 })
+  expect(session.peekDocument().slides[0]!.elements.at(-1)).toMatchObject({ type: 'image', width: 40, x: 10 })
+  const without = open()
+  await expect(without.write({ type, slideId, path: 'opaque' })).rejects.toMatchObject({ code: 'NotSupported' })
 })

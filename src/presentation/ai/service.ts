@@ -20,6 +20,7 @@ import {
 } from '../model'
 import { ACTION_TEXTS, type OfferedAction } from './action-texts'
 import { FIELD_TEXTS } from './field-texts'
+import { pictureCommands, resolvePicture, resolverOf } from './host-pictures'
 import { type DeckReader, presentationReadCommands } from './read-commands'
 import { receiptOf } from './receipt'
 
@@ -142,6 +143,7 @@ export function createPresentationAi(deck: AiDeck, options: PresentationAiOption
       ...(selection && { selection }),
     }
   }
+  const resolver = resolverOf(resourceOptions)
   return new AiCommandService<PresentationAiContext>({
     version: 4,
     label: 'PPTX editor',
@@ -152,13 +154,19 @@ export function createPresentationAi(deck: AiDeck, options: PresentationAiOption
     commands: [
       ...presentationReadCommands({ getDeck: deck.getDocument, measure, select, capture }),
       ...writeCommands(),
+      ...pictureCommands(resolver),
     ],
     limits: { maxCommands: 100, maxWriteCommands: 100, maxRequestBytes: 4 * 2 ** 20 },
     texts: { readOnly: 'Write commands are unavailable because this editor session is read-only.' },
     isReadOnly,
     getRevision: deck.getRevision,
     getContext,
-    write: (commands, execute) => write(deck, commands, execute),
+    async write(commands, execute) {
+      const [first] = commands
+      const isPicture = resolver && first?.type.startsWith('picture.')
+      const actions = isPicture ? [await resolvePicture(first!, deck.getDocument(), resolver, getContext())] : commands
+      return write(deck, actions as readonly AiCommandInput[], execute)
+    },
     ...(resourceOptions && { resourceOptions }),
     ...(transfer && {
       transfer: {
