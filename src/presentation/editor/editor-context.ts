@@ -1,5 +1,6 @@
 import { type ComputedRef, inject, type InjectionKey, provide, type Ref } from 'vue'
 import type { EditorI18nHolder } from '@/ui/base'
+import type { PersistenceWorkspace } from '@/ui/versions'
 import type { EditorAction } from '../model'
 import type { ArrangeCommands } from './commands/arrange-commands'
 import type { DeckClipboard } from './commands/clipboard'
@@ -40,6 +41,8 @@ export interface PresentationEditor {
     readonly isSorting: Ref<boolean>
   }
   readonly comments: SlideComments
+  /** Earlier versions, if the host keeps them. */
+  readonly versions: ComputedRef<PersistenceWorkspace | undefined>
   readonly imports: ContentImport
   /** The picture whose hidden parts are shown for cropping. */
   readonly cropping: Ref<string | undefined>

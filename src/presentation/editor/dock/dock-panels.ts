@@ -1,6 +1,6 @@
 import { type Component, defineAsyncComponent } from 'vue'
 
-export type DockPanelId = 'comments' | 'animations' | 'objects' | 'check'
+export type DockPanelId = 'comments' | 'animations' | 'objects' | 'check' | 'versions'
 
 export interface DockPanel {
   readonly id: DockPanelId
@@ -13,4 +13,5 @@ export const DOCK_PANELS: readonly DockPanel[] = [
   { id: 'animations', component: defineAsyncComponent(() => import('./AnimationsPanel.vue')) },
   { id: 'objects', component: defineAsyncComponent(() => import('./ObjectsPanel.vue')) },
   { id: 'check', component: defineAsyncComponent(() => import('../checks/CheckPanel.vue')) },
+  { id: 'versions', component: defineAsyncComponent(() => import('./VersionsPanel.vue')) },
 ]

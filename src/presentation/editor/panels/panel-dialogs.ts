@@ -6,6 +6,7 @@ export const PANELS: Readonly<Record<PanelId, Component>> = {
   chart: defineAsyncComponent(() => import('./ChartDialog.vue')),
   smartArt: defineAsyncComponent(() => import('./SmartArtDialog.vue')),
   smartArtText: defineAsyncComponent(() => import('./SmartArtTextDialog.vue')),
+  equation: defineAsyncComponent(() => import('./EquationDialog.vue')),
   footer: defineAsyncComponent(() => import('./FooterDialog.vue')),
   link: defineAsyncComponent(() => import('./LinkDialog.vue')),
 }

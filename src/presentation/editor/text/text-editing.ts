@@ -58,6 +58,8 @@ export interface TextEditing {
   follow(): void
   /** In place of what is selected. Line feeds make paragraphs, vertical tabs break lines. */
   insert(text: string | MarkedText): void
+  /** Changes the text otherwise than by typing, and takes the caret to a place in the new one. */
+  change(actions: readonly EditorAction[], caret: TextRange): boolean
   selectedText(): string
   /** The next letters get this style. */
   styleNext(fields: Readonly<Record<string, unknown>>): void
@@ -238,20 +240,17 @@ export function useTextEditing(deck: DeckBinding, selection: DeckSelection, onTy
     })
     on('blur', () => flush())
     on('dragstart', (event) => event.preventDefault())
-    document.addEventListener(
-      'selectionchange',
-      () => {
-        const now = document.activeElement === target ? selectedRange(target) : undefined
-        if (!now) return
-        const moved = JSON.stringify(now) !== JSON.stringify(range.value)
-        if (moved && !isWriting && isCollapsed(now) && Object.keys(nextStyle.value).length) {
-          const last = range.value?.to
-          if (last?.paragraph !== now.to.paragraph || Math.abs(last.offset - now.to.offset) > 1) nextStyle.value = {}
-        }
-        if (moved) range.value = now
-      },
-      { signal },
-    )
+    document.addEventListener('selectionchange', noteSelection, { signal })
+  }
+
+  function noteSelection() {
+    const now = host && document.activeElement === host ? selectedRange(host) : undefined
+    if (!now || JSON.stringify(now) === JSON.stringify(range.value)) return
+    if (!isWriting && isCollapsed(now) && Object.keys(nextStyle.value).length) {
+      const last = range.value?.to
+      if (last?.paragraph !== now.to.paragraph || Math.abs(last.offset - now.to.offset) > 1) nextStyle.value = {}
+    }
+    range.value = now
   }
 
   /** What stays within a paragraph is the browser's; the rest is done in the deck. */
@@ -357,7 +356,11 @@ export function useTextEditing(deck: DeckBinding, selection: DeckSelection, onTy
       setCaret(caret)
       return true
     },
-    flush: () => flush(),
+    flush() {
+      // The page tells of a new selection only after the key that follows it.
+      if (!isWriting) noteSelection()
+      flush()
+    },
     end() {
       if (!place.value) return
       flush(true)
@@ -371,6 +374,18 @@ export function useTextEditing(deck: DeckBinding, selection: DeckSelection, onTy
     insert(text) {
       const now = host && (selectedRange(host) ?? range.value)
       if (now) replace(now, text)
+    },
+    change(actions, caret) {
+      clearTimeout(pause)
+      wanted = caret
+      isWriting = true
+      try {
+        if (deck.run(actions) === undefined) return false
+        range.value = caret
+        return true
+      } finally {
+        isWriting = false
+      }
     },
     selectedText() {
       const { value: now } = range

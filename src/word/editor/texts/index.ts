@@ -1,4 +1,5 @@
 import type { CatalogSet } from '@/ui/base'
+import { equationFormTexts } from '@/ui/equations'
 import { ribbonTexts } from '@/ui/ribbon'
 import { citationTexts } from './citation-texts'
 import { contentControlTexts } from './content-control-texts'
@@ -21,6 +22,7 @@ export const docxTexts: CatalogSet = /* @__PURE__ */ Object.fromEntries(
         docxRibbonTexts,
         dialogTexts,
         reviewTexts,
+        equationFormTexts,
         equationTexts,
         drawingTexts,
         citationTexts,

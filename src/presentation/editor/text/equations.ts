@@ -1,0 +1,50 @@
+import { mathAstText, type MathAst } from '@/text/equations'
+import type { PptxParagraph, PptxRun, PptxTextElement } from '../../model'
+import type { TextPoint, TextRange } from './text-dom'
+
+export const equationRun = (tree: MathAst, display: boolean): PptxRun => {
+  const plainText = mathAstText(tree)
+  return { text: plainText, math: { plainText, tree, display } }
+}
+
+/** The equation that the caret touches; without a caret, the first of the text. */
+export function equationAt(
+  element: PptxTextElement,
+  range?: TextRange,
+): { run: PptxRun; place: TextRange } | undefined {
+  for (const [paragraph, { runs }] of element.paragraphs.entries()) {
+    let end = 0
+    for (const run of runs) {
+      const start = end
+      end += run.text.length
+      if (!run.math) continue
+      const touches = (point: TextPoint) =>
+        point.paragraph === paragraph && point.offset >= start && point.offset <= end
+      if (!range || (touches(range.from) && touches(range.to)))
+        return { run, place: { from: { paragraph, offset: start }, to: { paragraph, offset: end } } }
+    }
+  }
+  return undefined
+}
+
+/** The text with an equation in place of a stretch of one paragraph. */
+export function withEquation(
+  paragraphs: readonly PptxParagraph[],
+  { from, to }: TextRange,
+  equation: PptxRun,
+): PptxParagraph[] {
+  return paragraphs.map((paragraph, index) => {
+    if (index !== from.paragraph) return paragraph
+    const last = to.paragraph === index ? to.offset : Infinity
+    const before: PptxRun[] = []
+    const after: PptxRun[] = []
+    let end = 0
+    for (const run of paragraph.runs) {
+      const start = end
+      end += run.text.length
+      if (start < from.offset) before.push({ ...run, text: run.text.slice(0, from.offset - start) })
+      if (end > last) after.push({ ...run, text: run.text.slice(Math.max(0, last - start)) })
+    }
+    return { ...paragraph, runs: [...before, equation, ...after] }
+  })
+}

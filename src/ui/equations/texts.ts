@@ -1,0 +1,20 @@
+import { defineTexts } from '@/ui/base'
+
+export const equationFormTexts = /* @__PURE__ */ defineTexts({
+  'equation.preset.bayes': ['Bayes’ theorem', '贝叶斯定理'],
+  'equation.preset.circle-area': ['Area of a circle', '圆的面积'],
+  'equation.preset.derivative': ['Derivative', '导数'],
+  'equation.preset.euler': ['Euler’s identity', '欧拉恒等式'],
+  'equation.preset.integral': ['Integral', '定积分'],
+  'equation.preset.matrix': ['Matrix', '矩阵'],
+  'equation.preset.newton': ['Newton’s second law', '牛顿第二定律'],
+  'equation.preset.product': ['Product', '连乘'],
+  'equation.preset.pythagorean': ['Pythagorean theorem', '勾股定理'],
+  'equation.preset.quadratic': ['Quadratic formula', '二次公式'],
+  'equation.preset.sum': ['Sum', '求和'],
+  'equation.preset.system': ['System of equations', '方程组'],
+  'equation.presets': ['Ready-made equations', '常用公式'],
+  'equation.previewEmpty': ['The equation appears here.', '公式将显示在此处。'],
+  'equation.syntax': ['How it is typed', '输入语法'],
+  'equation.text': ['Equation', '公式文本'],
+})
