@@ -4,11 +4,15 @@ import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
 import { findChromium } from './tools/chromium.mjs'
 import { kernels, suiteKernels } from './tools/kernels.ts'
+import { pdfData } from './tools/pdf-data.ts'
 import { alias } from './vite.config.ts'
 
 export default defineConfig({
   resolve: { alias },
-  plugins: [kernels({ entries: { ...suiteKernels(), 'echo-kernel': './src/core/kernels/echo.fixture.ts' } })],
+  plugins: [
+    kernels({ entries: { ...suiteKernels(), 'echo-kernel': './src/core/kernels/echo.fixture.ts' } }),
+    pdfData(),
+  ],
   test: {
     maxWorkers: 4,
     isolate: false,
@@ -39,6 +43,8 @@ export default defineConfig({
             '@lucide/vue',
             'axe-core',
             'fflate',
+            '@noble/hashes/sha2.js',
+            '@noble/hashes/utils.js',
             'modern-screenshot',
             'fontkit',
             '@cantoo/pdf-lib',

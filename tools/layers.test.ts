@@ -19,8 +19,8 @@ const cases: Record<string, { allowed?: string[]; refused: string[] }> = {
   'ui/shell/A.vue': { allowed: ['@/ui/base', '@/core/host'], refused: ['@/word', '@/ui/base/theme/colors'] },
   'collab/a.ts': { allowed: ['@/ui/base', '@/word/model'], refused: ['@/spreadsheet', '@/app'] },
   'spreadsheet/a.ts': {
-    allowed: ['@/collab', '@/word', '@/graphics/charts/view', '@/ui/tools'],
-    refused: ['@/app', '@/word/layout', '@/kernels/xlsx'],
+    allowed: ['@/collab', '@/word', '@/word/layout', '@/graphics/charts/view', '@/ui/tools'],
+    refused: ['@/app', '@/word/layout/rules', '@/kernels/xlsx'],
   },
   'app/a.ts': {
     allowed: ['@/spreadsheet', '@/spreadsheet/editor', '@/core/artifacts', '@/readers/text'],

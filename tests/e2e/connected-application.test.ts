@@ -13,7 +13,9 @@ test('a connected application carries cells to another place and into another do
   await page.keyboard.press('Shift+ArrowRight')
   await page.keyboard.press('Shift+ArrowDown')
   await files.setInputFiles({ name: 'notes.md', mimeType: '', buffer: Buffer.from('') })
-  await page.getByRole('tab', { name: 'Insert' }).first().waitFor()
+  const openDocuments = () =>
+    page.evaluate(() => (window as unknown as { vornhallAgent: AgentLink }).vornhallAgent.listDocuments().length)
+  await expect.poll(openDocuments, { timeout: 20_000 }).toBe(2)
 
   const [, , cells, text] = await page.evaluate(async () => {
     const agent = (window as unknown as { vornhallAgent: AgentLink }).vornhallAgent
