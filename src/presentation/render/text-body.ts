@@ -4,6 +4,7 @@ import { outlineOf } from './outline'
 import { renderParagraphs } from './paragraph'
 import type { SlideContext } from './rendering'
 import { runFontSize } from './run'
+import { paintTextWarp } from './text-warp'
 
 type TextElement = PptxElementBase & PptxPaint & PptxTextBody
 
@@ -107,5 +108,6 @@ export function paintText(
   })
   body.append(flow)
   node.append(body)
+  if (element.textWarp) paintTextWarp(context, node, element)
   return body
 }
