@@ -5,6 +5,7 @@ export { default as UiSelectionOverlay } from './UiSelectionOverlay.vue'
 export { default as UiCanvasGuides } from './drawing/CanvasGuides.vue'
 export { prepareMoveSnapping, resizeGuides, snapMoveTo, snapResize, type SnapGuides } from './drawing/snapping'
 export { reconcileUiSlideSelectionHistory } from './slide-selection'
+export { replaceRunsText } from './drawing/run-text'
 export type { SlideSelection } from './slide-selection'
 
 export { default as UiCommentsEditor } from './comments/UiCommentsEditor.vue'

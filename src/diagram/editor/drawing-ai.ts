@@ -1,0 +1,102 @@
+import { onScopeDispose, type ShallowRef, shallowRef, watch } from 'vue'
+import type { AiCommandInput, AiContentTransferStore, AiResourceOptions } from '@/core/ai'
+import { createElementTransferAdapter } from '@/ui/canvas'
+import { createVsdxAiApi, type VsdxAiApi } from '../session'
+import type { DiagramEditor } from './editor-context'
+import { PASTED_FORMATS } from './transfer/clipboard'
+import { PICTURE_TYPES } from './transfer/pictures'
+
+type Ports = Pick<
+  DiagramEditor,
+  'session' | 'selection' | 'page' | 'pages' | 'openPage' | 'isReadOnly' | 'stage' | 'clipboard'
+>
+
+interface DrawingAiOptions {
+  readonly fileName: () => string
+  readonly author: () => { readonly id: string; readonly name?: string }
+  readonly resourceOptions: () => AiResourceOptions | undefined
+  readonly transferStore: () => AiContentTransferStore | undefined
+}
+
+/** Shows elements to the reader. */
+export function revealElements(
+  { pages, page, openPage, selection }: Pick<Ports, 'pages' | 'page' | 'openPage' | 'selection'>,
+  { pageId, elementIds = [] }: { readonly pageId?: number; readonly elementIds?: readonly string[] },
+) {
+  const target = { pageId, elementIds }
+  if (!pages.value.some(({ id }) => id === pageId)) {
+    return { revealed: false, selected: false, target, reason: 'Target page is not present in the current drawing.' }
+  }
+  if (page.value?.id !== pageId) openPage(pageId!)
+  selection.select(elementIds, { single: true })
+  return { revealed: true, selected: selection.elementIds.value.length > 0, target }
+}
+
+/** The commands by which connected applications work on the open drawing. */
+export function useDrawingAi(editor: Ports, options: DrawingAiOptions): Readonly<ShallowRef<VsdxAiApi | undefined>> {
+  const ai = shallowRef<VsdxAiApi>()
+
+  function visiblePart() {
+    const { value: scroller } = editor.stage.scroller
+    if (!scroller) return undefined
+    const { left, top } = scroller.getBoundingClientRect()
+    const { x, y } = editor.stage.toPage({ clientX: left, clientY: top })
+    const { value: zoom } = editor.stage.zoom
+    const size = { width: scroller.clientWidth / zoom, height: scroller.clientHeight / zoom }
+    return { x: Math.max(0, x), y: Math.max(0, y), ...size }
+  }
+
+  const transferAdapter = () =>
+    createElementTransferAdapter<AiCommandInput & { readonly pageId?: number }>({
+      accept: () => [...PASTED_FORMATS, 'text/html', 'text/plain', ...PICTURE_TYPES],
+      capture() {
+        const formats = editor.clipboard.content()
+        const { length } = editor.selection.elementIds.value
+        return formats && { formats, summary: `${length} shapes from ${options.fileName()}` }
+      },
+      readOnly: () => editor.isReadOnly.value,
+      captureOperation({ pageId = editor.page.value?.id }) {
+        const { value: session } = editor.session
+        return () => editor.session.value === session && editor.page.value?.id === pageId && !editor.isReadOnly.value
+      },
+      focus({ pageId }) {
+        if (pageId !== undefined && pageId !== editor.page.value?.id) editor.openPage(pageId)
+      },
+      elementIds: () => editor.page.value?.elements.map(({ id }) => id) ?? [],
+      paste: (content) => editor.clipboard.paste(content),
+      messages: {
+        readOnly: 'The drawing is read-only.',
+        retired: 'The drawing operation was retired.',
+        declined: 'The drawing declined the transferred content at this location.',
+      },
+    })
+
+  watch(
+    editor.session,
+    (session) => {
+      ai.value?.close()
+      if (!session) return void (ai.value = undefined)
+      const resourceOptions = options.resourceOptions()
+      const store = options.transferStore()
+      ai.value = createVsdxAiApi(session, {
+        access: () => (editor.isReadOnly.value ? 'read' : 'readWrite'),
+        actor: options.author(),
+        reveal: (request) => revealElements(editor, request),
+        selection: () => ({
+          tab: options.fileName(),
+          ...(editor.page.value && { pageId: editor.page.value.id }),
+          elementIds: editor.selection.elementIds.value,
+          primaryElementId: editor.selection.elementIds.value[0],
+          groupEdit: false,
+          zoom: editor.stage.zoom.value,
+          viewport: visiblePart(),
+        }),
+        ...(resourceOptions && { resourceOptions }),
+        ...(store && { transfer: { store, adapter: transferAdapter() } }),
+      })
+    },
+    { flush: 'sync' },
+  )
+  onScopeDispose(() => ai.value?.close())
+  return ai
+}

@@ -1,0 +1,2 @@
+export { vsdxContribution } from './contribution'
+export { default as VsdxEditor } from './VsdxEditor.vue'

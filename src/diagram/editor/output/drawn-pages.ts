@@ -1,0 +1,25 @@
+import type { VsdxPage } from '../../model'
+import { exportVsdxPageImage, resolveVsdxPageImageExportPage } from '../../render'
+
+/**
+ * The pages as drawings of the document, where the fonts that it has loaded are there for them. Background pages are
+ * drawn beneath the others only. The container is the caller’s to take away.
+ */
+export async function drawPages(
+  pages: readonly VsdxPage[],
+  container: HTMLElement,
+  signal?: AbortSignal,
+): Promise<readonly { readonly page: VsdxPage; readonly svg: SVGSVGElement }[]> {
+  const drawn = []
+  for (const page of pages.filter(({ isBackground }) => !isBackground)) {
+    const whole = resolveVsdxPageImageExportPage(pages, page.id)
+    const picture = await exportVsdxPageImage(whole, { format: 'svg', ...(signal && { signal }) })
+    const parsed = new DOMParser().parseFromString(await picture.text(), 'image/svg+xml')
+    const svg = document.importNode(parsed.documentElement, true) as unknown as SVGSVGElement
+    Object.assign(svg.style, { display: 'block', width: `${page.width}px`, height: `${page.height}px` })
+    drawn.push({ page, svg })
+  }
+  container.append(...drawn.map(({ svg }) => svg))
+  await document.fonts.ready
+  return drawn
+}

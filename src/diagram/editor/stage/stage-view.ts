@@ -1,0 +1,94 @@
+import { computed, nextTick, ref, type Ref, type ShallowRef, shallowRef, watch } from 'vue'
+import type { Point, VsdxPage } from '../../model'
+
+/** Whether the page follows the room that there is. */
+export type Fitting = 'page' | 'width' | undefined
+
+export interface ScreenPlace {
+  readonly clientX: number
+  readonly clientY: number
+}
+
+/** How the page lies on the stage. */
+export interface StageView {
+  /** 1 shows 96 pixels to the inch. */
+  readonly zoom: Ref<number>
+  readonly fitting: Ref<Fitting>
+  readonly scroller: ShallowRef<HTMLElement | undefined>
+  /** Exactly as large as the page on the screen. */
+  readonly sheet: ShallowRef<HTMLElement | undefined>
+  /** The point under `anchor` stays there; without one, the middle of the stage. */
+  setZoom(zoom: number, anchor?: ScreenPlace): void
+  fitPage(): void
+  fitWidth(): void
+  /** The stage has this much room now. */
+  setRoom(width: number, height: number): void
+  /** A place on the screen in the page's pixels. */
+  toPage(place: ScreenPlace): Point
+  /** The middle of what people see of the page. */
+  visibleMiddle(): Point
+}
+
+export const ZOOM_RANGE = { min: 0.1, max: 4 }
+
+export function useStageView(page: () => VsdxPage | undefined, margin: () => number): StageView {
+  const zoom = ref(1)
+  const fitting = ref<Fitting>('page')
+  const room = shallowRef({ width: 0, height: 0 })
+  const scroller = shallowRef<HTMLElement>()
+  const sheet = shallowRef<HTMLElement>()
+  const clamped = (factor: number) => Math.min(ZOOM_RANGE.max, Math.max(ZOOM_RANGE.min, factor))
+
+  const fittingZoom = computed(() => {
+    const { width = 0, height = 0 } = page() ?? {}
+    if (!width || !height || !room.value.width) return undefined
+    const across = Math.max(1, room.value.width - 2 * margin()) / width
+    const down = Math.max(1, room.value.height - 2 * margin()) / height
+    return clamped(fitting.value === 'width' ? Math.min(across, 1.5) : Math.min(across, down, 1.5))
+  })
+  watch(
+    [fittingZoom, fitting],
+    () => {
+      if (fitting.value && fittingZoom.value !== undefined) zoom.value = fittingZoom.value
+    },
+    { immediate: true },
+  )
+
+  const middleOfStage = (): ScreenPlace => {
+    const { left = 0, top = 0, width = 0, height = 0 } = scroller.value?.getBoundingClientRect() ?? {}
+    return { clientX: left + width / 2, clientY: top + height / 2 }
+  }
+  const view: StageView = {
+    zoom,
+    fitting,
+    scroller,
+    sheet,
+    setZoom(factor, anchor = middleOfStage()) {
+      const next = clamped(factor)
+      fitting.value = undefined
+      if (next === zoom.value) return
+      const point = view.toPage(anchor)
+      zoom.value = next
+      void nextTick(() => {
+        const after = view.toPage(anchor)
+        const { value: box } = scroller
+        if (!box) return
+        box.scrollLeft += (point.x - after.x) * next
+        box.scrollTop += (point.y - after.y) * next
+      })
+    },
+    fitPage: () => (fitting.value = 'page'),
+    fitWidth: () => (fitting.value = 'width'),
+    setRoom: (width, height) => (room.value = { width, height }),
+    toPage({ clientX, clientY }) {
+      const { left = 0, top = 0 } = sheet.value?.getBoundingClientRect() ?? {}
+      return { x: (clientX - left) / zoom.value, y: (clientY - top) / zoom.value }
+    },
+    visibleMiddle() {
+      const { width = 0, height = 0 } = page() ?? {}
+      const point = view.toPage(middleOfStage())
+      return { x: Math.min(width, Math.max(0, point.x)), y: Math.min(height, Math.max(0, point.y)) }
+    },
+  }
+  return view
+}

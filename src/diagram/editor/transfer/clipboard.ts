@@ -1,0 +1,241 @@
+import {
+  cssStyleAttribute,
+  OFFICE_DRAWING_MIME_TYPE,
+  OFFICE_IMAGES_MIME_TYPE,
+  OFFICE_IMAGES_VERSION,
+  parseOfficeDrawingPayload,
+  parseOfficeImagesPayload,
+  serializeOfficeDrawingPayload,
+  serializeOfficeImagesPayload,
+  wrapClipboardHtml,
+} from '@/graphics/payloads'
+import { escapeHtml } from '@/ooxml'
+import {
+  type ClipboardContent,
+  type ClipboardReadResult,
+  collectOfficeImages,
+  convertMetafileImages,
+  hasPasteableContent,
+  readDataTransfer,
+  readSystemClipboard,
+  writeClipboardContentToTransfer,
+  writeSystemClipboard,
+} from '@/ui/canvas'
+import { selectionBounds } from '@/graphics/shapes'
+import { type Point, type VsdxAction, type VsdxElement, type VsdxImage } from '../../model'
+import { prepareVsdxCopiedElements } from '../../session'
+import type { DiagramEditor } from '../editor-context'
+import { elementsFromOfficeDrawing, officeDrawingOf } from './office-drawing'
+
+export const VSDX_ELEMENTS_MIME_TYPE = 'application/x-vornhall-vsdx-elements'
+
+export type ClipboardNotice = 'kept' | 'denied' | 'unavailable' | 'failed' | 'empty'
+
+export interface DrawingClipboard {
+  /** For the events of the page, which reach the clipboard without being asked for a right. False: nothing is selected. */
+  copyTo(data: DataTransfer | null): boolean
+  pasteFrom(data: DataTransfer | null): Promise<readonly string[]>
+  /** For menus and buttons. Shapes land with their middle at the point, if one is given. */
+  run(command: 'copy' | 'cut' | 'paste', at?: Point): Promise<void>
+  /** Deletes what is selected and not locked. */
+  remove(): void
+  /** What a copy of the selection holds; nothing when nothing is selected. */
+  content(): ClipboardContent | undefined
+  /** Gives the ids of what was added. */
+  paste(found: ClipboardReadResult, at?: Point): Promise<readonly string[]>
+}
+
+export const PASTED_FORMATS = [VSDX_ELEMENTS_MIME_TYPE, OFFICE_DRAWING_MIME_TYPE, OFFICE_IMAGES_MIME_TYPE]
+
+const labelOf = (element: VsdxElement): string =>
+  (element.kind === 'image' ? undefined : element.text) || element.name || element.altText || element.kind
+
+function elementHtml(element: VsdxElement): string {
+  const label = escapeHtml(labelOf(element))
+  if (element.kind === 'image' && element.src) {
+    const size = cssStyleAttribute([
+      ['width', `${Math.max(1, element.width)}px`],
+      ['height', `${Math.max(1, element.height)}px`],
+    ])
+    return `<img src="${escapeHtml(element.src)}" alt="${label}"${size}>`
+  }
+  const { color, fontFamily, fontSizePt, bold } = (element.kind === 'shape' && element.textFormat) || {}
+  const style = cssStyleAttribute([
+    ['color', color],
+    ['font-family', fontFamily],
+    ['font-size', fontSizePt && `${fontSizePt}pt`],
+    ['font-weight', bold ? 700 : undefined],
+  ])
+  return `<p${style}>${label.replaceAll('\n', '<br>')}</p>`
+}
+
+const isElement = (value: unknown): value is VsdxElement => {
+  const { id, kind, x, y, width, height } = (value ?? {}) as Partial<VsdxElement>
+  const isPlaced = [x, y, width, height].every((length) => Number.isFinite(length))
+  return typeof id === 'string' && ['shape', 'connector', 'image'].includes(kind ?? '') && isPlaced
+}
+
+function ownElements(payload: string | undefined): VsdxElement[] | undefined {
+  if (!payload) return undefined
+  try {
+    const elements: unknown = JSON.parse(payload)
+    return Array.isArray(elements) && elements.length && elements.every(isElement) ? elements : undefined
+  } catch {
+    // Another program's format under the same name.
+    return undefined
+  }
+}
+
+/** Text as people would read it, whatever stood around it. */
+function textOfHtml(html: string): string {
+  const { body } = new DOMParser().parseFromString(html, 'text/html')
+  for (const element of Array.from(body.querySelectorAll('script, style, iframe, object, embed, svg, math, form'))) {
+    element.remove()
+  }
+  return body.textContent
+}
+
+const STEP = 16
+
+type Ports = Pick<
+  DiagramEditor,
+  | 'session'
+  | 'pages'
+  | 'page'
+  | 'selection'
+  | 'isReadOnly'
+  | 'run'
+  | 'nextIdentity'
+  | 'pictures'
+  | 'insertTextBox'
+  | 'stage'
+>
+
+export function useDrawingClipboard(editor: Ports, notify: (notice: ClipboardNotice) => void): DrawingClipboard {
+  /** What was copied here last. Pasting it again moves on. */
+  let own: { readonly payload: string; times: number } | undefined
+
+  function content(): ClipboardContent | undefined {
+    const { value: page } = editor.page
+    const { value: elements } = editor.selection.elements
+    if (!page || !elements.length) return undefined
+    const payload = JSON.stringify(elements)
+    own = { payload, times: 0 }
+    const pictures = elements.filter((element): element is VsdxImage => element.kind === 'image' && element.src !== '')
+    const images =
+      pictures.length === elements.length
+        ? serializeOfficeImagesPayload({
+            kind: 'office-images',
+            version: OFFICE_IMAGES_VERSION,
+            source: 'vsdx',
+            images: pictures.map(({ src, altText, name, width, height }) => ({
+              src,
+              altText: altText ?? name ?? '',
+              widthPx: width,
+              heightPx: height,
+            })),
+          })
+        : undefined
+    return {
+      plainText: elements.map(labelOf).join('\n'),
+      html: wrapClipboardHtml(
+        `<div data-selkadyne-vsdx-fragment="1" style="position:relative">${elements.map(elementHtml).join('')}</div>`,
+      ),
+      customFormats: [
+        { mime: VSDX_ELEMENTS_MIME_TYPE, payload },
+        {
+          mime: OFFICE_DRAWING_MIME_TYPE,
+          payload: serializeOfficeDrawingPayload(officeDrawingOf(elements, page)),
+        },
+        ...(images ? [{ mime: OFFICE_IMAGES_MIME_TYPE, payload: images }] : []),
+      ],
+    }
+  }
+
+  function remove() {
+    const { value: page } = editor.page
+    const elementIds = editor.selection.elements.value.filter(({ locked }) => !locked).map(({ id }) => id)
+    if (page && elementIds.length) editor.run([{ type: 'elements.delete', pageId: page.id, elementIds }])
+  }
+
+  /** Copies land beside what was copied, or where the pointer asked for them. */
+  function place(elements: readonly VsdxElement[], at: Point | undefined, step: number): readonly string[] {
+    const { value: page } = editor.page
+    if (!page || editor.isReadOnly.value) return []
+    const bounds = selectionBounds(elements)
+    const [offsetX, offsetY] =
+      at && bounds ? [at.x - bounds.x - bounds.width / 2, at.y - bounds.y - bounds.height / 2] : [step, step]
+    const groups = new Set(editor.pages.value.flatMap((one) => one.elements.flatMap(({ groupId }) => groupId ?? [])))
+    const copies = prepareVsdxCopiedElements(elements, {
+      offsetX,
+      offsetY,
+      firstZIndex: page.elements.reduce((highest, { zIndex }) => Math.max(highest, zIndex + 1), 0),
+      allocateIdentity: ({ kind }) => editor.nextIdentity(kind),
+      allocateGroup() {
+        let number = groups.size + 1
+        while (groups.has(`group-${number}`)) number++
+        groups.add(`group-${number}`)
+        return `group-${number}`
+      },
+    })
+    const done = editor.run(copies.map((element): VsdxAction => ({ type: 'element.add', pageId: page.id, element })))
+    if (!done || done.noop) return []
+    editor.selection.select(done.createdIds)
+    return done.createdIds
+  }
+
+  async function paste(found: ClipboardReadResult, at?: Point): Promise<readonly string[]> {
+    const { session, page } = { session: editor.session.value, page: editor.page.value }
+    const isCurrent = () => editor.session.value === session && editor.page.value?.id === page?.id
+    if (!page || editor.isReadOnly.value) return []
+    const payload = found.custom[VSDX_ELEMENTS_MIME_TYPE]
+    const elements = ownElements(payload)
+    if (elements) {
+      const copied = own?.payload === payload ? own! : { payload: payload!, times: -1 }
+      own = copied
+      return place(elements, at, STEP * ++copied.times)
+    }
+    const drawing = parseOfficeDrawingPayload(found.custom[OFFICE_DRAWING_MIME_TYPE] ?? '')
+    if (drawing) {
+      const converted = await elementsFromOfficeDrawing(drawing)
+      return isCurrent() ? place(converted, at ?? editor.stage.visibleMiddle(), 0) : []
+    }
+    const linked = parseOfficeImagesPayload(found.custom[OFFICE_IMAGES_MIME_TYPE] ?? '')
+    const files = linked ? await collectOfficeImages(linked) : await convertMetafileImages(found.images)
+    if (!isCurrent()) return []
+    if (files.length) return editor.pictures.insert(files, at)
+    const text = (found.plainText || textOfHtml(found.html)).replaceAll(/\r\n?/g, '\n').replace(/\n$/, '')
+    if (!text.trim()) return []
+    const id = editor.insertTextBox({ text, ...at })
+    return id === undefined ? [] : [id]
+  }
+
+  return {
+    copyTo(data) {
+      const taken = content()
+      return taken !== undefined && writeClipboardContentToTransfer(data, taken)
+    },
+    pasteFrom: (data) => paste(readDataTransfer(data, PASTED_FORMATS)),
+    async run(command, at) {
+      if (command === 'paste') {
+        const found = await readSystemClipboard(PASTED_FORMATS)
+        if (hasPasteableContent(found)) {
+          await paste(found, at)
+          return
+        }
+        // The copy is still here when the system's clipboard can't be read.
+        const elements = found.readStatus === 'success' ? undefined : ownElements(own?.payload)
+        if (elements) place(elements, at, STEP * ++own!.times)
+        else notify(found.readStatus === 'success' ? 'empty' : found.readStatus)
+        return
+      }
+      const taken = content()
+      if (!taken) return
+      if (!(await writeSystemClipboard(taken))) notify('kept')
+      if (command === 'cut') remove()
+    },
+    remove,
+    content,
+    paste,
+  }
+}

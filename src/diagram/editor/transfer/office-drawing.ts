@@ -1,0 +1,151 @@
+import type { DrawingElement } from '@/graphics/shapes'
+import { OFFICE_DRAWING_VERSION, type OfficeDiagram, type OfficeDrawingPayload } from '@/graphics/payloads'
+import { connectorRoutePoints, gluedShape, type VsdxConnector, type VsdxElement, type VsdxPage } from '../../model'
+
+/** Elements of a page as every editor of the suite takes them. */
+export function officeDrawingOf(elements: readonly VsdxElement[], page: VsdxPage): OfficeDrawingPayload {
+  return {
+    kind: 'office-drawing',
+    version: OFFICE_DRAWING_VERSION,
+    source: 'vsdx',
+    canvasWidthPx: page.width,
+    canvasHeightPx: page.height,
+    elements: elements.flatMap((element) => portable(element, elements)),
+  }
+}
+
+/** Groups come apart: their members are what other editors can draw. */
+function portable(element: VsdxElement, among: readonly VsdxElement[]): DrawingElement[] {
+  const {
+    sourceShapeId: _number,
+    hyperlink: _link,
+    comments: _comments,
+    ...plain
+  } = element as VsdxElement & Record<string, unknown>
+  if (element.kind === 'image') return [plain as unknown as DrawingElement]
+  if (element.kind === 'connector') {
+    const idOf = (shapeId: number | undefined) => gluedShape(among, shapeId)?.id
+    const { fromShapeId, toShapeId, startArrow, endArrow, dashPattern } = element
+    const arrow = (end: typeof endArrow) => (end === undefined ? undefined : (ARROW_NAMES[String(end)] ?? String(end)))
+    const { path: _path, ...line } = plain as Record<string, unknown>
+    return [
+      {
+        ...line,
+        routePoints: element.routePoints ?? connectorRoutePoints(element).slice(1, -1),
+        fromElementId: idOf(fromShapeId),
+        toElementId: idOf(toShapeId),
+        startArrow: arrow(startArrow),
+        endArrow: arrow(endArrow),
+        dashPattern: dashPattern === 'dashDot' ? 'dash' : dashPattern,
+      } as unknown as DrawingElement,
+    ]
+  }
+  const { children, fillGradient, shapeType } = element
+  const { children: _children, ...shape } = plain as Record<string, unknown>
+  const own = {
+    ...shape,
+    shapeType: !shapeType || shapeType === 'Shape' || shapeType === 'Foreign' ? 'rect' : shapeType,
+    ...(fillGradient && {
+      fillGradient: {
+        type: 'linear',
+        angle: fillGradient.angle,
+        stops: fillGradient.stops.map(({ position, ...stop }) => ({ offset: position, ...stop })),
+      },
+    }),
+  } as unknown as DrawingElement
+  return [own, ...(children ?? []).flatMap((child) => portable(child, children!))]
+}
+
+/** Line ends that files give by number, as the shared drawing names them. */
+const ARROW_NAMES: Readonly<Record<string, string>> = { '0': 'none', '1': 'open', '4': 'triangle', '5': 'stealth' }
+
+/** What another editor copied, as elements that can be added to a page. */
+export async function elementsFromOfficeDrawing(payload: OfficeDrawingPayload): Promise<VsdxElement[]> {
+  const diagrams = payload.diagrams ?? []
+  const drawn = diagrams.length ? await Promise.all(diagrams.map(diagramElements)) : []
+  const all = [...payload.elements, ...drawn.flat()]
+  const numbers = new Map(all.map(({ id }, index) => [id, -(index + 1)]))
+  return all.map((element, index): VsdxElement => {
+    const { id, kind, fromElementId, toElementId, zIndex = index, ...fields } = structuredClone(element)
+    const base = { ...fields, id, sourceShapeId: -(index + 1), zIndex }
+    if (kind === 'image') return { ...base, kind } as unknown as VsdxElement
+    if (kind === 'connector') {
+      const end = (name: 'from' | 'to', target: string | undefined) => {
+        const shapeId = target === undefined ? undefined : numbers.get(target)
+        return shapeId === undefined ? {} : { [`${name}ShapeId`]: shapeId }
+      }
+      const { connectorType = 'straight' } = element
+      const line = { ...base, kind, connectorType, path: '', ...end('from', fromElementId), ...end('to', toElementId) }
+      return line as unknown as VsdxConnector
+    }
+    const { fillGradient, dataGraphic, shapeType = 'rect' } = element
+    return {
+      ...base,
+      kind: 'shape',
+      shapeType,
+      ...(dataGraphic && { dataGraphic: { ...dataGraphic, fieldName: dataGraphic.label ?? '' } }),
+      ...(fillGradient && {
+        fillGradient: {
+          angle: fillGradient.angle,
+          stops: fillGradient.stops.map(({ offset, ...stop }) => ({ position: offset, ...stop })),
+        },
+      }),
+    } as unknown as VsdxElement
+  })
+}
+
+/** A SmartArt diagram as shapes and the lines between them. */
+async function diagramElements(diagram: OfficeDiagram): Promise<DrawingElement[]> {
+  const { layoutDrawingmlDiagram } = await import('@/graphics/smartart')
+  const { id, x, y, width, height, nodes, appearance = {} } = diagram
+  const connections = diagram.connections?.length
+    ? diagram.connections
+    : nodes.flatMap(({ id: targetId, parentId }) => (parentId ? [{ sourceId: parentId, targetId }] : []))
+  const data = {
+    points: nodes.map(({ text }) => text),
+    nodes: nodes.map(({ id: nodeId, text }) => ({ id: nodeId, text })),
+    connections: connections.map((ends, index) => ({ id: `${id}-connection-${index + 1}`, ...ends })),
+  }
+  const scene = layoutDrawingmlDiagram(data, { hint: diagram.layout }, width, height, appearance)
+  const { colors = [], connectionColor = '#64748B', fontFamily, textColor, lineWidth = 1.5 } = appearance
+  const idOf = (nodeId: string | undefined, index: number) => `${id}-${nodeId ?? `node-${index + 1}`}`
+  const shapes = scene.nodes.map((placed, index): DrawingElement => {
+    const fontSize = placed.fontSize ?? appearance.fontSize
+    return {
+      id: idOf(placed.node.id, index),
+      kind: 'shape',
+      shapeType: placed.shapes.find(({ role }) => role === 'body')?.preset ?? 'rect',
+      x: x + placed.x,
+      y: y + placed.y,
+      width: placed.width,
+      height: placed.height,
+      text: placed.node.text ?? '',
+      ...(colors.length && { fill: colors[index % colors.length] }),
+      stroke: connectionColor,
+      textFormat: {
+        ...(fontFamily && { fontFamily }),
+        ...(fontSize && { fontSizePt: fontSize * 0.75 }),
+        ...(textColor && { color: textColor }),
+      },
+    }
+  })
+  const lines = scene.connections.flatMap(({ points, hasArrow }, index): DrawingElement[] => {
+    const [start, end] = [points[0], points.at(-1)]
+    if (!start || !end) return []
+    return [
+      {
+        id: `${id}-connector-${index + 1}`,
+        kind: 'connector',
+        connectorType: 'straight',
+        x: x + start.x,
+        y: y + start.y,
+        width: end.x - start.x,
+        height: end.y - start.y,
+        stroke: connectionColor,
+        strokeWidth: lineWidth,
+        ...(hasArrow && { endArrow: 'triangle' }),
+      },
+    ]
+  })
+  return [...shapes, ...lines]
+}
