@@ -186,7 +186,8 @@ export class PptxKernel {
     undo: ({ actorId }: { readonly actorId?: string }) => this.editing.undo(actorId),
     redo: ({ actorId }: { readonly actorId?: string }) => this.editing.redo(actorId),
     checkpoint: () => this.editing.checkpoint(),
-    restoreCheckpoint: () => this.editing.restoreCheckpoint(),
+    restoreCheckpoint: ({ handle }: { readonly handle?: number }) => this.editing.restoreCheckpoint(handle),
+    dropCheckpoint: ({ handle }: { readonly handle: number }) => this.editing.dropCheckpoint(handle),
     logs: () => ({
       baseDocument: this.editing.base,
       log: this.editing.log,

@@ -6,6 +6,7 @@ export {
   applyEditorActions,
   type ApplyOptions,
   type PlanOptions,
+  type PptxEditHook,
   PptxKernelSession,
   type PptxSessionChange,
   type SaveDiagnostic,

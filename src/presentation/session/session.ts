@@ -38,6 +38,12 @@ export interface SaveDiagnostic {
   readonly slideId?: string
 }
 
+/** Carries out edits of a shared deck. Gives nothing when they take place later; throws when they are refused. */
+export type PptxEditHook = (actions: readonly EditorAction[], options: ApplyOptions) => PptxSessionChange | undefined
+
+/** In the place of changes that have no step of their own. */
+const NO_CHANGE: PptxTransaction = { id: 'shared', operations: [] }
+
 interface OpenedDeck {
   readonly model: PptxDocument
   readonly state: PptxHistoryState
@@ -71,6 +77,9 @@ export class PptxKernelSession {
   private measurer: TextMeasurer | undefined
   private readonly listeners = new Set<Listener>()
   private isDisposed = false
+  private collaboration: PptxEditHook | undefined
+  /** How many changes listeners haven't heard of yet, while they are held back. */
+  private heldChanges: number | undefined
 
   private constructor(
     private readonly kernel: OfficeKernelInstance,
@@ -102,11 +111,11 @@ export class PptxKernelSession {
   }
 
   get canUndo(): boolean {
-    return this.state.canUndo
+    return this.state.canUndo && !this.collaboration
   }
 
   get canRedo(): boolean {
-    return this.state.canRedo
+    return this.state.canRedo && !this.collaboration
   }
 
   subscribe(listener: Listener): () => void {
@@ -121,21 +130,41 @@ export class PptxKernelSession {
 
   /** What the actions would do, each seeing those before it. Nothing changes. */
   planEditorActions(actions: readonly EditorAction[], options: PlanOptions = {}): PptxPlan {
-    const measurements = measureActions(this.deck, actions, this.measurer, (document, action, measurement) => {
-      const { plan } = this.request<{ plan: PptxPlan }>({
-        op: 'planDetachedActions',
-        document,
-        actions: [action],
-        options: { ...options, measurements: [measurement] },
-      })
-      const { transaction } = plan
-      return this.request<{ document: PptxDocument }>({ op: 'evaluateTransaction', document, transaction }).document
-    })
+    const measurements = this.measure(this.deck, actions, options)
     return this.request<{ plan: PptxPlan }>({
       op: 'planActions',
       actions,
       options: { timestamp: Date.now(), ...options, measurements },
     }).plan
+  }
+
+  /** The same for another state of the deck. */
+  planActionsOnDocument(
+    document: PptxDocument,
+    actions: readonly EditorAction[],
+    options: PlanOptions = {},
+  ): { readonly transaction: PptxTransaction; readonly document: PptxDocument } {
+    const measurements = this.measure(document, actions, options)
+    const { transaction } = this.planDetached(document, actions, { ...options, measurements })
+    return { transaction, document: this.applyTransactionToDocument(document, transaction) }
+  }
+
+  private measure(deck: PptxDocument, actions: readonly EditorAction[], options: PlanOptions): readonly unknown[] {
+    return measureActions(deck, actions, this.measurer, (document, action, measurement) =>
+      this.applyTransactionToDocument(
+        document,
+        this.planDetached(document, [action], { ...options, measurements: [measurement] }).transaction,
+      ),
+    )
+  }
+
+  private planDetached(document: PptxDocument, actions: readonly EditorAction[], options: object): PptxPlan {
+    return this.request<{ plan: PptxPlan }>({ op: 'planDetachedActions', document, actions, options }).plan
+  }
+
+  /** A deck as the transaction leaves it; the session's own stays. */
+  applyTransactionToDocument(document: PptxDocument, transaction: PptxTransaction): PptxDocument {
+    return this.request<{ document: PptxDocument }>({ op: 'evaluateTransaction', document, transaction }).document
   }
 
   apply(planned: PptxTransaction, { origin = 'local', trackUndo = true }: ApplyOptions = {}): PptxSessionChange {
@@ -145,11 +174,57 @@ export class PptxKernelSession {
 
   /** Nothing when there was nothing to undo. */
   undo(actorId?: string): PptxSessionChange | undefined {
+    if (this.collaboration) return undefined
     return this.adopt(this.request({ op: 'undo', ...(actorId && { actorId }) }), 'local')
   }
 
   redo(actorId?: string): PptxSessionChange | undefined {
+    if (this.collaboration) return undefined
     return this.adopt(this.request({ op: 'redo', ...(actorId && { actorId }) }), 'local')
+  }
+
+  /** What takes edits in place of the session, while several people work on the deck. */
+  get coauthoring(): PptxEditHook | undefined {
+    return this.collaboration
+  }
+
+  /** Hands all edits to co-authoring. Answers the function that ends this. */
+  attachCollaboration(hook: PptxEditHook): () => void {
+    if (this.collaboration) throw new Error('This editor is already co-authoring')
+    this.collaboration = hook
+    return () => {
+      if (this.collaboration === hook) this.collaboration = undefined
+    }
+  }
+
+  /** Names the present state, to which the deck can return. */
+  checkpoint(): number {
+    return this.request<{ handle: number }>({ op: 'checkpoint' }).handle
+  }
+
+  restoreCheckpoint(handle: number): void {
+    const { changes, state } = this.request<PptxChangeAnswer>({ op: 'restoreCheckpoint', handle })
+    this.state = state
+    this.deck = adoptChanges(this.deck, changes)
+    this.revision++
+    this.notify({ document: this.deck, transaction: NO_CHANGE, inverse: NO_CHANGE, origin: 'remote' })
+  }
+
+  dropCheckpoint(handle: number): void {
+    if (!this.isDisposed) this.request({ op: 'dropCheckpoint', handle })
+  }
+
+  /** Listeners hear of everything that the function does as one change of others, at its end. */
+  batchChanges(change: () => void): void {
+    if (this.heldChanges !== undefined) return change()
+    this.heldChanges = 0
+    try {
+      change()
+    } finally {
+      const held = this.heldChanges
+      this.heldChanges = undefined
+      if (held) this.notify({ document: this.deck, transaction: NO_CHANGE, inverse: NO_CHANGE, origin: 'remote' })
+    }
   }
 
   /** A part of the package, such as a picture; nothing when it is missing. */
@@ -198,8 +273,16 @@ export class PptxKernelSession {
     this.revision++
     const { transaction, inverse } = applied
     const change = { document: this.deck, transaction, inverse, origin }
-    for (const listener of Array.from(this.listeners)) listener(change)
+    this.notify(change)
     return change
+  }
+
+  private notify(change: PptxSessionChange): void {
+    if (this.heldChanges !== undefined) {
+      this.heldChanges++
+      return
+    }
+    for (const listener of Array.from(this.listeners)) listener(change)
   }
 }
 
@@ -211,12 +294,13 @@ function readable(error: unknown): unknown {
   return assetId ? new KernelAssetUnavailableError(assetId) : error
 }
 
-/** Plans the actions and carries them out as one step. */
+/** Plans the actions and carries them out as one step. Nothing when a shared deck takes them later. */
 export function applyEditorActions(
   session: PptxKernelSession,
   actions: readonly EditorAction[],
   { id, actorId, timestamp, ...options }: PlanOptions & ApplyOptions = {},
-): PptxSessionChange {
+): PptxSessionChange | undefined {
+  if (session.coauthoring) return session.coauthoring(actions, options)
   const facts = { ...(id && { id }), ...(actorId && { actorId }), ...(timestamp !== undefined && { timestamp }) }
   return session.apply(session.planEditorActions(actions, facts).transaction, options)
 }

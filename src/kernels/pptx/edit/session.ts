@@ -1,3 +1,4 @@
+import { KernelFailure } from '@/kernels/frame'
 import type {
   PptxApplied,
   PptxChangeAnswer,
@@ -36,7 +37,8 @@ interface State {
 /** A deck with its history. Every state is a value, so that going back is taking an older one. */
 export class EditSession {
   private state: State
-  private saved: State | undefined
+  private readonly checkpoints = new Map<number, State>()
+  private lastCheckpoint = 0
 
   constructor(
     /** The deck as it was opened. */
@@ -138,14 +140,23 @@ export class EditSession {
     })
   }
 
-  checkpoint(): void {
-    this.saved = this.state
+  /** Names the present state, which costs nothing. */
+  checkpoint(): { readonly handle: number } {
+    this.checkpoints.set(++this.lastCheckpoint, this.state)
+    return { handle: this.lastCheckpoint }
   }
 
-  restoreCheckpoint(): PptxChangeAnswer {
+  /** Returns to the given state, or the latest that was named. */
+  restoreCheckpoint(handle = this.lastCheckpoint): PptxChangeAnswer {
     const before = this.state.deck
-    if (this.saved) this.state = this.saved
+    const saved = this.checkpoints.get(handle)
+    if (!saved) throw new KernelFailure('NotFound', `There is no checkpoint ${handle}.`)
+    this.state = saved
     return this.answer(before)
+  }
+
+  dropCheckpoint(handle: number): void {
+    this.checkpoints.delete(handle)
   }
 
   whole(): PptxChangeAnswer {

@@ -1,0 +1,629 @@
+import {
+  type CollaborationAdapter,
+  type EndReason,
+  type Holder,
+  negotiateReplayProtocol,
+  type ParticipantPresence,
+  type ServiceMessage,
+  type SharedTransaction,
+  type SubmissionReply,
+} from './adapter'
+import { AssetChannel, type AssetStore, type AssetUpload } from './asset-channel'
+import { type BaseVersion, type BaseVersionCursor, createBaseVersionCursor } from './base-version'
+import { IdPool, IdSpaceExhaustedError } from './id-pool'
+import { LeaseKeeper } from './lease-keeper'
+import type { RemoteScopes } from './lease-table'
+import { scopesOverlap } from './scope-id'
+import { type LocalChange, type PlannedChange, type ReplayableDocument, SharedDocument } from './shared-document'
+
+/** What participants send one another: edits that everybody replays. */
+export interface ReplayTransaction<Intent> extends SharedTransaction {
+  readonly source: 'user'
+  readonly actorId: string
+  readonly timestamp: number
+  readonly baseRevision: number
+  /** 1 with media inside the intents, 2 with media in the asset channel. */
+  readonly replayProtocol: 1 | 2
+  readonly intents: readonly Intent[]
+}
+
+/** Media of a document whose transactions can name them by their digest. */
+export interface SharedMedia<Intent> extends AssetStore {
+  /** Media that the intents name, with their types. */
+  references(intents: readonly Intent[]): ReadonlyMap<string, string>
+  /** Whether intents carry media themselves. */
+  hasInline(intents: readonly Intent[]): boolean
+  extract(
+    intents: readonly Intent[],
+  ): Promise<{ readonly intents: readonly Intent[]; readonly uploads: readonly AssetUpload[] }>
+  /** What the document names already. */
+  inDocument(): ReadonlyMap<string, string>
+}
+
+/** What a format brings to have its documents shared. */
+export interface CoauthoredDocument<Intent, Result> extends ReplayableDocument<ReplayTransaction<Intent>, Result> {
+  /** As in "pptx-replay:1". */
+  readonly format: string
+  /** The spaces of which the document takes ids. */
+  readonly idSpaces: readonly string[]
+  /** Fixes everything that could turn out differently elsewhere, ids of new things first. */
+  prepare(intents: readonly Intent[], takeId: (space: string) => number): readonly Intent[]
+  readonly media?: SharedMedia<Intent>
+}
+
+/** Why an edit isn't in the shared document. */
+export interface Rejection {
+  readonly status: 'rejected'
+  readonly reason: 'ended' | 'contested' | 'lease-denied' | 'refused' | 'intent-not-applicable' | 'ids-exhausted'
+  readonly holder?: Holder
+  readonly scopes?: readonly string[]
+  /** The service's word for it. */
+  readonly refusal?: string
+  readonly message?: string
+}
+
+export type EditOutcome =
+  | { readonly status: 'acknowledged'; readonly revision: number; readonly transactionId: string }
+  | { readonly status: 'noop' }
+  | Rejection
+
+export interface SharedEdit<Result> {
+  /** Whether the document had it before the call returned. */
+  readonly applied: boolean
+  readonly result?: Result
+  readonly done: Promise<EditOutcome>
+}
+
+export interface CoauthoringOptions<Result = unknown> {
+  readonly now?: () => number
+  /** The participant unless given. */
+  readonly actorId?: string
+  readonly actorName?: string
+  readonly idLowWatermark?: number
+  readonly renewMarginMs?: number
+  readonly leaseIdleMs?: number
+  readonly onError?: (error: unknown, message?: unknown) => void
+  /** An edit was taken out of the document again. */
+  readonly onRollback?: (transactionId: string, outcome: Rejection) => void
+  /** An edit got into the document after its call had returned. */
+  readonly onApplied?: (result: Result) => void
+  readonly onAssetsResolved?: (assetIds: readonly string[]) => void
+  readonly onAssetError?: (error: unknown, assetId: string) => void
+  readonly onAssetUploadError?: (error: unknown, transactionId: string) => void
+  readonly onParticipants?: (participants: readonly ParticipantPresence[]) => void
+  readonly onBaseVersionAdvanced?: (version: BaseVersion) => void
+  readonly onEnded?: (reason: EndReason) => void
+}
+
+interface Change<Intent> extends LocalChange<ReplayTransaction<Intent>> {
+  readonly uploads: readonly AssetUpload[]
+  readonly assets: ReadonlyMap<string, string>
+  readonly settle: (outcome: EditOutcome) => void
+  readonly commentSubmissions?: readonly unknown[]
+  isSubmitted: boolean
+  isUploading: boolean
+  isReuploaded: boolean
+  /** The service has taken it, but not sent it back yet. */
+  isAccepted: boolean
+}
+
+export interface EditOptions<Intent> {
+  /** For the host: what the transaction adds to the discussion. */
+  readonly commentSubmissions?: (transaction: ReplayTransaction<Intent>) => readonly unknown[]
+}
+
+const ASSET_PROTOCOL = 2
+
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
+
+function isTooLarge(error: unknown): boolean {
+  const { status, statusCode, code } = (error ?? {}) as Readonly<Record<string, unknown>>
+  return status === 413 || statusCode === 413 || code === 'payload-too-large'
+}
+
+/**
+ * Joins one open document to a co-authoring service. Edits are in the document at once and go to the service in order,
+ * under leases; whatever it refuses is taken back, and what others do appears as it arrives.
+ */
+export class CoauthoringClient<Intent extends object, Result> {
+  readonly replayProtocol: 1 | 2
+  private readonly cursor: BaseVersionCursor
+  private readonly ids: IdPool
+  private readonly leases: LeaseKeeper
+  private readonly shared: SharedDocument<ReplayTransaction<Intent>, Result, Change<Intent>>
+  private readonly assets: AssetChannel | undefined
+  private readonly participantListeners = new Set<(participants: readonly ParticipantPresence[]) => void>()
+  private unsubscribe = () => {}
+  private others: readonly ParticipantPresence[] = []
+  private count = 0
+  private preparing: Promise<unknown> | undefined
+  /** Rises with every reconnection: answers to what was sent before don't count. */
+  private generation = 0
+  private isPaused = false
+  private ending: Promise<void> | undefined
+
+  constructor(
+    private readonly document: CoauthoredDocument<Intent, Result>,
+    private readonly adapter: CollaborationAdapter<ReplayTransaction<Intent>>,
+    private readonly options: CoauthoringOptions<Result> = {},
+  ) {
+    const { format, media, idSpaces } = document
+    const { capabilities, assets } = adapter
+    const granted = negotiateReplayProtocol({
+      capabilities,
+      format,
+      assetProtocol: ASSET_PROTOCOL,
+      assets,
+      kind: 'media',
+      supported: media ? [1, ASSET_PROTOCOL] : [1],
+    })
+    this.replayProtocol = granted === ASSET_PROTOCOL ? ASSET_PROTOCOL : 1
+    this.cursor = createBaseVersionCursor(adapter)
+    this.ids = new IdPool(adapter, {
+      ...(options.idLowWatermark !== undefined && { lowWatermark: options.idLowWatermark }),
+    })
+    const { renewMarginMs, leaseIdleMs } = options
+    this.leases = new LeaseKeeper(adapter.leases, {
+      now: this.now,
+      ...(renewMarginMs !== undefined && { renewMarginMs }),
+      ...(leaseIdleMs !== undefined && { leaseIdleMs }),
+      isNeeded: (scopes) => this.shared.local.some((change) => scopesOverlap(change.scopes, scopes)),
+      // Edits under it stay: the lease is asked for again, and what others did meanwhile is seen then.
+      onLost: () => this.submitReady(),
+    })
+    this.shared = new SharedDocument(document, this.cursor.revision, {
+      onRemote: (transaction, stale) => this.giveWay(transaction, stale),
+      onSkipped: (transaction, error, isOwn) => {
+        if (isOwn) this.tellRollback(transaction.id, notApplicable(error))
+        this.report(error, transaction)
+      },
+      onUnfit: (change, error) => {
+        // What the service may have taken is tried again when it comes back.
+        if (change.isSubmitted) return
+        this.shared.drop([change])
+        this.refused(change, notApplicable(error))
+      },
+      onSettled: (change, revision) => this.acknowledge(change, revision),
+    })
+    if (this.replayProtocol === ASSET_PROTOCOL) {
+      this.assets = new AssetChannel(assets!, media!, {
+        onResolved: (assetIds) => options.onAssetsResolved?.(assetIds),
+        onError: (error, assetId) => options.onAssetError?.(error, assetId),
+      })
+      this.assets.resolve(media!.inDocument())
+    }
+    try {
+      const unsubscribe = adapter.subscribe((message) => this.receive(message))
+      if (this.ended) unsubscribe()
+      else this.unsubscribe = unsubscribe
+    } catch (error) {
+      this.shared.dispose()
+      throw error
+    }
+    this.ids.refill(idSpaces)
+  }
+
+  get revision(): number {
+    return this.shared.revision
+  }
+
+  /** How many edits the service hasn't confirmed. */
+  get pending(): number {
+    return this.shared.local.length
+  }
+
+  /** Everybody but this participant. */
+  get participants(): readonly ParticipantPresence[] {
+    return this.others
+  }
+
+  get baseVersion(): BaseVersion | undefined {
+    return this.cursor.base
+  }
+
+  /** Whether a stored version has all that this document has. */
+  get checkpointed(): boolean {
+    const { base } = this.cursor
+    return !this.ended && base?.throughRevision === this.revision && this.pending === 0 && !this.shared.hasGap
+  }
+
+  get ended(): boolean {
+    return this.ending !== undefined
+  }
+
+  /** Settles when all pictures that the document names are here. */
+  async assetsReady(): Promise<void> {
+    await this.assets?.ready()
+  }
+
+  /** Tells the present list at once. Gives the function that ends this. */
+  subscribeParticipants(listener: (participants: readonly ParticipantPresence[]) => void): () => void {
+    this.participantListeners.add(listener)
+    listener(this.others)
+    return () => this.participantListeners.delete(listener)
+  }
+
+  /** Who holds some of these parts, if it isn't this participant. */
+  holderOf(scopes: readonly string[]): Holder | undefined {
+    return this.leases.table.remoteHolderOf(scopes)
+  }
+
+  /** Never throws: `done` tells what became of the edit. */
+  edit(intents: readonly Intent[], options: EditOptions<Intent> = {}): SharedEdit<Result> {
+    if (this.ended) return { applied: false, done: Promise.resolve({ status: 'rejected', reason: 'ended' }) }
+    if (!this.preparing && !this.hasInlineMedia(intents)) {
+      try {
+        const prepared = this.document.prepare(intents, (space) => this.ids.take(space))
+        return this.commit(prepared, [], options)
+      } catch (error) {
+        if (!(error instanceof IdSpaceExhaustedError)) return { applied: false, done: rejected(notApplicable(error)) }
+      }
+    }
+    // Edits stay in order, so that each finds what it was made upon.
+    const before = this.preparing
+    const done = Promise.resolve(before).then(() => this.commitLater(intents, options))
+    const preparing = done.then(
+      () => undefined,
+      () => undefined,
+    )
+    this.preparing = preparing
+    void preparing.then(() => {
+      if (this.preparing === preparing) this.preparing = undefined
+    })
+    return { applied: false, done: done.then(({ outcome }) => outcome) }
+  }
+
+  private hasInlineMedia(intents: readonly Intent[]): boolean {
+    return this.assets !== undefined && this.document.media!.hasInline(intents)
+  }
+
+  private async commitLater(intents: readonly Intent[], options: EditOptions<Intent>) {
+    // Not the outcome itself, which the next edit must not wait for.
+    const answer = (outcome: EditOutcome | Promise<EditOutcome>) => ({ outcome })
+    try {
+      let prepared = await this.prepareLater(intents)
+      let uploads: readonly AssetUpload[] = []
+      if (this.hasInlineMedia(prepared)) {
+        const extracted = await this.document.media!.extract(prepared)
+        ;({ uploads } = extracted)
+        prepared = extracted.intents
+        for (const { assetId, mediaType, bytes } of uploads) this.document.media!.hold(assetId, mediaType, bytes)
+      }
+      if (this.ended) return answer({ status: 'rejected', reason: 'ended' })
+      const { applied, result, done } = this.commit(prepared, uploads, options)
+      if (applied) this.options.onApplied?.(result!)
+      return answer(done)
+    } catch (error) {
+      if (!(error instanceof IdSpaceExhaustedError)) return answer(notApplicable(error))
+      return answer({ status: 'rejected', reason: 'ids-exhausted', message: error.message })
+    }
+  }
+
+  /** Waits for ids where there are too few. */
+  private async prepareLater(intents: readonly Intent[]): Promise<readonly Intent[]> {
+    for (;;) {
+      const wanted = new Map<string, number>()
+      try {
+        return this.document.prepare(intents, (space) => {
+          wanted.set(space, (wanted.get(space) ?? 0) + 1)
+          return this.ids.take(space)
+        })
+      } catch (error) {
+        if (!(error instanceof IdSpaceExhaustedError)) throw error
+        const enough = (wanted.get(error.space) ?? 1) * 2
+        if (!(await this.ids.ensure(error.space, enough))) throw error
+      }
+    }
+  }
+
+  private commit(
+    intents: readonly Intent[],
+    uploads: readonly AssetUpload[],
+    options: EditOptions<Intent>,
+  ): SharedEdit<Result> {
+    const { participantId } = this.adapter
+    const { actorId = participantId, actorName } = this.options
+    const transaction: ReplayTransaction<Intent> = {
+      id: `${participantId}:${this.session}:${++this.count}`,
+      source: 'user',
+      actorId,
+      ...(actorName !== undefined && { actorName }),
+      timestamp: this.now(),
+      baseRevision: this.revision,
+      replayProtocol: this.replayProtocol,
+      intents,
+    }
+    let planned: PlannedChange<Result>
+    try {
+      planned = this.document.plan(transaction)
+    } catch (error) {
+      return { applied: false, done: rejected(notApplicable(error)) }
+    }
+    const { scopes, details } = planned
+    if (planned.isNoop) return { applied: false, done: Promise.resolve({ status: 'noop' }) }
+    const decision = this.leases.table.arbitrate(scopes)
+    if (decision.state === 'contested') {
+      const { holder, scopes: contested } = decision
+      return { applied: false, done: rejected({ status: 'rejected', reason: 'contested', holder, scopes: contested }) }
+    }
+    let settle!: (outcome: EditOutcome) => void
+    const done = new Promise<EditOutcome>((resolve) => (settle = resolve))
+    const commentSubmissions = options.commentSubmissions?.(transaction) ?? []
+    const change: Change<Intent> = {
+      transaction,
+      scopes,
+      details,
+      uploads,
+      assets: this.assets ? this.document.media!.references(intents) : new Map(),
+      settle,
+      ...(commentSubmissions.length > 0 && { commentSubmissions }),
+      isSubmitted: false,
+      isUploading: false,
+      isReuploaded: false,
+      isAccepted: false,
+    }
+    let result: Result
+    try {
+      result = this.shared.perform(change, planned)
+    } catch (error) {
+      return { applied: false, done: rejected(notApplicable(error)) }
+    }
+    this.leases.changesMoved()
+    this.submitReady()
+    return { applied: true, result, done }
+  }
+
+  /** Tells this session's transactions from those of an earlier one of the same participant. */
+  private readonly session = crypto.randomUUID().slice(0, 8)
+
+  private readonly now = () => this.options.now?.() ?? Date.now()
+
+  /** In order: a later edit never overtakes an earlier one that it may build upon. */
+  private submitReady(): void {
+    for (const change of Array.from(this.shared.local)) {
+      if (this.ended || this.isPaused) return
+      if (change.isSubmitted) {
+        // It may have to be sent again, with its media.
+        if (change.assets.size > 0 && !change.isAccepted) return
+        continue
+      }
+      const decision = this.leases.table.arbitrate(change.scopes)
+      if (decision.state === 'contested') {
+        const { holder, scopes } = decision
+        this.rollBack([change], { status: 'rejected', reason: 'contested', holder, scopes })
+        return this.submitReady()
+      }
+      if (decision.state === 'acquire') void this.acquire(change, decision.scopes)
+      if (decision.state !== 'held') return
+      // Until the document has all that was done before the lease, the edit may stand on something old.
+      if (this.shared.hasGap || this.revision < this.leases.headRevision) return
+      if (this.assets?.lacks(change.assets.keys())) return void this.upload(change)
+      this.submit(change)
+    }
+  }
+
+  private async acquire(change: Change<Intent>, scopes: readonly string[]): Promise<void> {
+    const denial = await this.leases.acquire(scopes)
+    if (this.ended) return
+    if (denial) {
+      const { holder, scopes: denied = scopes } = denial
+      const waiting = this.shared.local.filter((one) => !one.isSubmitted && scopesOverlap(one.scopes, denied))
+      this.rollBack(waiting.length > 0 ? waiting : [change], {
+        status: 'rejected',
+        reason: 'lease-denied',
+        ...(holder && { holder }),
+        scopes: denied,
+      })
+    }
+    this.leases.changesMoved()
+    this.submitReady()
+  }
+
+  private async upload(change: Change<Intent>): Promise<void> {
+    if (change.isUploading) return
+    change.isUploading = true
+    try {
+      await this.assets!.upload(change.assets, change.uploads)
+    } catch (error) {
+      if (this.ended || !this.shared.local.includes(change)) return
+      this.options.onAssetUploadError?.(error, change.transaction.id)
+      const refusal = 'asset-upload-failed'
+      this.rollBack([change], { status: 'rejected', reason: 'refused', refusal, message: messageOf(error) })
+    } finally {
+      change.isUploading = false
+    }
+    this.submitReady()
+  }
+
+  private submit(change: Change<Intent>): void {
+    change.isSubmitted = true
+    const { generation, revision: baseRevision } = this
+    const { transaction, scopes, commentSubmissions } = change
+    const isCurrent = () => !this.ended && this.generation === generation && this.shared.local.includes(change)
+    this.adapter
+      .submit({
+        transaction: { ...transaction, baseRevision },
+        transactionId: transaction.id,
+        scopes,
+        blockIds: [],
+        exclusive: false,
+        baseRevision,
+        ...(commentSubmissions && { commentSubmissions }),
+      })
+      .then(
+        (reply) => isCurrent() && this.answered(change, reply),
+        (error) => {
+          // Others are sent again after the next reconnection.
+          if (!isCurrent() || !isTooLarge(error)) return
+          const refusal = 'payload-too-large'
+          this.rollBack([change], { status: 'rejected', reason: 'refused', refusal, message: messageOf(error) })
+        },
+      )
+      .catch((error: unknown) => this.report(error))
+  }
+
+  private answered(change: Change<Intent>, reply: SubmissionReply): void {
+    const { transaction } = change
+    if (reply.acknowledged) {
+      change.isAccepted = true
+      const { revision, actorId = transaction.actorId, timestamp = transaction.timestamp } = reply
+      const { actorName = transaction.actorName } = reply
+      change.settle({ status: 'acknowledged', revision, transactionId: transaction.id })
+      const stamps = { actorId, timestamp, ...(actorName !== undefined && { actorName }) }
+      this.shared.receive(revision, { ...transaction, ...stamps }, true)
+      return this.submitReady()
+    }
+    const { refusal = 'lease-conflict', holder, scopes, assetIds } = reply
+    if (refusal === 'unknown-asset' && this.assets && !change.isReuploaded) {
+      change.isReuploaded = true
+      change.isSubmitted = false
+      this.assets.forget(assetIds?.length ? assetIds : change.assets.keys())
+      return this.submitReady()
+    }
+    this.rollBack([change], {
+      status: 'rejected',
+      reason: 'refused',
+      refusal,
+      ...(holder && { holder }),
+      ...(scopes && { scopes }),
+      ...(refusal !== 'lease-conflict' && { message: `The service refused the edit: ${refusal}` }),
+    })
+    if (scopes) this.leases.loseOverlapping(scopes)
+    this.submitReady()
+  }
+
+  private acknowledge(change: Change<Intent>, revision: number): void {
+    change.settle({ status: 'acknowledged', revision, transactionId: change.transaction.id })
+    this.leases.changesMoved()
+  }
+
+  private rollBack(changes: readonly Change<Intent>[], outcome: Rejection): void {
+    this.shared.withdraw(changes)
+    for (const change of changes) this.refused(change, outcome)
+    this.leases.changesMoved()
+  }
+
+  private refused(change: Change<Intent>, outcome: Rejection): void {
+    change.settle(outcome)
+    this.tellRollback(change.transaction.id, outcome)
+  }
+
+  /** Later, when the document is whole again. */
+  private tellRollback(transactionId: string, outcome: Rejection): void {
+    queueMicrotask(() => this.options.onRollback?.(transactionId, outcome))
+  }
+
+  /** Edits that were made without knowing another participant's edit of the same things don't overwrite it. */
+  private giveWay({ actorId, actorName }: ReplayTransaction<Intent>, stale: readonly Change<Intent>[]): void {
+    const open = stale.filter(({ isSubmitted }) => !isSubmitted)
+    this.shared.drop(open)
+    const holder = { participantId: actorId, ...(actorName !== undefined && { displayName: actorName }) }
+    for (const change of open) {
+      this.refused(change, { status: 'rejected', reason: 'contested', holder, scopes: change.scopes })
+    }
+  }
+
+  private receive(message: ServiceMessage<ReplayTransaction<Intent>>): void {
+    if (this.ended) return
+    try {
+      this.handle(message)
+    } catch (error) {
+      this.report(error, message)
+    }
+  }
+
+  private handle(message: ServiceMessage<ReplayTransaction<Intent>>): void {
+    switch (message.type) {
+      case 'transaction': {
+        const { revision, participantId, transaction } = message.transaction
+        const isOwn = participantId === this.adapter.participantId
+        if (!isOwn) this.assets?.resolve(this.document.media!.references(transaction.intents))
+        this.shared.receive(revision, transaction, isOwn)
+        return this.submitReady()
+      }
+      case 'presence':
+        return this.showParticipants(message.participants)
+      case 'lease-lost':
+        return this.leases.lose(message.leaseId)
+      case 'base-version-advanced': {
+        const { versionId, throughRevision } = message
+        if (this.cursor.advance({ versionId, throughRevision })) {
+          this.options.onBaseVersionAdvanced?.(this.cursor.base!)
+        }
+        return
+      }
+      case 'reconnected':
+        return void this.reconnect()
+      case 'rejoin-required':
+      case 'terminated':
+        return void this.end(message.type)
+    }
+  }
+
+  private showParticipants(participants: readonly ParticipantPresence[]): void {
+    this.others = participants.filter(({ participantId }) => participantId !== this.adapter.participantId)
+    this.leases.table.setRemoteHolds(
+      this.others.flatMap(({ participantId, accountId, displayName, heldScopes = [] }): RemoteScopes[] => {
+        if (heldScopes.length === 0) return []
+        const holder = { participantId, ...(accountId && { accountId }), ...(displayName && { displayName }) }
+        return [{ holder, scopes: heldScopes }]
+      }),
+    )
+    this.options.onParticipants?.(this.others)
+    for (const listener of Array.from(this.participantListeners)) listener(this.others)
+  }
+
+  private async reconnect(): Promise<void> {
+    const generation = ++this.generation
+    this.isPaused = true
+    this.ids.askAgain()
+    await this.leases.reconcile()
+    if (this.ended || this.generation !== generation) return
+    for (const change of this.shared.local) if (!change.isAccepted) change.isSubmitted = false
+    this.isPaused = false
+    this.submitReady()
+  }
+
+  private report(error: unknown, message?: unknown): void {
+    this.options.onError?.(error, message)
+  }
+
+  /** Gives back what this participant holds. What the service hasn't taken is not in the document afterwards. */
+  leave(): Promise<void> {
+    return this.end('left')
+  }
+
+  private end(reason: EndReason): Promise<void> {
+    if (this.ending) return this.ending
+    let finish!: (ended: Promise<void>) => void
+    this.ending = new Promise((resolve) => (finish = resolve))
+    this.unsubscribe()
+    this.assets?.end()
+    // Who joins again begins with what the service has.
+    const open = this.shared.local.filter(({ isAccepted }) => !isAccepted)
+    this.shared.withdraw(open)
+    for (const change of open) this.refused(change, { status: 'rejected', reason: 'ended' })
+    this.shared.dispose()
+    this.participantListeners.clear()
+    finish(this.close(reason))
+    return this.ending
+  }
+
+  private async close(reason: EndReason): Promise<void> {
+    await this.leases.end(reason === 'left')
+    try {
+      await this.adapter.close?.(reason)
+    } catch {
+      // The service learns of it by itself.
+    }
+    this.options.onEnded?.(reason)
+  }
+}
+
+const notApplicable = (error: unknown): Rejection => ({
+  status: 'rejected',
+  reason: 'intent-not-applicable',
+  message: messageOf(error),
+})
+
+const rejected = (outcome: Rejection): Promise<EditOutcome> => Promise.resolve(outcome)

@@ -1,0 +1,93 @@
+import type { CollaborationAdapter, IdSegment } from './adapter'
+import { Interruption } from './interruption'
+
+export class IdSpaceExhaustedError extends Error {
+  override readonly name = 'IdSpaceExhaustedError'
+
+  constructor(readonly space: string) {
+    super(`No ${space} ids left`)
+  }
+}
+
+export interface IdPoolOptions {
+  /** The service is asked for more when fewer are left. */
+  readonly lowWatermark?: number
+}
+
+const LOW_WATERMARK = 16
+
+/** Numbers for new things, from blocks that the service gives to one participant alone. */
+export class IdPool {
+  private readonly runs = new Map<string, { next: number; readonly end: number }[]>()
+  private readonly requests = new Map<string, Promise<boolean>>()
+  private readonly lowWatermark: number
+  private interruption = new Interruption()
+
+  constructor(
+    private readonly adapter: Pick<CollaborationAdapter, 'idSegments' | 'requestIdSegment'>,
+    { lowWatermark = LOW_WATERMARK }: IdPoolOptions = {},
+  ) {
+    this.lowWatermark = lowWatermark
+    for (const segment of adapter.idSegments ?? []) this.add(segment)
+  }
+
+  /** Segments without a space or a number in them are passed over. */
+  add({ space, start, count }: IdSegment): void {
+    if (!space || !(count > 0)) return
+    const runs = this.runs.get(space) ?? []
+    this.runs.set(space, [...runs, { next: start, end: start + count }])
+  }
+
+  available(space: string): number {
+    return (this.runs.get(space) ?? []).reduce((sum, { next, end }) => sum + end - next, 0)
+  }
+
+  take(space: string): number {
+    const run = this.runs.get(space)?.find(({ next, end }) => next < end)
+    if (!run) throw new IdSpaceExhaustedError(space)
+    const id = run.next++
+    if (this.available(space) < this.lowWatermark) void this.request(space)
+    return id
+  }
+
+  refill(spaces: readonly string[]): void {
+    for (const space of spaces) if (this.available(space) < this.lowWatermark) void this.request(space)
+  }
+
+  /** Asks until that many are there; false when the service has no more. */
+  async ensure(space: string, count: number): Promise<boolean> {
+    while (this.available(space) < count) if (!(await this.request(space))) return false
+    return true
+  }
+
+  /** One request for each space at a time. */
+  request(space: string): Promise<boolean> {
+    const running = this.requests.get(space)
+    if (running) return running
+    const request = this.ask(space).finally(() => this.requests.delete(space))
+    this.requests.set(space, request)
+    return request
+  }
+
+  /** After a reconnection: answers that were on their way may never come. */
+  askAgain(): void {
+    this.interruption.end()
+    this.interruption = new Interruption()
+  }
+
+  private async ask(space: string): Promise<boolean> {
+    if (!this.adapter.requestIdSegment) return false
+    try {
+      const asked = this.adapter.requestIdSegment(space).then((segment) => ({ segment }))
+      const answer = await Promise.race([asked, this.interruption.promise])
+      if (!answer) return await this.ask(space)
+      if (!answer.segment) return false
+      const before = this.available(space)
+      this.add({ ...answer.segment, space: answer.segment.space ?? space })
+      return this.available(space) > before
+    } catch {
+      // A later shortage asks again.
+      return false
+    }
+  }
+}

@@ -1,0 +1,44 @@
+export type {
+  AssetPort,
+  BaseVersionMessage,
+  CollaborationAdapter,
+  EndReason,
+  Holder,
+  IdSegment,
+  LeaseDenial,
+  LeaseGrant,
+  LeasePort,
+  LeaseRequest,
+  ParticipantPresence,
+  PresenceSelection,
+  ServiceMessage,
+  SharedTransaction,
+  Submission,
+  SubmissionReply,
+} from './adapter'
+export { negotiateReplayProtocol } from './adapter'
+export { AssetChannel, type AssetStore, type AssetUpload } from './asset-channel'
+export { type BaseVersion, type BaseVersionCursor, createBaseVersionCursor } from './base-version'
+export {
+  CoauthoringClient,
+  type CoauthoredDocument,
+  type CoauthoringOptions,
+  type EditOutcome,
+  type Rejection,
+  type ReplayTransaction,
+  type SharedEdit,
+  type SharedMedia,
+} from './coauthoring-client'
+export { IdPool, IdSpaceExhaustedError } from './id-pool'
+export { type Arbitration, type Lease, LeaseTable } from './lease-table'
+export {
+  DOCUMENT_SCOPE,
+  normalizeScopes,
+  parseScopeId,
+  scopeCovers,
+  scopeId,
+  ScopeIdError,
+  scopesOverlap,
+  uncoveredScopes,
+} from './scope-id'
+export type { PlannedChange, ReplayableDocument } from './shared-document'

@@ -1,0 +1,203 @@
+import type { SharedTransaction } from './adapter'
+import { scopesOverlap } from './scope-id'
+
+/** What a transaction would do to the document as it stands. */
+export interface PlannedChange<Result = unknown> {
+  /** The parts that its author has to hold. */
+  readonly scopes: readonly string[]
+  /** The single things that it sets or needs, named like scopes, but finer. */
+  readonly details: readonly string[]
+  readonly isNoop?: boolean
+  carryOut(origin: 'local' | 'remote'): Result
+}
+
+/** A document that can go back to earlier states. */
+export interface ReplayableDocument<Transaction, Result = unknown> {
+  /** The same transaction on the same document gives the same document everywhere, or throws everywhere. */
+  plan(transaction: Transaction): PlannedChange<Result>
+  /** Names the present state. */
+  checkpoint(): number
+  restore(checkpoint: number): void
+  dropCheckpoint(checkpoint: number): void
+  /** Whoever watches the document hears of all changes that are made within as one. */
+  batch(change: () => void): void
+}
+
+/** A change of this participant that the service hasn't sent back yet. */
+export interface LocalChange<Transaction> {
+  readonly transaction: Transaction
+  readonly scopes: readonly string[]
+  readonly details: readonly string[]
+  /** Set while the document contains it: the state behind it. */
+  after?: number | undefined
+}
+
+interface ServiceChange<Transaction> {
+  readonly transaction: Transaction
+  readonly isOwn: boolean
+}
+
+export interface SharedDocumentEvents<Transaction, Local> {
+  /** Before another participant's change is applied. `stale` are local changes of the same things. */
+  onRemote?(transaction: Transaction, stale: readonly Local[]): void
+  /** The service's change couldn't be carried out, here as everywhere. */
+  onSkipped(transaction: Transaction, error: unknown, isOwn: boolean): void
+  /** A local change no longer fits the document. */
+  onUnfit(change: Local, error: unknown): void
+  onSettled(change: Local, revision: number): void
+}
+
+const hasSameStamps = (a: SharedTransaction, b: SharedTransaction) =>
+  a.timestamp === b.timestamp && a.actorId === b.actorId && a.actorName === b.actorName
+
+/**
+ * Keeps a document at: the service's transactions in the order of their revisions, then the local ones that are still
+ * on their way. So all participants end with the same document, in whatever order messages arrive.
+ */
+export class SharedDocument<Transaction extends SharedTransaction, Result, Local extends LocalChange<Transaction>> {
+  /** In the order in which they were made. */
+  readonly local: Local[] = []
+  /** The state that the service has confirmed. */
+  private confirmed: number
+  private readonly early = new Map<number, ServiceChange<Transaction>>()
+  private isAdvancing = false
+
+  constructor(
+    private readonly document: ReplayableDocument<Transaction, Result>,
+    public revision: number,
+    private readonly events: SharedDocumentEvents<Transaction, Local>,
+  ) {
+    this.confirmed = document.checkpoint()
+  }
+
+  /** Whether a later transaction waits for an earlier one. */
+  get hasGap(): boolean {
+    return this.early.size > 0
+  }
+
+  perform(change: Local, planned: PlannedChange<Result>): Result {
+    const result = planned.carryOut('local')
+    change.after = this.document.checkpoint()
+    this.local.push(change)
+    return result
+  }
+
+  /** Takes a transaction of the service, once, and applies it when all before it are there. */
+  receive(revision: number, transaction: Transaction, isOwn: boolean): void {
+    if (!Number.isSafeInteger(revision)) throw new Error('Invalid service revision')
+    if (revision <= this.revision) return
+    const known = this.early.get(revision)
+    if (known && known.transaction.id !== transaction.id) throw new Error(`Conflicting service revision ${revision}`)
+    this.early.set(revision, { transaction, isOwn })
+    this.advance()
+  }
+
+  private advance(): void {
+    // A listener may bring the next one.
+    if (this.isAdvancing) return
+    this.isAdvancing = true
+    try {
+      for (;;) {
+        const next = this.early.get(this.revision + 1)
+        if (!next) return
+        this.early.delete(++this.revision)
+        if (next.isOwn) this.confirmOwn(next.transaction)
+        else this.applyRemote(next.transaction)
+      }
+    } finally {
+      this.isAdvancing = false
+    }
+  }
+
+  private confirmOwn(transaction: Transaction): void {
+    const index = this.local.findIndex((one) => one.transaction.id === transaction.id)
+    const own = this.local[index]
+    if (index === 0 && own!.after !== undefined && hasSameStamps(own!.transaction, transaction)) {
+      this.local.shift()
+      this.document.dropCheckpoint(this.confirmed)
+      this.confirmed = own!.after
+      own!.after = undefined
+    } else {
+      this.document.batch(() => {
+        this.rewind()
+        if (own) this.local.splice(index, 1)
+        this.confirm(transaction, true)
+        this.replay()
+      })
+    }
+    if (own) this.events.onSettled(own, this.revision)
+  }
+
+  private applyRemote(transaction: Transaction): void {
+    this.document.batch(() => {
+      this.rewind()
+      this.confirm(transaction, false)
+      this.replay()
+    })
+  }
+
+  /** Carries out a transaction on the confirmed state, and confirms what comes of it. */
+  private confirm(transaction: Transaction, isOwn: boolean): void {
+    try {
+      const planned = this.document.plan(transaction)
+      if (!isOwn) {
+        const stale = this.local.filter(({ details }) => scopesOverlap(details, planned.details))
+        this.events.onRemote?.(transaction, stale)
+      }
+      planned.carryOut('remote')
+    } catch (error) {
+      this.events.onSkipped(transaction, error, isOwn)
+    }
+    this.document.dropCheckpoint(this.confirmed)
+    this.confirmed = this.document.checkpoint()
+  }
+
+  /** Takes local changes back. */
+  withdraw(changes: readonly Local[]): void {
+    const taken = changes.filter((change) => this.local.includes(change))
+    if (taken.length === 0) return
+    const isIn = taken.some(({ after }) => after !== undefined)
+    if (!isIn) return this.drop(taken)
+    this.document.batch(() => {
+      this.rewind()
+      this.drop(taken)
+      this.replay()
+    })
+  }
+
+  /** Without rebuilding the document: for use while it is being rebuilt. */
+  drop(changes: readonly Local[]): void {
+    for (const change of changes) {
+      const index = this.local.indexOf(change)
+      if (index >= 0) this.local.splice(index, 1)
+    }
+  }
+
+  private rewind(): void {
+    const applied = this.local.filter(({ after }) => after !== undefined)
+    if (applied.length === 0) return
+    this.document.restore(this.confirmed)
+    for (const change of applied) {
+      this.document.dropCheckpoint(change.after!)
+      change.after = undefined
+    }
+  }
+
+  private replay(): void {
+    for (const change of Array.from(this.local)) {
+      try {
+        this.document.plan(change.transaction).carryOut('local')
+        change.after = this.document.checkpoint()
+      } catch (error) {
+        this.events.onUnfit(change, error)
+      }
+    }
+  }
+
+  dispose(): void {
+    this.document.dropCheckpoint(this.confirmed)
+    for (const { after } of this.local) if (after !== undefined) this.document.dropCheckpoint(after)
+    this.local.length = 0
+    this.early.clear()
+  }
+}

@@ -1,0 +1,93 @@
+import { DOCUMENT_SCOPE, normalizeScopes, scopeId } from '@/core/collaboration'
+import type { PptxDocument, PptxOperation, PptxTransaction } from '../model'
+
+/** Order, number, sections and visibility of the slides. */
+export const SLIDE_LIST_SCOPE = scopeId(['slides'])
+
+export const slideScope = (slideId: string) => scopeId(['slide', slideId])
+
+/** Whoever changes these hinders nobody: they grow by what each person adds. */
+const FREE_FIELDS: ReadonlySet<string> = new Set(['commentAuthors', 'view'])
+
+/** The parts that somebody has to hold who makes these changes: slides, the list of slides, or everything. */
+export function computeWriteScopes({ operations }: Pick<PptxTransaction, 'operations'>): readonly string[] {
+  return normalizeScopes(
+    operations.flatMap((operation): string[] => {
+      switch (operation.type) {
+        case 'insertSlide':
+        case 'removeSlide':
+          return [SLIDE_LIST_SCOPE, slideScope(operation.slideId)]
+        case 'moveSlide':
+          return [SLIDE_LIST_SCOPE]
+        case 'updateSlide':
+          return [...('hidden' in operation.patch ? [SLIDE_LIST_SCOPE] : []), slideScope(operation.slideId)]
+        case 'updatePresentation': {
+          const fields = Object.keys(operation.patch).filter((field) => !FREE_FIELDS.has(field))
+          if (fields.length === 0) return []
+          return fields.every((field) => field === 'sections') ? [SLIDE_LIST_SCOPE] : [DOCUMENT_SCOPE]
+        }
+        default:
+          return [slideScope(operation.slideId)]
+      }
+    }),
+  )
+}
+
+interface Named {
+  readonly id: string
+}
+
+/** Ids of what differs between two lists. */
+function changedIds(before: readonly Named[] = [], after: readonly Named[] = []): readonly string[] {
+  const old = new Map(before.map((one) => [one.id, one]))
+  const changed = after.filter((one) => old.get(one.id) !== one)
+  const left = new Set(after.map(({ id }) => id))
+  return [...changed, ...before.filter(({ id }) => !left.has(id))].map(({ id }) => id)
+}
+
+const LISTS = ['elements', 'comments', 'animations'] as const
+
+function slideDetails(deck: PptxDocument, operation: Extract<PptxOperation, { readonly type: 'updateSlide' }>) {
+  const { slideId, patch } = operation
+  const slide = deck.slides.find(({ id }) => id === slideId)
+  return Object.entries(patch).flatMap(([field, value]) => {
+    const list = LISTS.find((name) => name === field)
+    if (!list) return [scopeId(['slide', slideId], ['field', field])]
+    const ids = changedIds(slide?.[list], (value ?? []) as readonly Named[])
+    return ids.map((id) => scopeId(['slide', slideId], [list === 'elements' ? 'element' : list, id]))
+  })
+}
+
+/** Every single thing that the changes set, so that two changes of different things are told from a conflict. */
+export function changeDetails(deck: PptxDocument, { operations }: Pick<PptxTransaction, 'operations'>) {
+  const movesSlides = operations.some(({ type }) => type.endsWith('Slide') && type !== 'updateSlide')
+  return operations.flatMap((operation): readonly string[] => {
+    switch (operation.type) {
+      case 'insertSlide':
+      case 'removeSlide':
+        return [slideScope(operation.slideId)]
+      case 'moveSlide':
+        return [scopeId(['slide', operation.slideId], ['place'])]
+      case 'updateSlide':
+        return slideDetails(deck, operation)
+      case 'addElement':
+        return [scopeId(['slide', operation.slideId], ['element', operation.element.id])]
+      case 'removeElement':
+        return [scopeId(['slide', operation.slideId], ['element', operation.elementId])]
+      case 'moveElement':
+        return [scopeId(['slide', operation.slideId], ['element', operation.elementId], ['place'])]
+      case 'updateElement':
+      case 'resizeElement': {
+        const { slideId, elementId } = operation
+        const fields = operation.type === 'resizeElement' ? ['height'] : Object.keys(operation.patch)
+        return fields.map((field) => scopeId(['slide', slideId], ['element', elementId], ['field', field]))
+      }
+      case 'updatePresentation': {
+        const { collection = 'deck', id = 'all', patch } = operation
+        return Object.keys(patch)
+          .filter((field) => !FREE_FIELDS.has(field) && !(field === 'sections' && movesSlides))
+          .map((field) => scopeId(['presentation', collection], ['part', id], ['field', field]))
+      }
+    }
+  })
+}

@@ -1,0 +1,66 @@
+import {
+  CoauthoringClient,
+  type CoauthoringOptions,
+  type CollaborationAdapter,
+  type EditOutcome,
+  type Rejection,
+} from '@/core/collaboration'
+import type { EditorAction } from '../model'
+import type { PptxKernelSession, PptxSessionChange } from '../session'
+import type { ChooseCommentAuthor } from './created-ids'
+import { type DeckTransaction, sharedDeck } from './shared-deck'
+
+/** An edit that didn't get into a shared presentation. */
+export class PptxCollaborationRefusedError extends Error {
+  override readonly name = 'PptxCollaborationRefusedError'
+  readonly code: string
+
+  constructor(readonly rejection: Rejection) {
+    const { refusal = rejection.reason, message } = rejection
+    super(message ?? `The edit was refused: ${refusal}`)
+    this.code = refusal
+  }
+}
+
+export interface DeckCoauthoringOptions extends CoauthoringOptions<PptxSessionChange> {
+  /** Told of every edit that was refused, at once or later. */
+  readonly onRefused?: (error: PptxCollaborationRefusedError) => void
+}
+
+/** An open presentation that several people work on. Edits of its session go this way until it ends. */
+export class CoauthoringSession extends CoauthoringClient<EditorAction, PptxSessionChange> {
+  constructor(
+    session: PptxKernelSession,
+    adapter: CollaborationAdapter<DeckTransaction>,
+    options: DeckCoauthoringOptions = {},
+  ) {
+    if (session.coauthoring) throw new Error('This editor is already co-authoring')
+    const authors = new Map<string, string>()
+    const commentAuthor: ChooseCommentAuthor = (document, authorName, newId) => {
+      const name = authorName ?? options.actorName ?? options.actorId ?? adapter.participantId
+      const known =
+        authors.get(name) ??
+        Object.values(document.commentAuthors ?? {}).find((author) => author.name === name)?.id ??
+        newId()
+      authors.set(name, known)
+      return known
+    }
+    const release = () => detach()
+    super(sharedDeck(session, commentAuthor), adapter, {
+      ...options,
+      onEnded(reason) {
+        release()
+        options.onEnded?.(reason)
+      },
+    })
+    const detach = session.attachCollaboration((actions) => {
+      const { applied, result, done } = this.edit(actions)
+      void done.then((outcome) => this.tellRefusal(outcome, options))
+      return applied ? result : undefined
+    })
+  }
+
+  private tellRefusal(outcome: EditOutcome, { onRefused }: DeckCoauthoringOptions): void {
+    if (outcome.status === 'rejected') onRefused?.(new PptxCollaborationRefusedError(outcome))
+  }
+}

@@ -1,0 +1,69 @@
+import { expect, test } from 'vitest'
+import { TestService } from '../../core/collaboration/service.fixture'
+import { OfficeKernelInstance } from '@/core/kernels'
+import { createKernel } from '@/kernels/pptx'
+import { Deck } from '../../kernels/pptx/kernel.fixture'
+import { dice, randomAction } from '../../kernels/pptx/random-action.fixture'
+import type { EditorAction, PptxDocument } from '../model'
+import { PptxKernelSession } from '../session'
+import { CoauthoringSession, type DeckCoauthoringOptions } from './index'
+
+const bytes = () => Deck.create().kernel.save()
+
+function openDeck(source: Uint8Array) {
+  return PptxKernelSession.open(OfficeKernelInstance.from(createKernel), source.slice(), 'shared')
+}
+
+function join(service: TestService, source: Uint8Array, name: string, options: DeckCoauthoringOptions = {}) {
+  const session = openDeck(source)
+  const client = new CoauthoringSession(session, service.join(name, { baseRevision: 0 }), {
+    leaseIdleMs: 0,
+    ...options,
+  })
+  const run = (...actions: EditorAction[]) => client.edit(actions)
+  return { name, session, client, run }
+}
+
+const contentOf = (document: PptxDocument) => JSON.parse(JSON.stringify(document)) as unknown
+
+test.each([1, 2, 3, 4, 5, 6, 7, 8])('three people end with the same presentation (%i)', async (seed) => {
+  const roll = dice(seed)
+  const service = new TestService({ format: 'pptx', random: () => roll(2 ** 30) / 2 ** 30 })
+  const source = bytes()
+  const errors: unknown[] = []
+  const people = ['ann', 'bob', 'cid'].map((name) =>
+    join(service, source, name, { onError: (error) => errors.push(error) }),
+  )
+  const outcomes: Promise<{ readonly status: string }>[] = []
+  const away = new Set<string>()
+  for (let step = 0; step < 120; step++) {
+    const { name, session, run } = people[roll(3)]!
+    if (roll(3) > 0) outcomes.push(run(randomAction(session.peekDocument(), roll)).done)
+    for (let moves = roll(6); moves > 0; moves--) {
+      service.step()
+      await Promise.resolve()
+    }
+    if (roll(20) === 0 && !away.has(name)) {
+      service.disconnect(name)
+      away.add(name)
+      if (roll(2)) service.expireLeases()
+    } else if (away.has(name) && roll(3) === 0) {
+      service.reconnect(name)
+      away.delete(name)
+    }
+    if (roll(4) === 0) await new Promise((resolve) => setTimeout(resolve))
+  }
+  for (const name of away) service.reconnect(name)
+  await service.settle()
+  const replica = join(service, source, 'late')
+  await service.settle()
+  for (const { session, client } of people) {
+    expect(client.pending).toBe(0)
+    expect(client.revision).toBe(service.revision)
+    expect(contentOf(session.peekDocument())).toEqual(contentOf(replica.session.peekDocument()))
+  }
+  const settled = await Promise.all(outcomes)
+  expect(settled.filter(({ status }) => status === 'acknowledged')).toHaveLength(service.revision)
+  expect(service.revision).toBeGreaterThan(15)
+  expect(errors).toEqual([])
+})

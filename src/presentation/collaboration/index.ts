@@ -1,0 +1,2 @@
+export { CoauthoringSession, type DeckCoauthoringOptions, PptxCollaborationRefusedError } from './coauthoring-session'
+export type { DeckTransaction } from './shared-deck'

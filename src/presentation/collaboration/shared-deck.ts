@@ -1,0 +1,67 @@
+import type { CoauthoredDocument, PlannedChange, ReplayTransaction } from '@/core/collaboration'
+import { type EditorAction, isEditorActionType, type PptxDocument } from '../model'
+import type { PptxKernelSession, PptxSessionChange } from '../session'
+import { changeDetails, computeWriteScopes } from './change-scopes'
+import { checkCreatedIds, type ChooseCommentAuthor, type IdSpace, prepareActions } from './created-ids'
+
+export type DeckTransaction = ReplayTransaction<EditorAction>
+
+/** Whether any text within the intents begins like this. */
+function carries(value: unknown, beginning: string): boolean {
+  if (typeof value === 'string') return value.startsWith(beginning)
+  return typeof value === 'object' && value !== null && Object.values(value).some((one) => carries(one, beginning))
+}
+
+function checkIntents({ intents }: DeckTransaction): void {
+  if (!Array.isArray(intents) || intents.length === 0) throw new Error('A transaction carries at least one intent')
+  for (const [index, intent] of intents.entries()) {
+    if (!isEditorActionType(intent?.type)) {
+      throw new Error(`Intent ${index} has unsupported command type ${String(intent?.type)}`)
+    }
+    if (carries(intent, 'blob:')) {
+      throw new Error(`Intent ${index} carries a blob: URL; media must travel as a data URL`)
+    }
+  }
+}
+
+/** An open presentation as co-authoring sees it. */
+export function sharedDeck(
+  session: PptxKernelSession,
+  commentAuthor: ChooseCommentAuthor,
+): CoauthoredDocument<EditorAction, PptxSessionChange> {
+  return {
+    format: 'pptx',
+    idSpaces: ['slideId', 'shapeId', 'commentId'] satisfies IdSpace[],
+    prepare: (actions, take) => prepareActions(session, actions, take, commentAuthor),
+    plan(transaction): PlannedChange<PptxSessionChange> {
+      checkIntents(transaction)
+      const { id, actorId, timestamp, intents } = transaction
+      const before = session.peekDocument()
+      const planned = session.planEditorActions(intents, { id, actorId, timestamp })
+      const failure = checkCreatedIds(before, documentAfter(session, planned.transaction), intents)
+      if (failure) throw new Error(failure)
+      return {
+        scopes: computeWriteScopes(planned.transaction),
+        details: changeDetails(before, planned.transaction),
+        isNoop: planned.transaction.operations.length === 0,
+        carryOut: (origin) => session.apply(planned.transaction, { origin, trackUndo: false }),
+      }
+    },
+    checkpoint: () => session.checkpoint(),
+    restore: (checkpoint) => session.restoreCheckpoint(checkpoint),
+    dropCheckpoint: (checkpoint) => session.dropCheckpoint(checkpoint),
+    batch: (change) => session.batchChanges(change),
+  }
+}
+
+const CREATING: ReadonlySet<string> = new Set(['insertSlide', 'addElement', 'updateSlide'])
+
+function documentAfter(
+  session: PptxKernelSession,
+  transaction: Parameters<PptxKernelSession['applyTransactionToDocument']>[1],
+): PptxDocument {
+  const document = session.peekDocument()
+  // Most edits make nothing new.
+  if (!transaction.operations.some(({ type }) => CREATING.has(type))) return document
+  return session.applyTransactionToDocument(document, transaction)
+}
