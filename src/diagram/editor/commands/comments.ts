@@ -1,0 +1,149 @@
+import { computed, type ComputedRef, type Ref, ref } from 'vue'
+import { personInitials } from '@/ui/base'
+import { type CommentItem, createCommentThreadOperations } from '@/ui/canvas'
+import type { VsdxComment, VsdxElement } from '../../model'
+import { perEditor } from './per-editor'
+
+/** Where the comments of an element are marked on the page. */
+export interface ElementCommentMarker {
+  readonly elementId: string
+  /** The first one that is still open, else the first one. */
+  readonly comment: VsdxComment
+  readonly count: number
+  readonly allResolved: boolean
+  /** Page pixels of the mark's corner. */
+  readonly left: number
+  readonly top: number
+}
+
+/** What people say about the current page and what stands on it. */
+export interface DrawingComments {
+  /** Those of the selected element if it has any, else all of the page. Threads in order, each followed by its answers. */
+  readonly items: ComputedRef<readonly CommentItem[]>
+  readonly count: ComputedRef<number>
+  readonly markers: ComputedRef<readonly ElementCommentMarker[]>
+  readonly activeId: Ref<string | undefined>
+  /** New threads are about the selected element, else about the page. */
+  add(text: string, parentId?: string): void
+  update(id: string, text: string, isDone: boolean): void
+  remove(id: string): void
+  /** Makes the comment the current one, and selects what it is about. */
+  open(id: string): void
+  openOf(elementId: string): void
+}
+
+interface Owned {
+  readonly comment: VsdxComment
+  /** None for comments on the page itself. */
+  readonly elementId?: string
+}
+
+const HALF_MARKER = 9
+
+export const drawingComments = perEditor((editor): DrawingComments => {
+  const activeId = ref<string>()
+  const ownedBy = ({ id: elementId, comments = [] }: VsdxElement): Owned[] =>
+    comments.map((comment) => ({ comment, elementId }))
+  const all = computed((): readonly Owned[] => {
+    const { value: page } = editor.page
+    if (!page) return []
+    return [...(page.comments ?? []).map((comment) => ({ comment })), ...page.elements.flatMap(ownedBy)]
+  })
+  const shown = computed(() => {
+    const [element] = editor.selection.elements.value
+    return element?.comments?.length ? ownedBy(element) : all.value
+  })
+  const items = computed(() => {
+    const itemOf = ({ id, parentId, text, author, createdAt, resolved }: VsdxComment): CommentItem => ({
+      id,
+      text,
+      authorName: author,
+      initials: personInitials(author),
+      date: createdAt,
+      done: resolved === true,
+      ...(parentId !== undefined && { parentId }),
+    })
+    const comments = shown.value.map(({ comment }) => comment)
+    const known = new Set(comments.map(({ id }) => id))
+    return comments
+      .filter(({ parentId }) => parentId === undefined || !known.has(parentId))
+      .flatMap((first) => [
+        itemOf({ ...first, parentId: undefined }),
+        ...comments.filter(({ parentId }) => parentId === first.id).map(itemOf),
+      ])
+  })
+  const ownerOf = (commentId: string | undefined) => all.value.find(({ comment }) => comment.id === commentId)
+  const target = (owner: Owned | undefined) => (owner?.elementId === undefined ? {} : { elementId: owner.elementId })
+
+  const operations = createCommentThreadOperations<void>({
+    read: () => items.value,
+    write(change) {
+      const pageId = editor.page.value?.id
+      if (pageId === undefined) return
+      if (change.type === 'add') {
+        const { text, parentId } = change
+        const [element] = editor.selection.elements.value
+        const place = parentId !== undefined ? target(ownerOf(parentId)) : element ? { elementId: element.id } : {}
+        const comment: VsdxComment = {
+          id: newCommentId(new Set(all.value.map((one) => one.comment.id))),
+          author: editor.author.value.name,
+          createdAt: new Date().toISOString(),
+          text,
+          ...(parentId !== undefined && { parentId }),
+        }
+        if (editor.run([{ type: 'comment.add', pageId, ...place, comment }])) activeId.value = comment.id
+      } else if (change.type === 'update') {
+        const { id: commentId, text, done } = change
+        const changes = { text, resolved: done }
+        editor.run([{ type: 'comment.update', pageId, ...target(ownerOf(commentId)), commentId, changes }])
+      } else {
+        const place = target(ownerOf(change.id))
+        editor.run(change.ids.map((commentId) => ({ type: 'comment.delete', pageId, ...place, commentId })))
+      }
+    },
+  })
+
+  const comments: DrawingComments = {
+    items,
+    count: computed(() => all.value.length),
+    markers: computed(() =>
+      (editor.page.value?.elements ?? []).flatMap(({ id, kind, hidden, comments: own = [], ...box }) => {
+        if (hidden || !own.length) return []
+        const isLine = kind === 'connector'
+        return [
+          {
+            elementId: id,
+            comment: own.find(({ resolved }) => !resolved) ?? own[0]!,
+            count: own.length,
+            allResolved: own.every(({ resolved }) => resolved),
+            left: box.x + box.width / (isLine ? 2 : 1) - HALF_MARKER,
+            top: box.y + (isLine ? box.height / 2 : 0) - HALF_MARKER,
+          },
+        ]
+      }),
+    ),
+    activeId,
+    add: (text, parentId) => operations.add(text, parentId),
+    update: (id, text, isDone) => operations.update(id, text, isDone),
+    remove: (id) => operations.remove(id),
+    open(id) {
+      activeId.value = id
+      const elementId = ownerOf(id)?.elementId
+      const isSelected = elementId !== undefined && editor.selection.elementIds.value.includes(elementId)
+      if (elementId !== undefined && !isSelected) editor.selection.select([elementId])
+    },
+    openOf(elementId) {
+      const own = all.value.filter((one) => one.elementId === elementId).map(({ comment }) => comment)
+      const wanted = own.find(({ resolved }) => !resolved) ?? own[0]
+      editor.dock.right.value = 'comments'
+      if (wanted) comments.open(wanted.id)
+    },
+  }
+  return comments
+})
+
+let made = 0
+function newCommentId(taken: ReadonlySet<string>): string {
+  const id = `comment-${Date.now().toString(36)}-${++made}`
+  return taken.has(id) ? newCommentId(taken) : id
+}

@@ -1,0 +1,113 @@
+import type { Point, VsdxArrow, VsdxConnector, VsdxElement, VsdxPage } from '../../model'
+import type { DiagramEditor } from '../editor-context'
+import { nearestSide } from './glue'
+import type { ElementIdentity } from './shapes'
+
+const LINE = { stroke: '#4472C4', strokeWidth: 1.5 } as const
+
+/** A connector from the right of the first element to the left of the second; without them, in the middle of the page. */
+export function connectorBetween(
+  page: VsdxPage,
+  [from, to]: readonly VsdxElement[],
+  identity: ElementIdentity,
+  { connectorType, endArrow }: { connectorType: VsdxConnector['connectorType']; endArrow: VsdxArrow },
+): VsdxConnector {
+  const start = from
+    ? { x: from.x + from.width, y: from.y + from.height / 2 }
+    : { x: page.width / 2 - 100, y: page.height / 2 }
+  const end = to ? { x: to.x, y: to.y + to.height / 2 } : { x: start.x + 200, y: start.y }
+  const glued = (element: VsdxElement | undefined) => element !== undefined && element.kind !== 'connector'
+  return {
+    ...identity,
+    kind: 'connector',
+    connectorType,
+    x: start.x,
+    y: start.y,
+    width: end.x - start.x,
+    height: end.y - start.y,
+    // Glued ends have the line made anew, round the corners that it needs.
+    path: glued(from) && glued(to) ? '' : `M ${start.x} ${start.y} L ${end.x} ${end.y}`,
+    ...(glued(from) && { fromShapeId: from!.sourceShapeId }),
+    ...(glued(to) && { toShapeId: to!.sourceShapeId }),
+    ...LINE,
+    endArrow,
+    ...(endArrow === 'none' && { edgeKind: 'line' }),
+    zIndex: page.elements.length,
+  }
+}
+
+function add(editor: DiagramEditor, page: VsdxPage, element: VsdxConnector) {
+  const result = editor.run([{ type: 'element.add', pageId: page.id, element }])
+  if (result && !result.noop) editor.selection.select(result.createdIds)
+}
+
+export function addConnectorElement(
+  editor: DiagramEditor,
+  connectorType: VsdxConnector['connectorType'],
+  endArrow: VsdxArrow,
+): void {
+  const { value: page } = editor.page
+  if (!page || editor.isReadOnly.value) return
+  const ends = editor.selection.elements.value.filter(({ kind }) => kind !== 'connector')
+  add(editor, page, connectorBetween(page, ends, editor.nextIdentity('connector'), { connectorType, endArrow }))
+}
+
+export const addConnector = (editor: DiagramEditor): void => addConnectorElement(editor, 'elbow', 'triangle')
+export const addLine = (editor: DiagramEditor): void => addConnectorElement(editor, 'straight', 'none')
+
+/** A connector that was drawn on the page. Sites are connection points of the element, or its sides when it has none. */
+export interface DrawnConnector {
+  readonly x: number
+  readonly y: number
+  readonly width: number
+  readonly height: number
+  readonly fromElementId?: string
+  readonly fromConnectionSite?: number
+  readonly fromConnectionPosition?: Point
+  readonly toElementId?: string
+  readonly toConnectionSite?: number
+  readonly toConnectionPosition?: Point
+  /** A plain line has no arrowhead and runs straight. */
+  readonly isLine?: boolean
+}
+
+function gluedEnd(page: VsdxPage, end: 'from' | 'to', drawn: DrawnConnector) {
+  const element = page.elements.find(({ id }) => id === drawn[`${end}ElementId`])
+  if (!element) return {}
+  const position = drawn[`${end}ConnectionPosition`]
+  const site = drawn[`${end}ConnectionSite`]
+  const hasPoint = element.kind === 'shape' && site !== undefined && element.connectionPoints?.[site] !== undefined
+  const side = position ? nearestSide(position) : site
+  return {
+    [`${end}ShapeId`]: element.sourceShapeId,
+    ...(side !== undefined && { [`${end}ConnectionSite`]: side }),
+    ...(position && { [`${end}ConnectionPosition`]: position }),
+    ...(hasPoint && { [`${end}ConnectionPointIndex`]: site }),
+  }
+}
+
+/** The connector that a gesture draws; its line is made when it is added. */
+export function connectorFromGesture(page: VsdxPage, drawn: DrawnConnector, identity: ElementIdentity): VsdxConnector {
+  const { x, y, width, height, isLine = false } = drawn
+  return {
+    ...identity,
+    kind: 'connector',
+    connectorType: isLine ? 'straight' : 'elbow',
+    x,
+    y,
+    width,
+    height,
+    path: '',
+    ...gluedEnd(page, 'from', drawn),
+    ...gluedEnd(page, 'to', drawn),
+    ...LINE,
+    ...(isLine ? { edgeKind: 'line' } : { endArrow: 'triangle' }),
+    zIndex: page.elements.length,
+  }
+}
+
+export function addConnectorFromGesture(editor: DiagramEditor, drawn: DrawnConnector): void {
+  const { value: page } = editor.page
+  if (!page || editor.isReadOnly.value) return
+  add(editor, page, connectorFromGesture(page, drawn, editor.nextIdentity('connector')))
+}

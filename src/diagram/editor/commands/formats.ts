@@ -1,0 +1,151 @@
+import { type ShallowRef, shallowRef } from 'vue'
+import type { VsdxElement, VsdxElementChanges, VsdxShape, VsdxTextFormat, VsdxTextMargins } from '../../model'
+import { VSDX_TEXT_MARGINS } from '../../model'
+import type { DiagramEditor } from '../editor-context'
+import { perEditor } from './per-editor'
+
+const LABEL_MARGINS = { left: 5, right: 5, top: 2, bottom: 2 }
+
+export const marginsOf = (element: VsdxElement): Required<VsdxTextMargins> => ({
+  ...(element.kind === 'connector' ? LABEL_MARGINS : VSDX_TEXT_MARGINS),
+  ...(element.kind !== 'image' && element.textMargins),
+})
+
+export const normalizeStrokeWidth = (width: number): number => (Number.isFinite(width) ? Math.max(0, width) : 0)
+
+/** Changes every selected element for which there are changes, as one step. */
+export function formatSelection(
+  editor: DiagramEditor,
+  changesOf: (element: VsdxElement) => VsdxElementChanges | undefined,
+): void {
+  const pageId = editor.page.value?.id
+  if (pageId === undefined || editor.isReadOnly.value) return
+  const actions = editor.selection.elements.value.flatMap((element) => {
+    const changes = changesOf(element)
+    if (!changes) return []
+    const { strokeWidth } = changes
+    const normalized =
+      strokeWidth === undefined ? changes : { ...changes, strokeWidth: normalizeStrokeWidth(strokeWidth) }
+    return [{ type: 'element.update', pageId, elementId: element.id, changes: normalized } as const]
+  })
+  if (actions.length) editor.run(actions)
+}
+
+/** The same changes for all; a field given as undefined is removed. */
+export const patchSelection = (editor: DiagramEditor, changes: VsdxElementChanges): void =>
+  formatSelection(editor, () => changes)
+
+export const patchShapes = (editor: DiagramEditor, changes: VsdxElementChanges): void =>
+  formatSelection(editor, ({ kind }) => (kind === 'shape' ? changes : undefined))
+
+export const patchConnectors = (editor: DiagramEditor, changes: VsdxElementChanges): void =>
+  formatSelection(editor, ({ kind }) => (kind === 'connector' ? changes : undefined))
+
+/** Fields given as undefined fall back to what the text would have by itself. */
+export function patchTextFormat(editor: DiagramEditor, changes: VsdxTextFormat): void {
+  formatSelection(editor, (element) => {
+    if (element.kind === 'image') return undefined
+    const merged = { ...element.textFormat, ...changes }
+    const textFormat = Object.fromEntries(Object.entries(merged).filter(([, value]) => value !== undefined))
+    return { textFormat }
+  })
+}
+
+export function patchTextBackground(editor: DiagramEditor, color: string): void {
+  const isNone = /^(none|transparent)$/i.test(color)
+  const changes = { textBackground: isNone ? 'none' : color, textBackgroundOpacity: isNone ? 0 : 1 }
+  formatSelection(editor, ({ kind }) => (kind === 'image' ? undefined : changes))
+}
+
+export function patchTextMargin(editor: DiagramEditor, side: keyof VsdxTextMargins, pixels: number): void {
+  const margin = Number.isFinite(pixels) ? Math.max(0, pixels) : 0
+  formatSelection(editor, (element) =>
+    element.kind === 'image' ? undefined : { textMargins: { ...marginsOf(element), [side]: margin } },
+  )
+}
+
+/** Drawn from its new type from now on, no more from a master's outline. */
+export const changeShape = (editor: DiagramEditor, shapeType: string, name: string): void =>
+  patchShapes(editor, {
+    shapeType,
+    name,
+    cornerRadius: undefined,
+    masterId: undefined,
+    geometry: undefined,
+    path: undefined,
+    sourceStencilId: undefined,
+    sourceMasterId: undefined,
+    sourceMasterGuid: undefined,
+  })
+
+/** One side of the selected elements; pictures keep their proportions while that is asked for. */
+export function patchDimension(
+  editor: DiagramEditor,
+  side: 'width' | 'height',
+  pixels: number,
+  keepsRatio: boolean,
+): void {
+  if (!Number.isFinite(pixels)) return
+  const length = Math.max(1, pixels)
+  formatSelection(editor, (element) => {
+    if (element.kind === 'connector') return undefined
+    if (element.kind !== 'image' || !keepsRatio) return { [side]: length }
+    const ratio = element.width / Math.max(1, element.height)
+    return side === 'width' ? { width: length, height: length / ratio } : { width: length * ratio, height: length }
+  })
+}
+
+/** The element whose format the next one that is clicked takes over. */
+export const carriedFormat: (editor: DiagramEditor) => ShallowRef<VsdxElement | undefined> = perEditor(() =>
+  shallowRef<VsdxElement>(),
+)
+
+export function toggleFormatPainter(editor: DiagramEditor): void {
+  const carried = carriedFormat(editor)
+  const [source] = editor.selection.elements.value
+  carried.value = carried.value || source?.kind === 'image' ? undefined : source
+}
+
+const SHAPE_FORMATS = [
+  'fill',
+  'fillOpacity',
+  'fillGradient',
+  'fillPatternCode',
+  'fillBackground',
+  'fillBackgroundOpacity',
+  'shadow',
+  'textFormat',
+  'textAlignment',
+  'verticalAlignment',
+] as const
+const TEXT_FORMATS = ['textMargins', 'textBackground', 'textBackgroundOpacity'] as const
+const LINE_FORMATS = ['stroke', 'strokeWidth', 'strokeOpacity', 'dashPattern', 'linePatternCode'] as const
+const CONNECTOR_FORMATS = ['connectorType', 'startArrow', 'endArrow', 'arrowSize', 'textFormat'] as const
+
+/** What an element takes over from the other: between different kinds only the line. */
+export function paintedFormat(source: VsdxElement, target: VsdxElement): VsdxElementChanges {
+  const own =
+    source.kind !== target.kind || source.kind === 'image'
+      ? []
+      : [...TEXT_FORMATS, ...(source.kind === 'shape' ? SHAPE_FORMATS : CONNECTOR_FORMATS)]
+  const record = source as unknown as Readonly<Record<string, unknown>>
+  return Object.fromEntries([...LINE_FORMATS, ...own].map((name) => [name, record[name]]))
+}
+
+/** Applies the carried format, once. */
+export function applyFormatPainter(editor: DiagramEditor, elementId: string): void {
+  const carried = carriedFormat(editor)
+  const { value: source } = carried
+  const { value: page } = editor.page
+  const target = page?.elements.find(({ id }) => id === elementId)
+  if (!source || !page || !target || target.id === source.id || editor.isReadOnly.value) return
+  carried.value = undefined
+  editor.run([{ type: 'element.update', pageId: page.id, elementId, changes: paintedFormat(source, target) }])
+}
+
+/** The first selected shape, else the first selected connector: what format controls show. */
+export const formattedElement = ({ selection }: DiagramEditor): VsdxElement | undefined =>
+  selection.elements.value.find(({ kind }) => kind === 'shape') ?? selection.elements.value[0]
+
+export const firstShape = ({ selection }: DiagramEditor): VsdxShape | undefined =>
+  selection.elements.value.find((element): element is VsdxShape => element.kind === 'shape')

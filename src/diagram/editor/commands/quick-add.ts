@@ -1,0 +1,146 @@
+import type { Point, VsdxConnector, VsdxElement, VsdxImage, VsdxPage, VsdxShape } from '../../model'
+import type { DiagramEditor } from '../editor-context'
+import { type GrowDirection, nearestConnectionSite } from './glue'
+import type { ElementIdentity } from './shapes'
+
+/** The side that the connector leaves, and the one of the new element at which it arrives. */
+const QUICK_ADD_SITES: Readonly<Record<GrowDirection, readonly [from: number, to: number]>> = {
+  up: [0, 2],
+  right: [1, 3],
+  down: [2, 0],
+  left: [3, 1],
+}
+
+const GAP = 80
+const MARGIN = 20
+const CLEARANCE = 20
+/** Places beside the first one, nearest first. */
+const LANES = [0, 1, -1, 2, -2, 3, -3]
+
+/** Where a new element as large as the source stands beside it: in the first lane in which nothing is in its way. */
+export function quickAddPosition(source: VsdxElement, page: VsdxPage, direction: GrowDirection): Point {
+  const { x, y, width, height } = source
+  const isAcross = direction === 'left' || direction === 'right'
+  const sign = direction === 'left' || direction === 'up' ? -1 : 1
+  const first = isAcross ? { x: x + sign * (width + GAP), y } : { x, y: y + sign * (height + GAP) }
+  const clamp = (value: number, most: number) => Math.max(MARGIN, Math.min(most, value))
+  const onPage = (point: Point): Point => ({
+    x: clamp(point.x, page.width - width - MARGIN),
+    y: clamp(point.y, page.height - height - MARGIN),
+  })
+  const obstacles = page.elements.filter((one) => one.kind === 'shape' && !one.hidden && one.id !== source.id)
+  const isFree = (at: Point) =>
+    !obstacles.some(
+      (one) =>
+        at.x < one.x + one.width + CLEARANCE &&
+        at.x + width + CLEARANCE > one.x &&
+        at.y < one.y + one.height + CLEARANCE &&
+        at.y + height + CLEARANCE > one.y,
+    )
+  const step = (isAcross ? height : width) + 2 * CLEARANCE
+  const lanes = LANES.map((lane) =>
+    onPage(isAcross ? { x: first.x, y: first.y + lane * step } : { x: first.x + lane * step, y: first.y }),
+  )
+  return lanes.find(isFree) ?? lanes[0]!
+}
+
+export interface QuickAdd {
+  readonly page: VsdxPage
+  readonly source: VsdxShape | VsdxImage
+  readonly direction: GrowDirection
+  readonly node: ElementIdentity
+  readonly line: ElementIdentity
+  /** The text of a new shape. */
+  readonly text: string
+}
+
+/** An element like the source beside it, and the connector that leads there. */
+export function quickAddNode({ page, source, direction, node, line, text }: QuickAdd): {
+  readonly node: VsdxShape | VsdxImage
+  readonly connector: VsdxConnector
+} {
+  const place = { ...quickAddPosition(source, page, direction), zIndex: page.elements.length }
+  const added = source.kind === 'image' ? likePicture(source, node, place) : likeShape(source, node, place, text)
+  const [from, to] = QUICK_ADD_SITES[direction]
+  const start = nearestConnectionSite(source, from)
+  const end = nearestConnectionSite(added, to)
+  const connector: VsdxConnector = {
+    ...line,
+    kind: 'connector',
+    connectorType: 'elbow',
+    x: start.x,
+    y: start.y,
+    width: end.x - start.x,
+    height: end.y - start.y,
+    path: '',
+    fromShapeId: source.sourceShapeId,
+    toShapeId: node.sourceShapeId,
+    fromConnectionSite: from,
+    toConnectionSite: to,
+    fromConnectionPosition: start.position,
+    toConnectionPosition: end.position,
+    ...(start.index !== undefined && { fromConnectionPointIndex: start.index }),
+    ...(end.index !== undefined && { toConnectionPointIndex: end.index }),
+    stroke: source.stroke ?? '#4472C4',
+    strokeWidth: 1.5,
+    endArrow: 'triangle',
+    zIndex: page.elements.length + 1,
+  }
+  return { node: added, connector }
+}
+
+type Place = Point & { readonly zIndex: number }
+
+const pick = <T extends object, K extends keyof T>(record: T, keys: readonly K[]): Pick<T, K> =>
+  Object.fromEntries(keys.flatMap((key) => (record[key] === undefined ? [] : [[key, record[key]]]))) as Pick<T, K>
+
+function likePicture(source: VsdxImage, identity: ElementIdentity, place: Place): VsdxImage {
+  const same = pick(source, ['relationshipId', 'src', 'opacity', 'imageFit', 'name', 'altText', 'width', 'height'])
+  return { kind: 'image', ...same, ...identity, ...place }
+}
+
+function likeShape(source: VsdxShape, identity: ElementIdentity, place: Place, text: string): VsdxShape {
+  const same = pick(source, [
+    'masterId',
+    'geometry',
+    'connectionPoints',
+    'cornerRadius',
+    'sourceStencilId',
+    'sourceMasterId',
+    'sourceMasterGuid',
+    'name',
+    'width',
+    'height',
+    'textFormat',
+    'textAlignment',
+    'verticalAlignment',
+  ])
+  const { fill = '#D9EAF7', stroke = '#4472C4', strokeWidth = 1.5 } = source
+  const shapeType = source.shapeType || 'roundedRectangle'
+  return { kind: 'shape', shapeType, ...same, ...identity, ...place, fill, stroke, strokeWidth, text }
+}
+
+/** Grows the drawing by one element beside the named or the first selected one, to the right by default. */
+export function addConnectedProcess(
+  editor: DiagramEditor,
+  request?: { readonly elementId: string; readonly direction: GrowDirection },
+): void {
+  const { value: page } = editor.page
+  const source = request
+    ? page?.elements.find(({ id }) => id === request.elementId)
+    : editor.selection.elements.value[0]
+  if (!page || editor.isReadOnly.value || !source || source.kind === 'connector') return
+  const { node, connector } = quickAddNode({
+    page,
+    source,
+    direction: request?.direction ?? 'right',
+    node: editor.nextIdentity(source.kind),
+    line: editor.nextIdentity('connector'),
+    text: editor.i18n.value.t('drawing.shape.newNode'),
+  })
+  const result = editor.run([
+    { type: 'element.add', pageId: page.id, element: node },
+    { type: 'element.add', pageId: page.id, element: connector },
+  ])
+  if (result && !result.noop) editor.selection.select(result.createdIds.slice(0, 1))
+}

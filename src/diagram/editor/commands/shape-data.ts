@@ -1,0 +1,123 @@
+import { createEditorTaskScope, withEditorTaskAbort } from '@/core/artifacts'
+import { failureText } from '@/ui/base'
+import type { ShapeDataField, ShapeDataValue, VsdxAction, VsdxShape } from '../../model'
+import { createVsdxDataBindingActions, type DataTable } from '../../session'
+import type { DataProvider, DiagramEditor } from '../editor-context'
+import { parseVsdxCsv } from './csv'
+import { perEditor } from './per-editor'
+import { drawingText } from './texts'
+
+interface Target {
+  readonly pageId: number
+  readonly elementId: string
+  readonly shape: VsdxShape
+}
+
+function targetOf({ page, selection, isReadOnly }: DiagramEditor): Target | undefined {
+  const [shape] = selection.elements.value
+  const pageId = page.value?.id
+  if (isReadOnly.value || pageId === undefined || shape?.kind !== 'shape') return undefined
+  return { pageId, elementId: shape.id, shape }
+}
+
+/** Adds an empty field to the selected shape. */
+export function addShapeDataField(editor: DiagramEditor): void {
+  const target = targetOf(editor)
+  if (!target) return
+  const { pageId, elementId, shape } = target
+  let number = 1
+  while (shape.shapeData?.[`Property_${number}`]) number++
+  const label = drawingText(editor, 'data.property', { number })
+  const field: ShapeDataField = { name: `Property_${number}`, label, type: 'string', value: '' }
+  editor.run([{ type: 'shape-data.set', pageId, elementId, field }])
+}
+
+/** A typed text as the field's type has it; nothing when it can't be one. */
+export function fieldValue(type: ShapeDataField['type'], raw: string): ShapeDataValue | undefined {
+  if (type === 'boolean') return /^(true|1)$/i.test(raw.trim())
+  if (type !== 'number') return raw
+  const number = Number(raw)
+  return raw.trim() && Number.isFinite(number) ? number : undefined
+}
+
+/** Writes the field back with changes; a data graphic that shows it follows. */
+export function updateShapeDataField(editor: DiagramEditor, field: ShapeDataField): void {
+  const target = targetOf(editor)
+  if (!target) return
+  const { pageId, elementId, shape } = target
+  const actions: VsdxAction[] = [{ type: 'shape-data.set', pageId, elementId, field }]
+  const { dataGraphic: graphic } = shape
+  if (graphic?.fieldName === field.name) {
+    const dataGraphic = { ...graphic, label: field.label, value: field.value }
+    actions.push({ type: 'element.update', pageId, elementId, changes: { dataGraphic } })
+  }
+  editor.run(actions)
+}
+
+export function removeShapeDataField(editor: DiagramEditor, fieldName: string): void {
+  const target = targetOf(editor)
+  if (target) {
+    const { pageId, elementId } = target
+    editor.run([{ type: 'shape-data.remove', pageId, elementId, fieldName }])
+  }
+}
+
+export const DATA_GRAPHICS = ['text', 'bar', 'icon', 'color'] as const
+export type DataGraphicKind = (typeof DATA_GRAPHICS)[number]
+
+/** Shows the field beside the shape, or by its colour. */
+export function applyDataGraphic(editor: DiagramEditor, field: ShapeDataField, type: DataGraphicKind): void {
+  const target = targetOf(editor)
+  if (!target) return
+  const { pageId, elementId } = target
+  const dataGraphic = { type, fieldName: field.name, label: field.label, value: field.value }
+  const changes = { dataGraphic, ...(type === 'color' && { fill: dataColor(field.value) }) }
+  editor.run([{ type: 'element.update', pageId, elementId, changes }])
+}
+
+export function removeDataGraphic(editor: DiagramEditor): void {
+  const target = targetOf(editor)
+  if (target) {
+    const { pageId, elementId } = target
+    editor.run([{ type: 'element.update', pageId, elementId, changes: { dataGraphic: undefined } }])
+  }
+}
+
+/** Green above 0, red for other numbers, blue for what is no number. */
+export function dataColor(value: ShapeDataValue): string {
+  const number = typeof value === 'string' && !value.trim() ? Number.NaN : Number(value)
+  return Number.isFinite(number) ? (number > 0 ? '#C6E0B4' : '#F8CBAD') : '#D9EAF7'
+}
+
+const refreshes = perEditor(() => createEditorTaskScope())
+
+/** Writes the table's rows into the shapes that its first column names. */
+export function applyExternalData(editor: DiagramEditor, table: DataTable): void {
+  const actions = createVsdxDataBindingActions(editor.pages.value, table)
+  const say = (key: string, values?: Readonly<Record<string, unknown>>) =>
+    editor.notify(drawingText(editor, `data.${key}`, values))
+  if (!actions.length) say('noneMatched', { column: table.columns[0] ?? '' })
+  else if (editor.run(actions)) {
+    const shapes = new Set(actions.map((action) => ('elementId' in action ? action.elementId : ''))).size
+    say('updated', { count: shapes })
+  }
+  editor.dock.right.value = 'shape-data'
+}
+
+async function loadTable(editor: DiagramEditor, load: () => DataTable | Promise<DataTable>): Promise<void> {
+  const signal = refreshes(editor).begin()
+  const session = editor.session.value
+  const isCurrent = () => !signal.aborted && editor.session.value === session && !editor.isReadOnly.value
+  try {
+    const table = await withEditorTaskAbort(Promise.resolve(load()), signal)
+    if (isCurrent()) applyExternalData(editor, table)
+  } catch (error) {
+    if (isCurrent()) editor.notify(failureText(editor.i18n.value, error, 'vsdx'))
+  }
+}
+
+export const importDataFile = (editor: DiagramEditor, file: File): Promise<void> =>
+  loadTable(editor, async () => parseVsdxCsv(await file.text()))
+
+export const refreshExternalData = (editor: DiagramEditor, provider: DataProvider): Promise<void> =>
+  loadTable(editor, () => provider.refresh())

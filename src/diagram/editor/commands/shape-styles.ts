@@ -1,0 +1,72 @@
+import type { RibbonGalleryItem } from '@/ui/shell'
+import type { VsdxTheme } from '../../model'
+import type { DiagramEditor } from '../editor-context'
+import { formatSelection } from './formats'
+import { hexColor } from './themes'
+
+/** Paints that go together. */
+export interface ShapeStyle {
+  readonly id: string
+  readonly fill: string
+  readonly stroke: string
+  readonly text: string
+}
+
+const ACCENTS = ['accent1', 'accent2', 'accent3', 'accent4', 'accent5'] as const
+const USUAL = ['#4472C4', '#ED7D31', '#A5A5A5', '#FFC000', '#5B9BD5']
+
+/** With a share of white in it, or of black when the share is below 0. */
+function tinted(color: string, share: number): string {
+  const channels = [1, 3, 5].map((at) => {
+    const value = parseInt(color.slice(at, at + 2), 16)
+    const mixed = share > 0 ? value + (255 - value) * share : value * (1 + share)
+    return Math.round(mixed).toString(16).padStart(2, '0')
+  })
+  return `#${channels.join('').toUpperCase()}`
+}
+
+/** Dark text on light colours, white text on dark ones. */
+function textOn(color: string): string {
+  const [red, green, blue] = [1, 3, 5].map((at) => parseInt(color.slice(at, at + 2), 16)) as [number, number, number]
+  return (red * 299 + green * 587 + blue * 114) / 1000 > 150 ? '#1F1F1F' : '#FFFFFF'
+}
+
+/** Plain, then soft and strong ones in the theme's colours. */
+export function shapeStyles(theme: VsdxTheme | undefined): readonly ShapeStyle[] {
+  const accents = ACCENTS.map((slot, place) => hexColor(theme?.colors[slot], USUAL[place]!).toUpperCase())
+  return [
+    { id: 'plain', fill: '#FFFFFF', stroke: '#000000', text: '#1F1F1F' },
+    ...accents.slice(0, 3).map((color, place) => ({
+      id: `soft-${place}`,
+      fill: tinted(color, 0.8),
+      stroke: color,
+      text: '#1F1F1F',
+    })),
+    ...accents.slice(0, 4).map((color, place) => ({
+      id: `strong-${place}`,
+      fill: color,
+      stroke: tinted(color, -0.25),
+      text: textOn(color),
+    })),
+  ]
+}
+
+export const shapeStyleItem = ({ id, fill, stroke, text }: ShapeStyle, label: string): RibbonGalleryItem => ({
+  id,
+  label,
+  background: fill,
+  foreground: text,
+  previewText: 'Aa',
+  previewStyle: {
+    fontSize: '13px',
+    fontWeight: 600,
+    boxShadow: `0 0 0 99px ${fill}`,
+    outline: `1.5px solid ${stroke}`,
+  },
+})
+
+export const applyShapeStyle = (editor: DiagramEditor, { fill, stroke, text }: ShapeStyle): void =>
+  formatSelection(editor, (element) => {
+    if (element.kind === 'connector') return { stroke }
+    return element.kind === 'shape' ? { fill, stroke, textFormat: { ...element.textFormat, color: text } } : undefined
+  })

@@ -1,0 +1,113 @@
+import type { Point, VsdxAction, VsdxElement, VsdxPage, VsdxShape } from '../../model'
+import type { DiagramEditor } from '../editor-context'
+import { nextPageId } from './pages'
+import { drawingText } from './texts'
+
+const WIDTH = 160
+const HEIGHT = 70
+const EDGE = 12
+const CLEARANCE = 8
+const GAP = 24
+
+/** A free place for the shape that stands for a subprocess: beside the anchor, else as far down and right as possible. */
+export function subprocessShapePosition(page: VsdxPage, anchor?: VsdxElement): Point {
+  const maxX = Math.max(EDGE, page.width - WIDTH - EDGE)
+  const maxY = Math.max(EDGE, page.height - HEIGHT - EDGE)
+  // Lanes and frames that fill the page are there to be filled.
+  const obstacles = page.elements.filter(
+    ({ kind, width, height }) =>
+      kind !== 'connector' && width > 0 && height > 0 && width * height < (page.width * page.height) / 2,
+  )
+  const isFree = ({ x, y }: Point) =>
+    x >= EDGE &&
+    x <= maxX &&
+    y >= EDGE &&
+    y <= maxY &&
+    obstacles.every(
+      (one) =>
+        x + WIDTH + CLEARANCE <= one.x ||
+        x >= one.x + one.width + CLEARANCE ||
+        y + HEIGHT + CLEARANCE <= one.y ||
+        y >= one.y + one.height + CLEARANCE,
+    )
+  const wanted: readonly Point[] = anchor
+    ? [
+        { x: anchor.x, y: anchor.y + anchor.height + GAP },
+        { x: anchor.x + anchor.width + GAP, y: anchor.y },
+        { x: anchor.x, y: anchor.y - HEIGHT - GAP },
+        { x: anchor.x - WIDTH - GAP, y: anchor.y },
+      ]
+    : [{ x: page.width / 2 - WIDTH / 2, y: page.height / 2 - HEIGHT / 2 }]
+  const near = wanted.find(isFree)
+  if (near) return near
+  for (const y of steps(maxY)) {
+    for (const x of steps(maxX)) if (isFree({ x, y })) return { x, y }
+  }
+  return { x: Math.min(maxX, Math.max(EDGE, wanted[0]!.x)), y: Math.min(maxY, Math.max(EDGE, wanted[0]!.y)) }
+}
+
+/** From the most to the edge. */
+function steps(most: number): number[] {
+  const values = Array.from({ length: Math.floor((most - EDGE) / GAP) + 1 }, (_, index) => most - index * GAP)
+  return values.at(-1) === EDGE ? values : [...values, EDGE]
+}
+
+/** A page of its own for a part of the flow, and a shape that opens it. Moves the selection there, or begins it empty. */
+export function createSubprocess(editor: DiagramEditor, movesSelection: boolean): void {
+  const { value: page } = editor.page
+  const { value: elementIds } = editor.selection.elementIds
+  if (!page || editor.isReadOnly.value || (movesSelection && !elementIds.length)) return
+  const pages = editor.pages.value
+  const number = pages.filter(({ isBackground }) => !isBackground).length + 1
+  const name = drawingText(editor, 'page.subprocessName', { number })
+  const target: VsdxPage = { id: nextPageId(pages), name, width: page.width, height: page.height, elements: [] }
+  const element: VsdxShape = {
+    ...editor.nextIdentity('subprocess'),
+    kind: 'shape',
+    shapeType: 'flowChartProcess',
+    name: drawingText(editor, 'shape.subprocess'),
+    text: name,
+    ...subprocessShapePosition(page, editor.selection.elements.value[0]),
+    width: WIDTH,
+    height: HEIGHT,
+    fill: '#E2F0D9',
+    stroke: '#548235',
+    strokeWidth: 1.5,
+    zIndex: page.elements.length,
+    hyperlink: linkTo(editor, target),
+  }
+  const pageId = page.id
+  const moves: readonly VsdxAction[] = movesSelection
+    ? [{ type: 'elements.move-to-page', pageId, targetPageId: target.id, elementIds: [...elementIds] }]
+    : []
+  const result = editor.run([{ type: 'page.add', page: target }, ...moves, { type: 'element.add', pageId, element }])
+  if (result && !result.noop) editor.selection.select(result.createdIds)
+}
+
+const linkTo = (editor: DiagramEditor, { id, name }: VsdxPage) => ({
+  targetPageId: id,
+  description: drawingText(editor, 'link.open', { name }),
+})
+
+/** Pages that a shape of the current one can lead to. */
+export const linkablePages = ({ pages, page }: DiagramEditor): readonly VsdxPage[] =>
+  pages.value.filter(({ id, isBackground }) => !isBackground && id !== page.value?.id)
+
+export function linkToPage(editor: DiagramEditor, target: VsdxPage | undefined): void {
+  const pageId = editor.page.value?.id
+  const elementId = editor.selection.elements.value[0]?.id
+  if (!target || pageId === undefined || elementId === undefined || editor.isReadOnly.value) return
+  editor.run([{ type: 'hyperlink.set', pageId, elementId, hyperlink: linkTo(editor, target) }])
+}
+
+/** The first other page. */
+export const linkToExistingSubprocess = (editor: DiagramEditor): void => linkToPage(editor, linkablePages(editor)[0])
+
+export const linkedPageId = ({ selection }: DiagramEditor): number | undefined =>
+  selection.elements.value[0]?.hyperlink?.targetPageId
+
+/** Also readers may follow links. */
+export function followPrimaryLink(editor: DiagramEditor): void {
+  const target = linkedPageId(editor)
+  if (target !== undefined) editor.openPage(target)
+}

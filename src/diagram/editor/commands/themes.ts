@@ -1,0 +1,202 @@
+import { computed, type ComputedRef, type Ref, ref } from 'vue'
+import type { RibbonGalleryItem } from '@/ui/shell'
+import type { VsdxAction, VsdxElement, VsdxPage, VsdxPageTheme, VsdxTheme } from '../../model'
+import type { DiagramEditor } from '../editor-context'
+import { VSDX_BUILT_IN_THEMES } from './built-in-themes'
+import { perEditor } from './per-editor'
+
+const SLOTS = ['dk1', 'lt1', 'accent1', 'accent2', 'accent3', 'accent4', 'accent5', 'accent6', 'dk2', 'lt2']
+/** What things on a page without a theme are painted with. */
+const PLAIN: Readonly<Record<string, string>> = {
+  dk1: '000000',
+  lt1: 'FFFFFF',
+  accent1: '4472C4',
+  accent2: 'ED7D31',
+  accent3: 'A5A5A5',
+  accent4: 'FFC000',
+  accent5: '5B9BD5',
+}
+
+/** The theme and its variant that a page wears; no theme at all looks plain. */
+export interface ThemeLook {
+  readonly theme?: VsdxTheme
+  readonly variant: number
+}
+
+/** Six digits by slot. */
+function colorsOf({ theme, variant }: ThemeLook): ReadonlyMap<string, string> {
+  const own = theme?.colorVariants.find(({ index }) => index === variant)?.colors ?? []
+  const base = theme?.colors ?? PLAIN
+  return new Map(
+    SLOTS.flatMap((slot, place) => {
+      const color = own[place] ?? base[slot]
+      return color && /^[\da-f]{6}$/i.test(color) ? [[slot, color] as const] : []
+    }),
+  )
+}
+
+/** New colours by the old ones, which are written in small letters. */
+export function variantColors(from: ThemeLook, to: ThemeLook): ReadonlyMap<string, string> {
+  const next = colorsOf(to)
+  const map = new Map<string, string>()
+  for (const [slot, color] of colorsOf(from)) {
+    const old = `#${color.toLowerCase()}`
+    const now = next.get(slot)
+    if (now && !map.has(old)) map.set(old, `#${now}`)
+  }
+  return map
+}
+
+const COLOR_FIELDS = new Set(['fill', 'stroke', 'color', 'background', 'fillBackground', 'textBackground'])
+
+/** The record with its colours changed, wherever they stand in it; the same record when none is. */
+export function recolour<T>(record: T, colors: ReadonlyMap<string, string>): T {
+  if (Array.isArray(record)) {
+    const next = record.map((one: unknown) => recolour(one, colors))
+    return next.some((one, index) => one !== record[index]) ? (next as T) : record
+  }
+  if (typeof record !== 'object' || record === null) return record
+  const changes: Record<string, unknown> = {}
+  for (const [name, value] of Object.entries(record)) {
+    const next =
+      typeof value === 'string'
+        ? COLOR_FIELDS.has(name)
+          ? (colors.get(value.toLowerCase()) ?? value)
+          : value
+        : (recolour(value, colors) as unknown)
+    if (next !== value) changes[name] = next
+  }
+  return Object.keys(changes).length ? { ...record, ...changes } : record
+}
+
+function recolouringActions(page: VsdxPage, colors: ReadonlyMap<string, string>): VsdxAction[] {
+  return page.elements.flatMap((element): VsdxAction[] => {
+    const next = recolour(element, colors)
+    if (next === element) return []
+    const changed = (Object.keys(next) as (keyof VsdxElement)[]).filter((name) => next[name] !== element[name])
+    const changes = Object.fromEntries(changed.map((name) => [name, next[name]]))
+    return [{ type: 'element.update', pageId: page.id, elementId: element.id, changes }]
+  })
+}
+
+export interface ThemeControls {
+  /** The variant of the current theme that the page wears for a moment, as long as the pointer rests on it. */
+  readonly previewThemeVariantIndex: Ref<number | undefined>
+  readonly availableThemes: ComputedRef<readonly VsdxTheme[]>
+  readonly activeTheme: ComputedRef<VsdxTheme | undefined>
+  readonly themeGalleryItems: ComputedRef<readonly RibbonGalleryItem[]>
+  readonly activeThemeGalleryId: ComputedRef<string>
+  readonly themeVariantItems: ComputedRef<readonly RibbonGalleryItem[]>
+  readonly activeThemeVariantId: ComputedRef<string>
+  selectThemeGalleryItem(item: Pick<RibbonGalleryItem, 'id'>): void
+  previewThemeVariant(item: Pick<RibbonGalleryItem, 'id'>): void
+  clearThemeVariantPreview(): void
+  selectThemeVariant(item: Pick<RibbonGalleryItem, 'id'>): void
+}
+
+export const hexColor = (digits: string | undefined, fallback: string): string =>
+  digits && /^[\da-f]{6}$/i.test(digits) ? `#${digits}` : fallback
+
+/** The theme that a page names among the available ones. */
+export function pageThemeOf(themes: readonly VsdxTheme[], isEmbedded: boolean, index: number | undefined) {
+  if (index === undefined && !isEmbedded) return undefined
+  const named = themes.find((theme) => theme.index === index)
+  return named ?? (index === 0 ? undefined : themes[0])
+}
+
+/** The themes of the current page. Choosing one repaints what wears its colours, and can be undone as one step. */
+export const themeControls = perEditor((editor): ThemeControls => {
+  const preview = ref<number>()
+  const embedded = computed(() =>
+    (editor.drawing.document.value?.snapshot.document.themes ?? []).filter(
+      ({ colors }) => Object.keys(colors).length > 0,
+    ),
+  )
+  const available = computed(() => (embedded.value.length ? embedded.value : VSDX_BUILT_IN_THEMES))
+  const record = computed((): VsdxPageTheme => editor.page.value?.theme ?? {})
+  const active = computed(() => pageThemeOf(available.value, embedded.value.length > 0, record.value.themeIndex))
+  const look = computed((): ThemeLook => {
+    const { value: theme } = active
+    return { ...(theme && { theme }), variant: record.value.variationColorIndex ?? 0 }
+  })
+
+  function wear(next: ThemeLook, changes: VsdxPageTheme) {
+    preview.value = undefined
+    const { value: page } = editor.page
+    if (!page || editor.isReadOnly.value) return
+    const theme = { ...page.theme, ...changes }
+    editor.run([
+      { type: 'page.update', pageId: page.id, changes: { theme } },
+      ...recolouringActions(page, variantColors(look.value, next)),
+    ])
+  }
+  const numberOf = (id: string, kind: string) => {
+    const [, digits] = new RegExp(`^${kind}:(\\d+)$`).exec(id) ?? []
+    return digits === undefined ? undefined : Number(digits)
+  }
+  const t = (key: string, values?: Readonly<Record<string, unknown>>) => editor.i18n.value.t(`drawing.${key}`, values)
+
+  return {
+    previewThemeVariantIndex: preview,
+    availableThemes: available,
+    activeTheme: active,
+    themeGalleryItems: computed(() => [
+      ...available.value.map(({ name, colorSchemeName, colors, index }, place) => ({
+        id: `theme:${place}`,
+        label: name || colorSchemeName || t('theme.numbered', { number: place + 1 }),
+        background: hexColor(colors.lt1, '#ffffff'),
+        accent: hexColor(colors.accent1, '#4472c4'),
+        foreground: hexColor(colors.dk1, '#111111'),
+        surface: hexColor(colors.accent2, '#ed7d31'),
+        disabled: editor.isReadOnly.value || index === undefined,
+      })),
+      {
+        id: 'theme:none',
+        label: t('theme.none'),
+        background: '#ffffff',
+        accent: '#b7b7b7',
+        foreground: '#222222',
+        surface: '#e7e7e7',
+        disabled: editor.isReadOnly.value,
+      },
+    ]),
+    activeThemeGalleryId: computed(() =>
+      record.value.themeIndex && active.value ? `theme:${available.value.indexOf(active.value)}` : 'theme:none',
+    ),
+    themeVariantItems: computed(() =>
+      (record.value.themeIndex ? (active.value?.colorVariants ?? []) : []).map(({ index, colors }) => ({
+        id: `variant:${index}`,
+        label: t('theme.variant', { number: index + 1 }),
+        background: hexColor(colors[1], '#ffffff'),
+        accent: hexColor(colors[2], '#4472c4'),
+        foreground: hexColor(colors[0], '#111111'),
+        surface: hexColor(colors[3], '#d9e2f3'),
+        disabled: editor.isReadOnly.value,
+      })),
+    ),
+    activeThemeVariantId: computed(() => `variant:${record.value.variationColorIndex ?? 0}`),
+    selectThemeGalleryItem({ id }) {
+      if (id === 'theme:none') return wear({ variant: 0 }, { themeIndex: 0 })
+      const theme = available.value[numberOf(id, 'theme') ?? -1]
+      if (!theme?.index) return
+      wear({ theme, variant: 0 }, { themeIndex: theme.index, variationColorIndex: 0, variationStyleIndex: 0 })
+    },
+    previewThemeVariant: ({ id }) => (preview.value = numberOf(id, 'variant')),
+    clearThemeVariantPreview: () => (preview.value = undefined),
+    selectThemeVariant({ id }) {
+      const variant = numberOf(id, 'variant')
+      const { value: theme } = active
+      if (variant === undefined || !theme?.index) return
+      wear({ theme, variant }, { themeIndex: theme.index, variationColorIndex: variant, variationStyleIndex: variant })
+    },
+  }
+})
+
+/** The page as it is shown: in the variant that is tried out, else as it is. */
+export function recoloured(editor: DiagramEditor, page: VsdxPage): VsdxPage {
+  const { previewThemeVariantIndex: preview, activeTheme } = themeControls(editor)
+  const { value: theme } = activeTheme
+  if (preview.value === undefined || !theme || page.id !== editor.page.value?.id) return page
+  const from = { theme, variant: page.theme?.variationColorIndex ?? 0 }
+  return recolour(page, variantColors(from, { theme, variant: preview.value }))
+}
