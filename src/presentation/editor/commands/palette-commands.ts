@@ -48,6 +48,7 @@ export function buildPaletteCommands({ editor, undo, redo, save, print, find }: 
     ['view.notes', 'view.notes', 'notes', () => (regions.notes.value = !regions.notes.value), isLoaded],
     ['view.sorter', 'view.sorter', 'sorter-view', () => (regions.isSorting.value = true), isLoaded],
     ['view.comments', 'dock.comments', 'comments', () => (regions.dock.value = 'comments'), isLoaded],
+    ['view.format', 'dock.format', 'pane-shape', () => (regions.dock.value = 'format'), isLoaded],
     ['view.objects', 'dock.objects', 'pane-selection', () => (regions.dock.value = 'objects'), isLoaded],
     ['insert.smartArt', 'smartArt.insert', 'layout-hierarchy', () => (panels.open.value = 'smartArt'), isWritable],
     ['arrange.all', 'palette.selectAll', 'pane-selection', selection.selectAll, isLoaded, 'Ctrl+A'],

@@ -1,6 +1,6 @@
 import { type Component, defineAsyncComponent } from 'vue'
 
-export type DockPanelId = 'comments' | 'animations' | 'objects' | 'check' | 'versions'
+export type DockPanelId = 'format' | 'comments' | 'animations' | 'objects' | 'check' | 'versions'
 
 export interface DockPanel {
   readonly id: DockPanelId
@@ -9,6 +9,7 @@ export interface DockPanel {
 
 /** What stands at the right of the slide; the name of each is `pptx.dock.ID`. */
 export const DOCK_PANELS: readonly DockPanel[] = [
+  { id: 'format', component: defineAsyncComponent(() => import('../inspectors/FormatPane.vue')) },
   { id: 'comments', component: defineAsyncComponent(() => import('./CommentsPanel.vue')) },
   { id: 'animations', component: defineAsyncComponent(() => import('./AnimationsPanel.vue')) },
   { id: 'objects', component: defineAsyncComponent(() => import('./ObjectsPanel.vue')) },

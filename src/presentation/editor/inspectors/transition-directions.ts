@@ -1,0 +1,40 @@
+import type { PptxTransition } from '../../model'
+
+const SIDES = ['l', 'r', 'u', 'd'] as const
+const CORNERS = ['lu', 'ru', 'ld', 'rd'] as const
+const AXES = ['horz', 'vert'] as const
+
+/** The ways in which a transition can go, by its type; the first is what it does when the file names none. */
+const DIRECTIONS: Readonly<Record<string, readonly string[]>> = {
+  push: SIDES,
+  wipe: SIDES,
+  cover: [...SIDES, ...CORNERS],
+  pull: [...SIDES, ...CORNERS],
+  strips: CORNERS,
+  blinds: AXES,
+  checker: AXES,
+  comb: AXES,
+  randomBar: AXES,
+  zoom: ['out', 'in'],
+  split: ['out-horz', 'in-horz', 'out-vert', 'in-vert'],
+  wheel: ['4', '1', '2', '3', '8'],
+}
+
+export const directionsOf = (type: string | undefined): readonly string[] => DIRECTIONS[type ?? ''] ?? []
+
+/** Two of the file's attributes are one choice for people. */
+export function directionOf({ type, direction, effectAttributes = {} }: PptxTransition): string {
+  const [usual = ''] = directionsOf(type)
+  if (type === 'wheel') return effectAttributes.spokes ?? usual
+  if (type === 'split') return `${direction ?? 'out'}-${effectAttributes.orient ?? 'horz'}`
+  return direction ?? usual
+}
+
+export function withDirection(transition: PptxTransition, choice: string): PptxTransition {
+  const { effectAttributes, direction: _, ...rest } = transition
+  if (rest.type === 'wheel') return { ...rest, effectAttributes: { ...effectAttributes, spokes: choice } }
+  if (rest.type !== 'split')
+    return { ...rest, direction: choice, effectAttributes: { ...effectAttributes, dir: choice } }
+  const [dir, orient] = choice.split('-') as [string, string]
+  return { ...rest, direction: dir, effectAttributes: { ...effectAttributes, dir, orient } }
+}
