@@ -1,6 +1,6 @@
 import { type Component, defineAsyncComponent } from 'vue'
 
-export type DockPanelId = 'format' | 'comments' | 'animations' | 'objects' | 'check' | 'versions'
+export type DockPanelId = 'format' | 'comments' | 'animations' | 'objects' | 'check' | 'layouts' | 'versions'
 
 export interface DockPanel {
   readonly id: DockPanelId
@@ -14,5 +14,6 @@ export const DOCK_PANELS: readonly DockPanel[] = [
   { id: 'animations', component: defineAsyncComponent(() => import('./AnimationsPanel.vue')) },
   { id: 'objects', component: defineAsyncComponent(() => import('./ObjectsPanel.vue')) },
   { id: 'check', component: defineAsyncComponent(() => import('../checks/CheckPanel.vue')) },
+  { id: 'layouts', component: defineAsyncComponent(() => import('../layouts/LayoutsPanel.vue')) },
   { id: 'versions', component: defineAsyncComponent(() => import('./VersionsPanel.vue')) },
 ]

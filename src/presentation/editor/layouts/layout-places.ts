@@ -36,7 +36,10 @@ export const layoutPlaces = ({ elements }: PptxLayout): readonly LayoutPlace[] =
 
 /** What an edit of the layout sends for its places. */
 export const placeRecords = (places: readonly LayoutPlace[]): PptxLayoutPlaceholder[] =>
-  places.map(({ elementId: _, ...place }) => place)
+  places.map((place) => {
+    const { elementId: _, ...record } = place
+    return record
+  })
 
 /** A place of its own in the middle of the slide. Slides find their texts again by its number. */
 export function newPlace(
