@@ -14,11 +14,18 @@ interface EditingGate {
   prepareEditing?(): Promise<string | undefined> | string | undefined
 }
 
+interface EditingStart {
+  /** Puts the caret into the text, which brings up the keyboard. */
+  readonly focusText?: boolean
+  /** Where in a Markdown source; offsets in UTF-16 units. */
+  readonly markdownSelection?: { readonly start: number; readonly end: number } | undefined
+}
+
 /** Switches a document on a phone from reading to editing, if wanted with the caret in its text. */
 export async function enterEditing(
   workspace: Workspace,
   tab = activeTab(workspace),
-  options: { readonly focusText?: boolean } = {},
+  options: EditingStart = {},
 ): Promise<void> {
   const { state } = workspace
   if (!tab || !state.phone || tab.id !== state.activeId || !formatRow(workspace, tab.format).editable) return
@@ -40,7 +47,7 @@ export async function enterEditing(
   closePhonePanels(workspace)
   await nextTick()
   await nextFrame()
-  if (options.focusText && tab.id === state.activeId) focusText(workspace, tab)
+  if (options.focusText && tab.id === state.activeId) focusText(workspace, tab, options.markdownSelection)
 }
 
 export async function finishEditing(workspace: Workspace, tab: DocumentTab): Promise<void> {
@@ -53,13 +60,16 @@ export function closePhonePanels(workspace: Workspace): void {
   for (const panel of ['ribbon', 'find', 'more', 'textFormat'] as const) showPanel(workspace, panel, false)
 }
 
-/** Puts the caret into the text, which brings up the keyboard. */
-function focusText(workspace: Workspace, tab: DocumentTab): void {
+function focusText(workspace: Workspace, tab: DocumentTab, selection: EditingStart['markdownSelection']): void {
   const word = tab.format === 'docx' ? wordMobileApi(workspace) : undefined
   if (word) {
     if (!word.getSelection()) placeCaretAtEnd(workspace, word)
     word.focus()
-  } else surfaceOf(tab)?.querySelector<HTMLElement>('[contenteditable="true"], textarea')?.focus()
+    return
+  }
+  const { exposed } = workOf(workspace, tab)
+  if (selection) (exposed as { setSelection?(range: object): void } | undefined)?.setSelection?.(selection)
+  surfaceOf(tab)?.querySelector<HTMLElement>('[contenteditable="true"], textarea')?.focus()
 }
 
 const searchFields = [

@@ -1,9 +1,8 @@
 import type { ParagraphFormat, TextFormat, WordPosition, WordSelection } from '@/word/model'
 import { AppFailure } from '../failure'
 import type { AppText } from '../texts'
-import type { DocumentTab } from './document-tab'
 import { surfaceOf } from './document-surface'
-import { activeTab, reportError, revisionOf, type Workspace, workOf } from './workspace'
+import { activeTab, reportError, type Workspace, workOf } from './workspace'
 
 /** What the selected text looks like, as far as it is the same everywhere. */
 export type SelectionFormat = Readonly<TextFormat & Pick<ParagraphFormat, 'listType' | 'alignment' | 'lineSpacing'>>
@@ -141,29 +140,4 @@ export function placeCaretNearPoint(workspace: Workspace, word: WordMobileApi, y
     if (!nearest || distance < nearest.distance) nearest = { paragraph, box, distance }
   }
   if (nearest) placeCaret(word, nearest.paragraph, y <= nearest.box.top + nearest.box.height / 2)
-}
-
-const onText = `${paragraphs}, [data-word-inline-offset-start], [data-word-inline-offset-end], [data-word-caret-offset]`
-const wordSurface = '.qrn-kit-docx-word-page, .qrn-kit-docx-word-canvas__document, .qrn-kit-docx-word-canvas__viewport'
-const notForText = 'button, input, textarea, select, a, [role="dialog"], [data-word-header-footer]'
-
-/** A tap beside the text of a Word document goes to the nearest of it; the canvas itself knows only taps on text. */
-export function onSurfaceClick(workspace: Workspace, event: MouseEvent, tab: DocumentTab): void {
-  const { state } = workspace
-  const { target, clientY } = event
-  if (!state.phone || tab.format !== 'docx' || tab.mobileMode !== 'editing' || tab.id !== state.activeId) return
-  if (!(target instanceof Element) || target.closest(notForText) || !target.closest(wordSurface)) return
-  const word = wordMobileApi(workspace)
-  if (!word) return
-  const hitText = !!target.closest(onText)
-  const revision = revisionOf(tab.editor)
-  const isStillHere = () =>
-    tab.id === state.activeId && tab.mobileMode === 'editing' && revisionOf(tab.editor) === revision
-  setTimeout(() => {
-    if (!isStillHere()) return
-    const focused = document.activeElement
-    if (!(focused instanceof HTMLElement && (focused.isContentEditable || focused.matches('input, textarea'))))
-      word.focus()
-    if (!hitText) requestAnimationFrame(() => isStillHere() && placeCaretNearPoint(workspace, word, clientY))
-  })
 }

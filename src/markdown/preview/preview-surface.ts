@@ -104,6 +104,30 @@ export class PreviewSurface {
     return section && { element: section.element, ...section.place }
   }
 
+  /** The place in the source of what is shown at a point of the screen; at least its line. */
+  offsetAtPoint(clientX: number, clientY: number): number | undefined {
+    const section = this.#sections.findLast(({ element }) => element.getBoundingClientRect().top <= clientY)
+    if (!section) return undefined
+    const range = document.caretRangeFromPoint?.(clientX, clientY)
+    const { place, text, element } = section
+    if (range?.startContainer instanceof Text && element.contains(range.startContainer)) {
+      const { data } = range.startContainer
+      const found = text.indexOf(data.trim())
+      if (data.trim() && found >= 0) {
+        return place.start + found + Math.max(0, range.startOffset - (data.length - data.trimStart().length))
+      }
+    }
+    const line = Math.floor(this.lineAtHeight(clientY)!) - place.line
+    const before = text.split('\n').slice(0, Math.min(Math.max(line, 0), place.lines))
+    return (
+      place.start +
+      Math.min(
+        text.length,
+        before.reduce((sum, { length }) => sum + length + 1, 0),
+      )
+    )
+  }
+
   /** Draws the section of a line, counted from 1, if it isn't drawn yet. */
   sectionAtLine(line: number): void {
     this.#sections.findLast(({ place }) => place.line <= line)?.render?.()

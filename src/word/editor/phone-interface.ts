@@ -1,0 +1,21 @@
+import type { WordPosition } from '@/word/model'
+import type { DocxEditorController } from './editor-context'
+
+/** What the workspace's own tools on phones work on, beside what every host uses. */
+export function createPhoneInterface(editor: DocxEditorController) {
+  const { controller } = editor
+  return {
+    writePort: { dispatchCommand: editor.dispatchLegacyCommand },
+    /** With the formats chosen for the next typed character. */
+    editor: { getSelectionFormat: () => editor.selectionFormat.value },
+    /** Resolves when the picture stands in the text, with the caret behind it. */
+    async insertPicture(
+      file: File,
+      at: WordPosition,
+      { fileName, altText }: { readonly fileName: string; readonly altText: string },
+    ): Promise<void> {
+      const { id: assetId } = await controller.registerMediaAsset(file, { fileName })
+      editor.dispatchLegacyCommand({ type: 'picture.insert', at, assetId, format: { altText } }, { source: 'user' })
+    },
+  }
+}
