@@ -1,24 +1,19 @@
-import type { AiContentTransferStore, AiResourceOptions } from '@/core/ai'
-import { createWordAi, type DocxAiAdapter } from '@/word/ai'
+import type { AiResourceOptions } from '@/core/ai'
+import { createWordAi, type WordAi } from '@/word/ai'
 import type { DocxEditorController } from './editor-context'
 import { createPhoneInterface } from './phone-interface'
 
 /** What the workspace, hosts and connected applications call. */
-export function createExposedEditor(
-  editor: DocxEditorController,
-  aiOptions: () => AiResourceOptions | undefined,
-  aiContentTransfer: () => AiContentTransferStore | undefined,
-) {
+export function createExposedEditor(editor: DocxEditorController, aiOptions: () => AiResourceOptions | undefined) {
   const { controller, snapshot } = editor
-  let ai: DocxAiAdapter | undefined
+  let ai: WordAi | undefined
   const openAi = () => {
-    const [resourceOptions, contentTransfer] = [aiOptions(), aiContentTransfer()]
+    const resourceOptions = aiOptions()
     return (ai ??= createWordAi({
       controller,
       isReadOnly: () => editor.readonlySurface.value,
-      reveal: ({ blockId }) => editor.revealBlock(blockId),
+      reveal: editor.revealBlock,
       ...(resourceOptions && { resourceOptions }),
-      ...(contentTransfer && { contentTransfer }),
     }))
   }
   return {
