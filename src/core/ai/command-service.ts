@@ -247,8 +247,10 @@ export class AiCommandService<Context = unknown> {
       })
     }
     const [{ type, run }] = rows as [AiCommand<Context>]
-    if (!run && type === AI_TRANSFER_CAPTURE_COMMAND_TYPE) return this.#capture(commands[0]!)
-    if (!run && type === AI_TRANSFER_INSERT_COMMAND_TYPE) return this.#insert(commands[0]!, options)
+    // Families without an adapter answer these commands themselves.
+    const isShared = !run && this.#options.transfer !== undefined
+    if (isShared && type === AI_TRANSFER_CAPTURE_COMMAND_TYPE) return this.#capture(commands[0]!)
+    if (isShared && type === AI_TRANSFER_INSERT_COMMAND_TYPE) return this.#insert(commands[0]!, options)
     const writes = rows.filter(({ effect }) => effect === 'write').length
     if (writes && writes < rows.length) throw this.#error('InvalidArgument', this.#texts.separateCalls)
     return writes ? this.#write(commands, options) : this.#read(rows, commands, options.baseRevision)

@@ -1,1 +1,1 @@
-export { createWordAi, type WordAi, type WordAiOptions } from './service'
+export { createWordAi, DocxAiAdapter, type DocxAiAdapterOptions, type DocxAiState, type WordAiContext } from './service'

@@ -1,227 +1,451 @@
-import { type AiCommand, type AiCommandInput, aiError, aiReadCommand } from '@/core/ai'
 import {
-  buildChapterIndex,
+  type AiCommand,
+  type AiCommandInput,
+  type AiContentTransferStore,
+  aiReadCommand,
+  type AiSchema,
+} from '@/core/ai'
+import {
+  checkScanDraft,
   compileFindQuery,
   findBlock,
+  findInlineNode,
   type FindOptions,
-  headerFooterVariant,
-  type WordBlock,
+  paragraphsOf,
+  paragraphText,
+  type TextRange,
   type WordDocument,
 } from '@/word/model'
+import type { FontLineMetrics } from '../layout'
 import type { WordEditorController } from '../session'
-import { blockDetails, readingText, type RowWindow } from './block-records'
-import { contextLists } from './context'
-import { flag, listOf, name, names, oneOf, text, whole } from './schemas'
+import { invalid, refusal } from './errors'
+import { captureContentTransfer } from './host/content-capture'
+import { type BlockReadOptions, readBlocks } from './reading/blocks'
+import { type ContextRequest, readContext } from './reading/context'
+import { contextFields, contextSource } from './reading/context-fields'
+import { readConversionHints, resolveHintLocators } from './reading/conversion-hints'
+import {
+  checkDrawingTextFit,
+  type ElementsRequest,
+  readDrawingElements,
+  requireDrawing,
+  type TextFitRequest,
+} from './reading/drawings'
+import { findForAi, type FindRequest, findScopes } from './reading/find'
+import { readResolvedFormat } from './reading/formats'
+import { estimateLayout } from './reading/layout-estimate'
+import type { DocumentSnapshotStore } from './reading/snapshots'
+import {
+  type HeaderFooterRequest,
+  readDocumentText,
+  readHeaderFooter,
+  readSectionBlocks,
+  type TextRequest,
+} from './reading/text'
+import {
+  auditReferences,
+  readCaptions,
+  readCitationMarkers,
+  readMentions,
+  type ReferenceRequest,
+} from './references/reference-reads'
+import { flag, listOf, name, names, number, oneOf, range, record, section, text, whole } from './schemas'
+import { listSections, type SectionSelector, sectionSummary } from './sections'
+import type { WordAiContext } from './service'
+import { readTemplateSlots } from './templates/template-profile'
 
-const usualCharacters = 24_000
-const usualEntries = 50
-const scopes = ['body', 'header', 'footer', 'footnote', 'endnote'] as const
-type Scope = (typeof scopes)[number]
-
-const invalid = (message: string, path: string) => aiError('InvalidArgument', message, { path })
-
-interface TextRequest extends AiCommandInput {
-  readonly headingId?: string
-  readonly from?: string
-  readonly to?: string
-  readonly maxChars?: number
-  readonly cursor?: string
+export interface ReadPorts {
+  readonly controller: WordEditorController
+  readonly contentTransfer?: AiContentTransferStore
+  readonly getContext: () => WordAiContext
+  readonly budget: number
+  readonly snapshots: DocumentSnapshotStore
+  /** Bytes that the answer of a command may take. */
+  readonly room: (command: AiCommandInput) => number
+  readonly reveal?: (place: { readonly blockId: string }) => unknown
+  readonly fontLineMetrics: () => FontLineMetrics | undefined
 }
 
-/** The blocks that a reading asks for: all, a stretch, or a heading with what stands below it. */
-function blocksToRead(document: WordDocument, { headingId, from, to }: TextRequest): readonly WordBlock[] {
-  const { blocks } = document
-  const indexOf = (id: string, path: string) => {
-    const index = blocks.findIndex((block) => block.id === id)
-    if (index < 0) throw invalid(`${path} names no block of the body: ${id}.`, path)
-    return index
-  }
-  if (headingId === undefined) {
-    const first = from === undefined ? 0 : indexOf(from, 'from')
-    return blocks.slice(first, to === undefined ? undefined : indexOf(to, 'to') + 1)
-  }
-  const { index } = buildChapterIndex(document)
-  const place = index.chapters.findIndex(({ headingBlockId }) => headingBlockId === headingId)
-  if (place < 0) throw invalid(`headingId names no heading: ${headingId}.`, 'headingId')
-  const { level } = index.chapters[place]!
-  const after = index.chapters.slice(place + 1).find((chapter) => chapter.level <= level)
-  const end = after?.headingBlockId === undefined ? undefined : indexOf(after.headingBlockId, 'headingId')
-  return blocks.slice(indexOf(headingId, 'headingId'), end)
+const from = whole('Entry to begin with; the nextFrom of the answer before.')
+const limit = whole('Most entries.', 1, 500)
+const paged = { from, limit }
+const fullContent = flag('Also stores the complete answer as a temporary resource, where the host keeps such.')
+const revision = whole('Revision that was read before; the call fails when the document has moved on.')
+const within = section('Only this section.')
+const labels = names('Caption labels such as "Figure"; those that the document counts without it.')
+const headingLabels = names('Words before heading numbers, such as "Section".')
+
+const contextEntry: AiSchema = {
+  anyOf: [
+    { enum: Object.keys(contextFields) },
+    record(
+      {
+        field: oneOf('What to include.', ...Object.keys(contextFields)),
+        from,
+        limit,
+        summary: flag('Tables without their cells.'),
+        fields: names('Only these fields of each entry.'),
+        marker: { description: 'Only comments that bear this marker.' },
+      },
+      ['field'],
+    ),
+  ],
 }
 
-function readText(document: WordDocument, request: TextRequest) {
-  const entries = readingText(document, blocksToRead(document, request))
-  const start = request.cursor === undefined ? 0 : entries.findIndex(({ id }) => id === request.cursor)
-  if (start < 0) throw invalid('The cursor’s block is gone. Restart without cursor.', 'cursor')
-  const blocks: unknown[] = []
-  let characters = 0
-  let index = start
-  for (; index < entries.length && !(blocks.length && characters >= (request.maxChars ?? usualCharacters)); index++) {
-    blocks.push(entries[index])
-    characters += entries[index]!.text.length
-  }
-  const truncated = index < entries.length
-  return { blocks, characters, total: entries.length, truncated, ...(truncated && { nextCursor: entries[index]!.id }) }
-}
+const MOST_SAMPLES = 20
 
-interface FindRequest extends AiCommandInput, FindOptions {
-  readonly query: string
-  readonly limit?: number
-  readonly scopes?: readonly Scope[]
-  readonly preview?: boolean
-}
-
-/** Texts outside of the body, each with what says where it stands. */
-function* otherTexts(document: WordDocument, wanted: ReadonlySet<string>) {
-  for (const { id: sectionId, ...section } of document.sections) {
-    for (const kind of ['header', 'footer'] as const) {
-      if (!wanted.has(kind)) continue
-      for (const variant of ['default', 'first', 'even'] as const) {
-        const { text: content } = headerFooterVariant(section[kind], variant)
-        if (content) yield { text: content, place: { scope: kind, part: { sectionId, kind, variant } } }
+/** How far a change would reach. Nothing is changed. */
+function countEffects(document: WordDocument, commands: readonly unknown[]) {
+  return {
+    commands: commands.map((value, commandIndex) => {
+      const { type, query, options } = (value ?? {}) as {
+        readonly type?: unknown
+        readonly query?: unknown
+        readonly options?: FindOptions
       }
-    }
+      if (typeof type !== 'string') throw invalid(`effects.count commands[${commandIndex}] has no \`type\`.`)
+      if (type !== 'text.replaceAll') {
+        const message = `effects.count does not measure \`${type}\`: it names what it touches, so its reach is already in the command. Measurable types are text.replaceAll.`
+        throw invalid(message, { commandIndex })
+      }
+      if (typeof query !== 'string' || query === '') {
+        throw invalid(`effects.count commands[${commandIndex}].query is required and must be a non-empty string.`)
+      }
+      const expression = compileFindQuery(query, options)
+      const blockIds: string[] = []
+      let count = 0
+      for (const paragraph of paragraphsOf(document)) {
+        const found = Array.from(paragraphText(paragraph).matchAll(expression)).filter(([match]) => match !== '').length
+        count += found
+        if (found > 0) blockIds.push(paragraph.id)
+      }
+      return {
+        commandIndex,
+        type,
+        count,
+        sampleBlockIds: blockIds.slice(0, MOST_SAMPLES),
+        ...(blockIds.length > MOST_SAMPLES && { sampleTruncated: true }),
+      }
+    }),
+    note: 'Reach only. Nothing was written, so there is no revision and no created IDs here.',
   }
-  for (const kind of ['footnote', 'endnote'] as const) {
-    if (!wanted.has(kind)) continue
-    for (const { id, text: content } of document[`${kind}s`])
-      yield { text: content, place: { scope: kind, [`${kind}Id`]: id } }
-  }
-}
-
-function find(controller: WordEditorController, request: FindRequest) {
-  const { query, limit = usualEntries, preview } = request
-  const searched = request.scopes ?? scopes
-  const wanted = new Set<string>(searched)
-  const body = wanted.has('body') ? controller.findMatches(query, request, limit) : undefined
-  const matches: object[] = (body?.matches ?? []).map(({ blockId, start, end, text: found, preview: around }) => ({
-    scope: 'body',
-    blockId,
-    start,
-    end,
-    text: found,
-    ...(preview && { preview: around }),
-  }))
-  let total = body?.total ?? 0
-  const expression = compileFindQuery(query, request)
-  for (const { text: content, place } of otherTexts(controller.getDocument(), wanted)) {
-    for (const { index, 0: found } of content.matchAll(expression)) {
-      total++
-      if (matches.length >= limit) continue
-      const around = content.slice(Math.max(0, index - 32), index + found.length + 48)
-      matches.push({
-        ...place,
-        start: index,
-        end: index + found.length,
-        text: found,
-        ...(preview && { preview: around }),
-      })
-    }
-  }
-  const truncated = total > matches.length
-  const hint = 'Narrow the query or raise `limit`; `total` counts every match in the document.'
-  return { total, truncated, scopes: searched, matches, ...(truncated && { hint }) }
 }
 
 /** The commands by which connected applications read a Word document. */
-export function wordReadCommands<Context>(
-  controller: WordEditorController,
-  reveal: ((blockId: string) => unknown) | undefined,
-): AiCommand<Context>[] {
-  const read = aiReadCommand<Context>
+export function wordReadCommands(ports: ReadPorts): AiCommand<WordAiContext>[] {
+  const { controller, contentTransfer, snapshots, room, reveal } = ports
+  const read = aiReadCommand<WordAiContext>
   const document = () => controller.getDocument()
+  const references = (
+    type: string,
+    title: string,
+    description: string,
+    optional: Readonly<Record<string, AiSchema>>,
+    answer: (document: WordDocument, request: ReferenceRequest) => unknown,
+  ) =>
+    read(type, {
+      title,
+      description,
+      group: 'references',
+      optional,
+      run: (request) => answer(document(), request as ReferenceRequest),
+    })
   return [
     read('context.get', {
       title: 'Describe the document',
-      description: 'Revision, access and the lists named in include, such as styles, tables or comments.',
+      description:
+        'Revision, access, outline and page layout, and the structures named in include: tables, comments, tracked revisions, styles, references and more.',
       optional: {
-        include: listOf({ enum: Object.keys(contextLists) }, 'Lists to read.'),
-        from: whole('Entry to begin with.'),
-        limit: whole('Most entries of each list.', 1, 500),
+        include: listOf(contextEntry, 'What to include; outline and layout without it.', 0),
+        ...paged,
+        cursor: text('The nextCursor of a page of the answer before, with the same include.'),
+        fullContent,
       },
-      run({ include = [], from = 0, limit = usualEntries }, { context }) {
-        const lists = (include as readonly string[]).map((key) => {
-          const items = contextLists[key]!(controller)
-          const page = items.slice(from as number, (from as number) + (limit as number))
-          const next = (from as number) + page.length
-          return [key, { items: page, total: items.length, from, ...(next < items.length && { nextFrom: next }) }]
-        })
-        return { ...context, selection: controller.getSelection(), ...Object.fromEntries(lists) }
-      },
+      run: (request, { context }) => readContext(contextSource(controller), { ...context }, request as ContextRequest),
     }),
     read('document.text.get', {
       title: 'Read the document',
-      description: 'The body as blocks of text: all of it, a stretch, or the section below a heading.',
+      description:
+        'The text as a list of paragraphs with their styles, piece by piece: all of it, a range, or the section below a heading.',
       group: 'text',
       optional: {
-        headingId: name('Heading whose section is read; document.structure.get lists them.'),
-        from: name('First block.'),
-        to: name('Last block.'),
-        maxChars: whole('Characters after which the answer ends with a block.', 1),
+        range: {
+          description: 'What to read; everything without it.',
+          anyOf: [
+            record({ heading: name('Text of the heading whose section is read.') }, ['heading']),
+            record({ sectionPath: names('Headings from the outermost to the wanted one.') }, ['sectionPath']),
+            record({ fromBlockId: name('First paragraph.'), toBlockId: name('Last paragraph.') }),
+          ],
+        },
+        maxChars: whole('Characters after which the answer ends with a paragraph; 20000 without it.', 1, 200_000),
         cursor: text('The nextCursor of the answer before.'),
       },
-      run: (request) => readText(document(), request),
+      run: (request) => readDocumentText(document(), request as TextRequest, room(request) - 512),
     }),
     read('document.structure.get', {
       title: 'Read the outline',
-      description: 'The headings with their levels, in order.',
+      description: 'The headings of the body with their levels and the number of blocks below each.',
       group: 'text',
-      run: () => ({ headings: controller.getOutline() }),
+      optional: paged,
+      run(request) {
+        const { from: start = 0, limit: most = 500 } = request as ReferenceRequest
+        const sections = listSections(document())
+        const shown = sections.slice(start, start + most)
+        const next = start + shown.length
+        return {
+          revision: document().revision,
+          total: sections.length,
+          from: start,
+          returned: shown.length,
+          ...(next < sections.length && { nextFrom: next }),
+          items: shown.map((one) => ({
+            ...sectionSummary(one),
+            ...(one.paragraph.numbering?.marker.trim() && { marker: one.paragraph.numbering.marker.trim() }),
+            ...(one.parentBlockId && { parentBlockId: one.parentBlockId }),
+            blocks: one.end - one.start,
+          })),
+        }
+      },
+    }),
+    read('section.blocks.get', {
+      title: 'Read the blocks of a section',
+      description: 'The paragraphs and tables below one heading, page by page.',
+      group: 'text',
+      required: { section: section('The section.') },
+      optional: paged,
+      run(request) {
+        const {
+          section: selector,
+          from: start,
+          limit: most,
+        } = request as AiCommandInput & {
+          readonly section: SectionSelector
+          readonly from?: number
+          readonly limit?: number
+        }
+        return readSectionBlocks(document(), selector, start, most)
+      },
     }),
     read('block.get', {
       title: 'Read blocks',
-      description: 'Paragraphs with their formats, and tables with their rows and cells.',
+      description: 'Paragraphs with their runs and formats, and tables with their rows, cells and widths.',
       group: 'text',
       required: { blockIds: names('Paragraphs and tables.') },
-      optional: { rowFrom: whole('First row of tables.'), rowLimit: whole('Most rows.', 1) },
-      run: (request) => ({
-        blocks: blockDetails(document(), request.blockIds as readonly string[], request as RowWindow),
-      }),
+      optional: {
+        includeEffectiveFormat: flag('Adds what styles and tables give to each run.'),
+        summary: flag('Tables without their cells.'),
+        rowFrom: whole('First row of tables.'),
+        rowLimit: whole('Most rows.', 1),
+        fullContent,
+      },
+      run: (request) => readBlocks(document(), request['blockIds'] as readonly string[], request as BlockReadOptions),
     }),
     read('text.find', {
       title: 'Find text',
-      description: 'Matches in the body, headers, footers and notes.',
+      description: 'Matches in the body, headers, footers and notes, with their places.',
       group: 'text',
       required: { query: name('Text to find.') },
       optional: {
         matchCase: flag('Tells capital letters apart.'),
         wholeWord: flag('Only whole words.'),
         useRegExp: flag('The query is a regular expression.'),
-        scopes: listOf({ enum: scopes }, 'Where to search; everywhere without it.'),
+        scopes: listOf({ enum: findScopes }, 'Where to search; everywhere without it.'),
         limit: whole('Most matches.', 1, 500),
         preview: flag('Adds the text around each match.'),
       },
-      run: (request) => find(controller, request as FindRequest),
+      run: (request) => findForAi(document(), request as unknown as FindRequest),
     }),
     read('headerFooter.get', {
-      title: 'Read headers and footers',
-      description: 'Their texts, by section and kind of page.',
+      title: 'Read a header or footer',
+      description:
+        'Read one complete header/footer variant, including rich content, formatting, linkage and footer page-number settings; omitted `sectionId` targets the first section and omitted `variant` targets the default variant.',
       group: 'text',
-      optional: { sectionId: name('Only this section.'), kind: oneOf('Only these.', 'header', 'footer') },
-      run({ sectionId, kind }) {
-        const wanted = new Set(kind === undefined ? ['header', 'footer'] : [kind as string])
-        const parts = [...otherTexts(document(), wanted)].map(({ text: content, place }) => ({
-          ...place,
-          text: content,
-        }))
-        return {
-          parts: parts.filter(
-            ({ part }) => sectionId === undefined || (part as { sectionId: string }).sectionId === sectionId,
-          ),
-        }
+      required: { kind: oneOf('Which.', 'header', 'footer') },
+      optional: { sectionId: name('Section.'), variant: oneOf('Pages.', 'default', 'first', 'even') },
+      run: (request) => readHeaderFooter(document(), request as unknown as HeaderFooterRequest),
+    }),
+    read('format.get', {
+      title: 'Read the format at a place',
+      description: 'What letters and paragraph look like there, styles included, and the styles that it comes from.',
+      group: 'text',
+      required: { blockId: name('Paragraph.') },
+      optional: { offset: whole('UTF-16 units before the place.') },
+      run: ({ blockId, offset }) => readResolvedFormat(document(), blockId as string, offset as number | undefined),
+    }),
+    read('effects.count', {
+      title: 'Count what a change would reach',
+      description: 'How many places text.replaceAll commands would change. Writes nothing.',
+      group: 'text',
+      required: { commands: listOf({ type: 'object' }, 'The commands.') },
+      run: (request) => countEffects(document(), request['commands'] as readonly unknown[]),
+    }),
+    references(
+      'captions.get',
+      'Read captions',
+      'Captions of figures and tables with their numbers and what is wrong with them.',
+      { labels, within, ...paged },
+      readCaptions,
+    ),
+    references(
+      'references.mentions.get',
+      'Read written references',
+      'Places such as "see Figure 3" that name a caption or heading by number, and what each refers to.',
+      { labels, headingLabels, within, includeResolved: flag('Also those that are fields already.'), ...paged },
+      readMentions,
+    ),
+    references(
+      'citation.markers.get',
+      'Read written citations',
+      'Places such as "[1]" that cite by number.',
+      { within, includeResolved: flag('Also those that are fields already.'), ...paged },
+      readCitationMarkers,
+    ),
+    references(
+      'references.audit',
+      'Check references',
+      'How sound fields, captions, written references and bookmarks are, in figures and examples.',
+      { labels, headingLabels, within },
+      (current, request) => auditReferences(current, request, controller.getFieldIssues()),
+    ),
+    read('template.slots.get', {
+      title: 'Read the places of a template',
+      description: 'What a template leaves to its writers, and what of it is still empty.',
+      group: 'templates',
+      required: { profile: name('Key of the template profile.') },
+      optional: paged,
+      run({ profile, from: start, limit: most }) {
+        return readTemplateSlots(document(), profile as string, start as number | undefined, most as number | undefined)
       },
+    }),
+    read('drawing.elements.get', {
+      title: 'Read the elements of a drawing',
+      description: 'Shapes, lines and texts with their places in pixels, page by page.',
+      group: 'objects',
+      required: { drawingId: name('Drawing.') },
+      optional: {
+        expectedRevision: revision,
+        cursor: text('The nextCursor of the answer before.'),
+        limit: whole('Most elements.', 1, 200),
+        maxBytes: whole('Size after which the page ends.', 1),
+        fields: names('Only these fields of each element.'),
+      },
+      run: (request) =>
+        readDrawingElements(
+          requireDrawing(document(), request['drawingId'] as string),
+          document().revision,
+          request as ElementsRequest,
+        ),
+    }),
+    read('drawing.inspect', {
+      title: 'Check a drawing',
+      description:
+        'What lies outside of it, overlaps, or spills out of its box, with ready commands for smaller letters. Changes nothing.',
+      group: 'objects',
+      required: { drawingId: name('Drawing.') },
+      optional: {
+        minFontSizePt: number('Smallest letters that may be proposed, in points.'),
+        suggestFit: flag('Proposes letters that fit.'),
+      },
+      run: (request) =>
+        checkDrawingTextFit(
+          requireDrawing(document(), request['drawingId'] as string),
+          document().revision,
+          request as TextFitRequest,
+        ),
+    }),
+    read('layout.estimate', {
+      title: 'Estimate the layout',
+      description: 'The number of pages, and what is too high or too wide for them.',
+      group: 'layout',
+      run: () => estimateLayout(document(), ports.fontLineMetrics()),
+    }),
+    read('snapshot.capture', {
+      title: 'Note the state of the document',
+      description: 'Remembers texts, tables and comments, so that snapshot.diff can tell later what has changed.',
+      group: 'review',
+      run: () => snapshots.capture(document()),
+    }),
+    read('snapshot.diff', {
+      title: 'Compare with a noted state',
+      description: 'What was added, removed, changed or moved since.',
+      group: 'review',
+      required: { snapshotId: name('As snapshot.capture gave it.') },
+      run: ({ snapshotId }) => snapshots.diff(document(), snapshotId as string),
+    }),
+    read('scan.check', {
+      title: 'Check the draft of a scanned page',
+      description:
+        'Validates the regions that were recognised on a page and lists what a person still has to look at. Writes nothing.',
+      group: 'layout',
+      required: { draft: { type: 'object', description: 'The draft, version 1.' } },
+      run: ({ draft }) => checkScanDraft(draft),
+    }),
+    read('document.conversionHints.get', {
+      title: 'Read the notes of a PDF conversion',
+      description: 'What the converter that made this document from a PDF was unsure of, and where.',
+      group: 'text',
+      async run() {
+        return resolveHintLocators(await readConversionHints(await controller.preview()), document())
+      },
+    }),
+    read('content.transfer.capture', {
+      title: 'Capture content for another document',
+      description:
+        'Freeze one explicit DOCX range, including pictures and structural formatting, into Host-owned temporary transfer storage. Returns only an opaque handle; the document and binary payload never enter the model response.',
+      group: 'transfer',
+      batchable: false,
+      required: {
+        range: range('Explicit half-open UTF-16 range to capture. The source document is not modified.'),
+        expectedRevision: whole('Source revision observed before capture. Capture fails if the source changed.'),
+      },
+      unavailable: () => (contentTransfer ? undefined : 'The Host has not configured shared content-transfer storage.'),
+      run: (request) =>
+        captureContentTransfer(ports, request['range'] as TextRange, request['expectedRevision'] as number),
     }),
     read('view.reveal', {
       title: 'Show a place',
-      description: 'Scrolls the editor to a block.',
+      description:
+        'Reveal a semantic target in the mounted viewer without changing the document. Available in read-only reference sessions; it may select, center, and briefly highlight the target.',
       group: 'navigation',
-      required: { blockId: name('Block.') },
+      required: {
+        target: {
+          description: 'What to show.',
+          anyOf: [
+            record({ kind: { const: 'block' }, blockId: name('Block.') }, ['kind', 'blockId']),
+            record({ kind: { const: 'range' }, range: range() }, ['kind', 'range']),
+            record({ kind: { enum: ['comment', 'image', 'contentControl'] }, id: name('What is shown.') }, [
+              'kind',
+              'id',
+            ]),
+          ],
+        },
+      },
       unavailable: () => (reveal ? undefined : 'There is no editor on screen.'),
-      run({ blockId }) {
-        if (!findBlock(document(), blockId as string)) throw invalid(`Unknown block: ${String(blockId)}.`, 'blockId')
-        reveal!(blockId as string)
-        return { blockId, revealed: true }
+      async run({ target }) {
+        const { blockId } = placeOfTarget(document(), target as Readonly<Record<string, unknown>>)
+        await reveal!({ blockId })
+        return { revealed: true, blockId }
       },
     }),
   ]
+}
+
+/** The block in which a thing that was named by its kind stands. */
+function placeOfTarget(
+  document: WordDocument,
+  target: Readonly<Record<string, unknown>>,
+): { readonly blockId: string } {
+  const { kind, id } = target
+  const found =
+    kind === 'block'
+      ? target['blockId']
+      : kind === 'range'
+        ? (target['range'] as TextRange).anchor.blockId
+        : kind === 'comment'
+          ? document.comments.find((one) => one.id === id)?.range?.anchor.blockId
+          : kind === 'contentControl'
+            ? document.contentControls.find((one) => one.id === id)?.blockIds?.[0]
+            : findInlineNode(document, id as string)?.paragraph.id
+  if (typeof found === 'string' && findBlock(document, found)) return { blockId: found }
+  throw refusal('NotFound', `There is no such ${String(kind)} in the document.`, { path: 'target' })
 }

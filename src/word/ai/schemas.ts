@@ -39,7 +39,7 @@ export const record = (
   additionalProperties: false,
   ...(description !== undefined && { description }),
 })
-const shared = (definition: string, description: string): AiSchemaRecord => ({
+export const shared = (definition: string, description: string): AiSchemaRecord => ({
   $ref: `#/$defs/${definition}`,
   description,
 })
@@ -52,6 +52,9 @@ export const paragraphFormat = shared(
   'paragraphFormat',
   'Paragraph: only what is named changes; null removes the direct value.',
 )
+
+/** One section, by its heading. */
+export const section = (description: string) => shared('section', description)
 
 /** Every field may also be null, which takes the direct value away. */
 const patch = (properties: Readonly<Record<string, AiSchemaRecord>>): AiSchemaRecord =>
@@ -73,6 +76,16 @@ export const definitions: AiSchemaDefinitions = {
     'offset',
   ]),
   range: record({ anchor: position(), focus: position() }, ['anchor', 'focus']),
+  section: record(
+    {
+      blockId: name("The heading's paragraph."),
+      key: name('The key that a bookmark gives the section.'),
+      heading: name('The exact text of the heading.'),
+      within: shared('section', 'The section around it, where several headings say the same.'),
+    },
+    [],
+    'Exactly one of blockId, key and heading.',
+  ),
   textFormat: patch({
     fontFamily: name('Font.'),
     fontSizePt: number('Size in points.', 1, 1638),

@@ -1,34 +1,54 @@
 import {
+  type AiCommand,
   type AiCommandInput,
   AiCommandService,
-  aiError,
   type AiContentTransferStore,
   type AiExecuteOptions,
+  type AiManifest,
+  type AiManifestRequest,
+  type AiReadCall,
   type AiResourceOptions,
-  type AiTransferAdapter,
-  type AiWriteReceipt,
 } from '@/core/ai'
-import { type DocxCommand, findParagraph, paragraphText, walkBlocks, type WordDocument } from '@/word/model'
+import type { FontLineMetrics } from '../layout'
 import type { WordEditorController } from '../session'
+import { objectDefinitions, wordWriteCommands } from './commands'
+import { placeError, wordAiError } from './errors'
+import { documentNodeIndex } from './handles/document-ids'
+import { IdHandleCodec, type IdHandleState } from './handles/id-handles'
+import { HostResourceCommands } from './host/resource-commands'
+import type { ResolveResource } from './host/resolved-resource'
 import { wordReadCommands } from './read-commands'
+import { boundReadValue, type StoredAnswer } from './reading/response-budget'
+import { DocumentSnapshotStore, type SnapshotState } from './reading/snapshots'
 import { definitions } from './schemas'
-import { wordWriteCommands } from './write-commands'
+import { semanticPlanners } from './semantic-writes'
+import { revisionRebaseOf } from './writing/revision-rebase'
+import { executeWrites } from './writing/write-execution'
 
 const readingStrategy =
   'document.text.get is the command for "read the document": it returns the body, a block range, or one heading\'s section as blocks of text, and reports a nextCursor to continue from. document.structure.get gives the logical outline when you need the shape before the words, and block.get reads named blocks by blockId. text.find locates wording across the body, headers and footers without reading all of it; a body match carries the blockId block.get accepts, and a header or footer match carries the part headerFooter.text.replace takes. Commands marked paged answer one page at a time: when an answer reports truncated, continue from the nextCursor or nextFrom it returns instead of assuming you have seen the whole document. context.get answers about the document rather than reading it — revision, access, outline, layout — and returns further structures only when you name them in include.'
 
-const longestInsertion = 100_000
+const USUAL_RESPONSE_BYTES = 32_768
+const USUAL_INSERTED_LENGTH = 100_000
+const USUAL_MEMORY = 200 * 2 ** 20
+/** What the answer of a call needs beside the values of its reads. */
+const ENVELOPE_BYTES = 256
+const LEAST_SHARE = 1024
 
-export interface WordAiOptions {
+/** What the editor or the session without a screen lends to the commands. Hooks are read when they are needed. */
+export interface DocxAiAdapterOptions {
   readonly controller: WordEditorController
   readonly isReadOnly: () => boolean
   readonly resourceOptions?: AiResourceOptions
-  /** Shows a block on screen. */
-  readonly reveal?: (blockId: string) => unknown
-  readonly transfer?: { readonly store: AiContentTransferStore; readonly adapter: AiTransferAdapter<AiCommandInput> }
+  readonly contentTransfer?: AiContentTransferStore
+  readonly maxInsertedTextLength?: number
+  /** Shows a place on screen. */
+  readonly reveal?: (place: { readonly blockId: string }) => unknown
+  readonly fontLineMetrics?: () => FontLineMetrics | undefined
 }
 
-interface WordAiContext {
+/** What every answer to `context.get` begins with. */
+export interface WordAiContext {
   readonly version: 3
   readonly format: 'docx'
   readonly editorKind: 'docx'
@@ -36,15 +56,91 @@ interface WordAiContext {
   readonly mode: 'edit' | 'readonly'
   readonly access: 'read' | 'readWrite'
   readonly dirty: boolean
+  readonly repairsAppliedCount?: number
   readonly documentName?: string
 }
 
-export type WordAi = AiCommandService<WordAiContext>
+export interface DocxAiState {
+  readonly handles: IdHandleState
+  readonly snapshots: SnapshotState
+}
 
-/** The commands by which connected applications read and change a Word document. */
-export function createWordAi({ controller, isReadOnly, resourceOptions, reveal, transfer }: WordAiOptions): WordAi {
-  const getContext = (): WordAiContext => {
-    const { revision, mode, dirty, document } = controller.getSnapshot()
+/**
+ * The commands by which connected applications read and change one open Word document. Ids that leave it are short
+ * handles, and answers keep within the caller's budget.
+ */
+export class DocxAiAdapter {
+  private readonly handles: IdHandleCodec
+  private readonly documentSnapshots = new DocumentSnapshotStore()
+  private readonly service: AiCommandService<WordAiContext>
+  private readonly unsubscribe: () => void
+  private readonly maxResponseBytes: number
+  /** How many reads share an answer. */
+  private readonly batchSizes = new WeakMap<object, number>()
+
+  constructor(private readonly options: DocxAiAdapterOptions) {
+    const { controller, isReadOnly, resourceOptions = {}, contentTransfer } = options
+    this.maxResponseBytes = resourceOptions.maxResponseBytes ?? USUAL_RESPONSE_BYTES
+    this.handles = new IdHandleCodec(() => documentNodeIndex(controller.getDocument()))
+    const resolveResource =
+      typeof resourceOptions['resolveResource'] === 'function'
+        ? (resourceOptions['resolveResource'] as ResolveResource)
+        : undefined
+    const hostPorts = {
+      controller,
+      ...(resolveResource && { resolveResource }),
+      ...(contentTransfer && { contentTransfer }),
+      getContext: () => this.getContext(),
+      budget: USUAL_MEMORY,
+    }
+    const reads = wordReadCommands({
+      ...hostPorts,
+      snapshots: this.documentSnapshots,
+      room: (command) => this.shareOf(command),
+      ...(options.reveal && { reveal: options.reveal }),
+      fontLineMetrics: () => options.fontLineMetrics?.(),
+    })
+    const writes = wordWriteCommands({ resolvesPaths: Boolean(resolveResource), transfers: Boolean(contentTransfer) })
+    this.service = new AiCommandService<WordAiContext>({
+      version: 4,
+      label: 'Word',
+      editorKind: 'docx',
+      readingStrategy,
+      defs: { ...definitions, ...objectDefinitions },
+      commands: [...reads.map((command) => this.bounded(command)), ...writes],
+      limits: { maxCommands: 100, maxWriteCommands: 100, maxRequestBytes: 4 * 2 ** 20 },
+      error: wordAiError,
+      texts: {
+        readOnly:
+          'This editor session is read-only for AI; write commands are not available. Read `access` in context.get before planning a write.',
+      },
+      isReadOnly,
+      getRevision: () => controller.getRevision(),
+      getContext: () => this.getContext(),
+      write: (commands, execution) =>
+        executeWrites(
+          {
+            controller,
+            handles: this.handles,
+            planners: semanticPlanners,
+            resources: new HostResourceCommands(hostPorts),
+            maxInsertedTextLength: options.maxInsertedTextLength ?? USUAL_INSERTED_LENGTH,
+          },
+          commands,
+          execution,
+        ),
+      resourceOptions: { ...resourceOptions, maxResponseBytes: this.maxResponseBytes },
+    })
+    this.unsubscribe = controller.subscribeView(({ type }) => {
+      if (type !== 'loaded' && type !== 'system') return
+      this.handles.invalidateHandles()
+      this.documentSnapshots.clear()
+    })
+  }
+
+  getContext(): WordAiContext {
+    const { controller, isReadOnly } = this.options
+    const { revision, mode, dirty, document, repairsApplied } = controller.getSnapshot()
     const { documentName } = document.metadata
     return {
       version: 3,
@@ -54,90 +150,83 @@ export function createWordAi({ controller, isReadOnly, resourceOptions, reveal, 
       mode,
       access: isReadOnly() ? 'read' : 'readWrite',
       dirty,
+      ...(repairsApplied?.length && { repairsAppliedCount: repairsApplied.length }),
       ...(documentName && { documentName }),
     }
   }
-  return new AiCommandService<WordAiContext>({
-    version: 4,
-    label: 'Word',
-    editorKind: 'docx',
-    readingStrategy,
-    defs: definitions,
-    commands: [...wordReadCommands<WordAiContext>(controller, reveal), ...wordWriteCommands],
-    limits: { maxCommands: 100, maxWriteCommands: 100, maxRequestBytes: 4 * 2 ** 20 },
-    isReadOnly,
-    getRevision: () => controller.getRevision(),
-    getContext,
-    write: (commands, options) => write(controller, commands, options),
-    ...(resourceOptions && { resourceOptions }),
-    ...(transfer && { transfer }),
-  })
-}
 
-/** A paragraph's text is replaced within its format; the other commands are the document's own. */
-function expand(document: WordDocument, command: AiCommandInput, index: number): readonly DocxCommand[] {
-  if (command.type !== 'paragraph.setText') return [command as unknown as DocxCommand]
-  const { blockId, text } = command as unknown as { readonly blockId: string; readonly text: string }
-  const paragraph = findParagraph(document, blockId)
-  if (!paragraph) {
-    throw aiError('InvalidArgument', `Unknown paragraph: ${blockId}.`, {
-      commandIndex: index,
-      path: `commands[${index}].blockId`,
-    })
+  getCommandManifest(request?: AiManifestRequest): AiManifest {
+    return this.service.getCommandManifest(request)
   }
-  const { length } = paragraphText(paragraph)
-  const at = { blockId, offset: 0 }
-  // What is new goes behind the first letter's place, so that it takes over the letters' format.
-  return [
-    ...(text ? [{ type: 'text.insert', at: { blockId, offset: length }, text } as const] : []),
-    ...(length ? [{ type: 'text.delete', range: { anchor: at, focus: { blockId, offset: length } } } as const] : []),
-  ]
-}
 
-const idsOf = (document: WordDocument): ReadonlySet<string> => {
-  const ids = new Set<string>()
-  walkBlocks(document.blocks, ({ id }) => void ids.add(id))
-  return ids
-}
-
-function write(
-  controller: WordEditorController,
-  commands: readonly AiCommandInput[],
-  { baseRevision, executionIdentity }: AiExecuteOptions,
-): AiWriteReceipt {
-  const inserted = commands.reduce((sum, { text }) => sum + (typeof text === 'string' ? text.length : 0), 0)
-  if (inserted > longestInsertion) {
-    throw aiError(
-      'LimitExceeded',
-      `The commands insert ${inserted} characters; ${longestInsertion} are possible at once.`,
-    )
-  }
-  const step = commands.find(({ type }) => type === 'history.undo' || type === 'history.redo')
-  if (step && commands.length > 1) throw aiError('InvalidArgument', `${step.type} must be called alone.`)
-  const before = controller.getDocument()
-  const revision = controller.getRevision()
-  if (step) {
-    const { affectedNodeIds } = step.type === 'history.undo' ? controller.undo() : controller.redo()
-    return {
-      revision: controller.getRevision(),
-      noop: controller.getRevision() === revision,
-      affectedIds: affectedNodeIds,
+  async executeCommands(
+    input: AiCommandInput | readonly AiCommandInput[],
+    options: AiExecuteOptions = {},
+  ): Promise<unknown> {
+    const commands = Array.isArray(input) ? (input as readonly AiCommandInput[]) : [input as AiCommandInput]
+    for (const command of commands) {
+      if (typeof command === 'object' && command !== null) this.batchSizes.set(command, commands.length)
+    }
+    try {
+      return await this.service.executeCommands(commands, { ...options, ...this.rebased(commands, options) })
+    } catch (error) {
+      throw this.handles.encodeError(error)
     }
   }
-  const transaction = controller.transact(
-    commands.flatMap((command, index) => expand(before, command, index)),
-    {
-      source: 'ai',
-      baseRevision: baseRevision as number,
-      ...(executionIdentity && { actorId: executionIdentity.actorId }),
-    },
-  )
-  const [old, now] = [idsOf(before), idsOf(controller.getDocument())]
-  return {
-    revision: transaction.revision,
-    noop: transaction.revision === revision,
-    createdIds: [...now].filter((id) => !old.has(id)),
-    affectedIds: transaction.affectedNodeIds,
-    deletedIds: [...old].filter((id) => !now.has(id)),
+
+  /** A plain change of text counts for the current revision when nobody else has touched what it speaks of. */
+  private rebased(commands: readonly AiCommandInput[], { baseRevision }: AiExecuteOptions): AiExecuteOptions {
+    const { controller } = this.options
+    if (!Number.isInteger(baseRevision)) return {}
+    const document = controller.getDocument()
+    const tracker = revisionRebaseOf(controller)
+    return { baseRevision: tracker.resolve(baseRevision as number, document, this.handles.decodeRead(commands)) }
+  }
+
+  serializeState(): DocxAiState {
+    return { handles: this.handles.serializeState(), snapshots: this.documentSnapshots.serialize() }
+  }
+
+  restoreState({ handles, snapshots }: DocxAiState): void {
+    this.handles.restoreState(handles)
+    this.documentSnapshots.restore(snapshots)
+  }
+
+  close(): void {
+    this.unsubscribe()
+    this.service.close()
+  }
+
+  private shareOf(command: object): number {
+    const share = Math.floor((this.maxResponseBytes - ENVELOPE_BYTES) / (this.batchSizes.get(command) ?? 1))
+    return Math.max(LEAST_SHARE, share)
+  }
+
+  /** A read whose arguments and answer speak in handles, and whose answer keeps to its share of the budget. */
+  private bounded(command: AiCommand<WordAiContext>): AiCommand<WordAiContext> {
+    const { run, effect } = command
+    if (!run || effect !== 'read') return command
+    const bound = async (input: AiCommandInput, call: AiReadCall<WordAiContext>) => {
+      const { controller } = this.options
+      const { resources, commandIndex } = call
+      revisionRebaseOf(controller).observe(controller.getDocument())
+      try {
+        const decoded = this.handles.decodeRead(input)
+        this.batchSizes.set(decoded, this.batchSizes.get(input) ?? 1)
+        const value = await run(decoded, call)
+        return await boundReadValue(value, input, this.shareOf(input), {
+          encode: (answer) => this.handles.encode(answer),
+          ...(resources.canDeliver() && {
+            store: (answer: unknown): Promise<StoredAnswer> =>
+              resources.create(new Blob([JSON.stringify(answer)], { type: 'application/json' }), { extension: 'json' }),
+          }),
+        })
+      } catch (error) {
+        throw placeError(error, commandIndex)
+      }
+    }
+    return { ...command, run: bound }
   }
 }
+
+export const createWordAi = (options: DocxAiAdapterOptions) => new DocxAiAdapter(options)

@@ -1,19 +1,24 @@
-import type { AiResourceOptions } from '@/core/ai'
-import { createWordAi, type WordAi } from '@/word/ai'
+import type { AiContentTransferStore, AiResourceOptions } from '@/core/ai'
+import { createWordAi, type DocxAiAdapter } from '@/word/ai'
 import type { DocxEditorController } from './editor-context'
 import { createPhoneInterface } from './phone-interface'
 
 /** What the workspace, hosts and connected applications call. */
-export function createExposedEditor(editor: DocxEditorController, aiOptions: () => AiResourceOptions | undefined) {
+export function createExposedEditor(
+  editor: DocxEditorController,
+  aiOptions: () => AiResourceOptions | undefined,
+  aiContentTransfer: () => AiContentTransferStore | undefined,
+) {
   const { controller, snapshot } = editor
-  let ai: WordAi | undefined
+  let ai: DocxAiAdapter | undefined
   const openAi = () => {
-    const resourceOptions = aiOptions()
+    const [resourceOptions, contentTransfer] = [aiOptions(), aiContentTransfer()]
     return (ai ??= createWordAi({
       controller,
       isReadOnly: () => editor.readonlySurface.value,
-      reveal: editor.revealBlock,
+      reveal: ({ blockId }) => editor.revealBlock(blockId),
       ...(resourceOptions && { resourceOptions }),
+      ...(contentTransfer && { contentTransfer }),
     }))
   }
   return {

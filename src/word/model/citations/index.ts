@@ -1,5 +1,7 @@
 export * from './bibliography'
 export * from './cluster'
+export { citationNameOf, parseEndnoteXmlSources } from './endnote'
+export * from './field-works'
 export * from './manager'
 export * from './source'
 export * from './style'

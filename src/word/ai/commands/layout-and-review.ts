@@ -1,0 +1,182 @@
+import type { AiCommand } from '@/core/ai'
+import { flag, listOf, name, names, number, oneOf, position, range, record, section, text, whole } from '../schemas'
+import { afterBlock, write } from './row'
+import { commentFields } from './text'
+
+const sectionId = name('Section; context.get lists them under layout.')
+const noteText = { text: text('What it says.') }
+const comment = { commentId: name('Comment.') }
+const controlFields = {
+  title: text('Title.'),
+  tag: text('Tag.'),
+  placeholder: text('Shown while it is empty.'),
+  lock: oneOf('What people may change.', 'unlocked', 'sdtLocked', 'contentLocked', 'sdtContentLocked'),
+}
+const property = { name: name('Name.') }
+
+export const layoutCommands: readonly AiCommand[] = [
+  write(
+    'layout',
+    'section.insert',
+    'Begin a section.',
+    {},
+    { ...afterBlock, sectionType: oneOf('Where it begins.', 'nextPage', 'continuous', 'evenPage', 'oddPage') },
+  ),
+  write('layout', 'section.format', 'Set up the pages of a section.', {
+    sectionId,
+    format: record(
+      {
+        pageSize: record(
+          {
+            width: number('Pixels, 96 to the inch.', 96),
+            height: number('Pixels.', 96),
+            orientation: oneOf('Orientation.', 'portrait', 'landscape'),
+          },
+          ['width', 'height'],
+          'Size of the pages.',
+        ),
+        marginTop: number('Points.', 0),
+        marginRight: number('Points.', 0),
+        marginBottom: number('Points.', 0),
+        marginLeft: number('Points.', 0),
+        columnCount: whole('Columns.', 1, 12),
+        columnGap: number('Points between columns.', 0),
+      },
+      [],
+      'Only what is named changes.',
+    ),
+  }),
+  write(
+    'layout',
+    'headerFooter.set',
+    'Write a header or footer. {{PAGE}} and {{NUMPAGES}} stand for the numbers.',
+    { sectionId, kind: oneOf('Which.', 'header', 'footer'), ...noteText },
+    {
+      variant: oneOf('Pages.', 'default', 'first', 'even'),
+      includePageNumber: flag('Adds the page number.'),
+      differentFirstPage: flag('The first page has its own.'),
+      differentOddEven: flag('Even pages have their own.'),
+    },
+  ),
+  write('layout', 'headerFooter.text.replace', 'Replace text in a header or footer that text.find has found.', {
+    part: record(
+      {
+        sectionId,
+        kind: oneOf('Which.', 'header', 'footer'),
+        variant: oneOf('Pages.', 'default', 'first', 'even'),
+        paragraphIndex: whole('Paragraph from 0.'),
+      },
+      ['sectionId', 'kind', 'variant', 'paragraphIndex'],
+      'The part of the match, unchanged.',
+    ),
+    start: whole('Beginning of the match.'),
+    end: whole('End of the match.'),
+    expectedText: text('Text that is there now.'),
+    replacement: text('New text.'),
+  }),
+  write('layout', 'document.title.set', 'Set the title of the document.', { title: text('Title.') }),
+  write('layout', 'document.language.set', 'Set the language of the document.', { language: name('Such as "en-GB".') }),
+  write('layout', 'document.property.set', 'Set a custom property of the document.', {
+    ...property,
+    value: { type: ['string', 'number', 'boolean'], description: 'Value.' },
+    category: { const: 'custom' },
+    valueType: oneOf('Kind of value.', 'string', 'number', 'boolean', 'date'),
+  }),
+  write('layout', 'customXml.write', 'Write a Custom XML part, which templates and other programs read.', {
+    namespace: text('Namespace of its root element.'),
+    localName: name('Name of its root element.'),
+    xml: name('The whole part.'),
+  }),
+  write(
+    'controls',
+    'contentControl.insert',
+    'Put a content control around paragraphs or text.',
+    {},
+    {
+      blockIds: names('Paragraphs or tables.'),
+      range: range('Text within one paragraph.'),
+      ...controlFields,
+    },
+  ),
+  write(
+    'controls',
+    'contentControl.update',
+    'Change a content control.',
+    { id: name('Content control.') },
+    controlFields,
+  ),
+  write('controls', 'contentControl.unwrap', 'Remove a content control and keep what it holds.', {
+    id: name('Content control.'),
+  }),
+  write('controls', 'contentControl.delete', 'Delete a content control with what it holds.', {
+    id: name('Content control.'),
+  }),
+  write('controls', 'contentControl.data.set', 'Fill a content control.', {
+    id: name('Content control.'),
+    values: listOf(record({ kind: { const: 'text' }, text: text('Text.') }, ['kind', 'text']), 'Its content.'),
+  }),
+  write(
+    'controls',
+    'checkBox.insert',
+    'Insert a check box.',
+    { at: position(), kind: oneOf('Kind.', 'contentControl', 'formField', 'symbol') },
+    { checked: flag('Ticked.'), title: text('Title.'), tag: text('Tag.') },
+  ),
+  write('controls', 'checkBox.update', 'Tick or clear a check box.', {
+    target: record(
+      {
+        kind: oneOf('Kind.', 'contentControl', 'formField', 'symbol'),
+        id: name('Content control.'),
+        fieldId: name('Form field.'),
+        at: position('Place of the symbol.'),
+      },
+      ['kind'],
+      'Check box.',
+    ),
+    checked: flag('Ticked.'),
+  }),
+]
+
+export const reviewCommands: readonly AiCommand[] = [
+  write(
+    'review',
+    'comment.add',
+    'Comment on a range, a whole block, or words that stand there once.',
+    { text: text('What it says.') },
+    {
+      range: range(),
+      blockId: name('Paragraph that the comment is about as a whole.'),
+      find: record(
+        { blockId: name('Paragraph.'), within: section('Section.'), text: name('Words that the comment is about.') },
+        ['text'],
+        'The words, and the paragraph or section in which they are.',
+      ),
+      marker: commentFields['marker']!,
+      externalId: commentFields['externalId']!,
+    },
+  ),
+  write('review', 'comment.reply', 'Answer a comment.', { ...comment, ...noteText }),
+  write('review', 'comment.edit', 'Change a comment.', { ...comment, ...noteText }),
+  write('review', 'comment.resolve', 'Resolve or reopen a comment.', { ...comment, resolved: flag('Resolved.') }),
+  write('review', 'comment.delete', 'Delete a comment with its answers.', comment),
+  write(
+    'review',
+    'comment.deleteAll',
+    'Delete comments.',
+    {},
+    {
+      authors: names('Only those of these people.'),
+      resolved: flag('Only resolved ones, or only open ones.'),
+    },
+  ),
+  write('review', 'comment.replaceAnchoredContent', 'Replace the text that a comment is about; the comment stays.', {
+    ...comment,
+    expectedText: text('Text that is there now.'),
+    text: text('New text.'),
+  }),
+  write('review', 'tracking.set', 'Switch the tracking of changes on or off.', { enabled: flag('Tracked.') }),
+  write('review', 'revision.accept', 'Accept tracked changes, or all.', {}, { revisionIds: names('Changes.') }),
+  write('review', 'revision.reject', 'Reject tracked changes, or all.', {}, { revisionIds: names('Changes.') }),
+  write('review', 'history.undo', 'Take the last step back.', {}, {}, { batchable: false }),
+  write('review', 'history.redo', 'Do again what was taken back.', {}, {}, { batchable: false }),
+]

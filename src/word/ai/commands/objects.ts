@@ -1,0 +1,309 @@
+import type { AiCommand, AiSchema, AiSchemaDefinitions } from '@/core/ai'
+import { flag, listOf, name, names, number, oneOf, position, record, shared, text, textFormat } from '../schemas'
+import { newId, write } from './row'
+
+const WRAPS = ['inline', 'square', 'tight', 'through', 'topBottom', 'behindText', 'inFrontText'] as const
+const color = (description: string) => text(description, { pattern: '^(?:#?[0-9a-fA-F]{6}|none|transparent)$' })
+const side = { type: 'number', minimum: 0 } as const
+const corner = { type: 'number', minimum: 0, maximum: 21_600 } as const
+const place = (description: string) =>
+  record(
+    {
+      relativeTo: oneOf('What the distance counts from.', 'page', 'margin', 'column', 'paragraph', 'line', 'character'),
+      offsetPx: number('Distance in pixels.'),
+      align: name('In place of a distance, such as "center".'),
+    },
+    [],
+    description,
+  )
+
+/** Where an object stands on its page and how text goes around it. */
+const placement = {
+  name: name('Name.'),
+  altText: text('What it shows, for people who can’t see it.'),
+  widthPx: number('Width in pixels.', 8),
+  heightPx: number('Height in pixels.', 8),
+  wrap: oneOf('How text goes around it.', ...WRAPS),
+  alignment: oneOf('Side of the text.', 'left', 'center', 'right'),
+  horizontalPosition: place('Place across.'),
+  verticalPosition: place('Place down.'),
+  moveWithText: flag('Moves with its paragraph.'),
+  lockAnchor: flag('Keeps its paragraph.'),
+  allowOverlap: flag('May cover other objects.'),
+  layoutInCell: flag('Counts from the table cell around it.'),
+  distanceFromTextPx: record({ top: side, right: side, bottom: side, left: side }, [], 'Room around it.'),
+  wrapPolygon: {
+    ...listOf(record({ x: corner, y: corner }, ['x', 'y']), 'Outline that text follows, in shares of 21600.', 3),
+    maxItems: 256,
+  },
+}
+
+const pictureFormat = record(
+  { ...placement, rotation: number('Degrees clockwise.') },
+  [],
+  'Look of the picture; only what is named changes.',
+)
+
+const elementFields = {
+  kind: oneOf('Kind.', 'shape', 'connector', 'image'),
+  x: number('Left edge in pixels.'),
+  y: number('Top edge in pixels.'),
+  width: number('Width in pixels.', 0),
+  height: number('Height in pixels.', 0),
+  rotation: number('Degrees clockwise.'),
+  zIndex: number('Elements with higher numbers cover others.'),
+  shapeType: name('Form, such as "rect", "roundRect", "ellipse" or "rightArrow".'),
+  text: text('Text inside.'),
+  textFormat,
+  textAlignment: oneOf('Side of the text.', 'left', 'center', 'right'),
+  verticalAlignment: oneOf('Height of the text.', 'top', 'middle', 'bottom'),
+  fill: color('Colour inside.'),
+  stroke: color('Colour of the line.'),
+  strokeWidth: number('Width of the line in pixels.', 0),
+  startArrow: name('Head at the beginning, such as "triangle".'),
+  endArrow: name('Head at the end.'),
+  fromElementId: name('Element at which a connector begins.'),
+  toElementId: name('Element at which it ends.'),
+  assetId: name('Registered picture.'),
+  altText: text('What it shows.'),
+}
+const element = (description: string, required: readonly string[]) =>
+  record({ ...(required.length > 0 && { id: newId }), ...elementFields }, required, description)
+
+const series = listOf(
+  record(
+    {
+      name: text('Name.'),
+      categories: listOf({ type: ['string', 'number'] }, 'Categories.'),
+      values: listOf({ type: ['number', 'null'] }, 'Values.'),
+      color: color('Colour.'),
+    },
+    ['values'],
+  ),
+  'Series.',
+)
+const chart = record(
+  {
+    kind: oneOf('Kind.', 'column', 'bar', 'line', 'area', 'pie', 'doughnut', 'scatter', 'radar'),
+    title: text('Title.'),
+    series,
+  },
+  ['kind', 'series'],
+  'A chart.',
+)
+
+/** A diagram as it is written: a layout and its entries. */
+export const objectDefinitions: AiSchemaDefinitions = {
+  smartArtAppearance: record({
+    colorDefinitionId: name('Colours.'),
+    quickStyleDefinitionId: name('Style.'),
+    colors: listOf(color('Colour.'), 'Colours that the entries take in turn.'),
+    textColor: color('Colour of the texts.'),
+  }),
+  smartArtDefinition: record(
+    {
+      layout: name('Layout, such as "process1", "hierarchy1", "cycle2" or "default".'),
+      items: {
+        ...listOf(
+          record(
+            {
+              id: name('Local id for parentId in this list.'),
+              text: text('Text.'),
+              parentId: name('id of an earlier or later item here.'),
+              picture: record({ source: text('Data URL.'), altText: text('What it shows.') }, [], 'Picture.'),
+            },
+            ['text'],
+          ),
+          'Entries.',
+        ),
+        maxItems: 64,
+      },
+      appearance: shared('smartArtAppearance', 'Colours and style.'),
+    },
+    ['layout'],
+  ),
+}
+
+const drawing = { drawingId: name('Drawing.') }
+const node = { ...drawing, nodeId: name('Entry of the diagram; context.get lists them under drawings.') }
+const elementIds = names('Elements.')
+const equationInput: AiSchema = {
+  description: 'The equation.',
+  anyOf: [
+    record(
+      {
+        kind: { const: 'linear' },
+        syntax: oneOf('Notation.', 'unicodeMath', 'latex'),
+        text: name('Equation as text.'),
+      },
+      ['kind', 'text'],
+    ),
+    record({ kind: { const: 'ast' }, root: { type: 'object', description: 'Tree as context.get gives it.' } }, [
+      'kind',
+      'root',
+    ]),
+  ],
+}
+
+export const objectCommands: readonly AiCommand[] = [
+  write(
+    'objects',
+    'picture.insert',
+    'Insert a picture that was registered.',
+    { at: position(), assetId: name('Registered picture.') },
+    { id: newId, format: pictureFormat },
+  ),
+  write(
+    'objects',
+    'picture.replace',
+    'Show another registered picture in the place of one.',
+    { pictureId: name('Picture.'), assetId: name('Registered picture.') },
+    { altText: text('What it shows.') },
+  ),
+  write('objects', 'picture.format', 'Format a picture.', { pictureId: name('Picture.'), format: pictureFormat }),
+  write('objects', 'picture.delete', 'Delete a picture.', { pictureId: name('Picture.') }),
+  write(
+    'objects',
+    'math.insert',
+    'Insert an equation.',
+    { at: position(), input: equationInput },
+    { display: flag('Stands on a line of its own.') },
+  ),
+  write('objects', 'math.replace', 'Replace an equation.', { mathId: name('Equation.'), input: equationInput }),
+  write('objects', 'math.setDisplay', 'Put an equation on a line of its own, or into the text.', {
+    mathId: name('Equation.'),
+    display: flag('Stands on a line of its own.'),
+  }),
+  write('objects', 'math.delete', 'Delete an equation.', { mathId: name('Equation.') }),
+  write(
+    'objects',
+    'drawing.insert',
+    'Insert a drawing: shapes, a chart or a diagram. In line with the text it needs an empty paragraph.',
+    {
+      at: position(),
+      drawing: record(
+        {
+          ...placement,
+          elements: listOf(element('Element.', ['kind', 'x', 'y', 'width', 'height']), 'Shapes and connectors.'),
+          smartArt: shared('smartArtDefinition', 'A diagram.'),
+          chart,
+        },
+        [],
+        'Elements, a chart or a diagram.',
+      ),
+    },
+    { id: newId },
+  ),
+  write('objects', 'drawing.format', 'Change size and place of a drawing.', {
+    ...drawing,
+    format: record(placement, [], 'Only what is named changes.'),
+  }),
+  write('objects', 'drawing.delete', 'Delete a drawing.', drawing),
+  write('objects', 'drawing.element.add', 'Add an element to a drawing.', {
+    ...drawing,
+    element: element('Element.', ['kind', 'x', 'y', 'width', 'height']),
+  }),
+  write('objects', 'drawing.element.update', 'Change an element of a drawing.', {
+    ...drawing,
+    elementId: name('Element.'),
+    changes: element('Only what is named changes.', []),
+  }),
+  write('objects', 'drawing.element.delete', 'Delete an element of a drawing.', {
+    ...drawing,
+    elementId: name('Element.'),
+  }),
+  write(
+    'objects',
+    'drawing.elements.align',
+    'Align elements of a drawing.',
+    {
+      ...drawing,
+      elementIds,
+      mode: oneOf('Edge.', 'left', 'center', 'right', 'top', 'middle', 'bottom'),
+    },
+    { relativeTo: oneOf('What to.', 'selection', 'canvas') },
+  ),
+  write('objects', 'drawing.elements.arrange', 'Put elements before or behind others.', {
+    ...drawing,
+    elementIds,
+    mode: oneOf('Where to.', 'bringToFront', 'bringForward', 'sendBackward', 'sendToBack'),
+  }),
+  write('objects', 'drawing.chart.update', 'Change a chart.', {
+    ...drawing,
+    patch: record({ title: text('Title.'), series }, [], 'Only what is named changes.'),
+  }),
+  write('objects', 'drawing.smartArt.node.update', 'Change the text of an entry of a diagram.', {
+    ...node,
+    text: text('New text.'),
+  }),
+  write('objects', 'drawing.smartArt.node.add', 'Add an entry to a diagram.', drawing, {
+    text: text('Its text.'),
+    parentNodeId: name('Entry below which it goes.'),
+    afterNodeId: name('Entry after which it goes.'),
+  }),
+  write('objects', 'drawing.smartArt.node.delete', 'Delete an entry of a diagram.', node),
+  write('objects', 'drawing.smartArt.node.move', 'Move an entry of a diagram.', {
+    ...node,
+    direction: oneOf('Where to.', 'up', 'down'),
+  }),
+  write('objects', 'drawing.smartArt.node.promote', 'Raise an entry of a diagram by one level.', node),
+  write('objects', 'drawing.smartArt.node.demote', 'Lower an entry of a diagram by one level.', node),
+  write('objects', 'drawing.smartArt.layout.change', 'Give a diagram another layout.', {
+    ...drawing,
+    layout: name('Layout.'),
+  }),
+]
+
+const path = name('Opaque path of the host’s; never picture bytes.')
+const contentControl = record(
+  { id: name('Its id.'), tag: text('Tag.'), title: text('Title.') },
+  [],
+  'Wraps what is inserted in a content control.',
+)
+const alone = { batchable: false }
+const altText = text('What it shows.')
+
+/** Content that the host reads, so that no bytes travel in commands. */
+export const pathCommands: readonly AiCommand[] = [
+  write(
+    'objects',
+    'picture.insertFromPath',
+    'Insert a picture that the host reads.',
+    { at: position(), path },
+    { format: pictureFormat },
+    alone,
+  ),
+  write(
+    'objects',
+    'picture.replaceFromPath',
+    'Replace a picture by one that the host reads.',
+    { pictureId: name('Picture.'), path },
+    { altText },
+    alone,
+  ),
+  write(
+    'objects',
+    'drawing.smartArt.node.pictureFromPath',
+    'Give an entry of a diagram a picture that the host reads.',
+    { ...node, path },
+    { altText },
+    alone,
+  ),
+  write(
+    'text',
+    'document.insertFromPath',
+    'Insert a Word document that the host reads.',
+    { at: position(), path },
+    { documentName: name('Its name.'), contentControl },
+    alone,
+  ),
+]
+
+export const transferInsertCommand = write(
+  'transfer',
+  'content.transfer.insert',
+  'Insert captured content: pass the handle of content.transfer.capture unchanged.',
+  { handle: name('Handle ← content.transfer.capture.'), at: position() },
+  { documentName: name('Name of the source.'), contentControl },
+  alone,
+)

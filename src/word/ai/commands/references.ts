@@ -1,0 +1,281 @@
+import type { AiCommand, AiSchema } from '@/core/ai'
+import { flag, listOf, name, names, oneOf, position, range, record, section, text, whole } from '../schemas'
+import { afterBlock, newId, within, write } from './row'
+
+const level = (description: string) => whole(description, 1, 9)
+
+/** What a table of contents collects and how it looks. */
+const tocOptions: Readonly<Record<string, AiSchema>> = {
+  title: text(
+    'Heading above the entries. Defaults to the kind\'s own Word heading ("Table of Contents", "Table of Figures", "Table of Tables"); pass an empty string to insert no heading, which is what replacing a static table that already has one needs.',
+  ),
+  minLevel: level('First level of headings.'),
+  maxLevel: level('Deepest level of headings.'),
+  hyperlinks: flag('Entries link to their heading. Default true.'),
+  pageNumbers: flag('Entries carry page numbers. Default true.'),
+  rightAlignPageNumbers: flag(
+    'Page numbers sit at the right margin. Default true. Turning it off leaves `tabLeader` nothing to draw along, so the leader is ignored.',
+  ),
+  tabLeader: oneOf(
+    'Fill drawn along the tab to the page number. Needs `rightAlignPageNumbers`.',
+    'none',
+    'dot',
+    'heavy',
+    'hyphen',
+    'middleDot',
+    'underscore',
+  ),
+  outlineLevels: flag('Collect paragraphs by outline level. Default true, and false once another source is named.'),
+  styleLevels: listOf(
+    record({ styleId: name('Style.'), level: level('Level.') }, ['styleId', 'level']),
+    'Collect paragraphs carrying these styles at these levels.',
+  ),
+  entryFields: flag('Collect `TC` entry fields.'),
+  entryFieldIdentifier: text('Only `TC` fields with this identifier. Implies `entryFields`.'),
+  entryFieldMinLevel: level('First level of `TC` fields.'),
+  entryFieldMaxLevel: level('Deepest level of `TC` fields.'),
+  useOutlineLevels: flag('Collect paragraphs by their own outline level rather than by style.'),
+  bookmark: text('Collect only from inside this bookmark.'),
+  captionLabel: text(
+    'Build a caption list instead of a table of contents, for example "Figure" or "Table". The label has to match the `SEQ` identifier the captions use.',
+  ),
+  excludeCaptionLabel: flag("Omit the caption's own label and number from each entry."),
+  pageSeparator: text('Text between an entry and its page number. Defaults to a tab.'),
+  pageSequenceIdentifier: text('Prefix page numbers with this `SEQ` counter, for chapter page numbers.'),
+  sequenceSeparator: text('Separator between the sequence prefix and the page number.'),
+  hidePageNumbersInWebLayout: flag('Hide page numbers in web layout while keeping them in print.'),
+  preserveTabs: flag('Keep tab characters found inside an entry.'),
+  preserveNewlines: flag('Keep line breaks found inside an entry.'),
+  manual: flag(
+    "Word's Manual Table: placeholder paragraphs with the TOC styles and no field. `toc.update` cannot refresh it.",
+  ),
+  contentControl: flag(
+    'Wrap the table in a content control with a `Table of Contents` docPartObj, as Word\'s Automatic Table gallery entries do; that is what gives the table its grey "Update Table" bar in Word. Default false, matching Custom Table of Contents.',
+  ),
+  formatPreset: oneOf(
+    "Word's Formats gallery. Each preset rewrites the TOC 1…TOC 9 styles; `template`, the default, rewrites none.",
+    'template',
+    'classic',
+    'distinctive',
+    'fancy',
+    'modern',
+    'formal',
+    'simple',
+  ),
+}
+
+const FORMS = [
+  'text',
+  'pageNumber',
+  'aboveBelow',
+  'paragraphNumber',
+  'paragraphNumberNoContext',
+  'paragraphNumberFullContext',
+  'noteNumber',
+  'noteNumberFormatted',
+  'entireCaption',
+  'labelAndNumber',
+  'captionText',
+] as const
+
+const insertAs = oneOf('What is shown.', ...FORMS)
+const noteText = { text: text('What it says.') }
+const labels = names('Caption labels such as "Figure"; those that the document counts without it.')
+const find = record(
+  { blockId: name('Paragraph.'), within: section('Section.'), text: name('Text that stands there once.') },
+  ['text'],
+  'The words, and the paragraph or section in which they are.',
+)
+const hyperlink = flag('Leads there; on without it.')
+const textStyleId = name('Character style of the reference.')
+const alone = { batchable: false }
+const cluster = record(
+  {
+    id: name('Its id.'),
+    items: listOf(
+      record(
+        {
+          sourceId: name('Source; context.get lists them under citations.'),
+          prefix: text('Words before it.'),
+          suffix: text('Words after it.'),
+          locator: text('Place in the work, such as "12-14".'),
+          label: text('What the locator counts; pages without it.'),
+          suppressAuthor: flag('Leaves the author out.'),
+          suppressYear: flag('Leaves the year out.'),
+          suppressTitle: flag('Leaves the title out.'),
+        },
+        ['sourceId'],
+      ),
+      'Works.',
+    ),
+  },
+  ['items'],
+  'What is cited.',
+)
+
+export const referenceCommands: readonly AiCommand[] = [
+  write('references', 'link.add', 'Make text a link.', { range: range(), url: name('Address.') }),
+  write(
+    'references',
+    'link.edit',
+    'Change a link.',
+    { linkId: name('Link.') },
+    { url: name('Address.'), tooltip: text('Text under the pointer.') },
+  ),
+  write('references', 'link.text.set', 'Change the text of a link.', {
+    linkId: name('Link.'),
+    text: name('New text.'),
+  }),
+  write('references', 'link.remove', 'Make a link plain text.', { linkId: name('Link.') }),
+  write('references', 'bookmark.add', 'Name a place.', { range: range(), name: name('Bookmark.') }),
+  write('references', 'bookmark.rename', 'Rename a bookmark.', { name: name('Bookmark.'), newName: name('New name.') }),
+  write('references', 'bookmark.delete', 'Delete a bookmark.', { name: name('Bookmark.') }),
+  write(
+    'references',
+    'caption.insert',
+    'Number a table or picture.',
+    { target: name('Table, or paragraph of the picture.'), label: name('Such as "Table".') },
+    {
+      id: newId,
+      ...noteText,
+      position: oneOf('Place.', 'above', 'below'),
+      bookmarkName: name('A bookmark by which references find it.'),
+      styleId: name('Paragraph style.'),
+    },
+  ),
+  write(
+    'references',
+    'caption.normalize',
+    'Turn typed caption numbers into fields that count, and written mentions of them into references.',
+    {},
+    {
+      labels,
+      numbering: oneOf('Whether captions are counted anew or keep the numbers as written.', 'renumber', 'preserve'),
+      linkMentions: flag('Also links mentions in the text; on without it.'),
+      styleId: name('Caption style.'),
+      within,
+      limit: whole('Most captions; 200 without it.', 1),
+    },
+    alone,
+  ),
+  write(
+    'references',
+    'reference.insert',
+    'Refer to another place of the document.',
+    {
+      at: position(),
+      targetType: oneOf('Kind of target.', 'bookmark', 'heading', 'numberedItem', 'caption', 'footnote', 'endnote'),
+      targetId: name('Target; context.get lists them under references.'),
+      insertAs,
+    },
+    { hyperlink, includePosition: flag('Adds "above" or "below".'), textStyleId },
+  ),
+  write(
+    'references',
+    'reference.link',
+    'Turn written mentions such as "see Figure 3" into references: all that are certain, or those in items.',
+    {},
+    {
+      items: listOf(
+        record(
+          {
+            find,
+            target: record(
+              {
+                caption: record(
+                  { label: name('Label.'), number: { type: ['string', 'integer'] } },
+                  ['label', 'number'],
+                  'By label and number.',
+                ),
+                blockId: name('The caption’s paragraph.'),
+                key: name('The caption’s key.'),
+              },
+              [],
+              'Exactly one of these.',
+            ),
+            insertAs,
+            replace: flag('Takes the place of the words; on without it.'),
+          },
+          ['find', 'target'],
+        ),
+        'Single places.',
+      ),
+      labels,
+      headingLabels: names('Words before heading numbers, such as "Section".'),
+      within,
+      insertAs,
+      hyperlink,
+      textStyleId,
+    },
+    alone,
+  ),
+  write('references', 'reference.delete', 'Delete a reference.', { fieldId: name('Reference.') }),
+  write('references', 'reference.updateAll', 'Bring all references up to date.'),
+  write(
+    'references',
+    'field.updateAll',
+    'Bring all fields up to date.',
+    {},
+    {
+      includeGeneratedLists: flag('Also tables of contents and the like.'),
+    },
+  ),
+  write(
+    'references',
+    'toc.insert',
+    'Insert a table of contents, or a list of captions.',
+    {},
+    { ...afterBlock, ...tocOptions },
+  ),
+  write('references', 'toc.options', 'Change a table of contents.', { listId: name('Table of contents.') }, tocOptions),
+  write('references', 'toc.update', 'Bring a table of contents up to date.', {
+    listId: name('Table of contents; context.get lists them under references.generatedLists.'),
+    mode: oneOf('What is renewed.', 'entire', 'pageNumbers'),
+  }),
+  write('references', 'toc.delete', 'Delete a table of contents.', { listId: name('Table of contents.') }),
+  write('references', 'footnote.add', 'Add a footnote.', { at: position(), ...noteText }),
+  write('references', 'footnote.edit', 'Change a footnote.', { footnoteId: name('Footnote.'), ...noteText }),
+  write('references', 'footnote.delete', 'Delete a footnote.', { footnoteId: name('Footnote.') }),
+  write('references', 'endnote.add', 'Add an endnote.', { at: position(), ...noteText }),
+  write('references', 'endnote.edit', 'Change an endnote.', { endnoteId: name('Endnote.'), ...noteText }),
+  write('references', 'endnote.delete', 'Delete an endnote.', { endnoteId: name('Endnote.') }),
+  write('citations', 'citation.source.upsert', 'Add or change a source of citations.', {
+    source: {
+      type: 'object',
+      description: 'A work in CSL JSON: id, type, author, title, issued, container-title, page, DOI and so on.',
+      required: ['id'],
+      properties: { id: name('Its id.') },
+    },
+  }),
+  write('citations', 'citation.source.delete', 'Delete a source.', { sourceId: name('Source.') }),
+  write('citations', 'citation.style.set', 'Choose how works are cited.', {
+    styleId: oneOf('Style.', 'apa', 'chicago', 'gb7714', 'harvard', 'ieee', 'mla', 'turabian'),
+  }),
+  write('citations', 'citation.insert', 'Cite works.', { at: position(), cluster }),
+  write('citations', 'citation.edit', 'Change what a citation names.', { fieldId: name('Citation.'), cluster }),
+  write('citations', 'citation.delete', 'Delete a citation.', { fieldId: name('Citation.') }),
+  write('citations', 'citation.updateAll', 'Write all citations anew, after a change of style or sources.'),
+  write(
+    'citations',
+    'citation.link',
+    'Turn written citations into ones that follow the sources: numbers such as "[1]" by map, or words by items.',
+    {},
+    {
+      map: listOf(
+        record({ number: whole('Number as written.'), sourceId: name('Source.') }, ['number', 'sourceId']),
+        'Which source each number means.',
+      ),
+      items: listOf(record({ find, sourceIds: names('Sources.') }, ['find', 'sourceIds']), 'Single places.'),
+      within,
+    },
+    alone,
+  ),
+  write(
+    'citations',
+    'bibliography.insert',
+    'Insert the list of works.',
+    { at: position('Paragraph after which it goes.') },
+    { title: text('Heading.'), gallery: oneOf('What it lists.', 'bibliography', 'references', 'worksCited') },
+  ),
+  write('citations', 'bibliography.update', 'Bring the lists of works up to date.'),
+]

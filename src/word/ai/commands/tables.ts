@@ -1,0 +1,95 @@
+import type { AiCommand } from '@/core/ai'
+import { flag, listOf, name, names, number, oneOf, position, record, text, whole } from '../schemas'
+import { newId, write } from './row'
+
+const table = { tableId: name('Table.') }
+const values = listOf(listOf({ type: 'string' }, 'Cells.', 0), 'Texts by row and column.')
+const shading = text('Background as six hexadecimal digits.', { pattern: '^(?:[0-9a-fA-F]{6}|auto|none)$' })
+
+export const tableCommands: readonly AiCommand[] = [
+  write(
+    'tables',
+    'table.insert',
+    'Insert a table.',
+    { rows: whole('Rows.', 1, 1000), columns: whole('Columns.', 1, 63) },
+    {
+      id: newId,
+      at: position('Paragraph after which it goes.'),
+      before: name('Block before which it goes.'),
+      values,
+      headerStyleId: name('Paragraph style of the first row.'),
+      bodyStyleId: name('Paragraph style of the other rows.'),
+    },
+  ),
+  write('tables', 'table.delete', 'Delete a table.', table),
+  write(
+    'tables',
+    'table.fill',
+    'Fill a table with texts.',
+    { ...table, values },
+    {
+      mode: oneOf('Whether rows are replaced or added.', 'replace', 'append'),
+      headerRows: whole('Rows at the top that stay.'),
+      keepStyles: flag('Keeps how the cells look.'),
+    },
+  ),
+  write('tables', 'table.row.insert', 'Insert rows.', table, {
+    afterRowId: name('Row above.'),
+    beforeRowId: name('Row below.'),
+    count: whole('How many.', 1, 1000),
+    values,
+    inheritFromRowId: name('Row whose looks they take.'),
+  }),
+  write('tables', 'table.row.delete', 'Delete rows.', { ...table, rowIds: names('Rows.') }),
+  write('tables', 'table.row.resize', 'Change the height of a row.', {
+    ...table,
+    rowId: name('Row.'),
+    heightPt: number('Least height in points.', 0),
+  }),
+  write('tables', 'table.column.insert', 'Insert columns.', table, {
+    afterColumn: whole('Column on the left, from 0; -1 for the beginning.', -1),
+    count: whole('How many.', 1, 63),
+    values,
+  }),
+  write('tables', 'table.column.delete', 'Delete columns.', {
+    ...table,
+    columnIndexes: listOf({ type: 'integer', minimum: 0 }, 'Columns from 0.'),
+  }),
+  write('tables', 'table.column.resize', 'Change the width of a column.', {
+    ...table,
+    columnIndex: whole('Column from 0.'),
+    widthPt: number('Width in points.', 1),
+  }),
+  write('tables', 'table.cells.merge', 'Merge cells.', { ...table, cellIds: names('Cells that form a rectangle.') }),
+  write(
+    'tables',
+    'table.cell.split',
+    'Split a cell.',
+    { ...table, cellId: name('Cell.') },
+    { columns: whole('Parts.', 2, 63) },
+  ),
+  write('tables', 'table.format', 'Format a table.', {
+    ...table,
+    format: record(
+      {
+        styleId: name('Table style.'),
+        alignment: oneOf('Place on the page.', 'left', 'center', 'right'),
+        autoFit: oneOf('How columns find their widths.', 'content', 'window', 'fixed'),
+        borderPreset: oneOf('Border.', 'all', 'outside', 'inside', 'none'),
+        shading,
+        repeatHeaderRow: flag('Repeats the first row on each page.'),
+      },
+      [],
+      'Only what is named changes.',
+    ),
+  }),
+  write('tables', 'table.cell.format', 'Format cells.', {
+    ...table,
+    cellIds: names('Cells.'),
+    format: record(
+      { shading, verticalAlign: oneOf('Place of the text.', 'top', 'center', 'bottom') },
+      [],
+      'Only what is named changes.',
+    ),
+  }),
+]

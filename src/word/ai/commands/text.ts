@@ -1,0 +1,241 @@
+import type { AiCommand, AiSchemaRecord } from '@/core/ai'
+import {
+  flag,
+  listOf,
+  name,
+  names,
+  oneOf,
+  paragraphFormat,
+  position,
+  range,
+  record,
+  text,
+  textFormat,
+  whole,
+} from '../schemas'
+import { afterBlock, newId, write } from './row'
+
+export const commentFields: Readonly<Record<string, AiSchemaRecord>> = {
+  text: text('What it says.'),
+  marker: text('A word of the caller’s own: a comment with the same marker is not written twice.'),
+  externalId: name('By which another system knows it.'),
+}
+
+const keepLeadingNumber = flag('Keeps a typed number such as "1. " where the paragraph shows one by itself.')
+const findOptions = record(
+  {
+    matchCase: flag('Tells capital letters apart.'),
+    wholeWord: flag('Only whole words.'),
+    useRegExp: flag('The query is a regular expression.'),
+  },
+  [],
+  'How to search.',
+)
+
+export const textCommands: readonly AiCommand[] = [
+  write(
+    'text',
+    'paragraph.setText',
+    'Replace the whole text of a paragraph: its style stays, and the format that its letters share.',
+    { blockId: name('Paragraph.'), text: text('New text.') },
+    {
+      format: textFormat,
+      formatPolicy: oneOf(
+        'Which old letters lend their format; what they all share without it.',
+        'preserveCommonFormatting',
+        'inheritFirstRun',
+        'explicit',
+      ),
+      comment: record(commentFields, ['text'], 'A comment on the paragraph.'),
+      keepLeadingNumber,
+    },
+  ),
+  write('text', 'text.insert', 'Insert plain text; line breaks begin paragraphs.', {
+    at: position(),
+    text: text('Text.', { minLength: 1 }),
+  }),
+  write(
+    'text',
+    'text.insertRich',
+    'Insert paragraphs with formats and links.',
+    {
+      at: position(),
+      paragraphs: listOf(
+        record(
+          {
+            runs: listOf(
+              record(
+                {
+                  text: text('Text.'),
+                  format: textFormat,
+                  hyperlink: record({ url: name('Address.') }, ['url'], 'Makes the text a link.'),
+                },
+                ['text'],
+              ),
+              'Stretches of text.',
+              0,
+            ),
+            format: paragraphFormat,
+            styleId: name('Paragraph style.'),
+          },
+          ['runs'],
+        ),
+        'Paragraphs; the first joins the one that is there.',
+      ),
+    },
+    { keepLeadingNumber },
+  ),
+  write(
+    'text',
+    'text.delete',
+    'Delete text. Paragraphs stay apart, and those that are covered whole go.',
+    { range: range() },
+    { allowParagraphMerge: flag('Joins the first and the last paragraph instead.') },
+  ),
+  write('text', 'text.format', 'Format letters.', { range: range(), format: textFormat }),
+  write('text', 'text.clearFormatting', 'Remove direct formats of letters.', { range: range() }),
+  write('text', 'text.transformCase', 'Change capital and small letters.', {
+    range: range(),
+    transform: oneOf('Kind of change.', 'upper', 'lower', 'title', 'toggle'),
+  }),
+  write(
+    'text',
+    'text.replaceAll',
+    'Replace every match in the body; effects.count tells beforehand how many there are.',
+    { query: name('Text to find.'), replacement: text('Text to put there.') },
+    { options: findOptions, scope: record({ range: range() }, ['range'], 'Only there.') },
+  ),
+  write('text', 'break.insert', 'Insert a break.', {
+    at: position(),
+    breakType: oneOf('Kind.', 'page', 'column', 'line'),
+  }),
+  write('text', 'range.deleteBetween', 'Delete all paragraphs and tables from one block to another, both included.', {
+    startBlockId: name('First block.'),
+    endBlockId: name('Last block, in the body or in the same cell.'),
+  }),
+  write(
+    'paragraphs',
+    'paragraph.insert',
+    'Insert a paragraph before or after a block.',
+    {},
+    {
+      id: newId,
+      after: name('Block after which it goes.'),
+      before: name('Block before which it goes.'),
+      text: text('Its text.'),
+      inheritTypography: flag('Takes over how the letters beside it look.'),
+    },
+  ),
+  write('paragraphs', 'paragraph.split', 'Split a paragraph.', { at: position() }),
+  write('paragraphs', 'paragraph.merge', 'Join two neighbouring paragraphs.', {
+    firstBlockId: name('First paragraph, whose format stays.'),
+    secondBlockId: name('Second paragraph.'),
+  }),
+  write('paragraphs', 'paragraph.delete', 'Delete paragraphs.', { blockIds: names('Paragraphs.') }),
+  write('paragraphs', 'paragraph.format', 'Format paragraphs, or give them a style.', {
+    blockIds: names('Paragraphs.'),
+    format: paragraphFormat,
+  }),
+  write(
+    'paragraphs',
+    'paragraph.list',
+    'Make or change a list.',
+    {
+      blockIds: names('Paragraphs.'),
+      action: oneOf('What happens.', 'apply', 'promote', 'demote', 'continue', 'restart', 'startNew'),
+    },
+    { level: whole('Level from 0.', 0, 8), startAt: whole('First number.'), listId: name('List to join.') },
+  ),
+  write('paragraphs', 'document.blocks.move', 'Move blocks.', { blockIds: names('Blocks in a row.') }, afterBlock),
+  write('paragraphs', 'document.blocks.copy', 'Copy blocks.', { blockIds: names('Blocks in a row.') }, afterBlock),
+  write('paragraphs', 'horizontalLine.insert', 'Insert a line across the page.', {}, afterBlock),
+  write('paragraphs', 'style.set', 'Create or change a style.', {
+    style: record(
+      {
+        id: name('Style.'),
+        name: name('Name shown to people.'),
+        type: oneOf('Kind.', 'paragraph', 'character'),
+        basedOn: name('Style that it adds to.'),
+        nextStyleId: name('Style of the paragraph after it.'),
+        textFormat,
+        paragraphFormat,
+        outlineLevel: whole('Level in the outline, from 0.', 0, 8),
+      },
+      ['id', 'name'],
+      'The whole style.',
+    ),
+  }),
+  write('paragraphs', 'style.delete', 'Delete a style.', { styleId: name('Style.') }),
+  write(
+    'templates',
+    'style.roles.bind',
+    'Say which styles play which parts, such as "heading1" or "body".',
+    {
+      bindings: listOf(
+        record({ role: name('Part.'), styleId: name('Paragraph style.') }, ['role', 'styleId']),
+        'One for each part.',
+      ),
+    },
+    {},
+    { batchable: false },
+  ),
+  write(
+    'templates',
+    'template.profile.set',
+    'Note the places that a template leaves to its writers.',
+    {
+      profile: record(
+        {
+          key: name('Key of the profile.'),
+          slots: listOf(
+            record(
+              {
+                key: name('Key of the place.'),
+                controlTag: name('Tag of the content control that holds it.'),
+                kind: oneOf(
+                  'An instruction goes before the document is finished.',
+                  'content',
+                  'instruction',
+                  'optional',
+                ),
+                required: flag('It must be filled.'),
+                role: name('Part whose style its paragraphs take.'),
+              },
+              ['key', 'controlTag', 'kind'],
+            ),
+            'Places.',
+          ),
+        },
+        ['key', 'slots'],
+        'The whole profile.',
+      ),
+    },
+    {},
+    { batchable: false },
+  ),
+  write(
+    'templates',
+    'template.fill',
+    'Fill places of a template, one text for each of their paragraphs.',
+    {
+      profile: name('Key of the profile.'),
+      slots: listOf(
+        record({ key: name('Key of the place.'), paragraphs: listOf({ type: 'string' }, 'Texts.') }, [
+          'key',
+          'paragraphs',
+        ]),
+        'Places.',
+      ),
+    },
+    { mode: oneOf('Whether places that hold text are refused.', 'fillEmpty', 'replace') },
+    { batchable: false },
+  ),
+  write(
+    'templates',
+    'template.stripInstructions',
+    'Delete instructions of a template.',
+    { profile: name('Key of the profile.'), keys: names('Keys of the places.') },
+    {},
+    { batchable: false },
+  ),
+]

@@ -1,0 +1,26 @@
+/** Which strings of commands and answers are ids: the fields that hold them are known by their names. */
+
+const NAMED: ReadonlySet<string> = new Set(['id', 'ids', 'before', 'after', 'target'])
+
+/** Ids of other things than the document's nodes: styles, sources of citations, files, and what hosts name. */
+const FOREIGN =
+  /(?:^|[a-z])[sS]tyleIds?$|^(?:sourceIds?|assetId|externalId|durableId|relationshipId|storeItemId|zoneId|documentId|snapshotId|manifestId)$/
+
+/** Their contents are the caller's own. */
+const UNTOUCHED: ReadonlySet<string> = new Set(['values', 'tag', 'metadata', 'style', 'source', 'cluster', 'works'])
+
+const isIdField = (name: string, value: unknown) =>
+  NAMED.has(name) || (name === 'path' && Array.isArray(value)) || (/Ids?$/.test(name) && !FOREIGN.test(name))
+
+/** A copy with each id mapped. */
+export function mapIdFields<Value>(value: Value, map: (id: string) => string, isActive = true): Value {
+  if (typeof value === 'string') return (isActive ? map(value) : value) as Value
+  if (Array.isArray(value)) return value.map((entry) => mapIdFields(entry, map, isActive)) as Value
+  if (typeof value !== 'object' || value === null || value instanceof Blob) return value
+  return Object.fromEntries(
+    Object.entries(value).map(([name, entry]) => [
+      name,
+      UNTOUCHED.has(name) ? entry : mapIdFields(entry, map, isIdField(name, entry)),
+    ]),
+  ) as Value
+}

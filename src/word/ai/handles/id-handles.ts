@@ -1,0 +1,167 @@
+import { invalid } from '../errors'
+import type { DocumentNode, DocumentNodeKind } from './document-ids'
+import { mapIdFields } from './id-fields'
+
+type DocumentIds = ReadonlyMap<string, DocumentNode>
+
+const PREFIXES: Readonly<Partial<Record<DocumentNodeKind, string>>> = {
+  paragraph: 'p',
+  table: 't',
+  row: 'r',
+  cell: 'c',
+  section: 's',
+  comment: 'cm',
+  revision: 'rv',
+  picture: 'i',
+  drawing: 'd',
+  math: 'm',
+  field: 'f',
+  bookmark: 'k',
+}
+
+const HANDLE = /^([a-z]{1,2})([1-9]\d*)$/
+
+/** Commands whose `id` names what they create. */
+const CREATING: ReadonlySet<string> = new Set([
+  'paragraph.insert',
+  'caption.insert',
+  'table.insert',
+  'picture.insert',
+  'drawing.insert',
+  'contentControl.insert',
+  'checkBox.insert',
+])
+
+export interface IdHandleState {
+  readonly toAlias: readonly (readonly [string, string])[]
+  readonly toReal: readonly (readonly [string, string])[]
+  readonly counters: readonly (readonly [string, number])[]
+  readonly retiredHandles?: readonly string[]
+}
+
+/**
+ * Short names for the document's ids, such as "p12" for a paragraph: cheaper to read and write, and easier to repeat
+ * without a slip. A handle means the same node as long as the document is open, and is never given twice. Ids that look
+ * like handles, such as those that callers chose for what they made, stand for themselves.
+ */
+export class IdHandleCodec {
+  private readonly toAlias = new Map<string, string>()
+  private readonly toReal = new Map<string, string>()
+  private readonly counters = new Map<string, number>()
+  private readonly retiredHandles = new Set<string>()
+
+  constructor(private readonly documentIds: () => DocumentIds) {}
+
+  /** The handle of an id, a new one when it has none. */
+  alias(id: string, ids = this.documentIds()): string {
+    if (HANDLE.test(id)) return id
+    const known = this.toAlias.get(id)
+    if (known !== undefined) return known
+    const kind = ids.get(id)?.kind
+    const prefix = (kind && PREFIXES[kind]) ?? (id.startsWith('word-') ? 'b' : 'n')
+    let number = this.counters.get(prefix) ?? 0
+    let handle: string
+    do handle = `${prefix}${++number}`
+    while (ids.has(handle) || this.toReal.has(handle) || this.retiredHandles.has(handle))
+    this.counters.set(prefix, number)
+    this.toAlias.set(id, handle)
+    this.toReal.set(handle, id)
+    return handle
+  }
+
+  /** An answer as callers see it. */
+  encode<Value>(value: Value): Value {
+    const ids = this.documentIds()
+    return mapIdFields(value, (id) => (ids.has(id) ? this.alias(id, ids) : (this.toAlias.get(id) ?? id)))
+  }
+
+  /** A failure that names things as its caller does. */
+  encodeError(error: unknown): unknown {
+    if (!(error instanceof Error)) return error
+    const ids = this.documentIds()
+    const aliasOf = (id: string) => (ids.has(id) ? this.alias(id, ids) : (this.toAlias.get(id) ?? id))
+    const message = error.message.replace(/\bword-[\w-]*\w/g, aliasOf)
+    if (message !== error.message) error.message = message
+    const { details } = error as { details?: unknown }
+    if (details !== undefined) (error as { details?: unknown }).details = this.encode(details)
+    return error
+  }
+
+  /** The arguments of a read: a handle that nobody knows finds nothing. */
+  decodeRead<Value>(value: Value): Value {
+    return mapIdFields(value, (id) => this.toReal.get(id) ?? id)
+  }
+
+  /** Commands with the document's own ids. One unknown handle refuses them all. */
+  decode<Value>(commands: Value, authoredIds: ReadonlySet<string> = new Set()): Value {
+    const ids = this.documentIds()
+    const unknown = new Set<string>()
+    const decoded = mapIdFields(commands, (id) => {
+      const real = this.toReal.get(id)
+      if (real !== undefined) return real
+      if (HANDLE.test(id) && !authoredIds.has(id) && !ids.has(id)) unknown.add(id)
+      return id
+    })
+    if (unknown.size > 0) rejectUnknownHandles([...unknown])
+    return decoded
+  }
+
+  /** The ids that callers chose for what these commands create. */
+  collectAuthoredIds(commands: readonly { readonly type: string; readonly [field: string]: unknown }[]): Set<string> {
+    const authored = new Set<string>()
+    for (const { type, id } of commands) {
+      if (!CREATING.has(type) || typeof id !== 'string' || id === '') continue
+      if (this.toReal.has(id) || this.retiredHandles.has(id) || this.documentIds().has(id)) {
+        throw invalid(
+          `Id handle already in use: \`${id}\`. A creating command's id names a new entity, so it cannot be a name this session already resolves to another one. Choose an unused id, or omit it and read the assigned handle from \`createdIds\`.`,
+          { handle: id },
+        )
+      }
+      if (authored.has(id)) throw invalid(`Id handle declared more than once: ${id}`)
+      authored.add(id)
+    }
+    return authored
+  }
+
+  /** Keeps later handles from repeating a name that a caller gave. */
+  reserveAuthoredId(id: string): void {
+    const [, prefix, number] = HANDLE.exec(id) ?? []
+    if (prefix !== undefined) this.counters.set(prefix, Math.max(this.counters.get(prefix) ?? 0, Number(number)))
+  }
+
+  /** After another document took the place of this one. */
+  invalidateHandles(): void {
+    for (const handle of this.toReal.keys()) this.retiredHandles.add(handle)
+    this.toReal.clear()
+    this.toAlias.clear()
+  }
+
+  serializeState(): IdHandleState {
+    return {
+      toAlias: [...this.toAlias],
+      toReal: [...this.toReal],
+      counters: [...this.counters],
+      retiredHandles: [...this.retiredHandles],
+    }
+  }
+
+  restoreState({ toAlias, toReal, counters, retiredHandles = [] }: IdHandleState): void {
+    const fill = <Value>(map: Map<string, Value>, entries: readonly (readonly [string, Value])[]) => {
+      map.clear()
+      for (const [key, value] of entries) map.set(key, value)
+    }
+    fill(this.toAlias, toAlias)
+    fill(this.toReal, toReal)
+    fill(this.counters, counters)
+    this.retiredHandles.clear()
+    for (const handle of retiredHandles) this.retiredHandles.add(handle)
+  }
+}
+
+function rejectUnknownHandles(handles: readonly string[]): never {
+  const list = handles.map((handle) => `\`${handle}\``).join(', ')
+  throw invalid(
+    `Unknown id handle${handles.length > 1 ? 's' : ''}: ${list}. Read handles expire on reload; client aliases remain session-scoped. Deleted entities cannot be reused. No command in this batch ran. Read context.get (or block.get for table rows and cells) at the current revision to obtain current handles, then resend the whole batch.`,
+    { handle: handles[0], handles },
+  )
+}

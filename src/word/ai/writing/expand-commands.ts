@@ -1,0 +1,346 @@
+import type { AiCommandInput } from '@/core/ai'
+import {
+  childrenOf,
+  collectTextSpans,
+  customXmlPropertyCommand,
+  type CustomXmlSelector,
+  type DocxCommand,
+  findBlock,
+  findParagraph,
+  type InlineNode,
+  locateBlock,
+  normalizeCitationCluster,
+  orderSelection,
+  type ParagraphBlock,
+  paragraphsOf,
+  paragraphText,
+  type TextFormat,
+  type TextRange,
+  type WordDocument,
+} from '@/word/model'
+import { invalid, placeError, refusal } from '../errors'
+import { expandHeaderFooterReplacement } from './header-footer-text'
+import { matchCommentAnchor, type TextFind } from './text-anchor'
+import { hasAutomaticNumbering, typedNumberLength } from './typed-number'
+
+/** What a write did beside what it was asked for. */
+export type NormalisationFlag = 'stripped-leading-number' | 'paragraph-merge-skipped'
+
+interface Expansion {
+  readonly document: WordDocument
+  readonly flags: Set<NormalisationFlag>
+  /** What came out so far, by which repeated commands are known. */
+  readonly before: readonly DocxCommand[]
+}
+
+type Command = AiCommandInput
+type Fields = Readonly<Record<string, unknown>>
+
+const rangeIn = (blockId: string, start: number, end: number): TextRange => ({
+  anchor: { blockId, offset: start },
+  focus: { blockId, offset: end },
+})
+
+interface SetText {
+  readonly blockId: string
+  readonly text: string
+  readonly format?: TextFormat
+  readonly formatPolicy?: 'preserveCommonFormatting' | 'inheritFirstRun' | 'explicit'
+  readonly comment?: Fields
+  readonly keepLeadingNumber?: boolean
+}
+
+/** Whether a marked comment is there already, as far as the document and the commands before tell. */
+function isMarkerKnown({ document, before }: Expansion, marker: unknown): boolean {
+  const bears = (comment: unknown) => (comment as Fields | undefined)?.['marker'] === marker
+  const existing = document.comments.filter(bears)
+  const last = before.findLast(
+    (command) =>
+      (command.type === 'comment.add' && bears(command)) ||
+      (command.type === 'paragraph.insert' && bears(command.comment)) ||
+      (command.type === 'comment.delete' && existing.some(({ id }) => id === command.commentId)) ||
+      (command.type === 'comment.deleteAll' && !command.authors && command.resolved === undefined),
+  )
+  return last ? last.type === 'comment.add' || last.type === 'paragraph.insert' : existing.length > 0
+}
+
+const commonFormat = ([first = {}, ...others]: readonly TextFormat[]): TextFormat =>
+  Object.fromEntries(
+    Object.entries(first).filter(([key, value]) =>
+      others.every((other) => JSON.stringify(other[key]) === JSON.stringify(value)),
+    ),
+  )
+
+const contains = (nodes: readonly InlineNode[], test: (node: InlineNode) => boolean): boolean =>
+  nodes.some((node) => test(node) || contains(childrenOf(node) ?? [], test))
+
+const OBJECTS: ReadonlySet<string> = new Set([
+  'inlinePicture',
+  'inlineShape',
+  'inlineDrawing',
+  'math',
+  'footnoteReference',
+  'endnoteReference',
+])
+
+/** A paragraph's whole text anew, with the looks that its old letters shared. */
+export function setParagraphText(expansion: Expansion, command: SetText): DocxCommand[] {
+  const { document, flags } = expansion
+  const { blockId, comment } = command
+  if (comment?.['marker'] !== undefined && isMarkerKnown(expansion, comment['marker'])) return []
+  const paragraph = findParagraph(document, blockId)
+  if (!paragraph) throw refusal('NotFound', `Paragraph not found: ${blockId}`, { path: 'blockId' })
+  let { text } = command
+  if (!command.keepLeadingNumber && hasAutomaticNumbering(paragraph)) {
+    const typed = typedNumberLength(text, paragraph.numbering?.marker)
+    if (typed > 0) flags.add('stripped-leading-number')
+    text = text.slice(typed)
+  }
+  const comments: DocxCommand[] = comment
+    ? [{ type: 'comment.add', scope: 'block', range: rangeIn(blockId, 0, 0), ...comment } as DocxCommand<'comment.add'>]
+    : []
+  const old = paragraphText(paragraph)
+  if (text === old) {
+    const { format } = command
+    const isFormatted = format && text !== '' && Object.keys(format).length > 0
+    const range = rangeIn(blockId, 0, text.length)
+    return [...(isFormatted ? [{ type: 'text.format', range, format } as const] : []), ...comments]
+  }
+  if (contains(paragraph.children, ({ type }) => type === 'field')) {
+    throw invalid(
+      'paragraph.setText cannot safely replace a paragraph containing fields. Use targeted text edits outside field results or reference.edit; no command ran.',
+      { blockId },
+    )
+  }
+  if (contains(paragraph.children, ({ type }) => OBJECTS.has(type))) {
+    throw invalid(
+      'paragraph.setText would delete the pictures, drawings, equations or notes of this paragraph. Use text.delete and text.insert around them (each counts as one character, U+FFFC in the text); no command ran.',
+      { blockId },
+    )
+  }
+  return [...replaceText(document, paragraph, text, command), ...comments]
+}
+
+/** Exchanges text and keeps the comments and bookmarks that stood at what goes. */
+function exchange(
+  { trackChanges }: WordDocument,
+  blockId: string,
+  start: number,
+  old: string,
+  insertAt: (offset: number) => DocxCommand | undefined,
+): DocxCommand[] {
+  const end = start + old.length
+  if (old === '') return [insertAt(start)].filter((one) => one !== undefined)
+  const insertion = insertAt(trackChanges ? end : start + firstCharacter(old))
+  if (!insertion) return [{ type: 'text.delete', range: rangeIn(blockId, start, end) }]
+  // A tracked deletion keeps what it holds, and reads best before what was inserted.
+  if (trackChanges) return [insertion, { type: 'text.delete', range: rangeIn(blockId, start, end) }]
+  const { length } = insertedText(insertion)
+  const first = start + firstCharacter(old)
+  return [
+    insertion,
+    ...(first < end ? [{ type: 'text.delete', range: rangeIn(blockId, first + length, end + length) } as const] : []),
+    { type: 'text.delete', range: rangeIn(blockId, start, first) },
+  ]
+}
+
+const firstCharacter = (text: string) => String.fromCodePoint(text.codePointAt(0)!).length
+
+const insertedText = (command: DocxCommand): string =>
+  command.type === 'text.insert' ? command.text : (command as RichText).paragraphs[0]!.runs[0]!.text
+
+/** How many characters two texts share at their beginning and at their end, in whole words. */
+function sharedEnds(old: string, next: string): readonly [start: number, end: number] {
+  const isWord = (character: string | undefined) =>
+    character !== undefined && /[\p{L}\p{N}_\ud800-\udfff]/u.test(character)
+  const most = Math.min(old.length, next.length)
+  let start = 0
+  while (start < most && old[start] === next[start]) start++
+  while (start > 0 && isWord(old[start - 1]) && (isWord(old[start]) || isWord(next[start]))) start--
+  let end = 0
+  while (end < most - start && old[old.length - 1 - end] === next[next.length - 1 - end]) end++
+  const before = (text: string) => text[text.length - 1 - end]
+  while (end > 0 && isWord(old[old.length - end]) && (isWord(before(old)) || isWord(before(next)))) end--
+  return [start, end]
+}
+
+function replaceText(
+  document: WordDocument,
+  paragraph: ParagraphBlock,
+  text: string,
+  { format: given, formatPolicy = 'preserveCommonFormatting' }: SetText,
+): DocxCommand[] {
+  const { id: blockId } = paragraph
+  const old = paragraphText(paragraph)
+  const formats = collectTextSpans(paragraph.children, 0, [], true).flatMap((run) =>
+    run.text === '' ? [] : [run.format],
+  )
+  const first = formats[0] ?? paragraph.__paragraphMarkFormat ?? {}
+  const looks = new Set(formats.map((one) => JSON.stringify(one)))
+  if (!given && formatPolicy !== 'explicit' && looks.size === 1 && !/[\r\n\t]/.test(old + text)) {
+    // All letters look the same: only the words that differ need to change.
+    const [start, end] = sharedEnds(old, text)
+    const inserted = text.slice(start, text.length - end)
+    return exchange(document, blockId, start, old.slice(start, old.length - end), (offset) =>
+      inserted ? { type: 'text.insert', at: { blockId, offset }, text: inserted } : undefined,
+    )
+  }
+  const base =
+    formatPolicy === 'explicit'
+      ? {}
+      : formatPolicy === 'inheritFirstRun' || formats.length === 0
+        ? first
+        : commonFormat(formats)
+  const format: TextFormat = { ...base, ...given }
+  const whole = rangeIn(blockId, 0, text.length)
+  const lacksSome = text !== '' && Object.keys(first).some((key) => first[key] !== undefined && !(key in format))
+  const paragraphs = [{ runs: [{ text, format }] }]
+  return [
+    ...exchange(document, blockId, 0, old, (offset) =>
+      text ? { type: 'text.insertRich', at: { blockId, offset }, paragraphs, keepLeadingNumber: true } : undefined,
+    ),
+    ...(lacksSome ? [{ type: 'text.clearFormatting', range: whole } as const] : []),
+    ...(lacksSome && Object.keys(format).length > 0 ? [{ type: 'text.format', range: whole, format } as const] : []),
+  ]
+}
+
+/** All blocks from one to another, in the body or in one cell. */
+function deleteBetween({ document }: Expansion, command: Command): DocxCommand[] {
+  const ids = [command['startBlockId'] as string, command['endBlockId'] as string]
+  const [start, end] = ids.map((id) => locateBlock(document.blocks, id))
+  if (!start || !end) {
+    throw refusal('NotFound', 'range.deleteBetween could not find one or both boundary blocks.')
+  }
+  if (start.blocks !== end.blocks) {
+    throw invalid('range.deleteBetween boundaries must be in the same document or table-cell container.')
+  }
+  const [first, last] = [Math.min(start.index, end.index), Math.max(start.index, end.index)]
+  const blocks = start.blocks.slice(first, last + 1)
+  const other = blocks.find(({ type }) => type !== 'paragraph' && type !== 'table')
+  if (other) {
+    const message = `range.deleteBetween cannot delete ${other.type} block ${other.id}; move a boundary so the range contains only paragraphs and tables.`
+    throw refusal('NotSupported', message)
+  }
+  const blockIds = blocks.filter(({ type }) => type === 'paragraph').map(({ id }) => id)
+  const tables = blocks.filter(({ type }) => type === 'table')
+  return [
+    ...(blockIds.length > 0 ? [{ type: 'paragraph.delete', blockIds } as const] : []),
+    ...tables.map(({ id }) => ({ type: 'table.delete', tableId: id }) as const),
+  ]
+}
+
+type RichText = DocxCommand<'text.insertRich'>
+
+/** A number that was typed goes where the paragraph shows one by itself. */
+function withoutTypedNumber({ document, flags }: Expansion, command: RichText): RichText {
+  const [first, ...others] = command.paragraphs
+  const target = findParagraph(document, command.at.blockId)
+  const [run, ...runs] = first?.runs ?? []
+  if (command.keepLeadingNumber || command.at.offset > 0 || !target || !first || !run) return command
+  const { styleId } = first
+  const isNumbered =
+    styleId === undefined
+      ? hasAutomaticNumbering(target)
+      : paragraphsOf(document).some((one) => one.styleId === styleId && hasAutomaticNumbering(one))
+  const typed = isNumbered ? typedNumberLength(run.text, target.numbering?.marker) : 0
+  if (typed === 0) return command
+  flags.add('stripped-leading-number')
+  return { ...command, paragraphs: [{ ...first, runs: [{ ...run, text: run.text.slice(typed) }, ...runs] }, ...others] }
+}
+
+/** Deleting across paragraphs keeps those apart that remain. */
+function splitDeletion({ document, flags }: Expansion, command: DocxCommand<'text.delete'>): DocxCommand[] {
+  const { range, allowParagraphMerge } = command
+  const isWithinOne = range.anchor.blockId === range.focus.blockId
+  const hasEnds = [range.anchor, range.focus].every(({ blockId }) => findParagraph(document, blockId))
+  if (allowParagraphMerge || isWithinOne || !hasEnds) return [command]
+  const { start, end, startIndex, endIndex, paragraphs } = orderSelection(document, range)
+  const [first, last] = [paragraphs[startIndex]!, paragraphs[endIndex]!]
+  flags.add('paragraph-merge-skipped')
+  const [lengthOfFirst, lengthOfLast] = [paragraphText(first).length, paragraphText(last).length]
+  const [coversFirst, coversLast] = [start.offset === 0, end.offset >= lengthOfLast]
+  const whole = [
+    ...(coversFirst ? [first] : []),
+    ...paragraphs.slice(startIndex + 1, endIndex),
+    ...(coversLast ? [last] : []),
+  ].map(({ id }) => id)
+  const siblings = locateBlock(document.blocks, first.id)!.blocks.filter(({ type }) => type === 'paragraph')
+  const empties = coversFirst && siblings.every(({ id }) => whole.includes(id))
+  const deleted = empties ? whole.slice(1) : whole
+  const cutsFirst = empties ? lengthOfFirst > 0 : !coversFirst && start.offset < lengthOfFirst
+  return [
+    ...(cutsFirst ? [{ type: 'text.delete', range: rangeIn(first.id, start.offset, lengthOfFirst) } as const] : []),
+    ...(!coversLast && end.offset > 0
+      ? [{ type: 'text.delete', range: rangeIn(last.id, 0, end.offset) } as const]
+      : []),
+    ...(deleted.length > 0 ? [{ type: 'paragraph.delete', blockIds: deleted } as const] : []),
+  ]
+}
+
+/** Comments may be given a block, or the words that they are about, in place of a range. */
+function commentOn({ document }: Expansion, command: Command): DocxCommand {
+  const { blockId, find, ...rest } = command as Command & { readonly blockId?: string; readonly find?: TextFind }
+  const given = [blockId, find, command['range']].filter((one) => one !== undefined)
+  if (given.length !== 1) throw invalid('comment.add needs exactly one of range, blockId or find.')
+  if (find) return { ...rest, range: matchCommentAnchor(document, find) } as unknown as DocxCommand
+  if (blockId === undefined) return rest as unknown as DocxCommand
+  if (!findBlock(document, blockId)) throw refusal('NotFound', `Block not found: ${blockId}`, { path: 'blockId' })
+  return { scope: 'block', ...rest, range: rangeIn(blockId, 0, 0) } as unknown as DocxCommand
+}
+
+function expandOne(expansion: Expansion, command: Command): readonly DocxCommand[] {
+  const plain = command as unknown as DocxCommand
+  switch (command.type) {
+    case 'paragraph.setText':
+      return setParagraphText(expansion, command as unknown as SetText)
+    case 'range.deleteBetween':
+      return deleteBetween(expansion, command)
+    case 'customXml.write':
+      return [customXmlPropertyCommand(command as unknown as CustomXmlSelector, command['xml'] as string)]
+    case 'comment.add':
+      return [commentOn(expansion, command)]
+    case 'text.insertRich':
+      return [withoutTypedNumber(expansion, plain as RichText)]
+    case 'text.delete':
+      return splitDeletion(expansion, plain as DocxCommand<'text.delete'>)
+    case 'citation.insert':
+    case 'citation.edit':
+      return [
+        {
+          ...command,
+          cluster: normalizeCitationCluster(command['cluster']) ?? command['cluster'],
+        } as unknown as DocxCommand,
+      ]
+    case 'headerFooter.text.replace':
+      return expandHeaderFooterReplacement(expansion.document, command)
+    default:
+      return [plain]
+  }
+}
+
+export interface ExpandedCommands {
+  readonly commands: readonly DocxCommand[]
+  /** For each of them: the place of the caller's command that it comes from. */
+  readonly origins: readonly number[]
+  readonly flags: readonly NormalisationFlag[]
+}
+
+/** What callers say as the document's own commands. They are read against the document as it was before all of them. */
+export function expandSemanticWrites(document: WordDocument, commands: readonly Command[]): ExpandedCommands {
+  const flags = new Set<NormalisationFlag>()
+  const expanded: DocxCommand[] = []
+  const origins: number[] = []
+  for (const [index, command] of commands.entries()) {
+    let made: readonly DocxCommand[]
+    try {
+      made = expandOne({ document, flags, before: expanded }, command)
+    } catch (error) {
+      throw placeError(error, index)
+    }
+    for (const one of made) {
+      expanded.push(one)
+      origins.push(index)
+    }
+  }
+  return { commands: expanded, origins, flags: [...flags] }
+}

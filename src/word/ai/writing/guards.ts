@@ -1,0 +1,90 @@
+import {
+  collectGeneratedLists,
+  type DocxCommand,
+  findParagraph,
+  findTopLevelBlock,
+  paragraphText,
+  type WordDocument,
+} from '@/word/model'
+import { invalid, placeError } from '../errors'
+import { sectionLayoutSummary, sectionsOfBlocks } from '../reading/section-layout'
+
+/** The blocks whose text a command changes. */
+function editedBlocks(command: DocxCommand): readonly string[] {
+  switch (command.type) {
+    case 'text.insert':
+    case 'text.insertRich':
+    case 'paragraph.split':
+      return [command.at.blockId]
+    case 'text.delete':
+    case 'text.transformCase':
+      return [command.range.anchor.blockId, command.range.focus.blockId]
+    case 'paragraph.merge':
+      return [command.firstBlockId, command.secondBlockId]
+    default:
+      return []
+  }
+}
+
+const REBUILT: ReadonlySet<string> = new Set(['tableOfContents', 'listOfTables', 'listOfFigures'])
+
+/** Refuses changes that would be lost, or look wrong, although the document would take them. */
+export function guardGeneratedListsAndDrawings(
+  document: WordDocument,
+  commands: readonly DocxCommand[],
+  origins: readonly number[],
+): void {
+  const fail = (index: number, message: string, details: Readonly<Record<string, unknown>>) => {
+    const commandIndex = origins[index]!
+    return placeError(invalid(message, { ...details, commandIndex }), commandIndex)
+  }
+  const lists = collectGeneratedLists(document)
+  for (const [index, command] of commands.entries()) {
+    for (const blockId of editedBlocks(command)) {
+      const list = findParagraph(document, blockId)?.generatedList
+      if (!list || !REBUILT.has(list.kind)) continue
+      throw fail(
+        index,
+        `${command.type} targets ${blockId}, an entry of a generated table of contents, list of tables, or list of figures. Entry text is rebuilt from the headings it points at, so an edit here is discarded by the next \`toc.update\`. Edit the heading the entry points at and update the table, or delete the table first. Formatting these paragraphs is allowed.`,
+        { blockId },
+      )
+    }
+    if (command.type !== 'paragraph.delete') continue
+    for (const { id: listId, blockIds } of lists) {
+      const deleted = blockIds.filter((id) => command.blockIds.includes(id)).length
+      if (deleted === 0 || deleted === blockIds.length) continue
+      throw fail(
+        index,
+        `paragraph.delete would delete ${deleted} of ${blockIds.length} entries of generated table ${listId} and leave the rest. Delete every entry to remove the table, or leave it alone and run \`toc.update\` after changing the headings it is built from.`,
+        { listId },
+      )
+    }
+  }
+  for (const [index, command] of commands.entries()) {
+    if (command.type === 'drawing.insert') guardDrawing(document, command, (...failure) => fail(index, ...failure))
+  }
+}
+
+function guardDrawing(
+  document: WordDocument,
+  { id: drawingId, at: { blockId }, drawing }: DocxCommand<'drawing.insert'>,
+  fail: (message: string, details: Readonly<Record<string, unknown>>) => unknown,
+): void {
+  const { wrap = 'inline', widthPx } = drawing
+  const paragraph = findParagraph(document, blockId)
+  const needsRoom = wrap === 'inline' || wrap === 'topBottom'
+  if (paragraph && needsRoom && paragraphText(paragraph).trim() !== '') {
+    throw fail(
+      'Inline and top/bottom drawings must be inserted into a dedicated empty paragraph. Split or create a paragraph before inserting the drawing.',
+      { code: 'DrawingRequiresEmptyParagraph', blockId, drawingId },
+    )
+  }
+  const top = findTopLevelBlock(document, blockId)
+  const section = (top && sectionsOfBlocks(document).get(top.id)) ?? document.sections[0]
+  const { columnWidthPx } = sectionLayoutSummary(section ?? { id: 'word-section-default' })
+  if (widthPx === undefined || widthPx <= columnWidthPx) return
+  throw fail(
+    `Drawing width ${widthPx}px exceeds the target section's ${Math.round(columnWidthPx)}px usable column width. Resize or wrap the layout before inserting it.`,
+    { code: 'DrawingExceedsContentWidth', drawingId },
+  )
+}

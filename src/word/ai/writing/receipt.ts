@@ -1,0 +1,44 @@
+import type { AiWriteReceipt } from '@/core/ai'
+import type { WordDocument } from '@/word/model'
+import type { WordTransaction } from '../../session'
+import { type DocumentNode, documentNodeIndex } from '../handles/document-ids'
+
+/** Parts of paragraphs that come and go with formats and markers say nothing to callers. */
+const isTold = ({ kind }: DocumentNode) => kind !== 'other' && kind !== 'drawingElement'
+
+/** What is in one index and not in the other, without what is inside of it. */
+function onlyIn(
+  nodes: ReadonlyMap<string, DocumentNode>,
+  others: ReadonlyMap<string, DocumentNode>,
+): [string, DocumentNode][] {
+  const isNew = (id: string | undefined): boolean => id !== undefined && nodes.has(id) && !others.has(id)
+  return [...nodes].filter(([id, node]) => isTold(node) && !others.has(id) && !isNew(node.parentId))
+}
+
+/** What a transaction did: what came, what went and what it touched, each thing named once by its outermost part. */
+export function receiptOf(
+  before: WordDocument,
+  after: WordDocument,
+  transaction: Pick<WordTransaction, 'revision' | 'affectedNodeIds' | 'blockIds'>,
+): AiWriteReceipt {
+  const { revision } = transaction
+  if (revision === before.revision) return { revision, noop: true }
+  const [old, now] = [documentNodeIndex(before), documentNodeIndex(after)]
+  const created = onlyIn(now, old)
+  const createdIds = created.map(([id]) => id)
+  const createdCommentIds = created.filter(([, { kind }]) => kind === 'comment').map(([id]) => id)
+  const deletedIds = onlyIn(old, now).map(([id]) => id)
+  const affectedIds = transaction.affectedNodeIds.filter((id) => old.has(id) && now.has(id) && isTold(now.get(id)!))
+  const blockIds = transaction.blockIds?.filter((id) => now.has(id))
+  return {
+    revision,
+    createdCount: createdIds.length,
+    deletedCount: deletedIds.length,
+    affectedCount: affectedIds.length,
+    ...(blockIds && { blockIds }),
+    createdIds,
+    ...(createdCommentIds.length > 0 && { createdCommentIds }),
+    deletedIds,
+    affectedIds,
+  }
+}

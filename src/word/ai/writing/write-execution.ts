@@ -1,0 +1,152 @@
+import type { AiCommandInput, AiExecuteOptions, AiWriteReceipt } from '@/core/ai'
+import { type DocxCommand, findInlineNode, type WordDocument, WordEditorError } from '@/word/model'
+import type { TransactionOptions, WordEditorController } from '../../session'
+import { invalid, placeError, refusal } from '../errors'
+import type { IdHandleCodec } from '../handles/id-handles'
+import type { HostResourceCommands } from '../host/resource-commands'
+import type { SemanticPlan, SemanticPlanner } from '../semantic-plan'
+import { validateEquationInput } from './equation-input'
+import { expandSemanticWrites } from './expand-commands'
+import { guardGeneratedListsAndDrawings } from './guards'
+import { receiptOf } from './receipt'
+
+export interface WritePorts {
+  readonly controller: WordEditorController
+  readonly handles: IdHandleCodec
+  readonly planners: Readonly<Record<string, SemanticPlanner>>
+  readonly resources: HostResourceCommands
+  /** UTF-16 units that one call may bring. */
+  readonly maxInsertedTextLength: number
+}
+
+type Fields = Readonly<Record<string, unknown>>
+
+const USUAL_ACTOR = 'ai.assistant'
+
+export function executionActorId({ executionIdentity, actorId }: AiExecuteOptions): string {
+  if (!executionIdentity) return typeof actorId === 'string' && actorId ? actorId : USUAL_ACTOR
+  const own: unknown = executionIdentity.actorId
+  if (typeof own !== 'string' || own.trim() === '') {
+    throw invalid('executionIdentity.actorId must be a non-empty string.')
+  }
+  if (actorId !== undefined && actorId !== own) throw invalid('actorId conflicts with the bound executionIdentity.')
+  return own
+}
+
+function insertedLength(command: DocxCommand): number {
+  if (command.type === 'text.insert' || command.type === 'comment.replaceAnchoredContent') return command.text.length
+  if (command.type !== 'text.insertRich') return 0
+  return command.paragraphs.flatMap(({ runs }) => runs).reduce((sum, { text }) => sum + text.length, 0)
+}
+
+/** Equations that hold foreign markup would lose it. */
+function assertEquationIsOpen(document: WordDocument, command: DocxCommand): void {
+  if (command.type !== 'math.replace' && command.type !== 'math.edit') return
+  const node = findInlineNode(document, command.mathId)?.node
+  if (node?.type !== 'math' || node.compatibility?.level !== 'opaque') return
+  const message =
+    'AI cannot modify an equation containing opaque Office Math. Replace it manually after reviewing the compatibility warning.'
+  throw refusal('PermissionDenied', message)
+}
+
+/**
+ * Runs the write commands of one call as one transaction, or none of them. A failure names the command that it came
+ * from.
+ */
+export async function executeWrites(
+  ports: WritePorts,
+  input: readonly AiCommandInput[],
+  options: AiExecuteOptions,
+): Promise<AiWriteReceipt> {
+  const { controller, handles, planners, resources } = ports
+  const authored = handles.collectAuthoredIds(input)
+  const commands = handles.decode(input, authored)
+  const [first] = commands as readonly [AiCommandInput]
+  const before = controller.getDocument()
+  const transaction: TransactionOptions = {
+    source: 'ai',
+    actorId: executionActorId(options),
+    baseRevision: options.baseRevision as number,
+  }
+  const finish = (receipt: AiWriteReceipt, more: Fields = {}) => {
+    for (const id of authored) handles.reserveAuthoredId(id)
+    return { ...handles.encode(receipt), ...handles.encode(more) }
+  }
+
+  if (resources.isResourceCommand(first.type)) {
+    const done = await resources.run(first, transaction)
+    return finish(receiptOf(before, controller.getDocument(), done))
+  }
+  if (commands.length > 1 && commands.some(({ type }) => type === 'history.undo' || type === 'history.redo')) {
+    throw invalid('Undo and redo must be executed as single-action transactions.')
+  }
+  const planner = planners[first.type]
+  const plan: (SemanticPlan & { readonly origins?: undefined }) | undefined = planner && (await planner(before, first))
+  if (controller.getRevision() !== before.revision) {
+    throw refusal('RevisionConflict', 'The document changed while the write was planned. Re-read it and retry.')
+  }
+  const {
+    commands: actions,
+    origins,
+    flags,
+  } = plan
+    ? { commands: plan.commands, origins: plan.commands.map(() => 0), flags: [] }
+    : expandSemanticWrites(before, commands)
+  const semantic = plan && { type: first.type, actionCount: actions.length, ...plan.result }
+  if (actions.length === 0) {
+    return finish({ revision: before.revision, noop: true }, semantic ? { semantic } : {})
+  }
+  guardGeneratedListsAndDrawings(before, actions, origins)
+  for (const [index, action] of actions.entries()) {
+    try {
+      validateEquationInput(action)
+      assertEquationIsOpen(before, action)
+    } catch (error) {
+      throw placeError(error, origins[index])
+    }
+  }
+  const length = actions.reduce((sum, action) => sum + insertedLength(action), 0)
+  if (length > ports.maxInsertedTextLength) {
+    const details = { limit: ports.maxInsertedTextLength, received: length }
+    throw refusal('LimitExceeded', 'AI inserted text exceeds the configured transaction limit.', details)
+  }
+  let done
+  try {
+    done = controller.transact(actions, transaction)
+  } catch (error) {
+    throw placeError(error, failedCommand(controller, actions, origins, transaction, error))
+  }
+  const after = controller.getDocument()
+  return finish(receiptOf(before, after, done), {
+    ...(semantic && { semantic: { ...semantic, ...plan.finalize?.(after) } }),
+    ...(flags.length > 0 && { normalised: flags }),
+  })
+}
+
+/** Which command of the caller's a refused transaction failed at: the last one of the shortest beginning that fails. */
+function failedCommand(
+  controller: WordEditorController,
+  actions: readonly DocxCommand[],
+  origins: readonly number[],
+  transaction: TransactionOptions,
+  error: unknown,
+): number | undefined {
+  if (new Set(origins).size === 1) return origins[0]
+  const { code } = error as WordEditorError
+  if (!(error instanceof WordEditorError) || code === 'RevisionConflict' || code === 'ReadOnly') return undefined
+  const fails = (count: number) => {
+    try {
+      controller.transact(actions.slice(0, count), { ...transaction, dryRun: true })
+      return false
+    } catch {
+      return true
+    }
+  }
+  let [sound, failing] = [0, actions.length]
+  while (failing - sound > 1) {
+    const middle = (sound + failing) >> 1
+    if (fails(middle)) failing = middle
+    else sound = middle
+  }
+  return origins[failing - 1]
+}
