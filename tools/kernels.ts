@@ -1,10 +1,13 @@
 import { createHash } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { mkdir, writeFile } from 'node:fs/promises'
+import { relative } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
-import { rolldown } from 'rolldown'
+import { rolldown, VERSION as rolldownVersion } from 'rolldown'
 import type { Plugin } from 'vite'
 import { kernelAssets } from '../src/core/kernels/asset-table.ts'
+import { cachedBundle } from './bundle-cache.ts'
+import { root } from './root.mjs'
 
 const kernelsFolder = fileURLToPath(new URL('../src/kernels/', import.meta.url))
 const cacheFolder = fileURLToPath(new URL('../node_modules/.cache/kernels/', import.meta.url))
@@ -20,6 +23,12 @@ export interface KernelFile {
 
 /** One self-contained module from a kernel's entry; the same sources give the same bytes. */
 export async function bundleKernel(entry: string, { minify = true } = {}): Promise<KernelFile> {
+  const name = `${relative(root, entry)} ${minify} ${rolldownVersion}`
+  const { code, sources } = await cachedBundle(name, () => bundle(entry, minify))
+  return { code, digest: createHash('sha256').update(code).digest('hex'), sources }
+}
+
+async function bundle(entry: string, minify: boolean) {
   const sources: string[] = []
   const bundle = await rolldown({
     input: entry,
@@ -41,7 +50,7 @@ export async function bundleKernel(entry: string, { minify = true } = {}): Promi
     const [{ code, imports }] = output
     if (imports.length > 0)
       throw new Error(`The kernel ${entry} is not self-contained: it imports ${imports.join(', ')}`)
-    return { code, digest: createHash('sha256').update(code).digest('hex'), sources }
+    return { code, sources }
   } finally {
     await bundle.close()
   }
