@@ -101,6 +101,12 @@ interface Change<Intent> extends LocalChange<ReplayTransaction<Intent>> {
   readonly settle: (outcome: EditOutcome) => void
   readonly commentSubmissions?: readonly unknown[]
   isSubmitted: boolean
+  /** The service may have it, even if nothing came back. */
+  wasSent: boolean
+  /** Somebody else has changed the same things since. */
+  isStale: boolean
+  /** The service doesn't have it, because a lease had run out unseen. */
+  isRefused: boolean
   isUploading: boolean
   isReuploaded: boolean
   /** The service has taken it, but not sent it back yet. */
@@ -179,7 +185,7 @@ export class CoauthoringClient<Intent extends object, Result> {
       },
       onUnfit: (change, error) => {
         // What the service may have taken is tried again when it comes back.
-        if (change.isSubmitted) return
+        if (change.wasSent) return
         this.shared.drop([change])
         this.refused(change, notApplicable(error))
       },
@@ -358,6 +364,9 @@ export class CoauthoringClient<Intent extends object, Result> {
       settle,
       ...(commentSubmissions.length > 0 && { commentSubmissions }),
       isSubmitted: false,
+      wasSent: false,
+      isStale: false,
+      isRefused: false,
       isUploading: false,
       isReuploaded: false,
       isAccepted: false,
@@ -378,16 +387,26 @@ export class CoauthoringClient<Intent extends object, Result> {
 
   private readonly now = () => this.options.now?.() ?? Date.now()
 
-  /** In order: a later edit never overtakes an earlier one that it may build upon. */
+  /** In order, and each only when those that it builds upon are confirmed: the service may refuse them. */
   private submitReady(): void {
+    const open: Change<Intent>[] = []
     for (const change of Array.from(this.shared.local)) {
       if (this.ended || this.isPaused) return
+      if (change.isAccepted) continue
       if (change.isSubmitted) {
         // It may have to be sent again, with its media.
-        if (change.assets.size > 0 && !change.isAccepted) return
+        if (change.assets.size > 0) return
+        open.push(change)
         continue
       }
+      if (open.some(({ scopes }) => scopesOverlap(scopes, change.scopes))) return
       const decision = this.leases.table.arbitrate(change.scopes)
+      if (change.wasSent && !change.isRefused && decision.state !== 'held') {
+        // The service knows whether it has it. If not, it refuses it, because the lease is gone.
+        this.submit(change)
+        open.push(change)
+        continue
+      }
       if (decision.state === 'contested') {
         const { holder, scopes } = decision
         this.rollBack([change], { status: 'rejected', reason: 'contested', holder, scopes })
@@ -397,8 +416,14 @@ export class CoauthoringClient<Intent extends object, Result> {
       if (decision.state !== 'held') return
       // Until the document has all that was done before the lease, the edit may stand on something old.
       if (this.shared.hasGap || this.revision < this.leases.headRevision) return
+      // By now it would be known if an earlier sending had arrived.
+      if (change.wasSent && (change.isStale || change.after === undefined)) {
+        this.rollBack([change], { status: 'rejected', reason: 'contested', scopes: change.scopes })
+        return this.submitReady()
+      }
       if (this.assets?.lacks(change.assets.keys())) return void this.upload(change)
       this.submit(change)
+      open.push(change)
     }
   }
 
@@ -437,6 +462,7 @@ export class CoauthoringClient<Intent extends object, Result> {
 
   private submit(change: Change<Intent>): void {
     change.isSubmitted = true
+    change.wasSent = true
     const { generation, revision: baseRevision } = this
     const { transaction, scopes, commentSubmissions } = change
     const isCurrent = () => !this.ended && this.generation === generation && this.shared.local.includes(change)
@@ -480,6 +506,12 @@ export class CoauthoringClient<Intent extends object, Result> {
       this.assets.forget(assetIds?.length ? assetIds : change.assets.keys())
       return this.submitReady()
     }
+    if (refusal === 'lease-conflict' && !holder && !change.isRefused) {
+      change.isRefused = true
+      change.isSubmitted = false
+      this.leases.loseOverlapping(scopes ?? change.scopes)
+      return this.submitReady()
+    }
     this.rollBack([change], {
       status: 'rejected',
       reason: 'refused',
@@ -515,7 +547,8 @@ export class CoauthoringClient<Intent extends object, Result> {
 
   /** Edits that were made without knowing another participant's edit of the same things don't overwrite it. */
   private giveWay({ actorId, actorName }: ReplayTransaction<Intent>, stale: readonly Change<Intent>[]): void {
-    const open = stale.filter(({ isSubmitted }) => !isSubmitted)
+    for (const change of stale) change.isStale = true
+    const open = stale.filter(({ wasSent }) => !wasSent)
     this.shared.drop(open)
     const holder = { participantId: actorId, ...(actorName !== undefined && { displayName: actorName }) }
     for (const change of open) {
@@ -610,7 +643,7 @@ export class CoauthoringClient<Intent extends object, Result> {
   }
 
   private async close(reason: EndReason): Promise<void> {
-    await this.leases.end(reason === 'left')
+    this.leases.end(reason === 'left')
     try {
       await this.adapter.close?.(reason)
     } catch {

@@ -124,11 +124,13 @@ export class LeaseKeeper {
     for (const grant of held) this.grant(grant)
   }
 
-  async end(isReleasing: boolean): Promise<void> {
+  /** Doesn't wait for the service, which a broken connection may keep from answering. */
+  end(isReleasing: boolean): void {
     this.isOver = true
-    const leases = this.table.leases()
-    for (const { leaseId } of leases) this.forget(leaseId)
-    if (isReleasing) await Promise.allSettled(leases.map(({ leaseId }) => this.port.release(leaseId)))
+    for (const { leaseId } of this.table.leases()) {
+      this.forget(leaseId)
+      if (isReleasing) this.release(leaseId)
+    }
   }
 
   private forget(leaseId: string): readonly string[] | undefined {

@@ -5,7 +5,7 @@ import { createKernel } from '@/kernels/pptx'
 import { Deck } from '../../kernels/pptx/kernel.fixture'
 import { dice, randomAction } from '../../kernels/pptx/random-action.fixture'
 import type { EditorAction, PptxDocument } from '../model'
-import { PptxKernelSession } from '../session'
+import { applyEditorActions, PptxKernelSession } from '../session'
 import { CoauthoringSession, type DeckCoauthoringOptions } from './index'
 
 const bytes = () => Deck.create().kernel.save()
@@ -66,4 +66,53 @@ test.each([1, 2, 3, 4, 5, 6, 7, 8])('three people end with the same presentation
   expect(settled.filter(({ status }) => status === 'acknowledged')).toHaveLength(service.revision)
   expect(service.revision).toBeGreaterThan(15)
   expect(errors).toEqual([])
+})
+
+const slide = (document: PptxDocument) => document.slides[0]!
+const textBox = (text: string): EditorAction => ({ type: 'addTextBox', slideId: '256', text })
+
+test('edits made at the same moment are joined, unless they set the same', async () => {
+  // Nothing is on its way until the test says so.
+  const service = new TestService({ format: 'pptx', random: () => 0 })
+  const source = bytes()
+  const [ann, bob] = [join(service, source, 'ann'), join(service, source, 'bob')]
+  ann.run(textBox('Hello'))
+  await service.settle()
+  const elementIds = [slide(ann.session.peekDocument()).elements.at(-1)!.id]
+  const change = { slideId: '256', elementIds }
+  const first = ann.run({ type: 'nudgeSelection', ...change, dx: 10, dy: 0 })
+  const other = bob.run({ type: 'updateElementStyle', ...change, fill: '#ff0000' })
+  await service.settle()
+  const outcomes = await Promise.all([first.done, other.done])
+  // One of them got the slide first; the other one had to give it back.
+  expect(outcomes.map(({ status }) => status).toSorted()).toEqual(['acknowledged', 'rejected'])
+  expect(contentOf(ann.session.peekDocument())).toEqual(contentOf(bob.session.peekDocument()))
+})
+
+test('edits of a shared deck go through co-authoring until it ends', async () => {
+  const service = new TestService({ format: 'pptx' })
+  const source = bytes()
+  const refused: string[] = []
+  const ann = join(service, source, 'ann', { leaseIdleMs: 1000, onRefused: (error) => refused.push(error.code) })
+  const bob = join(service, source, 'bob')
+  expect(applyEditorActions(ann.session, [textBox('One')])?.document).toBe(ann.session.peekDocument())
+  await service.settle()
+  expect(slide(bob.session.peekDocument()).elements).toHaveLength(slide(ann.session.peekDocument()).elements.length)
+  expect(bob.client.participants).toMatchObject([{ participantId: 'ann', heldScopes: ['doc/slide:256'] }])
+  expect(ann.session.canUndo).toBe(false)
+
+  const before = bob.session.peekDocument()
+  const contested = bob.run(textBox('Two'))
+  expect(bob.session.peekDocument()).toBe(before)
+  expect(await contested.done).toMatchObject({ reason: 'contested', holder: { participantId: 'ann' } })
+  expect(() => new CoauthoringSession(ann.session, service.join('eve'))).toThrow('already co-authoring')
+
+  // What the service hasn't taken is not in the document at the end.
+  service.disconnect('ann')
+  applyEditorActions(ann.session, [textBox('Lost')])
+  await ann.client.leave()
+  expect(contentOf(ann.session.peekDocument())).toEqual(contentOf(bob.session.peekDocument()))
+  expect([refused, service.closed]).toEqual([['ended'], ['ann: left']])
+  expect(applyEditorActions(ann.session, [textBox('Alone')])).toBeDefined()
+  expect(ann.session.canUndo).toBe(true)
 })
