@@ -14,6 +14,7 @@ import type { DockPanelId } from './dock/dock-panels'
 import type { EditorDialogs } from './editor-panels'
 import type { StageGestures } from './stage/gestures'
 import type { StageView } from './stage/stage-view'
+import type { ViewGuides } from './stage/view-guides'
 import type { TextEditing } from './text/text-editing'
 import type { TextFormats } from './text/text-formats'
 
@@ -23,6 +24,7 @@ export interface PresentationEditor {
   readonly selection: DeckSelection
   readonly view: StageView
   readonly gestures: StageGestures
+  readonly viewGuides: ViewGuides
   /** Typing on the slide. */
   readonly text: TextEditing
   /** How the selected text looks, and how to change that. */

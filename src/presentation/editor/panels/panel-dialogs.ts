@@ -8,5 +8,6 @@ export const PANELS: Readonly<Record<PanelId, Component>> = {
   smartArtText: defineAsyncComponent(() => import('./SmartArtTextDialog.vue')),
   equation: defineAsyncComponent(() => import('./EquationDialog.vue')),
   footer: defineAsyncComponent(() => import('./FooterDialog.vue')),
+  showSetup: defineAsyncComponent(() => import('./ShowSetupDialog.vue')),
   link: defineAsyncComponent(() => import('./LinkDialog.vue')),
 }

@@ -9,6 +9,7 @@ import { type ConnectorEnd, endNear } from './connector-ends'
 import { type Frame, frameOf, outerBox, resizeFrame, scaledInto, snappedRotation, turnedAround } from './frame'
 import { hitAt, type StageHit } from './hit'
 import type { Point, StageView } from './stage-view'
+import type { ViewGuides } from './view-guides'
 
 /** What the next drag on the slide draws. */
 export type StageTool =
@@ -45,6 +46,7 @@ export interface GesturePorts {
   readonly selection: DeckSelection
   readonly text: TextEditing
   readonly view: StageView
+  readonly viewGuides: ViewGuides
   readonly draw: (tool: Exclude<StageTool, { kind: 'painter' }>, box: Box | undefined, at: Point) => void
   readonly drawLine: (tool: Extract<StageTool, { kind: 'line' }>, start: ConnectorEnd, end: ConnectorEnd) => void
 }
@@ -75,7 +77,8 @@ interface Gesture {
   click?(event: PointerEvent): void
 }
 
-export function useStageGestures({ deck, selection, text, view, draw, drawLine }: GesturePorts): StageGestures {
+export function useStageGestures(ports: GesturePorts): StageGestures {
+  const { deck, selection, text, view, viewGuides, draw, drawLine } = ports
   const tool = shallowRef<StageTool>()
   const offset = shallowRef<Point>()
   const frames = shallowRef<ReadonlyMap<string, Frame & { readonly crop?: PptxRect }>>()
@@ -117,8 +120,14 @@ export function useStageGestures({ deck, selection, text, view, draw, drawLine }
   }
 
   const size = () => deck.document.value!.slideSize
-  const others = () => selection.slide.value!.elements.filter(isSelectable).map(snapped)
+  const others = () => [
+    ...(isSnapping.value ? selection.slide.value!.elements.filter(isSelectable).map(snapped) : []),
+    ...viewGuides.snapTargets(),
+  ]
   const slideId = () => selection.slide.value!.id
+  /** With Alt things go exactly where the pointer takes them. */
+  const snaps = ({ altKey }: PointerEvent) =>
+    !altKey && (isSnapping.value || viewGuides.isSnappingToGrid.value || viewGuides.areGuidesShown.value)
 
   function begin(event: PointerEvent, gesture: Gesture) {
     stop()
@@ -170,7 +179,7 @@ export function useStageGestures({ deck, selection, text, view, draw, drawLine }
         if (!canMove) return
         let [dx, dy] = [point.x - start.x, point.y - start.y]
         if (now.shiftKey) [dx, dy] = Math.abs(dx) > Math.abs(dy) ? [dx, 0] : [0, dy]
-        if (!isSnapping.value || now.altKey) {
+        if (!snaps(now)) {
           guides.value = {}
           return shift({ x: dx, y: dy })
         }
@@ -231,7 +240,7 @@ export function useStageGestures({ deck, selection, text, view, draw, drawLine }
         const rules = { keepsAspect, isCentred: now.ctrlKey || now.metaKey }
         let next = resizeFrame(whole, direction, point.x - start.x, point.y - start.y, rules)
         guides.value = {}
-        if (isSnapping.value && !now.altKey && !rules.isCentred && whole.rotation % 360 === 0) {
+        if (snaps(now) && !rules.isCentred && whole.rotation % 360 === 0) {
           const snap = snapResize({
             bounds: next,
             direction,
