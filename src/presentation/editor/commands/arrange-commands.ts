@@ -25,6 +25,11 @@ export interface ArrangeCommands {
 export function useArrangeCommands(deck: DeckBinding, selection: DeckSelection): ArrangeCommands {
   const isPossible = computed(() => deck.isEditable.value && selection.elementIds.value.length > 0)
   const target = () => ({ slideId: selection.slide.value!.id, elementIds: selection.elementIds.value })
+  /** What the lock leaves free; when that is nothing, the deck says why it refuses. */
+  const free = (lock: 'noMove' | 'noRotation') => {
+    const elementIds = selection.elements.value.filter(({ locks }) => !locks?.[lock]).map(({ id }) => id)
+    return elementIds.length ? { ...target(), elementIds } : target()
+  }
   const groups = computed(() => new Set(selection.elements.value.map(groupOf)))
   const elementIds = () => new Set(selection.slide.value?.elements.map(({ id }) => id))
   return {
@@ -43,14 +48,14 @@ export function useArrangeCommands(deck: DeckBinding, selection: DeckSelection):
         selection.select([...elementIds()].filter((id) => !before.has(id)))
       }
     },
-    nudge: (dx, dy) => isPossible.value && void deck.run([{ type: 'nudgeSelection', ...target(), dx, dy }]),
+    nudge: (dx, dy) => isPossible.value && void deck.run([{ type: 'nudgeSelection', ...free('noMove'), dx, dy }]),
     order: (mode) => isPossible.value && void deck.run([{ type: 'arrangeElements', ...target(), mode }]),
     align(mode) {
       const isOne = selection.elementIds.value.length === 1 || (groups.value.size === 1 && !groups.value.has(undefined))
       const relativeTo = isOne ? 'slide' : 'selection'
       if (isPossible.value) deck.run([{ type: 'alignElements', ...target(), mode, relativeTo }])
     },
-    rotate: (delta) => isPossible.value && void deck.run([{ type: 'rotateSelection', ...target(), delta }]),
+    rotate: (delta) => isPossible.value && void deck.run([{ type: 'rotateSelection', ...free('noRotation'), delta }]),
     group: () => void deck.run([{ type: 'groupElements', ...target() }]),
     ungroup: () => void deck.run([{ type: 'ungroupElements', ...target() }]),
   }

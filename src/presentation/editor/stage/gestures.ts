@@ -102,9 +102,13 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
     }
   })
 
+  /** Locked elements stay where they are while the rest of the selection follows the pointer. */
+  const free = (...names: readonly ('noMove' | 'noResize' | 'noRotation')[]) =>
+    selection.elements.value.filter(({ locks }) => !names.some((name) => locks?.[name]))
+
   function shift(way: Point | undefined) {
     offset.value = way
-    for (const id of selection.elementIds.value) {
+    for (const { id } of free('noMove')) {
       const node = view.rendered.value?.elementNode(id)
       if (node) node.style.translate = way ? `${way.x}px ${way.y}px` : ''
     }
@@ -165,15 +169,13 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
     return start
   }
 
-  const isHeld = (name: 'noMove' | 'noResize' | 'noRotation') =>
-    selection.elements.value.some(({ locks }) => locks?.[name])
-
   function move(event: PointerEvent, click: (event: PointerEvent) => void) {
-    const moving = new Set(selection.elementIds.value)
-    const bounds = selectionBounds(selection.elements.value.map((element) => outerBox(frameOf(element))))
+    const moved = free('noMove')
+    const moving = new Set(moved.map(({ id }) => id))
+    const bounds = selectionBounds(moved.map((element) => outerBox(frameOf(element))))
     const { width, height } = size()
     const references = prepareMoveSnapping(others(), moving, width, height)
-    const canMove = deck.isEditable.value && bounds !== undefined && !isHeld('noMove')
+    const canMove = deck.isEditable.value && bounds !== undefined
     const start: Point = begin(event, {
       move(point, now) {
         if (!canMove) return
@@ -194,7 +196,7 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
       end(_, last) {
         const { x: dx, y: dy } = offset.value ?? { x: 0, y: 0 }
         if (!dx && !dy) return
-        const target = { slideId: slideId(), elementIds: selection.elementIds.value }
+        const target = { slideId: slideId(), elementIds: [...moving] }
         if (last.ctrlKey || last.metaKey) {
           const before = new Set(selection.slide.value!.elements.map(({ id }) => id))
           shift(undefined)
@@ -221,8 +223,8 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
   }
 
   function resize(event: PointerEvent, direction: HandleDirection) {
-    const { value: elements } = selection.elements
-    if (!elements.length || isHeld('noResize')) return
+    const elements = free('noMove', 'noResize')
+    if (!elements.length) return
     const before = elements.map((element) => [element.id, frameOf(element)] as const)
     const [only] = elements
     const isSingle = elements.length === 1
@@ -232,7 +234,7 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
     const keepsByItself =
       !isSingle || only!.type === 'image' || only!.type === 'media' || only!.locks?.noChangeAspect === true
     const references = others()
-    const moving = new Set(selection.elementIds.value)
+    const moving = new Set(elements.map(({ id }) => id))
     const { width: canvasWidth, height: canvasHeight } = size()
     const start: Point = begin(event, {
       move(point, now) {
@@ -304,8 +306,8 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
   }
 
   function rotate(event: PointerEvent) {
-    const { value: elements } = selection.elements
-    if (!elements.length || isHeld('noRotation')) return
+    const elements = free('noRotation')
+    if (!elements.length) return
     const before = elements.map((element) => [element.id, frameOf(element)] as const)
     const { x, y, width, height } = selectionBounds(
       before.map(([, frame]) => (before.length === 1 ? frame : outerBox(frame))),
