@@ -39,4 +39,14 @@ export {
   type GuideValues,
 } from './guides'
 export { presetShapeNames, presetShapePath, roundRectPath } from './preset-shapes'
+export {
+  type Frame,
+  frameOf,
+  outerBox,
+  type ResizeRules,
+  resizeFrame,
+  scaledInto,
+  snappedRotation,
+  turnedAround,
+} from './frame'
 export { type PresetGeometry, presetGeometry } from './presets'
