@@ -34,6 +34,7 @@ export function formatContributionLoaders(platform: Platform): ContributionLoade
     pdf: async () => [(await import('@/pdf')).pdfContribution],
     pptx: async () => [(await import('@/presentation/editor')).pptxContribution],
     text: async () => [(await import('@/readers/text')).textContribution],
+    vsdx: async () => [(await import('@/diagram/editor')).vsdxContribution],
   }
 }
 

@@ -118,3 +118,8 @@ export function availableMeasurer(): TextMeasurer {
   }
   return shared ?? estimatingMeasurer
 }
+
+/** Fonts that have arrived make letters as wide as they are. */
+export function forgetMeasures(): void {
+  shared = undefined
+}

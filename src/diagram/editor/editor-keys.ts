@@ -1,0 +1,157 @@
+import { handleFindShortcut } from '@/ui/tools'
+import { group, ungroup } from './commands/arrange'
+import { carriedFormat } from './commands/formats'
+import type { DiagramEditor } from './editor-context'
+
+export interface EditorKeyPorts {
+  readonly editor: DiagramEditor
+  /** The space bar is held, or let go. */
+  readonly armPan: (isArmed: boolean) => void
+  readonly cancelGesture: () => void
+  readonly save: () => void
+  readonly openFind: () => void
+  readonly openMenu: () => void
+  /** Types into the element; `letters` take the place of its text. */
+  readonly type: (elementId: string, letters?: string) => boolean
+}
+
+const ARROWS: Readonly<Record<string, readonly [x: number, y: number]>> = {
+  ArrowLeft: [-1, 0],
+  ArrowRight: [1, 0],
+  ArrowUp: [0, -1],
+  ArrowDown: [0, 1],
+}
+
+const isField = (target: Element) => target.closest('input, textarea, select, [contenteditable]') !== null
+const isOnStage = (target: Element) => target.closest('.qrn-kit-vsdx-stage') !== null || target === document.body
+
+/** What the keys do in the whole editor. Fields keep theirs. */
+export function createEditorKeys(ports: EditorKeyPorts): {
+  readonly down: (event: KeyboardEvent) => void
+  readonly up: (event: KeyboardEvent) => void
+} {
+  const { editor } = ports
+  const { selection, tool, isReadOnly, page, pages } = editor
+
+  function duplicate(): boolean {
+    const { value: elementIds } = selection.elementIds
+    if (!page.value || !elementIds.length || isReadOnly.value) return false
+    const done = editor.run([{ type: 'elements.duplicate', pageId: page.value.id, elementIds }])
+    if (done && !done.noop) selection.select(done.createdIds, { single: true })
+    return true
+  }
+
+  function stepPage(step: number): boolean {
+    const shown = pages.value.filter(({ isBackground }) => !isBackground)
+    const next = shown[shown.findIndex(({ id }) => id === page.value?.id) + step]
+    if (next) editor.openPage(next.id)
+    return true
+  }
+
+  function withControl({ key, shiftKey, altKey }: KeyboardEvent): boolean {
+    if (altKey) return false
+    switch (key.toLowerCase()) {
+      case 's':
+        return (ports.save(), true)
+      case 'z':
+        return !isReadOnly.value && ((shiftKey ? editor.redo : editor.undo)(), true)
+      case 'y':
+        return !isReadOnly.value && (editor.redo(), true)
+      case 'a':
+        return (selection.selectAll(), true)
+      case 'd':
+        return duplicate()
+      case 'g':
+        if (isReadOnly.value) return false
+        return ((shiftKey ? ungroup : group)(editor), true)
+      case 'p':
+        return (void editor.print(), true)
+      case '1':
+      case '2':
+      case '3':
+        if (!isReadOnly.value) tool.value = ({ 1: 'pointer', 2: 'text', 3: 'connector' } as const)[key as '1']
+        return true
+      case 'pageup':
+        return stepPage(-1)
+      case 'pagedown':
+        return stepPage(1)
+      default:
+        return false
+    }
+  }
+
+  function nudge([x, y]: readonly [number, number], { shiftKey }: KeyboardEvent): boolean {
+    const elementIds = selection.elements.value.filter(({ locked }) => !locked).map(({ id }) => id)
+    if (!elementIds.length || isReadOnly.value || !page.value) return false
+    const step = shiftKey ? 10 : 1
+    editor.run([{ type: 'elements.move', pageId: page.value.id, elementIds, dx: x * step, dy: y * step }])
+    return true
+  }
+
+  function stepElement(step: 1 | -1): boolean {
+    const shown = page.value?.elements.filter(({ hidden }) => !hidden) ?? []
+    if (!shown.length) return false
+    const at = shown.findIndex(({ id }) => id === selection.elementIds.value.at(-1))
+    const next = at < 0 ? (step > 0 ? 0 : shown.length - 1) : at + step
+    // Behind the last one the keyboard goes on to what follows the page.
+    if (!shown[next]) return false
+    selection.select([shown[next].id], { single: true })
+    return true
+  }
+
+  function escape(): boolean {
+    ports.cancelGesture()
+    if (tool.value !== 'pointer') tool.value = 'pointer'
+    else if (carriedFormat(editor).value) carriedFormat(editor).value = undefined
+    else selection.clear()
+    return true
+  }
+
+  function onStage(event: KeyboardEvent): boolean {
+    const { key } = event
+    const [only, another] = selection.elements.value
+    const arrow = ARROWS[key]
+    if (arrow) return nudge(arrow, event)
+    switch (key) {
+      case 'Escape':
+        return escape()
+      case 'Delete':
+      case 'Backspace':
+        if (!isReadOnly.value) editor.clipboard.remove()
+        return only !== undefined
+      case 'F2':
+      case 'Enter':
+        return only !== undefined && !another && ports.type(only.id)
+      case 'Tab':
+        return stepElement(event.shiftKey ? -1 : 1)
+      case ' ':
+        return (ports.armPan(true), true)
+      default: {
+        const isLetter = key.length === 1 && !event.altKey
+        return isLetter && only !== undefined && !another && ports.type(only.id, key)
+      }
+    }
+  }
+
+  return {
+    down(event) {
+      const target = event.target as Element
+      if (event.defaultPrevented || event.isComposing || event.keyCode === 229) return
+      const hasControl = event.ctrlKey || event.metaKey
+      let isDone = false
+      if (isField(target)) {
+        isDone = hasControl && event.key.toLowerCase() === 's' && (ports.save(), true)
+      } else if (handleFindShortcut(event, ports.openFind)) return
+      else if (event.key === 'ContextMenu' || (event.shiftKey && event.key === 'F10')) {
+        isDone = isOnStage(target) && (ports.openMenu(), true)
+      } else if (hasControl) isDone = withControl(event)
+      else if (isOnStage(target) && !target.closest('button')) isDone = onStage(event)
+      if (!isDone) return
+      event.preventDefault()
+      event.stopPropagation()
+    },
+    up(event) {
+      if (event.key === ' ') ports.armPan(false)
+    },
+  }
+}

@@ -1,0 +1,527 @@
+import { type Ref, ref, type ShallowRef, shallowRef } from 'vue'
+import {
+  type Box,
+  type DrawingElement,
+  elementBounds,
+  frameOf,
+  type HandleDirection,
+  moveElbowSegment,
+  outerBox,
+  resizeFrame,
+  scaledInto,
+  selectionBounds,
+  snapElbowSegment,
+  snappedRotation,
+} from '@/graphics/shapes'
+import { prepareMoveSnapping, resizeGuides, type SnapGuides, snapMoveTo, snapResize } from '@/ui/canvas'
+import {
+  connectorLine,
+  parsePathData,
+  type Point,
+  type VsdxAction,
+  type VsdxConnector,
+  type VsdxElement,
+  type VsdxPage,
+} from '../../model'
+import { vsdxElementAt } from '../../render'
+import { addConnectorFromGesture, connectorFromGesture, type DrawnConnector } from '../commands/connectors'
+import { applyFormatPainter, carriedFormat } from '../commands/formats'
+import type { DiagramEditor } from '../editor-context'
+import { type ConnectorEnd, endNear, glueChanges } from './connector-ends'
+import { growthActions } from './page-growth'
+import { type Plan, useSketch } from './sketch'
+
+/** What the pointer does on the page. */
+export interface StageGestures {
+  /** Elements as the gesture would leave them. */
+  readonly changes: Readonly<ShallowRef<ReadonlyMap<string, VsdxElement> | undefined>>
+  /** So far a selection is moved that is too large to be drawn on the way. */
+  readonly offset: Readonly<ShallowRef<Point | undefined>>
+  readonly guides: Readonly<Ref<SnapGuides>>
+  readonly marquee: Readonly<Ref<Box | undefined>>
+  readonly highlight: Readonly<Ref<Point | undefined>>
+  readonly isUnderWay: Readonly<Ref<boolean>>
+  press(event: PointerEvent): void
+  /** Draws a connector that begins at a connection point. */
+  connectFrom(event: PointerEvent, start: ConnectorEnd): void
+  elementAt(place: { readonly clientX: number; readonly clientY: number }): VsdxElement | undefined
+  /** Gives up what is going on. */
+  cancel(): void
+}
+
+/** Less than this is a click with an unsteady hand, in pixels on the screen. */
+const SLACK = 3
+const TOUCH_SLACK = 8
+/** More elements than this are drawn when they have arrived. */
+const MOST_LIVE = 500
+const GRID = 24
+
+const LINE_REACH = 4
+const TOUCH_REACH = 10
+
+/** As snapping knows elements. */
+const snapped = (element: VsdxElement): DrawingElement =>
+  ({ id: element.id, kind: element.kind, ...boxOf(element) }) as DrawingElement
+
+const boxOf = (element: VsdxElement): Box =>
+  element.kind === 'connector' ? elementBounds(element) : outerBox(frameOf(element))
+
+interface Gesture {
+  move(point: Point, event: PointerEvent): void
+  end(point: Point, event: PointerEvent): void
+  /** The pointer never went far. */
+  click?(event: PointerEvent): void
+}
+
+export function useStageGestures(
+  editor: DiagramEditor,
+  /** Opens the text of an element for typing; `isNew` selects all of it. */
+  type: (elementId: string, event?: PointerEvent) => void,
+): StageGestures {
+  const { selection, stage, view, tool, page, isReadOnly } = editor
+  const changes = shallowRef<ReadonlyMap<string, VsdxElement>>()
+  const offset = shallowRef<Point>()
+  const guides = ref<SnapGuides>({})
+  const marquee = ref<Box>()
+  const highlight = ref<Point>()
+  const isUnderWay = ref(false)
+  const sketch = useSketch(() => editor.session.value)
+  let stop = () => {}
+
+  function clear() {
+    changes.value = undefined
+    offset.value = undefined
+    guides.value = {}
+    marquee.value = undefined
+    highlight.value = undefined
+    isUnderWay.value = false
+  }
+
+  /** Follows one pointer. What it did is written while the preview still shows it, so that nothing flickers. */
+  function begin(event: PointerEvent, gesture: Gesture): Point {
+    stop()
+    const start = stage.toPage(event)
+    const target = stage.scroller.value!
+    const { pointerId, pointerType } = event
+    const slack = pointerType === 'touch' ? TOUCH_SLACK : SLACK
+    const ended = new AbortController()
+    const { signal } = ended
+    let frame = 0
+    let latest: PointerEvent | undefined
+    const follow = () => {
+      frame = 0
+      if (latest && !signal.aborted) gesture.move(stage.toPage(latest), latest)
+      latest = undefined
+    }
+    stop = () => {
+      ended.abort()
+      cancelAnimationFrame(frame)
+      clear()
+    }
+    target.setPointerCapture(pointerId)
+    const onMove = (moved: PointerEvent) => {
+      if (moved.pointerId !== pointerId) return
+      isUnderWay.value ||= Math.hypot(moved.clientX - event.clientX, moved.clientY - event.clientY) > slack
+      if (!isUnderWay.value) return
+      latest = moved
+      frame ||= requestAnimationFrame(follow)
+    }
+    const finish = (last: PointerEvent, isKept: boolean) => {
+      if (last.pointerId !== pointerId) return
+      ended.abort()
+      cancelAnimationFrame(frame)
+      const point = stage.toPage(last)
+      if (isKept && isUnderWay.value) {
+        gesture.move(point, last)
+        gesture.end(point, last)
+      } else if (isKept) gesture.click?.(last)
+      clear()
+    }
+    target.addEventListener('pointermove', onMove, { signal })
+    target.addEventListener('pointerup', (last) => finish(last, true), { signal })
+    target.addEventListener('pointercancel', (last) => finish(last, false), { signal })
+    return start
+  }
+
+  const current = (): VsdxPage => page.value!
+  const shownElements = () => current().elements.filter(({ hidden }) => !hidden)
+  const movable = () => selection.elements.value.filter(({ locked }) => !locked)
+
+  /** Writes the actions, and room for what left the page. */
+  function commit(actions: readonly VsdxAction[], moved: readonly VsdxElement[]) {
+    const growth = view.autoSizePage.value ? growthActions(current(), moved) : []
+    const before = current()
+    const done = editor.run([...actions, ...growth])
+    const { dx = 0, dy = 0 } = growth.find((action) => action.type === 'elements.move') ?? {}
+    const { value: scroller } = stage.scroller
+    if (done && scroller && (dx || dy) && before.id === page.value?.id) {
+      requestAnimationFrame(() => scroller.scrollBy(dx * stage.zoom.value, dy * stage.zoom.value))
+    }
+    return done
+  }
+  const lastShown = () => [...(changes.value?.values() ?? [])]
+
+  const stepped = (place: number) => Math.round(place / GRID) * GRID
+
+  /** The way to go, with what the selection comes to rest at. */
+  function snapMove(
+    references: ReturnType<typeof prepareMoveSnapping>,
+    bounds: Box,
+    way: Point,
+    { altKey }: PointerEvent,
+  ): Point {
+    guides.value = {}
+    if (!view.snapAndGlue.value || altKey) return way
+    const snap = snapMoveTo(references, bounds, way.x, way.y)
+    const hasX = snap.vertical !== undefined || snap.verticalSpacing
+    const hasY = snap.horizontal !== undefined || snap.horizontalSpacing
+    if (view.showGuides.value) {
+      guides.value = {
+        ...(!snap.verticalSpacing && snap.vertical !== undefined && { vertical: snap.vertical }),
+        ...(!snap.horizontalSpacing && snap.horizontal !== undefined && { horizontal: snap.horizontal }),
+        ...(snap.spacingGuides && { spacing: snap.spacingGuides }),
+      }
+    }
+    if (!view.showGrid.value) return { x: snap.dx, y: snap.dy }
+    return {
+      x: hasX ? snap.dx : stepped(bounds.x + way.x) - bounds.x,
+      y: hasY ? snap.dy : stepped(bounds.y + way.y) - bounds.y,
+    }
+  }
+
+  function move(event: PointerEvent, click: (event: PointerEvent) => void) {
+    const elements = movable()
+    const elementIds = elements.map(({ id }) => id)
+    const bounds = selectionBounds(elements.map(boxOf))
+    const { id: pageId, width, height } = current()
+    const canMove = !isReadOnly.value && bounds !== undefined
+    const isLive = elements.length <= MOST_LIVE
+    let plan: Plan | undefined
+    let references: ReturnType<typeof prepareMoveSnapping> | undefined
+    let way: Point = { x: 0, y: 0 }
+    const moving = (): VsdxAction => ({ type: 'elements.move', pageId, elementIds, dx: way.x, dy: way.y })
+    const start = begin(event, {
+      move(point, now) {
+        if (!canMove) return
+        references ??= prepareMoveSnapping(shownElements().map(snapped), new Set(elementIds), width, height)
+        const raw = { x: point.x - start.x, y: point.y - start.y }
+        const isAcross = Math.abs(raw.x) > Math.abs(raw.y)
+        const straight = !now.shiftKey ? raw : isAcross ? { x: raw.x, y: 0 } : { x: 0, y: raw.y }
+        const snap = snapMove(references, bounds, straight, now)
+        way = now.shiftKey ? { x: straight.x && snap.x, y: straight.y && snap.y } : snap
+        if (!isLive) offset.value = way
+        else {
+          plan ??= sketch.begin(current(), elementIds)
+          changes.value = way.x || way.y ? plan([moving()]) : undefined
+        }
+      },
+      end(_, last) {
+        if (!canMove || (!way.x && !way.y)) return
+        if (last.ctrlKey || last.metaKey) {
+          const copies = editor.run([
+            { type: 'elements.duplicate', pageId, elementIds, offsetX: way.x, offsetY: way.y },
+          ])
+          if (copies) selection.select(copies.createdIds, { single: true })
+          return
+        }
+        const moved = isLive ? lastShown() : elements.map((one) => ({ ...one, x: one.x + way.x, y: one.y + way.y }))
+        commit([moving()], moved)
+      },
+      click,
+    })
+  }
+
+  function resize(event: PointerEvent, direction: HandleDirection) {
+    const elements = movable().filter(({ kind }) => kind !== 'connector')
+    if (!elements.length || isReadOnly.value) return
+    const [only] = elements
+    const isSingle = elements.length === 1
+    const whole = isSingle ? frameOf(only!) : { ...selectionBounds(elements.map(boxOf))!, rotation: 0 }
+    const keepsByItself = elements.every(({ kind }) => kind === 'image')
+    const { id: pageId, width: canvasWidth, height: canvasHeight } = current()
+    const movingIds = new Set(elements.map(({ id }) => id))
+    const references = shownElements().map(snapped)
+    const plan = sketch.begin(current(), movingIds)
+    let actions: VsdxAction[] = []
+    const start = begin(event, {
+      move(point, now) {
+        const rules = { keepsAspect: now.shiftKey !== keepsByItself, isCentred: now.ctrlKey || now.metaKey }
+        let next = resizeFrame(whole, direction, point.x - start.x, point.y - start.y, rules)
+        guides.value = {}
+        const isFree = !rules.isCentred && whole.rotation % 360 === 0 && !(rules.keepsAspect && direction.length === 2)
+        if (view.snapAndGlue.value && !now.altKey && isFree) {
+          const snap = snapResize({
+            bounds: next,
+            direction,
+            elements: references,
+            movingIds,
+            canvasWidth,
+            canvasHeight,
+            snapEnabled: true,
+          })
+          next = { ...snap.bounds, rotation: whole.rotation }
+          if (view.showGuides.value) guides.value = resizeGuides(snap, next, direction)
+        }
+        actions = elements.map((element) => {
+          const { x, y, width, height } = isSingle ? next : scaledInto(frameOf(element), whole, next)
+          return { type: 'element.update', pageId, elementId: element.id, changes: { x, y, width, height } }
+        })
+        changes.value = plan(actions)
+      },
+      end: () => void commit(actions, lastShown()),
+    })
+  }
+
+  function rotate(event: PointerEvent) {
+    const elements = movable().filter(({ kind }) => kind !== 'connector')
+    if (!elements.length || isReadOnly.value) return
+    const elementIds = elements.map(({ id }) => id)
+    const bounds = elements.length === 1 ? elements[0]! : selectionBounds(elements.map(boxOf))!
+    const middle = { x: bounds.x + bounds.width / 2, y: bounds.y + bounds.height / 2 }
+    const angle = (point: Point) => (Math.atan2(point.y - middle.y, point.x - middle.x) * 180) / Math.PI
+    const own = elements.length === 1 ? (elements[0]!.rotation ?? 0) : 0
+    const { id: pageId } = current()
+    const plan = sketch.begin(current(), elementIds)
+    let degrees = 0
+    const turning = (): VsdxAction => ({ type: 'elements.rotate', pageId, elementIds, degrees })
+    const start = begin(event, {
+      move(point, now) {
+        degrees = snappedRotation(own + angle(point) - angle(start), now.shiftKey) - own
+        changes.value = plan([turning()])
+      },
+      end: () => void (degrees && commit([turning()], lastShown())),
+    })
+  }
+
+  /** With Shift, the free end lies straight or halfway between. */
+  function straightened(fixed: Point, point: Point): Point {
+    const angle = (Math.round(Math.atan2(point.y - fixed.y, point.x - fixed.x) / (Math.PI / 4)) * Math.PI) / 4
+    const length = (point.x - fixed.x) * Math.cos(angle) + (point.y - fixed.y) * Math.sin(angle)
+    return { x: fixed.x + Math.cos(angle) * length, y: fixed.y + Math.sin(angle) * length }
+  }
+
+  function findEnd(fixed: Point, point: Point, { altKey, shiftKey }: PointerEvent): ConnectorEnd {
+    const free = shiftKey ? straightened(fixed, point) : point
+    if (altKey || !view.snapAndGlue.value) return free
+    const found = endNear(shownElements(), point, stage.zoom.value)
+    highlight.value = found.element && { x: found.x, y: found.y }
+    return found.element ? found : free
+  }
+
+  /** Plans with one more element, which changes as the pointer finds others. */
+  function reaching(elementIds: readonly string[]) {
+    let found: string | undefined
+    let plan: Plan | undefined
+    return (element: VsdxElement | undefined): Plan => {
+      if (!plan || element?.id !== found)
+        plan = sketch.begin(current(), element ? [...elementIds, element.id] : elementIds)
+      found = element?.id
+      return plan
+    }
+  }
+
+  function reconnect(event: PointerEvent, connector: VsdxConnector, which: 'from' | 'to') {
+    const start = { x: connector.x, y: connector.y }
+    const end = { x: connector.x + connector.width, y: connector.y + connector.height }
+    const fixed = which === 'from' ? end : start
+    const { id: pageId } = current()
+    const planWith = reaching([connector.id])
+    let action: VsdxAction | undefined
+    begin(event, {
+      move(point, now) {
+        const found = findEnd(fixed, point, now)
+        const [from, to] = which === 'from' ? [found, fixed] : [fixed, found]
+        const box = { x: from.x, y: from.y, width: to.x - from.x, height: to.y - from.y }
+        action = {
+          type: 'element.update',
+          pageId,
+          elementId: connector.id,
+          // The old bends lead to the old place.
+          changes: { ...box, ...glueChanges(which, found), routePoints: undefined, path: '' },
+        }
+        changes.value = planWith(found.element)([action])
+      },
+      end: () => void (action && commit([action], lastShown())),
+    })
+  }
+
+  function drawConnector(event: PointerEvent, from?: ConnectorEnd) {
+    if (isReadOnly.value) return
+    const isLine = tool.value === 'line'
+    const press = stage.toPage(event)
+    const start = from ?? findEnd(press, press, event)
+    const drawnPage = current()
+    const planWith = reaching(start.element ? [start.element.id] : [])
+    const identity = editor.nextIdentity('connector')
+    let drawn: DrawnConnector | undefined
+    const glue = (name: 'from' | 'to', { element, site, position }: ConnectorEnd) => ({
+      [`${name}ElementId`]: element?.id,
+      [`${name}ConnectionSite`]: site,
+      [`${name}ConnectionPosition`]: position,
+    })
+    begin(event, {
+      move(point, now) {
+        const end = findEnd(start, point, now)
+        const box = { x: start.x, y: start.y, width: end.x - start.x, height: end.y - start.y }
+        drawn = { ...box, ...glue('from', start), ...glue('to', end), isLine }
+        const element = connectorFromGesture(drawnPage, drawn, identity)
+        changes.value = planWith(end.element)([{ type: 'element.add', pageId: drawnPage.id, element }])
+      },
+      end() {
+        if (drawn && Math.hypot(drawn.width, drawn.height) >= 4) addConnectorFromGesture(editor, drawn)
+      },
+    })
+  }
+
+  /** The piece of an elbow under the pointer moves sideways. */
+  function bend(event: PointerEvent, connector: VsdxConnector, click: (event: PointerEvent) => void): boolean {
+    const corners = parsePathData(connectorLine(connector)).flatMap(({ points }) =>
+      points.length === 2 ? [{ x: points[0]!, y: points[1]! }] : [],
+    )
+    const press = stage.toPage(event)
+    const between = (a: number, b: number, value: number) => value >= Math.min(a, b) - 4 && value <= Math.max(a, b) + 4
+    const segment = corners.findIndex((a, index) => {
+      const b = corners[index + 1]
+      if (!b) return false
+      const isNear =
+        Math.abs(b.x - a.x) > Math.abs(b.y - a.y) ? Math.abs(press.y - a.y) < 8 : Math.abs(press.x - a.x) < 8
+      return isNear && between(a.x, b.x, press.x) && between(a.y, b.y, press.y)
+    })
+    if (connector.connectorType !== 'elbow' || corners.length < 3 || segment < 0 || isReadOnly.value) return false
+    const [a, b] = [corners[segment]!, corners[segment + 1]!]
+    const isHorizontal = Math.abs(b.x - a.x) > Math.abs(b.y - a.y)
+    const { id, x, y, width, height } = connector
+    const line: DrawingElement = {
+      id,
+      x,
+      y,
+      width,
+      height,
+      kind: 'connector',
+      connectorType: 'elbow',
+      routePoints: corners.slice(1, -1),
+    }
+    const { id: pageId } = current()
+    const plan = sketch.begin(current(), [id])
+    let action: VsdxAction | undefined
+    const start = begin(event, {
+      move(point) {
+        const way = isHorizontal ? point.y - start.y : point.x - start.x
+        const { delta, coordinate } = snapElbowSegment(line, segment, way)
+        guides.value =
+          coordinate === undefined ? {} : isHorizontal ? { horizontal: coordinate } : { vertical: coordinate }
+        const { routePoints } = moveElbowSegment(line, segment, delta)
+        action = {
+          type: 'element.update',
+          pageId,
+          elementId: id,
+          changes: { routePoints, routeMode: 'manual', path: '' },
+        }
+        changes.value = plan([action])
+      },
+      end: () => void (action && editor.run([action])),
+      click,
+    })
+    return true
+  }
+
+  function drawText(event: PointerEvent) {
+    if (isReadOnly.value) return
+    const start = begin(event, {
+      move: (point) => void (marquee.value = boxBetween(start, point)),
+      end(point) {
+        const { x, y, width, height } = boxBetween(start, point)
+        insert({ x, y, width: Math.max(48, width), height: Math.max(28, height) })
+      },
+      click: () => insert({ x: start.x, y: start.y }),
+    })
+    const insert = (place: { x: number; y: number; width?: number; height?: number }) => {
+      tool.value = 'pointer'
+      const id = editor.insertTextBox({ ...place, text: '' })
+      if (id !== undefined) type(id)
+    }
+  }
+
+  function selectWithin(event: PointerEvent) {
+    const isAdding = event.shiftKey || event.ctrlKey || event.metaKey
+    const before = isAdding ? selection.elementIds.value : []
+    const start = begin(event, {
+      move: (point) => void (marquee.value = boxBetween(start, point)),
+      end() {
+        const { value: area } = marquee
+        const hits = area ? shownElements().filter((element) => isInside(boxOf(element), area)) : []
+        selection.select([...before, ...hits.map(({ id }) => id)])
+      },
+      click: () => isAdding || selection.clear(),
+    })
+  }
+
+  function elementAt(place: { readonly clientX: number; readonly clientY: number; readonly pointerType?: string }) {
+    const { value: shown } = page
+    const reach = (place.pointerType === 'touch' ? TOUCH_REACH : LINE_REACH) / stage.zoom.value
+    return shown && vsdxElementAt(shown.elements, stage.toPage(place), reach)
+  }
+
+  function pressElement(event: PointerEvent, element: VsdxElement) {
+    if (carriedFormat(editor).value && !isReadOnly.value) return applyFormatPainter(editor, element.id)
+    if (event.shiftKey || event.ctrlKey || event.metaKey) {
+      const wasSelected = selection.elementIds.value.includes(element.id)
+      if (!wasSelected) selection.toggle(element.id)
+      // Something that is selected may be on its way to be copied.
+      return move(event, () => wasSelected && selection.toggle(element.id))
+    }
+    const wasSelected = selection.elementIds.value.includes(element.id)
+    if (!wasSelected) selection.select([element.id])
+    const isTouch = event.pointerType === 'touch'
+    const click = () => {
+      if (!wasSelected) return
+      // A second click takes one member out of its group; a finger's second tap types.
+      const { value: elements } = selection.elements
+      const isGroup = element.groupId !== undefined && elements.every(({ groupId }) => groupId === element.groupId)
+      if (elements.length > 1) selection.select([element.id], { single: isGroup })
+      else if (isTouch && element.kind !== 'image') type(element.id)
+    }
+    const isOnly = wasSelected && selection.elementIds.value.length === 1
+    if (isOnly && element.kind === 'connector' && !element.locked && bend(event, element, click)) return
+    move(event, click)
+  }
+
+  return {
+    changes,
+    offset,
+    guides,
+    marquee,
+    highlight,
+    isUnderWay,
+    elementAt,
+    connectFrom: drawConnector,
+    press(event) {
+      const target = event.target as Element
+      const attribute = (name: string) => target.closest(`[${name}]`)?.getAttribute(name)
+      if (event.button !== 0 || !page.value) return
+      const handle = attribute('data-editor-resize-handle')
+      const end = attribute('data-editor-connector-handle')
+      if (handle) return resize(event, handle as HandleDirection)
+      if (target.closest('[data-editor-rotate-handle]')) return rotate(event)
+      const [connector] = selection.elements.value
+      if (end && connector?.kind === 'connector' && !isReadOnly.value) {
+        return reconnect(event, connector, end === 'start' ? 'from' : 'to')
+      }
+      if (tool.value === 'text') return drawText(event)
+      if (tool.value !== 'pointer') return drawConnector(event)
+      const element = elementAt(event)
+      if (element) pressElement(event, element)
+      else selectWithin(event)
+    },
+    cancel: () => stop(),
+  }
+}
+
+const boxBetween = (a: Point, b: Point): Box => elementBounds({ ...a, width: b.x - a.x, height: b.y - a.y })
+
+/** The rectangle has to take in the whole of it. */
+const isInside = (box: Box, area: Box): boolean =>
+  box.x >= area.x &&
+  box.y >= area.y &&
+  box.x + box.width <= area.x + area.width &&
+  box.y + box.height <= area.y + area.height

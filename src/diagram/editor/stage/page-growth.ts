@@ -1,0 +1,42 @@
+import { type Box, elementBounds } from '@/graphics/shapes'
+import type { VsdxAction, VsdxElement, VsdxPage } from '../../model'
+
+/** An inch, by which pages grow. */
+const STEP = 96
+const MARGIN = 24
+
+/** The page that has room for the elements: it may begin left of the old one or above it, and is never smaller. */
+export function grownPage(
+  { width, height }: Pick<VsdxPage, 'width' | 'height'>,
+  elements: readonly VsdxElement[],
+): Box {
+  let [left, top, right, bottom] = [0, 0, 0, 0]
+  for (const element of elements) {
+    const box = elementBounds(element)
+    left = Math.min(left, box.x - MARGIN)
+    top = Math.min(top, box.y - MARGIN)
+    right = Math.max(right, box.x + box.width + MARGIN)
+    bottom = Math.max(bottom, box.y + box.height + MARGIN)
+  }
+  // A shape at the very edge stays where it is.
+  const before = (edge: number) => (edge < -MARGIN ? STEP * Math.ceil(-edge / STEP) : 0)
+  const after = (edge: number, side: number) => (edge > side + MARGIN ? STEP * Math.ceil((edge - side) / STEP) : 0)
+  const [offsetX, offsetY] = [before(left), before(top)]
+  return {
+    x: -offsetX || 0,
+    y: -offsetY || 0,
+    width: width + offsetX + after(right, width),
+    height: height + offsetY + after(bottom, height),
+  }
+}
+
+/** What makes room for elements that were moved past the edge; none when they are on the page. */
+export function growthActions(page: VsdxPage, elements: readonly VsdxElement[]): VsdxAction[] {
+  const { x, y, width, height } = grownPage(page, elements)
+  if (width === page.width && height === page.height) return []
+  const elementIds = page.elements.map(({ id }) => id)
+  return [
+    ...(x || y ? [{ type: 'elements.move', pageId: page.id, elementIds, dx: -x, dy: -y } as const] : []),
+    { type: 'page.update', pageId: page.id, changes: { width, height } },
+  ]
+}

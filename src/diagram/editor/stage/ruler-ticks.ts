@@ -1,0 +1,39 @@
+export interface RulerTick {
+  /** Screen pixels from the ruler's start. */
+  readonly position: number
+  readonly size: 'major' | 'half' | 'minor'
+  /** Whole inches. */
+  readonly label?: string
+}
+
+const MOST_TICKS = 2000
+/** Room for a label, in pixels of the screen. */
+const LABEL = 34
+
+/** The next of 1, 2, 5, 10, 20 … that is no smaller. */
+export function niceRulerStep(least: number): number {
+  const power = 10 ** Math.floor(Math.log10(Math.max(least, 0.0001)))
+  const share = least / power
+  return power * (share <= 1 ? 1 : share <= 2 ? 2 : share <= 5 ? 5 : 10)
+}
+
+const isWhole = (value: number) => Math.abs(value - Math.round(value)) < 0.0001
+
+/** The marks for a length in page pixels, in inches and their parts as far as they can be told apart. */
+export function createRulerTicks(length: number, zoom: number): RulerTick[] {
+  const inch = 96 * zoom
+  const inches = length / 96
+  const labelStep = Math.max(1, niceRulerStep(LABEL / Math.max(inch, 1)))
+  const fine = inch >= 64 ? 8 : inch >= 32 ? 4 : inch >= 16 ? 2 : 1
+  const parts = inches * fine > MOST_TICKS ? 1 : fine
+  const count = Math.min(MOST_TICKS, Math.floor(inches * parts + 0.0001) + 1)
+  return Array.from({ length: count }, (_, index) => {
+    const place = index / parts
+    const isLabelled = isWhole(place) && isWhole(Math.round(place) / labelStep)
+    return {
+      position: place * inch,
+      size: isWhole(place) ? 'major' : isWhole(2 * place) ? 'half' : 'minor',
+      ...(isLabelled && { label: String(Math.round(place)) }),
+    }
+  })
+}

@@ -1,0 +1,119 @@
+import {
+  connectorLine,
+  type Matrix,
+  type Point,
+  rotationAbout,
+  transformPoint,
+  type VsdxElement,
+  type VsdxShape,
+} from '../model'
+import { vsdxPaintBounds } from './paint-bounds'
+import { shapeOutline } from './shape-outline'
+import { vsdxTextBounds } from './text-bounds'
+
+let shared: OffscreenCanvasRenderingContext2D | null | undefined
+const measure = () => (shared ??= new OffscreenCanvas(1, 1).getContext('2d'))!
+
+const moved = (matrix: Matrix, { x, y }: Point): Point => {
+  const [left, top] = transformPoint(matrix, x, y)
+  return { x: left!, y: top! }
+}
+const isIn = ({ x, y }: Point, box: { x: number; y: number; width: number; height: number }, by = 0) =>
+  x >= Math.min(box.x, box.x + box.width) - by &&
+  x <= Math.max(box.x, box.x + box.width) + by &&
+  y >= Math.min(box.y, box.y + box.height) - by &&
+  y <= Math.max(box.y, box.y + box.height) + by
+
+/** "inside" is the empty middle of something that is only an outline. */
+type Hit = 'paint' | 'inside' | undefined
+
+/**
+ * The topmost element at a point of the page. What is painted there wins over the empty middle of an outline, so that a
+ * frame doesn't hide what lies in it. `reach` is how far beside a line people may press, in page units.
+ */
+export function vsdxElementAt(elements: readonly VsdxElement[], point: Point, reach = 4): VsdxElement | undefined {
+  let inside: VsdxElement | undefined
+  for (let i = elements.length - 1; i >= 0; i--) {
+    const element = elements[i]!
+    const bounds = vsdxPaintBounds(element)
+    if (!bounds || !isIn(point, bounds, reach)) continue
+    const hit = hitOf(element, point, reach)
+    if (hit === 'paint') return element
+    // Of several frames, the smallest is meant.
+    if (hit && (!inside || areaOf(element) < areaOf(inside))) inside = element
+  }
+  return inside
+}
+
+const areaOf = ({ width, height }: VsdxElement) => Math.abs(width * height)
+
+function hitOf(element: VsdxElement, point: Point, reach: number): Hit {
+  const { x, y, width, height, rotation } = element
+  if (element.kind === 'connector') {
+    const context = measure()
+    context.lineWidth = Math.max(element.strokeWidth ?? 1, 1) + 2 * reach
+    if (context.isPointInStroke(new Path2D(connectorLine(element)), point.x, point.y)) return 'paint'
+    return isOnText(element, point) ? 'paint' : undefined
+  }
+  const own = rotation ? moved(rotationAbout(-rotation, x + width / 2, y + height / 2), point) : point
+  if (element.kind === 'image') return isIn(own, element) ? 'paint' : undefined
+  const hit = shapeHit(element, own, reach)
+  if (hit === 'paint' || isOnText(element, own)) return 'paint'
+  return hit
+}
+
+function isOnText(element: VsdxElement, point: Point): boolean {
+  const text = vsdxTextBounds(element)
+  if (!text) return false
+  return isIn(point, text.content, 2)
+}
+
+/** `point` is turned back with the shape. */
+function shapeHit(shape: VsdxShape, point: Point, reach: number): Hit {
+  for (const child of shape.children ?? []) {
+    if (!child.hidden && hitOf(child, point, reach) === 'paint') return 'paint'
+  }
+  const context = measure()
+  let isInside = false
+  for (const { d, place, paint } of shapeOutline(shape)) {
+    const path = new Path2D()
+    path.addPath(new Path2D(d), new DOMMatrix([...place]))
+    const isWithin = context.isPointInPath(path, point.x, point.y)
+    if (isWithin && paint.fill) return 'paint'
+    context.lineWidth = Math.max(paint.stroke?.width ?? 0, 1) + 2 * reach
+    if (paint.stroke && context.isPointInStroke(path, point.x, point.y)) return 'paint'
+    isInside ||= isWithin
+  }
+  return isInside || (shape.children?.length && isIn(point, shape)) ? 'inside' : undefined
+}
+
+/**
+ * The point of a shape's outline that is nearest to a point of the page, in fractions of the shape's box; nothing when
+ * none is within reach.
+ */
+export function vsdxOutlinePoint(element: VsdxElement, point: Point, reach: number): Point | undefined {
+  if (element.kind === 'connector' || !element.width || !element.height) return undefined
+  const { x, y, width, height, rotation = 0 } = element
+  const own = rotation ? moved(rotationAbout(-rotation, x + width / 2, y + height / 2), point) : point
+  if (!isIn(own, element, reach)) return undefined
+  const outlines =
+    element.kind === 'shape'
+      ? shapeOutline(element).map(({ d, place }) => ({ d, place }))
+      : [{ d: `M 0 0 H ${width} V ${height} H 0 Z`, place: [1, 0, 0, 1, x, y] as Matrix }]
+  let nearest: Point | undefined
+  let distance = reach
+  for (const { d, place } of outlines) {
+    const path = document.createElementNS('http://www.w3.org/2000/svg', 'path')
+    path.setAttribute('d', d)
+    const length = path.getTotalLength()
+    const steps = Math.min(600, Math.max(24, Math.ceil(length)))
+    for (let step = 0; length && step < steps; step++) {
+      const at = moved(place, path.getPointAtLength((length * step) / steps))
+      const away = Math.hypot(at.x - own.x, at.y - own.y)
+      if (away >= distance) continue
+      distance = away
+      nearest = { x: (at.x - x) / width, y: (at.y - y) / height }
+    }
+  }
+  return nearest
+}

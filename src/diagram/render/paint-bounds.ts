@@ -1,0 +1,88 @@
+import { connectorLine, type Matrix, parsePathData, rotationAbout, transformPoint, type VsdxElement } from '../model'
+import type { PageRectangle } from './page-canvas'
+import { shadowLook } from './surface'
+import { vsdxTextBounds } from './text-bounds'
+
+let known = new WeakMap<VsdxElement, PageRectangle | null>()
+
+/** For when texts are drawn in other fonts than before. */
+export const forgetPaintBounds = (): void => void (known = new WeakMap())
+
+/** The part of the page on which an element paints, its text, shadow and line ends included; nothing when hidden. */
+export function vsdxPaintBounds(element: VsdxElement): PageRectangle | undefined {
+  let bounds = known.get(element)
+  if (bounds === undefined) known.set(element, (bounds = element.hidden ? null : measured(element)))
+  return bounds ?? undefined
+}
+
+/** Lines end in heads that grow with their width. */
+const AROUND_LINE = 4
+const BESIDE_DATA = 170
+
+type Edges = [left: number, top: number, right: number, bottom: number]
+
+function include(edges: Edges, x: number, y: number): void {
+  edges[0] = Math.min(edges[0], x)
+  edges[1] = Math.min(edges[1], y)
+  edges[2] = Math.max(edges[2], x)
+  edges[3] = Math.max(edges[3], y)
+}
+
+function includeBox(edges: Edges, { x, y, width, height }: PageRectangle, matrix?: Matrix): void {
+  for (const [cornerX, cornerY] of [
+    [x, y],
+    [x + width, y],
+    [x, y + height],
+    [x + width, y + height],
+  ] as const) {
+    if (!matrix) include(edges, cornerX, cornerY)
+    else include(edges, ...(transformPoint(matrix, cornerX, cornerY) as [number, number]))
+  }
+}
+
+function measured(element: VsdxElement): PageRectangle {
+  const { x, y, width, height, rotation, shadow, strokeWidth = 1 } = element
+  const edges: Edges = [Infinity, Infinity, -Infinity, -Infinity]
+  const turned =
+    rotation && element.kind !== 'connector' ? rotationAbout(rotation, x + width / 2, y + height / 2) : undefined
+  includeBox(edges, element, turned)
+  if (element.kind === 'connector') {
+    for (const { points } of parsePathData(connectorLine(element))) {
+      for (let i = 0; i + 1 < points.length; i += 2) include(edges, points[i]!, points[i + 1]!)
+    }
+  }
+  if (element.kind === 'shape') {
+    for (const child of element.children ?? []) {
+      const box = vsdxPaintBounds(child)
+      if (box) includeBox(edges, box, turned)
+    }
+    if (element.dataGraphic) includeBox(edges, grown(element, BESIDE_DATA), turned)
+  }
+  const text = vsdxTextBounds(element)
+  if (text) {
+    const { content, box } = text
+    includeBox(edges, grown(content, 8), turned)
+    const isTurned =
+      element.kind === 'shape' ? element.textRotation : element.kind === 'connector' && element.textBox?.rotation
+    if (isTurned) {
+      const radius = Math.hypot(Math.max(content.width, box.width), Math.max(content.height, box.height)) / 2
+      const middle = { x: box.x + box.width / 2, y: box.y + box.height / 2, width: 0, height: 0 }
+      includeBox(edges, grown(middle, radius + 8), turned)
+    }
+  }
+  const line = element.kind === 'connector' ? 6 * Math.max(1, strokeWidth) + 12 : strokeWidth / 2
+  let around = AROUND_LINE + line
+  if (shadow) {
+    const { dx, dy, blur } = shadowLook(shadow)
+    around += Math.max(Math.abs(dx), Math.abs(dy)) + 2 * blur
+  }
+  const [left, top, right, bottom] = edges
+  return grown({ x: left, y: top, width: right - left, height: bottom - top }, around)
+}
+
+const grown = ({ x, y, width, height }: PageRectangle, by: number): PageRectangle => ({
+  x: x - by,
+  y: y - by,
+  width: width + 2 * by,
+  height: height + 2 * by,
+})
