@@ -1,6 +1,7 @@
 import { markRaw } from 'vue'
 import type { EditorBinding, EditorBindingContext } from '@/core/artifacts'
 import { decodeImageNatively } from '@/core/host'
+import { requestPresentationLandscape } from '../host/landscape'
 import type { DocumentTab } from './document-tab'
 import { watchRevisions, stopFollowing } from './draft-keeping'
 import { refreshPreview } from './document-previews'
@@ -51,7 +52,7 @@ function phoneProps({ platform, state }: Workspace, tab: DocumentTab): Readonly<
       return { viewMode, leftPanel: false, rightPanel: false, statusBar: false }
     }
     case 'pptx':
-      return { slideViewMode: tab.mobilePptxView ?? 'all' }
+      return { slideViewMode: tab.mobilePptxView ?? 'all', requestLandscape: requestPresentationLandscape }
     case 'docx':
       return { layout: 'web', showRuler: false, webViewportMinHeight: 0 }
     default:

@@ -29,6 +29,8 @@ export interface PptxEditorProps extends EditorLocaleProps {
   leftPanel?: boolean
   notes?: boolean
   slideViewMode?: SlideViewMode
+  /** Turns the phone's screen for a slide show, and back. */
+  requestLandscape?: (on: boolean) => Promise<void>
   fontResolver?: FontResolver
   currentUser?: { readonly id: string; readonly name?: string }
   /** Where the audience's window of a slide show comes from. */
