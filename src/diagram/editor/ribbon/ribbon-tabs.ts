@@ -1,8 +1,17 @@
-import { type Component, computed, type ComputedRef, defineAsyncComponent, ref, type Ref, watch } from 'vue'
+import { type Component, computed, type ComputedRef, ref, type Ref, watch } from 'vue'
 import type { RibbonTabItem } from '@/ui/shell'
 import { useDrawingTexts } from '../commands/texts'
 import type { DiagramEditor } from '../editor-context'
+import ArrangeTab from './ArrangeTab.vue'
+import ConnectorFormatTab from './ConnectorFormatTab.vue'
+import DataTab from './DataTab.vue'
+import DesignTab from './DesignTab.vue'
 import HomeTab from './HomeTab.vue'
+import InsertTab from './InsertTab.vue'
+import PictureFormatTab from './PictureFormatTab.vue'
+import ReviewTab from './ReviewTab.vue'
+import ShapeFormatTab from './ShapeFormatTab.vue'
+import ViewTab from './ViewTab.vue'
 
 interface RibbonTab {
   readonly id: string
@@ -22,25 +31,25 @@ const onlyOne =
 /** All tabs, in their order. */
 const RIBBON_TABS: readonly RibbonTab[] = [
   { id: 'home', component: HomeTab },
-  { id: 'insert', component: defineAsyncComponent(() => import('./InsertTab.vue')) },
-  { id: 'design', component: defineAsyncComponent(() => import('./DesignTab.vue')) },
-  { id: 'arrange', component: defineAsyncComponent(() => import('./ArrangeTab.vue')) },
-  { id: 'data', component: defineAsyncComponent(() => import('./DataTab.vue')), mobileHidden: true },
-  { id: 'review', component: defineAsyncComponent(() => import('./ReviewTab.vue')), mobileHidden: true },
-  { id: 'view', component: defineAsyncComponent(() => import('./ViewTab.vue')), mobileHidden: true },
+  { id: 'insert', component: InsertTab },
+  { id: 'design', component: DesignTab },
+  { id: 'arrange', component: ArrangeTab },
+  { id: 'data', component: DataTab, mobileHidden: true },
+  { id: 'review', component: ReviewTab, mobileHidden: true },
+  { id: 'view', component: ViewTab, mobileHidden: true },
   {
     id: 'shape-format',
-    component: defineAsyncComponent(() => import('./ShapeFormatTab.vue')),
+    component: ShapeFormatTab,
     isShown: onlyOne('shape'),
   },
   {
     id: 'connector-format',
-    component: defineAsyncComponent(() => import('./ConnectorFormatTab.vue')),
+    component: ConnectorFormatTab,
     isShown: onlyOne('connector'),
   },
   {
     id: 'picture-format',
-    component: defineAsyncComponent(() => import('./PictureFormatTab.vue')),
+    component: PictureFormatTab,
     isShown: onlyOne('image'),
   },
 ]

@@ -1,6 +1,6 @@
-const CENTIMETRE = 96 / 2.54
+const INCH = 96
 
-export const centimetres = (pixels: number): number => Math.round((pixels / CENTIMETRE) * 100) / 100
+export const inches = (pixels: number): number => Math.round((pixels / INCH) * 1000) / 1000
 export const points = (pixels: number): number => Math.round(pixels * 75) / 100
 export const pixelsFromPoints = (typed: number): number => typed / 0.75
 
@@ -11,11 +11,11 @@ export function numberIn(text: string, { min = -Infinity, max = Infinity } = {})
   return typed === '' || !Number.isFinite(value) ? undefined : Math.min(max, Math.max(min, value))
 }
 
-/** Centimetres that somebody typed, in pixels. */
+/** Inches that somebody typed, in pixels. */
 export function pixelsFrom(
   text: string,
   limits?: { readonly min?: number; readonly max?: number },
 ): number | undefined {
   const typed = numberIn(text, limits)
-  return typed === undefined ? undefined : typed * CENTIMETRE
+  return typed === undefined ? undefined : typed * INCH
 }
