@@ -77,7 +77,7 @@ export class PagePainter {
     const right = Math.min(columns, Math.ceil((changed.x + changed.width - area.x) * scale))
     const bottom = Math.min(rows, Math.ceil((changed.y + changed.height - area.y) * scale))
     if (right <= left || bottom <= top) return
-    context.reset()
+    context.save()
     context.beginPath()
     context.rect(left, top, right - left, bottom - top)
     context.clip()
@@ -97,7 +97,11 @@ export class PagePainter {
       const bounds = vsdxPaintBounds(element)
       return bounds !== undefined && meet(bounds, part)
     })
-    for (const element of seen.sort((a, b) => a.zIndex - b.zIndex)) paintElement(surface, element, options)
+    try {
+      for (const element of seen.sort((a, b) => a.zIndex - b.zIndex)) paintElement(surface, element, options)
+    } finally {
+      context.restore()
+    }
   }
 }
 
