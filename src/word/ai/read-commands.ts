@@ -34,6 +34,7 @@ import {
 import { findForAi, type FindRequest, findScopes } from './reading/find'
 import { readResolvedFormat } from './reading/formats'
 import { estimateLayout } from './reading/layout-estimate'
+import { sensitiveBlockIds } from './reading/sensitive-blocks'
 import type { DocumentSnapshotStore } from './reading/snapshots'
 import {
   type HeaderFooterRequest,
@@ -49,14 +50,19 @@ import {
   readMentions,
   type ReferenceRequest,
 } from './references/reference-reads'
+import { bindingFields, bindingParents } from './commands/tables'
 import { flag, listOf, name, names, number, oneOf, range, record, section, text, whole } from './schemas'
 import { listSections, type SectionSelector, sectionSummary } from './sections'
 import type { WordAiContext } from './service'
+import type { TableTarget } from './tables/binding'
+import { captureTableSource, type CaptureTableCommand } from './tables/source-transfer'
+import { inspectTable, readTableRows, readTableView } from './tables/table-reads'
 import { readTemplateSlots } from './templates/template-profile'
 
 export interface ReadPorts {
   readonly controller: WordEditorController
   readonly contentTransfer?: AiContentTransferStore
+  readonly tableSources?: AiContentTransferStore
   readonly getContext: () => WordAiContext
   readonly budget: number
   readonly snapshots: DocumentSnapshotStore
@@ -96,6 +102,7 @@ const MOST_SAMPLES = 20
 
 /** How far a change would reach. Nothing is changed. */
 function countEffects(document: WordDocument, commands: readonly unknown[]) {
+  const hidden = sensitiveBlockIds(document)
   return {
     commands: commands.map((value, commandIndex) => {
       const { type, query, options } = (value ?? {}) as {
@@ -115,6 +122,7 @@ function countEffects(document: WordDocument, commands: readonly unknown[]) {
       const blockIds: string[] = []
       let count = 0
       for (const paragraph of paragraphsOf(document)) {
+        if (hidden.has(paragraph.id)) continue
         const found = Array.from(paragraphText(paragraph).matchAll(expression)).filter(([match]) => match !== '').length
         count += found
         if (found > 0) blockIds.push(paragraph.id)
@@ -133,7 +141,7 @@ function countEffects(document: WordDocument, commands: readonly unknown[]) {
 
 /** The commands by which connected applications read a Word document. */
 export function wordReadCommands(ports: ReadPorts): AiCommand<WordAiContext>[] {
-  const { controller, contentTransfer, snapshots, room, reveal } = ports
+  const { controller, contentTransfer, tableSources, snapshots, room, reveal } = ports
   const read = aiReadCommand<WordAiContext>
   const document = () => controller.getDocument()
   const references = (
@@ -149,6 +157,23 @@ export function wordReadCommands(ports: ReadPorts): AiCommand<WordAiContext>[] {
       group: 'references',
       optional,
       run: (request) => answer(document(), request as ReferenceRequest),
+    })
+  const tables = (
+    type: string,
+    title: string,
+    description: string,
+    answer: (document: WordDocument, target: TableTarget, from?: number, limit?: number) => unknown,
+  ) =>
+    read(type, {
+      title,
+      description,
+      group: 'tables',
+      optional: { tableId: name('Table.'), key: name('The key that it is bound under, in place of its id.'), ...paged },
+      run(request) {
+        const { tableId, key, from: start, limit: most } = request as AiCommandInput & TableTarget & ReferenceRequest
+        if ((tableId === undefined) === (key === undefined)) throw invalid('Supply exactly one of key or tableId.')
+        return answer(document(), tableId === undefined ? { key: key! } : { tableId }, start, most)
+      },
     })
   return [
     read('context.get', {
@@ -307,6 +332,41 @@ export function wordReadCommands(ports: ReadPorts): AiCommand<WordAiContext>[] {
       { labels, headingLabels, within },
       (current, request) => auditReferences(current, request, controller.getFieldIssues()),
     ),
+    tables(
+      'table.get',
+      'Read the rows of a table',
+      'Texts of cells, row by row, with typed values and their origins where the table is bound to data.',
+      readTableRows,
+    ),
+    tables(
+      'table.inspect',
+      'Read how a table can be bound',
+      'The grid of a table, its columns as they could be bound, and whether it is bound. Its hash is what later calls expect.',
+      inspectTable,
+    ),
+    tables(
+      'table.view.get',
+      'Read the plan of a bound table',
+      'The operations that make what it shows.',
+      readTableView,
+    ),
+    read('table.source.capture', {
+      title: 'Capture a table as data for another document',
+      description:
+        'Keeps a table as typed data, so that table.view.set in another document can use it. Returns a handle and the hash to name with it.',
+      group: 'tables',
+      batchable: false,
+      required: {
+        tableId: name('Table.'),
+        expectedRevision: revision,
+        expectedHash: name('Its hash, as table.inspect gives it.'),
+        ...bindingFields,
+      },
+      optional: bindingParents,
+      unavailable: () => (tableSources ? undefined : 'Host table source transfer is unavailable.'),
+      run: (request) =>
+        captureTableSource(controller, request as unknown as CaptureTableCommand, tableSources, ports.getContext()),
+    }),
     read('template.slots.get', {
       title: 'Read the places of a template',
       description: 'What a template leaves to its writers, and what of it is still empty.',

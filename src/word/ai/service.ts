@@ -22,6 +22,8 @@ import { boundReadValue, type StoredAnswer } from './reading/response-budget'
 import { DocumentSnapshotStore, type SnapshotState } from './reading/snapshots'
 import { definitions } from './schemas'
 import { semanticPlanners } from './semantic-writes'
+import { createTableSourceStorage } from './tables/source-transfer'
+import { tableDefinitions } from './tables/steps'
 import { revisionRebaseOf } from './writing/revision-rebase'
 import { executeWrites } from './writing/write-execution'
 
@@ -93,8 +95,11 @@ export class DocxAiAdapter {
       getContext: () => this.getContext(),
       budget: USUAL_MEMORY,
     }
+    const tableSources = contentTransfer ?? createTableSourceStorage(resourceOptions.resourceHost)
+    const planners = semanticPlanners({ ...(tableSources && { tableSources }), getContext: () => this.getContext() })
     const reads = wordReadCommands({
       ...hostPorts,
+      ...(tableSources && { tableSources }),
       snapshots: this.documentSnapshots,
       room: (command) => this.shareOf(command),
       ...(options.reveal && { reveal: options.reveal }),
@@ -106,7 +111,7 @@ export class DocxAiAdapter {
       label: 'Word',
       editorKind: 'docx',
       readingStrategy,
-      defs: { ...definitions, ...objectDefinitions },
+      defs: { ...definitions, ...objectDefinitions, ...tableDefinitions },
       commands: [...reads.map((command) => this.bounded(command)), ...writes],
       limits: { maxCommands: 100, maxWriteCommands: 100, maxRequestBytes: 4 * 2 ** 20 },
       error: wordAiError,
@@ -122,7 +127,7 @@ export class DocxAiAdapter {
           {
             controller,
             handles: this.handles,
-            planners: semanticPlanners,
+            planners,
             resources: new HostResourceCommands(hostPorts),
             maxInsertedTextLength: options.maxInsertedTextLength ?? USUAL_INSERTED_LENGTH,
           },

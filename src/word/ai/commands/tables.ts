@@ -1,10 +1,23 @@
 import type { AiCommand } from '@/core/ai'
 import { flag, listOf, name, names, number, oneOf, position, record, text, whole } from '../schemas'
+import { columnDefinition, stepList } from '../tables/steps'
 import { newId, write } from './row'
 
 const table = { tableId: name('Table.') }
 const values = listOf(listOf({ type: 'string' }, 'Cells.', 0), 'Texts by row and column.')
 const shading = text('Background as six hexadecimal digits.', { pattern: '^(?:[0-9a-fA-F]{6}|auto|none)$' })
+
+/** How a table is read as typed data. */
+export const bindingFields = {
+  headerRows: whole('Rows at the top that are headers.', 0, 8),
+  columns: listOf(columnDefinition('Column.'), 'One for each column of the grid, in order.'),
+}
+export const bindingParents = {
+  parents: listOf(
+    record({ rowId: name('Row.'), parentRowId: name('Row that it belongs to.') }, ['rowId', 'parentRowId']),
+    'Which rows stand below others.',
+  ),
+}
 
 export const tableCommands: readonly AiCommand[] = [
   write(
@@ -92,4 +105,46 @@ export const tableCommands: readonly AiCommand[] = [
       'Only what is named changes.',
     ),
   }),
+  write(
+    'tables',
+    'table.bind',
+    'Bind a table to typed data under a key, so that plans can filter, sort or calculate with it.',
+    { ...table, key: name('Key.'), ...bindingFields },
+    { ...bindingParents, rebind: flag('Replaces the binding that it has.') },
+    { batchable: false },
+  ),
+  write(
+    'tables',
+    'table.view.set',
+    'Give a bound table a plan. Plans always begin with the table as it was bound.',
+    { key: name('Key of the table.'), steps: stepList },
+    {
+      sources: listOf(
+        {
+          anyOf: [
+            record(
+              {
+                name: name('Name by which steps call it.'),
+                tableId: name('Another bound table.'),
+                expectedHash: name('Its hash, as table.inspect gives it.'),
+              },
+              ['name', 'tableId', 'expectedHash'],
+            ),
+            record(
+              {
+                name: name('Name by which steps call it.'),
+                handle: name('Handle ← table.source.capture.'),
+                datasetHash: name('Its datasetHash.'),
+              },
+              ['name', 'handle', 'datasetHash'],
+            ),
+          ],
+        },
+        'Other data that steps join or append; those of the plan before stay without it.',
+        0,
+      ),
+      expectedHash: name('Hash of the table, to be sure that nobody has changed it.'),
+    },
+    { batchable: false },
+  ),
 ]

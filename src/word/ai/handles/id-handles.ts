@@ -123,8 +123,10 @@ export class IdHandleCodec {
     return authored
   }
 
-  /** Keeps later handles from repeating a name that a caller gave. */
+  /** A name that a caller gave to what was made: it goes on by it, and no later handle repeats it. */
   reserveAuthoredId(id: string): void {
+    this.toAlias.set(id, id)
+    this.toReal.set(id, id)
     const [, prefix, number] = HANDLE.exec(id) ?? []
     if (prefix !== undefined) this.counters.set(prefix, Math.max(this.counters.get(prefix) ?? 0, Number(number)))
   }

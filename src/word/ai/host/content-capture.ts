@@ -4,9 +4,10 @@ import {
   aiTransferRepresentations,
   type TransferPayload,
 } from '@/core/ai'
-import { assertMemoryBudget, type TextRange } from '@/word/model'
+import { assertMemoryBudget, orderSelection, type TextRange, type WordDocument } from '@/word/model'
 import { DOCX_MIME_TYPE, type WordEditorController } from '../../session'
 import { invalid, refusal } from '../errors'
+import { sensitiveBlockIds } from '../reading/sensitive-blocks'
 
 /** The answer of a host's store, once it is known to name what was stored. */
 export function assertHostTransferHandle(answer: unknown): { readonly handle: string; readonly expiresAt?: string } {
@@ -52,6 +53,15 @@ export async function storeCaptured(
   }
 }
 
+/** What callers may not read they can't take elsewhere either. */
+function assertRangeIsOpen(document: WordDocument, range: TextRange): void {
+  const hidden = sensitiveBlockIds(document)
+  if (hidden.size === 0) return
+  const { paragraphs, startIndex, endIndex } = orderSelection(document, range)
+  if (!paragraphs.slice(startIndex, endIndex + 1).some(({ id }) => hidden.has(id))) return
+  throw refusal('PermissionDenied', 'The range holds protected content.')
+}
+
 /** A stretch of the document, with its pictures and formats. */
 export async function captureContentTransfer(ports: CapturePorts, range: TextRange, expectedRevision: number) {
   const { controller } = ports
@@ -63,6 +73,7 @@ export async function captureContentTransfer(ports: CapturePorts, range: TextRan
     const message = `Document revision changed from ${expectedRevision} to ${revision}. Refresh the source range before capture.`
     throw refusal('RevisionConflict', message, { revision })
   }
+  assertRangeIsOpen(controller.getDocument(), range)
   const plainText = controller.getRangeText(range)
   const blob = await controller.exportSelectionAsDocx(range, { expectedRevision })
   const name = controller.getDocument().metadata.documentName?.split(/[\\/]/).at(-1) ?? 'document.docx'

@@ -162,11 +162,11 @@ export function drawings({ document, hidden }: Pick<ContextSource, 'document' | 
   return items
 }
 
-function referenceFields({ document }: ContextSource) {
+function referenceFields({ document, hidden }: ContextSource) {
   const items: Fields[] = []
   const targets = collectReferenceTargets(document)
   walkInlineNodes(document.blocks, (node, paragraph) => {
-    if (node.type !== 'field' || paragraph.generatedList || !isCrossReference(node)) return
+    if (node.type !== 'field' || paragraph.generatedList || hidden.has(paragraph.id) || !isCrossReference(node)) return
     const instruction = parseFieldInstruction(node.instruction)
     const targetId = node.target ?? instruction.target
     items.push(
@@ -192,8 +192,10 @@ function referenceFields({ document }: ContextSource) {
 const isCrossReference = (field: FieldNode) => REFERENCE_FIELD_TYPES.includes(fieldTypeOf(field))
 
 /** What can be referred to, without the hidden bookmarks that only mark a heading or caption. */
-function referenceSources({ document }: ContextSource) {
-  const targets = collectReferenceTargets(document)
+function referenceSources({ document, hidden }: ContextSource) {
+  const targets = collectReferenceTargets(document).map((target) =>
+    hidden.has(target.blockId) ? { ...target, label: redacted } : target,
+  )
   const marked = new Set(
     targets
       .filter(({ type }) => type === 'heading' || type === 'numberedItem' || type === 'caption')
@@ -294,7 +296,8 @@ function noteFacts({ document }: ContextSource) {
 const references = {
   sources: referenceSources,
   generatedLists: ({ document }: ContextSource) => collectGeneratedLists(document),
-  issues: ({ controller }: ContextSource) => controller.getFieldIssues(),
+  issues: ({ controller, hidden }: ContextSource) =>
+    controller.getFieldIssues().filter(({ blockId }) => !hidden.has(blockId)),
   fields: referenceFields,
 }
 
@@ -321,8 +324,10 @@ export const contextFields: Readonly<Record<string, (source: ContextSource) => u
   citations: ({ document }) => summarizeDocumentCitations(document),
   notes: noteFacts,
   layout: ({ document }) => ({ sections: layoutSections(document) }),
-  outline: ({ controller }) =>
-    controller.getOutline().map(({ blockId, level, text, marker }) => defined({ blockId, level, text, marker })),
+  outline: ({ controller, hidden }) =>
+    controller.getOutline().map(({ blockId, level, text, marker }) => {
+      return defined({ blockId, level, text: hidden.has(blockId) ? redacted : text, marker })
+    }),
   comments,
   revisions,
   features: ({ controller }) => controller.getCapabilities().features,

@@ -7,6 +7,7 @@ import {
   resolveHeaderFooterVariant,
   type WordDocument,
 } from '@/word/model'
+import { sensitiveBlockIds } from './sensitive-blocks'
 
 export const findScopes = ['body', 'header', 'footer', 'footnote', 'endnote'] as const
 export type FindScope = (typeof findScopes)[number]
@@ -29,7 +30,9 @@ interface Piece {
 
 function* searchedTexts(document: WordDocument, scopes: ReadonlySet<FindScope>): Generator<Piece> {
   if (scopes.has('body')) {
+    const hidden = sensitiveBlockIds(document)
     for (const paragraph of paragraphsOf(document)) {
+      if (hidden.has(paragraph.id)) continue
       const { id: blockId, sourceParaId: paraId } = paragraph
       yield { text: paragraphText(paragraph), place: { scope: 'body', blockId }, ...(paraId && { paraId }) }
     }

@@ -12,6 +12,7 @@ import {
   walkInlineNodes,
 } from '@/word/model'
 import { refusal } from '../errors'
+import { sensitiveBlockIds } from '../reading/sensitive-blocks'
 import { resolveSection, type SectionSelector } from '../sections'
 import { inlineSegmentMap } from './inline-segments'
 
@@ -79,17 +80,18 @@ export interface ScannedParagraph {
   readonly next?: WordBlock
 }
 
-/** Paragraphs in reading order with their neighbours, without those that a table of contents or the like makes. */
+/** Paragraphs in reading order with their neighbours, without protected ones and those that fields generate. */
 export function scannedParagraphs(document: WordDocument, within?: SectionSelector): ScannedParagraph[] {
   const found: ScannedParagraph[] = []
   const visit = (blocks: readonly WordBlock[]) => {
     for (const [index, block] of blocks.entries()) {
       if (block.type === 'table') for (const row of block.rows) for (const cell of row.cells) visit(cell.blocks)
-      if (block.type !== 'paragraph' || block.generatedList) continue
+      if (block.type !== 'paragraph' || block.generatedList || hidden.has(block.id)) continue
       const [previous, next] = [blocks[index - 1], blocks[index + 1]]
       found.push({ paragraph: block, ...(previous && { previous }), ...(next && { next }) })
     }
   }
+  const hidden = sensitiveBlockIds(document)
   const section = within && resolveSection(document, within)
   visit(section ? document.blocks.slice(section.start, section.end) : document.blocks)
   return found

@@ -6,6 +6,7 @@ import {
   type WordDocument,
 } from '@/word/model'
 import { invalid, refusal } from '../errors'
+import { sensitiveBlockIds } from '../reading/sensitive-blocks'
 import type { SectionSelector } from '../sections'
 import { type SemanticPlan, type SemanticPlanner, skippedFields, type SkippedPlace } from '../semantic-plan'
 import { occurrences, paragraphsWithin, type TextFind, type TextMatch } from '../writing/text-anchor'
@@ -79,7 +80,9 @@ export function requireMatch(document: WordDocument, { blockId, within, text }: 
   }
   const single = blockId === undefined ? undefined : findParagraph(document, blockId)
   if (blockId !== undefined && !single) throw refusal('TargetNotFound', 'find.blockId is not a paragraph.')
-  const found = occurrences(single ? [single] : paragraphsWithin(document, within), text)
+  const hidden = sensitiveBlockIds(document)
+  const searched = (single ? [single] : paragraphsWithin(document, within)).filter(({ id }) => !hidden.has(id))
+  const found = occurrences(searched, text)
   const [match] = found
   if (!match || found.length > 1) {
     const message = `find.text must match exactly once in its scope; it matched ${found.length} times.`

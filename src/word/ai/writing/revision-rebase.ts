@@ -12,8 +12,8 @@ const MOST_CHARACTERS = 1_000_000
 const MOST_REVISIONS = 4
 
 function rebaseSignature(document: WordDocument): RebaseSignature | undefined {
-  const { revision: _, authorIdentities: __, ...rest } = document
-  const blocks = document.blocks.map((block) => {
+  const { revision: _, authorIdentities: __, blocks: body, ...rest } = document
+  const blocks = body.map((block) => {
     if (block.type !== 'paragraph' || block.children.some(({ type }) => type !== 'text')) return block
     const { children: ___, ...paragraph } = block
     return paragraph
@@ -22,7 +22,7 @@ function rebaseSignature(document: WordDocument): RebaseSignature | undefined {
   if (structure === undefined) return undefined
   let room = MOST_CHARACTERS - structure.length
   const paragraphs = new Map<string, string>()
-  for (const block of document.blocks) {
+  for (const block of body) {
     if (block.type !== 'paragraph') continue
     const text = boundedJson(block, room)
     if (text === undefined) return undefined

@@ -7,7 +7,7 @@ import type { HostResourceCommands } from '../host/resource-commands'
 import type { SemanticPlan, SemanticPlanner } from '../semantic-plan'
 import { validateEquationInput } from './equation-input'
 import { expandSemanticWrites } from './expand-commands'
-import { guardGeneratedListsAndDrawings } from './guards'
+import { guardGeneratedListsAndDrawings, guardProtectedContent } from './guards'
 import { receiptOf } from './receipt'
 
 export interface WritePorts {
@@ -96,6 +96,7 @@ export async function executeWrites(
   if (actions.length === 0) {
     return finish({ revision: before.revision, noop: true }, semantic ? { semantic } : {})
   }
+  guardProtectedContent(before, actions, origins)
   guardGeneratedListsAndDrawings(before, actions, origins)
   for (const [index, action] of actions.entries()) {
     try {

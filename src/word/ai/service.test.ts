@@ -1,0 +1,202 @@
+import { expect, test } from 'vitest'
+import { createMemoryAiHost } from '@/core/ai'
+import { at, openForAi, range } from './ai.fixture'
+
+const comment = (controller: Awaited<ReturnType<typeof openForAi>>['controller']) => controller.getDocument().comments
+
+test.each<[string, any[], string[]]>([
+  ['replaces a paragraph', [{ type: 'paragraph.setText', blockId: 'p1', text: 'New' }], ['New', 'Two words', 'Three']],
+  [
+    'names what it creates',
+    [
+      { type: 'paragraph.insert', id: 'x1', after: 'p1', text: 'Beween' },
+      { type: 'text.insert', at: at('x1', 2), text: 't' },
+    ],
+    ['One', 'Between', 'Two words', 'Three'],
+  ],
+  [
+    'keeps paragraphs apart when it deletes across them',
+    [{ type: 'text.delete', range: { anchor: at('p1', 1), focus: at('p3', 2) } }],
+    ['O', 'ree'],
+  ],
+  ['deletes blocks from either end', [{ type: 'range.deleteBetween', startBlockId: 'p3', endBlockId: 'p2' }], ['One']],
+  [
+    'replaces by pattern',
+    [{ type: 'text.replaceAll', query: '(T)(\\w)', replacement: '$2$1', options: { useRegExp: true } }],
+    ['One', 'wTo words', 'hTree'],
+  ],
+])('a call %s, and one undo takes it back', async (_, commands, expected) => {
+  const { write, texts } = await openForAi(['One', 'Two words', 'Three'])
+  const before = texts()
+  await write(...commands)
+  expect(texts()).toEqual(expected)
+  await write({ type: 'history.undo' })
+  expect(texts()).toEqual(before)
+})
+
+test('an answer tells apart what was made, changed and deleted', async () => {
+  const { write, read } = await openForAi(['One', 'Two words'])
+  const commented = await write({ type: 'comment.add', find: { blockId: 'p2', text: 'words' }, text: 'Which?' })
+  expect(commented).toMatchObject({
+    createdIds: ['cm1'],
+    createdCommentIds: ['cm1'],
+    affectedIds: ['p2'],
+    deletedIds: [],
+  })
+  const { createdIds } = await write({
+    type: 'table.insert',
+    rows: 1,
+    columns: 2,
+    at: at('p1', 0),
+    values: [['a', 'b']],
+  })
+  expect(createdIds).toEqual(['t1'])
+  const { items } = await read({ type: 'block.get', blockIds: ['t1', 'p2', 'gone'] })
+  expect(items).toMatchObject([
+    { kind: 'table', rows: [{ cells: [{ text: 'a' }, { text: 'b' }] }] },
+    { kind: 'paragraph', text: 'Two words' },
+    { id: 'gone', missing: true },
+  ])
+  expect(await write({ type: 'table.delete', tableId: 't1' })).toMatchObject({ createdIds: [], deletedIds: ['t1'] })
+  expect((await read({ type: 'context.get', include: ['comments'] })).comments.items).toMatchObject([
+    { id: 'cm1', text: 'Which?', range: range('p2', 4, 9) },
+  ])
+})
+
+test('new wording keeps comments, formats and small tracked changes', async () => {
+  const { write, controller, read } = await openForAi(['The old wall stands'])
+  await write({ type: 'comment.add', range: range('p1', 8, 12), text: 'Why?' })
+  await write({ type: 'tracking.set', enabled: true })
+  await write({ type: 'paragraph.setText', blockId: 'p1', text: 'The new wall stands' })
+  const { comments, revisions } = await read({ type: 'context.get', include: ['comments', 'revisions'] })
+  expect(comments.items[0].range).toEqual(range('p1', 8, 12))
+  expect(revisions.items.map(({ type, text }: any) => [type, text])).toEqual([
+    ['insert', 'new'],
+    ['delete', 'old'],
+  ])
+  expect(comment(controller)).toHaveLength(1)
+})
+
+test.each<[string, any[], object]>([
+  ['an unknown command', [{ type: 'text.inser' }], { code: 'InvalidArgument', commandIndex: 0 }],
+  [
+    'a missing field',
+    [{ type: 'text.insert', text: 'x' }],
+    { path: 'commands[0].at', message: expect.stringContaining('at') },
+  ],
+  [
+    'a stale handle',
+    [{ type: 'text.insert', at: at('p77', 0), text: 'x' }],
+    { code: 'InvalidArgument', details: expect.objectContaining({ handles: ['p77'] }) },
+  ],
+  [
+    'the one that fails among others',
+    [
+      { type: 'text.insert', at: at('p1', 0), text: 'x' },
+      { type: 'paragraph.setText', blockId: 'p1', text: 'y' },
+      { type: 'table.delete', tableId: 'gone' },
+      { type: 'text.insert', at: at('p1', 0), text: 'z' },
+    ],
+    { code: 'NotFound', commandIndex: 2 },
+  ],
+  [
+    'a heading in place of text',
+    [{ type: 'comment.add', find: { within: { heading: 'Onne' }, text: 'x' }, text: 'y' }],
+    { code: 'TargetNotFound' },
+  ],
+  [
+    'reads and writes together',
+    [{ type: 'context.get' }, { type: 'reference.updateAll' }],
+    { code: 'InvalidArgument' },
+  ],
+  ['undoing among others', [{ type: 'history.undo' }, { type: 'reference.updateAll' }], { commandIndex: 0 }],
+  [
+    'an equation that means nothing',
+    [{ type: 'math.insert', at: at('p1', 0), input: { kind: 'linear', syntax: 'latex', text: '\\nonsense{x}' } }],
+    { code: 'InvalidArgument', details: expect.objectContaining({ parseErrors: expect.anything() }) },
+  ],
+])('a refusal names %s and changes nothing', async (_, commands, expected) => {
+  const { write, controller } = await openForAi(['One'])
+  const before = controller.getDocument()
+  await expect(write(...commands)).rejects.toMatchObject(expected)
+  expect(controller.getDocument()).toBe(before)
+})
+
+test('a plan for an older revision runs only where nobody else has written', async () => {
+  const { ai, read, controller, texts } = await openForAi(['One', 'Two'])
+  const { revision } = await read({ type: 'context.get' })
+  controller.execute({ type: 'text.insert', at: at('p1', 3), text: '!' })
+  const insertInto = (blockId: string) =>
+    ai.executeCommands({ type: 'text.insert', at: at(blockId, 0), text: '> ' }, { baseRevision: revision })
+  await insertInto('p2')
+  expect(texts()).toEqual(['One!', '> Two'])
+  await expect(insertInto('p1')).rejects.toMatchObject({ code: 'RevisionConflict' })
+  await expect(ai.executeCommands({ type: 'reference.updateAll' })).rejects.toThrow('baseRevision')
+})
+
+test('a long document is read in pieces that fit, to its end', async () => {
+  const long = Array.from({ length: 400 }, (_, index) => `${index} ${'word “x” '.repeat(index % 50)}`)
+  const { read, ai } = await openForAi(long, { resourceOptions: { maxResponseBytes: 4096 } })
+  const texts: string[] = []
+  let cursor: string | undefined
+  do {
+    const answer = await read({ type: 'document.text.get', ...(cursor && { cursor }) })
+    texts.push(...answer.blocks.map(({ text }: any) => text))
+    cursor = answer.nextCursor
+  } while (cursor)
+  expect(texts).toEqual(long)
+  const listed: string[] = []
+  let from: number | undefined = 0
+  while (from !== undefined) {
+    const { paragraphs } = await read({ type: 'context.get', include: ['paragraphs'], from })
+    listed.push(...paragraphs.items.map(({ text }: any) => text))
+    from = paragraphs.nextFrom
+  }
+  expect(listed).toEqual(long)
+  await expect(ai.executeCommands({ type: 'document.text.get', cursor: '{"scope":"x"}' })).rejects.toMatchObject({
+    code: 'RevisionConflict',
+  })
+})
+
+test('what is too large to answer is kept by the host, and protected text is told to nobody', async () => {
+  const { aiResourceOptions, aiContentTransfer } = createMemoryAiHost().servicesFor('a')
+  const options = {
+    resourceOptions: { ...aiResourceOptions, maxResponseBytes: 2048 },
+    contentTransfer: aiContentTransfer,
+  }
+  const { read, write, ai, controller } = await openForAi(['x'.repeat(5000), 'secret'], options)
+  const answer = await read({ type: 'block.get', blockIds: ['p1'] })
+  expect(answer).toMatchObject({
+    truncated: true,
+    items: [{ id: 'p1', withheld: true }],
+    fullContent: { kind: 'handle' },
+  })
+  await write({ type: 'contentControl.insert', blockIds: ['p2'] })
+  const [{ id }] = controller.getDocument().contentControls as any
+  controller.execute({ type: 'contentControl.update', id, binding: { key: 'k', sensitive: true } })
+  const told = JSON.stringify(
+    await ai.executeCommands([
+      { type: 'document.text.get', range: { fromBlockId: 'p2' } },
+      { type: 'block.get', blockIds: ['p2'] },
+      { type: 'text.find', query: 'secret', preview: true },
+    ]),
+  )
+  expect(told).not.toContain('secret')
+})
+
+test('content goes from one document to another', async () => {
+  const { aiContentTransfer: contentTransfer } = createMemoryAiHost().servicesFor('a')
+  const source = await openForAi(['One', 'Two'], { contentTransfer })
+  const target = await openForAi(['Here'], { contentTransfer })
+  const captured = { range: { anchor: at('p1', 0), focus: at('p2', 3) }, expectedRevision: 0 }
+  const { handle, summary } = await source.read({ type: 'content.transfer.capture', ...captured })
+  expect(summary).toBe('7 characters from Test')
+  await target.write({ type: 'content.transfer.insert', handle, at: at('p1', 4) })
+  expect(target.texts().join()).toContain('One')
+})
+
+test('those who may only read are offered nothing else', async () => {
+  const { ai, write } = await openForAi(['One'], { isReadOnly: () => true })
+  expect(new Set(ai.getCommandManifest().commands.map(({ effect }) => effect))).toEqual(new Set(['read']))
+  await expect(write({ type: 'text.insert', at: at('p1', 0), text: 'x' })).rejects.toMatchObject({ code: 'ReadOnly' })
+})
