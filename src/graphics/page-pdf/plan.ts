@@ -83,11 +83,26 @@ export interface GroupItem {
 
 export type PageItem = TextItem | RectangleItem | LineItem | PathItem | ImageItem | GroupItem
 
+/** A part of a page that leads elsewhere. */
+export interface LinkArea extends Rectangle {
+  /** An address, or "#" and the name of a place. */
+  readonly target: string
+}
+
+/** A point of a page that links may lead to. */
+export interface NamedPlace {
+  readonly name: string
+  readonly x: number
+  readonly top: number
+}
+
 export interface PlanPage {
   readonly width: number
   readonly height: number
   readonly background?: string
   readonly items: readonly PageItem[]
+  readonly links?: readonly LinkArea[]
+  readonly places?: readonly NamedPlace[]
 }
 
 export interface PagePlan {

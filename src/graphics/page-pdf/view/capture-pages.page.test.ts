@@ -1,3 +1,4 @@
+import { PDFDocument } from '@cantoo/pdf-lib'
 import { expect, it } from 'vitest'
 import { writePdf } from '../index'
 import { capturePages } from './index'
@@ -30,4 +31,20 @@ it('reads what is drawn on a page, in points and in painting order', async () =>
   const { blob, pageCount } = await writePdf({ pages })
   expect(pageCount).toBe(1)
   expect(await blob.slice(0, 5).text()).toBe('%PDF-')
+})
+
+it('keeps links, each line of them, and drops those that lead nowhere', async () => {
+  const plan = await capturePages([
+    page(`<p style="margin:0;width:150px"><a href="https://harbour.example/ships">All ships of the harbour</a></p>
+      <a href="#tides">Tides</a> <a href="#nowhere">Nowhere</a> <a href="javascript:alert(1)">Script</a>`),
+    page('<h2 id="tides" style="margin:0;padding:40px 0 0">Tides</h2>'),
+  ])
+  expect(plan.pages[0]!.links).toHaveLength(5)
+  const { blob } = await writePdf(plan)
+  const sheets = (await PDFDocument.load(await blob.arrayBuffer())).getPages()
+  const links = sheets[0]!.node.Annots()!
+  const texts = links.asArray().map((one) => String(sheets[0]!.doc.context.lookup(one)))
+  expect(texts).toHaveLength(3)
+  expect(texts.filter((text) => text.includes('(https://harbour.example/ships)'))).toHaveLength(2)
+  expect(texts.at(-1)).toContain(`[ ${sheets[1]!.ref} /XYZ 0 150 null ]`)
 })

@@ -1,4 +1,14 @@
-import type { GroupItem, ImageItem, Matrix, PageItem, PagePlan, PlanPage, Rectangle } from '../plan'
+import type {
+  GroupItem,
+  ImageItem,
+  LinkArea,
+  Matrix,
+  NamedPlace,
+  PageItem,
+  PagePlan,
+  PlanPage,
+  Rectangle,
+} from '../plan'
 import { captureBox } from './boxes'
 import { readColor } from './color'
 import { compareLayers, type ElementFacts, factsOf, type Layer } from './element-facts'
@@ -14,8 +24,12 @@ export interface CaptureOptions {
   readonly leaveOut?: string
   /** Names the attribute whose text is drawn behind an element by style sheet. */
   readonly textBehind?: string
+  /** Where an element leads: an address, or "#" and the id of an element. By default, that of a link. */
+  readonly linkTarget?: (element: Element) => string | null | undefined
   readonly onPage?: (done: number, all: number) => void
 }
+
+const hrefOf = (element: Element) => (element instanceof HTMLAnchorElement ? element.getAttribute('href') : undefined)
 
 interface Placed {
   readonly item: PageItem
@@ -48,6 +62,8 @@ const isInside = (rect: DOMRect, { left, top, right, bottom }: NonNullable<Eleme
 class PageCapture {
   readonly space: PageSpace
   readonly #placed: Placed[] = []
+  readonly #links: LinkArea[] = []
+  readonly #places: NamedPlace[] = []
   readonly #facts = new Map<Element, ElementFacts>()
 
   constructor(
@@ -83,6 +99,31 @@ class PageCapture {
     return [turned({ kind: 'image', ...box, ...data, opacity }, middleX, middleY, [turn.a, turn.b, turn.c, turn.d])]
   }
 
+  #link(element: Element, rect: DOMRect) {
+    const { space } = this
+    if (element.id) this.#places.push({ name: element.id, x: space.x(rect.left), top: space.y(rect.top) })
+    const target = (this.options.linkTarget ?? hrefOf)(element)
+    if (!target) return
+    // One area for each line, as wide as all that stands on it.
+    const lines: { left: number; top: number; right: number; bottom: number }[] = []
+    const range = document.createRange()
+    range.selectNodeContents(element)
+    for (const { left, top, right, bottom, width, height } of range.getClientRects()) {
+      if (width === 0 || height === 0) continue
+      const line = lines.find((one) => top < one.bottom - height / 2 && bottom > one.top + height / 2)
+      if (!line) lines.push({ left, top, right, bottom })
+      else {
+        line.left = Math.min(line.left, left)
+        line.top = Math.min(line.top, top)
+        line.right = Math.max(line.right, right)
+        line.bottom = Math.max(line.bottom, bottom)
+      }
+    }
+    for (const { left, top, right, bottom } of lines) {
+      this.#links.push({ ...space.rectangle({ left, top, width: right - left, height: bottom - top }), target })
+    }
+  }
+
   async #element(element: Element, order: number): Promise<boolean> {
     const { leaveOut, textBehind } = this.options
     if (leaveOut && element.matches(leaveOut)) return false
@@ -92,6 +133,7 @@ class PageCapture {
     if (style.display === 'none') return false
     if (style.visibility !== 'visible' || facts.opacity === 0) return true
     const rect = element.getBoundingClientRect()
+    this.#link(element, rect)
     if (element instanceof SVGGraphicsElement && !(element instanceof SVGSVGElement)) {
       const shape = captureSvgShape(element, facts, this.space)
       if (shape) this.#add([shape], rect, facts)
@@ -136,7 +178,14 @@ class PageCapture {
     }
     const { width, height } = this.space
     const items = this.#placed.toSorted((a, b) => compareLayers(a.layer, b.layer)).map(({ item }) => item)
-    return { width, height, ...(background && { background }), items }
+    return {
+      width,
+      height,
+      ...(background && { background }),
+      items,
+      ...(this.#links.length > 0 && { links: this.#links }),
+      ...(this.#places.length > 0 && { places: this.#places }),
+    }
   }
 }
 

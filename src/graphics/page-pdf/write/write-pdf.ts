@@ -7,6 +7,7 @@ import {
   resolveExportFont,
 } from '@/text/fonts/pdf'
 import type { ImageItem, PagePlan } from '../plan'
+import { addPdfLinks } from './links'
 import { addPdfOutline, type PdfBookmark } from './outline'
 import { PageWriter } from './page-writer'
 import type { PageDiagnostic, PdfExport } from './pdf-export'
@@ -70,6 +71,7 @@ export async function writePdf(plan: PagePlan, options: PdfExportOptions = {}): 
     await new PageWriter(shared, document.addPage([page.width, page.height])).write(page)
     onPage?.(index + 1, plan.pages.length)
   }
+  addPdfLinks(document, plan)
   addPdfOutline(document, bookmarks)
   const bytes = await document.save({ useObjectStreams: true })
   signal?.throwIfAborted()

@@ -14,9 +14,14 @@ const targetOf = ({ target }: Event): Element | undefined =>
 export const objectAround = (element: Element | undefined): HTMLElement | undefined =>
   element?.closest<HTMLElement>(OBJECT) ?? undefined
 
-function bookmarkOf(element: Element): string | undefined {
+function linkTargetOf(element: Element): string | undefined {
   const link = element.closest('[data-word-hyperlink], a[href]')
-  const target = link?.getAttribute('data-word-hyperlink') ?? link?.getAttribute('href')
+  return link?.getAttribute('data-word-hyperlink') ?? link?.getAttribute('href') ?? undefined
+}
+
+const OPENED = /^(?:https?|mailto|tel):/i
+
+function bookmarkOf(target: string | undefined): string | undefined {
   if (!target?.startsWith('#') || target.length < 2) return undefined
   try {
     return decodeURIComponent(target.slice(1))
@@ -81,7 +86,13 @@ export function createPointerRouter(ports: PointerRouterPorts): PointerRouter {
   function selectObjectFromClick(event: MouseEvent): void {
     const target = targetOf(event)
     if (!target || (!isReadonly() && selectMathSlotFromEvent(event))) return
-    const bookmark = isReadonly() || event.ctrlKey || event.metaKey ? bookmarkOf(target) : undefined
+    const link = isReadonly() || event.ctrlKey || event.metaKey ? linkTargetOf(target) : undefined
+    if (event.type === 'click' && link !== undefined && OPENED.test(link)) {
+      event.preventDefault()
+      window.open(link, '_blank', 'noopener,noreferrer')
+      return
+    }
+    const bookmark = bookmarkOf(link)
     if (bookmark !== undefined) {
       event.preventDefault()
       emit('hyperlinkNavigate', bookmark)

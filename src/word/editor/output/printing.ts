@@ -1,6 +1,6 @@
 import { shallowRef, type ShallowRef } from 'vue'
-import type { PdfBookmark } from '@/graphics/page-pdf'
-import type { WordDocument } from '@/word/model'
+import type { PagePlan, PdfBookmark } from '@/graphics/page-pdf'
+import { collectBookmarkTargets, type WordDocument } from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
 import { documentOutline } from '../navigation/outline'
 
@@ -22,19 +22,53 @@ export interface DocxPrinting {
   exportPdf(options?: { readonly signal?: AbortSignal }): Promise<Blob>
 }
 
-/** Headings that stand on the pages, with where they do. */
-function headingBookmarks(document: WordDocument, pages: readonly HTMLElement[]): PdfBookmark[] {
+interface Place {
+  readonly pageIndex: number
+  /** Points from the page's top left corner. */
+  readonly x: number
+  readonly top: number
+}
+
+/** Where the blocks of a document begin on its pages. */
+function blockPlaces(pages: readonly HTMLElement[]): (blockId: string) => Place | undefined {
+  const first = new Map<string, readonly [HTMLElement, number]>()
+  for (const [pageIndex, page] of pages.entries()) {
+    for (const block of page.querySelectorAll<HTMLElement>('[data-word-block-id]')) {
+      const id = block.dataset.wordBlockId!
+      if (!first.has(id)) first.set(id, [block, pageIndex])
+    }
+  }
+  return (blockId) => {
+    const [block, pageIndex = 0] = first.get(blockId) ?? []
+    if (!block) return undefined
+    const [page, box] = [pages[pageIndex]!.getBoundingClientRect(), block.getBoundingClientRect()]
+    const points = (pixels: number) => Math.max(0, pixels * 0.75)
+    return { pageIndex, x: points(box.left - page.left), top: points(box.top - page.top) }
+  }
+}
+
+function headingBookmarks(document: WordDocument, placeOf: ReturnType<typeof blockPlaces>): PdfBookmark[] {
   return documentOutline(document).flatMap(({ blockId, level, text, marker }) => {
-    const selector = `[data-word-block-id="${CSS.escape(blockId)}"]`
-    const pageIndex = pages.findIndex((page) => page.querySelector(selector))
-    const page = pages[pageIndex]
-    const heading = page?.querySelector(selector)?.getBoundingClientRect()
+    const place = placeOf(blockId)
     const title = [marker, text].filter(Boolean).join(' ').trim()
-    if (!page || !heading || !title) return []
-    const { left, top } = page.getBoundingClientRect()
-    const place = { x: Math.max(0, (heading.left - left) * 0.75), top: Math.max(0, (heading.top - top) * 0.75) }
-    return [{ title, level: Math.min(9, level + 1), pageIndex, ...place }]
+    return place && title ? [{ title, level: Math.min(9, level + 1), ...place }] : []
   })
+}
+
+/** The pages, with the bookmarks that links in the text lead to. */
+function withBookmarks(plan: PagePlan, document: WordDocument, placeOf: ReturnType<typeof blockPlaces>): PagePlan {
+  const wanted = new Set(plan.pages.flatMap(({ links = [] }) => links.map(({ target }) => target)))
+  if (![...wanted].some((target) => target.startsWith('#'))) return plan
+  const found = collectBookmarkTargets(document).flatMap(({ name, blockId }) => {
+    const place = wanted.has(`#${name}`) ? placeOf(blockId) : undefined
+    return place ? [{ name, ...place }] : []
+  })
+  if (wanted.has('#_top')) found.push({ name: '_top', pageIndex: 0, x: 0, top: 0 })
+  const pages = plan.pages.map((page, index) => ({
+    ...page,
+    places: found.filter(({ pageIndex }) => pageIndex === index).map(({ name, x, top }) => ({ name, x, top })),
+  }))
+  return { ...plan, pages }
 }
 
 export function useDocxPrinting(
@@ -57,12 +91,18 @@ export function useDocxPrinting(
     ])
     const title = editor.editorFileName.value.replace(/\.[^.]+$/, '')
     const abort = signal ? { signal } : {}
-    const plan = await capturePages(pages, { title, textBehind: 'data-word-tab-leader-text', ...abort })
+    const captured = await capturePages(pages, {
+      title,
+      textBehind: 'data-word-tab-leader-text',
+      linkTarget: (element) => element.getAttribute('data-word-hyperlink'),
+      ...abort,
+    })
+    const placeOf = blockPlaces(pages)
     const fontResolver = editor.exportFontResolver()
-    const { blob, diagnostics } = await writePdf(plan, {
+    const { blob, diagnostics } = await writePdf(withBookmarks(captured, document, placeOf), {
       ...abort,
       ...(fontResolver && { fontResolver }),
-      bookmarks: headingBookmarks(document, pages),
+      bookmarks: headingBookmarks(document, placeOf),
       drawText: drawTextAsImage,
     })
     // Fonts that stand in for others do so on the screen too; lost characters are another matter.

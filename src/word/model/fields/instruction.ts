@@ -48,6 +48,18 @@ export function fieldTypeOf(field: Pick<FieldNode, 'fieldType' | 'instruction'>)
   return field.fieldType ? field.fieldType.toLocaleUpperCase() : parseFieldInstruction(field.instruction).fieldType
 }
 
+const REFERENCES: readonly string[] = ['REF', 'PAGEREF', 'NOTEREF']
+
+/** Where a click on a field leads: an address, or "#" and the name of a bookmark. */
+export function fieldLinkTarget(field: Pick<FieldNode, 'fieldType' | 'instruction'>): string | undefined {
+  const type = fieldTypeOf(field)
+  if (type !== 'HYPERLINK' && !REFERENCES.includes(type)) return undefined
+  const { tokens, target, hyperlink } = parseFieldInstruction(field.instruction)
+  if (type !== 'HYPERLINK') return hyperlink && target ? `#${target}` : undefined
+  const anchor = new FieldSwitches(tokens).argument('l')
+  return anchor ? `${target ?? ''}#${anchor}` : target
+}
+
 /** An entry that only a table of contents reads. */
 export function isTcField(node: InlineNode): boolean {
   if (node.type !== 'field') return false

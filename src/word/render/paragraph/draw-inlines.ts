@@ -3,6 +3,7 @@ import {
   type BreakNode,
   type ContentControl,
   type EndnoteReferenceNode,
+  fieldLinkTarget,
   type FieldNode,
   fieldTypeOf,
   type FootnoteReferenceNode,
@@ -161,6 +162,7 @@ function drawField(node: FieldNode, offset: number, context: InlineContext): VNo
     key: node.id,
     class: `${INLINE} ${INLINE}--field`,
     [marks.fieldType]: type,
+    'data-word-hyperlink': fieldLinkTarget(node),
     ...placeOf(offset, length),
   }
   const { checkBox } = node.formField ?? {}
