@@ -84,6 +84,12 @@ async function saveDraft(workspace: Workspace, tab: DocumentTab): Promise<void> 
   const editor = tab.editor!
   try {
     await editor.ready()
+  } catch {
+    // The editor says why it couldn't open the file. There is nothing to keep that the file doesn't have.
+    tab.autosaveRevision = revisionOf(editor)
+    return
+  }
+  try {
     noteLoaded(tab)
     const { dirty } = editor.getState()
     const revision = revisionOf(editor)!

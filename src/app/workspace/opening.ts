@@ -41,7 +41,8 @@ export async function whileOpening(workspace: Workspace, work: () => Promise<voi
   if (state.opening) return
   state.opening = true
   state.message = undefined
-  const opening = work()
+  const opening = announceReading(workspace)
+    .then(work)
     .catch((error: unknown) => reportError(workspace, error))
     .finally(() => {
       state.opening = false
@@ -60,8 +61,9 @@ export async function openFiles(workspace: Workspace, chosen: Iterable<File>): P
   while (workspace.state.opening) await current.get(workspace)
   await whileOpening(workspace, async () => {
     const failures: { readonly name: string; readonly error: unknown }[] = []
-    for (const file of files) {
+    for (const [index, file] of files.entries()) {
       try {
+        if (index > 0) await announceReading(workspace)
         await openFile(workspace, file)
       } catch (error) {
         failures.push({ name: file.name, error })
@@ -143,8 +145,6 @@ export async function openDocument(
 
   const { state } = workspace
   const id = `harmony-artifact-${++tabs}`
-  state.progress = 'open.reading'
-  await rendered()
   await loadFormatContributions(workspace, format)
   if (!workspace.loans) {
     const { createEditorLoans } = await import('./editor-services')
@@ -197,6 +197,12 @@ async function takeDraft(id: string | undefined) {
   if (id && release) return { id, release, isCopy: false }
   const own = `draft-${crypto.randomUUID()}`
   return { id: own, release: await holdDraft(own), isCopy: !!id }
+}
+
+/** Says that a file is being read, and waits until it shows: older formats are converted first, which can take seconds. */
+async function announceReading({ state }: Workspace): Promise<void> {
+  state.progress = 'open.reading'
+  await rendered()
 }
 
 /** Until the page shows what was changed. A page in the background doesn't draw; it needn't be waited for. */

@@ -108,6 +108,9 @@ export async function openMobileRibbon(workspace: Workspace, tabId?: string): Pr
   closePhonePanels(workspace)
   showPanel(workspace, 'ribbon', true)
   await nextTick()
+  // Word's commands work where the caret is.
+  const word = tab.format === 'docx' ? wordMobileApi(workspace) : undefined
+  if (word && !word.getSelection()) placeCaretAtEnd(workspace, word)
   const ribbonTab = tabId && surface.querySelector<HTMLElement>(`[data-ribbon-tab="${CSS.escape(tabId)}"]`)
   if (ribbonTab && ribbonTab.getAttribute('aria-selected') !== 'true') ribbonTab.click()
 }

@@ -18,10 +18,8 @@ interface Pinch {
   readonly frame: DOMRect
 }
 
-const clampZoom = (zoom: number) => Math.min(maxZoom, Math.max(minZoom, zoom))
-const tenths = (zoom: number) => Math.round(clampZoom(zoom) * 10) / 10
-/** Room around the picture, on both sides together. */
-const stageMargin = 96
+/** Room around the picture, on both sides together; less on phones, as in the stage's style. */
+const stageMargin = (stageWidth: number) => (stageWidth > 600 ? 96 : 24)
 
 /** How far a point of the picture has moved from under the pointer, along one axis. */
 function drift(point: number, start: number, length: number, newStart: number, newLength: number): number {
@@ -41,15 +39,20 @@ export function useZoomPan(
   let pinch: Pinch | undefined
   let pan: { readonly id: number; readonly at: Point; readonly scroll: Point } | undefined
 
-  const setZoom = (value: number) => (zoom.value = Math.round(clampZoom(value)))
-
-  function fitImage() {
-    if (!stage.value) return
+  /** At which the whole picture is seen; small pictures aren't enlarged. */
+  function fittingZoom(): number {
+    if (!stage.value) return minZoom
     const { width, height } = size.value
-    const room = (length: number) => Math.max(80, length - stageMargin)
     const { clientWidth, clientHeight } = stage.value
-    setZoom(Math.min(1, room(clientWidth) / width, room(clientHeight) / height) * 100)
+    const room = (length: number) => Math.max(80, length - stageMargin(clientWidth))
+    return Math.min(1, room(clientWidth) / width, room(clientHeight) / height) * 100
   }
+  /** Photos are so large that phones show them whole only far below the usual least zoom. */
+  const clampZoom = (value: number) => Math.min(maxZoom, Math.max(Math.min(minZoom, fittingZoom()), value))
+  const tenths = (value: number) => Math.round(clampZoom(value) * 10) / 10
+  const setZoom = (value: number) => (zoom.value = value < minZoom ? clampZoom(value) : Math.round(clampZoom(value)))
+
+  const fitImage = () => void (stage.value && setZoom(fittingZoom()))
 
   const scrollOf = ({ scrollLeft: x, scrollTop: y }: HTMLElement): Point => ({ x, y })
 
