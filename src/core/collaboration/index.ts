@@ -30,6 +30,7 @@ export {
   type SharedMedia,
 } from './coauthoring-client'
 export { IdPool, IdSpaceExhaustedError } from './id-pool'
+export { Interruption } from './interruption'
 export { type Arbitration, type Lease, LeaseTable } from './lease-table'
 export {
   DOCUMENT_SCOPE,
@@ -41,4 +42,4 @@ export {
   scopesOverlap,
   uncoveredScopes,
 } from './scope-id'
-export type { PlannedChange, ReplayableDocument } from './shared-document'
+export { type LocalChange, type PlannedChange, type ReplayableDocument, SharedDocument } from './shared-document'

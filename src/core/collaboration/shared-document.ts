@@ -21,6 +21,8 @@ export interface ReplayableDocument<Transaction, Result = unknown> {
   dropCheckpoint(checkpoint: number): void
   /** Whoever watches the document hears of all changes that are made within as one. */
   batch(change: () => void): void
+  /** Ids of the submissions that the service has put together in one transaction, if it does so. */
+  partsOf?(transaction: Transaction): readonly string[]
 }
 
 /** A change of this participant that the service hasn't sent back yet. */
@@ -44,7 +46,8 @@ export interface SharedDocumentEvents<Transaction, Local> {
   onSkipped(transaction: Transaction, error: unknown, isOwn: boolean): void
   /** A local change no longer fits the document. */
   onUnfit(change: Local, error: unknown): void
-  onSettled(change: Local, revision: number): void
+  /** The service has sent a change back, as it has recorded it. */
+  onSettled(change: Local, revision: number, recorded: Transaction): void
 }
 
 const hasSameStamps = (a: SharedTransaction, b: SharedTransaction) =>
@@ -77,9 +80,14 @@ export class SharedDocument<Transaction extends SharedTransaction, Result, Local
 
   perform(change: Local, planned: PlannedChange<Result>): Result {
     const result = planned.carryOut('local')
+    this.note(change)
+    return result
+  }
+
+  /** Takes in a change that the document has just made. */
+  note(change: Local): void {
     change.after = this.document.checkpoint()
     this.local.push(change)
-    return result
   }
 
   /** Takes a transaction of the service, once, and applies it when all before it are there. */
@@ -110,22 +118,24 @@ export class SharedDocument<Transaction extends SharedTransaction, Result, Local
   }
 
   private confirmOwn(transaction: Transaction): void {
-    const index = this.local.findIndex((one) => one.transaction.id === transaction.id)
-    const own = this.local[index]
-    if (index === 0 && own!.after !== undefined && hasSameStamps(own!.transaction, transaction)) {
+    const ids = new Set([transaction.id, ...(this.document.partsOf?.(transaction) ?? [])])
+    const own = this.local.filter((one) => ids.has(one.transaction.id))
+    const [first] = own
+    const isExpected = own.length === 1 && first === this.local[0] && hasSameStamps(first!.transaction, transaction)
+    if (isExpected && first!.after !== undefined) {
       this.local.shift()
       this.document.dropCheckpoint(this.confirmed)
-      this.confirmed = own!.after
-      own!.after = undefined
+      this.confirmed = first!.after
+      first!.after = undefined
     } else {
       this.document.batch(() => {
         this.rewind()
-        if (own) this.local.splice(index, 1)
+        this.drop(own)
         this.confirm(transaction, true)
         this.replay()
       })
     }
-    if (own) this.events.onSettled(own, this.revision)
+    for (const change of own) this.events.onSettled(change, this.revision, transaction)
   }
 
   private applyRemote(transaction: Transaction): void {
@@ -140,8 +150,10 @@ export class SharedDocument<Transaction extends SharedTransaction, Result, Local
   private confirm(transaction: Transaction, isOwn: boolean): void {
     try {
       const planned = this.document.plan(transaction)
-      if (!isOwn) {
-        const stale = this.local.filter(({ details }) => scopesOverlap(details, planned.details))
+      if (!isOwn && this.local.length > 0) {
+        // Working them out may cost something.
+        const { details: set } = planned
+        const stale = this.local.filter(({ details }) => scopesOverlap(details, set))
         this.events.onRemote?.(transaction, stale)
       }
       planned.carryOut('remote')

@@ -89,6 +89,8 @@ export class WordKernel {
   private latest: LastChange | undefined
   private readonly media = new Map<string, MediaRecord>()
   private readonly history = new NativeHistory()
+  private readonly checkpoints = new Map<number, Snapshot>()
+  private lastCheckpoint = 0
   /** The state before a transaction that waits for `commit` or `abort`. */
   private held: { readonly before: EditingState; readonly members: ExecuteMembers } | undefined
   /** While accepted transactions are replayed, nobody looks at the labels of lists. */
@@ -445,6 +447,16 @@ export class WordKernel {
     prepareSemantic: ({ command }) => this.prepare(command),
     navigate: ({ undo, count }) => this.navigate(undo, count),
     trimHistory: ({ count }) => this.history.trim(count),
+    checkpoint: () => {
+      this.checkpoints.set(++this.lastCheckpoint, this.state.snapshot)
+      return { handle: this.lastCheckpoint }
+    },
+    restoreCheckpoint: ({ handle }) => {
+      const snapshot = this.checkpoints.get(handle)
+      if (!snapshot) throw new KernelFailure('NotFound', `There is no checkpoint ${handle}.`)
+      this.replaceState(snapshot.withRevision(this.state.snapshot.units.revision + 1))
+    },
+    dropCheckpoint: ({ handle }) => void this.checkpoints.delete(handle),
     rekey: ({ model }) => {
       const { document, names } = adoptIds(this.document, model)
       this.replaceState(Snapshot.of(document))

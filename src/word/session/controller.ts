@@ -61,6 +61,7 @@ import type {
   SavedCommentIdentity,
   TransactionIntent,
   TransactionOptions,
+  WordEditorEventType,
   WordEditorSnapshot,
   WordKernelRequest,
   WordTransaction,
@@ -136,7 +137,10 @@ export class WordEditorController {
     this.state = createEditingState(document ?? createBlankDocument(documentName))
     this.state.mode = mode
     this.documentName = documentName
-    const emit = this.events.emit.bind(this.events)
+    const emit = (type: WordEditorEventType, transaction?: WordTransaction) => {
+      this.events.emit(type, transaction)
+      if (!this.events.isHeld) this.state.writeGuard?.observe?.(type)
+    }
     this.history = new WordHistory(this.state, { emit })
     this.transactions = new SemanticTransactions(this.state, {
       emit,
@@ -161,6 +165,7 @@ export class WordEditorController {
     this.media = new MediaLibrary(this.state, () => emit('media'))
     this.collaboration = new WordCollaboration(this.state, {
       emit,
+      holdEvents: (run) => this.events.hold(run),
       transactions: this.transactions,
       media: this.media,
       adopt: (loaded, options) => this.adoptLoadedDocument(loaded, options),

@@ -5,7 +5,16 @@ export type { WordEditorListener } from './events'
 export { createDocxFormatPlugin, DOCX_FORMAT, prepareDocxClone } from './format'
 export type { CollaborationBase, WordCollaboration } from './collaboration/collaboration'
 export type { CatchUpRequest, CatchUpValue } from './collaboration/catch-up'
-export { createEditLeaseGate, type EditLeaseGate, type EditLeaseOptions } from './collaboration/edit-lease-gate'
+export {
+  createEditLeaseGate,
+  type EditLeaseGate,
+  type EditLeaseOptions,
+  type LeaseRollback,
+  type ReadyTransaction,
+} from './collaboration/edit-lease-gate'
+export { buildDocumentInsertionUpload } from './collaboration/insertion-payload'
+export { docxReplayProtocols } from './collaboration/replay-protocols'
+export type { TransactionImpact } from './collaboration/transaction-impact'
 export type { RemoteTransaction } from './collaboration/remote-transactions'
 export { catchUpInWorker } from './collaboration/start-catch-up'
 export type { WriteGuard } from './collaboration/write-guard'

@@ -6,10 +6,11 @@ import {
   throwIfAborted,
   WordEditorError,
 } from '@/word/model'
-import { revertTransactions } from '../history/revert-transactions'
+import type { PendingEvent } from '../events'
+import { forgetTransactions, revertTransactions } from '../history/revert-transactions'
 import { CompactWordSession } from '../kernel/compact-session'
 import { compileCompactWordKernel } from '../kernel/kernel-module'
-import { WordModelSession } from '../kernel/model-session'
+import { changedBlockIds, WordModelSession } from '../kernel/model-session'
 import type { LoadedPackage } from '../load-package'
 import {
   type MediaAssetSource,
@@ -20,10 +21,12 @@ import {
 import type { WordEditorEventType, WordTransaction } from '../model'
 import { type EditingState, requireKernel } from '../state'
 import type { SemanticTransactions } from '../transactions/semantic-transactions'
+import { survivingSelection } from '../transactions/surviving-selection'
 import { preparePolicy } from '../transactions/transaction-policy'
 import { type Acknowledgement, confirmTransactions } from './confirmation'
 import { InsertionPayloads } from './insertion-payload'
 import { applyRemoteTransaction, assertDispatchIntent, type RemoteTransaction } from './remote-transactions'
+import { analyzeTransactionImpact } from './transaction-impact'
 import type { WriteGuard } from './write-guard'
 
 /** A state that participants start from: what the kernel exports, with whatever the service adds. */
@@ -42,6 +45,7 @@ export interface CollaborationPorts {
   readonly media: MediaLibrary
   adopt(loaded: LoadedPackage, options: { readonly documentName?: string; readonly restoreAsDraft: boolean }): void
   emit(type: WordEditorEventType, transaction?: WordTransaction): void
+  holdEvents(run: () => void): readonly PendingEvent[]
 }
 
 const LARGEST_BASE = 200 * 2 ** 20
@@ -92,6 +96,80 @@ export class WordCollaboration {
   applyRemoteTransaction(remote: RemoteTransaction): WordTransaction {
     const intents = this.payloads.hydrate(remote.intents)
     return applyRemoteTransaction(this.state, this.ports.transactions, { ...remote, intents })
+  }
+
+  /** Applies a change of this editor once more, on another state of the document. */
+  reapplyTransaction(own: RemoteTransaction): WordTransaction {
+    const intents = this.payloads.hydrate(own.intents)
+    return applyRemoteTransaction(this.state, this.ports.transactions, { ...own, intents }, { isRecorded: true })
+  }
+
+  /** The blocks of the body that another participant's change would touch. */
+  blocksTouchedBy(remote: RemoteTransaction): readonly string[] {
+    const { state } = this
+    const transaction = applyRemoteTransaction(state, this.ports.transactions, remote, { dryRun: true })
+    const { blockIds, createdBlockIds } = analyzeTransactionImpact(state.document, transaction)
+    return [...blockIds, ...createdBlockIds]
+  }
+
+  /** What others need to make the same change. Media that they may lack come along. */
+  portableTransaction(transaction: WordTransaction): RemoteTransaction {
+    const { id, participantId, intents, replicatedIntents = intents, actorName, timestamp } = transaction
+    const actorId = transaction.actorId ?? intents[0]?.actorId
+    return {
+      id,
+      ...(participantId !== undefined && { participantId }),
+      ...(actorId !== undefined && { actorId }),
+      ...(actorName !== undefined && { actorName }),
+      timestamp,
+      intents: replicatedIntents.map((intent) => {
+        const command = this.ports.media.attachTo(intent.command)
+        return command === intent.command ? intent : { ...intent, command }
+      }),
+    }
+  }
+
+  /** Names the document as it stands. Give the name back by `dropCheckpoint`. */
+  checkpoint(): number {
+    const { session } = requireKernel(this.state, 'sharing a document')
+    return session.request<'checkpoint'>({ op: 'checkpoint' }).handle
+  }
+
+  /** Returns to a state without a step of its own. Steps back go on from what the document holds then. */
+  restoreCheckpoint(handle: number): void {
+    const { state } = this
+    const kernel = requireKernel(state, 'sharing a document')
+    kernel.session.request<'restoreCheckpoint'>({ op: 'restoreCheckpoint', handle })
+    state.isHistoryScoped = true
+    state.document = kernel.document
+  }
+
+  dropCheckpoint(handle: number): void {
+    const { kernel } = this.state
+    if (kernel?.active) kernel.session.request<'dropCheckpoint'>({ op: 'dropCheckpoint', handle })
+  }
+
+  /** Listeners hear of everything that the function does as one change, and the selection stays where it can. */
+  batchChanges(change: () => void): void {
+    const { state, ports } = this
+    const { document: before, selection } = state
+    const held = ports.holdEvents(change)
+    if (state.document === before) return
+    state.selection = survivingSelection(selection, before, state.document)
+    const [first, ...more] = held
+    // Nothing else has moved: a plain change of somebody else.
+    if (first?.type === 'transaction' && more.length === 0 && first.transaction?.baseRevision === before.revision) {
+      return ports.emit('transaction', first.transaction)
+    }
+    const affected = held.flatMap(({ transaction }) => transaction?.affectedNodeIds ?? [])
+    const affectedNodeIds = [...new Set([...affected, ...changedBlockIds(before, state.document)])]
+    const last = held.findLast(({ transaction }) => transaction)?.transaction
+    ports.emit('history', last && { ...last, baseRevision: before.revision, affectedNodeIds })
+  }
+
+  /** Local changes that the document no longer has can't be undone either. */
+  forgetTransactions(transactionIds: readonly string[]): void {
+    forgetTransactions(this.state, transactionIds)
   }
 
   /** Takes over what the service has recorded of local changes. */

@@ -49,6 +49,7 @@ export interface ReadyTransaction {
 }
 
 export interface LeaseRollback {
+  /** "lost" when the session ended. */
   readonly reason: 'denied' | 'rejected' | 'lost'
   readonly transactionIds: readonly string[]
   /** Others have built on these: they stay in the document. */
@@ -67,6 +68,8 @@ export interface EditLeaseOptions {
   readonly exclusiveSession?: boolean
   readonly replayProtocol?: number
   readonly onChange?: () => void
+  /** Told of every local change at once, before it has its leases. */
+  readonly onCommitted?: (transaction: WordTransaction, impact: TransactionImpact) => void
   /** Called in the order in which changes were made. */
   readonly onTransactionReady: (ready: ReadyTransaction) => void
   readonly onRollback?: (rollback: LeaseRollback) => void
@@ -214,6 +217,8 @@ export class EditLeaseGate {
     if (this.isOver || this.pending.length === known) return
     this.editor.collaboration.confirmTransactions([{ ...stamps, transactionId }])
     this.sweep(false)
+    // Later ones may have waited for this one's lease.
+    this.submit()
   }
 
   /** The service has refused a change. */
@@ -227,6 +232,35 @@ export class EditLeaseGate {
       if (refusal.holder !== undefined) this.refusedHolders.set(id, refusal.holder)
     }
     this.rollBack('rejected', blockIds, { ...refusal, withSubmitted: true, forced: (one) => one === refused })
+  }
+
+  /** Sends a change again; with `asksAgain`, under new leases, because the old ones had run out unseen. */
+  retry(transactionId: string, { asksAgain = false }: { readonly asksAgain?: boolean } = {}): void {
+    const refused = this.pending.find(({ transaction }) => transaction.id === transactionId)
+    if (this.isOver || !refused) return
+    refused.isSubmitted = false
+    if (asksAgain) {
+      for (const id of refused.blockIds) {
+        const lease = this.leaseByBlock.get(id)
+        if (lease) this.forget(lease)
+      }
+      if (this.exclusiveLease) this.forget(this.exclusiveLease)
+      this.request(refused.blockIds, refused.exclusive)
+    }
+    this.submit()
+  }
+
+  /** Somebody else has changed the same paragraphs before: takes back a change, and what was made upon it. */
+  overtake(transactionId: string, holder?: LeaseHolder): void {
+    const overtaken = this.pending.find(({ transaction }) => transaction.id === transactionId)
+    if (this.isOver || !overtaken) return
+    this.rollBack('denied', overtaken.blockIds, { holder, forced: (one) => one === overtaken })
+  }
+
+  /** Names the leases under which blocks can be changed now. */
+  leaseIdsOf(blockIds: readonly string[]): string {
+    const { exclusiveLease } = this
+    return exclusiveLease?.leaseId ?? blockIds.map((id) => this.leaseByBlock.get(id)?.leaseId).join()
   }
 
   /** The service has taken a lease back. Tells whether it was held. */
@@ -246,6 +280,10 @@ export class EditLeaseGate {
   /** Sends everything again that wasn't acknowledged. */
   resubmit(): void {
     for (const one of this.pending) one.isSubmitted = false
+    // Questions that were on their way may never be answered.
+    this.requested.clear()
+    this.isExclusiveRequested = false
+    for (const one of this.pending) this.request(one.blockIds, one.exclusive)
     this.submit()
   }
 
@@ -254,9 +292,12 @@ export class EditLeaseGate {
   }
 
   /** The session has ended: changes that nobody accepted are taken back. */
-  abandon(): void {
+  abandon({ releases = false }: { readonly releases?: boolean } = {}): void {
     if (this.isOver) return
-    for (const lease of this.leases.values()) this.forget(lease)
+    for (const lease of this.leases.values()) {
+      if (releases) this.release(lease)
+      else this.forget(lease)
+    }
     this.rollBack('lost', [], { withSubmitted: true, forced: () => true })
     this.end()
   }
@@ -314,6 +355,7 @@ export class EditLeaseGate {
     const blockIds = [...new Set([...impact.blockIds, ...impact.createdBlockIds])]
     const exclusive = this.exclusiveSession || impact.exclusive
     this.pending.push({ transaction, blockIds, exclusive, isSubmitted: false })
+    this.options.onCommitted?.(transaction, impact)
     this.commits++
     const now = this.clock.now()
     for (const lease of this.leases.values()) {
@@ -429,10 +471,11 @@ export class EditLeaseGate {
     if (this.exclusiveLease === lease) this.exclusiveLease = undefined
   }
 
+  /** Changes under it stay: the lease is asked for again, and only its refusal takes them back. */
   private lose(lease: HeldLease): void {
-    const blockIds = [...lease.blockIds]
     this.forget(lease)
-    this.rollBack('lost', blockIds, { withSubmitted: true, forced: () => lease.exclusive })
+    for (const one of this.pending) if (!one.isSubmitted) this.request(one.blockIds, one.exclusive)
+    this.options.onChange?.()
   }
 
   /** Takes back the changes in some blocks, and all that were made upon them. */
@@ -482,6 +525,7 @@ export class EditLeaseGate {
       const isGone = ![...lease.blockIds].some((id) => id === headerFooterZoneId || present.has(id))
       if (!lease.exclusive && isGone) this.release(lease)
     }
+    this.submit()
   }
 
   private release(lease: HeldLease): void {

@@ -45,11 +45,15 @@ export function assertDispatchIntent(intent: SemanticWriteIntent): void {
   )
 }
 
-/** Applies another participant's change, which never becomes a step of one's own undoing. */
+/**
+ * Applies another participant's change, which never becomes a step of one's own undoing; or one's own once more, which is
+ * one already.
+ */
 export function applyRemoteTransaction(
   state: EditingState,
   transactions: SemanticTransactions,
   remote: RemoteTransaction,
+  { isRecorded = false, dryRun = false }: { readonly isRecorded?: boolean; readonly dryRun?: boolean } = {},
 ): WordTransaction {
   const { id, participantId, intents } = remote
   const [first] = intents
@@ -70,7 +74,7 @@ export function applyRemoteTransaction(
   intents.forEach(assertDispatchIntent)
   const { actorId = first.actorId, actorName = first.actorName, timestamp = first.timestamp } = remote
   const previous = transactions.remote
-  transactions.remote = { selection: state.selection }
+  transactions.remote = { selection: state.selection, isRecorded }
   try {
     const transaction = transactions.run(intents, {
       id,
@@ -80,6 +84,7 @@ export function applyRemoteTransaction(
       ...(timestamp !== undefined && { timestamp }),
       ...(first.untracked && { untracked: true }),
       undoable: false,
+      ...(dryRun && { dryRun }),
     })
     const created = transaction.intents.flatMap((intent) => intent.createdBlockIds ?? [])
     state.paraIdSource?.reserve(created.flatMap((blockId) => paraIdOfBlockId(blockId) ?? []))

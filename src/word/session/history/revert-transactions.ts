@@ -40,9 +40,7 @@ export function revertTransactions(
   emit: (type: WordEditorEventType, transaction?: WordTransaction) => void,
   transactionIds: readonly string[],
 ): WordTransaction | undefined {
-  const reverted = [...new Set(transactionIds)]
-    .flatMap((id) => state.unconfirmed.get(id) ?? [])
-    .sort((a, b) => b.transaction.revision - a.transaction.revision)
+  const reverted = unconfirmedOf(state, transactionIds)
   const oldest = reverted.at(-1)
   if (!oldest) return undefined
   const kernel = requireKernel(state, 'taking back changes')
@@ -61,9 +59,40 @@ export function revertTransactions(
     ...(siteId !== undefined && { siteId }),
   })
 
-  const ids = new Set(reverted.map(({ transaction }) => transaction.id))
   state.isHistoryScoped = true
   state.document = document
+  forget(state, reverted, runs, replay)
+  const isThere = (blockId: string | undefined) => blockId !== undefined && findBlock(document, blockId) !== undefined
+  const keepsPlace = isThere(beforeSelection?.anchor.blockId) && isThere(beforeSelection?.focus.blockId)
+  const selection = keepsPlace ? beforeSelection : oldest.transaction.beforeSelection
+  state.selection = selection && selectionSnapshot(document, selection)
+
+  const transaction = revertTransaction(state, before, reverted)
+  emit('history', transaction)
+  return transaction
+}
+
+/** Leaves local changes out of the history that the document no longer contains. */
+export function forgetTransactions(state: EditingState, transactionIds: readonly string[]): void {
+  const gone = unconfirmedOf(state, transactionIds)
+  if (gone.length === 0) return
+  const kernel = requireKernel(state, 'taking back changes')
+  forget(state, gone, runsOf(gone), new DetachedReplay(kernel.session))
+}
+
+/** Those that the service hasn't confirmed, the newest first. */
+const unconfirmedOf = (state: EditingState, transactionIds: readonly string[]) =>
+  [...new Set(transactionIds)]
+    .flatMap((id) => state.unconfirmed.get(id) ?? [])
+    .sort((a, b) => b.transaction.revision - a.transaction.revision)
+
+function forget(
+  state: EditingState,
+  reverted: readonly UnconfirmedTransaction[],
+  runs: readonly Run[],
+  replay: DetachedReplay,
+): void {
+  const ids = new Set(reverted.map(({ transaction }) => transaction.id))
   state.unconfirmed = new Map([...state.unconfirmed].filter(([id]) => !ids.has(id)))
   const names = (entry: HistoryEntry) =>
     ids.has(entry.transaction.id) || entry.transaction.intents.some((intent) => ids.has(intent.transactionId))
@@ -75,14 +104,6 @@ export function revertTransactions(
     const intents = logged.intents.filter((intent) => !ids.has(intent.transactionId))
     return intents.length > 0 ? [{ ...logged, intents }] : []
   })
-  const isThere = (blockId: string | undefined) => blockId !== undefined && findBlock(document, blockId) !== undefined
-  const keepsPlace = isThere(beforeSelection?.anchor.blockId) && isThere(beforeSelection?.focus.blockId)
-  const selection = keepsPlace ? beforeSelection : oldest.transaction.beforeSelection
-  state.selection = selection && selectionSnapshot(document, selection)
-
-  const transaction = revertTransaction(state, before, reverted)
-  emit('history', transaction)
-  return transaction
 }
 
 /** What is left of a step that several transactions had become. */

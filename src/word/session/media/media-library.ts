@@ -235,6 +235,17 @@ export class MediaLibrary {
     }
   }
 
+  /** The command with all media that it names, so that others can carry it out. */
+  attachTo(command: DocxCommand): DocxCommand {
+    if (this.assets.size + this.references.size === 0) return command
+    const { mediaAssets: given = [] } = command as { readonly mediaAssets?: readonly { readonly id: string }[] }
+    const known = new Set(given.map(({ id }) => id))
+    const more = [...referencedAssetIds(command)].flatMap((id) =>
+      known.has(id) ? [] : (this.assets.get(id) ?? this.references.get(id) ?? []),
+    )
+    return more.length > 0 ? ({ ...command, mediaAssets: [...given, ...more] } as DocxCommand) : command
+  }
+
   /** Forgets everything, as another document comes. */
   clear(): void {
     this.generation++

@@ -201,6 +201,10 @@ interface EditingOperations {
     ModelChange & { readonly projection?: boolean }
   >
   trimHistory: Operation<{ readonly count: number }>
+  /** Names the present state, which costs nothing. */
+  checkpoint: Operation<object, { readonly handle: number }>
+  restoreCheckpoint: Operation<{ readonly handle: number }>
+  dropCheckpoint: Operation<{ readonly handle: number }>
   rekey: Operation<{ readonly model: WordDocument }>
   rebase: Operation<object>
   beginAcceptedReplay: Operation<object>

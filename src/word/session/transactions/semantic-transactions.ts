@@ -38,6 +38,8 @@ export interface TransactionPorts {
 /** What another participant's transaction finds and must leave as it is. */
 export interface RemoteApplication {
   readonly selection: WordSelection | null
+  /** It was recorded before, and now only happens again on another state of the document. */
+  readonly isRecorded?: boolean
 }
 
 /** The one way by which a document changes. Each transaction runs whole, or is refused and leaves everything as it was. */
@@ -165,8 +167,10 @@ export class SemanticTransactions {
       state.document = document
       state.selection = selection
       const entry = { before, after: document, beforeSelection, afterSelection: selection, transaction, kernelSteps: 1 }
-      appendTransaction(state, entry, isUndoable, options.continuesStep)
-      state.redoStack = []
+      if (!this.remote?.isRecorded) {
+        appendTransaction(state, entry, isUndoable, options.continuesStep)
+        state.redoStack = []
+      }
       if (impact) {
         state.unconfirmed = new Map(state.unconfirmed).set(id, { before, after: document, transaction })
         guard.committed(transaction, impact)

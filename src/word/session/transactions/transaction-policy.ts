@@ -1,5 +1,6 @@
 import { isValidXml10String } from '@/ooxml'
 import { type DocxCommand, hasLockedContents, type WordDocument, WordEditorError } from '@/word/model'
+import { docxReplayProtocols } from '../collaboration/replay-protocols'
 import type { TransactionOptions, TransactionSource } from '../model'
 import type { EditingState } from '../state'
 
@@ -24,7 +25,7 @@ const changesDocument = ({ type }: DocxCommand) => type !== 'selection.set'
 
 /** Refuses what was planned against another revision, or what neither mode nor protection allow. */
 export function checkAccess(
-  { document, mode }: EditingState,
+  { document, mode, writeGuard }: EditingState,
   commands: readonly DocxCommand[],
   { baseRevision }: TransactionOptions,
   isRemote: boolean,
@@ -36,6 +37,12 @@ export function checkAccess(
     })
   }
   if (isRemote) return
+  const { resolvedTocPages } = docxReplayProtocols
+  const spoken = writeGuard?.replayProtocol ?? resolvedTocPages
+  if (spoken < resolvedTocPages && commands.some((command) => 'resolvedPages' in command)) {
+    const message = `Sharing resolved TOC page labels requires docx-replay:${resolvedTocPages}.`
+    throw new WordEditorError('NotSupported', message)
+  }
   if (mode === 'readonly' && commands.some(changesDocument)) {
     throw new WordEditorError('ReadOnly', 'The Word editor is read-only.')
   }

@@ -1,0 +1,552 @@
+import {
+  type BaseVersion,
+  type CollaborationAdapter,
+  createBaseVersionCursor,
+  type EndReason,
+  type LocalChange,
+  negotiateReplayProtocol,
+  type ParticipantPresence,
+  type PlannedChange,
+  type ServiceMessage,
+  SharedDocument,
+  scopesOverlap,
+  type SubmissionReply,
+} from '@/core/collaboration'
+import { ParaIdSegmentAllocator, type ParaIdSegmentOptions, WordEditorError } from '@/word/model'
+import {
+  createEditLeaseGate,
+  docxReplayProtocols,
+  type EditLeaseOptions,
+  type LeaseRollback,
+  type ReadyTransaction,
+  type RemoteTransaction,
+  type TransactionImpact,
+  type WordEditorController,
+  type WordTransaction,
+} from '@/word/session'
+import { type BlockHold, blockHoldOf, scopesOfBlocks } from './block-scopes'
+import { InboundPump } from './inbound-pump'
+import { prepareInsertableDocuments, sharedAssetsOf, uploadInlineMedia, type UploadCache } from './media-uploads'
+import { SubmissionTransport } from './submission-transport'
+
+export interface DocxCollaborationOptions {
+  readonly paraIds?: Omit<ParaIdSegmentOptions, 'segments' | 'requestSegment' | 'fallbackSeed'>
+  readonly leases?: Omit<EditLeaseOptions, 'adapter' | 'replayProtocol' | 'onTransactionReady' | 'onCommitted'>
+  /** What one inserted document may take while it is sent. */
+  readonly resourceMemoryBudgetBytes?: number
+  readonly onError?: (error: unknown, message?: unknown) => void
+  readonly onAssetUploadError?: (error: unknown, transactionId: string) => void
+  readonly onParticipants?: (participants: readonly ParticipantPresence[]) => void
+  readonly onBaseVersionAdvanced?: (version: BaseVersion) => void
+  readonly onEnded?: (reason: EndReason) => void
+}
+
+interface Change extends LocalChange<RemoteTransaction> {
+  readonly impact: TransactionImpact
+  /** The service may have it. */
+  wasSent: boolean
+  /** Somebody else has changed the same paragraphs since. */
+  isStale: boolean
+  /** What is leased for it; nothing before that. */
+  hold?: BlockHold
+  /** It is being prepared, or the service hasn't answered. */
+  isInFlight: boolean
+  hasMedia: boolean
+  /** The leases under which it was sent. */
+  leaseIds?: string
+  /** Refused once because of a lease that had run out unseen. */
+  isRetried: boolean
+}
+
+const LEVELS: readonly number[] = [...new Set(Object.values(docxReplayProtocols))]
+
+const TYPING: ReadonlySet<string> = new Set(['text.insert', 'text.delete'])
+
+const isPlainTyping = ({ transaction }: Change) => transaction.intents.every(({ command }) => TYPING.has(command.type))
+
+const notSupported = (message: string) => new WordEditorError('NotSupported', message)
+
+function negotiate({ capabilities, assets }: Pick<CollaborationAdapter, 'capabilities' | 'assets'>) {
+  const { mediaAssets, inlineMedia } = docxReplayProtocols
+  const granted = negotiateReplayProtocol({
+    capabilities,
+    format: 'docx',
+    assetProtocol: mediaAssets,
+    assets,
+    kind: 'media',
+    supported: LEVELS,
+    failure: notSupported,
+  })
+  if (granted === undefined || granted < mediaAssets) return { level: inlineMedia, port: undefined }
+  if (!assets) throw notSupported(`The host supplied no asset port for docx-replay:${granted}.`)
+  return { level: granted, port: assets }
+}
+
+/**
+ * Joins an open Word document to a co-authoring service. Edits are in the document at once, are leased by paragraph and
+ * sent in order; the document is always what the service has recorded, and upon it what is still on its way.
+ */
+export class DocxCollaboration {
+  readonly replayProtocol: number
+  private readonly cursor
+  private readonly assets
+  private readonly transport: SubmissionTransport<RemoteTransaction>
+  private readonly shared: SharedDocument<RemoteTransaction, WordTransaction, Change>
+  private readonly gate: ReturnType<typeof createEditLeaseGate>
+  private readonly pump: InboundPump<ServiceMessage<RemoteTransaction>>
+  private readonly uploads: UploadCache = new Map()
+  private readonly paraIds: ParaIdSegmentAllocator
+  private unsubscribe = () => {}
+  private stopWatching: () => void
+  private generation = 0
+  private ending: Promise<void> | undefined
+  private isReplaced = false
+  private isSending = false
+  /** Local changes that others have overtaken, until the message that did so is handled. */
+  private overtaken: { readonly change: Change; readonly by?: RemoteTransaction }[] = []
+
+  constructor(
+    private readonly controller: WordEditorController,
+    private readonly adapter: CollaborationAdapter<RemoteTransaction>,
+    private readonly options: DocxCollaborationOptions = {},
+  ) {
+    const { collaboration } = controller
+    const { participantId } = adapter
+    const { level, port } = negotiate(adapter)
+    this.replayProtocol = level
+    this.assets = port
+    this.cursor = createBaseVersionCursor(adapter)
+    this.transport = new SubmissionTransport(adapter)
+
+    // New for each session, or names of an earlier one of the same participant would come again.
+    const siteId = crypto.randomUUID().slice(0, 8)
+    this.paraIds = new ParaIdSegmentAllocator({
+      ...options.paraIds,
+      fallbackSeed: siteId,
+      segments: adapter.idSegments?.filter(({ space }) => space === undefined || space === 'paraId') ?? [],
+      ...(adapter.requestIdSegment && { requestSegment: () => adapter.requestIdSegment!() }),
+    })
+    collaboration.setSiteId(siteId)
+    collaboration.setParticipantId(participantId)
+    collaboration.setParaIdSource(this.paraIds)
+    collaboration.setMediaAssetSource(port)
+
+    this.shared = new SharedDocument<RemoteTransaction, WordTransaction, Change>(
+      {
+        plan: (transaction) => this.plan(transaction),
+        checkpoint: () => collaboration.checkpoint(),
+        restore: (checkpoint) => collaboration.restoreCheckpoint(checkpoint),
+        dropCheckpoint: (checkpoint) => collaboration.dropCheckpoint(checkpoint),
+        batch: (change) => collaboration.batchChanges(change),
+        partsOf: ({ intents }) => intents.flatMap(({ transactionId }) => transactionId ?? []),
+      },
+      this.cursor.revision,
+      {
+        onRemote: (by, stale) => {
+          for (const change of stale) change.isStale = true
+          for (const change of stale) if (!change.wasSent) this.overtaken.push({ change, by })
+        },
+        onSkipped: (transaction, error) => this.report(error, transaction),
+        onUnfit: (change) => {
+          if (!change.wasSent) this.overtaken.push({ change })
+        },
+        onSettled: ({ transaction: { id } }, _, recorded) => this.settled(id, recorded),
+      },
+    )
+    this.gate = createEditLeaseGate(
+      {
+        getDocument: () => controller.getDocument(),
+        getSelection: () => controller.getSelection(),
+        undo: () => controller.undo(),
+        redo: () => controller.redo(),
+        collaboration: {
+          setWriteGuard: (guard) => collaboration.setWriteGuard(guard),
+          confirmTransactions: (confirmed) => collaboration.confirmTransactions(confirmed),
+          revertTransactions: (ids) => this.withdraw(ids),
+        },
+      },
+      {
+        ...options.leases,
+        replayProtocol: level,
+        adapter: {
+          acquire: (request) => this.acquire(request),
+          renew: async (leaseId) => (await adapter.leases.renew(leaseId)) ?? undefined,
+          release: (leaseId) => adapter.leases.release(leaseId),
+        },
+        onCommitted: (transaction, impact) => this.committed(transaction, impact),
+        onTransactionReady: (ready) => this.ready(ready),
+        onRollback: (rollback) => this.rolledBack(rollback),
+      },
+    )
+    this.pump = new InboundPump(
+      (message) => this.handle(message),
+      (error, message) => this.report(error, message),
+    )
+    this.stopWatching = controller.subscribeView(({ type }) => {
+      // Another document has come in the place of the shared one.
+      if (type !== 'loaded') return
+      this.isReplaced = true
+      void this.end('left')
+    })
+    const unsubscribe = adapter.subscribe((message) => this.receive(message))
+    if (this.ended) unsubscribe()
+    else this.unsubscribe = unsubscribe
+  }
+
+  get revision(): number {
+    return this.shared.revision
+  }
+
+  get baseVersion(): BaseVersion | undefined {
+    return this.cursor.base
+  }
+
+  get ended(): boolean {
+    return this.ending !== undefined
+  }
+
+  /** How many changes the service hasn't confirmed. */
+  get pending(): number {
+    return this.shared.local.length
+  }
+
+  /** Whether a stored version has all that this document has. */
+  get checkpointed(): boolean {
+    return (
+      !this.ended &&
+      this.cursor.base?.throughRevision === this.revision &&
+      this.pending === 0 &&
+      !this.shared.hasGap &&
+      !this.pump.isBusy &&
+      !this.gate.hasPendingTransactions &&
+      !this.controller.collaboration.isHistoryUnreconciled
+    )
+  }
+
+  /** Who holds the paragraph that an id names or lies in; nothing when it can be changed. */
+  holderOf(id: string): unknown {
+    return this.gate.holderOf(id)
+  }
+
+  canEdit(id: string): boolean {
+    return !this.ended && this.gate.canEdit(id)
+  }
+
+  get heldBlockIds(): readonly string[] {
+    return this.gate.heldBlockIds
+  }
+
+  get pendingBlockIds(): readonly string[] {
+    return this.gate.pendingBlockIds
+  }
+
+  private plan(transaction: RemoteTransaction): PlannedChange<WordTransaction> {
+    const { collaboration } = this.controller
+    const isOwn = transaction.participantId === this.adapter.participantId
+    return {
+      scopes: [],
+      // Only asked for while this participant has changes of its own on the way.
+      get details() {
+        return isOwn ? [] : scopesOfBlocks({ blockIds: collaboration.blocksTouchedBy(transaction), exclusive: false })
+      },
+      carryOut: () =>
+        isOwn ? collaboration.reapplyTransaction(transaction) : collaboration.applyRemoteTransaction(transaction),
+    }
+  }
+
+  private committed(transaction: WordTransaction, impact: TransactionImpact): void {
+    const { blockIds, createdBlockIds } = impact
+    this.shared.note({
+      transaction: this.controller.collaboration.portableTransaction(transaction),
+      scopes: [],
+      details: scopesOfBlocks({ blockIds: [...blockIds, ...createdBlockIds], exclusive: false }),
+      impact,
+      wasSent: false,
+      isStale: false,
+      isInFlight: false,
+      hasMedia: false,
+      isRetried: false,
+    })
+  }
+
+  private changeOf(transactionId: string): Change | undefined {
+    return this.shared.local.find(({ transaction }) => transaction.id === transactionId)
+  }
+
+  /** Takes refused changes out of the document, and out of what can be undone. */
+  private withdraw(transactionIds: readonly string[]): void {
+    const changes = transactionIds.flatMap((id) => this.changeOf(id) ?? [])
+    if (this.isReplaced) return
+    this.controller.collaboration.forgetTransactions(transactionIds)
+    this.shared.withdraw(changes)
+    void this.sendReady()
+  }
+
+  private rolledBack(rollback: LeaseRollback): void {
+    for (const id of [...rollback.transactionIds, ...rollback.unrevertedTransactionIds]) this.transport.forget(id)
+    // Steps back have nothing of their own to revert.
+    this.withdraw(rollback.unrevertedTransactionIds)
+    this.options.leases?.onRollback?.(rollback)
+  }
+
+  /** The lease counts when everything that was done before it is in the document. */
+  private async acquire(request: { readonly blockIds: readonly string[]; readonly exclusive: boolean }) {
+    const answer = await this.adapter.leases.acquire({ ...request, scopes: scopesOfBlocks(request) })
+    if (!answer.granted) return { ...answer, ...blockHoldOf(answer, request) }
+    const { leaseId, expiresAt, headRevision = 0 } = answer
+    await this.pump.until(() => this.ended || this.revision >= headRevision)
+    return { leaseId, expiresAt, ...blockHoldOf(answer, request) }
+  }
+
+  /** The leases are there. */
+  private ready({ transaction: { id }, blockIds, exclusive }: ReadyTransaction): void {
+    const change = this.changeOf(id)
+    if (!change) return
+    change.hold = { blockIds, exclusive }
+    change.isInFlight = false
+    void this.sendReady()
+  }
+
+  /** One after another, so that media are there before the transactions that show them. */
+  private async sendReady(): Promise<void> {
+    if (this.isSending) return
+    this.isSending = true
+    try {
+      for (;;) {
+        const { local } = this.shared
+        const next = local.find(({ hold, isInFlight }) => hold && !isInFlight)
+        // What shows media may have to be sent again, with them.
+        if (!next || this.ended || this.mustWait(next) || local.some((one) => one.isInFlight && one.hasMedia)) return
+        await this.send(next, next.hold!)
+      }
+    } finally {
+      this.isSending = false
+    }
+  }
+
+  /**
+   * Letters follow one another at once. Anything else waits until the changes that it builds upon are confirmed: the
+   * service may refuse them, and the later one would go into the wrong place.
+   */
+  private mustWait(change: Change): boolean {
+    const { local } = this.shared
+    const leaseIds = this.gate.leaseIdsOf(change.hold!.blockIds)
+    const isTyping = isPlainTyping(change)
+    return local
+      .slice(0, local.indexOf(change))
+      .some(
+        (one) =>
+          scopesOverlap(one.details, change.details) && !(isTyping && isPlainTyping(one) && one.leaseIds === leaseIds),
+      )
+  }
+
+  private async send(change: Change, hold: BlockHold): Promise<void> {
+    const { generation, assets, replayProtocol } = this
+    const { id } = change.transaction
+    const isCurrent = () => !this.ended && generation === this.generation && this.shared.local.includes(change)
+    change.isInFlight = true
+    // By now it would be known if an earlier sending had arrived.
+    if (change.wasSent && (change.isStale || change.after === undefined)) return this.gate.overtake(id)
+    let { transaction } = change
+    if (assets) {
+      try {
+        const upload: typeof assets.upload = (...media) => assets.upload(...media)
+        if (replayProtocol >= docxReplayProtocols.documentAssets) {
+          transaction = await prepareInsertableDocuments(transaction, upload, this.options.resourceMemoryBudgetBytes)
+        }
+        transaction = await uploadInlineMedia(transaction, upload, this.uploads)
+      } catch (error) {
+        if (!isCurrent()) return
+        this.options.onAssetUploadError?.(error, id)
+        return this.gate.reject(id, { refusal: 'asset-upload-failed' })
+      }
+      if (!isCurrent()) return
+    }
+    change.wasSent = true
+    change.leaseIds = this.gate.leaseIdsOf(hold.blockIds)
+    change.hasMedia = sharedAssetsOf(transaction).length > 0
+    const { revision: baseRevision } = this
+    this.transport
+      .submit({
+        transaction: { ...transaction, baseRevision },
+        transactionId: id,
+        ...hold,
+        scopes: scopesOfBlocks(hold),
+        baseRevision,
+      })
+      .then(
+        (reply) => {
+          if (isCurrent()) this.answered(change, reply)
+        },
+        // It is sent again after the next reconnection.
+        () => undefined,
+      )
+      .catch((error: unknown) => this.report(error))
+  }
+
+  private answered(change: Change, reply: SubmissionReply): void {
+    const { transaction } = change
+    const { id } = transaction
+    if (reply.acknowledged) {
+      const { revision, actorId, actorName, timestamp } = reply
+      const stamps = {
+        ...(actorId !== undefined && { actorId }),
+        ...(actorName !== undefined && { actorName }),
+        ...(timestamp !== undefined && { timestamp }),
+      }
+      this.shared.receive(revision, { ...transaction, ...stamps }, true)
+      this.pump.check()
+      return this.giveWay()
+    }
+    const { refusal = 'lease-conflict', holder, assetIds } = reply
+    if (refusal === 'unknown-asset' && this.assets && !change.isRetried) {
+      change.isRetried = true
+      const missing = assetIds?.length ? new Set(assetIds) : undefined
+      for (const [mediaId, { assetRef, previewAssetRef }] of this.uploads) {
+        if (!missing || missing.has(assetRef) || missing.has(previewAssetRef ?? '')) this.uploads.delete(mediaId)
+      }
+      this.transport.forget(id)
+      return this.gate.retry(id)
+    }
+    this.transport.forget(id)
+    if (refusal === 'lease-conflict' && !holder && !change.isRetried) {
+      change.isRetried = true
+      return this.gate.retry(id, { asksAgain: true })
+    }
+    const { blockIds } = blockHoldOf(reply, change.impact)
+    this.gate.reject(id, { blockIds, refusal, ...(holder && { holder }) })
+  }
+
+  private settled(transactionId: string, stamps: Partial<RemoteTransaction> = {}): void {
+    this.transport.forget(transactionId)
+    void this.sendReady()
+    const { actorId, actorName, timestamp } = stamps
+    this.gate.acknowledge(transactionId, {
+      ...(actorId !== undefined && { actorId }),
+      ...(actorName !== undefined && { actorName }),
+      ...(timestamp !== undefined && { timestamp }),
+    })
+  }
+
+  /** Changes that were made without knowing somebody else's in the same paragraph are taken back. */
+  private giveWay(): void {
+    const overtaken = this.overtaken.splice(0)
+    for (const { change, by } of overtaken) {
+      if (!this.shared.local.includes(change)) continue
+      const { participantId, actorName } = by ?? {}
+      const holder = participantId && { participantId, ...(actorName && { displayName: actorName }) }
+      this.gate.overtake(change.transaction.id, holder)
+    }
+  }
+
+  private receive(message: ServiceMessage<RemoteTransaction>): void {
+    if (this.ended) return
+    // What holds the queue may never come any more.
+    const isFinal = message.type === 'terminated' || message.type === 'rejoin-required'
+    if (isFinal) void this.end(message.type)
+    else this.pump.push(message)
+  }
+
+  private handle(message: ServiceMessage<RemoteTransaction>): void | Promise<void> {
+    if (this.ended) return
+    switch (message.type) {
+      case 'transaction':
+        return this.incoming(message.transaction)
+      case 'presence':
+        return this.showParticipants(message.participants)
+      case 'lease-lost':
+        return void this.gate.leaseLost(message.leaseId)
+      case 'base-version-advanced':
+        if (!this.cursor.advance(message)) return
+        if (message.historyBoundary) this.controller.collaboration.clearHistory()
+        return this.options.onBaseVersionAdvanced?.(this.cursor.base!)
+      case 'reconnected':
+        return void this.reconnect()
+      default:
+        return undefined
+    }
+  }
+
+  private incoming({
+    revision,
+    participantId,
+    transaction,
+  }: Extract<
+    ServiceMessage<RemoteTransaction>,
+    { readonly type: 'transaction' }
+  >['transaction']): void | Promise<void> {
+    const isOwn = participantId === this.adapter.participantId
+    // The service knows who sent it; the transaction can't say otherwise.
+    const incoming = { ...transaction, participantId }
+    const apply = () => {
+      if (this.ended) return
+      this.shared.receive(revision, incoming, isOwn)
+      this.giveWay()
+    }
+    const bringsDocument = transaction.intents.some(
+      ({ command }) => command.type === 'document.insert' && command.documentAssetId !== undefined,
+    )
+    if (!bringsDocument || revision <= this.revision) return apply()
+    return this.controller.collaboration.prepareDocumentAssets(transaction).then(apply)
+  }
+
+  private showParticipants(participants: readonly ParticipantPresence[]): void {
+    const known = participants.map((one) => ({ ...one, ...blockHoldOf({ ...one, scopes: one.heldScopes }) }))
+    const others = known.filter(({ participantId }) => participantId !== this.adapter.participantId)
+    this.gate.setRemoteHolds(
+      others.flatMap(({ participantId, accountId, displayName, blockIds, exclusive }) => {
+        if (blockIds.length === 0 && !exclusive) return []
+        const holder = { participantId, ...(accountId && { accountId }), ...(displayName && { displayName }) }
+        return [{ holder, blockIds, exclusive }]
+      }),
+    )
+    this.options.onParticipants?.(known.map(({ blockIds, ...one }) => ({ ...one, heldBlockIds: blockIds })))
+  }
+
+  private async reconnect(): Promise<void> {
+    const generation = ++this.generation
+    this.transport.reset()
+    for (const change of this.shared.local) delete change.hold
+    const held = await this.adapter.leases.held?.().catch(() => undefined)
+    if (this.ended || generation !== this.generation) return
+    if (held) this.gate.reconcile(held.map(({ leaseId }) => leaseId))
+    this.gate.resubmit()
+  }
+
+  private report(error: unknown, message?: unknown): void {
+    this.options.onError?.(error, message)
+  }
+
+  /** Gives back what this participant holds. What the service hasn't taken is not in the document afterwards. */
+  leave(): Promise<void> {
+    return this.end('left')
+  }
+
+  private end(reason: EndReason): Promise<void> {
+    if (this.ending) return this.ending
+    let finish!: (ended: Promise<void>) => void
+    this.ending = new Promise((resolve) => (finish = resolve))
+    finish(this.finish(reason))
+    return this.ending
+  }
+
+  private async finish(reason: EndReason): Promise<void> {
+    const { collaboration } = this.controller
+    this.stopWatching()
+    this.unsubscribe()
+    this.transport.close()
+    this.pump.close()
+    this.gate.abandon({ releases: reason === 'left' })
+    this.shared.dispose()
+    collaboration.setSiteId(undefined)
+    collaboration.setParticipantId(undefined)
+    collaboration.setParaIdSource(undefined)
+    collaboration.setMediaAssetSource(undefined)
+    try {
+      await this.adapter.close?.(reason)
+    } catch {
+      // The service learns of it by itself.
+    }
+    this.options.onEnded?.(reason)
+  }
+}

@@ -1,0 +1,74 @@
+import { expect, test } from 'vitest'
+import { TestService } from '../../core/collaboration/service.fixture'
+import { openDocument } from '../../kernels/docx/document.fixture'
+import { anyCommand, random, start } from '../../kernels/docx/random-command.fixture'
+import { type WordDocument, WordEditorError } from '@/word/model'
+import { createWordEditorController, type WordEditorController } from '@/word/session'
+import { DocxCollaboration, type DocxCollaborationOptions } from './index'
+
+async function join(service: TestService, source: Uint8Array, name: string, options: DocxCollaborationOptions = {}) {
+  const controller = createWordEditorController()
+  await controller.loadView(source.slice())
+  controller.setDefaultActor({ id: name, name })
+  const client = new DocxCollaboration(controller, service.join(name, { baseRevision: 0 }), options)
+  return { name, controller, client }
+}
+
+function contentOf(document: WordDocument): unknown {
+  const { revision: _, metadata: __, ...rest } = document
+  return JSON.parse(JSON.stringify(rest))
+}
+
+/** Refusals are the editor's right: somebody else is at work there. */
+function attempt(controller: WordEditorController, run: () => unknown): void {
+  try {
+    run()
+  } catch (error) {
+    if (!(error instanceof WordEditorError)) throw error
+  }
+}
+
+test.each([1, 2, 3, 4, 5, 6, 7, 8])('three people end with the same document (%i)', async (seed) => {
+  const pick = random(seed * 7919 + 1)
+  const service = new TestService({
+    format: 'docx',
+    capabilities: ['docx-replay:8'],
+    random: () => pick(2 ** 30) / 2 ** 30,
+  })
+  const source = openDocument(start).save()
+  const errors: unknown[] = []
+  const onError = (error: unknown) => errors.push(error)
+  const people = await Promise.all(['ann', 'bob', 'cid'].map((name) => join(service, source, name, { onError })))
+  const away = new Set<string>()
+  for (let step = 0; step < 100; step++) {
+    const { name, controller } = people[pick(3)]!
+    const choice = pick(12)
+    if (choice < 7) attempt(controller, () => controller.execute(anyCommand(controller.getDocument(), pick)))
+    else if (choice === 7) attempt(controller, () => controller.undo())
+    else if (choice === 8) attempt(controller, () => controller.redo())
+    for (let moves = pick(8); moves > 0; moves--) {
+      service.step()
+      await Promise.resolve()
+    }
+    if (pick(20) === 0 && !away.has(name)) {
+      service.disconnect(name)
+      away.add(name)
+      if (pick(2)) service.expireLeases()
+    } else if (away.has(name) && pick(3) === 0) {
+      service.reconnect(name)
+      away.delete(name)
+    }
+    if (pick(3) === 0) await new Promise((resolve) => setTimeout(resolve))
+  }
+  for (const name of away) service.reconnect(name)
+  await service.settle()
+  const late = await join(service, source, 'late', { onError })
+  await service.settle()
+  expect(late.client.revision).toBe(service.revision)
+  for (const { controller, client } of people) {
+    expect([client.pending, client.revision]).toEqual([0, service.revision])
+    expect(contentOf(controller.getDocument())).toEqual(contentOf(late.controller.getDocument()))
+  }
+  expect(service.revision).toBeGreaterThan(8)
+  expect(errors).toEqual([])
+})
