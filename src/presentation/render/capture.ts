@@ -1,4 +1,4 @@
-import { fontKeys, openFontFaces } from './capture-fonts'
+import { fontKeys, openFontFaces } from '@/text/fonts/view'
 import { deckSlideOptions } from './deck-slides'
 import type { PptxDocument } from '../model'
 import { RenderedSlide } from './slide'
@@ -113,7 +113,7 @@ async function slidePicture(
     await Promise.all([rendered.ready(), document.fonts.ready])
     placeTabs(rendered.node)
     signal?.throwIfAborted()
-    const faces = await openFontFaces(fontKeys(rendered.node))
+    const faces = await openFontFaces(fontKeys(rendered.node), 'pptx')
     signal?.throwIfAborted()
     return await pictureOf(rendered.node.cloneNode(true) as HTMLElement, deck.slideSize, faces)
   } finally {

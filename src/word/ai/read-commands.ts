@@ -20,6 +20,7 @@ import type { FontLineMetrics } from '../layout'
 import type { WordEditorController } from '../session'
 import { invalid, refusal } from './errors'
 import { captureContentTransfer } from './host/content-capture'
+import { captureFigureTransfer, type FigurePorts, type FigureRequest, renderFigure } from './host/figure-output'
 import { type BlockReadOptions, readBlocks } from './reading/blocks'
 import { type ContextRequest, readContext } from './reading/context'
 import { contextFields, contextSource } from './reading/context-fields'
@@ -59,7 +60,7 @@ import { captureTableSource, type CaptureTableCommand } from './tables/source-tr
 import { inspectTable, readTableRows, readTableView } from './tables/table-reads'
 import { readTemplateSlots } from './templates/template-profile'
 
-export interface ReadPorts {
+export interface ReadPorts extends Pick<FigurePorts, 'renderFigurePng'> {
   readonly controller: WordEditorController
   readonly contentTransfer?: AiContentTransferStore
   readonly tableSources?: AiContentTransferStore
@@ -412,6 +413,32 @@ export function wordReadCommands(ports: ReadPorts): AiCommand<WordAiContext>[] {
           document().revision,
           request as TextFitRequest,
         ),
+    }),
+    read('figure.render', {
+      title: 'See a figure',
+      description:
+        'Render every component of a discovered figure together as a PNG. Returns a temporary resource handle or Host-controlled path, never inline image bytes; the document revision does not change.',
+      group: 'objects',
+      batchable: false,
+      required: { figureId: name('One of its drawings or pictures; context.get lists them.') },
+      optional: {
+        expectedRevision: revision,
+        scale: number('Pixels of the picture for each pixel of the page.', 0.25, 4),
+        delivery: oneOf('How the picture is handed over.', 'handle', 'hostPath', 'clipboard'),
+      },
+      unavailable: () => (ports.renderFigurePng ? undefined : 'There is no editor on screen to draw the figure.'),
+      run: (request, { resources }) => renderFigure(ports, request as unknown as FigureRequest, resources),
+    }),
+    read('figure.transfer.capture', {
+      title: 'Capture a figure for another document',
+      description:
+        'Capture the entire discovered figure into shared temporary transfer storage. PNG inserts into another document as one picture; DOCX keeps the source paragraphs and drawings editable. Returns one opaque handle for content.transfer.insert.',
+      group: 'transfer',
+      batchable: false,
+      required: { figureId: name('One of its drawings or pictures.'), expectedRevision: revision },
+      optional: { representation: oneOf('Form; docx without it.', 'png', 'docx') },
+      unavailable: () => (contentTransfer ? undefined : 'The Host has not configured shared content-transfer storage.'),
+      run: (request) => captureFigureTransfer(ports, request as unknown as FigureRequest),
     }),
     read('layout.estimate', {
       title: 'Estimate the layout',

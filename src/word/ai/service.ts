@@ -15,6 +15,7 @@ import { objectDefinitions, wordWriteCommands } from './commands'
 import { placeError, wordAiError } from './errors'
 import { documentNodeIndex } from './handles/document-ids'
 import { IdHandleCodec, type IdHandleState } from './handles/id-handles'
+import type { RenderFigurePng } from './host/figure-output'
 import { HostResourceCommands } from './host/resource-commands'
 import type { ResolveResource } from './host/resolved-resource'
 import { wordReadCommands } from './read-commands'
@@ -47,6 +48,8 @@ export interface DocxAiAdapterOptions {
   /** Shows a place on screen. */
   readonly reveal?: (place: { readonly blockId: string }) => unknown
   readonly fontLineMetrics?: () => FontLineMetrics | undefined
+  /** Draws a figure as the page shows it. */
+  readonly renderFigurePng?: RenderFigurePng
 }
 
 /** What every answer to `context.get` begins with. */
@@ -103,6 +106,7 @@ export class DocxAiAdapter {
       snapshots: this.documentSnapshots,
       room: (command) => this.shareOf(command),
       ...(options.reveal && { reveal: options.reveal }),
+      ...(options.renderFigurePng && { renderFigurePng: options.renderFigurePng }),
       fontLineMetrics: () => options.fontLineMetrics?.(),
     })
     const writes = wordWriteCommands({ resolvesPaths: Boolean(resolveResource), transfers: Boolean(contentTransfer) })
@@ -172,10 +176,12 @@ export class DocxAiAdapter {
     for (const command of commands) {
       if (typeof command === 'object' && command !== null) this.batchSizes.set(command, commands.length)
     }
+    const revision = this.options.controller.getRevision()
     try {
       return await this.service.executeCommands(commands, { ...options, ...this.rebased(commands, options) })
     } catch (error) {
-      throw this.handles.encodeError(error)
+      const isUnchanged = this.options.controller.getRevision() === revision
+      throw Object.assign(this.handles.encodeError(error) as object, isUnchanged && { commitState: 'unchanged' })
     }
   }
 

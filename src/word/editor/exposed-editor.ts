@@ -1,5 +1,6 @@
 import type { AiContentTransferStore, AiResourceOptions } from '@/core/ai'
 import { createWordAi, type DocxAiAdapter } from '@/word/ai'
+import { findBlock } from '@/word/model'
 import type { DocxEditorController } from './editor-context'
 import { createPhoneInterface } from './phone-interface'
 
@@ -17,6 +18,20 @@ export function createExposedEditor(
       controller,
       isReadOnly: () => editor.readonlySurface.value,
       reveal: ({ blockId }) => editor.revealBlock(blockId),
+      fontLineMetrics: () => editor.fontLineMetrics.value,
+      async renderFigurePng({ blockIds, drawingIds }, { scale, widthPx }) {
+        const { figurePicture } = await import('./output/figure-picture')
+        const document = controller.getDocument()
+        return figurePicture(document, {
+          blocks: blockIds.flatMap((id) => findBlock(document, id) ?? []),
+          objectIds: drawingIds,
+          widthPx,
+          scale,
+          pictureUrl: editor.pictureUrl.value,
+          fontLineMetrics: editor.fontLineMetrics.value,
+          extendedCharts: controller.extendedCharts,
+        })
+      },
       ...(resourceOptions && { resourceOptions }),
       ...(contentTransfer && { contentTransfer }),
     }))

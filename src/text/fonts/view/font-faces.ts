@@ -1,5 +1,5 @@
-import { splitFamilyList } from '@/text/fonts'
-import { createOpenFontResolver } from '@/text/fonts/view'
+import { splitFamilyList } from '../stacks'
+import { createOpenFontResolver } from './open-fonts'
 
 interface FontKey {
   /** In the order in which the browser asks them for a character. */
@@ -30,8 +30,11 @@ export function fontKeys(root: HTMLElement): readonly FontKey[] {
 const resolver = /* @__PURE__ */ createOpenFontResolver()
 const faces = new Map<string, Promise<string>>()
 
-/** `@font-face` rules with the fonts that come with the application; others must be on the device. */
-export async function openFontFaces(keys: readonly FontKey[]): Promise<string> {
+/**
+ * `@font-face` rules with the fonts that come with the application; others must be on the device. Pictures of a part of
+ * the page need them, since they see no fonts but their own.
+ */
+export async function openFontFaces(keys: readonly FontKey[], format: 'pptx' | 'docx'): Promise<string> {
   const wanted = new Map<
     string,
     { family: string; weight: number; style: 'normal' | 'italic'; characters: Set<string> }
@@ -50,7 +53,7 @@ export async function openFontFaces(keys: readonly FontKey[]): Promise<string> {
     let rule = faces.get(name)
     if (!rule) {
       rule = resolver
-        .resolve({ format: 'pptx', family, weight, style, characters: text, purpose: 'export' })
+        .resolve({ format, family, weight, style, characters: text, purpose: 'export' })
         .then(({ missing, source }) =>
           missing || !(source instanceof Uint8Array) ? '' : faceRule(family, weight, style, source),
         )
