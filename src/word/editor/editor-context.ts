@@ -16,9 +16,11 @@ import type { ParagraphDialog } from './formatting/paragraph-dialog'
 import type { ParagraphFormatting, SelectionFormat } from './formatting/paragraph-formatting'
 import type { DocxTextEffects } from './formatting/text-effects'
 import type { TextFormatting } from './formatting/text-formatting'
+import type { DocxDocumentInfo } from './info/document-info'
 import type { DocxClipboard } from './insert/clipboard'
 import type { DocxEmbeddedObjects } from './insert/embedded-objects'
 import type { InsertText } from './insert/insert-text'
+import type { DocxIssues } from './issues/issues'
 import type { DocxLists } from './lists/lists'
 import type { SourceLoading } from './loading/source-loading'
 import type { DocxFind } from './navigation/find'
@@ -133,6 +135,8 @@ export interface DocxEditorController
     DocxTracking,
     DocxComments,
     DocxCompare,
+    DocxDocumentInfo,
+    DocxIssues,
     DocxEquations,
     DocxDrawings,
     Reveal,

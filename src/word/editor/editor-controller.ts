@@ -17,9 +17,11 @@ import { useDocxParagraphDialog } from './formatting/paragraph-dialog'
 import { type SelectionFormat, useDocxParagraphFormatting } from './formatting/paragraph-formatting'
 import { useDocxTextEffects } from './formatting/text-effects'
 import { isCollapsed, useDocxTextFormatting } from './formatting/text-formatting'
+import { useDocxDocumentInfo } from './info/document-info'
 import { useDocxClipboard } from './insert/clipboard'
 import { useDocxEmbeddedObjects } from './insert/embedded-objects'
 import { useDocxInsertText } from './insert/insert-text'
+import { useDocxIssues } from './issues/issues'
 import { useDocxLists } from './lists/lists'
 import { useDocxDocumentState } from './loading/document-events'
 import { useDocxSourceLoading } from './loading/source-loading'
@@ -350,6 +352,8 @@ export function createDocxEditorController(
     ...useDocxRevisions(editor),
     ...useDocxComments(editor),
     ...useDocxCompare(editor),
+    ...useDocxDocumentInfo(editor),
+    ...useDocxIssues(editor),
     ...useDocxEquations(editor),
     ...useDocxDrawings(editor),
     ...useDocxHiddenText(editor),

@@ -9,10 +9,11 @@ import {
   findParagraph,
   formatBibliographyEntry,
   formatCitationCluster,
+  isSameCitationSource,
   parseCitationField,
 } from '@/word/model'
+import { parseCitationSources } from '../../session'
 import type { DocxEditorController } from '../editor-context'
-import { isSameSource, parseCitationSources } from './import-sources'
 import { readMasterSources, writeMasterSources } from './master-list'
 import { draftOfSource, emptySource, type SourceDraft, sourceOfDraft, suggestSourceTag } from './source-draft'
 
@@ -214,12 +215,12 @@ export function useDocxCitations(
       else editor.dispatchLegacyCommand({ type: 'citation.source.delete', sourceId: id })
     },
     async importSources(file) {
-      const found = parseCitationSources(await file.text())
+      const found = (await parseCitationSources(await file.text()))?.items
       if (!found?.length) return undefined
       const taken = new Set([...masterSources.value, ...citationSources.value].map(({ id }) => id))
       const added: CitationSource[] = []
       for (const source of found) {
-        if ([...masterSources.value, ...added].some((known) => isSameSource(known, source))) continue
+        if ([...masterSources.value, ...added].some((known) => isSameCitationSource(known, source))) continue
         const id = source.id && !taken.has(source.id) ? source.id : suggestSourceTag(source, taken)
         taken.add(id)
         added.push({ ...source, id })

@@ -60,6 +60,9 @@ export function createDocxEditorCommands(
     ['references.crossReference', 'anchor', editor.openCrossReferenceDialog, withReferences],
     ['references.update', 'reload', editor.updateFields, editable],
     ['review.trackChanges', 'track-changes', () => editor.toggleTrackChanges(), editable, 'Ctrl+Shift+E'],
+    ['review.protect', 'lock', () => (editor.documentInfoTab.value = 'protection'), always],
+    ['review.check', 'accessibility', () => editor.showDock('issues'), panel('issues')],
+    ['file.properties', 'metadata', () => (editor.documentInfoTab.value = 'properties'), always],
     [
       'view.outline',
       'table-of-contents',

@@ -13,11 +13,14 @@ export type DockPanelId =
   | 'tables'
   | 'images'
   | 'content-controls'
+  | 'issues'
   | 'versions'
 
 /** What is open at both sides of the pages. */
 export interface DocxPanels {
-  /** The panels that the dock offers, as its tabs. */
+  /** All panels that there are. */
+  readonly panelItems: ComputedRef<readonly DockTabItem[]>
+  /** The tabs of the dock: panels that everybody needs, and those that were opened last. */
   readonly dockItems: ComputedRef<readonly DockTabItem[]>
   readonly navigationOpen: ComputedRef<boolean>
   readonly inspectorOpen: ComputedRef<boolean>
@@ -54,8 +57,13 @@ const PANELS: readonly { readonly id: DockPanelId; readonly key: string; readonl
   { id: 'tables', key: 'docx.dock.tables', icon: 'table-grid' },
   { id: 'images', key: 'docx.dock.images', icon: 'image' },
   { id: 'content-controls', key: 'docx.dock.contentControls', icon: 'content-control' },
+  { id: 'issues', key: 'docx.dock.issues', icon: 'accessibility' },
   { id: 'versions', key: 'docx.dock.versions', icon: 'history' },
 ]
+
+const ALWAYS_SHOWN: readonly string[] = ['styles', 'comments', 'revisions'] satisfies DockPanelId[]
+/** So many other tabs have room. */
+const MOST_OTHERS = 3
 
 /** Below it both panels together leave no room for a page. */
 const NARROW = 1100
@@ -72,16 +80,20 @@ export function useDocxPanels(ports: PanelPorts): DocxPanels {
     if (id === 'references' || id === 'notes') return props.references === true
     return true
   }
-  const dockItems = computed(() =>
+  const lastOpened = ref<readonly string[]>([])
+  const panelItems = computed(() =>
     props.rightPanel === false
       ? []
       : PANELS.filter(({ id }) => isOffered(id) && (!props.dockPanels || props.dockPanels.includes(id))).map(
           ({ id, key, icon }) => ({ id, label: ports.tr(key), icon }),
         ),
   )
-  const hasDockPanel = (id: DockPanelId) => dockItems.value.some((item) => item.id === id)
+  const dockItems = computed(() =>
+    panelItems.value.filter(({ id }) => ALWAYS_SHOWN.includes(id) || lastOpened.value.includes(id)),
+  )
+  const hasDockPanel = (id: DockPanelId) => panelItems.value.some((item) => item.id === id)
   const leftPanelAvailable = computed(() => props.leftPanel !== false)
-  const rightPanelAvailable = computed(() => dockItems.value.length > 0)
+  const rightPanelAvailable = computed(() => panelItems.value.length > 0)
   const isNarrow = () => {
     const width = ports.root()?.clientWidth ?? 0
     return width > 0 && width < NARROW
@@ -104,6 +116,9 @@ export function useDocxPanels(ports: PanelPorts): DocxPanels {
 
   function showDock(id: DockPanelId) {
     if (!hasDockPanel(id)) return
+    if (!dockItems.value.some((item) => item.id === id)) {
+      lastOpened.value = [...lastOpened.value, id].slice(-MOST_OTHERS)
+    }
     activeDockTab.value = id
     if (isNarrow()) setLeftPanelOpen(false)
     setRightPanelOpen(true)
@@ -116,6 +131,7 @@ export function useDocxPanels(ports: PanelPorts): DocxPanels {
   })
 
   return {
+    panelItems,
     dockItems,
     leftPanelAvailable,
     rightPanelAvailable,

@@ -7,6 +7,7 @@ import { dialogTexts } from './dialog-texts'
 import { drawingTexts } from './drawing-texts'
 import { equationTexts } from './equation-texts'
 import { frameTexts } from './frame-texts'
+import { infoTexts } from './info-texts'
 import { reviewTexts } from './review-texts'
 import { docxRibbonTexts } from './ribbon-texts'
 
@@ -27,6 +28,7 @@ export const docxTexts: CatalogSet = /* @__PURE__ */ Object.fromEntries(
         drawingTexts,
         citationTexts,
         contentControlTexts,
+        infoTexts,
       ].map((texts) => texts[locale]),
     ),
   ]),

@@ -1,0 +1,20 @@
+import { expect, test } from 'vitest'
+import { createPasswordVerifier, verifyProtectionPassword } from '../review/protection-password'
+import { protectionFrom } from './document-info'
+
+test('a protection changes by its password only, and keeps it while it stays the same', async () => {
+  const verifier = await createPasswordVerifier('harbour')
+  const documentProtection = { mode: 'comments', enforcement: true, ...verifier } as const
+  const draft = { mode: 'comments', newPassword: '', currentPassword: '' } as const
+  const change = (wanted: Partial<Record<keyof typeof draft | 'formatting', unknown>>) =>
+    protectionFrom({ ...draft, ...wanted } as never, { documentProtection })
+
+  expect(await change({ formatting: true })).toEqual({ ...documentProtection, formatting: true })
+  expect(await change({ mode: 'none' })).toBeUndefined()
+  expect(await change({ newPassword: 'quay', currentPassword: 'wrong' })).toBeUndefined()
+  expect(await change({ mode: 'none', currentPassword: 'harbour' })).toEqual({ mode: 'none', enforcement: false })
+  const renewed = await change({ mode: 'readOnly', newPassword: 'quay', currentPassword: 'harbour' })
+  expect(renewed!.mode).toBe('readOnly')
+  expect(await verifyProtectionPassword(renewed!, 'quay')).toBe(true)
+  expect(await verifyProtectionPassword(renewed!, 'harbour')).toBe(false)
+})

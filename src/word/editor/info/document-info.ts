@@ -1,0 +1,103 @@
+import { computed, type ComputedRef, ref, type Ref } from 'vue'
+import type { DocumentPropertyMetadata, DocumentProtection, DocxCommand, WordDocument } from '@/word/model'
+import type { DocxEditorController } from '../editor-context'
+import { createPasswordVerifier, verifyProtectionPassword } from '../review/protection-password'
+
+export type InfoTab = 'properties' | 'protection'
+
+export interface DocumentProperty extends Pick<DocumentPropertyMetadata, 'category' | 'valueType'> {
+  /** As the file and its fields know it. */
+  readonly name: string
+  /** As people read it. */
+  readonly label: string
+  readonly value: string
+}
+
+export interface DocxDocumentInfo {
+  /** The tab that the dialog shows; nothing while it is closed. */
+  readonly documentInfoTab: Ref<InfoTab | undefined>
+  /** In the order of their labels. */
+  readonly documentProperties: ComputedRef<readonly DocumentProperty[]>
+}
+
+/** Data of programs that stands among the properties. */
+const isOfPrograms = (name: string) => /^(?:quarnel\.|_dlc_|ContentTypeId$|MSIP_)/.test(name)
+
+export function useDocxDocumentInfo(editor: Pick<DocxEditorController, 'snapshot' | 'editorI18n'>): DocxDocumentInfo {
+  const labelOf = (name: string) => {
+    const { value: i18n } = editor.editorI18n
+    return i18n.has(`docx.info.name.${name}`) ? i18n.t(`docx.info.name.${name}`) : name
+  }
+  return {
+    documentInfoTab: ref(),
+    documentProperties: computed(() => {
+      const { documentProperties = {}, documentPropertyMetadata = {} } = editor.snapshot.value.document
+      const { locale } = editor.editorI18n.value
+      return Object.entries(documentProperties)
+        .filter(([name]) => !isOfPrograms(name))
+        .map(([name, value]): DocumentProperty => {
+          const { category = 'custom', valueType = 'string' } = documentPropertyMetadata[name] ?? {}
+          return {
+            name,
+            label: category === 'custom' ? name : labelOf(name),
+            value: String(value),
+            category,
+            valueType,
+          }
+        })
+        .sort((a, b) => a.label.localeCompare(b.label, locale))
+    }),
+  }
+}
+
+/** Whether a file can hold a text as a value of its kind. */
+export function isPropertyValue(value: string, type: DocumentPropertyMetadata['valueType']): boolean {
+  switch (type) {
+    case 'number':
+      return value.trim() !== '' && Number.isFinite(Number(value))
+    case 'boolean':
+      return value === 'true' || value === 'false'
+    case 'date':
+      return !Number.isNaN(Date.parse(value))
+    case 'string':
+      return true
+  }
+}
+
+/** Sets a property. One that had another name or category before goes. */
+export function propertyCommands(
+  { name, value, category, valueType }: Omit<DocumentProperty, 'label'>,
+  before: DocumentProperty | undefined,
+): DocxCommand[] {
+  const isMoved = before !== undefined && (before.name !== name || before.category !== category)
+  return [
+    ...(isMoved ? [{ type: 'document.property.delete', name: before.name, category: before.category } as const] : []),
+    { type: 'document.property.set', name, value, category, valueType },
+  ]
+}
+
+export interface ProtectionDraft extends Pick<DocumentProtection, 'mode' | 'formatting'> {
+  readonly newPassword: string
+  readonly currentPassword: string
+}
+
+export const isProtected = ({ documentProtection: protection }: Pick<WordDocument, 'documentProtection'>): boolean =>
+  protection?.enforcement === true && protection.mode !== 'none'
+
+/**
+ * The protection that a person asks for. Nothing when the password of the one that holds is wrong. An unchanged restriction
+ * keeps its password; another one has the new password, or none.
+ */
+export async function protectionFrom(
+  { mode, formatting, newPassword, currentPassword }: ProtectionDraft,
+  document: Pick<WordDocument, 'documentProtection'>,
+): Promise<DocumentProtection | undefined> {
+  const { documentProtection: current } = document
+  const isSame = newPassword === '' && mode === (isProtected(document) ? current!.mode : 'none')
+  const isLocked = isProtected(document) && current?.hash !== undefined
+  if (isLocked && !isSame && !(await verifyProtectionPassword(current!, currentPassword))) return undefined
+  const restriction = { mode, enforcement: mode !== 'none', ...(formatting !== undefined && { formatting }) }
+  if (mode === 'none') return restriction
+  if (newPassword) return { ...restriction, ...(await createPasswordVerifier(newPassword)) }
+  return isSame ? { ...current, ...restriction } : restriction
+}
