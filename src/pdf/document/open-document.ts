@@ -70,6 +70,13 @@ export async function toPdfLoadSource(source: PdfSource): Promise<{ url: string 
   throw new TypeError('PDF source must be a URL, Blob, ArrayBuffer, or Uint8Array.')
 }
 
+const loadOptions = (password: string | undefined) => ({
+  ...pdfDataAddresses,
+  ...(password !== undefined && { password }),
+  enableXfa: false,
+  stopAtErrors: false,
+})
+
 /** Opens a PDF for showing and reading. Whoever opens it destroys it. */
 export async function openPdfDocument(
   source: PdfSource,
@@ -80,10 +87,7 @@ export async function openPdfDocument(
   const input = await withEditorTaskAbort(toPdfLoadSource(source), signal)
   const task = library.getDocument({
     ...input,
-    ...pdfDataAddresses,
-    ...(password !== undefined && { password }),
-    enableXfa: false,
-    stopAtErrors: false,
+    ...loadOptions(password),
   })
   let byteLength = 'data' in input ? input.data.length : undefined
   task.onProgress = ({ loaded, total }: { loaded: number; total: number }) => {
@@ -112,6 +116,10 @@ export class PdfViewerDocument {
   readonly #pages = new Map<number, Promise<PdfPageSnapshot>>()
   #metadata: Promise<PdfMetadata> | undefined
   #outline: Promise<readonly PdfOutlineEntry[]> | undefined
+  #scriptedBytes: Promise<Uint8Array | undefined> | undefined
+  #drawn: Promise<PDFDocumentProxy> | undefined
+  /** Makes the file as its opening scripts leave it. Whoever shows the document gives it before the first page is drawn. */
+  runScripts: (() => Promise<Uint8Array>) | undefined
 
   constructor(
     readonly proxy: PDFDocumentProxy,
@@ -221,6 +229,28 @@ export class PdfViewerDocument {
     })
   }
 
+  /** The file as its opening scripts leave it; nothing where there are none, or where they fail. */
+  scriptedBytes(): Promise<Uint8Array | undefined> {
+    return (this.#scriptedBytes ??= this.#runScripts())
+  }
+
+  async #runScripts(): Promise<Uint8Array | undefined> {
+    if (!this.runScripts || !(await this.proxy.getJSActions().catch(() => null))?.size) return undefined
+    try {
+      return await this.runScripts()
+    } catch (error) {
+      console.warn("The scripts of a form couldn't run; it is shown without them.", error)
+      return undefined
+    }
+  }
+
+  async #openScripted(): Promise<PDFDocumentProxy> {
+    const bytes = await this.scriptedBytes()
+    if (!bytes) return this.proxy
+    const library = await loadPdfRenderer()
+    return library.getDocument({ ...loadOptions(this.password), data: bytes.slice() }).promise
+  }
+
   /** Draws a page as sharply as the screen shows it, with or without what stands in its form fields. */
   async renderPage(
     canvas: HTMLCanvasElement,
@@ -228,7 +258,8 @@ export class PdfViewerDocument {
     scale = 1,
     { withoutForms = false }: { withoutForms?: boolean } = {},
   ): Promise<RenderTask> {
-    const page = await this.getPageProxy(pageNumber)
+    await this.getPageProxy(pageNumber)
+    const page = await (await (this.#drawn ??= this.#openScripted())).getPage(pageNumber)
     const viewport = page.getViewport({ scale })
     const ratio = Math.max(1, globalThis.devicePixelRatio || 1)
     canvas.width = Math.trunc(viewport.width * ratio)
@@ -266,6 +297,8 @@ export class PdfViewerDocument {
 
   async destroy(): Promise<void> {
     this.#pages.clear()
+    const drawn = await this.#drawn?.catch(() => undefined)
+    if (drawn && drawn !== this.proxy) await drawn.loadingTask.destroy()
     await this.proxy.loadingTask.destroy()
   }
 }

@@ -35,15 +35,28 @@ export function createPdfEditingModel(document: PdfViewerDocument) {
   async function load(): Promise<void> {
     try {
       const snapshot = await readPdfEditingSnapshot(await document.getBytes(), options())
-      fields.value = markRaw(snapshot.fields as PdfFormField[])
+      fields.value = markRaw(await scriptedFields(snapshot.fields))
       annotations.value = markRaw(snapshot.annotations as PdfComment[])
-      values.value = valuesOf(snapshot.fields)
+      values.value = valuesOf(fields.value)
     } catch (reason) {
       failure = { error: reason }
       error.value = snapshotError.value = reason instanceof Error ? reason.message : String(reason)
     } finally {
       loading.value = false
     }
+  }
+  /** What the document's opening scripts put into the form is where people begin. */
+  async function scriptedFields(plain: readonly PdfFormField[]): Promise<readonly PdfFormField[]> {
+    const bytes = plain.length ? await document.scriptedBytes() : undefined
+    if (!bytes) return plain
+    const scripted = await readPdfEditingSnapshot(bytes, options()).catch(() => undefined)
+    const found = new Map(scripted?.fields.map((field) => [field.name, field]))
+    return plain.map((field) => {
+      const after = found.get(field.name)
+      if (!after || after.type !== field.type) return field
+      // What the file itself locks can't be written into it.
+      return { ...field, value: after.value, widgets: after.widgets, readOnly: field.readOnly || after.readOnly }
+    })
   }
   const loaded = load()
 

@@ -1,21 +1,27 @@
 import { ref, shallowRef } from 'vue'
 import { throwIfEditorTaskAborted } from '@/core/artifacts'
+import type { FontResolver } from '@/text/fonts'
 import type { PdfOutlineEntry } from '../document/outline'
 import { openPdfDocument, type PdfSource, type PdfViewerDocument } from '../document/open-document'
+import { createPdfScriptExecutor } from '../scripts/executor'
 import type { PageSize } from './page-size'
 
 export interface PdfSourceOptions {
   readonly workerSrc?: () => string | undefined
   /** Whether new bytes may take the place of the document. */
   readonly editable?: () => boolean
+  /** For text that scripts write into forms. */
+  readonly fontResolver?: () => FontResolver | undefined
   onLoaded(document: PdfViewerDocument, isEdit: boolean): void
   onError(error: unknown): void
 }
 
+const executeScripts = createPdfScriptExecutor()
+
 const pdfEditError = (code: string, message: string) => Object.assign(new Error(message), { name: 'PdfAiError', code })
 
 /** The open document of a viewer. The latest load wins. */
-export function usePdfSource({ workerSrc, editable, onLoaded, onError }: PdfSourceOptions) {
+export function usePdfSource({ workerSrc, editable, fontResolver, onLoaded, onError }: PdfSourceOptions) {
   const pdf = shallowRef<PdfViewerDocument>()
   const outline = shallowRef<readonly PdfOutlineEntry[]>([])
   /** Points of each page; pages not measured yet count as the first. */
@@ -99,9 +105,18 @@ export function usePdfSource({ workerSrc, editable, onLoaded, onError }: PdfSour
       passwordWanted.value = undefined
       revision.value = edit?.revision ?? 0
       dirty.value = edit !== undefined
-      pdf.value = opened
-      void before?.destroy()
       const current = opened
+      current.runScripts = async () => {
+        const { prepareScriptedPdfPreview } = await import('../scripts/preview')
+        const { proxy, password: known } = current
+        const resolver = fontResolver?.()
+        return prepareScriptedPdfPreview(proxy, executeScripts, {
+          ...(known !== undefined && { password: known }),
+          ...(resolver && { fontResolver: resolver }),
+        })
+      }
+      pdf.value = current
+      void before?.destroy()
       void measure(current)
       current.getOutline().then(
         (entries) => pdf.value === current && (outline.value = entries),
