@@ -192,14 +192,16 @@ export const STENCILS: readonly StencilEntry[] = [
   },
 ]
 
-const DARK = '#3A55A3'
-
-/** The picture of a stencil, in two colours. */
-export function stencilIconSvg({ icon }: StencilEntry): string {
-  const paths = icon.split(';').map((section) => {
-    const sign = /^[~^]/.exec(section)?.[0]
-    const fill = sign === '~' ? 'none' : sign === '^' ? DARK : 'white'
-    return `<path d="${outlinePath(section.slice(sign ? 1 : 0))}" fill="${fill}" stroke="${DARK}"/>`
-  })
-  return `<svg viewBox="0 0 28 28" fill="none" xmlns="http://www.w3.org/2000/svg">\n${paths.join('\n')}\n</svg>\n`
+/** A part of a stencil's picture, in a box of 28 by 28. */
+export interface StencilIconPath {
+  readonly d: string
+  /** A line alone, a part on white, or one in full colour. */
+  readonly paint: 'line' | 'plain' | 'full'
 }
+
+export const stencilIconPaths = ({ icon }: StencilEntry): readonly StencilIconPath[] =>
+  icon.split(';').map((section) => {
+    const sign = /^[~^]/.exec(section)?.[0]
+    const paint = sign === '~' ? 'line' : sign === '^' ? 'full' : 'plain'
+    return { d: outlinePath(section.slice(sign ? 1 : 0)), paint }
+  })

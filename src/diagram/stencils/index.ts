@@ -1,5 +1,5 @@
 import type { ShapePreset } from '../model'
-import { STENCILS, type StencilEntry, stencilIconSvg } from './catalog'
+import { STENCILS, type StencilEntry, type StencilIconPath, stencilIconPaths } from './catalog'
 import type { MasterTexts } from './master-text'
 import { masters as basicMasters } from './masters/basic'
 import { BUILT_IN_STENCIL_IDS, stencilPresets } from './presets'
@@ -8,8 +8,8 @@ import { BUILT_IN_STENCIL_IDS, stencilPresets } from './presets'
 export interface StencilTile {
   readonly id: string
   readonly label: string
-  /** The address of its picture. */
-  readonly iconUrl: string
+  /** Its picture, in a box of 28 by 28. */
+  readonly iconPaths: readonly StencilIconPath[]
 }
 
 const panelId = ({ id }: StencilEntry) => BUILT_IN_STENCIL_IDS[id] ?? id
@@ -17,7 +17,7 @@ const panelId = ({ id }: StencilEntry) => BUILT_IN_STENCIL_IDS[id] ?? id
 export const STENCIL_TILES: readonly StencilTile[] = STENCILS.map((entry) => ({
   id: panelId(entry),
   label: entry.label,
-  iconUrl: `data:image/svg+xml,${encodeURIComponent(stencilIconSvg(entry))}`,
+  iconPaths: stencilIconPaths(entry),
 }))
 
 /** Shapes that are there at once: flowcharts, swimlanes and basic shapes. */
@@ -48,4 +48,5 @@ export function loadStencilShapes(id: string): Promise<readonly ShapePreset[]> {
   return load
 }
 
+export type { StencilIconPath }
 export { stencilShapesIn, stencilText } from './texts'

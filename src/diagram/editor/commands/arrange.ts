@@ -1,6 +1,7 @@
-import type { VsdxAction, VsdxAlignment, VsdxArrangement, VsdxAxis } from '../../model'
+import type { VsdxAction, VsdxAlignment, VsdxArrangement, VsdxAxis, VsdxElement, VsdxPage } from '../../model'
 import { proposeVsdxLayout, type VsdxLayoutKind } from '../../session'
 import type { DiagramEditor } from '../editor-context'
+import { growthActions } from '../stage/page-growth'
 
 /** Runs an action on the selected elements of the page, if there are enough of them. */
 function onSelection(
@@ -54,17 +55,52 @@ export function addToGroup(editor: DiagramEditor): void {
   if (groupId) onSelection(editor, 2, (target) => [{ type: 'elements.group', ...target, groupId }])
 }
 
+const EDGE = 20
+
+/** What a layout is about: the selected shapes, else those that connectors hold on to. Titles and frames stay. */
+function laidOutIds(editor: DiagramEditor, { elements }: VsdxPage): readonly string[] | undefined {
+  const selected = editor.selection.elements.value.filter(({ kind }) => kind !== 'connector')
+  if (selected.length > 1) return selected.map(({ id }) => id)
+  const numbers = new Set(elements.flatMap((one) => (one.kind === 'connector' ? [one.fromShapeId, one.toShapeId] : [])))
+  const connected = elements.filter(({ kind, sourceShapeId }) => kind !== 'connector' && numbers.has(sourceShapeId))
+  return connected.length > 1 ? connected.map(({ id }) => id) : undefined
+}
+
+/** Moved as far as needed to lie on the page. What is too large for it begins at the edge. */
+function onPage({ width, height }: VsdxPage, elements: readonly VsdxElement[]): readonly VsdxElement[] {
+  const moved = elements.filter(({ kind }) => kind !== 'connector')
+  const shift = (low: number, high: number, most: number) => Math.max(EDGE - low, Math.min(0, most - EDGE - high))
+  const left = Math.min(...moved.map(({ x }) => x))
+  const top = Math.min(...moved.map(({ y }) => y))
+  const dx = shift(left, Math.max(...moved.map((one) => one.x + one.width)), width)
+  const dy = shift(top, Math.max(...moved.map((one) => one.y + one.height)), height)
+  if (!dx && !dy) return elements
+  return elements.map((one) => (one.kind === 'connector' ? one : { ...one, x: one.x + dx, y: one.y + dy }))
+}
+
 /** Shows how the page could be laid out; the drawing stays as it is. */
 export function previewLayout(editor: DiagramEditor, kind: VsdxLayoutKind): void {
   const { value: page } = editor.page
-  if (page) editor.layoutPreview.value = proposeVsdxLayout(page, kind)
+  const { value: session } = editor.session
+  if (!page || !session) return
+  const proposal = proposeVsdxLayout(page, kind, laidOutIds(editor, page))
+  if (!proposal.elements.length) return
+  const update: VsdxAction = { type: 'elements.update', pageId: page.id, elements: onPage(page, proposal.elements) }
+  // As it will be, with connectors on their new ways.
+  const laidOut = session.probe([update]).pages.find(({ id }) => id === page.id)
+  const ids = new Set(proposal.elementIds)
+  const elements = laidOut?.elements.filter(({ id }) => ids.has(id)) ?? []
+  editor.layoutPreview.value = { ...proposal, elements }
 }
 
 export function applyLayoutPreview(editor: DiagramEditor): void {
   const { value: preview } = editor.layoutPreview
-  if (!preview?.elements.length || editor.isReadOnly.value) return
+  if (!preview || editor.isReadOnly.value) return
   const { pageId, elements } = preview
-  if (editor.run([{ type: 'elements.update', pageId, elements }])) editor.layoutPreview.value = undefined
+  const page = editor.pages.value.find(({ id }) => id === pageId)
+  const growth = page && editor.view.autoSizePage.value ? growthActions(page, elements) : []
+  const isDone = !elements.length || editor.run([{ type: 'elements.update', pageId, elements }, ...growth])
+  if (isDone) editor.layoutPreview.value = undefined
 }
 
 export function cancelLayoutPreview(editor: DiagramEditor): void {

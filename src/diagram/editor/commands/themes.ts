@@ -79,6 +79,15 @@ function recolouringActions(page: VsdxPage, colors: ReadonlyMap<string, string>)
   })
 }
 
+/** All sides of a theme together: files name them one by one. */
+const wholeTheme = (index: number): VsdxPageTheme => ({
+  themeIndex: index,
+  colorSchemeIndex: index,
+  effectSchemeIndex: index,
+  connectorSchemeIndex: index,
+  fontSchemeIndex: index,
+})
+
 export interface ThemeControls {
   /** The variant of the current theme that the page wears for a moment, as long as the pointer rests on it. */
   readonly previewThemeVariantIndex: Ref<number | undefined>
@@ -176,10 +185,17 @@ export const themeControls = perEditor((editor): ThemeControls => {
     ),
     activeThemeVariantId: computed(() => `variant:${record.value.variationColorIndex ?? 0}`),
     selectThemeGalleryItem({ id }) {
-      if (id === 'theme:none') return wear({ variant: 0 }, { themeIndex: 0 })
+      if (id === 'theme:none') return wear({ variant: 0 }, wholeTheme(0))
       const theme = available.value[numberOf(id, 'theme') ?? -1]
       if (!theme?.index) return
-      wear({ theme, variant: 0 }, { themeIndex: theme.index, variationColorIndex: 0, variationStyleIndex: 0 })
+      wear(
+        { theme, variant: 0 },
+        {
+          ...wholeTheme(theme.index),
+          variationColorIndex: 0,
+          variationStyleIndex: 0,
+        },
+      )
     },
     previewThemeVariant: ({ id }) => (preview.value = numberOf(id, 'variant')),
     clearThemeVariantPreview: () => (preview.value = undefined),

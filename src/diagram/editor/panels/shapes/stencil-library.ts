@@ -5,6 +5,7 @@ import {
   BUILT_IN_STENCIL_PRESETS,
   loadStencilShapes,
   STENCIL_TILES,
+  type StencilIconPath,
   stencilShapesIn,
   stencilText,
 } from '../../../stencils'
@@ -17,7 +18,7 @@ export interface StencilTab {
   readonly label: string
   readonly icon: IconName
   /** A picture in place of the icon. */
-  readonly iconUrl?: string
+  readonly iconPaths?: readonly StencilIconPath[]
   readonly kind?: 'document' | 'host' | 'custom'
   /** Of people's own stencils: they can be changed at the moment, and have changes that no file holds. */
   readonly editing?: boolean
@@ -81,11 +82,11 @@ export const stencilLibrary = perEditor((editor): StencilLibrary => {
   watch(search, (text) => text.trim() && STENCIL_TILES.forEach(({ id }) => void load(id)))
 
   const tabs = computed((): readonly StencilTab[] => [
-    ...STENCIL_TILES.map(({ id, label, iconUrl }) => ({
+    ...STENCIL_TILES.map(({ id, label, iconPaths }) => ({
       id,
       label: stencilText(label, locale.value),
       icon: 'shape' as const,
-      iconUrl,
+      iconPaths,
     })),
     ...(documentShapes.value.length
       ? [
