@@ -71,6 +71,8 @@ export interface SharedEdit<Result> {
   /** Whether the document had it before the call returned. */
   readonly applied: boolean
   readonly result?: Result
+  /** Why it was refused, when that is known at once. */
+  readonly rejection?: Rejection
   readonly done: Promise<EditOutcome>
 }
 
@@ -256,13 +258,13 @@ export class CoauthoringClient<Intent extends object, Result> {
 
   /** Never throws: `done` tells what became of the edit. */
   edit(intents: readonly Intent[], options: EditOptions<Intent> = {}): SharedEdit<Result> {
-    if (this.ended) return { applied: false, done: Promise.resolve({ status: 'rejected', reason: 'ended' }) }
+    if (this.ended) return rejected({ status: 'rejected', reason: 'ended' })
     if (!this.preparing && !this.hasInlineMedia(intents)) {
       try {
         const prepared = this.document.prepare(intents, (space) => this.ids.take(space))
         return this.commit(prepared, [], options)
       } catch (error) {
-        if (!(error instanceof IdSpaceExhaustedError)) return { applied: false, done: rejected(notApplicable(error)) }
+        if (!(error instanceof IdSpaceExhaustedError)) return rejected(notApplicable(error))
       }
     }
     // Edits stay in order, so that each finds what it was made upon.
@@ -343,14 +345,14 @@ export class CoauthoringClient<Intent extends object, Result> {
     try {
       planned = this.document.plan(transaction)
     } catch (error) {
-      return { applied: false, done: rejected(notApplicable(error)) }
+      return rejected(notApplicable(error))
     }
     const { scopes, details } = planned
     if (planned.isNoop) return { applied: false, done: Promise.resolve({ status: 'noop' }) }
     const decision = this.leases.table.arbitrate(scopes)
     if (decision.state === 'contested') {
       const { holder, scopes: contested } = decision
-      return { applied: false, done: rejected({ status: 'rejected', reason: 'contested', holder, scopes: contested }) }
+      return rejected({ status: 'rejected', reason: 'contested', holder, scopes: contested })
     }
     let settle!: (outcome: EditOutcome) => void
     const done = new Promise<EditOutcome>((resolve) => (settle = resolve))
@@ -375,8 +377,10 @@ export class CoauthoringClient<Intent extends object, Result> {
     try {
       result = this.shared.perform(change, planned)
     } catch (error) {
-      return { applied: false, done: rejected(notApplicable(error)) }
+      return rejected(notApplicable(error))
     }
+    if (!this.shared.local.includes(change))
+      return { applied: false, result, done: Promise.resolve({ status: 'noop' }) }
     this.leases.changesMoved()
     this.submitReady()
     return { applied: true, result, done }
@@ -626,7 +630,12 @@ export class CoauthoringClient<Intent extends object, Result> {
     return this.end('left')
   }
 
-  private end(reason: EndReason): Promise<void> {
+  /** The same when the document has been closed. */
+  protected documentClosed(): Promise<void> {
+    return this.end('left', true)
+  }
+
+  private end(reason: EndReason, isClosed = false): Promise<void> {
     if (this.ending) return this.ending
     let finish!: (ended: Promise<void>) => void
     this.ending = new Promise((resolve) => (finish = resolve))
@@ -634,7 +643,7 @@ export class CoauthoringClient<Intent extends object, Result> {
     this.assets?.end()
     // Who joins again begins with what the service has.
     const open = this.shared.local.filter(({ isAccepted }) => !isAccepted)
-    this.shared.withdraw(open)
+    if (!isClosed) this.shared.withdraw(open)
     for (const change of open) this.refused(change, { status: 'rejected', reason: 'ended' })
     this.shared.dispose()
     this.participantListeners.clear()
@@ -659,4 +668,4 @@ const notApplicable = (error: unknown): Rejection => ({
   message: messageOf(error),
 })
 
-const rejected = (outcome: Rejection): Promise<EditOutcome> => Promise.resolve(outcome)
+const rejected = (rejection: Rejection) => ({ applied: false, rejection, done: Promise.resolve(rejection) }) as const

@@ -9,6 +9,8 @@ export interface PlannedChange<Result = unknown> {
   readonly details: readonly string[]
   readonly isNoop?: boolean
   carryOut(origin: 'local' | 'remote'): Result
+  /** Whether nothing came of it, for documents that only know it afterwards. */
+  wasNoop?(result: Result): boolean
 }
 
 /** A document that can go back to earlier states. */
@@ -78,9 +80,10 @@ export class SharedDocument<Transaction extends SharedTransaction, Result, Local
     return this.early.size > 0
   }
 
+  /** Carries out a local change, and keeps it unless nothing came of it. */
   perform(change: Local, planned: PlannedChange<Result>): Result {
     const result = planned.carryOut('local')
-    this.note(change)
+    if (!planned.wasNoop?.(result)) this.note(change)
     return result
   }
 

@@ -2,7 +2,6 @@ import {
   CoauthoringClient,
   type CoauthoringOptions,
   type CollaborationAdapter,
-  type EditOutcome,
   type Rejection,
 } from '@/core/collaboration'
 import type { EditorAction } from '../model'
@@ -23,7 +22,7 @@ export class PptxCollaborationRefusedError extends Error {
 }
 
 export interface DeckCoauthoringOptions extends CoauthoringOptions<PptxSessionChange> {
-  /** Told of every edit that was refused, at once or later. */
+  /** Told of edits that were refused after they had been made. */
   readonly onRefused?: (error: PptxCollaborationRefusedError) => void
 }
 
@@ -45,22 +44,24 @@ export class CoauthoringSession extends CoauthoringClient<EditorAction, PptxSess
       authors.set(name, known)
       return known
     }
-    const release = () => detach()
+    let detach = () => {}
     super(sharedDeck(session, commentAuthor), adapter, {
       ...options,
       onEnded(reason) {
-        release()
+        detach()
         options.onEnded?.(reason)
       },
     })
-    const detach = session.attachCollaboration((actions) => {
-      const { applied, result, done } = this.edit(actions)
-      void done.then((outcome) => this.tellRefusal(outcome, options))
-      return applied ? result : undefined
+    detach = session.attachCollaboration({
+      apply: (actions) => {
+        const { result, rejection, done } = this.edit(actions)
+        if (rejection) throw new PptxCollaborationRefusedError(rejection)
+        void done.then((outcome) => {
+          if (outcome.status === 'rejected') options.onRefused?.(new PptxCollaborationRefusedError(outcome))
+        })
+        return result
+      },
+      dispose: () => void this.leave(),
     })
-  }
-
-  private tellRefusal(outcome: EditOutcome, { onRefused }: DeckCoauthoringOptions): void {
-    if (outcome.status === 'rejected') onRefused?.(new PptxCollaborationRefusedError(outcome))
   }
 }

@@ -38,8 +38,13 @@ export interface SaveDiagnostic {
   readonly slideId?: string
 }
 
-/** Carries out edits of a shared deck. Gives nothing when they take place later; throws when they are refused. */
-export type PptxEditHook = (actions: readonly EditorAction[], options: ApplyOptions) => PptxSessionChange | undefined
+/** Takes the edits of a shared deck. */
+export interface PptxEditHook {
+  /** Gives nothing when the edit takes place later; throws when it is refused at once. */
+  apply(actions: readonly EditorAction[], options: ApplyOptions): PptxSessionChange | undefined
+  /** The deck is being closed. */
+  dispose(): void
+}
 
 /** In the place of changes that have no step of their own. */
 const NO_CHANGE: PptxTransaction = { id: 'shared', operations: [] }
@@ -245,6 +250,7 @@ export class PptxKernelSession {
   }
 
   dispose(): void {
+    this.collaboration?.dispose()
     this.isDisposed = true
     this.kernel.close()
     this.listeners.clear()
@@ -300,7 +306,7 @@ export function applyEditorActions(
   actions: readonly EditorAction[],
   { id, actorId, timestamp, ...options }: PlanOptions & ApplyOptions = {},
 ): PptxSessionChange | undefined {
-  if (session.coauthoring) return session.coauthoring(actions, options)
+  if (session.coauthoring) return session.coauthoring.apply(actions, options)
   const facts = { ...(id && { id }), ...(actorId && { actorId }), ...(timestamp !== undefined && { timestamp }) }
   return session.apply(session.planEditorActions(actions, facts).transaction, options)
 }

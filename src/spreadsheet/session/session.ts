@@ -152,6 +152,8 @@ export class XlsxKernelSession {
   private readers = 0
   private isDisposed = false
   private hook: CollaborationHook | undefined
+  /** How many changes listeners haven't heard of yet, while they are held back. */
+  private heldChanges: number | undefined
   /** Pictures that this session holds, by asset id, with the functions that let go of them. */
   private readonly heldAssets = new Map<string, () => void>()
 
@@ -474,7 +476,23 @@ export class XlsxKernelSession {
   }
 
   dropCollaborationCheckpoint(handle: number): void {
-    this.live().request({ op: 'dropCheckpoint', handle })
+    if (!this.isDisposed) this.live().request({ op: 'dropCheckpoint', handle })
+  }
+
+  /** Listeners hear of everything that the function does as one change, and the selection stays. */
+  batchChanges(change: () => void): void {
+    if (this.heldChanges !== undefined) return change()
+    this.heldChanges = 0
+    const { selection } = this.state
+    try {
+      change()
+    } finally {
+      const isThere = this.mirror.worksheets.some(({ id }) => id === selection.sheetId)
+      if (isThere && this.state.selection !== selection) this.request({ op: 'select', selection })
+      const held = this.heldChanges
+      this.heldChanges = undefined
+      if (held) this.emit('document')
+    }
   }
 
   /** The state that a co-author who joins puts on the package in which all began. */
@@ -560,6 +578,10 @@ export class XlsxKernelSession {
   }
 
   private emit(reason: WorkbookChangeReason): void {
+    if (this.heldChanges !== undefined) {
+      this.heldChanges++
+      return
+    }
     if (reason === 'selection') {
       for (const listener of this.selectionListeners) listener(this.state.selection)
     }

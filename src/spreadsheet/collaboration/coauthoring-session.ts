@@ -1,0 +1,116 @@
+import {
+  CoauthoringClient,
+  type CoauthoredDocument,
+  type CoauthoringOptions,
+  type CollaborationAdapter,
+  type Rejection,
+  type ReplayTransaction,
+} from '@/core/collaboration'
+import { type SpreadsheetAction, type TransactionResult, type XlsxKernelSession } from '../session'
+import { actionScopes } from './action-scopes'
+
+export type WorkbookTransaction = ReplayTransaction<SpreadsheetAction>
+
+/** An edit that didn't get into a shared workbook. */
+export class WorkbookCoauthoringError extends Error {
+  override readonly name = 'WorkbookCoauthoringError'
+  readonly code: string
+
+  constructor(readonly rejection: Rejection) {
+    const { refusal = rejection.reason, message } = rejection
+    super(message ?? `The edit was refused: ${refusal}`)
+    this.code = refusal
+  }
+}
+
+export interface WorkbookCoauthoringOptions extends CoauthoringOptions<TransactionResult> {
+  /** Told of edits that were refused after they had been made. */
+  readonly onRefused?: (error: WorkbookCoauthoringError) => void
+}
+
+/** Numbers of new sheets are chosen far from those of files, so that two people don't choose the same. */
+const [FIRST_SHEET, LAST_SHEET] = [10_000, 65_000]
+
+function newSheetNumber(session: XlsxKernelSession): number {
+  const taken = new Set(session.getSnapshot().workbook.worksheets.map(({ id }) => id))
+  for (;;) {
+    const number = FIRST_SHEET + Math.floor(Math.random() * (LAST_SHEET - FIRST_SHEET))
+    if (!taken.has(`sheet-${number}`)) return number
+  }
+}
+
+/** Sheets can be named in several ways; others are told by which id. */
+function withSheetIds(action: SpreadsheetAction, session: XlsxKernelSession): SpreadsheetAction {
+  const given = action as Readonly<Record<string, unknown>>
+  const ids = ['sheet', 'sourceSheet', 'targetSheet'].flatMap((field) => {
+    const { [field]: reference } = given
+    const id = typeof reference === 'string' ? session.view.getWorksheet(reference)?.id : undefined
+    return id === undefined || id === reference ? [] : [[field, id]]
+  })
+  return ids.length > 0 ? ({ ...action, ...Object.fromEntries(ids) } as SpreadsheetAction) : action
+}
+
+const makesSheet = (action: SpreadsheetAction): action is SpreadsheetAction & { readonly sheetId?: number } =>
+  action.type === 'sheet.add' || action.type === 'sheet.duplicate'
+
+function sharedWorkbook(session: XlsxKernelSession): CoauthoredDocument<SpreadsheetAction, TransactionResult> {
+  return {
+    format: 'xlsx',
+    idSpaces: [],
+    prepare: (actions) =>
+      actions.map((given) => {
+        const action = withSheetIds(given, session)
+        return makesSheet(action) && action.sheetId === undefined
+          ? { ...action, sheetId: newSheetNumber(session) }
+          : action
+      }),
+    plan(transaction) {
+      const { id, actorId, actorName, timestamp, intents } = transaction
+      const scopes = actionScopes(intents)
+      const author = { actorId, ...(actorName !== undefined && { actorName }) }
+      return {
+        scopes,
+        details: scopes,
+        carryOut: () => session.applyCollaboration({ id, intents, timestamp, ...author }).result,
+        wasNoop: (result) => result.noop,
+      }
+    },
+    checkpoint: () => session.collaborationCheckpoint(),
+    restore: (checkpoint) => session.restoreCollaborationCheckpoint(checkpoint),
+    dropCheckpoint: (checkpoint) => session.dropCollaborationCheckpoint(checkpoint),
+    batch: (change) => session.batchChanges(change),
+  }
+}
+
+/** Cells are given back soon after the last change, so that others can insert rows there. */
+const LEASE_IDLE_MS = 3000
+
+/** An open workbook that several people work on. It has to be opened with `collaboration`. */
+export class WorkbookCoauthoringSession extends CoauthoringClient<SpreadsheetAction, TransactionResult> {
+  constructor(
+    session: XlsxKernelSession,
+    adapter: CollaborationAdapter<WorkbookTransaction>,
+    options: WorkbookCoauthoringOptions = {},
+  ) {
+    let detach = () => {}
+    super(sharedWorkbook(session), adapter, {
+      leaseIdleMs: LEASE_IDLE_MS,
+      ...options,
+      onEnded(reason) {
+        detach()
+        options.onEnded?.(reason)
+      },
+    })
+    detach = session.attachCollaboration({
+      apply: ({ actions }) => {
+        const { result, rejection, done } = this.edit(actions as readonly SpreadsheetAction[])
+        if (rejection) throw new WorkbookCoauthoringError(rejection)
+        void done.then((outcome) => {
+          if (outcome.status === 'rejected') options.onRefused?.(new WorkbookCoauthoringError(outcome))
+        })
+        return result!
+      },
+      dispose: () => void this.documentClosed(),
+    })
+  }
+}

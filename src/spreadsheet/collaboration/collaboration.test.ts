@@ -1,0 +1,92 @@
+import { expect, test } from 'vitest'
+import { TestService } from '../../core/collaboration/service.fixture'
+import { createDefaultWorkbookState, type SpreadsheetAction, XlsxKernelSession } from '../session'
+import { newKernel } from '../session/session.fixture'
+import { WorkbookCoauthoringSession, type WorkbookCoauthoringOptions } from './index'
+
+function dice(seed: number): (below: number) => number {
+  let state = seed
+  return (below) => {
+    state = (Math.imul(state, 1_103_515_245) + 12_345) >>> 0
+    return Math.floor((state / 2 ** 32) * below)
+  }
+}
+
+const base = createDefaultWorkbookState('Shared')
+
+function join(service: TestService, name: string, options: WorkbookCoauthoringOptions = {}) {
+  const session = XlsxKernelSession.fromWorkbook(newKernel(), base, { collaboration: true })
+  const client = new WorkbookCoauthoringSession(session, service.join(name, { baseRevision: 0 }), {
+    leaseIdleMs: 0,
+    ...options,
+  })
+  return { name, session, client }
+}
+
+const contentOf = ({ view }: XlsxKernelSession) => JSON.parse(JSON.stringify(view.state)) as unknown
+
+function randomAction(session: XlsxKernelSession, roll: (below: number) => number): SpreadsheetAction {
+  const sheets = session.getSnapshot().workbook.worksheets
+  const sheet = sheets[roll(sheets.length)]!.id
+  const address = () => `${'ABCD'[roll(4)]}${roll(8) + 1}`
+  const range = () => `A${roll(4) + 1}:C${roll(4) + 5}`
+  const index = roll(6)
+  const choices: readonly SpreadsheetAction[] = [
+    { type: 'cell.set', sheet, address: address(), cell: { value: roll(100) } },
+    { type: 'cell.set', sheet, address: address(), cell: { value: 'text' } },
+    { type: 'cell.set', sheet, address: address(), cell: { formula: `=${address()}*2+SUM(${range()})` } },
+    { type: 'cell.set', sheet, address: address(), cell: { formula: '=RAND()' } },
+    { type: 'range.format', sheet, range: range(), style: { font: { bold: true } } },
+    { type: 'range.clear', sheet, range: address(), applyTo: 'all' },
+    { type: 'row.insert', sheet, index, count: 1 },
+    { type: 'row.delete', sheet, index, count: 1 },
+    { type: 'column.insert', sheet, index: roll(3), count: 1 },
+    {
+      type: 'range.sort',
+      sheet,
+      range: 'A1:C6',
+      keys: [{ column: roll(3), direction: 'ascending' }],
+    },
+    { type: 'range.merge', sheet, range: `A${index + 1}:B${index + 1}` },
+    { type: 'sheet.add' },
+    { type: 'sheet.rename', sheet, name: `Name ${roll(50)}` },
+    { type: 'comment.add', sheet, address: address(), text: 'Why?' } as SpreadsheetAction,
+  ]
+  return choices[roll(choices.length)]!
+}
+
+test.each([1, 2, 3, 4, 5, 6])('three people end with the same workbook (%i)', async (seed) => {
+  const roll = dice(seed)
+  const service = new TestService({ format: 'xlsx', random: () => roll(2 ** 30) / 2 ** 30 })
+  const errors: unknown[] = []
+  const onError = (error: unknown) => errors.push(error)
+  const people = ['ann', 'bob', 'cid'].map((name) => join(service, name, { onError }))
+  const away = new Set<string>()
+  for (let step = 0; step < 120; step++) {
+    const { name, session, client } = people[roll(3)]!
+    if (roll(3) > 0) void client.edit([randomAction(session, roll)])
+    for (let moves = roll(6); moves > 0; moves--) {
+      service.step()
+      await Promise.resolve()
+    }
+    if (roll(20) === 0 && !away.has(name)) {
+      service.disconnect(name)
+      away.add(name)
+      if (roll(2)) service.expireLeases()
+    } else if (away.has(name) && roll(3) === 0) {
+      service.reconnect(name)
+      away.delete(name)
+    }
+    if (roll(4) === 0) await new Promise((resolve) => setTimeout(resolve))
+  }
+  for (const name of away) service.reconnect(name)
+  await service.settle()
+  const late = join(service, 'late')
+  await service.settle()
+  for (const { session, client } of people) {
+    expect([client.pending, client.revision]).toEqual([0, service.revision])
+    expect(contentOf(session)).toEqual(contentOf(late.session))
+  }
+  expect(service.revision).toBeGreaterThan(20)
+  expect(errors).toEqual([])
+})

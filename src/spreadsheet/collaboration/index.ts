@@ -1,0 +1,6 @@
+export {
+  WorkbookCoauthoringError,
+  type WorkbookCoauthoringOptions,
+  WorkbookCoauthoringSession,
+  type WorkbookTransaction,
+} from './coauthoring-session'
