@@ -6,7 +6,7 @@ import {
 } from '@/core/artifacts'
 import type { AiCommandInput, AiResourceOptions } from '@/core/ai'
 import { readSourceBytes } from '@/core/host'
-import { createPdfReadAiApi } from './ai/read-api'
+import { createPdfAiApi } from './ai/api'
 import { openPdfDocument, type OpenPdfOptions } from './document/open-document'
 
 export const PDF_FORMAT_MANIFEST: ArtifactFormatManifest = {
@@ -38,7 +38,7 @@ export function createPdfFormatPlugin(options: OpenPdfOptions = {}): ArtifactPlu
       const bytes = await withEditorTaskAbort(readSourceBytes(source as Blob), options.signal)
       const document = await openPdfDocument(bytes, options)
       const { aiResourceOptions } = (context ?? {}) as { readonly aiResourceOptions?: AiResourceOptions }
-      const ai = createPdfReadAiApi(document, { ...(aiResourceOptions && { resourceOptions: aiResourceOptions }) })
+      const ai = createPdfAiApi(document, { ...(aiResourceOptions && { resourceOptions: aiResourceOptions }) })
       return {
         format: 'pdf',
         artifactId: artifactId ?? document.documentId,

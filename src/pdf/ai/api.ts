@@ -11,6 +11,7 @@ import {
 } from '@/core/ai'
 import type { PdfViewerDocument } from '../document/open-document'
 import { loadPdfKernel, PdfKernelDocument } from '../kernel/kernel-document'
+import { createPdfEditingCommands, type PdfEditingHost } from './editing-commands'
 import { canCapture, capturePage, type CaptureRequest, highestDpi, lowestDpi } from './capture'
 import { pdfAiError, PdfCursors } from './paging'
 import { type PdfReadHooks, pdfReadCommands } from './read-commands'
@@ -20,17 +21,19 @@ import { RenderScheduler } from './render-scheduler'
 const readingStrategy =
   "Start with context.get for page count. outline.list reads bookmarks; if empty, use text.find or pages.text. page.get returns positioned text; continue paged reads with nextCursor. No PDF-to-DOCX conversion is built in: inspect text/graphics and page.capture, then author a separate DOCX using its write commands. Keep page/region coverage of tables, figures, callouts and unresolved marks. Read page.get include:['graphics'] separately for paint/path evidence; this does not classify printed revisions. textSource none can mean unavailable text; inspect the image. DOCX pdfConversion.get reads metadata only."
 
-export interface PdfReadAiOptions extends PdfReadHooks {
+export interface PdfAiOptions extends PdfReadHooks {
   readonly documentName?: string
   readonly resourceOptions?: AiResourceOptions
   readonly getActivePage?: () => number
+  /** Who takes over changes; without one the document is only read. */
+  readonly editing?: PdfEditingHost
 }
 
 interface PdfAiContext {
   readonly format: 'pdf'
   readonly editorKind: 'pdf'
-  readonly access: 'read'
-  readonly revision: 0
+  readonly access: 'read' | 'readWrite'
+  readonly revision: number
   readonly sessionId: string
   readonly documentId: string
   readonly pageCount: number
@@ -38,11 +41,14 @@ interface PdfAiContext {
   readonly documentName?: string
 }
 
-export type PdfReadAi = ReturnType<typeof createPdfReadAiApi>
+export type PdfAi = ReturnType<typeof createPdfAiApi>
 
-/** The commands by which connected applications read an open PDF. They never change it. */
-export function createPdfReadAiApi(pdf: PdfViewerDocument, options: PdfReadAiOptions = {}) {
-  const { documentName, resourceOptions } = options
+/** The commands by which connected applications read an open PDF, and change it where somebody takes changes over. */
+export function createPdfAiApi(pdf: PdfViewerDocument, options: PdfAiOptions = {}) {
+  const { documentName, resourceOptions, editing } = options
+  const isReadOnly = () => editing?.getState().readonly ?? true
+  const getRevision = () => editing?.getState().revision ?? 0
+  const edits = editing && createPdfEditingCommands<PdfAiContext>(pdf, editing)
   const sessionId = `pdf-${crypto.randomUUID()}`
   const cursors = new PdfCursors(sessionId)
   let kernel: Promise<PdfKernelDocument> | undefined
@@ -51,8 +57,8 @@ export function createPdfReadAiApi(pdf: PdfViewerDocument, options: PdfReadAiOpt
   const getContext = (): PdfAiContext => ({
     format: 'pdf',
     editorKind: 'pdf',
-    access: 'read',
-    revision: 0,
+    access: isReadOnly() ? 'read' : 'readWrite',
+    revision: getRevision(),
     sessionId,
     documentId: pdf.documentId,
     pageCount: pdf.pageCount,
@@ -89,7 +95,8 @@ export function createPdfReadAiApi(pdf: PdfViewerDocument, options: PdfReadAiOpt
         regionCapture: canCapture(),
         annotations: true,
         ocr: false,
-        write: false,
+        write: !isReadOnly(),
+        ...(editing && { forms: true, redaction: !isReadOnly(), pageExtraction: true }),
       },
       pages: page ? { defaultWidthPt: page.width, defaultHeightPt: page.height } : {},
     }
@@ -221,6 +228,8 @@ export function createPdfReadAiApi(pdf: PdfViewerDocument, options: PdfReadAiOpt
       required: { jobId },
       run: renderJob,
     }),
+    // The list of annotations that can be changed takes the place of the one that is only read.
+    ...(edits?.commands ?? []),
   ]
 
   const service = new AiCommandService<PdfAiContext>({
@@ -231,9 +240,10 @@ export function createPdfReadAiApi(pdf: PdfViewerDocument, options: PdfReadAiOpt
     commands,
     limits: { maxCommands: 20, maxRequestBytes: 2 ** 20 },
     error: pdfAiError,
-    isReadOnly: () => true,
-    getRevision: () => 0,
+    isReadOnly,
+    getRevision,
     getContext,
+    ...(edits && { write: edits.write }),
     ...(resourceOptions && { resourceOptions }),
   })
 
