@@ -30,6 +30,7 @@ export {
   type SharedMedia,
 } from './coauthoring-client'
 export { IdPool, IdSpaceExhaustedError } from './id-pool'
+export { CoauthoringRefusedError } from './refused-error'
 export { Interruption } from './interruption'
 export { type Arbitration, type Lease, LeaseTable } from './lease-table'
 export {

@@ -1,8 +1,8 @@
 import {
   CoauthoringClient,
   type CoauthoringOptions,
+  CoauthoringRefusedError,
   type CollaborationAdapter,
-  type Rejection,
 } from '@/core/collaboration'
 import type { EditorAction } from '../model'
 import type { PptxKernelSession, PptxSessionChange } from '../session'
@@ -10,15 +10,8 @@ import type { ChooseCommentAuthor } from './created-ids'
 import { type DeckTransaction, sharedDeck } from './shared-deck'
 
 /** An edit that didn't get into a shared presentation. */
-export class PptxCollaborationRefusedError extends Error {
+export class PptxCollaborationRefusedError extends CoauthoringRefusedError {
   override readonly name = 'PptxCollaborationRefusedError'
-  readonly code: string
-
-  constructor(readonly rejection: Rejection) {
-    const { refusal = rejection.reason, message } = rejection
-    super(message ?? `The edit was refused: ${refusal}`)
-    this.code = refusal
-  }
 }
 
 export interface DeckCoauthoringOptions extends CoauthoringOptions<PptxSessionChange> {

@@ -2,8 +2,8 @@ import {
   CoauthoringClient,
   type CoauthoredDocument,
   type CoauthoringOptions,
+  CoauthoringRefusedError,
   type CollaborationAdapter,
-  type Rejection,
   type ReplayTransaction,
 } from '@/core/collaboration'
 import { type SpreadsheetAction, type TransactionResult, type XlsxKernelSession } from '../session'
@@ -11,21 +11,9 @@ import { actionScopes } from './action-scopes'
 
 export type WorkbookTransaction = ReplayTransaction<SpreadsheetAction>
 
-/** An edit that didn't get into a shared workbook. */
-export class WorkbookCoauthoringError extends Error {
-  override readonly name = 'WorkbookCoauthoringError'
-  readonly code: string
-
-  constructor(readonly rejection: Rejection) {
-    const { refusal = rejection.reason, message } = rejection
-    super(message ?? `The edit was refused: ${refusal}`)
-    this.code = refusal
-  }
-}
-
 export interface WorkbookCoauthoringOptions extends CoauthoringOptions<TransactionResult> {
   /** Told of edits that were refused after they had been made. */
-  readonly onRefused?: (error: WorkbookCoauthoringError) => void
+  readonly onRefused?: (error: CoauthoringRefusedError) => void
 }
 
 /** Numbers of new sheets are chosen far from those of files, so that two people don't choose the same. */
@@ -104,9 +92,9 @@ export class WorkbookCoauthoringSession extends CoauthoringClient<SpreadsheetAct
     detach = session.attachCollaboration({
       apply: ({ actions }) => {
         const { result, rejection, done } = this.edit(actions as readonly SpreadsheetAction[])
-        if (rejection) throw new WorkbookCoauthoringError(rejection)
+        if (rejection) throw new CoauthoringRefusedError(rejection)
         void done.then((outcome) => {
-          if (outcome.status === 'rejected') options.onRefused?.(new WorkbookCoauthoringError(outcome))
+          if (outcome.status === 'rejected') options.onRefused?.(new CoauthoringRefusedError(outcome))
         })
         return result!
       },

@@ -1,5 +1,4 @@
 export {
-  WorkbookCoauthoringError,
   type WorkbookCoauthoringOptions,
   WorkbookCoauthoringSession,
   type WorkbookTransaction,

@@ -119,6 +119,14 @@ function pagePointAt(host: Element, { paragraph, offset }: TextPoint): readonly 
   return [node, end < 0 ? node.childNodes.length : Array.prototype.indexOf.call(node.childNodes, node.children[end])]
 }
 
+/** A stretch of the text as the page has it. */
+export function rangeInPage(host: Element, { from, to }: TextRange): Range {
+  const range = host.ownerDocument.createRange()
+  range.setStart(...pagePointAt(host, from))
+  range.setEnd(...pagePointAt(host, to))
+  return range
+}
+
 /** Selects a stretch of the text in the page. */
 export function selectInPage(host: Element, { from, to }: TextRange): void {
   const selection = host.ownerDocument.getSelection()

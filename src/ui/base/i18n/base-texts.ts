@@ -32,6 +32,22 @@ export const baseTexts = /* @__PURE__ */ defineTexts({
     'This file is not valid {encoding}: byte {offset} is no part of a character.',
     '此文件不是有效的 {encoding} 文本：第 {offset} 字节不属于任何字符。',
   ],
+  'failure.coauthoring.ended': [
+    'The shared session has ended. What hadn’t been shared yet was taken back.',
+    '共享会话已结束。尚未共享的更改已撤回。',
+  ],
+  'failure.coauthoring.held': [
+    '{name} is working on this part. Try again in a moment.',
+    '{name} 正在编辑此部分，请稍后再试。',
+  ],
+  'failure.coauthoring.refused': [
+    'The shared document didn’t accept this change, so it was taken back.',
+    '共享文档未接受此更改，因此已撤回。',
+  ],
+  'failure.coauthoring.taken': [
+    'Somebody else is working on this part. Try again in a moment.',
+    '其他人正在编辑此部分，请稍后再试。',
+  ],
   'failure.damaged': [
     'This file is damaged. Ask for another copy of it, or open an earlier version.',
     '此文件已损坏。请重新获取一份副本，或打开较早的版本。',

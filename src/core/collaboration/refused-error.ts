@@ -1,0 +1,22 @@
+import type { Rejection } from './coauthoring-client'
+
+/** An edit that didn't get into a shared document. `key` names what people are told, with `parameters` in it. */
+export class CoauthoringRefusedError extends Error {
+  override readonly name: string = 'CoauthoringRefusedError'
+  readonly code: string
+  readonly key: string | undefined
+  readonly parameters: Readonly<Record<string, string>>
+
+  constructor(readonly rejection: Rejection) {
+    const { reason, refusal = reason, message, holder } = rejection
+    super(message ?? `The edit was refused: ${refusal}`)
+    this.code = refusal
+    const name = holder?.displayName
+    this.parameters = name ? { name } : {}
+    const isTaken = reason === 'contested' || reason === 'lease-denied' || refusal === 'lease-conflict'
+    // What isn't possible on the document itself says so in its own words.
+    if (isTaken) this.key = name ? 'failure.coauthoring.held' : 'failure.coauthoring.taken'
+    else if (reason === 'ended') this.key = 'failure.coauthoring.ended'
+    else if (reason !== 'intent-not-applicable') this.key = 'failure.coauthoring.refused'
+  }
+}
