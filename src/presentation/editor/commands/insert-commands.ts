@@ -1,4 +1,4 @@
-import type { SmartArtItem } from '@/graphics/smartart'
+import { newSmartArtItems } from '@/graphics/smartart'
 import type { Box } from '@/graphics/shapes'
 import { toDataUrl } from '@/ooxml'
 import type { EditorAction, EditorActions } from '../../model'
@@ -22,7 +22,8 @@ export interface InsertCommands {
   media(file: File): Promise<void>
   table(rows: number, columns: number): void
   chart(type: string): void
-  smartArt(layout: string, items: readonly SmartArtItem[]): void
+  /** A diagram whose shapes all say `text`. */
+  smartArt(layout: string, text: string): void
 }
 
 interface Words {
@@ -87,6 +88,14 @@ export function useInsertCommands(
       box: { x, y, width, height },
       remove: { type: 'deleteSelection', slideId: slideId()!, elementIds: [id] } as const,
     }
+  }
+
+  /** As large as wished, if the slide has room for it. */
+  function middleOf(width: number, height: number) {
+    const size = deck.document.value!.slideSize
+    const scale = Math.min(1, (size.width * SHARE) / width, (size.height * SHARE) / height)
+    const box = { width: width * scale, height: height * scale }
+    return { x: (size.width - box.width) / 2, y: (size.height - box.height) / 2, ...box }
   }
 
   const commands: InsertCommands = {
@@ -196,25 +205,20 @@ export function useInsertCommands(
         values,
         ...(type === 'scatterChart' && { xValues: [0.7, 1.8, 2.6, 3.4] }),
       }))
-      const box = place?.box ?? { width: 640, height: 400 }
+      const box = place?.box ?? middleOf(640, 400)
       add([
         ...(place ? [place.remove] : []),
         { type: 'addChart', slideId: id, chartType: type, categories, series, ...box },
       ])
     },
-    smartArt(layout, items) {
+    smartArt(layout, text) {
       const id = slideId()
       if (id === undefined) return
       const place = placeFor(['obj', 'dgm'])
-      const box = place?.box ?? { width: 640, height: 400 }
-      const plain = items.map((item) => ({
-        id: item.id,
-        text: item.text ?? '',
-        ...(item.parentId && { parentId: item.parentId }),
-      }))
+      const box = place?.box ?? middleOf(640, 400)
       add([
         ...(place ? [place.remove] : []),
-        { type: 'addSmartArt', slideId: id, layout, items: plain, ...box } as EditorAction,
+        { type: 'addSmartArt', slideId: id, layout, items: newSmartArtItems(layout, text), ...box } as EditorAction,
       ])
     },
   }

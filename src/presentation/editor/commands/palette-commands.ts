@@ -23,7 +23,7 @@ type Row = readonly [
 
 /** What can be found by typing. The names are those of the ribbon. */
 export function buildPaletteCommands({ editor, undo, redo, save, print, find }: Ports): CommandRegistration[] {
-  const { deck, selection, slides, arrange, regions, panels, i18n } = editor
+  const { deck, selection, slides, arrange, insert, regions, panels, i18n } = editor
   const t = (key: string) => i18n.value.t(`pptx.${key}`)
   const isLoaded = () => deck.session.value !== undefined || t('palette.loading')
   const isWritable = () =>
@@ -50,7 +50,13 @@ export function buildPaletteCommands({ editor, undo, redo, save, print, find }: 
     ['view.comments', 'dock.comments', 'comments', () => (regions.dock.value = 'comments'), isLoaded],
     ['view.format', 'dock.format', 'pane-shape', () => (regions.dock.value = 'format'), isLoaded],
     ['view.objects', 'dock.objects', 'pane-selection', () => (regions.dock.value = 'objects'), isLoaded],
-    ['insert.smartArt', 'smartArt.insert', 'layout-hierarchy', () => (panels.open.value = 'smartArt'), isWritable],
+    [
+      'insert.smartArt',
+      'smartArt.insert',
+      'layout-hierarchy',
+      () => insert.smartArt('default', t('smartArt.newItem')),
+      isWritable,
+    ],
     ['arrange.all', 'palette.selectAll', 'pane-selection', selection.selectAll, isLoaded, 'Ctrl+A'],
   ]
   return rows.map(([id, label, icon, run, availability, shortcut]) => ({

@@ -4,7 +4,6 @@ import type { PanelId } from '../editor-panels'
 /** The dialogs, each loaded when it is first needed. */
 export const PANELS: Readonly<Record<PanelId, Component>> = {
   chart: defineAsyncComponent(() => import('./ChartDialog.vue')),
-  smartArt: defineAsyncComponent(() => import('./SmartArtDialog.vue')),
   smartArtText: defineAsyncComponent(() => import('./SmartArtTextDialog.vue')),
   equation: defineAsyncComponent(() => import('./EquationDialog.vue')),
   footer: defineAsyncComponent(() => import('./FooterDialog.vue')),

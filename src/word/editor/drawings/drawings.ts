@@ -1,4 +1,5 @@
 import { computed, type ComputedRef, ref, type Ref, shallowRef, type ShallowRef } from 'vue'
+import { type DrawingmlSmartArt, newSmartArtItems, type SmartArtOperation } from '@/graphics/smartart'
 import {
   type DocxCommand,
   type DrawingChartSpec,
@@ -9,6 +10,7 @@ import {
 } from '@/word/model'
 import type { WordTransaction } from '@/word/session'
 import type { DocxEditorController } from '../editor-context'
+import { smartArtCommand } from './smart-art-command'
 
 /** A shape whose text is typed, with its place on the screen. */
 export interface EditedShape {
@@ -37,16 +39,14 @@ export interface DocxDrawings {
   /** What the selected drawing shows when it is a chart. */
   readonly selectedChart: ComputedRef<ChartData | undefined>
   readonly editedShape: ShallowRef<EditedShape | undefined>
-  readonly smartArtDialogOpen: Ref<'insert' | 'layout' | 'text' | undefined>
+  readonly smartArtDialogOpen: Ref<boolean>
+  /** The selected diagram, as people edit it. */
+  readonly selectedSmartArt: ComputedRef<DrawingmlSmartArt | undefined>
   readonly chartDialogOpen: Ref<boolean>
   insertShape(shapeType: string): void
   insertChart(kind: string): void
-  insertSmartArt(layout: string, items: readonly unknown[]): void
-  changeSmartArtLayout(layout: string): void
-  formatSelectedSmartArt(appearance: {
-    readonly colorDefinitionId?: string
-    readonly quickStyleDefinitionId?: string
-  }): void
+  insertSmartArt(layout: string): void
+  changeSelectedSmartArt(operation: SmartArtOperation): void
   /** Opens the text of the selected shape, or of the one under the pointer. */
   editShapeText(event?: MouseEvent): void
   finishShapeText(text: string | undefined): void
@@ -89,7 +89,7 @@ export function useDocxDrawings(
 ): DocxDrawings {
   const { tr } = editor
   const editedShape = shallowRef<EditedShape>()
-  const smartArtDialogOpen = ref<'insert' | 'layout' | 'text'>()
+  const smartArtDialogOpen = ref(false)
   const chartDialogOpen = ref(false)
   const drawingOf = (id: string) => {
     const node = findInlineNode(editor.snapshot.value.document, id)?.node
@@ -164,6 +164,13 @@ export function useDocxDrawings(
   return {
     selectedDrawing,
     selectedChart,
+    selectedSmartArt: computed(() => {
+      const node = selectedDrawing.value
+      const object = node?.type === 'inlineDrawing' ? node.advancedObject : undefined
+      return object?.kind === 'smartArt' && object.data && object.layout && object.appearance
+        ? (object as unknown as DrawingmlSmartArt)
+        : undefined
+    }),
     editedShape,
     smartArtDialogOpen,
     chartDialogOpen,
@@ -206,16 +213,13 @@ export function useDocxDrawings(
         chart: specOf({ kind, title, categories, series: isRound ? [actual] : [actual, plan] }),
       })
     },
-    insertSmartArt(layout, items) {
+    insertSmartArt(layout) {
+      const items = newSmartArtItems(layout, tr('docx.smartArt.newNode'))
       insert({ name: tr('docx.insert.smartArt'), widthPx: 620, heightPx: 320, smartArt: { layout, items } })
     },
-    changeSmartArtLayout(layout) {
-      const node = selectedDrawing.value
-      if (node) run([{ type: 'drawing.smartArt.layout.change', drawingId: node.id, layout }])
-    },
-    formatSelectedSmartArt(appearance) {
-      const node = selectedDrawing.value
-      if (node) run([{ type: 'drawing.smartArt.format', drawingId: node.id, appearance }])
+    changeSelectedSmartArt(operation) {
+      const command = selectedDrawing.value && smartArtCommand(selectedDrawing.value.id, operation)
+      if (command) run([command])
     },
     editShapeText(event) {
       const id = event && event.target instanceof Element ? frameId(event.target) : selectedDrawing.value?.id
@@ -223,7 +227,7 @@ export function useDocxDrawings(
       if (!node || editor.readonlySurface.value) return
       if (node.type === 'inlineShape') editedShape.value = { nodeId: node.id, text: node.text ?? '' }
       else if (node.advancedObject?.kind === 'chart') chartDialogOpen.value = true
-      else if (node.advancedObject) smartArtDialogOpen.value = 'text'
+      else if (node.advancedObject) smartArtDialogOpen.value = true
       else {
         const element = elementUnder(node, event)
         if (element) editedShape.value = { nodeId: node.id, elementId: element.id, text: element.text ?? '' }

@@ -1,0 +1,52 @@
+import { computed, type ComputedRef } from 'vue'
+import {
+  type DrawingmlColorOptions,
+  type DrawingmlSmartArt,
+  drawingmlSmartArtOfficeAppearance,
+  type SmartArtOperation,
+} from '@/graphics/smartart'
+import type { EditorAction, PptxDiagramElement } from '../model'
+import type { PresentationEditor } from './editor-context'
+
+export interface SelectedSmartArt {
+  readonly element: ComputedRef<PptxDiagramElement | undefined>
+  readonly smartArt: ComputedRef<DrawingmlSmartArt | undefined>
+  readonly theme: ComputedRef<DrawingmlColorOptions>
+  change(operation: SmartArtOperation): void
+  /** Its shapes as shapes of the slide, in its place. */
+  convert(): void
+}
+
+/** The diagram that is selected, as people edit it. */
+export function useSelectedSmartArt({ deck, selection, run }: PresentationEditor): SelectedSmartArt {
+  const element = computed(() => selection.elements.value.find((one) => one.type === 'diagram'))
+  const target = () => ({ slideId: selection.slide.value!.id, elementId: element.value!.id })
+  const theme = computed((): DrawingmlColorOptions => {
+    const colors = Object.entries(deck.document.value?.theme?.colors ?? {})
+    return { schemeColors: Object.fromEntries(colors.map(([name, color]) => [name, color.replace('#', '')])) }
+  })
+  return {
+    element,
+    theme,
+    smartArt: computed(() => {
+      const { diagram: data, diagramLayout: layout = {}, appearance } = element.value ?? {}
+      if (!data) return undefined
+      const usual = () => drawingmlSmartArtOfficeAppearance(undefined, undefined, theme.value)
+      return { data, layout, appearance: appearance ?? usual() }
+    }),
+    change(operation) {
+      if (element.value) run([{ type: 'updateSmartArt', ...target(), operation }])
+    },
+    convert() {
+      const { value: diagram } = element
+      const shapes = diagram?.diagramDrawingElements
+      if (!diagram || !shapes?.length) return
+      const { slideId, elementId } = target()
+      const elements = shapes.map((shape) => ({ ...shape, x: shape.x + diagram.x, y: shape.y + diagram.y }))
+      run([
+        { type: 'pasteElements', slideId, elements, offsetX: 0, offsetY: 0 },
+        { type: 'deleteSelection', slideId, elementIds: [elementId] },
+      ] as EditorAction[])
+    },
+  }
+}
