@@ -3,6 +3,8 @@ import type { RecoveryStore, VersionAdapter } from '@/core/recovery'
 import type { FontResolver } from '@/text/fonts'
 import type { EditorLocaleProps, RibbonMode } from '@/ui/base'
 import type { PresentationHost } from '../player'
+import type { DeckSource } from './deck-binding'
+import type { TextMark } from './text/text-marks'
 
 /** How phones show a deck that is read: all slides below one another, or one at a time. */
 export type SlideViewMode = 'all' | 'single'
@@ -29,6 +31,15 @@ export interface PptxEditorProps extends EditorLocaleProps {
   leftPanel?: boolean
   notes?: boolean
   slideViewMode?: SlideViewMode
+  /** Pieces of text to mark. */
+  textMarks?: readonly TextMark[]
+  /** Another presentation to be shown beside this one, such as the original of a translation. */
+  comparisonSource?: DeckSource | null
+  comparisonFileName?: string
+  /** Keeps both at the same slide. */
+  compareSyncSlide?: boolean
+  /** Marks in the presentation beside. */
+  translationSourceMarks?: readonly TextMark[]
   /** Turns the phone's screen for a slide show, and back. */
   requestLandscape?: (on: boolean) => Promise<void>
   fontResolver?: FontResolver

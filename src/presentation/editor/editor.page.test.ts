@@ -1,13 +1,20 @@
 import { mount } from '@vue/test-utils'
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { DocumentVersion, VersionAdapter } from '@/core/recovery'
 import { Deck } from '@/kernels/pptx/kernel.fixture'
 import type { PptxElement } from '../model'
 import PptxEditor from './PptxEditor.vue'
 
+// What editors load when they need it takes long the first time, which is no test's fault.
+beforeAll(async () => {
+  await Promise.all([import('./panels/EquationDialog.vue'), import('./dock/VersionsPanel.vue'), open()])
+  cleanUp()
+}, 90_000)
+
 const cleanups: (() => void)[] = []
-afterEach(() => cleanups.splice(0).forEach((clean) => clean()))
+const cleanUp = () => cleanups.splice(0).forEach((clean) => clean())
+afterEach(cleanUp)
 
 async function open(props = {}) {
   const deck = Deck.create()
@@ -25,7 +32,7 @@ async function open(props = {}) {
     () => host.remove(),
   )
   const text = page.getByRole('application').getByText('Harbour').last()
-  await expect.element(text).toBeVisible()
+  await vi.waitFor(() => expect(wrapper.vm.ready()).toBe(true), 60_000)
   const first = (): PptxElement => wrapper.vm.getDocument()!.slides[0]!.elements[0]!
   const runs = () => {
     const element = first()
@@ -72,4 +79,19 @@ test('a host that keeps versions gets them, and gives them back as unsaved chang
   await button('Restore').click()
   await expect.poll(() => runs()[0]?.text).toBe('Harbour')
   expect(wrapper.vm.isDirty()).toBe(true)
+})
+
+test('a presentation beside another one follows to the same slide and object', async () => {
+  const other = Deck.create()
+  other.run({ type: 'createSlide', index: 1 })
+  const source = other.kernel.save()
+  const { wrapper } = await open({ source, comparisonSource: source, comparisonFileName: 'original.pptx' })
+  const beside = page.getByRole('region', { name: 'original.pptx' })
+  await expect.element(beside.getByRole('application', { name: 'Slide 1' })).toBeVisible()
+  wrapper.vm.setSlide(2)
+  await expect.element(beside.getByRole('application', { name: 'Slide 2' })).toBeVisible()
+  const [first] = wrapper.vm.getDocument()!.slides
+  wrapper.vm.reveal({ slideId: first!.id, elementIds: [first!.elements[0]!.id] })
+  await expect.element(beside.getByRole('application', { name: 'Slide 1' })).toBeVisible()
+  await expect.poll(() => beside.element().querySelectorAll('.qrn-kit-ui-selection-overlay').length).toBe(1)
 })

@@ -3,6 +3,7 @@ import type { EditorAction } from '../model'
 import { findText, type TextHit } from '../session'
 import type { DeckBinding } from './deck-binding'
 import type { DeckSelection } from './deck-selection'
+import type { TextMark } from './text/text-marks'
 
 export interface DeckMatch extends FindMatch, TextHit {
   readonly number: number
@@ -15,6 +16,7 @@ export function createDeckFindSource(
   deck: DeckBinding,
   selection: DeckSelection,
   placeText: (number: number) => string,
+  mark: (marks: readonly TextMark[]) => void,
 ): EditorFindSource<DeckMatch> {
   const search = (query: string): DeckMatch[] => {
     const { value: document } = deck.document
@@ -70,6 +72,15 @@ export function createDeckFindSource(
       if (row === undefined || column === undefined) selection.select([elementId], { single: true })
       else selection.selectCells(elementId, row, column)
     },
+    highlight: (matches, activeId) =>
+      mark(
+        matches.map(({ id, start, end, text, ...place }) => ({
+          ...place,
+          startOffset: start,
+          text: text.slice(start, end),
+          active: id === activeId,
+        })),
+      ),
     replaceOne: (match, replacement) => (deck.run(replacing(match, replacement)) ? 1 : 0),
     replaceAll(query, replacement) {
       // From the end, so that earlier places stay right.
