@@ -1,5 +1,6 @@
 import { createEditorAdapter, type FormatContribution } from '@/core/artifacts'
 import { createVsdxFormatProvider, VSDX_FORMAT_MANIFEST } from '../session'
+import { VSDX_ARTIFACT_CONVERTERS } from './converters'
 import type { VsdxEditorProps } from './editor-props'
 import VsdxEditor from './VsdxEditor.vue'
 
@@ -8,6 +9,7 @@ export const VSDX_ARTIFACT_PLUGIN = createVsdxFormatProvider()
 /** Diagrams in the workspace. */
 export const vsdxContribution: FormatContribution = {
   plugin: VSDX_ARTIFACT_PLUGIN,
+  converters: VSDX_ARTIFACT_CONVERTERS,
   createBinding({ source, fileName, fontResolver, ribbonMode, role, readonly, services }) {
     const props: VsdxEditorProps & Readonly<Record<string, unknown>> = {
       source: source ?? null,

@@ -1,5 +1,6 @@
 import {
   connectorLine,
+  isBareGroup,
   type Matrix,
   type Point,
   rotationAbout,
@@ -27,22 +28,28 @@ const isIn = ({ x, y }: Point, box: { x: number; y: number; width: number; heigh
 /** "inside" is the empty middle of something that is only an outline. */
 type Hit = 'paint' | 'inside' | undefined
 
+export interface VsdxHit {
+  readonly element: VsdxElement
+  /** False in the empty middle of an outline, where people may mean what lies around. */
+  readonly isPainted: boolean
+}
+
 /**
  * The topmost element at a point of the page. What is painted there wins over the empty middle of an outline, so that a
  * frame doesn't hide what lies in it. `reach` is how far beside a line people may press, in page units.
  */
-export function vsdxElementAt(elements: readonly VsdxElement[], point: Point, reach = 4): VsdxElement | undefined {
+export function vsdxElementAt(elements: readonly VsdxElement[], point: Point, reach = 4): VsdxHit | undefined {
   let inside: VsdxElement | undefined
   for (let i = elements.length - 1; i >= 0; i--) {
     const element = elements[i]!
     const bounds = vsdxPaintBounds(element)
     if (!bounds || !isIn(point, bounds, reach)) continue
     const hit = hitOf(element, point, reach)
-    if (hit === 'paint') return element
+    if (hit === 'paint') return { element, isPainted: true }
     // Of several frames, the smallest is meant.
     if (hit && (!inside || areaOf(element) < areaOf(inside))) inside = element
   }
-  return inside
+  return inside && { element: inside, isPainted: false }
 }
 
 const areaOf = ({ width, height }: VsdxElement) => Math.abs(width * height)
@@ -84,7 +91,7 @@ function shapeHit(shape: VsdxShape, point: Point, reach: number): Hit {
     if (paint.stroke && context.isPointInStroke(path, point.x, point.y)) return 'paint'
     isInside ||= isWithin
   }
-  return isInside || (shape.children?.length && isIn(point, shape)) ? 'inside' : undefined
+  return isInside && !isBareGroup(shape) ? 'inside' : undefined
 }
 
 /**

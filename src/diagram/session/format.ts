@@ -11,8 +11,8 @@ import { createVsdx, exportVsdxSession, openVsdxEditing } from './opening'
 export const VSDX_FORMAT_MANIFEST: ArtifactFormatManifest = {
   id: 'vsdx',
   label: 'Visio drawing',
-  extensions: ['vsdx'],
-  mimeTypes: [VSDX_MIME_TYPE],
+  extensions: ['vsdx', 'vsdm'],
+  mimeTypes: [VSDX_MIME_TYPE, 'application/vnd.ms-visio.drawing.macroenabled.12'],
   capabilities: {
     edit: true,
     'undo-redo': true,

@@ -1,6 +1,6 @@
 import { rotatePoint } from '@/graphics/shapes'
 import type { Point, VsdxElement, VsdxElementChanges } from '../../model'
-import { vsdxOutlinePoint } from '../../render'
+import { vsdxElementAt, vsdxOutlinePoint } from '../../render'
 import { nearestSide, SIDE_MIDDLES } from '../commands/glue'
 
 /** Where an end of a connector comes to lie, and what it holds on to there. */
@@ -13,8 +13,8 @@ export interface ConnectorEnd extends Point {
 }
 
 /** Reach in pixels of the screen. */
-const POINT_REACH = 14
-const OUTLINE_REACH = 12
+const POINT_REACH = 11
+const OUTLINE_REACH = 7
 
 export const gluePointsOf = (element: VsdxElement): readonly Point[] =>
   element.kind === 'shape' && element.connectionPoints?.length ? element.connectionPoints : SIDE_MIDDLES
@@ -25,7 +25,10 @@ export function placeOn({ x, y, width, height, rotation = 0 }: VsdxElement, posi
   return rotation ? rotatePoint(point, { x: x + width / 2, y: y + height / 2 }, rotation) : point
 }
 
-/** The nearest connection point, else the nearest outline; a free end where there is neither. */
+/**
+ * The nearest connection point, else the nearest outline. Inside a shape the end holds on to the shape as a whole, on the
+ * side that faces the other end; elsewhere it is free.
+ */
 export function endNear(elements: readonly VsdxElement[], point: Point, zoom: number): ConnectorEnd {
   const reach = POINT_REACH / zoom
   const near = elements.filter(({ x, y, width, height, kind, hidden }) => {
@@ -49,7 +52,10 @@ export function endNear(elements: readonly VsdxElement[], point: Point, zoom: nu
     const position = vsdxOutlinePoint(element, point, OUTLINE_REACH / zoom)
     if (position) return { ...placeOn(element, position), element, position }
   }
-  return point
+  const hit = vsdxElementAt(near, point, 0)
+  if (!hit?.isPainted) return point
+  const { element } = hit
+  return { x: element.x + element.width / 2, y: element.y + element.height / 2, element }
 }
 
 /** The fields that hold an end; those of a free end are removed. */

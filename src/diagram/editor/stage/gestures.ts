@@ -40,6 +40,8 @@ export interface StageGestures {
   readonly guides: Readonly<Ref<SnapGuides>>
   readonly marquee: Readonly<Ref<Box | undefined>>
   readonly highlight: Readonly<Ref<Point | undefined>>
+  /** What the end of a connector would hold on to. */
+  readonly target: Readonly<ShallowRef<VsdxElement | undefined>>
   readonly isUnderWay: Readonly<Ref<boolean>>
   press(event: PointerEvent): void
   /** Draws a connector that begins at a connection point. */
@@ -84,6 +86,7 @@ export function useStageGestures(
   const guides = ref<SnapGuides>({})
   const marquee = ref<Box>()
   const highlight = ref<Point>()
+  const target = shallowRef<VsdxElement>()
   const isUnderWay = ref(false)
   const sketch = useSketch(() => editor.session.value)
   let stop = () => {}
@@ -94,6 +97,7 @@ export function useStageGestures(
     guides.value = {}
     marquee.value = undefined
     highlight.value = undefined
+    target.value = undefined
     isUnderWay.value = false
   }
 
@@ -101,7 +105,7 @@ export function useStageGestures(
   function begin(event: PointerEvent, gesture: Gesture): Point {
     stop()
     const start = stage.toPage(event)
-    const target = stage.scroller.value!
+    const surface = stage.scroller.value!
     const { pointerId, pointerType } = event
     const slack = pointerType === 'touch' ? TOUCH_SLACK : SLACK
     const ended = new AbortController()
@@ -118,7 +122,7 @@ export function useStageGestures(
       cancelAnimationFrame(frame)
       clear()
     }
-    target.setPointerCapture(pointerId)
+    surface.setPointerCapture(pointerId)
     const onMove = (moved: PointerEvent) => {
       if (moved.pointerId !== pointerId) return
       isUnderWay.value ||= Math.hypot(moved.clientX - event.clientX, moved.clientY - event.clientY) > slack
@@ -137,9 +141,9 @@ export function useStageGestures(
       } else if (isKept) gesture.click?.(last)
       clear()
     }
-    target.addEventListener('pointermove', onMove, { signal })
-    target.addEventListener('pointerup', (last) => finish(last, true), { signal })
-    target.addEventListener('pointercancel', (last) => finish(last, false), { signal })
+    surface.addEventListener('pointermove', onMove, { signal })
+    surface.addEventListener('pointerup', (last) => finish(last, true), { signal })
+    surface.addEventListener('pointercancel', (last) => finish(last, false), { signal })
     return start
   }
 
@@ -302,9 +306,10 @@ export function useStageGestures(
 
   function findEnd(fixed: Point, point: Point, { altKey, shiftKey }: PointerEvent): ConnectorEnd {
     const free = shiftKey ? straightened(fixed, point) : point
-    if (altKey || !view.snapAndGlue.value) return free
-    const found = endNear(shownElements(), point, stage.zoom.value)
-    highlight.value = found.element && { x: found.x, y: found.y }
+    const isGluing = !altKey && view.snapAndGlue.value
+    const found: ConnectorEnd = isGluing ? endNear(shownElements(), point, stage.zoom.value) : free
+    highlight.value = found.position && { x: found.x, y: found.y }
+    target.value = found.element
     return found.element ? found : free
   }
 
@@ -442,7 +447,7 @@ export function useStageGestures(
     }
   }
 
-  function selectWithin(event: PointerEvent) {
+  function selectWithin(event: PointerEvent, clicked?: VsdxElement) {
     const isAdding = event.shiftKey || event.ctrlKey || event.metaKey
     const before = isAdding ? selection.elementIds.value : []
     const start = begin(event, {
@@ -452,11 +457,15 @@ export function useStageGestures(
         const hits = area ? shownElements().filter((element) => isInside(boxOf(element), area)) : []
         selection.select([...before, ...hits.map(({ id }) => id)])
       },
-      click: () => isAdding || selection.clear(),
+      click() {
+        if (clicked && isAdding) selection.toggle(clicked.id)
+        else if (clicked) selection.select([clicked.id])
+        else if (!isAdding) selection.clear()
+      },
     })
   }
 
-  function elementAt(place: { readonly clientX: number; readonly clientY: number; readonly pointerType?: string }) {
+  function hitAt(place: { readonly clientX: number; readonly clientY: number; readonly pointerType?: string }) {
     const { value: shown } = page
     const reach = (place.pointerType === 'touch' ? TOUCH_REACH : LINE_REACH) / stage.zoom.value
     return shown && vsdxElementAt(shown.elements, stage.toPage(place), reach)
@@ -492,26 +501,29 @@ export function useStageGestures(
     guides,
     marquee,
     highlight,
+    target,
     isUnderWay,
-    elementAt,
+    elementAt: (place) => hitAt(place)?.element,
     connectFrom: drawConnector,
     press(event) {
-      const target = event.target as Element
-      const attribute = (name: string) => target.closest(`[${name}]`)?.getAttribute(name)
+      const pressed = event.target as Element
+      const attribute = (name: string) => pressed.closest(`[${name}]`)?.getAttribute(name)
       if (event.button !== 0 || !page.value) return
       const handle = attribute('data-editor-resize-handle')
       const end = attribute('data-editor-connector-handle')
       if (handle) return resize(event, handle as HandleDirection)
-      if (target.closest('[data-editor-rotate-handle]')) return rotate(event)
+      if (pressed.closest('[data-editor-rotate-handle]')) return rotate(event)
       const [connector] = selection.elements.value
       if (end && connector?.kind === 'connector' && !isReadOnly.value) {
         return reconnect(event, connector, end === 'start' ? 'from' : 'to')
       }
       if (tool.value === 'text') return drawText(event)
       if (tool.value !== 'pointer') return drawConnector(event)
-      const element = elementAt(event)
-      if (element) pressElement(event, element)
-      else selectWithin(event)
+      const hit = hitAt(event)
+      // In the middle of a frame people choose what is in it, or the frame by a click.
+      const isFrame = hit && !hit.isPainted && !selection.elementIds.value.includes(hit.element.id)
+      if (hit && !isFrame) pressElement(event, hit.element)
+      else selectWithin(event, hit?.element)
     },
     cancel: () => stop(),
   }
