@@ -50,7 +50,7 @@ const captioned = pictured({ picture: [0, 0, 1, 0.7], text: [0, 0.7, 1, 1] })
 const overlaid = pictured({ picture: [0, 0, 1, 1], text: [0, 0.7, 1, 1], textStyle: 'trBgShp' })
 const pictureLeft = pictured({ picture: [0, 0.1, 0.3, 0.9], text: [0.2, 0, 1, 1], textStyle: 'node1' })
 const roundPictureLeft = pictured({ picture: [0, 0, 0.3, 1], text: [0.15, 0, 1, 1], picturePreset: 'ellipse' })
-const dotAbove = marked({ sign: [0.42, 0.42, 0.58, 0.58], text: [0.02, 0.62, 0.98, 1] })
+const dotAbove = marked({ sign: [0.38, 0.38, 0.62, 0.6], text: [0.02, 0.62, 0.98, 1] })
 const dotBefore = marked({ sign: [0, 0.35, 0.06, 0.65], text: [0.1, 0, 1, 1], textAlign: 'left' })
 const card = headed({ share: 0.28, detailStyle: 'bgAccFollowNode1' })
 const member = pictured({
@@ -83,6 +83,36 @@ const hexagons: Composition = (item, box) => {
   const empty = { ...part(0.06, 0.34), preset: 'hexagon', role: 'decoration', styleLabel: 'bgShp' } as const
   const main = placed(item, part(0.35, 0.63), { preset: 'hexagon' })
   return [{ ...main, shapes: [empty, ...main.shapes] }, ...detailTexts(item, part(0.66, 1))]
+}
+
+/** A text below an angle that leads up to the next step. */
+const step: Composition = (item, box) => {
+  const [main, ...details] = single({ styleLabel: 'revTx', textAnchor: 'top', textAlign: 'left' })(
+    item,
+    partOf(box, 0.12, 0.36, 1, 1),
+  )
+  const angle = {
+    ...partOf(box, 0, 0.2, 1, 1),
+    preset: 'rect',
+    role: 'decoration',
+    styleLabel: 'alignNode1',
+    outline: [
+      [0, 0],
+      [1, 0],
+      [1, 0.14],
+      [0.09, 0.14],
+      [0.09, 1],
+      [0, 1],
+    ],
+  } as const
+  const tip = {
+    ...partOf(box, 0.84, 0, 1, 0.15),
+    preset: 'triangle',
+    role: 'decoration',
+    styleLabel: 'alignNode1',
+  } as const
+  const isLast = item.index === item.count - 1
+  return [{ ...main!, shapes: [angle, ...(isLast ? [] : [tip]), ...main!.shapes] }, ...details]
 }
 
 const twoSides = places([0, 0.1, 0.46, 0.8], [0.54, 0.1, 0.46, 0.8])
@@ -180,7 +210,7 @@ const PLACEMENTS: Readonly<Record<string, Placement>> = {
   hierarchy4: levelBlocks,
 
   process1: flow(row({ ratio: 5 / 3, gap: 0.4 }), rounded),
-  StepUpProcess: flow(stairs('up'), ruled(single({ styleLabel: 'revTx', textAnchor: 'top' }))),
+  StepUpProcess: flow(stairs('up', { overlap: 0.04 }), step),
   StepDownProcess: flow(stairs('down'), rounded),
   NumberedLinearArrowProcess: flow(row({ gap: 0.1 }), marked({ sign: [0.3, 0.1, 0.7, 0.5], text: [0, 0.52, 1, 0.9] })),
   process3: flow(row({ gap: 0.35 }), headed({ preset: 'roundRect', share: 0.4, detailPreset: 'roundRect' })),

@@ -1,0 +1,34 @@
+import { mount } from '@vue/test-utils'
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { shallowRef } from 'vue'
+import { applyDrawingmlSmartArtOperation, createDrawingmlSmartArt, drawingmlSmartArtOutline } from '..'
+import UiSmartArtEditorDialog from './UiSmartArtEditorDialog.vue'
+
+test('a diagram is written as an outline, by keyboard alone', async () => {
+  const items = ['Plan', 'Build', 'Ship'].map((text, index) => ({ id: `${index}`, text }))
+  const smartArt = shallowRef(createDrawingmlSmartArt('test', { layout: 'default', items }))
+  const dialog = mount(UiSmartArtEditorDialog, {
+    attachTo: document.body,
+    props: {
+      smartArt: smartArt.value,
+      onOperation: (operation) => {
+        smartArt.value = applyDrawingmlSmartArtOperation('test', smartArt.value, operation)
+        void dialog.setProps({ smartArt: smartArt.value })
+      },
+    },
+  })
+  const outline = () => drawingmlSmartArtOutline(smartArt.value.data).map(({ text, level }) => `${level} ${text}`)
+
+  await page.getByRole('textbox', { name: 'Text of shape 2' }).fill('Make')
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(outline).toEqual(['0 Plan', '0 Make', '0 ', '0 Ship'])
+  await expect.element(page.getByRole('textbox', { name: 'Text of shape 3' })).toHaveFocus()
+  await userEvent.keyboard('Test{Tab}')
+  await expect.poll(outline).toEqual(['0 Plan', '0 Make', '1 Test', '0 Ship'])
+  await userEvent.keyboard('{Shift>}{Tab}{/Shift}')
+  await expect.poll(outline).toContain('0 Test')
+  await userEvent.keyboard('{Alt>}{ArrowUp}{/Alt}')
+  await expect.poll(outline).toEqual(['0 Plan', '0 Test', '0 Make', '0 Ship'])
+  dialog.unmount()
+})
