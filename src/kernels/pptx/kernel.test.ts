@@ -104,6 +104,17 @@ test.each<[name: string, made: EditorAction, change: Change, expected: object]>(
     { rows: [{ cells: [{ themeRefs: { fill: 'theme:accent1+tint40' } }, {}] }, {}, {}] },
   ],
   [
+    'some letters of a cell',
+    { ...table, values: [['one two', 'b']] },
+    {
+      type: 'updateTableCellStyle',
+      range: { startRow: 0, endRow: 0, startColumn: 0, endColumn: 0 },
+      ranges: [{ paragraphIndex: 0, startOffset: 4, endOffset: 7 }],
+      textStyle: { italic: true },
+    },
+    { rows: [{ cells: [{ text: [{ runs: [{ text: 'one ' }, { text: 'two', italic: true }] }] }, {}] }] },
+  ],
+  [
     'other data of a chart',
     chart,
     { type: 'replaceChartData', categories: ['p', 'q', 'r'], series: [{ name: 'N', values: [1, null, 3] }] },

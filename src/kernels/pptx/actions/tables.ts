@@ -20,7 +20,7 @@ import {
   wholeRange,
 } from '../edit/table-grid'
 import { relookedCell, tableLooks } from '../edit/table-look'
-import { joinedRuns, rewriteText, styleAt } from '../edit/text'
+import { changeRuns, joinedRuns, rewriteText, styleAt } from '../edit/text'
 import { withFields } from '../edit/themed'
 import { DEFAULT_TABLE_STYLE } from '../read/table-style'
 import { type ActionTable, styleFields } from './action'
@@ -42,6 +42,20 @@ function checkSize(rows: number, columns: number): void {
   if (rows > MOST_LINES || columns > MOST_LINES || rows * columns > MOST_CELLS) {
     throw new KernelFailure('LimitExceeded', `A table of ${rows} × ${columns} cells exceeds the largest size.`)
   }
+}
+
+/** Stretches of text belong to the first cell of a range. */
+function checkTextRanges(
+  table: PptxTableElement,
+  { startRow, startColumn }: CellRange,
+  ranges: readonly { readonly paragraphIndex: number; readonly startOffset: number; readonly endOffset: number }[],
+): void {
+  const text = table.rows[startRow]!.cells[startColumn]!.text
+  const isInside = ranges.every(({ paragraphIndex, startOffset, endOffset }) => {
+    const paragraph = text[paragraphIndex]
+    return paragraph && startOffset <= endOffset && endOffset <= paragraphText(paragraph).length
+  })
+  if (!isInside) throw new KernelFailure('RangeError', `The text ranges lie outside of a cell of "${table.id}".`)
 }
 
 type Origin = (row: number, column: number) => readonly [row: number, column: number] | undefined
@@ -434,9 +448,10 @@ export const tableActions: ActionTable = {
   },
 
   updateTableCellStyle(edit, action) {
-    const { slideId, elementId, textStyle, paragraphStyle, fill, verticalAlign, padding } = action
+    const { slideId, elementId, textStyle, paragraphStyle, fill, verticalAlign, padding, ranges } = action
     const table = tableOf(edit, slideId, elementId)
     const range = checkedRange(table, action.range)
+    if (ranges) checkTextRanges(table, range, ranges)
     const { deck } = edit
     changeCells(edit, slideId, table, (cells) => {
       for (let row = range.startRow; row <= range.endRow; row++) {
@@ -454,13 +469,23 @@ export const tableActions: ActionTable = {
             },
             deck.theme,
           )
-          if (textStyle ?? paragraphStyle) {
-            const text = next.text.map((paragraph): PptxParagraph => {
+          const isFirst = row === range.startRow && column === range.startColumn
+          if ((textStyle ?? paragraphStyle) && (isFirst || !ranges)) {
+            const text = next.text.map((paragraph, paragraphIndex): PptxParagraph => {
+              const stretches = ranges?.filter((one) => one.paragraphIndex === paragraphIndex)
+              if (stretches?.length === 0) return paragraph
               const formatted = paragraphStyle
                 ? withParagraphStyle(paragraph, paragraphStyle as Record<string, unknown>, deck)
                 : paragraph
               if (!textStyle) return formatted
               const fields = textStyle as Record<string, unknown>
+              if (stretches && formatted.runs.length > 0) {
+                return stretches.reduce(
+                  (styled, { startOffset, endOffset }) =>
+                    changeRuns(styled, startOffset, endOffset, (run) => styledRun(run, fields, deck)),
+                  formatted,
+                )
+              }
               return {
                 ...formatted,
                 runs: joinedRuns(formatted.runs.map((run) => styledRun(run, fields, deck))),

@@ -83,6 +83,23 @@ export function paragraphsAt(
   return undefined
 }
 
+interface Stretch {
+  readonly paragraphIndex: number
+  readonly startOffset: number
+  readonly endOffset: number
+}
+
+function styleAction(
+  { slideId, elementId, cell }: TextPlace,
+  ranges: readonly Stretch[],
+  fields: object,
+): EditorAction {
+  if (!cell) return { type: 'updateTextRangeStyle', slideId, elementId, ranges, ...fields } as EditorAction
+  const { row, column } = cell
+  const range = { startRow: row, endRow: row, startColumn: column, endColumn: column }
+  return { type: 'updateTableCellStyle', slideId, elementId, range, ranges, textStyle: fields } as EditorAction
+}
+
 export function fittingActions(slideId: string, { id, autoFit }: PptxTextElement): EditorAction[] {
   const target = { slideId, elementIds: [id] }
   if (autoFit?.type === 'shape') return [{ type: 'autoFitBoxToText', ...target }]
@@ -140,23 +157,14 @@ export function useTextEditing(deck: DeckBinding, selection: DeckSelection, onTy
     const { slideId, elementId, cell } = at
     if (cell) {
       actions.push({ type: 'updateTableCell', slideId, elementId, rowIndex: cell.row, columnIndex: cell.column, text })
-    } else {
-      actions.push({ type: 'rewriteSlideText', slideId, elementId, text })
-      const typed = Object.keys(nextStyle.value).length ? changedStretch(old, texts) : undefined
-      if (typed && !isCollapsed(typed)) {
-        const { paragraph: paragraphIndex, offset: startOffset } = typed.from
-        const stretch = { paragraphIndex, startOffset, endOffset: typed.to.offset }
-        actions.push({
-          type: 'updateTextRangeStyle',
-          slideId,
-          elementId,
-          ranges: [stretch],
-          ...nextStyle.value,
-        } as EditorAction)
-      }
-      actions.push(...pasted)
-      if (target.type === 'text') actions.push(...fittingActions(slideId, target))
+    } else actions.push({ type: 'rewriteSlideText', slideId, elementId, text })
+    const typed = Object.keys(nextStyle.value).length ? changedStretch(old, texts) : undefined
+    if (typed && !isCollapsed(typed)) {
+      const { paragraph: paragraphIndex, offset: startOffset } = typed.from
+      actions.push(styleAction(at, [{ paragraphIndex, startOffset, endOffset: typed.to.offset }], nextStyle.value))
     }
+    actions.push(...pasted)
+    if (target.type === 'text') actions.push(...fittingActions(slideId, target))
     nextStyle.value = {}
     wanted = caret
     isWriting = true
@@ -179,9 +187,8 @@ export function useTextEditing(deck: DeckBinding, selection: DeckSelection, onTy
     if (!host) return
     const marked = typeof given === 'string' ? { text: given, marks: [] } : given
     const { paragraphs: texts, end } = replaceStretch(readParagraphs(host), stretch, marked.text)
-    const { slideId, elementId } = place.value!
     const styles = markedRanges(marked, stretch.from).flatMap(({ ranges, fields }) =>
-      ranges.length ? [{ type: 'updateTextRangeStyle', slideId, elementId, ranges, ...fields } as EditorAction] : [],
+      ranges.length ? [styleAction(place.value!, ranges, fields)] : [],
     )
     const caret = { from: end, to: end }
     clearTimeout(pause)

@@ -85,11 +85,12 @@ export function useTextFormats(deck: DeckBinding, selection: DeckSelection, edit
     return { ...(found ?? fallback), ...editing.nextStyle.value }
   })
 
+  const texts = () => paragraphs.value.map(({ runs }) => runs.map(({ text }) => text).join(''))
   const target = () => ({ slideId: selection.slide.value!.id, elementIds: targets.value.map(({ id }) => id) })
   const fitting = () =>
     targets.value.flatMap((one) => (one.type === 'text' ? fittingActions(selection.slide.value!.id, one) : []))
 
-  /** Cells take one style each: they have no ranges of letters. */
+  /** In cells: of what is selected in the text, else of whole cells. */
   function cellAction(fields: {
     readonly textStyle?: Fields
     readonly paragraphStyle?: Fields
@@ -101,11 +102,14 @@ export function useTextFormats(deck: DeckBinding, selection: DeckSelection, edit
       ? { startRow: cell.row, endRow: cell.row, startColumn: cell.column, endColumn: cell.column }
       : selection.cells.value
     const { slideId } = target()
+    const { value: letters } = editing.range
+    const ranges = cell && letters && rangesByParagraph(texts(), letters)
     return {
       type: 'updateTableCellStyle',
       slideId,
       elementId: table.id,
       ...(chosen && { range: chosen }),
+      ...(ranges && { ranges }),
       ...fields,
     } as EditorAction
   }
@@ -124,20 +128,18 @@ export function useTextFormats(deck: DeckBinding, selection: DeckSelection, edit
     style(fields) {
       if (!formats.isPossible.value) return
       editing.flush()
-      const inCells = cellAction({ textStyle: fields })
-      if (inCells) return runAndReturn([inCells])
       const { value: place } = editing.place
       const { value: chosen } = editing.range
+      if (place && chosen && isCollapsed(chosen) && texts()[chosen.from.paragraph] !== '') {
+        editing.styleNext(fields)
+        editing.focus()
+        return
+      }
+      const inCells = cellAction({ textStyle: fields })
+      if (inCells) return runAndReturn([inCells])
       if (place && chosen) {
         const { slideId, elementId } = place
-        const texts = paragraphs.value.map(({ runs }) => runs.map(({ text }) => text).join(''))
-        const isEmptyLine = texts[chosen.from.paragraph] === ''
-        if (isCollapsed(chosen) && !isEmptyLine) {
-          editing.styleNext(fields)
-          editing.focus()
-          return
-        }
-        const ranges = rangesByParagraph(texts, chosen)
+        const ranges = rangesByParagraph(texts(), chosen)
         return runAndReturn([
           { type: 'updateTextRangeStyle', slideId, elementId, ranges, ...fields } as EditorAction,
           ...fitting(),

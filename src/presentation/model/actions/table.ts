@@ -242,6 +242,7 @@ export const EDITOR_ACTIONS = {
   ),
   updateTableCellStyle: action(table, {
     range: cellRange,
+    ranges: list(record({ paragraphIndex: index, startOffset: index, endOffset: index }, {}), { minItems: 1 }),
     textStyle: runStyle,
     paragraphStyle,
     fill: clearable(color),
