@@ -18,8 +18,12 @@ export async function refreshPreview(workspace: Workspace, tab: DocumentTab): Pr
   if (tab.previewRevision !== undefined && tab.previewRevision === revisionOf(tab.editor)) return
   tab.previewPending = true
   try {
-    await tab.editor.ready()
-    if (!isOpen(workspace, tab)) return
+    // A document that can't be opened says so in its editor.
+    const isReady = await tab.editor.ready().then(
+      () => true,
+      () => false,
+    )
+    if (!isReady || !isOpen(workspace, tab)) return
     noteLoaded(tab)
     await keepOpened(workspace, tab)
     await takePicture(workspace, tab)
