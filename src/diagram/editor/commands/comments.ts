@@ -129,8 +129,9 @@ export const drawingComments = perEditor((editor): DrawingComments => {
     open(id) {
       activeId.value = id
       const elementId = ownerOf(id)?.elementId
-      const isSelected = elementId !== undefined && editor.selection.elementIds.value.includes(elementId)
-      if (elementId !== undefined && !isSelected) editor.selection.select([elementId])
+      // The list would only show what is said about the selected element.
+      if (elementId === undefined) editor.selection.clear()
+      else if (editor.selection.elements.value[0]?.id !== elementId) editor.selection.select([elementId])
     },
     openOf(elementId) {
       const own = all.value.filter((one) => one.elementId === elementId).map(({ comment }) => comment)

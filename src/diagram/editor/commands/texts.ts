@@ -73,7 +73,7 @@ export const drawingTexts = /* @__PURE__ */ defineTexts({
   'drawing.data.type.date': ['Date', '日期'],
   'drawing.data.type.number': ['Number', '数字'],
   'drawing.data.type.string': ['Text', '文本'],
-  'drawing.data.updated': ['Data of {count} shapes updated.', '已更新 {count} 个形状的数据。'],
+  'drawing.data.updated': ['Shapes updated: {count}.', '已更新 {count} 个形状的数据。'],
   'drawing.dock.backgrounds': ['Backgrounds', '背景'],
   'drawing.dock.comments': ['Comments', '批注'],
   'drawing.dock.format': ['Format', '格式'],
@@ -134,7 +134,7 @@ export const drawingTexts = /* @__PURE__ */ defineTexts({
   'drawing.insert.picture': ['Picture', '图片'],
   'drawing.issue.dangling-flow-step': ['This step is connected to nothing', '此步骤未与任何形状相连'],
   'drawing.issue.ignore': ['Ignore', '忽略'],
-  'drawing.issue.ignoreAll': ['Ignore all of this kind', '忽略所有同类问题'],
+  'drawing.issue.ignoreAll': ['Ignore all', '全部忽略'],
   'drawing.issue.invalid-start-end-topology': [
     'A start or end has connectors in both directions',
     '开始/结束形状同时有进入和离开的连接线',
