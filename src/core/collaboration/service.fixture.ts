@@ -49,6 +49,7 @@ export class TestService {
   readonly assets = new Map<string, Blob>()
   private readonly links = new Map<string, Link>()
   private readonly presence = new Map<string, ParticipantPresence>()
+  private readonly places = new Map<string, Partial<ParticipantPresence>>()
   private leases: HeldLease[] = []
   private count = 0
   private nextId = 5000
@@ -127,7 +128,7 @@ export class TestService {
 
   /** Where somebody works, as the host has learned it. */
   present(participantId: string, facts: Partial<ParticipantPresence>): void {
-    this.presence.set(participantId, { ...this.presence.get(participantId)!, ...facts })
+    this.places.set(participantId, facts)
     this.tellPresence()
   }
 
@@ -238,6 +239,7 @@ export class TestService {
   private tellPresence(): void {
     const participants = [...this.presence.values()].map((one) => ({
       ...one,
+      ...this.places.get(one.participantId),
       heldScopes: this.live().flatMap((lease) => (lease.participantId === one.participantId ? lease.scopes : [])),
     }))
     for (const link of this.links.values()) this.send(link, { type: 'presence', participants })

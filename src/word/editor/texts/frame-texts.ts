@@ -19,11 +19,32 @@ export const frameTexts = /* @__PURE__ */ defineTexts({
     '此处无法读取剪贴板。请按 Ctrl+V 粘贴。',
   ],
   'docx.collab.status.blocked': ['{name} is editing this part.', '{name} 正在编辑此部分。'],
+  'docx.collab.status.documentHeld': ['{name} is editing the whole document.', '{name} 正在编辑整个文档。'],
+  'docx.collab.status.exclusiveSession': ['Changes here need the whole document.', '此处的更改需要锁定整个文档。'],
   'docx.collab.status.historyConflict': [
     'Others have changed this part since. It can’t be undone.',
     '其他人已更改此部分，无法撤销。',
   ],
+  'docx.collab.status.paragraphHeld': ['{name} is editing this paragraph.', '{name} 正在编辑此段落。'],
+  'docx.collab.status.participant': ['{count} other is here', '另有 {count} 人在线'],
+  'docx.collab.status.participants': ['{count} others are here', '另有 {count} 人在线'],
   'docx.collab.status.pending': ['One moment: this part is being reserved for you.', '请稍候：正在为您锁定此部分。'],
+  'docx.collab.status.refusedOutOfRange': [
+    'You may not change this part of the document. Your change was taken back.',
+    '您无权更改文档的此部分，您的更改已撤回。',
+  ],
+  'docx.collab.status.refusedPermission': [
+    'The shared document didn’t accept your change, so it was taken back.',
+    '共享文档未接受您的更改，因此已撤回。',
+  ],
+  'docx.collab.status.reverted': [
+    '{name} was editing the same paragraph. Your change was taken back.',
+    '{name} 正在编辑同一段落，您的更改已撤回。',
+  ],
+  'docx.collab.status.revertedAlone': [
+    'Somebody was editing the same paragraph. Your change was taken back.',
+    '其他人正在编辑同一段落，您的更改已撤回。',
+  ],
   'docx.collab.status.trackingLocked': ['Changes must be tracked in this document.', '此文档必须记录修订。'],
   'docx.commands.bookmarks': ['Bookmarks', '书签'],
   'docx.commands.category.edit': ['Edit', '编辑'],

@@ -3,6 +3,7 @@ import { type EditorI18nHolder, failureText, type useEditorDialogs } from '@/ui/
 import type { StatusBarItem } from '@/ui/shell'
 import type { DocxCommand, SemanticWriteIntent } from '@/word/model'
 import type { TransactionOptions, WordTransaction } from '@/word/session'
+import { holderName } from '../coauthoring/presence-store'
 import type { DocxUser } from '../editor-props'
 
 export interface WriteOptions extends TransactionOptions {
@@ -79,7 +80,7 @@ export function useDocxWriteDispatch(ports: WriteDispatchPorts): WriteDispatch {
     const lockedControl = LOCKED_CONTENTS.exec(message)?.[1]
     const explained = code === 'PermissionDenied' ? EXPLAINED[String(details?.reason)] : undefined
     if (explained) {
-      warn(explained.id, explained.key, { name: details?.holder })
+      warn(explained.id, explained.key, { name: holderName(details?.holder) })
       return true
     }
     if (code === 'ReadOnly' && message.startsWith('Document protection')) {

@@ -1,0 +1,59 @@
+import { mount } from '@vue/test-utils'
+import { afterEach, expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { body, openDocument } from '@/kernels/docx/document.fixture'
+import { TestService } from '../../../core/collaboration/service.fixture'
+import { paragraphsOf, paragraphText } from '../../model'
+import DocxEditor from '../DocxEditor.vue'
+
+const cleanups: (() => void)[] = []
+afterEach(() => cleanups.splice(0).forEach((clean) => clean()))
+
+test('two people write in one document, and see each other', { timeout: 120_000 }, async () => {
+  await page.viewport(1280, 1200)
+  const source = openDocument(body('The harbour', 'The ships')).save()
+  const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })
+  const join = async (name: string) => {
+    const host = document.body.appendChild(document.createElement('div'))
+    host.style.height = '600px'
+    const editor = mount(DocxEditor, {
+      attachTo: host,
+      props: {
+        source: source.slice(),
+        fileName: 'harbour.docx',
+        onSelectionChange: (selection) => service.present(name, { selection }),
+      },
+    })
+    cleanups.push(
+      () => editor.unmount(),
+      () => host.remove(),
+    )
+    await vi.waitFor(() => expect(editor.vm.ready()).toBe(true), 60_000)
+    await editor.vm.connectCollaboration(service.join(name, { baseRevision: 0 }))
+    const texts = () => paragraphsOf(editor.vm.getDocument()).map(paragraphText)
+    return { editor, host, texts, place: page.elementLocator(host) }
+  }
+  const ann = await join('Ann')
+  const bob = await join('Bob')
+
+  await ann.place.getByText('The harbour').first().click()
+  await userEvent.keyboard('{End} town')
+  await expect.poll(() => ann.texts()).toEqual(['The harbour town', 'The ships'])
+  await expect.poll(() => bob.texts()).toEqual(['The harbour town', 'The ships'])
+  await expect.poll(() => bob.host.querySelector('[data-name="Ann"]')).not.toBeNull()
+  await expect.element(bob.place.getByText('1 other is here')).toBeVisible()
+
+  // Elsewhere, both write at the same time.
+  await bob.place.getByText('The ships').first().click()
+  await userEvent.keyboard('{End} sail')
+  await expect.poll(() => ann.texts()).toEqual(['The harbour town', 'The ships sail'])
+
+  // Where Ann is at work, Bob is told so.
+  const [first] = paragraphsOf(ann.editor.vm.getDocument())
+  ann.editor.vm.dispatch({ type: 'text.insert', at: { blockId: first!.id, offset: 0 }, text: 'In ' })
+  await expect.element(bob.place.getByText('In The harbour town').first()).toBeVisible()
+  await bob.place.getByText('In The harbour town').first().click()
+  await userEvent.keyboard('{End}!')
+  await expect.element(bob.place.getByText('Ann is editing this part.')).toBeVisible()
+  expect([ann.texts()[0], bob.texts()[0]]).toEqual(['In The harbour town', 'In The harbour town'])
+})

@@ -1,0 +1,130 @@
+import {
+  computed,
+  type ComputedRef,
+  inject,
+  type InjectionKey,
+  onBeforeUnmount,
+  provide,
+  ref,
+  shallowRef,
+  watch,
+} from 'vue'
+import type { CollaborationAdapter } from '@/core/collaboration'
+import { presenceColor, type PresenceParticipant } from '@/ui/tools'
+import type { StatusBarItem } from '@/ui/shell'
+import type { PresenceEntry } from '@/word/canvas'
+import type { DocxCollaboration, DocxCollaborationOptions } from '@/word/collaboration'
+import { WordEditorError } from '@/word/model'
+import type { LeaseRollback, RemoteTransaction } from '@/word/session'
+import type { DocxEditorController } from '../editor-context'
+import { useDocxPresenceStatus } from './presence-status'
+import { createDocxPresenceStore, holderName } from './presence-store'
+
+export interface DocxCoauthoring {
+  /** Shares the open document. Fails when it is shared already. */
+  connectCollaboration(
+    adapter: CollaborationAdapter<RemoteTransaction>,
+    options?: DocxCollaborationOptions,
+  ): Promise<DocxCollaboration>
+  readonly people: ComputedRef<readonly PresenceParticipant[]>
+  readonly statusItems: ComputedRef<readonly StatusBarItem[]>
+  /** Where somebody is at work; nothing when unknown. */
+  placeOf(participantId: string): string | undefined
+}
+
+const key: InjectionKey<ComputedRef<readonly PresenceEntry[]>> = Symbol('DocxPresence')
+
+/** What others have selected; nothing in a document that isn't shared. */
+export const useDocxPresence = () => inject(key, undefined)
+
+/** To be called by the editor's root component: the shared session ends before the document is closed. */
+export function useDocxCoauthoring(
+  editor: Pick<DocxEditorController, 'controller' | 'snapshot' | 'tr' | 'emit'>,
+): DocxCoauthoring {
+  const { controller, snapshot, tr } = editor
+  const client = shallowRef<DocxCollaboration>()
+  const selfId = ref<string>()
+  const refusal = shallowRef<StatusBarItem>()
+  const presence = createDocxPresenceStore(() => selfId.value)
+  const status = useDocxPresenceStatus({ snapshot, presence, isExclusiveSession: () => false, tr })
+
+  function rolledBack({ blockIds, holder, refusal: reason }: LeaseRollback) {
+    const isRefused = reason !== undefined && reason !== 'lease-conflict'
+    if (isRefused) {
+      const word = reason === 'out-of-range' ? 'refusedOutOfRange' : 'refusedPermission'
+      refusal.value = { id: 'collab-write-refused', label: tr(`docx.collab.status.${word}`), tone: 'warning' }
+      return
+    }
+    const name = holderName(holder)
+    presence.deny('reverted', blockIds, name === undefined ? undefined : { participantId: name, displayName: name })
+    const label =
+      name === undefined ? tr('docx.collab.status.revertedAlone') : tr('docx.collab.status.reverted', { name })
+    refusal.value = { id: 'collab-lease-reverted', label, tone: 'warning' }
+  }
+  // It is said until it has been noticed.
+  watch(presence.denial, (denial) => {
+    if (!denial && refusal.value?.id === 'collab-lease-reverted') refusal.value = undefined
+  })
+
+  async function connectCollaboration(
+    adapter: CollaborationAdapter<RemoteTransaction>,
+    options: DocxCollaborationOptions = {},
+  ) {
+    if (client.value && !client.value.ended) {
+      throw new WordEditorError('InvalidArgument', 'The editor is already in a co-authoring session; leave it first.')
+    }
+    const { DocxCollaboration: Client } = await import('@/word/collaboration')
+    await controller.ready()
+    selfId.value = adapter.participantId
+    const joined = new Client(controller, adapter, {
+      ...options,
+      leases: {
+        ...options.leases,
+        onRollback(rollback) {
+          rolledBack(rollback)
+          options.leases?.onRollback?.(rollback)
+        },
+      },
+      onParticipants(participants) {
+        presence.setParticipants(participants)
+        options.onParticipants?.(participants)
+      },
+      onError(error, message) {
+        editor.emit('error', error instanceof Error ? error : new Error(String(error)))
+        options.onError?.(error, message)
+      },
+      onEnded(reason) {
+        if (client.value === joined) {
+          client.value = undefined
+          presence.clear()
+          refusal.value = undefined
+        }
+        options.onEnded?.(reason)
+      },
+    })
+    client.value = joined
+    return joined
+  }
+
+  const entries = computed(() =>
+    presence.carets.value.map(({ peer, range }): PresenceEntry => {
+      const { participantId, displayName: name } = peer
+      const { anchor, focus } = range
+      const collapsed = anchor.blockId === focus.blockId && anchor.offset === focus.offset
+      return { peer: { participantId, name, color: presenceColor(peer) }, range, collapsed }
+    }),
+  )
+  provide(key, entries)
+  onBeforeUnmount(() => void client.value?.leave())
+
+  return {
+    connectCollaboration,
+    people: computed(() => presence.peers.value),
+    statusItems: computed(() => [status.value, refusal.value].filter((item) => item !== undefined)),
+    placeOf(participantId) {
+      const peer = presence.peers.value.find((one) => one.participantId === participantId)
+      const caret = presence.carets.value.find((one) => one.peer === peer)
+      return caret?.range.focus.blockId ?? peer?.heldBlockIds[0]
+    },
+  }
+}
