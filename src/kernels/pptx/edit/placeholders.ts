@@ -71,17 +71,18 @@ export const isEmptyElement = (element: PptxElement): boolean =>
 export function layoutFields(
   deck: PptxDocument,
   layout: PptxLayout,
-  slide: Pick<PptxSlide, 'id' | 'showMasterShapes'>,
+  slide: Pick<PptxSlide, 'id' | 'showMasterShapes'> & Partial<Pick<PptxSlide, 'elements'>>,
 ) {
   const master = deck.masters?.find(({ id }) => id === layout.masterId)
   const source = layout.backgroundFill ? layout : master
-  const behind =
+  const shown =
     slide.showMasterShapes === false
       ? []
       : [
           ...(layout.showMasterShapes === false || !master ? [] : projected(master.elements, slide.id)),
           ...projected(layout.elements, slide.id),
         ]
+  const behind = [...shown, ...(slide.elements?.filter(({ type }) => type === 'control') ?? [])]
   return {
     fields: {
       layoutId: layout.id,

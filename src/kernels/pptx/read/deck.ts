@@ -13,6 +13,7 @@ import { shownStyle } from '../text/run-style'
 import { type ColorMap, mappedTheme, NO_THEME, overridingColorMap, readTheme, type Theme } from '../theme/theme'
 import { childOf, childrenNamed, defined, parseElement, pixelsOf, type XmlElement } from '../xml/element'
 import { readAuthors, readComments } from './comments'
+import { readControls } from './controls'
 import { createTemplate } from './placeholders'
 import { readCustomShows, readProperties, readSections } from './properties'
 import {
@@ -161,7 +162,10 @@ export class DeckReader {
       const scope = this.scope(part, this.slideInheritance(layoutPath, part.root))
       const layout = this.layout(layoutPath)
       const { elements, ...own } = readSlidePart(scope, id)
-      const behind = layout && showsMasterShapes(part.root) ? this.projections(layout, id) : []
+      const behind = [
+        ...(layout && showsMasterShapes(part.root) ? this.projections(layout, id) : []),
+        ...readControls(part.root, scope, id),
+      ]
       const inherited = layout && (layout.record.backgroundFill ? layout.record : layout.master.record)
       return defined({
         ...base,

@@ -27,7 +27,6 @@ function readHeaderFooter(root: XmlElement): PptxHeaderFooterFlags | undefined {
   return defined({ sldNum: flagOf(sldNum), hdr: flagOf(hdr), ftr: flagOf(ftr), dt: flagOf(dt) })
 }
 
-/** The controls of a slide stand beside its shapes. */
 export function readShapes(root: XmlElement, scope: Scope, prefix: string, isTemplate = false): FoundElement[] {
   return new ElementReader(scope, prefix, isTemplate).readAll(shapeTreeOf(root)).found
 }
