@@ -1,3 +1,4 @@
 export { buildRedlineDocument, type RedlineDocument } from './redline-document'
 export type { ComparisonOptions, ComparisonScope } from './scope'
-export { alignZones, type ZoneAlignment, type ZonePosition, type ZoneSpan } from './align-zones'
+export { alignZones, textSimilarity, type ZoneAlignment, type ZonePosition, type ZoneSpan } from './align-zones'
+export { type CompareDiff, diffDocuments, type DocumentDiff, type TextStretch } from './document-diff'

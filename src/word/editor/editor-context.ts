@@ -40,6 +40,7 @@ import type { DocxRevisions } from './review/revisions'
 import type { DocxTracking } from './review/tracking'
 import type { DocxSections } from './sections/sections'
 import type { SelectionActions } from './selection/selection'
+import type { DocxSideBySide } from './side-by-side/side-by-side'
 import type { DocxPanels } from './shell/dock-panels'
 import type { DocumentStatisticsState } from './stage/document-statistics'
 import type { HiddenTextChoice } from './stage/hidden-text'
@@ -135,6 +136,7 @@ export interface DocxEditorController
     DocxTracking,
     DocxComments,
     DocxCompare,
+    DocxSideBySide,
     DocxDocumentInfo,
     DocxIssues,
     DocxEquations,

@@ -44,6 +44,7 @@ import { useDocxRevisions } from './review/revisions'
 import { useDocxTracking } from './review/tracking'
 import { useDocxSections } from './sections/sections'
 import { useDocxSelection } from './selection/selection'
+import { useDocxSideBySide } from './side-by-side/side-by-side'
 import { useDocxPanels } from './shell/dock-panels'
 import { useDocxStatusItems } from './shell/status-items'
 import { useDocxDocumentStatistics } from './stage/document-statistics'
@@ -316,6 +317,7 @@ export function createDocxEditorController(
     ...useDocxZoom({
       wantedZoom: () => props.zoom ?? 1,
       view: () => editor.localView.value,
+      isShared: () => editor.comparedOriginal.value !== undefined,
       sections: () => snapshot.value.document.sections,
       activeSection: () => editor.activeSection.value,
     }),
@@ -352,6 +354,7 @@ export function createDocxEditorController(
     ...useDocxRevisions(editor),
     ...useDocxComments(editor),
     ...useDocxCompare(editor),
+    ...useDocxSideBySide(editor),
     ...useDocxDocumentInfo(editor),
     ...useDocxIssues(editor),
     ...useDocxEquations(editor),

@@ -42,7 +42,8 @@ export function useDocxReveal(
   async function reveal(blockId: string, selector: string, show = centreInCanvas): Promise<boolean> {
     if (!findBlock(editor.snapshot.value.document, blockId)) return false
     const request = ++latest
-    const find = () => editor.editorRoot.value?.querySelector(selector)
+    // Another document may stand beside this one, with blocks of the same names.
+    const find = () => editor.editorRoot.value?.querySelector('.qrn-kit-docx-word-canvas')?.querySelector(selector)
     if (!find()) {
       revealRenderBlockIds.value = [blockId]
       await nextTick()

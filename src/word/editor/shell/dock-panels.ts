@@ -14,6 +14,7 @@ export type DockPanelId =
   | 'images'
   | 'content-controls'
   | 'issues'
+  | 'compare'
   | 'versions'
 
 /** What is open at both sides of the pages. */
@@ -58,6 +59,7 @@ const PANELS: readonly { readonly id: DockPanelId; readonly key: string; readonl
   { id: 'images', key: 'docx.dock.images', icon: 'image' },
   { id: 'content-controls', key: 'docx.dock.contentControls', icon: 'content-control' },
   { id: 'issues', key: 'docx.dock.issues', icon: 'accessibility' },
+  { id: 'compare', key: 'docx.dock.compare', icon: 'contrast' },
   { id: 'versions', key: 'docx.dock.versions', icon: 'history' },
 ]
 

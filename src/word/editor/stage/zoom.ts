@@ -21,6 +21,8 @@ export interface DocxZoom {
 export interface ZoomPorts {
   readonly wantedZoom: () => number
   readonly view: () => 'print' | 'web'
+  /** Another document stands beside this one. */
+  readonly isShared: () => boolean
   readonly sections: () => readonly WordSection[]
   readonly activeSection: () => WordSection | undefined
 }
@@ -43,8 +45,10 @@ export function useDocxZoom(ports: ZoomPorts): DocxZoom {
   let stage: HTMLElement | undefined
   let frame = 0
   let isSettled = false
+  const isOneAboveOther = () => matchMedia('(max-width: 700px)').matches
+  const stageWidth = () => (stage?.clientWidth ?? 0) / (ports.isShared() && !isOneAboveOther() ? 2 : 1)
   /** A phone's page may get smaller than anybody would choose, or it would never fit. */
-  const leastFit = () => ((stage?.clientWidth ?? PAGE_WIDTH) < 640 ? 0.25 : MIN_ZOOM)
+  const leastFit = () => ((stageWidth() || PAGE_WIDTH) < 640 ? 0.25 : MIN_ZOOM)
 
   function applyAutomaticZoom() {
     if (zoomMode.value === 'manual') return
@@ -53,7 +57,7 @@ export function useDocxZoom(ports: ZoomPorts): DocxZoom {
       return
     }
     const widest = Math.max(PAGE_WIDTH, ...ports.sections().map(({ pageSize }) => sizeOr(pageSize?.width, PAGE_WIDTH)))
-    const width = stage?.clientWidth || 900
+    const width = stageWidth() || 900
     const room = width < 640 ? 16 : SIDE_ROOM
     const fit = limited((width - room) / widest, leastFit())
     localZoom.value = zoomMode.value === 'fit-width' ? fit : Math.min(ports.wantedZoom(), fit)
@@ -82,7 +86,7 @@ export function useDocxZoom(ports: ZoomPorts): DocxZoom {
     wholePage() {
       zoomMode.value = 'manual'
       const { pageSize } = ports.activeSection() ?? {}
-      const across = ((stage?.clientWidth || 900) - SIDE_ROOM) / sizeOr(pageSize?.width, PAGE_WIDTH)
+      const across = ((stageWidth() || 900) - SIDE_ROOM) / sizeOr(pageSize?.width, PAGE_WIDTH)
       const down = ((stage?.clientHeight || 700) - END_ROOM) / sizeOr(pageSize?.height, PAGE_HEIGHT)
       localZoom.value = limited(Math.min(across, down), leastFit())
     },

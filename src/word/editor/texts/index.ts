@@ -2,6 +2,7 @@ import type { CatalogSet } from '@/ui/base'
 import { equationFormTexts } from '@/ui/equations'
 import { ribbonTexts } from '@/ui/ribbon'
 import { citationTexts } from './citation-texts'
+import { compareTexts } from './compare-texts'
 import { contentControlTexts } from './content-control-texts'
 import { dialogTexts } from './dialog-texts'
 import { drawingTexts } from './drawing-texts'
@@ -29,6 +30,7 @@ export const docxTexts: CatalogSet = /* @__PURE__ */ Object.fromEntries(
         citationTexts,
         contentControlTexts,
         infoTexts,
+        compareTexts,
       ].map((texts) => texts[locale]),
     ),
   ]),

@@ -1,0 +1,82 @@
+import { expect, test } from 'vitest'
+import {
+  createBlankDocument,
+  type ParagraphBlock,
+  type TableBlock,
+  type WordBlock,
+  type WordDocument,
+} from '@/word/model'
+import { type CompareDiff, diffDocuments } from './index'
+
+let count = 0
+const id = (kind: string) => `${kind}${++count}`
+
+/** Words between stars are bold. */
+const paragraph = (line: string): ParagraphBlock => ({
+  id: id('p'),
+  type: 'paragraph',
+  format: {},
+  children: line
+    .split('*')
+    .map((text, index) => ({ id: id('n'), type: 'text' as const, text, format: index % 2 ? { bold: true } : {} }))
+    .filter(({ text }) => text),
+})
+const table = (...rows: readonly string[][]): TableBlock => ({
+  id: id('t'),
+  type: 'table',
+  rows: rows.map((cells) => ({
+    id: id('r'),
+    cells: cells.map((text) => ({ id: id('c'), blocks: [paragraph(text)] })),
+  })),
+})
+const documentOf = (...blocks: readonly (string | WordBlock)[]): WordDocument => ({
+  ...createBlankDocument('a'),
+  blocks: blocks.map((block) => (typeof block === 'string' ? paragraph(block) : block)),
+})
+
+function show(original: WordDocument, current: WordDocument): string[] {
+  const textOf = (document: WordDocument, stretches: CompareDiff['removed']) => {
+    const all = new Map<string, string>()
+    const add = (blocks: readonly WordBlock[]) => {
+      for (const block of blocks) {
+        if (block.type === 'paragraph') {
+          all.set(block.id, block.children.map((node) => (node.type === 'text' ? node.text : '')).join(''))
+        } else if (block.type === 'table') {
+          for (const { cells } of block.rows) for (const cell of cells) add(cell.blocks)
+        }
+      }
+    }
+    add(document.blocks)
+    return stretches.map(({ blockId, start, end }) => all.get(blockId)!.slice(start, end)).join('|')
+  }
+  return diffDocuments(original, current).differences.map(
+    ({ kind, change, removed, inserted }) =>
+      `${kind} ${change}: [${textOf(original, removed)}] [${textOf(current, inserted)}]`,
+  )
+}
+
+test.each<[string, WordDocument, WordDocument, string[]]>([
+  ['the same text from another file', documentOf('One', 'Two'), documentOf('One', 'Two'), []],
+  [
+    'a word',
+    documentOf('The ship left the harbour at noon.'),
+    documentOf('The ship left the harbour at night.'),
+    ['text modify: [noon] [night]'],
+  ],
+  [
+    'paragraphs that are new and gone',
+    documentOf('Alpha is first', 'Beta is second', 'Gamma is third'),
+    documentOf('Alpha is first', 'Gamma is third', 'Entirely fresh words'),
+    ['paragraph delete: [Beta is second] []', 'paragraph insert: [] [Entirely fresh words]'],
+  ],
+  ['a format', documentOf('Two plain words'), documentOf('Two *plain* words'), ['format modify: [] []']],
+  [
+    'a cell of a table',
+    documentOf(table(['Name', 'Length of it'], ['Alba', '40 metres long'])),
+    documentOf(table(['Name', 'Length of it'], ['Alba', '42 metres long'])),
+    ['text modify: [40] [42]'],
+  ],
+  ['a whole table', documentOf('Before'), documentOf('Before', table(['a', 'b'])), ['table insert: [] [a|b]']],
+])('tells what became of a document: %s', (_, original, current, expected) => {
+  expect(show(original, current)).toEqual(expected)
+})

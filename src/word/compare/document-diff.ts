@@ -1,0 +1,254 @@
+import {
+  blockPlainText,
+  buildChapterIndex,
+  type InlineNode,
+  inlineNodeLength,
+  isDeletion,
+  paragraphStyleId,
+  paragraphText,
+  type ParagraphBlock,
+  stableStringify,
+  type TableBlock,
+  walkBlocks,
+  type WordBlock,
+  type WordDocument,
+} from '@/word/model'
+import { alignItems } from './align-items'
+import { wholeScope } from './scope'
+import { diffTokens, similarity, type Token, Tokenizer } from './tokens'
+
+/** A stretch of a paragraph's text. */
+export interface TextStretch {
+  readonly blockId: string
+  readonly start: number
+  readonly end: number
+}
+
+export interface CompareDiff {
+  /** The same for the same difference, as long as its blocks are there. */
+  readonly id: string
+  readonly category: 'content' | 'formatting' | 'structure'
+  readonly change: 'insert' | 'delete' | 'modify'
+  readonly kind: 'paragraph' | 'table' | 'other' | 'text' | 'format' | 'object' | 'style' | 'page'
+  /** Absent for what is new. */
+  readonly originalBlockId?: string
+  /** Absent for what is gone. */
+  readonly currentBlockId?: string
+  /** The text as it is now, or was; the name of a style. */
+  readonly text: string
+  /** The heading that it stands under. */
+  readonly chapterTitle?: string
+  readonly removed: readonly TextStretch[]
+  readonly inserted: readonly TextStretch[]
+}
+
+export interface DocumentDiff {
+  /** In the order of the documents. */
+  readonly differences: readonly CompareDiff[]
+  /** By each block of the original that is still there, the block that it has become, and the other way round. */
+  readonly currentOf: ReadonlyMap<string, string>
+  readonly originalOf: ReadonlyMap<string, string>
+}
+
+/** Paragraphs that share less are not the same one. */
+const ALIKE = 0.5
+const SIDE_KEYS = /^(?:id|.*(?:Id|Ids|Path)|source\w*|src|markup|numbering|__docx\w*|name)$/
+
+/** Equal for what looks and reads the same, whatever file it comes from. */
+const contentJson = (value: unknown) =>
+  stableStringify(value, (_, key, inner) => (SIDE_KEYS.test(key) ? undefined : inner))
+
+interface Facts {
+  readonly text: string
+  readonly tokens: readonly Token[]
+}
+
+const tokenizer = new Tokenizer(wholeScope, 'word')
+const known = new WeakMap<WordBlock, Facts>()
+function factsOf(block: WordBlock): Facts {
+  let facts = known.get(block)
+  if (!facts) {
+    const text = block.type === 'paragraph' ? paragraphText(block) : blockPlainText(block)
+    facts = { text, tokens: block.type === 'paragraph' ? tokenizer.inlines(block.children) : tokenizer.text(text) }
+    known.set(block, facts)
+  }
+  return facts
+}
+
+function formatOf(paragraph: ParagraphBlock): string {
+  const runs: [length: number, format: string][] = []
+  const visit = (nodes: readonly InlineNode[]) => {
+    for (const node of nodes) {
+      if (isDeletion(node)) continue
+      if ('children' in node && node.type !== 'field') visit(node.children)
+      else {
+        const format = contentJson('format' in node ? node.format : undefined) ?? '{}'
+        const [last, length] = [runs.at(-1), inlineNodeLength(node)]
+        if (last?.[1] === format) last[0] += length
+        else if (length > 0) runs.push([length, format])
+      }
+    }
+  }
+  visit(paragraph.children)
+  const { format, numbering } = paragraph
+  const list = numbering && [numbering.level, numbering.format]
+  return contentJson([paragraphStyleId(paragraph), format, list, runs])
+}
+
+function objectsOf(paragraph: ParagraphBlock): string {
+  const objects: string[] = []
+  const visit = (nodes: readonly InlineNode[]) => {
+    for (const node of nodes) {
+      if (isDeletion(node)) continue
+      if (node.type === 'hyperlink') objects.push(node.url ?? node.anchor ?? '')
+      if ('children' in node) visit(node.children)
+      else if (node.type !== 'text' && node.type !== 'tab' && node.type !== 'break') objects.push(contentJson(node))
+    }
+  }
+  visit(paragraph.children)
+  return objects.join('\n')
+}
+
+const tableLook = ({ rows, ...table }: TableBlock) =>
+  contentJson([table, rows.map(({ cells, ...row }) => [row, cells.map((cell) => ({ ...cell, blocks: undefined }))])])
+
+const cellBlocks = (table: TableBlock) => table.rows.flatMap(({ cells }) => cells.flatMap(({ blocks }) => blocks))
+
+/** All of a block's text, for those that are new or gone. */
+function wholeText(block: WordBlock): TextStretch[] {
+  const stretches: TextStretch[] = []
+  walkBlocks([block], (one) => {
+    const end = one.type === 'paragraph' ? factsOf(one).text.length : 0
+    if (end > 0) stretches.push({ blockId: one.id, start: 0, end })
+  })
+  return stretches
+}
+
+const kindOf = ({ type }: WordBlock) => (type === 'paragraph' || type === 'table' ? type : 'other')
+const isEmpty = (block: WordBlock) => block.type === 'paragraph' && block.children.length === 0
+
+class Comparison {
+  readonly differences: CompareDiff[] = []
+  readonly currentOf = new Map<string, string>()
+
+  constructor(private readonly chapterOf: (blockId: string) => string | undefined) {}
+
+  add(
+    difference: Omit<CompareDiff, 'id' | 'removed' | 'inserted' | 'chapterTitle'> & {
+      readonly removed?: readonly TextStretch[]
+      readonly inserted?: readonly TextStretch[]
+    },
+  ) {
+    const { kind, change, originalBlockId = '', currentBlockId = '', text } = difference
+    const chapterTitle = this.chapterOf(currentBlockId || originalBlockId)
+    const name = kind === 'style' ? text : ''
+    const id = ['diff', kind, change, originalBlockId, currentBlockId, name].join(' ')
+    this.differences.push({ removed: [], inserted: [], ...difference, id, ...(chapterTitle && { chapterTitle }) })
+  }
+
+  blocks(originals: readonly WordBlock[], currents: readonly WordBlock[]): void {
+    const steps = alignItems(originals, currents, {
+      keyOf: (block) => `${block.type} ${factsOf(block).text}`,
+      likeness(before, after) {
+        if (before.type !== after.type) return undefined
+        if (before.type === 'sectionBreak') return 0.1
+        const value = similarity(factsOf(before).tokens, factsOf(after).tokens)
+        // A block that kept its name in the same document is the same one, however much of it was rewritten.
+        if (value < ALIKE && before.id === after.id && !isEmpty(before) && !isEmpty(after)) return ALIKE
+        return value >= ALIKE ? value : undefined
+      },
+    })
+    for (const step of steps) {
+      if (step.kind === 'equal' || step.kind === 'changed') this.pair(step.original, step.revised)
+      else if (step.kind === 'removed') this.whole('delete', step.original)
+      else this.whole('insert', step.revised)
+    }
+  }
+
+  private whole(change: 'insert' | 'delete', block: WordBlock) {
+    // An empty line more or less changes nothing that is said.
+    if (isEmpty(block)) return
+    const kind = kindOf(block)
+    const places = wholeText(block)
+    this.add({
+      category: kind === 'paragraph' ? 'content' : 'structure',
+      change,
+      kind,
+      text: factsOf(block).text,
+      ...(change === 'insert'
+        ? { currentBlockId: block.id, inserted: places }
+        : { originalBlockId: block.id, removed: places }),
+    })
+  }
+
+  private pair(before: WordBlock, after: WordBlock) {
+    this.currentOf.set(before.id, after.id)
+    if (before === after) {
+      if (before.type === 'table') for (const block of cellBlocks(before)) this.pair(block, block)
+      return
+    }
+    const pair = { change: 'modify', originalBlockId: before.id, currentBlockId: after.id } as const
+    const text = factsOf(after).text
+    if (before.type === 'table' && after.type === 'table') {
+      if (tableLook(before) !== tableLook(after)) this.add({ ...pair, category: 'structure', kind: 'table', text })
+      this.blocks(cellBlocks(before), cellBlocks(after))
+    } else if (before.type === 'paragraph' && after.type === 'paragraph') {
+      const stretches = diffTokens(factsOf(before).tokens, factsOf(after).tokens)
+      if (stretches.length > 0) {
+        this.add({
+          ...pair,
+          category: 'content',
+          kind: 'text',
+          text,
+          removed: stretches.map(({ from: start, to: end }) => ({ blockId: before.id, start, end })),
+          inserted: stretches.map(({ revisedFrom: start, revisedTo: end }) => ({ blockId: after.id, start, end })),
+        })
+        return
+      }
+      if (objectsOf(before) !== objectsOf(after)) this.add({ ...pair, category: 'structure', kind: 'object', text })
+      if (formatOf(before) !== formatOf(after)) this.add({ ...pair, category: 'formatting', kind: 'format', text })
+    } else if (factsOf(before).text !== text) this.add({ ...pair, category: 'content', kind: 'other', text })
+  }
+
+  /** Styles that the current text uses. */
+  styles(original: WordDocument, current: WordDocument) {
+    const users = new Map<string, string>()
+    walkBlocks(current.blocks, (block) => {
+      if (block.type !== 'paragraph') return
+      const style = paragraphStyleId(block)
+      if (!users.has(style)) users.set(style, block.id)
+    })
+    const before = new Map(original.styles.map((style) => [style.id, style]))
+    for (const style of current.styles) {
+      const [old, currentBlockId] = [before.get(style.id), users.get(style.id)]
+      if (!old || old === style || currentBlockId === undefined) continue
+      if (
+        contentJson([old.textFormat, old.paragraphFormat]) === contentJson([style.textFormat, style.paragraphFormat])
+      ) {
+        continue
+      }
+      this.add({ category: 'formatting', change: 'modify', kind: 'style', currentBlockId, text: style.name })
+    }
+  }
+}
+
+/**
+ * What became of a document. Blocks are found again by what they say, so that the two may come from different files.
+ */
+export function diffDocuments(original: WordDocument, current: WordDocument): DocumentDiff {
+  let chapters: readonly ReadonlyMap<string, { readonly title: string; readonly level: number }>[] | undefined
+  const comparison = new Comparison((blockId) => {
+    chapters ??= [current, original].map((one) => buildChapterIndex(one).index.chapterByBlockId)
+    const chapter = chapters[0]!.get(blockId) ?? chapters[1]!.get(blockId)
+    return chapter && chapter.level > 0 ? chapter.title : undefined
+  })
+  const [first] = current.blocks
+  if (original.sections !== current.sections && contentJson(original.sections) !== contentJson(current.sections)) {
+    const place = first && { currentBlockId: first.id }
+    comparison.add({ category: 'formatting', change: 'modify', kind: 'page', text: '', ...place })
+  }
+  comparison.blocks(original.blocks, current.blocks)
+  if (original.styles !== current.styles) comparison.styles(original, current)
+  const { differences, currentOf } = comparison
+  return { differences, currentOf, originalOf: new Map([...currentOf].map(([before, after]) => [after, before])) }
+}

@@ -1,0 +1,182 @@
+import { computed, type ComputedRef, onScopeDispose, ref, type Ref, shallowRef, type ShallowRef } from 'vue'
+import type { TextHighlight } from '@/word/canvas'
+import { type CompareDiff, diffDocuments, type DocumentDiff, type TextStretch } from '@/word/compare'
+import type { WordDocument } from '@/word/model'
+import { createWordEditorController, type WordEditorController } from '@/word/session'
+import type { DocxEditorController } from '../editor-context'
+import type { CompareSide } from '../review/compare'
+
+/** The older document beside the open one. */
+export interface ComparedOriginal {
+  readonly document: WordDocument
+  readonly name: string
+  readonly pictureUrl: WordEditorController['pictureUrl']
+  readonly extendedCharts: WordEditorController['extendedCharts']
+}
+
+/** "opened": this document as it was when it was opened. */
+export type OriginalSource = Exclude<CompareSide, { readonly kind: 'current' }> | { readonly kind: 'opened' }
+
+export type CompareFilter = 'all' | CompareDiff['category']
+
+export interface DocxSideBySide {
+  /** Nothing while the open document stands alone. */
+  readonly comparedOriginal: Readonly<ShallowRef<ComparedOriginal | undefined>>
+  readonly documentDiff: ComputedRef<DocumentDiff | undefined>
+  readonly compareFilter: Ref<CompareFilter>
+  readonly compareDiffs: ComputedRef<readonly CompareDiff[]>
+  readonly activeCompareDiffId: Readonly<Ref<string>>
+  readonly originalHighlights: ComputedRef<readonly TextHighlight[]>
+  readonly currentHighlights: ComputedRef<readonly TextHighlight[]>
+  /** Set while the older document should be shown at a block. */
+  readonly wantedOriginalBlock: ShallowRef<string | undefined>
+  readonly canCompareWithOpened: ComputedRef<boolean>
+  openSideBySide(source: OriginalSource): Promise<void>
+  closeSideBySide(): void
+  selectCompareDiff(id: string): void
+  navigateCompare(step: 1 | -1): void
+}
+
+export function useDocxSideBySide(editor: DocxEditorController): DocxSideBySide {
+  const comparedOriginal = shallowRef<ComparedOriginal>()
+  const opened = shallowRef<WordDocument>()
+  const compareFilter = ref<CompareFilter>('all')
+  const activeCompareDiffId = ref('')
+  const wantedOriginalBlock = shallowRef<string>()
+  let side: WordEditorController | undefined
+  let request = 0
+
+  const stopListening = editor.controller.subscribeView(({ type, snapshot }) => {
+    if (type !== 'loaded') return
+    opened.value = snapshot.document
+    close()
+  })
+
+  function close() {
+    request++
+    side?.dispose()
+    side = undefined
+    if (!comparedOriginal.value) return
+    comparedOriginal.value = undefined
+    activeCompareDiffId.value = ''
+    editor.resetZoom()
+  }
+  onScopeDispose(() => {
+    stopListening()
+    close()
+  })
+
+  async function readSide(source: Exclude<OriginalSource, { kind: 'opened' }>): Promise<ComparedOriginal | undefined> {
+    const current = ++request
+    const documentId = editor.props.documentId?.trim() || editor.editorFileName.value
+    const version = source.kind === 'version' && editor.persistence.versions.value.find(({ id }) => id === source.id)
+    const name = source.kind === 'file' ? source.file.name : (version && version.label) || editor.editorFileName.value
+    const blob =
+      source.kind === 'file'
+        ? source.file
+        : await editor.props.versionAdapter!.load({ documentId, versionId: source.id })
+    const controller = createWordEditorController({ documentName: name, mode: 'readonly' })
+    try {
+      const { document } = await controller.loadView(blob, { documentName: name })
+      if (current !== request) {
+        controller.dispose()
+        return undefined
+      }
+      side?.dispose()
+      side = controller
+      const pictureUrl: ComparedOriginal['pictureUrl'] = (picture, part) => controller.pictureUrl(picture, part)
+      const shown = { document, name, pictureUrl, extendedCharts: controller.extendedCharts }
+      // Converted pictures come later.
+      controller.subscribeView(({ type }) => {
+        if (type !== 'media' || comparedOriginal.value?.document !== document) return
+        comparedOriginal.value = { ...shown, pictureUrl: (picture, part) => controller.pictureUrl(picture, part) }
+      })
+      return shown
+    } catch (error) {
+      controller.dispose()
+      throw error
+    }
+  }
+
+  const documentDiff = computed(() => {
+    const { value: original } = comparedOriginal
+    return original && diffDocuments(original.document, editor.analyzedDocument.value)
+  })
+  const compareDiffs = computed(() => {
+    const { value: filter } = compareFilter
+    return (documentDiff.value?.differences ?? []).filter(({ category }) => filter === 'all' || category === filter)
+  })
+  const highlights = (stretchesOf: (diff: CompareDiff) => readonly TextStretch[], kind: string) =>
+    computed((): readonly TextHighlight[] =>
+      compareDiffs.value.flatMap((diff) => stretchesOf(diff).map((stretch) => ({ ...stretch, kind }))),
+    )
+
+  function selectCompareDiff(id: string) {
+    const diff = compareDiffs.value.find((one) => one.id === id)
+    const { value: found } = documentDiff
+    if (!diff || !found) return
+    activeCompareDiffId.value = id
+    const { originalBlockId, currentBlockId } = diff
+    if (currentBlockId !== undefined) void editor.revealBlock(currentBlockId)
+    // The other side follows by itself where the block is missing.
+    wantedOriginalBlock.value = originalBlockId ?? (currentBlockId && found.originalOf.get(currentBlockId))
+    if (currentBlockId === undefined && originalBlockId !== undefined) {
+      const near = nearestCurrent(found, comparedOriginal.value!.document, originalBlockId)
+      if (near !== undefined) void editor.revealBlock(near)
+    }
+  }
+
+  return {
+    comparedOriginal,
+    documentDiff,
+    compareFilter,
+    compareDiffs,
+    activeCompareDiffId,
+    originalHighlights: highlights(({ removed }) => removed, 'diff-delete'),
+    currentHighlights: highlights(({ inserted }) => inserted, 'diff-insert'),
+    wantedOriginalBlock,
+    canCompareWithOpened: computed(
+      () => opened.value !== undefined && opened.value.blocks !== editor.snapshot.value.document.blocks,
+    ),
+    async openSideBySide(source) {
+      try {
+        const original: ComparedOriginal | undefined =
+          source.kind === 'opened'
+            ? {
+                document: opened.value!,
+                name: editor.tr('docx.compare.asOpened'),
+                pictureUrl: (picture, part) => editor.controller.pictureUrl(picture, part),
+                extendedCharts: editor.controller.extendedCharts,
+              }
+            : await readSide(source)
+        if (!original) return
+        comparedOriginal.value = original
+        activeCompareDiffId.value = ''
+        editor.setLeftPanelOpen(false)
+        editor.resetZoom()
+        editor.showDock('compare')
+      } catch (error) {
+        editor.reportFailure(error)
+      }
+    },
+    closeSideBySide: close,
+    selectCompareDiff,
+    navigateCompare(step) {
+      const { value: list } = compareDiffs
+      if (list.length === 0) return
+      const at = list.findIndex(({ id }) => id === activeCompareDiffId.value)
+      const next = at < 0 ? (step > 0 ? 0 : list.length - 1) : Math.min(list.length - 1, Math.max(0, at + step))
+      selectCompareDiff(list[next]!.id)
+    },
+  }
+}
+
+/** The block before a removed one that is still there. */
+function nearestCurrent({ currentOf }: DocumentDiff, original: WordDocument, blockId: string): string | undefined {
+  const at = original.blocks.findIndex(({ id }) => id === blockId)
+  for (let index = at - 1; index >= 0; index--) {
+    const current = currentOf.get(original.blocks[index]!.id)
+    if (current !== undefined) return current
+  }
+  return undefined
+}
