@@ -27,6 +27,8 @@ import { createTableSourceStorage } from './tables/source-transfer'
 import { tableDefinitions } from './tables/steps'
 import { revisionRebaseOf } from './writing/revision-rebase'
 import { executeWrites } from './writing/write-execution'
+import { zoneCommandRows } from './zones/zone-commands'
+import { ZoneCommandService, type ZoneReferences, type ZoneStore } from './zones/zone-service'
 
 const readingStrategy =
   'document.text.get is the command for "read the document": it returns the body, a block range, or one heading\'s section as blocks of text, and reports a nextCursor to continue from. document.structure.get gives the logical outline when you need the shape before the words, and block.get reads named blocks by blockId. text.find locates wording across the body, headers and footers without reading all of it; a body match carries the blockId block.get accepts, and a header or footer match carries the part headerFooter.text.replace takes. Commands marked paged answer one page at a time: when an answer reports truncated, continue from the nextCursor or nextFrom it returns instead of assuming you have seen the whole document. context.get answers about the document rather than reading it — revision, access, outline, layout — and returns further structures only when you name them in include.'
@@ -45,6 +47,9 @@ export interface DocxAiAdapterOptions {
   readonly resourceOptions?: AiResourceOptions
   readonly contentTransfer?: AiContentTransferStore
   readonly maxInsertedTextLength?: number
+  /** Parts of the document with what connected applications may do there, kept by the host. */
+  readonly zones?: ZoneStore
+  readonly zoneReferences?: ZoneReferences
   /** Shows a place on screen. */
   readonly reveal?: (place: { readonly blockId: string }) => unknown
   readonly fontLineMetrics?: () => FontLineMetrics | undefined
@@ -98,6 +103,12 @@ export class DocxAiAdapter {
       getContext: () => this.getContext(),
       budget: USUAL_MEMORY,
     }
+    const zonePorts = {
+      ...hostPorts,
+      ...(options.zones && { zones: options.zones }),
+      ...(options.zoneReferences && { zoneReferences: options.zoneReferences }),
+    }
+    const zones = new ZoneCommandService(zonePorts)
     const tableSources = contentTransfer ?? createTableSourceStorage(resourceOptions.resourceHost)
     const planners = semanticPlanners({ ...(tableSources && { tableSources }), getContext: () => this.getContext() })
     const reads = wordReadCommands({
@@ -116,7 +127,7 @@ export class DocxAiAdapter {
       editorKind: 'docx',
       readingStrategy,
       defs: { ...definitions, ...objectDefinitions, ...tableDefinitions },
-      commands: [...reads.map((command) => this.bounded(command)), ...writes],
+      commands: [...reads, ...zoneCommandRows(zones, zonePorts), ...writes].map((command) => this.bounded(command)),
       limits: { maxCommands: 100, maxWriteCommands: 100, maxRequestBytes: 4 * 2 ** 20 },
       error: wordAiError,
       texts: {
@@ -133,6 +144,7 @@ export class DocxAiAdapter {
             handles: this.handles,
             planners,
             resources: new HostResourceCommands(hostPorts),
+            zones,
             maxInsertedTextLength: options.maxInsertedTextLength ?? USUAL_INSERTED_LENGTH,
           },
           commands,

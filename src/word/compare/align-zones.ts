@@ -37,6 +37,14 @@ interface Paragraph {
 /** A paragraph that was reworded further than this is another one. */
 const ALIKE = 0.6
 
+const textTokenizer = () => new Tokenizer({ ...wholeScope, whiteSpace: false }, 'word')
+
+/** How alike two texts are in their words, from 0 to 1. */
+export function textSimilarity(a: string, b: string): number {
+  const tokenizer = textTokenizer()
+  return similarity(tokenizer.text(a), tokenizer.text(b))
+}
+
 const keyOf = (text: string) => text.replace(/\s+/g, ' ').trim()
 
 /** Finds where parts of an older version of a document lie in the current one. */
@@ -45,7 +53,7 @@ export function alignZones(
   zones: readonly (ZoneSpan & { readonly id: string })[],
   current: WordDocument,
 ): readonly ZoneAlignment[] {
-  const tokenizer = new Tokenizer({ ...wholeScope, whiteSpace: false }, 'word')
+  const tokenizer = textTokenizer()
   const paragraphs = (document: WordDocument) =>
     paragraphsOf(document).map((paragraph, index): Paragraph => {
       const text = paragraphText(paragraph)

@@ -10,13 +10,9 @@ import {
   type WordDocument,
   type WordPosition,
   type WordZone,
+  zoneBookmarkName,
 } from '@/word/model'
 import type { MarkerNode } from '../read/inline'
-
-/** Zones are kept as hidden bookmarks, named by the 32 digits of their id. */
-const PREFIX = '_zone_'
-
-export const zoneBookmarkName = (zoneId: string) => PREFIX + zoneId.replaceAll('-', '').toLowerCase()
 
 function zoneIdOf(name: string): string | undefined {
   const digits = /^_zone_([0-9a-f]{8})([0-9a-f]{4})([0-9a-f]{4})([0-9a-f]{4})([0-9a-f]{12})$/i.exec(name)

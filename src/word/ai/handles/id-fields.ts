@@ -9,18 +9,28 @@ const FOREIGN =
 /** Their contents are the caller's own. */
 const UNTOUCHED: ReadonlySet<string> = new Set(['values', 'tag', 'metadata', 'style', 'source', 'cluster', 'works'])
 
+/** Lists whose entries bear ids that the host or the caller gave. */
+const HOSTED: ReadonlySet<string> = new Set(['zones'])
+
 const isIdField = (name: string, value: unknown) =>
   NAMED.has(name) || (name === 'path' && Array.isArray(value)) || (/Ids?$/.test(name) && !FOREIGN.test(name))
 
 /** A copy with each id mapped. */
-export function mapIdFields<Value>(value: Value, map: (id: string) => string, isActive = true): Value {
+export function mapIdFields<Value>(
+  value: Value,
+  map: (id: string) => string,
+  isActive = true,
+  isHosted = false,
+): Value {
   if (typeof value === 'string') return (isActive ? map(value) : value) as Value
-  if (Array.isArray(value)) return value.map((entry) => mapIdFields(entry, map, isActive)) as Value
+  if (Array.isArray(value)) return value.map((entry) => mapIdFields(entry, map, isActive, isHosted)) as Value
   if (typeof value !== 'object' || value === null || value instanceof Blob) return value
   return Object.fromEntries(
     Object.entries(value).map(([name, entry]) => [
       name,
-      UNTOUCHED.has(name) ? entry : mapIdFields(entry, map, isIdField(name, entry)),
+      UNTOUCHED.has(name) || (isHosted && name === 'id')
+        ? entry
+        : mapIdFields(entry, map, isIdField(name, entry), HOSTED.has(name)),
     ]),
   ) as Value
 }

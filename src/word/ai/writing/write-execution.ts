@@ -5,6 +5,7 @@ import { invalid, placeError, refusal } from '../errors'
 import type { IdHandleCodec } from '../handles/id-handles'
 import type { HostResourceCommands } from '../host/resource-commands'
 import type { SemanticPlan, SemanticPlanner } from '../semantic-plan'
+import type { ZoneCommandService } from '../zones/zone-service'
 import { validateEquationInput } from './equation-input'
 import { expandSemanticWrites } from './expand-commands'
 import { guardGeneratedListsAndDrawings, guardProtectedContent } from './guards'
@@ -15,6 +16,7 @@ export interface WritePorts {
   readonly handles: IdHandleCodec
   readonly planners: Readonly<Record<string, SemanticPlanner>>
   readonly resources: HostResourceCommands
+  readonly zones: ZoneCommandService
   /** UTF-16 units that one call may bring. */
   readonly maxInsertedTextLength: number
 }
@@ -76,6 +78,11 @@ export async function executeWrites(
   if (resources.isResourceCommand(first.type)) {
     const done = await resources.run(first, transaction)
     return finish(receiptOf(before, controller.getDocument(), done))
+  }
+  if (first.type === 'zones.set') {
+    const { done, zoneConfiguration } = await ports.zones.set(first, transaction)
+    const receipt = done ? receiptOf(before, controller.getDocument(), done) : { revision: before.revision, noop: true }
+    return finish(receipt, { zoneConfiguration })
   }
   if (commands.length > 1 && commands.some(({ type }) => type === 'history.undo' || type === 'history.redo')) {
     throw invalid('Undo and redo must be executed as single-action transactions.')
