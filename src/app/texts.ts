@@ -55,6 +55,10 @@ export const appTexts = {
     'This kind of file is not supported. Choose an Office, PDF, Markdown, text or picture file.',
     '不支持这个文件类型。请选择 Office、PDF、Markdown、文本或图片文件。',
   ],
+  'open.losses': [
+    'This is a converted copy, without everything of the original: {losses}. The original file stays as it is.',
+    '这是转换后的副本，未包含原文件的全部内容：{losses}。原文件保持不变。',
+  ],
   'open.someFailed': ['These files could not be opened: {names}', '以下文件无法打开：{names}'],
   'open.isCopy': [
     '“{name}” is open in another window. This is a copy.',

@@ -3,13 +3,14 @@ import { AppFailure } from '../failure'
 import { openNativeDocumentWindow } from '../host/document-window'
 import type { DraftRecord } from '../host/draft-record'
 import { sourceRefOf } from '../host/opened-document'
+import { describeLosses } from './conversion-losses'
 import type { DocumentTab } from './document-tab'
 import { holdDraft } from './draft-lock'
 import { extensionOf, loaderForExtension, registryKeyOf, withExtension } from './file-kinds'
 import { loadAllContributions, loadFormatContributions } from './format-loaders'
 import type { AppFormat } from './format-table'
 import { openNativeNotebook } from './native-notebooks'
-import { formatRow, reportError, type Workspace, workOf } from './workspace'
+import { createAppI18n, formatRow, reportError, type Workspace, workOf } from './workspace'
 
 type SeededFields =
   | 'sourceRef'
@@ -101,7 +102,8 @@ export async function openFile(workspace: Workspace, file: File): Promise<void> 
   if (!converter) throw new AppFailure('open.unknownKind')
   const { source, target } = converter.manifest
   const input = { kind: 'bytes', blob: file, fileName: file.name, sourceFormat: source.format } as const
-  const converted = await conversions.convert(input, target.format)
+  const losses: string[] = []
+  const converted = await conversions.convert(input, target.format, { onLoss: (loss) => losses.push(loss) })
   const sourceRef = sourceRefOf(file)
   await openDocument(
     workspace,
@@ -116,6 +118,9 @@ export async function openFile(workspace: Workspace, file: File): Promise<void> 
       sourceRef: sourceRef && { ...sourceRef, writable: false },
     },
   )
+  if (!losses.length) return
+  const inChinese = createAppI18n(workspace.state.settings).locale === 'zh-CN'
+  workspace.state.message = { key: 'open.losses', parameters: { losses: describeLosses(losses, inChinese) } }
 }
 
 let tabs = 0

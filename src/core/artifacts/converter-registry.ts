@@ -44,6 +44,8 @@ export interface ConversionOptions {
   /** Settings of the converter, such as a page number or limits. */
   readonly options?: Readonly<Record<string, unknown>>
   readonly services?: ArtifactServices
+  /** Told of each thing that the result lacks, in a short English sentence. */
+  readonly onLoss?: (what: string) => void
 }
 
 export interface ArtifactConverter {

@@ -55,9 +55,10 @@ export async function convertLegacyImport(
   const fileName = input.fileName ?? `import.${source.extensions[0]}`
   const converted = await withKernel(options, input.blob, (kernel, bytes) => {
     kernel.request({ op: 'configure', fileName })
-    const answer = kernel.open<{ targetFormat: string } | null>(bytes)
+    const answer = kernel.open<{ targetFormat: string; warnings?: readonly string[] } | null>(bytes)
     if (!answer) throw new TypeError(`The source is not a ${source.format} file.`)
     if (answer.targetFormat !== target.format) throw new TypeError('Unexpected conversion target')
+    for (const loss of answer.warnings ?? []) options.onLoss?.(loss)
     return kernel.save()
   })
   return new Blob([converted], { type: target.mimeTypes[0] ?? 'application/octet-stream' })

@@ -5,7 +5,7 @@ import { officeMacroEnabledExtensionForMimeType, officePackageBytesMimeType } fr
 import { type SpreadsheetAction, XLSX_MIME_TYPE } from '../session'
 import type { WorkbookBinding } from './workbook-binding'
 
-export type ExportFormat = 'xlsx' | 'csv' | 'tsv'
+export type ExportFormat = 'xlsx' | 'csv' | 'tsv' | 'pdf'
 
 export interface SaveOptions {
   readonly signal?: AbortSignal
@@ -38,6 +38,7 @@ export function useEditorFiles(
   fileName: () => string,
   onSaved: () => void,
   commitEdit: () => void,
+  exportPdf: (options: { readonly signal?: AbortSignal }) => Promise<Blob>,
 ): EditorFiles {
   const isDirty = ref(false)
   const live = () => {
@@ -49,6 +50,7 @@ export function useEditorFiles(
   async function exportFile(format = 'xlsx', { signal, pending }: ExportOptions = {}): Promise<Blob> {
     throwIfEditorTaskAborted(signal)
     const session = live()
+    if (format === 'pdf') return exportPdf(signal ? { signal } : {})
     if (format === 'csv' || format === 'tsv') {
       const { delimiter, type } = DELIMITED[format]
       const text = session.view.toDelimited(workbook.sheet.value.id, { delimiter, includeFormulas: false })

@@ -13,6 +13,7 @@ export const commandTexts = /* @__PURE__ */ defineTexts({
   'xlsx.commands.names': ['Names', '名称管理器'],
   'xlsx.commands.palette': ['Commands (Ctrl+Shift+P)', '命令 (Ctrl+Shift+P)'],
   'xlsx.commands.print': ['Print', '打印'],
+  'xlsx.commands.printWorkbook': ['Print all sheets', '打印所有工作表'],
   'xlsx.commands.redo': ['Redo', '恢复'],
   'xlsx.commands.unavailable.loading': ['The workbook is still being opened.', '工作簿仍在打开中。'],
   'xlsx.commands.unavailable.noRedo': ['There is nothing to redo.', '没有可恢复的操作。'],

@@ -19,6 +19,7 @@ export interface XlsxCommandPorts {
   readonly hasVersions: () => boolean
   readonly save: () => unknown
   readonly print: () => void
+  readonly printWorkbook: () => void
   readonly openVersionHistory: () => void
   readonly focusWorkbookSearch: () => void
   readonly openPanel: (id: DataPanelId) => void
@@ -45,6 +46,7 @@ export function buildXlsxEditorCommands(ports: XlsxCommandPorts): CommandRegistr
   const rows: readonly Row[] = [
     ['file.download', 'save', ports.save, isLoaded, 'Ctrl+S'],
     ['file.print', 'print', ports.print, isLoaded, 'Ctrl+P'],
+    ['file.printWorkbook', 'print', ports.printWorkbook, isLoaded],
     ['file.versionHistory', 'history', ports.openVersionHistory, () => ports.hasVersions() && isLoaded()],
     ['edit.undo', 'undo', () => workbook.undo(), can('canUndo', 'unavailable.noUndo'), 'Ctrl+Z'],
     ['edit.redo', 'redo', () => workbook.redo(), can('canRedo', 'unavailable.noRedo'), 'Ctrl+Y'],

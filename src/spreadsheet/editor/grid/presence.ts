@@ -25,7 +25,8 @@ export interface PresenceRange {
   readonly isActive: boolean
 }
 
-function sheetNumberOf({ id, sourceSheetId }: WorksheetState): number | undefined {
+/** The number of a sheet in its file. */
+export function sheetNumberOf({ id, sourceSheetId }: WorksheetState): number | undefined {
   const number = Number(sourceSheetId ?? /^sheet-(\d+)$/.exec(id)?.[1])
   return Number.isFinite(number) ? number : undefined
 }

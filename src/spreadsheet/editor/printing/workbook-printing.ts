@@ -1,48 +1,101 @@
 import { shallowRef, type ShallowRef } from 'vue'
+import type { FontResolver } from '@/text/fonts'
+import type { ChartRecord } from '../../session'
 import type { GridView } from '../grid/grid-view'
 import type { WorkbookBinding } from '../workbook-binding'
-import { layOutPages, type PrintLayout } from './print-pages'
-
-/** A chart sheet fills a broad page. */
-const CHART_PAPER: PrintLayout = {
-  paper: { width: 1056, height: 816 },
-  margins: { top: 72, bottom: 72, left: 67, right: 67, header: 29, footer: 29 },
-  scale: 1,
-  pages: [],
-}
+import { preparePrintedSheet, printedChart, type PrintedSheet } from './printed-sheet'
 
 /** More would keep the page busy for minutes. */
 const MOST_PAGES = 400
 
+export type PrintRefusal = 'nothingToPrint' | 'tooManyPages'
+
+/** What is being made for paper or a file. */
+export interface PrintJob {
+  readonly sheets: readonly PrintedSheet[]
+  readonly charts: readonly ChartRecord[]
+  /** A file is made of what is drawn beside the window; printing needs nothing of it on the screen. */
+  readonly isCaptured: boolean
+  /** Takes the pages once everything on them is drawn. */
+  finish(pages: readonly HTMLElement[]): Promise<void>
+}
+
 export interface WorkbookPrinting {
-  /** What is being made for paper. */
-  readonly layout: Readonly<ShallowRef<PrintLayout | undefined>>
-  /** Opens the system's dialog for the active sheet, once all its pages are there. */
-  print(): void
-  finish(): void
+  readonly job: Readonly<ShallowRef<PrintJob | undefined>>
+  /** Opens the system's dialog for the active sheet, or for all that are shown. */
+  print(scope?: 'sheet' | 'workbook'): void
+  /** The active sheet as a file. */
+  exportPdf(options?: { readonly signal?: AbortSignal }): Promise<Blob>
+}
+
+export interface PrintingOptions {
+  readonly title: () => string
+  readonly fontResolver: () => FontResolver | undefined
+  readonly describe: (reason: PrintRefusal, pages: number) => string
+  readonly refuse: (message: string) => void
 }
 
 export function useWorkbookPrinting(
-  { sheet, session, chartSheet }: WorkbookBinding,
+  workbook: WorkbookBinding,
   view: GridView,
-  refuse: (reason: 'nothingToPrint' | 'tooManyPages', pages: number) => void,
+  { title, fontResolver, describe, refuse }: PrintingOptions,
 ): WorkbookPrinting {
-  const layout = shallowRef<PrintLayout>()
+  const job = shallowRef<PrintJob>()
+
+  /** What to print, or why not. */
+  function prepare(scope: 'sheet' | 'workbook'): Pick<PrintJob, 'sheets' | 'charts'> | string {
+    const { chartSheet, sheet, visibleSheets, snapshot } = workbook
+    if (scope === 'sheet' && chartSheet.value) return { sheets: [], charts: [printedChart(chartSheet.value)] }
+    const wanted = scope === 'sheet' ? [sheet.value] : visibleSheets.value
+    const sheets = wanted
+      .map((one) => preparePrintedSheet(workbook, view, one))
+      .filter(({ layout }) => layout.pages.length > 0)
+    const charts = scope === 'sheet' ? [] : (snapshot.value.workbook.chartSheets ?? []).map(printedChart)
+    const pages = sheets.reduce((sum, { layout }) => sum + layout.pages.length, charts.length)
+    if (!pages) return describe('nothingToPrint', 0)
+    return pages > MOST_PAGES ? describe('tooManyPages', pages) : { sheets, charts }
+  }
+
+  async function writeFile(pages: readonly HTMLElement[], signal?: AbortSignal): Promise<Blob> {
+    const [{ capturePages, drawTextAsImage }, { writePdf }, { OfficeFontResolver }] = await Promise.all([
+      import('@/graphics/page-pdf/view'),
+      import('@/graphics/page-pdf'),
+      import('@/text/fonts'),
+    ])
+    const abort = signal ? { signal } : {}
+    const plan = await capturePages(pages, { title: title(), ...abort })
+    const provider = fontResolver()
+    const fonts = provider && { fontResolver: new OfficeFontResolver({ provider }) }
+    return (await writePdf(plan, { ...abort, ...fonts, drawText: drawTextAsImage })).blob
+  }
+
   return {
-    layout,
-    print() {
-      if (layout.value || !session.value) return
-      if (chartSheet.value) {
-        layout.value = CHART_PAPER
-        return
+    job,
+    print(scope = 'sheet') {
+      if (job.value || !workbook.session.value) return
+      const made = prepare(scope)
+      if (typeof made === 'string') return refuse(made)
+      job.value = {
+        ...made,
+        isCaptured: false,
+        async finish() {
+          window.print()
+          job.value = undefined
+        },
       }
-      const { rows, columns } = view.geometry.value
-      const made = layOutPages(sheet.value, rows, columns)
-      const { length } = made.pages
-      if (!length) refuse('nothingToPrint', 0)
-      else if (length > MOST_PAGES) refuse('tooManyPages', length)
-      else layout.value = made
     },
-    finish: () => (layout.value = undefined),
+    async exportPdf({ signal } = {}) {
+      if (job.value || !workbook.session.value) throw new Error(describe('nothingToPrint', 0))
+      const made = prepare('sheet')
+      if (typeof made === 'string') throw new Error(made)
+      const pages = await new Promise<readonly HTMLElement[]>((resolve) => {
+        job.value = { ...made, isCaptured: true, finish: async (drawn) => resolve(drawn) }
+      })
+      try {
+        return await writeFile(pages, signal)
+      } finally {
+        job.value = undefined
+      }
+    },
   }
 }

@@ -188,6 +188,8 @@ export const ribbonTexts = /* @__PURE__ */ defineTexts({
   'xlsx.page.pages': ['{count} pages', '{count} 页'],
   'xlsx.page.portrait': ['Portrait', '纵向'],
   'xlsx.page.print': ['Print', '打印'],
+  'xlsx.page.printSheet': ['This sheet', '此工作表'],
+  'xlsx.page.printWorkbook': ['All sheets', '所有工作表'],
   'xlsx.page.scale': ['Scale', '缩放比例'],
   'xlsx.page.setup': ['Page setup', '页面设置'],
   'xlsx.page.sheetOptions': ['Sheet options', '工作表选项'],

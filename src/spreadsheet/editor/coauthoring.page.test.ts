@@ -1,0 +1,47 @@
+import { mount } from '@vue/test-utils'
+import { afterEach, expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { TestService } from '../../core/collaboration/service.fixture'
+import { sessionOf } from '../session/session.fixture'
+import XlsxEditor from './XlsxEditor.vue'
+
+const cleanups: (() => void)[] = []
+afterEach(() => cleanups.splice(0).forEach((clean) => clean()))
+
+test('two people work in one workbook, and see each other', { timeout: 120_000 }, async () => {
+  await page.viewport(1280, 1200)
+  const source = new Blob([await sessionOf({ A1: 'Tea', B1: 3, A2: 'Rice', B2: '=B1*2' }).exportXlsx()])
+  const service = new TestService({ format: 'xlsx' })
+  const join = async (name: string) => {
+    const host = document.body.appendChild(document.createElement('div'))
+    host.style.height = '600px'
+    const editor = mount(XlsxEditor, {
+      attachTo: host,
+      props: {
+        source,
+        fileName: 'prices.xlsx',
+        onCollaborationSelectionChange: (selection) => service.present(name, { selection }),
+      },
+    })
+    cleanups.push(
+      () => editor.unmount(),
+      () => host.remove(),
+    )
+    await vi.waitFor(() => expect(editor.vm.ready()).toBe(true), 60_000)
+    await editor.vm.joinCollaboration(service.join(name, { baseRevision: 0 }))
+    const cell = (address: string) => editor.vm.getWorkbook()!.worksheets[0]!.cells[address]?.value
+    return { editor, host, cell, place: page.elementLocator(host) }
+  }
+  const ann = await join('Ann')
+  const bob = await join('Bob')
+
+  await ann.place.getByRole('gridcell', { name: '3', exact: true }).click()
+  await userEvent.keyboard('5{Enter}')
+  await expect.poll(() => bob.cell('B1')).toBe(5)
+  await expect.element(bob.place.getByRole('gridcell', { name: '10', exact: true })).toBeVisible()
+  await expect.poll(() => bob.host.querySelector('.qrn-kit-xlsx-presence')?.textContent).toContain('Ann')
+
+  await bob.place.getByRole('gridcell', { name: 'Rice' }).click()
+  await userEvent.keyboard('Corn{Enter}')
+  await expect.poll(() => ann.cell('A2')).toBe('Corn')
+})
