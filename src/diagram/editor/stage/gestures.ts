@@ -235,6 +235,12 @@ export function useStageGestures(
     })
   }
 
+  /** Handles are larger for fingers, and may cover a small shape: a tap there means the shape. */
+  function tapped({ pointerType }: PointerEvent) {
+    const [only, another] = selection.elements.value
+    if (pointerType === 'touch' && only && !another && only.kind !== 'image') type(only.id)
+  }
+
   function resize(event: PointerEvent, direction: HandleDirection) {
     const elements = movable().filter(({ kind }) => kind !== 'connector')
     if (!elements.length || isReadOnly.value) return
@@ -273,6 +279,7 @@ export function useStageGestures(
         changes.value = plan(actions)
       },
       end: () => void commit(actions, lastShown()),
+      click: tapped,
     })
   }
 
@@ -294,6 +301,7 @@ export function useStageGestures(
         changes.value = plan([turning()])
       },
       end: () => void (degrees && commit([turning()], lastShown())),
+      click: tapped,
     })
   }
 
@@ -347,6 +355,7 @@ export function useStageGestures(
         changes.value = planWith(found.element)([action])
       },
       end: () => void (action && commit([action], lastShown())),
+      click: tapped,
     })
   }
 
