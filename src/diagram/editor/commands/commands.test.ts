@@ -1,0 +1,132 @@
+import { expect, test } from 'vitest'
+import type { VsdxElement, VsdxPage, VsdxShape } from '../../model'
+import { parseVsdxCsv } from './csv'
+import { nearestConnectionSite, nearestSide } from './glue'
+import { lineEndMaskImage, parseLineEnd } from './line-ends'
+import { quickAddNode, quickAddPosition } from './quick-add'
+import { shapeFromPreset } from './shapes'
+import { subprocessShapePosition } from './subprocess'
+import { recolour, variantColors } from './themes'
+
+let made = 0
+const shape = (x: number, y: number, width = 100, height = 60, more: Partial<VsdxShape> = {}): VsdxShape => {
+  const sourceShapeId = ++made
+  const id = `shape-${sourceShapeId}`
+  return { id, sourceShapeId, kind: 'shape', shapeType: 'rect', x, y, width, height, zIndex: 0, ...more }
+}
+const pageOf = (elements: readonly VsdxElement[], width = 1000, height = 800): VsdxPage => ({
+  id: 0,
+  name: 'Page',
+  width,
+  height,
+  elements,
+})
+
+test.each([
+  ['beside the source', [], { x: 280, y: 100 }],
+  ['in the next lane when something is there', [[280, 100]], { x: 280, y: 200 }],
+  [
+    'then on the other side, inside the page',
+    [
+      [280, 100],
+      [280, 200],
+    ],
+    { x: 280, y: 20 },
+  ],
+] as const)('a quickly added shape stands %s', (_name, others, place) => {
+  const source = shape(100, 100)
+  const page = pageOf([source, ...others.map(([x, y]) => shape(x, y))])
+  expect(quickAddPosition(source, page, 'right')).toEqual(place)
+})
+
+test('a quickly added shape is connected from side to side, by connection points where there are some', () => {
+  const source = shape(100, 100, 100, 60, {
+    connectionPoints: [
+      { x: 0.5, y: 1 },
+      { x: 1, y: 0.4 },
+    ],
+    fill: '#123456',
+  })
+  const identities = { node: { id: 'a', sourceShapeId: -1 }, line: { id: 'b', sourceShapeId: -2 } }
+  const { node, connector } = quickAddNode({
+    page: pageOf([source]),
+    source,
+    direction: 'right',
+    text: 'New',
+    ...identities,
+  })
+  expect(node).toMatchObject({ id: 'a', x: 280, y: 100, text: 'New', fill: '#123456' })
+  expect(connector).toMatchObject({ x: 200, y: 124, fromConnectionSite: 1, fromConnectionPointIndex: 1, toShapeId: -1 })
+  expect(connector.toConnectionSite).toBe(3)
+})
+
+test.each([
+  [{ x: 0.5, y: 0.5 }, 0],
+  [{ x: 0.9, y: 0.5 }, 1],
+  [{ x: 0.1, y: 0.5 }, 3],
+])('the side nearest to %j is %i', (position, side) => {
+  expect(nearestSide(position)).toBe(side)
+})
+
+test('a side without connection points is held in its middle', () => {
+  expect(nearestConnectionSite(shape(100, 100), 2)).toEqual({ x: 150, y: 160, position: { x: 0.5, y: 1 } })
+})
+
+test('a subprocess stands below its anchor, or wherever there is room', () => {
+  const anchor = shape(100, 100, 120, 60)
+  expect(subprocessShapePosition(pageOf([anchor], 800, 600), anchor)).toEqual({ x: 100, y: 184 })
+  const frame = shape(0, 0, 800, 600)
+  expect(subprocessShapePosition(pageOf([frame], 800, 600))).toEqual({ x: 320, y: 265 })
+  const wall = shape(0, 200, 800, 200)
+  expect(subprocessShapePosition(pageOf([wall], 800, 600))).toEqual({ x: 628, y: 518 })
+})
+
+test('a placed shape keeps off the upper left edge', () => {
+  const preset = { id: 'a', label: 'Start', shapeType: 'ellipse', width: 140, height: 70 }
+  const placed = shapeFromPreset(preset, pageOf([]), { id: 'x', sourceShapeId: -1 }, { x: 10, y: 10 })
+  expect(placed).toMatchObject({ x: 20, y: 20, name: 'Start', text: 'Start', fill: '#FFFFFF' })
+})
+
+test.each([
+  [' Triangle ', 4],
+  ['22', 22],
+  [46, 0],
+  [4.5, 0],
+  ['stealth', 5],
+  ['arrow', 0],
+  [undefined, 0],
+])('the line end %j has the code %i', (value, code) => {
+  expect(parseLineEnd(value)).toBe(code)
+})
+
+test('an unknown line end looks like none', () => {
+  expect(lineEndMaskImage(99)).toBe(lineEndMaskImage(0))
+})
+
+test('tables are read with quotes, other separators and the values that they mean', () => {
+  const text = '\uFEFFName;Owner;Cost;Done;Part\r\nA;"Ann; ""the"" boss";12.5;TRUE;007\r\n\r\nB;;-3;no;'
+  expect(parseVsdxCsv(text)).toEqual({
+    columns: ['Name', 'Owner', 'Cost', 'Done', 'Part'],
+    rows: [
+      { Name: 'A', Owner: 'Ann; "the" boss', Cost: 12.5, Done: true, Part: '007' },
+      { Name: 'B', Owner: '', Cost: -3, Done: 'no', Part: '' },
+    ],
+  })
+})
+
+test('another variant changes the theme’s colours wherever they stand, and nothing else', () => {
+  const theme = {
+    name: 'Theme',
+    colorSchemeName: '',
+    colors: { dk1: '000000', accent1: '4472c4' },
+    colorVariants: [{ index: 2, colors: ['000000', 'FFFFFF', 'A5A5A5'] }],
+  }
+  const colors = variantColors({ theme, variant: 0 }, { theme, variant: 2 })
+  const page = pageOf([
+    shape(0, 0, 9, 9, { fill: '#4472C4', textFormat: { color: '#4472c4' } }),
+    shape(0, 0, 9, 9, { fill: 'red' }),
+  ])
+  const next = recolour(page, colors)
+  expect(next.elements[0]).toMatchObject({ fill: '#A5A5A5', textFormat: { color: '#A5A5A5' } })
+  expect(next.elements[1]).toBe(page.elements[1])
+})
