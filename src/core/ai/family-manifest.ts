@@ -15,6 +15,8 @@ export interface AiFamilyDescription {
   readonly name?: string
   readonly readingStrategy: string
   readonly defs?: AiSchemaDefinitions
+  /** Sizes that callers should know before they write or read. */
+  readonly statedLimits?: Readonly<Record<string, number>>
 }
 
 /**
@@ -22,7 +24,7 @@ export interface AiFamilyDescription {
  * and doesn't exist, or isn't on offer here, is named.
  */
 export function buildAiManifest(
-  { version, name, readingStrategy, defs }: AiFamilyDescription,
+  { version, name, readingStrategy, defs, statedLimits }: AiFamilyDescription,
   /** Every command of the family, and whether this session offers it. */
   commands: readonly { readonly descriptor: AiCommandDescriptor; readonly isAvailable: boolean }[],
   access: AiManifest['access'],
@@ -59,6 +61,7 @@ export function buildAiManifest(
     manifestHash: aiManifestDigest(available),
     commands: selected.map(describe),
     ...(defs && types.length > 0 && format === 'json-schema' && { $defs: defs }),
+    ...(statedLimits && { limits: statedLimits }),
     ...(unknown.types.length + unknown.groups.length > 0 && {
       unknown: { ...unknown, availableGroups: [...knownGroups] },
     }),

@@ -90,6 +90,7 @@ export class DocxAiAdapter {
 
   constructor(private readonly options: DocxAiAdapterOptions) {
     const { controller, isReadOnly, resourceOptions = {}, contentTransfer } = options
+    const { maxInsertedTextLength = USUAL_INSERTED_LENGTH } = options
     this.maxResponseBytes = resourceOptions.maxResponseBytes ?? USUAL_RESPONSE_BYTES
     this.handles = new IdHandleCodec(() => documentNodeIndex(controller.getDocument()))
     const resolveResource =
@@ -128,6 +129,7 @@ export class DocxAiAdapter {
       readingStrategy,
       defs: { ...definitions, ...objectDefinitions, ...tableDefinitions },
       commands: [...reads, ...zoneCommandRows(zones, zonePorts), ...writes].map((command) => this.bounded(command)),
+      statedLimits: { maxInsertedTextLength, maxResponseBytes: this.maxResponseBytes },
       limits: { maxCommands: 100, maxWriteCommands: 100, maxRequestBytes: 4 * 2 ** 20 },
       error: wordAiError,
       texts: {
@@ -145,7 +147,7 @@ export class DocxAiAdapter {
             planners,
             resources: new HostResourceCommands(hostPorts),
             zones,
-            maxInsertedTextLength: options.maxInsertedTextLength ?? USUAL_INSERTED_LENGTH,
+            maxInsertedTextLength,
           },
           commands,
           execution,

@@ -5,7 +5,7 @@ import {
   type ArtifactPlugin,
   type OpenArtifact,
 } from '@/core/artifacts'
-import type { AiCommandService } from '@/core/ai'
+import type { AiCommandService, AiContentTransferStore, AiResourceOptions } from '@/core/ai'
 import { readSourceBytes } from '@/core/host'
 import { OFFICE_MACRO_ENABLED_MIME_TYPES, readZip } from '@/ooxml'
 import { WordEditorError } from '@/word/model'
@@ -52,19 +52,28 @@ async function sourceBytes(source: NonNullable<DocxArtifactRequest['source']>): 
   return new Uint8Array(await response.arrayBuffer())
 }
 
+/** Where the host keeps what answers bring along, and what one document takes from another. */
+interface HostServices {
+  readonly resourceOptions?: AiResourceOptions
+  readonly contentTransfer?: AiContentTransferStore
+}
+
 /** Makes the commands by which connected applications work on an open document. */
-export type CreateDocxAi = (options: {
-  readonly controller: WordEditorController
-  readonly isReadOnly: () => boolean
-}) => Pick<AiCommandService, 'getCommandManifest' | 'executeCommands' | 'close'>
+export type CreateDocxAi = (
+  options: {
+    readonly controller: WordEditorController
+    readonly isReadOnly: () => boolean
+  } & HostServices,
+) => Pick<AiCommandService, 'getCommandManifest' | 'executeCommands' | 'close'>
 
 /** An open document without a screen. The controller belongs to it. */
 function createDocxArtifact(
   controller: WordEditorController,
   artifactId: string,
   createAi: CreateDocxAi | undefined,
+  host: HostServices,
 ): OpenArtifact {
-  const ai = createAi?.({ controller, isReadOnly: () => controller.getSnapshot().mode === 'readonly' })
+  const ai = createAi?.({ ...host, controller, isReadOnly: () => controller.getSnapshot().mode === 'readonly' })
   const getState = () => {
     const { revision, dirty, mode } = controller.getSnapshot()
     return { revision, dirty, readonly: mode === 'readonly' }
@@ -121,7 +130,11 @@ export async function prepareDocxClone(controller: WordEditorController, revisio
 
 interface OpenContext {
   readonly signal?: AbortSignal
-  readonly services?: { readonly packageSecurity?: PackageSecurity }
+  readonly services?: {
+    readonly packageSecurity?: PackageSecurity
+    readonly aiResourceOptions?: AiResourceOptions
+    readonly aiContentTransfer?: AiContentTransferStore
+  }
 }
 
 /** Opens Word documents without a screen. */
@@ -129,7 +142,7 @@ export function createDocxFormatPlugin(options: WordEditorOptions = {}, createAi
   const openArtifact = async (request: DocxArtifactRequest, context: OpenContext | undefined, isNew: boolean) => {
     const { fileName, source, access } = request
     const artifactId = request.artifactId ?? fileName ?? `docx-${Date.now().toString(36)}`
-    const { packageSecurity } = context?.services ?? {}
+    const { packageSecurity, aiResourceOptions, aiContentTransfer } = context?.services ?? {}
     const controller = new WordEditorController({
       ...options,
       documentId: artifactId,
@@ -146,7 +159,10 @@ export function createDocxFormatPlugin(options: WordEditorOptions = {}, createAi
           ...(context?.signal && { signal: context.signal }),
         })
       }
-      return createDocxArtifact(controller, artifactId, createAi)
+      return createDocxArtifact(controller, artifactId, createAi, {
+        ...(aiResourceOptions && { resourceOptions: aiResourceOptions }),
+        ...(aiContentTransfer && { contentTransfer: aiContentTransfer }),
+      })
     } catch (error) {
       controller.dispose()
       throw error

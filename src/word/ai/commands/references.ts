@@ -138,8 +138,9 @@ export const referenceCommands: readonly AiCommand[] = [
     {
       id: newId,
       ...noteText,
-      position: oneOf('Place.', 'above', 'below'),
-      bookmarkName: name('A bookmark by which references find it.'),
+      position: oneOf('Place; above tables and below all else without it.', 'above', 'below'),
+      key: name('A name of your own, by which reference.link finds it later.'),
+      bookmarkName: name('A bookmark for it, instead of a key.'),
       styleId: name('Paragraph style.'),
     },
   ),

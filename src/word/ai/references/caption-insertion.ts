@@ -1,47 +1,27 @@
+import type { AiCommandInput } from '@/core/ai'
 import { collectBookmarkTargets, type DocxCommand, type WordDocument } from '@/word/model'
-import { refusal } from '../errors'
+import { invalid, refusal } from '../errors'
 
 /** By which a caption is found again that its caller gave a key. */
 export const captionBookmarkName = (key: string) => `ap_caption_${key}`
 
-export interface CaptionWish {
-  readonly text?: string
-  readonly styleId?: string
-  /** By which references find it later. */
-  readonly key?: string
-  /** "Table" or "Figure" when absent. */
-  readonly label?: string
-}
-
-/** A caption for an object that the same call inserts: above a table, below all else, and never parted from it. */
-export function captionInsertStep(
-  document: WordDocument,
-  targetId: string,
-  captionId: string,
-  { text, styleId, key, label = 'Figure' }: CaptionWish,
-): { readonly commands: readonly DocxCommand[]; readonly referenceTarget?: Readonly<Record<string, string>> } {
+/** A new caption: above tables and below all else when its caller doesn't say, and found later by its key. */
+export function captionInsertStep(document: WordDocument, command: AiCommandInput): DocxCommand {
+  const { key, ...caption } = command as AiCommandInput & { readonly key?: string }
+  const { styleId, bookmarkName, label } = command as unknown as DocxCommand<'caption.insert'>
   if (styleId !== undefined && !document.styles.some(({ id }) => id === styleId)) {
-    throw refusal('StyleRoleUnresolved', `Paragraph style not found: ${styleId}`)
+    throw refusal('StyleRoleUnresolved', `Paragraph style not found: ${styleId}`, { path: 'styleId' })
   }
-  const bookmarkName = key === undefined ? undefined : captionBookmarkName(key)
-  if (bookmarkName && collectBookmarkTargets(document).some(({ name }) => name === bookmarkName)) {
-    throw refusal('KeyConflict', `A caption with the key "${key}" exists already.`)
+  if (key !== undefined && bookmarkName !== undefined) {
+    throw invalid('A caption takes either a key or a bookmarkName.', { path: 'key' })
   }
-  const isTable = label === 'Table'
+  const name = key === undefined ? bookmarkName : captionBookmarkName(key)
+  if (name !== undefined && collectBookmarkTargets(document).some((target) => target.name === name)) {
+    throw refusal('KeyConflict', `A caption with the name "${key ?? name}" exists already.`, { path: 'key' })
+  }
   return {
-    commands: [
-      {
-        type: 'caption.insert',
-        id: captionId,
-        target: targetId,
-        label,
-        ...(text !== undefined && { text }),
-        ...(styleId !== undefined && { styleId }),
-        ...(bookmarkName && { bookmarkName }),
-        position: isTable ? 'above' : 'below',
-      },
-      { type: 'paragraph.format', blockIds: [captionId], format: { keepWithNext: isTable, keepLinesTogether: true } },
-    ],
-    ...(bookmarkName && { referenceTarget: { targetId: bookmarkName, targetType: 'bookmark' } }),
-  }
+    position: label === 'Table' ? 'above' : 'below',
+    ...caption,
+    ...(name !== undefined && { bookmarkName: name }),
+  } as unknown as DocxCommand
 }

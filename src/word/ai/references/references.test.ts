@@ -148,3 +148,13 @@ test('templates are filled and rid of their instructions', async () => {
   expect(controller.getDocument().blocks[1]).toMatchObject({ styleId: 'Heading2' })
   await expect(write(fill)).rejects.toMatchObject({ code: 'PreconditionFailed' })
 })
+
+test('a new caption is found by its key', async () => {
+  const { write, texts: now } = await openForAi(['As we will see.', 'A drawing'])
+  const caption = { type: 'caption.insert', target: 'p2', label: 'Figure', text: 'The house', key: 'house' }
+  const item = { find: { blockId: 'p1', text: 'we will see' }, target: { key: 'house' }, replace: true }
+  await write(caption)
+  await write({ type: 'reference.link', items: [item] })
+  expect(now()).toEqual(['As Figure 1.', 'A drawing', 'Figure 1 The house'])
+  await expect(write(caption)).rejects.toMatchObject({ code: 'KeyConflict', commandIndex: 0 })
+})

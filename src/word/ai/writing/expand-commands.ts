@@ -19,6 +19,7 @@ import {
   type WordDocument,
 } from '@/word/model'
 import { invalid, placeError, refusal } from '../errors'
+import { captionInsertStep } from '../references/caption-insertion'
 import { expandHeaderFooterReplacement } from './header-footer-text'
 import { matchCommentAnchor, type TextFind } from './text-anchor'
 import { hasAutomaticNumbering, typedNumberLength } from './typed-number'
@@ -311,6 +312,8 @@ function expandOne(expansion: Expansion, command: Command): readonly DocxCommand
           cluster: normalizeCitationCluster(command['cluster']) ?? command['cluster'],
         } as unknown as DocxCommand,
       ]
+    case 'caption.insert':
+      return [captionInsertStep(expansion.document, command)]
     case 'headerFooter.text.replace':
       return expandHeaderFooterReplacement(expansion.document, command)
     default:
