@@ -1,5 +1,5 @@
 import type { EditorFindSource, FindMatch } from '@/ui/tools'
-import type { EditorAction } from '../model'
+import type { EditorAction, PptxDocument } from '../model'
 import { findText, type TextHit } from '../session'
 import type { DeckBinding } from './deck-binding'
 import type { DeckSelection } from './deck-selection'
@@ -11,6 +11,31 @@ export interface DeckMatch extends FindMatch, TextHit {
 
 /** Letters around a match in the list of results. */
 const AROUND = 24
+
+/** A cell is written anew as a whole; texts change only where the match stands. */
+export function replacingActions(
+  { slides }: PptxDocument,
+  { slideId, elementId, row, column, paragraphIndex, start, end }: TextHit,
+  by: string,
+): EditorAction[] {
+  if (row === undefined || column === undefined) {
+    const place = { slideId, elementId, paragraphIndex }
+    const ranges = [{ paragraphIndex, startOffset: start, endOffset: end }]
+    return [
+      // Behind the match, so that the new text takes its style.
+      ...(by ? [{ type: 'insertText', ...place, offset: end, text: by } as const] : []),
+      { type: 'deleteText', slideId, elementId, ranges },
+    ]
+  }
+  const table = slides.find(({ id }) => id === slideId)?.elements.find(({ id }) => id === elementId)
+  if (table?.type !== 'table') return []
+  const text = table.rows[row]!.cells[column]!.text.map(({ runs }, index) => {
+    const line = runs.map((run) => run.text).join('')
+    return index === paragraphIndex ? line.slice(0, start) + by + line.slice(end) : line
+  })
+  const joined = text.map((line) => line.replaceAll('\n', '\v')).join('\n')
+  return [{ type: 'updateTableCell', slideId, elementId, rowIndex: row, columnIndex: column, text: joined }]
+}
 
 export function createDeckFindSource(
   deck: DeckBinding,
@@ -29,31 +54,8 @@ export function createDeckFindSource(
     }))
   }
 
-  /** A cell is written anew as a whole; texts change only where the match stands. */
-  function replacing(
-    { slideId, elementId, row, column, paragraphIndex, start, end }: DeckMatch,
-    by: string,
-  ): EditorAction[] {
-    if (row === undefined || column === undefined) {
-      const place = { slideId, elementId, paragraphIndex }
-      const ranges = [{ paragraphIndex, startOffset: start, endOffset: end }]
-      return [
-        // Behind the match, so that the new text takes its style.
-        ...(by ? [{ type: 'insertText', ...place, offset: end, text: by } as const] : []),
-        { type: 'deleteText', slideId, elementId, ranges },
-      ]
-    }
-    const table = deck.document.value?.slides
-      .find(({ id }) => id === slideId)
-      ?.elements.find(({ id }) => id === elementId)
-    if (table?.type !== 'table') return []
-    const text = table.rows[row]!.cells[column]!.text.map(({ runs }, index) => {
-      const line = runs.map((run) => run.text).join('')
-      return index === paragraphIndex ? line.slice(0, start) + by + line.slice(end) : line
-    })
-    const joined = text.map((line) => line.replaceAll('\n', '\v')).join('\n')
-    return [{ type: 'updateTableCell', slideId, elementId, rowIndex: row, columnIndex: column, text: joined }]
-  }
+  const replacing = (match: DeckMatch, by: string) =>
+    deck.document.value ? replacingActions(deck.document.value, match, by) : []
 
   return {
     async search(query, { limit }) {

@@ -1,0 +1,153 @@
+import {
+  type EditorAction,
+  isElementHidden,
+  isInheritedProjection,
+  paragraphText,
+  type PptxDocument,
+  type PptxElement,
+  type PptxParagraph,
+  type PptxRun,
+  type PptxSlide,
+} from '../../model'
+import type { TextHit } from '../../session'
+import { replacingActions } from '../find'
+import { MISSPELLINGS } from './misspellings'
+
+export type DeckIssueRule =
+  | 'missingTitle'
+  | 'missingAltText'
+  | 'tableHeader'
+  | 'unnamedLink'
+  | 'linkText'
+  | 'duplicateTitle'
+  | 'misspelling'
+  | 'proofingMark'
+
+/** Something that keeps people from reading a slide, or a word that looks wrong. */
+export interface DeckIssue {
+  readonly rule: DeckIssueRule
+  readonly slideId: string
+  readonly elementIds: readonly string[]
+  /** What the sentence about it names. */
+  readonly values?: Readonly<Record<string, string>>
+  readonly fix?: readonly EditorAction[]
+}
+
+const VISUAL: ReadonlySet<PptxElement['type']> = new Set(['image', 'media', 'chart', 'diagram', 'object'])
+/** Links that say nothing about where they lead. */
+const VAGUE = /^(?:https?:\/\/\S+|www\.\S+|(?:click )?here|(?:read |learn )?more|link|this|这里|点击这里|此处|更多)$/i
+
+const isBlank = (text: string | undefined) => !text?.trim()
+const isNamed = ({ title, description }: PptxElement) => !isBlank(title) || !isBlank(description)
+
+interface Place extends Pick<TextHit, 'row' | 'column'> {
+  readonly elementId?: string
+}
+
+/** Every paragraph of a slide, its notes last. */
+function textsOf({ elements, notes = [] }: PptxSlide): readonly (readonly [PptxParagraph, number, Place])[] {
+  const own = elements.filter((element) => !isInheritedProjection(element) && !isElementHidden(element))
+  const inside = own.flatMap((element) => {
+    const elementId = element.id
+    if (element.type === 'text')
+      return element.paragraphs.map((paragraph, index) => [paragraph, index, { elementId }] as const)
+    if (element.type !== 'table') return []
+    return element.rows.flatMap(({ cells }, row) =>
+      cells.flatMap((cell, column) =>
+        cell.text.map((paragraph, index) => [paragraph, index, { elementId, row, column }] as const),
+      ),
+    )
+  })
+  return [...inside, ...notes.map((paragraph, index) => [paragraph, index, {}] as const)]
+}
+
+export function slideTitle({ elements }: PptxSlide): string {
+  const title = elements.find(({ placeholder }) => placeholder?.type === 'title' || placeholder?.type === 'ctrTitle')
+  return title?.type === 'text' ? title.paragraphs.map(paragraphText).join(' ').trim() : ''
+}
+
+function accessibilityIssues({ slides }: PptxDocument): DeckIssue[] {
+  const issues: DeckIssue[] = []
+  const titles = new Map<string, string[]>()
+  for (const slide of slides) {
+    const slideId = slide.id
+    const own = slide.elements.filter((element) => !isInheritedProjection(element) && !isElementHidden(element))
+    const title = slideTitle(slide)
+    if (title) titles.set(title.toLowerCase(), [...(titles.get(title.toLowerCase()) ?? []), slideId])
+    else if (own.length > 0) issues.push({ rule: 'missingTitle', slideId, elementIds: [] })
+    for (const element of own) {
+      const place = { slideId, elementIds: [element.id] }
+      if (VISUAL.has(element.type) && !isNamed(element)) issues.push({ rule: 'missingAltText', ...place })
+      if (element.type === 'table' && element.rows.length > 1 && !element.firstRow) {
+        const fix = [{ type: 'updateTableStyle', slideId, elementId: element.id, firstRow: true } as const]
+        issues.push({ rule: 'tableHeader', ...place, fix })
+      }
+      const hasText = element.type === 'text' && element.paragraphs.some((one) => !isBlank(paragraphText(one)))
+      if (element.hyperlink && !isNamed(element) && !hasText) issues.push({ rule: 'unnamedLink', ...place })
+    }
+    for (const [{ runs }, , { elementId }] of textsOf(slide)) {
+      for (const { text, hyperlink } of runs) {
+        if (!hyperlink || !(isBlank(text) || VAGUE.test(text.trim()))) continue
+        const elementIds = elementId === undefined ? [] : [elementId]
+        issues.push({ rule: 'linkText', slideId, elementIds, values: { text: text.trim() || hyperlink } })
+      }
+    }
+  }
+  for (const [, ids] of titles) {
+    if (ids.length > 1)
+      issues.push(...ids.map((slideId) => ({ rule: 'duplicateTitle', slideId, elementIds: [] }) as const))
+  }
+  return issues
+}
+
+const asWritten = (word: string, right: string) =>
+  word === word.toUpperCase() ? right.toUpperCase() : word[0] === word[0]!.toUpperCase() ? right[0]!.toUpperCase() + right.slice(1) : right // prettier-ignore
+
+function spellingIssues(deck: PptxDocument): DeckIssue[] {
+  return deck.slides.flatMap((slide) => {
+    const slideId = slide.id
+    const seen = new Set<string>()
+    return textsOf(slide).flatMap(([paragraph, paragraphIndex, place]) => {
+      const text = paragraphText(paragraph)
+      const { elementId } = place
+      const elementIds = elementId === undefined ? [] : [elementId]
+      const issues: DeckIssue[] = []
+      let runStart = 0
+      const check = (run: PptxRun) => {
+        const words = Array.from(run.text.matchAll(/[\p{L}’']+/gu))
+        const wrong = words.filter(([word]) => MISSPELLINGS.has(word.toLowerCase()))
+        for (const { 0: word, index } of wrong) {
+          const key = `${elementId} ${word.toLowerCase()}`
+          if (seen.has(key)) continue
+          seen.add(key)
+          const suggestion = asWritten(word, MISSPELLINGS.get(word.toLowerCase())!)
+          const start = runStart + index
+          const fix =
+            elementId === undefined
+              ? undefined
+              : replacingActions(
+                  deck,
+                  { ...place, slideId, elementId, paragraphIndex, start, end: start + word.length, text },
+                  suggestion,
+                )
+          issues.push({ rule: 'misspelling', slideId, elementIds, values: { word, suggestion }, ...(fix && { fix }) })
+        }
+        if (run.proofingError && wrong.length === 0 && !isBlank(run.text)) {
+          issues.push({ rule: 'proofingMark', slideId, elementIds, values: { text: run.text.trim().slice(0, 80) } })
+        }
+      }
+      for (const run of paragraph.runs) {
+        if (!run.noProof) check(run)
+        runStart += run.text.length
+      }
+      return issues
+    })
+  })
+}
+
+/** In the order of the slides. */
+export function deckIssues(deck: PptxDocument): readonly DeckIssue[] {
+  const places = new Map(deck.slides.map(({ id }, index) => [id, index]))
+  const issues = [...accessibilityIssues(deck), ...spellingIssues(deck)]
+  return issues.toSorted((a, b) => places.get(a.slideId)! - places.get(b.slideId)!)
+}
