@@ -10,6 +10,7 @@ import {
 } from '@/word/model'
 import type { WordTransaction } from '@/word/session'
 import type { DocxEditorController } from '../editor-context'
+import { type DrawingElementEditing, useDrawingElementEditing } from './element-editing'
 import { smartArtCommand } from './smart-art-command'
 
 /** A shape whose text is typed, with its place on the screen. */
@@ -34,7 +35,7 @@ export interface ChartData {
 type Paint = Pick<WordDrawingElement, 'fill' | 'stroke' | 'strokeWidth' | 'textAlignment'>
 
 /** Shapes, text boxes, charts and diagrams among the text. */
-export interface DocxDrawings {
+export interface DocxDrawings extends DrawingElementEditing {
   readonly selectedDrawing: ComputedRef<DrawingNode | ShapeNode | undefined>
   /** What the selected drawing shows when it is a chart. */
   readonly selectedChart: ComputedRef<ChartData | undefined>
@@ -49,6 +50,7 @@ export interface DocxDrawings {
   changeSelectedSmartArt(operation: SmartArtOperation): void
   /** Opens the text of the selected shape, or of the one under the pointer. */
   editShapeText(event?: MouseEvent): void
+  editDrawingElementText(elementId: string): void
   finishShapeText(text: string | undefined): void
   paintSelectedShapes(paint: Paint): void
   formatSelectedDrawing(format: Partial<Pick<DrawingNode, 'wrap' | 'altText'>>): void
@@ -85,6 +87,7 @@ export function useDocxDrawings(
     | 'focusDocument'
     | 'revealInlineObject'
     | 'reportFailure'
+    | 'pictureUrl'
   >,
 ): DocxDrawings {
   const { tr } = editor
@@ -161,7 +164,16 @@ export function useDocxDrawings(
     )
   }
 
+  const elements = useDrawingElementEditing({
+    selectedDrawing,
+    pictureSource: ({ src, assetId, relationshipId, partPath }) =>
+      src ||
+      editor.pictureUrl.value({ ...(assetId && { assetId }), ...(relationshipId && { relationshipId }) }, partPath),
+    run,
+  })
+
   return {
+    ...elements,
     selectedDrawing,
     selectedChart,
     selectedSmartArt: computed(() => {
@@ -230,8 +242,17 @@ export function useDocxDrawings(
       else if (node.advancedObject) smartArtDialogOpen.value = true
       else {
         const element = elementUnder(node, event)
-        if (element) editedShape.value = { nodeId: node.id, elementId: element.id, text: element.text ?? '' }
+        // Of several shapes, the one that was meant is taken first.
+        if (event && element && node.elements.length > 1 && !elements.openDrawing.value) {
+          elements.openDrawingElements([element.id])
+        } else if (element) editedShape.value = { nodeId: node.id, elementId: element.id, text: element.text ?? '' }
       }
+    },
+    editDrawingElementText(elementId) {
+      const node = elements.openDrawing.value
+      const element = node?.elements.find(({ id }) => id === elementId)
+      if (!node || !element || !canHoldText(element) || editor.readonlySurface.value) return
+      editedShape.value = { nodeId: node.id, elementId, text: element.text ?? '' }
     },
     finishShapeText(text) {
       const shape = editedShape.value
@@ -252,8 +273,9 @@ export function useDocxDrawings(
         const format = { ...(fill !== undefined && { fill }), ...(stroke !== undefined && { stroke }) }
         return void run([{ type: 'shape.format', shapeId: node.id, format }])
       }
+      const { value: chosen } = elements.selectedDrawingElements
       run(
-        node.elements
+        (chosen.length ? chosen : node.elements)
           .filter((element) => element.kind !== 'image' && (paint.fill === undefined || canHoldText(element)))
           .map(({ id: elementId }) => ({
             type: 'drawing.element.update',

@@ -1,0 +1,210 @@
+import { computed, type ComputedRef, ref, type Ref, watch } from 'vue'
+import type { DrawingElement } from '@/graphics/shapes'
+import type { DocxCommand, DrawingNode, WordDrawingElement } from '@/word/model'
+import { canvasElements } from '@/word/render'
+
+type Edit = WordDrawingElement & { readonly id: string }
+export type ArrangeMode = 'bringToFront' | 'bringForward' | 'sendBackward' | 'sendToBack'
+type Effect = 'shadow' | 'glow' | 'fillGradient'
+
+const FILL = 'D9EAF7'
+const OUTLINE = '156082'
+const SHAPE = { width: 140, height: 64 }
+const USUAL_EFFECTS = {
+  shadow: { angle: 45, distancePx: 4, blurPx: 6, color: '#000000', opacity: 0.35 },
+  glow: { color: '#4472C4', radiusPx: 8, opacity: 0.5 },
+} as const
+
+/** Working inside a drawing: its shapes, connectors and pictures one by one. */
+export interface DrawingElementEditing {
+  /** The drawing that is worked in. */
+  readonly openDrawing: ComputedRef<DrawingNode | undefined>
+  readonly selectedDrawingElementIds: Ref<readonly string[]>
+  readonly selectedDrawingElements: ComputedRef<readonly WordDrawingElement[]>
+  /** As the drawing canvas takes them. */
+  readonly openElements: ComputedRef<readonly DrawingElement[]>
+  openDrawingElements(elementIds?: readonly string[]): void
+  closeDrawingElements(): void
+  /** Takes over what the canvas has changed. */
+  updateSelectedDrawingElements(changed: readonly DrawingElement[]): void
+  changeDrawingElements(make: (element: WordDrawingElement) => Partial<WordDrawingElement> | undefined): void
+  addDrawingShape(shapeType: string): void
+  addDrawingConnector(connectorType: 'straight' | 'elbow' | 'curved'): void
+  toggleDrawingEffect(effect: Effect): void
+  arrangeSelectedDrawingElements(mode: ArrangeMode): void
+  alignSelectedDrawingElements(mode: string): void
+  groupSelectedDrawingElements(): void
+  ungroupSelectedDrawingElements(): void
+  deleteSelectedDrawingElements(): void
+  duplicateSelectedDrawingElements(): void
+}
+
+interface Ports {
+  readonly selectedDrawing: ComputedRef<unknown>
+  readonly pictureSource: (element: WordDrawingElement) => string | undefined
+  readonly run: (commands: readonly DocxCommand[]) => unknown
+}
+
+const isShape = ({ kind }: WordDrawingElement) => kind === 'shape' || kind === 'text'
+const isConnector = ({ kind }: WordDrawingElement) => kind === 'connector' || kind === 'line'
+
+export function useDrawingElementEditing({ selectedDrawing, pictureSource, run }: Ports): DrawingElementEditing {
+  const isOpen = ref(false)
+  const selectedDrawingElementIds = ref<readonly string[]>([])
+  const openDrawing = computed(() => {
+    const node = selectedDrawing.value as DrawingNode | undefined
+    return isOpen.value && node?.type === 'inlineDrawing' && !node.advancedObject ? node : undefined
+  })
+  watch(
+    () => (selectedDrawing.value as DrawingNode | undefined)?.id,
+    () => {
+      isOpen.value = false
+      selectedDrawingElementIds.value = []
+    },
+  )
+  const openElements = computed(() => (openDrawing.value ? canvasElements(openDrawing.value, pictureSource) : []))
+  const selected = computed(() => {
+    const ids = new Set(selectedDrawingElementIds.value)
+    return openDrawing.value?.elements.filter(({ id }) => ids.has(id)) ?? []
+  })
+
+  const target = () => ({ drawingId: openDrawing.value!.id, elementIds: selectedDrawingElementIds.value })
+  const write = (elementId: string, changes: Partial<WordDrawingElement>): DocxCommand =>
+    ({ type: 'drawing.element.update', drawingId: openDrawing.value!.id, elementId, changes }) as DocxCommand
+  /** Does nothing while no element is selected. */
+  const onSelected = (make: (ids: ReturnType<typeof target>) => DocxCommand) => {
+    if (openDrawing.value && selectedDrawingElementIds.value.length) run([make(target())])
+  }
+  function changeDrawingElements(make: (element: WordDrawingElement) => Partial<WordDrawingElement> | undefined) {
+    const commands = selected.value.flatMap((element) => {
+      const changes = make(element)
+      return changes ? [write(element.id, changes)] : []
+    })
+    if (commands.length) run(commands)
+  }
+  function add(element: Omit<Edit, 'id'>) {
+    const before = new Set(openDrawing.value!.elements.map(({ id }) => id))
+    const drawingId = openDrawing.value!.id
+    // The drawing grows with what is added.
+    run([
+      { type: 'drawing.element.add', drawingId, element: { id: '', ...element } as Edit },
+      { type: 'drawing.canvas.fit', drawingId, padding: 1 },
+    ])
+    selectedDrawingElementIds.value = openDrawing.value!.elements.flatMap(({ id }) => (before.has(id) ? [] : [id]))
+  }
+
+  return {
+    openDrawing,
+    selectedDrawingElementIds,
+    selectedDrawingElements: selected,
+    openElements,
+    openDrawingElements(elementIds = []) {
+      isOpen.value = true
+      selectedDrawingElementIds.value = elementIds
+    },
+    closeDrawingElements() {
+      isOpen.value = false
+      selectedDrawingElementIds.value = []
+    },
+    updateSelectedDrawingElements(changed) {
+      const before = new Map(openElements.value.map((element) => [element.id, element]))
+      const commands = changed.flatMap((element) => {
+        const old = before.get(element.id)
+        const changes = Object.entries(element).filter(
+          ([key, value]) => key !== 'geometry' && JSON.stringify(value) !== JSON.stringify(old?.[key as 'x']),
+        )
+        return old && changes.length ? [write(element.id, Object.fromEntries(changes))] : []
+      })
+      const { id: drawingId, widthPx = 0, heightPx = 0 } = openDrawing.value!
+      const isOutside = changed.some(
+        ({ x, y, width, height }) =>
+          Math.min(x, x + width) < 0 ||
+          Math.min(y, y + height) < 0 ||
+          Math.max(x, x + width) > widthPx ||
+          Math.max(y, y + height) > heightPx,
+      )
+      if (isOutside) commands.push({ type: 'drawing.canvas.fit', drawingId, padding: 1 })
+      if (commands.length) run(commands)
+    },
+    changeDrawingElements,
+    addDrawingShape(shapeType) {
+      const { elements, widthPx = 620 } = openDrawing.value!
+      const count = elements.filter(isShape).length
+      const columns = Math.max(1, Math.floor((widthPx - 64 + 24) / 164))
+      add({
+        kind: 'shape',
+        shapeType,
+        x: 32 + 164 * (count % columns),
+        y: 48 + 92 * Math.floor(count / columns),
+        ...SHAPE,
+        text: '',
+        fill: `#${FILL}`,
+        stroke: `#${OUTLINE}`,
+        strokeWidth: 1.5,
+        textAlignment: 'center',
+        verticalAlignment: 'middle',
+      })
+    },
+    addDrawingConnector(connectorType) {
+      const { elements } = openDrawing.value!
+      const chosen = selected.value.filter(isShape)
+      const shapes = elements.filter(isShape)
+      const [from, to] = chosen.length >= 2 ? chosen : shapes.slice(-2)
+      const offset = 18 * elements.filter(isConnector).length
+      const line = {
+        kind: 'connector',
+        connectorType,
+        stroke: `#${OUTLINE}`,
+        strokeWidth: 2,
+        endArrow: 'triangle',
+      } as const
+      if (!from || !to) {
+        const height = connectorType === 'straight' ? 0 : 72
+        return add({ ...line, x: 80 + offset, y: 110 + offset, width: 140, height })
+      }
+      const [x, y] = [from.x + from.width, from.y + from.height / 2]
+      add({
+        ...line,
+        x,
+        y,
+        width: to.x - x,
+        height: to.y + to.height / 2 - y,
+        fromElementId: from.id,
+        toElementId: to.id,
+      })
+    },
+    toggleDrawingEffect(effect) {
+      const chosen = effect === 'fillGradient' ? selected.value.filter(isShape) : selected.value
+      const isOn = chosen.length > 0 && chosen.every((element) => element[effect])
+      changeDrawingElements((element) => {
+        if (!chosen.includes(element)) return undefined
+        if (isOn) return { [effect]: null } as unknown as Partial<WordDrawingElement>
+        if (effect !== 'fillGradient') return { [effect]: USUAL_EFFECTS[effect] }
+        const color = element.fill && element.fill !== 'none' ? element.fill : `#${FILL}`
+        const stops = [
+          { offset: 0, color },
+          { offset: 1, color: '#FFFFFF' },
+        ]
+        return { fillGradient: { type: 'linear', angle: 90, stops } }
+      })
+    },
+    arrangeSelectedDrawingElements: (mode) =>
+      onSelected((chosen) => ({ type: 'drawing.elements.arrange', ...chosen, mode })),
+    alignSelectedDrawingElements: (mode) =>
+      onSelected((chosen) => ({
+        type: 'drawing.elements.align',
+        ...chosen,
+        mode,
+        relativeTo: chosen.elementIds.length > 1 ? 'selection' : 'canvas',
+      })),
+    groupSelectedDrawingElements: () => onSelected((chosen) => ({ type: 'drawing.elements.group', ...chosen })),
+    ungroupSelectedDrawingElements: () => onSelected((chosen) => ({ type: 'drawing.elements.ungroup', ...chosen })),
+    deleteSelectedDrawingElements() {
+      if (!openDrawing.value) return
+      const { drawingId, elementIds } = target()
+      selectedDrawingElementIds.value = []
+      run(elementIds.map((elementId) => ({ type: 'drawing.element.delete', drawingId, elementId })))
+    },
+    duplicateSelectedDrawingElements: () => onSelected((chosen) => ({ type: 'drawing.elements.duplicate', ...chosen })),
+  }
+}
