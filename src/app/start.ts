@@ -1,5 +1,6 @@
 import { createApp } from 'vue'
 import { AgentLink } from '@/core/artifacts'
+import { CoauthoringLink } from './workspace/coauthoring-link'
 import { createWorkspace, type WorkspaceOptions } from './workspace/workspace'
 import WorkspaceRoot from './workspace/WorkspaceRoot.vue'
 
@@ -9,4 +10,6 @@ export function startWorkspace(element: string | Element, options?: WorkspaceOpt
   createApp(WorkspaceRoot, { workspace }).mount(element)
   // The way in for connected AI applications: the host's connection, or scripts of this page's own origin.
   Object.assign(window, { vornhallAgent: new AgentLink(workspace.registry) })
+  // The same for a host with a co-authoring service.
+  Object.assign(window, { vornhallCoauthoring: new CoauthoringLink(workspace) })
 }

@@ -170,6 +170,10 @@ export const appTexts = {
   'filter.presentations': ['Presentations', '演示文稿'],
   'filter.notes': ['Notes', '笔记'],
   'filter.favorites': ['Favourites', '收藏'],
+  'coauthoring.notShareable': [
+    'This document can’t be edited by several people at once.',
+    '此文档不支持多人同时编辑。',
+  ],
   'column.name': ['Name', '名称'],
   'column.place': ['Kept', '存储'],
   'column.changed': ['Changed', '修改时间'],

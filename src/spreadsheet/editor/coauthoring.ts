@@ -1,5 +1,6 @@
 import { computed, type ComputedRef, onBeforeUnmount, shallowRef, watch } from 'vue'
 import type { CollaborationAdapter, ParticipantPresence } from '@/core/collaboration'
+import { until } from '@/ui/base'
 import type { PresenceParticipant } from '@/ui/tools'
 import type { WorkbookCoauthoringOptions, WorkbookCoauthoringSession, WorkbookTransaction } from '../collaboration'
 import { openWorkbookSession, type WorkbookSelection, type WorkbookSource } from '../session'
@@ -11,6 +12,8 @@ export interface JoinOptions extends WorkbookCoauthoringOptions {
   readonly source?: Blob | ArrayBuffer | Uint8Array
   /** What somebody else has exported, to be put over that package. */
   readonly state?: Uint8Array
+  /** Where this person is at work, for others to see. Told at once, and whenever it changes. */
+  readonly onSelection?: (place: GridParticipant['selection']) => void
 }
 
 export interface WorkbookCoauthoring {
@@ -41,8 +44,11 @@ export function useWorkbookCoauthoring(ports: CoauthoringPorts): WorkbookCoautho
   const others = shallowRef<readonly ParticipantPresence[]>([])
   const session = shallowRef<WorkbookCoauthoringSession>()
 
+  let onSelection: JoinOptions['onSelection']
+  let placeNow: GridParticipant['selection']
   async function join(adapter: CollaborationAdapter<WorkbookTransaction>, options: JoinOptions = {}) {
     if (session.value && !session.value.ended) throw new Error('This editor is already co-authoring')
+    await until(() => !workbook.loading.value)
     const { source = ports.source(), state, ...rest } = options
     if (!isFile(source)) throw new Error('Only a saved workbook can be shared')
     if (ports.isDirty()) throw new Error('Save the changes of the workbook before it is shared')
@@ -68,11 +74,14 @@ export function useWorkbookCoauthoring(ports: CoauthoringPorts): WorkbookCoautho
         if (session.value === joined) {
           session.value = undefined
           others.value = []
+          onSelection = undefined
         }
         rest.onEnded?.(reason)
       },
     })
     session.value = joined
+    onSelection = rest.onSelection
+    onSelection?.(placeNow)
     joined.subscribeParticipants((participants) => (others.value = participants))
     return joined
   }
@@ -85,7 +94,9 @@ export function useWorkbookCoauthoring(ports: CoauthoringPorts): WorkbookCoautho
     const written = JSON.stringify(place) ?? ''
     if (written === last) return
     last = written
+    placeNow = place
     ports.onPlace(place)
+    onSelection?.(place)
   }
   watch(
     () => workbook.snapshot.value.selection,

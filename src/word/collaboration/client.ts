@@ -12,7 +12,7 @@ import {
   scopesOverlap,
   type SubmissionReply,
 } from '@/core/collaboration'
-import { ParaIdSegmentAllocator, type ParaIdSegmentOptions, WordEditorError } from '@/word/model'
+import { ParaIdSegmentAllocator, type ParaIdSegmentOptions, WordEditorError, type WordSelection } from '@/word/model'
 import {
   createEditLeaseGate,
   docxReplayProtocols,
@@ -36,6 +36,8 @@ export interface DocxCollaborationOptions {
   readonly resourceMemoryBudgetBytes?: number
   readonly onError?: (error: unknown, message?: unknown) => void
   readonly onAssetUploadError?: (error: unknown, transactionId: string) => void
+  /** Where this person is at work, for others to see. Told at once, and whenever it changes. */
+  readonly onSelection?: (selection: Pick<WordSelection, 'anchor' | 'focus'> | undefined) => void
   readonly onParticipants?: (participants: readonly ParticipantPresence[]) => void
   readonly onBaseVersionAdvanced?: (version: BaseVersion) => void
   readonly onEnded?: (reason: EndReason) => void
@@ -102,6 +104,7 @@ export class DocxCollaboration {
   private ending: Promise<void> | undefined
   private isReplaced = false
   private isSending = false
+  private place: Partial<WordSelection> | undefined
   /** Local changes that others have overtaken, until the message that did so is handled. */
   private overtaken: { readonly change: Change; readonly by?: RemoteTransaction }[] = []
 
@@ -183,6 +186,7 @@ export class DocxCollaboration {
       (error, message) => this.report(error, message),
     )
     this.stopWatching = controller.subscribeView(({ type }) => {
+      this.tellSelection()
       // Another document has come in the place of the shared one.
       if (type !== 'loaded') return
       this.isReplaced = true
@@ -191,6 +195,15 @@ export class DocxCollaboration {
     const unsubscribe = adapter.subscribe((message) => this.receive(message))
     if (this.ended) unsubscribe()
     else this.unsubscribe = unsubscribe
+    this.tellSelection()
+  }
+
+  private tellSelection(): void {
+    const { anchor, focus } = this.controller.getSelection() ?? {}
+    const isSame = anchor === this.place?.anchor && focus === this.place?.focus
+    if (isSame && this.place) return
+    this.place = { anchor, focus }
+    this.options.onSelection?.(anchor && focus && { anchor, focus })
   }
 
   get revision(): number {

@@ -10,6 +10,7 @@ import {
   watch,
 } from 'vue'
 import type { CollaborationAdapter, ParticipantPresence, PresenceSelection } from '@/core/collaboration'
+import { until } from '@/ui/base'
 import type { PresenceParticipant } from '@/ui/tools'
 import type {
   CoauthoringSession,
@@ -27,6 +28,11 @@ export interface DeckParticipant extends ParticipantPresence {
   readonly selection?: PresenceSelection
 }
 
+export interface DeckJoinOptions extends DeckCoauthoringOptions {
+  /** Where this person is at work, for others to see. Told at once, and whenever it changes. */
+  readonly onSelection?: (place: PresenceSelection | undefined) => void
+}
+
 /** Who else works on the presentation. */
 export interface DeckCoauthoring {
   readonly participants: Readonly<ShallowRef<readonly DeckParticipant[]>>
@@ -35,7 +41,7 @@ export interface DeckCoauthoring {
   /** Nothing while the presentation isn't shared. */
   readonly session: Readonly<ShallowRef<CoauthoringSession | undefined>>
   /** Shares the open presentation. Fails when none is open, or when it is shared already. */
-  join(adapter: CollaborationAdapter<DeckTransaction>, options?: DeckCoauthoringOptions): Promise<CoauthoringSession>
+  join(adapter: CollaborationAdapter<DeckTransaction>, options?: DeckJoinOptions): Promise<CoauthoringSession>
 }
 
 interface CoauthoringPorts {
@@ -59,8 +65,11 @@ export function useDeckCoauthoring(ports: CoauthoringPorts): DeckCoauthoring {
   const session = shallowRef<CoauthoringSession>()
   provide(key, participants)
 
-  async function join(adapter: CollaborationAdapter<DeckTransaction>, options: DeckCoauthoringOptions = {}) {
+  let onSelection: DeckJoinOptions['onSelection']
+  let placeNow: PresenceSelection | undefined
+  async function join(adapter: CollaborationAdapter<DeckTransaction>, options: DeckJoinOptions = {}) {
     const { CoauthoringSession: Session } = await import('../../collaboration')
+    await until(() => !deck.loading.value)
     const { value: open } = deck.session
     if (!open) throw new Error('No presentation is open')
     if (session.value && !session.value.ended) throw new Error('This editor is already co-authoring')
@@ -79,11 +88,14 @@ export function useDeckCoauthoring(ports: CoauthoringPorts): DeckCoauthoring {
         if (session.value === joined) {
           session.value = undefined
           participants.value = []
+          onSelection = undefined
         }
         options.onEnded?.(reason)
       },
     })
     session.value = joined
+    onSelection = options.onSelection
+    onSelection?.(placeNow)
     joined.subscribeParticipants((list) => (participants.value = list as readonly DeckParticipant[]))
     return joined
   }
@@ -112,7 +124,9 @@ export function useDeckCoauthoring(ports: CoauthoringPorts): DeckCoauthoring {
     const written = JSON.stringify(record) ?? ''
     if (written === last) return
     last = written
+    placeNow = record
     ports.onPlace(record)
+    onSelection?.(record)
   }
   watch([selection.record, text.place, text.range], ([record]) => publish(record))
 

@@ -10,6 +10,7 @@ import {
   watch,
 } from 'vue'
 import type { CollaborationAdapter } from '@/core/collaboration'
+import { until } from '@/ui/base'
 import { presenceColor, type PresenceParticipant } from '@/ui/tools'
 import type { StatusBarItem } from '@/ui/shell'
 import type { PresenceEntry } from '@/word/canvas'
@@ -39,7 +40,7 @@ export const useDocxPresence = () => inject(key, undefined)
 
 /** To be called by the editor's root component: the shared session ends before the document is closed. */
 export function useDocxCoauthoring(
-  editor: Pick<DocxEditorController, 'controller' | 'snapshot' | 'tr' | 'emit'>,
+  editor: Pick<DocxEditorController, 'controller' | 'snapshot' | 'loading' | 'tr' | 'emit'>,
 ): DocxCoauthoring {
   const { controller, snapshot, tr } = editor
   const client = shallowRef<DocxCollaboration>()
@@ -74,6 +75,7 @@ export function useDocxCoauthoring(
       throw new WordEditorError('InvalidArgument', 'The editor is already in a co-authoring session; leave it first.')
     }
     const { DocxCollaboration: Client } = await import('@/word/collaboration')
+    await until(() => !editor.loading.value)
     await controller.ready()
     selfId.value = adapter.participantId
     const joined = new Client(controller, adapter, {
