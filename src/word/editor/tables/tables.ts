@@ -17,6 +17,12 @@ import { areBordersDrawn, type BorderPen, borderedCells } from './table-borders'
 
 export type StyleOption = 'headerRow' | 'totalRow' | 'firstColumn' | 'lastColumn' | 'bandedRows' | 'bandedColumns'
 
+export interface CellSize {
+  readonly columnWidth: number
+  readonly rowHeight: number
+  readonly cellMargins: number
+}
+
 /** The table that the selection stands in, and what can be done with it. */
 export interface DocxTables {
   readonly selectedTable: ComputedRef<TableBlock | undefined>
@@ -44,9 +50,17 @@ export interface DocxTables {
   shadeCells(color: string | undefined): void
   alignCells(verticalAlign: 'top' | 'center' | 'bottom'): void
   setAutoFit(autoFit: 'content' | 'window' | 'fixed'): void
+  readonly canDistribute: ComputedRef<{ readonly columns: boolean; readonly rows: boolean }>
   distributeColumns(): void
+  distributeRows(): void
+  /** Of the first selected cell, in points. */
+  readonly cellSize: ComputedRef<CellSize>
+  resizeCells(size: Partial<CellSize>): void
   selectTablePart(part: 'table' | 'row' | 'column' | 'cell'): void
 }
+
+/** Of a row that is as high as its text, in points. */
+const USUAL_ROW_HEIGHT = 20
 
 const DEFAULT_OPTIONS: Readonly<Record<StyleOption, boolean>> = {
   headerRow: true,
@@ -176,6 +190,9 @@ export function useDocxTables(
       ],
       true,
     )
+  const span = (from: number, to: number) => Array.from({ length: to - from + 1 }, (_, index) => from + index)
+  const columnWidth = (table: TableBlock, index: number) => pointsOf(table.columns?.[index]?.width) ?? 72
+  const rowHeight = ({ rows }: TableBlock, index: number) => pointsOf(rows[index]?.height) ?? USUAL_ROW_HEIGHT
   const optionsOf = (table: TableBlock) => ({ ...DEFAULT_OPTIONS, ...table.styleOptions })
   const areDrawn = (target: TableBorderId) =>
     selectedTable.value !== undefined && areBordersDrawn(selectedTable.value, selectedCells.value, target)
@@ -304,11 +321,53 @@ export function useDocxTables(
     setAutoFit: (autoFit) => write(({ id }) => [{ type: 'table.format', tableId: id, format: { autoFit } }], true),
     distributeColumns: () =>
       write((table) => {
-        const { left, right } = bounds.value
-        const indexes = Array.from({ length: right - left + 1 }, (_, index) => left + index)
-        const widths = indexes.map((index) => pointsOf(table.columns?.[index]?.width) ?? 72)
-        const widthPt = widths.reduce((sum, width) => sum + width, 0) / widths.length
+        const indexes = span(bounds.value.left, bounds.value.right)
+        const widthPt = indexes.reduce((sum, index) => sum + columnWidth(table, index), 0) / indexes.length
         return indexes.map((columnIndex) => ({ type: 'table.column.resize', tableId: table.id, columnIndex, widthPt }))
+      }, true),
+    canDistribute: computed(() => {
+      const { top, bottom, left, right } = bounds.value
+      return { columns: right > left, rows: bottom > top }
+    }),
+    distributeRows: () =>
+      write((table) => {
+        const indexes = span(bounds.value.top, bounds.value.bottom)
+        const heightPt = indexes.reduce((sum, index) => sum + rowHeight(table, index), 0) / indexes.length
+        return indexes.map((index) => ({
+          type: 'table.row.resize',
+          tableId: table.id,
+          rowId: table.rows[index]!.id,
+          heightPt,
+        }))
+      }, true),
+    cellSize: computed(() => {
+      const { value: table } = selectedTable
+      if (!table || !selectedCells.value.length) return { columnWidth: 72, rowHeight: USUAL_ROW_HEIGHT, cellMargins: 5 }
+      const { cellPaddingPt: padding = 5 } = table
+      return {
+        columnWidth: columnWidth(table, bounds.value.left),
+        rowHeight: rowHeight(table, bounds.value.top),
+        cellMargins: typeof padding === 'number' ? padding : (padding.left ?? 5),
+      }
+    }),
+    resizeCells: ({ columnWidth: widthPt, rowHeight: heightPt, cellMargins }) =>
+      write((table) => {
+        const tableId = table.id
+        const { top, bottom, left, right } = bounds.value
+        if (cellMargins !== undefined)
+          return [{ type: 'table.format', tableId, format: { cellPaddingPt: cellMargins } }]
+        if (widthPt !== undefined) {
+          return span(left, right).map((columnIndex) => ({
+            type: 'table.column.resize',
+            tableId,
+            columnIndex,
+            widthPt,
+          }))
+        }
+        if (heightPt === undefined) return []
+        return table.rows
+          .slice(top, bottom + 1)
+          .map(({ id: rowId }) => ({ type: 'table.row.resize', tableId, rowId, heightPt }))
       }, true),
     selectTablePart(part) {
       const { value: table } = selectedTable
