@@ -41,10 +41,10 @@ async function share(page: Page, service: TestService, name: string, file: { nam
   const documents = () => page.evaluate(() => (window as unknown as PageWindow).vornhallAgent.listDocuments().length)
   await expect.poll(documents, { timeout: 40_000 }).toBe(1)
   await page.evaluate(
-    async (facts: object) => {
+    async (facts: Pick<CollaborationAdapter, 'participantId'>) => {
       const { vornhallAgent, vornhallCoauthoring, askService } = window as unknown as PageWindow
       const { artifactId } = vornhallAgent.listDocuments()[0]!
-      const shared = {
+      const shared: CollaborationAdapter = {
         ...facts,
         leases: {
           acquire: (request) => askService('leases.acquire', request),
@@ -60,11 +60,11 @@ async function share(page: Page, service: TestService, name: string, file: { nam
         },
         requestIdSegment: (space) => askService('requestIdSegment', space),
         close: (reason) => askService('close', reason),
-      } as object as CollaborationAdapter
+      }
       const onSelection = (place: unknown) => void askService('select', place)
       await vornhallCoauthoring.join(artifactId, shared, { onSelection })
     },
-    { participantId, baseRevision, capabilities, idSegments } as object,
+    { participantId, baseRevision, capabilities, idSegments } as Pick<CollaborationAdapter, 'participantId'>,
   )
 }
 
