@@ -19,6 +19,7 @@ import type { RenderFigurePng } from './host/figure-output'
 import { HostResourceCommands } from './host/resource-commands'
 import type { ResolveResource } from './host/resolved-resource'
 import { wordReadCommands } from './read-commands'
+import { GeneratedListWatch } from './reading/list-watch'
 import { boundReadValue, type StoredAnswer } from './reading/response-budget'
 import { DocumentSnapshotStore, type SnapshotState } from './reading/snapshots'
 import { definitions } from './schemas'
@@ -66,6 +67,8 @@ export interface WordAiContext {
   readonly mode: 'edit' | 'readonly'
   readonly access: 'read' | 'readWrite'
   readonly dirty: boolean
+  /** A table of contents no longer shows what the document says. */
+  readonly tocStale?: true
   readonly repairsAppliedCount?: number
   readonly documentName?: string
 }
@@ -81,6 +84,7 @@ export interface DocxAiState {
  */
 export class DocxAiAdapter {
   private readonly handles: IdHandleCodec
+  private readonly lists = new GeneratedListWatch()
   private readonly documentSnapshots = new DocumentSnapshotStore()
   private readonly service: AiCommandService<WordAiContext>
   private readonly unsubscribe: () => void
@@ -139,8 +143,8 @@ export class DocxAiAdapter {
       isReadOnly,
       getRevision: () => controller.getRevision(),
       getContext: () => this.getContext(),
-      write: (commands, execution) =>
-        executeWrites(
+      write: async (commands, execution) => {
+        const receipt = await executeWrites(
           {
             controller,
             handles: this.handles,
@@ -151,11 +155,18 @@ export class DocxAiAdapter {
           },
           commands,
           execution,
-        ),
+        )
+        const updated = commands.some(({ type }) => type === 'field.updateAll')
+          ? 'all'
+          : this.handles.decodeRead(commands).flatMap(({ type, listId }) => (type === 'toc.update' ? [listId] : []))
+        return { ...receipt, ...(this.lists.isStale(controller.getDocument(), updated) && { tocStale: true }) }
+      },
       resourceOptions: { ...resourceOptions, maxResponseBytes: this.maxResponseBytes },
     })
+    this.lists.restart(controller.getDocument())
     this.unsubscribe = controller.subscribeView(({ type }) => {
       if (type !== 'loaded' && type !== 'system') return
+      this.lists.restart(controller.getDocument())
       this.handles.invalidateHandles()
       this.documentSnapshots.clear()
     })
@@ -173,6 +184,7 @@ export class DocxAiAdapter {
       mode,
       access: isReadOnly() ? 'read' : 'readWrite',
       dirty,
+      ...(this.lists.isStale(document) && { tocStale: true as const }),
       ...(repairsApplied?.length && { repairsAppliedCount: repairsApplied.length }),
       ...(documentName && { documentName }),
     }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { openForAi } from '../ai.fixture'
+import { at, openForAi } from '../ai.fixture'
 import { headingSimilarity, numberingPrefixLength } from '../sections'
 
 const texts = [
@@ -153,8 +153,25 @@ test('a new caption is found by its key', async () => {
   const { write, texts: now } = await openForAi(['As we will see.', 'A drawing'])
   const caption = { type: 'caption.insert', target: 'p2', label: 'Figure', text: 'The house', key: 'house' }
   const item = { find: { blockId: 'p1', text: 'we will see' }, target: { key: 'house' }, replace: true }
-  await write(caption)
+  const { captionTargets } = await write(caption)
   await write({ type: 'reference.link', items: [item] })
-  expect(now()).toEqual(['As Figure 1.', 'A drawing', 'Figure 1 The house'])
+  const { labelAndNumber } = captionTargets[0]
+  await write({ type: 'reference.insert', at: at('p2', 9), insertAs: 'entireCaption', ...labelAndNumber })
+  expect(now()).toEqual(['As Figure 1.', 'A drawingFigure 1', 'Figure 1 The house'])
   await expect(write(caption)).rejects.toMatchObject({ code: 'KeyConflict', commandIndex: 0 })
+})
+
+test('a table of contents is known to be out of date', async () => {
+  const { write, read, controller } = await openForAi(['Beginning', 'Text', 'End'])
+  const heading = { type: 'paragraph.format', blockIds: ['p1', 'p3'], format: { styleId: 'Heading1' } }
+  await write(heading, { type: 'toc.insert', afterBlockId: 'p1' })
+  expect(await write({ type: 'paragraph.setText', blockId: 'p2', text: 'Words' })).not.toHaveProperty('tocStale')
+  expect(await write({ type: 'paragraph.setText', blockId: 'p3', text: 'Finish' })).toMatchObject({ tocStale: true })
+  const context = await read({ type: 'context.get', include: ['references.generatedLists'] })
+  expect(context).toMatchObject({ tocStale: true })
+  const [{ id: listId }] = context['references'].generatedLists.items
+  expect(await write({ type: 'toc.update', listId, mode: 'entire' })).not.toHaveProperty('tocStale')
+  controller.undo()
+  controller.undo()
+  expect(await read({ type: 'context.get' })).not.toHaveProperty('tocStale')
 })

@@ -1,5 +1,5 @@
 import type { AiWriteReceipt } from '@/core/ai'
-import type { WordDocument } from '@/word/model'
+import { findParagraph, type WordDocument } from '@/word/model'
 import type { WordTransaction } from '../../session'
 import { type DocumentNode, documentNodeIndex } from '../handles/document-ids'
 
@@ -15,6 +15,18 @@ function onlyIn(
   return [...nodes].filter(([id, node]) => isTold(node) && !others.has(id) && !isNew(node.parentId))
 }
 
+/** By which `reference.insert` can refer to the captions among new paragraphs. */
+function captionReferenceTargets(document: WordDocument, createdIds: readonly string[]) {
+  return createdIds.flatMap((blockId) => {
+    const whole = findParagraph(document, blockId)?.children[0]
+    const number = whole?.type === 'bookmark' ? whole.children[0] : undefined
+    if (whole?.type !== 'bookmark' || number?.type !== 'bookmark') return []
+    if (number.id !== `${blockId}-label-number-bookmark`) return []
+    const targetOf = ({ name }: typeof number) => ({ targetId: name, targetType: 'bookmark' })
+    return [{ blockId, labelAndNumber: targetOf(number), fullCaption: targetOf(whole) }]
+  })
+}
+
 /** What a transaction did: what came, what went and what it touched, each thing named once by its outermost part. */
 export function receiptOf(
   before: WordDocument,
@@ -27,6 +39,7 @@ export function receiptOf(
   const created = onlyIn(now, old)
   const createdIds = created.map(([id]) => id)
   const createdCommentIds = created.filter(([, { kind }]) => kind === 'comment').map(([id]) => id)
+  const captionTargets = captionReferenceTargets(after, createdIds)
   const deletedIds = onlyIn(old, now).map(([id]) => id)
   const affectedIds = transaction.affectedNodeIds.filter((id) => old.has(id) && now.has(id) && isTold(now.get(id)!))
   const blockIds = transaction.blockIds?.filter((id) => now.has(id))
@@ -38,6 +51,7 @@ export function receiptOf(
     ...(blockIds && { blockIds }),
     createdIds,
     ...(createdCommentIds.length > 0 && { createdCommentIds }),
+    ...(captionTargets.length > 0 && { captionTargets }),
     deletedIds,
     affectedIds,
   }
