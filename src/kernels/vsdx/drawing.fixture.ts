@@ -51,11 +51,39 @@ interface FixtureDrawing {
   readonly connects?: string
   /** Markup of the shape of master 2. */
   readonly master?: string
+  /** The colour of each variant of its theme; the page wears the first one. */
+  readonly theme?: readonly string[]
+}
+
+function themePart(variants: readonly string[]): string {
+  const color = (digits: string) => tag('a:srgbClr', { val: digits })
+  const schemes = variants.map((digits) => tag('vt:variationClrScheme', {}, tag('vt:varColor1', {}, color(digits))))
+  const scheme = tag(
+    'a:clrScheme',
+    { name: 'Office' },
+    tag('a:accent1', {}, color(variants[0]!)) +
+      tag(
+        'a:extLst',
+        {},
+        tag('a:ext', {}, tag('vt:schemeID', { schemeEnum: 33 })) +
+          tag('a:ext', {}, tag('vt:variationClrSchemeLst', {}, schemes.join(''))),
+      ),
+  )
+  const names = {
+    'xmlns:a': 'http://schemas.openxmlformats.org/drawingml/2006/main',
+    'xmlns:vt': 'http://schemas.microsoft.com/office/visio/2012/theme',
+    name: 'Office',
+  }
+  return tag('a:theme', names, tag('a:themeElements', {}, scheme))
 }
 
 /** A drawing of one page of 10 by 10 inches, with a part that nobody knows. */
-export function drawingFile({ shapes, connects = '', master }: FixtureDrawing): Uint8Array {
-  const page = tag('PageSheet', {}, cells('PageWidth=10 PageHeight=10 PageScale=1 DrawingScale=1'))
+export function drawingFile({ shapes, connects = '', master, theme }: FixtureDrawing): Uint8Array {
+  const page = tag(
+    'PageSheet',
+    {},
+    cells(`PageWidth=10 PageHeight=10 PageScale=1 DrawingScale=1 ${theme ? 'ThemeIndex=33' : ''}`),
+  )
   const masterEntry = tag(
     'Master',
     { ID: 2, NameU: 'Process', Name: 'Process' },
@@ -72,10 +100,12 @@ export function drawingFile({ shapes, connects = '', master }: FixtureDrawing): 
           ['pages', 'visio/pages/pages.xml'],
           ['unknown', 'visio/unknown.xml'],
           ...(master ? [['masters', 'visio/masters/masters.xml'] as const] : []),
+          ...(theme ? [['theme', 'visio/theme/theme1.xml'] as const] : []),
         ],
       },
       { path: 'visio/windows.xml', type: `${TYPES}.windows+xml`, text: windowsPart() },
       { path: 'visio/unknown.xml', type: 'application/xml', text: '<Unknown/>' },
+      ...(theme ? [{ path: 'visio/theme/theme1.xml', type: 'application/xml', text: themePart(theme) }] : []),
       {
         path: 'visio/pages/pages.xml',
         type: `${TYPES}.pages+xml`,

@@ -338,3 +338,19 @@ test('a part that stands unnamed in the package doesn’t hinder saving', () => 
   drawing.apply({ type: 'elements.move', pageId: 0, elementIds: ['shape-1'], dx: 96, dy: 0 })
   expect(drawing.reopened().page.elements[0]).toMatchObject({ x: 192 })
 })
+
+test('what follows a page’s theme is repainted with it and stays so in the file, what people painted stays theirs', () => {
+  const themed = (id: number) => box(id, 'FillForegnd=Themed QuickStyleFillColor=100')
+  const drawing = new TestDrawing(drawingFile({ shapes: [themed(1), themed(2)], theme: ['112233', 'AABBCC'] }))
+  const fills = ({ page }: TestDrawing) => page.elements.map(({ fill }) => fill)
+  expect(fills(drawing)).toEqual(['#112233', '#112233'])
+  drawing.apply({ type: 'element.update', pageId: 0, elementId: 'shape-2', changes: { fill: '#ff0000' } })
+  const theme = { ...drawing.page.theme, variationColorIndex: 1 }
+  drawing.apply({ type: 'page.update', pageId: 0, changes: { theme } })
+  expect(fills(drawing)).toEqual(['#AABBCC', '#ff0000'])
+  const saved = drawing.kernel.save()
+  expect(textOf(saved, 'visio/pages/page1.xml')).toContain(themed(1))
+  expect(fills(new TestDrawing(saved))).toEqual(['#AABBCC', '#ff0000'])
+  drawing.request({ op: 'undo' })
+  expect(fills(drawing)).toEqual(['#112233', '#ff0000'])
+})

@@ -15,6 +15,7 @@ import { type Counters, countersOf } from './edit/draft'
 import { History, type Moment } from './edit/history'
 import type { DrawingFile } from './read/drawing'
 import type { ReadPage } from './read/page'
+import { ThemedPages } from './read/themed-pages'
 import type { ShapeSheet } from './sheet/sheet'
 import type { HighestIds, SharedState } from './state-bytes'
 import { masterLookOf } from './stencil/master-look'
@@ -56,6 +57,7 @@ export class OpenDrawing {
   private counters: Counters
   private readonly history = new History()
   private readonly writer: DrawingWriter
+  private readonly themed: ThemedPages
   private readonly looks = new Map<number, Partial<VsdxShape> | undefined>()
 
   constructor(
@@ -65,7 +67,8 @@ export class OpenDrawing {
     this.read = drawing.readPages()
     this.pages = this.read.map(({ page }) => page)
     this.counters = countersOf(this.pages, Math.max(0, ...this.read.map(({ sheets }) => highestId(sheets))))
-    this.writer = new DrawingWriter(drawing, bytes, this.read)
+    this.themed = new ThemedPages(drawing, this.read)
+    this.writer = new DrawingWriter(drawing, bytes, this.read, this.themed)
   }
 
   introduce() {
@@ -110,7 +113,9 @@ export class OpenDrawing {
       throw new KernelFailure('LimitExceeded', `${actions.length} actions; at most ${MOST_ACTIONS} go at once.`)
     }
     const isCarried = identities === 'carried'
-    return applyActions(this.pages, actions, { revision, counters, isCarried, masterLook: (id) => this.masterLook(id) })
+    const { themed } = this
+    const masterLook = (id: number) => this.masterLook(id)
+    return applyActions(this.pages, actions, { revision, counters, isCarried, masterLook, themed })
   }
 
   private masterLook(id: number): Partial<VsdxShape> | undefined {

@@ -69,8 +69,13 @@ export function recolour<T>(record: T, colors: ReadonlyMap<string, string>): T {
   return Object.keys(changes).length ? { ...record, ...changes } : record
 }
 
-function recolouringActions(page: VsdxPage, colors: ReadonlyMap<string, string>): VsdxAction[] {
-  return page.elements.flatMap((element): VsdxAction[] => {
+/** Repaints elements that name no theme in the file, but wear the colours of one. */
+function recolouringActions(
+  page: VsdxPage,
+  elements: readonly VsdxElement[],
+  colors: ReadonlyMap<string, string>,
+): VsdxAction[] {
+  return elements.flatMap((element): VsdxAction[] => {
     const next = recolour(element, colors)
     if (next === element) return []
     const changed = (Object.keys(next) as (keyof VsdxElement)[]).filter((name) => next[name] !== element[name])
@@ -97,6 +102,8 @@ export interface ThemeControls {
   readonly activeThemeGalleryId: ComputedRef<string>
   readonly themeVariantItems: ComputedRef<readonly RibbonGalleryItem[]>
   readonly activeThemeVariantId: ComputedRef<string>
+  /** The page in that variant. */
+  readonly tried: ComputedRef<VsdxPage | undefined>
   selectThemeGalleryItem(item: Pick<RibbonGalleryItem, 'id'>): void
   previewThemeVariant(item: Pick<RibbonGalleryItem, 'id'>): void
   clearThemeVariantPreview(): void
@@ -129,16 +136,22 @@ export const themeControls = perEditor((editor): ThemeControls => {
     return { ...(theme && { theme }), variant: record.value.variationColorIndex ?? 0 }
   })
 
+  /** What follows the theme in the file is repainted with the page; the rest is told its new colours. */
+  function actionsFor(page: VsdxPage, next: ThemeLook, changes: VsdxPageTheme): readonly VsdxAction[] {
+    const isInFile = embedded.value.length > 0 && editor.drawing.document.value?.getPage(page.id) !== undefined
+    const own = isInFile ? page.elements.filter(({ sourceShapeId }) => sourceShapeId <= 0) : page.elements
+    const theme = { ...page.theme, ...changes }
+    return [
+      { type: 'page.update', pageId: page.id, changes: { theme } },
+      ...recolouringActions(page, own, variantColors(look.value, next)),
+    ]
+  }
   function wear(next: ThemeLook, changes: VsdxPageTheme) {
     preview.value = undefined
     const { value: page } = editor.page
-    if (!page || editor.isReadOnly.value) return
-    const theme = { ...page.theme, ...changes }
-    editor.run([
-      { type: 'page.update', pageId: page.id, changes: { theme } },
-      ...recolouringActions(page, variantColors(look.value, next)),
-    ])
+    if (page && !editor.isReadOnly.value) editor.run(actionsFor(page, next, changes))
   }
+  const variantTheme = (variant: number) => ({ variationColorIndex: variant, variationStyleIndex: variant })
   const numberOf = (id: string, kind: string) => {
     const [, digits] = new RegExp(`^${kind}:(\\d+)$`).exec(id) ?? []
     return digits === undefined ? undefined : Number(digits)
@@ -147,6 +160,14 @@ export const themeControls = perEditor((editor): ThemeControls => {
 
   return {
     previewThemeVariantIndex: preview,
+    tried: computed(() => {
+      const { value: variant } = preview
+      const { value: theme } = active
+      const { value: page } = editor.page
+      if (variant === undefined || !theme || !page) return undefined
+      const actions = actionsFor(page, { theme, variant }, variantTheme(variant))
+      return editor.session.value?.probe(actions).pages.find(({ id }) => id === page.id)
+    }),
     availableThemes: available,
     activeTheme: active,
     themeGalleryItems: computed(() => [
@@ -203,16 +224,12 @@ export const themeControls = perEditor((editor): ThemeControls => {
       const variant = numberOf(id, 'variant')
       const { value: theme } = active
       if (variant === undefined || !theme?.index) return
-      wear({ theme, variant }, { themeIndex: theme.index, variationColorIndex: variant, variationStyleIndex: variant })
+      wear({ theme, variant }, { themeIndex: theme.index, ...variantTheme(variant) })
     },
   }
 })
 
 /** The page as it is shown: in the variant that is tried out, else as it is. */
 export function recoloured(editor: DiagramEditor, page: VsdxPage): VsdxPage {
-  const { previewThemeVariantIndex: preview, activeTheme } = themeControls(editor)
-  const { value: theme } = activeTheme
-  if (preview.value === undefined || !theme || page.id !== editor.page.value?.id) return page
-  const from = { theme, variant: page.theme?.variationColorIndex ?? 0 }
-  return recolour(page, variantColors(from, { theme, variant: preview.value }))
+  return page.id === editor.page.value?.id ? (themeControls(editor).tried.value ?? page) : page
 }

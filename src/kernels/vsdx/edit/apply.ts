@@ -13,6 +13,7 @@ import {
   vsdxDeepEqual,
 } from '@/diagram/model'
 import { KernelFailure, kernelErrorRecord } from '@/kernels/frame'
+import type { ThemedPages } from '../read/themed-pages'
 import { alignElements, arrangeElements, flipElements, rotateElements, spaceElements } from './arrange'
 import { followChanges, merged, REPLACED_FIELDS } from './changes'
 import { duplicateElements, moveToPage, removeElements } from './copies'
@@ -36,6 +37,7 @@ export interface ApplyContext {
   readonly revision: number
   readonly isCarried: boolean
   readonly masterLook: MasterLook
+  readonly themed: Pick<ThemedPages, 'repaint'>
 }
 
 /** Carries out the actions one after another. The first that fails undoes them all. */
@@ -197,12 +199,14 @@ const handlers: Handlers = {
     noteCopiedElements(draft, page)
     draft.addPage(page, Math.max(0, Math.min(index, draft.order.length)))
   },
-  'page.update'(draft, { pageId, changes, unset = [] }) {
+  'page.update'(draft, { pageId, changes, unset = [] }, { themed }) {
     const other = [...Object.keys(changes), ...unset].find((name) => !(pageUpdateFields as string[]).includes(name))
     if (other)
       throw new KernelFailure('InvalidAction', `page.update cannot change ${other}`, { path: `changes.${other}` })
     const page = draft.page(pageId)
+    const { theme } = page.fields
     page.fields = merged(page.fields, changes, unset)
+    page.elements = [...themed.repaint(pageId, page.elements, theme, page.fields.theme)]
   },
   'page.move'(draft, { pageId, index }) {
     draft.page(pageId)

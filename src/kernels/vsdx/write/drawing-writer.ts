@@ -3,6 +3,7 @@ import { PackageEditor, readZip } from '@/ooxml'
 import type { DrawingFile } from '../read/drawing'
 import { type ReadPage, scaleOf } from '../read/page'
 import { readReplies, REPLIES_ROW } from '../read/comments'
+import type { ThemedPages } from '../read/themed-pages'
 import type { ShapeCells } from '../sheet/shape-cells'
 import { commentsOf, writeComments } from './comments-writer'
 import { opensOneOf, type PlainStyle } from './element-writer'
@@ -45,6 +46,7 @@ export class DrawingWriter {
     private readonly drawing: DrawingFile,
     private readonly bytes: Uint8Array,
     private readonly read: readonly ReadPage[],
+    private readonly themed: ThemedPages,
   ) {
     this.byId = new Map(read.map((one) => [one.page.id, one]))
   }
@@ -112,7 +114,7 @@ export class DrawingWriter {
     partPath: string,
     entry: PageEntryWriter,
   ): void {
-    const writer = new PageWriter(page, read, read ? editor.text(partPath) : undefined, {
+    const writer = new PageWriter(page, read && this.inThemeOf(page, read), read ? editor.text(partPath) : undefined, {
       pages,
       renamed: this.renamed(pages),
       plainStyle: this.plainStyle,
@@ -123,6 +125,13 @@ export class DrawingWriter {
       sourceOf: (elementId) => this.sourceOf(page.id, elementId),
     })
     editor.write(partPath, writer.write())
+  }
+
+  /** What follows the page's theme by itself needn't be written. */
+  private inThemeOf({ theme }: VsdxPage, read: ReadPage): ReadPage {
+    const { page } = read
+    const elements = this.themed.repaint(page.id, page.elements, page.theme, theme)
+    return elements === page.elements ? read : { ...read, page: { ...page, elements } }
   }
 
   private renamed(pages: readonly VsdxPage[]): ReadonlySet<number> {
