@@ -12,6 +12,12 @@ import {
   walkInlineNodes,
 } from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
+import {
+  type CaptionLabelPreferences,
+  readCaptionPreferences,
+  USUAL_NUMBERING,
+  writeCaptionPreferences,
+} from './caption-preferences'
 import { isCollapsed } from '../formatting/text-formatting'
 
 export interface CaptionDraft {
@@ -53,6 +59,9 @@ export interface DocxReferences {
   readonly captionDialogOpen: Ref<boolean>
   readonly captionDraft: ShallowRef<CaptionDraft>
   readonly captionLabels: ComputedRef<readonly string[]>
+  /** Labels of one's own and how captions are numbered, for all documents. */
+  readonly captionPreferences: ComputedRef<CaptionLabelPreferences>
+  saveCaptionPreferences(preferences: CaptionLabelPreferences): void
   openCaptionDialog(): void
   insertCaption(): void
 
@@ -158,8 +167,9 @@ export function useDocxReferences(
     search: '',
   })
 
+  const captionPreferences = shallowRef(readCaptionPreferences())
   const captionLabels = computed(() => {
-    const labels = new Set(builtInLabels())
+    const labels = new Set([...builtInLabels(), ...captionPreferences.value.labels])
     walkInlineNodes(editor.analyzedDocument.value.blocks, (node) => {
       const sequence = node.type === 'field' ? parseSeqInstruction(node.instruction) : undefined
       if (sequence) labels.add(sequence.identifier)
@@ -259,6 +269,11 @@ export function useDocxReferences(
     captionDialogOpen,
     captionDraft,
     captionLabels,
+    captionPreferences: computed(() => captionPreferences.value),
+    saveCaptionPreferences(preferences) {
+      captionPreferences.value = preferences
+      writeCaptionPreferences(preferences)
+    },
     openCaptionDialog() {
       const target = captionTarget()
       if (target === undefined) return
@@ -276,6 +291,8 @@ export function useDocxReferences(
       const target = captionTarget()
       if (target === undefined) return
       const { label, text, position, excludeLabel } = captionDraft.value
+      const { format, includeChapter, chapterLevel, separator } =
+        captionPreferences.value.numbering[label] ?? USUAL_NUMBERING
       editor.dispatchLegacyCommand({
         type: 'caption.insert',
         target,
@@ -283,6 +300,8 @@ export function useDocxReferences(
         position,
         ...splitCaptionText(text),
         ...(excludeLabel ? { excludeLabel } : {}),
+        ...(format !== 'arabic' && { numberFormat: format }),
+        ...(includeChapter && { chapterLevel, separator }),
       })
       captionDialogOpen.value = false
       editor.focusDocument()
