@@ -55,6 +55,7 @@ import { useDocxStyles } from './styles/styles'
 import { useDocxTables } from './tables/tables'
 import { docxTexts } from './texts'
 import { createLockedEditReporter } from './writing/locked-edit'
+import { textTargetOf } from './writing/text-target'
 import { asError, useDocxWriteDispatch } from './writing/write-dispatch'
 
 const DEFAULT_NAME = 'Document.docx'
@@ -104,6 +105,8 @@ export function createDocxEditorController(
   const say = (message: string, tone: 'success' | 'warning' = 'success') => (notice.value = { message, tone })
 
   const selectionFormat = computed((): SelectionFormat => {
+    const region = editor.textRegion.value
+    if (region?.snapshot.value) return region.format()
     const { selection } = snapshot.value
     const format = selection ? (controller.getSelectionFormat() as SelectionFormat) : {}
     const isCaret = selection && (selection.kind ?? 'text') === 'text' && isCollapsed(selection)
@@ -255,6 +258,7 @@ export function createDocxEditorController(
     reviewUser,
     isDisposed: () => isDisposed,
     focusDocument() {
+      if (editor.textRegion.value) return editor.textRegion.value.focus()
       const surface = editorRoot.value?.querySelector<HTMLElement>('.qrn-kit-docx-word-canvas__document')
       surface?.focus({ preventScroll: true })
     },
@@ -330,13 +334,14 @@ export function createDocxEditorController(
       onShown: (id) => id === 'versions' && void editor.persistence.refreshVersions().catch(() => {}),
     }),
   } satisfies Partial<DocxEditorController>)
+  const textTarget = textTargetOf(editor)
   Object.assign(editor, {
     styles: useDocxStyles(editor),
     ...useDocxSelection(editor),
-    ...useDocxParagraphFormatting(editor),
-    ...useDocxTextFormatting(editor),
+    ...useDocxParagraphFormatting(textTarget),
+    ...useDocxTextFormatting(textTarget),
     ...useDocxTextEffects(editor),
-    ...useDocxLists(editor),
+    ...useDocxLists(textTarget),
     ...useDocxSections(editor),
     ...useDocxInsertText(editor),
     ...useDocxClipboard(editor),

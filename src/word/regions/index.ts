@@ -3,3 +3,7 @@ export const DocxHeaderFooterToolbar = () => import('./DocxHeaderFooterToolbar.v
 
 /** The editor that stands in the place of a note on the page. */
 export const DocxNoteEditor = () => import('./DocxNoteEditor.vue')
+
+/** The editor that stands in the place of a shape's text. */
+export const DocxTextBoxEditor = () => import('./DocxTextBoxEditor.vue')
+export type { TextRegion } from './text-region'

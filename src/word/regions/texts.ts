@@ -1,6 +1,7 @@
 import { defineTexts } from '@/ui/base'
 
 export const regionTexts = /* @__PURE__ */ defineTexts({
+  'docx.textBox.edit': ['Text of the shape', '形状文字'],
   'docx.headerFooter.title': ['Headers and footers', '页眉和页脚'],
   'docx.headerFooter.close': ['Close', '关闭'],
   'docx.headerFooter.section': ['Section {number}', '第 {number} 节'],

@@ -23,6 +23,7 @@ import { deleteNode, findNode, replaceNode } from '../edit/inline-nodes'
 import { copyBlocks } from './copy-blocks'
 import { newDiagram } from './diagrams'
 import type { CommandFamily } from './family'
+import { withPastedLists } from './lists'
 
 type Elements = readonly WordDrawingElement[]
 
@@ -89,7 +90,8 @@ function patchElement(
   // A colour takes the place of a gradient.
   const before = changes.fill === undefined || !fillGradient ? element : plain
   const next = patchFormat<WordDrawingElement>(before, changes as Patch<WordDrawingElement>)
-  return typeof changes.text === 'string' && !changes.textBlocks ? withText(edit, next, changes.text) : next
+  if (typeof changes.text === 'string' && !changes.textBlocks) return withText(edit, next, changes.text)
+  return changes.textBlocks ? { ...next, textBlocks: withPastedLists(edit, changes.textBlocks) } : next
 }
 
 /** Connectors whose shape is gone keep their place and end freely. */

@@ -91,6 +91,7 @@ export function useDocxTextFormatting(
     | 'dispatchLegacyCommands'
     | 'applyParagraphFormat'
     | 'selectedParagraphIds'
+    | 'textRegion'
   >,
 ): TextFormatting {
   const typingTextFormat = shallowRef<TextPatch>({})
@@ -124,8 +125,10 @@ export function useDocxTextFormatting(
     } else if (!selection || selection.kind === 'object') {
       return
     } else if (selection.kind === 'table') forCells(selection, (range) => ({ type: 'text.format', range, format }))
-    else if (isCollapsed(selection)) typingTextFormat.value = { ...typingTextFormat.value, ...format }
-    else {
+    else if (isCollapsed(selection)) {
+      const typing = editor.textRegion.value?.typingFormat ?? typingTextFormat
+      typing.value = { ...typing.value, ...format } as TextFormat
+    } else {
       typingTextFormat.value = {}
       editor.dispatchLegacyCommand({ type: 'text.format', range: selection, format })
     }

@@ -1,5 +1,6 @@
 import { shallowRef, type ShallowRef, watch } from 'vue'
 import type { HeaderFooterRegion } from '@/word/canvas'
+import type { TextRegion } from '@/word/regions'
 import type { DocxEditorController } from '../editor-context'
 
 export interface OpenNote {
@@ -11,6 +12,8 @@ export interface OpenNote {
 export interface DocxRegions {
   readonly openRegion: ShallowRef<Pick<HeaderFooterRegion, 'kind' | 'sectionId'> | undefined>
   readonly openNote: ShallowRef<OpenNote | undefined>
+  /** The note or text box that is typed in now; formats go to it. */
+  readonly textRegion: ShallowRef<TextRegion | undefined>
   /** Of the section with the selection. */
   openHeaderFooter(kind: HeaderFooterRegion['kind']): void
 }
@@ -20,13 +23,16 @@ export function useDocxRegions(
 ): DocxRegions {
   const openRegion: DocxRegions['openRegion'] = shallowRef()
   const openNote = shallowRef<OpenNote>()
+  const textRegion = shallowRef<TextRegion>()
   watch([editor.canvasDocumentKey, editor.readonlySurface], () => {
     openRegion.value = undefined
     openNote.value = undefined
+    textRegion.value = undefined
   })
   return {
     openRegion,
     openNote,
+    textRegion,
     openHeaderFooter: (kind) => (openRegion.value = { kind, sectionId: editor.activeSection.value.id }),
   }
 }

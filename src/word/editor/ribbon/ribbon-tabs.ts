@@ -53,6 +53,10 @@ export function useDocxRibbonTabs(editor: DocxEditorController): DocxRibbonTabs 
     if ((kind === 'equation' || kind === 'drawing') && isOffered(kind)) activeTab.value = kind
     if (kind === 'picture' && isOffered('picture-format')) activeTab.value = 'picture-format'
   })
+  // Typing in a shape wants what formats text.
+  watch(editor.textRegion, (region) => {
+    if (region && activeTab.value === 'drawing' && isOffered('home')) activeTab.value = 'home'
+  })
   watch(ribbonTabs, (tabs) => {
     if (!tabs.some(({ id }) => id === activeTab.value)) activeTab.value = tabs[0]?.id ?? ''
   })

@@ -1,0 +1,75 @@
+import {
+  createBlankDocument,
+  mapNodes,
+  mapParagraphs,
+  type ParagraphBlock,
+  type TextFormat,
+  type WordBlock,
+  type WordDocument,
+  type WordDrawingElement,
+} from '@/word/model'
+
+/** The text of a shape that has no blocks yet. */
+function plainBlocks({ id, text = '', textFormat, textAlignment }: WordDrawingElement): ParagraphBlock[] {
+  const { fontFamily, fontSizePt, bold, italic, color } = textFormat ?? {}
+  const format = Object.fromEntries(
+    Object.entries({ fontFamily, fontSizePt, bold, italic, color }).filter(([, value]) => value !== undefined),
+  ) as TextFormat
+  return text.split('\n').map((line, index) => ({
+    id: `${id}-text-${index}`,
+    type: 'paragraph',
+    format: textAlignment && textAlignment !== 'left' ? { alignment: textAlignment } : {},
+    children: line ? [{ id: `${id}-text-${index}-run`, type: 'text', text: line, format }] : [],
+  }))
+}
+
+/** A shape's text as a document of its own. */
+export function textBoxDocument(element: WordDrawingElement, owner: WordDocument, widthPx: number): WordDocument {
+  const { styles, tableStyles, numberingDefinitions, settings, themeColors, themeFonts } = owner
+  const none = { top: 0, right: 0, bottom: 0, left: 0, header: 0, footer: 0 }
+  return {
+    ...createBlankDocument('text-box'),
+    blocks: element.textBlocks?.length ? element.textBlocks : plainBlocks(element),
+    styles,
+    tableStyles,
+    numberingDefinitions,
+    settings,
+    ...(themeColors && { themeColors }),
+    ...(themeFonts && { themeFonts }),
+    sections: [{ id: 'text-box-section', pageSize: { width: widthPx, height: 20_000 }, pageMargins: none }],
+  }
+}
+
+/**
+ * The edited blocks as the document takes them: new ones under names that nothing there has, and new lists with their
+ * look, since their numbers mean other lists there.
+ */
+export function textBoxBlocks(
+  blocks: readonly WordBlock[],
+  { blocks: before, numberingDefinitions }: WordDocument,
+): readonly WordBlock[] {
+  const known = new Set<string>()
+  mapParagraphs(before, (paragraph) => {
+    known.add(paragraph.id)
+    mapNodes(paragraph.children, (node) => (known.add(node.id), node))
+    return paragraph
+  })
+  const lists = new Set(numberingDefinitions.map(({ id }) => id))
+  const prefix = `box-${crypto.randomUUID().slice(0, 8)}`
+  const named = <Item extends { readonly id: string }>(item: Item): Item =>
+    known.has(item.id) ? item : { ...item, id: `${prefix}-${item.id}` }
+  return mapParagraphs(blocks, (paragraph) => {
+    const own = { ...named(paragraph), children: mapNodes(paragraph.children, named) }
+    const { numbering, listId, listLevel: _, ...rest } = own
+    if (!numbering || (listId !== undefined && lists.has(listId))) return own
+    const { format, level, levelText, marker } = numbering
+    const isBullet = format === 'bullet'
+    const __pastedList = {
+      kind: isBullet ? 'bullet' : 'numbering',
+      level,
+      format,
+      levelText: isBullet ? marker : (levelText ?? `%${level + 1}.`),
+    }
+    return { ...rest, __pastedList } as ParagraphBlock
+  })
+}
