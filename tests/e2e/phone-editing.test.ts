@@ -27,6 +27,13 @@ test('on a phone a text is read, then edited with its commands in a sheet', asyn
   await page.getByRole('heading', { name: 'Plan' }).waitFor()
   expect(await tools.count()).toBe(0)
 
+  // A tap on the text begins to write there.
+  await page.getByText('First the harbour').click({ position: { x: 2, y: 8 } })
+  await tools.waitFor()
+  await page.keyboard.type('See: ')
+  await page.getByText('See: First the harbour').waitFor()
+  await page.getByRole('button', { name: 'Finish editing' }).click()
+
   // A new text takes the caret by itself.
   await page.getByRole('button', { name: 'Back' }).click()
   await page.getByRole('button', { name: 'New' }).click()
