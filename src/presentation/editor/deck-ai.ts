@@ -1,8 +1,10 @@
 import { onScopeDispose, type ShallowRef, shallowRef, watch } from 'vue'
-import type { AiResourceOptions } from '@/core/ai'
+import type { AiContentTransferStore, AiResourceOptions } from '@/core/ai'
 import { createPresentationAi, type PresentationAi } from '../ai'
-import { loadSlideCapture } from '../render'
+import { loadSlideCapture, type SlideCaptureOptions } from '../render'
 import { applyEditorActions } from '../session'
+import type { DeckClipboard } from './commands/clipboard'
+import { createDeckTransferAdapter } from './commands/content-transfer'
 import type { DeckBinding } from './deck-binding'
 import type { DeckSelection } from './deck-selection'
 import { createTextMeasurer } from './text/text-measuring'
@@ -11,14 +13,16 @@ interface DeckAiOptions {
   readonly deck: DeckBinding
   readonly selection: DeckSelection
   readonly fileName: () => string
+  readonly clipboard: DeckClipboard
   readonly resourceOptions: () => AiResourceOptions | undefined
+  readonly transferStore: () => AiContentTransferStore | undefined
   /** What is being typed belongs into the deck first. */
   readonly finishTyping: () => void
 }
 
 /** The commands by which connected applications work on the open presentation. */
 export function useDeckAi(options: DeckAiOptions): Readonly<ShallowRef<PresentationAi | undefined>> {
-  const { deck, selection, fileName, finishTyping } = options
+  const { deck, selection, clipboard, fileName, finishTyping } = options
   const ai = shallowRef<PresentationAi>()
   const measure = createTextMeasurer(() => deck.parts.value)
   watch(
@@ -27,6 +31,15 @@ export function useDeckAi(options: DeckAiOptions): Readonly<ShallowRef<Presentat
       ai.value?.close()
       if (!session) return void (ai.value = undefined)
       const resourceOptions = options.resourceOptions()
+      const store = options.transferStore()
+      const capture = async (slideId: string, captured: SlideCaptureOptions) => {
+        const { captureSlide } = await loadSlideCapture()
+        return captureSlide(session.peekDocument(), slideId, deck.parts.value!, captured)
+      }
+      const drawSelection = async () => {
+        const options = { scale: 2, elementIds: selection.elementIds.value }
+        return (await capture(selection.slide.value!.id, options)).blob
+      }
       ai.value = createPresentationAi(
         {
           getDocument: () => session.peekDocument(),
@@ -46,11 +59,11 @@ export function useDeckAi(options: DeckAiOptions): Readonly<ShallowRef<Presentat
             selection.selectSlide(slideId)
             selection.select(elementIds)
           },
-          async capture(slideId, captured) {
-            const { captureSlide } = await loadSlideCapture()
-            return captureSlide(session.peekDocument(), slideId, deck.parts.value!, captured)
-          },
+          capture,
           ...(resourceOptions && { resourceOptions }),
+          ...(store && {
+            transfer: { store, adapter: createDeckTransferAdapter(deck, selection, clipboard, drawSelection) },
+          }),
         },
       )
     },

@@ -1,4 +1,4 @@
-import type { AiResourceOptions } from '@/core/ai'
+import type { AiContentTransferStore, AiResourceOptions } from '@/core/ai'
 import type { RecoveryStore, VersionAdapter } from '@/core/recovery'
 import type { FontResolver } from '@/text/fonts'
 import type { EditorLocaleProps, RibbonMode } from '@/ui/base'
@@ -49,4 +49,6 @@ export interface PptxEditorProps extends EditorLocaleProps {
   kernelModuleUrl?: string
   /** What the workspace lends connected applications for their answers. */
   aiOptions?: AiResourceOptions
+  /** Where content waits that goes from one document into another. */
+  aiContentTransfer?: AiContentTransferStore
 }

@@ -9,3 +9,4 @@ export { default as SlideView } from './SlideView.vue'
 
 /** Pictures of slides. */
 export const loadSlideCapture = () => import('./capture')
+export type { SlideCaptureOptions } from './capture'

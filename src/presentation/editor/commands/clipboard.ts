@@ -39,7 +39,19 @@ export type CopySubject = 'elements' | 'slides'
 
 export type ClipboardNotice = 'clipboardDenied' | 'clipboardUnavailable' | 'clipboardEmpty' | 'clipboardFailed'
 
+/** What else than texts and pictures is understood, the fullest first. */
+export const CLIPBOARD_FORMATS = [
+  PPTX_ELEMENT_CLIPBOARD_MIME,
+  PPTX_SLIDE_CLIPBOARD_MIME,
+  OFFICE_TABLE_MIME_TYPE,
+  OFFICE_IMAGES_MIME_TYPE,
+]
+
 export interface DeckClipboard {
+  /** What copying gives; nothing without a selection. */
+  content(subject: CopySubject): ClipboardContent | undefined
+  /** Pastes what came otherwise than by the clipboard. */
+  take(found: ClipboardReadResult): Promise<boolean>
   /** For the events of the page, which reach the clipboard without being asked for a right. */
   copyTo(data: DataTransfer | null, subject: CopySubject): boolean
   pasteFrom(data: DataTransfer | null): Promise<boolean>
@@ -211,21 +223,20 @@ export function useDeckClipboard(
     return insert.add([{ type: 'addTextBox', slideId, text: found.plainText.replace(/\r?\n$/, '') }])
   }
 
-  const formats = [
-    PPTX_ELEMENT_CLIPBOARD_MIME,
-    PPTX_SLIDE_CLIPBOARD_MIME,
-    OFFICE_TABLE_MIME_TYPE,
-    OFFICE_IMAGES_MIME_TYPE,
-  ]
   return {
+    content,
+    take(found) {
+      text.end()
+      return paste(found)
+    },
     copyTo(data, subject) {
       const taken = content(subject)
       return taken !== undefined && writeClipboardContentToTransfer(data, taken)
     },
-    pasteFrom: (data) => paste(readDataTransfer(data, formats)),
+    pasteFrom: (data) => paste(readDataTransfer(data, CLIPBOARD_FORMATS)),
     async run(command, subject = 'elements') {
       if (command === 'paste') {
-        const found = await readSystemClipboard(formats)
+        const found = await readSystemClipboard(CLIPBOARD_FORMATS)
         if (hasPasteableContent(found) && (await paste(found))) return
         const { readStatus } = found
         if (readStatus === 'success') notify('clipboardEmpty')

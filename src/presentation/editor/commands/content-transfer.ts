@@ -1,0 +1,75 @@
+import type { AiCommandInput, AiTransferAdapter } from '@/core/ai'
+import { selectionBounds } from '@/graphics/shapes'
+import { createElementTransferAdapter } from '@/ui/canvas'
+import type { DeckBinding } from '../deck-binding'
+import type { DeckSelection } from '../deck-selection'
+import { frameOf, outerBox } from '../stage/frame'
+import { CLIPBOARD_FORMATS, type DeckClipboard } from './clipboard'
+
+interface Target extends AiCommandInput {
+  readonly slideId?: string
+  readonly x?: number
+  readonly y?: number
+}
+
+/** What connected applications take from one document into another: the selection, as copying gives it. */
+export function createDeckTransferAdapter(
+  deck: DeckBinding,
+  selection: DeckSelection,
+  clipboard: DeckClipboard,
+  /** A picture of the selected elements, for documents that can't take them over. */
+  draw: () => Promise<Blob>,
+): AiTransferAdapter<AiCommandInput> {
+  let target: Target | undefined
+
+  /** Pasted things stand where they stood; applications may want them elsewhere. */
+  function place({ x, y }: Target) {
+    const bounds = selectionBounds(selection.elements.value.map((element) => outerBox(frameOf(element))))
+    const slideId = selection.slide.value?.id
+    if (!bounds || slideId === undefined || (x === undefined && y === undefined)) return
+    const [dx, dy] = [(x ?? bounds.x) - bounds.x, (y ?? bounds.y) - bounds.y]
+    deck.run([{ type: 'nudgeSelection', slideId, elementIds: selection.elementIds.value, dx, dy }])
+  }
+
+  return createElementTransferAdapter<Target>({
+    accept: () => [...CLIPBOARD_FORMATS, 'image/png', 'image/jpeg', 'image/gif', 'text/html', 'text/plain'],
+    capture() {
+      const { length } = selection.elementIds.value
+      const content = clipboard.content(length ? 'elements' : 'slides')
+      if (!content) return undefined
+      const { html, ...others } = content
+      const formats = {
+        ...others,
+        ...(content.plainText.trim() && html && { html }),
+        ...(length > 0 && { binaryFormats: [{ mime: 'image/png', data: draw() }] }),
+      }
+      return { formats, summary: length ? `${length} elements` : `${selection.slideIds.value.length} slides` }
+    },
+    readOnly: () => !deck.isEditable.value,
+    captureOperation() {
+      const { value: session } = deck.session
+      return () => deck.session.value === session && deck.isEditable.value
+    },
+    focus(given) {
+      target = given
+      const { slideId } = given
+      if (slideId === undefined) return
+      if (!deck.document.value?.slides.some(({ id }) => id === slideId))
+        throw new Error(`There is no slide "${slideId}".`)
+      selection.selectSlide(slideId)
+    },
+    elementIds: () => deck.document.value?.slides.flatMap(({ elements }) => elements.map(({ id }) => id)) ?? [],
+    async paste(content) {
+      const count = deck.document.value?.slides.length
+      if (!(await clipboard.take(content))) return { inserted: false, ...(deck.message.value && { reason: deck.message.value }) } // prettier-ignore
+      if (deck.document.value?.slides.length !== count) return { inserted: true, slideIds: selection.slideIds.value }
+      place(target!)
+      return { inserted: true, createdIds: selection.elementIds.value }
+    },
+    messages: {
+      readOnly: 'The presentation is read-only.',
+      retired: 'Another presentation was opened meanwhile.',
+      declined: 'Nothing in the captured content fits on a slide.',
+    },
+  }) as AiTransferAdapter<AiCommandInput>
+}
