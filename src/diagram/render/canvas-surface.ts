@@ -11,6 +11,18 @@ export interface DecodedPicture {
   readonly height: number
 }
 
+const outlines = new Map<string, Path2D>()
+const MOST_OUTLINES = 4000
+
+function outlineOf(d: string): Path2D {
+  let outline = outlines.get(d)
+  if (!outline) {
+    if (outlines.size >= MOST_OUTLINES) outlines.clear()
+    outlines.set(d, (outline = new Path2D(d)))
+  }
+  return outline
+}
+
 /** Far enough outside any canvas for a shape whose shadow alone is to be seen. */
 const ASIDE = 100_000
 
@@ -35,8 +47,17 @@ export class CanvasSurface implements PageSurface {
 
   path(d: string, { fill, fillOpacity = 1, stroke, shadow }: PathPaint, place?: Matrix): void {
     const { context } = this
-    const path = new Path2D()
-    path.addPath(new Path2D(d), place && new DOMMatrix([...place]))
+    const isShifted = place && place[0] === 1 && place[1] === 0 && place[2] === 0 && place[3] === 1
+    if (isShifted && !shadow && typeof fill !== 'object') {
+      // Shapes of one kind share their outline.
+      const [, , , , x, y] = place
+      context.translate(x, y)
+      this.draw(outlineOf(d), { fill, fillOpacity, stroke })
+      context.translate(-x, -y)
+      return
+    }
+    const path = place ? new Path2D() : outlineOf(d)
+    if (place) path.addPath(outlineOf(d), new DOMMatrix([...place]))
     if (shadow) {
       this.cast(shadow, () => {
         if (fill) context.fill(path)
@@ -46,6 +67,11 @@ export class CanvasSurface implements PageSurface {
         }
       })
     }
+    this.draw(path, { fill, fillOpacity, stroke })
+  }
+
+  private draw(path: Path2D, { fill, fillOpacity = 1, stroke }: PathPaint): void {
+    const { context } = this
     if (fill) {
       context.globalAlpha = typeof fill === 'string' || fill.kind === 'gradient' ? fillOpacity : 1
       context.fillStyle = this.fillStyle(fill)

@@ -92,7 +92,7 @@ export class PagePainter {
       height: (bottom - top) / scale,
     }
     const surface = new CanvasSurface(context, scale, this.pictures)
-    const options = { measurer: availableMeasurer(), background: '#ffffff' }
+    const options = { measurer: availableMeasurer(), background: '#ffffff', scale }
     const seen = page.elements.filter((element) => {
       const bounds = vsdxPaintBounds(element)
       return bounds !== undefined && meet(bounds, part)

@@ -21,7 +21,12 @@ export interface PaintOptions {
   readonly measurer: TextMeasurer
   /** Also stands behind the texts of connectors that have no colour of their own there. */
   readonly background: string
+  /** Pixels of the screen for a unit: texts that nobody could read are left out then. */
+  readonly scale?: number
 }
+
+/** Pixels. */
+const SMALLEST_LETTERS = 2
 
 const marksOf = (element: VsdxElement) => ({ 'qrn-kit-vsdx-shape-id': String(element.sourceShapeId) })
 
@@ -84,9 +89,11 @@ function paintLines(
   surface: PageSurface,
   content: VsdxTextContent,
   area: TextArea,
-  { measurer }: PaintOptions,
+  { measurer, scale }: PaintOptions,
   fallbackSize?: number,
 ): void {
+  const { fontSizePt = 10 } = content.textRuns?.[0]?.format ?? content.textFormat ?? {}
+  if (scale !== undefined && fontSizePt * (4 / 3) * scale < SMALLEST_LETTERS) return
   const layOut = content.textDirection === 'vertical' ? layOutVerticalText : layOutText
   const { pieces, box } = layOut(content, area, measurer, fallbackSize)
   if (paints(content.textBackground) && pieces.length) {

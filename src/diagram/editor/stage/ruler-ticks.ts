@@ -19,16 +19,25 @@ export function niceRulerStep(least: number): number {
 
 const isWhole = (value: number) => Math.abs(value - Math.round(value)) < 0.0001
 
-/** The marks for a length in page pixels, in inches and their parts as far as they can be told apart. */
-export function createRulerTicks(length: number, zoom: number): RulerTick[] {
+/**
+ * The marks for a length in page pixels, in inches and their parts as far as they can be told apart. Those that lie
+ * outside of the window, given in screen pixels from the ruler's start, are left out.
+ */
+export function createRulerTicks(
+  length: number,
+  zoom: number,
+  [from, to]: readonly [from: number, to: number] = [0, Infinity],
+): RulerTick[] {
   const inch = 96 * zoom
   const inches = length / 96
   const labelStep = Math.max(1, niceRulerStep(LABEL / Math.max(inch, 1)))
   const fine = inch >= 64 ? 8 : inch >= 32 ? 4 : inch >= 16 ? 2 : 1
   const parts = inches * fine > MOST_TICKS ? 1 : fine
   const count = Math.min(MOST_TICKS, Math.floor(inches * parts + 0.0001) + 1)
-  return Array.from({ length: count }, (_, index) => {
-    const place = index / parts
+  const first = Math.max(0, Math.floor((from * parts) / inch))
+  const last = Math.min(count - 1, Math.ceil((to * parts) / inch))
+  return Array.from({ length: Math.max(0, last - first + 1) }, (_, index) => {
+    const place = (first + index) / parts
     const isLabelled = isWhole(place) && isWhole(Math.round(place) / labelStep)
     return {
       position: place * inch,
