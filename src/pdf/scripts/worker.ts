@@ -26,7 +26,7 @@ async function run({ events, ...data }: PdfScriptRequest): Promise<PdfScriptRepl
 }
 
 addEventListener('message', ({ data }: MessageEvent<PdfScriptRequest>) => {
-  run(data)
+  void run(data)
     .catch((error: unknown): PdfScriptReply => ({ error: error instanceof Error ? error.message : String(error) }))
     .then((reply) => postMessage(reply))
 })
