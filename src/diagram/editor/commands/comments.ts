@@ -19,7 +19,7 @@ export interface ElementCommentMarker {
 /** What people say about the current page and what stands on it. */
 export interface DrawingComments {
   /** Those of the selected element if it has any, else all of the page. Threads in order, each followed by its answers. */
-  readonly items: ComputedRef<readonly CommentItem[]>
+  readonly commentEditorItems: ComputedRef<readonly CommentItem[]>
   readonly count: ComputedRef<number>
   readonly markers: ComputedRef<readonly ElementCommentMarker[]>
   readonly activeId: Ref<string | undefined>
@@ -53,7 +53,7 @@ export const drawingComments = perEditor((editor): DrawingComments => {
     const [element] = editor.selection.elements.value
     return element?.comments?.length ? ownedBy(element) : all.value
   })
-  const items = computed(() => {
+  const commentEditorItems = computed(() => {
     const itemOf = ({ id, parentId, text, author, createdAt, resolved }: VsdxComment): CommentItem => ({
       id,
       text,
@@ -76,7 +76,7 @@ export const drawingComments = perEditor((editor): DrawingComments => {
   const target = (owner: Owned | undefined) => (owner?.elementId === undefined ? {} : { elementId: owner.elementId })
 
   const operations = createCommentThreadOperations<void>({
-    read: () => items.value,
+    read: () => commentEditorItems.value,
     write(change) {
       const pageId = editor.page.value?.id
       if (pageId === undefined) return
@@ -104,7 +104,7 @@ export const drawingComments = perEditor((editor): DrawingComments => {
   })
 
   const comments: DrawingComments = {
-    items,
+    commentEditorItems,
     count: computed(() => all.value.length),
     markers: computed(() =>
       (editor.page.value?.elements ?? []).flatMap(({ id, kind, hidden, comments: own = [], ...box }) => {

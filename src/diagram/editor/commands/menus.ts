@@ -1,6 +1,7 @@
 import type { MenuItem } from '@/ui/base'
 import type { VsdxArrangement } from '../../model'
 import type { DiagramEditor } from '../editor-context'
+import { shapeEditing } from '../geometry/shape-editing'
 import { addToGroup, arrange, canUngroup, group, ungroup } from './arrange'
 import { describeElement, openDialog, startRenamePage } from './dialogs'
 import { addPage, deletePage, duplicatePage, foregroundPages } from './pages'
@@ -125,6 +126,16 @@ export function canvasMenuItems(editor: DiagramEditor, elementId?: string): Menu
           ? [{ id: 'group-actions', label: t('group.label'), icon: 'group', children: grouping } as const]
           : []),
         { id: 'arrange-actions', icon: 'bring-front', label: t('order.label'), children: orderItems(editor) },
+        ...(subject.kind === 'shape' && elements.length === 1
+          ? [
+              {
+                id: 'edit-geometry',
+                icon: 'shape',
+                label: i18n.value.t('vsdx.geometry.edit'),
+                run: () => shapeEditing(editor).editShape(subject),
+              } as const,
+            ]
+          : []),
       ]
   const link: MenuCommand[] = [
     ...(linkedPageId(editor) === undefined

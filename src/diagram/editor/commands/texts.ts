@@ -192,6 +192,7 @@ export const drawingTexts = /* @__PURE__ */ defineTexts({
   'drawing.page.backgroundName': ['Background {number}', '背景 {number}'],
   'drawing.page.copyName': ['{name} Copy', '{name} 副本'],
   'drawing.page.delete': ['Delete page', '删除页面'],
+  'drawing.page.deleteNamed': ['Delete {name}', '删除 {name}'],
   'drawing.page.description': ['Page description', '页面说明'],
   'drawing.page.down': ['Move down', '下移'],
   'drawing.page.duplicate': ['Duplicate page', '复制页面'],

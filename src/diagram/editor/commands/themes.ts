@@ -123,14 +123,14 @@ export function pageThemeOf(themes: readonly VsdxTheme[], isEmbedded: boolean, i
 /** The themes of the current page. Choosing one repaints what wears its colours, and can be undone as one step. */
 export const themeControls = perEditor((editor): ThemeControls => {
   const preview = ref<number>()
-  const embedded = computed(() =>
+  const embeddedThemes = computed(() =>
     (editor.drawing.document.value?.snapshot.document.themes ?? []).filter(
       ({ colors }) => Object.keys(colors).length > 0,
     ),
   )
-  const available = computed(() => (embedded.value.length ? embedded.value : VSDX_BUILT_IN_THEMES))
+  const available = computed(() => (embeddedThemes.value.length ? embeddedThemes.value : VSDX_BUILT_IN_THEMES))
   const record = computed((): VsdxPageTheme => editor.page.value?.theme ?? {})
-  const active = computed(() => pageThemeOf(available.value, embedded.value.length > 0, record.value.themeIndex))
+  const active = computed(() => pageThemeOf(available.value, embeddedThemes.value.length > 0, record.value.themeIndex))
   const look = computed((): ThemeLook => {
     const { value: theme } = active
     return { ...(theme && { theme }), variant: record.value.variationColorIndex ?? 0 }
@@ -138,7 +138,7 @@ export const themeControls = perEditor((editor): ThemeControls => {
 
   /** What follows the theme in the file is repainted with the page; the rest is told its new colours. */
   function actionsFor(page: VsdxPage, next: ThemeLook, changes: VsdxPageTheme): readonly VsdxAction[] {
-    const isInFile = embedded.value.length > 0 && editor.drawing.document.value?.getPage(page.id) !== undefined
+    const isInFile = embeddedThemes.value.length > 0 && editor.drawing.document.value?.getPage(page.id) !== undefined
     const own = isInFile ? page.elements.filter(({ sourceShapeId }) => sourceShapeId <= 0) : page.elements
     const theme = { ...page.theme, ...changes }
     return [

@@ -10,7 +10,7 @@ import {
   stencilText,
 } from '../../../stencils'
 import { perEditor } from '../../commands/per-editor'
-import { type UserStencils, createUserStencils } from './user-stencils'
+import { type UserStencils, createCustomStencilCatalog } from './user-stencils'
 
 /** An entry of the rail. */
 export interface StencilTab {
@@ -27,15 +27,15 @@ export interface StencilTab {
 
 /** Every shape that can be placed: ours, the drawing's own, the host's, and stencils that people make. */
 export interface StencilLibrary {
-  readonly tabs: ComputedRef<readonly StencilTab[]>
-  readonly activeId: Ref<string>
-  readonly active: ComputedRef<StencilTab>
-  readonly search: Ref<string>
+  readonly shapeStencils: ComputedRef<readonly StencilTab[]>
+  readonly activeStencilId: Ref<string>
+  readonly activeStencil: ComputedRef<StencilTab>
+  readonly shapeSearch: Ref<string>
   /** Those of the active stencil, or all that match the search. */
-  readonly shapes: ComputedRef<readonly ShapePreset[]>
-  readonly isLoading: ComputedRef<boolean>
+  readonly filteredShapePresets: ComputedRef<readonly ShapePreset[]>
+  readonly activeStencilLoading: ComputedRef<boolean>
   readonly user: UserStencils
-  select(id: string): void
+  selectStencil(id: string): void
 }
 
 export const FIRST_STENCIL = 'basic-flowchart'
@@ -47,48 +47,48 @@ const asPresets = ({ id, shapes }: VsdxStencil): readonly ShapePreset[] =>
   shapes.map((shape) => ({ ...shape, stencilId: catalogStencilId(id), icon: 'shape' }))
 
 export const stencilLibrary = perEditor((editor): StencilLibrary => {
-  const activeId = ref(FIRST_STENCIL)
-  const search = ref('')
-  const loaded = shallowRef<readonly ShapePreset[]>(BUILT_IN_STENCIL_PRESETS)
-  const loading = shallowRef<ReadonlySet<string>>(new Set())
+  const activeStencilId = ref(FIRST_STENCIL)
+  const shapeSearch = ref('')
+  const loadedVisioShapes = shallowRef<readonly ShapePreset[]>(BUILT_IN_STENCIL_PRESETS)
+  const loadingStencilIds = shallowRef<ReadonlySet<string>>(new Set())
   const locale = computed(() => editor.i18n.value.locale)
 
-  const documentShapes = computed((): readonly ShapePreset[] => {
+  const documentShapePresets = computed((): readonly ShapePreset[] => {
     const { value: session } = editor.session
     if (!session) return []
     return session.documentStencil().shapes.map((shape) => ({ ...shape, stencilId: DOCUMENT }))
   })
-  const user = createUserStencils(editor, {
+  const user = createCustomStencilCatalog(editor, {
     catalogStencilId,
-    activeId,
+    activeStencilId,
     firstId: FIRST_STENCIL,
   })
 
-  async function load(id: string) {
-    const isKnown = loaded.value.some(({ stencilId }) => stencilId === id)
-    if (isKnown || loading.value.has(id) || !STENCIL_TILES.some((tile) => tile.id === id)) return
-    loading.value = new Set([...loading.value, id])
+  async function ensureVisioStencilLoaded(id: string) {
+    const isKnown = loadedVisioShapes.value.some(({ stencilId }) => stencilId === id)
+    if (isKnown || loadingStencilIds.value.has(id) || !STENCIL_TILES.some((tile) => tile.id === id)) return
+    loadingStencilIds.value = new Set([...loadingStencilIds.value, id])
     try {
       const shapes = await loadStencilShapes(id)
-      loaded.value = [...loaded.value, ...shapes]
+      loadedVisioShapes.value = [...loadedVisioShapes.value, ...shapes]
     } catch (error) {
       editor.notify(failureText(editor.i18n.value, error, 'vsdx'))
     } finally {
-      loading.value = new Set([...loading.value].filter((one) => one !== id))
+      loadingStencilIds.value = new Set([...loadingStencilIds.value].filter((one) => one !== id))
     }
   }
-  watch(activeId, (id) => void load(id), { immediate: true })
+  watch(activeStencilId, (id) => void ensureVisioStencilLoaded(id), { immediate: true })
   // A search is for all shapes, also for those that nobody has looked at yet.
-  watch(search, (text) => text.trim() && STENCIL_TILES.forEach(({ id }) => void load(id)))
+  watch(shapeSearch, (text) => text.trim() && STENCIL_TILES.forEach(({ id }) => void ensureVisioStencilLoaded(id)))
 
-  const tabs = computed((): readonly StencilTab[] => [
+  const shapeStencils = computed((): readonly StencilTab[] => [
     ...STENCIL_TILES.map(({ id, label, iconPaths }) => ({
       id,
       label: stencilText(label, locale.value),
       icon: 'shape' as const,
       iconPaths,
     })),
-    ...(documentShapes.value.length
+    ...(documentShapePresets.value.length
       ? [
           {
             id: DOCUMENT,
@@ -104,7 +104,7 @@ export const stencilLibrary = perEditor((editor): StencilLibrary => {
       icon: 'shape-gallery' as const,
       kind: 'host' as const,
     })),
-    ...user.stencils.value.map(({ id, label }) => {
+    ...user.customStencilCatalogs.value.map(({ id, label }) => {
       const editing = user.isEditing(id)
       return {
         id: catalogStencilId(id),
@@ -116,32 +116,38 @@ export const stencilLibrary = perEditor((editor): StencilLibrary => {
       }
     }),
   ])
-  const order = computed(() => new Map(tabs.value.map(({ id }, place) => [id, place])))
+  const order = computed(() => new Map(shapeStencils.value.map(({ id }, place) => [id, place])))
+  const catalogShapePresets = computed(() =>
+    [...editor.host.stencils.value, ...user.customStencilCatalogs.value].flatMap(asPresets),
+  )
   const all = computed(() => [
-    ...stencilShapesIn(locale.value, loaded.value),
-    ...documentShapes.value,
-    ...editor.host.stencils.value.flatMap(asPresets),
-    ...user.stencils.value.flatMap(asPresets),
+    ...stencilShapesIn(locale.value, loadedVisioShapes.value),
+    ...documentShapePresets.value,
+    ...catalogShapePresets.value,
   ])
 
   return {
-    tabs,
-    activeId,
-    active: computed(() => tabs.value.find(({ id }) => id === activeId.value) ?? tabs.value[0]!),
-    search,
-    shapes: computed(() => {
-      const wanted = search.value.trim().toLowerCase()
-      if (!wanted) return all.value.filter(({ stencilId }) => stencilId === activeId.value)
+    shapeStencils,
+    activeStencilId,
+    activeStencil: computed(
+      () => shapeStencils.value.find(({ id }) => id === activeStencilId.value) ?? shapeStencils.value[0]!,
+    ),
+    shapeSearch,
+    filteredShapePresets: computed(() => {
+      const wanted = shapeSearch.value.trim().toLowerCase()
+      if (!wanted) return all.value.filter(({ stencilId }) => stencilId === activeStencilId.value)
       const place = ({ stencilId = '' }: ShapePreset) => order.value.get(stencilId) ?? 0
       return all.value
         .filter(({ label, shapeType }) => `${label}\n${shapeType}`.toLowerCase().includes(wanted))
         .toSorted((a, b) => place(a) - place(b))
     }),
-    isLoading: computed(() => (search.value.trim() ? loading.value.size > 0 : loading.value.has(activeId.value))),
+    activeStencilLoading: computed(() =>
+      shapeSearch.value.trim() ? loadingStencilIds.value.size > 0 : loadingStencilIds.value.has(activeStencilId.value),
+    ),
     user,
-    select(id) {
-      activeId.value = id
-      search.value = ''
+    selectStencil(id) {
+      activeStencilId.value = id
+      shapeSearch.value = ''
     },
   }
 })

@@ -9,29 +9,29 @@ import type { DiagramEditor } from '../../editor-context'
 
 /** Stencils that people make or bring along. They live in the editor, and leave it as files. */
 export interface UserStencils {
-  readonly stencils: Readonly<Ref<readonly VsdxStencil[]>>
+  readonly customStencilCatalogs: Readonly<Ref<readonly VsdxStencil[]>>
   /** The one that the panel shows. */
-  readonly active: ComputedRef<VsdxStencil | undefined>
+  readonly activeCustomStencil: ComputedRef<VsdxStencil | undefined>
   /** What happened last. */
-  readonly status: Ref<string>
+  readonly stencilStatusMessage: Ref<string>
   isEditing(id: string): boolean
   isDirty(id: string): boolean
-  create(): Promise<void>
-  rename(): Promise<void>
-  toggleEditing(): void
+  startCreateStencil(): Promise<void>
+  startRenameStencil(): Promise<void>
+  toggleStencilEditing(): void
   /** Makes a shape of the stencil from the selected one. */
-  addSelection(): void
-  replaceFromSelection(shape: ShapePreset): void
+  addSelectionToActiveStencil(): void
+  replaceMasterFromSelection(shape: ShapePreset): void
   renameShape(shape: ShapePreset): Promise<void>
-  remove(): Promise<void>
-  removeShape(shape: ShapePreset): Promise<void>
-  importFiles(files: readonly File[]): Promise<void>
-  save(): Promise<void>
+  requestDeleteStencil(): Promise<void>
+  requestDeleteMaster(shape: ShapePreset): Promise<void>
+  importStencilFiles(files: readonly File[]): Promise<void>
+  exportCurrentStencil(): Promise<void>
 }
 
 export interface UserStencilPlace {
   readonly catalogStencilId: (id: string) => string
-  readonly activeId: Ref<string>
+  readonly activeStencilId: Ref<string>
   /** Shown once the active stencil is gone. */
   readonly firstId: string
 }
@@ -78,33 +78,35 @@ function masterFields(shape: VsdxShape): Omit<ShapePreset, 'id' | 'label'> {
   }
 }
 
-export function createUserStencils(
+export function createCustomStencilCatalog(
   editor: DiagramEditor,
-  { catalogStencilId, activeId, firstId }: UserStencilPlace,
+  { catalogStencilId, activeStencilId, firstId }: UserStencilPlace,
 ): UserStencils {
-  const stencils = shallowRef<readonly VsdxStencil[]>([])
-  const editing = shallowRef<ReadonlySet<string>>(new Set())
-  const dirty = shallowRef<ReadonlySet<string>>(new Set())
-  const status = ref('')
-  const active = computed(() => stencils.value.find(({ id }) => catalogStencilId(id) === activeId.value))
+  const customStencilCatalogs = shallowRef<readonly VsdxStencil[]>([])
+  const editingStencilIds = shallowRef<ReadonlySet<string>>(new Set())
+  const dirtyStencilIds = shallowRef<ReadonlySet<string>>(new Set())
+  const stencilStatusMessage = ref('')
+  const activeCustomStencil = computed(() =>
+    customStencilCatalogs.value.find(({ id }) => catalogStencilId(id) === activeStencilId.value),
+  )
   const say = (key: string, values?: Readonly<Record<string, unknown>>) =>
     editor.i18n.value.t(`drawing.stencil.${key}`, values)
   const without = (set: ReadonlySet<string>, id: string) => new Set([...set].filter((one) => one !== id))
-  const markDirty = (id: string, message: string) => {
-    dirty.value = new Set([...dirty.value, id])
-    status.value = message
+  const markStencilDirty = (id: string, message: string) => {
+    dirtyStencilIds.value = new Set([...dirtyStencilIds.value, id])
+    stencilStatusMessage.value = message
   }
-  const replace = (next: VsdxStencil) =>
-    (stencils.value = stencils.value.map((one) => (one.id === next.id ? next : one)))
+  const replaceCustomStencil = (next: VsdxStencil) =>
+    (customStencilCatalogs.value = customStencilCatalogs.value.map((one) => (one.id === next.id ? next : one)))
 
-  const known = () => [...editor.host.stencils.value, ...stencils.value]
-  const uniqueId = (id: string) =>
+  const known = () => [...editor.host.stencils.value, ...customStencilCatalogs.value]
+  const uniqueStencilCatalogId = (id: string) =>
     uniqueName(
       id,
       known().map((one) => one.id),
       (number) => `${id}-${number}`,
     )
-  const uniqueLabel = (label: string, leftOut?: string) =>
+  const uniqueStencilCatalogLabel = (label: string, leftOut?: string) =>
     uniqueName(
       label,
       known()
@@ -113,50 +115,52 @@ export function createUserStencils(
       (number) => `${label} (${number})`,
     )
   function add(stencil: VsdxStencil) {
-    stencils.value = [...stencils.value, stencil]
-    editing.value = new Set([...editing.value, stencil.id])
-    activeId.value = catalogStencilId(stencil.id)
+    customStencilCatalogs.value = [...customStencilCatalogs.value, stencil]
+    editingStencilIds.value = new Set([...editingStencilIds.value, stencil.id])
+    activeStencilId.value = catalogStencilId(stencil.id)
   }
   /** The active stencil while it may be changed. */
   const open = () => {
-    const { value: stencil } = active
-    return stencil && editing.value.has(stencil.id) && !editor.isReadOnly.value ? stencil : undefined
+    const { value: stencil } = activeCustomStencil
+    return stencil && editingStencilIds.value.has(stencil.id) && !editor.isReadOnly.value ? stencil : undefined
   }
   const nameOf = ({ name, text, shapeType }: VsdxShape) => name || text || shapeType || say('shape')
 
   return {
-    stencils,
-    active,
-    status,
-    isEditing: (id) => editing.value.has(id),
-    isDirty: (id) => dirty.value.has(id),
-    async create() {
+    customStencilCatalogs,
+    activeCustomStencil,
+    stencilStatusMessage,
+    isEditing: (id) => editingStencilIds.value.has(id),
+    isDirty: (id) => dirtyStencilIds.value.has(id),
+    async startCreateStencil() {
       if (editor.isReadOnly.value) return
       const typed = await askForText(editor, say('nameLabel'), { title: say('new'), value: say('newName') })
       if (!typed?.trim()) return
-      const label = uniqueLabel(typed.trim())
-      const id = uniqueId(slug(label) || 'stencil')
+      const label = uniqueStencilCatalogLabel(typed.trim())
+      const id = uniqueStencilCatalogId(slug(label) || 'stencil')
       add({ id, label, shapes: [] })
-      markDirty(id, say('created', { name: label }))
+      markStencilDirty(id, say('created', { name: label }))
     },
-    async rename() {
+    async startRenameStencil() {
       const stencil = open()
       if (!stencil) return
       const typed = await askForText(editor, say('nameLabel'), { title: say('rename'), value: stencil.label })
       if (!typed?.trim() || !open()) return
-      const label = uniqueLabel(typed.trim(), stencil.id)
-      replace({ ...open()!, label })
-      markDirty(stencil.id, say('renamed', { name: label }))
+      const label = uniqueStencilCatalogLabel(typed.trim(), stencil.id)
+      replaceCustomStencil({ ...open()!, label })
+      markStencilDirty(stencil.id, say('renamed', { name: label }))
     },
-    toggleEditing() {
-      const { value: stencil } = active
+    toggleStencilEditing() {
+      const { value: stencil } = activeCustomStencil
       if (!stencil || editor.isReadOnly.value) return
       const { id, label: name } = stencil
-      const wasOpen = editing.value.has(id)
-      editing.value = wasOpen ? without(editing.value, id) : new Set([...editing.value, id])
-      status.value = say(wasOpen ? 'protected' : 'editable', { name })
+      const wasOpen = editingStencilIds.value.has(id)
+      editingStencilIds.value = wasOpen
+        ? without(editingStencilIds.value, id)
+        : new Set([...editingStencilIds.value, id])
+      stencilStatusMessage.value = say(wasOpen ? 'protected' : 'editable', { name })
     },
-    addSelection() {
+    addSelectionToActiveStencil() {
       const stencil = open()
       const shape = firstShape(editor)
       if (!stencil || !shape) return
@@ -164,16 +168,16 @@ export function createUserStencils(
       const base = slug(label) || 'master'
       const ids = stencil.shapes.map(({ id }) => id)
       const id = uniqueName(base, ids, (number) => `${base}-${number}`)
-      replace({ ...stencil, shapes: [...stencil.shapes, { id, label, ...masterFields(shape) }] })
-      markDirty(stencil.id, say('added', { shape: label, name: stencil.label }))
+      replaceCustomStencil({ ...stencil, shapes: [...stencil.shapes, { id, label, ...masterFields(shape) }] })
+      markStencilDirty(stencil.id, say('added', { shape: label, name: stencil.label }))
     },
-    replaceFromSelection({ id, label }) {
+    replaceMasterFromSelection({ id, label }) {
       const stencil = open()
       const shape = firstShape(editor)
       if (!stencil || !shape) return
       const next = { id, label, ...masterFields(shape) }
-      replace({ ...stencil, shapes: stencil.shapes.map((one) => (one.id === id ? next : one)) })
-      markDirty(stencil.id, say('updated', { shape: label }))
+      replaceCustomStencil({ ...stencil, shapes: stencil.shapes.map((one) => (one.id === id ? next : one)) })
+      markStencilDirty(stencil.id, say('updated', { shape: label }))
     },
     async renameShape({ id, label }) {
       if (!open()) return
@@ -181,49 +185,49 @@ export function createUserStencils(
       const stencil = open()
       if (!typed?.trim() || !stencil) return
       const shapes = stencil.shapes.map((one) => (one.id === id ? { ...one, label: typed.trim() } : one))
-      replace({ ...stencil, shapes })
-      markDirty(stencil.id, say('updated', { shape: typed.trim() }))
+      replaceCustomStencil({ ...stencil, shapes })
+      markStencilDirty(stencil.id, say('updated', { shape: typed.trim() }))
     },
-    async remove() {
+    async requestDeleteStencil() {
       const stencil = open()
       if (!stencil || !(await confirmRemoval(editor, say('confirmDelete', { name: stencil.label })))) return
-      stencils.value = stencils.value.filter(({ id }) => id !== stencil.id)
-      editing.value = without(editing.value, stencil.id)
-      dirty.value = without(dirty.value, stencil.id)
-      activeId.value = firstId
-      status.value = say('deleted', { name: stencil.label })
+      customStencilCatalogs.value = customStencilCatalogs.value.filter(({ id }) => id !== stencil.id)
+      editingStencilIds.value = without(editingStencilIds.value, stencil.id)
+      dirtyStencilIds.value = without(dirtyStencilIds.value, stencil.id)
+      activeStencilId.value = firstId
+      stencilStatusMessage.value = say('deleted', { name: stencil.label })
     },
-    async removeShape({ id, label }) {
+    async requestDeleteMaster({ id, label }) {
       if (!open() || !(await confirmRemoval(editor, say('confirmDelete', { name: label })))) return
       const stencil = open()
       if (!stencil) return
-      replace({ ...stencil, shapes: stencil.shapes.filter((one) => one.id !== id) })
-      markDirty(stencil.id, say('deleted', { name: label }))
+      replaceCustomStencil({ ...stencil, shapes: stencil.shapes.filter((one) => one.id !== id) })
+      markStencilDirty(stencil.id, say('deleted', { name: label }))
     },
-    async importFiles(files) {
+    async importStencilFiles(files) {
       for (const file of files) {
         if (editor.isReadOnly.value) return
         try {
           const read = await loadVssx(file, file.name)
-          const label = uniqueLabel(file.name.replace(/\.vss[xm]$/i, '') || read.label)
-          add({ ...read, id: uniqueId(read.id), label })
-          status.value = say('imported', { name: label, count: read.shapes.length })
+          const label = uniqueStencilCatalogLabel(file.name.replace(/\.vss[xm]$/i, '') || read.label)
+          add({ ...read, id: uniqueStencilCatalogId(read.id), label })
+          stencilStatusMessage.value = say('imported', { name: label, count: read.shapes.length })
         } catch (error) {
           editor.notify(failureText(editor.i18n.value, error, 'vsdx'))
         }
       }
     },
-    async save() {
-      const { value: stencil } = active
+    async exportCurrentStencil() {
+      const { value: stencil } = activeCustomStencil
       if (!stencil) return
       try {
         const blob = new Blob([await createVssx(stencil)], { type: 'application/vnd.ms-visio.stencil' })
         const fileName = `${safeFileName(stencil.label) || say('newName')}.vssx`
         await requestFileDelivery({ blob, fileName, intent: 'export' })
         // Changes made meanwhile are in no file yet.
-        if (!stencils.value.includes(stencil)) return
-        dirty.value = without(dirty.value, stencil.id)
-        status.value = say('saved', { name: stencil.label })
+        if (!customStencilCatalogs.value.includes(stencil)) return
+        dirtyStencilIds.value = without(dirtyStencilIds.value, stencil.id)
+        stencilStatusMessage.value = say('saved', { name: stencil.label })
       } catch (error) {
         if (!(error instanceof Error && error.name === 'AbortError')) {
           editor.notify(failureText(editor.i18n.value, error, 'vsdx'))
