@@ -1,0 +1,78 @@
+import {
+  presetOutline,
+  type ShapeGeometry,
+  type ShapePreset,
+  type VsdxElementChanges,
+  type VsdxShape,
+} from '../../model'
+
+/** A shape whose outline is being edited: a preset that always has paths. */
+export interface ShapeDraft extends ShapePreset {
+  readonly geometry: ShapeGeometry
+}
+
+const atLeastOne = (length: number | undefined, otherwise: number): number => {
+  const number = Number(length)
+  return Number.isFinite(number) ? Math.max(1, number) : otherwise
+}
+
+/** The shape with the outline that it shows as paths. */
+export function draftOf(preset: ShapePreset): ShapeDraft {
+  const [width, height] = [atLeastOne(preset.width, 144), atLeastOne(preset.height, 72)]
+  if (preset.geometry?.paths.length) return { ...preset, width, height, geometry: preset.geometry }
+  const d = preset.path || presetOutline({ shapeType: preset.shapeType, width, height })
+  return { ...preset, width, height, geometry: { minX: 0, minY: 0, width, height, paths: [{ d }] } }
+}
+
+export function draftOfShape(shape: VsdxShape): ShapeDraft {
+  const { id, name, text = '', shapeType, width, height, geometry, path, connectionPoints, strokeWidth, fill } = shape
+  return draftOf({
+    id,
+    label: name || text || 'Shape',
+    shapeType: shapeType || 'rect',
+    defaultText: text,
+    width,
+    height,
+    ...(geometry && { geometry }),
+    path: path || presetOutline(shape),
+    ...(connectionPoints && { connectionPoints }),
+    ...(fill && { fill }),
+    ...(strokeWidth !== undefined && { strokeWidth }),
+  })
+}
+
+/** Nothing when the shape can't be used as it is: it needs a name. */
+export function finishedDraft(draft: ShapeDraft): ShapeDraft | undefined {
+  const [label, shapeType] = [draft.label.trim(), draft.shapeType.trim()]
+  if (!label || !shapeType) return undefined
+  const strokeWidth = Number(draft.strokeWidth)
+  return {
+    ...draft,
+    label,
+    shapeType,
+    width: atLeastOne(draft.width, 144),
+    height: atLeastOne(draft.height, 72),
+    ...(draft.strokeWidth !== undefined && {
+      strokeWidth: Number.isFinite(strokeWidth) ? Math.max(0, strokeWidth) : 0,
+    }),
+  }
+}
+
+/** The size of the shape, with that of its outline's box. */
+export function resizedDraft(draft: ShapeDraft, side: 'width' | 'height', length: number): ShapeDraft {
+  const value = Number.isFinite(length) ? Math.max(1, Math.round(length * 1000) / 1000) : 1
+  return { ...draft, [side]: value, geometry: { ...draft.geometry, [side]: value } }
+}
+
+/** What makes a shape of the page look as the draft does. Only what was changed is written. */
+export function changesFrom(draft: ShapeDraft, before: ShapeDraft): VsdxElementChanges {
+  const { label, width, height, geometry, strokeWidth, defaultText } = draft
+  return {
+    ...(label !== before.label && { name: label }),
+    ...(width !== before.width && { width }),
+    ...(height !== before.height && { height }),
+    ...(geometry !== before.geometry && { geometry, path: undefined, cornerRadius: undefined }),
+    ...(strokeWidth !== before.strokeWidth && { strokeWidth }),
+    ...(defaultText !== before.defaultText && { text: defaultText }),
+  }
+}
