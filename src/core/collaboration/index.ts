@@ -18,6 +18,7 @@ export type {
 } from './adapter'
 export { negotiateReplayProtocol } from './adapter'
 export { AssetChannel, type AssetStore, type AssetUpload } from './asset-channel'
+export { createDrawingAssetHolder, type DrawingAssetHolder, sharedAssets } from './asset-holder'
 export { type BaseVersion, type BaseVersionCursor, createBaseVersionCursor } from './base-version'
 export {
   CoauthoringClient,
@@ -33,6 +34,7 @@ export { IdPool, IdSpaceExhaustedError } from './id-pool'
 export { CoauthoringRefusedError } from './refused-error'
 export { Interruption } from './interruption'
 export { type Arbitration, type Lease, LeaseTable } from './lease-table'
+export { expandAssetReferences, extractInlineMedia, hasInlineMedia, listAssetReferences } from './media-references'
 export {
   DOCUMENT_SCOPE,
   normalizeScopes,

@@ -116,3 +116,30 @@ test('edits of a shared deck go through co-authoring until it ends', async () =>
   expect(applyEditorActions(ann.session, [textBox('Alone')])).toBeDefined()
   expect(ann.session.canUndo).toBe(true)
 })
+
+const PIXEL = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
+
+test('pictures travel by the asset channel, and are saved by everybody', async () => {
+  const service = new TestService({ format: 'pptx', capabilities: ['pptx-replay:2'] })
+  const source = bytes()
+  const [ann, bob] = [join(service, source, 'ann'), join(service, source, 'bob')]
+  const edits = [
+    ann.run({ type: 'addImage', slideId: '256', src: `data:image/png;base64,${PIXEL}` }),
+    // Made while the picture is still being prepared, and in its place behind it.
+    ann.run(textBox('Behind')),
+  ]
+  expect(edits.map(({ applied }) => applied)).toEqual([false, false])
+  expect((await Promise.all(edits.map(({ done }) => done))).map(({ status }) => status)).toEqual([
+    'acknowledged',
+    'acknowledged',
+  ])
+  await service.settle()
+  await bob.client.assetsReady()
+  expect([JSON.stringify(service.log).includes(PIXEL), service.assets.size]).toEqual([false, 1])
+  expect(contentOf(ann.session.peekDocument())).toEqual(contentOf(bob.session.peekDocument()))
+  for (const { session } of [ann, bob]) {
+    const reopened = openDeck(session.saveBytes().bytes)
+    const picture = slide(reopened.peekDocument()).elements.find(({ type }) => type === 'image')
+    expect(picture?.type === 'image' && reopened.readResource({ path: picture.mediaPath! })?.bytes).toHaveLength(70)
+  }
+})

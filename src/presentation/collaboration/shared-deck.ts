@@ -1,4 +1,12 @@
-import type { CoauthoredDocument, PlannedChange, ReplayTransaction } from '@/core/collaboration'
+import {
+  type CoauthoredDocument,
+  expandAssetReferences,
+  extractInlineMedia,
+  hasInlineMedia,
+  listAssetReferences,
+  type PlannedChange,
+  type ReplayTransaction,
+} from '@/core/collaboration'
 import { type EditorAction, isEditorActionType, type PptxDocument } from '../model'
 import type { PptxKernelSession, PptxSessionChange } from '../session'
 import { changeDetails, computeWriteScopes } from './change-scopes'
@@ -12,8 +20,11 @@ function carries(value: unknown, beginning: string): boolean {
   return typeof value === 'object' && value !== null && Object.values(value).some((one) => carries(one, beginning))
 }
 
-function checkIntents({ intents }: DeckTransaction): void {
+function checkIntents({ intents, replayProtocol }: DeckTransaction): void {
   if (!Array.isArray(intents) || intents.length === 0) throw new Error('A transaction carries at least one intent')
+  if (replayProtocol === 2 && hasInlineMedia(intents)) {
+    throw new Error(`Replay protocol ${replayProtocol} carries binaries by assetRef`)
+  }
   for (const [index, intent] of intents.entries()) {
     if (!isEditorActionType(intent?.type)) {
       throw new Error(`Intent ${index} has unsupported command type ${String(intent?.type)}`)
@@ -35,7 +46,8 @@ export function sharedDeck(
     prepare: (actions, take) => prepareActions(session, actions, take, commentAuthor),
     plan(transaction): PlannedChange<PptxSessionChange> {
       checkIntents(transaction)
-      const { id, actorId, timestamp, intents } = transaction
+      const { id, actorId, timestamp } = transaction
+      const intents = expandAssetReferences(transaction.intents)
       const before = session.peekDocument()
       const planned = session.planEditorActions(intents, { id, actorId, timestamp })
       const failure = checkCreatedIds(before, documentAfter(session, planned.transaction), intents)
@@ -51,6 +63,14 @@ export function sharedDeck(
     restore: (checkpoint) => session.restoreCheckpoint(checkpoint),
     dropCheckpoint: (checkpoint) => session.dropCheckpoint(checkpoint),
     batch: (change) => session.batchChanges(change),
+    media: {
+      references: listAssetReferences,
+      hasInline: hasInlineMedia,
+      extract: extractInlineMedia,
+      inDocument: () => listAssetReferences(session.peekDocument()),
+      hold: (assetId, mediaType, bytes) => session.holdAsset(assetId, mediaType, bytes),
+      held: (assetId) => session.heldAsset(assetId),
+    },
   }
 }
 

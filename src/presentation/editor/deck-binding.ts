@@ -32,6 +32,8 @@ export interface DeckBinding {
   retryOpen(): Promise<void>
   /** One step to undo. Nothing when it was refused: the reason is then in `message`. */
   run(actions: readonly EditorAction[]): PptxSessionChange | undefined
+  /** Media that slides only name have come. */
+  showMedia(): void
   undo(): PptxSessionChange | undefined
   redo(): PptxSessionChange | undefined
 }
@@ -143,6 +145,7 @@ export function useDeckBinding(options: DeckBindingOptions): DeckBinding {
     isEditable,
     open,
     retryOpen: async () => retry?.(),
+    showMedia: () => void (parts.value &&= new PartCache(parts.value.source)),
     run(actions) {
       const actorId = options.actorId()
       return actions.length

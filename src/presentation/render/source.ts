@@ -1,3 +1,4 @@
+import { sharedAssets } from '@/core/collaboration'
 import { detectMetafileFormat } from '@/graphics/metafile'
 import type { PptxPictureSource, PptxResource, PptxResourceInfo } from '../model'
 
@@ -71,6 +72,7 @@ export function createPartSource(
     return url
   }
   return {
+    assetUrl: (reference) => sharedAssets.displaySrc(reference),
     async loadPartResourceInfo(sourcePath, relId) {
       const resource = read({ sourcePath, relId })
       if (!resource) return undefined

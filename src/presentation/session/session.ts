@@ -1,4 +1,6 @@
+import { sharedAssets } from '@/core/collaboration'
 import { KernelAssetUnavailableError, OfficeKernelError, type OfficeKernelInstance } from '@/core/kernels'
+import { decodeBase64, encodeBase64 } from '@/ooxml'
 import type {
   EditorAction,
   PptxChangeAnswer,
@@ -83,6 +85,8 @@ export class PptxKernelSession {
   private readonly listeners = new Set<Listener>()
   private isDisposed = false
   private collaboration: PptxEditHook | undefined
+  /** Media that this deck holds, with the functions that let go of them. */
+  private readonly assets = new Map<string, () => void>()
   /** How many changes listeners haven't heard of yet, while they are held back. */
   private heldChanges: number | undefined
 
@@ -237,15 +241,34 @@ export class PptxKernelSession {
     return this.request<PptxResource | null>({ op: 'readResource', ...request })
   }
 
+  /** Keeps the bytes of a medium that slides only name, as long as the deck is open. */
+  holdAsset(assetId: string, mediaType: string, bytes: Uint8Array): void {
+    if (!this.assets.has(assetId)) this.assets.set(assetId, sharedAssets.hold(assetId, mediaType, encodeBase64(bytes)))
+  }
+
+  /** What another open document holds counts too, and is held here from now on. */
+  heldAsset(assetId: string): Uint8Array<ArrayBuffer> | undefined {
+    const base64 = sharedAssets.held(assetId)
+    if (base64 === undefined) return undefined
+    if (!this.assets.has(assetId)) this.assets.set(assetId, sharedAssets.hold(assetId, '', base64))
+    return decodeBase64(base64)
+  }
+
   /** The presentation as a file. What couldn't be written stands in the diagnostics. */
   saveBytes(): { readonly bytes: Uint8Array<ArrayBuffer>; readonly diagnostics: readonly SaveDiagnostic[] } {
     this.request({ op: 'setSaveTime', modified: new Date().toISOString() })
+    if (this.assets.size > 0) {
+      const held = [...this.assets.keys()].map((id) => [id, sharedAssets.held(id)])
+      this.request({ op: 'stageAssets', assets: Object.fromEntries(held) })
+    }
     try {
       const bytes = this.live().save()
       const { diagnostics = [] } = this.request<{ diagnostics?: readonly SaveDiagnostic[] }>({ op: 'saveDiagnostics' })
       return { bytes, diagnostics }
     } catch (error) {
       throw readable(error)
+    } finally {
+      if (this.assets.size > 0 && !this.isDisposed) this.request({ op: 'clearAssets' })
     }
   }
 
@@ -254,6 +277,8 @@ export class PptxKernelSession {
     this.isDisposed = true
     this.kernel.close()
     this.listeners.clear()
+    for (const release of this.assets.values()) release()
+    this.assets.clear()
   }
 
   private live(): OfficeKernelInstance {

@@ -8,6 +8,7 @@ import {
 } from '@/core/collaboration'
 import { type SpreadsheetAction, type TransactionResult, type XlsxKernelSession } from '../session'
 import { actionScopes } from './action-scopes'
+import { sharedPictures } from './picture-references'
 
 export type WorkbookTransaction = ReplayTransaction<SpreadsheetAction>
 
@@ -67,6 +68,7 @@ function sharedWorkbook(session: XlsxKernelSession): CoauthoredDocument<Spreadsh
     restore: (checkpoint) => session.restoreCollaborationCheckpoint(checkpoint),
     dropCheckpoint: (checkpoint) => session.dropCollaborationCheckpoint(checkpoint),
     batch: (change) => session.batchChanges(change),
+    media: sharedPictures(session),
   }
 }
 

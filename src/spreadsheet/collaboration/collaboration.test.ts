@@ -90,3 +90,17 @@ test.each([1, 2, 3, 4, 5, 6])('three people end with the same workbook (%i)', as
   expect(service.revision).toBeGreaterThan(20)
   expect(errors).toEqual([])
 })
+
+test('pictures travel by the asset channel', async () => {
+  const service = new TestService({ format: 'xlsx', capabilities: ['xlsx-replay:2'] })
+  const [ann, bob] = [join(service, 'ann'), join(service, 'bob')]
+  const data = `data:image/png;base64,${'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='}`
+  const edit = ann.client.edit([{ type: 'drawing.image.add', sheet: 'sheet-1', data } as SpreadsheetAction])
+  expect(await edit.done).toMatchObject({ status: 'acknowledged' })
+  await service.settle()
+  await bob.session.awaitCollaborationAssets()
+  expect([service.assets.size, JSON.stringify(service.log).includes('iVBOR')]).toEqual([1, false])
+  expect(contentOf(bob.session)).toEqual(contentOf(ann.session))
+  const reopened = XlsxKernelSession.open(newKernel(), new Uint8Array(await bob.session.exportXlsx()))
+  expect(reopened.getSnapshot().workbook.worksheets[0]!.drawings[0]!.data).toBe(data)
+})

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { TestService } from '../../core/collaboration/service.fixture'
-import { openDocument } from '../../kernels/docx/document.fixture'
+import { body, openDocument } from '../../kernels/docx/document.fixture'
 import { anyCommand, random, start } from '../../kernels/docx/random-command.fixture'
-import { type WordDocument, WordEditorError } from '@/word/model'
+import { paragraphsOf, type WordDocument, WordEditorError } from '@/word/model'
 import { createWordEditorController, type WordEditorController } from '@/word/session'
 import { DocxCollaboration, type DocxCollaborationOptions } from './index'
 
@@ -71,4 +71,37 @@ test.each([1, 2, 3, 4, 5, 6, 7, 8])('three people end with the same document (%i
   }
   expect(service.revision).toBeGreaterThan(8)
   expect(errors).toEqual([])
+})
+
+const PIXEL = Uint8Array.from(
+  atob('iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='),
+  (letter) => letter.charCodeAt(0),
+)
+
+test.each([
+  // The media stand in the transaction, or in the asset channel, where documents go too.
+  ['docx-replay:5', 0],
+  ['docx-replay:6', 1],
+  ['docx-replay:8', 2],
+])('pictures and inserted documents reach the others with %s', async (capability, stored) => {
+  const service = new TestService({ format: 'docx', capabilities: [capability] })
+  const source = openDocument(body('One', 'Two')).save()
+  const errors: unknown[] = []
+  const onError = (error: unknown) => errors.push(error)
+  const [ann, bob] = await Promise.all(['ann', 'bob'].map((name) => join(service, source, name, { onError })))
+  const [first, second] = paragraphsOf(ann!.controller.getDocument())
+  const picture = await ann!.controller.registerMediaAsset(new Blob([PIXEL], { type: 'image/png' }))
+  ann!.controller.execute({ type: 'picture.insert', at: { blockId: first!.id, offset: 3 }, assetId: picture.id })
+  await ann!.controller.insertDocument(openDocument(body('Three')).save(), {
+    at: { blockId: second!.id, offset: 3 },
+  })
+  await expect.poll(() => [ann!.client.pending, bob!.client.revision]).toEqual([0, 2])
+  expect(errors).toEqual([])
+  expect(service.assets.size).toBe(stored)
+  expect(contentOf(bob!.controller.getDocument())).toEqual(contentOf(ann!.controller.getDocument()))
+  expect(bob!.controller.getPlainText()).toContain('Three')
+  const reopened = createWordEditorController()
+  await reopened.loadView(await bob!.controller.save())
+  const [image] = paragraphsOf(reopened.getDocument())[0]!.children.filter(({ type }) => type === 'inlinePicture')
+  expect(image).toBeDefined()
 })

@@ -84,6 +84,10 @@ export function useDeckCoauthoring(ports: CoauthoringPorts): DeckCoauthoring {
         ports.onError(error instanceof Error ? error : new Error(String(error)))
         options.onError?.(error, message)
       },
+      onAssetsResolved(assetIds) {
+        deck.showMedia()
+        options.onAssetsResolved?.(assetIds)
+      },
       onEnded(reason) {
         if (session.value === joined) {
           session.value = undefined

@@ -1,0 +1,74 @@
+import type { AssetUpload, SharedMedia } from '@/core/collaboration'
+import { collaborationAssetId } from '@/core/kernels'
+import { encodeBase64, decodeBase64, parseDataUrl } from '@/ooxml'
+import { drawingAssets, referencedDrawingAssets, type SpreadsheetAction, type XlsxKernelSession } from '../session'
+
+interface PictureHolder {
+  readonly data?: string
+  readonly assetRef?: string
+  readonly contentType?: string
+}
+
+/** What a picture stands in: the action itself when it adds one, its patch when it changes one. */
+function pictureOf(action: SpreadsheetAction): PictureHolder | undefined {
+  const given = action as Readonly<Record<string, unknown>>
+  if (action.type === 'drawing.image.add') {
+    const { contentType } = (given.options ?? {}) as PictureHolder
+    return { ...(given as PictureHolder), ...(contentType !== undefined && { contentType }) }
+  }
+  return action.type === 'drawing.update' ? (given.patch as PictureHolder | undefined) : undefined
+}
+
+const isInline = (picture: PictureHolder | undefined): picture is PictureHolder & { readonly data: string } =>
+  picture?.data !== undefined && /^data:[^,]*,./i.test(picture.data) && !picture.data.includes(';asset=')
+
+function withReference(action: SpreadsheetAction, assetRef: string, contentType: string): SpreadsheetAction {
+  const without = ({ data: _, ...rest }: PictureHolder) => rest
+  const { options, patch, ...given } = action as unknown as PictureHolder & {
+    readonly options?: object
+    readonly patch?: PictureHolder
+  }
+  const next: object = patch
+    ? { ...given, patch: { ...without(patch), assetRef, contentType } }
+    : { ...without(given), assetRef, options: { ...options, contentType } }
+  return next as SpreadsheetAction
+}
+
+/** The pictures of a workbook, which edits of several people name by their content. */
+export function sharedPictures(session: XlsxKernelSession): SharedMedia<SpreadsheetAction> {
+  return {
+    references: (actions) =>
+      new Map(
+        actions.flatMap((action) => {
+          const { assetRef, contentType = '' } = pictureOf(action) ?? {}
+          return assetRef === undefined ? [] : [[assetRef, contentType] as const]
+        }),
+      ),
+    hasInline: (actions) => actions.some((action) => isInline(pictureOf(action))),
+    async extract(actions) {
+      const uploads = new Map<string, AssetUpload>()
+      const intents: SpreadsheetAction[] = []
+      for (const action of actions) {
+        const picture = pictureOf(action)
+        if (!isInline(picture)) {
+          intents.push(action)
+          continue
+        }
+        const { mediaType, bytes } = parseDataUrl(picture.data)!
+        const assetId = await collaborationAssetId(bytes)
+        uploads.set(assetId, { assetId, mediaType, bytes, fileName: 'image' })
+        intents.push(withReference(action, assetId, mediaType))
+      }
+      return { intents, uploads: [...uploads.values()] }
+    },
+    inDocument: () => referencedDrawingAssets(session.getSnapshot().workbook),
+    hold: (assetId, mediaType, bytes) => session.holdCollaborationAsset(assetId, mediaType, encodeBase64(bytes)),
+    held(assetId) {
+      const base64 = drawingAssets.held(assetId)
+      if (base64 === undefined) return undefined
+      // What another open workbook holds is held here too from now on.
+      session.holdCollaborationAsset(assetId, '', base64)
+      return decodeBase64(base64)
+    },
+  }
+}
