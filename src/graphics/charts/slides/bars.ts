@@ -1,13 +1,13 @@
-import { isStackedChart, type RenderChart, type RenderDataLabels, type RenderSeries } from '../model/render-chart'
+import { isStackedChart, type RenderChart, type RenderSeries } from '../model/render-chart'
+import { appendHorizontalBarAxes } from './axes'
+import { barBands, chartCategoryPlotIndex } from './category-bands'
 import {
   appendCategoryAxisLabels,
-  appendHorizontalBarAxes,
   appendHorizontalCategoryAxisLabels,
   categoryAxisOf,
   chartCategoryCenters,
   horizontalCenters,
-} from './axes'
-import { barBands, chartCategoryPlotIndex } from './category-bands'
+} from './category-axis'
 import { appendChartLegend } from './legend'
 import { appendBarDataLabel } from './markers-and-labels'
 import {
@@ -17,44 +17,50 @@ import {
   applyPointLineStyle,
   chartSeriesLineColor,
 } from './series-styles'
-import { appendSvg, type ChartBox, type ChartContext, classes, rounded } from './svg'
+import { appendSvg, type ChartPaper, classes, rounded } from './svg'
 import { chartCategoryCount, chartSeriesScales, chartStackedEnd, chartStackedValue, isFiniteValue } from './value-scale'
 
-export type ChartKindRenderer = (
-  context: ChartContext,
-  svg: Element,
-  plot: ChartBox,
-  series: readonly RenderSeries[],
-  prefix: string,
-  dataLabels: RenderDataLabels | undefined,
-  chart: RenderChart,
-) => void
+export type ChartKindRenderer = (paper: ChartPaper, series: readonly RenderSeries[], chart: RenderChart) => void
 
-export const appendBarChart: ChartKindRenderer = (context, svg, plot, series, prefix, dataLabels, chart) => {
-  appendBars(context, svg, plot, series, prefix, dataLabels, chart, 'vertical')
-  const centers = chartCategoryCenters(plot, series, chart)
-  appendCategoryAxisLabels(context, svg, series, prefix, plot, centers, categoryAxisOf(chart), chart.date1904)
-  appendChartLegend(context, svg, series)
+export const appendBarChart: ChartKindRenderer = (paper, series, chart) => {
+  appendBars(paper, series, chart, 'vertical')
+  const centers = chartCategoryCenters(paper.plot, series, chart)
+  appendCategoryAxisLabels(paper, series, centers, categoryAxisOf(chart), chart.date1904)
+  appendChartLegend(paper.context, paper.svg, series)
 }
 
-export const appendHorizontalBarChart: ChartKindRenderer = (context, svg, plot, series, prefix, dataLabels, chart) => {
-  const scale = appendBars(context, svg, plot, series, prefix, dataLabels, chart, 'horizontal')
-  appendHorizontalBarAxes(context, svg, plot, series, chart, prefix, scale)
-  const centers = horizontalCenters(plot, series, chart)
-  appendHorizontalCategoryAxisLabels(context, svg, series, prefix, plot, centers, categoryAxisOf(chart), chart.date1904)
-  appendChartLegend(context, svg, series)
+export const appendHorizontalBarChart: ChartKindRenderer = (paper, series, chart) => {
+  const scale = appendBars(paper, series, chart, 'horizontal')
+  appendHorizontalBarAxes(paper, series, chart, scale)
+  const centers = horizontalCenters(paper.plot, series, chart)
+  appendHorizontalCategoryAxisLabels(paper, series, centers, categoryAxisOf(chart), chart.date1904)
+  appendChartLegend(paper.context, paper.svg, series)
+}
+
+type BarLabel = Parameters<typeof appendBarDataLabel>[2]
+
+/** Gives a bar its colours and its label. */
+export function finishBar(
+  { context, svg, plot, prefix }: ChartPaper,
+  bar: Element,
+  series: RenderSeries,
+  index: number,
+  { varyColors, dataLabels }: RenderChart,
+  label: Omit<BarLabel, 'series' | 'plot' | 'dataLabels' | 'className'>,
+): void {
+  const { pointIndex, value } = label
+  applyChartPointFill(bar, series, pointIndex, index, varyColors, value)
+  applyPointLineStyle(bar, series, pointIndex, chartSeriesLineColor(series, index), 0.8)
+  appendBarDataLabel(context, svg, { ...label, series, plot, dataLabels, className: prefix })
 }
 
 function appendBars(
-  context: ChartContext,
-  svg: Element,
-  plot: ChartBox,
+  paper: ChartPaper,
   series: readonly RenderSeries[],
-  prefix: string,
-  dataLabels: RenderDataLabels | undefined,
   chart: RenderChart,
   orientation: 'vertical' | 'horizontal',
 ) {
+  const { context, svg, plot, prefix } = paper
   const isVertical = orientation === 'vertical'
   const isStacked = isStackedChart(chart)
   const scales = chartSeriesScales(series, chart)
@@ -100,19 +106,13 @@ function appendBars(
       'data-chart-value-max': scale.max,
     })
     if (!isStacked) applyChartBarCorners(bar, chart)
-    applyChartPointFill(bar, one, category, index, chart.varyColors, value)
-    applyPointLineStyle(bar, one, category, chartSeriesLineColor(one, index), 0.8)
-    appendBarDataLabel(context, svg, {
-      series: one,
+    finishBar(paper, bar, one, index, chart, {
       pointIndex: category,
       value,
       scale,
-      plot,
       orientation,
       center: side + bands.barSize / 2,
       ...(isStacked && { range: { start, end } }),
-      dataLabels,
-      className: prefix,
     })
   }
 

@@ -5,11 +5,11 @@ import {
   type RenderLine,
   type RenderSeries,
 } from '../model/render-chart'
-import { appendCategoryAxisLabels, categoryAxisOf, chartCategoryCenters } from './axes'
-import type { ChartKindRenderer } from './bars'
+import { type ChartKindRenderer, finishBar } from './bars'
 import { barBands, barSlots, chartCategoryPlotIndex, linePointStep, linePointX } from './category-bands'
+import { appendCategoryAxisLabels, categoryAxisOf, chartCategoryCenters } from './category-axis'
 import { appendChartLegend } from './legend'
-import { appendBarDataLabel, appendChartMarker, appendPointDataLabel } from './markers-and-labels'
+import { appendChartMarker, appendPointDataLabel } from './markers-and-labels'
 import {
   applyChartPolylinePoints,
   blankFacts,
@@ -20,16 +20,8 @@ import {
   chartSeriesPoints,
   lineElementName,
 } from './point-paths'
-import {
-  applyChartBarCorners,
-  applyChartLineStyle,
-  applyChartPointFill,
-  applyPointLineStyle,
-  applySeriesLineStyle,
-  chartSeriesFillColor,
-  chartSeriesLineColor,
-} from './series-styles'
-import { appendSvg, type ChartBox, type ChartContext, clamped, classes, rounded } from './svg'
+import { applyChartBarCorners, applyChartLineStyle, applySeriesLineStyle, chartSeriesFillColor } from './series-styles'
+import { appendSvg, type ChartPaper, clamped, classes, rounded } from './svg'
 import {
   chartCategoryAxisCrossing,
   chartCategoryCount,
@@ -48,49 +40,45 @@ const heightOf = (series: readonly RenderSeries[], index: number, category: numb
   grouping ? (chartStackedEnd(series, category, index, grouping) ?? value) : value
 
 function finish(
-  context: ChartContext,
-  svg: Element,
-  plot: ChartBox,
+  paper: ChartPaper,
   series: readonly RenderSeries[],
-  prefix: string,
   chart: RenderChart,
+  centers: readonly number[] = chartCategoryCenters(paper.plot, series, chart),
 ): void {
-  const centers = chartCategoryCenters(plot, series, chart)
-  appendCategoryAxisLabels(context, svg, series, prefix, plot, centers, categoryAxisOf(chart), chart.date1904)
-  appendChartLegend(context, svg, series)
+  appendCategoryAxisLabels(paper, series, centers, categoryAxisOf(chart), chart.date1904)
+  appendChartLegend(paper.context, paper.svg, series)
 }
 
-export const appendLineChart: ChartKindRenderer = (context, svg, plot, series, prefix, dataLabels, chart) => {
+export const appendLineChart: ChartKindRenderer = (paper, series, chart) => {
+  const { plot } = paper
   const grouping = stackingOf(chart)
   const scales = chartSeriesScales(series, chart)
   const count = chartCategoryCount(series)
   const x = (category: number) => linePointX(plot, chartCategoryPlotIndex(category, count, chart), count, chart)
   const y = (value: number) => scales.primaryScale.y(value, plot.y + plot.height, plot.height)
-  appendDropLines(context, svg, plot, series, prefix, chart, scales.primaryScale, x, y)
+  appendDropLines(paper, series, chart, scales.primaryScale, x, y)
   const step = linePointStep(plot, count, chart)
-  appendUpDownBars(context, svg, plot, series, prefix, chart, x, step, y)
-  appendHighLowLines(context, svg, series, prefix, chart, x, y)
+  appendUpDownBars(paper, series, chart, x, step, y)
+  appendHighLowLines(paper, series, chart, x, y)
   for (const [index, one] of series.entries()) {
     const scale = scales.scaleForSeries(one)
     const place = (value: number, category: number) =>
       scale.y(heightOf(series, index, category, value, grouping), plot.y + plot.height, plot.height)
     const points = chartSeriesPoints(one, chart.displayBlanksAs, x, place)
     const facts = { 'data-chart-type': one.chartType ?? chart.type ?? 'lineChart', ...rangeFacts(scale) }
-    appendLineSeries(context, svg, one, index, points, prefix, chart, facts)
-    appendPoints(context, svg, one, index, points, prefix, dataLabels, chart)
+    appendLineSeries(paper, one, index, points, chart, facts)
+    appendPoints(paper, one, index, points, chart)
   }
-  finish(context, svg, plot, series, prefix, chart)
+  finish(paper, series, chart)
 }
 
 const rangeFacts = ({ min, max }: ChartValueScale) => ({ 'data-chart-value-min': min, 'data-chart-value-max': max })
 
 function appendLineSeries(
-  context: ChartContext,
-  svg: Element,
+  { context, svg, prefix }: ChartPaper,
   series: RenderSeries,
   index: number,
   points: readonly ChartSeriesPoint[],
-  prefix: string,
   { displayBlanksAs }: RenderChart,
   facts: Readonly<Record<string, string | number | undefined>>,
 ): void {
@@ -107,14 +95,11 @@ function appendLineSeries(
 
 /** Markers and labels. */
 function appendPoints(
-  context: ChartContext,
-  svg: Element,
+  { context, svg, prefix }: ChartPaper,
   series: RenderSeries,
   index: number,
   points: readonly ChartSeriesPoint[],
-  prefix: string,
-  dataLabels: RenderChart['dataLabels'],
-  { displayBlanksAs }: RenderChart,
+  { displayBlanksAs, dataLabels }: RenderChart,
 ): void {
   for (const point of points) {
     const value = chartDisplayedValue(series.values[point.index], displayBlanksAs)
@@ -129,32 +114,28 @@ type Along = (category: number) => number
 type Up = (value: number) => number
 
 function appendStroke(
-  context: ChartContext,
-  svg: Element,
-  className: string,
+  { context, svg, prefix }: ChartPaper,
+  name: string,
   facts: Readonly<Record<string, number>>,
   path: string,
   line: RenderLine,
   width: number,
 ): void {
-  const element = appendSvg(context, svg, 'path', { class: className, ...facts, d: path, fill: 'none' })
+  const element = appendSvg(context, svg, 'path', { class: classes(prefix, name), ...facts, d: path, fill: 'none' })
   applyChartLineStyle(element, line, '#8c959f', width)
 }
 
 /** From the points down to the category axis. */
 function appendDropLines(
-  context: ChartContext,
-  svg: Element,
-  plot: ChartBox,
+  paper: ChartPaper,
   series: readonly RenderSeries[],
-  prefix: string,
   chart: RenderChart,
   scale: ChartValueScale,
   x: Along,
   y: Up,
 ): void {
   if (!chart.dropLine) return
-  const foot = rounded(chartCategoryAxisCrossing(plot, scale, chart.axes?.value))
+  const foot = rounded(chartCategoryAxisCrossing(paper.plot, scale, chart.axes?.value))
   for (const [index, { values }] of series.entries()) {
     for (const [category, value] of values.entries()) {
       if (!isFiniteValue(value)) continue
@@ -164,17 +145,15 @@ function appendDropLines(
         'data-chart-value': value,
       }
       const path = `M${rounded(x(category))} ${y(value)}V${foot}`
-      appendStroke(context, svg, classes(prefix, 'chart-drop-line'), facts, path, chart.dropLine, 0.7)
+      appendStroke(paper, 'chart-drop-line', facts, path, chart.dropLine, 0.7)
     }
   }
 }
 
 /** Between the highest and the lowest series. */
 function appendHighLowLines(
-  context: ChartContext,
-  svg: Element,
+  paper: ChartPaper,
   series: readonly RenderSeries[],
-  prefix: string,
   { highLowLine }: RenderChart,
   x: Along,
   y: Up,
@@ -186,17 +165,14 @@ function appendHighLowLines(
     const [high, low] = [Math.max(...values), Math.min(...values)]
     const facts = { 'data-chart-category-index': category, 'data-chart-high-value': high, 'data-chart-low-value': low }
     const path = `M${rounded(x(category))} ${y(high)}V${y(low)}`
-    appendStroke(context, svg, classes(prefix, 'chart-high-low-line'), facts, path, highLowLine, 0.8)
+    appendStroke(paper, 'chart-high-low-line', facts, path, highLowLine, 0.8)
   }
 }
 
 /** Between the first and the last series: what was gained or lost. */
 function appendUpDownBars(
-  context: ChartContext,
-  svg: Element,
-  plot: ChartBox,
+  { context, svg, plot, prefix }: ChartPaper,
   series: readonly RenderSeries[],
-  prefix: string,
   chart: RenderChart,
   x: Along,
   step: number,
@@ -231,7 +207,8 @@ function appendUpDownBars(
 }
 
 /** Columns with lines before them, each on its own axis if the file says so. */
-export const appendComboChart: ChartKindRenderer = (context, svg, plot, series, prefix, dataLabels, chart) => {
+export const appendComboChart: ChartKindRenderer = (paper, series, chart) => {
+  const { context, svg, plot, prefix } = paper
   const { bars } = barSlots(series, chart)
   const areas = series.filter((one) => combinedRole(one) === 'area')
   const lines = series.filter((one) => combinedRole(one) === 'line')
@@ -290,42 +267,37 @@ export const appendComboChart: ChartKindRenderer = (context, svg, plot, series, 
         'data-chart-overlap': bands.overlap,
       })
       applyChartBarCorners(bar, chart)
-      applyChartPointFill(bar, one, category, index, chart.varyColors, value)
-      applyPointLineStyle(bar, one, category, chartSeriesLineColor(one, index), 0.8)
-      appendBarDataLabel(context, svg, {
-        series: one,
+      finishBar(paper, bar, one, index, chart, {
         pointIndex: category,
         value,
         scale,
-        plot,
         orientation: 'vertical',
         center: x + bands.barSize / 2,
         ...(grouping && { range: { start, end } }),
-        dataLabels,
-        className: prefix,
       })
     }
   }
   if (lines[0]) {
     const scale = scales.scaleForSeries(lines[0])
     const y = (value: number) => scale.y(value, bottom, plot.height)
-    appendUpDownBars(context, svg, plot, lines, prefix, chart, center, plot.width / count, y)
-    appendHighLowLines(context, svg, lines, prefix, chart, center, y)
+    appendUpDownBars(paper, lines, chart, center, plot.width / count, y)
+    appendHighLowLines(paper, lines, chart, center, y)
   }
   for (const one of lines) {
     const index = series.indexOf(one)
     const scale = scales.scaleForSeries(one)
     const points = pointsOf(one, scale)
     const facts = { 'data-chart-type': one.chartType ?? 'lineChart', ...factsOf(one, scale) }
-    appendLineSeries(context, svg, one, index, points, prefix, chart, facts)
-    appendPoints(context, svg, one, index, points, prefix, dataLabels, chart)
+    appendLineSeries(paper, one, index, points, chart, facts)
+    appendPoints(paper, one, index, points, chart)
   }
   const centers = Array.from({ length: count }, (_, category) => center(category))
-  appendCategoryAxisLabels(context, svg, series, prefix, plot, centers, categoryAxisOf(chart), chart.date1904)
-  appendChartLegend(context, svg, series)
+  finish(paper, series, chart, centers)
 }
 
-export const appendAreaChart: ChartKindRenderer = (context, svg, plot, series, prefix, dataLabels, chart) => {
+export const appendAreaChart: ChartKindRenderer = (paper, series, chart) => {
+  const { context, svg, plot, prefix } = paper
+  const { dataLabels } = chart
   const grouping = stackingOf(chart)
   const scale = computeChartValueScale(series, chart.axes?.value, grouping)
   const count = chartCategoryCount(series)
@@ -379,5 +351,5 @@ export const appendAreaChart: ChartKindRenderer = (context, svg, plot, series, p
       appendPointDataLabel(context, svg, { ...request, defaultPosition: 't' })
     }
   }
-  finish(context, svg, plot, series, prefix, chart)
+  finish(paper, series, chart)
 }

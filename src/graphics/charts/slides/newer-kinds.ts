@@ -1,6 +1,6 @@
 import type { RenderSeries } from '../model/render-chart'
 import { formatChartValue } from '../value-formats'
-import { appendCategoryAxisLabels, categoryAxisOf } from './axes'
+import { appendCategoryAxisLabels, categoryAxisOf } from './category-axis'
 import type { ChartKindRenderer } from './bars'
 import { chartCategoryBandLayout } from './category-bands'
 import { appendEmptyChartFallback } from './frame'
@@ -45,7 +45,9 @@ const groupsOf = (series: readonly RenderSeries[]): SeriesGroup[] =>
 const WHITE_TEXT = { fill: '#ffffff', 'font-weight': 700 }
 
 /** A column for each series, cut into its points. */
-export const appendTreemapChart: ChartKindRenderer = (context, svg, plot, series, prefix, dataLabels, chart) => {
+export const appendTreemapChart: ChartKindRenderer = (paper, series, chart) => {
+  const { context, svg, plot, prefix } = paper
+  const { dataLabels } = chart
   const groups = groupsOf(series)
   const type = chart.type ?? 'treemapChart'
   const grandTotal = groups.reduce((sum, { total }) => sum + total, 0)
@@ -125,7 +127,9 @@ export function chartRingSectorPath(
 }
 
 /** A ring for each series, the first in the middle. */
-export const appendSunburstChart: ChartKindRenderer = (context, svg, plot, series, prefix, dataLabels, chart) => {
+export const appendSunburstChart: ChartKindRenderer = (paper, series, chart) => {
+  const { context, svg, plot, prefix } = paper
+  const { dataLabels } = chart
   const groups = groupsOf(series)
   const type = chart.type ?? 'sunburstChart'
   if (groups.length === 0) return appendEmptyChartFallback(context, svg, prefix, type)
@@ -175,7 +179,9 @@ export const appendSunburstChart: ChartKindRenderer = (context, svg, plot, serie
   appendChartLegend(context, svg, series)
 }
 
-export const appendFunnelChart: ChartKindRenderer = (context, svg, plot, series, prefix, dataLabels, chart) => {
+export const appendFunnelChart: ChartKindRenderer = (paper, series, chart) => {
+  const { context, svg, plot, prefix } = paper
+  const { dataLabels } = chart
   const type = chart.type ?? 'funnelChart'
   const segments = series.flatMap((one, index) => chartPositivePointsOf(one).map((point) => ({ one, index, ...point })))
   if (segments.length === 0) return appendEmptyChartFallback(context, svg, prefix, type)
@@ -225,7 +231,9 @@ export const appendFunnelChart: ChartKindRenderer = (context, svg, plot, series,
 }
 
 /** What each point adds to the sum of those before it. */
-export const appendWaterfallChart: ChartKindRenderer = (context, svg, plot, series, prefix, dataLabels, chart) => {
+export const appendWaterfallChart: ChartKindRenderer = (paper, series, chart) => {
+  const { context, svg, plot, prefix } = paper
+  const { dataLabels } = chart
   const type = chart.type ?? 'waterfallChart'
   const [first] = series
   const points = first ? chartPointsOf(first) : []
@@ -293,11 +301,12 @@ export const appendWaterfallChart: ChartKindRenderer = (context, svg, plot, seri
   })
   const named = { ...first, categories: bars.map(({ category }) => category), values: bars.map(({ value }) => value) }
   const centers = bands.categoryCenters(plot.x)
-  appendCategoryAxisLabels(context, svg, [named], prefix, plot, centers, categoryAxisOf(chart), chart.date1904)
+  appendCategoryAxisLabels(paper, [named], centers, categoryAxisOf(chart), chart.date1904)
 }
 
 /** How often values fall into each of up to ten ranges. */
-export const appendHistogramChart: ChartKindRenderer = (context, svg, plot, series, prefix, _dataLabels, chart) => {
+export const appendHistogramChart: ChartKindRenderer = (paper, series, chart) => {
+  const { context, svg, plot, prefix } = paper
   const type = chart.type ?? 'histogramChart'
   const values = series.flatMap(({ values: all }) => all.filter(isFiniteValue))
   if (values.length === 0) return appendEmptyChartFallback(context, svg, prefix, type)
@@ -340,7 +349,8 @@ export const appendHistogramChart: ChartKindRenderer = (context, svg, plot, seri
 }
 
 /** The spread of each series: its ends, quarters and middle. */
-export const appendBoxWhiskerChart: ChartKindRenderer = (context, svg, plot, series, prefix, _dataLabels, chart) => {
+export const appendBoxWhiskerChart: ChartKindRenderer = (paper, series, chart) => {
+  const { context, svg, plot, prefix } = paper
   const type = chart.type ?? 'boxWhiskerChart'
   const boxes = series.flatMap((one, index) => {
     const summary = chartBoxSummary(one.values)
@@ -395,5 +405,5 @@ export const appendBoxWhiskerChart: ChartKindRenderer = (context, svg, plot, ser
   }
   const categories = boxes.map(({ one, index }) => one.name || `Series ${index + 1}`)
   const named = [{ categories, values: boxes.map(({ median }) => median) }]
-  appendCategoryAxisLabels(context, svg, named, prefix, plot, bands.categoryCenters(plot.x), categoryAxisOf(chart))
+  appendCategoryAxisLabels(paper, named, bands.categoryCenters(plot.x), categoryAxisOf(chart))
 }

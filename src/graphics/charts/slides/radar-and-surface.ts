@@ -1,6 +1,6 @@
-import type { RenderChart, RenderDataLabels, RenderSeries } from '../model/render-chart'
+import type { RenderChart, RenderSeries } from '../model/render-chart'
 import { formatChartCategoryAxisValue } from '../value-formats'
-import { appendCategoryAxisLabels, categoryAxisOf } from './axes'
+import { appendCategoryAxisLabels, categoryAxisOf } from './category-axis'
 import { chartCategoriesOf } from './label-texts'
 import { appendChartLegend } from './legend'
 import { appendLineChart } from './lines'
@@ -15,7 +15,16 @@ import {
   isPlaced,
 } from './point-paths'
 import { applySeriesLineStyle, chartSeriesFillColor, chartSurfaceRampColor } from './series-styles'
-import { appendSvg, type ChartBox, type ChartContext, clamped, classes, rounded, setFacts } from './svg'
+import {
+  appendSvg,
+  type ChartBox,
+  type ChartContext,
+  type ChartPaper,
+  clamped,
+  classes,
+  rounded,
+  setFacts,
+} from './svg'
 import { chartCategoryCount, isFiniteValue } from './value-scale'
 
 export function radarGeometry(plot: ChartBox, series: readonly RenderSeries[], categoryCount: number) {
@@ -38,21 +47,14 @@ const GRID = { fill: 'none', stroke: '#d0d7de', 'stroke-width': 0.5 }
 const pairs = (points: readonly { x: number; y: number }[]): string =>
   points.map(({ x, y }) => `${rounded(x)},${rounded(y)}`).join(' ')
 
-export function appendRadarChart(
-  context: ChartContext,
-  svg: Element,
-  plot: ChartBox,
-  series: readonly RenderSeries[],
-  prefix: string,
-  dataLabels: RenderDataLabels | undefined,
-  radarStyle: string | undefined,
-  chart: RenderChart,
-): void {
+export function appendRadarChart(paper: ChartPaper, series: readonly RenderSeries[], chart: RenderChart): void {
+  const { context, svg, plot, prefix } = paper
+  const { dataLabels, radarStyle } = chart
   const count = chartCategoryCount(series)
   if (count < 3) {
     const { displayBlanksAs } = chart
-    const plain = { series, ...(displayBlanksAs && { displayBlanksAs }) }
-    return appendLineChart(context, svg, plot, series, prefix, dataLabels, plain)
+    const plain = { series, ...(displayBlanksAs && { displayBlanksAs }), ...(dataLabels && { dataLabels }) }
+    return appendLineChart(paper, series, plain)
   }
   const geometry = radarGeometry(plot, series, count)
   const { radius, polar, cx, cy, angleAt } = geometry
@@ -158,14 +160,8 @@ function radarPaths(
   }
 }
 
-export function appendSurfaceChart(
-  context: ChartContext,
-  svg: Element,
-  plot: ChartBox,
-  series: readonly RenderSeries[],
-  prefix: string,
-  chart: RenderChart,
-): void {
+export function appendSurfaceChart(paper: ChartPaper, series: readonly RenderSeries[], chart: RenderChart): void {
+  const { context, svg, plot, prefix } = paper
   const type = chart.type ?? 'surfaceChart'
   const isWireframe = type.startsWith('wireframe')
   const isContour = /contour/i.test(type)
@@ -247,7 +243,7 @@ export function appendSurfaceChart(
     }
   }
   const centers = Array.from({ length: columns }, (_, column) => rounded(plot.x + (column + 0.5) * width))
-  appendCategoryAxisLabels(context, svg, series, prefix, plot, centers, undefined)
+  appendCategoryAxisLabels(paper, series, centers, undefined)
   appendChartLegend(context, svg, series)
 }
 

@@ -9,19 +9,14 @@ import {
 import {
   appendChartAxis,
   appendChartAxisTitles,
-  appendChartCategoryGridlines,
-  appendChartMajorGridlines,
-  appendChartMinorGridlines,
-  appendHorizontalValueGridlines,
   appendScatterValueAxes,
   appendScatterValueAxisTitles,
   appendSecondaryValueAxis,
-  appendValueAxisLabels,
-  categoryAxisOf,
 } from './axes'
 import { appendBarChart, appendHorizontalBarChart, type ChartKindRenderer } from './bars'
 import { appendChartDataTable, appendChartFallback, appendChartPlotArea } from './frame'
 import { chartSeriesWithGradientPaint } from './gradient-paint'
+import { appendChartCategoryGridlines, appendHorizontalValueGridlines, appendValueGridlines } from './gridlines'
 import { chartPlotAreaBox } from './legend'
 import { appendAreaChart, appendComboChart, appendLineChart } from './lines'
 import {
@@ -35,7 +30,7 @@ import {
 import { appendPieChart } from './pie'
 import { appendRadarChart, appendSurfaceChart } from './radar-and-surface'
 import { appendBubbleChart, appendScatterChart } from './scatter'
-import type { ChartBox, ChartContext } from './svg'
+import type { ChartContext, ChartPaper } from './svg'
 import { chartSeriesScales, normalizePercentStackedAxis } from './value-scale'
 
 const NEWER_KINDS: Readonly<Record<string, ChartKindRenderer>> = {
@@ -83,77 +78,38 @@ export function renderDrawingmlChartSvg(
   } else {
     const plot = chartPlotAreaBox(svg)
     appendChartPlotArea(context, svg, plot, chart.plotFill, chart.plotLine, undefined, prefix)
-    if (family === 'surface') appendSurfaceChart(context, svg, plot, series, prefix, chart)
-    else if (family === 'ownAxes') appendOwnAxesChart(context, svg, plot, series, prefix, chart)
-    else appendCategoryChart(context, svg, plot, series, prefix, normalizePercentStackedAxis(chart))
+    const paper = { context, svg, plot, prefix }
+    if (family === 'surface') appendSurfaceChart(paper, series, chart)
+    else if (family === 'ownAxes') appendOwnAxesChart(paper, series, chart)
+    else appendCategoryChart(paper, series, normalizePercentStackedAxis(chart))
   }
   appendChartDataTable(context, svg, series, chart.dataTable, prefix)
 }
 
-function appendOwnAxesChart(
-  context: ChartContext,
-  svg: Element,
-  plot: ChartBox,
-  series: readonly RenderSeries[],
-  prefix: string,
-  chart: RenderChart,
-): void {
-  const { type = '', dataLabels } = chart
-  if (type === 'radarChart') {
-    return appendRadarChart(context, svg, plot, series, prefix, dataLabels, chart.radarStyle, chart)
-  }
-  const newer = NEWER_KINDS[type]
-  if (newer) return newer(context, svg, plot, series, prefix, dataLabels, chart)
-  appendScatterValueAxes(context, svg, plot, series, chart, prefix)
+function appendOwnAxesChart(paper: ChartPaper, series: readonly RenderSeries[], chart: RenderChart): void {
+  const { type = '' } = chart
+  const kind = type === 'radarChart' ? appendRadarChart : NEWER_KINDS[type]
+  if (kind) return kind(paper, series, chart)
+  appendScatterValueAxes(paper, series, chart)
   const append = type === 'bubbleChart' ? appendBubbleChart : appendScatterChart
-  append(context, svg, plot, series, dataLabels, prefix, chart)
-  appendScatterValueAxisTitles(context, svg, plot, chart, prefix)
+  append(paper, series, chart)
+  appendScatterValueAxisTitles(paper, chart)
 }
 
 /** Bars, lines and areas: what stands in front is drawn last. */
-function appendCategoryChart(
-  context: ChartContext,
-  svg: Element,
-  plot: ChartBox,
-  series: readonly RenderSeries[],
-  prefix: string,
-  chart: RenderChart,
-): void {
-  const { axes, dataLabels } = chart
-  const value = axes?.value
-  const category = categoryAxisOf(chart)
+function appendCategoryChart(paper: ChartPaper, series: readonly RenderSeries[], chart: RenderChart): void {
+  const { value, secondaryValue } = chart.axes ?? {}
   const { primaryScale, secondaryScale } = chartSeriesScales(series, chart)
   const isHorizontal = isHorizontalBarChart(chart)
-  const levels = ['minor', 'major'] as const
-
-  for (const level of levels) {
-    if (!value?.[`${level}Gridlines`]) continue
-    const line = value[`${level}Gridline`]
-    if (isHorizontal) {
-      appendHorizontalValueGridlines(context, svg, plot, prefix, level, line, value, primaryScale)
-    } else {
-      const append = level === 'major' ? appendChartMajorGridlines : appendChartMinorGridlines
-      append(context, svg, plot, prefix, line, value, primaryScale)
-    }
-  }
-  for (const level of levels) {
-    if (!category?.[`${level}Gridlines`]) continue
-    const line = category[`${level}Gridline`]
-    appendChartCategoryGridlines(context, svg, plot, series, chart, prefix, level, line, isHorizontal)
-  }
+  const appendLines = isHorizontal ? appendHorizontalValueGridlines : appendValueGridlines
+  appendLines(paper, value, primaryScale)
+  appendChartCategoryGridlines(paper, series, chart, isHorizontal)
   if (!isHorizontal) {
-    appendChartAxis(context, svg, plot, series, chart, prefix, primaryScale)
-    if (value?.visible !== false) {
-      const isPercent = chart.grouping === 'percentStacked'
-      appendValueAxisLabels(context, svg, plot, primaryScale, value, prefix, 'value', isPercent)
-    }
-    const secondary = axes?.secondaryValue
-    if (secondary && secondary.visible !== false) {
-      appendSecondaryValueAxis(context, svg, plot, secondaryScale, secondary, prefix)
-    }
+    appendChartAxis(paper, series, chart, primaryScale)
+    if (secondaryValue) appendSecondaryValueAxis(paper, secondaryScale, secondaryValue)
   }
-  kindOf(chart, isHorizontal)(context, svg, plot, series, prefix, dataLabels, chart)
-  appendChartAxisTitles(context, svg, plot, axes, prefix, isHorizontal)
+  kindOf(chart, isHorizontal)(paper, series, chart)
+  appendChartAxisTitles(paper, chart, isHorizontal)
 }
 
 function kindOf(chart: RenderChart, isHorizontal: boolean): ChartKindRenderer {

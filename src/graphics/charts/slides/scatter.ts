@@ -1,5 +1,6 @@
-import type { RenderChart, RenderDataLabels, RenderSeries } from '../model/render-chart'
+import type { RenderSeries } from '../model/render-chart'
 import { scatterValueScales, scatterXValues } from './axes'
+import type { ChartKindRenderer } from './bars'
 import { appendChartLegend } from './legend'
 import { appendChartMarker, appendPointDataLabel } from './markers-and-labels'
 import { blankFacts, chartBlankAwarePath, chartDisplayedValue, type ChartSeriesPoint, isPlaced } from './point-paths'
@@ -10,18 +11,8 @@ import {
   chartSeriesFillColor,
   chartSeriesLineColor,
 } from './series-styles'
-import { appendSvg, type ChartBox, type ChartContext, clamped, classes, rounded, setAttributes, setFacts } from './svg'
+import { appendSvg, clamped, classes, rounded, setAttributes, setFacts } from './svg'
 import { isFiniteValue } from './value-scale'
-
-export type ScatterKindRenderer = (
-  context: ChartContext,
-  svg: Element,
-  plot: ChartBox,
-  series: readonly RenderSeries[],
-  dataLabels: RenderDataLabels | undefined,
-  prefix: string,
-  chart: RenderChart,
-) => void
 
 const STYLES: Readonly<Record<string, { line: boolean; markers: boolean; smooth?: boolean }>> = {
   marker: { line: false, markers: true },
@@ -32,7 +23,8 @@ const STYLES: Readonly<Record<string, { line: boolean; markers: boolean; smooth?
   none: { line: false, markers: false },
 }
 
-export const appendScatterChart: ScatterKindRenderer = (context, svg, plot, series, dataLabels, prefix, chart) => {
+export const appendScatterChart: ChartKindRenderer = ({ context, svg, plot, prefix }, series, chart) => {
+  const { dataLabels } = chart
   const { xScale, yScale } = scatterValueScales(series, chart)
   setFacts(svg, {
     chartScatterXMin: xScale.min,
@@ -89,7 +81,8 @@ export const appendScatterChart: ScatterKindRenderer = (context, svg, plot, seri
   appendChartLegend(context, svg, series)
 }
 
-export const appendBubbleChart: ScatterKindRenderer = (context, svg, plot, series, dataLabels, prefix, chart) => {
+export const appendBubbleChart: ChartKindRenderer = ({ context, svg, plot, prefix }, series, chart) => {
+  const { dataLabels } = chart
   const { xScale, yScale } = scatterValueScales(series, chart)
   const { sizeRepresents, showNegativeBubbles, bubbleScale } = chart
   setFacts(svg, {

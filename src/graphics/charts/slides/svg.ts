@@ -12,6 +12,15 @@ export interface ChartBox {
   readonly height: number
 }
 
+/** What the parts of a chart are drawn on. */
+export interface ChartPaper {
+  readonly context: ChartContext
+  readonly svg: Element
+  readonly plot: ChartBox
+  /** Of the classes. */
+  readonly prefix: string
+}
+
 type Attributes = Readonly<Record<string, string | number | boolean | undefined>>
 
 const SVG_NAMESPACE = 'http://www.w3.org/2000/svg'

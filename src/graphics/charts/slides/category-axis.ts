@@ -1,0 +1,98 @@
+import {
+  chartFamily,
+  isCombinationChart,
+  type RenderAxis,
+  type RenderChart,
+  type RenderSeries,
+} from '../model/render-chart'
+import { formatChartCategoryAxisValue } from '../value-formats'
+import { type AxisPlace, appendAxisTicks, type Direction, fontSizeOf, isHidden, LABEL, skipOf } from './axis-parts'
+import { barBands, chartCategoryPlotIndex, linePointX } from './category-bands'
+import { applyChartSvgTextStyle, chartCategoriesOf } from './label-texts'
+import { appendSvg, type ChartBox, type ChartPaper, classes, rounded } from './svg'
+import { chartCategoryCount } from './value-scale'
+
+export const categoryAxisOf = (chart: RenderChart): RenderAxis | undefined => chart.axes?.category ?? chart.axes?.date
+
+/** The middle of each category, in the order of the file. */
+export function chartCategoryCenters(plot: ChartBox, series: readonly RenderSeries[], chart: RenderChart): number[] {
+  const count = chartCategoryCount(series)
+  const hasBars = chartFamily(chart.type) === 'bar' || isCombinationChart({ series })
+  const bands = barBands(plot.width, series, chart)
+  return Array.from({ length: count }, (_, index) => {
+    const place = chartCategoryPlotIndex(index, count, chart)
+    return hasBars ? bands.categoryCenter(place, plot.x) : linePointX(plot, place, count, chart)
+  })
+}
+
+/** The same for bars that lie on their side. */
+export function horizontalCenters(plot: ChartBox, series: readonly RenderSeries[], chart: RenderChart): number[] {
+  const count = chartCategoryCount(series)
+  const bands = barBands(plot.height, series, chart)
+  return Array.from({ length: count }, (_, index) =>
+    bands.categoryCenter(chartCategoryPlotIndex(index, count, chart), plot.y),
+  )
+}
+
+export function appendCategoryTicks(
+  paper: ChartPaper,
+  axis: RenderAxis | undefined,
+  place: AxisPlace,
+  centers: readonly number[],
+): void {
+  if (isHidden(axis)) return
+  const skip = skipOf(axis?.tickMarkSkip)
+  const ticks = centers.flatMap((center, index) => (index % skip === 0 ? [{ value: index, place: center }] : []))
+  appendAxisTicks(paper, place, 'major', axis?.majorTickMark, ticks)
+}
+
+/** As many names as have room, else every second or third. */
+function appendCategoryLabels(runs: Direction) {
+  return (
+    { context, svg, plot, prefix }: ChartPaper,
+    series: readonly RenderSeries[],
+    centers: readonly number[],
+    axis: RenderAxis | undefined,
+    date1904 = false,
+  ): void => {
+    const categories = chartCategoriesOf(series)
+    if (isHidden(axis) || axis?.tickLabelPosition === 'none' || categories.length === 0) return
+    const texts = categories.map((category) =>
+      String(formatChartCategoryAxisValue(category, axis?.numberFormat, date1904)),
+    )
+    const size = fontSizeOf(svg, axis?.textStyle)
+    const isAcross = runs === 'across'
+    const gap = (isAcross ? plot.width : plot.height) / Math.max(1, categories.length)
+    const widest = Math.max(...texts.map(({ length }) => length)) * size * 0.52 + 1
+    const needed = Math.ceil((isAcross ? widest : size * 1.1) / gap)
+    const skip = Math.max(skipOf(axis?.tickLabelSkip), needed)
+    const isFar = axis?.position === (isAcross ? 't' : 'r')
+    for (const [index, text] of texts.entries()) {
+      const center = centers[index]
+      if (index % skip !== 0 || center === undefined) continue
+      const place = isAcross
+        ? { x: center, y: isFar ? plot.y - 2 : plot.y + plot.height + Math.max(4, 1.3 * size), 'text-anchor': 'middle' }
+        : {
+            x: isFar ? plot.x + plot.width + 2 : plot.x - 2,
+            y: center,
+            'text-anchor': isFar ? 'start' : 'end',
+            'dominant-baseline': 'middle',
+          }
+      const element = appendSvg(context, svg, 'text', {
+        class: classes(prefix, 'chart-category'),
+        'data-category-index': index,
+        'data-tick-label-position': axis?.tickLabelPosition ?? 'nextTo',
+        'data-number-format': axis?.numberFormat || undefined,
+        'data-number-format-source-linked': axis?.numberFormatSourceLinked,
+        ...place,
+        x: rounded(place.x),
+        y: rounded(place.y),
+        ...LABEL,
+      })
+      applyChartSvgTextStyle(element, axis?.textStyle)
+      element.textContent = text
+    }
+  }
+}
+export const appendCategoryAxisLabels = appendCategoryLabels('across')
+export const appendHorizontalCategoryAxisLabels = appendCategoryLabels('up')
