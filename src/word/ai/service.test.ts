@@ -77,6 +77,18 @@ test('new wording keeps comments, formats and small tracked changes', async () =
   expect(comment(controller)).toHaveLength(1)
 })
 
+test('people can apply what a comment suggests', async () => {
+  const { write, read, controller, texts } = await openForAi(['The old wall stands'])
+  const operations = [{ type: 'text.replace', replacement: 'new' }]
+  const comment = { type: 'comment.add', text: 'Better', suggestion: { operations } }
+  await expect(write({ ...comment, range: range('p1', 0, 0) })).rejects.toMatchObject({ code: 'InvalidArgument' })
+  await write({ ...comment, find: { blockId: 'p1', text: 'old' } })
+  controller.comments.applySuggestion(controller.getDocument().comments[0]!.id)
+  expect(texts()).toEqual(['The new wall stands'])
+  const { comments } = await read({ type: 'context.get', include: ['comments'] })
+  expect(comments.items[0].suggestion).toMatchObject({ status: 'applied' })
+})
+
 test.each<[string, any[], object]>([
   ['an unknown command', [{ type: 'text.inser' }], { code: 'InvalidArgument', commandIndex: 0 }],
   [

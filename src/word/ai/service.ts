@@ -19,7 +19,7 @@ import type { RenderFigurePng } from './host/figure-output'
 import { HostResourceCommands } from './host/resource-commands'
 import type { ResolveResource } from './host/resolved-resource'
 import { wordReadCommands } from './read-commands'
-import { GeneratedListWatch } from './reading/list-watch'
+import { GeneratedListWatch, renewedLists } from './reading/list-watch'
 import { boundReadValue, type StoredAnswer } from './reading/response-budget'
 import { DocumentSnapshotStore, type SnapshotState } from './reading/snapshots'
 import { definitions } from './schemas'
@@ -54,6 +54,8 @@ export interface DocxAiAdapterOptions {
   /** Shows a place on screen. */
   readonly reveal?: (place: { readonly blockId: string }) => unknown
   readonly fontLineMetrics?: () => FontLineMetrics | undefined
+  /** Writes the pages of entries into generated lists, which only layout knows. */
+  readonly numberLists?: (listIds: readonly string[]) => Promise<unknown>
   /** Draws a figure as the page shows it. */
   readonly renderFigurePng?: RenderFigurePng
 }
@@ -144,6 +146,7 @@ export class DocxAiAdapter {
       getRevision: () => controller.getRevision(),
       getContext: () => this.getContext(),
       write: async (commands, execution) => {
+        const before = controller.getDocument()
         const receipt = await executeWrites(
           {
             controller,
@@ -156,10 +159,14 @@ export class DocxAiAdapter {
           commands,
           execution,
         )
-        const updated = commands.some(({ type }) => type === 'field.updateAll')
-          ? 'all'
-          : this.handles.decodeRead(commands).flatMap(({ type, listId }) => (type === 'toc.update' ? [listId] : []))
-        return { ...receipt, ...(this.lists.isStale(controller.getDocument(), updated) && { tocStale: true }) }
+        const renewed = renewedLists(before, controller.getDocument(), this.handles.decodeRead(commands))
+        if (renewed.length > 0) await options.numberLists?.(renewed)
+        const after = controller.getDocument()
+        return {
+          ...receipt,
+          revision: after.revision,
+          ...(this.lists.isStale(after, renewed) && { tocStale: true }),
+        }
       },
       resourceOptions: { ...resourceOptions, maxResponseBytes: this.maxResponseBytes },
     })

@@ -4,6 +4,9 @@ import { findBlock } from '@/word/model'
 import type { DocxEditorController } from './editor-context'
 import { createPhoneInterface } from './phone-interface'
 
+/** For page numbers; those of longer documents follow by themselves. */
+const LONGEST_WAIT = 10_000
+
 /** What the workspace, hosts and connected applications call. */
 export function createExposedEditor(
   editor: DocxEditorController,
@@ -18,6 +21,8 @@ export function createExposedEditor(
       controller,
       isReadOnly: () => editor.readonlySurface.value,
       reveal: ({ blockId }) => editor.revealBlock(blockId),
+      numberLists: (listIds) =>
+        Promise.race([editor.numberGeneratedLists(listIds), new Promise((done) => setTimeout(done, LONGEST_WAIT))]),
       fontLineMetrics: () => editor.fontLineMetrics.value,
       async renderFigurePng({ blockIds, drawingIds }, { scale, widthPx }) {
         const { figurePicture } = await import('./output/figure-picture')

@@ -1,10 +1,26 @@
-import type { AiCommand } from '@/core/ai'
-import { flag, listOf, name, names, number, oneOf, position, range, record, section, text, whole } from '../schemas'
+import type { AiCommand, AiSchema } from '@/core/ai'
+import {
+  flag,
+  listOf,
+  name,
+  names,
+  number,
+  oneOf,
+  paragraphFormat,
+  position,
+  range,
+  record,
+  section,
+  text,
+  textFormat,
+  whole,
+} from '../schemas'
 import { afterBlock, write } from './row'
 import { commentFields } from './text'
 
 const sectionId = name('Section; context.get lists them under layout.')
 const noteText = { text: text('What it says.') }
+const sectionType = oneOf('Where it begins.', 'nextPage', 'continuous', 'evenPage', 'oddPage')
 const comment = { commentId: name('Comment.') }
 const controlFields = {
   title: text('Title.'),
@@ -15,13 +31,8 @@ const controlFields = {
 const property = { name: name('Name.') }
 
 export const layoutCommands: readonly AiCommand[] = [
-  write(
-    'layout',
-    'section.insert',
-    'Begin a section.',
-    {},
-    { ...afterBlock, sectionType: oneOf('Where it begins.', 'nextPage', 'continuous', 'evenPage', 'oddPage') },
-  ),
+  write('layout', 'section.insert', 'Begin a section.', {}, { ...afterBlock, sectionType }),
+  write('layout', 'section.delete', 'Take a section break away: its text joins the section after it.', { sectionId }),
   write('layout', 'section.format', 'Set up the pages of a section.', {
     sectionId,
     format: record(
@@ -41,6 +52,12 @@ export const layoutCommands: readonly AiCommand[] = [
         marginLeft: number('Points.', 0),
         columnCount: whole('Columns.', 1, 12),
         columnGap: number('Points between columns.', 0),
+        columnSeparator: flag('A line between columns.'),
+        marginHeader: number('Points from the edge to the header.', 0),
+        marginFooter: number('Points from the edge to the footer.', 0),
+        sectionType: sectionType,
+        pageColor: text('Six hexadecimal digits.', { pattern: '^[0-9a-fA-F]{6}$' }),
+        watermark: text('Text behind the pages; none when empty.'),
       },
       [],
       'Only what is named changes.',
@@ -81,6 +98,10 @@ export const layoutCommands: readonly AiCommand[] = [
     value: { type: ['string', 'number', 'boolean'], description: 'Value.' },
     category: { const: 'custom' },
     valueType: oneOf('Kind of value.', 'string', 'number', 'boolean', 'date'),
+  }),
+  write('layout', 'document.property.delete', 'Delete a custom property of the document.', {
+    ...property,
+    category: { const: 'custom' },
   }),
   write('layout', 'customXml.write', 'Write a Custom XML part, which templates and other programs read.', {
     namespace: text('Namespace of its root element.'),
@@ -137,6 +158,16 @@ export const layoutCommands: readonly AiCommand[] = [
   }),
 ]
 
+const expectedText = text('Text that the comment is about; what stands there now without it.')
+const suggested: AiSchema = {
+  anyOf: [
+    record({ type: { const: 'text.replace' }, expectedText, replacement: text('New text.') }, ['type', 'replacement']),
+    record({ type: { const: 'text.delete' }, expectedText }, ['type']),
+    record({ type: { const: 'text.format' }, expectedText, format: textFormat }, ['type', 'format']),
+    record({ type: { const: 'paragraph.format' }, expectedText, format: paragraphFormat }, ['type', 'format']),
+  ],
+}
+
 export const reviewCommands: readonly AiCommand[] = [
   write(
     'review',
@@ -150,6 +181,14 @@ export const reviewCommands: readonly AiCommand[] = [
         { blockId: name('Paragraph.'), within: section('Section.'), text: name('Words that the comment is about.') },
         ['text'],
         'The words, and the paragraph or section in which they are.',
+      ),
+      suggestion: record(
+        {
+          summary: text('What it is for.'),
+          operations: { ...listOf(suggested, 'A change of text alone, or changes of format.'), maxItems: 8 },
+        },
+        ['operations'],
+        'A change that people can apply from the comment.',
       ),
       marker: commentFields['marker']!,
       externalId: commentFields['externalId']!,

@@ -127,6 +127,7 @@ export const objectDefinitions: AiSchemaDefinitions = {
 const drawing = { drawingId: name('Drawing.') }
 const node = { ...drawing, nodeId: name('Entry of the diagram; context.get lists them under drawings.') }
 const elementIds = names('Elements.')
+const shift = { offsetX: number('Pixels to the right.'), offsetY: number('Pixels down.') }
 const equationInput: AiSchema = {
   description: 'The equation.',
   anyOf: [
@@ -228,6 +229,17 @@ export const objectCommands: readonly AiCommand[] = [
     elementIds,
     mode: oneOf('Where to.', 'bringToFront', 'bringForward', 'sendBackward', 'sendToBack'),
   }),
+  write('objects', 'drawing.elements.group', 'Group elements of a drawing.', { ...drawing, elementIds }),
+  write('objects', 'drawing.elements.ungroup', 'Part the groups that elements belong to.', { ...drawing, elementIds }),
+  write(
+    'objects',
+    'drawing.elements.duplicate',
+    'Copy elements within their drawing.',
+    { ...drawing, elementIds },
+    shift,
+  ),
+  write('objects', 'drawing.duplicate', 'Copy a drawing.', drawing, { at: position(), ...shift }),
+  write('objects', 'drawing.move', 'Move a drawing to another place in the text.', { ...drawing, at: position() }),
   write('objects', 'drawing.chart.update', 'Change a chart.', {
     ...drawing,
     patch: record({ title: text('Title.'), series }, [], 'Only what is named changes.'),
@@ -235,6 +247,26 @@ export const objectCommands: readonly AiCommand[] = [
   write('objects', 'drawing.smartArt.node.update', 'Change the text of an entry of a diagram.', {
     ...node,
     text: text('New text.'),
+  }),
+  write('objects', 'drawing.smartArt.node.format', 'Format an entry of a diagram.', {
+    ...node,
+    format: record(
+      {
+        fillColor: color('Colour inside.'),
+        lineColor: color('Colour of the line.'),
+        lineWidth: number('Width of the line in points.', 0),
+        textColor: color('Colour of the text.'),
+        fontFamily: name('Font.'),
+        fontSize: number('Size in points.', 1),
+        bold: flag('Bold.'),
+      },
+      [],
+      'Only what is named changes.',
+    ),
+  }),
+  write('objects', 'drawing.smartArt.format', 'Change colours and style of a diagram.', drawing, {
+    appearance: shared('smartArtAppearance', 'Colours and style.'),
+    reset: flag('Takes formats of single entries away first.'),
   }),
   write('objects', 'drawing.smartArt.node.add', 'Add an entry to a diagram.', drawing, {
     text: text('Its text.'),

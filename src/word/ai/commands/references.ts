@@ -78,6 +78,8 @@ const FORMS = [
   'captionText',
 ] as const
 
+const targetType = oneOf('Kind of target.', 'bookmark', 'heading', 'numberedItem', 'caption', 'footnote', 'endnote')
+const targetId = name('Target; context.get lists them under references.')
 const insertAs = oneOf('What is shown.', ...FORMS)
 const noteText = { text: text('What it says.') }
 const labels = names('Caption labels such as "Figure"; those that the document counts without it.')
@@ -165,8 +167,8 @@ export const referenceCommands: readonly AiCommand[] = [
     'Refer to another place of the document.',
     {
       at: position(),
-      targetType: oneOf('Kind of target.', 'bookmark', 'heading', 'numberedItem', 'caption', 'footnote', 'endnote'),
-      targetId: name('Target; context.get lists them under references.'),
+      targetType,
+      targetId,
       insertAs,
     },
     { hyperlink, includePosition: flag('Adds "above" or "below".'), textStyleId },
@@ -210,7 +212,46 @@ export const referenceCommands: readonly AiCommand[] = [
     },
     alone,
   ),
+  write(
+    'references',
+    'reference.edit',
+    'Let a reference show something else, or lead elsewhere.',
+    { fieldId: name('Reference.') },
+    { targetType, targetId, insertAs, hyperlink, textStyleId },
+  ),
   write('references', 'reference.delete', 'Delete a reference.', { fieldId: name('Reference.') }),
+  write(
+    'references',
+    'field.insert',
+    'Insert a field that keeps itself up to date, such as the page number.',
+    {
+      at: position(),
+      field: oneOf(
+        'Kind.',
+        'page',
+        'pageCount',
+        'sectionPages',
+        'date',
+        'time',
+        'sequence',
+        'styleReference',
+        'documentProperty',
+        'indexEntry',
+        'tableEntry',
+      ),
+    },
+    {
+      identifier: name('Name of a sequence, such as "Figure".'),
+      styleName: name('Style whose nearest text a styleReference shows.'),
+      propertyName: name('Property that a documentProperty shows.'),
+      indexMain: name('Word that an indexEntry puts into the index.'),
+      indexSub: name('Word below it.'),
+      entryText: name('Text that a tableEntry puts into the table of contents.'),
+      entryLevel: level('Its level.'),
+    },
+  ),
+  write('references', 'field.unlink', 'Turn a field into plain text.', { fieldId: name('Field.') }),
+  write('references', 'field.delete', 'Delete a field.', { fieldId: name('Field.') }),
   write('references', 'reference.updateAll', 'Bring all references up to date.'),
   write(
     'references',
@@ -229,10 +270,15 @@ export const referenceCommands: readonly AiCommand[] = [
     { ...afterBlock, ...tocOptions },
   ),
   write('references', 'toc.options', 'Change a table of contents.', { listId: name('Table of contents.') }, tocOptions),
-  write('references', 'toc.update', 'Bring a table of contents up to date.', {
-    listId: name('Table of contents; context.get lists them under references.generatedLists.'),
-    mode: oneOf('What is renewed.', 'entire', 'pageNumbers'),
-  }),
+  write(
+    'references',
+    'toc.update',
+    'Bring a table of contents up to date. Without a screen, entries keep the page numbers that they had.',
+    {
+      listId: name('Table of contents; context.get lists them under references.generatedLists.'),
+      mode: oneOf('What is renewed.', 'entire', 'pageNumbers'),
+    },
+  ),
   write('references', 'toc.delete', 'Delete a table of contents.', { listId: name('Table of contents.') }),
   write('references', 'footnote.add', 'Add a footnote.', { at: position(), ...noteText }),
   write('references', 'footnote.edit', 'Change a footnote.', { footnoteId: name('Footnote.'), ...noteText }),
@@ -240,6 +286,24 @@ export const referenceCommands: readonly AiCommand[] = [
   write('references', 'endnote.add', 'Add an endnote.', { at: position(), ...noteText }),
   write('references', 'endnote.edit', 'Change an endnote.', { endnoteId: name('Endnote.'), ...noteText }),
   write('references', 'endnote.delete', 'Delete an endnote.', { endnoteId: name('Endnote.') }),
+  write('references', 'note.convert', 'Turn a footnote into an endnote, or the other way round.', {
+    noteId: name('Note.'),
+    to: oneOf('What it becomes.', 'footnote', 'endnote'),
+  }),
+  write(
+    'references',
+    'index.insert',
+    'Insert an index of the words that index entries name.',
+    {},
+    {
+      ...afterBlock,
+      title: text('Heading above it.'),
+      columns: whole('Columns.', 1, 4),
+      includeHeadings: flag('A letter above each group.'),
+    },
+  ),
+  write('references', 'index.update', 'Bring an index up to date.', { listId: name('Index.') }),
+  write('references', 'index.delete', 'Delete an index.', { listId: name('Index.') }),
   write('citations', 'citation.source.upsert', 'Add or change a source of citations.', {
     source: {
       type: 'object',

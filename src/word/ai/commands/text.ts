@@ -139,10 +139,18 @@ export const textCommands: readonly AiCommand[] = [
   write(
     'paragraphs',
     'paragraph.list',
-    'Make or change a list.',
+    'Change lists; paragraph.format with a listType makes them.',
     {
       blockIds: names('Paragraphs.'),
-      action: oneOf('What happens.', 'apply', 'promote', 'demote', 'continue', 'restart', 'startNew'),
+      action: oneOf(
+        'What happens; apply joins the list of listId.',
+        'apply',
+        'promote',
+        'demote',
+        'continue',
+        'restart',
+        'startNew',
+      ),
     },
     { level: whole('Level from 0.', 0, 8), startAt: whole('First number.'), listId: name('List to join.') },
   ),

@@ -1,4 +1,27 @@
+import type { AiCommandInput } from '@/core/ai'
 import { collectGeneratedLists, documentOutline, paragraphsOf, paragraphText, type WordDocument } from '@/word/model'
+
+const MAKES_LISTS: ReadonlySet<string> = new Set([
+  'toc.insert',
+  'toc.options',
+  'toc.update',
+  'index.insert',
+  'index.update',
+])
+
+/** The generated lists that a call has made or made anew. */
+export function renewedLists(
+  before: WordDocument,
+  after: WordDocument,
+  commands: readonly AiCommandInput[],
+): readonly string[] {
+  const named = commands.filter(({ type }) => MAKES_LISTS.has(type)).map(({ listId }) => listId)
+  const isAll = commands.some((command) => command.type === 'field.updateAll' && command['includeGeneratedLists'])
+  const known = new Set(collectGeneratedLists(before).map(({ id }) => id))
+  return collectGeneratedLists(after)
+    .map(({ id }) => id)
+    .filter((id) => isAll || named.includes(id) || !known.has(id))
+}
 
 interface ListState {
   readonly text: string
@@ -18,7 +41,7 @@ export class GeneratedListWatch {
   private known = new Map<string, ListState>()
 
   /** Looks at the document again. Lists that were just updated are right, also when that changed nothing. */
-  isStale(document: WordDocument, updatedLists: readonly unknown[] | 'all' = []): boolean {
+  isStale(document: WordDocument, updatedLists: readonly string[] = []): boolean {
     const lists = collectGeneratedLists(document)
     if (lists.length === 0) {
       this.known.clear()
@@ -32,8 +55,7 @@ export class GeneratedListWatch {
         .map((block) => (block?.type === 'paragraph' ? paragraphText(block) : ''))
         .join('\n')
       const known = this.known.get(id)
-      const isUpdated = updatedLists === 'all' || updatedLists.includes(id)
-      return [id, isUpdated || known?.text !== text ? { text, sources } : known]
+      return [id, updatedLists.includes(id) || known?.text !== text ? { text, sources } : known]
     })
     this.known = new Map(now)
     return now.some(([, list]) => list.sources !== sources)

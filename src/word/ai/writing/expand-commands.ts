@@ -14,6 +14,7 @@ import {
   type ParagraphBlock,
   paragraphsOf,
   paragraphText,
+  reviewSelectionText,
   type TextFormat,
   type TextRange,
   type WordDocument,
@@ -278,9 +279,47 @@ function splitDeletion({ document, flags }: Expansion, command: DocxCommand<'tex
   ]
 }
 
+/** Suggestions name the text that they were made for, so that nobody applies them to another. */
+function completeSuggestion(document: WordDocument, range: TextRange, suggestion: Suggestion) {
+  const actual = reviewSelectionText(document, range)
+  const operations = suggestion.operations.map(({ expectedText = actual, ...operation }, index) => {
+    if (expectedText === actual) return { ...operation, expectedText }
+    const details = { path: `suggestion.operations[${index}].expectedText`, expected: expectedText, actual }
+    throw refusal('RevisionConflict', 'The suggestion expects other text than the comment is about.', details)
+  })
+  const changesText = operations.some(({ type }) => type === 'text.replace' || type === 'text.delete')
+  if (changesText && (operations.length > 1 || actual === '')) {
+    const message = 'A suggested change of text needs text that the comment is about, and stands alone.'
+    throw invalid(message, { path: 'suggestion.operations' })
+  }
+  return { ...suggestion, version: 1, operations }
+}
+
+interface Suggestion {
+  readonly operations: readonly { readonly type: string; readonly expectedText?: string }[]
+}
+
+interface CommentCommand extends Command {
+  readonly blockId?: string
+  readonly find?: TextFind
+  readonly suggestion?: Suggestion
+}
+
+function commentOn(expansion: Expansion, command: Command): DocxCommand {
+  const { suggestion, blockId, ...rest } = command as CommentCommand
+  const paragraph = suggestion && blockId !== undefined ? findParagraph(expansion.document, blockId) : undefined
+  const placed = paragraph
+    ? { ...rest, range: rangeIn(paragraph.id, 0, paragraphText(paragraph).length) }
+    : { ...rest, ...(blockId !== undefined && { blockId }) }
+  const comment = placeComment(expansion, placed) as DocxCommand<'comment.add'>
+  if (!suggestion) return comment
+  const complete = completeSuggestion(expansion.document, comment.range, suggestion)
+  return { ...comment, suggestion: complete } as unknown as DocxCommand
+}
+
 /** Comments may be given a block, or the words that they are about, in place of a range. */
-function commentOn({ document }: Expansion, command: Command): DocxCommand {
-  const { blockId, find, ...rest } = command as Command & { readonly blockId?: string; readonly find?: TextFind }
+function placeComment({ document }: Expansion, command: CommentCommand): DocxCommand {
+  const { blockId, find, ...rest } = command
   const given = [blockId, find, command['range']].filter((one) => one !== undefined)
   if (given.length !== 1) throw invalid('comment.add needs exactly one of range, blockId or find.')
   if (find) return { ...rest, range: matchCommentAnchor(document, find) } as unknown as DocxCommand
@@ -312,6 +351,9 @@ function expandOne(expansion: Expansion, command: Command): readonly DocxCommand
           cluster: normalizeCitationCluster(command['cluster']) ?? command['cluster'],
         } as unknown as DocxCommand,
       ]
+    case 'paragraph.list':
+      if (command['action'] !== 'apply' || command['listId'] !== undefined) return [plain]
+      throw invalid('apply needs a listId. To make a list, use paragraph.format with a listType.', { path: 'listId' })
     case 'caption.insert':
       return [captionInsertStep(expansion.document, command)]
     case 'headerFooter.text.replace':

@@ -50,6 +50,8 @@ export interface DocxGeneratedLists {
   updateGeneratedLists(lists?: readonly GeneratedList[], mode?: 'entire' | 'pageNumbers'): void
   /** Lists, references and numbers are worked out anew. */
   updateFields(): void
+  /** Writes the pages of entries into the document, as soon as they are known. */
+  numberGeneratedLists(listIds: readonly string[]): Promise<void>
   removeGeneratedList(listId: string): void
 
   readonly contentsDialogOpen: Ref<boolean>
@@ -202,6 +204,7 @@ export function useDocxGeneratedLists(
       editor.dispatchLegacyCommand({ type: 'field.updateAll', includeGeneratedLists: true })
       numberPages(currentLists())
     },
+    numberGeneratedLists: (listIds) => writePageNumbers(new Set(listIds)),
     removeGeneratedList(listId) {
       const list = currentLists().find(({ id }) => id === listId)
       if (list) editor.dispatchLegacyCommand({ type: list.kind === 'index' ? 'index.delete' : 'toc.delete', listId })
