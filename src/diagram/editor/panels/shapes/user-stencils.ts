@@ -6,6 +6,7 @@ import { createVssx, loadVssx } from '../../../session'
 import { askForText, confirmRemoval } from '../../commands/dialogs'
 import { firstShape } from '../../commands/formats'
 import type { DiagramEditor } from '../../editor-context'
+import { shapeEditing } from '../../geometry/shape-editing'
 
 /** Stencils that people make or bring along. They live in the editor, and leave it as files. */
 export interface UserStencils {
@@ -22,7 +23,8 @@ export interface UserStencils {
   /** Makes a shape of the stencil from the selected one. */
   addSelectionToActiveStencil(): void
   replaceMasterFromSelection(shape: ShapePreset): void
-  renameShape(shape: ShapePreset): Promise<void>
+  /** Opens the outline, name and paints of a shape for editing. */
+  startEditMaster(shape: ShapePreset): void
   requestDeleteStencil(): Promise<void>
   requestDeleteMaster(shape: ShapePreset): Promise<void>
   importStencilFiles(files: readonly File[]): Promise<void>
@@ -179,14 +181,17 @@ export function createCustomStencilCatalog(
       replaceCustomStencil({ ...stencil, shapes: stencil.shapes.map((one) => (one.id === id ? next : one)) })
       markStencilDirty(stencil.id, say('updated', { shape: label }))
     },
-    async renameShape({ id, label }) {
-      if (!open()) return
-      const typed = await askForText(editor, say('nameLabel'), { title: say('renameShape'), value: label })
-      const stencil = open()
-      if (!typed?.trim() || !stencil) return
-      const shapes = stencil.shapes.map((one) => (one.id === id ? { ...one, label: typed.trim() } : one))
-      replaceCustomStencil({ ...stencil, shapes })
-      markStencilDirty(stencil.id, say('updated', { shape: typed.trim() }))
+    startEditMaster(shape) {
+      const stencilId = open()?.id
+      const original = open()?.shapes.find(({ id }) => id === shape.id)
+      if (!original) return
+      shapeEditing(editor).editMaster(original, (done) => {
+        const stencil = customStencilCatalogs.value.find(({ id }) => id === stencilId)
+        if (!stencil) return
+        const next = { ...done, id: original.id }
+        replaceCustomStencil({ ...stencil, shapes: stencil.shapes.map((one) => (one.id === next.id ? next : one)) })
+        markStencilDirty(stencil.id, say('updated', { shape: next.label }))
+      })
     },
     async requestDeleteStencil() {
       const stencil = open()
