@@ -95,7 +95,6 @@ export interface Submission<Transaction extends SharedTransaction = SharedTransa
   readonly exclusive: boolean
   /** The last revision that the sender knew. */
   readonly baseRevision: number
-  readonly commentSubmissions?: readonly unknown[]
 }
 
 export interface AcceptedReply extends Omit<SharedTransaction, 'id'> {

@@ -101,7 +101,6 @@ interface Change<Intent> extends LocalChange<ReplayTransaction<Intent>> {
   readonly uploads: readonly AssetUpload[]
   readonly assets: ReadonlyMap<string, string>
   readonly settle: (outcome: EditOutcome) => void
-  readonly commentSubmissions?: readonly unknown[]
   isSubmitted: boolean
   /** The service may have it, even if nothing came back. */
   wasSent: boolean
@@ -113,11 +112,6 @@ interface Change<Intent> extends LocalChange<ReplayTransaction<Intent>> {
   isReuploaded: boolean
   /** The service has taken it, but not sent it back yet. */
   isAccepted: boolean
-}
-
-export interface EditOptions<Intent> {
-  /** For the host: what the transaction adds to the discussion. */
-  readonly commentSubmissions?: (transaction: ReplayTransaction<Intent>) => readonly unknown[]
 }
 
 const ASSET_PROTOCOL = 2
@@ -257,19 +251,19 @@ export class CoauthoringClient<Intent extends object, Result> {
   }
 
   /** Never throws: `done` tells what became of the edit. */
-  edit(intents: readonly Intent[], options: EditOptions<Intent> = {}): SharedEdit<Result> {
+  edit(intents: readonly Intent[]): SharedEdit<Result> {
     if (this.ended) return rejected({ status: 'rejected', reason: 'ended' })
     if (!this.preparing && !this.hasInlineMedia(intents)) {
       try {
         const prepared = this.document.prepare(intents, (space) => this.ids.take(space))
-        return this.commit(prepared, [], options)
+        return this.commit(prepared, [])
       } catch (error) {
         if (!(error instanceof IdSpaceExhaustedError)) return rejected(notApplicable(error))
       }
     }
     // Edits stay in order, so that each finds what it was made upon.
     const before = this.preparing
-    const done = Promise.resolve(before).then(() => this.commitLater(intents, options))
+    const done = Promise.resolve(before).then(() => this.commitLater(intents))
     const preparing = done.then(
       () => undefined,
       () => undefined,
@@ -285,7 +279,7 @@ export class CoauthoringClient<Intent extends object, Result> {
     return this.assets !== undefined && this.document.media!.hasInline(intents)
   }
 
-  private async commitLater(intents: readonly Intent[], options: EditOptions<Intent>) {
+  private async commitLater(intents: readonly Intent[]) {
     // Not the outcome itself, which the next edit must not wait for.
     const answer = (outcome: EditOutcome | Promise<EditOutcome>) => ({ outcome })
     try {
@@ -298,7 +292,7 @@ export class CoauthoringClient<Intent extends object, Result> {
         for (const { assetId, mediaType, bytes } of uploads) this.document.media!.hold(assetId, mediaType, bytes)
       }
       if (this.ended) return answer({ status: 'rejected', reason: 'ended' })
-      const { applied, result, done } = this.commit(prepared, uploads, options)
+      const { applied, result, done } = this.commit(prepared, uploads)
       if (applied) this.options.onApplied?.(result!)
       return answer(done)
     } catch (error) {
@@ -324,11 +318,7 @@ export class CoauthoringClient<Intent extends object, Result> {
     }
   }
 
-  private commit(
-    intents: readonly Intent[],
-    uploads: readonly AssetUpload[],
-    options: EditOptions<Intent>,
-  ): SharedEdit<Result> {
+  private commit(intents: readonly Intent[], uploads: readonly AssetUpload[]): SharedEdit<Result> {
     const { participantId } = this.adapter
     const { actorId = participantId, actorName } = this.options
     const transaction: ReplayTransaction<Intent> = {
@@ -356,7 +346,6 @@ export class CoauthoringClient<Intent extends object, Result> {
     }
     let settle!: (outcome: EditOutcome) => void
     const done = new Promise<EditOutcome>((resolve) => (settle = resolve))
-    const commentSubmissions = options.commentSubmissions?.(transaction) ?? []
     const change: Change<Intent> = {
       transaction,
       scopes,
@@ -364,7 +353,6 @@ export class CoauthoringClient<Intent extends object, Result> {
       uploads,
       assets: this.assets ? this.document.media!.references(intents) : new Map(),
       settle,
-      ...(commentSubmissions.length > 0 && { commentSubmissions }),
       isSubmitted: false,
       wasSent: false,
       isStale: false,
@@ -468,7 +456,7 @@ export class CoauthoringClient<Intent extends object, Result> {
     change.isSubmitted = true
     change.wasSent = true
     const { generation, revision: baseRevision } = this
-    const { transaction, scopes, commentSubmissions } = change
+    const { transaction, scopes } = change
     const isCurrent = () => !this.ended && this.generation === generation && this.shared.local.includes(change)
     this.adapter
       .submit({
@@ -478,7 +466,6 @@ export class CoauthoringClient<Intent extends object, Result> {
         blockIds: [],
         exclusive: false,
         baseRevision,
-        ...(commentSubmissions && { commentSubmissions }),
       })
       .then(
         (reply) => isCurrent() && this.answered(change, reply),

@@ -23,14 +23,18 @@ const isInline = (picture: PictureHolder | undefined): picture is PictureHolder 
   picture?.data !== undefined && /^data:[^,]*,./i.test(picture.data) && !picture.data.includes(';asset=')
 
 function withReference(action: SpreadsheetAction, assetRef: string, contentType: string): SpreadsheetAction {
-  const without = ({ data: _, ...rest }: PictureHolder) => rest
-  const { options, patch, ...given } = action as unknown as PictureHolder & {
+  const {
+    options,
+    patch,
+    data: _,
+    ...given
+  } = action as unknown as PictureHolder & {
     readonly options?: object
     readonly patch?: PictureHolder
   }
   const next: object = patch
-    ? { ...given, patch: { ...without(patch), assetRef, contentType } }
-    : { ...without(given), assetRef, options: { ...options, contentType } }
+    ? { ...given, patch: { ...patch, data: undefined, assetRef, contentType } }
+    : { ...given, assetRef, options: { ...options, contentType } }
   return next as SpreadsheetAction
 }
 
