@@ -52,11 +52,40 @@ export interface DocumentDiff {
 
 /** Paragraphs that share less are not the same one. */
 const ALIKE = 0.5
+const SAME_PLACE = 0.1
 const SIDE_KEYS = /^(?:id|.*(?:Id|Ids|Path)|source\w*|src|markup|numbering|__docx\w*|name)$/
 
-/** Equal for what looks and reads the same, whatever file it comes from. */
+/** Equal for what looks and reads the same, whatever file it comes from. Files keep lengths less exactly. */
 const contentJson = (value: unknown) =>
-  stableStringify(value, (_, key, inner) => (SIDE_KEYS.test(key) ? undefined : inner))
+  stableStringify(value, (holder, key, inner) => {
+    if (SIDE_KEYS.test(key)) return undefined
+    if (typeof inner === 'number') return Math.round(inner * 100) / 100
+    const isUsual = key === 'fontSlots' && Object.values(inner as object).every((font) => font === holder.fontFamily)
+    return isUsual ? undefined : inner
+  })
+
+/** Sections of new documents leave out what is usual. */
+const pageLook = ({ sections }: WordDocument) =>
+  contentJson(
+    sections.map((section) => ({
+      ...section,
+      pageSize: { width: 816, height: 1056, orientation: 'portrait', ...section.pageSize },
+      pageMargins: {
+        top: 96,
+        right: 96,
+        bottom: 96,
+        left: 96,
+        header: 48,
+        footer: 48,
+        gutter: 0,
+        ...section.pageMargins,
+      },
+      columnCount: section.columnCount ?? 1,
+      columnGap: section.columnGap ?? 48,
+      sectionType: section.sectionType ?? 'nextPage',
+      type: undefined,
+    })),
+  )
 
 interface Facts {
   readonly text: string
@@ -124,6 +153,12 @@ function wholeText(block: WordBlock): TextStretch[] {
   return stretches
 }
 
+/** What stands alone in the same place was changed, however little is left of it. */
+const isRewritten = (before: WordBlock, after: WordBlock) =>
+  before.type === 'paragraph' &&
+  after.type === 'paragraph' &&
+  similarity(factsOf(before).tokens, factsOf(after).tokens) >= SAME_PLACE
+
 const kindOf = ({ type }: WordBlock) => (type === 'paragraph' || type === 'table' ? type : 'other')
 const isEmpty = (block: WordBlock) => block.type === 'paragraph' && block.children.length === 0
 
@@ -158,8 +193,14 @@ class Comparison {
         return value >= ALIKE ? value : undefined
       },
     })
-    for (const step of steps) {
-      if (step.kind === 'equal' || step.kind === 'changed') this.pair(step.original, step.revised)
+    for (let index = 0; index < steps.length; index++) {
+      const [before, step, next, after] = [-1, 0, 1, 2].map((offset) => steps[index + offset])
+      if (!step) continue
+      const isAlone = before?.kind !== 'removed' && after?.kind !== 'inserted'
+      if (step.kind === 'removed' && next?.kind === 'inserted' && isAlone && isRewritten(step.original, next.revised)) {
+        this.pair(step.original, next.revised)
+        index++
+      } else if (step.kind === 'equal' || step.kind === 'changed') this.pair(step.original, step.revised)
       else if (step.kind === 'removed') this.whole('delete', step.original)
       else this.whole('insert', step.revised)
     }
@@ -218,8 +259,9 @@ class Comparison {
       const style = paragraphStyleId(block)
       if (!users.has(style)) users.set(style, block.id)
     })
-    const before = new Map(original.styles.map((style) => [style.id, style]))
-    for (const style of current.styles) {
+    // Of styles with the same name the first one counts.
+    const before = new Map(original.styles.toReversed().map((style) => [style.id, style]))
+    for (const style of new Map(current.styles.toReversed().map((one) => [one.id, one])).values()) {
       const [old, currentBlockId] = [before.get(style.id), users.get(style.id)]
       if (!old || old === style || currentBlockId === undefined) continue
       if (
@@ -243,7 +285,7 @@ export function diffDocuments(original: WordDocument, current: WordDocument): Do
     return chapter && chapter.level > 0 ? chapter.title : undefined
   })
   const [first] = current.blocks
-  if (original.sections !== current.sections && contentJson(original.sections) !== contentJson(current.sections)) {
+  if (original.sections !== current.sections && pageLook(original) !== pageLook(current)) {
     const place = first && { currentBlockId: first.id }
     comparison.add({ category: 'formatting', change: 'modify', kind: 'page', text: '', ...place })
   }

@@ -2,3 +2,10 @@ export { buildRedlineDocument, type RedlineDocument } from './redline-document'
 export type { ComparisonOptions, ComparisonScope } from './scope'
 export { alignZones, textSimilarity, type ZoneAlignment, type ZonePosition, type ZoneSpan } from './align-zones'
 export { type CompareDiff, diffDocuments, type DocumentDiff, type TextStretch } from './document-diff'
+export {
+  applyMergeResolution,
+  detectMergeConflicts,
+  type MergeChoice,
+  type MergeConflict,
+  type ThreeWayMerge,
+} from './three-way-merge'

@@ -48,7 +48,7 @@ import { WordHistory } from './history/word-history'
 import { compileCompactWordKernel } from './kernel/kernel-module'
 import { WordModelSession } from './kernel/model-session'
 import { loadPackage, type LoadedPackage, type LoadOptions } from './load-package'
-import type { AuxiliarySource } from './insertion/auxiliary-document'
+import type { AuxiliaryOptions, AuxiliarySource } from './insertion/auxiliary-document'
 import { type ExecuteCommand, insertDocument, type InsertDocumentOptions } from './insertion/document-insertion'
 import { type ImportedStyles, importStyles, type ImportStylesOptions } from './insertion/style-import'
 import { DocumentObjects, type EmbeddedObjectContent, type InsertObjectOptions } from './media/document-objects'
@@ -89,6 +89,7 @@ import {
   WordOutput,
 } from './output/word-output'
 import { compareDocuments, type ComparedDocuments, type CompareOptions } from './review/compare-documents'
+import { type PreparedMerge, prepareMerge } from './review/merge-documents'
 import { readProvenance } from './review/provenance'
 import { createEditingState, type EditingState, requireKernel } from './state'
 import { SemanticTransactions } from './transactions/semantic-transactions'
@@ -462,6 +463,16 @@ export class WordEditorController {
   compareWith(original: AuxiliarySource, options?: CompareOptions): Promise<ComparedDocuments> {
     const execute: ExecuteCommand = (command, settings) => this.execute(command, settings)
     return compareDocuments(this.state, this.media, execute, original, options)
+  }
+
+  /** Tells what another copy of the document has that this one lacks, and where both were changed. */
+  prepareMerge(
+    copy: AuxiliarySource,
+    base: AuxiliarySource | WordDocument,
+    options?: AuxiliaryOptions,
+  ): Promise<PreparedMerge> {
+    const execute: ExecuteCommand = (command, settings) => this.execute(command, settings)
+    return prepareMerge(this.state, this.media, execute, copy, base, options)
   }
 
   /** Takes over the styles of another DOCX file. */

@@ -36,5 +36,6 @@ export type { EmbeddedObjectContent, InsertObjectOptions } from './media/documen
 export type { WordMediaAsset } from './media/media-asset'
 export type { PictureReference } from './media/picture-sources'
 export type { ComparedDocuments, CompareOptions } from './review/compare-documents'
+export type { PreparedMerge } from './review/merge-documents'
 export { DOCX_MIME_TYPE } from './output/word-output'
 export type { OutputOptions, PackageSecurity, SaveOptions, WordExportFormat } from './output/word-output'

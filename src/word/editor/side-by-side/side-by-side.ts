@@ -30,7 +30,12 @@ export interface DocxSideBySide {
   readonly currentHighlights: ComputedRef<readonly TextHighlight[]>
   /** Set while the older document should be shown at a block. */
   readonly wantedOriginalBlock: ShallowRef<string | undefined>
+  /** The open document as it was opened. */
+  readonly openedDocument: Readonly<ShallowRef<WordDocument | undefined>>
   readonly canCompareWithOpened: ComputedRef<boolean>
+  readonly mergeDialogOpen: Ref<boolean>
+  /** Puts an earlier state of this document beside it. */
+  showBeside(document: WordDocument, name: string): void
   openSideBySide(source: OriginalSource): Promise<void>
   closeSideBySide(): void
   selectCompareDiff(id: string): void
@@ -98,6 +103,21 @@ export function useDocxSideBySide(editor: DocxEditorController): DocxSideBySide 
     }
   }
 
+  function show(original: ComparedOriginal) {
+    comparedOriginal.value = original
+    activeCompareDiffId.value = ''
+    editor.setLeftPanelOpen(false)
+    editor.resetZoom()
+    editor.showDock('compare')
+  }
+  const showBeside = (document: WordDocument, name: string) =>
+    show({
+      document,
+      name,
+      pictureUrl: (picture, part) => editor.controller.pictureUrl(picture, part),
+      extendedCharts: editor.controller.extendedCharts,
+    })
+
   const documentDiff = computed(() => {
     const { value: original } = comparedOriginal
     return original && diffDocuments(original.document, editor.analyzedDocument.value)
@@ -138,23 +158,14 @@ export function useDocxSideBySide(editor: DocxEditorController): DocxSideBySide 
     canCompareWithOpened: computed(
       () => opened.value !== undefined && opened.value.blocks !== editor.snapshot.value.document.blocks,
     ),
+    openedDocument: opened,
+    mergeDialogOpen: ref(false),
+    showBeside,
     async openSideBySide(source) {
       try {
-        const original: ComparedOriginal | undefined =
-          source.kind === 'opened'
-            ? {
-                document: opened.value!,
-                name: editor.tr('docx.compare.asOpened'),
-                pictureUrl: (picture, part) => editor.controller.pictureUrl(picture, part),
-                extendedCharts: editor.controller.extendedCharts,
-              }
-            : await readSide(source)
-        if (!original) return
-        comparedOriginal.value = original
-        activeCompareDiffId.value = ''
-        editor.setLeftPanelOpen(false)
-        editor.resetZoom()
-        editor.showDock('compare')
+        if (source.kind === 'opened') return showBeside(opened.value!, editor.tr('docx.compare.asOpened'))
+        const original = await readSide(source)
+        if (original) show(original)
       } catch (error) {
         editor.reportFailure(error)
       }

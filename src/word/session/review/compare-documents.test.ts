@@ -72,3 +72,29 @@ test('accepting all differences gives the revised document, refusing them the ol
   const { transaction: none } = await controller.compareWith(await controller.preview())
   expect(none).toBeUndefined()
 })
+
+test('another copy is merged as one step, and its new note comes along', async () => {
+  const controller = await openTexts(['Title', 'The first clause is short.', 'The second clause is long.', 'The end'])
+  const opened = controller.getDocument()
+  controller.transact([
+    insert('p3', 4, 'quite '),
+    { type: 'footnote.add', at: at('p4', 3), text: 'Theirs' },
+    { type: 'paragraph.delete', blockIds: ['p1'] },
+  ])
+  const copy = await controller.preview()
+  while (controller.getSnapshot().history.canUndo) controller.undo()
+  controller.transact([insert('p3', 4, 'very '), insert('p2', 4, 'brand-new ')])
+
+  const { conflicts, takenCount, apply } = await controller.prepareMerge(copy, opened)
+  expect(conflicts.map(({ localText, remoteText }) => [localText, remoteText])).toEqual([
+    ['The very second clause is long.', 'The quite second clause is long.'],
+  ])
+  expect(takenCount).toBe(2)
+  apply(new Map([[conflicts[0]!.id, 'remote']]))
+  expect(contentsOf(controller.getDocument())).toMatchObject({
+    texts: ['The brand-new first clause is short.', 'The quite second clause is long.', expect.stringContaining('The')],
+    notes: ['Theirs'],
+  })
+  controller.undo()
+  expect(contentsOf(controller.getDocument()).texts[0]).toBe('Title')
+})

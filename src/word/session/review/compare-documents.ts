@@ -20,7 +20,7 @@ export interface ComparedDocuments extends Omit<RedlineDocument, 'document'> {
 const OPERATION = 'DOCX comparison'
 
 /** The document as it would be with all its pending changes accepted. */
-function settled(kernel: WordModelSession): WordDocument {
+export function settledDocument(kernel: WordModelSession): WordDocument {
   const { document } = kernel
   if (document.revisions.length === 0) return document
   try {
@@ -47,7 +47,7 @@ export async function compareDocuments(
   const { document: current } = state
   const assertCurrent = library.guard()
   const old = await withAuxiliarySession(original, options, (session) =>
-    new CarriedMedia(session, () => library.newId()).carry(settled(new WordModelSession(session))),
+    new CarriedMedia(session, () => library.newId()).carry(settledDocument(new WordModelSession(session))),
   )
   throwIfAborted(signal, OPERATION)
   assertCurrent()
@@ -56,7 +56,7 @@ export async function compareDocuments(
   }
   const name = `word-redline-${Date.now().toString(36)}-${++comparisons}`
   let number = 0
-  const revised = settled(requireKernel(state, 'comparing documents'))
+  const revised = settledDocument(requireKernel(state, 'comparing documents'))
   const { document: result, ...counts } = buildRedlineDocument(
     old.document,
     revised,

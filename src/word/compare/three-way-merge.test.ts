@@ -1,0 +1,84 @@
+import { expect, test } from 'vitest'
+import { createBlankDocument, type ParagraphBlock, paragraphText, type WordDocument } from '@/word/model'
+import { applyMergeResolution, detectMergeConflicts, type MergeChoice } from './index'
+
+let count = 0
+const paragraph = (text: string): ParagraphBlock => ({
+  id: `p${++count}`,
+  type: 'paragraph',
+  format: {},
+  children: text ? [{ id: `n${++count}`, type: 'text', text, format: {} }] : [],
+})
+const documentOf = (text: string): WordDocument => ({
+  ...createBlankDocument('a'),
+  blocks: text.split(' / ').map(paragraph),
+})
+
+const BASE = 'The first line here / The second line here / The third line here'
+
+test.each<[string, mine: string, theirs: string, choice: MergeChoice, merged: string, conflicts: number]>([
+  [
+    'other paragraphs',
+    'The first line here now / The second line here / The third line here',
+    'The first line here / The second line here / The third line there',
+    'local',
+    'The first line here now / The second line here / The third line there',
+    0,
+  ],
+  [
+    'new paragraphs',
+    'Mine entirely / ' + BASE,
+    BASE + ' / Another closing remark',
+    'local',
+    'Mine entirely / ' + BASE + ' / Another closing remark',
+    0,
+  ],
+  [
+    'what they deleted',
+    BASE,
+    'The first line here / The third line here',
+    'local',
+    'The first line here / The third line here',
+    0,
+  ],
+  [
+    'the same change',
+    'The first line here / The second line now / The third line here',
+    'The first line here / The second line now / The third line here',
+    'local',
+    'The first line here / The second line now / The third line here',
+    0,
+  ],
+  [
+    'one paragraph, theirs',
+    'The first line here / The second line mine / The third line here',
+    'The first line here / The second line theirs / The third line here',
+    'remote',
+    'The first line here / The second line theirs / The third line here',
+    1,
+  ],
+  [
+    'one paragraph, both',
+    'The first line here / The second line mine / The third line here',
+    'The first line here / The second line theirs / The third line here',
+    'both',
+    'The first line here / The second line mine / The second line theirs / The third line here',
+    1,
+  ],
+  [
+    'deleted here, changed there',
+    'The first line here / The third line here',
+    'The first line here / The second line theirs / The third line here',
+    'remote',
+    'The first line here / The second line theirs / The third line here',
+    1,
+  ],
+])('merges two copies: %s', (_, mine, theirs, choice, merged, conflicts) => {
+  const [base, local, remote] = [BASE, mine, theirs].map(documentOf) as [WordDocument, WordDocument, WordDocument]
+  const merge = detectMergeConflicts(base, local, remote)
+  expect(merge.conflicts).toHaveLength(conflicts)
+  const choices = new Map(merge.conflicts.map(({ id }) => [id, choice]))
+  const { blocks } = applyMergeResolution(local, remote, merge, choices)
+  expect(blocks.map((block) => paragraphText(block as ParagraphBlock)).join(' / ')).toBe(merged)
+  expect(new Set(blocks.map(({ id }) => id)).size).toBe(blocks.length)
+})

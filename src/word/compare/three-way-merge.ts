@@ -1,0 +1,175 @@
+import { blockPlainText, indexNodes, walkBlocks, type WordBlock, type WordDocument } from '@/word/model'
+import { ChangeMarks } from './change-marks'
+import { diffDocuments, type DocumentDiff } from './document-diff'
+import { OriginalContent } from './original-content'
+
+/** "local" is the open document, "remote" the other copy. */
+export type MergeChoice = 'local' | 'remote' | 'both'
+
+/** A block that both have changed. */
+export interface MergeConflict {
+  readonly id: string
+  /** Absent where it was deleted. */
+  readonly local?: WordBlock
+  readonly remote?: WordBlock
+  readonly baseText: string
+  readonly localText: string
+  readonly remoteText: string
+}
+
+/** One place of the merged document. */
+type MergePiece =
+  | { readonly kind: 'local'; readonly block: WordBlock }
+  | { readonly kind: 'remote'; readonly block: WordBlock }
+  | { readonly kind: 'conflict'; readonly conflict: MergeConflict }
+
+export interface ThreeWayMerge {
+  readonly pieces: readonly MergePiece[]
+  readonly conflicts: readonly MergeConflict[]
+  /** What comes over from the other copy without a question. */
+  readonly takenCount: number
+}
+
+/** The blocks of the body of which something differs, by the names that they have in the base. */
+function changedBlocks(base: WordDocument, { differences, currentOf }: DocumentDiff): ReadonlySet<string> {
+  const top = new Map<string, string>()
+  for (const block of base.blocks) walkBlocks([block], ({ id }) => top.set(id, block.id))
+  const changed = new Set<string>()
+  const baseOf = new Map([...currentOf].map(([before, after]) => [after, before]))
+  for (const { kind, originalBlockId, currentBlockId = '' } of differences) {
+    if (kind === 'style' || kind === 'page') continue
+    // What is new inside of a table changes the table.
+    const id = originalBlockId ?? baseOf.get(currentBlockId)
+    const owner = id === undefined ? undefined : top.get(id)
+    if (owner !== undefined) changed.add(owner)
+  }
+  return changed
+}
+
+/** Tables with something new in them, which has no counterpart to tell it by. */
+function withNewContent(
+  changed: ReadonlySet<string>,
+  { differences, originalOf }: DocumentDiff,
+  current: WordDocument,
+): ReadonlySet<string> {
+  const isNew = new Set(
+    differences.flatMap(({ change, currentBlockId: id }) => (change === 'insert' && id ? [id] : [])),
+  )
+  const all = new Set(changed)
+  for (const block of current.blocks) {
+    const before = originalOf.get(block.id)
+    if (block.type !== 'table' || before === undefined) continue
+    walkBlocks([block], ({ id }) => void (isNew.has(id) && all.add(before)))
+  }
+  return all
+}
+
+const byId = (blocks: readonly WordBlock[]) => new Map(blocks.map((block) => [block.id, block]))
+const textOf = (block: WordBlock | undefined) => (block ? blockPlainText(block) : '')
+
+/** Puts together what became of one document in two copies. */
+export function detectMergeConflicts(base: WordDocument, local: WordDocument, remote: WordDocument): ThreeWayMerge {
+  const [toLocal, toRemote] = [diffDocuments(base, local), diffDocuments(base, remote)]
+  const changedLocally = withNewContent(changedBlocks(base, toLocal), toLocal, local)
+  const changedRemotely = withNewContent(changedBlocks(base, toRemote), toRemote, remote)
+  const [bases, locals, remotes] = [base, local, remote].map(({ blocks }) => byId(blocks)) as [
+    Map<string, WordBlock>,
+    Map<string, WordBlock>,
+    Map<string, WordBlock>,
+  ]
+  const conflicts: MergeConflict[] = []
+  let takenCount = 0
+  const conflict = (baseId: string, mine?: WordBlock, theirs?: WordBlock): MergePiece => {
+    const made: MergeConflict = {
+      id: `conflict-${baseId}`,
+      ...(mine && { local: mine }),
+      ...(theirs && { remote: theirs }),
+      baseText: textOf(bases.get(baseId)),
+      localText: textOf(mine),
+      remoteText: textOf(theirs),
+    }
+    conflicts.push(made)
+    return { kind: 'conflict', conflict: made }
+  }
+
+  /** Pieces after each block of the open document, and before all of them. */
+  const START = ''
+  const after = new Map<string, MergePiece[]>([[START, []]])
+  for (const block of local.blocks) {
+    const baseId = toLocal.originalOf.get(block.id)
+    const own: MergePiece = { kind: 'local', block }
+    let piece: MergePiece | undefined = own
+    if (baseId !== undefined && block.type !== 'sectionBreak') {
+      const theirs = remotes.get(toRemote.currentOf.get(baseId) ?? '')
+      const isMine = changedLocally.has(baseId)
+      if (!theirs) {
+        if (isMine) piece = conflict(baseId, block)
+        else {
+          piece = undefined
+          takenCount++
+        }
+      } else if (changedRemotely.has(baseId)) {
+        const isSame = isMine && textOf(block) === textOf(theirs) && !diffBlocks(local, block, remote, theirs)
+        if (isMine && !isSame) piece = conflict(baseId, block, theirs)
+        else if (!isMine) {
+          piece = { kind: 'remote', block: theirs }
+          takenCount++
+        }
+      }
+    }
+    after.set(block.id, piece ? [piece] : [])
+  }
+
+  let place = START
+  const insertedTexts = new Set(
+    local.blocks.filter(({ id }) => !toLocal.originalOf.has(id)).map((block) => `${block.type} ${textOf(block)}`),
+  )
+  for (const block of remote.blocks) {
+    const baseId = toRemote.originalOf.get(block.id)
+    const localId = baseId === undefined ? undefined : toLocal.currentOf.get(baseId)
+    if (localId !== undefined && locals.has(localId)) {
+      place = localId
+      continue
+    }
+    if (block.type === 'sectionBreak') continue
+    if (baseId !== undefined) {
+      // Gone here, and there either changed or left alone.
+      if (changedRemotely.has(baseId)) after.get(place)!.push(conflict(baseId, undefined, block))
+    } else if (!insertedTexts.has(`${block.type} ${textOf(block)}`)) {
+      after.get(place)!.push({ kind: 'remote', block })
+      takenCount++
+    }
+  }
+  return { pieces: [...after.values()].flat(), conflicts, takenCount }
+}
+
+/** Whether two blocks that say the same look different. */
+function diffBlocks(mine: WordDocument, a: WordBlock, theirs: WordDocument, b: WordBlock): boolean {
+  const alone = (document: WordDocument, block: WordBlock): WordDocument => ({ ...document, blocks: [block] })
+  const { differences } = diffDocuments(alone(mine, a), alone({ ...theirs, sections: mine.sections }, b))
+  return differences.some(({ kind }) => kind !== 'style')
+}
+
+/** The merged document. Conflicts without a choice stay as they are in the open document. */
+export function applyMergeResolution(
+  local: WordDocument,
+  remote: WordDocument,
+  { pieces }: ThreeWayMerge,
+  choices: ReadonlyMap<string, MergeChoice>,
+  nextId?: () => string,
+): WordDocument {
+  const marks = new ChangeMarks({}, new Set(indexNodes(local.blocks).keys()), nextId)
+  const theirs = new OriginalContent(remote, local, marks)
+  const blocks = pieces.flatMap((piece): readonly WordBlock[] => {
+    if (piece.kind === 'local') return [piece.block]
+    if (piece.kind === 'remote') return [theirs.block(piece.block)]
+    const { id, local: mine, remote: other } = piece.conflict
+    const choice = choices.get(id) ?? 'local'
+    return [
+      ...(mine && choice !== 'remote' ? [mine] : []),
+      ...(other && choice !== 'local' ? [theirs.block(other)] : []),
+    ]
+  })
+  const last = local.blocks.at(-1)
+  return { ...theirs.document, blocks: blocks.length > 0 || !last ? blocks : [last] }
+}

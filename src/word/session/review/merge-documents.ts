@@ -1,0 +1,76 @@
+import { applyMergeResolution, detectMergeConflicts, type MergeChoice, type ThreeWayMerge } from '@/word/compare'
+import { type DocxCommand, planDocumentRestore, throwIfAborted, type WordDocument, WordEditorError } from '@/word/model'
+import {
+  type AuxiliaryOptions,
+  type AuxiliarySource,
+  readAuxiliaryDocument,
+  withAuxiliarySession,
+} from '../insertion/auxiliary-document'
+import { CarriedMedia } from '../insertion/carried-media'
+import type { ExecuteCommand } from '../insertion/document-insertion'
+import { changedBlockIds, WordModelSession } from '../kernel/model-session'
+import type { MediaLibrary } from '../media/media-library'
+import type { WordTransaction } from '../model'
+import { type EditingState, requireKernel } from '../state'
+import { settledDocument } from './compare-documents'
+
+export interface PreparedMerge extends Pick<ThreeWayMerge, 'conflicts' | 'takenCount'> {
+  /** Makes it one step of the open document, which must not have changed since. Nothing when there is nothing to do. */
+  apply(choices: ReadonlyMap<string, MergeChoice>): WordTransaction | undefined
+}
+
+const OPERATION = 'DOCX merge'
+let merges = 0
+
+/**
+ * Finds out how another copy of the document goes together with it. `base` is what both copies began with. Pending changes
+ * of the copy count as accepted.
+ */
+export async function prepareMerge(
+  state: EditingState,
+  library: MediaLibrary,
+  execute: ExecuteCommand,
+  copy: AuxiliarySource,
+  base: AuxiliarySource | WordDocument,
+  options: AuxiliaryOptions = {},
+): Promise<PreparedMerge> {
+  const { document: current } = state
+  const assertCurrent = library.guard()
+  requireKernel(state, 'merging documents')
+  const other = await withAuxiliarySession(copy, options, (session) =>
+    new CarriedMedia(session, () => library.newId()).carry(settledDocument(new WordModelSession(session))),
+  )
+  const started = isDocument(base) ? base : await readAuxiliaryDocument(base, options)
+  throwIfAborted(options.signal, OPERATION)
+  assertCurrent()
+  const merge = detectMergeConflicts(started, current, other.document)
+  return {
+    conflicts: merge.conflicts,
+    takenCount: merge.takenCount,
+    apply(choices) {
+      if (state.document !== current) {
+        throw new WordEditorError('RevisionConflict', 'The document changed while it was being merged.')
+      }
+      const name = `word-merge-${Date.now().toString(36)}-${++merges}`
+      let number = 0
+      const merged = applyMergeResolution(current, other.document, merge, choices, () => `${name}-${++number}`)
+      const changed = new Set(changedBlockIds(current, merged))
+      if (changed.size === 0) return undefined
+      const plan = planDocumentRestore(merged, current, changed)
+      const command: DocxCommand = {
+        type: 'document.restore',
+        plan: { ...plan, expectedBodyIds: current.blocks.map(({ id }) => id) },
+      }
+      const forget = library.addAll(other.assets)
+      try {
+        return execute(command, { baseRevision: current.revision })
+      } catch (error) {
+        forget()
+        throw error
+      }
+    },
+  }
+}
+
+const isDocument = (source: AuxiliarySource | WordDocument): source is WordDocument =>
+  typeof source === 'object' && 'blocks' in source
