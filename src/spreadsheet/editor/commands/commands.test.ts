@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { parseTabSeparatedText, tabSeparatedField } from '../clipboard/tab-separated'
 import { fillTarget } from '../grid/fill-handle'
-import { formatRangeAddress, parseRangeAddress } from '../../session'
+import { cellStyleAt, createDefaultWorkbookState, formatRangeAddress, parseRangeAddress } from '../../session'
 import { sessionOf } from '../../session/session.fixture'
 import { adjacentAnnotation, annotationAddresses } from './annotations'
 import { applyCellStyleActions, BUILTIN_CELL_STYLES, offeredCellStyles } from './cell-styles'
@@ -43,6 +43,13 @@ test('tab-separated texts keep tabs, breaks and quotation marks inside of cells'
   const text = rows.map((row) => row.map(tabSeparatedField).join('\t')).join('\r\n')
   expect(parseTabSeparatedText(`${text}\r\n`)).toEqual(rows)
   expect(parseTabSeparatedText('5" pipe\tx')).toEqual([['5" pipe', 'x']])
+})
+
+test('an empty cell has the look that what is typed there gets', () => {
+  const workbook = createDefaultWorkbookState('Book')
+  const sheet = { ...workbook.worksheets[0]!, columnStyles: { 1: { font: { bold: true } } } }
+  expect(cellStyleAt(workbook, sheet, 0, 0)?.font?.size).toBe(12)
+  expect(cellStyleAt(workbook, sheet, 0, 1)).toEqual({ font: { bold: true } })
 })
 
 const sheet = sessionOf({

@@ -2,6 +2,7 @@ import { computed, ref, shallowRef, type ComputedRef, type Ref, type ShallowRef 
 import {
   type CellFont,
   type CellStyle,
+  cellStyleAt,
   type HorizontalAlignment,
   parseRangeAddress,
   rangesIntersect,
@@ -140,7 +141,10 @@ export function useFormatCommands(
   const lastBorder = ref<BorderPreset>('bottom')
   const borderColor = ref('#000000')
   const painter = shallowRef<CellStyle>()
-  const style = computed<CellStyle>(() => selection.activeCell.value.style ?? {})
+  const style = computed<CellStyle>(() => {
+    const { row, column } = selection.active.value
+    return cellStyleAt(workbook.snapshot.value.workbook, sheet.value, row, column) ?? {}
+  })
   const font = computed<CellFont>(() => {
     const { family, size = 11, ...rest } = style.value.font ?? {}
     return { family: family ?? workbook.snapshot.value.workbook.theme.minorFont, size, ...rest }

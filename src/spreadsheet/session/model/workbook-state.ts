@@ -2,7 +2,7 @@ import type { LocaleSettings } from '@/text/numbers'
 import type { CellValue } from './cell'
 import type { CellStyle } from './cell-style'
 import { nextModelId } from './model-id'
-import type { SheetCells } from './sheet-cells'
+import { cellAt, type SheetCells } from './sheet-cells'
 import type {
   AutoFilter,
   ChartRecord,
@@ -315,6 +315,21 @@ export interface WorkbookSelection {
   /** All areas, when there are two or more. */
   readonly ranges?: readonly string[]
   readonly activeCell?: string
+}
+
+/**
+ * The look of a cell: its own, else what its row or column gives to cells without content. Undefined is the plain look;
+ * a cell that isn't there yet gets the one of the style "Normal".
+ */
+export function cellStyleAt(
+  { cellStyles }: WorkbookState,
+  { cells, rowStyles, columnStyles }: WorksheetState,
+  row: number,
+  column: number,
+): CellStyle | undefined {
+  const record = cellAt(cells, row, column)
+  if (record) return record.style
+  return rowStyles?.[row] ?? columnStyles?.[column] ?? cellStyles.find(({ builtinId }) => builtinId === 0)?.style
 }
 
 /** An empty sheet; object lists that are given are copied. */
