@@ -1,5 +1,12 @@
 import { readZip } from '@/ooxml'
-import { type DocxCommand, inlineLength, paragraphsOf, paragraphText, type WordDocument } from '@/word/model'
+import {
+  type DocxCommand,
+  inlineLength,
+  paragraphsOf,
+  paragraphText,
+  type WordBlock,
+  type WordDocument,
+} from '@/word/model'
 import type { DocumentKind } from '../../../tools/documents/kind'
 import { textByLibreOffice } from '../../../tools/documents/second-opinion.mjs'
 import { repairImport } from './package/import-repair'
@@ -49,6 +56,14 @@ function difference(a: unknown, b: unknown, path = ''): string | undefined {
   }
   return undefined
 }
+
+/** A block's text, and that of its cells. */
+const outline = (block: WordBlock): unknown =>
+  block.type === 'table'
+    ? block.rows.map(({ cells }) => cells.map(({ blocks }) => blocks.map(outline)))
+    : block.type === 'paragraph'
+      ? paragraphText(block)
+      : block.type
 
 /** Types a letter where the body has text, and gives the texts before and after it. */
 function typeLetter({ kernel, model }: Opened) {
@@ -112,6 +127,24 @@ export const documents: DocumentKind<Opened> = {
       other.restoreLiveBase(kernel.exportLiveBase())
       const found = difference(model, JSON.parse(JSON.stringify(other.document)))
       if (found) throw new Error(found)
+    },
+    'all changes accepted, and rejected, give the documents that are expected': async ({ bytes }, file) => {
+      const [folder, name] = [file.name.slice(0, file.name.lastIndexOf('/') + 1), file.name.split('/').at(-1)!]
+      for (const [ending, type] of [
+        ['accepted', 'revision.accept'],
+        ['rejected', 'revision.reject'],
+      ] as const) {
+        const given = await file.read(`${folder}expected/${name}.${ending}.docx`).catch(() => undefined)
+        if (!given) return
+        const [kernel, expected] = [new WordKernel(), new WordKernel()]
+        kernel.open(bytes)
+        expected.open(given)
+        const { receipt } = kernel.execute({ commands: [{ type }], intents: [{ tracked: false }] })
+        if (receipt.error) throw new Error(receipt.error.message)
+        const shape = ({ blocks }: WordDocument) => blocks.map((block) => outline(block))
+        const found = difference(shape(expected.document), shape(kernel.document))
+        if (found) throw new Error(`${ending}: ${found}`)
+      }
     },
     'every paragraph edited is read again as it was': ({ kernel, model }) => {
       const commands = paragraphsOf(model).map(({ id }): DocxCommand => {
