@@ -1,4 +1,15 @@
-import { connectorLine, type Matrix, parsePathData, rotationAbout, transformPoint, type VsdxElement } from '../model'
+import {
+  connectorLine,
+  type Matrix,
+  parsePathData,
+  parseSvgTransform,
+  pathBounds,
+  rotationAbout,
+  type ShapeGeometry,
+  transformPoint,
+  type VsdxElement,
+  type VsdxShape,
+} from '../model'
 import type { PageRectangle } from './page-canvas'
 import { shadowLook } from './surface'
 import { vsdxTextBounds } from './text-bounds'
@@ -40,6 +51,51 @@ function includeBox(edges: Edges, { x, y, width, height }: PageRectangle, matrix
   }
 }
 
+/** In the units of the outline; moved shapes keep the record of theirs. */
+const outlines = new WeakMap<ShapeGeometry, PageRectangle | null>()
+
+function outlineBounds(geometry: ShapeGeometry): PageRectangle | null {
+  let box = outlines.get(geometry)
+  if (box === undefined) {
+    const edges: Edges = [Infinity, Infinity, -Infinity, -Infinity]
+    for (const { d, transform } of geometry.paths) {
+      const found = pathBounds(parsePathData(d))
+      if (!found) continue
+      const { left, top, right, bottom } = found
+      const own = { x: left, y: top, width: right - left, height: bottom - top }
+      includeBox(edges, own, transform ? parseSvgTransform(transform) : undefined)
+    }
+    box = edges[0] <= edges[2] ? boxOf(edges) : null
+    outlines.set(geometry, box)
+  }
+  return box
+}
+
+const boxOf = ([left, top, right, bottom]: Edges): PageRectangle => ({
+  x: left,
+  y: top,
+  width: right - left,
+  height: bottom - top,
+})
+
+/** Outlines may reach beyond the box of their shape. */
+function drawnBox({ x, y, width, height, geometry, path }: VsdxShape): PageRectangle | undefined {
+  if (geometry?.paths.length) {
+    const box = outlineBounds(geometry)
+    const [wide, high] = [width / (geometry.width || width || 1), height / (geometry.height || height || 1)]
+    const { minX = 0, minY = 0 } = geometry
+    if (!box) return undefined
+    return {
+      x: x + (box.x - minX) * wide,
+      y: y + (box.y - minY) * high,
+      width: box.width * wide,
+      height: box.height * high,
+    }
+  }
+  const own = path ? pathBounds(parsePathData(path)) : undefined
+  return own && { x: x + own.left, y: y + own.top, width: own.right - own.left, height: own.bottom - own.top }
+}
+
 function measured(element: VsdxElement): PageRectangle {
   const { x, y, width, height, rotation, shadow, strokeWidth = 1 } = element
   const edges: Edges = [Infinity, Infinity, -Infinity, -Infinity]
@@ -52,6 +108,8 @@ function measured(element: VsdxElement): PageRectangle {
     }
   }
   if (element.kind === 'shape') {
+    const drawn = drawnBox(element)
+    if (drawn) includeBox(edges, drawn, turned)
     for (const child of element.children ?? []) {
       const box = vsdxPaintBounds(child)
       if (box) includeBox(edges, box, turned)
@@ -76,8 +134,7 @@ function measured(element: VsdxElement): PageRectangle {
     const { dx, dy, blur } = shadowLook(shadow)
     around += Math.max(Math.abs(dx), Math.abs(dy)) + 2 * blur
   }
-  const [left, top, right, bottom] = edges
-  return grown({ x: left, y: top, width: right - left, height: bottom - top }, around)
+  return grown(boxOf(edges), around)
 }
 
 const grown = ({ x, y, width, height }: PageRectangle, by: number): PageRectangle => ({

@@ -1,4 +1,8 @@
+import { rotatePoint } from '@/graphics/shapes'
 import {
+  parsePathData,
+  pathBounds,
+  type Point,
   presetOutline,
   type ShapeGeometry,
   type ShapePreset,
@@ -62,6 +66,38 @@ export function finishedDraft(draft: ShapeDraft): ShapeDraft | undefined {
 export function resizedDraft(draft: ShapeDraft, side: 'width' | 'height', length: number): ShapeDraft {
   const value = Number.isFinite(length) ? Math.max(1, Math.round(length * 1000) / 1000) : 1
   return { ...draft, [side]: value, geometry: { ...draft.geometry, [side]: value } }
+}
+
+/**
+ * The draft with a box around all of its outline. `shift` is how far the box's corner has gone, in pixels of the shape.
+ */
+export function fittedDraft(draft: ShapeDraft): { readonly draft: ShapeDraft; readonly shift: Point } {
+  const { geometry, width, height } = draft
+  const { minX = 0, minY = 0 } = geometry
+  const found = geometry.paths.flatMap(({ d, transform }) => (transform ? [] : (pathBounds(parsePathData(d)) ?? [])))
+  const left = Math.min(minX, ...found.map((one) => one.left))
+  const top = Math.min(minY, ...found.map((one) => one.top))
+  const across = Math.max(minX + geometry.width, ...found.map((one) => one.right)) - left
+  const down = Math.max(minY + geometry.height, ...found.map((one) => one.bottom)) - top
+  const [wide, high] = [width / (geometry.width || width), height / (geometry.height || height)]
+  if (Math.max(across - geometry.width, down - geometry.height) < 0.5) return { draft, shift: { x: 0, y: 0 } }
+  return {
+    draft: {
+      ...draft,
+      width: across * wide,
+      height: down * high,
+      geometry: { ...geometry, minX: left, minY: top, width: across, height: down },
+    },
+    shift: { x: (left - minX) * wide, y: (top - minY) * high },
+  }
+}
+
+/** Where a shape has to stand for its outline to stay in place when its box has become another one. */
+export function placeAfterFitting(shape: VsdxShape, { width, height }: ShapeDraft, shift: Point): Point {
+  const { x, y, rotation = 0 } = shape
+  const middle = { x: x + shape.width / 2, y: y + shape.height / 2 }
+  const next = rotatePoint({ x: x + shift.x + width / 2, y: y + shift.y + height / 2 }, middle, rotation)
+  return { x: next.x - width / 2, y: next.y - height / 2 }
 }
 
 /** What makes a shape of the page look as the draft does. Only what was changed is written. */

@@ -2,7 +2,15 @@ import { computed, type ComputedRef, ref, type ShallowRef, shallowRef } from 'vu
 import type { ShapePreset, VsdxShape } from '../../model'
 import { perEditor } from '../commands/per-editor'
 import { DraftHistory } from './draft-history'
-import { changesFrom, draftOf, draftOfShape, finishedDraft, type ShapeDraft } from './shape-draft'
+import {
+  changesFrom,
+  draftOf,
+  draftOfShape,
+  finishedDraft,
+  fittedDraft,
+  placeAfterFitting,
+  type ShapeDraft,
+} from './shape-draft'
 
 /** The outline that is open for editing. Nothing reaches the drawing, or a stencil, before it is committed. */
 export interface ShapeEditing {
@@ -56,7 +64,12 @@ export const shapeEditing: (editor: Parameters<Parameters<typeof perEditor>[0]>[
         if (shape.locked || pageId === undefined) return
         const before = draftOfShape(shape)
         open(before, (done) => {
-          const changes = changesFrom(done, before)
+          const { draft: fitted, shift } = fittedDraft(done)
+          const isFitted = fitted !== done
+          const changes = {
+            ...changesFrom(fitted, before),
+            ...(isFitted && placeAfterFitting(shape, fitted, shift)),
+          }
           if (Object.keys(changes).length) {
             editor.run([{ type: 'element.update', pageId, elementId: shape.id, changes }])
           }
