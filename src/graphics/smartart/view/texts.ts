@@ -122,6 +122,10 @@ export const smartArtTexts = /* @__PURE__ */ defineTexts({
   'smartArt.editor.promote': ['One level up', '升级'],
   'smartArt.editor.demote': ['One level down', '降级'],
   'smartArt.editor.picture': ['Picture…', '图片…'],
+  'smartArt.editor.fixed': [
+    'Diagrams with this layout are only shown. Choose another layout to edit it.',
+    '此版式的图形只能查看。请选择其他版式以进行编辑。',
+  ],
   'smartArt.editor.hint': [
     'Enter adds a shape, Tab moves it a level down, Shift+Tab a level up.',
     '按 Enter 添加形状，按 Tab 降级，按 Shift+Tab 升级。',
