@@ -1,3 +1,5 @@
+import { formatPathData, parsePathData, transformPath } from '../model'
+import type { IconStencil } from './icon-catalog'
 import type { MasterPaint } from './master-text'
 import { outlinePath } from './outlines'
 
@@ -198,6 +200,11 @@ export interface StencilIconPath {
   /** A line alone, a part on white, or one in full colour. */
   readonly paint: 'line' | 'plain' | 'full'
 }
+
+/** Pictures are drawn in a smaller box. */
+export const pictureIconPaths = ({ icon }: IconStencil): readonly StencilIconPath[] => [
+  { d: formatPathData(transformPath(parsePathData(icon), [28 / 24, 0, 0, 28 / 24, 0, 0])), paint: 'full' },
+]
 
 export const stencilIconPaths = ({ icon }: StencilEntry): readonly StencilIconPath[] =>
   icon.split(';').map((section) => {

@@ -1,8 +1,11 @@
 import type { ShapePreset } from '../model'
-import { STENCILS, type StencilEntry, type StencilIconPath, stencilIconPaths } from './catalog'
+import { pictureIconPaths, STENCILS, type StencilEntry, type StencilIconPath, stencilIconPaths } from './catalog'
+import { ICON_STENCILS, type IconGroup, type IconStencil } from './icon-catalog'
+import type { IconTables } from './icon-masters'
 import type { MasterTexts } from './master-text'
 import { masters as basicMasters } from './masters/basic'
-import { BUILT_IN_STENCIL_IDS, stencilPresets } from './presets'
+import { BUILT_IN_STENCIL_IDS, iconPresets, stencilPresets } from './presets'
+import { learnChineseNames } from './texts'
 
 /** A stencil as a panel lists it before its shapes are there. */
 export interface StencilTile {
@@ -14,11 +17,10 @@ export interface StencilTile {
 
 const panelId = ({ id }: StencilEntry) => BUILT_IN_STENCIL_IDS[id] ?? id
 
-export const STENCIL_TILES: readonly StencilTile[] = STENCILS.map((entry) => ({
-  id: panelId(entry),
-  label: entry.label,
-  iconPaths: stencilIconPaths(entry),
-}))
+export const STENCIL_TILES: readonly StencilTile[] = [
+  ...STENCILS.map((entry) => ({ id: panelId(entry), label: entry.label, iconPaths: stencilIconPaths(entry) })),
+  ...ICON_STENCILS.map((entry) => ({ id: entry.id, label: entry.label, iconPaths: pictureIconPaths(entry) })),
+]
 
 /** Shapes that are there at once: flowcharts, swimlanes and basic shapes. */
 export const BUILT_IN_STENCIL_PRESETS: readonly ShapePreset[] = STENCILS.filter(
@@ -32,15 +34,36 @@ const GROUPS: Readonly<Record<StencilEntry['group'], () => Promise<{ readonly ma
   timelines: () => import('./masters/timelines'),
 }
 
+const ICON_GROUPS: Readonly<Record<IconGroup, () => Promise<{ readonly icons: IconTables }>>> = {
+  'icons-office': () => import('./masters/icons-office'),
+  'icons-technology': () => import('./masters/icons-technology'),
+  'icons-people': () => import('./masters/icons-people'),
+  'icons-leisure': () => import('./masters/icons-leisure'),
+  'icons-nature': () => import('./masters/icons-nature'),
+}
+
+async function loadIcons(entry: IconStencil): Promise<readonly ShapePreset[]> {
+  const { icons } = await ICON_GROUPS[entry.group]()
+  const rows = icons[entry.id]!
+  learnChineseNames(rows)
+  return iconPresets(entry, rows)
+}
+
+async function loadShapes(entry: StencilEntry): Promise<readonly ShapePreset[]> {
+  const { masters } = await GROUPS[entry.group]()
+  return stencilPresets(entry, masters[entry.id]!)
+}
+
 const loads = new Map<string, Promise<readonly ShapePreset[]>>()
 
 /** The shapes of a stencil, by the id of its tile; none for an unknown one. */
 export function loadStencilShapes(id: string): Promise<readonly ShapePreset[]> {
   const entry = STENCILS.find((one) => panelId(one) === id)
-  if (!entry) return Promise.resolve([])
+  const icons = ICON_STENCILS.find((one) => one.id === id)
+  if (!entry && !icons) return Promise.resolve([])
   let load = loads.get(id)
   if (!load) {
-    load = GROUPS[entry.group]().then(({ masters }) => stencilPresets(entry, masters[entry.id]!))
+    load = entry ? loadShapes(entry) : loadIcons(icons!)
     loads.set(id, load)
     // Opening the stencil again tries again.
     load.catch(() => loads.delete(id))

@@ -168,8 +168,8 @@ function area(outline: readonly PathSegment[]): number {
   }, 0)
 }
 
-/** Top, right, bottom and left: where the outline is crossed last on the way out of the middle. */
-function connectionPointsOf(segments: readonly PathSegment[]): Point[] {
+/** Top, right, bottom and left: where an outline in a box of 100 by 100 is crossed last on the way out of the middle. */
+export function connectionPointsOf(segments: readonly PathSegment[]): Point[] {
   const bounds = pathBounds(segments)
   if (!bounds || bounds.left === bounds.right || bounds.top === bounds.bottom) return []
   const [across, down]: [number[], number[]] = [[], []]

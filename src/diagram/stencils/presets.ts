@@ -1,5 +1,7 @@
 import { type ShapePreset, vsdxMasterGuid } from '../model'
 import type { StencilEntry } from './catalog'
+import type { IconStencil } from './icon-catalog'
+import { iconMasters, type IconRow } from './icon-masters'
 import { type Master, readMasters } from './master-text'
 
 /** What a panel calls the stencils that are there from the start. */
@@ -120,8 +122,19 @@ function fieldsOf(stencil: string, { id, name, width, height }: Master): Fields 
 }
 
 /** The shapes that a stencil offers. */
-export function stencilPresets({ id: stencil, size, paint }: StencilEntry, lines: string): ShapePreset[] {
-  return readMasters(lines, size, paint).flatMap((master) => {
+export const stencilPresets = ({ id, size, paint }: StencilEntry, lines: string): ShapePreset[] =>
+  presetsOf(id, readMasters(lines, size, paint))
+
+/** Pictures are black, and their texts stand below them. */
+export const iconPresets = ({ id, numbers }: IconStencil, rows: readonly IconRow[]): ShapePreset[] =>
+  presetsOf(id, iconMasters(numbers, rows)).map((preset) => ({
+    ...preset,
+    fill: '#000000',
+    textMargins: { left: -24, right: -24, top: preset.height + 2, bottom: -22 },
+  }))
+
+function presetsOf(stencil: string, masters: readonly Master[]): ShapePreset[] {
+  return masters.flatMap((master) => {
     const fields = fieldsOf(stencil, master)
     if (!fields) return []
     const { id, name, geometry, connectionPoints } = master

@@ -4,10 +4,11 @@ import { BUILT_IN_STENCIL_PRESETS, loadStencilShapes, STENCIL_TILES, stencilShap
 test('every stencil gives shapes that can be drawn, connected and told apart', async () => {
   const stencils = await Promise.all(STENCIL_TILES.map(({ id }) => loadStencilShapes(id)))
   const shapes = stencils.flat()
-  expect(shapes).toHaveLength(321)
+  expect(shapes).toHaveLength(1235)
   expect(new Set(shapes.map((shape) => `${shape.stencilId}/${shape.id}`)).size).toBe(shapes.length)
   expect(new Set(shapes.map((shape) => shape.sourceMasterGuid)).size).toBe(shapes.length)
-  for (const { label, geometry, connectionPoints, shapeType, width, height } of shapes) {
+  for (const { label, geometry, connectionPoints, shapeType, sourceMasterId, width, height } of shapes) {
+    expect([label, sourceMasterId]).toEqual([label, expect.any(Number)])
     const isLine = /Separator/.test(shapeType)
     expect([label, connectionPoints?.length ?? 0]).toEqual([label, isLine ? 0 : 4])
     expect(Math.min(width, height)).toBeGreaterThanOrEqual(8)
@@ -26,6 +27,13 @@ test.each([
   expect(presets[0]).toMatchObject(first)
 })
 
+test('pictures are as large as what is drawn of them, and keep their numbers', async () => {
+  const shapes = await loadStencilShapes('vehicles_new_u')
+  const [helicopter, truck] = ['Helicopter', 'Truck'].map((name) => shapes.find(({ label }) => label === name)!)
+  expect(helicopter).toMatchObject({ shapeType: 'visio:vehicles_new_u:160', fill: '#000000' })
+  expect([truck!.width, truck!.height]).toEqual([79, 58])
+})
+
 test('parts have colours of their own, with their holes in them', async () => {
   const cycle = await loadStencilShapes('cyclediag_u')
   const ring = cycle.find(({ label }) => label === 'Cycle Ring')!
@@ -38,5 +46,5 @@ test('every name has a Chinese one', async () => {
   const stencils = await Promise.all(STENCIL_TILES.map(({ id }) => loadStencilShapes(id)))
   const labels = [...STENCIL_TILES, ...stencilShapesIn('zh-CN', stencils.flat())].map(({ label }) => label)
   const english = labels.map((label) => stencilText(label, 'zh-CN')).filter((label) => /^[\x20-\x7e]+$/.test(label))
-  expect(new Set(english)).toEqual(new Set(['SWOT 1', 'SWOT 2', 'SWOT 3', 'SWOT 4']))
+  expect(new Set(english)).toEqual(new Set(['SWOT 1', 'SWOT 2', 'SWOT 3', 'SWOT 4', 'DNA', 'USB']))
 })

@@ -26,6 +26,29 @@ const CHINESE: Readonly<Record<string, string>> = {
   'Triangle Timeline': '三角形日程表',
   'Smart Timeline': '智能日程表',
 
+  // Stencils of pictures
+  'Business Icons': '商务图标',
+  'Communication Icons': '通信图标',
+  'Commerce Icons': '商业图标',
+  'Process Icons': '流程图标',
+  'Analytics Icons': '分析图标',
+  'Interface Icons': '界面图标',
+  'Computers and Monitors': '计算机和显示器',
+  'Network and Peripherals': '网络和外设',
+  'Technology and Electronics Icons': '科技与电子图标',
+  'Tools and Building Icons': '工具与建筑图标',
+  'Vehicles Icons': '交通工具图标',
+  'People Icons': '人物图标',
+  'Accessibility Icons': '无障碍图标',
+  'Medical Icons': '医疗图标',
+  'Body Parts Icons': '身体部位图标',
+  'Security and Justice Icons': '安全与司法图标',
+  'Education Icons': '教育图标',
+  'Sports Icons': '运动图标',
+  'Puzzles and Games Icons': '拼图与游戏图标',
+  'Weather and Seasons Icons': '天气与季节图标',
+  'Signs and Symbols Icons': '标志与符号图标',
+
   Process: '流程',
   Decision: '判定',
   Subprocess: '子流程',
@@ -315,12 +338,23 @@ const CHINESE: Readonly<Record<string, string>> = {
   Report: '报告',
 }
 
+/** Names of pictures, which come with their stencils. */
+const learned = new Map<string, string>()
+
+export function learnChineseNames(
+  rows: Iterable<readonly [english: string, chinese: string, ...rest: unknown[]]>,
+): void {
+  for (const [english, chinese] of rows) learned.set(english, chinese)
+}
+
 /** A name or text of the stencils in the language of the page. */
 export function stencilText(text: string, language: string): string {
   if (!language.startsWith('zh')) return text
   const [, name = text, number = ''] = /^(.*?)( \d+)?$/.exec(text) ?? []
-  const found = CHINESE[text] ?? CHINESE[name]
-  return found === undefined ? text : CHINESE[text] ? found : found + number
+  const whole = CHINESE[text] ?? learned.get(text)
+  if (whole !== undefined) return whole
+  const found = CHINESE[name]
+  return found === undefined ? text : found + number
 }
 
 /** The shapes as people of that language see them, with their texts. */
