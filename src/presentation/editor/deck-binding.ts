@@ -5,12 +5,33 @@ import { createPartSource, PartCache } from '../render'
 import {
   applyEditorActions,
   createPptx,
+  type GiantDeck,
+  type KernelChoice,
+  LARGEST_HELD,
+  openGiantDeck,
   openPptxEditing,
   type PptxKernelSession,
   type PptxSessionChange,
 } from '../session'
 
 export type DeckSource = Blob | ArrayBuffer | Uint8Array
+
+/** Files from this size on are tried as giants when they can't be opened whole. */
+const LARGE = 2 ** 28
+
+/** For editing, or only for reading where a file is too large for that. */
+async function openFitting(source: DeckSource, id: string, choice: KernelChoice) {
+  const isBlob = source instanceof Blob
+  if (isBlob && source.size > LARGEST_HELD) return openGiantDeck(source, id, choice)
+  try {
+    return await openPptxEditing(source, { ...choice, id })
+  } catch (error) {
+    if (!isBlob || source.size < LARGE || choice.signal?.aborted) throw error
+    return openGiantDeck(source, id, choice).catch(() => {
+      throw error
+    })
+  }
+}
 
 /** The presentation that the editor shows, and the only way in which it is changed. */
 export interface DeckBinding {
@@ -27,6 +48,8 @@ export interface DeckBinding {
   readonly message: Ref<string>
   /** False for readers and while nothing is open. */
   readonly isEditable: ComputedRef<boolean>
+  /** The file of a presentation that is too large to be changed. */
+  readonly giantFile: Readonly<ShallowRef<Blob | undefined>>
   /** Fails with the reason when the signal aborts; other failures are shown in the editor. Nothing opens a new deck. */
   open(source: DeckSource | undefined, options?: { readonly signal?: AbortSignal }): Promise<void>
   retryOpen(): Promise<void>
@@ -63,12 +86,29 @@ export function useDeckBinding(options: DeckBindingOptions): DeckBinding {
   const message = ref('')
   const tasks = createEditorTaskScope()
   let retry: (() => Promise<void>) | undefined
+  const giantFile = shallowRef<Blob>()
   let release = () => {}
 
   const isEditable = computed(() => session.value !== undefined && !options.isReadOnly())
 
+  /** A presentation that stays in its file, and can only be read. */
+  function bindGiant(next: GiantDeck) {
+    release()
+    const source = createPartSource((request) => next.readResource(request), next.file)
+    release = () => {
+      source.dispose()
+      next.dispose()
+    }
+    parts.value = new PartCache(source)
+    document.value = next.document
+    revision.value = 0
+    session.value = undefined
+    giantFile.value = next.file
+  }
+
   function bind(next: PptxKernelSession) {
     release()
+    giantFile.value = undefined
     const source = createPartSource((request) => next.readResource(request))
     const unsubscribe = next.subscribe((change) => {
       document.value = change.document
@@ -97,13 +137,14 @@ export function useDeckBinding(options: DeckBindingOptions): DeckBinding {
     const kernelModuleUrl = options.kernelModuleUrl()
     const choice = { signal: either, ...(kernelModuleUrl && { kernelModuleUrl }) }
     try {
-      const opened = await openPptxEditing(source ?? (await createPptx(choice)), { ...choice, id: options.fileName() })
+      const opened = await openFitting(source ?? (await createPptx(choice)), options.fileName(), choice)
       if (either.aborted) {
         opened.dispose()
         throw editorTaskAbortError(either)
       }
-      bind(opened)
-      options.onLoaded(opened.peekDocument())
+      if ('file' in opened) bindGiant(opened)
+      else bind(opened)
+      options.onLoaded(document.value!)
     } catch (error) {
       if (signal?.aborted) throw error
       // A newer presentation is on its way.
@@ -143,6 +184,7 @@ export function useDeckBinding(options: DeckBindingOptions): DeckBinding {
     openError,
     message,
     isEditable,
+    giantFile,
     open,
     retryOpen: async () => retry?.(),
     showMedia: () => void (parts.value &&= new PartCache(parts.value.source)),

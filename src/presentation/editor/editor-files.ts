@@ -44,16 +44,15 @@ export function useEditorFiles(
   async function exportFile(format = 'pptx', { signal }: { readonly signal?: AbortSignal } = {}): Promise<Blob> {
     throwIfEditorTaskAborted(signal)
     finishTyping()
-    const session = live()
-    if (format === 'pdf') {
+    if (format === 'pdf' && deck.document.value) {
       const resolver = fontResolver()
-      return exportSlidesAsPdf(session.peekDocument(), deck.parts.value!, {
+      return exportSlidesAsPdf(deck.document.value, deck.parts.value!, {
         title: baseName(),
         ...(resolver && { fontResolver: resolver }),
         ...(signal && { signal }),
       })
     }
-    return pptxBlob(session.saveBytes().bytes)
+    return deck.giantFile.value ?? pptxBlob(live().saveBytes().bytes)
   }
 
   /** Saved only when neither the presentation nor its revision moved on in the meantime. */
@@ -89,7 +88,7 @@ export function useEditorFiles(
         // A browser doesn't tell whether a download was kept.
         return !isDownload
       }
-      if (format === 'pptx' && intent !== 'export') await saveBy(send)
+      if (format === 'pptx' && intent !== 'export' && !deck.giantFile.value) await saveBy(send)
       else await send(await exportFile(format))
     },
   }

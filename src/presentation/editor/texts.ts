@@ -267,6 +267,10 @@ export const editorTexts = /* @__PURE__ */ defineTexts({
     '此处无法读取剪贴板。请按 Ctrl+V 粘贴。',
   ],
   'pptx.message.exporting': ['Making the PDF', '正在生成 PDF'],
+  'pptx.message.giant': [
+    'This presentation is too large to be edited here. It can be read, searched and shown.',
+    '此演示文稿过大，无法在此编辑，但可以阅读、搜索和放映。',
+  ],
   'pptx.message.notSaved': [
     'The file could not be saved. Your changes are still available.',
     '无法保存文件。您的更改仍然保留。',

@@ -59,10 +59,16 @@ export interface PartSource extends SlideSource {
   dispose(): void
 }
 
-/** Serves parts straight from a kernel's `readResource`. Metafiles become pictures that the page can show. */
-export function createPartSource(
-  read: (request: { readonly sourcePath: string; readonly relId: string }) => PptxResource | null,
-): PartSource {
+type ReadPart = (request: {
+  readonly sourcePath: string
+  readonly relId: string
+}) => PptxResource | null | Promise<PptxResource | null>
+
+/**
+ * Serves parts straight from a kernel's `readResource`. Metafiles become pictures that the page can show. Parts that
+ * stand in `file` as they are needn't be read for their address.
+ */
+export function createPartSource(read: ReadPart, file?: Blob): PartSource {
   const urls = new Map<string, string>()
   let isDisposed = false
   const urlOf = (key: string, blob: Blob) => {
@@ -74,22 +80,26 @@ export function createPartSource(
   return {
     assetUrl: (reference) => sharedAssets.displaySrc(reference),
     async loadPartResourceInfo(sourcePath, relId) {
-      const resource = read({ sourcePath, relId })
+      const resource = await read({ sourcePath, relId })
       if (!resource) return undefined
-      const { info, bytes } = resource
+      const { info, sourceRange } = resource
       const key = info.path ?? `${sourcePath}\0${relId}`
       const known = urls.get(key)
       if (known) return { ...info, browserSupportedImage: info.browserSupportedImage ?? true, url: known }
+      const type = info.contentType ?? ''
+      const inFile = sourceRange && file?.slice(sourceRange.start, sourceRange.end, type)
+      if (inFile && !info.nativeImageFormat && !/[ew]mf/i.test(type)) return { ...info, url: urlOf(key, inFile) }
+      const bytes = inFile ? new Uint8Array(await inFile.arrayBuffer()) : resource.bytes
       if (!bytes) return info
       const content = Uint8Array.from(bytes)
       if (!detectMetafileFormat(content)) {
-        return { ...info, url: urlOf(key, new Blob([content], { type: info.contentType ?? '' })) }
+        return { ...info, url: urlOf(key, new Blob([content], { type })) }
       }
       const { renderMetafileToPng } = await import('@/graphics/metafile/view')
       const { blob } = await renderMetafileToPng(content)
       return { ...info, browserSupportedImage: true, url: urlOf(key, blob) }
     },
-    loadPartMetadata: async (sourcePath, relId) => read({ sourcePath, relId })?.metadata,
+    loadPartMetadata: async (sourcePath, relId) => (await read({ sourcePath, relId }))?.metadata,
     dispose() {
       isDisposed = true
       for (const url of urls.values()) URL.revokeObjectURL(url)

@@ -25,7 +25,7 @@ type Row = readonly [
 export function buildPaletteCommands({ editor, undo, redo, save, print, find }: Ports): CommandRegistration[] {
   const { deck, selection, slides, arrange, insert, regions, panels, i18n } = editor
   const t = (key: string) => i18n.value.t(`pptx.${key}`)
-  const isLoaded = () => deck.session.value !== undefined || t('palette.loading')
+  const isLoaded = () => deck.document.value !== undefined || t('palette.loading')
   const isWritable = () =>
     deck.isEditable.value ? true : deck.session.value ? t('palette.readonly') : t('palette.loading')
   const hasElements = () => (arrange.isPossible.value ? true : t('palette.selectFirst'))
