@@ -224,6 +224,7 @@ export const drawingTexts = /* @__PURE__ */ defineTexts({
   'drawing.ribbon.links': ['Links and comments', '链接和批注'],
   'drawing.ribbon.order': ['Order', '层次'],
   'drawing.ribbon.pageSetup': ['Page setup', '页面设置'],
+  'drawing.ribbon.paint': ['Fill and line', '填充和线条'],
   'drawing.ribbon.panels': ['Panels', '窗格'],
   'drawing.ribbon.paragraph': ['Alignment', '对齐方式'],
   'drawing.ribbon.shape': ['Shape', '形状'],
