@@ -23,7 +23,7 @@ import { captureContentTransfer } from './host/content-capture'
 import { captureFigureTransfer, type FigurePorts, type FigureRequest, renderFigure } from './host/figure-output'
 import { type BlockReadOptions, readBlocks } from './reading/blocks'
 import { type ContextRequest, readContext } from './reading/context'
-import { contextFields, contextSource } from './reading/context-fields'
+import { contextFields, type ContextSource, contextSource } from './reading/context-fields'
 import { readConversionHints, resolveHintLocators } from './reading/conversion-hints'
 import {
   checkDrawingTextFit,
@@ -67,6 +67,7 @@ export interface ReadPorts extends Pick<FigurePorts, 'renderFigurePng'> {
   readonly getContext: () => WordAiContext
   readonly budget: number
   readonly snapshots: DocumentSnapshotStore
+  readonly showControl: NonNullable<ContextSource['showControl']>
   /** Bytes that the answer of a command may take. */
   readonly room: (command: AiCommandInput) => number
   readonly reveal?: (place: { readonly blockId: string }) => unknown
@@ -187,7 +188,8 @@ export function wordReadCommands(ports: ReadPorts): AiCommand<WordAiContext>[] {
         cursor: text('The nextCursor of a page of the answer before, with the same include.'),
         fullContent,
       },
-      run: (request, { context }) => readContext(contextSource(controller), { ...context }, request as ContextRequest),
+      run: (request, { context }) =>
+        readContext(contextSource(controller, ports.showControl), { ...context }, request as ContextRequest),
     }),
     read('document.text.get', {
       title: 'Read the document',

@@ -16,8 +16,10 @@ import { placeError, wordAiError } from './errors'
 import { documentNodeIndex } from './handles/document-ids'
 import { IdHandleCodec, type IdHandleState } from './handles/id-handles'
 import type { RenderFigurePng } from './host/figure-output'
+import type { WordAiHostOptions } from './host/host-options'
 import { HostResourceCommands } from './host/resource-commands'
-import type { ResolveResource } from './host/resolved-resource'
+import { ContentControlIdentities } from './identities/identity-policy'
+import type { IdentityState } from './identities/identity-store'
 import { wordReadCommands } from './read-commands'
 import { GeneratedListWatch, renewedLists } from './reading/list-watch'
 import { boundReadValue, type StoredAnswer } from './reading/response-budget'
@@ -29,7 +31,7 @@ import { tableDefinitions } from './tables/steps'
 import { revisionRebaseOf } from './writing/revision-rebase'
 import { executeWrites } from './writing/write-execution'
 import { zoneCommandRows } from './zones/zone-commands'
-import { ZoneCommandService, type ZoneReferences, type ZoneStore } from './zones/zone-service'
+import { ZoneCommandService } from './zones/zone-service'
 
 const readingStrategy =
   'document.text.get is the command for "read the document": it returns the body, a block range, or one heading\'s section as blocks of text, and reports a nextCursor to continue from. document.structure.get gives the logical outline when you need the shape before the words, and block.get reads named blocks by blockId. text.find locates wording across the body, headers and footers without reading all of it; a body match carries the blockId block.get accepts, and a header or footer match carries the part headerFooter.text.replace takes. Commands marked paged answer one page at a time: when an answer reports truncated, continue from the nextCursor or nextFrom it returns instead of assuming you have seen the whole document. context.get answers about the document rather than reading it — revision, access, outline, layout — and returns further structures only when you name them in include.'
@@ -45,12 +47,9 @@ const LEAST_SHARE = 1024
 export interface DocxAiAdapterOptions {
   readonly controller: WordEditorController
   readonly isReadOnly: () => boolean
+  /** As the workspace passes them on; hosts of Word documents may add those of `WordAiHostOptions`. */
   readonly resourceOptions?: AiResourceOptions
   readonly contentTransfer?: AiContentTransferStore
-  readonly maxInsertedTextLength?: number
-  /** Parts of the document with what connected applications may do there, kept by the host. */
-  readonly zones?: ZoneStore
-  readonly zoneReferences?: ZoneReferences
   /** Shows a place on screen. */
   readonly reveal?: (place: { readonly blockId: string }) => unknown
   readonly fontLineMetrics?: () => FontLineMetrics | undefined
@@ -78,6 +77,7 @@ export interface WordAiContext {
 export interface DocxAiState {
   readonly handles: IdHandleState
   readonly snapshots: SnapshotState
+  readonly contentControlIdentities?: IdentityState
 }
 
 /**
@@ -86,6 +86,7 @@ export interface DocxAiState {
  */
 export class DocxAiAdapter {
   private readonly handles: IdHandleCodec
+  private readonly identities: ContentControlIdentities
   private readonly lists = new GeneratedListWatch()
   private readonly documentSnapshots = new DocumentSnapshotStore()
   private readonly service: AiCommandService<WordAiContext>
@@ -95,14 +96,12 @@ export class DocxAiAdapter {
   private readonly batchSizes = new WeakMap<object, number>()
 
   constructor(private readonly options: DocxAiAdapterOptions) {
-    const { controller, isReadOnly, resourceOptions = {}, contentTransfer } = options
-    const { maxInsertedTextLength = USUAL_INSERTED_LENGTH } = options
+    const { controller, isReadOnly, contentTransfer } = options
+    const resourceOptions = (options.resourceOptions ?? {}) as WordAiHostOptions
+    const { maxInsertedTextLength = USUAL_INSERTED_LENGTH, resolveResource, permission, tagCodec } = resourceOptions
     this.maxResponseBytes = resourceOptions.maxResponseBytes ?? USUAL_RESPONSE_BYTES
     this.handles = new IdHandleCodec(() => documentNodeIndex(controller.getDocument()))
-    const resolveResource =
-      typeof resourceOptions['resolveResource'] === 'function'
-        ? (resourceOptions['resolveResource'] as ResolveResource)
-        : undefined
+    this.identities = new ContentControlIdentities(controller, resourceOptions)
     const hostPorts = {
       controller,
       ...(resolveResource && { resolveResource }),
@@ -112,8 +111,8 @@ export class DocxAiAdapter {
     }
     const zonePorts = {
       ...hostPorts,
-      ...(options.zones && { zones: options.zones }),
-      ...(options.zoneReferences && { zoneReferences: options.zoneReferences }),
+      ...(resourceOptions.zones && { zones: resourceOptions.zones }),
+      ...(resourceOptions.zoneReferences && { zoneReferences: resourceOptions.zoneReferences }),
     }
     const zones = new ZoneCommandService(zonePorts)
     const tableSources = contentTransfer ?? createTableSourceStorage(resourceOptions.resourceHost)
@@ -122,12 +121,17 @@ export class DocxAiAdapter {
       ...hostPorts,
       ...(tableSources && { tableSources }),
       snapshots: this.documentSnapshots,
+      showControl: (item, control) => this.identities.shown(item, control),
       room: (command) => this.shareOf(command),
       ...(options.reveal && { reveal: options.reveal }),
       ...(options.renderFigurePng && { renderFigurePng: options.renderFigurePng }),
       fontLineMetrics: () => options.fontLineMetrics?.(),
     })
-    const writes = wordWriteCommands({ resolvesPaths: Boolean(resolveResource), transfers: Boolean(contentTransfer) })
+    const writes = wordWriteCommands({
+      resolvesPaths: Boolean(resolveResource),
+      transfers: Boolean(contentTransfer),
+      ...(tagCodec?.schema && { tagSchema: tagCodec.schema }),
+    })
     this.service = new AiCommandService<WordAiContext>({
       version: 4,
       label: 'Word',
@@ -142,6 +146,7 @@ export class DocxAiAdapter {
         readOnly:
           'This editor session is read-only for AI; write commands are not available. Read `access` in context.get before planning a write.',
       },
+      ...(permission && { permission }),
       isReadOnly,
       getRevision: () => controller.getRevision(),
       getContext: () => this.getContext(),
@@ -154,6 +159,7 @@ export class DocxAiAdapter {
             planners,
             resources: new HostResourceCommands(hostPorts),
             zones,
+            identities: this.identities,
             maxInsertedTextLength,
           },
           commands,
@@ -176,6 +182,7 @@ export class DocxAiAdapter {
       this.lists.restart(controller.getDocument())
       this.handles.invalidateHandles()
       this.documentSnapshots.clear()
+      this.identities.clear()
     })
   }
 
@@ -228,12 +235,18 @@ export class DocxAiAdapter {
   }
 
   serializeState(): DocxAiState {
-    return { handles: this.handles.serializeState(), snapshots: this.documentSnapshots.serialize() }
+    const contentControlIdentities = this.identities.serialize()
+    return {
+      handles: this.handles.serializeState(),
+      snapshots: this.documentSnapshots.serialize(),
+      ...(contentControlIdentities && { contentControlIdentities }),
+    }
   }
 
-  restoreState({ handles, snapshots }: DocxAiState): void {
+  restoreState({ handles, snapshots, contentControlIdentities }: DocxAiState): void {
     this.handles.restoreState(handles)
     this.documentSnapshots.restore(snapshots)
+    this.identities.restore(contentControlIdentities)
   }
 
   close(): void {

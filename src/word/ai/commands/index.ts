@@ -1,4 +1,5 @@
-import type { AiCommand } from '@/core/ai'
+import type { AiCommand, AiSchemaRecord } from '@/core/ai'
+import { TAGGED } from '../identities/tag-codec'
 import { layoutCommands, reviewCommands } from './layout-and-review'
 import { objectCommands, pathCommands, transferInsertCommand } from './objects'
 import { referenceCommands } from './references'
@@ -12,16 +13,31 @@ export interface OfferedWrites {
   readonly resolvesPaths: boolean
   /** The host keeps captured content. */
   readonly transfers: boolean
+  /** Of tags of content controls, where the host shows them in a form of its own. */
+  readonly tagSchema?: AiSchemaRecord
+}
+
+/** The command with the host's form of tags: its own, or that of the control that it wraps its content in. */
+function withTagSchema(command: AiCommand, tagSchema: AiSchemaRecord): AiCommand {
+  const schema = command.schema as AiSchemaRecord
+  const { properties = {} } = schema
+  const nested = properties['contentControl'] as AiSchemaRecord | undefined
+  if (TAGGED.has(command.type))
+    return { ...command, schema: { ...schema, properties: { ...properties, tag: tagSchema } } }
+  if (!nested) return command
+  const contentControl = { ...nested, properties: { ...nested.properties, tag: tagSchema } }
+  return { ...command, schema: { ...schema, properties: { ...properties, contentControl } } }
 }
 
 /** The changes that connected applications can make to a Word document. The commands of one call are one step. */
-export const wordWriteCommands = ({ resolvesPaths, transfers }: OfferedWrites): readonly AiCommand[] => [
-  ...textCommands,
-  ...tableCommands,
-  ...objectCommands,
-  ...referenceCommands,
-  ...layoutCommands,
-  ...reviewCommands,
-  ...(resolvesPaths ? pathCommands : []),
-  ...(transfers ? [transferInsertCommand] : []),
-]
+export const wordWriteCommands = ({ resolvesPaths, transfers, tagSchema }: OfferedWrites): readonly AiCommand[] =>
+  [
+    ...textCommands,
+    ...tableCommands,
+    ...objectCommands,
+    ...referenceCommands,
+    ...layoutCommands,
+    ...reviewCommands,
+    ...(resolvesPaths ? pathCommands : []),
+    ...(transfers ? [transferInsertCommand] : []),
+  ].map((command) => (tagSchema ? withTagSchema(command, tagSchema) : command))

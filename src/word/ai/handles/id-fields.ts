@@ -7,7 +7,16 @@ const FOREIGN =
   /(?:^|[a-z])[sS]tyleIds?$|^(?:sourceIds?|assetId|externalId|durableId|relationshipId|storeItemId|zoneId|documentId|snapshotId|manifestId)$/
 
 /** Their contents are the caller's own. */
-const UNTOUCHED: ReadonlySet<string> = new Set(['values', 'tag', 'metadata', 'style', 'source', 'cluster', 'works'])
+const UNTOUCHED: ReadonlySet<string> = new Set([
+  'values',
+  'tag',
+  'metadata',
+  'style',
+  'source',
+  'cluster',
+  'works',
+  'resourceEffects',
+])
 
 /** Lists whose entries bear ids that the host or the caller gave. */
 const HOSTED: ReadonlySet<string> = new Set(['zones'])

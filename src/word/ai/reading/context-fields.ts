@@ -4,6 +4,7 @@ import {
   collectGeneratedLists,
   collectReferenceTargets,
   type CommentReply,
+  type ContentControl,
   fieldTypeOf,
   type FieldNode,
   inlinePlainText,
@@ -35,7 +36,7 @@ export interface ContextSource {
   readonly document: WordDocument
   readonly hidden: ReadonlySet<string>
   /** A content control's tag as its host wants it shown; nothing hides the control. */
-  readonly showControl?: (control: Fields) => Fields | undefined
+  readonly showControl?: (item: Fields, control: ContentControl) => Fields | undefined
 }
 
 export const contextSource = (
@@ -225,7 +226,7 @@ function contentControls({ controller, showControl }: ContextSource) {
           binding: defined({ key: binding.key, valueType: binding.valueType, region: binding.region }),
         }),
     })
-    const shown = showControl ? showControl(item) : item
+    const shown = showControl ? showControl(item, control) : item
     return shown ? [shown] : []
   })
 }

@@ -1,10 +1,11 @@
 import type { AiCommandInput, AiExecuteOptions, AiWriteReceipt } from '@/core/ai'
 import { type DocxCommand, findInlineNode, type WordDocument, WordEditorError } from '@/word/model'
-import type { TransactionOptions, WordEditorController } from '../../session'
+import type { TransactionOptions, WordEditorController, WordTransaction } from '../../session'
 import { invalid, placeError, refusal } from '../errors'
 import type { IdHandleCodec } from '../handles/id-handles'
 import type { HostResourceCommands } from '../host/resource-commands'
 import type { SemanticPlan, SemanticPlanner } from '../semantic-plan'
+import type { ContentControlIdentities } from '../identities/identity-policy'
 import type { ZoneCommandService } from '../zones/zone-service'
 import { validateEquationInput } from './equation-input'
 import { expandSemanticWrites } from './expand-commands'
@@ -17,6 +18,7 @@ export interface WritePorts {
   readonly planners: Readonly<Record<string, SemanticPlanner>>
   readonly resources: HostResourceCommands
   readonly zones: ZoneCommandService
+  readonly identities: ContentControlIdentities
   /** UTF-16 units that one call may bring. */
   readonly maxInsertedTextLength: number
 }
@@ -60,7 +62,7 @@ export async function executeWrites(
   input: readonly AiCommandInput[],
   options: AiExecuteOptions,
 ): Promise<AiWriteReceipt> {
-  const { controller, handles, planners, resources } = ports
+  const { controller, handles, planners, resources, identities } = ports
   const authored = handles.collectAuthoredIds(input)
   const commands = handles.decode(input, authored)
   const [first] = commands as readonly [AiCommandInput]
@@ -75,9 +77,18 @@ export async function executeWrites(
     return { ...handles.encode(receipt), ...handles.encode(more) }
   }
 
+  const effectsOf = (done: WordTransaction | undefined, insertedIds: ReadonlySet<string> = new Set()) => {
+    const resourceEffects = identities.resourceEffects(before, done, insertedIds, transaction)
+    return resourceEffects ? { resourceEffects } : {}
+  }
+
   if (resources.isResourceCommand(first.type)) {
-    const done = await resources.run(first, transaction)
-    return finish(receiptOf(before, controller.getDocument(), done))
+    const { commands: stamped, insertedIds } = identities.stampContentControlIdentities([
+      identities.withStoredTag(first) ?? first,
+    ])
+    const done = await resources.run(stamped[0]!, transaction)
+    const after = controller.getDocument()
+    return finish(receiptOf(before, after, done), effectsOf(done, insertedIds))
   }
   if (first.type === 'zones.set') {
     const { done, zoneConfiguration } = await ports.zones.set(first, transaction)
@@ -92,16 +103,26 @@ export async function executeWrites(
   if (controller.getRevision() !== before.revision) {
     throw refusal('RevisionConflict', 'The document changed while the write was planned. Re-read it and retry.')
   }
-  const {
-    commands: actions,
-    origins,
-    flags,
-  } = plan
+  const expanded = plan
     ? { commands: plan.commands, origins: plan.commands.map(() => 0), flags: [] }
     : expandSemanticWrites(before, commands)
+  const { flags } = expanded
+  const resolved = expanded.commands.flatMap((command, index) => {
+    const origin = expanded.origins[index]!
+    try {
+      const complete = identities.withStoredTag(command)
+      return complete ? [{ command: complete, origin }] : []
+    } catch (error) {
+      throw placeError(error, origin)
+    }
+  })
+  const origins = resolved.map(({ origin }) => origin)
+  const { commands: actions, insertedIds } = identities.stampContentControlIdentities(
+    resolved.map(({ command }) => command),
+  )
   const semantic = plan && { type: first.type, actionCount: actions.length, ...plan.result }
   if (actions.length === 0) {
-    return finish({ revision: before.revision, noop: true }, semantic ? { semantic } : {})
+    return finish({ revision: before.revision, noop: true }, { ...effectsOf(undefined), ...(semantic && { semantic }) })
   }
   guardProtectedContent(before, actions, origins)
   guardGeneratedListsAndDrawings(before, actions, origins)
@@ -128,6 +149,7 @@ export async function executeWrites(
   return finish(receiptOf(before, after, done), {
     ...(semantic && { semantic: { ...semantic, ...plan.finalize?.(after) } }),
     ...(flags.length > 0 && { normalised: flags }),
+    ...effectsOf(done, insertedIds),
   })
 }
 

@@ -37,7 +37,7 @@ test.each([
   ['the same id twice', [zone('a', { blockIds: ['p1'] }), zone('a', { blockIds: ['p2'] })], /Duplicate zone id: a/],
   ['an unknown heading', [zone('a', { headingId: 'p2' })], /Unknown heading: p2/],
 ])('trying out %s', async (_, zones, failure) => {
-  const { read, controller } = await openForAi(texts, { zones: storeOf('document') })
+  const { read, controller } = await openForAi(texts, { resourceOptions: { zones: storeOf('document') } })
   const revision = controller.getRevision()
   const answer = read({ type: 'zones.preview', zones })
   if (failure) await expect(answer).rejects.toThrow(failure)
@@ -47,7 +47,7 @@ test.each([
 
 test('the document carries its zones; undo brings the old ones back', async () => {
   const zones = storeOf('document')
-  const { write, read, controller } = await openForAi(texts, { zones })
+  const { write, read, controller } = await openForAi(texts, { resourceOptions: { zones } })
   const body = zone('p1', { startBlockId: 'p2', startOffset: 8, endBlockId: 'p3' }, 'suggest')
   const receipt = await write({ type: 'zones.set', baseZoneVersion: 1, zones: [body] })
   const id = deriveZoneId('p1')
@@ -72,7 +72,7 @@ test('the document carries its zones; undo brings the old ones back', async () =
 
 test('when the host refuses, the document stays as it was', async () => {
   const zones = storeOf('document')
-  const { write, controller } = await openForAi(texts, { zones })
+  const { write, controller } = await openForAi(texts, { resourceOptions: { zones } })
   const set = (baseZoneVersion: number) =>
     write({ type: 'zones.set', baseZoneVersion, zones: [zone('a', { blockIds: ['p2'] })] })
   await expect(set(4)).rejects.toThrow('read and preview again')
@@ -89,7 +89,9 @@ test('zones of the last version are found again', async () => {
     zones: [{ id: 'rent', start: { paragraph: 1, offset: 0 }, end: { paragraph: 1, offset: rent('monthly').length } }],
   })
   const now = ['Preamble', 'Terms', rent('quarterly'), 'Signatures']
-  const { read } = await openForAi(now, { zones: storeOf('host'), zoneReferences: { load } })
+  const { read } = await openForAi(now, {
+    resourceOptions: { zones: storeOf('host'), zoneReferences: { load } },
+  })
   const suggestion = { startBlockId: 'p3', startOffset: 0, endBlockId: 'p3', endOffset: rent('quarterly').length }
   const [aligned] = (await read({ type: 'zones.reference.get' }))['zones']
   expect(aligned).toMatchObject({ zoneId: 'rent', status: 'changed', suggestion })

@@ -1,0 +1,17 @@
+import type { AiCommandInput, AiResourceOptions } from '@/core/ai'
+import type { ContentControlPolicy } from '../identities/identity-policy'
+import type { ZoneReferences, ZoneStore } from '../zones/zone-service'
+import type { ResolveResource } from './resolved-resource'
+
+/** What hosts lend to the commands, beside what they lend to those of every editor. All of it is optional. */
+export interface WordAiHostOptions extends AiResourceOptions, ContentControlPolicy {
+  /** Reads files by paths that only the host understands. */
+  readonly resolveResource?: ResolveResource
+  /** Asked for each change before any is made. */
+  readonly permission?: (command: AiCommandInput, context: unknown) => boolean | Promise<boolean>
+  /** Parts of the document with what connected applications may do there. */
+  readonly zones?: ZoneStore
+  readonly zoneReferences?: ZoneReferences
+  /** UTF-16 units that one call may bring. */
+  readonly maxInsertedTextLength?: number
+}
