@@ -1,3 +1,4 @@
+import type { FontResolver } from '../resolution'
 import { splitFamilyList } from '../stacks'
 import { createOpenFontResolver } from './open-fonts'
 
@@ -27,7 +28,7 @@ export function fontKeys(root: HTMLElement): readonly FontKey[] {
   return [...keys.values()]
 }
 
-const resolver = /* @__PURE__ */ createOpenFontResolver()
+let openFonts: FontResolver | undefined
 const faces = new Map<string, Promise<string>>()
 
 /**
@@ -52,7 +53,8 @@ export async function openFontFaces(keys: readonly FontKey[], format: 'pptx' | '
     const name = `${family}\0${weight}\0${style}\0${text}`
     let rule = faces.get(name)
     if (!rule) {
-      rule = resolver
+      openFonts ??= createOpenFontResolver()
+      rule = openFonts
         .resolve({ format, family, weight, style, characters: text, purpose: 'export' })
         .then(({ missing, source }) =>
           missing || !(source instanceof Uint8Array) ? '' : faceRule(family, weight, style, source),
