@@ -18,7 +18,7 @@ import { IdHandleCodec, type IdHandleState } from './handles/id-handles'
 import type { RenderFigurePng } from './host/figure-output'
 import type { WordAiHostOptions } from './host/host-options'
 import { HostResourceCommands } from './host/resource-commands'
-import { ContentControlIdentities } from './identities/identity-policy'
+import { ContentControlIdentities, type ResourceEffectsReport } from './identities/identity-policy'
 import type { IdentityState } from './identities/identity-store'
 import { wordReadCommands } from './read-commands'
 import { GeneratedListWatch, renewedLists } from './reading/list-watch'
@@ -92,6 +92,8 @@ export class DocxAiAdapter {
   private readonly service: AiCommandService<WordAiContext>
   private readonly unsubscribe: () => void
   private readonly maxResponseBytes: number
+  /** What writes did to the host's records, by their first commands: told in full, however long the answer is. */
+  private readonly effects = new WeakMap<object, ResourceEffectsReport>()
   /** How many reads share an answer. */
   private readonly batchSizes = new WeakMap<object, number>()
 
@@ -146,7 +148,10 @@ export class DocxAiAdapter {
         readOnly:
           'This editor session is read-only for AI; write commands are not available. Read `access` in context.get before planning a write.',
       },
-      ...(permission && { permission }),
+      ...(permission && {
+        permission: (command: AiCommandInput, context: WordAiContext) =>
+          permission(this.handles.decodeRead(command), context),
+      }),
       isReadOnly,
       getRevision: () => controller.getRevision(),
       getContext: () => this.getContext(),
@@ -168,8 +173,10 @@ export class DocxAiAdapter {
         const renewed = renewedLists(before, controller.getDocument(), this.handles.decodeRead(commands))
         if (renewed.length > 0) await options.numberLists?.(renewed)
         const after = controller.getDocument()
+        const { resourceEffects, ...told } = receipt
+        if (resourceEffects) this.effects.set(commands[0]!, resourceEffects as ResourceEffectsReport)
         return {
-          ...receipt,
+          ...told,
           revision: after.revision,
           ...(this.lists.isStale(after, renewed) && { tocStale: true }),
         }
@@ -218,7 +225,9 @@ export class DocxAiAdapter {
     }
     const revision = this.options.controller.getRevision()
     try {
-      return await this.service.executeCommands(commands, { ...options, ...this.rebased(commands, options) })
+      const answer = await this.service.executeCommands(commands, { ...options, ...this.rebased(commands, options) })
+      const resourceEffects = commands[0] && this.effects.get(commands[0])
+      return resourceEffects ? { ...(answer as object), resourceEffects } : answer
     } catch (error) {
       const isUnchanged = this.options.controller.getRevision() === revision
       throw Object.assign(this.handles.encodeError(error) as object, isUnchanged && { commitState: 'unchanged' })
