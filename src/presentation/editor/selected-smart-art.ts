@@ -3,6 +3,7 @@ import {
   type DrawingmlColorOptions,
   type DrawingmlSmartArt,
   drawingmlSmartArtOfficeAppearance,
+  drawingmlSmartArtOutline,
   type SmartArtOperation,
 } from '@/graphics/smartart'
 import type { EditorAction, PptxDiagramElement } from '../model'
@@ -13,8 +14,8 @@ export interface SelectedSmartArt {
   readonly smartArt: ComputedRef<DrawingmlSmartArt | undefined>
   readonly theme: ComputedRef<DrawingmlColorOptions>
   change(operation: SmartArtOperation): void
-  /** Its shapes as shapes of the slide, in its place. */
-  convert(): void
+  /** Its shapes as shapes of the slide, or its texts as a list, in its place. */
+  convert(target: 'shapes' | 'text'): void
 }
 
 /** The diagram that is selected, as people edit it. */
@@ -37,11 +38,30 @@ export function useSelectedSmartArt({ deck, selection, run }: PresentationEditor
     change(operation) {
       if (element.value) run([{ type: 'updateSmartArt', ...target(), operation }])
     },
-    convert() {
+    convert(to) {
       const { value: diagram } = element
-      const shapes = diagram?.diagramDrawingElements
-      if (!diagram || !shapes?.length) return
+      if (!diagram) return
       const { slideId, elementId } = target()
+      if (to === 'text') {
+        const { x, y, width, height, diagram: data = { points: [] } } = diagram
+        const paragraphs = drawingmlSmartArtOutline(data).map(({ text, level }) => ({
+          runs: [{ text }],
+          level: Math.max(0, level),
+          bullet: true,
+          bulletChar: '•',
+          marginLeft: 24 * (Math.max(0, level) + 1),
+          indent: -24,
+        }))
+        const id = `${elementId}-text`
+        run([
+          { type: 'deleteSelection', slideId, elementIds: [elementId] },
+          { type: 'addTextBox', slideId, id, text: '', x, y, width, height },
+          { type: 'rewriteSlideText', slideId, elementId: id, paragraphs },
+        ] as EditorAction[])
+        return
+      }
+      const shapes = diagram.diagramDrawingElements
+      if (!shapes?.length) return
       const elements = shapes.map((shape) => ({ ...shape, x: shape.x + diagram.x, y: shape.y + diagram.y }))
       run([
         { type: 'pasteElements', slideId, elements, offsetX: 0, offsetY: 0 },

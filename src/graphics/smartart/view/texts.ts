@@ -62,7 +62,9 @@ export const smartArtTexts = /* @__PURE__ */ defineTexts({
   'smartArt.ribbon.branch.l': ['Left hanging', '左悬挂'],
   'smartArt.ribbon.branch.r': ['Right hanging', '右悬挂'],
   'smartArt.ribbon.reset': ['Reset graphic', '重设图形'],
-  'smartArt.ribbon.convert': ['Convert to shapes', '转换为形状'],
+  'smartArt.ribbon.convert': ['Convert', '转换'],
+  'smartArt.ribbon.convert.shapes': ['Convert to shapes', '转换为形状'],
+  'smartArt.ribbon.convert.text': ['Convert to text', '转换为文本'],
   'smartArt.ribbon.layoutGroup': ['Layouts', '版式'],
   'smartArt.ribbon.styleGroup': ['Styles', '样式'],
 

@@ -1,5 +1,10 @@
 import { computed, type ComputedRef, ref, type Ref, shallowRef, type ShallowRef } from 'vue'
-import { type DrawingmlSmartArt, newSmartArtItems, type SmartArtOperation } from '@/graphics/smartart'
+import {
+  type DrawingmlSmartArt,
+  drawingmlSmartArtOutline,
+  newSmartArtItems,
+  type SmartArtOperation,
+} from '@/graphics/smartart'
 import {
   type DocxCommand,
   type DrawingChartSpec,
@@ -48,6 +53,8 @@ export interface DocxDrawings extends DrawingElementEditing {
   insertChart(kind: string): void
   insertSmartArt(layout: string): void
   changeSelectedSmartArt(operation: SmartArtOperation): void
+  /** Its shapes as a drawing, or its texts as paragraphs, in its place. */
+  convertSelectedSmartArt(target: 'shapes' | 'text'): void
   /** Opens the text of the selected shape, or of the one under the pointer. */
   editShapeText(event?: MouseEvent): void
   editDrawingElementText(elementId: string): void
@@ -232,6 +239,24 @@ export function useDocxDrawings(
     changeSelectedSmartArt(operation) {
       const command = selectedDrawing.value && smartArtCommand(selectedDrawing.value.id, operation)
       if (command) run([command])
+    },
+    convertSelectedSmartArt(target) {
+      const node = selectedDrawing.value
+      const place = node && findInlineNode(editor.snapshot.value.document, node.id)
+      const at = editor.snapshot.value.selection?.anchor
+      if (node?.type !== 'inlineDrawing' || !place || !at) return
+      const gone: DocxCommand = { type: 'drawing.delete', drawingId: node.id }
+      if (target === 'text') {
+        const outline = drawingmlSmartArtOutline((node.advancedObject as unknown as DrawingmlSmartArt).data)
+        const paragraphs = outline.map(({ text, level }) => ({
+          runs: [{ text }],
+          format: { leftIndentPt: 18 * Math.max(0, level) },
+        }))
+        return void run([gone, { type: 'text.insertRich', at, paragraphs }])
+      }
+      const { id: _, type: __, advancedObject: ___, elements: shapes, ...kept } = node
+      const copies = shapes.map(({ id: _id, locked: _locked, ...shape }) => ({ id: '', ...shape }))
+      selectNew(run([gone, { type: 'drawing.insert', at, drawing: { ...kept, container: 'group', elements: copies } }]))
     },
     editShapeText(event) {
       const id = event && event.target instanceof Element ? frameId(event.target) : selectedDrawing.value?.id
