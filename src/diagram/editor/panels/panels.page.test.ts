@@ -1,0 +1,65 @@
+import { mount } from '@vue/test-utils'
+import { afterEach, expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import VsdxEditor from '../VsdxEditor.vue'
+
+const cleanups: (() => void)[] = []
+afterEach(() => cleanups.splice(0).forEach((clean) => clean()))
+
+/** A new drawing, and a short way to say what stands on its pages. */
+async function open() {
+  await page.viewport(1440, 900)
+  const host = document.body.appendChild(document.createElement('div'))
+  host.style.height = '900px'
+  const wrapper = mount(VsdxEditor, { attachTo: host, props: { fileName: 'plan.vsdx' } })
+  cleanups.push(
+    () => wrapper.unmount(),
+    () => host.remove(),
+  )
+  await vi.waitFor(() => expect(wrapper.vm.ready()).toBe(true), 60_000)
+  const pages = () => wrapper.vm.getDocument().pages
+  const elements = () => pages()[0]!.elements
+  return { pages, elements }
+}
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+const tab = (name: string) => page.getByRole('tab', { name, exact: true })
+
+test(
+  'shapes come from the panel, take a style, and grow a subprocess that they open',
+  { timeout: 60_000 },
+  async () => {
+    const { pages, elements } = await open()
+    await button('Insert Decision').click()
+    await expect.poll(() => elements().map(({ name }) => name)).toEqual(['Decision'])
+    await tab('Shape format').click()
+    await button('Style 5').click()
+    await expect.poll(() => elements()[0]).toMatchObject({ fill: '#4472C4', textFormat: { color: '#FFFFFF' } })
+    await tab('Insert').click()
+    await button('Create from selection').click()
+    await expect
+      .poll(() => pages().map((one) => one.elements.map(({ name }) => name)))
+      .toEqual([['Subprocess'], ['Decision']])
+    await button('Follow link').click()
+    await expect.element(tab('Subprocess 2')).toHaveAttribute('aria-selected', 'true')
+  },
+)
+
+test(
+  'pages are renamed in place, found again after a search for shapes, and keep their last one',
+  { timeout: 60_000 },
+  async () => {
+    const { pages } = await open()
+    const [name] = pages().map((one) => one.name)
+    await tab(name!).dblClick()
+    await userEvent.keyboard('Plan{Enter}')
+    await expect.poll(() => pages().map((one) => one.name)).toEqual(['Plan'])
+    await page.getByPlaceholder('Search shapes').fill('venn')
+    await page
+      .getByRole('button', { name: /^Insert .*Venn/ })
+      .first()
+      .click()
+    await expect.poll(() => pages()[0]!.elements.length).toBe(1)
+    await tab('Plan').click({ button: 'right' })
+    await expect.element(page.getByRole('menuitem', { name: 'Delete page' })).toHaveAttribute('aria-disabled', 'true')
+  },
+)
