@@ -4,6 +4,7 @@ import {
   type ChartSheet,
   createDefaultWorkbookState,
   openWorkbookSource,
+  parseRangeAddress,
   type OpenWorkbookOptions,
   revisionConflictOf,
   type SpreadsheetAction,
@@ -85,6 +86,27 @@ export function reasonOf(error: unknown): unknown {
   return reason
 }
 
+const LAST_ROW_COUNT = 1_048_576
+const LAST_COLUMN_COUNT = 16_384
+
+/** The sheet, long and wide enough that one can go on from the active cell. `before` is answered again where it is right. */
+export function withRoomFor(
+  sheet: WorksheetState,
+  { sheetId, range, activeCell }: WorkbookSelection,
+  before?: WorksheetState,
+): WorksheetState {
+  const { row, column } = parseRangeAddress(activeCell ?? range).start
+  if (sheet.id !== sheetId || (row + 1 < sheet.rowCount && column + 1 < sheet.columnCount)) return sheet
+  const grown = (count: number, index: number, room: number, step: number, most: number) =>
+    index + 1 < count ? count : Math.max(count, Math.min(most, Math.ceil((index + room) / step) * step))
+  const rowCount = grown(sheet.rowCount, row, 21, 50, LAST_ROW_COUNT)
+  const columnCount = grown(sheet.columnCount, column, 3, 13, LAST_COLUMN_COUNT)
+  const wider = { ...sheet, rowCount, columnCount }
+  const isSame =
+    before && Object.entries(wider).every(([name, value]) => before[name as keyof WorksheetState] === value)
+  return isSame ? before : wider
+}
+
 export function useWorkbookBinding(options: WorkbookBindingOptions): WorkbookBinding {
   const session = shallowRef<XlsxKernelSession>()
   const snapshot = shallowRef(emptySnapshot())
@@ -96,10 +118,10 @@ export function useWorkbookBinding(options: WorkbookBindingOptions): WorkbookBin
   let retry: (() => Promise<void>) | undefined
   let unsubscribe: (() => void) | undefined
 
-  const sheet = computed(() => {
+  const sheet = computed<WorksheetState>((before) => {
     const { workbook, selection } = snapshot.value
-    const selected = workbook.worksheets.find(({ id }) => id === selection.sheetId)
-    return selected ?? workbook.worksheets[0]!
+    const selected = workbook.worksheets.find(({ id }) => id === selection.sheetId) ?? workbook.worksheets[0]!
+    return withRoomFor(selected, selection, before)
   })
   const visibleSheets = computed(() =>
     snapshot.value.workbook.worksheets.filter(({ visibility }) => visibility === 'visible'),

@@ -7,6 +7,7 @@ import { adjacentAnnotation, annotationAddresses } from './annotations'
 import { applyCellStyleActions, BUILTIN_CELL_STYLES, offeredCellStyles } from './cell-styles'
 import { findDataRegion, looksLikeHeader } from './data-commands'
 import { stepFormatDecimals } from './decimal-places'
+import { withRoomFor } from '../workbook-binding'
 import { pageBreakActions } from './page-commands'
 
 test.each([
@@ -50,6 +51,17 @@ test('an empty cell has the look that what is typed there gets', () => {
   const sheet = { ...workbook.worksheets[0]!, columnStyles: { 1: { font: { bold: true } } } }
   expect(cellStyleAt(workbook, sheet, 0, 0)?.font?.size).toBe(12)
   expect(cellStyleAt(workbook, sheet, 0, 1)).toEqual({ font: { bold: true } })
+})
+
+test('the grid reaches as far as the active cell, with some room', () => {
+  const sheet = createDefaultWorkbookState('Book').worksheets[0]!
+  const sizeAt = (activeCell: string) => {
+    const { rowCount, columnCount } = withRoomFor(sheet, { sheetId: sheet.id, range: activeCell, activeCell })
+    return [rowCount, columnCount]
+  }
+  expect(sizeAt('Z99')).toEqual([100, 39])
+  expect(sizeAt('B500')).toEqual([550, 26])
+  expect(sizeAt('XFD1048576')).toEqual([1_048_576, 16_384])
 })
 
 const sheet = sessionOf({

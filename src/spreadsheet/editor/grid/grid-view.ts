@@ -1,4 +1,4 @@
-import { computed, reactive, ref, shallowRef, watch, type ComputedRef, type Ref, type ShallowRef } from 'vue'
+import { computed, nextTick, reactive, ref, shallowRef, watch, type ComputedRef, type Ref, type ShallowRef } from 'vue'
 import { type CellPosition, type CellRange, parseRangeAddress, type WorksheetState } from '../../session'
 import {
   type Box,
@@ -186,6 +186,22 @@ export function useGridView({ session, snapshot, sheet }: WorkbookBinding): Grid
     viewsOf(Array.from({ length: Math.min(geometry.value.frozenRows, geometry.value.rows.count) }, (_, row) => row)),
   )
 
+  /** Cells that have just been added are on the page only after its next update. */
+  function scrollPage(to: { readonly left?: number; readonly top?: number }) {
+    const { value: element } = scroller
+    if (!element) return
+    const isTooFar =
+      (to.left ?? 0) + element.clientWidth > element.scrollWidth + 1 ||
+      (to.top ?? 0) + element.clientHeight > element.scrollHeight + 1
+    element.scrollTo(to)
+    updateScroll()
+    if (!isTooFar) return
+    void nextTick(() => {
+      element.scrollTo(to)
+      updateScroll()
+    })
+  }
+
   function updateScroll() {
     const { value: element } = scroller
     if (!element) return
@@ -256,20 +272,19 @@ export function useGridView({ session, snapshot, sheet }: WorkbookBinding): Grid
       )
     },
     reveal({ row, column }) {
-      const { value: element } = scroller
-      if (!element) return
       const { rows: rowsNow, columns: columnsNow, frozenRows: top, frozenColumns: left, ...sizesNow } = geometry.value
+      const to: { left?: number; top?: number } = {}
       if (column !== undefined && column >= left) {
         const size = sizeOf(columnsNow, column)
         const next = revealedOffset(startOf(columnsNow, column), size, scroll.left, scroll.width, sizesNow.frozenWidth)
-        if (next !== undefined) element.scrollLeft = next * scale.value
+        if (next !== undefined) to.left = next * scale.value
       }
       if (row !== undefined && row >= top) {
         const size = sizeOf(rowsNow, row)
         const next = revealedOffset(startOf(rowsNow, row), size, scroll.top, scroll.height, sizesNow.frozenHeight)
-        if (next !== undefined) element.scrollTop = next * scale.value
+        if (next !== undefined) to.top = next * scale.value
       }
-      updateScroll()
+      scrollPage(to)
     },
     scrollTo({ row, column }) {
       const { rows: rowsNow, columns: columnsNow, frozenHeight, frozenWidth, ...frozen } = geometry.value
@@ -282,8 +297,7 @@ export function useGridView({ session, snapshot, sheet }: WorkbookBinding): Grid
       if (isInView) return
       const left = Math.max(0, x - frozenWidth - width)
       const top = Math.max(0, y - frozenHeight - 2 * height)
-      scroller.value?.scrollTo(left * scale.value, top * scale.value)
-      updateScroll()
+      scrollPage({ left: left * scale.value, top: top * scale.value })
     },
   }
 }
