@@ -53,6 +53,13 @@ test('steps through the matches and around the ends', async () => {
   expect(highlight).toHaveBeenLastCalledWith([], '')
 })
 
+test('goes to the first match when Enter comes before the answer', async () => {
+  const { find, revealed } = setUp('b-a')
+  void find.setQuery('a')
+  await find.submit(1)
+  expect(revealed).toEqual(['2'])
+})
+
 test('holds no more matches than the limit, and counts them all', async () => {
   const { find, revealed } = setUp('a'.repeat(600))
   await find.setQuery('a')

@@ -72,7 +72,13 @@ export function useFindReplace<Match extends FindMatch>(
 
   /** An answer counts only when nothing has been asked since. */
   let latestSearch = 0
-  async function refresh() {
+  let running: Promise<unknown> = Promise.resolve()
+  function refresh() {
+    const done = find()
+    running = done.catch(() => {})
+    return done
+  }
+  async function find() {
     const search = ++latestSearch
     const found =
       source.value && query.value
@@ -161,6 +167,8 @@ export function useFindReplace<Match extends FindMatch>(
       if (match) await activate(match)
     },
     async submit(step) {
+      // Enter may come before what it goes to was found.
+      await running
       const { length } = matches.value
       if (!length) return
       const position = activePosition()
