@@ -19,6 +19,21 @@ export interface AiFamilyDescription {
   readonly statedLimits?: Readonly<Record<string, number>>
 }
 
+/** The shared definitions that these commands speak of, by themselves or by others. */
+function referencedDefinitions(commands: unknown, defs: AiSchemaDefinitions): AiSchemaDefinitions {
+  const found: Record<string, AiSchemaDefinitions[string]> = {}
+  const visit = (value: unknown) => {
+    for (const [, name = ''] of JSON.stringify(value).matchAll(/"#\/\$defs\/([^"]+)"/g)) {
+      const definition = defs[name]
+      if (!definition || found[name]) continue
+      found[name] = definition
+      visit(definition)
+    }
+  }
+  visit(commands)
+  return found
+}
+
 /**
  * A family's manifest. Commands come with their schemas only when particular types are asked for; what is asked for
  * and doesn't exist, or isn't on offer here, is named.
@@ -53,14 +68,15 @@ export function buildAiManifest(
     if (!types.length) return compact
     return { ...compact, signature: renderAiSchemaSignature(descriptor.type, schema, { defs }) }
   }
+  const listed = selected.map(describe)
   return {
     version,
     ...(name && { name }),
     access,
     readingStrategy,
     manifestHash: aiManifestDigest(available),
-    commands: selected.map(describe),
-    ...(defs && types.length > 0 && format === 'json-schema' && { $defs: defs }),
+    commands: listed,
+    ...(defs && types.length > 0 && format === 'json-schema' && { $defs: referencedDefinitions(listed, defs) }),
     ...(statedLimits && { limits: statedLimits }),
     ...(unknown.types.length + unknown.groups.length > 0 && {
       unknown: { ...unknown, availableGroups: [...knownGroups] },

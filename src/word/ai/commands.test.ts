@@ -237,6 +237,7 @@ test('each command changes the document, survives saving, and can be undone', { 
     },
     assetId,
   )
+  expect(JSON.stringify(await read({ type: 'manifest.get' })).length, 'the list of commands fits').toBeLessThan(28_000)
   const textOf = (editor: WordEditorController) => paragraphsOf(editor.getDocument()).map(paragraphText)
   const before = JSON.stringify(controller.getDocument().blocks)
   for (const command of commands) {

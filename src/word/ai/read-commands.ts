@@ -2,6 +2,8 @@ import {
   type AiCommand,
   type AiCommandInput,
   type AiContentTransferStore,
+  type AiManifest,
+  type AiManifestRequest,
   aiReadCommand,
   type AiSchema,
 } from '@/core/ai'
@@ -35,6 +37,7 @@ import {
 import { findForAi, type FindRequest, findScopes } from './reading/find'
 import { readResolvedFormat } from './reading/formats'
 import { estimateLayout } from './reading/layout-estimate'
+import { manifestFor } from './reading/manifest'
 import { sensitiveBlockIds } from './reading/sensitive-blocks'
 import type { DocumentSnapshotStore } from './reading/snapshots'
 import {
@@ -65,6 +68,7 @@ export interface ReadPorts extends Pick<FigurePorts, 'renderFigurePng'> {
   readonly contentTransfer?: AiContentTransferStore
   readonly tableSources?: AiContentTransferStore
   readonly getContext: () => WordAiContext
+  readonly getManifest: (request: AiManifestRequest) => AiManifest
   readonly budget: number
   readonly snapshots: DocumentSnapshotStore
   readonly showControl: NonNullable<ContextSource['showControl']>
@@ -190,6 +194,16 @@ export function wordReadCommands(ports: ReadPorts): AiCommand<WordAiContext>[] {
       },
       run: (request, { context }) =>
         readContext(contextSource(controller, ports.showControl), { ...context }, request as ContextRequest),
+    }),
+    read('manifest.get', {
+      title: 'List the commands',
+      description: 'All commands in short; ask for types to get their fields.',
+      optional: {
+        types: { ...names('Commands whose fields are wanted.'), maxItems: 100 },
+        groups: names('Groups to list.'),
+        format: oneOf('How fields are written; json-schema without it.', 'signature', 'json-schema'),
+      },
+      run: (request) => manifestFor(request as AiManifestRequest, ports.getManifest),
     }),
     read('document.text.get', {
       title: 'Read the document',

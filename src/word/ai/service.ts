@@ -123,6 +123,7 @@ export class DocxAiAdapter {
       ...hostPorts,
       ...(tableSources && { tableSources }),
       snapshots: this.documentSnapshots,
+      getManifest: (request) => this.getCommandManifest(request),
       showControl: (item, control) => this.identities.shown(item, control),
       room: (command) => this.shareOf(command),
       ...(options.reveal && { reveal: options.reveal }),
