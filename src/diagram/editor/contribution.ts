@@ -21,6 +21,7 @@ export const vsdxContribution: FormatContribution = {
       ...(fontResolver && { fontResolver }),
       ...(services.actor ? { currentUser: services.actor as VsdxEditorProps['currentUser'] } : {}),
       ...(services.aiResourceOptions ? { aiOptions: services.aiResourceOptions } : {}),
+      ...(services.aiContentTransfer ? { aiContentTransfer: services.aiContentTransfer } : {}),
       ...(services.reportError && { onError: services.reportError }),
       ...(services.resetFileIdentity && role !== 'viewer' && { onNewFile: services.resetFileIdentity }),
     }

@@ -3,7 +3,7 @@ import type { AiCommandInput, AiContentTransferStore, AiResourceOptions } from '
 import { createElementTransferAdapter } from '@/ui/canvas'
 import { createVsdxAiApi, type VsdxAiApi } from '../session'
 import type { DiagramEditor } from './editor-context'
-import { PASTED_FORMATS } from './transfer/clipboard'
+import { PASTED_FORMATS, type PastePlace } from './transfer/clipboard'
 import { PICTURE_TYPES } from './transfer/pictures'
 
 type Ports = Pick<
@@ -46,8 +46,14 @@ export function useDrawingAi(editor: Ports, options: DrawingAiOptions): Readonly
     return { x: Math.max(0, x), y: Math.max(0, y), ...size }
   }
 
+  interface TransferTarget extends AiCommandInput {
+    readonly pageId?: number
+    readonly x?: number
+    readonly y?: number
+  }
+  let corner: PastePlace | undefined
   const transferAdapter = () =>
-    createElementTransferAdapter<AiCommandInput & { readonly pageId?: number }>({
+    createElementTransferAdapter<TransferTarget>({
       accept: () => [...PASTED_FORMATS, 'text/html', 'text/plain', ...PICTURE_TYPES],
       capture() {
         const formats = editor.clipboard.content()
@@ -59,11 +65,12 @@ export function useDrawingAi(editor: Ports, options: DrawingAiOptions): Readonly
         const { value: session } = editor.session
         return () => editor.session.value === session && editor.page.value?.id === pageId && !editor.isReadOnly.value
       },
-      focus({ pageId }) {
+      focus({ pageId, x, y }) {
+        corner = x === undefined && y === undefined ? undefined : { x: x ?? 0, y: y ?? 0, isCorner: true }
         if (pageId !== undefined && pageId !== editor.page.value?.id) editor.openPage(pageId)
       },
       elementIds: () => editor.page.value?.elements.map(({ id }) => id) ?? [],
-      paste: (content) => editor.clipboard.paste(content),
+      paste: (content) => editor.clipboard.paste(content, corner),
       messages: {
         readOnly: 'The drawing is read-only.',
         retired: 'The drawing operation was retired.',

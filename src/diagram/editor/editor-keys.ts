@@ -7,7 +7,8 @@ export interface EditorKeyPorts {
   readonly editor: DiagramEditor
   /** The space bar is held, or let go. */
   readonly armPan: (isArmed: boolean) => void
-  readonly cancelGesture: () => void
+  /** True when a drag was given up. */
+  readonly cancelGesture: () => boolean
   readonly save: () => void
   readonly openFind: () => void
   readonly openMenu: () => void
@@ -100,7 +101,7 @@ export function createEditorKeys(ports: EditorKeyPorts): {
   }
 
   function escape(): boolean {
-    ports.cancelGesture()
+    if (ports.cancelGesture()) return true
     if (tool.value !== 'pointer') tool.value = 'pointer'
     else if (carriedFormat(editor).value) carriedFormat(editor).value = undefined
     else selection.clear()

@@ -31,6 +31,11 @@ export const VSDX_ELEMENTS_MIME_TYPE = 'application/x-vornhall-vsdx-elements'
 
 export type ClipboardNotice = 'kept' | 'denied' | 'unavailable' | 'failed' | 'empty'
 
+/** Where pasted shapes go: their middle, or their upper left corner. */
+export interface PastePlace extends Point {
+  readonly isCorner?: boolean
+}
+
 export interface DrawingClipboard {
   /** For the events of the page, which reach the clipboard without being asked for a right. False: nothing is selected. */
   copyTo(data: DataTransfer | null): boolean
@@ -42,7 +47,7 @@ export interface DrawingClipboard {
   /** What a copy of the selection holds; nothing when nothing is selected. */
   content(): ClipboardContent | undefined
   /** Gives the ids of what was added. */
-  paste(found: ClipboardReadResult, at?: Point): Promise<readonly string[]>
+  paste(found: ClipboardReadResult, at?: PastePlace): Promise<readonly string[]>
 }
 
 export const PASTED_FORMATS = [VSDX_ELEMENTS_MIME_TYPE, OFFICE_DRAWING_MIME_TYPE, OFFICE_IMAGES_MIME_TYPE]
@@ -159,12 +164,13 @@ export function useDrawingClipboard(editor: Ports, notify: (notice: ClipboardNot
   }
 
   /** Copies land beside what was copied, or where the pointer asked for them. */
-  function place(elements: readonly VsdxElement[], at: Point | undefined, step: number): readonly string[] {
+  function place(elements: readonly VsdxElement[], at: PastePlace | undefined, step: number): readonly string[] {
     const { value: page } = editor.page
     if (!page || editor.isReadOnly.value) return []
     const bounds = selectionBounds(elements)
+    const share = at?.isCorner ? 0 : 0.5
     const [offsetX, offsetY] =
-      at && bounds ? [at.x - bounds.x - bounds.width / 2, at.y - bounds.y - bounds.height / 2] : [step, step]
+      at && bounds ? [at.x - bounds.x - bounds.width * share, at.y - bounds.y - bounds.height * share] : [step, step]
     const groups = new Set(editor.pages.value.flatMap((one) => one.elements.flatMap(({ groupId }) => groupId ?? [])))
     const copies = prepareVsdxCopiedElements(elements, {
       offsetX,
@@ -184,7 +190,7 @@ export function useDrawingClipboard(editor: Ports, notify: (notice: ClipboardNot
     return done.createdIds
   }
 
-  async function paste(found: ClipboardReadResult, at?: Point): Promise<readonly string[]> {
+  async function paste(found: ClipboardReadResult, at?: PastePlace): Promise<readonly string[]> {
     const { session, page } = { session: editor.session.value, page: editor.page.value }
     const isCurrent = () => editor.session.value === session && editor.page.value?.id === page?.id
     if (!page || editor.isReadOnly.value) return []
@@ -206,7 +212,7 @@ export function useDrawingClipboard(editor: Ports, notify: (notice: ClipboardNot
     if (files.length) return editor.pictures.insert(files, at)
     const text = (found.plainText || textOfHtml(found.html)).replaceAll(/\r\n?/g, '\n').replace(/\n$/, '')
     if (!text.trim()) return []
-    const id = editor.insertTextBox({ text, ...at })
+    const id = editor.insertTextBox({ text, ...(at && { x: at.x, y: at.y }) })
     return id === undefined ? [] : [id]
   }
 
