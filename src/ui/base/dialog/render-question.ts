@@ -1,4 +1,4 @@
-import { defineComponent, h, ref, render } from 'vue'
+import { createApp, defineComponent, h, ref } from 'vue'
 import { useEditorI18n } from '../i18n/injection'
 import UiEditorI18nScope from '../i18n/UiEditorI18nScope.vue'
 import type { DialogKind } from './editor-dialogs'
@@ -17,11 +17,13 @@ export interface RenderedQuestion {
 
 /** Shows the dialog of a question in `place`; the answer takes it away. */
 export function renderQuestion(place: HTMLElement, question: RenderedQuestion): () => void {
-  render(
-    h(UiEditorI18nScope, { locale: question.locale }, () => h(QuestionDialog, { question })),
-    place,
-  )
-  return () => render(null, place)
+  const app = createApp({
+    render: () => h(UiEditorI18nScope, { locale: question.locale }, () => h(QuestionDialog, { question })),
+  })
+  // The page has elements with the usual names, and a button must find the form of its own dialog.
+  app.config.idPrefix = 'question'
+  app.mount(place)
+  return () => app.unmount()
 }
 
 const QuestionDialog = defineComponent(
