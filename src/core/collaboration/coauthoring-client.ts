@@ -275,6 +275,15 @@ export class CoauthoringClient<Intent extends object, Result> {
     return { applied: false, done: done.then(({ outcome }) => outcome) }
   }
 
+  /** One that nobody else gives. Throws when there are none left. */
+  protected takeId(space: string): number {
+    return this.ids.take(space)
+  }
+
+  protected idsLeft(space: string): number {
+    return this.ids.available(space)
+  }
+
   private hasInlineMedia(intents: readonly Intent[]): boolean {
     return this.assets !== undefined && this.document.media!.hasInline(intents)
   }

@@ -13,6 +13,7 @@ export { VSDX_MIME_TYPE, VsdxDocument } from './document'
 export {
   type TransactionNormalizer,
   type TransactionOptions,
+  type VsdxEditHook,
   VsdxKernelEditorSession,
   type VsdxPackageMutation,
   type VsdxProbe,

@@ -44,7 +44,21 @@ export interface VsdxProbe {
   readonly result: VsdxTransactionResult
 }
 
+const randomNumber = () => 2 ** 40 + Math.floor(Math.random() * 2 ** 40)
+
 export type TransactionNormalizer = (actions: readonly VsdxAction[]) => readonly VsdxAction[]
+
+/** What co-authoring does in place of the session while several people work on a drawing. */
+export interface VsdxEditHook {
+  /** Throws when the edit is refused. */
+  apply(actions: readonly VsdxAction[], options: TransactionOptions): VsdxTransactionResult
+  canStep(direction: 'undo' | 'redo'): boolean
+  step(direction: 'undo' | 'redo'): void
+  /** One that nobody else gives to a new shape or page; nothing when there are none left. */
+  takeNumber(kind: 'shapeId' | 'pageId'): number | undefined
+  /** The drawing is being closed. */
+  dispose(): void
+}
 
 /** A changed entry of the package after a save. */
 export interface VsdxPackageMutation {
@@ -67,6 +81,7 @@ export class VsdxKernelEditorSession {
   private normalizer: TransactionNormalizer | undefined
   private lowestShapeId: number
   private heldChanges: (VsdxSessionChange | undefined)[] | undefined
+  private collaboration: VsdxEditHook | undefined
   private isDisposed = false
 
   constructor(
@@ -140,6 +155,16 @@ export class VsdxKernelEditorSession {
 
   /** Carries out all actions or none, as one step that can be undone. */
   transact(actions: readonly VsdxAction[], options: TransactionOptions = {}): VsdxTransactionResult {
+    const { baseRevision } = options
+    if (!this.collaboration) return this.carryOut(actions, options)
+    if (baseRevision !== undefined && baseRevision !== this.getRevision()) {
+      throw new OfficeKernelError('RevisionConflict', 'VSDX revision conflict', { baseRevision })
+    }
+    return this.collaboration.apply(this.normalizeTransaction(actions), options)
+  }
+
+  /** The same without asking co-authoring, which uses it itself. */
+  carryOut(actions: readonly VsdxAction[], options: TransactionOptions = {}): VsdxTransactionResult {
     const { source, actorId, ...request } = options
     const reply = this.request<DrawingReply & { result: VsdxTransactionResult }>({
       op: 'apply',
@@ -170,12 +195,40 @@ export class VsdxKernelEditorSession {
     })
   }
 
+  /** Several people work on the drawing. */
+  get isShared(): boolean {
+    return this.collaboration !== undefined
+  }
+
+  /** Hands edits, undoing and numbers of new shapes to co-authoring. Answers the function that ends this. */
+  attachCollaboration(hook: VsdxEditHook): () => void {
+    if (this.collaboration) throw new Error('VSDX collaboration is already connected')
+    this.collaboration = hook
+    return () => {
+      if (this.collaboration === hook) this.collaboration = undefined
+    }
+  }
+
+  /** Names the present state, to which the drawing can return. */
+  checkpoint(): number {
+    return this.request<{ handle: number }>({ op: 'checkpoint' }).handle
+  }
+
+  restoreCheckpoint(handle: number): void {
+    this.adopt(this.request<DrawingReply>({ op: 'restoreCheckpoint', handle }))
+    this.notify({ kind: 'replace' })
+  }
+
+  dropCheckpoint(handle: number): void {
+    if (!this.isDisposed) this.request({ op: 'dropCheckpoint', handle })
+  }
+
   get canUndo(): boolean {
-    return this.state.canUndo
+    return this.collaboration ? this.collaboration.canStep('undo') : this.state.canUndo
   }
 
   get canRedo(): boolean {
-    return this.state.canRedo
+    return this.collaboration ? this.collaboration.canStep('redo') : this.state.canRedo
   }
 
   undo(): VsdxSnapshot {
@@ -187,6 +240,10 @@ export class VsdxKernelEditorSession {
   }
 
   private step(kind: 'undo' | 'redo'): VsdxSnapshot {
+    if (this.collaboration) {
+      this.collaboration.step(kind)
+      return this.getSnapshot()
+    }
     const reply = this.request<DrawingReply & { applied: boolean }>({ op: kind })
     this.adopt(reply)
     if (reply.applied) this.notify({ kind })
@@ -215,9 +272,16 @@ export class VsdxKernelEditorSession {
 
   /** A `sourceShapeId` for a new element that nothing in the drawing has, nor the given set. */
   nextSourceShapeId(taken: ReadonlySet<number> = new Set()): number {
+    // Shapes can do with a large number that nobody else is likely to hit upon, pages can't.
+    if (this.isShared) return -(this.collaboration?.takeNumber('shapeId') ?? randomNumber())
     let id = this.lowestShapeId - 1
     while (taken.has(id)) id--
     return id
+  }
+
+  /** An id for a new page. */
+  nextPageId(): number {
+    return this.collaboration?.takeNumber('pageId') ?? Math.max(-1, ...this.pages.map(({ id }) => id)) + 1
   }
 
   /** The drawing's bytes, of other pages if some are given. `preparePictures` comes first. */
@@ -241,6 +305,7 @@ export class VsdxKernelEditorSession {
   }
 
   dispose(): void {
+    this.collaboration?.dispose()
     this.isDisposed = true
     this.kernel.close()
     this.listeners.clear()

@@ -42,6 +42,12 @@ export const createKernel = defineKernel((frame) => {
     undo: () => opened().undo(),
     redo: () => opened().redo(),
     state: () => ({ state: opened().state }),
+    checkpoint: () => opened().checkpoint(),
+    restoreCheckpoint: ({ handle }: { handle: number }) => opened().restoreCheckpoint(handle),
+    dropCheckpoint({ handle }: { handle: number }) {
+      opened().dropCheckpoint(handle)
+      return {}
+    },
     replacePages: ({
       baseline = false,
       ...given

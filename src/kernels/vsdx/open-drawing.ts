@@ -58,6 +58,8 @@ export class OpenDrawing {
   private readonly history = new History()
   private readonly writer: DrawingWriter
   private readonly themed: ThemedPages
+  private readonly checkpoints = new Map<number, Moment & { readonly counters: Counters }>()
+  private lastCheckpoint = 0
   private readonly looks = new Map<number, Partial<VsdxShape> | undefined>()
 
   constructor(
@@ -151,6 +153,28 @@ export class OpenDrawing {
   private reply(before: readonly VsdxPage[]): Reply {
     const changes = vsdxChangesBetween(before, this.pages)
     return { state: this.state, ...(changes && { changes }) }
+  }
+
+  /** Names the present state, which costs nothing. */
+  checkpoint(): { readonly handle: number } {
+    const { pages, stateId, counters } = this
+    this.checkpoints.set(++this.lastCheckpoint, { pages, stateId, counters })
+    return { handle: this.lastCheckpoint }
+  }
+
+  /** Returns to a state. What could be undone is forgotten. */
+  restoreCheckpoint(handle: number): Reply {
+    const saved = this.checkpoints.get(handle)
+    if (!saved) throw new KernelFailure('NotFound', `There is no checkpoint ${handle}.`)
+    const before = this.pages
+    this.history.clear()
+    this.counters = saved.counters
+    this.adopt(saved.pages, saved.stateId)
+    return this.reply(before)
+  }
+
+  dropCheckpoint(handle: number): void {
+    this.checkpoints.delete(handle)
   }
 
   /** With `isBaseline` the drawing begins with these pages, as if it had been opened with them. */

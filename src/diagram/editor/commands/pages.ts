@@ -3,7 +3,7 @@ import type { DiagramEditor } from '../editor-context'
 
 export const PIXELS_PER_INCH = 96
 
-export const nextPageId = (pages: readonly VsdxPage[]): number => Math.max(-1, ...pages.map(({ id }) => id)) + 1
+export const nextPageId = ({ session }: DiagramEditor): number => session.value!.nextPageId()
 
 export const foregroundPages = ({ pages }: DiagramEditor): readonly VsdxPage[] =>
   pages.value.filter(({ isBackground }) => !isBackground)
@@ -22,7 +22,7 @@ export function addPage(editor: DiagramEditor, after?: number): void {
   const template = pages.find(({ id }) => id === after) ?? editor.page.value
   const { width = 816, height = 1056 } = template ?? {}
   const page: VsdxPage = {
-    id: nextPageId(pages),
+    id: nextPageId(editor),
     name: editor.i18n.value.t('drawing.page.name', { number: foregroundPages(editor).length + 1 }),
     width,
     height,
@@ -41,7 +41,7 @@ export function createBackgroundPage(editor: DiagramEditor): void {
   const user = current.isBackground ? pageOnBackground(editor, current) : current
   if (!user) return
   const page: VsdxPage = {
-    id: nextPageId(editor.pages.value),
+    id: nextPageId(editor),
     name: editor.i18n.value.t('drawing.page.backgroundName', { number: backgroundPages(editor).length + 1 }),
     width: current.width,
     height: current.height,
@@ -124,7 +124,7 @@ export function duplicatePage(editor: DiagramEditor, pageId = editor.page.value?
   const source = pages[place]
   if (!source || source.isBackground || editor.isReadOnly.value) return
   const name = editor.i18n.value.t('drawing.page.copyName', { name: pageName(editor, source) })
-  const page: VsdxPage = { ...structuredClone(source), id: nextPageId(pages), name }
+  const page: VsdxPage = { ...structuredClone(source), id: nextPageId(editor), name }
   if (succeeded(editor.run([{ type: 'page.add', page, index: place + 1 }]))) editor.openPage(page.id)
 }
 

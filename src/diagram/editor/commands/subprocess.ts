@@ -60,7 +60,7 @@ export function createSubprocess(editor: DiagramEditor, movesSelection: boolean)
   const pages = editor.pages.value
   const number = pages.filter(({ isBackground }) => !isBackground).length + 1
   const name = drawingText(editor, 'page.subprocessName', { number })
-  const target: VsdxPage = { id: nextPageId(pages), name, width: page.width, height: page.height, elements: [] }
+  const target: VsdxPage = { id: nextPageId(editor), name, width: page.width, height: page.height, elements: [] }
   const element: VsdxShape = {
     ...editor.nextIdentity('subprocess'),
     kind: 'shape',

@@ -71,27 +71,30 @@ export class WriteBatch {
   /** Ids and the place on top of the page for a new element. */
   identity(page: VsdxPage, command: AiCommandInput, commandIndex: number, prefix: string) {
     this.assertNewClientId(page, command, commandIndex)
-    let id: string
-    do {
+    const sourceShapeId = this.session.nextSourceShapeId(this.numbers)
+    this.numbers.add(sourceShapeId)
+    let id = `${prefix}-new-${-sourceShapeId}`
+    // Only what is shared needs names that nobody else gives.
+    while (!this.session.isShared) {
       const count = (this.counts.get(prefix) ?? 0) + 1
       this.counts.set(prefix, count)
       id = `${prefix}-new-${count}`
-    } while (this.taken.has(id))
+      if (!this.taken.has(id)) break
+    }
     this.taken.add(id)
-    const sourceShapeId = this.session.nextSourceShapeId(this.numbers)
-    this.numbers.add(sourceShapeId)
     const { clientId } = command
     const zIndex = this.elementsOf(page).length
     return { id, sourceShapeId, zIndex, ...(clientId !== undefined && { clientId }) }
   }
 
   commentId(): string {
+    if (this.session.isShared) return `comment-${crypto.randomUUID()}`
     return `comment-ai-${this.session.getRevision()}-${++this.comments}`
   }
 
-  /** The smallest number that no page has. */
+  /** The smallest number that no page has, unless others add pages, too. */
   pageId(): number {
-    let id = 0
+    let id = this.session.isShared ? this.session.nextPageId() : 0
     while (this.pageIds.has(id)) id++
     this.pageIds.add(id)
     return id

@@ -1,0 +1,135 @@
+import {
+  CoauthoringClient,
+  type CoauthoredDocument,
+  type CoauthoringOptions,
+  CoauthoringRefusedError,
+  type CollaborationAdapter,
+  type ReplayTransaction,
+  type SharedEdit,
+} from '@/core/collaboration'
+import type { VsdxAction, VsdxPage, VsdxTransactionResult, VsdxTransactionSource } from '../model'
+import type { TransactionOptions, VsdxKernelEditorSession, VsdxProbe } from '../session'
+import { type IdSpace, type TakeId, withCarriedIdentities } from './carried-identities'
+import { createVsdxUndoRedoIntents, type HistoryEntry } from './page-diff'
+import { changedDetails, computeVsdxWriteScopes } from './write-scopes'
+
+export type DrawingTransaction = ReplayTransaction<VsdxAction>
+
+export interface DrawingCoauthoringOptions extends CoauthoringOptions<VsdxTransactionResult> {
+  /** Told of edits that were refused after they had been made. */
+  readonly onRefused?: (error: CoauthoringRefusedError) => void
+}
+
+const carried = { identities: 'carried' } as const
+
+/** All pages as the probed actions would leave them. */
+function pagesAfter(session: VsdxKernelEditorSession, { pages, pageIds }: VsdxProbe): readonly VsdxPage[] {
+  const changed = new Map(pages.map((page) => [page.id, page]))
+  return pageIds.map((id) => changed.get(id) ?? session.getPage(id)!)
+}
+
+function sharedDrawing(session: VsdxKernelEditorSession): CoauthoredDocument<VsdxAction, VsdxTransactionResult> {
+  return {
+    format: 'vsdx',
+    idSpaces: ['shapeId', 'commentId', 'pageId'] satisfies IdSpace[],
+    prepare(actions, take: TakeId) {
+      const done: VsdxAction[] = []
+      const pageAt = (index: number, pageId: number) =>
+        index === 0
+          ? session.getPage(pageId)
+          : pagesAfter(session, session.probe(done, carried)).find(({ id }) => id === pageId)
+      return actions.flatMap((action, index) => {
+        const prepared = withCarriedIdentities([action], (_, pageId) => pageAt(index, pageId), take)
+        done.push(...prepared)
+        return prepared
+      })
+    },
+    plan({ intents, actorId }) {
+      const before = session.peekPages()
+      const probe = session.probe(intents, carried)
+      const after = pagesAfter(session, probe)
+      return {
+        scopes: computeVsdxWriteScopes(before, after),
+        details: changedDetails(before, after),
+        isNoop: probe.result.noop,
+        carryOut: (origin) =>
+          session.carryOut(intents, { ...carried, history: false, actorId, source: SOURCES[origin] }),
+      }
+    },
+    checkpoint: () => session.checkpoint(),
+    restore: (checkpoint) => session.restoreCheckpoint(checkpoint),
+    dropCheckpoint: (checkpoint) => session.dropCheckpoint(checkpoint),
+    batch: (change) => session.batchChanges(change),
+  }
+}
+
+const SOURCES: Readonly<Record<'local' | 'remote', VsdxTransactionSource>> = { local: 'user', remote: 'collaboration' }
+
+type Direction = 'undo' | 'redo'
+
+/** An open drawing that several people work on. People take back their own steps, as long as nobody else has changed those pages. */
+export class DrawingCoauthoringSession extends CoauthoringClient<VsdxAction, VsdxTransactionResult> {
+  private readonly history: Record<Direction, HistoryEntry[]> = { undo: [], redo: [] }
+
+  constructor(
+    private readonly drawing: VsdxKernelEditorSession,
+    adapter: CollaborationAdapter<DrawingTransaction>,
+    private readonly events: DrawingCoauthoringOptions = {},
+  ) {
+    if (adapter.format !== undefined && adapter.format !== 'vsdx') {
+      throw new Error('Expected a VSDX collaboration adapter')
+    }
+    let detach = () => {}
+    super(sharedDrawing(drawing), adapter, {
+      ...events,
+      onEnded(reason) {
+        detach()
+        events.onEnded?.(reason)
+      },
+    })
+    detach = drawing.attachCollaboration({
+      apply: (actions, options) => this.write(actions, options),
+      canStep: (direction) => this.history[direction].at(-1)?.[direction].matches(drawing.peekPages()) === true,
+      step: (direction) => this.step(direction),
+      takeNumber: (kind) => (this.idsLeft(kind) > 0 ? this.takeId(kind) : undefined),
+      dispose: () => void this.leave(),
+    })
+  }
+
+  private write(actions: readonly VsdxAction[], { history = true }: TransactionOptions): VsdxTransactionResult {
+    const before = this.drawing.peekPages()
+    const edit = this.edit(actions)
+    if (edit.applied && history) {
+      const entry = createVsdxUndoRedoIntents(before, this.drawing.peekPages())
+      if (entry) this.history.undo.push(entry)
+      this.history.redo = []
+      void edit.done.then(({ status }) => {
+        if (status === 'rejected') this.history.undo = this.history.undo.filter((one) => one !== entry)
+      })
+    }
+    return this.resultOf(edit)
+  }
+
+  private resultOf({ result, rejection, done }: SharedEdit<VsdxTransactionResult>): VsdxTransactionResult {
+    if (rejection) throw new CoauthoringRefusedError(rejection)
+    void done.then((outcome) => {
+      if (outcome.status === 'rejected') this.events.onRefused?.(new CoauthoringRefusedError(outcome))
+    })
+    const nothing = { noop: true, createdIds: [], affectedIds: [], deletedIds: [] }
+    return result ?? { revision: this.drawing.getRevision(), ...nothing }
+  }
+
+  private step(direction: Direction): void {
+    const entry = this.history[direction].at(-1)
+    const step = entry?.[direction]
+    if (!entry || !step?.matches(this.drawing.peekPages())) return
+    if (!step.restores(pagesAfter(this.drawing, this.drawing.probe(step.intents, carried)))) {
+      // What can't be taken back exactly isn't taken back.
+      this.history[direction].pop()
+      throw new CoauthoringRefusedError({ status: 'rejected', reason: 'refused', refusal: 'history-conflict' })
+    }
+    this.resultOf(this.edit(step.intents))
+    this.history[direction].pop()
+    this.history[direction === 'undo' ? 'redo' : 'undo'].push(entry)
+  }
+}

@@ -1,0 +1,157 @@
+import { expect, test } from 'vitest'
+import { CoauthoringRefusedError } from '../../core/collaboration'
+import { TestService } from '../../core/collaboration/service.fixture'
+import { OfficeKernelInstance } from '../../core/kernels'
+import { createKernel } from '../../kernels/vsdx'
+import type { VsdxAction, VsdxPage, VsdxShape } from '../model'
+import { VsdxKernelEditorSession } from '../session'
+import { type DrawingCoauthoringOptions, DrawingCoauthoringSession } from './index'
+
+function dice(seed: number): (below: number) => number {
+  let state = seed
+  return (below) => {
+    state = (Math.imul(state, 1_103_515_245) + 12_345) >>> 0
+    return Math.floor((state / 2 ** 32) * below)
+  }
+}
+
+const shape = (number: number, fields: Partial<VsdxShape> = {}): VsdxShape => ({
+  id: `shape-${number}`,
+  sourceShapeId: number,
+  kind: 'shape',
+  shapeType: 'rect',
+  x: number * 50,
+  y: 100,
+  width: 100,
+  height: 50,
+  zIndex: 0,
+  ...fields,
+})
+
+const comment = { id: 'comment-1', author: 'Ann', createdAt: '2026-01-01T00:00:00Z', text: 'Why?' }
+const base: readonly VsdxPage[] = [
+  {
+    id: 0,
+    name: 'One',
+    width: 1000,
+    height: 800,
+    elements: [
+      shape(1),
+      { ...shape(2, { comments: [comment] }), zIndex: 1 },
+      { ...shape(3, { children: [shape(4), shape(5)] }), zIndex: 2 },
+    ],
+  },
+  { id: 1, name: 'Two', width: 1000, height: 800, elements: [shape(6)] },
+]
+
+function join(service: TestService, name: string, options: DrawingCoauthoringOptions = {}) {
+  const kernel = OfficeKernelInstance.from(createKernel)
+  const { bytes } = kernel.request<{ bytes: number[] }>({ op: 'createBlank' })
+  const { session } = VsdxKernelEditorSession.open(kernel, Uint8Array.from(bytes), base)
+  const client = new DrawingCoauthoringSession(session, service.join(name, { baseRevision: 0 }), {
+    leaseIdleMs: 0,
+    ...options,
+  })
+  return { name, session, client }
+}
+
+const contentOf = (session: VsdxKernelEditorSession) => JSON.parse(JSON.stringify(session.peekPages())) as VsdxPage[]
+
+function randomActions(session: VsdxKernelEditorSession, roll: (below: number) => number): readonly VsdxAction[] {
+  const pages = session.peekPages()
+  const page = pages[roll(pages.length)]!
+  const pageId = page.id
+  const { elements } = page
+  const some = elements.filter(() => roll(3) === 0).map(({ id }) => id)
+  const elementIds = some.length > 0 ? some : elements.slice(0, 1).map(({ id }) => id)
+  const elementId = elementIds[0] ?? 'none'
+  const sourceShapeId = session.nextSourceShapeId()
+  const added = shape(0, { id: `shape-new${sourceShapeId}`, sourceShapeId, x: roll(500) })
+  const target = pages[roll(pages.length)]!.id
+  const choices: readonly VsdxAction[] = [
+    { type: 'element.add', pageId, element: added },
+    { type: 'element.add', pageId, element: added },
+    { type: 'element.update', pageId, elementId, changes: { text: `Text ${roll(50)}` } },
+    { type: 'element.update', pageId, elementId, changes: { fill: '#ff0000' } },
+    { type: 'elements.move', pageId, elementIds, dx: roll(20) - 10, dy: 5 },
+    { type: 'elements.arrange', pageId, elementIds, mode: roll(2) ? 'bringToFront' : 'sendBackward' },
+    { type: 'elements.group', pageId, elementIds },
+    { type: 'elements.ungroup', pageId, elementIds },
+    { type: 'elements.duplicate', pageId, elementIds },
+    { type: 'elements.delete', pageId, elementIds },
+    { type: 'elements.move-to-page', pageId, elementIds, targetPageId: target },
+    { type: 'page.update', pageId, changes: { name: `Name ${roll(1000)}` } },
+    { type: 'page.move', pageId, index: roll(pages.length) },
+    {
+      type: 'page.add',
+      page: { id: session.nextPageId(), name: `New ${roll(1000)}`, width: 9, height: 9, elements: [] },
+    },
+    ...(pages.length > 2 ? [{ type: 'page.delete', pageId } as const] : []),
+  ]
+  return [choices[roll(choices.length)]!]
+}
+
+test.each([1, 2, 3, 4, 5, 6])('three people end with the same drawing (%i)', async (seed) => {
+  const roll = dice(seed)
+  const service = new TestService({ format: 'vsdx', random: () => roll(2 ** 30) / 2 ** 30 })
+  const errors: unknown[] = []
+  const people = ['ann', 'bob', 'cid'].map((name) => join(service, name, { onError: (error) => errors.push(error) }))
+  const away = new Set<string>()
+  let steps = 0
+  for (let step = 0; step < 150; step++) {
+    const { name, session } = people[roll(3)]!
+    try {
+      if (roll(6) === 0 && session.canUndo) steps += (session.undo(), 1)
+      else if (roll(6) === 0 && session.canRedo) steps += (session.redo(), 1)
+      else if (roll(3) > 0) session.transact(randomActions(session, roll))
+    } catch (error) {
+      if (!(error instanceof CoauthoringRefusedError)) throw error
+    }
+    for (let moves = roll(6); moves > 0; moves--) {
+      service.step()
+      await Promise.resolve()
+    }
+    if (roll(20) === 0 && !away.has(name)) {
+      service.disconnect(name)
+      away.add(name)
+      if (roll(2)) service.expireLeases()
+    } else if (away.has(name) && roll(3) === 0) {
+      service.reconnect(name)
+      away.delete(name)
+    }
+    if (roll(4) === 0) await new Promise((resolve) => setTimeout(resolve))
+  }
+  for (const name of away) service.reconnect(name)
+  await service.settle()
+  const late = join(service, 'late')
+  await service.settle()
+  for (const { session, client } of people) {
+    expect([client.pending, client.revision]).toEqual([0, service.revision])
+    expect(contentOf(session)).toEqual(contentOf(late.session))
+  }
+  expect([service.revision > 20, steps > 0]).toEqual([true, true])
+  expect(errors).toEqual([])
+})
+
+test('people take back their own steps, unless somebody else has changed the page since', async () => {
+  const service = new TestService({ format: 'vsdx' })
+  const [ann, bob] = [join(service, 'ann'), join(service, 'bob')]
+  const paint = (session: VsdxKernelEditorSession, pageId: number, elementId: string) =>
+    session.transact([{ type: 'element.update', pageId, elementId, changes: { fill: '#00ff00' } }])
+  const fills = ({ session }: typeof ann) =>
+    session.peekPages().map(({ elements }) => elements.filter(({ fill }) => fill === '#00ff00').length)
+
+  paint(ann.session, 0, 'shape-1')
+  await service.settle()
+  paint(bob.session, 1, 'shape-6')
+  await service.settle()
+  expect([fills(ann), bob.session.canUndo]).toEqual([[1, 1], true])
+  ann.session.undo()
+  await service.settle()
+  expect([fills(bob), ann.session.canUndo, ann.session.canRedo]).toEqual([[0, 1], false, true])
+  ann.session.redo()
+  await service.settle()
+  paint(bob.session, 0, 'shape-2')
+  await service.settle()
+  expect([fills(ann), ann.session.canUndo]).toEqual([[2, 1], false])
+})

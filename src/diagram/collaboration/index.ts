@@ -1,0 +1,5 @@
+export {
+  type DrawingCoauthoringOptions,
+  DrawingCoauthoringSession,
+  type DrawingTransaction,
+} from './coauthoring-session'

@@ -1,0 +1,66 @@
+import { normalizeScopes, scopeId } from '@/core/collaboration'
+import type { VsdxElement, VsdxPage } from '../model'
+
+/** Order, number and names of the pages. */
+export const PAGE_ORDER_SCOPE = scopeId(['page-order'])
+
+interface PageChange {
+  readonly before: VsdxPage | undefined
+  readonly after: VsdxPage | undefined
+}
+
+function pageChanges(before: readonly VsdxPage[], after: readonly VsdxPage[]): ReadonlyMap<number, PageChange> {
+  const old = new Map(before.map((page) => [page.id, page]))
+  const next = new Map(after.map((page) => [page.id, page]))
+  const changes = [...new Set([...old.keys(), ...next.keys()])]
+    .map((id) => [id, { before: old.get(id), after: next.get(id) }] as const)
+    .filter(([, change]) => change.before !== change.after)
+  return new Map(changes)
+}
+
+const isSameOrder = (before: readonly VsdxPage[], after: readonly VsdxPage[]) =>
+  before.length === after.length && before.every(({ id }, index) => id === after[index]!.id)
+
+const fieldsThatDiffer = (a: object, b: object, others: readonly string[]): readonly string[] => {
+  const [old, next] = [a as Readonly<Record<string, unknown>>, b as Readonly<Record<string, unknown>>]
+  return [...new Set([...Object.keys(old), ...Object.keys(next)])].filter(
+    (field) => !others.includes(field) && old[field] !== next[field],
+  )
+}
+
+/** The parts that somebody has to hold who turns the first pages into the second. */
+export function computeVsdxWriteScopes(before: readonly VsdxPage[], after: readonly VsdxPage[]): readonly string[] {
+  let changesOrder = !isSameOrder(before, after)
+  const scopes = [...pageChanges(before, after)].flatMap(([id, change]) => {
+    const isRenamed = change.before?.name !== change.after?.name
+    changesOrder ||= isRenamed
+    const isWritten =
+      !change.before || !change.after || fieldsThatDiffer(change.before, change.after, ['name']).length > 0
+    return isWritten ? [scopeId(['page', id])] : []
+  })
+  return normalizeScopes(changesOrder ? [...scopes, PAGE_ORDER_SCOPE] : scopes)
+}
+
+/** Every single thing that differs, so that two changes of different things are told from a conflict. */
+export function changedDetails(before: readonly VsdxPage[], after: readonly VsdxPage[]): readonly string[] {
+  return [...pageChanges(before, after)].flatMap(([id, change]) => {
+    if (!change.before || !change.after) return [scopeId(['page', id])]
+    const own = fieldsThatDiffer(change.before, change.after, ['elements'])
+    const known = new Map(change.before.elements.map((element) => [element.id, element]))
+    const details = change.after.elements.flatMap((element) => {
+      const old: VsdxElement | undefined = known.get(element.id)
+      known.delete(element.id)
+      if (old === element) return []
+      if (!old) return [scopeId(['page', id], ['element', element.id])]
+      // Places in the order shift with everything that is added.
+      return fieldsThatDiffer(old, element, ['zIndex']).map((field) =>
+        scopeId(['page', id], ['element', element.id], ['field', field]),
+      )
+    })
+    return [
+      ...own.map((field) => scopeId(['page', id], ['field', field])),
+      ...details,
+      ...[...known.keys()].map((gone) => scopeId(['page', id], ['element', gone])),
+    ]
+  })
+}
