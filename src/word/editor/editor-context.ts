@@ -34,6 +34,7 @@ import type { DocxGeneratedLists } from './references/generated-lists'
 import type { DocxNoteSettings } from './references/note-settings'
 import type { DocxReferences } from './references/references'
 import type { DocxRegions } from './regions/regions'
+import type { DocxReviewRounds } from './review-rounds/rounds'
 import type { DocxComments } from './review/comments'
 import type { DocxCompare } from './review/compare'
 import type { DocxRevisions } from './review/revisions'
@@ -137,6 +138,7 @@ export interface DocxEditorController
     DocxComments,
     DocxCompare,
     DocxSideBySide,
+    DocxReviewRounds,
     DocxDocumentInfo,
     DocxIssues,
     DocxEquations,

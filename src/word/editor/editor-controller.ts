@@ -38,6 +38,7 @@ import { useDocxGeneratedLists } from './references/generated-lists'
 import { useDocxNoteSettings } from './references/note-settings'
 import { useDocxReferences } from './references/references'
 import { useDocxRegions } from './regions/regions'
+import { useDocxReviewRounds } from './review-rounds/rounds'
 import { useDocxComments } from './review/comments'
 import { useDocxCompare } from './review/compare'
 import { useDocxRevisions } from './review/revisions'
@@ -143,8 +144,11 @@ export function createDocxEditorController(
   })
   const write = useDocxWriteDispatch({
     writePort: {
-      dispatchCommand: (command, options) => controller.execute(command, options),
-      dispatchCommands: (commands, options) => controller.transact(commands, options),
+      dispatchCommand(command, options) {
+        const all = editor.withReviewRecord([command])
+        return all.length > 1 ? controller.transact(all, options) : controller.execute(command, options)
+      },
+      dispatchCommands: (commands, options) => controller.transact(editor.withReviewRecord(commands), options),
       dispatchMany: (intents, options) => controller.dispatchSemanticIntents(intents, options),
     },
     currentUser: () => reviewUser.value,
@@ -360,6 +364,7 @@ export function createDocxEditorController(
     ...useDocxComments(editor),
     ...useDocxCompare(editor),
     ...useDocxSideBySide(editor),
+    ...useDocxReviewRounds(editor),
     ...useDocxDocumentInfo(editor),
     ...useDocxIssues(editor),
     ...useDocxEquations(editor),

@@ -15,6 +15,7 @@ export type DockPanelId =
   | 'content-controls'
   | 'issues'
   | 'compare'
+  | 'rounds'
   | 'versions'
 
 /** What is open at both sides of the pages. */
@@ -60,6 +61,7 @@ const PANELS: readonly { readonly id: DockPanelId; readonly key: string; readonl
   { id: 'content-controls', key: 'docx.dock.contentControls', icon: 'content-control' },
   { id: 'issues', key: 'docx.dock.issues', icon: 'accessibility' },
   { id: 'compare', key: 'docx.dock.compare', icon: 'contrast' },
+  { id: 'rounds', key: 'docx.dock.rounds', icon: 'data-check' },
   { id: 'versions', key: 'docx.dock.versions', icon: 'history' },
 ]
 

@@ -9,6 +9,7 @@ import { drawingTexts } from './drawing-texts'
 import { equationTexts } from './equation-texts'
 import { frameTexts } from './frame-texts'
 import { infoTexts } from './info-texts'
+import { reviewRoundTexts } from './review-round-texts'
 import { reviewTexts } from './review-texts'
 import { docxRibbonTexts } from './ribbon-texts'
 
@@ -31,6 +32,7 @@ export const docxTexts: CatalogSet = /* @__PURE__ */ Object.fromEntries(
         contentControlTexts,
         infoTexts,
         compareTexts,
+        reviewRoundTexts,
       ].map((texts) => texts[locale]),
     ),
   ]),

@@ -1,0 +1,294 @@
+import { computed, type ComputedRef, ref, type Ref } from 'vue'
+import { requestFileDelivery } from '@/core/host'
+import { type DocxCommand, findParagraph, paragraphText, type WordDocument } from '@/word/model'
+import { createWordEditorController } from '@/word/session'
+import type { DocxEditorController } from '../editor-context'
+import { describeRevisions } from '../review/revision-texts'
+import { reviewFingerprint, WORKFLOW_PROPERTY } from './fingerprint'
+import { type ReviewFinding, reviewFindings } from './findings'
+import { buildReviewReport, reviewReportCsv } from './report'
+import {
+  commentKey,
+  type DocxReviewWorkflow,
+  isApprovalCurrent,
+  readReviewWorkflow,
+  type ReviewCheck,
+  type ReviewRound,
+  type ReviewRules,
+  type ReviewTask,
+  type RoundBlocker,
+  roundBlockers,
+  STANDARD_CHECKS,
+  taskParagraph,
+} from './review-workflow'
+
+export type CommentRetention = 'all' | 'unresolved' | 'none'
+
+export interface TaskTarget {
+  readonly id: string
+  readonly label: string
+}
+
+export interface DocxReviewRounds {
+  /** Nothing when the document's record is broken. */
+  readonly reviewWorkflow: ComputedRef<DocxReviewWorkflow | undefined>
+  readonly reviewRoundId: Ref<string>
+  /** The chosen one, else the newest. */
+  readonly reviewRound: ComputedRef<ReviewRound | undefined>
+  readonly reviewBlockers: ComputedRef<readonly RoundBlocker[]>
+  /** The approval holds for the document as it is. */
+  readonly isReviewApproved: ComputedRef<boolean>
+  readonly reviewFindings: ComputedRef<readonly ReviewFinding[]>
+  readonly reviewTargets: ComputedRef<readonly TaskTarget[]>
+  /** These throw what is wrong, in the reader's words. */
+  createReviewRound(name: string): void
+  addReviewTask(owner: string, target: string, label: string): void
+  updateReviewTask(task: ReviewTask): void
+  updateReviewCheck(check: ReviewCheck): void
+  saveReviewRules(rules: ReviewRules): void
+  approveReview(reason: string): void
+  locateReviewTask(task: ReviewTask): void
+  exportReviewReport(format: 'csv' | 'json'): Promise<void>
+  /** A copy with all tracked changes accepted. */
+  exportCleanCopy(comments: CommentRetention): Promise<void>
+  /** The commands of a gesture; in a review, decisions among them are noted in the document. */
+  withReviewRecord(commands: readonly DocxCommand[]): readonly DocxCommand[]
+}
+
+const isDecision = ({ type }: DocxCommand) =>
+  type.startsWith('comment.') || type === 'revision.accept' || type === 'revision.reject'
+
+const writeOf = (workflow: DocxReviewWorkflow): DocxCommand => ({
+  type: 'document.property.set',
+  name: WORKFLOW_PROPERTY,
+  value: JSON.stringify(workflow),
+  category: 'custom',
+  valueType: 'string',
+})
+
+export function useDocxReviewRounds(editor: DocxEditorController): DocxReviewRounds {
+  const t = (key: string, values?: Readonly<Record<string, unknown>>) => editor.tr(`docx.reviewWorkflow.${key}`, values)
+  const current = () => editor.snapshot.value.document
+  const actor = () => editor.reviewUser.value.name
+  const now = () => new Date().toISOString()
+  const refuse = (key: string, values?: Readonly<Record<string, unknown>>): never => {
+    throw new Error(t(key, values))
+  }
+  const newEvent = (action: string, details: unknown) => ({
+    id: crypto.randomUUID(),
+    actor: actor(),
+    time: now(),
+    action,
+    details,
+  })
+
+  const reviewWorkflow = computed(() => {
+    const { documentProperties } = editor.snapshot.value.document
+    try {
+      return readReviewWorkflow({ ...(documentProperties && { documentProperties }) })
+    } catch {
+      return undefined
+    }
+  })
+  const reviewRoundId = ref('')
+  const roundOf = ({ rounds }: Pick<DocxReviewWorkflow, 'rounds'>) =>
+    rounds.find(({ id }) => id === reviewRoundId.value) ?? rounds.at(-1)
+  const reviewRound = computed(() => reviewWorkflow.value && roundOf(reviewWorkflow.value))
+
+  function write(
+    action: string,
+    details: unknown,
+    change: (workflow: DocxReviewWorkflow) => Partial<DocxReviewWorkflow>,
+  ) {
+    const workflow = readReviewWorkflow(current())
+    const events = [...workflow.events, newEvent(action, details)]
+    editor.dispatchLegacyCommands([writeOf({ ...workflow, ...change(workflow), events })])
+  }
+  function changeRound(action: string, details: object, change: (round: ReviewRound) => ReviewRound) {
+    const roundId = reviewRound.value?.id
+    if (roundId === undefined) return
+    write(action, { roundId, ...details }, ({ rounds }) => ({
+      rounds: rounds.map((round) => (round.id === roundId ? change(round) : round)),
+    }))
+  }
+  const decided = () => ({ updatedBy: actor(), updatedAt: now() })
+  const needEvidence = ({ evidence, reason }: Pick<ReviewTask, 'evidence' | 'reason'>) =>
+    (evidence.trim() && reason.trim()) || refuse('evidenceRequired')
+
+  const deliver = (blob: Blob, suffix: string, extension: string, intent: 'open' | 'export') => {
+    const name = editor.editorFileName.value.replace(/\.[^.]+$/, '')
+    return requestFileDelivery({ blob, fileName: `${name}-${suffix}.${extension}`, intent }).then(() => {})
+  }
+
+  return {
+    reviewWorkflow,
+    reviewRoundId,
+    reviewRound,
+    reviewBlockers: computed(() =>
+      reviewRound.value ? roundBlockers(editor.analyzedDocument.value, reviewRound.value) : ['noRound'],
+    ),
+    isReviewApproved: computed(
+      () => reviewRound.value !== undefined && isApprovalCurrent(editor.analyzedDocument.value, reviewRound.value),
+    ),
+    reviewFindings: computed(() =>
+      reviewWorkflow.value ? reviewFindings(editor.analyzedDocument.value, reviewWorkflow.value.rules) : [],
+    ),
+    reviewTargets: computed(() => {
+      const { document, selection } = editor.snapshot.value
+      const paragraph = selection && findParagraph(document, selection.anchor.blockId)
+      const short = (text: string) => text.replace(/\s+/g, ' ').trim().slice(0, 90)
+      return [
+        { id: 'document', label: t('wholeDocument') },
+        ...(paragraph && paragraphText(paragraph).trim()
+          ? [{ id: `paragraph:${paragraph.id}`, label: `${t('thisParagraph')}: ${short(paragraphText(paragraph))}` }]
+          : []),
+        ...document.comments.map((comment) => ({
+          id: `comment:${commentKey(comment)}`,
+          label: `${editor.tr('docx.review.comments')}: ${short(comment.text)}`,
+        })),
+      ]
+    }),
+    createReviewRound(name) {
+      if (!name.trim()) refuse('required')
+      const checks = STANDARD_CHECKS.map((id): ReviewCheck => {
+        const empty = { evidence: '', reason: '', updatedBy: '', updatedAt: '' }
+        return { id, label: t(`check.${id}`), status: 'pending', ...empty }
+      })
+      const round = { id: crypto.randomUUID(), name: name.trim(), owner: actor(), createdAt: now(), tasks: [], checks }
+      write('round.created', { id: round.id, name, owner: round.owner }, ({ rounds }) => ({
+        rounds: [...rounds, round],
+      }))
+      reviewRoundId.value = round.id
+    },
+    addReviewTask(owner, target, label) {
+      if (!owner.trim() || !label.trim() || !target) refuse('required')
+      const id = target.startsWith('paragraph:') ? target.slice('paragraph:'.length) : undefined
+      const paragraph = id === undefined ? undefined : findParagraph(current(), id)
+      const { sourceParaId: paraId } = paragraph ?? {}
+      const task: ReviewTask = {
+        id: crypto.randomUUID(),
+        owner: owner.trim(),
+        target,
+        label: label.trim(),
+        status: 'pending',
+        evidence: '',
+        reason: '',
+        ...decided(),
+        ...(paragraph && { paragraph: { text: paragraphText(paragraph), ...(paraId !== undefined && { paraId }) } }),
+      }
+      const { owner: by, label: what } = task
+      changeRound('task.assigned', { owner: by, target, label: what }, (round) => ({
+        ...round,
+        tasks: [...round.tasks, task],
+      }))
+    },
+    updateReviewTask(task) {
+      const { id, status, evidence, reason, owner, target } = task
+      if (status === 'confirmed' || status === 'closed') needEvidence(task)
+      if (status === 'confirmed' && owner !== actor()) refuse('assigneeOnly', { owner })
+      const comment = current().comments.find((one) => `comment:${commentKey(one)}` === target)
+      if (status === 'closed' && comment && !comment.resolved) refuse('resolveFirst')
+      changeRound('task.updated', { id, status, evidence, reason }, (round) => ({
+        ...round,
+        tasks: round.tasks.map((one) => (one.id === id ? { ...one, status, evidence, reason, ...decided() } : one)),
+      }))
+    },
+    updateReviewCheck(check) {
+      const { id, status, evidence, reason } = check
+      if (status !== 'pending') needEvidence(check)
+      changeRound('check.updated', { id, status, evidence, reason }, (round) => ({
+        ...round,
+        checks: round.checks.map((one) => (one.id === id ? { ...one, status, evidence, reason, ...decided() } : one)),
+      }))
+    },
+    saveReviewRules: (rules) =>
+      write('rules.updated', rules, ({ rounds }) => ({
+        rules,
+        // What was checked by other rules has to be checked again.
+        rounds: rounds.map((round) => ({
+          ...round,
+          checks: round.checks.map((check) => ({ ...check, status: 'pending' as const })),
+        })),
+      })),
+    approveReview(reason) {
+      const { value: round } = reviewRound
+      if (!round) return
+      if (round.owner !== actor()) refuse('ownerOnly', { owner: round.owner })
+      const [blocker] = roundBlockers(current(), round)
+      if (blocker) refuse(`blocker.${blocker}`)
+      if (!reason.trim()) refuse('required')
+      const approval = { actor: actor(), time: now(), fingerprint: reviewFingerprint(current()), reason }
+      changeRound('round.confirmed', { reason, fingerprint: approval.fingerprint }, (one) => ({ ...one, approval }))
+    },
+    locateReviewTask(task) {
+      const { target } = task
+      if (target.startsWith('comment:')) {
+        const comment = current().comments.find((one) => `comment:${commentKey(one)}` === target)
+        if (!comment) refuse('targetMissing')
+        else editor.selectComment(comment)
+      } else if (target.startsWith('paragraph:')) {
+        const paragraph = taskParagraph(current(), task)
+        if (!paragraph) refuse('targetMissing')
+        else void editor.revealText(paragraph.id, 0, paragraphText(paragraph).length)
+      }
+    },
+    async exportReviewReport(format) {
+      const report = buildReviewReport(current(), describeRevisions(current(), editor.tr))
+      const [text, type] =
+        format === 'csv'
+          ? [reviewReportCsv(report, editor.reviewerName), 'text/csv;charset=utf-8']
+          : [JSON.stringify(report, null, 2), 'application/json']
+      await deliver(new Blob([text], { type }), t('reviewName'), format, 'export')
+    },
+    async exportCleanCopy(retention) {
+      const documentName = editor.editorFileName.value
+      const copy = createWordEditorController({ documentName })
+      try {
+        const { document } = await copy.loadView(await editor.controller.preview(), { documentName })
+        await copy.ready()
+        const gone = goneComments(document, retention)
+        const hasChanges = document.revisions.some(({ status }) => status === 'pending')
+        const commands: DocxCommand[] = [
+          ...gone.map((commentId) => ({ type: 'comment.delete', commentId }) as const),
+          ...(hasChanges ? [{ type: 'revision.accept' } as const] : []),
+          ...(document.trackChanges ? [{ type: 'tracking.set', enabled: false } as const] : []),
+        ]
+        if (commands.length > 0) copy.transact(commands)
+        await deliver(await copy.save(), t('cleanName'), 'docx', 'open')
+      } finally {
+        copy.dispose()
+      }
+    },
+    withReviewRecord(commands) {
+      const decisions = commands.filter(isDecision)
+      if (decisions.length === 0) return commands
+      const document = current()
+      const { value: workflow } = reviewWorkflow
+      const isProtected = document.documentProtection?.enforcement === true
+      if (!workflow?.rounds.length || isProtected) return commands
+      const named = new Set(
+        decisions.flatMap((command) => {
+          const { commentId, revisionIds = [] } = command as { commentId?: string; revisionIds?: readonly string[] }
+          return commentId === undefined ? revisionIds : [commentId]
+        }),
+      )
+      const texts = describeRevisions(document, editor.tr)
+      const details = {
+        commands: decisions,
+        comments: document.comments
+          .filter(({ id, replies = [] }) => named.has(id) || replies.some((reply) => named.has(reply.id)))
+          .map((comment) => ({ key: commentKey(comment), text: comment.text, author: comment.author })),
+        revisions: document.revisions
+          .filter(({ id }) => named.has(id))
+          .map(({ id, type, author }) => ({ id, type, author, text: texts.get(id) ?? '' })),
+      }
+      const action = decisions.map(({ type }) => type).join(', ')
+      return [...commands, writeOf({ ...workflow, events: [...workflow.events, newEvent(action, details)] })]
+    },
+  }
+}
+
+const goneComments = ({ comments }: WordDocument, retention: CommentRetention): string[] =>
+  comments
+    .filter(({ resolved }) => retention === 'none' || (retention === 'unresolved' && resolved))
+    .map(({ id }) => id)
