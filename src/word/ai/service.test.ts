@@ -77,6 +77,22 @@ test('new wording keeps comments, formats and small tracked changes', async () =
   expect(comment(controller)).toHaveLength(1)
 })
 
+test('a section is rewritten where it differs', async () => {
+  const { write, texts, read } = await openForAi(['One', 'Same', 'Old words here', 'Same too', 'Two', 'Below'])
+  await write({ type: 'paragraph.format', blockIds: ['p1', 'p5'], format: { styleId: 'Heading1' } })
+  await write({ type: 'text.format', range: range('p2', 0, 4), format: { bold: true } })
+  await write({ type: 'comment.add', range: range('p2', 0, 4), text: 'Stays' })
+  const rewrite = (...lines: string[]) =>
+    write({ type: 'section.text.set', within: { heading: 'One' }, paragraphs: lines.map((text) => ({ text })) })
+  const { affectedIds, createdIds } = await rewrite('Same', 'New words here', 'And more', 'Same too')
+  expect(texts()).toEqual(['One', 'Same', 'New words here', 'And more', 'Same too', 'Two', 'Below'])
+  expect([affectedIds, createdIds]).toEqual([['p3'], [expect.any(String)]])
+  await rewrite('Same')
+  expect(texts()).toEqual(['One', 'Same', 'Two', 'Below'])
+  await expect(rewrite()).rejects.toMatchObject({ code: 'UnsafeReplacement', details: { blockId: 'p2' } })
+  expect((await read({ type: 'context.get', include: ['comments'] })).comments.total).toBe(1)
+})
+
 test('people can apply what a comment suggests', async () => {
   const { write, read, controller, texts } = await openForAi(['The old wall stands'])
   const operations = [{ type: 'text.replace', replacement: 'new' }]

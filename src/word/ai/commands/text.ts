@@ -9,6 +9,7 @@ import {
   position,
   range,
   record,
+  section,
   text,
   textFormat,
   whole,
@@ -109,6 +110,19 @@ export const textCommands: readonly AiCommand[] = [
     at: position(),
     breakType: oneOf('Kind.', 'page', 'column', 'line'),
   }),
+  write(
+    'text',
+    'section.text.set',
+    'Rewrite the text below a heading, up to the next one. Only paragraphs that differ change; objects are never lost.',
+    {
+      within: section('Section.'),
+      paragraphs: listOf(
+        record({ text: text('Text.'), styleId: name('Paragraph style; as those around it without one.') }, ['text']),
+        'All paragraphs that are to stand there.',
+        0,
+      ),
+    },
+  ),
   write('text', 'range.deleteBetween', 'Delete all paragraphs and tables from one block to another, both included.', {
     startBlockId: name('First block.'),
     endBlockId: name('Last block, in the body or in the same cell.'),

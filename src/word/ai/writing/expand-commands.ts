@@ -22,6 +22,7 @@ import {
 import { invalid, placeError, refusal } from '../errors'
 import { captionInsertStep } from '../references/caption-insertion'
 import { expandHeaderFooterReplacement } from './header-footer-text'
+import { updateSection } from './section-update'
 import { matchCommentAnchor, type TextFind } from './text-anchor'
 import { hasAutomaticNumbering, typedNumberLength } from './typed-number'
 
@@ -333,6 +334,8 @@ function expandOne(expansion: Expansion, command: Command): readonly DocxCommand
   switch (command.type) {
     case 'paragraph.setText':
       return setParagraphText(expansion, command as unknown as SetText)
+    case 'section.text.set':
+      return updateSection(expansion.document, command).flatMap((one) => expandOne(expansion, one))
     case 'range.deleteBetween':
       return deleteBetween(expansion, command)
     case 'customXml.write':
