@@ -38,6 +38,22 @@ export {
   guideValue,
   type GuideValues,
 } from './guides'
+export {
+  circleArc,
+  formatPathData,
+  IDENTITY,
+  type Matrix,
+  multiply,
+  parsePathData,
+  parseSvgTransform,
+  pathBounds,
+  type PathSegment,
+  rotation,
+  rotationAbout,
+  roundLength,
+  transformPath,
+  transformPoint,
+} from './path-data'
 export { presetShapeNames, presetShapePath, roundRectPath } from './preset-shapes'
 export {
   type Frame,

@@ -1,11 +1,13 @@
 import {
+  OFFICE_DRAWING_MIME_TYPE,
   OFFICE_IMAGES_MIME_TYPE,
   OFFICE_TABLE_MIME_TYPE,
-  officeTableToHtml,
   type OfficeTablePayload,
+  parseOfficeDrawingPayload,
   parseOfficeImagesPayload,
   parseOfficeTablePayload,
   readClipboardHtmlToken,
+  serializeOfficeDrawingPayload,
   serializeOfficeTablePayload,
   wrapClipboardHtmlWithToken,
 } from '@/graphics/payloads'
@@ -20,14 +22,16 @@ import {
   writeClipboardContentToTransfer,
   writeSystemClipboard,
 } from '@/ui/canvas'
-import { type PptxElement, paragraphText, type PptxSlide, type PptxTableElement } from '../../model'
+import { type EditorAction, type PptxElement, paragraphText, type PptxSlide, type PptxTableElement } from '../../model'
 import type { PptxKernelSession } from '../../session'
 import type { DeckBinding } from '../deck-binding'
 import type { DeckSelection } from '../deck-selection'
-import { readPastedHtml } from '../text/pasted-text'
+import { markedRanges, type MarkedText, readPastedHtml } from '../text/pasted-text'
 import type { TextEditing } from '../text/text-editing'
 import type { ArrangeCommands } from './arrange-commands'
+import { elementHtml } from './element-html'
 import type { InsertCommands } from './insert-commands'
+import { officeDrawingOf, pastedDrawing } from './office-drawing'
 import { portableRecords } from './portable-records'
 import type { SlideCommands } from './slide-commands'
 
@@ -43,6 +47,7 @@ export type ClipboardNotice = 'clipboardDenied' | 'clipboardUnavailable' | 'clip
 export const CLIPBOARD_FORMATS = [
   PPTX_ELEMENT_CLIPBOARD_MIME,
   PPTX_SLIDE_CLIPBOARD_MIME,
+  OFFICE_DRAWING_MIME_TYPE,
   OFFICE_TABLE_MIME_TYPE,
   OFFICE_IMAGES_MIME_TYPE,
 ]
@@ -145,15 +150,16 @@ export function useDeckClipboard(
     copied = { token, session: new WeakRef(session), elements, times: 0 }
     const plainText = elements.map(textOf).filter(Boolean).join('\n')
     const { value: table } = selection.table
-    const html = table
-      ? officeTableToHtml(officeTable(table))
-      : `<div>${escapeHtml(plainText).replaceAll('\n', '<br>')}</div>`
-    const payload = JSON.stringify({ token, elements: portableRecords(elements, session) })
+    const portable = portableRecords(elements, session)
+    const html = portable.map(elementHtml).join('')
+    const payload = JSON.stringify({ token, elements: portable })
+    const drawing = officeDrawingOf(portable, document.slideSize)
     return {
       plainText,
       html: wrapClipboardHtmlWithToken(html, token),
       customFormats: [
         { mime: PPTX_ELEMENT_CLIPBOARD_MIME, payload },
+        ...(drawing ? [{ mime: OFFICE_DRAWING_MIME_TYPE, payload: serializeOfficeDrawingPayload(drawing) }] : []),
         ...(table ? [{ mime: OFFICE_TABLE_MIME_TYPE, payload: serializeOfficeTablePayload(officeTable(table)) }] : []),
       ],
     }
@@ -187,6 +193,18 @@ export function useDeckClipboard(
     return parsed?.slides ? pasteSlides(parsed.slides) : undefined
   }
 
+  /** Text from elsewhere keeps its emphasis and links. */
+  function pasteMarkedText(slideId: string, marked: MarkedText): boolean {
+    const numbers = selection.slide.value!.elements.map(({ id }) => Number(/(\d+)$/.exec(id)?.[1] ?? 0))
+    const id = `${slideId}.${Math.max(1, ...numbers) + 1}`
+    const styles = markedRanges(marked, { paragraph: 0, offset: 0 }).flatMap(({ ranges, fields }) =>
+      ranges.length
+        ? [{ type: 'updateTextRangeStyle', slideId, elementId: id, ranges, ...fields } as EditorAction]
+        : [],
+    )
+    return insert.add([{ type: 'addTextBox', slideId, id, text: marked.text }, ...styles])
+  }
+
   async function paste(found: ClipboardReadResult): Promise<boolean> {
     if (!deck.isEditable.value) return false
     if (text.place.value) {
@@ -200,6 +218,8 @@ export function useDeckClipboard(
     if (own !== undefined) return own
     const slideId = selection.slide.value?.id
     if (slideId === undefined) return false
+    const drawing = parseOfficeDrawingPayload(found.custom[OFFICE_DRAWING_MIME_TYPE] ?? '')
+    if (drawing) return insert.add(pastedDrawing(drawing, slideId, deck.document.value!.slideSize))
     const table = found.custom[OFFICE_TABLE_MIME_TYPE]
     const rows = table ? parseOfficeTablePayload(table)?.rows.map((row) => row.map((cell) => cell.text)) : undefined
     const values = rows ?? (/<table\b/i.test(found.html) ? htmlTable(found.html) : undefined)
@@ -219,6 +239,8 @@ export function useDeckClipboard(
       await insert.pictures(blobs)
       return true
     }
+    const marked = found.html ? readPastedHtml(found.html) : undefined
+    if (marked?.marks.length) return pasteMarkedText(slideId, marked)
     if (!found.plainText.trim()) return false
     return insert.add([{ type: 'addTextBox', slideId, text: found.plainText.replace(/\r?\n$/, '') }])
   }

@@ -1,0 +1,71 @@
+import { escapeHtml } from '@/ooxml'
+import type { PptxElement, PptxParagraph, PptxRun } from '../../model'
+
+function runHtml({
+  text,
+  bold,
+  italic,
+  underline,
+  strike,
+  color,
+  fontFamily,
+  fontSize,
+  highlight,
+  hyperlink,
+}: PptxRun) {
+  const lines = [underline && 'underline', strike && 'line-through'].filter(Boolean).join(' ')
+  const style = Object.entries({
+    'font-family': fontFamily,
+    'font-size': fontSize && `${fontSize}pt`,
+    'font-weight': bold && '700',
+    'font-style': italic && 'italic',
+    'text-decoration': lines,
+    color,
+    'background-color': highlight,
+  })
+    .flatMap(([name, value]) => (value ? [`${name}:${value}`] : []))
+    .join(';')
+  const words = escapeHtml(text).replaceAll('\n', '<br>')
+  const styled = style ? `<span style="${escapeHtml(style)}">${words}</span>` : words
+  const isAddress = hyperlink !== undefined && /^(?:https?|mailto|tel):/i.test(hyperlink)
+  return isAddress ? `<a href="${escapeHtml(hyperlink)}">${styled}</a>` : styled
+}
+
+const ALIGNMENTS: Readonly<Record<string, string>> = { ctr: 'center', r: 'right', just: 'justify' }
+
+/** Paragraphs with lists as other programs know them. */
+export function paragraphsHtml(paragraphs: readonly PptxParagraph[]): string {
+  let html = ''
+  let open: 'ul' | 'ol' | undefined
+  for (const { runs, align, autoNumber, bullet, bulletChar } of paragraphs) {
+    const list = autoNumber ? 'ol' : bullet || bulletChar ? 'ul' : undefined
+    if (list !== open) html += `${open ? `</${open}>` : ''}${list ? `<${list}>` : ''}`
+    open = list
+    const style = ALIGNMENTS[align ?? ''] ? ` style="text-align:${ALIGNMENTS[align!]}"` : ''
+    const content = runs.map(runHtml).join('') || '<br>'
+    html += list ? `<li${style}>${content}</li>` : `<p${style}>${content}</p>`
+  }
+  return open ? `${html}</${open}>` : html
+}
+
+/** What programs outside of the suite take of an element; nothing for what only a slide can show. */
+export function elementHtml(element: PptxElement): string {
+  if (element.type === 'text') return paragraphsHtml(element.paragraphs)
+  if (element.type === 'image' && element.src) {
+    const { src, description = '', width, height } = element
+    const size = `width="${Math.round(width)}" height="${Math.round(height)}"`
+    return `<p><img src="${escapeHtml(src)}" alt="${escapeHtml(description)}" ${size}></p>`
+  }
+  if (element.type !== 'table') return ''
+  const rows = element.rows.map(({ cells }) => {
+    const shown = cells
+      .filter(({ merged }) => !merged)
+      .map(({ text, rowSpan = 1, colSpan = 1, fill }) => {
+        const spans = `${rowSpan > 1 ? ` rowspan="${rowSpan}"` : ''}${colSpan > 1 ? ` colspan="${colSpan}"` : ''}`
+        const paint = fill && fill !== 'none' ? ` style="background-color:${escapeHtml(fill)}"` : ''
+        return `<td${spans}${paint}>${paragraphsHtml(text)}</td>`
+      })
+    return `<tr>${shown.join('')}</tr>`
+  })
+  return `<table border="1" style="border-collapse:collapse"><tbody>${rows.join('')}</tbody></table>`
+}

@@ -1,0 +1,51 @@
+import { expect, test } from 'vitest'
+import type { OfficeDrawingPayload } from '@/graphics/payloads'
+import type { DrawingElement } from '@/graphics/shapes'
+import { Deck } from '@/kernels/pptx/kernel.fixture'
+import { officeDrawingOf, pastedDrawing } from './office-drawing'
+
+const slideId = '257'
+const size = { width: 960, height: 540 }
+const box = { x: 10, y: 20, width: 100, height: 50 }
+const drawing = (...elements: DrawingElement[]): OfficeDrawingPayload => ({
+  kind: 'office-drawing',
+  version: 1,
+  elements,
+})
+
+const outline = {
+  width: 100,
+  height: 50,
+  paths: [{ d: 'M0 0L100 0C100 25 50 50 0 50Z' }],
+}
+const from = { id: 'a', kind: 'shape', ...box, shapeType: 'ellipse', fill: '#FF0000', text: 'One\nTwo' } as const
+const to = { id: 'b', kind: 'shape', ...box, x: 300, geometry: outline } as const
+const line = {
+  id: 'c',
+  kind: 'connector',
+  ...{ x: 300, y: 45, width: -190, height: 0 },
+  fromElementId: 'b',
+  toElementId: 'a',
+  endArrow: 'triangle',
+  stroke: '#00FF00',
+} as const
+
+test('shapes and the line between them come from other editors, and go back', () => {
+  const deck = Deck.create()
+  deck.run(...pastedDrawing(drawing(from, to, line), slideId, size))
+  const [text, custom, connector] = deck.saved().model.slides[1]!.elements.slice(-3)
+  expect(text).toMatchObject({ type: 'text', shapeType: 'ellipse', fill: '#FF0000', paragraphs: [{}, {}] })
+  expect(custom).toMatchObject({ type: 'shape', customGeometry: { width: 10_000, height: 5000 } })
+  expect(connector).toMatchObject({ connector: { start: { elementId: custom!.id }, end: { elementId: text!.id } } })
+  const back = officeDrawingOf([text!, custom!, connector!], size)
+  expect(back!.elements).toMatchObject([
+    { kind: 'shape', shapeType: 'ellipse', text: 'One\nTwo' },
+    { kind: 'shape' },
+    { kind: 'connector', endArrow: 'triangle', fromElementId: custom!.id, toElementId: text!.id },
+  ])
+})
+
+test('a drawing that is larger than the slide comes to its middle', () => {
+  const [action] = pastedDrawing(drawing({ ...from, x: 2000, y: 1000 }), slideId, size)
+  expect(action).toMatchObject({ offsetX: 430 - 2000, offsetY: 245 - 1000 })
+})

@@ -1,0 +1,329 @@
+import {
+  OFFICE_DIAGRAM_LAYOUTS,
+  OFFICE_DRAWING_VERSION,
+  type OfficeDiagram,
+  type OfficeDrawingPayload,
+} from '@/graphics/payloads'
+import {
+  type CustomGeometryCommand,
+  type DrawingElement,
+  type DrawingGeometry,
+  parsePathData,
+  parseSvgTransform,
+  transformPath,
+} from '@/graphics/shapes'
+import {
+  type EditorAction,
+  isPptxShapeName,
+  paragraphText,
+  type PptxCustomGeometry,
+  type PptxDiagramElement,
+  type PptxElement,
+  type PptxLineEnd,
+  type PptxParagraph,
+  type PptxRunStyle,
+  type PptxTextElement,
+} from '../../model'
+
+/*
+ * Shapes, lines, pictures and diagrams as every editor of the suite takes them. Tables and charts go other ways.
+ */
+
+const defined = <T extends object>(record: T): T =>
+  Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as T
+
+const dashOf = (dash = '') => (/dot/i.test(dash) ? 'dot' : /dash/i.test(dash) ? 'dash' : 'solid')
+
+function textOf({ paragraphs, verticalAlign }: PptxTextElement): Partial<DrawingElement> {
+  const [first] = paragraphs
+  const { fontFamily, fontSize, bold, italic, underline, color } = first?.runs[0] ?? {}
+  const alignment = { l: 'left', left: 'left', ctr: 'center', center: 'center', r: 'right', right: 'right' } as const
+  return defined({
+    text: paragraphs.map(paragraphText).join('\n'),
+    textFormat: defined({
+      fontFamily,
+      fontSizePt: fontSize,
+      bold,
+      italic,
+      underline: underline ? 'single' : undefined,
+      color,
+    }),
+    textAlignment: alignment[first?.align as keyof typeof alignment],
+    verticalAlignment: verticalAlign === 'ctr' ? 'middle' : verticalAlign === 'b' ? 'bottom' : 'top',
+  } as const)
+}
+
+function drawingElement(element: PptxElement): DrawingElement | undefined {
+  const { id, name, hidden, x, y, width, height, opacity, rotation } = element
+  const common = defined({ id, name, hidden, x, y, width, height, opacity, rotation })
+  if (element.type !== 'shape' && element.type !== 'text' && element.type !== 'image') return undefined
+  const { border, borderWidth, line } = element
+  const stroke = defined({ stroke: line?.color ?? border, strokeWidth: line?.width ?? borderWidth })
+  if (element.type === 'image') {
+    const { src, description, title } = element
+    return src ? { ...common, kind: 'image', src, altText: description ?? title ?? name ?? '', ...stroke } : undefined
+  }
+  if (element.type === 'shape' && element.connector) {
+    const { type, start, end } = element.connector
+    return defined({
+      ...common,
+      kind: 'connector' as const,
+      x: start.x,
+      y: start.y,
+      width: end.x - start.x,
+      height: end.y - start.y,
+      rotation: undefined,
+      connectorType: type,
+      ...stroke,
+      dashPattern: dashOf(line?.dash),
+      startArrow: line?.headEnd?.type,
+      endArrow: line?.tailEnd?.type,
+      fromElementId: start.elementId,
+      toElementId: end.elementId,
+      fromConnectionSite: start.connectionIndex,
+      toConnectionSite: end.connectionIndex,
+    })
+  }
+  const isBox = element.type === 'text' && element.isTextBox
+  return defined({
+    ...common,
+    kind: 'shape' as const,
+    shapeType: element.shapeType ?? (isBox ? 'textBox' : 'rect'),
+    fill: element.fill ?? 'none',
+    ...stroke,
+    ...(element.type === 'text' && textOf(element)),
+  })
+}
+
+function officeDiagram({
+  id,
+  name,
+  title,
+  x,
+  y,
+  width,
+  height,
+  diagram,
+  appearance,
+}: PptxDiagramElement): OfficeDiagram {
+  const { nodes = [], connections = [], points = [] } = diagram ?? {}
+  const hint = (diagram as { readonly layoutHint?: string } | undefined)?.layoutHint
+  const ends = connections.flatMap(({ sourceId, targetId }) => (sourceId && targetId ? [{ sourceId, targetId }] : []))
+  const parents = new Map(ends.map(({ sourceId, targetId }) => [targetId, sourceId]))
+  return {
+    id,
+    ...defined({ name: name ?? title }),
+    x,
+    y,
+    width,
+    height,
+    layout: OFFICE_DIAGRAM_LAYOUTS.find((one) => one === hint) ?? 'list',
+    nodes: nodes.map((node, index) => ({
+      id: node.id ?? `${id}-node-${index + 1}`,
+      text: node.text ?? points[index] ?? '',
+      ...defined({ parentId: node.id === undefined ? undefined : parents.get(node.id) }),
+    })),
+    connections: ends,
+    ...(appearance && { appearance: appearance as OfficeDiagram['appearance'] }),
+  }
+}
+
+/** Nothing when none of the elements has such a form. */
+export function officeDrawingOf(
+  elements: readonly PptxElement[],
+  { width, height }: { readonly width: number; readonly height: number },
+): OfficeDrawingPayload | undefined {
+  const drawn = elements.flatMap((element) => drawingElement(element) ?? [])
+  const diagrams = elements.flatMap((element) =>
+    element.type === 'diagram' && element.diagram?.nodes?.length ? [officeDiagram(element)] : [],
+  )
+  if (!drawn.length && !diagrams.length) return undefined
+  return {
+    kind: 'office-drawing',
+    version: OFFICE_DRAWING_VERSION,
+    source: 'pptx',
+    canvasWidthPx: width,
+    canvasHeightPx: height,
+    elements: drawn,
+    ...(diagrams.length > 0 && { diagrams }),
+  }
+}
+
+/** Finer than any screen: files keep whole numbers. */
+const UNITS = 100
+
+function customGeometry(geometry: DrawingGeometry | undefined): PptxCustomGeometry | undefined {
+  if (!geometry?.paths.length) return undefined
+  const { minX = 0, minY = 0 } = geometry
+  const at = (value: number, least: number) => Math.round((value - least) * UNITS)
+  const paths = geometry.paths.map(({ d, transform, noFill, noLine }) => {
+    const segments = transform ? transformPath(parsePathData(d), parseSvgTransform(transform)) : parsePathData(d)
+    const commands = segments.map(({ type, points }): CustomGeometryCommand => {
+      const [a = 0, b = 0, c = 0, e = 0, f = 0, g = 0] = points.map((value, i) => at(value, i % 2 ? minY : minX))
+      if (type === 'Z') return { type: 'close' }
+      if (type === 'C') return { type: 'cubic', x1: a, y1: b, x2: c, y2: e, x: f, y: g }
+      return { type: type === 'M' ? 'move' : 'line', x: a, y: b }
+    })
+    return { commands, ...(noFill && { fill: 'none' }), ...(noLine && { stroke: false }) }
+  })
+  const size = { width: Math.round(geometry.width * UNITS), height: Math.round(geometry.height * UNITS) }
+  return { ...size, commands: paths[0]!.commands, paths }
+}
+
+const lineEnd = (name: string | undefined): PptxLineEnd | undefined => {
+  if (!name || name === 'none') return undefined
+  const known = ['triangle', 'stealth', 'diamond', 'oval', 'arrow'] as const
+  return { type: known.find((one) => one === name) ?? (name === 'open' ? 'arrow' : 'triangle') }
+}
+
+function paragraphsOf({
+  text = '',
+  textRuns,
+  textFormat = {},
+  textAlignment,
+  shapeType,
+}: DrawingElement): PptxParagraph[] {
+  const usual = shapeType === 'textBox' ? 'left' : 'center'
+  const align = ({ left: 'l', center: 'ctr', right: 'r' } as const)[textAlignment ?? usual]
+  const style = ({ fontFamily, fontSizePt, bold, italic, underline, color } = textFormat): PptxRunStyle =>
+    defined({
+      fontFamily,
+      fontSize: fontSizePt,
+      bold,
+      italic,
+      underline: underline && underline !== 'none' ? true : undefined,
+      color,
+    })
+  const pieces = textRuns?.length
+    ? textRuns.map((run) => ({ text: run.text, style: style({ ...textFormat, ...run.format }) }))
+    : [{ text, style: style() }]
+  const lines: { text: string }[][] = [[]]
+  for (const piece of pieces) {
+    for (const [index, part] of piece.text.split('\n').entries()) {
+      if (index > 0) lines.push([])
+      if (part) lines.at(-1)!.push({ text: part, ...piece.style })
+    }
+  }
+  return lines.map((runs) => defined({ runs, align }))
+}
+
+function elementOf(drawn: DrawingElement): PptxElement {
+  const { id, kind, name, hidden, x, y, width, height, opacity, rotation, stroke, strokeWidth, shapeType } = drawn
+  const common = defined({ id, name, hidden, x, y, width, height, opacity })
+  if (kind === 'image') {
+    const { src, altText: description } = drawn
+    return defined({ ...common, type: 'image', rotation, src, description, sourceMode: 'embed' } as const)
+  }
+  const border = defined({ border: stroke, borderWidth: stroke === 'none' ? 0 : strokeWidth })
+  if (kind === 'connector') {
+    const box = {
+      x: Math.min(x, x + width),
+      y: Math.min(y, y + height),
+      width: Math.abs(width),
+      height: Math.abs(height),
+    }
+    const { connectorType = 'straight', fromElementId, toElementId, fromConnectionSite, toConnectionSite } = drawn
+    return {
+      ...common,
+      ...box,
+      type: 'shape',
+      shapeType: 'line',
+      ...border,
+      line: defined({
+        color: stroke,
+        width: strokeWidth,
+        dash: drawn.dashPattern === 'solid' ? undefined : drawn.dashPattern,
+        headEnd: lineEnd(drawn.startArrow),
+        tailEnd: lineEnd(drawn.endArrow),
+      }),
+      connector: {
+        type: connectorType,
+        start: defined({ x, y, elementId: fromElementId, connectionIndex: fromConnectionSite }),
+        end: defined({ x: x + width, y: y + height, elementId: toElementId, connectionIndex: toConnectionSite }),
+      },
+    }
+  }
+  const geometry = customGeometry(drawn.geometry)
+  const isTextBox = shapeType === 'textBox'
+  const shape = defined({
+    ...common,
+    rotation,
+    ...(geometry ? { customGeometry: geometry } : shapeType && isPptxShapeName(shapeType) ? { shapeType } : {}),
+    fill: drawn.fill === 'none' ? undefined : (drawn.fill ?? (isTextBox ? undefined : '#FFFFFF')),
+    ...border,
+  })
+  const text = drawn.text || drawn.textRuns?.length
+  if (!text && !isTextBox) return { ...shape, type: 'shape' }
+  const { verticalAlignment = 'middle' } = drawn
+  return {
+    ...shape,
+    type: 'text',
+    ...(isTextBox && { isTextBox }),
+    paragraphs: paragraphsOf(drawn),
+    verticalAlign: ({ top: 't', middle: 'ctr', bottom: 'b' } as const)[verticalAlignment],
+  }
+}
+
+/** Everything smaller by a factor, letters and lines too. */
+function shrunk(drawn: DrawingElement, factor: number): DrawingElement {
+  if (factor === 1) return drawn
+  const { x, y, width, height, strokeWidth, textFormat, textRuns } = drawn
+  const format = <T extends DrawingElement['textFormat']>(one: T): T =>
+    one?.fontSizePt ? { ...one, fontSizePt: Math.max(1, Math.round(one.fontSizePt * factor * 10) / 10) } : one
+  return {
+    ...drawn,
+    ...{ x: x * factor, y: y * factor, width: width * factor, height: height * factor },
+    ...(strokeWidth !== undefined && { strokeWidth: strokeWidth * factor }),
+    ...(textFormat && { textFormat: format(textFormat) }),
+    ...(textRuns && { textRuns: textRuns.map((run) => ({ ...run, format: format(run.format) })) }),
+  }
+}
+
+/** The edits that bring what another editor copied, no larger than the slide and on it. */
+export function pastedDrawing(
+  { elements, diagrams = [] }: OfficeDrawingPayload,
+  slideId: string,
+  slide: { readonly width: number; readonly height: number },
+): EditorAction[] {
+  const boxes = [...elements, ...diagrams].map(({ x, y, width, height }) => ({
+    left: Math.min(x, x + width),
+    top: Math.min(y, y + height),
+    right: Math.max(x, x + width),
+    bottom: Math.max(y, y + height),
+  }))
+  const [left, top] = [Math.min(...boxes.map((box) => box.left)), Math.min(...boxes.map((box) => box.top))]
+  const [right, bottom] = [Math.max(...boxes.map((box) => box.right)), Math.max(...boxes.map((box) => box.bottom))]
+  const fits = left >= 0 && top >= 0 && right <= slide.width && bottom <= slide.height
+  // Drawings come from larger sheets than slides are.
+  const factor = Math.min(1, slide.width / (right - left || 1), slide.height / (bottom - top || 1))
+  const dx = fits ? 0 : (slide.width - (right - left) * factor) / 2 - left * factor
+  const dy = fits ? 0 : (slide.height - (bottom - top) * factor) / 2 - top * factor
+  const pasted = elements.map((element) => elementOf(shrunk(element, factor)))
+  return [
+    ...(pasted.length
+      ? [{ type: 'pasteElements', slideId, elements: pasted, offsetX: dx, offsetY: dy } as EditorAction]
+      : []),
+    ...diagrams.map(({ layout, nodes, x, y, width, height }) => {
+      const items = nodes.map(({ id, text, parentId }) => defined({ id, text, parentId }))
+      const box = { x: x * factor + dx, y: y * factor + dy, width: width * factor, height: height * factor }
+      return { type: 'addSmartArt', slideId, layout: LAYOUTS[layout], items, ...box } as EditorAction
+    }),
+  ]
+}
+
+/** The usual diagram of each kind, by the id that files know. */
+const LAYOUTS: Readonly<Record<OfficeDiagram['layout'], string>> = {
+  list: 'default',
+  process: 'process1',
+  hierarchy: 'orgChart1',
+  cycle: 'cycle2',
+  radial: 'radial1',
+  relationship: 'balance1',
+  matrix: 'matrix1',
+  pyramid: 'pyramid1',
+  venn: 'venn1',
+  target: 'target1',
+  stack: 'default',
+  picture: 'default',
+  segmented: 'default',
+}
