@@ -27,7 +27,12 @@ export function buildBindingContext(workspace: Workspace, tab: DocumentTab): Edi
       ...loans?.servicesFor(tab.id),
       updateSource: (source) => (tab.source = source),
       updateModelValue: (value) => (tab.modelValue = value),
-      reportError: (error) => reportError(workspace, error),
+      reportError(error) {
+        // Why a document can't be opened stands in its place already.
+        const { exposed } = workOf(workspace, tab)
+        const shown = (exposed as { readonly getLoadError?: () => unknown } | undefined)?.getLoadError?.()
+        if (shown !== error) reportError(workspace, error)
+      },
     },
   }
 }

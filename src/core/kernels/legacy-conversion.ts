@@ -7,6 +7,7 @@ import {
   withEditorTaskAbort,
 } from '@/core/artifacts'
 import { compileLegacyKernel } from './compile'
+import { OfficeKernelError } from './error'
 import { OfficeKernelInstance } from './instance'
 import type { KernelModule } from './module'
 
@@ -56,7 +57,7 @@ export async function convertLegacyImport(
   const converted = await withKernel(options, input.blob, (kernel, bytes) => {
     kernel.request({ op: 'configure', fileName })
     const answer = kernel.open<{ targetFormat: string; warnings?: readonly string[] } | null>(bytes)
-    if (!answer) throw new TypeError(`The source is not a ${source.format} file.`)
+    if (!answer) throw new OfficeKernelError('InvalidFile', `This is no ${source.format} file.`, { reason: 'foreign' })
     if (answer.targetFormat !== target.format) throw new TypeError('Unexpected conversion target')
     for (const loss of answer.warnings ?? []) options.onLoss?.(loss)
     return kernel.save()
