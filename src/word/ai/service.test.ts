@@ -93,6 +93,27 @@ test('a section is rewritten where it differs', async () => {
   expect((await read({ type: 'context.get', include: ['comments'] })).comments.total).toBe(1)
 })
 
+test('a table that is filled while changes are tracked can have its old texts back', async () => {
+  const { write, texts } = await openForAi(['One'])
+  const fill = (...values: string[][]) => ({ type: 'table.fill', tableId: 'tab', values })
+  await write({
+    type: 'table.insert',
+    id: 'tab',
+    rows: 2,
+    columns: 2,
+    values: [
+      ['a', 'b'],
+      ['c', 'd'],
+    ],
+  })
+  const before = texts()
+  await write({ type: 'tracking.set', enabled: true })
+  await write(fill(['a', 'B'], ['c', 'd'], ['e', 'f']))
+  expect(texts().slice(1, 7)).toEqual(['a', 'B', 'c', 'd', 'e', 'f'])
+  await write({ type: 'revision.reject' })
+  expect(texts()).toEqual(before)
+})
+
 test('people can apply what a comment suggests', async () => {
   const { write, read, controller, texts } = await openForAi(['The old wall stands'])
   const operations = [{ type: 'text.replace', replacement: 'new' }]

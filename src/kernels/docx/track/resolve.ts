@@ -142,14 +142,11 @@ function decideBlocks(blocks: readonly WordBlock[], decision: Decision): readonl
       next = rest
     }
     if (open) {
-      const isEmpty = isEmptyInlines(open.children)
-      next = isEmpty
-        ? next
-        : {
-            ...open,
-            children: [...open.children, ...next.children],
-            ...(next.markRevision && { markRevision: next.markRevision }),
-          }
+      const children = isEmptyInlines(open.children) ? next.children : [...open.children, ...next.children]
+      // Ends of bookmarks and comments alone don't make another paragraph look like theirs.
+      next = hasVisibleContent(open.children)
+        ? { ...open, children, ...(next.markRevision && { markRevision: next.markRevision }) }
+        : { ...next, children }
       open = undefined
     }
     if (next !== block) isChanged = true

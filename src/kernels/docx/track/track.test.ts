@@ -98,3 +98,15 @@ test('changes to one word by several commands are one change', () => {
   run(kernel, { type: 'revision.accept', revisionIds: [kernel.document.revisions[0]!.id] })
   expect(texts(kernel)).toEqual(['olor'])
 })
+
+test('what follows a deleted paragraph keeps its looks, whatever was anchored in what went', () => {
+  const kernel = openDocument(body('gone', 'heading'))
+  const [first, second] = ids(kernel) as [string, string]
+  run(kernel, [
+    { type: 'comment.add', range: range(kernel, 0, 0, 0, 4), text: 'Why?' },
+    { type: 'paragraph.format', blockIds: [second], format: { alignment: 'center' } },
+  ])
+  run(kernel, { type: 'paragraph.delete', blockIds: [first] }, { intents: [{ tracked: true }] })
+  run(kernel, { type: 'revision.accept' })
+  expect(kernel.document.blocks).toMatchObject([{ id: second, format: { alignment: 'center' } }])
+})

@@ -132,7 +132,7 @@ export const layoutCommands: readonly AiCommand[] = [
   write('controls', 'contentControl.delete', 'Delete a content control with what it holds.', {
     id: name('Content control.'),
   }),
-  write('controls', 'contentControl.data.set', 'Fill a content control.', {
+  write('controls', 'contentControl.data.set', 'Fill a content control. This is never marked as a tracked change.', {
     id: name('Content control.'),
     values: listOf(record({ kind: { const: 'text' }, text: text('Text.') }, ['kind', 'text']), 'Its content.'),
   }),

@@ -23,6 +23,7 @@ import { invalid, placeError, refusal } from '../errors'
 import { captionInsertStep } from '../references/caption-insertion'
 import { expandHeaderFooterReplacement } from './header-footer-text'
 import { updateSection } from './section-update'
+import { fillTracked } from './tracked-table-fill'
 import { matchCommentAnchor, type TextFind } from './text-anchor'
 import { hasAutomaticNumbering, typedNumberLength } from './typed-number'
 
@@ -336,6 +337,8 @@ function expandOne(expansion: Expansion, command: Command): readonly DocxCommand
       return setParagraphText(expansion, command as unknown as SetText)
     case 'section.text.set':
       return updateSection(expansion.document, command).flatMap((one) => expandOne(expansion, one))
+    case 'table.fill':
+      return fillTracked(expansion.document, command)?.flatMap((one) => expandOne(expansion, one)) ?? [plain]
     case 'range.deleteBetween':
       return deleteBetween(expansion, command)
     case 'customXml.write':

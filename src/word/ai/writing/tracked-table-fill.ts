@@ -1,0 +1,43 @@
+import type { AiCommandInput } from '@/core/ai'
+import { type DocxCommand, findBlock, paragraphText, type WordDocument } from '@/word/model'
+
+/**
+ * While changes are tracked, a table is filled cell by cell and row by row, so that people can see and refuse each
+ * change.
+ */
+export function fillTracked(document: WordDocument, command: AiCommandInput): readonly AiCommandInput[] | undefined {
+  const { tableId, values, mode, headerRows } = command as AiCommandInput & DocxCommand<'table.fill'>
+  const table = findBlock(document, tableId)
+  if (!document.trackChanges || table?.type !== 'table') return undefined
+  const { rows } = table
+  const heads =
+    headerRows ??
+    Math.max(
+      0,
+      rows.findIndex((row) => !row.isHeader),
+    )
+  const start = mode === 'append' ? rows.length : Math.min(rows.length, heads)
+  const texts = values.flatMap((line, index): readonly AiCommandInput[] =>
+    (rows[start + index]?.cells ?? []).flatMap((cell, column): readonly AiCommandInput[] => {
+      const [first, ...others] = cell.blocks
+      const text = line[column] ?? ''
+      if (first?.type !== 'paragraph') return []
+      return [
+        ...(paragraphText(first) === text ? [] : [{ type: 'paragraph.setText', blockId: first.id, text }]),
+        ...(others.length > 0
+          ? [{ type: 'range.deleteBetween', startBlockId: others[0]!.id, endBlockId: others.at(-1)!.id }]
+          : []),
+      ]
+    }),
+  )
+  const kept = Math.min(rows.length, Math.max(1, start + values.length))
+  const gone = rows.slice(kept).map(({ id }) => id)
+  const missing = values.slice(Math.max(0, rows.length - start))
+  return [
+    ...texts,
+    ...(gone.length > 0 ? [{ type: 'table.row.delete', tableId, rowIds: gone }] : []),
+    ...(missing.length > 0
+      ? [{ type: 'table.row.insert', tableId, afterRowId: rows.at(-1)!.id, count: missing.length, values: missing }]
+      : []),
+  ]
+}
