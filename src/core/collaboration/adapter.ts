@@ -1,4 +1,4 @@
-import { replayProtocolVersion } from '../kernels'
+import { replayProtocolVersion } from '@/core/kernels'
 
 /** Who takes part, as far as others learn of it with a lease. */
 export interface Holder {

@@ -1,4 +1,4 @@
-import { collaborationAssetId } from '../kernels'
+import { collaborationAssetId } from '@/core/kernels'
 import type { AssetPort } from './adapter'
 
 /** A medium that a transaction brings along, outside of its intents. */

@@ -1,4 +1,4 @@
-import { parseAssetDataUrl } from '../kernels'
+import { parseAssetDataUrl } from '@/core/kernels'
 
 const MISSING_PICTURE = `data:image/svg+xml,${encodeURIComponent(
   '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 1 1" preserveAspectRatio="none"><path fill="#e5e7eb" d="M0 0h1v1H0z"/></svg>',

@@ -1,5 +1,5 @@
 import { parseDataUrl } from '@/ooxml'
-import { assetDataUrl, collaborationAssetId, isCollaborationAssetId, parseAssetDataUrl } from '../kernels'
+import { assetDataUrl, collaborationAssetId, isCollaborationAssetId, parseAssetDataUrl } from '@/core/kernels'
 import type { AssetUpload } from './asset-channel'
 
 /*

@@ -225,6 +225,7 @@ export const editorTexts = /* @__PURE__ */ defineTexts({
   'pptx.group.transition': ['Transition to this slide', '切换到此幻灯片'],
   'pptx.group.view': ['Views', '视图'],
   'pptx.group.zoom': ['Zoom', '缩放'],
+  'pptx.guide.position': ['{length} cm', '{length} 厘米'],
   'pptx.insert.arrow': ['Arrow', '箭头'],
   'pptx.insert.curve': ['Curved connector', '曲线连接符'],
   'pptx.insert.elbow': ['Elbow connector', '肘形连接符'],
