@@ -40,6 +40,15 @@ export interface DataProvider {
   refresh(): DataTable | Promise<DataTable>
 }
 
+/** Somebody else who works on the drawing. */
+export interface PresencePeer {
+  readonly participantId: string
+  readonly displayName: string
+  readonly color?: string
+  readonly pageId?: number
+  readonly elementIds: readonly string[]
+}
+
 /** The kinds of things that get new ids. */
 export type NewElementKind = 'shape' | 'connector' | 'image' | 'text-box' | 'subprocess'
 
@@ -97,6 +106,8 @@ export interface DiagramEditor {
   }
   /** Earlier versions, if the host keeps them. */
   readonly versions: ComputedRef<PersistenceWorkspace | undefined>
+  /** Nobody while the drawing isn't shared. */
+  readonly presence: { readonly peers: ShallowRef<readonly PresencePeer[]> }
   print(): Promise<void>
   readonly isPhone: ComputedRef<boolean>
   readonly i18n: EditorI18nHolder

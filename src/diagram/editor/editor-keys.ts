@@ -10,6 +10,8 @@ export interface EditorKeyPorts {
   /** True when a drag was given up. */
   readonly cancelGesture: () => boolean
   readonly save: () => void
+  /** The event with what is on the clipboard comes right after. */
+  readonly preparePaste: () => void
   readonly openFind: () => void
   readonly openMenu: () => void
   /** Types into the element; `letters` take the place of its text. */
@@ -145,6 +147,9 @@ export function createEditorKeys(ports: EditorKeyPorts): {
       } else if (handleFindShortcut(event, ports.openFind)) return
       else if (event.key === 'ContextMenu' || (event.shiftKey && event.key === 'F10')) {
         isDone = isOnStage(target) && (ports.openMenu(), true)
+      } else if (hasControl && event.key.toLowerCase() === 'v' && !event.shiftKey && !event.altKey) {
+        if (!isReadOnly.value) ports.preparePaste()
+        return
       } else if (hasControl) isDone = withControl(event)
       else if (isOnStage(target) && !target.closest('button')) isDone = onStage(event)
       if (!isDone) return

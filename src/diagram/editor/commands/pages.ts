@@ -1,5 +1,5 @@
 import type { VsdxAction, VsdxPage } from '../../model'
-import type { DiagramEditor } from '../editor-context'
+import type { DiagramEditor, PresencePeer } from '../editor-context'
 
 export const PIXELS_PER_INCH = 96
 
@@ -12,6 +12,10 @@ export const backgroundPages = ({ pages }: DiagramEditor): readonly VsdxPage[] =
 
 export const pageName = ({ i18n }: DiagramEditor, { id, name }: VsdxPage): string =>
   name || i18n.value.t('drawing.page.name', { number: id })
+
+/** Who else is at work on the page. */
+export const presenceOnPage = ({ presence }: DiagramEditor, { id }: VsdxPage): readonly PresencePeer[] =>
+  presence.peers.value.filter(({ pageId }) => pageId === id)
 
 const succeeded = (result: ReturnType<DiagramEditor['run']>) => result !== undefined && !result.noop
 
