@@ -25,6 +25,18 @@ test.each<[string, any[], string[]]>([
     [{ type: 'text.replaceAll', query: '(T)(\\w)', replacement: '$2$1', options: { useRegExp: true } }],
     ['One', 'wTo words', 'hTree'],
   ],
+  [
+    'changes a paragraph more than once',
+    [
+      { type: 'text.insert', at: at('p2', 0), text: 'Just ' },
+      { type: 'paragraph.setText', blockId: 'p2', text: 'Just two lines' },
+      { type: 'paragraph.setText', blockId: 'p2', text: 'Two lines' },
+      { type: 'paragraph.insert', id: 'new', after: 'p2', text: 'New' },
+      { type: 'paragraph.setText', blockId: 'new', text: 'Newer' },
+      { type: 'comment.add', find: { blockId: 'new', text: 'Newer' }, text: 'Than what?' },
+    ],
+    ['One', 'Two lines', 'Newer', 'Three'],
+  ],
 ])('a call %s, and one undo takes it back', async (_, commands, expected) => {
   const { write, texts } = await openForAi(['One', 'Two words', 'Three'])
   const before = texts()

@@ -11,7 +11,7 @@ const inShort = ({ type, description, group, effect, batchable, paged }: AiManif
 })
 
 const notes =
-  'Ask for types to get their fields. Commands of one effect can share a call unless batchable is false. Writes need baseRevision, the revision that was read.'
+  'Ask for types to get their fields. Commands of one effect can share a call unless batchable is false. Writes need baseRevision, the revision that was read; those of one call run in order, and each counts offsets in the text as the ones before have left it.'
 
 /** What there is. All commands together would fill an answer, so they are listed in short until some are asked for. */
 export function manifestFor(

@@ -25,6 +25,7 @@ import { expandHeaderFooterReplacement } from './header-footer-text'
 import { updateSection } from './section-update'
 import { fillTracked } from './tracked-table-fill'
 import { matchCommentAnchor, type TextFind } from './text-anchor'
+import { TouchedNodes } from './touched-nodes'
 import { hasAutomaticNumbering, typedNumberLength } from './typed-number'
 
 /** What a write did beside what it was asked for. */
@@ -376,18 +377,35 @@ export interface ExpandedCommands {
   readonly flags: readonly NormalisationFlag[]
 }
 
-/** What callers say as the document's own commands. They are read against the document as it was before all of them. */
-export function expandSemanticWrites(document: WordDocument, commands: readonly Command[]): ExpandedCommands {
+/** The document as the first commands of a call would leave it. */
+export type PlanDocument = (commands: readonly DocxCommand[], origins: readonly number[]) => WordDocument
+
+/**
+ * What callers say as the document's own commands. Each is read against the document as the ones before it leave it;
+ * that is worked out only where they touch the same things.
+ */
+export function expandSemanticWrites(
+  document: WordDocument,
+  commands: readonly Command[],
+  plan: PlanDocument,
+): ExpandedCommands {
   const flags = new Set<NormalisationFlag>()
   const expanded: DocxCommand[] = []
   const origins: number[] = []
+  const touched = new TouchedNodes()
+  let current = { document, count: 0 }
   for (const [index, command] of commands.entries()) {
     let made: readonly DocxCommand[]
+    if (expanded.length > current.count && touched.concern(command)) {
+      current = { document: plan(expanded, origins), count: expanded.length }
+      touched.clear()
+    }
     try {
-      made = expandOne({ document, flags, before: expanded }, command)
+      made = expandOne({ document: current.document, flags, before: expanded }, command)
     } catch (error) {
       throw placeError(error, index)
     }
+    touched.add(made)
     for (const one of made) {
       expanded.push(one)
       origins.push(index)

@@ -105,7 +105,7 @@ export async function executeWrites(
   }
   const expanded = plan
     ? { commands: plan.commands, origins: plan.commands.map(() => 0), flags: [] }
-    : expandSemanticWrites(before, commands)
+    : expandSemanticWrites(before, commands, (planned, from) => planDocument(controller, planned, from, transaction))
   const { flags } = expanded
   const resolved = expanded.commands.flatMap((command, index) => {
     const origin = expanded.origins[index]!
@@ -151,6 +151,24 @@ export async function executeWrites(
     ...(flags.length > 0 && { normalised: flags }),
     ...effectsOf(done, insertedIds),
   })
+}
+
+function planDocument(
+  controller: WordEditorController,
+  actions: readonly DocxCommand[],
+  origins: readonly number[],
+  transaction: TransactionOptions,
+): WordDocument {
+  let planned: WordDocument | undefined
+  const onPlanned = (document: WordDocument) => {
+    planned = document
+  }
+  try {
+    controller.transact(actions, { ...transaction, dryRun: true, onPlanned })
+  } catch (error) {
+    throw placeError(error, failedCommand(controller, actions, origins, transaction, error))
+  }
+  return planned ?? controller.getDocument()
 }
 
 /** Which command of the caller's a refused transaction failed at: the last one of the shortest beginning that fails. */

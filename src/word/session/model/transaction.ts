@@ -102,6 +102,8 @@ export interface TransactionOptions {
   readonly untracked?: boolean
   /** Plans the change and keeps nothing. */
   readonly dryRun?: boolean
+  /** Gets the document as a dry run would leave it. */
+  readonly onPlanned?: (document: WordDocument) => void
   /** False leaves no step on the undo stack. */
   readonly undoable?: boolean
   /** One undo takes it back with the step before it, unless the document was saved in between. */

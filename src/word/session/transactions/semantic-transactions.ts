@@ -153,6 +153,7 @@ export class SemanticTransactions {
       if (options.dryRun || !hasChanged) {
         kernel.abortHeld()
         forgetMedia()
+        if (options.dryRun) options.onPlanned?.(document)
         const hasMoved = !options.dryRun && !isSamePlace(beforeSelection, selection)
         if (hasMoved) state.selection = selection
         if (hasMoved) ports.emit('selection', transaction)

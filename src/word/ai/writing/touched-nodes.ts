@@ -1,0 +1,59 @@
+import type { AiCommandInput } from '@/core/ai'
+import type { DocxCommand, TextRange } from '@/word/model'
+import { mapIdFields } from '../handles/id-fields'
+
+/** Commands that mean something else when the document says something else. */
+const READERS: ReadonlySet<string> = new Set([
+  'paragraph.setText',
+  'section.text.set',
+  'range.deleteBetween',
+  'table.fill',
+  'caption.insert',
+  'headerFooter.text.replace',
+])
+
+function isReader(command: AiCommandInput): boolean {
+  if (command.type === 'comment.add') return command['range'] === undefined || command['suggestion'] !== undefined
+  if (command.type !== 'text.delete') return READERS.has(command.type)
+  const { anchor, focus } = command['range'] as TextRange
+  return anchor.blockId !== focus.blockId
+}
+
+/** Commands that reach further than to what they name. */
+const FAR_REACHING =
+  /^(?:table\.|revision\.|tracking\.|headerFooter\.|section\.|text\.replaceAll$|comment\.deleteAll$|style\.|document\.blocks\.)/
+
+function idsOf(command: object): ReadonlySet<string> {
+  const ids = new Set<string>()
+  mapIdFields(command, (id) => {
+    ids.add(id)
+    return id
+  })
+  return ids
+}
+
+/** What the commands of a call have changed since the document was last looked at. */
+export class TouchedNodes {
+  private readonly ids = new Set<string>()
+  private isEverywhere = false
+
+  add(commands: readonly DocxCommand[]): void {
+    for (const command of commands) {
+      this.isEverywhere ||= FAR_REACHING.test(command.type)
+      for (const id of idsOf(command)) this.ids.add(id)
+    }
+  }
+
+  /** Whether a command has to know of these changes. */
+  concern(command: AiCommandInput): boolean {
+    if (!isReader(command)) return false
+    const { within, find } = command as { readonly within?: unknown; readonly find?: { readonly within?: unknown } }
+    if (this.isEverywhere || within || find?.within) return true
+    return [...idsOf(command)].some((id) => this.ids.has(id))
+  }
+
+  clear(): void {
+    this.ids.clear()
+    this.isEverywhere = false
+  }
+}
