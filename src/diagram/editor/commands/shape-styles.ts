@@ -3,6 +3,7 @@ import type { VsdxTheme } from '../../model'
 import type { DiagramEditor } from '../editor-context'
 import { formatSelection } from './formats'
 import { hexColor } from './themes'
+import { DARKER, SOFT, tinted } from './tints'
 
 /** Paints that go together. */
 export interface ShapeStyle {
@@ -14,16 +15,6 @@ export interface ShapeStyle {
 
 const ACCENTS = ['accent1', 'accent2', 'accent3', 'accent4', 'accent5'] as const
 const USUAL = ['#4472C4', '#ED7D31', '#A5A5A5', '#FFC000', '#5B9BD5']
-
-/** With a share of white in it, or of black when the share is below 0. */
-function tinted(color: string, share: number): string {
-  const channels = [1, 3, 5].map((at) => {
-    const value = parseInt(color.slice(at, at + 2), 16)
-    const mixed = share > 0 ? value + (255 - value) * share : value * (1 + share)
-    return Math.round(mixed).toString(16).padStart(2, '0')
-  })
-  return `#${channels.join('').toUpperCase()}`
-}
 
 /** Dark text on light colours, white text on dark ones. */
 function textOn(color: string): string {
@@ -38,14 +29,14 @@ export function shapeStyles(theme: VsdxTheme | undefined): readonly ShapeStyle[]
     { id: 'plain', fill: '#FFFFFF', stroke: '#000000', text: '#1F1F1F' },
     ...accents.slice(0, 3).map((color, place) => ({
       id: `soft-${place}`,
-      fill: tinted(color, 0.8),
+      fill: tinted(color, SOFT),
       stroke: color,
       text: '#1F1F1F',
     })),
     ...accents.slice(0, 4).map((color, place) => ({
       id: `strong-${place}`,
       fill: color,
-      stroke: tinted(color, -0.25),
+      stroke: tinted(color, DARKER),
       text: textOn(color),
     })),
   ]

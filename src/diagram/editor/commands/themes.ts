@@ -4,6 +4,7 @@ import type { VsdxAction, VsdxElement, VsdxPage, VsdxPageTheme, VsdxTheme } from
 import type { DiagramEditor } from '../editor-context'
 import { VSDX_BUILT_IN_THEMES } from './built-in-themes'
 import { perEditor } from './per-editor'
+import { DARKER, SOFT, tinted } from './tints'
 
 const SLOTS = ['dk1', 'lt1', 'accent1', 'accent2', 'accent3', 'accent4', 'accent5', 'accent6', 'dk2', 'lt2']
 /** What things on a page without a theme are painted with. */
@@ -39,10 +40,15 @@ function colorsOf({ theme, variant }: ThemeLook): ReadonlyMap<string, string> {
 export function variantColors(from: ThemeLook, to: ThemeLook): ReadonlyMap<string, string> {
   const next = colorsOf(to)
   const map = new Map<string, string>()
-  for (const [slot, color] of colorsOf(from)) {
-    const old = `#${color.toLowerCase()}`
+  const note = (old: string, now: string) => map.has(old.toLowerCase()) || map.set(old.toLowerCase(), now)
+  const pairs = Array.from(colorsOf(from)).flatMap(([slot, color]) => {
     const now = next.get(slot)
-    if (now && !map.has(old)) map.set(old, `#${now}`)
+    return now ? [{ slot, old: `#${color}`, now: `#${now}` }] : []
+  })
+  for (const { old, now } of pairs) note(old, now)
+  // Tints come last: one of them may be another colour of the theme.
+  for (const { slot, old, now } of pairs) {
+    if (slot.startsWith('accent')) for (const share of [SOFT, DARKER]) note(tinted(old, share), tinted(now, share))
   }
   return map
 }
