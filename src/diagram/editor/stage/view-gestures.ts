@@ -77,8 +77,10 @@ export function useViewGestures(stage: StageView, cancel: () => void): ViewGestu
         return
       }
       const way = pixels(deltaY, event, scroller.clientHeight)
-      // A notch of a wheel is 100 to 120 pixels, a touchpad sends many small steps.
-      if (way) stage.setZoom(stage.zoom.value * Math.exp(-Math.max(-240, Math.min(240, way)) / 600), event)
+      // A notch of a wheel is 100 to 120 pixels, a touchpad sends many small steps; those of two fingers, which come with
+      // Ctrl, are smaller still.
+      const reach = event.ctrlKey && Math.abs(way) < 50 ? 100 : 600
+      if (way) stage.setZoom(stage.zoom.value * Math.exp(-Math.max(-240, Math.min(240, way)) / reach), event)
     },
     pan(event, tap) {
       const { value: scroller } = stage.scroller
