@@ -38,6 +38,7 @@ import type { DocxReviewRounds } from './review-rounds/rounds'
 import type { DocxComments } from './review/comments'
 import type { DocxCompare } from './review/compare'
 import type { DocxRevisions } from './review/revisions'
+import type { DocxSuggestionConflicts } from './review/suggestion-conflict'
 import type { DocxTracking } from './review/tracking'
 import type { DocxSections } from './sections/sections'
 import type { SelectionActions } from './selection/selection'
@@ -139,6 +140,7 @@ export interface DocxEditorController
     DocxCompare,
     DocxSideBySide,
     DocxReviewRounds,
+    DocxSuggestionConflicts,
     DocxDocumentInfo,
     DocxIssues,
     DocxEquations,

@@ -42,6 +42,7 @@ import { useDocxReviewRounds } from './review-rounds/rounds'
 import { useDocxComments } from './review/comments'
 import { useDocxCompare } from './review/compare'
 import { useDocxRevisions } from './review/revisions'
+import { useDocxSuggestionConflicts } from './review/suggestion-conflict'
 import { useDocxTracking } from './review/tracking'
 import { useDocxSections } from './sections/sections'
 import { useDocxSelection } from './selection/selection'
@@ -365,6 +366,7 @@ export function createDocxEditorController(
     ...useDocxCompare(editor),
     ...useDocxSideBySide(editor),
     ...useDocxReviewRounds(editor),
+    ...useDocxSuggestionConflicts(editor),
     ...useDocxDocumentInfo(editor),
     ...useDocxIssues(editor),
     ...useDocxEquations(editor),

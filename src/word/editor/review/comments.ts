@@ -65,11 +65,14 @@ export function useDocxComments(editor: DocxEditorController): DocxComments {
       order.value.get(place?.blockId ?? '') ?? Number.MAX_SAFE_INTEGER
     return indexOf(a) - indexOf(b) || (a?.offset ?? 0) - (b?.offset ?? 0)
   }
+  const anchors = computed(() => collectCommentAnchors(editor.analyzedDocument.value.blocks))
+  /** Files keep the place in the text alone. */
+  const rangeOf = ({ id, range }: WordComment): TextRange | undefined => anchors.value.get(id)?.range ?? range
   const threads = computed(() => {
     const { hiddenReviewers } = editor.revisionMarkup.value
     return comments.value
       .filter(({ author }) => !hiddenReviewers.includes(author))
-      .sort((a, b) => compare(a.range?.anchor, b.range?.anchor))
+      .sort((a, b) => compare(rangeOf(a)?.anchor, rangeOf(b)?.anchor))
   })
   const threadOf = (id: string) =>
     comments.value.find((thread) => thread.id === id || thread.replies?.some((reply) => reply.id === id))
@@ -107,7 +110,6 @@ export function useDocxComments(editor: DocxEditorController): DocxComments {
       },
     }
   }
-  const anchors = computed(() => collectCommentAnchors(editor.analyzedDocument.value.blocks))
 
   const commentTarget = computed((): TextRange | undefined => {
     const { document, selection } = editor.snapshot.value
@@ -134,9 +136,10 @@ export function useDocxComments(editor: DocxEditorController): DocxComments {
   }
   function revealThread(thread: WordComment) {
     activeCommentId.value = thread.id
-    if (!thread.range) return
-    editor.setEditorSelection(thread.range)
-    void editor.revealBlock(thread.range.anchor.blockId)
+    const range = rangeOf(thread)
+    if (!range) return
+    editor.setEditorSelection(range)
+    void editor.revealBlock(range.anchor.blockId)
   }
 
   return {
@@ -210,7 +213,12 @@ export function useDocxComments(editor: DocxEditorController): DocxComments {
         else if (action === 'reopen') threadsOf.reopenSuggestion(id)
         else threadsOf.undoSuggestion(id)
       } catch (error) {
-        editor.reportFailure(error)
+        const { code } = error as { readonly code?: string }
+        const thread = threadOf(id)
+        // The text has become another one: the person says where the change belongs.
+        const isMoved = code === 'RevisionConflict' || code === 'NotFound'
+        if (action === 'apply' && isMoved && thread) editor.openSuggestionConflict(thread, rangeOf(thread))
+        else editor.reportFailure(error)
       }
     },
     selectComment({ id }) {
@@ -229,7 +237,7 @@ export function useDocxComments(editor: DocxEditorController): DocxComments {
       const caret = editor.snapshot.value.selection?.anchor
       let next = (current + step + list.length) % list.length
       if (current < 0) {
-        const after = caret ? list.findIndex(({ range }) => compare(range?.anchor, caret) > 0) : 0
+        const after = caret ? list.findIndex((thread) => compare(rangeOf(thread)?.anchor, caret) > 0) : 0
         next = step > 0 ? Math.max(after, 0) : (after > 0 ? after : list.length) - 1
       }
       revealThread(list[next]!)

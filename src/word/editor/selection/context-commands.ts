@@ -23,6 +23,7 @@ export function contextCommands(editor: DocxEditorController, event: MouseEvent)
   return [
     ...clipboardCommands(editor, isOff),
     ...(isOff ? [] : revisionCommands(editor, target)),
+    ...(isOff ? [] : commentCommands(editor, target)),
     ...(isOff ? [] : fieldCommands(editor, target)),
     ...(isOff ? [] : generatedListCommands(editor)),
     ...(isOff ? [] : tableCommands(editor)),
@@ -83,6 +84,36 @@ function revisionCommands(editor: DocxEditorController, target: Element | undefi
     separatorBefore: decision === 'accept',
     run: () => editor.dispatchConfirmingUnmarked({ type: `revision.${decision}`, revisionIds }),
   }))
+}
+
+/** For the comment that the pressed text has. */
+function commentCommands(editor: DocxEditorController, target: Element | undefined): readonly ContextCommand[] {
+  const { tr } = editor
+  const id = target?.closest('[data-comment-id]')?.getAttribute('data-comment-id')
+  const thread = editor.snapshot.value.document.comments.find((comment) => comment.id === id)
+  if (!thread) return []
+  const { id: commentId, resolved = false } = thread
+  return [
+    {
+      id: 'comment-answer',
+      icon: 'comments',
+      label: tr('docx.comments.answer'),
+      separatorBefore: true,
+      run: () => editor.activateCommentAnchor(commentId),
+    },
+    {
+      id: 'comment-resolve',
+      icon: resolved ? 'reload' : 'check',
+      label: tr(resolved ? 'docx.comments.reopen' : 'docx.comments.resolve'),
+      run: () => editor.dispatchLegacyCommand({ type: 'comment.resolve', commentId, resolved: !resolved }),
+    },
+    {
+      id: 'comment-delete',
+      icon: 'comment-delete',
+      label: tr('docx.comments.delete'),
+      run: () => editor.removeComment(thread),
+    },
+  ]
 }
 
 function fieldCommands(editor: DocxEditorController, target: Element | undefined): readonly ContextCommand[] {
@@ -165,7 +196,11 @@ function generatedListCommands(editor: DocxEditorController): readonly ContextCo
 
 function tableCommands(editor: DocxEditorController): readonly ContextCommand[] {
   const { tr } = editor
-  if (!editor.selectedTable.value) return []
+  const table = editor.selectedTable.value
+  if (!table) return []
+  /** Before a table that begins the document, nothing else makes room for text. */
+  const paragraph = (place: 'before' | 'after') => () =>
+    editor.dispatchLegacyCommand({ type: 'paragraph.insert', [place]: table.id, outsideContentControl: true })
   return [
     {
       id: 'table-insert',
@@ -177,6 +212,13 @@ function tableCommands(editor: DocxEditorController): readonly ContextCommand[] 
         { id: 'row-below', label: tr('docx.table.insertBelow'), run: () => editor.insertRow('below') },
         { id: 'column-left', label: tr('docx.table.insertLeft'), run: () => editor.insertColumn('left') },
         { id: 'column-right', label: tr('docx.table.insertRight'), run: () => editor.insertColumn('right') },
+        {
+          id: 'paragraph-before',
+          label: tr('docx.context.paragraphBefore'),
+          separatorBefore: true,
+          run: paragraph('before'),
+        },
+        { id: 'paragraph-after', label: tr('docx.context.paragraphAfter'), run: paragraph('after') },
       ],
     },
     {

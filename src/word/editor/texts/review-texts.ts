@@ -33,6 +33,27 @@ export const reviewTexts = /* @__PURE__ */ defineTexts({
   'docx.comments.suggestion.format': ['Change the format', '更改格式'],
   'docx.comments.suggestion.text.delete': ['Delete', '删除'],
 
+  'docx.suggestion.title': ['The text has changed', '文本已更改'],
+  'docx.suggestion.help': [
+    'This change was proposed for another text. Choose where it belongs now.',
+    '此建议针对的文本已更改，请选择新的位置。',
+  ],
+  'docx.suggestion.original': ['Proposed for', '原文'],
+  'docx.suggestion.current': ['There now', '当前文本'],
+  'docx.suggestion.gone': ['The text is gone.', '文本已不存在。'],
+  'docx.suggestion.target': ['Where it belongs', '新位置'],
+  'docx.suggestion.anchor': ['Same place', '原位置'],
+  'docx.suggestion.selection': ['Selected text', '所选文本'],
+  'docx.suggestion.match': ['Same text, place {number}', '相同文本 {number}'],
+  'docx.suggestion.proposed': ['New text', '建议文本'],
+  'docx.suggestion.regenerate': ['Propose it there', '在此处重新建议'],
+
+  'docx.comments.resolve': ['Resolve the comment', '解决批注'],
+  'docx.comments.reopen': ['Reopen the comment', '重新打开批注'],
+  'docx.comments.answer': ['Answer the comment', '回复批注'],
+  'docx.context.paragraphBefore': ['New paragraph before', '在前面插入段落'],
+  'docx.context.paragraphAfter': ['New paragraph after', '在后面插入段落'],
+
   'docx.revisions.acceptRevision': ['Accept', '接受'],
   'docx.revisions.allChangeTypes': ['All kinds', '所有类型'],
   'docx.revisions.allReviewers': ['Everybody', '所有审阅者'],

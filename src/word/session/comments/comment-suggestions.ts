@@ -1,6 +1,7 @@
 import {
   assertKnownProperties,
   assertString,
+  collectCommentAnchors,
   type CommentSuggestion,
   type DocxCommand,
   orderSelection,
@@ -41,7 +42,8 @@ export function suggestionCommands(document: WordDocument, thread: WordComment):
   if (changesText && operations.length > 1) {
     throw invalid('A text replacement or deletion must be the only operation in a comment suggestion.')
   }
-  const { range } = thread
+  // Files keep the place in the text alone.
+  const range = collectCommentAnchors(document.blocks).get(thread.id)?.range ?? thread.range
   if (!range) throw new WordEditorError('NotFound', 'Selection paragraph not found.')
   const actual = reviewSelectionText(document, range)
   for (const { expectedText: expected } of operations) {

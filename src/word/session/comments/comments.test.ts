@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { createWordEditorController } from '../index'
 import { at, insert, openTexts, textsOf } from '../session.fixture'
 
 const range = { anchor: at('p2', 4), focus: at('p2', 7) }
@@ -46,4 +47,12 @@ test('an applied suggestion and its status are undone together', async () => {
   expect(state()).toEqual(['The old word', 'pending'])
   editor.execute(insert('p2', 5, 'x'))
   expect(() => comments.applySuggestion(commentId)).toThrow('The commented text changed')
+})
+
+test('a suggestion is applied in a document that was saved and opened again', async () => {
+  const { editor } = await openCommented([{ type: 'text.replace', expectedText: 'old', replacement: 'new' }])
+  const again = createWordEditorController()
+  const { document } = await again.loadView(await editor.preview())
+  again.comments.applySuggestion(document.comments[0]!.id)
+  expect(textsOf(again)).toContain('The new word')
 })
