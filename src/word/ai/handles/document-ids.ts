@@ -68,7 +68,9 @@ export function documentNodeIndex(document: WordDocument): ReadonlyMap<string, D
       else if (node.type === 'endnoteReference') add(node.endnoteId, 'note', parentId)
       else if (node.type === 'revision') add(node.revisionId, 'revision', parentId)
       else {
-        const kind = INLINE_KINDS[node.type]
+        // Bookmarks that programs make for themselves aren't worth a word.
+        const isHidden = node.type === 'bookmark' && node.name.startsWith('_')
+        const kind = isHidden ? 'other' : INLINE_KINDS[node.type]
         if (kind) add(node.id, kind, parentId)
       }
       const children = childrenOf(node)
