@@ -42,3 +42,4 @@ export {
   sniffLegacyImport,
 } from './legacy-conversion'
 export type { KernelModule, KernelModuleFactory, KernelModuleImports } from './module'
+export { runOffPage, workOffPage } from './off-page'

@@ -7,9 +7,10 @@ import {
   withEditorTaskAbort,
 } from '@/core/artifacts'
 import { compileLegacyKernel } from './compile'
-import { OfficeKernelError } from './error'
 import { OfficeKernelInstance } from './instance'
+import { convertLegacyFile } from './legacy-file'
 import type { KernelModule } from './module'
+import { runOffPage } from './off-page'
 
 export interface LegacyConversionOptions extends ConversionOptions {
   /** A module that the caller holds already. */
@@ -53,16 +54,24 @@ export async function convertLegacyImport(
   { id, source, target }: ConverterManifest,
 ): Promise<Blob> {
   if (input.kind !== 'bytes') throw new TypeError(`${id} converts raw ${source.format} bytes.`)
-  const fileName = input.fileName ?? `import.${source.extensions[0]}`
-  const converted = await withKernel(options, input.blob, (kernel, bytes) => {
-    kernel.request({ op: 'configure', fileName })
-    const answer = kernel.open<{ targetFormat: string; warnings?: readonly string[] } | null>(bytes)
-    if (!answer) throw new OfficeKernelError('InvalidFile', `This is no ${source.format} file.`, { reason: 'foreign' })
-    if (answer.targetFormat !== target.format) throw new TypeError('Unexpected conversion target')
-    for (const loss of answer.warnings ?? []) options.onLoss?.(loss)
-    return kernel.save()
-  })
-  return new Blob([converted], { type: target.mimeTypes[0] ?? 'application/octet-stream' })
+  const { signal, kernelModule, kernelUrl, onLoss } = options
+  throwIfEditorTaskAborted(signal)
+  const location = kernelUrl === undefined ? {} : { moduleUrl: kernelUrl }
+  const module = kernelModule ?? (await withEditorTaskAbort(compileLegacyKernel(location), signal))
+  const { bytes, losses } = await runOffPage(
+    () => new Worker(new URL('./legacy-worker.ts', import.meta.url), { type: 'module', name: 'older-file' }),
+    convertLegacyFile,
+    {
+      module,
+      blob: input.blob,
+      fileName: input.fileName ?? `import.${source.extensions[0]}`,
+      format: source.format,
+      targetFormat: target.format,
+    },
+    signal,
+  )
+  for (const loss of losses) onLoss?.(loss)
+  return new Blob([bytes], { type: target.mimeTypes[0] ?? 'application/octet-stream' })
 }
 
 /** Whether the bytes are what files of that extension hold. */

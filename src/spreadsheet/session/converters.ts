@@ -5,9 +5,11 @@ import {
   type ConverterEndpoint,
 } from '@/core/artifacts'
 import { readSourceBytes } from '@/core/host'
+import { runOffPage } from '@/core/kernels'
 import { XLSX_FILES, XLSX_MIME_TYPE } from './file-kinds'
-import { openAbortableKernel } from './kernel-module'
-import { openDelimitedWorkbookSession, sheetNameOf } from './opening'
+import { packDelimitedText } from './delimited-text'
+import { loadXlsxKernelModule, openAbortableKernel } from './kernel-module'
+import { sheetNameOf } from './opening'
 
 /** Writes the active sheet of a package as another format. */
 export function createXlsxExportConverter(
@@ -59,18 +61,14 @@ function createDelimitedConverter(source: ConverterEndpoint, delimiter: string):
       const { blob, fileName = '' } = input
       if (blob.size > MOST_TEXT_BYTES) throw new RangeError(`${name} source exceeds the 64 MiB import budget.`)
       const sheetName = sheetNameOf(fileName.replace(/\.[^.]*$/, '')) || 'Imported'
-      const session = await openDelimitedWorkbookSession(
-        blob,
-        { delimiter, allowFormulas: false, sheetName },
-        { signal },
+      const module = await withEditorTaskAbort(loadXlsxKernelModule(), signal)
+      const bytes = await runOffPage(
+        () => new Worker(new URL('./text-worker.ts', import.meta.url), { type: 'module', name: 'text-to-workbook' }),
+        packDelimitedText,
+        { module, blob, delimiter, sheetName },
+        signal,
       )
-      try {
-        const bytes = await session.exportXlsx()
-        throwIfEditorTaskAborted(signal)
-        return new Blob([bytes], { type: XLSX_MIME_TYPE })
-      } finally {
-        session.dispose()
-      }
+      return new Blob([bytes], { type: XLSX_MIME_TYPE })
     },
   }
 }

@@ -1,0 +1,4 @@
+import { convertLegacyFile } from './legacy-file'
+import { workOffPage } from './off-page'
+
+workOffPage(convertLegacyFile)

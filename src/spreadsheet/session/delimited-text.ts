@@ -1,0 +1,23 @@
+import type { KernelModule } from '@/core/kernels'
+import { openDelimitedWorkbookSession } from './opening'
+
+export interface DelimitedText {
+  readonly module: KernelModule
+  readonly blob: Blob
+  readonly delimiter: string
+  readonly sheetName: string
+}
+
+/** Text whose columns are parted by a character, as a workbook's package. */
+export async function packDelimitedText({ module, blob, ...options }: DelimitedText): Promise<ArrayBuffer> {
+  const session = await openDelimitedWorkbookSession(
+    blob,
+    { ...options, allowFormulas: false },
+    { kernelModule: module },
+  )
+  try {
+    return await session.exportXlsx()
+  } finally {
+    session.dispose()
+  }
+}

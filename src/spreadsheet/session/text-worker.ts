@@ -1,0 +1,4 @@
+import { workOffPage } from '@/core/kernels'
+import { packDelimitedText } from './delimited-text'
+
+workOffPage(packDelimitedText)
