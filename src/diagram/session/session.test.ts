@@ -189,3 +189,12 @@ test('a page is drawn over its background, with escaped texts', () => {
   expect(svg).toContain('&lt;&amp;&gt;')
   expect(svg.indexOf('#123456')).toBeLessThan(svg.indexOf('feDropShadow'))
 })
+
+test('the text of a new shape looks the same when its file is opened again', () => {
+  const session = sessionOf()
+  session.transact([{ type: 'element.add', pageId: 0, element: shape(1, { text: 'New' }) }])
+  const again = VsdxKernelEditorSession.open(OfficeKernelInstance.from(createKernel), session.saveBytes()).session
+  const [now, then] = [session, again].map((one) => (one.peekPages()[0]!.elements[0] as VsdxShape).textFormat)
+  expect(now).toMatchObject({ fontSizePt: expect.any(Number) as number })
+  expect(then).toEqual(now)
+})

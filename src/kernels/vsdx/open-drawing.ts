@@ -7,6 +7,7 @@ import {
   type VsdxElement,
   type VsdxPage,
   type VsdxShape,
+  type VsdxTextFormat,
   type VsdxTransactionResult,
 } from '@/diagram/model'
 import { KernelFailure } from '@/kernels/frame'
@@ -18,6 +19,7 @@ import type { ReadPage } from './read/page'
 import { ThemedPages } from './read/themed-pages'
 import type { ShapeSheet } from './sheet/sheet'
 import type { HighestIds, SharedState } from './state-bytes'
+import { plainTextFormat } from './read/plain-text'
 import { masterLookOf } from './stencil/master-look'
 import { DrawingWriter, type PictureBytes, type SavedPackage } from './write/drawing-writer'
 
@@ -117,8 +119,11 @@ export class OpenDrawing {
     const isCarried = identities === 'carried'
     const { themed } = this
     const masterLook = (id: number) => this.masterLook(id)
-    return applyActions(this.pages, actions, { revision, counters, isCarried, masterLook, themed })
+    const plainText = () => (this.textFormat ??= plainTextFormat(this.drawing))
+    return applyActions(this.pages, actions, { revision, counters, isCarried, masterLook, plainText, themed })
   }
+
+  private textFormat: VsdxTextFormat | undefined
 
   private masterLook(id: number): Partial<VsdxShape> | undefined {
     if (!this.looks.has(id)) this.looks.set(id, masterLookOf(this.drawing, id))

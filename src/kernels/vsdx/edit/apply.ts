@@ -9,6 +9,7 @@ import {
   type VsdxElement,
   type VsdxPage,
   type VsdxShape,
+  type VsdxTextFormat,
   type VsdxTransactionResult,
   vsdxDeepEqual,
 } from '@/diagram/model'
@@ -37,6 +38,8 @@ export interface ApplyContext {
   readonly revision: number
   readonly isCarried: boolean
   readonly masterLook: MasterLook
+  /** How texts look that have no format of their own. */
+  readonly plainText: () => VsdxTextFormat | undefined
   readonly themed: Pick<ThemedPages, 'repaint'>
 }
 
@@ -239,7 +242,12 @@ function noteLine(page: PageDraft, before: VsdxElement, after: VsdxElement): voi
   if (after.path && after.path !== before.path) page.drawn.add(after.id)
 }
 
-function addElement(draft: DrawingDraft, pageId: number, given: VsdxElement, { masterLook }: ApplyContext): void {
+function addElement(
+  draft: DrawingDraft,
+  pageId: number,
+  given: VsdxElement,
+  { masterLook, plainText }: ApplyContext,
+): void {
   const page = draft.page(pageId)
   if ((!given.id || given.sourceShapeId === undefined) && draft.isCarried) {
     throw new KernelFailure('InvalidAction', 'The action carries no identity.')
@@ -251,7 +259,9 @@ function addElement(draft: DrawingDraft, pageId: number, given: VsdxElement, { m
     named.kind === 'shape' && named.masterId !== undefined && !named.geometry && !named.path
       ? masterLook(named.masterId)
       : undefined
-  const element = look ? fittedLook(named as VsdxShape, look) : named
+  const fitted = look ? fittedLook(named as VsdxShape, look) : named
+  const textFormat = fitted.kind === 'image' || fitted.textFormat || fitted.textRuns ? undefined : plainText()
+  const element = textFormat ? { ...fitted, textFormat } : fitted
   draft.noteNumbers(element)
   page.add(element)
 }

@@ -3,6 +3,7 @@ import { PackageEditor, readZip } from '@/ooxml'
 import type { DrawingFile } from '../read/drawing'
 import { type ReadPage, scaleOf } from '../read/page'
 import { readReplies, REPLIES_ROW } from '../read/comments'
+import { plainStyleOf } from '../read/plain-text'
 import type { ThemedPages } from '../read/themed-pages'
 import type { ShapeCells } from '../sheet/shape-cells'
 import { commentsOf, writeComments } from './comments-writer'
@@ -151,9 +152,7 @@ export class DrawingWriter {
 
   /** The style without any look, on which new shapes rest. */
   private get plainStyle(): PlainStyle | undefined {
-    const { styles } = this.drawing
-    // Programs drop a text's own formats where its style is the first one.
-    return styles.has('0') ? { look: '0', text: styles.has('3') ? '3' : '0' } : undefined
+    return plainStyleOf(this.drawing)
   }
 
   private masterOf(id: number): ShapeCells | undefined {
