@@ -19,6 +19,8 @@ export const MARKDOWN_FORMAT_CONTRIBUTION: FormatContribution = {
         ribbonMode,
         fontResolver,
         readonly: isRead(context),
+        // Phones keep drafts of everything.
+        recoveryEnabled: context.role === 'editor' && ribbonMode === 'desktop',
         aiOptions: aiSettings(context),
       },
     }

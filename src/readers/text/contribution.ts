@@ -11,7 +11,10 @@ export const textContribution: FormatContribution = {
   createBinding(context) {
     const { source, fileName, ribbonMode } = context
     if (isLargeTextSource(source)) return { component: PagedTextViewer, props: { source, fileName } }
-    return { component: OfficeTextEditor, props: { source, fileName, readonly: isRead(context), ribbonMode } }
+    // Phones keep drafts of everything.
+    const recoveryEnabled = context.role === 'editor' && ribbonMode === 'desktop'
+    const props = { source, fileName, readonly: isRead(context), ribbonMode, recoveryEnabled }
+    return { component: OfficeTextEditor, props }
   },
   adaptExposed(exposed, context) {
     const readonly = isRead(context) || isLargeTextSource(context.source)

@@ -125,6 +125,12 @@ export class TextView {
     this.view.focus()
   }
 
+  /** The whole text anew, as one change that can be undone. */
+  replaceText(text: string): void {
+    const { doc } = this.view.state
+    this.view.dispatch({ changes: { from: 0, to: doc.length, insert: text } })
+  }
+
   setWrap(on: boolean): void {
     this.view.dispatch({ effects: this.wrapping.reconfigure(on ? EditorView.lineWrapping : []) })
   }

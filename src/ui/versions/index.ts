@@ -7,3 +7,4 @@ export {
   type PersistenceWorkspace,
   type PersistenceWorkspaceOptions,
 } from './persistence-workspace'
+export { useTextRecovery } from './text-recovery'

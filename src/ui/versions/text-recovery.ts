@@ -1,0 +1,40 @@
+import { requestFileDelivery } from '@/core/host'
+import { createPersistenceWorkspace, type PersistenceWorkspace } from './persistence-workspace'
+
+export interface TextRecoveryOptions {
+  readonly format: string
+  readonly fileName: () => string
+  readonly isEnabled: () => boolean
+  readonly revision: () => number
+  readonly isDirty: () => boolean
+  readonly text: () => string
+  /** Puts the text in place of the present one, as a change that can be undone. */
+  readonly replace: (text: string) => void
+  readonly onError: (error: Error) => void
+}
+
+/** Keeps the unsaved work of an editor whose document is plain text, and offers it when the document is opened again. */
+export function useTextRecovery(options: TextRecoveryOptions): PersistenceWorkspace {
+  return createPersistenceWorkspace({
+    artifact: {
+      format: options.format,
+      get documentId() {
+        return options.fileName()
+      },
+      get revision() {
+        return options.revision()
+      },
+      get dirty() {
+        return options.isDirty()
+      },
+      exportSnapshot: async () => new Blob([options.text()], { type: 'text/plain' }),
+      openSnapshot: async (file) => options.replace(await file.text()),
+    },
+    versionAdapter: () => undefined,
+    recoveryStore: () => undefined,
+    recoveryEnabled: options.isEnabled,
+    fileName: options.fileName,
+    onError: options.onError,
+    onOpenCopy: (blob) => requestFileDelivery({ blob, fileName: options.fileName(), intent: 'open' }),
+  })
+}
