@@ -2,12 +2,14 @@ import type { EditorBindingContext, EditorServices } from '@/core/artifacts'
 import { createMemoryAiHost } from '@/core/ai'
 import { createOpenFontResolver } from '@/text/fonts/view'
 import { saveDraftNow } from './draft-keeping'
+import { loadFormatContributions } from './format-loaders'
+import type { AppFormat } from './format-table'
 import { findTab, type Workspace } from './workspace'
 
 /** What every editor gets lent besides its document. Loaded with the first document. */
 export interface EditorLoans {
   readonly fontResolver: EditorBindingContext['fontResolver']
-  servicesFor(artifactId: string): Pick<EditorServices, 'aiResourceOptions' | 'aiContentTransfer'>
+  servicesFor(artifactId: string): Pick<EditorServices, 'aiResourceOptions' | 'aiContentTransfer' | 'loadEditor'>
 }
 
 export function createEditorLoans(workspace: Workspace): EditorLoans {
@@ -18,5 +20,12 @@ export function createEditorLoans(workspace: Workspace): EditorLoans {
       await saveDraftNow(workspace, tab)
     },
   })
-  return { fontResolver: createOpenFontResolver(), servicesFor: (artifactId) => host.servicesFor(artifactId) }
+  const loadEditor: EditorServices['loadEditor'] = async (format) => {
+    await loadFormatContributions(workspace, format as AppFormat)
+    return workspace.registry.get(format)
+  }
+  return {
+    fontResolver: createOpenFontResolver(),
+    servicesFor: (artifactId) => ({ ...host.servicesFor(artifactId), loadEditor }),
+  }
 }

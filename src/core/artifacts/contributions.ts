@@ -15,6 +15,8 @@ export interface EditorServices {
   readonly resetFileIdentity?: () => void
   /** The current user, shown as present and written as author. */
   readonly actor?: unknown
+  /** The editor of another format, for files inside of the document. */
+  readonly loadEditor?: (format: string) => Promise<FormatContribution | undefined>
   readonly aiResourceOptions?: AiResourceOptions
   readonly aiContentTransfer?: AiContentTransferStore
   /** The host of a presentation's audience windows. */

@@ -22,6 +22,7 @@ export const docxContribution: FormatContribution = {
       // The phone's workspace keeps drafts by itself, and nobody wants to be asked twice.
       recoveryEnabled: context.role === 'editor' && ribbonMode === 'desktop',
       ...(fontResolver ? { fontResolver } : {}),
+      ...(services.loadEditor ? { embeddedEditors: services.loadEditor } : {}),
       ...(services.actor ? { currentUser: services.actor as DocxEditorProps['currentUser'] } : {}),
       ...(services.aiResourceOptions ? { aiOptions: services.aiResourceOptions } : {}),
       ...(services.aiContentTransfer ? { aiContentTransfer: services.aiContentTransfer } : {}),

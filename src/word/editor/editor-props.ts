@@ -1,4 +1,5 @@
 import type { AiContentTransferStore, AiResourceOptions } from '@/core/ai'
+import type { EditorServices } from '@/core/artifacts'
 import type { RecoveryStore, VersionAdapter } from '@/core/recovery'
 import type { FontResolver } from '@/text/fonts'
 import type { EditorLocaleProps, RibbonMode } from '@/ui/base'
@@ -82,6 +83,9 @@ export interface DocxEditorProps extends EditorLocaleProps {
   references?: boolean
   /** Fills the content controls that are bound to data. */
   contentControlDataProvider?: BindingDataProvider
+
+  /** The editors of files inside of a document; without them such files open beside it. */
+  embeddedEditors?: EditorServices['loadEditor']
 
   autoSave?: boolean
   /** Milliseconds after the last change. */

@@ -51,7 +51,12 @@ import { loadPackage, type LoadedPackage, type LoadOptions } from './load-packag
 import type { AuxiliaryOptions, AuxiliarySource } from './insertion/auxiliary-document'
 import { type ExecuteCommand, insertDocument, type InsertDocumentOptions } from './insertion/document-insertion'
 import { type ImportedStyles, importStyles, type ImportStylesOptions } from './insertion/style-import'
-import { DocumentObjects, type EmbeddedObjectContent, type InsertObjectOptions } from './media/document-objects'
+import {
+  DocumentObjects,
+  type EmbeddedObjectContent,
+  type InsertObjectOptions,
+  type ObjectPreview,
+} from './media/document-objects'
 import type { WordMediaAsset } from './media/media-asset'
 import { MediaLibrary, type MediaLoadOptions } from './media/media-library'
 import { pictureToPng } from './media/picture-preview'
@@ -493,8 +498,9 @@ export class WordEditorController {
     nodeId: string,
     contents: Blob | Uint8Array | ArrayBuffer,
     options?: TransactionOptions,
+    preview?: ObjectPreview,
   ): Promise<WordTransaction> {
-    return this.objects.update(nodeId, contents, options)
+    return this.objects.update(nodeId, contents, options, preview)
   }
 
   insertEmbeddedObject(

@@ -1,4 +1,5 @@
 import type { LineItem, PageItem } from '../plan'
+import { captureBackgroundLayers } from './background-layers'
 import { readColor } from './color'
 import type { ElementFacts } from './element-facts'
 import type { PageSpace } from './page-space'
@@ -29,6 +30,7 @@ function captureOneBox(
     const fill = { fill: background.hex, opacity: opacity * background.alpha }
     items.push({ kind: 'rectangle', ...space.rectangle(rect), ...fill })
   }
+  items.push(...captureBackgroundLayers(rect, style, opacity, space))
   // Cells share their borders, which lie half in each of them.
   const isShared = style.borderCollapse === 'collapse' && /^T[DH]$/.test(element.tagName)
   for (const side of SIDES) {

@@ -48,3 +48,20 @@ it('keeps links, each line of them, and drops those that lead nowhere', async ()
   expect(texts.filter((text) => text.includes('(https://harbour.example/ships)'))).toHaveLength(2)
   expect(texts.at(-1)).toContain(`[ ${sheets[1]!.ref} /XYZ 0 150 null ]`)
 })
+
+it('draws lines that are layers of a background', async () => {
+  const black = 'linear-gradient(#000 0 0)'
+  const layers = [
+    `${black} 0 calc(100% - 0px)/100% 2px no-repeat`,
+    `${black} 0 0/1px 100% no-repeat`,
+    'repeating-linear-gradient(90deg,#f00 0 4px,#0000 4px 6px) 0 0/100% 2px no-repeat',
+  ]
+  const { pages } = await capturePages([
+    page(`<div style="position:absolute;left:0;top:0;width:80px;height:40px;background:${layers}"></div>`),
+  ])
+  expect(pages[0]!.items).toEqual([
+    expect.objectContaining({ kind: 'line', x2: 60, top1: 0.75, thickness: 1.5, dashArray: [3, 1.5] }),
+    expect.objectContaining({ kind: 'rectangle', x: 0, top: 0, width: 0.75, height: 30 }),
+    expect.objectContaining({ kind: 'rectangle', x: 0, top: 28.5, width: 60, height: 1.5 }),
+  ])
+})

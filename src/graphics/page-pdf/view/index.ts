@@ -1,2 +1,3 @@
 export { type CaptureOptions, capturePages } from './capture-pages'
 export { drawTextAsImage } from './draw-text'
+export { drawPlanPage } from './draw-plan'

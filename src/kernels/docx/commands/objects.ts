@@ -97,10 +97,14 @@ export const objectCommands: CommandFamily = {
   'picture.delete': (edit, { pictureId }) => deleteNode(edit, findNode(edit, pictureId, 'Picture', 'inlinePicture')),
 
   'embeddedObject.insert': insertObject,
-  'embeddedObject.update'(edit, { nodeId, assetId }) {
+  'embeddedObject.update'(edit, { nodeId, assetId, picture }) {
     const found = findNode(edit, nodeId, 'Object', 'inlinePicture')
     const { relationshipId: _, partPath: __, ...rest } = found.node.embeddedObject ?? {}
-    change<PictureNode>(edit, found, { embeddedObject: { ...rest, assetId } })
+    const embeddedObject = { ...rest, assetId }
+    if (!picture) return change<PictureNode>(edit, found, { embeddedObject })
+    edit.isTracked = false
+    const { relationshipId: ___, svgRelationshipId: ____, crop: _____, ...shown } = found.node
+    replaceNode(edit, found, [{ ...shown, src: '', ...picture, embeddedObject }])
   },
 
   'shape.insert'(edit, { at, shapeType, text }) {

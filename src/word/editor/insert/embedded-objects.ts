@@ -1,18 +1,48 @@
+import { shallowRef, type ShallowRef } from 'vue'
 import { requestFileDelivery } from '@/core/host'
+import type { FormatContribution } from '@/core/artifacts'
+import type { EmbeddedObjectContent } from '@/word/session'
 import type { DocxEditorController } from '../editor-context'
 
+/** A file inside of the document, with the editor in which it is open. */
+export interface OpenEmbeddedObject {
+  readonly content: EmbeddedObjectContent
+  readonly editor: FormatContribution
+}
+
 export interface DocxEmbeddedObjects {
-  /** Opens the file inside of a document beside it. The document keeps its own. */
+  readonly editedObject: ShallowRef<OpenEmbeddedObject | undefined>
+  /** Workbooks and drawings are edited in place; other files open as copies beside the document, which keeps its own. */
   openEmbeddedObject(nodeId: string): Promise<void>
 }
 
 export function useDocxEmbeddedObjects(
-  editor: Pick<DocxEditorController, 'controller' | 'tr' | 'reportFailure' | 'showClipboardStatus'>,
+  editor: Pick<
+    DocxEditorController,
+    | 'props'
+    | 'controller'
+    | 'tr'
+    | 'reportFailure'
+    | 'showClipboardStatus'
+    | 'readonlySurface'
+    | 'captureDocumentOperation'
+  >,
 ): DocxEmbeddedObjects {
+  const editedObject = shallowRef<OpenEmbeddedObject>()
   return {
+    editedObject,
     async openEmbeddedObject(nodeId) {
+      const isCurrent = editor.captureDocumentOperation()
       try {
-        const { data, fileName } = editor.controller.readEmbeddedObject(nodeId)
+        const content = editor.controller.readEmbeddedObject(nodeId)
+        const { data, fileName, packageType, editable } = content
+        const isEdited = editable && packageType !== undefined && !editor.readonlySurface.value
+        const contribution = isEdited ? await editor.props.embeddedEditors?.(packageType) : undefined
+        if (!isCurrent()) return
+        if (contribution) {
+          editedObject.value = { content, editor: contribution }
+          return
+        }
         await requestFileDelivery({ blob: new Blob([data]), fileName, intent: 'open' })
         editor.showClipboardStatus(editor.tr('docx.embedded.copyOpened', { name: fileName }))
       } catch (error) {

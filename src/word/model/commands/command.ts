@@ -371,7 +371,12 @@ interface ObjectCommands {
         readonly displayAsIcon?: boolean
       }
     }
-  'embeddedObject.update': CommandMedia & { readonly nodeId: string; readonly assetId: string }
+  'embeddedObject.update': CommandMedia & {
+    readonly nodeId: string
+    readonly assetId: string
+    /** Another picture for it, in a frame of the picture's size. */
+    readonly picture?: { readonly assetId: string; readonly widthPx: number; readonly heightPx: number }
+  }
   'math.insert': Place & { readonly input: EquationInput; readonly display?: boolean }
   'math.replace': EquationOnly & { readonly input: EquationInput }
   'math.edit': EquationOnly & { readonly operations: readonly EquationOperation[] }

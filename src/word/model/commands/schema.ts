@@ -246,7 +246,7 @@ const TABLE = [
   ],
   ['picture.replace', 'word-picture', 'mediaAssets pictureId assetId altText', 'assetId altText'],
   ['picture.replaceMedia', 'word-picture', 'mediaAssets pictureId assetId', 'assetId'],
-  ['embeddedObject.update', 'word-picture', 'mediaAssets nodeId assetId', 'assetId'],
+  ['embeddedObject.update', 'word-picture', 'mediaAssets nodeId assetId picture', 'assetId'],
   [
     'embeddedObject.insert',
     'word-picture',

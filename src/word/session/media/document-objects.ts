@@ -52,6 +52,13 @@ export interface InsertObjectOptions {
   readonly signal?: AbortSignal
 }
 
+/** How an embedded file looks in the document. */
+export interface ObjectPreview {
+  readonly blob: Blob
+  readonly widthPx: number
+  readonly heightPx: number
+}
+
 export interface ObjectPorts {
   package(): OpenXmlPackage | undefined
   execute(command: DocxCommand, options?: TransactionOptions): WordTransaction
@@ -123,8 +130,13 @@ export class DocumentObjects {
     return new Uint8Array(entry.bytes())
   }
 
-  /** Puts another version of the file into an object. */
-  async update(nodeId: string, contents: Contents, options?: TransactionOptions): Promise<WordTransaction> {
+  /** Puts another version of the file into an object, with the picture that shows it from then on. */
+  async update(
+    nodeId: string,
+    contents: Contents,
+    options?: TransactionOptions,
+    preview?: ObjectPreview,
+  ): Promise<WordTransaction> {
     const check = this.writeGuard('updateEmbeddedObject')
     const { assetId, partPath, fileName, progId, packageType } = this.objectOf(nodeId)
     const kind = (packageType as EmbeddedPackageKind | undefined) ?? embeddedPackageKind(partPath, progId)
@@ -140,8 +152,14 @@ export class DocumentObjects {
     }
     check()
     const name = fileName ?? embeddedObjectFileName(kind)
+    const shown = preview && (await this.library.register(preview.blob, { mimeType: preview.blob.type }))
+    check()
     const asset = this.addPackage(data, embeddedObjectMimeType(kind, partPath ?? name), name)
-    return this.ports.execute({ type: 'embeddedObject.update', nodeId, assetId: asset.id }, options)
+    const picture = shown && { assetId: shown.id, widthPx: preview.widthPx, heightPx: preview.heightPx }
+    return this.ports.execute(
+      { type: 'embeddedObject.update', nodeId, assetId: asset.id, ...(picture && { picture }) },
+      options,
+    )
   }
 
   private addPackage(data: Uint8Array<ArrayBuffer>, mimeType: string, fileName: string): WordMediaAsset {

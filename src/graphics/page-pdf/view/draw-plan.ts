@@ -1,0 +1,91 @@
+import type { PageItem, PlanPage, Rectangle, TextItem } from '../plan'
+
+/** What was captured of a page as a picture, or a part of it. `scale`: pixels for each point. */
+export async function drawPlanPage(page: PlanPage, scale: number, part?: Rectangle): Promise<HTMLCanvasElement> {
+  const { x, top, width, height } = part ?? { x: 0, top: 0, width: page.width, height: page.height }
+  const canvas = document.createElement('canvas')
+  canvas.width = Math.max(1, Math.round(width * scale))
+  canvas.height = Math.max(1, Math.round(height * scale))
+  const context = canvas.getContext('2d')
+  if (!context) throw new Error('Canvas is unavailable.')
+  context.fillStyle = page.background ?? '#ffffff'
+  context.fillRect(0, 0, canvas.width, canvas.height)
+  context.scale(scale, scale)
+  context.translate(-x, -top)
+  await drawItems(context, page.items)
+  return canvas
+}
+
+async function drawItems(context: CanvasRenderingContext2D, items: readonly PageItem[]): Promise<void> {
+  for (const item of items) {
+    context.save()
+    await drawItem(context, item)
+    context.restore()
+  }
+}
+
+async function drawItem(context: CanvasRenderingContext2D, item: PageItem): Promise<void> {
+  switch (item.kind) {
+    case 'group':
+      if (item.transform) context.transform(...item.transform)
+      if (item.clip) {
+        const { x, top, width, height } = item.clip
+        context.beginPath()
+        context.rect(x, top, width, height)
+        context.clip()
+      }
+      return drawItems(context, item.items)
+    case 'text':
+      return drawText(context, item)
+    case 'rectangle':
+      context.globalAlpha = item.opacity
+      context.fillStyle = item.fill
+      return context.fillRect(item.x, item.top, item.width, item.height)
+    case 'line':
+      context.globalAlpha = item.opacity
+      context.strokeStyle = item.color
+      context.lineWidth = item.thickness
+      context.setLineDash([...(item.dashArray ?? [])])
+      context.beginPath()
+      context.moveTo(item.x1, item.top1)
+      context.lineTo(item.x2, item.top2)
+      return context.stroke()
+    case 'path': {
+      const path = new Path2D(item.path)
+      context.transform(...item.transform)
+      if (item.fill) {
+        context.globalAlpha = item.fillOpacity
+        context.fillStyle = item.fill
+        context.fill(path, item.isEvenOdd ? 'evenodd' : 'nonzero')
+      }
+      if (!item.stroke) return
+      context.globalAlpha = item.strokeOpacity
+      context.strokeStyle = item.stroke
+      context.lineWidth = item.strokeWidth
+      context.setLineDash([...(item.dashArray ?? [])])
+      return context.stroke(path)
+    }
+    case 'image': {
+      const blob = new Blob([item.bytes as Uint8Array<ArrayBuffer>], { type: item.mimeType })
+      const image = await createImageBitmap(blob)
+      context.globalAlpha = item.opacity
+      context.drawImage(image, item.x, item.top, item.width, item.height)
+      return image.close()
+    }
+  }
+}
+
+/** The letters are stretched to the width that they had on the screen. */
+function drawText(context: CanvasRenderingContext2D, item: TextItem): void {
+  const { text, x, baseline, width, fontSize, fontStyle, fontWeight, fontFamily, cssFontFamily, color, opacity } = item
+  context.font = `${fontStyle} ${fontWeight} ${fontSize}px ${cssFontFamily ?? JSON.stringify(fontFamily)}`
+  context.fillStyle = color
+  context.globalAlpha = opacity
+  const natural = context.measureText(text).width
+  context.translate(x, baseline)
+  const thickness = Math.max(0.5, fontSize / 16)
+  if (item.underline) context.fillRect(0, fontSize * 0.12, item.underline, thickness)
+  if (item.strikethrough) context.fillRect(0, -fontSize * 0.28, item.strikethrough, thickness)
+  if (natural > 0 && width > 0) context.scale(width / natural, 1)
+  context.fillText(text, 0, 0)
+}
