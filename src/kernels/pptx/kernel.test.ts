@@ -35,6 +35,9 @@ const chart = {
   series: [{ name: 'S', values: [1, 2] }],
 } as const
 
+/** The widest shape of a usual list takes less than a third of it. */
+const fitsHalf = ({ width }: { readonly width: number }) => width > 40 && width < 110
+
 type Change = Omit<EditorAction, 'slideId' | 'elementId' | 'elementIds'> & Record<string, unknown>
 
 test.each<[name: string, made: EditorAction, change: Change, expected: object]>([
@@ -113,6 +116,12 @@ test.each<[name: string, made: EditorAction, change: Change, expected: object]>(
       textStyle: { italic: true },
     },
     { rows: [{ cells: [{ text: [{ runs: [{ text: 'one ' }, { text: 'two', italic: true }] }] }, {}] }] },
+  ],
+  [
+    'a diagram whose shapes fill its new frame',
+    { type: 'addSmartArt', slideId: '', layout: 'default', width: 640, height: 400 },
+    { type: 'transformSelection', scaleX: 0.5, scaleY: 0.5 },
+    { width: 320, height: 200, diagramDrawingElements: expect.arrayContaining([expect.toSatisfy(fitsHalf)]) },
   ],
   [
     'other data of a chart',

@@ -123,6 +123,11 @@ export const editorTexts = /* @__PURE__ */ defineTexts({
   'pptx.size.width': ['Width (cm)', '宽度（厘米）'],
   'pptx.size.x': ['Left (cm)', '左（厘米）'],
   'pptx.size.y': ['Top (cm)', '上（厘米）'],
+  'pptx.slide.useTheme': ['Use theme', '使用主题'],
+  'pptx.slide.useThemeHint': [
+    'Reused slides take the look of this presentation.',
+    '重用的幻灯片采用此演示文稿的外观。',
+  ],
   'pptx.slide.reuse': ['Reuse slides', '重用幻灯片'],
   'pptx.tab.animations': ['Animations', '动画'],
   'pptx.tab.chart': ['Chart', '图表'],

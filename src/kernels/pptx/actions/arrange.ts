@@ -2,6 +2,7 @@ import { KernelFailure } from '@/kernels/frame'
 import { isInheritedProjection, type PptxElement } from '@/presentation/model'
 import { updateWithConnectors } from '../edit/connectors'
 import { type DeckEdit, GivenIds, highestShapeNumber, shapeNumberOf } from '../edit/deck-edit'
+import { fittedDiagram } from '../edit/scaled'
 import { withFields } from '../edit/themed'
 import type { ActionTable } from './action'
 import { shifted } from './insert'
@@ -62,7 +63,11 @@ const resized = (element: PptxElement, box: Partial<Area> & { readonly rotation?
   const least = isFlat ? 0 : 1
   const sized = { ...next, width: Math.max(least, next.width), height: Math.max(least, next.height) }
   return withFields(
-    element.type === 'table' && sized.type === 'table' ? tableIn(sized, element) : sized,
+    element.type === 'table' && sized.type === 'table'
+      ? tableIn(sized, element)
+      : sized.type === 'diagram'
+        ? fittedDiagram(sized, element)
+        : sized,
     {
       sourceTransform: null,
       ...('rotation' in box && { rotation: turnedTo(box.rotation!) || null }),

@@ -6,8 +6,6 @@ import type {
   PptxLayout,
   PptxLayoutPlaceholder,
   PptxMaster,
-  PptxParagraph,
-  PptxRunStyle,
   PptxSection,
   PptxTextElement,
   PptxTextLevel,
@@ -15,6 +13,7 @@ import type {
 import type { DeckEdit } from '../edit/deck-edit'
 import { plainRunStyle } from '../edit/deck-styles'
 import { emptyPlaceholder, layoutFields, ownElements } from '../edit/placeholders'
+import { scaledElement, scaledText, type Scaling } from '../edit/scaled'
 import { coveringSections, removeSlide } from '../edit/sections'
 import { withFields } from '../edit/themed'
 import type { ActionTable } from './action'
@@ -117,59 +116,6 @@ function layoutElement(
       ...(prompt !== undefined && { hasCustomPrompt: true }),
     },
     paragraphs: plainParagraphs(prompt ?? 'Click to edit', endRunStyle, format),
-  }
-}
-
-interface Scaling {
-  readonly scale: number
-  readonly dx: number
-  readonly dy: number
-}
-
-const LENGTHS = ['marginLeft', 'marginRight', 'indent'] as const
-
-function scaledText(paragraph: PptxParagraph, scale: number): PptxParagraph {
-  const run = <T extends PptxRunStyle>(style: T): T =>
-    style.fontSize === undefined ? style : { ...style, fontSize: Math.round(style.fontSize * scale * 10) / 10 }
-  const next: Record<string, unknown> = { ...paragraph }
-  for (const name of LENGTHS) if (paragraph[name] !== undefined) next[name] = paragraph[name] * scale
-  return {
-    ...(next as unknown as PptxParagraph),
-    runs: paragraph.runs.map(run),
-    ...(paragraph.endRunStyle && { endRunStyle: run(paragraph.endRunStyle) }),
-  }
-}
-
-function scaledElement(element: PptxElement, { scale, dx, dy }: Scaling): PptxElement {
-  const box = {
-    x: element.x * scale + dx,
-    y: element.y * scale + dy,
-    width: element.width * scale,
-    height: element.height * scale,
-  }
-  const next = { ...element, ...box } as PptxElement
-  if (next.type === 'shape' && next.connector) {
-    const { connector } = next
-    const end = (one: typeof connector.start) => ({ ...one, x: one.x * scale + dx, y: one.y * scale + dy })
-    return { ...next, connector: { ...connector, start: end(connector.start), end: end(connector.end) } }
-  }
-  if (scale === 1) return next
-  if (next.type === 'text') {
-    const { defaultRunStyle: style } = next
-    return {
-      ...next,
-      paragraphs: next.paragraphs.map((one) => scaledText(one, scale)),
-      ...(style?.fontSize && { defaultRunStyle: { ...style, fontSize: Math.round(style.fontSize * scale * 10) / 10 } }),
-    }
-  }
-  if (next.type !== 'table') return next
-  return {
-    ...next,
-    colWidths: next.colWidths.map((width) => width * scale),
-    rows: next.rows.map((row) => ({
-      height: row.height * scale,
-      cells: row.cells.map((cell) => ({ ...cell, text: cell.text.map((one) => scaledText(one, scale)) })),
-    })),
   }
 }
 

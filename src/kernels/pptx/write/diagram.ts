@@ -65,7 +65,13 @@ export function writeDiagram(
     isEqual(found.diagram, wanted.diagram) &&
     isEqual(found.diagramLayout, wanted.diagramLayout) &&
     isEqual(found.appearance, wanted.appearance)
-  if (isSame || !wanted.diagram) return
+  if (isSame) {
+    // Another size changes only how it is drawn.
+    const isDrawnAnew = !isEqual(found.diagramDrawingElements, wanted.diagramDrawingElements)
+    if (isDrawnAnew && found.diagramDrawingRelId) putPart(part, DRAWING, found.diagramDrawingRelId, drawing)
+    return
+  }
+  if (!wanted.diagram) return
   const old = isOwn ? found : undefined
   const art = artOf(wanted)
   const was = old && artOf(old)

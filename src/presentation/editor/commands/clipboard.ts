@@ -28,6 +28,7 @@ import type { DeckBinding } from '../deck-binding'
 import type { DeckSelection } from '../deck-selection'
 import { markedRanges, type MarkedText, readPastedHtml } from '../text/pasted-text'
 import type { TextEditing } from '../text/text-editing'
+import { adoptingActions, type ForeignSlides, foreignSlides } from './adopted-slides'
 import type { ArrangeCommands } from './arrange-commands'
 import { elementHtml } from './element-html'
 import type { InsertCommands } from './insert-commands'
@@ -138,7 +139,7 @@ export function useDeckClipboard(
       if (!found.length) return undefined
       copied = { token, session: new WeakRef(session), slides: found, times: 0 }
       const plainText = found.map(({ elements }) => elements.map(textOf).filter(Boolean).join('\n')).join('\n\n')
-      const payload = JSON.stringify({ token, slides: portableRecords(found, session) })
+      const payload = JSON.stringify({ token, ...foreignSlides(document, portableRecords(found, session)) })
       return {
         plainText,
         html: wrapClipboardHtmlWithToken(`<pre>${escapeHtml(plainText)}</pre>`, token),
@@ -178,6 +179,16 @@ export function useDeckClipboard(
     return true
   }
 
+  /** Slides of another presentation take the look of this one. */
+  function adoptSlides(foreign: ForeignSlides): boolean {
+    const { value: session } = deck.session
+    if (!session) return false
+    const { actions, slideIds } = adoptingActions(foreign, 'destination', session, selection.slideIndex.value + 1)
+    if (!deck.run(actions)) return false
+    selection.selectSlides(slideIds)
+    return true
+  }
+
   /** What was copied here needs no copy of its pictures. */
   function pasteOwn({ custom, html }: ClipboardReadResult): boolean | undefined {
     const elements = custom[PPTX_ELEMENT_CLIPBOARD_MIME]
@@ -190,7 +201,7 @@ export function useDeckClipboard(
       return pasteElements(copied.elements!, STEP * copied.times)
     }
     if (parsed?.elements) return pasteElements(parsed.elements, 0)
-    return parsed?.slides ? pasteSlides(parsed.slides) : undefined
+    return parsed?.slides ? adoptSlides(parsed as ForeignSlides) : undefined
   }
 
   /** Text from elsewhere keeps its emphasis and links. */
@@ -287,7 +298,7 @@ export function useDeckClipboard(
   }
 }
 
-interface Payload {
+interface Payload extends Partial<Omit<ForeignSlides, 'slides'>> {
   readonly token?: string
   readonly elements?: readonly PptxElement[]
   readonly slides?: readonly PptxSlide[]
@@ -298,7 +309,7 @@ function parse(text: string | undefined): Payload | undefined {
   try {
     const parsed = JSON.parse(text) as Payload
     const { elements, slides } = parsed
-    return Array.isArray(elements) || Array.isArray(slides) ? parsed : undefined
+    return Array.isArray(elements) || (Array.isArray(slides) && parsed.slideSize) ? parsed : undefined
   } catch {
     // Another program's format under the same name.
     return undefined

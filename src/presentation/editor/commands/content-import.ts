@@ -2,12 +2,13 @@ import type { PptxDocument } from '../../model'
 import { openPptxEditing, type PptxKernelSession } from '../../session'
 import type { DeckBinding } from '../deck-binding'
 import type { DeckSelection } from '../deck-selection'
+import { adoptingActions, foreignSlides, type SlideLook } from './adopted-slides'
 import { portableRecords } from './portable-records'
 
 /** What one presentation takes over from another file. */
 export interface ContentImport {
-  /** All slides of the file, behind the current one, in the look of this presentation. */
-  reuseSlides(file: Blob): Promise<void>
+  /** All slides of the file, behind the current one. */
+  reuseSlides(file: Blob, look: SlideLook): Promise<void>
   /** Its colours and fonts. */
   applyTheme(file: Blob): Promise<void>
 }
@@ -24,13 +25,13 @@ export function useContentImport(deck: DeckBinding, selection: DeckSelection): C
     }
   }
   return {
-    reuseSlides: (file) =>
-      read(file, ({ slides: found }, session) => {
-        const before = new Set(deck.document.value!.slides.map(({ id }) => id))
-        const slides = portableRecords(found, session)
-        if (!slides.length || !deck.run([{ type: 'pasteSlides', slides, index: selection.slideIndex.value + 1 }]))
-          return
-        selection.selectSlides(deck.document.value!.slides.filter(({ id }) => !before.has(id)).map(({ id }) => id))
+    reuseSlides: (file, look) =>
+      read(file, (other, session) => {
+        const foreign = foreignSlides(other, portableRecords(other.slides, session))
+        if (!foreign.slides.length) return
+        const at = selection.slideIndex.value + 1
+        const { actions, slideIds } = adoptingActions(foreign, look, deck.session.value!, at)
+        if (deck.run(actions)) selection.selectSlides(slideIds)
       }),
     applyTheme: (file) => read(file, ({ theme }) => theme && deck.run([{ type: 'restyleDeck', theme }])),
   }

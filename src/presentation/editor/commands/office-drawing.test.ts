@@ -23,7 +23,10 @@ const to = { id: 'b', kind: 'shape', ...box, x: 300, geometry: outline } as cons
 const line = {
   id: 'c',
   kind: 'connector',
-  ...{ x: 300, y: 45, width: -190, height: 0 },
+  x: 300,
+  y: 45,
+  width: -190,
+  height: 0,
   fromElementId: 'b',
   toElementId: 'a',
   endArrow: 'triangle',

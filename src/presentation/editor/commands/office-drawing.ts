@@ -272,7 +272,10 @@ function shrunk(drawn: DrawingElement, factor: number): DrawingElement {
     one?.fontSizePt ? { ...one, fontSizePt: Math.max(1, Math.round(one.fontSizePt * factor * 10) / 10) } : one
   return {
     ...drawn,
-    ...{ x: x * factor, y: y * factor, width: width * factor, height: height * factor },
+    x: x * factor,
+    y: y * factor,
+    width: width * factor,
+    height: height * factor,
     ...(strokeWidth !== undefined && { strokeWidth: strokeWidth * factor }),
     ...(textFormat && { textFormat: format(textFormat) }),
     ...(textRuns && { textRuns: textRuns.map((run) => ({ ...run, format: format(run.format) })) }),

@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest'
+import { OfficeKernelInstance } from '@/core/kernels'
+import { createKernel } from '@/kernels/pptx'
+import { Deck } from '@/kernels/pptx/kernel.fixture'
+import { applyEditorActions, PptxKernelSession } from '../../session'
+import { adoptingActions, foreignSlides, type SlideLook } from './adopted-slides'
+
+const session = () =>
+  PptxKernelSession.open(OfficeKernelInstance.from(createKernel), Deck.create().kernel.save(), 'deck')
+
+/** A title on a dark slide of half the size, in another presentation. */
+function adopted(look: SlideLook) {
+  const source = session()
+  const [slide] = source.peekDocument().slides
+  const slideId = slide!.id
+  applyEditorActions(source, [
+    { type: 'updateSlideBackground', slideId, background: '#102030' },
+    { type: 'rewriteSlideText', slideId, elementId: slide!.elements[0]!.id, text: 'Ships' },
+    { type: 'updateTextStyle', slideId, elementIds: [slide!.elements[0]!.id], color: 'theme:accent1' },
+    { type: 'updateSlideSize', width: 480, height: 270 },
+  ])
+  const target = session()
+  const accent1 = '00AA00'
+  const theme = { ...target.peekDocument().theme!, colors: { ...target.peekDocument().theme!.colors, accent1 } }
+  applyEditorActions(target, [{ type: 'restyleDeck', theme }])
+  const found = source.peekDocument()
+  const { actions, slideIds } = adoptingActions(foreignSlides(found, [found.slides[0]!]), look, target, 1)
+  applyEditorActions(target, actions)
+  const made = target.peekDocument().slides[1]!
+  expect(made.id).toBe(slideIds[0])
+  const title = made.elements.find((one) => one.type === 'text')!
+  return { background: made.background, width: title.width, color: title.paragraphs[0]!.runs[0]!.color }
+}
+
+test('slides from other presentations keep their look, or take the one here', () => {
+  const { width } = session().peekDocument().slides[0]!.elements[0]!
+  const [own, taken] = [adopted('source'), adopted('destination')]
+  expect(own).toMatchObject({ background: '#102030', width })
+  expect(own.color).not.toBe('#00AA00')
+  expect(taken).toMatchObject({ width })
+  expect(taken.color).not.toBe(own.color)
+})

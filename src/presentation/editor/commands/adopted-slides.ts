@@ -1,0 +1,102 @@
+import { type EditorAction, type PptxDocument, type PptxElement, type PptxLayout, type PptxSlide } from '../../model'
+import type { PptxKernelSession } from '../../session'
+
+/** Slides on their way into another presentation, with what they need to look the same there. */
+export interface ForeignSlides extends Pick<PptxDocument, 'slideSize' | 'theme'> {
+  readonly slides: readonly ForeignSlide[]
+}
+
+type ForeignSlide = PptxSlide & { readonly layoutName?: string; readonly layoutType?: string }
+
+/** The look that foreign slides get: their own, or that of the presentation that they come into. */
+export type SlideLook = 'source' | 'destination'
+
+export function foreignSlides(
+  { slideSize, theme, layouts = [] }: PptxDocument,
+  slides: readonly PptxSlide[],
+): ForeignSlides {
+  return {
+    slideSize,
+    ...(theme && { theme }),
+    slides: slides.map((slide) => {
+      const layout = layouts.find(({ id }) => id === slide.layoutId)
+      return { ...slide, ...(layout && { layoutName: layout.name ?? '', layoutType: layout.type }) }
+    }),
+  }
+}
+
+/** Values without the theme's names for them, so that another theme leaves them alone. */
+function withoutTheme<T>(value: T): T {
+  if (Array.isArray(value)) return value.map((one: unknown) => withoutTheme(one)) as T
+  if (typeof value !== 'object' || value === null) return value
+  const { themeRefs: _, ...fields } = value as Record<string, unknown>
+  return Object.fromEntries(Object.entries(fields).map(([name, one]) => [name, withoutTheme(one)])) as T
+}
+
+/** The slide with everything that it has from its layout as its own. */
+function selfContained(slide: ForeignSlide): ForeignSlide {
+  const { background, backgroundFill, inheritedBackground, inheritedBackgroundFill } = slide
+  const [color, fill] = [background ?? inheritedBackground, backgroundFill ?? inheritedBackgroundFill]
+  return withoutTheme({
+    ...slide,
+    ...(color !== undefined && { background: color }),
+    ...(fill && { backgroundFill: fill }),
+    showMasterShapes: false,
+    elements: slide.elements.map((element): PptxElement => {
+      const { sourceTransform: _, ...own } = element
+      return own as PptxElement
+    }),
+  })
+}
+
+/** The layout that does the same here as the slide's did, else the one that most slides have. */
+function layoutFor(
+  { layoutName, layoutType }: ForeignSlide,
+  { layouts = [], slides }: Pick<PptxDocument, 'layouts' | 'slides'>,
+): PptxLayout | undefined {
+  const count = (layout: PptxLayout) => slides.filter(({ layoutId }) => layoutId === layout.id).length
+  const usual = layouts.filter(({ type }) => type !== 'title').toSorted((one, other) => count(other) - count(one))
+  const same = usual.filter(({ type }) => type !== undefined && type === layoutType)
+  return (
+    layouts.find(({ name, type }) => name === layoutName && type === layoutType) ??
+    same[0] ??
+    layouts.find(({ type }) => type === 'title' && type === layoutType) ??
+    usual[0] ??
+    layouts[0]
+  )
+}
+
+/** The edits that bring foreign slides, and the ids that they get. */
+export function adoptingActions(
+  foreign: ForeignSlides,
+  look: SlideLook,
+  session: PptxKernelSession,
+  index: number,
+): { readonly actions: readonly EditorAction[]; readonly slideIds: readonly string[] } {
+  const deck = session.peekDocument()
+  const { width, height, type: sizeType } = deck.slideSize
+  const isResized = foreign.slideSize.width !== width || foreign.slideSize.height !== height
+  const usesTheme = look === 'destination' && deck.theme !== undefined && foreign.theme !== undefined
+  const made = { id: 'foreign', version: 1, ...foreign } as PptxDocument
+  const changes: EditorAction[] = [
+    ...(isResized ? [{ type: 'updateSlideSize', width, height, ...(sizeType && { sizeType }) } as const] : []),
+    ...(usesTheme ? [{ type: 'restyleDeck', theme: deck.theme! } as const] : []),
+  ]
+  const { slides } = changes.length ? session.planActionsOnDocument(made, changes).document : made
+  const highest = Math.max(255, ...deck.slides.map(({ id }) => (/^\d+$/.test(id) ? Number(id) : 0)))
+  const slideIds = slides.map((_, at) => String(highest + 1 + at))
+  const adopted = look === 'source' ? slides.map(selfContained) : slides
+  const layouts = slides.map((slide) => layoutFor(slide, deck))
+  return {
+    slideIds,
+    actions: [
+      { type: 'pasteSlides', slides: adopted, index, newSlideIds: slideIds },
+      ...(look === 'destination' ? layouts : []).flatMap((layout, at): EditorAction[] =>
+        // Slides without texts of a layout would only get empty ones.
+        layout && slides[at]!.elements.some(({ placeholder }) => placeholder)
+          ? [{ type: 'applyDeckLayout', slideId: slideIds[at]!, layoutId: layout.id, reconcile: true }]
+          : [],
+      ),
+    ],
+  }
+}
