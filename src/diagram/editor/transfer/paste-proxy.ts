@@ -9,6 +9,7 @@ export interface PasteProxy {
   /** The keys were pressed; the event follows. */
   begin(): void
   onPaste(event: ClipboardEvent): void
+  onFocus(): void
 }
 
 /** Without an event by then, the clipboard is asked directly. */
@@ -18,6 +19,8 @@ export function usePasteProxy(
   /** Nothing is given when there was no event. */
   paste: (data: DataTransfer | null | undefined) => Promise<unknown>,
   onError: (error: unknown) => void,
+  /** The field got the focus by itself, as when somebody asks for the keyboard of a phone. */
+  onStray: () => void,
 ): PasteProxy {
   const field = shallowRef<HTMLTextAreaElement>()
   let pending: { readonly from: Element | null; readonly timer: ReturnType<typeof setTimeout> } | undefined
@@ -50,5 +53,6 @@ export function usePasteProxy(
       event.stopPropagation()
       void finish(event.clipboardData)
     },
+    onFocus: () => pending || onStray(),
   }
 }

@@ -1,0 +1,15 @@
+import { expect, test } from 'vitest'
+import type { VsdxElement } from '../../model'
+import { grownPage } from './page-growth'
+
+const page = { width: 800, height: 600 }
+const at = (x: number, y: number, width = 100, height = 50) => ({ x, y, width, height }) as VsdxElement
+
+test.each([
+  ['on the page', at(10, 10), { x: 0, y: 0, ...page }],
+  ['at its very edge', at(700, 550), { x: 0, y: 0, ...page }],
+  ['just past the right edge', at(710, 10), { x: 0, y: 0, width: 896, height: 600 }],
+  ['just past the left edge', at(-10, 10), { x: -96, y: 0, width: 896, height: 600 }],
+  ['far below', at(10, 700), { x: 0, y: 0, width: 800, height: 792 }],
+  ['a line that runs up and left', at(50, 50, -100, -90), { x: -96, y: -96, width: 896, height: 696 }],
+])('a page has room for what lies %s', (_, element, expected) => expect(grownPage(page, [element])).toEqual(expected))
