@@ -14,6 +14,8 @@ export interface DocxEmbeddedObjects {
   readonly editedObject: ShallowRef<OpenEmbeddedObject | undefined>
   /** Workbooks and drawings are edited in place; other files open as copies beside the document, which keeps its own. */
   openEmbeddedObject(nodeId: string): Promise<void>
+  /** Puts a file into the document at the caret, shown as an icon. */
+  insertFileObject(file: File): Promise<void>
 }
 
 export function useDocxEmbeddedObjects(
@@ -26,11 +28,19 @@ export function useDocxEmbeddedObjects(
     | 'showClipboardStatus'
     | 'readonlySurface'
     | 'captureDocumentOperation'
+    | 'withReviewActor'
   >,
 ): DocxEmbeddedObjects {
   const editedObject = shallowRef<OpenEmbeddedObject>()
   return {
     editedObject,
+    async insertFileObject(file) {
+      try {
+        await editor.controller.insertEmbeddedObject(file, { fileName: file.name }, editor.withReviewActor())
+      } catch (error) {
+        editor.reportFailure(error)
+      }
+    },
     async openEmbeddedObject(nodeId) {
       const isCurrent = editor.captureDocumentOperation()
       try {

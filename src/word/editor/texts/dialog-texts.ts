@@ -94,6 +94,7 @@ export const dialogTexts = /* @__PURE__ */ defineTexts({
   'docx.crossReference.type': ['Refer to', '引用类型'],
   'docx.dialog.apply': ['Apply', '应用'],
   'docx.dialog.save': ['Save style', '保存样式'],
+  'docx.insert.fileObject': ['File', '文件'],
   'docx.embedded.done': ['Put into the document', '放回文档'],
   'docx.embedded.copyOpened': [
     'A copy of “{name}” is open. Changes to it stay there; this document keeps its own.',
