@@ -53,7 +53,7 @@ test(
     await tab(name!).dblClick()
     await userEvent.keyboard('Plan{Enter}')
     await expect.poll(() => pages().map((one) => one.name)).toEqual(['Plan'])
-    await page.getByPlaceholder('Search shapes').fill('venn')
+    await page.getByRole('searchbox', { name: 'Search shapes' }).fill('venn')
     await page
       .getByRole('button', { name: /^Insert .*Venn/ })
       .first()
