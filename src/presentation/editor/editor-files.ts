@@ -3,7 +3,8 @@ import { throwIfEditorTaskAborted } from '@/core/artifacts'
 import { type FileDeliveryIntent, requestFileDelivery } from '@/core/host'
 import { officeMacroEnabledExtensionForMimeType } from '@/ooxml'
 import type { FontResolver } from '@/text/fonts'
-import { pptxBlob, type SaveDiagnostic } from '../session'
+import { loadSlideCapture, type SlideCaptureOptions } from '../render'
+import { applyEditorActions, openPptxEditing, pptxBlob, type SaveDiagnostic } from '../session'
 import type { DeckBinding } from './deck-binding'
 import { exportSlidesAsPdf } from './output/slides-pdf'
 
@@ -20,6 +21,11 @@ export interface EditorFiles {
   readonly isDirty: Ref<boolean>
   exportFile(format?: string, options?: { readonly signal?: AbortSignal }): Promise<Blob>
   saveFile(options?: SaveOptions): Promise<Blob>
+  /** A presentation with these slides alone. */
+  exportSlides(slideIds: readonly string[]): Promise<Blob>
+  /** Gives the chosen slides, or a picture of a slide or of elements on it, to the workspace. */
+  deliverSlides(slideIds: readonly string[]): Promise<void>
+  deliverPicture(slideId: string, options: Pick<SlideCaptureOptions, 'elementIds'>): Promise<void>
   /** Gives the file to the workspace, or to the browser's downloads. */
   deliver(format: ExportFormat, intent: FileDeliveryIntent): Promise<void>
 }
@@ -72,11 +78,47 @@ export function useEditorFiles(
     return file
   }
 
+  async function exportSlides(slideIds: readonly string[]): Promise<Blob> {
+    const file = await exportFile()
+    const chosen = new Set(slideIds)
+    const copy = await openPptxEditing(file)
+    try {
+      const others = copy.peekDocument().slides.filter(({ id }) => !chosen.has(id))
+      if (others.length === copy.peekDocument().slides.length) throw new Error('Select at least one slide to export.')
+      if (others.length)
+        applyEditorActions(
+          copy,
+          others.map(({ id }) => ({ type: 'deleteSlide', slideId: id })),
+        )
+      return pptxBlob(copy.saveBytes().bytes)
+    } finally {
+      copy.dispose()
+    }
+  }
+  const numberOf = (slideId: string | undefined) =>
+    (deck.document.value?.slides.findIndex(({ id }) => id === slideId) ?? 0) + 1
+
   const baseName = () => fileName().replace(ENDING, '') || 'presentation'
 
   return {
     isDirty,
     exportFile,
+    exportSlides,
+    async deliverSlides(slideIds) {
+      const blob = await exportSlides(slideIds)
+      const numbers = slideIds.map(numberOf).toSorted((a, b) => a - b)
+      await requestFileDelivery({
+        blob,
+        fileName: `${baseName()} ${numbers.join(', ').slice(0, 40)}.pptx`,
+        intent: 'export',
+      })
+    },
+    async deliverPicture(slideId, options) {
+      finishTyping()
+      const { captureSlide } = await loadSlideCapture()
+      const { blob } = await captureSlide(deck.document.value!, slideId, deck.parts.value!, { ...options, scale: 2 })
+      await requestFileDelivery({ blob, fileName: `${baseName()} ${numberOf(slideId)}.png`, intent: 'export' })
+    },
     saveFile: ({ signal, deliver } = {}) => saveBy(deliver, signal),
     async deliver(format, intent) {
       const send = async (blob: Blob) => {

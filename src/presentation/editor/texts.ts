@@ -36,6 +36,8 @@ export const editorTexts = /* @__PURE__ */ defineTexts({
   'pptx.border.top': ['Top border', '上框线'],
   'pptx.chart.gridlines': ['Gridlines', '网格线'],
   'pptx.chart.labels': ['Data labels', '数据标签'],
+  'pptx.command.savePicture': ['Save as picture', '另存为图片'],
+  'pptx.command.saveSlides': ['Save selected slides', '保存所选幻灯片'],
   'pptx.comment.by': ['Comment by {name}: {text}', '{name} 的批注：{text}'],
   'pptx.comment.delete': ['Delete comment', '删除批注'],
   'pptx.comment.me': ['Me', '我'],

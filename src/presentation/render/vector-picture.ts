@@ -18,7 +18,31 @@ export async function pictureOf(
   const image = new Image()
   image.src = `data:image/svg+xml;charset=utf-8,${encodeURIComponent(svg)}`
   await image.decode()
+  if (styles.includes('@font-face')) await fontsDrawn(image)
   return image
+}
+
+const STEP = 40
+const CALM_STEPS = 3
+const MOST_STEPS = 75
+
+/**
+ * Fonts of a picture load only once it is drawn, and until then their letters are missing. Nothing tells when they are
+ * there, but the picture no longer changes.
+ */
+async function fontsDrawn(image: HTMLImageElement): Promise<void> {
+  const probe = document.createElement('canvas')
+  ;[probe.width, probe.height] = [160, 90]
+  const context = probe.getContext('2d', { willReadFrequently: true })
+  let [before, calm] = ['', 0]
+  for (let step = 0; context && step < MOST_STEPS && calm < CALM_STEPS; step++) {
+    context.clearRect(0, 0, probe.width, probe.height)
+    context.drawImage(image, 0, 0, probe.width, probe.height)
+    const now = probe.toDataURL()
+    calm = now === before ? calm + 1 : 0
+    before = now
+    await new Promise((resolve) => setTimeout(resolve, STEP))
+  }
 }
 
 /** Pixels of a picture, drawn `scale` times as large. */

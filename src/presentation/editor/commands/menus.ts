@@ -1,6 +1,7 @@
 import { nextTick, type Ref, ref, type ShallowRef, shallowRef } from 'vue'
 import type { MenuItem } from '@/ui/base'
 import type { PresentationEditor } from '../editor-context'
+import type { EditorFiles } from '../editor-files'
 
 export interface MenuCommand extends MenuItem {
   readonly run?: () => unknown
@@ -25,7 +26,11 @@ export interface ContextMenu {
   choose(item: MenuItem): void
 }
 
-export function useContextMenu(editor: PresentationEditor, container: () => HTMLElement | null): ContextMenu {
+export function useContextMenu(
+  editor: PresentationEditor,
+  container: () => HTMLElement | null,
+  files: Pick<EditorFiles, 'deliverSlides' | 'deliverPicture'>,
+): ContextMenu {
   const { deck, selection, arrange, clipboard, slides, panels, i18n } = editor
   const items = shallowRef<readonly MenuCommand[]>([])
   const isOpen = ref(false)
@@ -115,6 +120,28 @@ export function useContextMenu(editor: PresentationEditor, container: () => HTML
     ]
   }
 
+  /** Files of their own for what is selected. */
+  const attempt = async (work: () => Promise<void>) => {
+    try {
+      await work()
+    } catch (error) {
+      if (!(error instanceof Error && error.name === 'AbortError')) deck.message.value = t('message.notSaved')
+    }
+  }
+  const savePicture = (elementIds?: readonly string[]): MenuCommand => ({
+    id: 'savePicture',
+    icon: 'image',
+    label: t('command.savePicture'),
+    separatorBefore: true,
+    run: () => attempt(() => files.deliverPicture(selection.slide.value!.id, elementIds ? { elementIds } : {})),
+  })
+  const saveSlides = (): MenuCommand => ({
+    id: 'saveSlides',
+    icon: 'save-as',
+    label: t('command.saveSlides'),
+    run: () => attempt(() => files.deliverSlides(selection.slideIds.value)),
+  })
+
   function elementCommands(): MenuCommand[] {
     if (!arrange.isPossible.value) return []
     const order = (['bringToFront', 'bringForward', 'sendBackward', 'sendToBack'] as const).map((mode) => ({
@@ -192,11 +219,21 @@ export function useContextMenu(editor: PresentationEditor, container: () => HTML
           ...transfer('elements', hasElements),
           ...tableCommands(),
           ...(hasElements ? elementCommands() : slideCommands()),
+          ...(selection.slide.value ? [savePicture(hasElements ? selection.elementIds.value : undefined)] : []),
         ],
         place,
       )
     },
-    openOnRail: (place) => open([...transfer('slides', true), ...slideCommands()], place),
+    openOnRail: (place) =>
+      open(
+        [
+          ...transfer('slides', true),
+          ...slideCommands(),
+          savePicture(),
+          ...(deck.giantFile.value ? [] : [saveSlides()]),
+        ],
+        place,
+      ),
     choose: ({ id }) => void runMenuCommand(items.value, id),
   }
 }
