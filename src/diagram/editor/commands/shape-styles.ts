@@ -1,5 +1,4 @@
 import type { RibbonGalleryItem } from '@/ui/shell'
-import type { VsdxTheme } from '../../model'
 import type { DiagramEditor } from '../editor-context'
 import { formatSelection } from './formats'
 import { hexColor } from './themes'
@@ -23,8 +22,8 @@ function textOn(color: string): string {
 }
 
 /** Plain, then soft and strong ones in the theme's colours. */
-export function shapeStyles(theme: VsdxTheme | undefined): readonly ShapeStyle[] {
-  const accents = ACCENTS.map((slot, place) => hexColor(theme?.colors[slot], USUAL[place]!).toUpperCase())
+export function shapeStyles(colors: ReadonlyMap<string, string>): readonly ShapeStyle[] {
+  const accents = ACCENTS.map((slot, place) => hexColor(colors.get(slot), USUAL[place]!).toUpperCase())
   return [
     { id: 'plain', fill: '#FFFFFF', stroke: '#000000', text: '#1F1F1F' },
     ...accents.slice(0, 3).map((color, place) => ({

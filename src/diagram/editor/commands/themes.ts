@@ -25,7 +25,7 @@ export interface ThemeLook {
 }
 
 /** Six digits by slot. */
-function colorsOf({ theme, variant }: ThemeLook): ReadonlyMap<string, string> {
+export function colorsOf({ theme, variant }: ThemeLook): ReadonlyMap<string, string> {
   const own = theme?.colorVariants.find(({ index }) => index === variant)?.colors ?? []
   const base = theme?.colors ?? PLAIN
   return new Map(
@@ -108,6 +108,8 @@ export interface ThemeControls {
   readonly activeThemeGalleryId: ComputedRef<string>
   readonly themeVariantItems: ComputedRef<readonly RibbonGalleryItem[]>
   readonly activeThemeVariantId: ComputedRef<string>
+  /** The colours that the current page offers, six digits by slot. */
+  readonly colors: ComputedRef<ReadonlyMap<string, string>>
   /** The page in that variant. */
   readonly tried: ComputedRef<VsdxPage | undefined>
   selectThemeGalleryItem(item: Pick<RibbonGalleryItem, 'id'>): void
@@ -174,6 +176,7 @@ export const themeControls = perEditor((editor): ThemeControls => {
       const actions = actionsFor(page, { theme, variant }, variantTheme(variant))
       return editor.session.value?.probe(actions).pages.find(({ id }) => id === page.id)
     }),
+    colors: computed(() => colorsOf(look.value)),
     availableThemes: available,
     activeTheme: active,
     themeGalleryItems: computed(() => [
