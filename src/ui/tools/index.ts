@@ -1,6 +1,7 @@
 export { useFindReplace } from './find-replace'
 export type { EditorFindSource, FindLabels, FindMatch, FindOptions, FindReplaceOptions } from './find-replace'
 export { handleCommandPaletteShortcut, handleFindShortcut, handleUndoRedoShortcut } from './shortcuts'
+export { useFindShortcut } from './use-find-shortcut'
 export { historyMenuItems, runHistoryMenuItem, useHistoryMenu } from './history-menu'
 export type { HistoryLabels, HistoryMenuOptions, HistoryTarget } from './history-menu'
 export { default as UiEmptyState } from './UiEmptyState.vue'

@@ -1,5 +1,5 @@
 import { mount } from '@vue/test-utils'
-import { h, nextTick } from 'vue'
+import { defineComponent, h, nextTick, shallowRef } from 'vue'
 import { afterEach, expect, test, vi } from 'vitest'
 import { createHighlightPainter, findTextRanges, HIGHLIGHT_FIND_MATCH } from './highlight-painter'
 import './PresenceList.vue'
@@ -10,8 +10,30 @@ import UiRadio from './UiRadio.vue'
 import UiSlideRail from './UiSlideRail.vue'
 import UiSlideThumbnail from './UiSlideThumbnail.vue'
 import UiTextarea from './UiTextarea.vue'
+import { useFindShortcut } from './use-find-shortcut'
 
 afterEach(() => document.querySelector('.qrn-kit-ui-overlay-root')?.replaceChildren())
+
+test('Ctrl+F finds in the reader in view, also before anything has the focus', () => {
+  const focusFind = vi.fn()
+  const rootElement = document.body.appendChild(document.createElement('div'))
+  const reader = mount(
+    defineComponent({
+      setup() {
+        useFindShortcut(shallowRef({ rootElement, focusFind }))
+        return () => h('i')
+      },
+    }),
+  )
+  const press = () =>
+    document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'f', ctrlKey: true, bubbles: true }))
+  press()
+  rootElement.style.display = 'none'
+  press()
+  expect(focusFind).toHaveBeenCalledTimes(1)
+  reader.unmount()
+  rootElement.remove()
+})
 
 test('matches run through the nodes of a text', () => {
   const element = document.createElement('p')
