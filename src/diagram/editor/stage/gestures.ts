@@ -21,6 +21,7 @@ import {
   type VsdxAction,
   type VsdxConnector,
   type VsdxElement,
+  type VsdxElementChanges,
   type VsdxPage,
 } from '../../model'
 import { vsdxElementAt } from '../../render'
@@ -242,14 +243,16 @@ export function useStageGestures(
   }
 
   function resize(event: PointerEvent, direction: HandleDirection) {
-    const elements = movable().filter(({ kind }) => kind !== 'connector')
+    const all = movable()
+    const elements = all.filter(({ kind }) => kind !== 'connector')
+    const lines = all.filter((element) => element.kind === 'connector')
     if (!elements.length || isReadOnly.value) return
     const [only] = elements
-    const isSingle = elements.length === 1
-    const whole = isSingle ? frameOf(only!) : { ...selectionBounds(elements.map(boxOf))!, rotation: 0 }
+    const isSingle = elements.length === 1 && !lines.length
+    const whole = isSingle ? frameOf(only!) : { ...selectionBounds(all.map(boxOf))!, rotation: 0 }
     const keepsByItself = elements.every(({ kind }) => kind === 'image')
     const { id: pageId, width: canvasWidth, height: canvasHeight } = current()
-    const movingIds = new Set(elements.map(({ id }) => id))
+    const movingIds = new Set(all.map(({ id }) => id))
     const references = shownElements().map(snapped)
     const plan = sketch.begin(current(), movingIds)
     let actions: VsdxAction[] = []
@@ -276,6 +279,14 @@ export function useStageGestures(
           const { x, y, width, height } = isSingle ? next : scaledInto(frameOf(element), whole, next)
           return { type: 'element.update', pageId, elementId: element.id, changes: { x, y, width, height } }
         })
+        for (const line of lines) {
+          actions.push({
+            type: 'element.update',
+            pageId,
+            elementId: line.id,
+            changes: stretchedLine(line, whole, next),
+          })
+        }
         changes.value = plan(actions)
       },
       end: () => void commit(actions, lastShown()),
@@ -350,7 +361,7 @@ export function useStageGestures(
           pageId,
           elementId: connector.id,
           // The old bends lead to the old place.
-          changes: { ...box, ...glueChanges(which, found), routePoints: undefined, path: '' },
+          changes: { ...box, ...glueChanges(which, found), routePoints: undefined },
         }
         changes.value = planWith(found.element)([action])
       },
@@ -429,7 +440,7 @@ export function useStageGestures(
           type: 'element.update',
           pageId,
           elementId: id,
-          changes: { routePoints, routeMode: 'manual', path: '' },
+          changes: { routePoints, routeMode: 'manual' },
         }
         changes.value = plan([action])
       },
@@ -535,6 +546,19 @@ export function useStageGestures(
       else selectWithin(event, hit?.element)
     },
     cancel: () => stop(),
+  }
+}
+
+/** Ends and bends of a line whose selection gets another box; glued ends follow their shapes anyway. */
+function stretchedLine(line: VsdxConnector, before: Box, after: Box): VsdxElementChanges {
+  const [wide, high] = [before.width ? after.width / before.width : 1, before.height ? after.height / before.height : 1]
+  const moved = ({ x, y }: Point) => ({ x: after.x + (x - before.x) * wide, y: after.y + (y - before.y) * high })
+  const { width, height, routePoints } = line
+  return {
+    ...moved(line),
+    width: width * wide,
+    height: height * high,
+    ...(routePoints && { routePoints: routePoints.map(moved) }),
   }
 }
 

@@ -1,7 +1,7 @@
 import { connectorRoutePoints, type DrawingElement } from '@/graphics/shapes'
 import {
-  connectorMiddle,
   type Matrix,
+  parsePathData,
   type Point,
   rotationAbout,
   roundLength,
@@ -109,11 +109,41 @@ export function routeConnector(
   const routed = newRoute(placed, before, start, end)
   const { textBox } = routed
   if (!textBox || !before.path || textBox !== before.textBox) return routed
-  const [was, is] = [connectorMiddle(before), connectorMiddle(routed)]
-  return {
-    ...routed,
-    textBox: { ...textBox, x: roundLength(textBox.x + is.x - was.x), y: roundLength(textBox.y + is.y - was.y) },
+  const place = followLine(textBox, cornersOf(before.path), cornersOf(routed.path))
+  return { ...routed, textBox: { ...textBox, x: roundLength(place.x), y: roundLength(place.y) } }
+}
+
+const cornersOf = (path: string): Point[] =>
+  parsePathData(path).flatMap(({ points }) => (points.length ? [{ x: points.at(-2)!, y: points.at(-1)! }] : []))
+
+/** A label keeps its share of the way along the line, and its distance from it. */
+function followLine(label: Point, before: readonly Point[], after: readonly Point[]): Point {
+  const lengths = (corners: readonly Point[]) =>
+    corners.slice(1).map((corner, i) => Math.hypot(corner.x - corners[i]!.x, corner.y - corners[i]!.y))
+  const [old, next] = [lengths(before), lengths(after)]
+  const sum = (values: readonly number[]) => values.reduce((total, value) => total + value, 0)
+  let nearest = { distance: Infinity, way: 0, x: label.x, y: label.y }
+  let passed = 0
+  for (const [i, length] of old.entries()) {
+    const [a, b] = [before[i]!, before[i + 1]!]
+    const along = length ? ((label.x - a.x) * (b.x - a.x) + (label.y - a.y) * (b.y - a.y)) / length ** 2 : 0
+    const share = Math.min(1, Math.max(0, along))
+    const [x, y] = [a.x + (b.x - a.x) * share, a.y + (b.y - a.y) * share]
+    const distance = Math.hypot(label.x - x, label.y - y)
+    if (distance < nearest.distance) nearest = { distance, way: passed + share * length, x, y }
+    passed += length
   }
+  const [beside, above] = [label.x - nearest.x, label.y - nearest.y]
+  let rest = (nearest.way / (sum(old) || 1)) * sum(next)
+  for (const [i, length] of next.entries()) {
+    if (rest <= length + 0.001 && length > 0) {
+      const [a, b] = [after[i]!, after[i + 1]!]
+      const share = Math.min(1, rest / length)
+      return { x: a.x + (b.x - a.x) * share + beside, y: a.y + (b.y - a.y) * share + above }
+    }
+    rest -= length
+  }
+  return label
 }
 
 const endsOf = ({ x, y, width, height }: VsdxConnector) => ({ x, y, width, height })
