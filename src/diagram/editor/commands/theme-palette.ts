@@ -16,7 +16,8 @@ export function themePalette(colors: ReadonlyMap<string, string>): readonly (rea
     const color = colors.get(slot)
     return color ? `#${color.toUpperCase()}` : tinted(text, GREYS[slot] ?? 0)
   })
-  const sharesOf = (color: string) => (color === '#FFFFFF' ? OF_WHITE : color === '#000000' ? OF_BLACK : OF_OTHERS)
+  const sharesOf = (color: string) =>
+    /^#(F.){3}$/.test(color) ? OF_WHITE : /^#(0.){3}$/.test(color) ? OF_BLACK : OF_OTHERS
   const rows = [base, ...OF_OTHERS.map((_, row) => base.map((color) => tinted(color, sharesOf(color)[row]!)))]
   return rows.map((row) => row.map((color) => ({ color, value: color })))
 }
