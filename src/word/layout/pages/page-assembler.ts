@@ -244,10 +244,13 @@ export class PageAssembler {
     const { context } = this.input
     const room = this.columnHeight() - this.flow.notes.height - top
     const length = textLength(piece, context.view)
+    // Fields stay whole, so that a cut inside of one may leave nothing here. There would be no end of pages.
+    const isCut = (end: number) =>
+      end > 0 && end < length && textLength(paragraphPiece(piece, 0, end, context.view), context.view) > 0
     const allows = (count: number | undefined, least: number): number | undefined => {
       for (let lines = count ?? 0; lines >= least; lines--) {
         const { end = 0, leading = 0 } = box.lines[lines - 1] ?? {}
-        if (end <= 0 || end >= length) continue
+        if (!isCut(end)) continue
         const height = box.lines.slice(0, lines).reduce((sum, line) => sum + line.height, 0)
         if (this.notesFor(paragraphPiece(piece, 0, end, context.view), top + height - leading)) return lines
       }
@@ -256,7 +259,10 @@ export class PageAssembler {
     const least = piece.__layoutContinuation ? 1 : linesKeptTogether(piece, context)
     const found = allows(linesWithin(piece, box, room, context), least)
     if (found !== undefined || !isTop) return found
-    return allows(linesWithin(piece, box, room, context, true), 1) ?? (box.lines.length > 1 ? 1 : undefined)
+    const fitting = allows(linesWithin(piece, box, room, context, true), 1)
+    if (fitting !== undefined) return fitting
+    const first = box.lines.findIndex(({ end }) => isCut(end))
+    return first < 0 ? undefined : first + 1
   }
 
   private spaceAbove(piece: LayoutPiece<ParagraphBlock>, { before }: ParagraphBox): number {

@@ -109,6 +109,20 @@ describe('paragraphs at the end of a page', () => {
   })
 })
 
+test('a field that is longer than a page runs over its end, in a cell too', () => {
+  const long = lines('a', 12)
+  const field: InlineNode = { id: id(), type: 'field', instruction: 'INDEX', children: long.children }
+  const paragraph = { ...long, children: [field] }
+  const whole = lines('a', 12)
+    .children.flatMap((node) => (node.type === 'text' ? [node.text] : []))
+    .join(' ')
+  expect(layOut(paragraph, lines('b', 1))).toEqual([whole, 'b1'])
+  const table = rows('t', [1])
+  const [row] = table.rows
+  const cells = [{ ...row!.cells[0]!, blocks: [paragraph] }]
+  expect(layOut({ ...table, rows: [{ ...row!, cells }] }, lines('b', 1))).toEqual([whole, 'b1'])
+})
+
 test('breaks begin pages, and a paragraph that ends with one has its mark before it', () => {
   const broken = { ...lines('b', 1), children: [...lines('b', 1).children, pageBreak, ...lines('c', 1).children] }
   expect(layOut(lines('a', 1), broken, lines('d', 1, { pageBreakBefore: true }))).toEqual(['a1 b1', 'c1', 'd1'])

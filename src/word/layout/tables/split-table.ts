@@ -260,5 +260,8 @@ export function splitParagraph(
   const cut = box.lines[count - 1]!.end
   const length = textLength(paragraph, context.view)
   if (cut <= 0 || cut >= length) return undefined
-  return [paragraphPiece(paragraph, 0, cut, context.view), paragraphPiece(paragraph, cut, length, context.view)]
+  const head = paragraphPiece(paragraph, 0, cut, context.view)
+  // Fields stay whole: a cut inside of one may leave nothing here.
+  if (textLength(head, context.view) === 0) return undefined
+  return [head, paragraphPiece(paragraph, cut, length, context.view)]
 }
