@@ -169,3 +169,17 @@ test('text from the web keeps its look until only its letters are wanted', async
   expect(controller.getDocument().blocks).toMatchObject([{ id: 'p0' }, { type: 'paragraph' }, { id: 'p1' }])
   expect(controller.getDocument().blocks[0]).not.toHaveProperty('styleId')
 })
+
+test('the view without pages shows a table whole, and what is typed below its first page', async () => {
+  const rows = Array.from({ length: 60 }, (_, index) => ({
+    id: `r${index}`,
+    cells: [{ id: `c${index}`, blocks: [createParagraph(`t${index}`, `Row ${index}`)] }],
+  }))
+  const { controller, host } = await mountCanvas([{ id: 'table', type: 'table', rows }, ...paragraphs('After')], {
+    view: 'web',
+  })
+  await expect.poll(() => host.querySelectorAll('tr').length).toBe(60)
+  expect(host.querySelectorAll('table')).toHaveLength(1)
+  controller.execute({ type: 'text.insert', at: { blockId: 't55', offset: 0 }, text: 'Late ' })
+  await expect.poll(() => host.textContent).toContain('Late Row 55')
+})

@@ -1,4 +1,4 @@
-import type { WordBlock } from '@/word/model'
+import type { WordBlock, WordDocument } from '@/word/model'
 import { type LayoutPiece, sourceOf } from '@/word/layout'
 import type { CanvasPage } from './endnotes'
 
@@ -15,8 +15,22 @@ const goesOn = (piece: LayoutPiece, next: CanvasPage | undefined): boolean =>
 
 interface Flow {
   readonly page: CanvasPage
-  readonly blocks: readonly WordBlock[]
+  /** The last block goes on after the page. */
+  readonly isCut: boolean
+  readonly blocks: readonly LayoutPiece[]
+  /** Which of them are cut, and stand there as beginnings. */
+  readonly begun: readonly number[]
   readonly shown: CanvasPage
+}
+
+/** Pages know of what they show only: the rest of a block may have changed since. */
+function currentBlock({ blocks }: WordDocument, page: CanvasPage, piece: LayoutPiece): WordBlock {
+  const isWanted = ({ id }: WordBlock) => id === piece.id
+  return (
+    blocks.slice(page.sourceStartIndex, page.sourceEndIndex + 1).find(isWanted) ??
+    blocks.find(isWanted) ??
+    sourceOf(piece)
+  )
 }
 
 /**
@@ -26,26 +40,37 @@ interface Flow {
 export function createWholeBlocks() {
   let known = new Map<string, Flow>()
 
-  return function wholeBlocks(pages: readonly CanvasPage[]): readonly CanvasPage[] {
+  function flowOf(page: CanvasPage, isCut: boolean, document: WordDocument): Omit<Flow, 'shown'> {
+    const begun: number[] = []
+    const last = page.blocks.at(-1)
+    const blocks = page.blocks.filter((piece) => !(piece.__layoutContinuation && isPart(piece)))
+    const whole = blocks.map((piece, at) => {
+      if (!isPart(piece) && !(isCut && piece === last)) return piece
+      begun.push(at)
+      return currentBlock(document, page, piece)
+    })
+    return { page, isCut, blocks: whole, begun }
+  }
+
+  return function wholeBlocks(pages: readonly CanvasPage[], document: WordDocument): readonly CanvasPage[] {
     const next = new Map<string, Flow>()
     const shown: CanvasPage[] = []
     for (const [at, page] of pages.entries()) {
-      const blocks = page.blocks.flatMap((piece): readonly LayoutPiece[] => {
-        if (!isPart(piece) && !goesOn(piece, pages[at + 1])) return [piece]
-        return piece.__layoutContinuation ? [] : [sourceOf(piece)]
-      })
-      const isEmpty = blocks.length === 0 && !page.footnotes?.length && !page.endnotes?.length
-      if (isEmpty && (shown.length > 0 || at < pages.length - 1)) continue
+      const last = page.blocks.at(-1)
+      const isCut = last !== undefined && goesOn(last, pages[at + 1])
       const before = known.get(page.id)
       const index = shown.length
       const isSame =
         before?.page === page &&
-        before.shown.index === index &&
-        before.blocks.length === blocks.length &&
-        blocks.every((block, place) => block === before.blocks[place])
-      const flow = isSame ? before : { page, blocks, shown: { ...page, index, blocks } }
-      next.set(page.id, flow)
-      shown.push(flow.shown)
+        before.isCut === isCut &&
+        before.begun.every((place) => currentBlock(document, page, before.blocks[place]!) === before.blocks[place])
+      const flow = isSame ? before : flowOf(page, isCut, document)
+      const { blocks } = flow
+      const isEmpty = blocks.length === 0 && !page.footnotes?.length && !page.endnotes?.length
+      if (isEmpty && (index > 0 || at < pages.length - 1)) continue
+      const drawn = isSame && before.shown.index === index ? before.shown : { ...page, index, blocks }
+      next.set(page.id, { ...flow, shown: drawn })
+      shown.push(drawn)
     }
     known = next
     return shown
