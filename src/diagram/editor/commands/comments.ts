@@ -91,14 +91,15 @@ export const drawingComments = perEditor((editor): DrawingComments => {
           text,
           ...(parentId !== undefined && { parentId }),
         }
-        if (editor.run([{ type: 'comment.add', pageId, ...place, comment }])) activeId.value = comment.id
+        if (editor.run([{ type: 'comment.add', pageId, ...place, comment }])) activeId.value = parentId ?? comment.id
       } else if (change.type === 'update') {
         const { id: commentId, text, done } = change
         const changes = { text, resolved: done }
         editor.run([{ type: 'comment.update', pageId, ...target(ownerOf(commentId)), commentId, changes }])
       } else {
-        const place = target(ownerOf(change.id))
-        editor.run(change.ids.map((commentId) => ({ type: 'comment.delete', pageId, ...place, commentId })))
+        // Answers go with their thread.
+        const { id: commentId } = change
+        editor.run([{ type: 'comment.delete', pageId, ...target(ownerOf(commentId)), commentId }])
       }
     },
   })
