@@ -70,6 +70,10 @@ export const baseTexts = /* @__PURE__ */ defineTexts({
     'The file can no longer be read: it was changed, moved or deleted meanwhile. Open it again.',
     '无法继续读取此文件：文件可能已被更改、移动或删除。请重新打开。',
   ],
+  'failure.QuotaExceededError': [
+    'This device has no room left to keep drafts. Save your work as a file, then delete documents that you no longer need from the recent list.',
+    '此设备已没有空间保存草稿。请将文档另存为文件，并从最近列表中删除不再需要的文档。',
+  ],
   'failure.UnstorableCharacter': [
     "Line {line} holds the character {character}, which {encoding} can't store. Remove or replace it, then save again.",
     '第 {line} 行包含 {encoding} 无法保存的字符“{character}”。请删除或替换该字符，然后重新保存。',
