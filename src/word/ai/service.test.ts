@@ -170,6 +170,21 @@ test.each<[string, any[], object]>([
     [{ type: 'context.get' }, { type: 'reference.updateAll' }],
     { code: 'InvalidArgument' },
   ],
+  [
+    'a picture that nobody has',
+    [{ type: 'picture.insert', at: at('p1', 0), assetId: 'gone' }],
+    { code: 'NotFound', commandIndex: 0 },
+  ],
+  [
+    'XML that is none',
+    [{ type: 'customXml.write', namespace: '', localName: 'a', xml: '<a>' }],
+    { code: 'InvalidArgument', commandIndex: 0 },
+  ],
+  [
+    'margins without room between them',
+    [{ type: 'section.format', sectionId: 'any', format: { marginTop: 600, marginBottom: 420 } }],
+    { code: 'InvalidArgument', commandIndex: 0 },
+  ],
   ['undoing among others', [{ type: 'history.undo' }, { type: 'reference.updateAll' }], { commandIndex: 0 }],
   [
     'an equation that means nothing',

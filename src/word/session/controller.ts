@@ -455,6 +455,11 @@ export class WordEditorController {
     return this.media.register(picture, options)
   }
 
+  /** Whether commands can name a picture by this id. */
+  hasMediaAsset(id: string): boolean {
+    return this.media.has(id)
+  }
+
   /** Puts another DOCX or HTML file into the document, as one transaction. */
   insertDocument(
     source: AuxiliarySource,

@@ -124,7 +124,7 @@ function writeCustomProperties(
 function writeCustomPart({ editor, file }: SaveContext, key: string, text: string | undefined): void {
   const [namespace, localName] = JSON.parse(key.slice(key.indexOf(':') + 1)) as [string, string]
   const main = file.mainPart!
-  const root = new RegExp(`<(?:[\\w.-]+:)?${localName.replace(/[.\\-]/g, '\\$&')}\\b[^>]*>`)
+  const root = new RegExp(`<(?:[\\w.-]+:)?${localName.replace(/[^\w]/g, '\\$&')}\\b[^>]*>`)
   const found = file.loadRelationships(main).find(({ kind, partPath }) => {
     const start = kind === 'customXml' && partPath ? root.exec(file.load(partPath) ?? '')?.[0] : undefined
     return start !== undefined && start.includes(`"${namespace}"`)

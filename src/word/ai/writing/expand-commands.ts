@@ -2,8 +2,6 @@ import type { AiCommandInput } from '@/core/ai'
 import {
   childrenOf,
   collectTextSpans,
-  customXmlPropertyCommand,
-  type CustomXmlSelector,
   type DocxCommand,
   findBlock,
   findParagraph,
@@ -22,7 +20,9 @@ import {
 import { invalid, placeError, refusal } from '../errors'
 import { captionInsertStep } from '../references/caption-insertion'
 import { expandHeaderFooterReplacement } from './header-footer-text'
+import { assertRoomForText } from './section-room'
 import { updateSection } from './section-update'
+import { writeCustomXml } from './custom-xml'
 import { fillTracked } from './tracked-table-fill'
 import { matchCommentAnchor, type TextFind } from './text-anchor'
 import { TouchedNodes } from './touched-nodes'
@@ -343,7 +343,7 @@ function expandOne(expansion: Expansion, command: Command): readonly DocxCommand
     case 'range.deleteBetween':
       return deleteBetween(expansion, command)
     case 'customXml.write':
-      return [customXmlPropertyCommand(command as unknown as CustomXmlSelector, command['xml'] as string)]
+      return [writeCustomXml(command)]
     case 'comment.add':
       return [commentOn(expansion, command)]
     case 'text.insertRich':
@@ -358,6 +358,13 @@ function expandOne(expansion: Expansion, command: Command): readonly DocxCommand
           cluster: normalizeCitationCluster(command['cluster']) ?? command['cluster'],
         } as unknown as DocxCommand,
       ]
+    case 'document.property.set':
+      // Properties of this kind hold whole parts of the file.
+      if (!(command['name'] as string).startsWith('quarnel.')) return [plain]
+      throw invalid('This name is reserved; customXml.write writes Custom XML parts.', { path: 'name' })
+    case 'section.format':
+      assertRoomForText(expansion.document, plain as DocxCommand<'section.format'>)
+      return [plain]
     case 'paragraph.list':
       if (command['action'] !== 'apply' || command['listId'] !== undefined) return [plain]
       throw invalid('apply needs a listId. To make a list, use paragraph.format with a listType.', { path: 'listId' })

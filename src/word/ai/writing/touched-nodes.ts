@@ -9,6 +9,7 @@ const READERS: ReadonlySet<string> = new Set([
   'range.deleteBetween',
   'table.fill',
   'caption.insert',
+  'section.format',
   'headerFooter.text.replace',
 ])
 

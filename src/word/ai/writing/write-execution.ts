@@ -10,6 +10,7 @@ import type { ZoneCommandService } from '../zones/zone-service'
 import { validateEquationInput } from './equation-input'
 import { expandSemanticWrites } from './expand-commands'
 import { guardGeneratedListsAndDrawings, guardProtectedContent } from './guards'
+import { assertMediaIsKnown } from './known-media'
 import { receiptOf } from './receipt'
 
 export interface WritePorts {
@@ -126,6 +127,7 @@ export async function executeWrites(
   }
   guardProtectedContent(before, actions, origins)
   guardGeneratedListsAndDrawings(before, actions, origins)
+  assertMediaIsKnown(controller, actions, origins)
   for (const [index, action] of actions.entries()) {
     try {
       validateEquationInput(action)

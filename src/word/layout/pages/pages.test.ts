@@ -111,7 +111,13 @@ describe('paragraphs at the end of a page', () => {
 
 test('a field that is longer than a page runs over its end, in a cell too', () => {
   const long = lines('a', 12)
-  const field: InlineNode = { id: id(), type: 'field', instruction: 'INDEX', children: long.children }
+  const field: InlineNode = {
+    id: id(),
+    type: 'field',
+    fieldType: 'INDEX',
+    instruction: 'INDEX',
+    children: long.children,
+  }
   const paragraph = { ...long, children: [field] }
   const whole = lines('a', 12)
     .children.flatMap((node) => (node.type === 'text' ? [node.text] : []))

@@ -111,6 +111,11 @@ export class MediaLibrary {
     return this.assets.get(id)
   }
 
+  /** Whether its bytes are here, or can be fetched. */
+  has(id: string): boolean {
+    return this.assets.has(id) || this.references.has(id)
+  }
+
   /** Whether only the content address of some media is known. */
   get isIncomplete(): boolean {
     return this.references.size > 0
