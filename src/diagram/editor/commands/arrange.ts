@@ -2,6 +2,7 @@ import type { VsdxAction, VsdxAlignment, VsdxArrangement, VsdxAxis, VsdxElement,
 import { proposeVsdxLayout, type VsdxLayoutKind } from '../../session'
 import type { DiagramEditor } from '../editor-context'
 import { growthActions } from '../stage/page-growth'
+import { inFlowOrder } from './flow-layout'
 
 /** Runs an action on the selected elements of the page, if there are enough of them. */
 function onSelection(
@@ -85,7 +86,11 @@ export function previewLayout(editor: DiagramEditor, kind: VsdxLayoutKind): void
   if (!page || !session) return
   const proposal = proposeVsdxLayout(page, kind, laidOutIds(editor, page))
   if (!proposal.elements.length) return
-  const update: VsdxAction = { type: 'elements.update', pageId: page.id, elements: onPage(page, proposal.elements) }
+  const update: VsdxAction = {
+    type: 'elements.update',
+    pageId: page.id,
+    elements: onPage(page, inFlowOrder(page, proposal)),
+  }
   // As it will be, with connectors on their new ways.
   const laidOut = session.probe([update]).pages.find(({ id }) => id === page.id)
   const ids = new Set(proposal.elementIds)
