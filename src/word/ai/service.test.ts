@@ -126,6 +126,20 @@ test('a table that is filled while changes are tracked can have its old texts ba
   expect(texts()).toEqual(before)
 })
 
+test('a style keeps what is not named', async () => {
+  const { write, controller } = await openForAi(['One'])
+  const set = (style: object) => write({ type: 'style.set', style: { id: 'Own', ...style } })
+  await expect(set({})).rejects.toMatchObject({ code: 'InvalidArgument' })
+  await set({ name: 'Own', textFormat: { bold: true, italic: true }, paragraphFormat: { lineSpacing: 2 } })
+  await set({ textFormat: { italic: null }, paragraphFormat: { lineHeightRule: { rule: 'exact', pt: 20 } } })
+  expect(controller.getDocument().styles.find(({ id }) => id === 'Own')).toEqual({
+    id: 'Own',
+    name: 'Own',
+    textFormat: { bold: true },
+    paragraphFormat: { __docxStyleLineHeightRule: { rule: 'exact', pt: 20 } },
+  })
+})
+
 test('people can apply what a comment suggests', async () => {
   const { write, read, controller, texts } = await openForAi(['The old wall stands'])
   const operations = [{ type: 'text.replace', replacement: 'new' }]

@@ -175,7 +175,7 @@ export const textCommands: readonly AiCommand[] = [
     style: record(
       {
         id: name('Style.'),
-        name: name('Name shown to people.'),
+        name: name('Name shown to people; new ones need it.'),
         type: oneOf('Kind.', 'paragraph', 'character'),
         basedOn: name('Style that it adds to.'),
         nextStyleId: name('Style of the paragraph after it.'),
@@ -183,8 +183,8 @@ export const textCommands: readonly AiCommand[] = [
         paragraphFormat,
         outlineLevel: whole('Level in the outline, from 0.', 0, 8),
       },
-      ['id', 'name'],
-      'The whole style.',
+      ['id'],
+      'Only what is named changes.',
     ),
   }),
   write('paragraphs', 'style.delete', 'Delete a style.', { styleId: name('Style.') }),

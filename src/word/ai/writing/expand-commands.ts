@@ -23,6 +23,7 @@ import { expandHeaderFooterReplacement } from './header-footer-text'
 import { assertRoomForText } from './section-room'
 import { updateSection } from './section-update'
 import { writeCustomXml } from './custom-xml'
+import { changeStyle } from './style-change'
 import { fillTracked } from './tracked-table-fill'
 import { matchCommentAnchor, type TextFind } from './text-anchor'
 import { TouchedNodes } from './touched-nodes'
@@ -362,6 +363,8 @@ function expandOne(expansion: Expansion, command: Command): readonly DocxCommand
       // Properties of this kind hold whole parts of the file.
       if (!(command['name'] as string).startsWith('quarnel.')) return [plain]
       throw invalid('This name is reserved; customXml.write writes Custom XML parts.', { path: 'name' })
+    case 'style.set':
+      return [changeStyle(expansion.document, command)]
     case 'section.format':
       assertRoomForText(expansion.document, plain as DocxCommand<'section.format'>)
       return [plain]

@@ -10,6 +10,7 @@ const READERS: ReadonlySet<string> = new Set([
   'table.fill',
   'caption.insert',
   'section.format',
+  'style.set',
   'headerFooter.text.replace',
 ])
 
