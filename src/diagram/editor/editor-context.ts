@@ -107,7 +107,7 @@ export interface DiagramEditor {
   /** Earlier versions, if the host keeps them. */
   readonly versions: ComputedRef<PersistenceWorkspace | undefined>
   /** Nobody while the drawing isn't shared. */
-  readonly presence: { readonly peers: ShallowRef<readonly PresencePeer[]> }
+  readonly presence: { readonly peers: Readonly<ShallowRef<readonly PresencePeer[]>> }
   print(): Promise<void>
   readonly isPhone: ComputedRef<boolean>
   readonly i18n: EditorI18nHolder

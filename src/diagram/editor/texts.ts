@@ -59,6 +59,10 @@ export const editorTexts = /* @__PURE__ */ defineTexts({
   'vsdx.geometry.zoomOut': ['Zoom out', '缩小'],
   'vsdx.message.exporting': ['Exporting…', '正在导出…'],
   'vsdx.message.notSaved': ['The drawing could not be saved.', '无法保存绘图。'],
+  'vsdx.message.notShared': [
+    'This drawing is no longer shared. What you change from now on stays with you: save a copy to keep it.',
+    '此绘图已不再共享。此后所做的更改仅保留在本地，请另存副本。',
+  ],
   'vsdx.message.refused': ['This can’t be done: {reason}', '无法执行此操作：{reason}'],
   'vsdx.palette.arrange.group': ['Group', '组合'],
   'vsdx.palette.arrange.ungroup': ['Ungroup', '取消组合'],

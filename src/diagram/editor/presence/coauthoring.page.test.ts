@@ -1,0 +1,51 @@
+import { mount } from '@vue/test-utils'
+import { afterEach, expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { TestService } from '../../../core/collaboration/service.fixture'
+import type { VsdxPage } from '../../model'
+import { createVsdx } from '../../session'
+import VsdxEditor from '../VsdxEditor.vue'
+
+const cleanups: (() => void)[] = []
+afterEach(() => cleanups.splice(0).forEach((clean) => clean()))
+
+test('two people draw on one page, and see each other', { timeout: 120_000 }, async () => {
+  await page.viewport(1280, 1000)
+  const source = await createVsdx()
+  const service = new TestService({ format: 'vsdx' })
+  const join = async (name: string) => {
+    const host = document.body.appendChild(document.createElement('div'))
+    host.style.height = '500px'
+    const editor = mount(VsdxEditor, {
+      attachTo: host,
+      props: {
+        source: source.slice(),
+        fileName: 'harbour.vsdx',
+        onCollaborationSelectionChange: (selection) => service.present(name, { selection }),
+      },
+    })
+    cleanups.push(
+      () => editor.unmount(),
+      () => host.remove(),
+    )
+    await vi.waitFor(() => expect(editor.vm.ready()).toBe(true), 60_000)
+    await editor.vm.joinCollaboration(service.join(name, { baseRevision: 0 }))
+    const elements = () => (editor.vm.getDocument().pages as readonly VsdxPage[])[0]!.elements
+    return { editor, host, elements }
+  }
+  const ann = await join('Ann')
+  const bob = await join('Bob')
+
+  ann.host.querySelector<HTMLElement>('.qrn-kit-ui-shape-stencil-item')!.click()
+  await expect.poll(() => ann.elements().length).toBe(1)
+  await expect.poll(() => bob.elements()).toEqual(ann.elements())
+  await expect.poll(() => bob.host.querySelector('.qrn-kit-vsdx-presence-flag')?.textContent?.trim()).toBe('Ann')
+
+  // Ann is at work on this page, and Bob is told so.
+  bob.host.querySelector<HTMLElement>('.qrn-kit-ui-shape-stencil-item')!.click()
+  await expect.element(page.getByText('Ann is working on this part.')).toBeVisible()
+  expect(bob.elements()).toEqual(ann.elements())
+
+  ann.editor.vm.undo()
+  await expect.poll(() => bob.elements()).toEqual([])
+})
