@@ -224,6 +224,12 @@ export function useTextEditing(deck: DeckBinding, selection: DeckSelection, onTy
     return true
   }
 
+  function isFirstOfLine(): boolean {
+    const now = host && selectedRange(host)
+    const before = paragraphs()?.[now?.from.paragraph ?? 0]
+    return now?.from.offset === 1 && before !== undefined && paragraphText(before) === ''
+  }
+
   function listen(target: HTMLElement) {
     listening.abort()
     listening = new AbortController()
@@ -235,8 +241,8 @@ export function useTextEditing(deck: DeckBinding, selection: DeckSelection, onTy
       onTyped()
       if (isComposing) return
       clearTimeout(pause)
-      // A style that was chosen for the next letters shows with the first of them.
-      if (Object.keys(nextStyle.value).length) flush()
+      // A style that was chosen for the next letters shows with the first of them, and so does a line's bullet.
+      if (Object.keys(nextStyle.value).length || isFirstOfLine()) flush()
       else pause = setTimeout(() => flush(), PAUSE)
     })
     on('compositionstart', () => (isComposing = true))
