@@ -65,3 +65,23 @@ it('draws lines that are layers of a background', async () => {
     expect.objectContaining({ kind: 'rectangle', x: 0, top: 28.5, width: 60, height: 1.5 }),
   ])
 })
+
+it('tells lines apart that lie close together, also within words', async () => {
+  const { pages } = await capturePages([
+    page('<p style="margin:0;width:100px;line-height:18px;word-break:break-all">Lighthousekeepersdaughter</p>'),
+  ])
+  const texts = pages[0]!.items.filter((item) => item.kind === 'text')
+  expect(texts.map(({ text }) => text).join('')).toBe('Lighthousekeepersdaughter')
+  expect(texts.length).toBeGreaterThan(1)
+  expect(Math.max(...texts.map(({ width }) => width))).toBeLessThan(76)
+})
+
+it('keeps pictures in backgrounds', async () => {
+  const dot = `url("data:image/svg+xml,${encodeURIComponent('<svg xmlns="http://www.w3.org/2000/svg" width="20" height="10"><path d="M0 0h20v10H0z"/></svg>')}")`
+  const box = document.createElement('div')
+  box.style.cssText = `position:absolute;left:0;top:0;width:80px;height:40px;background:${dot} 1px 1px no-repeat`
+  const sheet = page('')
+  sheet.append(box)
+  const { pages } = await capturePages([sheet])
+  expect(pages[0]!.items).toMatchObject([{ kind: 'image', width: 60, height: 30, mimeType: 'image/png' }])
+})

@@ -9,6 +9,7 @@ import type {
   PlanPage,
   Rectangle,
 } from '../plan'
+import { drawBackgroundPictures } from './background-layers'
 import { captureBox } from './boxes'
 import { readColor } from './color'
 import { compareLayers, type ElementFacts, factsOf, type Layer } from './element-facts'
@@ -99,6 +100,13 @@ class PageCapture {
     return [turned({ kind: 'image', ...box, ...data, opacity }, middleX, middleY, [turn.a, turn.b, turn.c, turn.d])]
   }
 
+  async #background({ style, opacity }: ElementFacts, rect: DOMRect): Promise<PageItem[]> {
+    // What can't be loaded isn't seen on the screen either.
+    const picture = await drawBackgroundPictures(rect, style).catch(() => undefined)
+    const data = picture && (await this.readPicture(picture))
+    return data ? [{ kind: 'image', ...this.space.rectangle(rect), ...data, opacity }] : []
+  }
+
   #link(element: Element, rect: DOMRect) {
     const { space } = this
     if (element.id) this.#places.push({ name: element.id, x: space.x(rect.left), top: space.y(rect.top) })
@@ -139,7 +147,10 @@ class PageCapture {
       if (shape) this.#add([shape], rect, facts)
       return true
     }
-    if (!facts.turn) this.#add(captureBox(element, facts, this.space), rect, facts)
+    if (!facts.turn) {
+      this.#add(captureBox(element, facts, this.space), rect, facts)
+      if (style.backgroundImage.includes('url(')) this.#add(await this.#background(facts, rect), rect, facts)
+    }
     if (element instanceof HTMLImageElement || element instanceof HTMLCanvasElement) {
       this.#add(await this.#picture(element, facts, rect), rect, facts)
     }

@@ -100,7 +100,8 @@ function piecesOf(node: Text, start: number, end: number, hyphen?: string): Piec
     return range.getBoundingClientRect()
   }
   const whole = measure(start, end)
-  const isOneLine = [...range.getClientRects()].every(({ top }) => Math.abs(top - whole.top) < whole.height / 2)
+  // Lines may lie closer than their letters are high.
+  const isOneLine = [...range.getClientRects()].every(({ top, height }) => Math.abs(top - whole.top) < height / 2)
   const text = node.data.slice(start, end)
   if (isOneLine) return whole.width > 0 ? [{ ...boxOf(whole), text }] : []
 
