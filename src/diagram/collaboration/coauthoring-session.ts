@@ -9,8 +9,8 @@ import {
 } from '@/core/collaboration'
 import type { VsdxAction, VsdxPage, VsdxTransactionResult, VsdxTransactionSource } from '../model'
 import type { TransactionOptions, VsdxKernelEditorSession, VsdxProbe } from '../session'
-import { type IdSpace, type TakeId, withCarriedIdentities } from './carried-identities'
 import { createVsdxUndoRedoIntents, type HistoryEntry } from './page-diff'
+import { GivenNumbers, type IdSpace, SharedNames, type TakeId } from './shared-names'
 import { changedDetails, computeVsdxWriteScopes } from './write-scopes'
 
 export type DrawingTransaction = ReplayTransaction<VsdxAction>
@@ -28,21 +28,26 @@ function pagesAfter(session: VsdxKernelEditorSession, { pages, pageIds }: VsdxPr
   return pageIds.map((id) => changed.get(id) ?? session.getPage(id)!)
 }
 
-function sharedDrawing(session: VsdxKernelEditorSession): CoauthoredDocument<VsdxAction, VsdxTransactionResult> {
+/** Edits in `settled` name everything as it shall be called. */
+function sharedDrawing(
+  session: VsdxKernelEditorSession,
+  given: GivenNumbers,
+  settled: WeakSet<readonly VsdxAction[]>,
+): CoauthoredDocument<VsdxAction, VsdxTransactionResult> {
   return {
     format: 'vsdx',
     idSpaces: ['shapeId', 'commentId', 'pageId'] satisfies IdSpace[],
     prepare(actions, take: TakeId) {
+      if (settled.has(actions)) return actions
+      const names = new SharedNames(take, given, session.peekPages())
       const done: VsdxAction[] = []
-      const pageAt = (index: number, pageId: number) =>
-        index === 0
-          ? session.getPage(pageId)
-          : pagesAfter(session, session.probe(done, carried)).find(({ id }) => id === pageId)
-      return actions.flatMap((action, index) => {
-        const prepared = withCarriedIdentities([action], (_, pageId) => pageAt(index, pageId), take)
-        done.push(...prepared)
-        return prepared
-      })
+      const pageNow = (pageId: number) => {
+        const page = done.length > 0 && session.probe(done, carried).pages.find(({ id }) => id === pageId)
+        return page || session.getPage(pageId)
+      }
+      for (const action of actions.map((one) => names.identified(one))) done.push(...names.referring(action, pageNow))
+      names.settle()
+      return done
     },
     plan({ intents, actorId }) {
       const before = session.peekPages()
@@ -69,6 +74,7 @@ type Direction = 'undo' | 'redo'
 
 /** An open drawing that several people work on. People take back their own steps, as long as nobody else has changed those pages. */
 export class DrawingCoauthoringSession extends CoauthoringClient<VsdxAction, VsdxTransactionResult> {
+  private readonly settled: WeakSet<readonly VsdxAction[]>
   private readonly history: Record<Direction, HistoryEntry[]> = { undo: [], redo: [] }
 
   constructor(
@@ -80,18 +86,26 @@ export class DrawingCoauthoringSession extends CoauthoringClient<VsdxAction, Vsd
       throw new Error('Expected a VSDX collaboration adapter')
     }
     let detach = () => {}
-    super(sharedDrawing(drawing), adapter, {
+    const given = new GivenNumbers()
+    const settled = new WeakSet<readonly VsdxAction[]>()
+    super(sharedDrawing(drawing, given, settled), adapter, {
       ...events,
       onEnded(reason) {
         detach()
         events.onEnded?.(reason)
       },
     })
+    this.settled = settled
     detach = drawing.attachCollaboration({
       apply: (actions, options) => this.write(actions, options),
       canStep: (direction) => this.history[direction].at(-1)?.[direction].matches(drawing.peekPages()) === true,
       step: (direction) => this.step(direction),
-      takeNumber: (kind) => (this.idsLeft(kind) > 0 ? this.takeId(kind) : undefined),
+      takeNumber: (kind) => {
+        if (this.idsLeft(kind) === 0) return undefined
+        const number = this.takeId(kind)
+        given.add(kind, number)
+        return number
+      },
       dispose: () => void this.leave(),
     })
   }
@@ -128,6 +142,7 @@ export class DrawingCoauthoringSession extends CoauthoringClient<VsdxAction, Vsd
       this.history[direction].pop()
       throw new CoauthoringRefusedError({ status: 'rejected', reason: 'refused', refusal: 'history-conflict' })
     }
+    this.settled.add(step.intents)
     this.resultOf(this.edit(step.intents))
     this.history[direction].pop()
     this.history[direction === 'undo' ? 'redo' : 'undo'].push(entry)

@@ -3,7 +3,7 @@ import { CoauthoringRefusedError } from '../../core/collaboration'
 import { TestService } from '../../core/collaboration/service.fixture'
 import { OfficeKernelInstance } from '../../core/kernels'
 import { createKernel } from '../../kernels/vsdx'
-import type { VsdxAction, VsdxPage, VsdxShape } from '../model'
+import type { VsdxAction, VsdxElement, VsdxPage, VsdxShape } from '../model'
 import { VsdxKernelEditorSession } from '../session'
 import { type DrawingCoauthoringOptions, DrawingCoauthoringSession } from './index'
 
@@ -154,4 +154,45 @@ test('people take back their own steps, unless somebody else has changed the pag
   paint(bob.session, 0, 'shape-2')
   await service.settle()
   expect([fills(ann), ann.session.canUndo]).toEqual([[2, 1], false])
+})
+
+test('new things are called the same everywhere, and what refers to them follows', async () => {
+  const service = new TestService({ format: 'vsdx' })
+  const [ann, bob] = [join(service, 'ann'), join(service, 'bob')]
+  const ends = { fromShapeId: -1, toShapeId: -2 }
+  const line = {
+    id: 'line',
+    sourceShapeId: -3,
+    kind: 'connector',
+    x: 0,
+    y: 0,
+    width: 9,
+    height: 9,
+    path: '',
+    zIndex: 0,
+  }
+  const connector = { ...line, connectorType: 'straight', ...ends } as VsdxElement
+  const [a, b] = [-1, -2].map((sourceShapeId) =>
+    shape(0, { id: `pasted${sourceShapeId}`, sourceShapeId, groupId: 'g' }),
+  )
+  ann.session.transact([
+    { type: 'element.add', pageId: 1, element: connector },
+    { type: 'element.add', pageId: 1, element: a! },
+    { type: 'element.add', pageId: 1, element: b! },
+    { type: 'elements.duplicate', pageId: 1, elementIds: [a!.id, b!.id, 'line'] },
+    { type: 'elements.duplicate', pageId: 0, elementIds: ['shape-2', 'shape-3'] },
+  ])
+  await service.settle()
+  const pages = contentOf(bob.session)
+  expect(pages).toEqual(contentOf(ann.session))
+  const [one, two] = pages.map(({ elements }) => elements)
+  expect(two!.map(({ id, sourceShapeId }) => id === `shape-${Math.abs(sourceShapeId)}`)).toEqual(Array(7).fill(true))
+  const lines = two!.filter((element) => element.kind === 'connector')
+  const glued = lines.map(({ fromShapeId, toShapeId }) => [fromShapeId, toShapeId])
+  const others = two!.filter((element) => element.kind === 'shape' && element.groupId)
+  expect(glued.flat()).toEqual(others.map(({ sourceShapeId }) => sourceShapeId))
+  expect(new Set(others.map(({ groupId }) => groupId)).size).toBe(2)
+  const members = one!.flatMap((element) => (element.kind === 'shape' && element.children) || [])
+  expect(new Set(members.map(({ id }) => id)).size).toBe(4)
+  expect(new Set(one!.flatMap(({ comments = [] }) => comments.map(({ id }) => id))).size).toBe(2)
 })

@@ -18,7 +18,8 @@ export function useNewElements(
     session = current
     const sourceShapeId = current.nextSourceShapeId(numbers)
     numbers.add(sourceShapeId)
-    return { id: `${kind}-${crypto.randomUUID()}`, sourceShapeId }
+    const id = current.sharedElementId(sourceShapeId) ?? `${kind}-${crypto.randomUUID()}`
+    return { id, sourceShapeId }
   }
 
   return {

@@ -54,8 +54,8 @@ export interface VsdxEditHook {
   apply(actions: readonly VsdxAction[], options: TransactionOptions): VsdxTransactionResult
   canStep(direction: 'undo' | 'redo'): boolean
   step(direction: 'undo' | 'redo'): void
-  /** One that nobody else gives to a new shape or page; nothing when there are none left. */
-  takeNumber(kind: 'shapeId' | 'pageId'): number | undefined
+  /** One that nobody else gives to a new thing; nothing when there are none left. */
+  takeNumber(kind: 'shapeId' | 'pageId' | 'commentId'): number | undefined
   /** The drawing is being closed. */
   dispose(): void
 }
@@ -277,6 +277,17 @@ export class VsdxKernelEditorSession {
     let id = this.lowestShapeId - 1
     while (taken.has(id)) id--
     return id
+  }
+
+  /** The id of a new element, where the session gives it: shared drawings call elements after their numbers. */
+  sharedElementId(sourceShapeId: number): string | undefined {
+    return this.isShared ? `shape-${-sourceShapeId}` : undefined
+  }
+
+  /** The id of a new comment, where the session gives it. */
+  sharedCommentId(): string | undefined {
+    const number = this.collaboration?.takeNumber('commentId')
+    return number === undefined ? undefined : `comment-${number}`
   }
 
   /** An id for a new page. */

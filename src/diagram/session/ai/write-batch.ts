@@ -73,23 +73,24 @@ export class WriteBatch {
     this.assertNewClientId(page, command, commandIndex)
     const sourceShapeId = this.session.nextSourceShapeId(this.numbers)
     this.numbers.add(sourceShapeId)
-    let id = `${prefix}-new-${-sourceShapeId}`
-    // Only what is shared needs names that nobody else gives.
-    while (!this.session.isShared) {
-      const count = (this.counts.get(prefix) ?? 0) + 1
-      this.counts.set(prefix, count)
-      id = `${prefix}-new-${count}`
-      if (!this.taken.has(id)) break
-    }
+    const id = this.session.sharedElementId(sourceShapeId) ?? this.newId(prefix)
     this.taken.add(id)
     const { clientId } = command
     const zIndex = this.elementsOf(page).length
     return { id, sourceShapeId, zIndex, ...(clientId !== undefined && { clientId }) }
   }
 
+  private newId(prefix: string): string {
+    for (;;) {
+      const count = (this.counts.get(prefix) ?? 0) + 1
+      this.counts.set(prefix, count)
+      const id = `${prefix}-new-${count}`
+      if (!this.taken.has(id)) return id
+    }
+  }
+
   commentId(): string {
-    if (this.session.isShared) return `comment-${crypto.randomUUID()}`
-    return `comment-ai-${this.session.getRevision()}-${++this.comments}`
+    return this.session.sharedCommentId() ?? `comment-ai-${this.session.getRevision()}-${++this.comments}`
   }
 
   /** The smallest number that no page has, unless others add pages, too. */
