@@ -20,6 +20,7 @@ import {
 import { invalid, placeError, refusal } from '../errors'
 import { captionInsertStep } from '../references/caption-insertion'
 import { expandHeaderFooterReplacement } from './header-footer-text'
+import { withoutNullFormats } from './new-formats'
 import { assertRoomForText } from './section-room'
 import { updateSection } from './section-update'
 import { writeCustomXml } from './custom-xml'
@@ -348,7 +349,11 @@ function expandOne(expansion: Expansion, command: Command): readonly DocxCommand
     case 'comment.add':
       return [commentOn(expansion, command)]
     case 'text.insertRich':
-      return [withoutTypedNumber(expansion, plain as RichText)]
+      return [withoutTypedNumber(expansion, withoutNullFormats(plain as RichText))]
+    case 'drawing.insert':
+    case 'drawing.element.add':
+    case 'picture.insert':
+      return [withoutNullFormats(plain)]
     case 'text.delete':
       return splitDeletion(expansion, plain as DocxCommand<'text.delete'>)
     case 'citation.insert':
