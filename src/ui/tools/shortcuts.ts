@@ -40,7 +40,9 @@ const opener =
     return true
   }
 
-/** Ctrl or Cmd with F. */
-export const handleFindShortcut = /* @__PURE__ */ opener((event) => !event.shiftKey && letterOf(event) === 'f')
+/** Ctrl or Cmd with F, and Ctrl with H, for replacing is done in the same place. */
+export const handleFindShortcut = /* @__PURE__ */ opener(
+  (event) => !event.shiftKey && (letterOf(event) === 'f' || (event.ctrlKey && letterOf(event) === 'h')),
+)
 /** Ctrl or Cmd with Shift and P. */
 export const handleCommandPaletteShortcut = /* @__PURE__ */ opener((event) => event.shiftKey && letterOf(event) === 'p')

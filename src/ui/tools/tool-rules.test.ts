@@ -49,6 +49,8 @@ test.each([
 test.each([
   ['Ctrl+f', 'find'],
   ['Cmd+F', 'find'],
+  ['Ctrl+h', 'find'],
+  ['Cmd+h', undefined],
   ['Ctrl+Shift+F', undefined],
   ['Ctrl+Alt+f', undefined],
   ['Ctrl+Shift+P', 'palette'],

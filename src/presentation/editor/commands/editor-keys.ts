@@ -38,6 +38,7 @@ export function createEditorKeys({ editor, save, openFind, openMenu, isInRail }:
       case 's':
         return (save(), true)
       case 'f':
+      case 'h':
         return (openFind(), true)
       case 'z':
         return (event.shiftKey ? deck.redo() : deck.undo(), true)
