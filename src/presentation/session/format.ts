@@ -7,7 +7,7 @@ import {
 } from '@/core/artifacts'
 import type { AiResourceOptions } from '@/core/ai'
 import { readSourceBytes } from '@/core/host'
-import { officePackageBytesMimeType } from '@/ooxml'
+import { decodeBase64, encodeBase64, officePackageBytesMimeType } from '@/ooxml'
 import { createPresentationAi } from '../ai'
 import { type KernelChoice, openPptxKernel } from './kernel'
 import { createPptx, openPptxEditing } from './opening'
@@ -44,6 +44,20 @@ export const PPTX_FORMAT: ArtifactFormatManifest = {
 export const pptxBlob = (bytes: Uint8Array<ArrayBuffer>): Blob =>
   new Blob([bytes], { type: officePackageBytesMimeType(bytes, PPTX_MIME_TYPE) })
 
+/** What is kept of a session that ends before its file is saved. It is plain JSON data. */
+export interface PptxSessionState {
+  readonly version: 1
+  /** The presentation with all changes, as a file in Base64. */
+  readonly presentation: string
+}
+
+function storedPresentation(state: unknown): Uint8Array<ArrayBuffer> | undefined {
+  if (typeof state !== 'object' || state === null) return undefined
+  const { version, presentation } = state as Partial<PptxSessionState>
+  if (version !== 1 || typeof presentation !== 'string') throw new TypeError('The stored session is no presentation’s.')
+  return decodeBase64(presentation)
+}
+
 /** An open presentation without a screen. It owns the session. */
 export function createPptxArtifact(
   session: PptxKernelSession,
@@ -51,13 +65,18 @@ export function createPptxArtifact(
     artifactId,
     fileName,
     access,
-  }: Pick<ArtifactOpenRequest, 'artifactId' | 'fileName'> & { readonly access?: unknown },
+    sessionState,
+  }: Pick<ArtifactOpenRequest, 'artifactId' | 'fileName'> & {
+    readonly access?: unknown
+    /** The session goes on from what was kept, which no file has yet. */
+    readonly sessionState?: unknown
+  },
   resourceOptions?: AiResourceOptions,
-): OpenArtifact {
+): OpenArtifact & { serializeState(): PptxSessionState } {
   const readonly = access === 'read'
   const getState = () => {
     const revision = session.getRevision()
-    return { revision, dirty: revision > 0, readonly }
+    return { revision, dirty: revision > 0 || (sessionState ?? undefined) !== undefined, readonly }
   }
   const ai = createPresentationAi(
     {
@@ -99,6 +118,7 @@ export function createPptxArtifact(
         `The PPTX session exports only its native format; convert through a registered pptx-to-${wanted} converter instead.`,
       )
     },
+    serializeState: () => ({ version: 1, presentation: encodeBase64(session.saveBytes().bytes) }),
     close() {
       ai.close()
       session.dispose()
@@ -141,8 +161,10 @@ export function createPptxArtifactPlugin(choice: KernelChoice = {}): ArtifactPlu
       return createPptxArtifact(session, request, resourcesOf(context))
     },
     async open(request, context) {
-      if (request.source === undefined) throw new TypeError('PPTX source is required.')
-      const bytes = await load(request.source)
+      // What was kept of an earlier session is newer than the file.
+      const stored = storedPresentation((request as { readonly sessionState?: unknown }).sessionState)
+      if (!stored && request.source === undefined) throw new TypeError('PPTX source is required.')
+      const bytes = stored ?? (await load(request.source!))
       const session = await openPptxEditing(bytes, { ...choice, id: named(request) })
       return createPptxArtifact(session, request, resourcesOf(context))
     },
