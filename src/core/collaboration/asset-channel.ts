@@ -1,5 +1,6 @@
 import { collaborationAssetId } from '@/core/kernels'
 import type { AssetPort } from './adapter'
+import { sharedAssets } from './asset-holder'
 
 /** A medium that a transaction brings along, outside of its intents. */
 export interface AssetUpload {
@@ -62,10 +63,10 @@ export class AssetChannel {
     for (const [assetId, mediaType] of references) {
       this.known.add(assetId)
       if (this.fetches.has(assetId) || this.store.held(assetId)) continue
-      this.fetches.set(
-        assetId,
-        this.fetch(assetId, mediaType).finally(() => this.fetches.delete(assetId)),
-      )
+      const fetch = this.fetch(assetId, mediaType).finally(() => this.fetches.delete(assetId))
+      this.fetches.set(assetId, fetch)
+      // Who draws or saves the document meanwhile waits for it.
+      sharedAssets.track(fetch, assetId)
     }
   }
 

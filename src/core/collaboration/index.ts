@@ -34,7 +34,13 @@ export { IdPool, IdSpaceExhaustedError } from './id-pool'
 export { CoauthoringRefusedError } from './refused-error'
 export { Interruption } from './interruption'
 export { type Arbitration, type Lease, LeaseTable } from './lease-table'
-export { expandAssetReferences, extractInlineMedia, hasInlineMedia, listAssetReferences } from './media-references'
+export {
+  expandAssetReferences,
+  extractInlineMedia,
+  hasInlineMedia,
+  listAssetReferences,
+  referToAssets,
+} from './media-references'
 export {
   DOCUMENT_SCOPE,
   normalizeScopes,

@@ -1,6 +1,12 @@
 import { expect, test } from 'vitest'
 import { collaborationAssetId } from '../kernels'
-import { expandAssetReferences, extractInlineMedia, hasInlineMedia, listAssetReferences } from './media-references'
+import {
+  expandAssetReferences,
+  extractInlineMedia,
+  hasInlineMedia,
+  listAssetReferences,
+  referToAssets,
+} from './media-references'
 
 const PIXEL = 'data:image/png;base64,iVBORw0KGgo='
 
@@ -26,6 +32,7 @@ test('media leave edits by their content address, and come back as the address t
   const expanded = expandAssetReferences(sent)
   expect(expanded[0]).toEqual({ type: 'addImage', slideId: '1', src: address, name: 'Dot' })
   expect(expanded[1]!.posterSrc).toBe(address)
+  expect(referToAssets(expanded)).toEqual(sent)
   for (const one of [sent, expanded]) expect([...listAssetReferences(one)]).toEqual([[id, 'image/png']])
 })
 

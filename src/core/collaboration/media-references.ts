@@ -100,6 +100,14 @@ const EXTENSIONS: Readonly<Record<string, string>> = {
   'audio/mpeg': 'mp3',
 }
 
+/** The edits with references in place of addresses of media that the document only names. */
+export function referToAssets<T>(intents: T): T {
+  return mapFields(intents, (_, field, inner) => {
+    const asset = typeof inner === 'string' && field !== 'text' ? parseAssetDataUrl(inner) : undefined
+    return asset && { [referenceOf(field)]: asset.assetId, [typeOf(field)]: asset.mediaType }
+  })
+}
+
 /** The edits with references in place of media, and the media to upload, each once. */
 export async function extractInlineMedia<T>(
   intents: T,

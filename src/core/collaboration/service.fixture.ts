@@ -40,6 +40,9 @@ class Link {
   listener: ((message: ServiceMessage) => void) | undefined
 }
 
+/** As it travels: without fields that hold nothing. */
+const written = <T>(value: T) => JSON.parse(JSON.stringify(value)) as T
+
 const nextTurn = () => new Promise<void>((resolve) => setTimeout(resolve))
 
 /** A co-authoring service in memory, for one document. */
@@ -186,7 +189,7 @@ export class TestService {
   }
 
   private send(link: Link, message: ServiceMessage): void {
-    this.carry(link, link.toClient, () => link.listener?.(structuredClone(message)))
+    this.carry(link, link.toClient, () => link.listener?.(written(message)))
   }
 
   private live(): HeldLease[] {
@@ -219,7 +222,7 @@ export class TestService {
   }
 
   private accept(participantId: string, submission: Submission): SubmissionReply {
-    const { transaction, scopes } = structuredClone(submission)
+    const { transaction, scopes } = written(submission)
     const known = this.log.find((entry) => entry.transaction.id === transaction.id)
     if (known) return { acknowledged: true, revision: known.revision }
     const refusal = this.options.refuses?.(submission)

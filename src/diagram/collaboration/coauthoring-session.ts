@@ -4,10 +4,22 @@ import {
   type CoauthoringOptions,
   CoauthoringRefusedError,
   type CollaborationAdapter,
+  expandAssetReferences,
+  extractInlineMedia,
+  hasInlineMedia,
+  listAssetReferences,
+  referToAssets,
   type ReplayTransaction,
   type SharedEdit,
 } from '@/core/collaboration'
-import type { VsdxAction, VsdxPage, VsdxTransactionResult, VsdxTransactionSource } from '../model'
+import {
+  referencedVsdxAssets,
+  type VsdxAction,
+  type VsdxPage,
+  type VsdxTransactionResult,
+  type VsdxTransactionSource,
+  withUnsetFields,
+} from '../model'
 import type { TransactionOptions, VsdxKernelEditorSession, VsdxProbe } from '../session'
 import { createVsdxUndoRedoIntents, type HistoryEntry } from './page-diff'
 import { GivenNumbers, type IdSpace, SharedNames, type TakeId } from './shared-names'
@@ -28,6 +40,15 @@ function pagesAfter(session: VsdxKernelEditorSession, { pages, pageIds }: VsdxPr
   return pageIds.map((id) => changed.get(id) ?? session.getPage(id)!)
 }
 
+/** An edit that exchanges a picture tells its size, too. */
+const withPictureSizes = (session: VsdxKernelEditorSession, intents: readonly VsdxAction[]): readonly VsdxAction[] =>
+  intents.map((action) => {
+    if (action.type !== 'element.update' || !hasInlineMedia(action.changes)) return action
+    const page = session.getPage(action.pageId)
+    const { width, height } = page?.elements.find(({ id }) => id === action.elementId) ?? {}
+    return { ...action, changes: { ...(width !== undefined && { width, height }), ...action.changes } }
+  })
+
 /** Edits in `settled` name everything as it shall be called. */
 function sharedDrawing(
   session: VsdxKernelEditorSession,
@@ -47,9 +68,11 @@ function sharedDrawing(
       }
       for (const action of actions.map((one) => names.identified(one))) done.push(...names.referring(action, pageNow))
       names.settle()
-      return done
+      return referToAssets(done.map(withUnsetFields))
     },
-    plan({ intents, actorId }) {
+    plan(transaction) {
+      const { actorId } = transaction
+      const intents = expandAssetReferences(transaction.intents)
       const before = session.peekPages()
       const probe = session.probe(intents, carried)
       const after = pagesAfter(session, probe)
@@ -65,6 +88,14 @@ function sharedDrawing(
     restore: (checkpoint) => session.restoreCheckpoint(checkpoint),
     dropCheckpoint: (checkpoint) => session.dropCheckpoint(checkpoint),
     batch: (change) => session.batchChanges(change),
+    media: {
+      references: listAssetReferences,
+      hasInline: hasInlineMedia,
+      extract: (intents) => extractInlineMedia(withPictureSizes(session, intents)),
+      inDocument: () => referencedVsdxAssets(session.peekPages()),
+      hold: (assetId, mediaType, bytes) => session.holdAsset(assetId, mediaType, bytes),
+      held: (assetId) => session.heldAsset(assetId),
+    },
   }
 }
 

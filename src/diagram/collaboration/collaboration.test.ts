@@ -3,7 +3,7 @@ import { CoauthoringRefusedError } from '../../core/collaboration'
 import { TestService } from '../../core/collaboration/service.fixture'
 import { OfficeKernelInstance } from '../../core/kernels'
 import { createKernel } from '../../kernels/vsdx'
-import type { VsdxAction, VsdxElement, VsdxPage, VsdxShape } from '../model'
+import type { VsdxAction, VsdxElement, VsdxImage, VsdxPage, VsdxShape } from '../model'
 import { VsdxKernelEditorSession } from '../session'
 import { type DrawingCoauthoringOptions, DrawingCoauthoringSession } from './index'
 
@@ -195,4 +195,21 @@ test('new things are called the same everywhere, and what refers to them follows
   const members = one!.flatMap((element) => (element.kind === 'shape' && element.children) || [])
   expect(new Set(members.map(({ id }) => id)).size).toBe(4)
   expect(new Set(one!.flatMap(({ comments = [] }) => comments.map(({ id }) => id))).size).toBe(2)
+})
+
+test('pictures travel by the asset channel', async () => {
+  const service = new TestService({ format: 'vsdx', capabilities: ['vsdx-replay:2'] })
+  const [ann, bob] = [join(service, 'ann'), join(service, 'bob')]
+  const src = `data:image/png;base64,${'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='}`
+  const { id, sourceShapeId, kind: _, shapeType: _type, ...place } = shape(-9)
+  const image: VsdxImage = { ...place, id, sourceShapeId, kind: 'image', src }
+  const edit = ann.client.edit([{ type: 'image.insert', pageId: 1, image }])
+  expect(await edit.done).toMatchObject({ status: 'acknowledged' })
+  await service.settle()
+  await bob.client.assetsReady()
+  expect([service.assets.size, JSON.stringify(service.log).includes('iVBOR')]).toEqual([1, false])
+  expect(contentOf(bob.session)).toEqual(contentOf(ann.session))
+  const kernel = OfficeKernelInstance.from(createKernel)
+  const saved = VsdxKernelEditorSession.open(kernel, bob.session.saveBytes()).session
+  expect(saved.peekPages()[1]!.elements.at(-1)).toMatchObject({ kind: 'image', src })
 })

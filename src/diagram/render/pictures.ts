@@ -1,5 +1,6 @@
 import { parseDataUrl } from '@/ooxml'
-import type { VsdxElement, VsdxPage } from '../model'
+import { sharedAssets } from '@/core/collaboration'
+import { type VsdxElement, type VsdxPage, vsdxAssetOf } from '../model'
 import type { DecodedPicture } from './canvas-surface'
 
 /** Addresses of all visible pictures of a page. */
@@ -45,10 +46,20 @@ async function decodePicture(src: string): Promise<DecodedPicture> {
   return { image, width: image.naturalWidth, height: image.naturalHeight }
 }
 
+/** Pictures that a shared drawing only names may still be on their way. */
+async function heldAddress(src: string): Promise<string> {
+  const asset = vsdxAssetOf(src)
+  if (!asset) return src
+  await sharedAssets.settled([asset.id])
+  if (sharedAssets.held(asset.id) === undefined) throw new Error(`The bytes of asset ${asset.id} are not held`)
+  return sharedAssets.displaySrc(src)
+}
+
 const METAFILE = /^data:image\/(?:x-)?(?:emf|wmf)/i
 
 /** Web views show no metafiles: those become PNG pictures. */
-async function shownAddress(src: string): Promise<string> {
+async function shownAddress(address: string): Promise<string> {
+  const src = await heldAddress(address)
   if (!METAFILE.test(src)) return src
   const content = parseDataUrl(src)
   const { renderMetafileBlobToPng } = await import('@/graphics/metafile/view')
@@ -90,7 +101,7 @@ function untilAborted<T>(work: Promise<T>, signal: AbortSignal): Promise<T> {
 
 /** For SVG documents: addresses that every program can show, by those that the page has. */
 export async function shownPictures(page: VsdxPage): Promise<Map<string, string>> {
-  const metafiles = [...picturesOf(page.elements)].filter((src) => METAFILE.test(src))
-  const shown = await Promise.all(metafiles.map((src) => shownAddress(src).catch(() => src)))
-  return new Map(metafiles.map((src, index) => [src, shown[index]!]))
+  const others = [...picturesOf(page.elements)].filter((src) => METAFILE.test(src) || vsdxAssetOf(src))
+  const shown = await Promise.all(others.map((src) => shownAddress(src).catch(() => src)))
+  return new Map(others.map((src, index) => [src, shown[index]!]))
 }

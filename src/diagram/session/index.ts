@@ -20,6 +20,7 @@ export {
   type VsdxSessionChange,
   type VsdxSnapshot as VsdxSessionSnapshot,
 } from './session'
+export { portablePicture, withPortablePictures } from './held-pictures'
 export { type CopyIdentity, type CopyOptions, prepareVsdxCopiedElements } from './copying'
 export { normalizeVsdxConnectionPoints } from './connection-points'
 export { createVsdxDataBindingActions, type DataBindingOptions, dataFieldName, type DataTable } from './data-binding'

@@ -1,6 +1,7 @@
 import { throwIfEditorTaskAborted, withEditorTaskAbort } from '@/core/artifacts'
+import { sharedAssets } from '@/core/collaboration'
 import { readSourceBytes } from '@/core/host'
-import { copyVsdxPages, type VsdxPage, type VsdxStencil } from '../model'
+import { copyVsdxPages, referencedVsdxAssets, type VsdxPage, type VsdxStencil } from '../model'
 import { VSDX_MIME_TYPE, VsdxDocument } from './document'
 import { type KernelChoice, openVsdxKernel } from './kernel'
 import { preparePictures } from './picture-previews'
@@ -60,6 +61,7 @@ export async function exportVsdxSession<T extends keyof Exports = 'blob'>(
   session: VsdxKernelEditorSession,
   { type, pages = session.peekPages() }: { readonly type?: T; readonly pages?: readonly VsdxPage[] } = {},
 ): Promise<ExportedDrawing<T>> {
+  await sharedAssets.settled([...referencedVsdxAssets(pages).keys()])
   await preparePictures(pages)
   const bytes = session.saveBytes(pages)
   const data = type === 'uint8array' ? bytes : new Blob([bytes], { type: VSDX_MIME_TYPE })

@@ -1,3 +1,4 @@
+import { sharedAssets } from '@/core/collaboration'
 import { encodeBase64 } from '@/ooxml'
 import type { VsdxElement, VsdxPage } from '../model'
 
@@ -29,7 +30,7 @@ export async function preparePictures(pages: readonly VsdxPage[]): Promise<void>
 
 async function drawPng(src: string): Promise<string | undefined> {
   const image = new Image()
-  image.src = src
+  image.src = sharedAssets.displaySrc(src)
   await image.decode()
   const { naturalWidth: width = 0, naturalHeight: height = 0 } = image
   // Twice as fine as on the screen, so that it stays sharp on paper.

@@ -1,6 +1,9 @@
+import { sharedAssets } from '@/core/collaboration'
 import { KernelAssetUnavailableError, OfficeKernelError, type OfficeKernelInstance } from '@/core/kernels'
+import { decodeBase64, encodeBase64 } from '@/ooxml'
 import {
   applyVsdxChanges,
+  referencedVsdxAssets,
   validateVsdxAction,
   type VsdxAction,
   type VsdxChanges,
@@ -82,6 +85,8 @@ export class VsdxKernelEditorSession {
   private lowestShapeId: number
   private heldChanges: (VsdxSessionChange | undefined)[] | undefined
   private collaboration: VsdxEditHook | undefined
+  /** Pictures that the drawing only names, with the functions that let go of their bytes. */
+  private readonly assets = new Map<string, () => void>()
   private isDisposed = false
 
   constructor(
@@ -295,10 +300,33 @@ export class VsdxKernelEditorSession {
     return this.collaboration?.takeNumber('pageId') ?? Math.max(-1, ...this.pages.map(({ id }) => id)) + 1
   }
 
+  /** Keeps the bytes of a picture that the drawing only names, as long as it is open. */
+  holdAsset(assetId: string, mediaType: string, bytes: Uint8Array): void {
+    if (!this.assets.has(assetId)) this.assets.set(assetId, sharedAssets.hold(assetId, mediaType, encodeBase64(bytes)))
+  }
+
+  /** What another open document holds counts too, and is held here from now on. */
+  heldAsset(assetId: string): Uint8Array<ArrayBuffer> | undefined {
+    const base64 = sharedAssets.held(assetId)
+    if (base64 === undefined) return undefined
+    if (!this.assets.has(assetId)) this.assets.set(assetId, sharedAssets.hold(assetId, '', base64))
+    return decodeBase64(base64)
+  }
+
   /** The drawing's bytes, of other pages if some are given. `preparePictures` comes first. */
   saveBytes(pages?: readonly VsdxPage[]): Uint8Array<ArrayBuffer> {
     const fallbacks = picturePreviews(pages ?? this.pages)
-    this.request({ op: 'stageSave', ...(pages && pages !== this.pages && { pages }), ...(fallbacks && { fallbacks }) })
+    const named = [...referencedVsdxAssets(pages ?? this.pages).keys()]
+    const held = named.flatMap((id) => {
+      const base64 = sharedAssets.held(id)
+      return base64 === undefined ? [] : [[id, base64] as const]
+    })
+    this.request({
+      op: 'stageSave',
+      ...(pages && pages !== this.pages && { pages }),
+      ...(fallbacks && { fallbacks }),
+      ...(held.length && { assets: Object.fromEntries(held) }),
+    })
     try {
       return this.live().save()
     } catch (error) {
@@ -320,6 +348,8 @@ export class VsdxKernelEditorSession {
     this.isDisposed = true
     this.kernel.close()
     this.listeners.clear()
+    for (const release of this.assets.values()) release()
+    this.assets.clear()
   }
 
   private live(): OfficeKernelInstance {

@@ -5,6 +5,7 @@ import {
   hasInlineMedia,
   listAssetReferences,
   type PlannedChange,
+  referToAssets,
   type ReplayTransaction,
 } from '@/core/collaboration'
 import { type EditorAction, isEditorActionType, type PptxDocument } from '../model'
@@ -43,7 +44,7 @@ export function sharedDeck(
   return {
     format: 'pptx',
     idSpaces: ['slideId', 'shapeId', 'commentId'] satisfies IdSpace[],
-    prepare: (actions, take) => prepareActions(session, actions, take, commentAuthor),
+    prepare: (actions, take) => referToAssets(prepareActions(session, actions, take, commentAuthor)),
     plan(transaction): PlannedChange<PptxSessionChange> {
       checkIntents(transaction)
       const { id, actorId, timestamp } = transaction

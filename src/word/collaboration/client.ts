@@ -26,7 +26,13 @@ import {
 } from '@/word/session'
 import { type BlockHold, blockHoldOf, scopesOfBlocks } from './block-scopes'
 import { InboundPump } from './inbound-pump'
-import { prepareInsertableDocuments, sharedAssetsOf, uploadInlineMedia, type UploadCache } from './media-uploads'
+import {
+  prepareInsertableDocuments,
+  sharedAssetsOf,
+  uploadInlineMedia,
+  type UploadCache,
+  withWrittenMedia,
+} from './media-uploads'
 import { SubmissionTransport } from './submission-transport'
 
 export interface DocxCollaborationOptions {
@@ -374,7 +380,7 @@ export class DocxCollaboration {
         return this.gate.reject(id, { refusal: 'asset-upload-failed' })
       }
       if (!isCurrent()) return
-    }
+    } else transaction = withWrittenMedia(transaction)
     change.wasSent = true
     change.leaseIds = this.gate.leaseIdsOf(hold.blockIds)
     change.hasMedia = sharedAssetsOf(transaction).length > 0

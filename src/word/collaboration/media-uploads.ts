@@ -48,6 +48,19 @@ export const sharedAssetsOf = ({ intents }: Pick<RemoteTransaction, 'intents'>):
     ),
   )
 
+/** The transaction with its media inside, as lists of numbers: it may travel as JSON. */
+export const withWrittenMedia = (transaction: RemoteTransaction): RemoteTransaction =>
+  withCommands(transaction, (command) => {
+    const entries = mediaOf(command)
+    if (entries.length === 0) return command
+    const mediaAssets = entries.map(({ data, previewData, ...rest }) => ({
+      ...rest,
+      ...(data && { data: Array.from(data) }),
+      ...(previewData && { previewData: Array.from(previewData) }),
+    }))
+    return { ...command, mediaAssets } as unknown as DocxCommand
+  })
+
 /** The transaction with its media in the asset channel instead of inside. */
 export async function uploadInlineMedia(
   transaction: RemoteTransaction,

@@ -23,7 +23,7 @@ import {
 } from '@/ui/canvas'
 import { selectionBounds } from '@/graphics/shapes'
 import { type Point, type VsdxAction, type VsdxElement, type VsdxImage } from '../../model'
-import { prepareVsdxCopiedElements } from '../../session'
+import { prepareVsdxCopiedElements, withPortablePictures } from '../../session'
 import type { DiagramEditor } from '../editor-context'
 import { elementsFromOfficeDrawing, officeDrawingOf } from './office-drawing'
 
@@ -122,7 +122,7 @@ export function useDrawingClipboard(editor: Ports, notify: (notice: ClipboardNot
 
   function content(): ClipboardContent | undefined {
     const { value: page } = editor.page
-    const { value: elements } = editor.selection.elements
+    const elements = withPortablePictures(editor.selection.elements.value)
     if (!page || !elements.length) return undefined
     const payload = JSON.stringify(elements)
     own = { payload, times: 0 }

@@ -11,6 +11,7 @@ import {
   editorFindSnippet,
   type EditorFindOptions,
 } from '@/core/ai'
+import { sharedAssets } from '@/core/collaboration'
 import { parseDataUrl } from '@/ooxml'
 import type { VsdxElement, VsdxPage } from '../../model'
 import {
@@ -475,7 +476,7 @@ async function exportPicture(element: VsdxElement, delivery: string, call: Call)
   }
   let content: ReturnType<typeof parseDataUrl>
   try {
-    content = parseDataUrl(element.src)
+    content = parseDataUrl(sharedAssets.displaySrc(element.src))
   } catch (cause) {
     throw fail('ResourceNotFound', `The embedded bytes for image ${id} could not be read.`, cause)
   }
