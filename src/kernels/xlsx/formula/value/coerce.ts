@@ -3,20 +3,38 @@ import { formatGeneralNumber, type LocaleSettings } from '@/text/numbers'
 import { CellError, type Scalar } from '../../store'
 import { NUMBER_ERROR, VALUE_ERROR } from './errors'
 
+interface Language {
+  readonly separators: { readonly decimalSeparator: string; readonly groupSeparator: string }
+  readonly collator: Intl.Collator
+}
+
+/** Making these takes longer than most formulas, and each rule of a conditional format is a formula for each cell. */
+const languages = new Map<string, Language>()
+
+function languageOf(locale: string): Language {
+  let language = languages.get(locale)
+  if (!language) {
+    const parts = new Intl.NumberFormat(locale).formatToParts(1234567.5)
+    const find = (type: string, otherwise: string) => parts.find((part) => part.type === type)?.value ?? otherwise
+    language = {
+      separators: { decimalSeparator: find('decimal', '.'), groupSeparator: find('group', ',') },
+      collator: new Intl.Collator(locale, { sensitivity: 'accent' }),
+    }
+    languages.set(locale, language)
+  }
+  return language
+}
+
 /** How values of one kind stand for another, under the workbook's locale. */
 export class Coercion {
-  private readonly separators: { readonly decimalSeparator: string; readonly groupSeparator: string }
-  private readonly collator: Intl.Collator
+  private readonly language: Language
   private readonly numbers = new Map<string, number | undefined>()
 
   constructor(
     readonly locale: LocaleSettings,
     private readonly localNow: number,
   ) {
-    const parts = new Intl.NumberFormat(locale.locale).formatToParts(1234567.5)
-    const find = (type: string, otherwise: string) => parts.find((part) => part.type === type)?.value ?? otherwise
-    this.separators = { decimalSeparator: find('decimal', '.'), groupSeparator: find('group', ',') }
-    this.collator = new Intl.Collator(locale.locale, { sensitivity: 'accent' })
+    this.language = languageOf(locale.locale)
   }
 
   /** The number or date that a text shows; nothing for any other text. */
@@ -32,7 +50,7 @@ export class Coercion {
     const trimmed = text.trim()
     if (!trimmed || trimmed.length > 255) return undefined
     const dates = { today: new Date(this.localNow), dateSystem: this.locale.dateSystem }
-    return (recognizeNumberInput(trimmed, this.separators) ?? recognizeDateTimeInput(trimmed, dates))?.value
+    return (recognizeNumberInput(trimmed, this.language.separators) ?? recognizeDateTimeInput(trimmed, dates))?.value
   }
 
   toNumber(value: Scalar): number | CellError {
@@ -78,7 +96,7 @@ export class Coercion {
 
   compareTexts(one: string, other: string): number {
     if (one === other) return 0
-    return this.collator.compare(one, other)
+    return this.language.collator.compare(one, other)
   }
 }
 
