@@ -1,5 +1,14 @@
 import { onScopeDispose, type ShallowRef, shallowRef, watch } from 'vue'
-import type { AiCommandInput, AiContentTransferStore, AiResourceOptions } from '@/core/ai'
+import {
+  type AiCommandInput,
+  type AiContentTransferStore,
+  type AiReadIndicator,
+  type AiReadState,
+  type AiResourceOptions,
+  createAiReadActivity,
+  findAiResultLocator,
+  hasAiReadCommand,
+} from '@/core/ai'
 import { createElementTransferAdapter } from '@/ui/canvas'
 import { createVsdxAiApi, type VsdxAiApi } from '../session'
 import type { DiagramEditor } from './editor-context'
@@ -16,6 +25,22 @@ interface DrawingAiOptions {
   readonly author: () => { readonly id: string; readonly name?: string }
   readonly resourceOptions: () => AiResourceOptions | undefined
   readonly transferStore: () => AiContentTransferStore | undefined
+  readonly describeRead: (state: AiReadState) => string
+  /** Whether people are shown what is read. */
+  readonly isFollowing: () => boolean
+}
+
+interface DrawingAi {
+  readonly api: Readonly<ShallowRef<VsdxAiApi | undefined>>
+  /** For the status bar, from the first time that an application reads. */
+  readonly reading: Readonly<ShallowRef<AiReadIndicator | undefined>>
+}
+
+interface ReadPlace {
+  readonly type?: string
+  readonly pageId?: number
+  readonly elementIds?: readonly string[]
+  readonly elementId?: string
 }
 
 /** Shows elements to the reader. */
@@ -33,8 +58,37 @@ export function revealElements(
 }
 
 /** The commands by which connected applications work on the open drawing. */
-export function useDrawingAi(editor: Ports, options: DrawingAiOptions): Readonly<ShallowRef<VsdxAiApi | undefined>> {
+export function useDrawingAi(editor: Ports, options: DrawingAiOptions): DrawingAi {
   const ai = shallowRef<VsdxAiApi>()
+  const reading = shallowRef<AiReadIndicator>()
+  const activity = createAiReadActivity({
+    label: options.describeRead,
+    onChange: (indicator) => (reading.value = indicator),
+  })
+
+  function follow(answer: unknown, asked: readonly ReadPlace[]) {
+    if (!options.isFollowing()) return
+    const found = findAiResultLocator(answer)
+    const place = found ? (found.locator as ReadPlace) : asked.at(-1)
+    if (place?.pageId === undefined) return
+    const { pageId, elementId, elementIds = elementId === undefined ? [] : [elementId] } = place
+    revealElements(editor, { pageId, elementIds })
+  }
+
+  /** People see when applications read their drawing. */
+  function showReads(api: VsdxAiApi): VsdxAiApi {
+    const execute = api.executeCommands.bind(api)
+    const { commands: known } = api.getCommandManifest()
+    api.executeCommands = (input, executing) => {
+      const asked = [input].flat().filter((one) => hasAiReadCommand(one, known))
+      return activity.run(
+        asked.length > 0,
+        () => execute(input, executing),
+        (answer) => follow(answer, asked),
+      )
+    }
+    return api
+  }
 
   function visiblePart() {
     const { value: scroller } = editor.stage.scroller
@@ -85,7 +139,7 @@ export function useDrawingAi(editor: Ports, options: DrawingAiOptions): Readonly
       if (!session) return void (ai.value = undefined)
       const resourceOptions = options.resourceOptions()
       const store = options.transferStore()
-      ai.value = createVsdxAiApi(session, {
+      const api = createVsdxAiApi(session, {
         access: () => (editor.isReadOnly.value ? 'read' : 'readWrite'),
         actor: options.author(),
         reveal: (request) => revealElements(editor, request),
@@ -101,9 +155,10 @@ export function useDrawingAi(editor: Ports, options: DrawingAiOptions): Readonly
         ...(resourceOptions && { resourceOptions }),
         ...(store && { transfer: { store, adapter: transferAdapter() } }),
       })
+      ai.value = showReads(api)
     },
     { flush: 'sync' },
   )
   onScopeDispose(() => ai.value?.close())
-  return ai
+  return { api: ai, reading }
 }

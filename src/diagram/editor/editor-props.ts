@@ -2,6 +2,7 @@ import type { AiContentTransferStore, AiResourceOptions } from '@/core/ai'
 import type { RecoveryStore, VersionAdapter } from '@/core/recovery'
 import type { FontResolver } from '@/text/fonts'
 import type { EditorLocaleProps, RibbonMode } from '@/ui/base'
+import type { RibbonTabItem } from '@/ui/shell'
 import type { VsdxStencil } from '../model'
 import type { DataProvider } from './editor-context'
 
@@ -31,6 +32,10 @@ export interface VsdxEditorProps extends EditorLocaleProps {
   kernelModuleUrl?: string
   /** What the workspace lends connected applications for their answers. */
   aiOptions?: AiResourceOptions
+  /** Shows what connected applications read. */
+  aiAutoScroll?: boolean
+  /** Ribbon tabs of the host's own; their commands stand in the slot `ribbon-tab`. */
+  customRibbonTabs?: readonly RibbonTabItem[]
   /** Shapes of the host's own. */
   stencilCatalogs?: readonly VsdxStencil[]
   externalDataProviders?: readonly DataProvider[]

@@ -1,6 +1,9 @@
 import { defineTexts } from '@/ui/base'
 
 export const editorTexts = /* @__PURE__ */ defineTexts({
+  'vsdx.ai.complete': ['AI has read the drawing', 'AI 已读取绘图'],
+  'vsdx.ai.error': ['AI could not read the drawing', 'AI 无法读取绘图'],
+  'vsdx.ai.reading': ['AI is reading the drawing…', 'AI 正在读取绘图…'],
   'vsdx.author.me': ['Me', '我'],
   'vsdx.clipboard.denied': [
     'Clipboard permission was not allowed. Allow clipboard access for this site, or click the drawing and press Ctrl/Cmd+V.',

@@ -18,6 +18,7 @@ export { default as UiRibbonTabs } from './UiRibbonTabs.vue'
 export { default as UiRibbonGroup } from './UiRibbonGroup.vue'
 export { fitRibbonTabs } from './fit-ribbon-tabs'
 export type { MeasuredTab, RibbonTabItem } from './fit-ribbon-tabs'
+export { hostRibbonTabs } from './host-ribbon-tabs'
 export { default as UiRibbonGallery } from './UiRibbonGallery.vue'
 export type { RibbonGalleryItem } from './UiRibbonGallery.vue'
 

@@ -2,6 +2,7 @@ import type { MenuItem } from '@/ui/base'
 import type { VsdxArrangement } from '../../model'
 import type { DiagramEditor } from '../editor-context'
 import { shapeEditing } from '../geometry/shape-editing'
+import type { PastePlace } from '../transfer/clipboard'
 import { addToGroup, arrange, canUngroup, group, ungroup } from './arrange'
 import { describeElement, openDialog, startRenamePage } from './dialogs'
 import { addPage, deletePage, duplicatePage, foregroundPages } from './pages'
@@ -57,8 +58,11 @@ export function groupItems(editor: DiagramEditor): MenuCommand[] {
   ]
 }
 
-/** For a click with the right button on the page. What was hit is selected, unless it is already. */
-export function canvasMenuItems(editor: DiagramEditor, elementId?: string): MenuCommand[] {
+/**
+ * For a click with the right button on the page. What was hit is selected, unless it is already.
+ * @param place Of the click: what is pasted goes there.
+ */
+export function canvasMenuItems(editor: DiagramEditor, elementId?: string, place?: PastePlace): MenuCommand[] {
   const { selection, page, clipboard, dock, i18n } = editor
   const t = (key: string) => i18n.value.t(`drawing.${key}`)
   if (elementId !== undefined && !selection.elementIds.value.includes(elementId)) selection.select([elementId])
@@ -83,7 +87,7 @@ export function canvasMenuItems(editor: DiagramEditor, elementId?: string): Menu
     { id: 'copy', icon: 'copy', label: t('command.copy'), disabled: !subject, run: () => clipboard.run('copy') },
     ...(isReadOnly
       ? []
-      : [{ id: 'paste', icon: 'paste', label: t('command.paste'), run: () => clipboard.run('paste') } as const]),
+      : [{ id: 'paste', icon: 'paste', label: t('command.paste'), run: () => clipboard.run('paste', place) } as const]),
   ]
   const comment: MenuCommand = {
     id: 'comment',

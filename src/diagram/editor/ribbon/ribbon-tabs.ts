@@ -1,5 +1,5 @@
 import { type Component, computed, type ComputedRef, ref, type Ref, watch } from 'vue'
-import type { RibbonTabItem } from '@/ui/shell'
+import { hostRibbonTabs, type RibbonTabItem } from '@/ui/shell'
 import { useDrawingTexts } from '../commands/texts'
 import type { DiagramEditor } from '../editor-context'
 import ArrangeTab from './ArrangeTab.vue'
@@ -59,26 +59,40 @@ export interface RibbonTabs {
   readonly active: Ref<string>
   readonly isCollapsed: Ref<boolean>
   readonly component: ComputedRef<Component>
+  /** The host's tab that is active. */
+  readonly custom: ComputedRef<RibbonTabItem | undefined>
 }
 
-export function useRibbonTabs(editor: DiagramEditor): RibbonTabs {
+export function useRibbonTabs(editor: DiagramEditor, hostTabs: () => readonly RibbonTabItem[] | undefined): RibbonTabs {
   const { t } = useDrawingTexts()
   const active = ref('home')
   const shown = computed(() => RIBBON_TABS.filter((tab) => tab.isShown?.(editor) ?? true))
-  watch(shown, (tabs) => {
-    if (!tabs.some(({ id }) => id === active.value)) active.value = 'home'
+  const added = computed(() =>
+    hostRibbonTabs(
+      hostTabs(),
+      RIBBON_TABS.map(({ id }) => id),
+    ),
+  )
+  watch([shown, added], (tabs) => {
+    if (!tabs.flat().some(({ id }) => id === active.value)) active.value = 'home'
   })
   return {
-    items: computed(() =>
-      shown.value.map(({ id, isShown, mobileHidden }): RibbonTabItem => ({
+    items: computed(() => {
+      const items = shown.value.map(({ id, isShown, mobileHidden }): RibbonTabItem => ({
         id,
         label: t(`tab.${id}`),
         ...(isShown && { context: id }),
         ...(mobileHidden && { mobileHidden }),
-      })),
-    ),
+      }))
+      return [
+        ...items.filter(({ context }) => !context),
+        ...added.value,
+        ...items.filter(({ context }) => context !== undefined),
+      ]
+    }),
     active,
     isCollapsed: ref(false),
     component: computed(() => shown.value.find(({ id }) => id === active.value)?.component ?? HomeTab),
+    custom: computed(() => added.value.find(({ id }) => id === active.value)),
   }
 }

@@ -29,6 +29,8 @@ import { elementsFromOfficeDrawing, officeDrawingOf } from './office-drawing'
 
 export const VSDX_ELEMENTS_MIME_TYPE = 'application/x-vornhall-vsdx-elements'
 
+const FRAGMENT = 'data-selkadyne-vsdx-fragment'
+
 export type ClipboardNotice = 'kept' | 'denied' | 'unavailable' | 'failed' | 'empty'
 
 /** Where pasted shapes go: their middle, or their upper left corner. */
@@ -102,6 +104,12 @@ function textOfHtml(html: string): string {
 
 const STEP = 16
 
+/**
+ * What was copied from any drawing of this window. Browsers keep the shapes of a copy made by keys from commands that
+ * paste, and give them only its text.
+ */
+let lastCopy: { readonly plainText: string; readonly payload: string } | undefined
+
 type Ports = Pick<
   DiagramEditor,
   | 'session'
@@ -141,10 +149,12 @@ export function useDrawingClipboard(editor: Ports, notify: (notice: ClipboardNot
             })),
           })
         : undefined
+    const plainText = elements.map(labelOf).join('\n')
+    lastCopy = { plainText, payload }
     return {
-      plainText: elements.map(labelOf).join('\n'),
+      plainText,
       html: wrapClipboardHtml(
-        `<div data-selkadyne-vsdx-fragment="1" style="position:relative">${elements.map(elementHtml).join('')}</div>`,
+        `<div ${FRAGMENT}="1" style="position:relative">${elements.map(elementHtml).join('')}</div>`,
       ),
       customFormats: [
         { mime: VSDX_ELEMENTS_MIME_TYPE, payload },
@@ -194,7 +204,8 @@ export function useDrawingClipboard(editor: Ports, notify: (notice: ClipboardNot
     const { session, page } = { session: editor.session.value, page: editor.page.value }
     const isCurrent = () => editor.session.value === session && editor.page.value?.id === page?.id
     if (!page || editor.isReadOnly.value) return []
-    const payload = found.custom[VSDX_ELEMENTS_MIME_TYPE]
+    const isLastCopy = found.html.includes(FRAGMENT) && found.plainText === lastCopy?.plainText
+    const payload = found.custom[VSDX_ELEMENTS_MIME_TYPE] ?? (isLastCopy ? lastCopy?.payload : undefined)
     const elements = ownElements(payload)
     if (elements) {
       const copied = own?.payload === payload ? own! : { payload: payload!, times: -1 }

@@ -1,11 +1,10 @@
 import { computed, ref, watch, type ComputedRef, type Ref } from 'vue'
-import type { RibbonTabItem } from '@/ui/shell'
+import { hostRibbonTabs, type RibbonTabItem } from '@/ui/shell'
 import type { SelectedObjects } from '../grid/selected-object'
 
 const BASIC = ['home', 'insert', 'formulas', 'pageLayout', 'data', 'view', 'review'] as const
 /** Shown while something of their kind is selected. */
 const CONTEXTUAL = ['picture-format', 'shape-format', 'table-design', 'pivot-analyze'] as const
-const RESERVED: ReadonlySet<string> = new Set([...BASIC, ...CONTEXTUAL])
 
 export interface RibbonTabs {
   readonly items: ComputedRef<readonly RibbonTabItem[]>
@@ -15,24 +14,13 @@ export interface RibbonTabs {
   readonly custom: ComputedRef<RibbonTabItem | undefined>
 }
 
-/** The tabs that a host adds, without those whose id is missing or taken. */
-export function customTabs(given: readonly RibbonTabItem[]): readonly RibbonTabItem[] {
-  const taken = new Set(RESERVED)
-  return given.flatMap((tab) => {
-    const [id, label] = [tab.id.trim(), tab.label.trim()]
-    if (!id || !label || taken.has(id)) return []
-    taken.add(id)
-    return [{ ...tab, id, label }]
-  })
-}
-
 export function useRibbonTabs(
   objects: SelectedObjects,
   label: (id: string) => string,
   hostTabs: () => readonly RibbonTabItem[] | undefined,
 ): RibbonTabs {
   const active = ref('home')
-  const own = computed(() => customTabs(hostTabs() ?? []))
+  const own = computed(() => hostRibbonTabs(hostTabs(), [...BASIC, ...CONTEXTUAL]))
   const items = computed((): RibbonTabItem[] => {
     const kind = objects.drawing.value?.type
     const isShown: Readonly<Record<(typeof CONTEXTUAL)[number], boolean>> = {
