@@ -92,7 +92,15 @@ export class WordKernel {
   private readonly checkpoints = new Map<number, Snapshot>()
   private lastCheckpoint = 0
   /** The state before a transaction that waits for `commit` or `abort`. */
-  private held: { readonly before: EditingState; readonly members: ExecuteMembers } | undefined
+  private held:
+    | {
+        readonly before: EditingState
+        readonly members: ExecuteMembers
+        /** How many paragraph identifiers were taken before, and those that it took. */
+        readonly takenBefore: number
+        readonly paraIds: readonly string[]
+      }
+    | undefined
   /** While accepted transactions are replayed, nobody looks at the labels of lists. */
   private isReplaying = false
 
@@ -308,6 +316,7 @@ export class WordKernel {
   execute(members: ExecuteMembers): WordKernelAnswer<'execute'> {
     const before = this.state
     if (this.held) throw new KernelFailure('InvalidState', 'Another transaction waits to be committed.')
+    const takenBefore = before.paragraphIds.count
     const result = runTransaction(before, members, this.isReplaying)
     const { receipt, intents, paragraphIds } = result
     const answer = { receipt, intents, ...(paragraphIds && { paragraphIds }) }
@@ -318,7 +327,8 @@ export class WordKernel {
     if (result.snapshot !== before.snapshot) {
       this.latest = { author: actorName ?? actor ?? 'Editor User', time: timestamp }
     }
-    if (members.hold) this.held = { before, members }
+    const paraIds = intents.flatMap(({ nativeParaIds = [] }) => nativeParaIds)
+    if (members.hold) this.held = { before, members, takenBefore, paraIds }
     else this.remember(before, members)
     if (this.isReplaying) return answer
     return { ...answer, ...modelChange(before.snapshot, result.snapshot, result.body) }
@@ -348,8 +358,12 @@ export class WordKernel {
   }
 
   private abort(): void {
-    if (this.held) this.current = this.held.before
+    if (!this.held) return
+    const { before, takenBefore, paraIds } = this.held
+    this.current = before
     this.held = undefined
+    // What is tried first and then done makes the same paragraphs.
+    if (paraIds.length > 0) before.paragraphIds.release(takenBefore, paraIds)
   }
 
   /** Runs more commands as part of the held transaction. */

@@ -37,6 +37,14 @@ test.each<[string, any[], string[]]>([
     ],
     ['One', 'Two lines', 'Newer', 'Three'],
   ],
+  [
+    'goes on with what it has made',
+    [
+      { type: 'text.insert', at: at('p2', 3), text: '\n' },
+      { type: 'range.deleteBetween', startBlockId: 'p3', endBlockId: 'p2' },
+    ],
+    ['One'],
+  ],
 ])('a call %s, and one undo takes it back', async (_, commands, expected) => {
   const { write, texts } = await openForAi(['One', 'Two words', 'Three'])
   const before = texts()

@@ -63,6 +63,17 @@ export class ParagraphIds {
     return this.reserved.has(id) || this.taken.has(id)
   }
 
+  /** How many identifiers are taken. */
+  get count(): number {
+    return this.taken.size
+  }
+
+  /** Gives back what was taken since a count, for paragraphs that never came to be. */
+  release(count: number, ids: readonly string[]): void {
+    const later = [...this.taken].slice(count)
+    for (const id of later) if (ids.includes(id)) this.taken.delete(id)
+  }
+
   /** `isFirst` is false when a paragraph is looked at once more. */
   of(path: string, written: string | undefined, isFirst: boolean): string {
     const own = written === undefined ? undefined : normalizeParaId(written)

@@ -54,7 +54,10 @@ export class IdHandleCodec {
 
   /** The handle of an id, a new one when it has none. */
   alias(id: string, ids = this.documentIds()): string {
-    if (HANDLE.test(id)) return id
+    if (HANDLE.test(id)) {
+      this.reserveAuthoredId(id)
+      return id
+    }
     const known = this.toAlias.get(id)
     if (known !== undefined) return known
     const kind = ids.get(id)?.kind

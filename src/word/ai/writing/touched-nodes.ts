@@ -50,7 +50,8 @@ export class TouchedNodes {
   concern(command: AiCommandInput): boolean {
     if (!isReader(command)) return false
     const { within, find } = command as { readonly within?: unknown; readonly find?: { readonly within?: unknown } }
-    if (this.isEverywhere || within || find?.within) return true
+    const isStretch = command.type === 'text.delete' || command.type === 'range.deleteBetween'
+    if (this.isEverywhere || isStretch || within || find?.within) return true
     return [...idsOf(command)].some((id) => this.ids.has(id))
   }
 

@@ -153,7 +153,11 @@ export class SemanticTransactions {
       if (options.dryRun || !hasChanged) {
         kernel.abortHeld()
         forgetMedia()
-        if (options.dryRun) options.onPlanned?.(document)
+        if (options.dryRun) {
+          // The change itself makes the same ids.
+          state.sequence = sequence
+          options.onPlanned?.(document)
+        }
         const hasMoved = !options.dryRun && !isSamePlace(beforeSelection, selection)
         if (hasMoved) state.selection = selection
         if (hasMoved) ports.emit('selection', transaction)
