@@ -1,6 +1,7 @@
 import { computed, shallowRef, type ComputedRef } from 'vue'
 import type { EditorFindSource } from '@/ui/tools'
 import type { TextHighlight } from '@/word/canvas'
+import type { DocxCommand, FindOptions, TextRange } from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
 
 export interface DocxMatch {
@@ -20,7 +21,7 @@ export interface DocxFind {
 export function useDocxFind(
   editor: Pick<
     DocxEditorController,
-    'snapshot' | 'controller' | 'readonlySurface' | 'revealText' | 'dispatchLegacyCommand' | 'dispatchLegacyCommands'
+    'snapshot' | 'controller' | 'readonlySurface' | 'revealText' | 'dispatchLegacyCommand'
   >,
 ): DocxFind {
   const matches = shallowRef<readonly DocxMatch[]>([])
@@ -42,23 +43,30 @@ export function useDocxFind(
       matches.value = found
       activeId.value = id
     },
-    replaceOne({ blockId, start, end }, replacement) {
+    replaceOne({ blockId, start, end, text }, replacement) {
       const range = { anchor: { blockId, offset: start }, focus: { blockId, offset: end } }
-      const result = editor.dispatchLegacyCommands(
-        [
-          { type: 'text.delete', range },
-          ...(replacement ? [{ type: 'text.insert' as const, at: range.anchor, text: replacement }] : []),
-        ],
-        { source: 'user' },
-      )
-      return result ? 1 : 0
+      return replace(text, replacement, { matchCase: true }, { range }) ? 1 : 0
     },
     replaceAll(query, replacement) {
       const { total } = editor.controller.findMatches(query, {})
-      if (!total) return 0
-      const result = editor.dispatchLegacyCommand({ type: 'text.replaceAll', query, replacement }, { source: 'user' })
-      return result ? total : 0
+      return total && replace(query, replacement, {}) ? total : 0
     },
+  }
+
+  /** What comes in looks like what it replaces. */
+  function replace(query: string, replacement: string, options: FindOptions, scope?: { readonly range: TextRange }) {
+    const type = 'text.replaceAll'
+    // Queries of spaces alone are taken for none, but people do make one space of two.
+    const isBlank = query.trim() === ''
+    const command: DocxCommand = isBlank
+      ? {
+          type,
+          query: `(?:${query})`,
+          replacement: replacement.replaceAll('$', '$$$$'),
+          options: { ...options, useRegExp: true },
+        }
+      : { type, query, replacement, options }
+    return editor.dispatchLegacyCommand({ ...command, ...(scope && { scope }) }, { source: 'user' })
   }
 
   return {
