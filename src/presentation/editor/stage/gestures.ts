@@ -261,6 +261,7 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
         frames.value = new Map(before.map(([id, frame]) => [id, isSingle ? next : scaledInto(frame, whole, next)]))
       },
       end: writeFrames,
+      click: tapText,
     })
   }
 
@@ -449,6 +450,12 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
     })
   }
 
+  /** Under a finger, frame and handles may cover a small text as a whole; a tap still means the text. */
+  function tapText(event: PointerEvent) {
+    const hit = event.pointerType === 'touch' && hitAt(view.sheet.value!, selection.slide.value!, event)
+    if (hit && (hit.cell || hit.element.type === 'text')) typeInto(hit.element, event, hit.cell)
+  }
+
   function press(event: PointerEvent) {
     const { value: slide } = selection.slide
     const node = event.target as Element
@@ -474,7 +481,7 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
     view.scroller.value?.focus({ preventScroll: true })
     if (tool.value?.kind === 'painter') return paint(event, tool.value)
     if (tool.value && deck.isEditable.value) return drawNew(event, tool.value)
-    if (isAtEdge) return move(event, () => {})
+    if (isAtEdge) return move(event, tapText)
     const hit = hitAt(view.sheet.value, slide, event)
     if (!hit) return event.pointerType === 'touch' ? tapAway(event) : mark(event)
     const { element } = hit

@@ -1,0 +1,30 @@
+import { nextTick, watch } from 'vue'
+import type { DeckBinding } from '../deck-binding'
+import type { StageView } from '../stage/stage-view'
+import type { TextEditing } from './text-editing'
+
+/** Letters on a whole slide are too small to be typed on phones: the text that has the caret comes closer. */
+export function usePhoneZoom(deck: DeckBinding, view: StageView, text: TextEditing, isPhone: () => boolean): void {
+  let wasFitted = false
+  watch(text.place, async (place, before) => {
+    if (!isPhone()) return
+    if (!place) {
+      if (wasFitted) view.fit()
+      wasFitted = false
+      return
+    }
+    const slide = deck.document.value?.slides.find(({ id }) => id === place.slideId)
+    const element = slide?.elements.find(({ id }) => id === place.elementId)
+    const { value: scroller } = view.scroller
+    if (!element || !scroller) return
+    if (!before) wasFitted = view.isFitted.value
+    // A column beside the cell stays in sight.
+    const column = place.cell && element.type === 'table' ? element.colWidths[place.cell.column] : undefined
+    const width = column === undefined ? element.width : 2 * column
+    const closer = Math.min(110, (100 * (scroller.clientWidth - 32)) / Math.max(1, width))
+    if (closer <= view.zoom.value * 1.15) return
+    view.setZoom(closer)
+    await nextTick()
+    scroller.querySelector('[data-editor-editing]')?.scrollIntoView({ block: 'center', inline: 'center' })
+  })
+}
