@@ -2,6 +2,7 @@ import type { Page } from 'playwright'
 import { expect } from 'vitest'
 import type { AgentLink } from '@/core/artifacts'
 import type { CollaborationAdapter, ServiceMessage } from '@/core/collaboration'
+import { createVsdx } from '@/diagram/session'
 import { body, openDocument } from '@/kernels/docx/document.fixture'
 import { Deck } from '@/kernels/pptx/kernel.fixture'
 import { sessionOf } from '@/spreadsheet/session/session.fixture'
@@ -62,7 +63,7 @@ async function share(page: Page, service: TestService, name: string, file: { nam
         close: (reason) => askService('close', reason),
       }
       const onSelection = (place: unknown) => void askService('select', place)
-      await vornhallCoauthoring.join(artifactId, shared, { onSelection })
+      await vornhallCoauthoring.join(artifactId, shared, { onSelection, leaseIdleMs: 100 })
     },
     { participantId, baseRevision, capabilities, idSegments } as Pick<CollaborationAdapter, 'participantId'>,
   )
@@ -124,4 +125,21 @@ test('two pages work in one workbook', { timeout: 120_000 }, async ({ openPage }
   await bob.getByRole('gridcell', { name: '10', exact: true }).waitFor()
   await bob.locator('.qrn-kit-xlsx-presence', { hasText: 'Ann' }).waitFor()
   if (process.env.PICTURES) await bob.screenshot({ path: `${process.env.PICTURES}/workbook.png` })
+})
+
+test('two pages draw in one diagram', { timeout: 120_000 }, async ({ openPage }) => {
+  const service = new TestService({ format: 'vsdx' })
+  const file = { name: 'harbour.vsdx', buffer: Buffer.from(await createVsdx()) }
+  const [ann, bob] = await Promise.all([openPage(wide), openPage(wide)])
+  await Promise.all([share(ann, service, 'Ann', file), share(bob, service, 'Bob', file)])
+  await ann.locator('.qrn-kit-ui-shape-stencil-item').first().click()
+  await bob.locator('.qrn-kit-vsdx-presence-flag', { hasText: 'Ann' }).waitFor()
+  // Nobody else draws on a page while somebody is at it.
+  await expect.poll(() => service.leaseCount).toBe(0)
+  await bob.locator('.qrn-kit-ui-shape-stencil-item').nth(3).click()
+  await ann.locator('.qrn-kit-vsdx-presence-flag', { hasText: 'Bob' }).waitFor()
+  await ann.locator('.qrn-kit-vsdx-viewer__viewport').focus()
+  await ann.keyboard.press('Control+a')
+  await ann.getByText('2 selected').waitFor()
+  if (process.env.PICTURES) await ann.screenshot({ path: `${process.env.PICTURES}/diagram.png` })
 })

@@ -63,6 +63,10 @@ export class TestService {
     return this.log.length
   }
 
+  get leaseCount(): number {
+    return this.live().length
+  }
+
   /** For a participant whose document contains `baseRevision`. */
   join<Transaction extends SharedTransaction>(
     participantId: string,

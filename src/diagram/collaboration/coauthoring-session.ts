@@ -101,6 +101,9 @@ function sharedDrawing(
 
 const SOURCES: Readonly<Record<'local' | 'remote', VsdxTransactionSource>> = { local: 'user', remote: 'collaboration' }
 
+/** Pages are given back soon after the last change, so that others can draw on them. */
+const LEASE_IDLE_MS = 5000
+
 type Direction = 'undo' | 'redo'
 
 /** An open drawing that several people work on. People take back their own steps, as long as nobody else has changed those pages. */
@@ -120,6 +123,7 @@ export class DrawingCoauthoringSession extends CoauthoringClient<VsdxAction, Vsd
     const given = new GivenNumbers()
     const settled = new WeakSet<readonly VsdxAction[]>()
     super(sharedDrawing(drawing, given, settled), adapter, {
+      leaseIdleMs: LEASE_IDLE_MS,
       ...events,
       onEnded(reason) {
         detach()
