@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { createBlankDocument, type InlineNode, type ParagraphBlock, type WordDocument } from '@/word/model'
+import { hasCopyLoss } from './clean-copy'
 import { reviewFingerprint } from './fingerprint'
 import { reviewFindings } from './findings'
 import { buildReviewReport, reviewReportCsv } from './report'
@@ -83,4 +84,18 @@ test('a report holds no formulas, and a broken record is no empty one', () => {
   expect(() => readReviewWorkflow({ documentProperties: { 'quarnel.reviewWorkflow': '{"version":1}' } })).toThrow(
     'Invalid review workflow data',
   )
+})
+
+test('a copy that lacks a text, a reply or a decision is not handed on', () => {
+  const reply = { id: 'r', author: 'Ben', text: 'Yes,\nit does' }
+  const comment = { id: 'c', author: 'Ada', text: 'Does it  hold?', replies: [reply] }
+  const document: WordDocument = { ...documentOf('One', 'Two'), comments: [comment] }
+  const written = {
+    ...document,
+    comments: [{ ...comment, id: 'x', text: 'Does it hold?', replies: [{ ...reply, text: 'Yes, it does' }] }],
+  }
+  expect(hasCopyLoss(written, document)).toBe(false)
+  const revisions = [{ id: 'v', type: 'insert', status: 'pending' }] as never
+  for (const loss of [{ blocks: document.blocks.slice(1) }, { comments: [{ ...comment, replies: [] }] }, { revisions }])
+    expect(hasCopyLoss({ ...written, ...loss }, document)).toBe(true)
 })

@@ -4,6 +4,7 @@ import { type DocxCommand, findParagraph, paragraphText, type WordDocument } fro
 import { createWordEditorController } from '@/word/session'
 import type { DocxEditorController } from '../editor-context'
 import { describeRevisions } from '../review/revision-texts'
+import { hasCopyLoss } from './clean-copy'
 import { reviewFingerprint, WORKFLOW_PROPERTY } from './fingerprint'
 import { type ReviewFinding, reviewFindings } from './findings'
 import { buildReviewReport, reviewReportCsv } from './report'
@@ -254,7 +255,12 @@ export function useDocxReviewRounds(editor: DocxEditorController): DocxReviewRou
           ...(document.trackChanges ? [{ type: 'tracking.set', enabled: false } as const] : []),
         ]
         if (commands.length > 0) copy.transact(commands)
-        await deliver(await copy.save(), t('cleanName'), 'docx', 'open')
+        const expected = copy.getSnapshot().document
+        const file = await copy.save()
+        // It leaves the house, so it is read again first.
+        const { document: written } = await copy.loadView(file, { documentName })
+        if (hasCopyLoss(written, expected)) refuse('copyLoss')
+        await deliver(file, t('cleanName'), 'docx', 'open')
       } finally {
         copy.dispose()
       }

@@ -78,5 +78,9 @@ export const reviewRoundTexts = /* @__PURE__ */ defineTexts({
   'docx.reviewWorkflow.resolveFirst': ['Resolve the comment first.', '请先解决该批注。'],
   'docx.reviewWorkflow.ownerOnly': ['Only {owner} can approve this round.', '只有 {owner} 可以批准此轮次。'],
   'docx.reviewWorkflow.targetMissing': ['What this was about is gone.', '对应内容已不存在。'],
+  'docx.reviewWorkflow.copyLoss': [
+    'The copy would not hold everything that the document does. It was not written.',
+    '副本无法完整保留文档内容，因此未写出。',
+  ],
   'docx.reviewWorkflow.invalidData': ['The review data of this document is damaged.', '此文档的审阅数据已损坏。'],
 })
