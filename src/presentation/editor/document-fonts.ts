@@ -1,18 +1,32 @@
 import { onScopeDispose, watch } from 'vue'
-import { collectFontRequirements, EditorFontSession, type FontResolver } from '@/text/fonts'
+import { collectFontRequirements, createEmbeddedFontResolver, EditorFontSession, type FontResolver } from '@/text/fonts'
 import { BrowserFontRegistration, installOpenFonts } from '@/text/fonts/view'
 import type { PptxParagraph } from '../model'
 import type { DeckBinding } from './deck-binding'
 
 /** So many runs tell which fonts a presentation needs. */
 const MOST_RUNS = 5000
+const EAST_ASIAN = /[\u2E80-\u9FFF\uAC00-\uD7FF\uF900-\uFAFF\uFF00-\uFFEF]/
+
+/** The host's fonts, and those that the presentation brings along. */
+export function deckFontResolver({ document, session }: DeckBinding, host?: FontResolver): FontResolver | undefined {
+  const { properties } = document.value ?? {}
+  const { value: live } = session
+  if (!live || !properties?.presentation?.embeddedFonts?.length) return host
+  const loadPartBytes = (path: string) => {
+    const { bytes } = live.readResource({ path }) ?? {}
+    return bytes && Uint8Array.from(bytes)
+  }
+  return createEmbeddedFontResolver({ properties, loadPartBytes }, host)
+}
 
 /** Loads the fonts that the texts of a presentation name. */
 export function useDocumentFonts(
-  { document, session }: DeckBinding,
+  deck: DeckBinding,
   resolver: () => FontResolver | undefined,
   onError: (error: Error) => void,
 ): void {
+  const { document, session } = deck
   let fonts: EditorFontSession | undefined
   let abort = new AbortController()
   void installOpenFonts()
@@ -29,8 +43,11 @@ export function useDocumentFonts(
     const runs: { text: string; font: object }[] = []
     const collect = (paragraphs: readonly PptxParagraph[]) => {
       for (const run of paragraphs.flatMap((paragraph) => paragraph.runs)) {
-        const { text, fontFamily = family, bold, italic } = run
-        if (runs.length < MOST_RUNS) runs.push({ text, font: { family: fontFamily, bold, italic } })
+        const { text, fontFamily = family, eastAsianFontFamily, bold, italic } = run
+        if (runs.length >= MOST_RUNS) continue
+        runs.push({ text, font: { family: fontFamily, bold, italic } })
+        if (eastAsianFontFamily && EAST_ASIAN.test(text))
+          runs.push({ text, font: { family: eastAsianFontFamily, bold, italic } })
       }
     }
     for (const element of slides.flatMap(({ elements }) => elements)) {
@@ -49,9 +66,10 @@ export function useDocumentFonts(
     [session, resolver],
     ([opened, given]) => {
       dispose()
-      if (!opened || !given) return
+      const chosen = opened && deckFontResolver(deck, given)
+      if (!chosen) return
       abort = new AbortController()
-      fonts = new EditorFontSession({ format: 'pptx', resolver: given, registry: new BrowserFontRegistration() })
+      fonts = new EditorFontSession({ format: 'pptx', resolver: chosen, registry: new BrowserFontRegistration() })
       void load(fonts)
     },
     { immediate: true },
