@@ -29,6 +29,15 @@ test('a comment stands at its text, is answered, resolved and goes without a tra
   expect(kernel.document.blocks).toEqual(before)
 })
 
+test('a comment goes with its text, also when both come and go at once', () => {
+  const kernel = openDocument(body('One', 'two'))
+  run(kernel, [
+    { type: 'comment.add', range: range(kernel, 1, 0, 1, 3), text: 'Why?' },
+    { type: 'paragraph.delete', blockIds: [kernel.document.blocks[1]!.id] },
+  ])
+  expect(kernel.document.comments).toEqual([])
+})
+
 test('a thread whose paragraph is deleted goes, and undo brings it back', () => {
   const kernel = openDocument(body('One', 'two'))
   add(kernel, 1, 0, 1, 3)

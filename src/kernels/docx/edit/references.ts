@@ -66,8 +66,8 @@ function madeForNothing(edit: DocumentEdit, before: readonly WordRevision[], mar
 export function dropLostRecords(
   edit: DocumentEdit,
   { blocks, before }: BodyDifference,
-  /** The tracked changes before the transaction. */
-  revisions: readonly WordRevision[],
+  /** The tracked changes and comments before the transaction. */
+  { revisions, comments }: Pick<WordDocument, 'revisions' | 'comments'>,
 ): void {
   if (before.length === 0 && revisions === edit.get('revisions')) return
   leaveLostControls(edit, before, blocks)
@@ -84,6 +84,13 @@ export function dropLostRecords(
   }
   for (const id of madeForNothing(edit, revisions, next.revisions)) {
     lost.revisions.add(id)
+    hasLost = true
+  }
+  const known = new Set(comments.map(({ id }) => id))
+  for (const { id } of edit.get('comments')) {
+    // Its text went in the same transaction.
+    if (known.has(id) || next.comments.has(id)) continue
+    lost.comments.add(id)
     hasLost = true
   }
   if (!hasLost) return

@@ -140,7 +140,7 @@ function runCommand(
 /** Brings what follows from the text into agreement with it, and tells what has changed. */
 function finish(edit: DocumentEdit, before: Snapshot, defersLabels: boolean): BodyDifference {
   const body = compareBodies(before.blocks, edit.blocks.list)
-  dropLostRecords(edit, body, before.units.revisions)
+  dropLostRecords(edit, body, before.units)
   if (defersLabels || !needsNewLabels(edit, before, body)) return body
   const { blocks } = edit.blocks
   const labelled = labelBlocks(blocks, edit.get('numberingDefinitions'), edit.get('styles'))

@@ -14,6 +14,9 @@ const READERS: ReadonlySet<string> = new Set([
   'headerFooter.text.replace',
 ])
 
+/** Readers of more than what they name. */
+const READS_MORE: ReadonlySet<string> = new Set(['text.delete', 'range.deleteBetween', 'table.fill'])
+
 function isReader(command: AiCommandInput): boolean {
   if (command.type === 'comment.add') return command['range'] === undefined || command['suggestion'] !== undefined
   if (command.type !== 'text.delete') return READERS.has(command.type)
@@ -48,10 +51,10 @@ export class TouchedNodes {
 
   /** Whether a command has to know of these changes. */
   concern(command: AiCommandInput): boolean {
-    if (!isReader(command)) return false
+    const isUntouched = this.ids.size === 0 && !this.isEverywhere
+    if (isUntouched || !isReader(command)) return false
     const { within, find } = command as { readonly within?: unknown; readonly find?: { readonly within?: unknown } }
-    const isStretch = command.type === 'text.delete' || command.type === 'range.deleteBetween'
-    if (this.isEverywhere || isStretch || within || find?.within) return true
+    if (this.isEverywhere || READS_MORE.has(command.type) || within || find?.within) return true
     return [...idsOf(command)].some((id) => this.ids.has(id))
   }
 
