@@ -69,7 +69,8 @@ function cut(layout: AxisLayout, whole: Span, room: number, breaks: ReadonlySet<
 const isSeen = ({ cell }: PlacedCell) => {
   const { fill, borders } = cell.style ?? {}
   const value = plainCellValue(cell)
-  return (value !== null && value !== '') || (fill && fill.toUpperCase() !== '#FFFFFF') || borders !== undefined
+  const hasLines = Object.values(borders ?? {}).some((line) => line?.style && line.style !== 'none')
+  return (value !== null && value !== '') || (fill && fill.toUpperCase() !== '#FFFFFF') || hasLines
 }
 
 /** The cells that are printed where no area is set: all that show something, with the objects over them. */
