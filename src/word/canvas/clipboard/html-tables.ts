@@ -40,6 +40,16 @@ function paragraphBlock({ runs, format, styleId, list }: PastedParagraph): Paste
 
 const SIDES = ['top', 'right', 'bottom', 'left'] as const
 
+/**
+ * The width that a cell or column asks for. On pages it leaves out the padding; in documents it holds the margins, which
+ * are 0.15 inches together.
+ */
+function givenWidth(element: HTMLElement): string {
+  const given = element.style.width || element.getAttribute('width') || ''
+  const [, size, unit = 'px'] = /^([\d.]+)(px|pt)?$/.exec(given) ?? []
+  return size ? `${Number(size) + (unit === 'px' ? 14.4 : 10.8)}${unit}` : given
+}
+
 /** What a cell's own style says about its look. */
 export function tableCellAttributesFromHtml(
   cell: HTMLTableCellElement,
@@ -48,8 +58,7 @@ export function tableCellAttributesFromHtml(
   const shading = parseCssColorHex(style.backgroundColor || cell.getAttribute('bgcolor') || '')
   const align = style.verticalAlign
   const verticalAlign = /^(middle|center)$/.test(align) ? 'middle' : /^(top|bottom)$/.test(align) ? align : undefined
-  const given = style.width || cell.getAttribute('width') || ''
-  const width = /^[\d.]+$/.test(given) ? `${given}px` : given
+  const width = givenWidth(cell)
   const borders = Object.fromEntries(
     SIDES.flatMap((side) => {
       const border = parseCssBorder(style.getPropertyValue(`border-${side}`) || style.border)
@@ -65,6 +74,9 @@ export function tableCellAttributesFromHtml(
   }
 }
 
+/** Between the margins of a letter, in pixels. */
+const WIDEST_TABLE = 624
+
 function tableBlock(table: HTMLTableElement): TableBlock {
   const rows = [...table.rows].map((row) => ({
     id: nextId('row'),
@@ -74,12 +86,16 @@ function tableBlock(table: HTMLTableElement): TableBlock {
     cells: [...row.cells].map(tableCell),
   }))
   const width = Math.max(1, ...rows.map(({ cells }) => cells.reduce((sum, cell) => sum + (cell.columnSpan ?? 1), 0)))
+  const columns = [...table.querySelectorAll<HTMLElement>(':scope > colgroup > col, :scope > col')].map(givenWidth)
+  const whole = columns.reduce((sum, column) => sum + (column.endsWith('px') ? Number.parseFloat(column) : NaN), 0)
   return {
     id: nextId('table'),
     type: 'table',
     rows: rows.filter(({ cells }) => cells.length > 0),
-    columns: Array.from({ length: width }, () => ({})),
+    columns: Array.from({ length: width }, (_, index) => (columns[index] ? { width: columns[index] } : {})),
     style: {},
+    // Wider ones fit themselves to the page.
+    ...(columns.length === width && whole <= WIDEST_TABLE && { width: `${whole}px` }),
     borderPreset: 'all',
   }
 }
