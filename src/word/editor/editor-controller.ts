@@ -362,7 +362,7 @@ export function createDocxEditorController(
     ...useDocxRegions(editor),
     ...useDocxPrinting(editor),
     ...useDocxRevisions(editor),
-    ...useDocxComments(editor),
+    ...useDocxComments(editor, { user: reviewUser, emit }),
     ...useDocxCompare(editor),
     ...useDocxSideBySide(editor),
     ...useDocxReviewRounds(editor),

@@ -5,8 +5,12 @@ import type { FontResolver } from '@/text/fonts'
 import type { EditorLocaleProps, RibbonMode } from '@/ui/base'
 import type { ClipboardAdapter } from '@/ui/canvas'
 import type { EditorCommandRegistry } from '@/ui/palette'
-import type { WordSelection } from '@/word/model'
+import type { WordComment, WordSelection } from '@/word/model'
 import type { AppliedBindings, BindingDataProvider, WordEditorSnapshot, WordTransaction } from '@/word/session'
+import type { CommentCollaborationAdapter } from './review/comment-collaboration'
+import type { CommentSubmission } from './review/comment-notification'
+import type { CommentThreadAdmission } from './review/comment-operations'
+import type { CommentPermissionHook } from './review/comment-permissions'
 import type { DockPanelId } from './shell/dock-panels'
 import type { LockedEdit } from './writing/locked-edit'
 
@@ -17,6 +21,7 @@ export type DocxSource = Blob | ArrayBuffer | Uint8Array
 export interface DocxUser {
   readonly id?: string
   readonly name?: string
+  readonly initials?: string
 }
 
 export interface DocxEditorProps extends EditorLocaleProps {
@@ -87,6 +92,15 @@ export interface DocxEditorProps extends EditorLocaleProps {
   /** The editors of files inside of a document; without them such files open beside it. */
   embeddedEditors?: EditorServices['loadEditor']
 
+  /** People, assignments and notifications around comments. */
+  commentCollaboration?: CommentCollaborationAdapter
+  /** What may be done with a comment; everything unless it says no. */
+  commentActions?: CommentPermissionHook
+  /** Asked before a thread is added. */
+  commentThreadAdmission?: CommentThreadAdmission
+  /** Whether threads stand beside the pages as cards, for all or for each. */
+  commentThreadCards?: boolean | ((thread: WordComment) => boolean)
+
   autoSave?: boolean
   /** Milliseconds after the last change. */
   autoSaveDelay?: number
@@ -119,6 +133,10 @@ export interface DocxEditorEvents {
   saveError: [error: Error]
   error: [error: Error]
   recoveryRestored: []
+  commentSubmitted: [submission: CommentSubmission]
+  /** A host's service for comments failed. The document isn't touched by it. */
+  commentCollaborationError: [error: Error]
+  activeCommentChange: [comment: { readonly id: string } | undefined]
   /** The saved file. */
   'update:modelValue': [file: Blob]
   'update:leftPanelOpen': [open: boolean]

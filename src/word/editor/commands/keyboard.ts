@@ -1,5 +1,6 @@
 import { handleCommandPaletteShortcut, handleFindShortcut, handleUndoRedoShortcut } from '@/ui/tools'
 import type { DocxEditorController } from '../editor-context'
+import { writingOfKey } from './writing-keys'
 
 export interface KeyboardPorts {
   readonly focusDocumentSearch: () => void
@@ -32,8 +33,19 @@ export function createDocxKeyboard(editor: DocxEditorController, ports: Keyboard
     }
     const target = event.target instanceof Element ? event.target : undefined
     const isInPages = target?.closest(PAGES) !== null && target !== undefined
+    // With AltGr the same keys write a letter.
+    const isAltCommand = (event.ctrlKey || event.metaKey) && event.altKey && !event.getModifierState('AltGraph')
+    if (isAltCommand && event.code === 'KeyM' && !isOff) {
+      take()
+      if (!event.repeat) void editor.openNewCommentComposer()
+      return
+    }
     const isText = (editor.snapshot.value.selection?.kind ?? 'text') !== 'object'
-    if (isCommand && isInPages && !isOff && isText && 'biu'.includes(letter)) {
+    const writing = isInPages && !isOff && isText ? writingOfKey(event) : undefined
+    if (writing) {
+      take()
+      if (!event.repeat) writing(editor)
+    } else if (isCommand && isInPages && !isOff && isText && 'biu'.includes(letter)) {
       take()
       if (!event.repeat) toggleFormat(letter)
     } else if (isCommand && letter === 's') {

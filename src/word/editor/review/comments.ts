@@ -1,5 +1,7 @@
-import { computed, type ComputedRef, nextTick, ref, type Ref } from 'vue'
-import type { CommentItem, CommentParagraph, SuggestionAction } from '@/ui/canvas'
+import { computed, type ComputedRef, nextTick, onMounted, ref, type Ref, shallowRef, type ShallowRef, watch } from 'vue'
+import type { MenuItem } from '@/ui/base'
+import type { CommentItem, CommentParagraph, MentionProvider, MentionRange, SuggestionAction } from '@/ui/canvas'
+import type { TextHighlight } from '@/word/canvas'
 import {
   collectCommentAnchors,
   type CommentReply,
@@ -7,35 +9,98 @@ import {
   findParagraph,
   paragraphsOf,
   paragraphText,
+  resolveReviewZones,
+  reviewAccessForRange,
   type TextRange,
   type WordComment,
-  type WordPosition,
 } from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
-import { commentBodyToRichText, richTextToCommentBody } from './comment-text'
+import type { DocxEditorEmit, DocxUser } from '../editor-props'
+import {
+  type CommentAnchorStatus,
+  type CommentPerson,
+  type DocxCommentCollaboration,
+  useDocxCommentCollaboration,
+} from './comment-collaboration'
+import { type CommentHostOperations, createCommentOperations } from './comment-operations'
+import { resolveCommentPermissions } from './comment-permissions'
+import { commentBodyToRichText } from './comment-text'
+import { positionOrder } from './positions'
+import { asError } from '../writing/write-dispatch'
+
+/** Which threads the panel shows. Empty texts leave nobody out. */
+export interface CommentFilters {
+  readonly author: string
+  readonly assignee: string
+  readonly unreadOnly: boolean
+}
+
+type Content = readonly [
+  text: string,
+  parentId: string | undefined,
+  richText: readonly CommentParagraph[] | undefined,
+  mentions?: readonly MentionRange[],
+  fields?: Readonly<Record<string, string>>,
+]
 
 /** What people say about places of the document. */
-export interface DocxComments {
+export interface DocxComments extends Pick<DocxCommentCollaboration, 'refreshCommentCollaboration'> {
   /** The thread or answer that somebody is at; empty for none. */
   readonly activeCommentId: Ref<string>
   /** Threads in the order of the text, each followed by its answers. */
   readonly commentItems: ComputedRef<readonly CommentItem[]>
+  readonly commentFilters: ShallowRef<CommentFilters>
+  /** People to choose from; empty where there is nothing to choose. */
+  readonly commentFilterItems: ComputedRef<{
+    readonly authors: readonly MenuItem[]
+    readonly assignees: readonly MenuItem[]
+  }>
+  readonly hasUnreadComments: ComputedRef<boolean>
+  /** What of `commentItems` the filters let through. */
+  readonly filteredCommentItems: ComputedRef<readonly CommentItem[]>
+  /** The people that comments can speak to; nothing without a host that knows them. */
+  readonly commentMentions: ComputedRef<MentionProvider | null>
   /** The text that a new comment would stand at; nothing without a place for one. */
   readonly commentTarget: ComputedRef<TextRange | undefined>
-  /** Opens the panel with the keyboard in the field for a new comment. */
+  /** The text that comments are about. */
+  readonly commentHighlights: ComputedRef<readonly TextHighlight[]>
+  /** Threads stand beside the pages as cards. */
+  readonly hasCommentMargin: Ref<boolean>
+  /** What a new comment is about, while it is written beside the page. */
+  readonly commentComposerRange: ShallowRef<TextRange | undefined>
+  readonly commentHost: CommentHostOperations
+  /** Opens a field for a new comment, beside the page or in the panel, with the keyboard in it. */
   openNewCommentComposer(): Promise<void>
-  addComment(text: string, parentId: string | undefined, richText: readonly CommentParagraph[] | undefined): void
+  addComment(...content: Content): void
+  /** As `addComment`, for a thread; fails when it isn't added. */
+  submitNewComment(
+    text: string,
+    richText: readonly CommentParagraph[] | undefined,
+    mentions: readonly MentionRange[] | undefined,
+    fields?: Readonly<Record<string, string>>,
+  ): Promise<void>
   updateComment(item: CommentItem, text: string, isDone: boolean, richText?: readonly CommentParagraph[]): void
   removeComment(item: Pick<CommentItem, 'id'>): void
-  removeAllComments(): Promise<void>
+  /** The active thread, those that are shown, or all. */
+  readonly commentDeletionItems: ComputedRef<readonly MenuItem[]>
+  deleteComments(choice: string): Promise<void>
   settleSuggestion(item: CommentItem, action: SuggestionAction): void
   selectComment(item: Pick<CommentItem, 'id' | 'parentId'>): void
   /** The comment's place on the page was pressed. */
   activateCommentAnchor(id: string): Promise<void>
   navigateComment(step: 1 | -1): void
+  /** Goes to a thread; answers whether there is one. */
+  focusComment(id: string): boolean
 }
 
-const COMPOSER = '.qrn-kit-docx-comments-panel'
+export interface CommentPorts {
+  readonly user: ComputedRef<DocxUser & { readonly id: string; readonly name: string }>
+  readonly emit: DocxEditorEmit
+}
+
+const FIELD = '.qrn-kit-ui-comments-editor__composer :is(textarea, [contenteditable="true"])'
+const PANEL_FIELD = `.qrn-kit-docx-comments-panel ${FIELD}`
+const MARGIN_FIELD = `.qrn-kit-docx-comment-margin ${FIELD}`
 
 let words: Intl.Segmenter | undefined
 
@@ -53,18 +118,15 @@ export function wordAtOffset(text: string, offset: number): readonly [start: num
   return before
 }
 
-export function useDocxComments(editor: DocxEditorController): DocxComments {
+export function useDocxComments(editor: DocxEditorController, ports: CommentPorts): DocxComments {
   const { tr } = editor
   const activeCommentId = ref('')
+  const hasCommentMargin = ref(false)
+  const commentComposerRange = shallowRef<TextRange>()
+  const commentFilters = shallowRef<CommentFilters>({ author: '', assignee: '', unreadOnly: false })
   // The list stays the same record while somebody types.
   const comments = computed(() => editor.snapshot.value.document.comments)
-  const order = computed(() => new Map(paragraphsOf(editor.analyzedDocument.value).map(({ id }, index) => [id, index])))
-  /** Below 0 when the first place comes first; places outside of the text come last. */
-  const compare = (a: WordPosition | undefined, b: WordPosition | undefined) => {
-    const indexOf = (place: WordPosition | undefined) =>
-      order.value.get(place?.blockId ?? '') ?? Number.MAX_SAFE_INTEGER
-    return indexOf(a) - indexOf(b) || (a?.offset ?? 0) - (b?.offset ?? 0)
-  }
+  const compare = computed(() => positionOrder(editor.analyzedDocument.value))
   const anchors = computed(() => collectCommentAnchors(editor.analyzedDocument.value.blocks))
   /** Files keep the place in the text alone. */
   const rangeOf = ({ id, range }: WordComment): TextRange | undefined => anchors.value.get(id)?.range ?? range
@@ -72,20 +134,60 @@ export function useDocxComments(editor: DocxEditorController): DocxComments {
     const { hiddenReviewers } = editor.revisionMarkup.value
     return comments.value
       .filter(({ author }) => !hiddenReviewers.includes(author))
-      .sort((a, b) => compare(rangeOf(a)?.anchor, rangeOf(b)?.anchor))
+      .sort((a, b) => compare.value(rangeOf(a)?.anchor, rangeOf(b)?.anchor))
   })
   const threadOf = (id: string) =>
     comments.value.find((thread) => thread.id === id || thread.replies?.some((reply) => reply.id === id))
+  function anchorStatus(id: string): CommentAnchorStatus {
+    const thread = comments.value.find((comment) => comment.id === id)
+    if (!thread) return 'missing'
+    if (thread.headerFooter) return 'valid'
+    const range = anchors.value.get(id)?.range
+    if (!range) return 'missing'
+    const { anchor, focus } = range
+    return anchor.blockId === focus.blockId && anchor.offset === focus.offset ? 'collapsed' : 'valid'
+  }
 
-  const itemOf = (comment: CommentReply): CommentItem => {
+  const reportCollaborationError = (error: unknown) => ports.emit('commentCollaborationError', asError(error))
+  const collaboration = useDocxCommentCollaboration({
+    adapter: () => editor.props.commentCollaboration,
+    documentId: () => editor.props.documentId ?? editor.editorFileName.value,
+    comments: () => comments.value,
+    revisionAuthors: () => editor.snapshot.value.document.revisions.flatMap(({ author }) => author ?? []),
+    user: ports.user,
+    reportError: reportCollaborationError,
+  })
+  const { commentPeople: people, commentCollaborationMetadata: metadata } = collaboration
+  /** Comments name their author by an actor's id or by name. */
+  function identityOf(author: string): CommentPerson | undefined {
+    const { value: user } = ports.user
+    if (author === user.id) return user
+    return people.value.get(author) ?? [...people.value.values()].find(({ name }) => name === author)
+  }
+  const personOf = (id: string): CommentPerson => people.value.get(id) ?? { id, name: id }
+  const permissions = resolveCommentPermissions({
+    document: () => editor.snapshot.value.document,
+    hook: () => editor.props.commentActions,
+    authorId: (author) => identityOf(author)?.id,
+    rangeOf,
+    reportError: reportCollaborationError,
+  })
+
+  const itemOf = (thread: WordComment, reply?: CommentReply): CommentItem => {
+    const comment = reply ?? thread
     const richText = commentBodyToRichText(comment)
+    const person = identityOf(comment.author)
+    const initials = comment.initials ?? person?.initials
     return {
       id: comment.id,
       text: comment.text,
-      authorId: comment.author,
-      authorName: editor.reviewerName(comment.author),
+      authorId: person?.id ?? comment.author,
+      authorName: people.value.get(comment.author)?.name ?? editor.reviewerName(comment.author),
       done: comment.resolved === true,
-      ...(comment.initials && { initials: comment.initials }),
+      ...permissions.actionsFor(thread, reply),
+      ...(person?.avatarUrl && { authorAvatarUrl: person.avatarUrl }),
+      ...(person?.kind === 'agent' && { authorKind: 'agent' }),
+      ...(initials && { initials }),
       ...(richText && { richText }),
       ...(comment.createdAt !== undefined && !comment.undated && { date: new Date(comment.createdAt).toISOString() }),
     }
@@ -110,18 +212,55 @@ export function useDocxComments(editor: DocxEditorController): DocxComments {
       },
     }
   }
+  function itemsOf(thread: WordComment): readonly CommentItem[] {
+    const known = metadata.value.get(thread.id)
+    const assignees = known?.assigneeIds.map(personOf)
+    return [
+      {
+        ...itemOf(thread),
+        ...suggestionOf(thread),
+        anchorStatus: anchorStatus(thread.id) === 'missing' ? 'missing' : 'valid',
+        ...(assignees?.length && { assignees: assignees.map(({ id, name }) => ({ id, label: name })) }),
+        ...(known?.unreadByActorIds.includes(ports.user.value.id) && { unread: true }),
+      },
+      ...(thread.replies ?? []).map((reply) => ({ ...itemOf(thread, reply), parentId: thread.id })),
+    ]
+  }
 
-  const commentTarget = computed((): TextRange | undefined => {
-    const { document, selection } = editor.snapshot.value
-    if (!selection || (selection.kind ?? 'text') !== 'text') return undefined
-    const { anchor, focus } = selection
+  const targetOf = ({ anchor, focus }: TextRange): TextRange | undefined => {
     if (anchor.blockId !== focus.blockId || anchor.offset !== focus.offset) return { anchor, focus }
-    const paragraph = findParagraph(document, anchor.blockId)
+    const paragraph = findParagraph(editor.snapshot.value.document, anchor.blockId)
     const word = paragraph && wordAtOffset(paragraphText(paragraph), anchor.offset)
     if (!word) return undefined
     return { anchor: { ...anchor, offset: word[0] }, focus: { ...focus, offset: word[1] } }
+  }
+  function canCommentRange(range: TextRange): boolean {
+    if (editor.readonlySurface.value) return false
+    const policy = editor.controller.getReviewPolicy()
+    if (!policy) return true
+    const { document } = editor.snapshot.value
+    return reviewAccessForRange(document.blocks, range, resolveReviewZones(policy, document)).comment
+  }
+  const commentTarget = computed((): TextRange | undefined => {
+    const { selection } = editor.snapshot.value
+    if (!selection || (selection.kind ?? 'text') !== 'text') return undefined
+    const range = targetOf(selection)
+    return range && canCommentRange(range) ? range : undefined
   })
 
+  const operations = createCommentOperations(editor, {
+    collaboration,
+    user: () => ports.user.value,
+    emit: ports.emit,
+    admit: () => editor.props.commentThreadAdmission,
+    allows: permissions.allows,
+    canCommentRange,
+    target: (range) => (range ? targetOf(range) : (commentComposerRange.value ?? commentTarget.value)),
+    anchorStatus,
+    rangeOf,
+    activate: (id) => (activeCommentId.value = id),
+    activeId: () => activeCommentId.value,
+  })
   function run(command: DocxCommand): boolean {
     try {
       return editor.dispatchLegacyCommand(command) !== undefined
@@ -141,69 +280,174 @@ export function useDocxComments(editor: DocxEditorController): DocxComments {
     editor.setEditorSelection(range)
     void editor.revealBlock(range.anchor.blockId)
   }
+  // The editor's other parts are there by then.
+  onMounted(collaboration.watchScope)
+  watch(activeCommentId, (id) => ports.emit('activeCommentChange', id ? { id } : undefined))
+
+  const byName = (a: MenuItem, b: MenuItem) => a.label.localeCompare(b.label)
+  const choicesOf = (label: string, ids: Iterable<string>, nameOf: (id: string) => string): readonly MenuItem[] => {
+    const items = [...new Set(ids)].map((id): MenuItem => ({ id, label: nameOf(id) })).sort(byName)
+    return items.length > 0 ? [{ id: '', label: tr(label) }, ...items] : []
+  }
+  const commentFilterItems = computed(() => {
+    const authors = choicesOf(
+      'docx.comments.allAuthors',
+      comments.value.map(({ author }) => author),
+      (author) => identityOf(author)?.name ?? editor.reviewerName(author),
+    )
+    const assigneeIds = [...metadata.value.values()].flatMap((record) => record.assigneeIds)
+    return {
+      // One person and "all" are no choice.
+      authors: authors.length > 2 ? authors : [],
+      assignees: choicesOf('docx.comments.allAssignees', assigneeIds, (id) => personOf(id).name),
+    }
+  })
+  const commentItems = computed(() => threads.value.flatMap(itemsOf))
+  const passes = ({ id, author }: WordComment) => {
+    const { author: by, assignee, unreadOnly } = commentFilters.value
+    const known = metadata.value.get(id)
+    return (
+      // Whoever reads a thread goes on seeing it.
+      id === threadOf(activeCommentId.value)?.id ||
+      ((by === '' || by === author) &&
+        (assignee === '' || known?.assigneeIds.includes(assignee) === true) &&
+        (!unreadOnly || known?.unreadByActorIds.includes(ports.user.value.id) === true))
+    )
+  }
+
+  /** All comments of a list, with their answers, may be deleted. */
+  const mayDelete = (list: readonly WordComment[]) =>
+    list.every((thread) => [thread, ...(thread.replies ?? [])].every(({ id }) => permissions.allows(id, 'canDelete')))
+  const shownAuthors = () => [...new Set(threads.value.map(({ author }) => author))]
+  const commentDeletionItems = computed((): readonly MenuItem[] => {
+    const active = threadOf(activeCommentId.value)
+    const authors = shownAuthors()
+    return [
+      {
+        id: 'delete',
+        label: tr('docx.comments.delete'),
+        disabled: !active || !permissions.allows(active.id, 'canDelete'),
+      },
+      {
+        id: 'shown',
+        label: tr('docx.comments.deleteAllShown'),
+        disabled: authors.length === 0 || !mayDelete(comments.value.filter(({ author }) => authors.includes(author))),
+      },
+      {
+        id: 'all',
+        label: tr('docx.comments.deleteAll'),
+        disabled: comments.value.length === 0 || !mayDelete(comments.value),
+      },
+    ]
+  })
+
+  const commentHighlights = computed((): readonly TextHighlight[] => {
+    if (threads.value.length === 0 || !editor.revisionMarkup.value.showComments) return []
+    const paragraphs = paragraphsOf(editor.analyzedDocument.value)
+    const order = new Map(paragraphs.map(({ id }, index) => [id, index]))
+    const active = threadOf(activeCommentId.value)?.id
+    return threads.value.flatMap((thread) => {
+      const { anchor, focus } = rangeOf(thread) ?? {}
+      const [first, last] = [order.get(anchor?.blockId ?? ''), order.get(focus?.blockId ?? '')]
+      if (!anchor || !focus || first === undefined || last === undefined || thread.resolved) return []
+      return paragraphs.slice(first, last + 1).map((paragraph, index) => ({
+        blockId: paragraph.id,
+        start: index === 0 ? anchor.offset : 0,
+        end: first + index === last ? focus.offset : paragraphText(paragraph).length,
+        kind: 'comment',
+        active: thread.id === active,
+      }))
+    })
+  })
 
   return {
     activeCommentId,
+    commentHighlights,
     commentTarget,
-    commentItems: computed(() =>
-      threads.value.flatMap((thread) => [
-        {
-          ...itemOf(thread),
-          ...suggestionOf(thread),
-          anchorStatus: thread.headerFooter || anchors.value.has(thread.id) ? 'valid' : 'missing',
-        },
-        ...(thread.replies ?? []).map((reply) => ({ ...itemOf(reply), parentId: thread.id, canReply: false })),
-      ]),
+    hasCommentMargin,
+    commentComposerRange,
+    commentItems,
+    commentFilters,
+    commentFilterItems,
+    hasUnreadComments: computed(() =>
+      [...metadata.value.values()].some(({ unreadByActorIds }) => unreadByActorIds.includes(ports.user.value.id)),
     ),
+    filteredCommentItems: computed(() => {
+      const shown = new Set(threads.value.filter(passes).map(({ id }) => id))
+      return commentItems.value.filter(({ id, parentId }) => shown.has(parentId ?? id))
+    }),
+    commentMentions: computed(() => {
+      const provider = editor.props.commentCollaboration?.people
+      if (!provider) return null
+      return {
+        resolve: (name) => {
+          const person = [...people.value.values()].find((known) => known.name === name)
+          return person && { label: person.name, ...(person.avatarUrl && { avatarUrl: person.avatarUrl }) }
+        },
+        search: async ({ query, signal }) =>
+          (await provider.search(query, signal)).map(({ id, name, avatarUrl }) => ({
+            kind: 'person',
+            id,
+            label: name,
+            ...(avatarUrl && { avatarUrl }),
+          })),
+      }
+    }),
+    commentHost: operations.host,
+    refreshCommentCollaboration: collaboration.refreshCommentCollaboration,
+    commentDeletionItems,
     async openNewCommentComposer() {
       if (editor.readonlySurface.value || !commentTarget.value) return
       editor.setEditorSelection(commentTarget.value)
-      await showPanel()
+      const isBeside = hasCommentMargin.value
+      if (isBeside) commentComposerRange.value = commentTarget.value
+      else await showPanel()
       const focus = () => {
-        const field = editor.editorRoot.value?.querySelector<HTMLElement>(
-          `${COMPOSER} .qrn-kit-ui-comments-editor__composer :is(textarea, [contenteditable="true"])`,
-        )
-        field?.focus()
-        return field !== null && field !== undefined
+        const field = editor.editorRoot.value?.querySelector<HTMLElement>(isBeside ? MARGIN_FIELD : PANEL_FIELD)
+        field?.focus({ preventScroll: true })
+        return field !== null && field !== undefined && document.activeElement === field
       }
-      // The panel loads when it is first opened.
+      // The panel loads when it is first opened, and a card has no place before the next frame.
       for (let frame = 0; frame < 60 && !focus(); frame++) await new Promise(requestAnimationFrame)
     },
-    addComment(text, parentId, richText) {
-      if (!text.trim()) return
-      const content = { text, ...(richText && { body: richTextToCommentBody(richText) }) }
-      const thread = parentId ? threadOf(parentId) : undefined
-      if (thread) run({ type: 'comment.reply', commentId: thread.id, ...content })
-      else if (commentTarget.value) {
-        const known = new Set(comments.value.map(({ id }) => id))
-        if (!run({ type: 'comment.add', range: commentTarget.value, ...content })) return
-        activeCommentId.value = comments.value.find(({ id }) => !known.has(id))?.id ?? ''
-      }
+    addComment(text, parentId, richText, mentions, fields) {
+      void operations.add({
+        text,
+        ...(parentId !== undefined && { parentId }),
+        ...(richText && { richText }),
+        ...(mentions && { mentions }),
+        ...(fields && { fields }),
+      })
     },
-    updateComment({ id, text: before, parentId, richText: shown }, text, isDone, richText) {
-      const thread = threadOf(id)
-      if (!thread) return
-      const comment = thread.id === id ? thread : thread.replies!.find((reply) => reply.id === id)!
-      const isChanged = text !== before || (richText && JSON.stringify(richText) !== JSON.stringify(shown))
-      if (text.trim() && isChanged) {
-        const body = richText && richTextToCommentBody(richText, comment.body)
-        run({ type: 'comment.edit', commentId: id, text: text.trim(), ...(body && { body }) })
-      }
-      if (!parentId && isDone !== (thread.resolved === true)) {
-        run({ type: 'comment.resolve', commentId: id, resolved: isDone })
-      }
+    async submitNewComment(text, richText, mentions, fields) {
+      const id = await operations.add({
+        text,
+        ...(richText && { richText }),
+        ...(mentions && { mentions }),
+        ...(fields && { fields }),
+      })
+      // What was written stays for another try.
+      if (id === undefined) throw new Error('The comment could not be added. Try again.')
+    },
+    updateComment({ id }, text, isDone, richText) {
+      operations.update(id, text, isDone, richText)
     },
     removeComment({ id }) {
-      const thread = threadOf(id)
-      if (thread && run({ type: 'comment.delete', commentId: id }) && activeCommentId.value === id) {
-        activeCommentId.value = thread.id === id ? '' : thread.id
-      }
+      operations.remove(id)
     },
-    async removeAllComments() {
-      const count = editor.editorI18n.value.number(comments.value.length)
-      if (await editor.dialogs.confirm(tr('docx.comments.deleteAllQuestion', { count }))) {
-        run({ type: 'comment.deleteAll' })
+    async deleteComments(choice) {
+      if (editor.readonlySurface.value) return
+      if (choice === 'delete') {
+        const thread = threadOf(activeCommentId.value)
+        if (thread && run({ type: 'comment.delete', commentId: thread.id })) activeCommentId.value = ''
+        return
       }
+      const authors = shownAuthors()
+      const isAll = choice === 'all' || authors.length === new Set(comments.value.map(({ author }) => author)).size
+      const goes = isAll ? comments.value : comments.value.filter(({ author }) => authors.includes(author))
+      const count = editor.editorI18n.value.number(goes.length)
+      if (!(await editor.dialogs.confirm(tr('docx.comments.deleteAllQuestion', { count })))) return
+      run({ type: 'comment.deleteAll', ...(!isAll && { authors }) })
     },
     settleSuggestion({ id }, action) {
       const { comments: threadsOf } = editor.controller
@@ -223,12 +467,22 @@ export function useDocxComments(editor: DocxEditorController): DocxComments {
     },
     selectComment({ id }) {
       const thread = threadOf(id)
-      if (thread) revealThread(thread)
+      if (thread) {
+        revealThread(thread)
+        void operations.markRead(thread.id)
+      }
       activeCommentId.value = id
     },
     async activateCommentAnchor(id) {
       activeCommentId.value = threadOf(id)?.id ?? ''
-      await showPanel()
+      if (!hasCommentMargin.value) await showPanel()
+    },
+    focusComment(id) {
+      const thread = threadOf(id)
+      if (!thread) return false
+      revealThread(thread)
+      if (!hasCommentMargin.value) void showPanel()
+      return true
     },
     navigateComment(step) {
       const list = threads.value
@@ -237,7 +491,7 @@ export function useDocxComments(editor: DocxEditorController): DocxComments {
       const caret = editor.snapshot.value.selection?.anchor
       let next = (current + step + list.length) % list.length
       if (current < 0) {
-        const after = caret ? list.findIndex((thread) => compare(rangeOf(thread)?.anchor, caret) > 0) : 0
+        const after = caret ? list.findIndex((thread) => compare.value(rangeOf(thread)?.anchor, caret) > 0) : 0
         next = step > 0 ? Math.max(after, 0) : (after > 0 ? after : list.length) - 1
       }
       revealThread(list[next]!)

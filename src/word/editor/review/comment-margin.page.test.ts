@@ -1,0 +1,62 @@
+import { mount } from '@vue/test-utils'
+import { afterEach, expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { body, openDocument } from '@/kernels/docx/document.fixture'
+import DocxEditor from '../DocxEditor.vue'
+
+const cleanups: (() => void)[] = []
+afterEach(() => cleanups.splice(0).forEach((clean) => clean()))
+
+test('a comment is written, answered and found beside its page', async () => {
+  await page.viewport(1440, 900)
+  const host = document.body.appendChild(document.createElement('div'))
+  host.style.height = '860px'
+  const notify = vi.fn(async () => {})
+  const admitted = vi.fn(async () => ({ externalId: 'thread-7' }))
+  const editor = mount(DocxEditor, {
+    attachTo: host,
+    props: {
+      source: openDocument(body('The harbour', 'The ships')).save(),
+      currentUser: { id: 'ann', name: 'Ann' },
+      commentThreadAdmission: admitted,
+      commentCollaboration: {
+        getMetadata: async () => [],
+        notify,
+        people: { search: async () => [{ id: 'ann', name: 'Ann Lee' }] },
+      },
+    },
+  })
+  cleanups.push(
+    () => editor.unmount(),
+    () => host.remove(),
+  )
+  await vi.waitFor(() => expect(editor.vm.ready()).toBe(true))
+  const comments = () => editor.vm.getDocument().comments
+
+  await page.getByText('The harbour').first().dblClick()
+  await userEvent.keyboard('{Control>}{Alt>}m{/Alt}{/Control}')
+  const field = host.ownerDocument.querySelector.bind(document, '[data-composer] [contenteditable]')
+  await vi.waitFor(() => expect(document.activeElement).toBe(field()))
+  await userEvent.keyboard('Which one?')
+  await page.getByRole('button', { name: 'Post' }).click()
+  await vi.waitFor(() => expect(comments()).toMatchObject([{ text: 'Which one?', externalId: 'thread-7' }]))
+  const card = page.getByRole('complementary', { name: 'Comments' })
+  await expect.element(card.getByText('Which one?')).toBeVisible()
+  await expect.element(card.getByText('Ann Lee')).toBeVisible()
+
+  await card.getByRole('button', { name: 'Reply' }).click()
+  await userEvent.keyboard('The old one.')
+  await card.getByRole('button', { name: 'Reply' }).click()
+  await expect.element(card.getByText('The old one.')).toBeVisible()
+  await expect
+    .poll(() => notify.mock.calls.map(([event]: any) => event.type))
+    .toEqual(['comment-added', 'comment-replied'])
+
+  // A host that gives no identity keeps the thread out, and what was written stays.
+  admitted.mockResolvedValueOnce({ externalId: '' })
+  await expect(editor.vm.addComment('Lost?')).rejects.toThrow('no thread identity')
+  const [thread] = comments()
+  editor.vm.resolveComment(thread!.id)
+  expect(() => editor.vm.resolveComment(thread!.replies![0]!.id)).toThrow('Only a thread is resolved')
+  expect(comments()).toMatchObject([{ resolved: true, replies: [{ text: 'The old one.' }] }])
+})

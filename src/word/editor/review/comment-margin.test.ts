@@ -1,0 +1,50 @@
+import { describe, expect, test } from 'vitest'
+import { avoidCardObstacles, commentCardLeft, commentReserve, placeAddButton } from './comment-margin'
+
+const box = (left: number, top: number, width: number, height: number) => ({
+  left,
+  top,
+  right: left + width,
+  bottom: top + height,
+})
+
+describe('cards of comments beside the pages', () => {
+  test.each([
+    ['stands beside the page', [], 900, 1400, 908],
+    ['stays inside the window', [], 1200, 1400, 1102],
+    ['gives way to balloons on its left side', [box(1000, 0, 250, 600)], 900, 1400, 706],
+    ['gives way to balloons on its right side', [box(20, 0, 200, 600)], 60, 700, 228],
+  ])('%s', (_name, areas, pageRight, width, left) => {
+    expect(commentCardLeft(pageRight, areas, width, 286)).toBe(left)
+  })
+
+  test.each([
+    ['below its lines', box(0, 100, 200, 150), [box(0, 90, 300, 20)], 600, { top: 116 }],
+    [
+      'above them when the window ends',
+      box(0, 450, 200, 150),
+      [box(0, 460, 300, 20)],
+      600,
+      { top: 304, maxHeight: 150 },
+    ],
+    ['squeezed into the larger room', box(0, 100, 200, 400), [box(0, 90, 300, 20)], 400, { top: 116, maxHeight: 274 }],
+    ['where it was without any room', box(0, 10, 200, 100), [box(0, 0, 300, 130)], 150, { top: 10 }],
+    ['where it was beside them', box(400, 100, 200, 150), [box(0, 90, 300, 20)], 600, { top: 100 }],
+  ])('a card stands %s', (_name, card, lines, height, expected) => {
+    expect(avoidCardObstacles(card, lines, height)).toEqual(expected)
+  })
+
+  test('the button for a new comment moves off markers to the right, then down, then up', () => {
+    const at = { left: 700, top: 100 }
+    expect(placeAddButton(at, [{ left: 700, top: 150 }], 800, 600)).toEqual(at)
+    expect(placeAddButton(at, [{ left: 700, top: 110 }], 800, 600)).toEqual({ left: 736, top: 100 })
+    expect(placeAddButton(at, [{ left: 700, top: 110 }], 760, 600)).toEqual({ left: 700, top: 146 })
+    expect(placeAddButton(at, [{ left: 700, top: 110 }], 760, 170)).toEqual({ left: 700, top: 74 })
+  })
+
+  test('pages move aside only as far as needed, and where cards fit at all', () => {
+    expect([commentReserve(1500, 800, 286), commentReserve(1180, 800, 286), commentReserve(1000, 800, 286)]).toEqual([
+      0, 232, 0,
+    ])
+  })
+})

@@ -1,0 +1,89 @@
+/** Lengths are in pixels of the screen, from the top left corner of what holds the pages. */
+export interface MarginBox {
+  readonly left: number
+  readonly top: number
+  readonly right: number
+  readonly bottom: number
+}
+
+export const MARKER = 32
+const GAP = 8
+const PADDING = 10
+const LINE_GAP = 6
+const END = 12
+const LEAST_HEIGHT = 120
+
+const overlap = (a: MarginBox, b: MarginBox): boolean =>
+  a.left < b.right && b.left < a.right && a.top < b.bottom && b.top < a.bottom
+
+export function cardWidthFor(width: number): number {
+  return width < 980 ? 232 : 286
+}
+
+/** Beside the page, and clear of its bars and balloons of changes where there is room. */
+export function commentCardLeft(
+  pageRight: number,
+  areas: readonly MarginBox[],
+  containerWidth: number,
+  width: number,
+): number {
+  const last = containerWidth - width - END
+  const start = Math.max(GAP, Math.min(pageRight + GAP, last))
+  const wide = areas.filter(({ left, right }) => right > left)
+  if (wide.length === 0) return start
+  const left = Math.min(...wide.map((area) => area.left))
+  const right = Math.max(...wide.map((area) => area.right))
+  if (start + width + GAP <= left || start >= right + GAP) return start
+  if (left - GAP - width >= GAP) return left - GAP - width
+  return right + GAP <= last ? right + GAP : start
+}
+
+/** Keeps a card off the lines that it speaks of. */
+export function avoidCardObstacles(
+  card: MarginBox,
+  lines: readonly MarginBox[],
+  containerHeight: number,
+): { readonly top: number; readonly maxHeight?: number } {
+  if (!lines.some((line) => overlap(card, line))) return { top: card.top }
+  const height = card.bottom - card.top
+  const beside = lines.filter(({ left, right }) => left < card.right && right > card.left)
+  const below = Math.max(...beside.map(({ bottom }) => bottom)) + LINE_GAP
+  const above = Math.min(...beside.map(({ top }) => top)) - LINE_GAP
+  const roomBelow = containerHeight - PADDING - below
+  const roomAbove = above - PADDING
+  if (roomBelow >= height) return { top: below }
+  if (roomAbove >= height) return { top: above - height, maxHeight: height }
+  if (Math.max(roomBelow, roomAbove) < Math.min(height, LEAST_HEIGHT)) return { top: card.top }
+  return roomBelow >= roomAbove ? { top: below, maxHeight: roomBelow } : { top: PADDING, maxHeight: roomAbove }
+}
+
+interface Point {
+  readonly left: number
+  readonly top: number
+}
+
+/** The button for a new comment gives way to the markers that are there. */
+export function placeAddButton(
+  at: Point,
+  markers: readonly Point[],
+  pageRight: number,
+  containerHeight: number,
+): Point {
+  const near = markers.filter(
+    (marker) => Math.abs(marker.left - at.left) < MARKER && Math.abs(marker.top - at.top) < MARKER,
+  )
+  if (near.length === 0) return at
+  const step = MARKER + 4
+  const right = Math.max(...near.map(({ left }) => left)) + step
+  if (right + MARKER <= pageRight - 4) return { ...at, left: right }
+  const below = Math.max(...near.map(({ top }) => top)) + step
+  if (below + MARKER <= containerHeight - PADDING) return { ...at, top: below }
+  return { ...at, top: Math.max(PADDING, Math.min(...near.map(({ top }) => top)) - step) }
+}
+
+/** How far the pages move aside, so that cards stand beside them; nothing where both have no room. */
+export function commentReserve(containerWidth: number, pageWidth: number, width: number): number {
+  const free = containerWidth - pageWidth
+  const needed = width + GAP + END
+  return free - needed < GAP ? 0 : Math.max(0, 2 * needed - free)
+}
