@@ -2,7 +2,7 @@ import { escapeHtml } from '@/ooxml'
 import { normalizeHexColor } from '@/ui/base'
 import { readCssBorders, type CssBorder } from './css-values'
 import {
-  inlineChildren,
+  htmlInlineToMarkdown,
   isElement,
   safeChildren,
   htmlInlineToSafeHtml,
@@ -45,6 +45,16 @@ function readRow(row: Element, isHead: boolean): TableRow {
   return { header: isHead || cells.some(({ header }) => header), cells }
 }
 
+/** The content of a cell; its paragraphs, items and inner cells stand in lines of their own. */
+function cellText(cell: Node, options: HtmlConversionOptions): string {
+  const parts = Array.from(cell.childNodes, (node) =>
+    isElement(node) && (isBlock(node) || node.matches('li, tbody, thead, tr, td, th'))
+      ? `\n${cellText(node, options)}\n`
+      : htmlInlineToMarkdown(node, options),
+  )
+  return parts.join('')
+}
+
 /** A table as Markdown writes it; an empty text for one without rows. */
 export function htmlTableToPipeTable(table: Element, options: HtmlConversionOptions = {}): string {
   const rows = readTableStructure(table)
@@ -55,7 +65,7 @@ export function htmlTableToPipeTable(table: Element, options: HtmlConversionOpti
   const lines = rows.map(({ cells }) =>
     write(
       cells.map(({ node }) =>
-        inlineChildren(node, options)
+        cellText(node, options)
           .replaceAll('|', String.raw`\|`)
           .replaceAll('<br>', '')
           .replaceAll('\\\n', '\n')
