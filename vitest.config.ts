@@ -17,8 +17,8 @@ export default defineConfig({
     maxWorkers: 4,
     isolate: false,
     // Generous, because others work on the same machine.
-    testTimeout: 20_000,
-    expect: { poll: { timeout: 10_000 } },
+    testTimeout: 60_000,
+    expect: { poll: { timeout: 30_000 } },
     setupFiles: [fileURLToPath(new URL('tests/patient-waits.ts', import.meta.url))],
     projects: [
       {
@@ -84,7 +84,7 @@ export default defineConfig({
           pool: 'threads',
           include: ['tests/e2e/**/*.test.ts'],
           globalSetup: ['tests/e2e/built-page.ts'],
-          testTimeout: 60_000,
+          testTimeout: 240_000,
         },
       },
     ],

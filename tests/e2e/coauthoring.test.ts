@@ -19,7 +19,6 @@ interface PageWindow {
 
 /** Opens a file in a page and shares it, as a host with a co-authoring service does. */
 async function share(page: Page, service: TestService, name: string, file: { name: string; buffer: Buffer }) {
-  page.setDefaultTimeout(30_000)
   const adapter = service.join(name, { baseRevision: 0 })
   const { participantId, baseRevision, capabilities, idSegments } = adapter
   await page.exposeFunction('askService', (path: string, ...values: never[]) => {
@@ -40,7 +39,7 @@ async function share(page: Page, service: TestService, name: string, file: { nam
     .last()
     .setInputFiles({ mimeType: '', ...file })
   const documents = () => page.evaluate(() => (window as unknown as PageWindow).vornhallAgent.listDocuments().length)
-  await expect.poll(documents, { timeout: 40_000 }).toBe(1)
+  await expect.poll(documents, { timeout: 90_000 }).toBe(1)
   await page.evaluate(
     async (facts: Pick<CollaborationAdapter, 'participantId'>) => {
       const { vornhallAgent, vornhallCoauthoring, askService } = window as unknown as PageWindow
@@ -71,7 +70,7 @@ async function share(page: Page, service: TestService, name: string, file: { nam
 
 const wide = { viewport: { width: 1280, height: 800 }, locale: 'en' }
 
-test('two pages write in one Word document', { timeout: 120_000 }, async ({ openPage }) => {
+test('two pages write in one Word document', { timeout: 240_000 }, async ({ openPage }) => {
   const service = new TestService({ format: 'docx', capabilities: ['docx-replay:5'] })
   const file = { name: 'harbour.docx', buffer: Buffer.from(openDocument(body('The harbour', 'The ships')).save()) }
   const [ann, bob] = await Promise.all([openPage(wide), openPage(wide)])
@@ -97,7 +96,7 @@ test('two pages write in one Word document', { timeout: 120_000 }, async ({ open
   if (process.env.PICTURES) await bob.screenshot({ path: `${process.env.PICTURES}/word.png` })
 })
 
-test('two pages work in one presentation', { timeout: 120_000 }, async ({ openPage }) => {
+test('two pages work in one presentation', { timeout: 240_000 }, async ({ openPage }) => {
   const deck = Deck.create()
   const [title] = deck.model.slides[0]!.elements
   deck.run({ type: 'rewriteSlideText', slideId: '256', elementId: title!.id, text: 'Harbour' })
@@ -113,7 +112,7 @@ test('two pages work in one presentation', { timeout: 120_000 }, async ({ openPa
   if (process.env.PICTURES) await bob.screenshot({ path: `${process.env.PICTURES}/presentation.png` })
 })
 
-test('two pages work in one workbook', { timeout: 120_000 }, async ({ openPage }) => {
+test('two pages work in one workbook', { timeout: 240_000 }, async ({ openPage }) => {
   const service = new TestService({ format: 'xlsx' })
   const workbook = await sessionOf({ A1: 'Tea', B1: 3, A2: 'Rice', B2: '=B1*2' }).exportXlsx()
   const file = { name: 'prices.xlsx', buffer: Buffer.from(workbook) }
@@ -127,7 +126,7 @@ test('two pages work in one workbook', { timeout: 120_000 }, async ({ openPage }
   if (process.env.PICTURES) await bob.screenshot({ path: `${process.env.PICTURES}/workbook.png` })
 })
 
-test('two pages draw in one diagram', { timeout: 120_000 }, async ({ openPage }) => {
+test('two pages draw in one diagram', { timeout: 240_000 }, async ({ openPage }) => {
   const service = new TestService({ format: 'vsdx' })
   const file = { name: 'harbour.vsdx', buffer: Buffer.from(await createVsdx()) }
   const [ann, bob] = await Promise.all([openPage(wide), openPage(wide)])

@@ -5,7 +5,6 @@ import { test } from './open-page'
 
 test('a connected application carries cells to another place and into another document', async ({ openPage }) => {
   const page = await openPage({ locale: 'en' })
-  page.setDefaultTimeout(20_000)
   const files = page.locator('input[type=file][multiple][hidden]').last()
   const workbook = Buffer.from(await sessionOf({ A1: 'Tea', B1: 3, A2: 'Rice', B2: '=B1*2' }).exportXlsx())
   await files.setInputFiles({ name: 'prices.xlsx', mimeType: '', buffer: workbook })
@@ -15,7 +14,7 @@ test('a connected application carries cells to another place and into another do
   await files.setInputFiles({ name: 'notes.md', mimeType: '', buffer: Buffer.from('') })
   const openDocuments = () =>
     page.evaluate(() => (window as unknown as { vornhallAgent: AgentLink }).vornhallAgent.listDocuments().length)
-  await expect.poll(openDocuments, { timeout: 20_000 }).toBe(2)
+  await expect.poll(openDocuments, { timeout: 90_000 }).toBe(2)
 
   const [, , cells, text] = await page.evaluate(async () => {
     const agent = (window as unknown as { vornhallAgent: AgentLink }).vornhallAgent

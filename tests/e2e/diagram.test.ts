@@ -71,7 +71,6 @@ async function saved(page: Page): Promise<Buffer> {
 
 test('a drawing is arranged, typed in, undone, saved and opened again', async ({ openPage }) => {
   const page = await openPage({ locale: 'en' })
-  page.setDefaultTimeout(20_000)
   await openDrawing(page, 'plan', drawing())
   const place = await placesOn(page)
 

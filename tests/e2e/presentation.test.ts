@@ -8,7 +8,6 @@ const textOf = (element: PptxElement) =>
   element.type === 'text' ? element.paragraphs.map(paragraphText).join('|') : ''
 
 async function openDeck(page: Page): Promise<void> {
-  page.setDefaultTimeout(20_000)
   const deck = Deck.create()
   const [title, subtitle] = deck.model.slides[0]!.elements
   deck.run(

@@ -7,7 +7,6 @@ import { phone, test } from './open-page'
 const prices = { A1: 'Item', B1: 'Price', A2: 'Tea', B2: 3, A3: 'Rice', B3: 4.5, A4: 'Salt', B4: 1 }
 
 async function openWorkbook(page: Page): Promise<void> {
-  page.setDefaultTimeout(20_000)
   const bytes = await sessionOf(prices).exportXlsx()
   const mimeType = 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet'
   await page

@@ -8,7 +8,6 @@ import { paragraphsOf, paragraphText, walkInlineNodes } from '@/word/model'
 import { test } from './open-page'
 
 async function openDocument(page: Page, bytes: Uint8Array, name = 'harbour.docx'): Promise<void> {
-  page.setDefaultTimeout(20_000)
   const mimeType = 'application/vnd.openxmlformats-officedocument.wordprocessingml.document'
   await page
     .locator('input[type=file]')

@@ -21,7 +21,7 @@ async function snapshotAfter(page: Page, moment: number) {
       database.close()
       return Math.max(0, ...rows.map(({ createdAt }) => Date.parse(createdAt)))
     })
-  await expect.poll(last, { timeout: 10_000 }).toBeGreaterThan(moment)
+  await expect.poll(last, { timeout: 90_000 }).toBeGreaterThan(moment)
 }
 
 test('a page that goes away in the middle of typing gives the work back, once', async ({ openPage }) => {

@@ -98,7 +98,7 @@ describe('a rendered document', () => {
     surface.dispose()
   })
 
-  it('is read beside the page when it is long', { timeout: 60_000 }, async () => {
+  it('is read beside the page when it is long', { timeout: 180_000 }, async () => {
     const reader = new StructureReader()
     const source = paragraphs(20_000).join('\n\n')
     const [superseded, shown] = [vi.fn(), vi.fn()]

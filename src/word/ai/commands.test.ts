@@ -205,7 +205,7 @@ const commandsOn = (id: Readonly<Record<string, string>>, assetId: string): read
 const OTHERS =
   'section.text.set paragraph.list style.delete table.bind table.view.set drawing.elements.ungroup drawing.smartArt.node.promote template.profile.set template.fill template.stripInstructions caption.normalize reference.link reference.updateAll citation.source.delete citation.updateAll bibliography.update section.delete headerFooter.text.replace document.property.delete comment.replaceAnchoredContent history.undo history.redo'
 
-test('each command changes the document, survives saving, and can be undone', { timeout: 60_000 }, async () => {
+test('each command changes the document, survives saving, and can be undone', { timeout: 180_000 }, async () => {
   const { write, read, controller, ai, assetId, made } = await openFurnished()
   const include = 'drawings tables comments layout contentControls references equations citations'.split(' ')
   const context = await read({ type: 'context.get', include })

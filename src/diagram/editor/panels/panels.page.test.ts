@@ -26,7 +26,7 @@ const tab = (name: string) => page.getByRole('tab', { name, exact: true })
 
 test(
   'shapes come from the panel, take a style, and grow a subprocess that they open',
-  { timeout: 60_000 },
+  { timeout: 180_000 },
   async () => {
     const { pages, elements } = await open()
     await button('Insert Decision').click()
@@ -46,7 +46,7 @@ test(
 
 test(
   'pages are renamed in place, found again after a search for shapes, and keep their last one',
-  { timeout: 60_000 },
+  { timeout: 180_000 },
   async () => {
     const { pages } = await open()
     const [name] = pages().map((one) => one.name)

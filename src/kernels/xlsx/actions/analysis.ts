@@ -20,7 +20,7 @@ import { findObject } from './objects'
 /** What a search found: values by address. */
 export type Solution = Readonly<Record<string, CellValue>>
 
-const MOST_MILLISECONDS = 2000
+const MOST_MILLISECONDS = 10_000
 
 export const analysisHandlers: ActionHandlers = {
   'whatIf.goalSeek'(action, context) {
