@@ -192,7 +192,11 @@ export async function openDocument(
   })
   workOf(workspace, tab).releaseDraft = draft.release
   state.tabs = [...state.tabs, tab]
-  if (options.activate !== false) state.activeId = id
+  if (options.activate !== false) {
+    state.activeId = id
+    // The button that it was asked for with doesn't need the keys any more: the editor takes them.
+    if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
+  }
   state.message = draft.isCopy ? { key: 'open.isCopy', parameters: { name: fileName } } : undefined
 }
 
