@@ -94,6 +94,8 @@ export interface CoauthoringOptions<Result = unknown> {
   readonly onAssetUploadError?: (error: unknown, transactionId: string) => void
   readonly onParticipants?: (participants: readonly ParticipantPresence[]) => void
   readonly onBaseVersionAdvanced?: (version: BaseVersion) => void
+  /** A stored version has all that this document has. */
+  readonly onStored?: () => void
   readonly onEnded?: (reason: EndReason) => void
 }
 
@@ -137,6 +139,7 @@ export class CoauthoringClient<Intent extends object, Result> {
   private readonly participantListeners = new Set<(participants: readonly ParticipantPresence[]) => void>()
   private unsubscribe = () => {}
   private others: readonly ParticipantPresence[] = []
+  private stored: BaseVersion | undefined
   private count = 0
   private preparing: Promise<unknown> | undefined
   /** Rises with every reconnection: answers to what was sent before don't count. */
@@ -497,7 +500,8 @@ export class CoauthoringClient<Intent extends object, Result> {
       change.settle({ status: 'acknowledged', revision, transactionId: transaction.id })
       const stamps = { actorId, timestamp, ...(actorName !== undefined && { actorName }) }
       this.shared.receive(revision, { ...transaction, ...stamps }, true)
-      return this.submitReady()
+      this.submitReady()
+      return this.tellStored()
     }
     const { refusal = 'lease-conflict', holder, scopes, assetIds } = reply
     if (refusal === 'unknown-asset' && this.assets && !change.isReuploaded) {
@@ -563,6 +567,15 @@ export class CoauthoringClient<Intent extends object, Result> {
     } catch (error) {
       this.report(error, message)
     }
+    this.tellStored()
+  }
+
+  /** Once for each stored version. */
+  private tellStored(): void {
+    const { base } = this.cursor
+    if (!this.checkpointed || this.stored === base) return
+    this.stored = base
+    this.options.onStored?.()
   }
 
   private handle(message: ServiceMessage<ReplayTransaction<Intent>>): void {

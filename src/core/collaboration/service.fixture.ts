@@ -160,6 +160,12 @@ export class TestService {
     this.send(this.links.get(participantId)!, message)
   }
 
+  /** A version with everything up to now is stored. */
+  store(): void {
+    const version = { versionId: `version-${this.revision}`, throughRevision: this.revision }
+    for (const link of this.links.values()) this.send(link, { type: 'base-version-advanced', ...version })
+  }
+
   /** Lets leases end that nobody has renewed. */
   expireLeases(): void {
     this.leases = []

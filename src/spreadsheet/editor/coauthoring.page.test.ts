@@ -44,4 +44,10 @@ test('two people work in one workbook, and see each other', { timeout: 120_000 }
   await bob.place.getByRole('gridcell', { name: 'Rice' }).click()
   await userEvent.keyboard('Corn{Enter}')
   await expect.poll(() => ann.cell('A2')).toBe('Corn')
+
+  // What the service has stored isn't unsaved any more.
+  const unsaved = () => [ann, bob].map(({ editor }) => editor.vm.isDirty())
+  expect(unsaved()).toEqual([true, true])
+  service.store()
+  await expect.poll(unsaved).toEqual([false, false])
 })

@@ -31,6 +31,8 @@ interface CoauthoringPorts {
   readonly isDirty: () => boolean
   readonly onRefused: (error: Error) => void
   readonly onError: (error: Error) => void
+  /** The service has stored all that the document has. */
+  readonly onStored: () => void
   /** What others should see as this person's place. */
   readonly onPlace: (place: GridParticipant['selection']) => void
 }
@@ -65,6 +67,10 @@ export function useWorkbookCoauthoring(ports: CoauthoringPorts): WorkbookCoautho
       onRefused(error) {
         ports.onRefused(error)
         rest.onRefused?.(error)
+      },
+      onStored() {
+        ports.onStored()
+        rest.onStored?.()
       },
       onError(error, message) {
         ports.onError(error instanceof Error ? error : new Error(String(error)))

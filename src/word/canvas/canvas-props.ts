@@ -30,11 +30,12 @@ export type LocatorTarget = { readonly variant?: string } & (
   | { readonly blockIds: readonly string[] }
 )
 
-/** What another person has selected. */
+/** What another person has selected, and the blocks that nobody else can change meanwhile. */
 export interface PresenceEntry {
   readonly peer: { readonly participantId: string; readonly name?: string; readonly color?: string }
-  readonly range: TextRange
+  readonly range?: TextRange
   readonly collapsed: boolean
+  readonly heldBlockIds?: readonly string[]
 }
 
 /** Cells that the handles of a table, or the arrow keys, pick. */

@@ -46,6 +46,8 @@ export interface DocxCollaborationOptions {
   readonly onSelection?: (selection: Pick<WordSelection, 'anchor' | 'focus'> | undefined) => void
   readonly onParticipants?: (participants: readonly ParticipantPresence[]) => void
   readonly onBaseVersionAdvanced?: (version: BaseVersion) => void
+  /** A stored version has all that this document has. */
+  readonly onStored?: () => void
   readonly onEnded?: (reason: EndReason) => void
 }
 
@@ -108,6 +110,7 @@ export class DocxCollaboration {
   private stopWatching: () => void
   private generation = 0
   private ending: Promise<void> | undefined
+  private stored: BaseVersion | undefined
   private isReplaced = false
   private isSending = false
   private place: Partial<WordSelection> | undefined
@@ -478,12 +481,22 @@ export class DocxCollaboration {
       case 'base-version-advanced':
         if (!this.cursor.advance(message)) return
         if (message.historyBoundary) this.controller.collaboration.clearHistory()
+        void this.pump.until(() => this.checkpointed).then(() => this.noteStored())
         return this.options.onBaseVersionAdvanced?.(this.cursor.base!)
       case 'reconnected':
         return void this.reconnect()
       default:
         return undefined
     }
+  }
+
+  /** What the service has stored isn't unsaved here. */
+  private noteStored(): void {
+    const { base } = this.cursor
+    if (!this.checkpointed || this.stored === base) return
+    this.stored = base
+    this.controller.collaboration.noteStored()
+    this.options.onStored?.()
   }
 
   private incoming({

@@ -48,4 +48,10 @@ test('two people draw on one page, and see each other', { timeout: 120_000 }, as
 
   ann.editor.vm.undo()
   await expect.poll(() => bob.elements()).toEqual([])
+
+  // What the service has stored isn't unsaved any more.
+  const unsaved = () => [ann, bob].map(({ editor }) => editor.vm.isDirty())
+  expect(unsaved()).toEqual([true, true])
+  service.store()
+  await expect.poll(unsaved).toEqual([false, false])
 })

@@ -42,6 +42,8 @@ interface CoauthoringPorts {
   /** An edit was taken out again after it had been made. */
   readonly onRefused: (error: Error) => void
   readonly onError: (error: Error) => void
+  /** The service has stored all that the document has. */
+  readonly onStored: () => void
   /** The drawing isn't shared any more, for another reason than that this person left. */
   readonly onCutOff: (reason: EndReason) => void
   /** What others should see as this person's place. */
@@ -78,6 +80,10 @@ export function useDrawingCoauthoring(ports: CoauthoringPorts): DrawingCoauthori
       onRefused(error) {
         ports.onRefused(error)
         options.onRefused?.(error)
+      },
+      onStored() {
+        ports.onStored()
+        options.onStored?.()
       },
       onError(error, message) {
         ports.onError(error instanceof Error ? error : new Error(String(error)))

@@ -55,4 +55,10 @@ test('two people write in one presentation, and see each other', { timeout: 120_
   await expect.element(page.getByText('Ann is working on this part.')).toBeVisible()
   expect(ann.texts()).toContain('Harbours')
   await expect.poll(() => bob.texts()).toContain('Harbours')
+
+  // What the service has stored isn't unsaved any more.
+  const unsaved = () => [ann, bob].map(({ editor }) => editor.vm.isDirty())
+  expect(unsaved()).toEqual([true, true])
+  service.store()
+  await expect.poll(unsaved).toEqual([false, false])
 })

@@ -50,6 +50,8 @@ interface CoauthoringPorts {
   readonly text: TextEditing
   readonly onRefused: (error: PptxCollaborationRefusedError) => void
   readonly onError: (error: Error) => void
+  /** The service has stored all that the document has. */
+  readonly onStored: () => void
   /** What others should see as this person's place. */
   readonly onPlace: (place: PresenceSelection | undefined) => void
 }
@@ -79,6 +81,10 @@ export function useDeckCoauthoring(ports: CoauthoringPorts): DeckCoauthoring {
       onRefused(error) {
         ports.onRefused(error)
         options.onRefused?.(error)
+      },
+      onStored() {
+        ports.onStored()
+        options.onStored?.()
       },
       onError(error, message) {
         ports.onError(error instanceof Error ? error : new Error(String(error)))

@@ -97,7 +97,11 @@ function createBoxPainter(measure: () => readonly (() => HTMLElement[])[]) {
 const LOCATOR = 'qrn-kit-docx-word-locator-highlight'
 const PRESENCE = 'qrn-kit-docx-word-presence-selection'
 
-function presenceBoxes(host: HTMLElement, { peer, range, collapsed }: PresenceEntry): (() => HTMLElement[])[] {
+/** Pixels between a held block and the bar beside it, and the bar's own width. */
+const [HOLD_GAP, HOLD_WIDTH] = [8, 3]
+
+function presenceBoxes(host: HTMLElement, entry: PresenceEntry): (() => HTMLElement[])[] {
+  const { peer, range, collapsed, heldBlockIds = [] } = entry
   const color = peer.color ?? personColor(peer.participantId)
   const painted = (boxes: () => HTMLElement[], name?: string) => () => {
     const elements = boxes()
@@ -107,9 +111,17 @@ function presenceBoxes(host: HTMLElement, { peer, range, collapsed }: PresenceEn
     }
     return elements
   }
+  const held = [...locatorTargetRects(host, { blockIds: heldBlockIds })].map(([page, rects]) => {
+    const bars = rects.map(({ left, top, height }) => new DOMRect(left - HOLD_GAP, top, HOLD_WIDTH, height))
+    return painted(overlayBoxes(page, bars, `${PRESENCE} is-caret is-hold`))
+  })
+  if (!range) return held
   const selected = collapsed
-    ? []
-    : [...rangeRectsByPage(host, range)].map(([page, rects]) => painted(overlayBoxes(page, rects, PRESENCE)))
+    ? held
+    : [
+        ...held,
+        ...[...rangeRectsByPage(host, range)].map(([page, rects]) => painted(overlayBoxes(page, rects, PRESENCE))),
+      ]
   const caret = caretRectInHost(host, range.focus)
   const page = caret && document.elementFromPoint(caret.x, caret.y + 1)?.closest<HTMLElement>(PAGE)
   if (!caret || !page) return selected

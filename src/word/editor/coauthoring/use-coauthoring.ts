@@ -40,7 +40,7 @@ export const useDocxPresence = () => inject(key, undefined)
 
 /** To be called by the editor's root component: the shared session ends before the document is closed. */
 export function useDocxCoauthoring(
-  editor: Pick<DocxEditorController, 'controller' | 'snapshot' | 'loading' | 'tr' | 'emit'>,
+  editor: Pick<DocxEditorController, 'controller' | 'snapshot' | 'loading' | 'persistence' | 'tr' | 'emit'>,
 ): DocxCoauthoring {
   const { controller, snapshot, tr } = editor
   const client = shallowRef<DocxCollaboration>()
@@ -91,6 +91,10 @@ export function useDocxCoauthoring(
         presence.setParticipants(participants)
         options.onParticipants?.(participants)
       },
+      onStored() {
+        editor.persistence.confirmSaved().catch(() => {})
+        options.onStored?.()
+      },
       onError(error, message) {
         editor.emit('error', error instanceof Error ? error : new Error(String(error)))
         options.onError?.(error, message)
@@ -109,11 +113,12 @@ export function useDocxCoauthoring(
   }
 
   const entries = computed(() =>
-    presence.carets.value.map(({ peer, range }): PresenceEntry => {
-      const { participantId, displayName: name } = peer
-      const { anchor, focus } = range
-      const collapsed = anchor.blockId === focus.blockId && anchor.offset === focus.offset
-      return { peer: { participantId, name, color: presenceColor(peer) }, range, collapsed }
+    presence.peers.value.map((peer): PresenceEntry => {
+      const { participantId, displayName: name, heldBlockIds } = peer
+      const { range } = presence.carets.value.find((caret) => caret.peer === peer) ?? {}
+      const collapsed = range?.anchor.blockId === range?.focus.blockId && range?.anchor.offset === range?.focus.offset
+      const entry = { peer: { participantId, name, color: presenceColor(peer) }, collapsed, heldBlockIds }
+      return range ? { ...entry, range } : entry
     }),
   )
   provide(key, entries)

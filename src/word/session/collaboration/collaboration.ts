@@ -8,6 +8,7 @@ import {
 } from '@/word/model'
 import type { PendingEvent } from '../events'
 import { forgetTransactions, revertTransactions } from '../history/revert-transactions'
+import { markSaved } from '../history/session-log'
 import { CompactWordSession } from '../kernel/compact-session'
 import { compileCompactWordKernel } from '../kernel/kernel-module'
 import { changedBlockIds, WordModelSession } from '../kernel/model-session'
@@ -86,6 +87,12 @@ export class WordCollaboration {
   /** Whether the undo history no longer matches what the service has recorded. */
   get isHistoryUnreconciled(): boolean {
     return this.state.isHistoryUnreconciled
+  }
+
+  /** Others have stored the document as it is: nothing of it is unsaved. */
+  noteStored(): void {
+    markSaved(this.state)
+    this.ports.emit('saved')
   }
 
   /** Fetches the documents that a transaction inserts by reference. Await it before the transaction is applied. */
