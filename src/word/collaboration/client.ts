@@ -232,6 +232,11 @@ export class DocxCollaboration {
     return this.shared.local.length
   }
 
+  /** Every change here needs the whole document. */
+  get exclusiveSession(): boolean {
+    return this.gate.exclusiveSession
+  }
+
   /** Whether a stored version has all that this document has. */
   get checkpointed(): boolean {
     return (

@@ -47,7 +47,12 @@ export function useDocxCoauthoring(
   const selfId = ref<string>()
   const refusal = shallowRef<StatusBarItem>()
   const presence = createDocxPresenceStore(() => selfId.value)
-  const status = useDocxPresenceStatus({ snapshot, presence, isExclusiveSession: () => false, tr })
+  const status = useDocxPresenceStatus({
+    snapshot,
+    presence,
+    isExclusiveSession: () => client.value?.exclusiveSession === true,
+    tr,
+  })
 
   function rolledBack({ blockIds, holder, refusal: reason }: LeaseRollback) {
     const isRefused = reason !== undefined && reason !== 'lease-conflict'
