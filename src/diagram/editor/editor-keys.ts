@@ -1,6 +1,6 @@
 import { handleFindShortcut } from '@/ui/tools'
 import { group, ungroup } from './commands/arrange'
-import { carriedFormat } from './commands/formats'
+import { carriedFormat, toggleTextFormat } from './commands/formats'
 import type { DiagramEditor } from './editor-context'
 
 export interface EditorKeyPorts {
@@ -14,6 +14,8 @@ export interface EditorKeyPorts {
   readonly preparePaste: () => void
   readonly openFind: () => void
   readonly openMenu: () => void
+  /** Gives the keyboard back to the drawing; true when that is a text being typed. */
+  readonly takeFocus: () => boolean
   /** Types into the element; `letters` take the place of its text. */
   readonly type: (elementId: string, letters?: string) => boolean
 }
@@ -28,10 +30,16 @@ const ARROWS: Readonly<Record<string, readonly [x: number, y: number]>> = {
 const isField = (target: Element) => target.closest('input, textarea, select, [contenteditable]') !== null
 const isOnStage = (target: Element) => target.closest('.qrn-kit-vsdx-stage') !== null || target === document.body
 
+/** A button that does something and is done. */
+const isCommand = (target: Element) =>
+  target.matches('button:not([role], [aria-expanded="true"])') &&
+  !target.closest('[role="dialog"], [role="menu"], [role="listbox"]')
+
 /** What the keys do in the whole editor. Fields keep theirs. */
 export function createEditorKeys(ports: EditorKeyPorts): {
   readonly down: (event: KeyboardEvent) => void
   readonly up: (event: KeyboardEvent) => void
+  readonly click: (event: MouseEvent) => void
 } {
   const { editor } = ports
   const { selection, tool, isReadOnly, page, pages } = editor
@@ -51,6 +59,12 @@ export function createEditorKeys(ports: EditorKeyPorts): {
     return true
   }
 
+  function toggleLook(key: string): boolean {
+    const name = ({ b: 'bold', i: 'italic', u: 'underline' } as const)[key.toLowerCase()]
+    if (name && !isReadOnly.value) toggleTextFormat(editor, name)
+    return name !== undefined
+  }
+
   function withControl({ key, shiftKey, altKey }: KeyboardEvent): boolean {
     if (altKey) return false
     switch (key.toLowerCase()) {
@@ -67,6 +81,10 @@ export function createEditorKeys(ports: EditorKeyPorts): {
       case 'g':
         if (isReadOnly.value) return false
         return ((shiftKey ? ungroup : group)(editor), true)
+      case 'b':
+      case 'i':
+      case 'u':
+        return toggleLook(key)
       case 'p':
         return (void editor.print(), true)
       case '1':
@@ -136,14 +154,25 @@ export function createEditorKeys(ports: EditorKeyPorts): {
     }
   }
 
+  /** What was used last by mouse or finger. */
+  let clicked: Element | null = null
+
   return {
+    click({ target, detail }) {
+      clicked = detail > 0 ? (target as Element).closest('button') : null
+    },
     down(event) {
       const target = event.target as Element
       if (event.defaultPrevented || event.isComposing || event.keyCode === 229) return
       const hasControl = event.ctrlKey || event.metaKey
+      // After a click on a command, the keys are meant for the drawing again.
+      const isForDrawing = !hasControl && event.key !== 'Tab' && target === clicked && isCommand(target)
+      if (isForDrawing && ports.takeFocus()) return
       let isDone = false
       if (isField(target)) {
-        isDone = hasControl && event.key.toLowerCase() === 's' && (ports.save(), true)
+        const isDrawingText = target.closest('[data-editor-editing]') !== null
+        if (hasControl && event.key.toLowerCase() === 's') isDone = (ports.save(), true)
+        else if (hasControl && isDrawingText && !event.altKey) isDone = toggleLook(event.key)
       } else if (handleFindShortcut(event, ports.openFind)) return
       else if (event.key === 'ContextMenu' || (event.shiftKey && event.key === 'F10')) {
         isDone = isOnStage(target) && (ports.openMenu(), true)
@@ -151,7 +180,7 @@ export function createEditorKeys(ports: EditorKeyPorts): {
         if (!isReadOnly.value) ports.preparePaste()
         return
       } else if (hasControl) isDone = withControl(event)
-      else if (isOnStage(target) && !target.closest('button')) isDone = onStage(event)
+      else if (isForDrawing || (isOnStage(target) && !target.closest('button'))) isDone = onStage(event)
       if (!isDone) return
       event.preventDefault()
       event.stopPropagation()

@@ -1,5 +1,5 @@
 import { replaceRunsText } from '@/ui/canvas'
-import type { VsdxElement, VsdxElementChanges, VsdxTextRun } from '../model'
+import type { VsdxElement, VsdxElementChanges, VsdxTextContent, VsdxTextFormat, VsdxTextRun } from '../model'
 
 /** The text that people can type over; pictures have none. */
 export const textOf = (element: VsdxElement): string => (element.kind === 'image' ? '' : (element.text ?? ''))
@@ -8,4 +8,38 @@ export const textOf = (element: VsdxElement): string => (element.kind === 'image
 export function textChanges(element: VsdxElement, text: string): VsdxElementChanges {
   const runs = element.kind === 'image' ? undefined : element.textRuns
   return { text, ...(runs?.length && { textRuns: replaceRunsText(runs, text) as VsdxTextRun[] }) }
+}
+
+/** The runs that a text is drawn as, with its line breaks written out. */
+export function runsOf({ text = '', textRuns, textFormat }: VsdxTextContent): readonly VsdxTextRun[] {
+  if (!textRuns?.length) return [{ text, ...(textFormat && { format: textFormat }) }]
+  return replaceRunsText(textRuns, text) as VsdxTextRun[]
+}
+
+const sliced = (runs: readonly VsdxTextRun[], from: number, to = Infinity): VsdxTextRun[] => {
+  let start = 0
+  return runs.flatMap((run) => {
+    const text = run.text.slice(Math.max(0, from - start), Math.max(0, to - start))
+    start += run.text.length
+    return text ? [{ ...run, text }] : []
+  })
+}
+
+/** How some letters look; the first of them decides. */
+export const letterFormat = (content: VsdxTextContent, from: number, to: number): VsdxTextFormat =>
+  sliced(runsOf(content), from, to)[0]?.format ?? content.textFormat ?? {}
+
+/** Another look for some letters. Fields given as undefined are taken away. */
+export function withLetterFormat(
+  content: VsdxTextContent,
+  from: number,
+  to: number,
+  changes: VsdxTextFormat,
+): readonly VsdxTextRun[] {
+  const runs = runsOf(content)
+  const changed = sliced(runs, from, to).map((run) => {
+    const fields = Object.entries({ ...(run.format ?? content.textFormat), ...changes })
+    return { ...run, format: Object.fromEntries(fields.filter(([, value]) => value !== undefined)) }
+  })
+  return [...sliced(runs, 0, from), ...changed, ...sliced(runs, to)]
 }

@@ -2,6 +2,7 @@ import { type ShallowRef, shallowRef } from 'vue'
 import type { VsdxElement, VsdxElementChanges, VsdxShape, VsdxTextFormat, VsdxTextMargins } from '../../model'
 import { VSDX_TEXT_MARGINS } from '../../model'
 import type { DiagramEditor } from '../editor-context'
+import { selectedLetters } from './letters'
 import { perEditor } from './per-editor'
 
 const LABEL_MARGINS = { left: 5, right: 5, top: 2, bottom: 2 }
@@ -41,14 +42,35 @@ export const patchShapes = (editor: DiagramEditor, changes: VsdxElementChanges):
 export const patchConnectors = (editor: DiagramEditor, changes: VsdxElementChanges): void =>
   formatSelection(editor, ({ kind }) => (kind === 'connector' ? changes : undefined))
 
-/** Fields given as undefined fall back to what the text would have by itself. */
+/** For the selected letters, else whole texts. Fields given as undefined fall back to what the text would have by itself. */
 export function patchTextFormat(editor: DiagramEditor, changes: VsdxTextFormat): void {
+  const { value: letters } = selectedLetters(editor)
+  if (letters) return letters.patch(changes)
   formatSelection(editor, (element) => {
     if (element.kind === 'image') return undefined
     const merged = { ...element.textFormat, ...changes }
     const textFormat = Object.fromEntries(Object.entries(merged).filter(([, value]) => value !== undefined))
     return { textFormat }
   })
+}
+
+/** How the first selected text looks. */
+export function selectedTextFormat(editor: DiagramEditor): VsdxTextFormat {
+  const { value: letters } = selectedLetters(editor)
+  if (letters) return letters.format
+  const subject = editor.selection.elements.value.find((element) => element.kind !== 'image')
+  return { ...subject?.textRuns?.[0]?.format, ...subject?.textFormat }
+}
+
+const hasUnderline = ({ underline }: VsdxTextFormat) => underline !== undefined && underline !== 'none'
+
+export function toggleTextFormat(
+  editor: DiagramEditor,
+  name: 'bold' | 'italic' | 'underline' | 'strikethrough' | 'smallCaps',
+): void {
+  const format = selectedTextFormat(editor)
+  if (name === 'underline') patchTextFormat(editor, { underline: hasUnderline(format) ? undefined : 'single' })
+  else patchTextFormat(editor, { [name]: format[name] ? undefined : true })
 }
 
 export function patchTextBackground(editor: DiagramEditor, color: string): void {

@@ -1,7 +1,9 @@
-import { computed, type ComputedRef, nextTick, type ShallowRef, shallowRef, watch } from 'vue'
-import type { VsdxElement, VsdxElementChanges, VsdxPage } from '../../model'
+import { computed, type ComputedRef, nextTick, onScopeDispose, type ShallowRef, shallowRef, watch } from 'vue'
+import type { VsdxElement, VsdxElementChanges, VsdxPage, VsdxTextFormat } from '../../model'
+import { selectedLetters } from '../commands/letters'
 import type { DiagramEditor } from '../editor-context'
-import { textChanges, textOf } from '../element-text'
+import { letterFormat, textChanges, textOf, withLetterFormat } from '../element-text'
+import { type FieldRange, selectedRange, selectRange } from './field-range'
 
 /** The text that is being typed: of an element, or of one of the fields of its outline. */
 export interface TypingPlace {
@@ -72,6 +74,7 @@ export function useTextEditing(editor: DiagramEditor, focusStage: () => void): T
   function close() {
     place.value = undefined
     field.value = undefined
+    range.value = undefined
     focusStage()
   }
 
@@ -84,6 +87,39 @@ export function useTextEditing(editor: DiagramEditor, focusStage: () => void): T
     if (text === written) return
     written = text
     if (field.value) field.value.textContent = text
+  })
+
+  const letters = selectedLetters(editor)
+  /** Stays while the focus is on a command. */
+  const range = shallowRef<FieldRange>()
+  const noteRange = () => {
+    const { value: node } = field
+    if (node) range.value = selectedRange(node) ?? range.value
+  }
+  document.addEventListener('selectionchange', noteRange)
+  onScopeDispose(() => document.removeEventListener('selectionchange', noteRange))
+  function patchLetters(changes: VsdxTextFormat) {
+    flush()
+    const [{ value: at }, { value: target }, { value: chosen }] = [place, element, range]
+    if (!at || !chosen || !target || target.kind === 'image') return
+    const textRuns = withLetterFormat(target, chosen.from, chosen.to, changes)
+    const { pageId, elementId } = at
+    editor.run([{ type: 'element.update', pageId, elementId, changes: { textRuns } }])
+    void nextTick(() => {
+      field.value?.focus({ preventScroll: true })
+      if (field.value) selectRange(field.value, chosen)
+    })
+  }
+  watch([place, element, range], ([at, target, chosen]) => {
+    const isPart =
+      at?.slotId === undefined &&
+      chosen !== undefined &&
+      chosen.from < chosen.to &&
+      (chosen.from > 0 || chosen.to < typedText(field.value!).length)
+    letters.value =
+      isPart && target && target.kind !== 'image'
+        ? { format: letterFormat(target, chosen.from, chosen.to), patch: patchLetters }
+        : undefined
   })
 
   return {

@@ -1,0 +1,39 @@
+import { expect, test } from 'vitest'
+import type { VsdxShape } from '../model'
+import { createVsdx, exportVsdxSession, openVsdxEditing } from '../session'
+import { textChanges, withLetterFormat } from './element-text'
+
+test('some letters of a text look different, also after more typing and in the saved file', async () => {
+  const { session } = await openVsdxEditing(await createVsdx())
+  const pageId = session.peekPages()[0]!.id
+  const shown = (one = session) => one.peekPages()[0]!.elements[0] as VsdxShape
+  const change = (changes: object) =>
+    session.transact([{ type: 'element.update', pageId, elementId: 'a', changes }], { source: 'user' })
+  const element: VsdxShape = {
+    id: 'a',
+    sourceShapeId: -1,
+    kind: 'shape',
+    shapeType: 'rect',
+    x: 10,
+    y: 10,
+    width: 100,
+    height: 50,
+    zIndex: 0,
+    text: 'One two\nthree',
+    textFormat: { bold: true, fontSizePt: 12 },
+  }
+  session.transact([{ type: 'element.add', pageId, element }], { source: 'user' })
+  change({ textRuns: withLetterFormat(shown(), 4, 7, { bold: undefined, color: '#ff0000' }) })
+  change(textChanges(shown(), 'One twos\nthree'))
+  const looks = (shape: VsdxShape) =>
+    shape.textRuns?.map(({ text, format }) => [text, format?.bold === true, format?.color?.toLowerCase() === '#ff0000'])
+  const expected = [
+    ['One ', true, false],
+    ['twos', false, true],
+    ['\nthree', true, false],
+  ]
+  expect(looks(shown())).toEqual(expected)
+  const again = await openVsdxEditing((await exportVsdxSession(session)).data)
+  expect(shown(again.session).text).toBe('One twos\nthree')
+  expect(looks(shown(again.session))).toEqual(expected)
+})
