@@ -102,6 +102,14 @@ export const STENCILS: readonly StencilEntry[] = [
     paint: 'sheer',
   },
   {
+    id: 'business_frameworks_u',
+    group: 'diagrams',
+    label: 'Business Frameworks',
+    size: [4, 3],
+    icon: 're(3,3,22,6);re(3,11,6.5,14);^re(10.8,11,6.5,14);re(18.5,11,6.5,14)',
+    paint: 'parts',
+  },
+  {
     id: 'basicorgchart_initials_u',
     group: 'organization',
     label: 'Basic Organization Chart',
@@ -128,6 +136,20 @@ export const STENCILS: readonly StencilEntry[] = [
     label: 'Pinboard Organization Chart',
     size: [1.5, 1.25],
     icon: 're(3,6,22,18);^el(14,6,2.5,2.5);~M7 13H21M7 18H17',
+  },
+  {
+    id: 'medalorgchart_initials_u',
+    group: 'organization',
+    label: 'Medal Organization Chart',
+    size: [1.25, 1.75],
+    icon: 'M10 14L7 25L11.5 23L14 26V15ZM18 14L21 25L16.5 23L14 26V15Z;^el(14,10,7.5,7.5)',
+  },
+  {
+    id: 'rolloutorgchart_initials_u',
+    group: 'organization',
+    label: 'Rollout Organization Chart',
+    size: [2, 0.9],
+    icon: 're(4,8,20,12);^rr(2,6,4,16,2,2)rr(22,6,4,16,2,2);~M9 12H19M9 16H16',
   },
   {
     id: 'timelinebutton_u',

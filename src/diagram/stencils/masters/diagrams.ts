@@ -166,4 +166,17 @@ export const masters: MasterTexts = {
 15 | Three Sets in a Row | 4 2 | el(25,50,25,50);el(50,50,25,50);el(75,50,25,50) | 1 1 2 35 22 30 A; 1 1 39 35 22 30 B; 1 1 76 35 22 30 C
 24 | Square Venn | 2 2 | re(0,0,64,64);re(36,36,64,64) | 1 1 4 8 28 24 A; 1 1 68 70 28 24 B
 `,
+  business_frameworks_u: `
+2 | 5 Whys One | 2.5 3.5 | gr(1,5,3.75);~M50 17V20.75M50 37.75V41.5M50 58.5V62.25M50 79.25V83 | 1 1 0 0 100 17 Why 1; 1 1 0 20.75 100 17 Why 2; 1 1 0 41.5 100 17 Why 3; 1 1 0 62.25 100 17 Why 4; 1 1 0 83 100 17 Why 5
+3 | 5 Whys Two | 5 3 | re(0,0,36,16);re(16,21,36,16);re(32,42,36,16);re(48,63,36,16);re(64,84,36,16);~M8 16V29H16M24 37V50H32M40 58V71H48M56 79V92H64 | 1 1 0 0 36 16 Why 1; 1 1 16 21 36 16 Why 2; 1 1 32 42 36 16 Why 3; 1 1 48 63 36 16 Why 4; 1 1 64 84 36 16 Why 5
+4 | PESTLE Analysis | 7 2.5 | gr(6,1,2);^re(0,0,15,20)re(17,0,15,20)re(34,0,15,20)re(51,0,15,20)re(68,0,15,20)re(85,0,15,20) | 6 1 -1 0 102 20 Political/Economic/Social/Technological/Legal/Environmental; 6 1 -1 20 102 80 Text
+5 | Value Chain | 6 3.5 | re(0,0,80,11)re(0,12,80,11)re(0,24,80,11)re(0,36,80,11);re(0,49,15.2,51)re(16.2,49,15.2,51)re(32.4,49,15.2,51)re(48.6,49,15.2,51)re(64.8,49,15.2,51);M82 0L100 50L82 100Z | 1 4 0 0 80 48 Infrastructure/Personnel/Technology/Procurement; 5 1 0 49 80.5 51 Inbound/Operations/Outbound/Marketing/Service; 1 1 82 40 14 20 Margin
+6 | Business Model Canvas | 8 4.5 | re(0,0,19.2,66);re(20.2,0,19.2,32.5);=re(20.2,33.5,19.2,32.5);re(40.4,0,19.2,66);re(60.6,0,19.2,32.5);=re(60.6,33.5,19.2,32.5);re(80.8,0,19.2,66);re(0,67,49.5,33);=re(50.5,67,49.5,33) | 1 1 0 0 19.2 14 Partners; 1 1 20.2 0 19.2 14 Activities; 1 1 20.2 33.5 19.2 14 Resources; 1 1 40.4 0 19.2 14 Value; 1 1 60.6 0 19.2 14 Relationships; 1 1 60.6 33.5 19.2 14 Channels; 1 1 80.8 0 19.2 14 Customers; 1 1 0 67 49.5 12 Costs; 1 1 50.5 67 49.5 12 Revenue
+7 | Porter's Five Forces One | 5 3.5 | re(35,38,30,24);re(35,0,30,22);re(35,78,30,22);re(0,38,24,24);re(76,38,24,24);~M50 22V38M47 33L50 38L53 33M50 78V62M47 67L50 62L53 67M24 50H35M31 46L35 50L31 54M76 50H65M69 46L65 50L69 54 | 1 1 35 38 30 24 Rivalry; 1 1 35 0 30 22 New Entrants; 1 1 35 78 30 22 Substitutes; 1 1 0 38 24 24 Suppliers; 1 1 76 38 24 24 Buyers
+8 | Porter's Five Forces Two | 3.5 3.5 | el(50,50,17,17);el(50,15,15,15);el(85,50,15,15);el(50,85,15,15);el(15,50,15,15) | 1 1 35 42 30 16 Rivalry; 1 1 35 7 30 16 New Entrants; 1 1 70 42 30 16 Buyers; 1 1 35 77 30 16 Substitutes; 1 1 0 42 30 16 Suppliers
+9 | Growth Matrix | 4 3 | gr(2,2,2) | 2 2 0 0 100 100 Market Penetration/Product Development/Market Development/Diversification
+10 | Balanced Scorecard | 4 3 | gr(2,2,3);^el(50,50,15,20) | 2 2 0 0 100 100 Finances/Customers/Processes/Learning; 1 1 35 42 30 16 Vision
+11 | Marketing Mix | 5 1.5 | gr(4,1,2) | 4 1 -1 0 102 100 Product/Price/Place/Promotion
+12 | Stakeholder Matrix | 4 3 | gr(2,2,2) | 2 2 0 0 100 100 Keep Satisfied/Manage Closely/Observe/Keep Informed
+`,
 }

@@ -17,4 +17,12 @@ export const masters: MasterTexts = {
 25/23/21/19/17/15 | Executive 1/Manager 1/Assistant 1/Consultant 1/Staff 1/Vacancy 1 | | re(0,8,100,92);^el(50,8,6.6,8) | 1 1 5 22 26 50 AB; 1 1 32 24 66 30 Name; 1 1 32 56 66 30 *
 13/11/9/7/5/2 | Executive 2/Manager 2/Assistant 2/Consultant 2/Staff 2/Vacancy 2 | | M0 8H100V82L85 100H0Z;~M100 82H85V100;^el(50,8,6.6,8) | 1 1 5 22 26 50 AB; 1 1 32 24 66 30 Name; 1 1 32 56 66 30 *
 `,
+  medalorgchart_initials_u: `
+36/32/29/26/23/20 | Executive 1/Manager 1/Assistant 1/Consultant 1/Staff 1/Vacancy 1 | | re(0,66,100,34);M36 42L26 64L39 60L48 70V46ZM64 42L74 64L61 60L52 70V46Z;^el(50,26,34,24.3) | 1 1 24 14 52 24 AB; 1 1 0 70 100 14 Name; 1 1 0 84 100 14 *
+17/14/11/8/5/2 | Executive 2/Manager 2/Assistant 2/Consultant 2/Staff 2/Vacancy 2 | | rr(0,66,100,34,10,7);M36 42L26 64L39 60L48 70V46ZM64 42L74 64L61 60L52 70V46Z;^M50 1L84 13V39L50 51L16 39V13Z | 1 1 24 14 52 24 AB; 1 1 0 70 100 14 Name; 1 1 0 84 100 14 *
+`,
+  rolloutorgchart_initials_u: `
+36/32/29/26/23/20 | Executive 1/Manager 1/Assistant 1/Consultant 1/Staff 1/Vacancy 1 | | re(6,8,88,84);^rr(0,0,11,100,5.5,12.2)rr(89,0,11,100,5.5,12.2) | 1 1 12 15 24 70 AB; 1 1 38 12 50 38 Name; 1 1 38 50 50 38 *
+17/14/11/8/5/2 | Executive 2/Manager 2/Assistant 2/Consultant 2/Staff 2/Vacancy 2 | 1.5 1.25 | re(6,8,88,86);^rr(0,0,100,15,6.3,7.5)rr(0,85,100,15,6.3,7.5) | 1 1 8 24 26 50 AB; 1 1 36 20 56 30 Name; 1 1 36 50 56 30 *
+`,
 }
