@@ -16,15 +16,23 @@ import type { RemoteScopes } from './lease-table'
 import { scopesOverlap } from './scope-id'
 import { type LocalChange, type PlannedChange, type ReplayableDocument, SharedDocument } from './shared-document'
 
+/** Who made an edit, when it isn't the participant with their own hands. */
+export interface EditOrigin {
+  readonly source: 'user' | 'ai' | 'system'
+  readonly actorId?: string
+}
+
 /** What participants send one another: edits that everybody replays. */
 export interface ReplayTransaction<Intent> extends SharedTransaction {
-  readonly source: 'user'
+  readonly source: EditOrigin['source']
   readonly actorId: string
   readonly timestamp: number
   readonly baseRevision: number
   /** 1 with media inside the intents, 2 with media in the asset channel. */
   readonly replayProtocol: 1 | 2
   readonly intents: readonly Intent[]
+  /** The parts that it writes, in formats that say so. */
+  readonly scopes?: readonly string[]
 }
 
 /** Media of a document whose transactions can name them by their digest. */
@@ -49,6 +57,8 @@ export interface CoauthoredDocument<Intent, Result> extends ReplayableDocument<R
   /** Fixes everything that could turn out differently elsewhere, ids of new things first. */
   prepare(intents: readonly Intent[], takeId: (space: string) => number): readonly Intent[]
   readonly media?: SharedMedia<Intent>
+  /** Transactions say which parts they write. */
+  readonly namesScopes?: boolean
 }
 
 /** Why an edit isn't in the shared document. */
@@ -254,19 +264,19 @@ export class CoauthoringClient<Intent extends object, Result> {
   }
 
   /** Never throws: `done` tells what became of the edit. */
-  edit(intents: readonly Intent[]): SharedEdit<Result> {
+  edit(intents: readonly Intent[], origin?: EditOrigin): SharedEdit<Result> {
     if (this.ended) return rejected({ status: 'rejected', reason: 'ended' })
     if (!this.preparing && !this.hasInlineMedia(intents)) {
       try {
         const prepared = this.document.prepare(intents, (space) => this.ids.take(space))
-        return this.commit(prepared, [])
+        return this.commit(prepared, [], origin)
       } catch (error) {
         if (!(error instanceof IdSpaceExhaustedError)) return rejected(notApplicable(error))
       }
     }
     // Edits stay in order, so that each finds what it was made upon.
     const before = this.preparing
-    const done = Promise.resolve(before).then(() => this.commitLater(intents))
+    const done = Promise.resolve(before).then(() => this.commitLater(intents, origin))
     const preparing = done.then(
       () => undefined,
       () => undefined,
@@ -291,7 +301,7 @@ export class CoauthoringClient<Intent extends object, Result> {
     return this.assets !== undefined && this.document.media!.hasInline(intents)
   }
 
-  private async commitLater(intents: readonly Intent[]) {
+  private async commitLater(intents: readonly Intent[], origin: EditOrigin | undefined) {
     // Not the outcome itself, which the next edit must not wait for.
     const answer = (outcome: EditOutcome | Promise<EditOutcome>) => ({ outcome })
     try {
@@ -304,7 +314,7 @@ export class CoauthoringClient<Intent extends object, Result> {
         for (const { assetId, mediaType, bytes } of uploads) this.document.media!.hold(assetId, mediaType, bytes)
       }
       if (this.ended) return answer({ status: 'rejected', reason: 'ended' })
-      const { applied, result, done } = this.commit(prepared, uploads)
+      const { applied, result, done } = this.commit(prepared, uploads, origin)
       if (applied) this.options.onApplied?.(result!)
       return answer(done)
     } catch (error) {
@@ -330,12 +340,16 @@ export class CoauthoringClient<Intent extends object, Result> {
     }
   }
 
-  private commit(intents: readonly Intent[], uploads: readonly AssetUpload[]): SharedEdit<Result> {
+  private commit(
+    intents: readonly Intent[],
+    uploads: readonly AssetUpload[],
+    { source, actorId: maker }: EditOrigin = { source: 'user' },
+  ): SharedEdit<Result> {
     const { participantId } = this.adapter
-    const { actorId = participantId, actorName } = this.options
+    const { actorId = maker ?? participantId, actorName } = this.options
     const transaction: ReplayTransaction<Intent> = {
       id: `${participantId}:${this.session}:${++this.count}`,
-      source: 'user',
+      source,
       actorId,
       ...(actorName !== undefined && { actorName }),
       timestamp: this.now(),
@@ -472,7 +486,7 @@ export class CoauthoringClient<Intent extends object, Result> {
     const isCurrent = () => !this.ended && this.generation === generation && this.shared.local.includes(change)
     this.adapter
       .submit({
-        transaction: { ...transaction, baseRevision },
+        transaction: { ...transaction, ...(this.document.namesScopes && { scopes }), baseRevision },
         transactionId: transaction.id,
         scopes,
         blockIds: [],

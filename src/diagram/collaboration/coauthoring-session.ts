@@ -17,7 +17,6 @@ import {
   type VsdxAction,
   type VsdxPage,
   type VsdxTransactionResult,
-  type VsdxTransactionSource,
   withUnsetFields,
 } from '../model'
 import type { TransactionOptions, VsdxKernelEditorSession, VsdxProbe } from '../session'
@@ -57,6 +56,7 @@ function sharedDrawing(
 ): CoauthoredDocument<VsdxAction, VsdxTransactionResult> {
   return {
     format: 'vsdx',
+    namesScopes: true,
     idSpaces: ['shapeId', 'commentId', 'pageId'] satisfies IdSpace[],
     prepare(actions, take: TakeId) {
       if (settled.has(actions)) return actions
@@ -71,7 +71,7 @@ function sharedDrawing(
       return referToAssets(done.map(withUnsetFields))
     },
     plan(transaction) {
-      const { actorId } = transaction
+      const { actorId, source } = transaction
       const intents = expandAssetReferences(transaction.intents)
       const before = session.peekPages()
       const probe = session.probe(intents, carried)
@@ -81,7 +81,12 @@ function sharedDrawing(
         details: changedDetails(before, after),
         isNoop: probe.result.noop,
         carryOut: (origin) =>
-          session.carryOut(intents, { ...carried, history: false, actorId, source: SOURCES[origin] }),
+          session.carryOut(intents, {
+            ...carried,
+            history: false,
+            actorId,
+            source: origin === 'local' ? source : 'collaboration',
+          }),
       }
     },
     checkpoint: () => session.checkpoint(),
@@ -98,8 +103,6 @@ function sharedDrawing(
     },
   }
 }
-
-const SOURCES: Readonly<Record<'local' | 'remote', VsdxTransactionSource>> = { local: 'user', remote: 'collaboration' }
 
 /** Pages are given back soon after the last change, so that others can draw on them. */
 const LEASE_IDLE_MS = 5000
@@ -145,9 +148,13 @@ export class DrawingCoauthoringSession extends CoauthoringClient<VsdxAction, Vsd
     })
   }
 
-  private write(actions: readonly VsdxAction[], { history = true }: TransactionOptions): VsdxTransactionResult {
+  private write(
+    actions: readonly VsdxAction[],
+    { history = true, source, actorId }: TransactionOptions,
+  ): VsdxTransactionResult {
     const before = this.drawing.peekPages()
-    const edit = this.edit(actions)
+    const by = source === 'ai' || source === 'system' ? source : 'user'
+    const edit = this.edit(actions, { source: by, ...(actorId !== undefined && { actorId }) })
     if (edit.applied && history) {
       const entry = createVsdxUndoRedoIntents(before, this.drawing.peekPages())
       if (entry) this.history.undo.push(entry)
