@@ -364,7 +364,7 @@ export function createDocxEditorController(
     ...useDocxRevisions(editor),
     ...useDocxComments(editor, { user: reviewUser, emit }),
     ...useDocxCompare(editor),
-    ...useDocxSideBySide(editor),
+    ...useDocxSideBySide(editor, { emit }),
     ...useDocxReviewRounds(editor),
     ...useDocxSuggestionConflicts(editor),
     ...useDocxDocumentInfo(editor),

@@ -12,6 +12,7 @@ import type { CommentSubmission } from './review/comment-notification'
 import type { CommentThreadAdmission } from './review/comment-operations'
 import type { CommentPermissionHook } from './review/comment-permissions'
 import type { DockPanelId } from './shell/dock-panels'
+import type { TranslationUnit } from './side-by-side/translation-units'
 import type { LockedEdit } from './writing/locked-edit'
 
 /** Bytes or a file. */
@@ -92,6 +93,13 @@ export interface DocxEditorProps extends EditorLocaleProps {
   /** The editors of files inside of a document; without them such files open beside it. */
   embeddedEditors?: EditorServices['loadEditor']
 
+  /** Shown beside the document: an older one to compare with, or the text that it translates. */
+  comparisonSource?: DocxSource | null
+  comparisonDocumentName?: string
+  /** "review" unless given. */
+  comparisonMode?: 'review' | 'translation'
+  translationUnits?: readonly TranslationUnit[]
+
   /** People, assignments and notifications around comments. */
   commentCollaboration?: CommentCollaborationAdapter
   /** What may be done with a comment; everything unless it says no. */
@@ -133,6 +141,7 @@ export interface DocxEditorEvents {
   saveError: [error: Error]
   error: [error: Error]
   recoveryRestored: []
+  translationUnitFocus: [focus: { readonly unit: TranslationUnit; readonly source: 'hover' | 'click' }]
   commentSubmitted: [submission: CommentSubmission]
   /** A host's service for comments failed. The document isn't touched by it. */
   commentCollaborationError: [error: Error]

@@ -1,10 +1,23 @@
-import { computed, type ComputedRef, onScopeDispose, ref, type Ref, shallowRef, type ShallowRef } from 'vue'
+import {
+  computed,
+  type ComputedRef,
+  onMounted,
+  onScopeDispose,
+  ref,
+  type Ref,
+  shallowRef,
+  type ShallowRef,
+  watch,
+} from 'vue'
+import { readSourceBytes } from '@/core/host'
 import type { TextHighlight } from '@/word/canvas'
 import { type CompareDiff, diffDocuments, type DocumentDiff, type TextStretch } from '@/word/compare'
 import type { WordDocument } from '@/word/model'
 import { createWordEditorController, type WordEditorController } from '@/word/session'
 import type { DocxEditorController } from '../editor-context'
+import type { DocxEditorEmit } from '../editor-props'
 import type { CompareSide } from '../review/compare'
+import { pairUnits, type TranslationSide, type TranslationUnit, useTranslationUnits } from './translation-units'
 
 /** The older document beside the open one. */
 export interface ComparedOriginal {
@@ -40,9 +53,16 @@ export interface DocxSideBySide {
   closeSideBySide(): void
   selectCompareDiff(id: string): void
   navigateCompare(step: 1 | -1): void
+  /** The two documents are a text and its translation. */
+  readonly isTranslation: ComputedRef<boolean>
+  /** The pointer is over blocks, or pressed them. No blocks when it left. */
+  pointAtUnit(side: TranslationSide, blockIds: ReadonlySet<string>, source: 'hover' | 'click'): void
 }
 
-export function useDocxSideBySide(editor: DocxEditorController): DocxSideBySide {
+export function useDocxSideBySide(
+  editor: DocxEditorController,
+  ports: { readonly emit: DocxEditorEmit },
+): DocxSideBySide {
   const comparedOriginal = shallowRef<ComparedOriginal>()
   const opened = shallowRef<WordDocument>()
   const compareFilter = ref<CompareFilter>('all')
@@ -50,12 +70,41 @@ export function useDocxSideBySide(editor: DocxEditorController): DocxSideBySide 
   const wantedOriginalBlock = shallowRef<string>()
   let side: WordEditorController | undefined
   let request = 0
+  const isTranslation = computed(() => editor.props.comparisonMode === 'translation')
+  const noUnits: readonly TranslationUnit[] = []
+  const translated = useTranslationUnits(() => (isTranslation.value && editor.props.translationUnits) || noUnits)
 
   const stopListening = editor.controller.subscribeView(({ type, snapshot }) => {
     if (type !== 'loaded') return
     opened.value = snapshot.document
     close()
+    void showHostSource()
   })
+
+  /** What the host wants to see beside the document. */
+  async function showHostSource() {
+    const { comparisonSource: source, comparisonDocumentName: name } = editor.props
+    if (!source) return
+    try {
+      const bytes = await readSourceBytes(source)
+      const file = new File([bytes as Uint8Array<ArrayBuffer>], name ?? editor.editorFileName.value)
+      const original = await readSide({ kind: 'file', file })
+      if (original && editor.props.comparisonSource === source) show(original)
+    } catch (error) {
+      editor.reportFailure(error)
+    }
+  }
+  // The editor's other parts are there by then.
+  onMounted(() =>
+    watch(
+      () => editor.props.comparisonSource,
+      (source) => {
+        if (editor.loading.value) return
+        close()
+        if (source) void showHostSource()
+      },
+    ),
+  )
 
   function close() {
     request++
@@ -108,7 +157,7 @@ export function useDocxSideBySide(editor: DocxEditorController): DocxSideBySide 
     activeCompareDiffId.value = ''
     editor.setLeftPanelOpen(false)
     editor.resetZoom()
-    editor.showDock('compare')
+    if (!isTranslation.value) editor.showDock('compare')
   }
   const showBeside = (document: WordDocument, name: string) =>
     show({
@@ -120,16 +169,25 @@ export function useDocxSideBySide(editor: DocxEditorController): DocxSideBySide 
 
   const documentDiff = computed(() => {
     const { value: original } = comparedOriginal
+    if (original && isTranslation.value) return pairUnits(editor.props.translationUnits ?? noUnits)
     return original && diffDocuments(original.document, editor.analyzedDocument.value)
   })
   const compareDiffs = computed(() => {
     const { value: filter } = compareFilter
     return (documentDiff.value?.differences ?? []).filter(({ category }) => filter === 'all' || category === filter)
   })
-  const highlights = (stretchesOf: (diff: CompareDiff) => readonly TextStretch[], kind: string) =>
+  const highlights = (
+    stretchesOf: (diff: CompareDiff) => readonly TextStretch[],
+    kind: string,
+    units: ComputedRef<readonly TextHighlight[]>,
+  ) =>
     computed((): readonly TextHighlight[] =>
-      compareDiffs.value.flatMap((diff) => stretchesOf(diff).map((stretch) => ({ ...stretch, kind }))),
+      isTranslation.value
+        ? units.value
+        : compareDiffs.value.flatMap((diff) => stretchesOf(diff).map((stretch) => ({ ...stretch, kind }))),
     )
+  const sourceUnits = translated.highlightsOf('original', () => comparedOriginal.value?.document)
+  const targetUnits = translated.highlightsOf('current', () => comparedOriginal.value && editor.analyzedDocument.value)
 
   function selectCompareDiff(id: string) {
     const diff = compareDiffs.value.find((one) => one.id === id)
@@ -152,8 +210,8 @@ export function useDocxSideBySide(editor: DocxEditorController): DocxSideBySide 
     compareFilter,
     compareDiffs,
     activeCompareDiffId,
-    originalHighlights: highlights(({ removed }) => removed, 'diff-delete'),
-    currentHighlights: highlights(({ inserted }) => inserted, 'diff-insert'),
+    originalHighlights: highlights(({ removed }) => removed, 'diff-delete', sourceUnits),
+    currentHighlights: highlights(({ inserted }) => inserted, 'diff-insert', targetUnits),
     wantedOriginalBlock,
     canCompareWithOpened: computed(
       () => opened.value !== undefined && opened.value.blocks !== editor.snapshot.value.document.blocks,
@@ -171,6 +229,20 @@ export function useDocxSideBySide(editor: DocxEditorController): DocxSideBySide 
       }
     },
     closeSideBySide: close,
+    isTranslation,
+    pointAtUnit(side, blockIds, source) {
+      const unit = translated.unitAt(side, blockIds)
+      if (source === 'hover') {
+        if (translated.hoveredUnitId.value === (unit?.id ?? '')) return
+        translated.hoveredUnitId.value = unit?.id ?? ''
+      } else if (unit) {
+        translated.selectedUnitId.value = unit.id
+        const [there, here] = [unit.sourceBlockIds[0], unit.targetBlockIds[0]]
+        if (side === 'current') wantedOriginalBlock.value = there
+        else if (here !== undefined) void editor.revealBlock(here)
+      }
+      if (unit) ports.emit('translationUnitFocus', { unit, source })
+    },
     selectCompareDiff,
     navigateCompare(step) {
       const { value: list } = compareDiffs
