@@ -2,6 +2,7 @@ import { handleFindShortcut } from '@/ui/tools'
 import { group, ungroup } from './commands/arrange'
 import { carriedFormat, toggleTextFormat } from './commands/formats'
 import type { DiagramEditor } from './editor-context'
+import { withLaneContents } from './stage/lanes'
 
 export interface EditorKeyPorts {
   readonly editor: DiagramEditor
@@ -102,8 +103,9 @@ export function createEditorKeys(ports: EditorKeyPorts): {
   }
 
   function nudge([x, y]: readonly [number, number], { shiftKey }: KeyboardEvent): boolean {
-    const elementIds = selection.elements.value.filter(({ locked }) => !locked).map(({ id }) => id)
-    if (!elementIds.length || isReadOnly.value || !page.value) return false
+    const chosen = selection.elements.value.filter(({ locked }) => !locked)
+    if (!chosen.length || isReadOnly.value || !page.value) return false
+    const elementIds = withLaneContents(page.value, chosen).map(({ id }) => id)
     const step = shiftKey ? 10 : 1
     editor.run([{ type: 'elements.move', pageId: page.value.id, elementIds, dx: x * step, dy: y * step }])
     return true

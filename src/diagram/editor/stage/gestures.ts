@@ -6,7 +6,6 @@ import {
   frameOf,
   type HandleDirection,
   moveElbowSegment,
-  outerBox,
   resizeFrame,
   scaledInto,
   selectionBounds,
@@ -29,6 +28,7 @@ import { addConnectorFromGesture, connectorFromGesture, type DrawnConnector } fr
 import { applyFormatPainter, carriedFormat } from '../commands/formats'
 import type { DiagramEditor } from '../editor-context'
 import { type ConnectorEnd, endNear, glueChanges } from './connector-ends'
+import { boxOf, isInside, withLaneContents } from './lanes'
 import { growthActions } from './page-growth'
 import { type Plan, useSketch } from './sketch'
 
@@ -65,9 +65,6 @@ const TOUCH_REACH = 10
 /** As snapping knows elements. */
 const snapped = (element: VsdxElement): DrawingElement =>
   ({ id: element.id, kind: element.kind, ...boxOf(element) }) as DrawingElement
-
-const boxOf = (element: VsdxElement): Box =>
-  element.kind === 'connector' ? elementBounds(element) : outerBox(frameOf(element))
 
 interface Gesture {
   move(point: Point, event: PointerEvent): void
@@ -195,9 +192,10 @@ export function useStageGestures(
   }
 
   function move(event: PointerEvent, click: (event: PointerEvent) => void) {
-    const elements = movable()
+    const chosen = movable()
+    const bounds = selectionBounds(chosen.map(boxOf))
+    const elements = withLaneContents(current(), chosen)
     const elementIds = elements.map(({ id }) => id)
-    const bounds = selectionBounds(elements.map(boxOf))
     const { id: pageId, width, height } = current()
     const canMove = !isReadOnly.value && bounds !== undefined
     const isLive = elements.length <= MOST_LIVE
@@ -563,10 +561,3 @@ function stretchedLine(line: VsdxConnector, before: Box, after: Box): VsdxElemen
 }
 
 const boxBetween = (a: Point, b: Point): Box => elementBounds({ ...a, width: b.x - a.x, height: b.y - a.y })
-
-/** The rectangle has to take in the whole of it. */
-const isInside = (box: Box, area: Box): boolean =>
-  box.x >= area.x &&
-  box.y >= area.y &&
-  box.x + box.width <= area.x + area.width &&
-  box.y + box.height <= area.y + area.height

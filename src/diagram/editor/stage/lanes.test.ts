@@ -1,0 +1,26 @@
+import { expect, test } from 'vitest'
+import type { VsdxElement } from '../../model'
+import { withLaneContents } from './lanes'
+
+const shape = (id: string, shapeType: string, x: number, y: number, width: number, height: number) =>
+  ({ id, kind: 'shape', shapeType, x, y, width, height, zIndex: 0 }) as VsdxElement
+
+test('lanes take along what stands on them', () => {
+  const elements = [
+    shape('pool', 'CFF Container', 0, 0, 500, 310),
+    shape('upper', 'Swimlane', 10, 10, 480, 100),
+    shape('lower', 'crossFunctionalSwimlane', 10, 110, 480, 100),
+    shape('tall', 'rect', 100, 5, 80, 108),
+    shape('below', 'rect', 100, 120, 80, 60),
+    { ...shape('line', '', 140, 113, 0, 7), kind: 'connector', connectorType: 'straight' } as VsdxElement,
+  ]
+  const moved = (id: string) =>
+    withLaneContents(
+      { elements },
+      elements.filter((one) => one.id === id),
+    ).map((one) => one.id)
+  expect(moved('upper')).toEqual(['upper', 'tall'])
+  expect(moved('lower')).toEqual(['lower', 'below', 'line'])
+  expect(moved('pool')).toEqual(['pool', 'upper', 'lower', 'tall', 'below', 'line'])
+  expect(moved('tall')).toEqual(['tall'])
+})
