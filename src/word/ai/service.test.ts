@@ -291,6 +291,10 @@ test('content goes from one document to another', async () => {
   expect(summary).toBe('7 characters from Test')
   await target.write({ type: 'content.transfer.insert', handle, at: at('p1', 4) })
   expect(target.texts().join()).toContain('One')
+  const plain = { payload: { plainText: 'a < b\nc' }, editorKind: 'text', sourceRevision: 1, summary: 'Text' }
+  const stored = await contentTransfer.put(plain, {})
+  await target.write({ type: 'content.transfer.insert', handle: stored!.handle, at: at('p1', 0) })
+  expect(target.texts().slice(0, 2)).toEqual(['a < b', 'cHere'])
 })
 
 test('those who may only read are offered nothing else', async () => {

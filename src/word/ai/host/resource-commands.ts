@@ -4,7 +4,7 @@ import {
   aiTransferPayloadSize,
   aiTransferRepresentations,
 } from '@/core/ai'
-import { toDataUrl } from '@/ooxml'
+import { escapeXml10Text, toDataUrl } from '@/ooxml'
 import { assertMemoryBudget, type DocxCommand, type WordPosition } from '@/word/model'
 import { DOCX_MIME_TYPE, type TransactionOptions, type WordEditorController, type WordTransaction } from '../../session'
 import { invalid, refusal } from '../errors'
@@ -95,7 +95,7 @@ export class HostResourceCommands {
     if (!contentTransfer) {
       throw refusal('NotSupported', 'The Host has not configured shared content-transfer storage.')
     }
-    const accept = [DOCX_MIME_TYPE, ...IMAGES, 'text/html']
+    const accept = [DOCX_MIME_TYPE, ...IMAGES, 'text/html', 'text/plain']
     const payload = await contentTransfer.resolve({ handle: command.handle, operation: 'insert', accept }, getContext())
     assertMemoryBudget(aiTransferPayloadSize(payload), budget, 'Resolved content-transfer resources')
     const binary = payload.binary ?? []
@@ -109,8 +109,14 @@ export class HostResourceCommands {
       const { id: assetId } = await controller.registerMediaAsset(image.blob, { fileName, mimeType: image.mime })
       return controller.execute({ type: 'picture.insert', at: command.at, assetId }, transaction)
     }
-    if (payload.html) {
-      return this.insertDocument(new Blob([payload.html], { type: 'text/html' }), command, name, transaction)
+    const { html, plainText } = payload
+    if (!html && plainText && !command.contentControl) {
+      return controller.execute({ type: 'text.insert', at: command.at, text: plainText }, transaction)
+    }
+    const paragraphs = plainText.split('\n').map((line) => `<p>${escapeXml10Text(line)}</p>`)
+    const content = html || (plainText && paragraphs.join(''))
+    if (content) {
+      return this.insertDocument(new Blob([content], { type: 'text/html' }), command, name, transaction)
     }
     const offered = aiTransferRepresentations(payload).join(', ')
     throw invalid(`The captured content offers ${offered}; this document accepts ${accept.join(', ')}.`)
