@@ -204,8 +204,8 @@ export function useDeckClipboard(
     return parsed?.slides ? adoptSlides(parsed as ForeignSlides) : undefined
   }
 
-  /** Text from elsewhere keeps its emphasis and links. */
-  function pasteMarkedText(slideId: string, marked: MarkedText): boolean {
+  /** A text box as high as the text needs. Text from elsewhere keeps its emphasis, links and lists. */
+  function pasteText(slideId: string, marked: MarkedText): boolean {
     const numbers = selection.slide.value!.elements.map(({ id }) => Number(/(\d+)$/.exec(id)?.[1] ?? 0))
     const id = `${slideId}.${Math.max(1, ...numbers) + 1}`
     const styles = markedRanges(marked, { paragraph: 0, offset: 0 }).flatMap(({ ranges, fields }) =>
@@ -213,7 +213,23 @@ export function useDeckClipboard(
         ? [{ type: 'updateTextRangeStyle', slideId, elementId: id, ranges, ...fields } as EditorAction]
         : [],
     )
-    return insert.add([{ type: 'addTextBox', slideId, id, text: marked.text }, ...styles])
+    const target = { slideId, elementIds: [id] }
+    const lists = (marked.listItems ?? []).map(({ paragraphIndex, level, isNumbered }): EditorAction => ({
+      type: 'updateParagraphStyle',
+      ...target,
+      ranges: [{ paragraphIndex }],
+      ...(isNumbered ? { autoNumber: 'arabicPeriod' } : { bullet: true, bulletChar: '•' }),
+      ...(level > 0 && { level }),
+      marginLeft: 24 * (level + 1),
+      indent: -24,
+    }))
+    const width = Math.max(240, deck.document.value!.slideSize.width / 2)
+    return insert.add([
+      { type: 'addTextBox', slideId, id, text: marked.text, width },
+      ...styles,
+      ...lists,
+      { type: 'autoFitBoxToText', ...target },
+    ])
   }
 
   async function paste(found: ClipboardReadResult): Promise<boolean> {
@@ -251,9 +267,9 @@ export function useDeckClipboard(
       return true
     }
     const marked = found.html ? readPastedHtml(found.html) : undefined
-    if (marked?.marks.length) return pasteMarkedText(slideId, marked)
-    if (!found.plainText.trim()) return false
-    return insert.add([{ type: 'addTextBox', slideId, text: found.plainText.replace(/\r?\n$/, '') }])
+    if (marked?.marks.length || marked?.listItems) return pasteText(slideId, marked)
+    const plain = found.plainText.replaceAll(/\r\n?/g, '\n').replace(/\n$/, '')
+    return plain.trim() !== '' && pasteText(slideId, { text: plain, marks: [] })
   }
 
   return {

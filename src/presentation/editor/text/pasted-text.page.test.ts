@@ -13,6 +13,15 @@ test.each<[html: string, text: string, marks: string]>([
   expect(read.marks.map(({ start, end, fields }) => `${start}-${end} ${Object.keys(fields).join()}`).join()).toBe(marks)
 })
 
+test('lists keep their kind and level', () => {
+  const { text, listItems } = readPastedHtml('<p>x</p><ul><li>a<ol><li>b</li></ol></li></ul>')
+  expect(text).toBe('x\na\nb')
+  expect(listItems).toEqual([
+    { paragraphIndex: 1, level: 0, isNumbered: false },
+    { paragraphIndex: 2, level: 1, isNumbered: true },
+  ])
+})
+
 test('marks over two paragraphs become a range in each', () => {
   const marks = [{ start: 1, end: 5, fields: { bold: true } }]
   expect(markedRanges({ text: 'abc\ndef', marks }, { paragraph: 2, offset: 10 })).toEqual([

@@ -11,6 +11,14 @@ export interface MarkedText {
   /** Line feeds end paragraphs, vertical tabs break lines. */
   readonly text: string
   readonly marks: readonly TextMark[]
+  readonly listItems?: readonly ListItem[]
+}
+
+/** A paragraph that is an item of a list; levels count from 0. */
+export interface ListItem {
+  readonly paragraphIndex: number
+  readonly level: number
+  readonly isNumbered: boolean
 }
 
 const BLOCKS = 'address,article,blockquote,dd,div,dl,dt,h1,h2,h3,h4,h5,h6,li,ol,p,pre,section,table,tr,ul'
@@ -45,6 +53,7 @@ export function readPastedHtml(html: string): MarkedText {
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   let text = ''
   const marks: TextMark[] = []
+  const listItems: ListItem[] = []
   const endParagraph = () => {
     text = text.replace(/ +$/, '')
     if (text !== '' && !text.endsWith('\n')) text += '\n'
@@ -68,6 +77,16 @@ export function readPastedHtml(html: string): MarkedText {
         }
         const isBlock = node.matches(BLOCKS)
         if (isBlock) endParagraph()
+        if (node.localName === 'li') {
+          let level = -1
+          for (let list = node.parentElement; list; list = list.parentElement) if (list.matches('ul, ol')) level++
+          const isNumbered = node.parentElement?.localName === 'ol'
+          listItems.push({
+            paragraphIndex: text.split('\n').length - 1,
+            level: Math.min(8, Math.max(0, level)),
+            isNumbered,
+          })
+        }
         const keepsBlanks =
           isPlain || (node as HTMLElement).style?.whiteSpace.startsWith('pre') || node.localName === 'pre'
         visit(node, lookOf(node, look), keepsBlanks)
@@ -77,7 +96,11 @@ export function readPastedHtml(html: string): MarkedText {
   }
   visit(body, {}, false)
   const whole = text.replace(/[\n\v ]+$/, '')
-  return { text: whole, marks: marks.filter(({ start }) => start < whole.length) }
+  return {
+    text: whole,
+    marks: marks.filter(({ start }) => start < whole.length),
+    ...(listItems.length > 0 && { listItems }),
+  }
 }
 
 /** The marks as ranges of a text into which theirs was put at a place. */
