@@ -104,3 +104,20 @@ test('pictures travel by the asset channel', async () => {
   const reopened = XlsxKernelSession.open(newKernel(), new Uint8Array(await bob.session.exportXlsx()))
   expect(reopened.getSnapshot().workbook.worksheets[0]!.drawings[0]!.data).toBe(data)
 })
+
+test('random numbers are the same everywhere after a change was taken back', () => {
+  const sessions = [1, 2].map(() => XlsxKernelSession.fromWorkbook(newKernel(), base, { collaboration: true }))
+  const carryOut = (session: XlsxKernelSession, id: string, action: object) =>
+    session.applyCollaboration({ id, intents: [action as SpreadsheetAction], timestamp: 1, actorId: 'ann' })
+  const values = sessions.map((session, index) => {
+    carryOut(session, 'a', { type: 'cell.set', sheet: 'sheet-1', address: 'A1', cell: { formula: '=RAND()' } })
+    if (index === 1) {
+      const before = session.collaborationCheckpoint()
+      carryOut(session, 'b', { type: 'row.delete', sheet: 'sheet-1', index: 0, count: 1 })
+      session.restoreCollaborationCheckpoint(before)
+    }
+    carryOut(session, 'c', { type: 'sheet.add', sheetId: 12_000 })
+    return session.getSnapshot().workbook.worksheets[0]!.cells.A1!.value
+  })
+  expect(values[1]).toBe(values[0])
+})

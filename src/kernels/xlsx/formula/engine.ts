@@ -245,7 +245,8 @@ export class Engine implements FormulaEngine {
     const edited = workbook.dirty.take()
     const hasNewSurroundings = this.refresh()
     const isManual = workbook.content.calculation.mode === 'manual' && scope !== 'all'
-    if (edited.length === 0 && !hasNewSurroundings && scope !== 'all' && this.index?.volatileRuns.length === 0) return
+    const hasVolatile = this.unlearned.length > 0 || this.index?.volatileRuns.length !== 0
+    if (edited.length === 0 && !hasNewSurroundings && scope !== 'all' && !hasVolatile) return
 
     this.releaseArrays(edited)
     const dirty = [...edited, ...workbook.dirty.take()]
