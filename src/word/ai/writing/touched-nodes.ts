@@ -24,6 +24,9 @@ function isReader(command: AiCommandInput): boolean {
   return anchor.blockId !== focus.blockId
 }
 
+/** Commands after which the text says what it said before. */
+const ADDS_ONLY: ReadonlySet<string> = new Set(['comment.add', 'comment.reply', 'comment.edit', 'comment.resolve'])
+
 /** Commands that reach further than to what they name. */
 const FAR_REACHING =
   /^(?:table\.|revision\.|tracking\.|headerFooter\.|section\.|text\.replaceAll$|comment\.deleteAll$|style\.|document\.blocks\.)/
@@ -44,6 +47,7 @@ export class TouchedNodes {
 
   add(commands: readonly DocxCommand[]): void {
     for (const command of commands) {
+      if (ADDS_ONLY.has(command.type)) continue
       this.isEverywhere ||= FAR_REACHING.test(command.type)
       for (const id of idsOf(command)) this.ids.add(id)
     }
