@@ -1,10 +1,14 @@
 import {
   blockPlainText,
-  type InlineNode,
   childrenOf,
+  type InlineNode,
   paragraphsOf,
+  paragraphStyleId,
   paragraphText,
-  walkBlocks,
+  type ParagraphBlock,
+  parseSeqInstruction,
+  type PictureNode,
+  type WordBlock,
   type WordDocument,
 } from '@/word/model'
 
@@ -13,69 +17,106 @@ export interface DocumentObject {
   readonly id: string
   /** The paragraph of a picture; the table itself. */
   readonly blockId: string
-  /** Its caption, else its number among its kind. */
   readonly caption?: string
+  readonly altText?: string
   readonly detail: string
+  /** Text around it, to find it by. */
+  readonly context?: string
+  /** A drawing has none. */
+  readonly picture?: PictureNode
 }
 
-const short = (text: string) => {
-  const line = text.replace(/\s+/g, ' ').trim()
-  return line.length > 90 ? `${line.slice(0, 89)}…` : line
+type Kind = 'figure' | 'table'
+
+const plain = (text: string) => text.replaceAll('\uFFFC', '').replace(/\s+/g, ' ').trim()
+const short = (text: string, most = 100) => (text.length > most ? `${text.slice(0, most - 1)}…` : text)
+
+const COUNTERS: Readonly<Record<Kind, readonly string[]>> = {
+  figure: ['figure', 'fig', '图', '圖'],
+  table: ['table', '表'],
+}
+/** Numbers that were typed. */
+const TYPED: Readonly<Record<Kind, RegExp>> = {
+  figure: /^(?:(?:figure|fig)\.?\s+(?:\d+|[ivxlcdm]+\b)|[图圖]\s*[\d０-９])/i,
+  table: /^(?:table\s+(?:\d+|[ivxlcdm]+\b)|表\s*[\d０-９])/i,
 }
 
-const holdsSequence = (nodes: readonly InlineNode[]): boolean =>
-  nodes.some((node) => (node.type === 'field' && node.fieldType === 'SEQ') || holdsSequence(childrenOf(node) ?? []))
-
-export function documentTables(document: WordDocument): DocumentObject[] {
-  const tables: DocumentObject[] = []
-  const { blocks } = document
-  walkBlocks(blocks, (block) => {
-    if (block.type !== 'table') return
-    const index = blocks.indexOf(block)
-    const caption = [blocks[index - 1], blocks[index + 1]].find(
-      (one) => index >= 0 && one?.type === 'paragraph' && holdsSequence(one.children),
-    )
-    const columns = Math.max(0, ...block.rows.map(({ cells }) => cells.length))
-    const [first] = block.rows
-    const preview = first
-      ? first.cells.map(({ blocks: inside }) => inside.map(blockPlainText).join(' ')).join(' · ')
-      : ''
-    tables.push({
-      id: block.id,
-      blockId: block.id,
-      ...(caption?.type === 'paragraph' ? { caption: short(paragraphText(caption)) } : {}),
-      detail: `${block.rows.length} × ${columns}${preview.trim() ? ` · ${short(preview)}` : ''}`,
-    })
+const sequencesIn = (nodes: readonly InlineNode[]): string[] =>
+  nodes.flatMap((node) => {
+    const counter = node.type === 'field' ? parseSeqInstruction(node.instruction)?.identifier : undefined
+    return [...(counter ? [counter.toLowerCase()] : []), ...sequencesIn(childrenOf(node) ?? [])]
   })
+
+/** The text of a paragraph that is the caption of a figure or table. */
+export function detectCaptionText(block: WordBlock | undefined, kind: Kind): string | undefined {
+  if (block?.type !== 'paragraph') return undefined
+  const text = plain(paragraphText(block))
+  if (!text) return undefined
+  const counters = sequencesIn(block.children)
+  if (counters.length > 0) return counters.some((counter) => COUNTERS[kind].includes(counter)) ? text : undefined
+  const isCaption = TYPED[kind].test(text) || /caption/i.test(paragraphStyleId(block) ?? '')
+  return isCaption ? text : undefined
+}
+
+/** The caption in the blocks beside one, unless another object has it. */
+function neighbourCaption(blocks: readonly WordBlock[], index: number, kind: Kind, taken: Set<string>) {
+  // Captions of tables stand above them, those of figures below.
+  const order = kind === 'table' ? [index - 1, index + 1] : [index + 1, index - 1]
+  for (const place of order) {
+    const block = blocks[place]
+    const caption = block && !taken.has(block.id) ? detectCaptionText(block, kind) : undefined
+    if (!caption) continue
+    taken.add(block!.id)
+    return caption
+  }
+  return undefined
+}
+
+export function documentTables({ blocks: body }: Pick<WordDocument, 'blocks'>): DocumentObject[] {
+  const tables: DocumentObject[] = []
+  const taken = new Set<string>()
+  const collect = (blocks: readonly WordBlock[]) =>
+    blocks.forEach((block, index) => {
+      if (block.type !== 'table') return
+      const first = block.rows[0]?.cells ?? []
+      const inside = first.flatMap((cell) => cell.blocks).find((one) => detectCaptionText(one, 'table'))
+      const caption = detectCaptionText(inside, 'table') ?? neighbourCaption(blocks, index, 'table', taken)
+      const columns = Math.max(0, ...block.rows.map(({ cells }) => cells.length))
+      const preview = plain(first.map((cell) => cell.blocks.map(blockPlainText).join(' ')).join(' · '))
+      const hasText = /[^\s·]/.test(preview)
+      tables.push({
+        id: block.id,
+        blockId: block.id,
+        ...(caption && { caption: short(caption) }),
+        detail: `${block.rows.length} × ${columns}${hasText ? ` · ${short(preview)}` : ''}`,
+      })
+      for (const { cells } of block.rows) for (const cell of cells) collect(cell.blocks)
+    })
+  collect(body)
   return tables
 }
 
-export function documentPictures(document: WordDocument): DocumentObject[] {
-  const paragraphs = paragraphsOf(document)
+const objectsIn = (nodes: readonly InlineNode[]): Extract<InlineNode, { type: 'inlinePicture' | 'inlineDrawing' }>[] =>
+  nodes.flatMap((node) =>
+    node.type === 'inlinePicture' || node.type === 'inlineDrawing' ? [node] : objectsIn(childrenOf(node) ?? []),
+  )
+
+export function documentPictures(document: Pick<WordDocument, 'blocks'>): DocumentObject[] {
+  const paragraphs: readonly ParagraphBlock[] = paragraphsOf(document)
+  const taken = new Set<string>()
   return paragraphs.flatMap((paragraph, index) => {
-    const found: DocumentObject[] = []
-    const caption = [paragraph, paragraphs[index + 1], paragraphs[index - 1]].find(
-      (one) => one && holdsSequence(one.children),
-    )
-    const visit = (nodes: readonly InlineNode[]) => {
-      for (const node of nodes) {
-        if (node.type === 'inlinePicture' || node.type === 'inlineDrawing') {
-          found.push({
-            id: node.id,
-            blockId: paragraph.id,
-            ...(caption ? { caption: short(paragraphText(caption).replaceAll('\uFFFC', '')) } : {}),
-            detail: [
-              node.altText && short(node.altText),
-              node.widthPx && node.heightPx && `${Math.round(node.widthPx)} × ${Math.round(node.heightPx)} px`,
-            ]
-              .filter(Boolean)
-              .join(' · '),
-          })
-        }
-        visit(childrenOf(node) ?? [])
-      }
-    }
-    visit(paragraph.children)
-    return found
+    const found = objectsIn(paragraph.children)
+    if (found.length === 0) return []
+    const caption = detectCaptionText(paragraph, 'figure') ?? neighbourCaption(paragraphs, index, 'figure', taken)
+    const context = plain(paragraphText(paragraph))
+    return found.map((node) => ({
+      id: node.id,
+      blockId: paragraph.id,
+      ...(caption && { caption: short(caption) }),
+      ...(context && context !== caption && { context: short(context, 120) }),
+      ...(node.altText && { altText: short(plain(node.altText)) }),
+      detail: node.widthPx && node.heightPx ? `${Math.round(node.widthPx)} × ${Math.round(node.heightPx)} px` : '',
+      ...(node.type === 'inlinePicture' && { picture: node }),
+    }))
   })
 }
