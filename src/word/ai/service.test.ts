@@ -79,7 +79,7 @@ test('an answer tells apart what was made, changed and deleted', async () => {
   ])
   expect(await write({ type: 'table.delete', tableId: 't1' })).toMatchObject({ createdIds: [], deletedIds: ['t1'] })
   expect((await read({ type: 'context.get', include: ['comments'] })).comments.items).toMatchObject([
-    { id: 'cm1', text: 'Which?', range: range('p2', 4, 9) },
+    { id: 'cm1', authorName: 'AI Assistant', text: 'Which?', range: range('p2', 4, 9) },
   ])
 })
 

@@ -1,5 +1,6 @@
 import { mathAstText, serializeMathLinear } from '@/text/equations'
 import {
+  authorNameAt,
   collectCommentAnchors,
   collectGeneratedLists,
   collectReferenceTargets,
@@ -231,7 +232,13 @@ function contentControls({ controller, showControl }: ContextSource) {
   })
 }
 
-function commentRecord(comment: WordComment | CommentReply): Fields {
+/** What people call an author whom the document knows by an id. */
+const namedAuthor = ({ authorIdentities }: WordDocument, author: string | undefined) => {
+  const name = author && authorNameAt(authorIdentities, author)
+  return name && name !== author ? { authorName: name } : {}
+}
+
+function commentRecord(document: WordDocument, comment: WordComment | CommentReply): Fields {
   const { body, durableId: _, dateUtc: __, sourceId: ___, ...rest } = comment
   const isFormatted = body?.some(({ runs }) =>
     runs.some(({ hyperlink, format }) => hyperlink || Object.values(format ?? {}).some((value) => value !== false)),
@@ -239,8 +246,9 @@ function commentRecord(comment: WordComment | CommentReply): Fields {
   const replies = 'replies' in comment ? comment.replies : undefined
   return defined({
     ...rest,
+    ...namedAuthor(document, comment.author),
     formatted: isFormatted || undefined,
-    replies: replies?.map(commentRecord),
+    replies: replies?.map((reply) => commentRecord(document, reply)),
   })
 }
 
@@ -249,10 +257,9 @@ function comments({ document }: ContextSource) {
   const places = collectCommentAnchors(paragraphsOf(document))
   return document.comments.map(({ range, ...comment }) => {
     const place = places.get(comment.id)?.range
-    if (place) return { ...commentRecord(comment), range: place }
-    return comment.headerFooter
-      ? commentRecord(comment)
-      : { ...commentRecord(comment), ...(range && { detached: true }) }
+    const record = commentRecord(document, comment)
+    if (place) return { ...record, range: place }
+    return comment.headerFooter ? record : { ...record, ...(range && { detached: true }) }
   })
 }
 
@@ -269,7 +276,8 @@ function revisions({ document, hidden }: ContextSource) {
   return document.revisions.flatMap((revision) => {
     if (revision.status !== 'pending') return []
     const text = texts.get(revision.id)
-    return [{ ...revision, ...(text && { text: text.slice(0, LONGEST_CHANGE) }) }]
+    const author = namedAuthor(document, revision.author)
+    return [{ ...revision, ...author, ...(text && { text: text.slice(0, LONGEST_CHANGE) }) }]
   })
 }
 

@@ -27,6 +27,8 @@ export interface WritePorts {
 type Fields = Readonly<Record<string, unknown>>
 
 const USUAL_ACTOR = 'ai.assistant'
+/** By which people see who has commented and changed. */
+const USUAL_NAME = 'AI Assistant'
 
 export function executionActorId({ executionIdentity, actorId }: AiExecuteOptions): string {
   if (!executionIdentity) return typeof actorId === 'string' && actorId ? actorId : USUAL_ACTOR
@@ -68,9 +70,11 @@ export async function executeWrites(
   const commands = handles.decode(input, authored)
   const [first] = commands as readonly [AiCommandInput]
   const before = controller.getDocument()
+  const actorId = executionActorId(options)
   const transaction: TransactionOptions = {
     source: 'ai',
-    actorId: executionActorId(options),
+    actorId,
+    ...(actorId === USUAL_ACTOR && { actorName: USUAL_NAME }),
     baseRevision: options.baseRevision as number,
   }
   const finish = (receipt: AiWriteReceipt, more: Fields = {}) => {
