@@ -1,5 +1,6 @@
 import { expect } from 'vitest'
 import type { Page } from 'playwright'
+import { sessionOf } from '@/spreadsheet/session/session.fixture'
 import { createTestHost, type TestHost, type TestHostOptions } from '../../src/app/host/test-host.fixture'
 import { type OpenPage, phone, test } from './open-page'
 
@@ -12,10 +13,10 @@ declare global {
 const source = { name: 'memo.txt', writable: true, token: 'device-file' }
 
 /** A phone's app around the page, which then passes a document in. */
-function inPhoneApp(openPage: OpenPage, options: TestHostOptions = {}) {
+function inPhoneApp(openPage: OpenPage, options: TestHostOptions = {}, plainText = true) {
   return openPage({
     ...phone,
-    plainText: true,
+    plainText,
     locale: 'en',
     before: (page) =>
       page.addInitScript(`{
@@ -96,4 +97,16 @@ test('the back gesture closes one thing after another, then leaves it to the pho
   expect(await back()).toBe(true)
   expect(await search.inputValue()).toBe('')
   expect([await back(), await back()]).toEqual([true, false])
+})
+
+test('a workbook goes to the printer of the phone as a PDF', async ({ openPage }) => {
+  const page = await inPhoneApp(openPage, {}, false)
+  const buffer = Buffer.from(await sessionOf({ A1: 'Item', B1: 'Price', A2: 'Tea', B2: 3 }).exportXlsx())
+  await page.locator('input[type=file]').first().setInputFiles({ name: 'prices.xlsx', mimeType: '', buffer })
+  await page.getByRole('gridcell', { name: 'Tea', exact: true }).first().waitFor()
+  await page.getByRole('button', { name: 'More document actions' }).click()
+  await page.getByRole('button', { name: 'Print', exact: true }).click()
+  const calls = () => page.evaluate(() => window.testHost.calls.filter((call) => /^(?:beginSave|finish)/.test(call)))
+  const wanted = ['beginSave prices.pdf', 'finishFileOperation t1 print null']
+  await expect.poll(calls, { timeout: 30_000 }).toEqual(wanted)
 })
