@@ -130,6 +130,123 @@ const refusals: readonly (readonly [refusal: string, english: string, chinese: s
     '无法使用此类图片。请先将其另存为 PNG 或 JPEG。',
   ],
   [
+    '{cell} must hold a formula',
+    '{cell} must hold a formula. Choose the cell that shall reach the value.',
+    '{cell} 必须包含公式。请选择要达到目标值的单元格。',
+  ],
+  [
+    '{cell} must hold a value, not a formula',
+    '{cell} holds a formula. Choose a cell with a number.',
+    '{cell} 包含公式。请选择包含数值的单元格。',
+  ],
+  ['{cell} must hold a number', '{cell} must hold a number.', '{cell} 必须包含数值。'],
+  [
+    'A constraint compares {cell} with as many cells or with one value',
+    'The constraint on {cell} compares it with one value, or with as many cells.',
+    '对 {cell} 的约束只能与一个值或相同数量的单元格比较。',
+  ],
+  ['The solver needs cells that it may change', 'Choose the cells that may change first.', '请先选择可变单元格。'],
+  [
+    'The pivot table would cover "{name}"',
+    'The pivot table would cover “{name}”. Choose another place.',
+    '数据透视表会覆盖“{name}”。请选择其他位置。',
+  ],
+  [
+    'The pivot table would cover a table',
+    'The pivot table would cover a table. Choose another place.',
+    '数据透视表会覆盖表格。请选择其他位置。',
+  ],
+  [
+    'The pivot table would cover merged cells',
+    'The pivot table would cover merged cells. Choose another place.',
+    '数据透视表会覆盖合并单元格。请选择其他位置。',
+  ],
+  [
+    'The pivot table would cover cells with content, such as {cell}',
+    'The pivot table would cover cells with content, such as {cell}. Choose another place.',
+    '数据透视表会覆盖包含内容的单元格（例如 {cell}）。请选择其他位置。',
+  ],
+  [
+    'The pivot table doesn’t fit on the sheet',
+    'The pivot table doesn’t fit on the sheet. Choose another place.',
+    '数据透视表超出工作表范围。请选择其他位置。',
+  ],
+  [
+    'The pivot table has no values to draw',
+    'The pivot table has no values yet. Add a field to them first.',
+    '数据透视表还没有值。请先添加值字段。',
+  ],
+  [
+    'The source of the pivot table is too large',
+    'The data of the pivot table is too large. Choose fewer cells.',
+    '数据透视表的源数据过大。请减少所选单元格。',
+  ],
+  [
+    'The source of the pivot table has no rows below its headers',
+    'The data of the pivot table has no rows below its headers.',
+    '数据透视表的源数据在标题行下方没有数据。',
+  ],
+  [
+    'The source of the pivot table can’t be found',
+    'The data of the pivot table can’t be found. Choose its cells again.',
+    '找不到数据透视表的源数据。请重新选择数据区域。',
+  ],
+  ['The source has no column "{name}"', 'The data has no column “{name}” any more.', '源数据中已没有“{name}”列。'],
+  [
+    'The column "{name}" can stand in rows, columns or filters only once',
+    '“{name}” can stand in the rows, columns or filters only once.',
+    '“{name}”只能在行、列或筛选中出现一次。',
+  ],
+  [
+    'The data table would go beyond the sheet',
+    'The data table doesn’t fit on the sheet.',
+    '模拟运算表超出工作表范围。',
+  ],
+  [
+    'The data table would cover the cells that it reads',
+    'The data table would cover the cells that it reads. Choose other cells.',
+    '模拟运算表会覆盖它所引用的单元格。请选择其他单元格。',
+  ],
+  [
+    'Each input cell of a data table needs values',
+    'Each input cell of the data table needs values.',
+    '模拟运算表的每个输入单元格都需要对应的值。',
+  ],
+  [
+    'A data table needs an input cell and values for it',
+    'The data table needs an input cell and values for it.',
+    '模拟运算表需要一个输入单元格及其对应的值。',
+  ],
+  ['A scenario needs at least one cell', 'Choose at least one cell that changes.', '请至少选择一个可变单元格。'],
+  [
+    'A sheet name can’t contain \\ / ? * : [ or ]',
+    'A sheet’s name can’t hold \\ / ? * : [ or ].',
+    '工作表名称不能包含 \\ / ? * : [ 或 ]。',
+  ],
+  ['The style "Normal" can’t be deleted', 'The style “Normal” can’t be deleted.', '无法删除“常规”样式。'],
+  [
+    'The scale lies between 10 and 400 percent',
+    'The scale lies between 10 and 400 percent.',
+    '缩放比例必须在 10% 到 400% 之间。',
+  ],
+  ['A row height lies between 0 and 409 points', 'A row is 0 to 409 points high.', '行高必须在 0 到 409 磅之间。'],
+  [
+    'A column width lies between 0 and 255 characters',
+    'A column is 0 to 255 characters wide.',
+    '列宽必须在 0 到 255 个字符之间。',
+  ],
+  [
+    'A hidden sheet can’t be shown: unhide it first',
+    'This sheet is hidden. Unhide it first.',
+    '此工作表已隐藏。请先取消隐藏。',
+  ],
+  ['A group has at least two drawings', 'Choose at least two objects to group.', '请至少选择两个对象进行组合。'],
+  [
+    'Print titles must be whole {what}: {text}',
+    'Rows and columns that repeat on each page must be whole ones.',
+    '每页重复的标题必须是整行或整列。',
+  ],
+  [
     'An operator is missing (at character {place})',
     'The formula lacks an operator at character {place}.',
     '公式在第 {place} 个字符处缺少运算符。',
