@@ -25,6 +25,7 @@ describe('links and bookmarks', () => {
     run(kernel, { type: 'link.add', range: range(kernel, 0, 0, 0, 7), url: '#Part' })
     const [link] = (kernel.document.blocks[0] as ParagraphBlock).children
     expect(link).toMatchObject({ type: 'hyperlink', anchor: 'Part' })
+    expect(kernel.document.styles.filter(({ id }) => id === 'Hyperlink')).toMatchObject([{ type: 'character' }])
     run(kernel, { type: 'link.edit', linkId: link!.id, url: 'mailto:a@b.c', tooltip: 'Write' })
     run(kernel, { type: 'link.remove', linkId: link!.id })
     expect(texts(kernel)).toEqual(['One two three'])

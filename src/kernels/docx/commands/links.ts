@@ -10,6 +10,8 @@ import {
   parseFieldInstruction,
   REFERENCE_FIELD_TYPES,
   type TextRange,
+  walkInlineNodes,
+  type WordBlock,
 } from '@/word/model'
 import type { DocumentEdit } from '../edit/document-edit'
 import { formatOf, patchTextFormat } from '../edit/inline-edit'
@@ -23,14 +25,29 @@ const targetOf = (url: string): Pick<HyperlinkNode, 'url' | 'anchor'> =>
 const LINK_STYLE = 'Hyperlink'
 
 /** The character style of links, where the document has one. */
-function linkStyle(edit: DocumentEdit, named: string | undefined): string | undefined {
+const knownLinkStyle = (edit: DocumentEdit): string | undefined =>
+  edit.get('styles').find(({ id, name, type }) => type === 'character' && (id === LINK_STYLE || name === LINK_STYLE))
+    ?.id
+
+function linkStyle(edit: DocumentEdit): string {
+  const known = knownLinkStyle(edit)
   const styles = edit.get('styles')
-  if (named !== undefined) return named
-  return styles.find(({ id, name, type }) => type === 'character' && (id === LINK_STYLE || name === LINK_STYLE))?.id
+  if (known !== undefined || styles.some(({ id }) => id === LINK_STYLE)) return known ?? LINK_STYLE
+  const textFormat = { color: '0563C1', underline: 'single' } as const
+  edit.set('styles', [...styles, { id: LINK_STYLE, name: LINK_STYLE, type: 'character', builtIn: true, textFormat }])
+  return LINK_STYLE
 }
 
-function withStyle(nodes: readonly InlineNode[], characterStyleId: string | undefined): readonly InlineNode[] {
-  if (characterStyleId === undefined) return nodes
+/** Pasted links name the usual style, which the document may lack. */
+export function keepLinkStyle(edit: DocumentEdit, blocks: readonly WordBlock[]): void {
+  let isUsed = false
+  walkInlineNodes(blocks, (node) => {
+    isUsed ||= formatOf(node)?.characterStyleId === LINK_STYLE
+  })
+  if (isUsed) linkStyle(edit)
+}
+
+function withStyle(nodes: readonly InlineNode[], characterStyleId: string): readonly InlineNode[] {
   return nodes.map((node): InlineNode => {
     if ('children' in node) return { ...node, children: withStyle(node.children, characterStyleId) } as InlineNode
     const format = formatOf(node)
@@ -54,7 +71,7 @@ function addLink(edit: DocumentEdit, range: TextRange, url: string, textStyleId:
     const children = unwrapInRange(paragraph.children, from, to, isInside)
     if (children !== paragraph.children) edit.setContent(paragraph, children)
   }
-  const style = linkStyle(edit, textStyleId)
+  const style = textStyleId ?? linkStyle(edit)
   wrapRange(edit, range, (children) => ({
     id: edit.ids.next('insert'),
     type: 'hyperlink',
@@ -179,12 +196,12 @@ export const linkCommands: CommandFamily = {
   'link.remove'(edit, { linkId }) {
     edit.isTracked = false
     const found = findNode(edit, linkId, 'Link', 'hyperlink')
+    const style = knownLinkStyle(edit)
     const withoutLinkStyle = (nodes: readonly InlineNode[]): InlineNode[] =>
       nodes.map((node): InlineNode => {
         if ('children' in node) return { ...node, children: withoutLinkStyle(node.children) } as InlineNode
         const format = formatOf(node)
-        const isLink = format?.characterStyleId === linkStyle(edit, undefined)
-        if (!format || !isLink) return node
+        if (!format || format.characterStyleId !== style) return node
         return { ...node, format: patchTextFormat(format, { characterStyleId: null }) } as InlineNode
       })
     replaceNode(edit, found, withoutLinkStyle(found.node.children))

@@ -19,6 +19,7 @@ import { copyBlocks } from './copy-blocks'
 import type { CommandFamily } from './family'
 import { insertContent } from './insert-blocks'
 import { type GivenList, withGivenLists, withPastedLists } from './lists'
+import { keepLinkStyle } from './links'
 
 /** Removes what a range covers. Its ends are joined unless they lie in different cells. */
 export function deleteRange(edit: DocumentEdit, range: TextRange, joins = true): void {
@@ -171,7 +172,9 @@ export const textCommands: CommandFamily = {
   'text.insertRich'(edit, { at, paragraphs }) {
     const target = edit.paragraph(at.blockId)
     const { characterStyleId: _, ...base } = typingFormat(target, at.offset)
-    insertContent(edit, at, richBlocks(edit, paragraphs, base))
+    const blocks = richBlocks(edit, paragraphs, base)
+    keepLinkStyle(edit, blocks)
+    insertContent(edit, at, blocks)
   },
 
   'text.delete'(edit, { range, allowParagraphMerge = true }) {
@@ -268,6 +271,7 @@ export const textCommands: CommandFamily = {
   },
 
   'fragment.insert'(edit, { at, fragment }) {
+    keepLinkStyle(edit, fragment.blocks)
     insertContent(edit, at, withPastedLists(edit, copyBlocks(edit, fragment.blocks)))
   },
 }

@@ -35,7 +35,7 @@ import type { CanvasPorts } from '../canvas-props'
 import { isCollapsed, isTextSelection } from '../selection/document-ranges'
 import { selectionDeleteCommands } from '../selection/selection-edits'
 import { buildClipboardPayload, fragmentOrigin, WORD_FRAGMENT_MIME } from './clipboard-payload'
-import { adoptFragment, keepCopiedPictures } from './foreign-fragment'
+import { adoptFragment, keepCopiedPictures, withPictureSizes } from './foreign-fragment'
 import { importClipboardHtml } from './html-import'
 import { importClipboardHtmlTable } from './html-tables'
 
@@ -200,7 +200,8 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
       const withTable = html ? importClipboardHtmlTable(html) : undefined
       if (withTable) {
         offerChoice(plain(plainText), range ?? { anchor: at, focus: at })
-        return write([...remove, { type: 'fragment.insert', at, fragment: withTable }])
+        const pasted = await withPictureSizes(withTable)
+        return write([...remove, { type: 'fragment.insert', at, fragment: pasted }])
       }
       if (files.length > 0 || images) {
         choice.value = undefined

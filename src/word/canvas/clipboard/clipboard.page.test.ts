@@ -47,3 +47,13 @@ test('tables keep their cells, with paragraphs around them', () => {
   const sheet = importClipboardHtmlTable('<table><col width="60"><col style="width:100px"><tr><td>a<td>b</table>')!
   expect(sheet.blocks[1]).toMatchObject({ width: '188.8px', columns: [{ width: '74.4px' }, { width: '114.4px' }] })
 })
+
+test('pictures whose bytes come along stay in their lines', () => {
+  const src = 'data:image/png;base64,AAAA'
+  const html = `<p>a<img src="${src}" width="20" height="10" alt="b">c<img src="https://example.com/d.png"></p>`
+  const [paragraph] = importClipboardHtmlTable(html)!.blocks
+  expect(paragraph).toMatchObject({
+    children: [{ text: 'a' }, { type: 'inlinePicture', src, altText: 'b', widthPx: 20, heightPx: 10 }, { text: 'c' }],
+  })
+  expect(importClipboardHtmlTable('<p>a<img src="file:///b.png"></p>')).toBeUndefined()
+})

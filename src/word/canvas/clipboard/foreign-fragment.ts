@@ -100,3 +100,29 @@ function withoutOwnList(block: WordBlock): WordBlock {
   }
   return pasted
 }
+
+/** Between the margins of a letter. */
+const WIDEST_PICTURE = 624
+
+/** A fragment whose pictures all have a size. One that can't be drawn is left out. */
+export async function withPictureSizes(fragment: ClipboardFragment): Promise<ClipboardFragment> {
+  const sizes = new Map<string, Pick<Borrowed, 'widthPx' | 'heightPx'>>()
+  const waiting: Promise<void>[] = []
+  mapPictures(fragment.blocks, (picture) => {
+    const image = new Image()
+    image.src = picture.src!
+    const measure = () => {
+      const { widthPx = image.naturalWidth, heightPx = image.naturalHeight } = picture
+      const scale = Math.min(1, WIDEST_PICTURE / widthPx)
+      sizes.set(picture.id, { widthPx: widthPx * scale, heightPx: heightPx * scale })
+    }
+    waiting.push(image.decode().then(measure, () => undefined))
+    return picture
+  })
+  await Promise.all(waiting)
+  const blocks = mapPictures(fragment.blocks, (picture) => {
+    const size = sizes.get(picture.id)
+    return size && { ...picture, ...size }
+  })
+  return { ...fragment, blocks }
+}

@@ -1,4 +1,4 @@
-import type { ParagraphFormat, RichInsertParagraph, TextFormat } from '@/word/model'
+import { OBJECT_CHARACTER, type ParagraphFormat, type RichInsertParagraph, type TextFormat } from '@/word/model'
 import { cssLengthPt, parseCssColorHex } from './css-values'
 
 /** The list that a pasted paragraph belongs to. */
@@ -11,11 +11,20 @@ export interface PastedList {
   readonly start?: number
 }
 
+/** A picture whose bytes came along. Without a size it has its own. */
+export interface PastedPicture {
+  readonly src: string
+  readonly altText: string
+  readonly widthPx?: number
+  readonly heightPx?: number
+}
+
 export interface PastedParagraph extends RichInsertParagraph {
   readonly runs: readonly {
     readonly text: string
     readonly format: TextFormat
     readonly hyperlink?: { readonly url: string }
+    readonly picture?: PastedPicture
   }[]
   readonly list?: PastedList
 }
@@ -25,13 +34,14 @@ type OnTable = (table: HTMLTableElement, before: readonly PastedParagraph[]) => 
 
 const LONGEST_HTML = 2_000_000
 const MOST_PARAGRAPHS = 1000
+const PICTURE_BYTES = /data:image\/(?:png|jpeg|gif|webp|bmp);base64,[\w+/=]+/g
 const ACTIVE = 'script, style, iframe, object, embed, svg, math, form, template, noscript'
 const BLOCKS =
   /^(address|article|aside|blockquote|body|dd|div|dl|dt|fieldset|figcaption|figure|footer|h[1-6]|header|hr|li|main|nav|ol|p|pre|section|table|tbody|td|tfoot|th|thead|tr|ul)$/i
 
 /** The content of clipboard HTML without scripts and foreign markup; nothing when it is too long to read. */
 export function parseClipboardHtml(html: string): HTMLElement | undefined {
-  if (html.length > LONGEST_HTML) return undefined
+  if (html.replace(PICTURE_BYTES, '').length > LONGEST_HTML) return undefined
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   for (const element of body.querySelectorAll(ACTIVE)) element.remove()
   return body
@@ -54,7 +64,7 @@ function textFormatOf(element: Element, inherited: TextFormat): TextFormat {
   const color = parseCssColorHex(style?.color || element.getAttribute('color') || '')
   const highlight = parseCssColorHex(style?.backgroundColor ?? '')
   const size = cssLengthPt(style?.fontSize ?? '')
-  const isBold = /^(B|STRONG)$/.test(tag) || /bold/.test(weight) || Number(weight) >= 600
+  const isBold = /^(B|STRONG|TH)$/.test(tag) || /bold/.test(weight) || Number(weight) >= 600
   // Some programs wrap what they copy into a bold element that says it isn't.
   const isPlain = weight === 'normal' || weight === '400'
   return {
@@ -145,7 +155,19 @@ function lookOf(element: Element, around: Look): Look {
 
 const WRITTEN_NUMBER = /^\s*(?:\d+|[a-z]|[ivxlcdm]+)[.)]\s/i
 
-type Run = { text: string; format: TextFormat; hyperlink?: { url: string } }
+type Run = { text: string; format: TextFormat; hyperlink?: { url: string }; picture?: PastedPicture }
+
+/** Other programs' files and the network are out of reach. */
+function readPicture(image: Element): PastedPicture | undefined {
+  const src = image.getAttribute('src') ?? ''
+  if (src.replace(PICTURE_BYTES, '') !== '' || src === '') return undefined
+  const size = (name: 'width' | 'height') => {
+    const points = cssLengthPt(inline(image)?.[name] || `${image.getAttribute(name) ?? ''}px`)
+    return points ? points / 0.75 : undefined
+  }
+  const [widthPx, heightPx] = [size('width'), size('height')]
+  return { src, altText: image.getAttribute('alt') ?? '', ...(widthPx && heightPx && { widthPx, heightPx }) }
+}
 
 /** Paragraphs in reading order: every innermost block is one, and so is the text between blocks. */
 export function readParagraphs(root: HTMLElement, onTable?: OnTable): readonly PastedParagraph[] {
@@ -179,7 +201,8 @@ export function readParagraphs(root: HTMLElement, onTable?: OnTable): readonly P
 
   function addText(text: string, format: TextFormat, url: string | undefined) {
     const last = runs.at(-1)
-    if (last && last.hyperlink?.url === url && JSON.stringify(last.format) === JSON.stringify(format)) last.text += text
+    if (last && !last.picture && last.hyperlink?.url === url && JSON.stringify(last.format) === JSON.stringify(format))
+      last.text += text
     else runs.push({ text, format, ...(url && { hyperlink: { url } }) })
   }
 
@@ -195,10 +218,15 @@ export function readParagraphs(root: HTMLElement, onTable?: OnTable): readonly P
 
   function visit(element: Element, inherited: TextFormat, look: Look, url: string | undefined) {
     if (element.tagName === 'BR') return addText('\n', inherited, url)
+    if (element.tagName === 'IMG') {
+      const picture = readPicture(element)
+      if (picture) runs.push({ text: OBJECT_CHARACTER, format: inherited, picture })
+      return
+    }
     const format = textFormatOf(element, inherited)
     if (!BLOCKS.test(element.tagName)) {
       const link = element.tagName === 'A' ? safeLink(element.getAttribute('href')) : undefined
-      return walk(element, format, look, link ?? url)
+      return walk(element, link ? { characterStyleId: 'Hyperlink', ...format } : format, look, link ?? url)
     }
     finish(look, element.parentElement ?? element)
     if (element instanceof HTMLTableElement && onTable) return onTable(element, paragraphs)
@@ -211,7 +239,9 @@ export function readParagraphs(root: HTMLElement, onTable?: OnTable): readonly P
   }
 
   const look = lookOf(root, {})
-  walk(root, {}, look, undefined)
+  // The ground of a cell is its own matter.
+  const { highlight: _, ...format } = textFormatOf(root, {})
+  walk(root, format, look, undefined)
   finish(look, root)
   return paragraphs
 }

@@ -19,7 +19,8 @@ const nextId = (kind: string) => `word-clipboard-${kind}-${++made}`
 export type PastedBlock = ParagraphBlock & { readonly __pastedList?: PastedList }
 
 function paragraphBlock({ runs, format, styleId, list }: PastedParagraph): PastedBlock {
-  const children = runs.flatMap(({ text, format: textFormat, hyperlink }): InlineNode[] => {
+  const children = runs.flatMap(({ text, format: textFormat, hyperlink, picture }): InlineNode[] => {
+    if (picture) return [{ id: nextId('picture'), type: 'inlinePicture', ...picture }]
     const nodes = text
       .split('\n')
       .flatMap((line, index): InlineNode[] => [
@@ -126,11 +127,14 @@ function readBlocks(root: HTMLElement): WordBlock[] {
   return blocks
 }
 
-/** The content of HTML with a table in it, between paragraphs; nothing without one. */
+const hasPicture = (block: WordBlock) =>
+  block.type === 'paragraph' && block.children.some(({ type }) => type === 'inlinePicture')
+
+/** The content of HTML with a table or a picture in it, between paragraphs; nothing without one. */
 export function importClipboardHtmlTable(html: string): ClipboardFragment | undefined {
-  const body = /<table/i.test(html) ? parseClipboardHtml(html) : undefined
+  const body = /<table|<img/i.test(html) ? parseClipboardHtml(html) : undefined
   const blocks = body ? readBlocks(body) : []
-  if (!blocks.some(({ type }) => type === 'table')) return undefined
+  if (!blocks.some((block) => block.type === 'table' || hasPicture(block))) return undefined
   if (blocks[0]!.type !== 'paragraph') blocks.unshift(createParagraph(nextId('paragraph')))
   if (blocks.at(-1)!.type !== 'paragraph') blocks.push(createParagraph(nextId('paragraph')))
   return { version: 1, blocks }
