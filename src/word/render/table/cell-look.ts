@@ -45,8 +45,12 @@ export function cellLooks(
   const { cells, separate } = resolveTableBorders(table)
   return new Map(
     tableCellGrid(table).map((entry) => {
-      const declarations = tableCellStyle(table, tableStyles, entry, columnCount)
-      const { top = 0, bottom = 0 } = cells.get(entry.cell.id) ?? {}
+      const lines = cells.get(entry.cell.id)
+      const { top = 0, bottom = 0 } = lines ?? {}
+      const declarations = {
+        ...tableCellStyle(table, tableStyles, entry, columnCount),
+        ...(lines && !separate && besideLines(entry.cell, table, lines)),
+      }
       const surplusPx = (drawnWidth(top) - top + drawnWidth(bottom) - bottom) / (separate ? 1 : 2)
       return [entry.cell.id, { column: entry.columnStart, css: cssText(declarations) ?? '', surplusPx }]
     }),
@@ -98,6 +102,15 @@ const withoutSize = (css: CssDeclarations = {}): CssDeclarations =>
 
 const cellPadding = (cell: TableCell, table: TableBlock): Declarations =>
   Object.fromEntries(SIDES.map((side) => [`padding-${side}`, px(cellMarginPx(cell, table, side))]))
+
+/** Lines at the sides take nothing of the text's room: they stand in the cell's margins. */
+const besideLines = (cell: TableCell, table: TableBlock, lines: Readonly<Record<Side, number>>): Declarations =>
+  Object.fromEntries(
+    (['left', 'right'] as const).map((side) => [
+      `padding-${side}`,
+      px(Math.max(0, cellMarginPx(cell, table, side) - drawnWidth(lines[side]) / 2)),
+    ]),
+  )
 
 /**
  * A side's border is the cell's own, else the table's, else that of the style's regions, else the style's. Lines round
