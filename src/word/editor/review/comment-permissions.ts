@@ -1,5 +1,5 @@
 import type { CommentReply, TextRange, WordComment, WordDocument } from '@/word/model'
-import { positionOrder } from './positions'
+import { paragraphOrder, positionOrder } from './positions'
 
 export interface CommentPermissions {
   readonly canEdit: boolean
@@ -50,7 +50,7 @@ export function resolveCommentPermissions({
     if (!range) return undefined
     const { zones = [], blocks } = document()
     if (zones.length === 0) return undefined
-    const compare = positionOrder({ blocks })
+    const compare = positionOrder(paragraphOrder({ blocks }))
     return zones.find(({ blockIds, start, end }) =>
       start && end
         ? compare(start, range.anchor) <= 0 && compare(range.anchor, end) <= 0

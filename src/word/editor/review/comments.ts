@@ -13,6 +13,7 @@ import {
   reviewAccessForRange,
   type TextRange,
   type WordComment,
+  type WordPosition,
 } from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
 import type { DocxEditorEmit, DocxUser } from '../editor-props'
@@ -25,7 +26,7 @@ import {
 import { type CommentHostOperations, createCommentOperations } from './comment-operations'
 import { resolveCommentPermissions } from './comment-permissions'
 import { commentBodyToRichText } from './comment-text'
-import { positionOrder } from './positions'
+import { paragraphOrder, positionOrder } from './positions'
 import { asError } from '../writing/write-dispatch'
 
 /** Which threads the panel shows. Empty texts leave nobody out. */
@@ -86,6 +87,8 @@ export interface DocxComments extends Pick<DocxCommentCollaboration, 'refreshCom
   deleteComments(choice: string): Promise<void>
   settleSuggestion(item: CommentItem, action: SuggestionAction): void
   selectComment(item: Pick<CommentItem, 'id' | 'parentId'>): void
+  /** The thread about a place; of several, the one about the least text. */
+  commentAtPosition(position: WordPosition): WordComment | undefined
   /** The comment's place on the page was pressed. */
   activateCommentAnchor(id: string): Promise<void>
   navigateComment(step: 1 | -1): void
@@ -126,7 +129,9 @@ export function useDocxComments(editor: DocxEditorController, ports: CommentPort
   const commentFilters = shallowRef<CommentFilters>({ author: '', assignee: '', unreadOnly: false })
   // The list stays the same record while somebody types.
   const comments = computed(() => editor.snapshot.value.document.comments)
-  const compare = computed(() => positionOrder(editor.analyzedDocument.value))
+  const order = computed(() => paragraphOrder(editor.analyzedDocument.value))
+  const compare = computed(() => positionOrder(order.value))
+  const paragraphIndex = ({ blockId }: WordPosition) => order.value.get(blockId) ?? 0
   const anchors = computed(() => collectCommentAnchors(editor.analyzedDocument.value.blocks))
   /** Files keep the place in the text alone. */
   const rangeOf = ({ id, range }: WordComment): TextRange | undefined => anchors.value.get(id)?.range ?? range
@@ -284,6 +289,30 @@ export function useDocxComments(editor: DocxEditorController, ports: CommentPort
   onMounted(collaboration.watchScope)
   watch(activeCommentId, (id) => ports.emit('activeCommentChange', id ? { id } : undefined))
 
+  function commentAtPosition(position: WordPosition): WordComment | undefined {
+    if (threads.value.length === 0) return undefined
+    const spans = threads.value.flatMap((thread) => {
+      const range = rangeOf(thread)
+      if (!range || compare.value(range.anchor, position) > 0 || compare.value(position, range.focus) > 0) return []
+      const blocks = paragraphIndex(range.focus) - paragraphIndex(range.anchor)
+      return [{ thread, blocks, length: range.focus.offset - range.anchor.offset }]
+    })
+    spans.sort((a, b) => a.blocks - b.blocks || a.length - b.length)
+    return spans[0]?.thread
+  }
+  // Whoever goes to a text sees what is said about it.
+  onMounted(() =>
+    watch(
+      () => editor.snapshot.value.selection,
+      (selection) => {
+        if (!selection || (selection.kind ?? 'text') !== 'text' || comments.value.length === 0) return
+        const { anchor, focus } = selection
+        const isCaret = anchor.blockId === focus.blockId && anchor.offset === focus.offset
+        if (isCaret) activeCommentId.value = commentAtPosition(focus)?.id ?? ''
+      },
+    ),
+  )
+
   const byName = (a: MenuItem, b: MenuItem) => a.label.localeCompare(b.label)
   const choicesOf = (label: string, ids: Iterable<string>, nameOf: (id: string) => string): readonly MenuItem[] => {
     const items = [...new Set(ids)].map((id): MenuItem => ({ id, label: nameOf(id) })).sort(byName)
@@ -344,11 +373,10 @@ export function useDocxComments(editor: DocxEditorController, ports: CommentPort
   const commentHighlights = computed((): readonly TextHighlight[] => {
     if (threads.value.length === 0 || !editor.revisionMarkup.value.showComments) return []
     const paragraphs = paragraphsOf(editor.analyzedDocument.value)
-    const order = new Map(paragraphs.map(({ id }, index) => [id, index]))
     const active = threadOf(activeCommentId.value)?.id
     return threads.value.flatMap((thread) => {
       const { anchor, focus } = rangeOf(thread) ?? {}
-      const [first, last] = [order.get(anchor?.blockId ?? ''), order.get(focus?.blockId ?? '')]
+      const [first, last] = [order.value.get(anchor?.blockId ?? ''), order.value.get(focus?.blockId ?? '')]
       if (!anchor || !focus || first === undefined || last === undefined || thread.resolved) return []
       return paragraphs.slice(first, last + 1).map((paragraph, index) => ({
         blockId: paragraph.id,
@@ -477,6 +505,7 @@ export function useDocxComments(editor: DocxEditorController, ports: CommentPort
       activeCommentId.value = threadOf(id)?.id ?? ''
       if (!hasCommentMargin.value) await showPanel()
     },
+    commentAtPosition,
     focusComment(id) {
       const thread = threadOf(id)
       if (!thread) return false

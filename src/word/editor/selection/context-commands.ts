@@ -90,7 +90,11 @@ function revisionCommands(editor: DocxEditorController, target: Element | undefi
 function commentCommands(editor: DocxEditorController, target: Element | undefined): readonly ContextCommand[] {
   const { tr } = editor
   const id = target?.closest('[data-comment-id]')?.getAttribute('data-comment-id')
-  const thread = editor.snapshot.value.document.comments.find((comment) => comment.id === id)
+  const { document, selection } = editor.snapshot.value
+  const isText = selection && (selection.kind ?? 'text') === 'text'
+  const thread =
+    document.comments.find((comment) => comment.id === id) ??
+    (isText ? editor.commentAtPosition(selection.focus) : undefined)
   if (!thread) return []
   const { id: commentId, resolved = false } = thread
   return [
@@ -105,7 +109,7 @@ function commentCommands(editor: DocxEditorController, target: Element | undefin
       id: 'comment-resolve',
       icon: resolved ? 'reload' : 'check',
       label: tr(resolved ? 'docx.comments.reopen' : 'docx.comments.resolve'),
-      run: () => editor.dispatchLegacyCommand({ type: 'comment.resolve', commentId, resolved: !resolved }),
+      run: () => editor.commentHost.resolveComment(commentId, !resolved),
     },
     {
       id: 'comment-delete',
