@@ -5,8 +5,10 @@ import type { FontResolver } from '@/text/fonts'
 import type { EditorLocaleProps, RibbonMode } from '@/ui/base'
 import type { ClipboardAdapter } from '@/ui/canvas'
 import type { EditorCommandRegistry } from '@/ui/palette'
+import type { RibbonTabItem } from '@/ui/shell'
 import type { WordComment, WordSelection } from '@/word/model'
 import type { AppliedBindings, BindingDataProvider, WordEditorSnapshot, WordTransaction } from '@/word/session'
+import type { HostMenu, HostMenuItem, HostSelectionItem, MenuContext, SelectionPlace } from './host/menu-target'
 import type { CommentCollaborationAdapter } from './review/comment-collaboration'
 import type { CommentSubmission } from './review/comment-notification'
 import type { CommentThreadAdmission } from './review/comment-operations'
@@ -57,6 +59,12 @@ export interface DocxEditorProps extends EditorLocaleProps {
   ribbonTabs?: readonly string[]
   /** Ids of the ribbon sections to offer, such as "layout.paragraph"; all unless given. */
   ribbonSections?: readonly string[]
+  /** Tabs of the host's own, whose content the slot `ribbon-tab` gives. */
+  customRibbonTabs?: readonly RibbonTabItem[]
+  /** Entries that the host adds to context menus. */
+  contextMenuItems?: HostMenu<HostMenuItem>
+  /** What the host offers to do with a selection, beside it. */
+  selectionMenu?: HostMenu<HostSelectionItem, MenuContext & { readonly place: SelectionPlace }>
   search?: boolean
   /** Commands can be found by typing, with Ctrl+Shift+P. */
   commands?: boolean

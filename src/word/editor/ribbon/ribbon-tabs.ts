@@ -1,5 +1,5 @@
 import { computed, ref, watch, type ComputedRef, type Ref } from 'vue'
-import type { RibbonTabItem } from '@/ui/shell'
+import { hostRibbonTabs, type RibbonTabItem } from '@/ui/shell'
 import { findInlineNode } from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
 
@@ -7,9 +7,12 @@ export interface DocxRibbonTabs {
   /** Tabs for what is selected come last. */
   readonly ribbonTabs: ComputedRef<RibbonTabItem[]>
   readonly activeTab: Ref<string>
+  /** The host's tab that is active. */
+  readonly customTab: ComputedRef<RibbonTabItem | undefined>
 }
 
 const STANDARD = ['home', 'insert', 'layout', 'references', 'review', 'view'] as const
+const CONTEXTUAL = ['table', 'picture-format', 'drawing', 'equation']
 
 export function useDocxRibbonTabs(editor: DocxEditorController): DocxRibbonTabs {
   const { tr, props } = editor
@@ -32,12 +35,14 @@ export function useDocxRibbonTabs(editor: DocxEditorController): DocxRibbonTabs 
   /** The caret stands in a table. */
   const isInTable = computed(() => editor.selectedTable.value !== undefined)
 
+  const hostTabs = computed(() => hostRibbonTabs(props.customRibbonTabs, [...STANDARD, ...CONTEXTUAL]))
   const ribbonTabs = computed((): RibbonTabItem[] => [
     ...STANDARD.filter((id) => isOffered(id) && (id !== 'references' || props.references !== false)).map((id) => ({
       id,
       label: tr(`docx.tabs.${id}`),
       ...(id === 'view' ? { mobileHidden: true } : {}),
     })),
+    ...hostTabs.value,
     ...(isInTable.value && isOffered('table') ? [{ id: 'table', label: tr('docx.tabs.table'), context: 'table' }] : []),
     ...(selectedKind.value === 'picture' && isOffered('picture-format')
       ? [{ id: 'picture-format', label: tr('docx.tabs.picture'), context: 'picture' }]
@@ -60,5 +65,6 @@ export function useDocxRibbonTabs(editor: DocxEditorController): DocxRibbonTabs 
   watch(ribbonTabs, (tabs) => {
     if (!tabs.some(({ id }) => id === activeTab.value)) activeTab.value = tabs[0]?.id ?? ''
   })
-  return { ribbonTabs, activeTab }
+  const customTab = computed(() => hostTabs.value.find(({ id }) => id === activeTab.value))
+  return { ribbonTabs, activeTab, customTab }
 }
