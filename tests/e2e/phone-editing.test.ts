@@ -42,3 +42,15 @@ test('on a phone a text is read, then edited with its commands in a sheet', asyn
   await page.keyboard.type('Straight away')
   await page.getByText('Straight away').waitFor()
 })
+
+test('on a phone a tap below the text of a document goes on writing', async ({ openPage }) => {
+  const page = await openPage({ ...phone, locale: 'en' })
+  await page.getByRole('button', { name: 'New' }).click()
+  await page.getByRole('button', { name: 'Document DOCX' }).click()
+  await expect.poll(() => page.evaluate(() => document.activeElement?.getAttribute('contenteditable'))).toBe('true')
+  await page.keyboard.type('One')
+  await page.getByText('One').waitFor()
+  await page.touchscreen.tap(200, 500)
+  await page.keyboard.type(' two')
+  await page.getByText('One two').waitFor()
+})
