@@ -33,7 +33,10 @@ export interface DocxSections {
 }
 
 export function useDocxSections(
-  editor: Pick<DocxEditorController, 'snapshot' | 'tr' | 'dispatchLegacyCommand' | 'dispatchConfirmingUnmarked'>,
+  editor: Pick<
+    DocxEditorController,
+    'snapshot' | 'tr' | 'dispatchLegacyCommand' | 'dispatchLegacyCommands' | 'dispatchConfirmingUnmarked'
+  >,
 ): DocxSections {
   const { tr } = editor
   const activeSection = computed((): WordSection => {
@@ -91,7 +94,13 @@ export function useDocxSections(
     selectColumns: (id) => formatSection({ columnCount: Number(id), columnTracks: null }),
     insertBreak(breakType) {
       const at = anchor()
-      if (at) editor.dispatchLegacyCommand({ type: 'break.insert', at, breakType })
+      if (!at) return
+      const isLine = breakType === 'line'
+      // A place before a page's end can't be told from one behind it, so what follows gets a paragraph of its own.
+      editor.dispatchLegacyCommands([
+        { type: 'break.insert', at, breakType },
+        ...(isLine ? [] : [{ type: 'paragraph.split', at } as const]),
+      ])
     },
     async insertSectionBreak() {
       const afterBlockId = anchor()?.blockId
