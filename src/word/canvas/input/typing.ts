@@ -43,16 +43,25 @@ const after = ({ blockId, offset }: WordPosition, length: number): WordPosition 
   offset: offset + length,
 })
 
-/** A page, column or section break that stands before all text. */
-function leadingBreak(nodes: readonly InlineNode[]): string | undefined {
-  for (const node of nodes) {
+/** A page or column break that stands before all text, or behind it. */
+function outerBreak(nodes: readonly InlineNode[], side: 'start' | 'end'): string | undefined {
+  for (const node of side === 'start' ? nodes : nodes.toReversed()) {
     if (node.type === 'break' && node.breakType !== 'line') return node.id
     if (isDeletion(node)) continue
     if (inlineLength([node]) > 0) return undefined
-    const inner = leadingBreak(childrenOf(node) ?? [])
+    const inner = outerBreak(childrenOf(node) ?? [], side)
     if (inner !== undefined) return inner
   }
   return undefined
+}
+
+/** Joins two paragraphs. A page that ends between them goes on. */
+function joining(first: ParagraphBlock, second: ParagraphBlock): DocxCommand[] {
+  const breakId = outerBreak(first.children, 'end')
+  return [
+    ...(breakId === undefined ? [] : [{ type: 'break.delete', breakId } as const]),
+    { type: 'paragraph.merge', firstBlockId: first.id, secondBlockId: second.id },
+  ]
 }
 
 const listLevelOf = ({ listLevel, numbering, format }: ParagraphBlock): number =>
@@ -129,11 +138,11 @@ export function createTyping({ props, ranges, editingRange, write }: TypingPorts
         return remove({ blockId: caret.blockId, offset: start }, caret)
       }
       if (!paragraph) return
-      const breakId = leadingBreak(paragraph.children)
+      const breakId = outerBreak(paragraph.children, 'start')
       if (breakId !== undefined) return write([{ type: 'break.delete', breakId }])
       if (paragraph.format.listType) return write([leaveList(paragraph)])
       const previous = neighbour(paragraph.id, -1)
-      if (previous) write([{ type: 'paragraph.merge', firstBlockId: previous.id, secondBlockId: paragraph.id }])
+      if (previous) write(joining(previous, paragraph))
     },
 
     deleteForward(range, unit = 'character') {
@@ -152,7 +161,7 @@ export function createTyping({ props, ranges, editingRange, write }: TypingPorts
         return remove(caret, { blockId: caret.blockId, offset: end })
       }
       const next = neighbour(paragraph.id, 1)
-      if (next) write([{ type: 'paragraph.merge', firstBlockId: paragraph.id, secondBlockId: next.id }])
+      if (next) write(joining(paragraph, next))
     },
 
     convertTypedMarkerToList() {
