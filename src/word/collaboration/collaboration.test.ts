@@ -73,6 +73,31 @@ test.each([1, 2, 3, 4, 5, 6, 7, 8])('three people end with the same document (%i
   expect(errors).toEqual([])
 })
 
+test('a paragraph that only the two edits together make necessary is the same everywhere', async () => {
+  const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })
+  const source = openDocument(start).save()
+  const people = await Promise.all(['ann', 'bob'].map((name) => join(service, source, name)))
+  // Each leaves one paragraph behind the table, where there has to be one.
+  const behind = people[0]!.controller.getDocument().blocks.slice(-2)
+  for (const [index, { controller }] of people.entries()) {
+    controller.execute({ type: 'paragraph.delete', blockIds: [behind[index]!.id] })
+  }
+  await expect
+    .poll(() => people.map(({ client }) => [client.pending, client.revision]))
+    .toEqual([
+      [0, 2],
+      [0, 2],
+    ])
+  const [ann, bob] = people.map(({ controller }) => contentOf(controller.getDocument()))
+  expect(bob).toEqual(ann)
+  expect(
+    people[0]!.controller
+      .getDocument()
+      .blocks.slice(-2)
+      .map(({ type }) => type),
+  ).toEqual(['table', 'paragraph'])
+})
+
 const PIXEL = Uint8Array.from(
   atob('iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='),
   (letter) => letter.charCodeAt(0),

@@ -80,7 +80,7 @@ export class IdSource {
     // Counted in any case, so that what follows is named the same in a replay.
     const seed = this.next('created')
     const recorded = this.recorded.nativeParaIds?.[this.nativeParaIds.length]
-    const native = recorded ?? this.reservedParagraph() ?? this.paragraphs.make(seed)
+    const native = recorded ?? this.replayedParagraph(seed) ?? this.reservedParagraph() ?? this.paragraphs.make(seed)
     this.paragraphs.take(native)
     this.nativeParaIds.push(native)
     const id = this.recorded.createdBlockIds?.[this.createdBlockIds.length] ?? named ?? blockIdOfParaId(native)
@@ -99,6 +99,11 @@ export class IdSource {
     const id = recorded ?? named ?? String(parseInt(this.paragraphs.make(seed), 16))
     this.controlIds.push(id)
     return id
+  }
+
+  /** Replayed on another state, a command may need paragraphs that it didn't make at first: alike everywhere, too. */
+  private replayedParagraph(seed: string): string | undefined {
+    return this.recorded.idSequence && this.paragraphs.named(seed)
   }
 
   private reservedParagraph(): string | undefined {
