@@ -135,13 +135,15 @@ const LABEL_SIZE = 12
 
 /** A connector's text covers the line beneath it, so that it can be read. */
 function paintLabel(surface: PageSurface, connector: VsdxConnector, options: PaintOptions): void {
-  const { textBox, textFormat, text = '' } = connector
+  const { textBox } = connector
   const anchor = textBox ?? connectorMiddle(connector)
   const { left, right, top, bottom } = { ...LABEL_MARGINS, ...connector.textMargins }
-  const style = textStyle(textFormat, LABEL_SIZE)
-  const widest = Math.max(...text.split('\n').map((line) => options.measurer.width(line, style)))
-  const width = textBox?.width ?? Math.min(240, Math.max(widest, 1) + left + right)
   const content = { ...connector, textBackground: undefined }
+  const widthOfText = () => {
+    const most = { x: 0, y: 0, width: Math.max(1, 240 - left - right), height: 0 }
+    return Math.ceil(layOutText(content, most, options.measurer, LABEL_SIZE).box.width) + left + right
+  }
+  const width = textBox?.width ?? widthOfText()
   const probe = { x: -width / 2 + left, y: 0, width: Math.max(1, width - left - right), height: 0 }
   const height = textBox?.height ?? layOutText(content, probe, options.measurer, LABEL_SIZE).box.height + top + bottom
   const area = { ...probe, y: -height / 2 + top, height: Math.max(0, height - top - bottom) }
