@@ -3,6 +3,7 @@ import type { EditorI18nHolder } from '@/ui/base'
 import type { PersistenceWorkspace } from '@/ui/versions'
 import type { Point, ShapePreset, VsdxAction, VsdxPage, VsdxStencil, VsdxTransactionResult } from '../model'
 import type { DataTable, VsdxKernelEditorSession, VsdxLayoutProposal } from '../session'
+import type { DrawingCommentSubmission } from './commands/comment-submission'
 import type { DrawingBinding } from './drawing-binding'
 import type { DrawingSelection } from './drawing-selection'
 import type { EditorFiles } from './editor-files'
@@ -103,6 +104,10 @@ export interface DiagramEditor {
   readonly host: {
     readonly stencils: ComputedRef<readonly VsdxStencil[]>
     readonly dataProviders: ComputedRef<readonly DataProvider[]>
+    /** The host's name for the drawing, or nothing. */
+    readonly documentId: ComputedRef<string>
+    /** Tells the host of a comment that was written here. */
+    commentSubmitted(submission: DrawingCommentSubmission): void
   }
   /** Earlier versions, if the host keeps them. */
   readonly versions: ComputedRef<PersistenceWorkspace | undefined>
