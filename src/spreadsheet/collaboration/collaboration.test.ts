@@ -116,8 +116,8 @@ test('random numbers are the same everywhere after a change was taken back', () 
       carryOut(session, 'b', { type: 'row.delete', sheet: 'sheet-1', index: 0, count: 1 })
       session.restoreCollaborationCheckpoint(before)
     }
-    carryOut(session, 'c', { type: 'sheet.add', sheetId: 12_000 })
-    return session.getSnapshot().workbook.worksheets[0]!.cells.A1!.value
+    carryOut(session, 'c', { type: 'range.merge', sheet: 'sheet-1', range: 'C3:D3' })
+    return session.getSnapshot().workbook.worksheets[0]!.cells.A1!.cachedValue
   })
   expect(values[1]).toBe(values[0])
 })
