@@ -54,3 +54,15 @@ test('the phone workspace can be used by everybody', async ({ openPage }) => {
     .waitFor()
   expect(await faults(page)).toEqual([])
 })
+
+test('F6 leads out of a text, which takes the Tab key, and back to it', async ({ openPage }) => {
+  const page = await openPage({ locale: 'en' })
+  await page.locator('input[type=file]').setInputFiles(file)
+  const text = page.getByRole('textbox', { name: 'a.txt' })
+  await text.click()
+  await page.keyboard.press('F6')
+  expect(await text.evaluate((element) => element.contains(document.activeElement))).toBe(false)
+  await page.keyboard.press('Shift+F6')
+  await page.keyboard.type('More ')
+  await expect.poll(() => text.innerText()).toContain('More ')
+})

@@ -12,6 +12,7 @@ import { flushDrafts, watchRevisions, stopFollowing } from './draft-keeping'
 import { startNativeTabSession } from './native-window'
 import { openFiles } from './opening'
 import { followKeyboard } from './phone-editing'
+import { handleRegionKey } from './region-keys'
 import { reportError, showPanel, type Workspace } from './workspace'
 
 /** What the phone shells call on the window. */
@@ -109,9 +110,10 @@ async function receiveMessage(workspace: Workspace, message: unknown): Promise<v
   }
 }
 
-/** Open and save, where the editor hasn't done so already. */
+/** Open, save and the way between the parts of the screen, where the editor hasn't taken the key already. */
 function runShortcut(workspace: Workspace, event: KeyboardEvent, chooseFiles: () => void): void {
-  if (event.defaultPrevented || event.altKey || event.shiftKey || !(event.ctrlKey || event.metaKey)) return
+  if (event.defaultPrevented || handleRegionKey(event)) return
+  if (event.altKey || event.shiftKey || !(event.ctrlKey || event.metaKey)) return
   const key = event.key.toLowerCase()
   if (key !== 'o' && key !== 's') return
   // Also without a document: nobody wants the page itself to be saved.
