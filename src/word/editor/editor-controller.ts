@@ -336,7 +336,6 @@ export function createDocxEditorController(
       tr,
       isReadonly: () => readonlySurface.value,
       root: () => editorRoot.value,
-      onShown: (id) => id === 'versions' && void editor.persistence.refreshVersions().catch(() => {}),
     }),
   } satisfies Partial<DocxEditorController>)
   const textTarget = textTargetOf(editor)

@@ -47,7 +47,6 @@ export interface PanelPorts {
   readonly isReadonly: () => boolean
   readonly tr: (key: string) => string
   readonly root: () => HTMLElement | undefined
-  readonly onShown: (id: DockPanelId) => void
 }
 
 const PANELS: readonly { readonly id: DockPanelId; readonly key: string; readonly icon: IconName }[] = [
@@ -126,7 +125,6 @@ export function useDocxPanels(ports: PanelPorts): DocxPanels {
     activeDockTab.value = id
     if (isNarrow()) setLeftPanelOpen(false)
     setRightPanelOpen(true)
-    ports.onShown(id)
   }
 
   const shownTab = computed(() => {
