@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { VsdxElement, VsdxPage, VsdxShape } from '../../model'
+import { buildCommentSubmission } from './comment-submission'
 import { parseVsdxCsv } from './csv'
 import { flowOrder } from './flow-layout'
 import { nearestConnectionSite, nearestSide } from './glue'
@@ -145,4 +146,14 @@ test('another variant changes the theme’s colours wherever they stand, and not
   const next = recolour(page, colors)
   expect(next.elements[0]).toMatchObject({ fill: '#A5A5A5', textFormat: { color: '#A5A5A5' } })
   expect(next.elements[1]).toBe(page.elements[1])
+})
+
+test('a host hears of answers with their thread', () => {
+  const from = { documentId: 'plan', mentions: [], actor: { id: 'ann', name: 'Ann' } }
+  const comment = { id: 'c2', author: 'Ann', createdAt: '2026-01-01T00:00:00.000Z', text: 'Yes' }
+  const result = { revision: 7, transactionId: 't' }
+  const thread = { kind: 'thread', threadId: 'c2', messageId: 'c2', revision: 7, transactionId: 't', text: 'Yes' }
+  expect(buildCommentSubmission(comment, result, from)).toMatchObject(thread)
+  const reply = buildCommentSubmission({ ...comment, parentId: 'c1' }, result, from)
+  expect(reply).toMatchObject({ ...thread, kind: 'reply', threadId: 'c1' })
 })

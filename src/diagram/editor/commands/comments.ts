@@ -1,7 +1,8 @@
 import { computed, type ComputedRef, type Ref, ref } from 'vue'
 import { personInitials } from '@/ui/base'
-import { type CommentItem, createCommentThreadOperations } from '@/ui/canvas'
+import { type CommentItem, createCommentThreadOperations, type MentionRange } from '@/ui/canvas'
 import type { VsdxComment, VsdxElement } from '../../model'
+import { buildCommentSubmission } from './comment-submission'
 import { perEditor } from './per-editor'
 
 /** Where the comments of an element are marked on the page. */
@@ -24,7 +25,7 @@ export interface DrawingComments {
   readonly markers: ComputedRef<readonly ElementCommentMarker[]>
   readonly activeId: Ref<string | undefined>
   /** New threads are about the selected element, else about the page. */
-  add(text: string, parentId?: string): void
+  add(text: string, parentId?: string, mentions?: readonly MentionRange[]): void
   update(id: string, text: string, isDone: boolean): void
   remove(id: string): void
   /** Makes the comment the current one, and selects what it is about. */
@@ -81,7 +82,7 @@ export const drawingComments = perEditor((editor): DrawingComments => {
       const pageId = editor.page.value?.id
       if (pageId === undefined) return
       if (change.type === 'add') {
-        const { text, parentId } = change
+        const { text, parentId, mentions = [] } = change
         const [element] = editor.selection.elements.value
         const place = parentId !== undefined ? target(ownerOf(parentId)) : element ? { elementId: element.id } : {}
         const comment: VsdxComment = {
@@ -91,7 +92,12 @@ export const drawingComments = perEditor((editor): DrawingComments => {
           text,
           ...(parentId !== undefined && { parentId }),
         }
-        if (editor.run([{ type: 'comment.add', pageId, ...place, comment }])) activeId.value = parentId ?? comment.id
+        const result = editor.run([{ type: 'comment.add', pageId, ...place, comment }])
+        if (!result || result.noop) return
+        activeId.value = parentId ?? comment.id
+        const { documentId, commentSubmitted } = editor.host
+        const from = { documentId: documentId.value, mentions, actor: editor.author.value }
+        commentSubmitted(buildCommentSubmission(comment, result, from))
       } else if (change.type === 'update') {
         const { id: commentId, text, done } = change
         const changes = { text, resolved: done }
@@ -124,7 +130,7 @@ export const drawingComments = perEditor((editor): DrawingComments => {
       }),
     ),
     activeId,
-    add: (text, parentId) => operations.add(text, parentId),
+    add: (text, parentId, mentions) => operations.add(text, parentId, undefined, mentions),
     update: (id, text, isDone) => operations.update(id, text, isDone),
     remove: (id) => operations.remove(id),
     open(id) {
