@@ -1,4 +1,5 @@
 import type { AiSchema, AiSchemaDefinitions, AiSchemaRecord } from '@/core/ai'
+import { HIGHLIGHTS } from '@/word/model'
 
 export const text = (description: string, facts: AiSchemaRecord = {}): AiSchemaRecord => ({
   type: 'string',
@@ -56,6 +57,16 @@ export const paragraphFormat = shared(
 /** One section, by its heading. */
 export const section = (description: string) => shared('section', description)
 
+/** Places to which a link may lead. Others could run code. */
+export const address = text('Address, such as "https://example.com".', {
+  pattern: '^(?:(?:https?|mailto|tel|sms|ftp|file):\\S+|[^\\s:]+)$',
+})
+
+/** Such as "en-GB". */
+export const languageTag = text('Language tag, such as "en-GB".', {
+  pattern: '^[A-Za-z]{2,8}(?:-[A-Za-z0-9]{1,8})*$',
+})
+
 /** Every field may also be null, which takes the direct value away. */
 const patch = (properties: Readonly<Record<string, AiSchemaRecord>>): AiSchemaRecord =>
   record(
@@ -67,8 +78,11 @@ const patch = (properties: Readonly<Record<string, AiSchemaRecord>>): AiSchemaRe
     ),
   )
 
-const color = (description: string) => text(description, { pattern: '^(?:[0-9a-fA-F]{6}|auto|none)$' })
-const points = (description: string, minimum?: number) => number(`${description}, in points.`, minimum)
+const color = (description: string) => text(description, { pattern: '^[0-9a-fA-F]{6}$' })
+/** Files can't hold more than 22 inches. */
+const MOST_POINTS = 1584
+const points = (description: string, minimum = -MOST_POINTS) =>
+  number(`${description}, in points.`, minimum, MOST_POINTS)
 
 export const definitions: AiSchemaDefinitions = {
   position: record({ blockId: name('Paragraph.'), offset: whole('UTF-16 units before the place.') }, [
@@ -99,11 +113,13 @@ export const definitions: AiSchemaDefinitions = {
     hidden: flag('Hidden text.'),
     superscript: flag('Raised and small.'),
     subscript: flag('Lowered and small.'),
-    color: color('Six hexadecimal digits, or "auto".'),
-    highlight: text('Marker colour, such as "yellow", or "none".'),
+    color: color('Six hexadecimal digits.'),
+    highlight: text('Marker colour, such as "yellow" or "lightGray", or six hexadecimal digits.', {
+      pattern: `^(?:[0-9a-fA-F]{6}|none|${Object.keys(HIGHLIGHTS).join('|')})$`,
+    }),
     shading: color('Background of the letters.'),
     characterSpacingPt: points('Space between letters'),
-    language: text('Language tag, such as "en-GB".'),
+    language: languageTag,
     characterStyleId: text('Character style.'),
   }),
   paragraphFormat: patch({
@@ -114,18 +130,18 @@ export const definitions: AiSchemaDefinitions = {
     firstLineIndentPt: points('Indent of the first line, negative for a hanging one'),
     spaceBeforePt: points('Space before', 0),
     spaceAfterPt: points('Space after', 0),
-    lineSpacing: number('Multiple of single spacing.', 0.06),
+    lineSpacing: number('Multiple of single spacing.', 0.06, 132),
     lineHeightRule: record(
-      { rule: oneOf('Kind.', 'exact', 'atLeast'), pt: number('Points.', 0.1) },
+      { rule: oneOf('Kind.', 'exact', 'atLeast'), pt: number('Points.', 0.1, MOST_POINTS) },
       ['rule', 'pt'],
       'A fixed or least height of lines, in place of lineSpacing.',
     ),
     tabStops: listOf(
       record(
         {
-          positionPt: number('Points from the left.'),
+          positionPt: points('Place from the left'),
           alignment: oneOf('Kind.', 'left', 'center', 'right', 'decimal', 'bar', 'clear'),
-          leader: text('What fills the gap, such as "dot".'),
+          leader: oneOf('What fills the gap.', 'none', 'dot', 'hyphen', 'underscore', 'heavy', 'middleDot'),
         },
         ['positionPt', 'alignment'],
       ),

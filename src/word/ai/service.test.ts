@@ -160,6 +160,8 @@ test('people can apply what a comment suggests', async () => {
   expect(comments.items[0].suggestion).toMatchObject({ status: 'applied' })
 })
 
+const box = { kind: 'shape', x: 0, y: 0, width: 50, height: 50 }
+
 test.each<[string, any[], object]>([
   ['an unknown command', [{ type: 'text.inser' }], { code: 'InvalidArgument', commandIndex: 0 }],
   [
@@ -201,6 +203,27 @@ test.each<[string, any[], object]>([
     'XML that is none',
     [{ type: 'customXml.write', namespace: '', localName: 'a', xml: '<a>' }],
     { code: 'InvalidArgument', commandIndex: 0 },
+  ],
+  [
+    'a form that no shape has',
+    [
+      {
+        type: 'drawing.insert',
+        at: at('p1', 0),
+        drawing: { elements: [{ ...box, shapeType: 'funny' }], wrap: 'square' },
+      },
+    ],
+    { code: 'InvalidArgument', commandIndex: 0 },
+  ],
+  [
+    'a link that would run code',
+    [{ type: 'link.add', range: range('p1', 0, 2), url: 'javascript:alert(1)' }],
+    { path: 'commands[0].url' },
+  ],
+  [
+    'a property of another kind',
+    [{ type: 'document.property.set', name: 'Due', value: 'soon', category: 'custom', valueType: 'date' }],
+    { commandIndex: 0 },
   ],
   [
     'margins without room between them',

@@ -1,5 +1,13 @@
 import { EMU_PER_POINT } from '@/ooxml'
-import type { EffectColor, LineHeightRule, ParagraphBorder, ParagraphFormat, TabStop, TextFormat } from '@/word/model'
+import {
+  type EffectColor,
+  HIGHLIGHTS,
+  type LineHeightRule,
+  type ParagraphBorder,
+  type ParagraphFormat,
+  type TabStop,
+  type TextFormat,
+} from '@/word/model'
 import {
   childOf,
   childrenNamed,
@@ -12,25 +20,6 @@ import {
   type XmlElement,
 } from '../xml/element'
 import { themeColor, themeFont, type WordTheme } from './theme'
-
-export const HIGHLIGHTS: Readonly<Record<string, string>> = {
-  black: '000000',
-  blue: '0000FF',
-  cyan: '00FFFF',
-  darkBlue: '000080',
-  darkCyan: '008080',
-  darkGray: '808080',
-  darkGreen: '008000',
-  darkMagenta: '800080',
-  darkRed: '800000',
-  darkYellow: '808000',
-  green: '00FF00',
-  lightGray: 'C0C0C0',
-  magenta: 'FF00FF',
-  red: 'FF0000',
-  white: 'FFFFFF',
-  yellow: 'FFFF00',
-}
 
 /** Only the members that are set. */
 export function defined<T extends object>(record: T): T {

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { readZip } from '@/ooxml'
 import {
   type DocxCommand,
+  type DrawingNode,
   type ParagraphBlock,
   type PictureNode,
   resolveParagraphFormats,
@@ -78,6 +79,18 @@ test.each<[string, Command, (document: WordDocument) => unknown, unknown]>([
   const kernel = openDocument(body('One', controlledRows, 'end'))
   run(kernel, command(kernel))
   expect(read(saved(kernel).document)).toEqual(expected)
+})
+
+test('shapes keep their forms, and galleries may call them otherwise than files', () => {
+  const kernel = openDocument(body(''))
+  const forms = ['star12', 'homePlate', 'gear', 'nonsense']
+  const elements = forms.map((shapeType, index) => {
+    return { id: shapeType, kind: 'shape', shapeType, x: index * 50, y: 0, width: 40, height: 40 } as const
+  })
+  run(kernel, { type: 'drawing.insert', at: { blockId: ids(kernel)[0]!, offset: 0 }, drawing: { elements } })
+  const [paragraph] = saved(kernel).document.blocks as [ParagraphBlock]
+  const drawing = paragraph.children.find((node): node is DrawingNode => node.type === 'inlineDrawing')!
+  expect(drawing.elements.map(({ shapeType }) => shapeType)).toEqual(['star12', 'homePlate', 'gear6', 'rect'])
 })
 
 test('indents in characters are read as such, and written back when the paragraph changes', () => {

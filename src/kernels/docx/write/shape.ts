@@ -1,4 +1,4 @@
-import { drawingmlCustomGeometryXml, type DrawingGradient, presetShapeNames } from '@/graphics/shapes'
+import { drawingmlCustomGeometryXml, type DrawingGradient, presetGeometry } from '@/graphics/shapes'
 import { EMU_PER_PIXEL } from '@/ooxml'
 import type { CustomGeometry, ParagraphBlock, TextFormat, WordDrawingElement } from '@/word/model'
 import type { XmlElement } from '../xml/element'
@@ -31,12 +31,46 @@ function gradient({ type, angle = 0, stops }: DrawingGradient): string {
 const CONNECTORS = { straight: 'straightConnector1', elbow: 'bentConnector3', curved: 'curvedConnector3' } as const
 export const isConnector = ({ kind }: WordDrawingElement) => kind === 'connector' || kind === 'line'
 
+/** Shapes that galleries call otherwise than files. */
+const FILE_NAMES: Readonly<Record<string, string>> = {
+  roundedRectangle: 'roundRect',
+  rightTriangle: 'rtTriangle',
+  flowChartData: 'flowChartInputOutput',
+  flowChartSubprocess: 'flowChartPredefinedProcess',
+  starburst: 'irregularSeal1',
+  gear: 'gear6',
+  lShape: 'corner',
+  diagonalStripe: 'diagStripe',
+  noSymbol: 'noSmoking',
+  leftParenthesis: 'leftBracket',
+  rightParenthesis: 'rightBracket',
+  uTurnArrow: 'uturnArrow',
+  stripedArrow: 'stripedRightArrow',
+  notchedArrow: 'notchedRightArrow',
+  commentCallout: 'wedgeRectCallout',
+  circleCallout: 'wedgeEllipseCallout',
+  smiley: 'smileyFace',
+  lightning: 'lightningBolt',
+  plusSign: 'mathPlus',
+  minusSign: 'mathMinus',
+  multiplySign: 'mathMultiply',
+  divideSign: 'mathDivide',
+  equalsSign: 'mathEqual',
+  notEqualsSign: 'mathNotEqual',
+  cylinder: 'can',
+}
+
+/** Other programs refuse files with names that they don't know. */
+function fileName(shapeType: string): string {
+  const name = FILE_NAMES[shapeType] ?? shapeType
+  return presetGeometry(name, 1, 1) ? name : 'rect'
+}
+
 function geometry(element: WordDrawingElement): string {
   const own = element.customGeometry && drawingmlCustomGeometryXml(pathsOf(element.customGeometry))
   if (own) return own
   const { shapeType = 'rect', connectorType = 'straight' } = element
-  const isKnown = (presetShapeNames as readonly string[]).includes(shapeType)
-  const preset = isConnector(element) ? CONNECTORS[connectorType] : isKnown ? shapeType : 'rect'
+  const preset = isConnector(element) ? CONNECTORS[connectorType] : fileName(shapeType)
   return `<a:prstGeom prst="${preset}"><a:avLst/></a:prstGeom>`
 }
 

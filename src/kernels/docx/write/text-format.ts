@@ -1,6 +1,5 @@
 import { EMU_PER_POINT } from '@/ooxml'
-import type { EffectColor, EffectGradient, TextEffects, TextFormat } from '@/word/model'
-import { HIGHLIGHTS } from '../read/formats'
+import { type EffectColor, type EffectGradient, HIGHLIGHTS, type TextEffects, type TextFormat } from '@/word/model'
 import { hex, type Property, type PropertyRules, tag, toggle, units, valueTag } from './property-table'
 
 const ORDER =

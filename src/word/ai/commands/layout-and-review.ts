@@ -1,6 +1,7 @@
 import type { AiCommand, AiSchema } from '@/core/ai'
 import {
   flag,
+  languageTag,
   listOf,
   name,
   names,
@@ -39,22 +40,22 @@ export const layoutCommands: readonly AiCommand[] = [
       {
         pageSize: record(
           {
-            width: number('Pixels, 96 to the inch.', 96),
-            height: number('Pixels.', 96),
+            width: number('Pixels, 96 to the inch.', 96, 2112),
+            height: number('Pixels.', 96, 2112),
             orientation: oneOf('Orientation.', 'portrait', 'landscape'),
           },
           ['width', 'height'],
           'Size of the pages.',
         ),
-        marginTop: number('Pixels.', 0),
-        marginRight: number('Pixels.', 0),
-        marginBottom: number('Pixels.', 0),
-        marginLeft: number('Pixels.', 0),
+        marginTop: number('Pixels.', 0, 2112),
+        marginRight: number('Pixels.', 0, 2112),
+        marginBottom: number('Pixels.', 0, 2112),
+        marginLeft: number('Pixels.', 0, 2112),
         columnCount: whole('Columns.', 1, 12),
         columnGap: number('Pixels between columns.', 0),
         columnSeparator: flag('A line between columns.'),
-        marginHeader: number('Pixels from the edge to the header.', 0),
-        marginFooter: number('Pixels from the edge to the footer.', 0),
+        marginHeader: number('Pixels from the edge to the header.', 0, 2112),
+        marginFooter: number('Pixels from the edge to the footer.', 0, 2112),
         sectionType: sectionType,
         pageColor: text('Six hexadecimal digits.', { pattern: '^[0-9a-fA-F]{6}$' }),
         watermark: text('Text behind the pages; none when empty.'),
@@ -92,7 +93,7 @@ export const layoutCommands: readonly AiCommand[] = [
     replacement: text('New text.'),
   }),
   write('layout', 'document.title.set', 'Set the title of the document.', { title: text('Title.') }),
-  write('layout', 'document.language.set', 'Set the language of the document.', { language: name('Such as "en-GB".') }),
+  write('layout', 'document.language.set', 'Set the language of the document.', { language: languageTag }),
   write('layout', 'document.property.set', 'Set a custom property of the document.', {
     ...property,
     value: { type: ['string', 'number', 'boolean'], description: 'Value.' },

@@ -3,15 +3,16 @@ import { flag, listOf, name, names, number, oneOf, position, record, shared, tex
 import { newId, write } from './row'
 
 const WRAPS = ['inline', 'square', 'tight', 'through', 'topBottom', 'behindText', 'inFrontText'] as const
+const ARROWS = ['none', 'triangle', 'stealth', 'diamond', 'oval', 'arrow'] as const
 const color = (description: string) => text(description, { pattern: '^(?:#?[0-9a-fA-F]{6}|none|transparent)$' })
 const side = { type: 'number', minimum: 0 } as const
 const corner = { type: 'number', minimum: 0, maximum: 21_600 } as const
-const place = (description: string) =>
+const place = (description: string, origins: readonly string[], sides: readonly string[]) =>
   record(
     {
-      relativeTo: oneOf('What the distance counts from.', 'page', 'margin', 'column', 'paragraph', 'line', 'character'),
-      offsetPx: number('Distance in pixels.'),
-      align: name('In place of a distance, such as "center".'),
+      relativeTo: oneOf('What the distance counts from.', 'page', 'margin', ...origins),
+      offsetPx: number('Distance in pixels.', -10_000, 10_000),
+      align: oneOf('In place of a distance.', ...sides, 'center', 'inside', 'outside'),
     },
     [],
     description,
@@ -21,12 +22,12 @@ const place = (description: string) =>
 const placement = {
   name: name('Name.'),
   altText: text('What it shows, for people who can’t see it.'),
-  widthPx: number('Width in pixels.', 8),
-  heightPx: number('Height in pixels.', 8),
+  widthPx: number('Width in pixels.', 8, 10_000),
+  heightPx: number('Height in pixels.', 8, 10_000),
   wrap: oneOf('How text goes around it.', ...WRAPS),
   alignment: oneOf('Side of the text.', 'left', 'center', 'right'),
-  horizontalPosition: place('Place across.'),
-  verticalPosition: place('Place down.'),
+  horizontalPosition: place('Place across.', ['column', 'character'], ['left', 'right']),
+  verticalPosition: place('Place down.', ['paragraph', 'line'], ['top', 'bottom']),
   moveWithText: flag('Moves with its paragraph.'),
   lockAnchor: flag('Keeps its paragraph.'),
   allowOverlap: flag('May cover other objects.'),
@@ -60,8 +61,8 @@ const elementFields = {
   fill: color('Colour inside.'),
   stroke: color('Colour of the line.'),
   strokeWidth: number('Width of the line in pixels.', 0),
-  startArrow: name('Head at the beginning, such as "triangle".'),
-  endArrow: name('Head at the end.'),
+  startArrow: oneOf('Head at the beginning.', ...ARROWS),
+  endArrow: oneOf('Head at the end.', ...ARROWS),
   fromElementId: name('Element at which a connector begins.'),
   toElementId: name('Element at which it ends.'),
   assetId: name('Registered picture.'),

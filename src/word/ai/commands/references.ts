@@ -1,5 +1,5 @@
 import type { AiCommand, AiSchema } from '@/core/ai'
-import { flag, listOf, name, names, oneOf, position, range, record, section, text, whole } from '../schemas'
+import { address, flag, listOf, name, names, oneOf, position, range, record, section, text, whole } from '../schemas'
 import { afterBlock, newId, within, write } from './row'
 
 const level = (description: string) => whole(description, 1, 9)
@@ -116,13 +116,13 @@ const cluster = record(
 )
 
 export const referenceCommands: readonly AiCommand[] = [
-  write('references', 'link.add', 'Make text a link.', { range: range(), url: name('Address.') }),
+  write('references', 'link.add', 'Make text a link.', { range: range(), url: address }),
   write(
     'references',
     'link.edit',
     'Change a link.',
     { linkId: name('Link.') },
-    { url: name('Address.'), tooltip: text('Text under the pointer.') },
+    { url: address, tooltip: text('Text under the pointer.') },
   ),
   write('references', 'link.text.set', 'Change the text of a link.', {
     linkId: name('Link.'),

@@ -57,7 +57,7 @@ export const tableCommands: readonly AiCommand[] = [
   write('tables', 'table.row.resize', 'Change the height of a row.', {
     ...table,
     rowId: name('Row.'),
-    heightPt: number('Least height in points.', 0),
+    heightPt: number('Least height in points.', 0, 1584),
   }),
   write('tables', 'table.column.insert', 'Insert columns.', table, {
     afterColumn: whole('Column on the left, from 0; -1 for the beginning.', -1),
@@ -71,7 +71,7 @@ export const tableCommands: readonly AiCommand[] = [
   write('tables', 'table.column.resize', 'Change the width of a column.', {
     ...table,
     columnIndex: whole('Column from 0.'),
-    widthPt: number('Width in points.', 1),
+    widthPt: number('Width in points.', 1, 1584),
   }),
   write('tables', 'table.cells.merge', 'Merge cells.', { ...table, cellIds: names('Cells that form a rectangle.') }),
   write(

@@ -1,5 +1,6 @@
 import type { AiCommand, AiSchemaRecord } from '@/core/ai'
 import {
+  address,
   flag,
   listOf,
   name,
@@ -69,7 +70,7 @@ export const textCommands: readonly AiCommand[] = [
                 {
                   text: text('Text.'),
                   format: textFormat,
-                  hyperlink: record({ url: name('Address.') }, ['url'], 'Makes the text a link.'),
+                  hyperlink: record({ url: address }, ['url'], 'Makes the text a link.'),
                 },
                 ['text'],
               ),

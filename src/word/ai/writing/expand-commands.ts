@@ -25,6 +25,7 @@ import { assertRoomForText } from './section-room'
 import { updateSection } from './section-update'
 import { writeCustomXml } from './custom-xml'
 import { changeStyle } from './style-change'
+import { setProperty } from './document-property'
 import { fillTracked } from './tracked-table-fill'
 import { matchCommentAnchor, type TextFind } from './text-anchor'
 import { TouchedNodes } from './touched-nodes'
@@ -365,9 +366,7 @@ function expandOne(expansion: Expansion, command: Command): readonly DocxCommand
         } as unknown as DocxCommand,
       ]
     case 'document.property.set':
-      // Properties of this kind hold whole parts of the file.
-      if (!(command['name'] as string).startsWith('quarnel.')) return [plain]
-      throw invalid('This name is reserved; customXml.write writes Custom XML parts.', { path: 'name' })
+      return [setProperty(command)]
     case 'style.set':
       return [changeStyle(expansion.document, command)]
     case 'section.format':

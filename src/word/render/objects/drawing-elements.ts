@@ -2,6 +2,8 @@ import {
   type CustomGeometryCommand,
   type DrawingElement,
   drawingmlCustomGeometrySvgPath,
+  presetGeometry,
+  presetShapeNames,
   presetShapePath,
 } from '@/graphics/shapes'
 import type { CustomGeometry, DrawingNode, PathCommand, ShapeNode, WordDrawingElement } from '@/word/model'
@@ -59,6 +61,16 @@ function wholeBoxGeometry(element: WordDrawingElement) {
   const { shapeType = 'rect', width, height, cornerRadius, fillGradient, bevel, fillOpacity, strokeOpacity } = element
   if (fillGradient || bevel) return {}
   const opacities = { fillOpacity, strokeOpacity }
+  const preset = presetShapeNames.includes(shapeType) ? undefined : presetGeometry(shapeType, width, height)
+  if (preset && shapeType !== 'rect') {
+    const paths = preset.paths.map(({ commands, fill, stroke }) => ({
+      d: drawingmlCustomGeometrySvgPath(commands),
+      ...opacities,
+      ...(fill === 'none' && { noFill: true }),
+      ...(stroke === false && { noLine: true }),
+    }))
+    return { geometry: { width: preset.width, height: preset.height, paths } }
+  }
   const d = presetShapePath(shapeType, width, height, cornerRadius)
   return { geometry: { minX: 1, minY: 1, width: 98, height: 98, paths: [{ d, ...opacities }] } }
 }
