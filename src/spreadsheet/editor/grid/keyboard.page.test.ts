@@ -143,3 +143,15 @@ test('copied cells are marked until Escape, and pasted by Ctrl+V', async () => {
   await userEvent.keyboard('{Escape}')
   await expect.poll(() => wrapper.find('.qrn-kit-xlsx-clipboard-outline').exists()).toBe(false)
 })
+
+test('text that is being written has the menu of the browser', async () => {
+  await begin('B2')
+  await userEvent.keyboard('12')
+  const { element } = wrapper.find('.qrn-kit-xlsx-cell-editor textarea')
+  const isLeftToBrowser = () =>
+    element.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true }))
+  expect(isLeftToBrowser()).toBe(true)
+  await userEvent.keyboard('{Escape}')
+  expect(isLeftToBrowser()).toBe(false)
+  await userEvent.keyboard('{Escape}')
+})
