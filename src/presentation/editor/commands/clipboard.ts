@@ -111,12 +111,17 @@ const officeTable = ({ rows, colWidths }: PptxTableElement): OfficeTablePayload 
   ),
 })
 
-/** The cells of the first table in a text from another program. */
-function htmlTable(html: string): string[][] | undefined {
-  const table = new DOMParser().parseFromString(html, 'text/html').querySelector('table')
-  const rows = Array.from(table?.rows ?? [], (row) => Array.from(row.cells, (cell) => cell.textContent.trim()))
-  const width = Math.max(0, ...rows.map(({ length }) => length))
-  return width > 0 ? rows.map((row) => [...row, ...Array.from({ length: width - row.length }, () => '')]) : undefined
+/** The tables of copied text, and the text around them. */
+function htmlTables(html: string): { readonly tables: string[][][]; readonly around: MarkedText } {
+  const { body } = new DOMParser().parseFromString(html, 'text/html')
+  const found = [...body.querySelectorAll('table')].filter((table) => !table.parentElement?.closest('table'))
+  const tables = found.map((table) => {
+    table.remove()
+    const rows = Array.from(table.rows, (row) => Array.from(row.cells, (cell) => readPastedHtml(cell.innerHTML).text))
+    const width = Math.max(0, ...rows.map(({ length }) => length))
+    return width > 0 ? rows.map((row) => [...row, ...Array.from({ length: width - row.length }, () => '')]) : []
+  })
+  return { tables: tables.filter(({ length }) => length > 0), around: readPastedHtml(body.innerHTML) }
 }
 
 export function useDeckClipboard(
@@ -205,7 +210,7 @@ export function useDeckClipboard(
   }
 
   /** A text box as high as the text needs. Text from elsewhere keeps its emphasis, links and lists. */
-  function pasteText(slideId: string, marked: MarkedText): boolean {
+  function textActions(slideId: string, marked: MarkedText, box: object = {}): EditorAction[] {
     const numbers = selection.slide.value!.elements.map(({ id }) => Number(/(\d+)$/.exec(id)?.[1] ?? 0))
     const id = `${slideId}.${Math.max(1, ...numbers) + 1}`
     const styles = markedRanges(marked, { paragraph: 0, offset: 0 }).flatMap(({ ranges, fields }) =>
@@ -224,13 +229,15 @@ export function useDeckClipboard(
       indent: -24,
     }))
     const width = Math.max(240, deck.document.value!.slideSize.width / 2)
-    return insert.add([
-      { type: 'addTextBox', slideId, id, text: marked.text, width },
+    return [
+      { type: 'addTextBox', slideId, id, text: marked.text, width, ...box },
       ...styles,
       ...lists,
       { type: 'autoFitBoxToText', ...target },
-    ])
+    ]
   }
+
+  const pasteText = (slideId: string, marked: MarkedText) => insert.add(textActions(slideId, marked))
 
   async function paste(found: ClipboardReadResult): Promise<boolean> {
     if (!deck.isEditable.value) return false
@@ -249,10 +256,23 @@ export function useDeckClipboard(
     if (drawing) return insert.add(pastedDrawing(drawing, slideId, deck.document.value!.slideSize))
     const table = found.custom[OFFICE_TABLE_MIME_TYPE]
     const rows = table ? parseOfficeTablePayload(table)?.rows.map((row) => row.map((cell) => cell.text)) : undefined
-    const values = rows ?? (/<table\b/i.test(found.html) ? htmlTable(found.html) : undefined)
+    const { tables, around } = !rows && /<table\b/i.test(found.html) ? htmlTables(found.html) : { tables: [] }
+    const values = rows ?? tables[0]
     if (values?.length) {
       const { value: target } = selection.table
       const { value: cells } = selection.cells
+      if ((!target || !cells) && (around?.text || tables.length > 1)) {
+        // Text on the left, tables on the right.
+        const size = deck.document.value!.slideSize
+        const [margin, width] = [size.width / 20, size.width * 0.425]
+        const x = around?.text ? size.width - margin - width : margin
+        return insert.add([
+          ...(around?.text ? textActions(slideId, around, { x: margin, y: margin, width }) : []),
+          ...tables.map((one, index): EditorAction => {
+            return { type: 'addTable', slideId, values: one, x, y: margin + 2 * STEP * index, width }
+          }),
+        ])
+      }
       if (!target || !cells) return insert.add([{ type: 'addTable', slideId, values }])
       const at = { rowIndex: cells.startRow, columnIndex: cells.startColumn }
       return deck.run([{ type: 'pasteTableCells', slideId, elementId: target.id, ...at, values }]) !== undefined
