@@ -148,6 +148,19 @@ test('a style keeps what is not named', async () => {
   })
 })
 
+test('colours are written alike everywhere', async () => {
+  const { write, controller } = await openForAi(['Words', ''])
+  const letters = { color: 'C00000', highlight: 'yellow' }
+  const element = { ...box, fill: '9DC3E6', text: 'Hi', textFormat: letters }
+  await write(
+    { type: 'text.format', range: range('p1', 0, 5), format: letters },
+    { type: 'drawing.insert', at: at('p2', 0), drawing: { elements: [element] } },
+  )
+  const [words, drawing] = controller.getDocument().blocks as any
+  expect(words.children[0].format).toEqual({ color: 'C00000', highlight: 'FFFF00' })
+  expect(JSON.stringify(drawing)).toMatch(/"fill":"#9DC3E6".*"color":"#C00000"/)
+})
+
 test('people can apply what a comment suggests', async () => {
   const { write, read, controller, texts } = await openForAi(['The old wall stands'])
   const operations = [{ type: 'text.replace', replacement: 'new' }]

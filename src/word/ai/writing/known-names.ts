@@ -31,14 +31,26 @@ export function assertNamesAreKnown(
   }
 }
 
-/** Callers may name the colours of the highlighter; documents hold their digits. */
-export function withHighlightColors<Value>(value: Value): Value {
-  if (Array.isArray(value)) return value.map(withHighlightColors) as Value
+const digits = /^[\da-f]{6}$/i
+
+/** Colours of shapes and of their texts begin with #. */
+const SHAPE_COLORS: ReadonlySet<string> = new Set(['fill', 'stroke', 'textFormat.color'])
+
+/** Colours as documents hold them: callers may name those of the highlighter, and write all others alike. */
+export function withDocumentColors<Value>(value: Value, isDrawing = false, holder?: string): Value {
+  if (Array.isArray(value)) return value.map((entry) => withDocumentColors(entry, isDrawing, holder)) as Value
   if (typeof value !== 'object' || value === null || value instanceof Blob) return value
+  const { type } = value as { readonly type?: unknown }
+  const isInDrawing = isDrawing || (typeof type === 'string' && type.startsWith('drawing.'))
+  const colorOf = (name: string, color: string) => {
+    if (name === 'highlight') return HIGHLIGHTS[color] ?? color
+    const isShapes = SHAPE_COLORS.has(name) || SHAPE_COLORS.has(`${holder}.${name}`)
+    return isInDrawing && isShapes && digits.test(color) ? `#${color}` : color
+  }
   return Object.fromEntries(
     Object.entries(value).map(([name, inner]) => [
       name,
-      name === 'highlight' && typeof inner === 'string' ? (HIGHLIGHTS[inner] ?? inner) : withHighlightColors(inner),
+      typeof inner === 'string' ? colorOf(name, inner) : withDocumentColors(inner, isInDrawing, name),
     ]),
   ) as Value
 }

@@ -10,7 +10,7 @@ import type { ZoneCommandService } from '../zones/zone-service'
 import { validateEquationInput } from './equation-input'
 import { expandSemanticWrites } from './expand-commands'
 import { guardGeneratedListsAndDrawings, guardProtectedContent } from './guards'
-import { assertNamesAreKnown, withHighlightColors } from './known-names'
+import { assertNamesAreKnown, withDocumentColors } from './known-names'
 import { receiptOf } from './receipt'
 
 export interface WritePorts {
@@ -67,7 +67,7 @@ export async function executeWrites(
 ): Promise<AiWriteReceipt> {
   const { controller, handles, planners, resources, identities } = ports
   const authored = handles.collectAuthoredIds(input)
-  const commands = withHighlightColors(handles.decode(input, authored))
+  const commands = withDocumentColors(handles.decode(input, authored))
   const [first] = commands as readonly [AiCommandInput]
   const before = controller.getDocument()
   const actorId = executionActorId(options)
