@@ -36,6 +36,10 @@ export interface RecoveryState {
   readonly error?: RecoveryError
 }
 
+/** Large documents take long to write, and nobody can work meanwhile: their snapshots are rarer. */
+const PAUSE_PER_COST = 10
+const LONGEST_PAUSE = 30_000
+
 const WEEK = 7 * 24 * 60 * 60 * 1000
 
 /** Keeps a snapshot of unsaved work, so that it survives a crash or a closed tab. */
@@ -48,6 +52,8 @@ export class RecoveryController {
   private generation = 0
   private running: Promise<RecoveryRecord | undefined> | undefined
   private abort: AbortController | undefined
+  /** How long the last snapshot took, in milliseconds. */
+  private cost = 0
 
   constructor(private readonly options: RecoveryControllerOptions) {
     this.state = { enabled: options.enabled ?? true, pending: false, capturing: false }
@@ -92,7 +98,8 @@ export class RecoveryController {
     clearTimeout(this.timer)
     // A failure has been reported by then.
     const capture = () => void this.capture(generation).catch(() => {})
-    this.timer = setTimeout(capture, Math.max(0, this.options.debounceMs ?? 1500))
+    const pause = Math.min(LONGEST_PAUSE, this.cost * PAUSE_PER_COST)
+    this.timer = setTimeout(capture, Math.max(0, this.options.debounceMs ?? 1500, pause))
     if (!this.state.pending || this.state.error) this.update({ pending: true, error: undefined })
   }
 
@@ -122,7 +129,9 @@ export class RecoveryController {
     const { revision } = artifact
     try {
       abort.signal.throwIfAborted()
+      const begun = performance.now()
       const blob = await artifact.exportSnapshot({ signal: abort.signal })
+      this.cost = performance.now() - begun
       abort.signal.throwIfAborted()
       const record = this.recordOf(blob, revision)
       await this.write(record)
