@@ -122,6 +122,8 @@ export class DrawingCoauthoringSession extends CoauthoringClient<VsdxAction, Vsd
     if (adapter.format !== undefined && adapter.format !== 'vsdx') {
       throw new Error('Expected a VSDX collaboration adapter')
     }
+    if (drawing.isShared) throw new Error('VSDX collaboration is already connected')
+    if (drawing.hasOwnEdits) throw new Error('Connect collaboration before editing the loaded base document')
     let detach = () => {}
     const given = new GivenNumbers()
     const settled = new WeakSet<readonly VsdxAction[]>()

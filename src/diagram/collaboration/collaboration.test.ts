@@ -213,3 +213,18 @@ test('pictures travel by the asset channel', async () => {
   const saved = VsdxKernelEditorSession.open(kernel, bob.session.saveBytes()).session
   expect(saved.peekPages()[1]!.elements.at(-1)).toMatchObject({ kind: 'image', src })
 })
+
+test('a drawing is shared as it was opened, or as it was shared last', async () => {
+  const service = new TestService({ format: 'vsdx' })
+  const ann = join(service, 'ann')
+  const rename = (name: string) => ann.session.transact([{ type: 'page.update', pageId: 0, changes: { name } }])
+  const again = () => new DrawingCoauthoringSession(ann.session, service.join('ann'))
+  rename('Shared')
+  await service.settle()
+  expect(again).toThrow('already connected')
+  await ann.client.leave()
+  const client = again()
+  await client.leave()
+  rename('Alone')
+  expect(again).toThrow('Connect collaboration before editing')
+})

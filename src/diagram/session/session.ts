@@ -85,6 +85,8 @@ export class VsdxKernelEditorSession {
   private lowestShapeId: number
   private heldChanges: (VsdxSessionChange | undefined)[] | undefined
   private collaboration: VsdxEditHook | undefined
+  /** The state that others can have, too: that of the file, or what was shared last. */
+  private commonStateId: number
   /** Pictures that the drawing only names, with the functions that let go of their bytes. */
   private readonly assets = new Map<string, () => void>()
   private isDisposed = false
@@ -95,6 +97,7 @@ export class VsdxKernelEditorSession {
   ) {
     this.pages = opened.model.pages
     this.state = opened.state
+    this.commonStateId = opened.state.stateId
     this.lowestShapeId = -highestShapeId(opened.source.pages.map(({ shapes }) => shapes).flat())
     this.noteShapeIds(this.pages)
   }
@@ -109,6 +112,7 @@ export class VsdxKernelEditorSession {
       const opened = kernel.open<OpenedDrawing>(bytes)
       const session = new VsdxKernelEditorSession(kernel, opened)
       if (pages) session.adopt(kernel.request({ op: 'replacePages', pages, baseline: true }))
+      session.commonStateId = session.state.stateId
       return { session, opened }
     } catch (error) {
       kernel.close()
@@ -210,8 +214,15 @@ export class VsdxKernelEditorSession {
     if (this.collaboration) throw new Error('VSDX collaboration is already connected')
     this.collaboration = hook
     return () => {
-      if (this.collaboration === hook) this.collaboration = undefined
+      if (this.collaboration !== hook) return
+      this.collaboration = undefined
+      this.commonStateId = this.state.stateId
     }
+  }
+
+  /** Whether it was changed since it was opened or shared last. */
+  get hasOwnEdits(): boolean {
+    return this.state.stateId !== this.commonStateId
   }
 
   /** Names the present state, to which the drawing can return. */
