@@ -94,7 +94,7 @@ test.each<[string, keys: string, from: Place, texts: string[], to: Place]>([
   await userEvent.keyboard(keys)
   await nextTick()
   expect(texts()).toEqual(expected)
-  expect(shown()).toEqual(expected.map((text) => text.replace(/[\n\t]/g, '')))
+  await expect.poll(shown).toEqual(expected.map((text) => text.replace(/[\n\t]/g, '')))
   expect(focus()).toEqual({ blockId: paragraphsOf(controller.getDocument())[last]!.id, offset: end })
 })
 
