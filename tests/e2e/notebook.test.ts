@@ -28,6 +28,7 @@ async function drag(page: Page, ...points: readonly (readonly [number, number])[
 test('a new notebook is written, erased, saved and opened again', async ({ openPage }) => {
   const page = await openPage({ locale: 'en' })
   await page.getByRole('button', { name: 'Handwritten notes' }).click()
+  await page.locator('.vorn-notes__paper-canvas').waitFor()
   await page.locator('[data-pen-style="marker"]').click()
   await drag(page, [105, 105], [305, 105])
   await drag(page, [105, 205], [305, 205])

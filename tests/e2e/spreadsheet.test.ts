@@ -2,6 +2,7 @@ import { expect } from 'vitest'
 import type { Page } from 'playwright'
 import { newKernel, sessionOf } from '@/spreadsheet/session/session.fixture'
 import { XlsxKernelSession } from '@/spreadsheet/session'
+import { keptAfter } from './kept-work'
 import { phone, test } from './open-page'
 
 const prices = { A1: 'Item', B1: 'Price', A2: 'Tea', B2: 3, A3: 'Rice', B3: 4.5, A4: 'Salt', B4: 1 }
@@ -94,6 +95,8 @@ test('on a phone, a workbook outlives a reload in the middle of typing', async (
     await page.keyboard.type(item, { delay: 60 })
     await page.keyboard.press('Enter')
     await page.keyboard.press('F2')
+    // The last one is still in the making when the page goes away.
+    if (item === 'Brown rice') await keptAfter(page, 'drafts', Date.now())
   }
   await page.reload()
 

@@ -1,28 +1,9 @@
 import { expect } from 'vitest'
 import type { Page } from 'playwright'
+import { keptAfter } from './kept-work'
 import { test } from './open-page'
 
 const cell = (page: Page, address: string) => page.locator(`[data-address="${address}"]`)
-
-/** Waits until the browser's database holds a snapshot that is newer than the given moment. */
-async function snapshotAfter(page: Page, moment: number) {
-  const last = () =>
-    page.evaluate(async () => {
-      const database = await new Promise<IDBDatabase>((resolve, reject) => {
-        const request = indexedDB.open('vornhall-recovery')
-        request.addEventListener('success', () => resolve(request.result))
-        request.addEventListener('error', () => reject(request.error ?? new Error('No database')))
-      })
-      if (!database.objectStoreNames.contains('snapshots')) return 0
-      const rows = await new Promise<{ createdAt: string }[]>((resolve) => {
-        const request = database.transaction('snapshots').objectStore('snapshots').getAll()
-        request.addEventListener('success', () => resolve(request.result))
-      })
-      database.close()
-      return Math.max(0, ...rows.map(({ createdAt }) => Date.parse(createdAt)))
-    })
-  await expect.poll(last, { timeout: 90_000 }).toBeGreaterThan(moment)
-}
 
 test('a page that goes away in the middle of typing gives the work back, once', async ({ openPage }) => {
   const page = await openPage({ locale: 'en' })
@@ -37,7 +18,7 @@ test('a page that goes away in the middle of typing gives the work back, once', 
   await page.keyboard.type('12')
   await page.keyboard.press('Enter')
   await page.keyboard.type('=SUM(B2:B3')
-  await snapshotAfter(page, Date.now())
+  await keptAfter(page, 'snapshots', Date.now())
   await page.reload()
 
   await open()
