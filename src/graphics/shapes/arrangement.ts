@@ -43,6 +43,30 @@ export function selectionBounds(elements: readonly Box[]): Box | undefined {
   return { x: left, y: top, width: right - left, height: bottom - top }
 }
 
+type Scalable = Pick<
+  DrawingElement,
+  'x' | 'y' | 'width' | 'height' | 'strokeWidth' | 'routePoints' | 'textFormat' | 'textRuns'
+>
+
+/** Everything larger or smaller by a factor, letters and lines too. */
+export function scaleWithText<T extends Scalable>(element: T, factor: number): T {
+  if (factor === 1) return element
+  const { x, y, width, height, strokeWidth, routePoints, textFormat, textRuns } = element
+  const format = <F extends DrawingElement['textFormat']>(one: F): F =>
+    one?.fontSizePt ? { ...one, fontSizePt: Math.max(1, Math.round(one.fontSizePt * factor * 10) / 10) } : one
+  return {
+    ...element,
+    x: x * factor,
+    y: y * factor,
+    width: width * factor,
+    height: height * factor,
+    ...(strokeWidth !== undefined && { strokeWidth: strokeWidth * factor }),
+    ...(routePoints && { routePoints: routePoints.map((point) => ({ x: point.x * factor, y: point.y * factor })) }),
+    ...(textFormat && { textFormat: format(textFormat) }),
+    ...(textRuns && { textRuns: textRuns.map((run) => ({ ...run, format: format(run.format) })) }),
+  }
+}
+
 const translate = (element: DrawingElement, dx: number, dy: number): DrawingElement => ({
   ...element,
   x: element.x + dx,

@@ -8,6 +8,7 @@ export {
   rotateElements,
   rotatePoint,
   scaleElements,
+  scaleWithText,
   selectionBounds,
   translateElements,
 } from './arrangement'

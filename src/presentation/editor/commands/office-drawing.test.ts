@@ -52,3 +52,18 @@ test('a drawing that is larger than the slide comes to its middle', () => {
   const [action] = pastedDrawing(drawing({ ...from, x: 2000, y: 1000 }), slideId, size)
   expect(action).toMatchObject({ offsetX: 430 - 2000, offsetY: 245 - 1000 })
 })
+
+test('a table among shapes comes as boxes, one alone goes as a table', () => {
+  const deck = Deck.create()
+  deck.run(
+    { type: 'addTextBox', slideId, text: 'Above' },
+    { type: 'addTable', slideId, values: [['a', 'b']], x: 100, y: 200, width: 300 },
+  )
+  const [text, table] = deck.saved().model.slides[1]!.elements.slice(-2)
+  expect(officeDrawingOf([table!], size)).toBeUndefined()
+  expect(officeDrawingOf([text!, table!], size)!.elements).toMatchObject([
+    { text: 'Above' },
+    { kind: 'shape', text: 'a', x: 100, y: 200, width: 150 },
+    { kind: 'shape', text: 'b', x: 250, y: 200, width: 150 },
+  ])
+})

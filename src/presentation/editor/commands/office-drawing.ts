@@ -10,6 +10,7 @@ import {
   type DrawingGeometry,
   parsePathData,
   parseSvgTransform,
+  scaleWithText,
   transformPath,
 } from '@/graphics/shapes'
 import {
@@ -22,11 +23,13 @@ import {
   type PptxLineEnd,
   type PptxParagraph,
   type PptxRunStyle,
+  type PptxTableElement,
   type PptxTextElement,
 } from '../../model'
 
 /*
- * Shapes, lines, pictures and diagrams as every editor of the suite takes them. Tables and charts go other ways.
+ * Shapes, lines, pictures and diagrams as every editor of the suite takes them. Tables among them become boxes; tables
+ * alone and charts go other ways.
  */
 
 const defined = <T extends object>(record: T): T =>
@@ -34,7 +37,10 @@ const defined = <T extends object>(record: T): T =>
 
 const dashOf = (dash = '') => (/dot/i.test(dash) ? 'dot' : /dash/i.test(dash) ? 'dash' : 'solid')
 
-function textOf({ paragraphs, verticalAlign }: PptxTextElement): Partial<DrawingElement> {
+function textOf({
+  paragraphs,
+  verticalAlign,
+}: Pick<PptxTextElement, 'paragraphs' | 'verticalAlign'>): Partial<DrawingElement> {
   const [first] = paragraphs
   const { fontFamily, fontSize, bold, italic, underline, color } = first?.runs[0] ?? {}
   const alignment = { l: 'left', left: 'left', ctr: 'center', center: 'center', r: 'right', right: 'right' } as const
@@ -95,6 +101,31 @@ function drawingElement(element: PptxElement): DrawingElement | undefined {
   })
 }
 
+/** One box for each cell that isn't covered. */
+function tableBoxes({ id, x, y, rows, colWidths }: PptxTableElement): DrawingElement[] {
+  const total = (sizes: readonly number[]) => sizes.reduce((sum, size) => sum + size, 0)
+  const heights = rows.map(({ height }) => height)
+  return rows.flatMap(({ cells }, row) =>
+    cells.flatMap(({ text, rowSpan = 1, colSpan = 1, merged, fill, borders, verticalAlign }, column) => {
+      if (merged) return []
+      const border = borders?.bottom ?? borders?.top
+      return defined({
+        id: `${id}-${row + 1}-${column + 1}`,
+        kind: 'shape' as const,
+        shapeType: 'rect',
+        x: x + total(colWidths.slice(0, column)),
+        y: y + total(heights.slice(0, row)),
+        width: total(colWidths.slice(column, column + colSpan)),
+        height: total(heights.slice(row, row + rowSpan)),
+        fill: fill ?? 'none',
+        stroke: border?.color,
+        strokeWidth: border?.width,
+        ...textOf({ paragraphs: text, verticalAlign: verticalAlign === 'mid' ? 'ctr' : verticalAlign }),
+      })
+    }),
+  )
+}
+
 function officeDiagram({
   id,
   name,
@@ -133,7 +164,10 @@ export function officeDrawingOf(
   elements: readonly PptxElement[],
   { width, height }: { readonly width: number; readonly height: number },
 ): OfficeDrawingPayload | undefined {
-  const drawn = elements.flatMap((element) => drawingElement(element) ?? [])
+  if (elements.every(({ type }) => type === 'table')) return undefined
+  const drawn = elements.flatMap((element) =>
+    element.type === 'table' ? tableBoxes(element) : (drawingElement(element) ?? []),
+  )
   const diagrams = elements.flatMap((element) =>
     element.type === 'diagram' && element.diagram?.nodes?.length ? [officeDiagram(element)] : [],
   )
@@ -264,24 +298,6 @@ function elementOf(drawn: DrawingElement): PptxElement {
   }
 }
 
-/** Everything smaller by a factor, letters and lines too. */
-function shrunk(drawn: DrawingElement, factor: number): DrawingElement {
-  if (factor === 1) return drawn
-  const { x, y, width, height, strokeWidth, textFormat, textRuns } = drawn
-  const format = <T extends DrawingElement['textFormat']>(one: T): T =>
-    one?.fontSizePt ? { ...one, fontSizePt: Math.max(1, Math.round(one.fontSizePt * factor * 10) / 10) } : one
-  return {
-    ...drawn,
-    x: x * factor,
-    y: y * factor,
-    width: width * factor,
-    height: height * factor,
-    ...(strokeWidth !== undefined && { strokeWidth: strokeWidth * factor }),
-    ...(textFormat && { textFormat: format(textFormat) }),
-    ...(textRuns && { textRuns: textRuns.map((run) => ({ ...run, format: format(run.format) })) }),
-  }
-}
-
 /** The edits that bring what another editor copied, no larger than the slide and on it. */
 export function pastedDrawing(
   { elements, diagrams = [] }: OfficeDrawingPayload,
@@ -301,7 +317,7 @@ export function pastedDrawing(
   const factor = Math.min(1, slide.width / (right - left || 1), slide.height / (bottom - top || 1))
   const dx = fits ? 0 : (slide.width - (right - left) * factor) / 2 - left * factor
   const dy = fits ? 0 : (slide.height - (bottom - top) * factor) / 2 - top * factor
-  const pasted = elements.map((element) => elementOf(shrunk(element, factor)))
+  const pasted = elements.map((element) => elementOf(scaleWithText(element, factor)))
   return [
     ...(pasted.length
       ? [{ type: 'pasteElements', slideId, elements: pasted, offsetX: dx, offsetY: dy } as EditorAction]

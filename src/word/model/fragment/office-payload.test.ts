@@ -91,6 +91,18 @@ describe('drawings', () => {
     expect(fragmentAsOfficeDrawing(fragment(paragraph(drawing(1, 1), picture('data:1'))))).toBeUndefined()
   })
 
+  it('come from slides without the room around them, no wider than a text', () => {
+    const shape = { kind: 'shape', y: 100, width: 600, height: 60, textFormat: { fontSizePt: 20 } } as const
+    const elements = [
+      { ...shape, id: 'a', x: 20 },
+      { ...shape, id: 'b', x: 620 },
+    ]
+    const slide = { source: 'pptx', canvasWidthPx: 1280, canvasHeightPx: 720 }
+    const pasted = officeDrawingToFragment({ kind: 'office-drawing', version: 1, ...slide, elements })
+    const drawn = [{ x: 0, y: 0, width: 300, textFormat: { fontSizePt: 10 } }, { x: 300 }]
+    expect(pasted.blocks[0]).toMatchObject({ children: [{ widthPx: 600, heightPx: 30, elements: drawn }] })
+  })
+
   it('carry diagrams there and back', () => {
     const payload: PortableDrawing = {
       kind: 'office-drawing',

@@ -1,3 +1,4 @@
+import { scaleWithText, selectionBounds } from '@/graphics/shapes'
 import { type DiagramConnection, type DiagramPoint, drawingmlDiagramSemanticTree } from '@/graphics/smartart'
 import type { CellBorder, TableBlock, TableCell } from '../block'
 import type { WordDrawingElement } from '../drawing'
@@ -247,28 +248,54 @@ export function smartArtAsPortableDiagram(drawing: DrawingNode): PortableDiagram
 
 const farthest = (edges: readonly number[], least: number) => Math.max(least, ...edges)
 
-/** A paragraph that holds the drawings of a payload. The time makes its ids. */
-export function officeDrawingToFragment(payload: PortableDrawing, now = Date.now()): ClipboardFragment {
-  const stamp = `portable-${now.toString(36)}`
-  const { elements, diagrams = [], canvasWidthPx, canvasHeightPx } = payload
-  const drawing: DrawingNode = {
-    id: `${stamp}-drawing`,
-    type: 'inlineDrawing',
-    name: 'Pasted drawing',
-    widthPx:
+/** The width of the text on most pages. */
+const TEXT_WIDTH = 600
+
+/** Slides and sheets are larger than what was copied from them, and than the text of a page. */
+function drawnPart({ source, elements, canvasWidthPx, canvasHeightPx }: PortableDrawing) {
+  const bounds = selectionBounds(elements)
+  const isSheet = source === 'pptx' || source === 'vsdx'
+  if (!isSheet || !bounds) {
+    const widthPx =
       canvasWidthPx ??
       farthest(
         elements.map(({ x, width }) => x + width),
         80,
-      ),
-    heightPx:
+      )
+    const heightPx =
       canvasHeightPx ??
       farthest(
         elements.map(({ y, height }) => y + height),
         60,
-      ),
+      )
+    return { widthPx, heightPx, elements }
+  }
+  const factor = Math.min(1, TEXT_WIDTH / (bounds.width || 1))
+  const moved = elements.map((element) => ({
+    ...element,
+    x: element.x - bounds.x,
+    y: element.y - bounds.y,
+    ...(element.routePoints && {
+      routePoints: element.routePoints.map(({ x, y }) => ({ x: x - bounds.x, y: y - bounds.y })),
+    }),
+  }))
+  return {
+    widthPx: Math.max(1, bounds.width * factor),
+    heightPx: Math.max(1, bounds.height * factor),
+    elements: moved.map((element) => scaleWithText(element, factor)),
+  }
+}
+
+/** A paragraph that holds the drawings of a payload. The time makes its ids. */
+export function officeDrawingToFragment(payload: PortableDrawing, now = Date.now()): ClipboardFragment {
+  const stamp = `portable-${now.toString(36)}`
+  const { elements, diagrams = [] } = payload
+  const drawing: DrawingNode = {
+    id: `${stamp}-drawing`,
+    type: 'inlineDrawing',
+    name: 'Pasted drawing',
     wrap: 'inline',
-    elements,
+    ...drawnPart(payload),
   }
   const smartArt = diagrams.map((diagram, i): DrawingNode => ({
     id: `${stamp}-diagram-${i + 1}`,
