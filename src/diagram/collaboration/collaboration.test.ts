@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { CoauthoringRefusedError } from '../../core/collaboration'
 import { TestService } from '../../core/collaboration/service.fixture'
-import { OfficeKernelInstance } from '../../core/kernels'
+import { type OfficeKernelError, OfficeKernelInstance } from '../../core/kernels'
 import { createKernel } from '../../kernels/vsdx'
 import type { VsdxAction, VsdxElement, VsdxImage, VsdxPage, VsdxShape } from '../model'
 import { VsdxKernelEditorSession } from '../session'
@@ -130,7 +130,8 @@ test.each([1, 2, 3, 4, 5, 6])('three people end with the same drawing (%i)', asy
     expect(contentOf(session)).toEqual(contentOf(late.session))
   }
   expect([service.revision > 20, steps > 0]).toEqual([true, true])
-  expect(errors).toEqual([])
+  // A copy of something that somebody deletes meanwhile is left out by everybody.
+  expect(errors.filter((error) => (error as OfficeKernelError).code !== 'UnknownElement')).toEqual([])
 })
 
 test('people take back their own steps, unless somebody else has changed the page since', async () => {

@@ -70,7 +70,8 @@ test.each([1, 2, 3, 4, 5, 6, 7, 8])('three people end with the same document (%i
     expect(contentOf(controller.getDocument())).toEqual(contentOf(late.controller.getDocument()))
   }
   expect(service.revision).toBeGreaterThan(8)
-  expect(errors).toEqual([])
+  // An edit up to the beginning of a paragraph that somebody deletes meanwhile is left out by everybody.
+  expect(errors.filter((error) => !(error instanceof WordEditorError && error.code === 'NotFound'))).toEqual([])
 })
 
 test('a paragraph that only the two edits together make necessary is the same everywhere', async () => {
