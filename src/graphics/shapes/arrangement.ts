@@ -43,25 +43,22 @@ export function selectionBounds(elements: readonly Box[]): Box | undefined {
   return { x: left, y: top, width: right - left, height: bottom - top }
 }
 
-type Scalable = Pick<
-  DrawingElement,
-  'x' | 'y' | 'width' | 'height' | 'strokeWidth' | 'routePoints' | 'textFormat' | 'textRuns'
->
+type Scalable = Omit<DrawingElement, 'id' | 'kind' | 'textFit' | 'dashPattern'>
 
-/** Everything larger or smaller by a factor, letters and lines too. */
-export function scaleWithText<T extends Scalable>(element: T, factor: number): T {
-  if (factor === 1) return element
-  const { x, y, width, height, strokeWidth, routePoints, textFormat, textRuns } = element
+/** Larger or smaller by a factor, with letters and lines, as seen from an origin that becomes (0, 0). */
+export function scaleWithText<T extends Scalable>(element: T, factor: number, origin: Point = { x: 0, y: 0 }): T {
+  const { width, height, strokeWidth, routePoints, textBox, textFormat, textRuns } = element
+  const place = ({ x, y }: Point): Point => ({ x: (x - origin.x) * factor, y: (y - origin.y) * factor })
+  const size = (box: Pick<Box, 'width' | 'height'>) => ({ width: box.width * factor, height: box.height * factor })
   const format = <F extends DrawingElement['textFormat']>(one: F): F =>
     one?.fontSizePt ? { ...one, fontSizePt: Math.max(1, Math.round(one.fontSizePt * factor * 10) / 10) } : one
   return {
     ...element,
-    x: x * factor,
-    y: y * factor,
-    width: width * factor,
-    height: height * factor,
+    ...place(element),
+    ...size({ width, height }),
     ...(strokeWidth !== undefined && { strokeWidth: strokeWidth * factor }),
-    ...(routePoints && { routePoints: routePoints.map((point) => ({ x: point.x * factor, y: point.y * factor })) }),
+    ...(routePoints && { routePoints: routePoints.map(place) }),
+    ...(textBox && { textBox: { ...textBox, ...place(textBox), ...size(textBox) } }),
     ...(textFormat && { textFormat: format(textFormat) }),
     ...(textRuns && { textRuns: textRuns.map((run) => ({ ...run, format: format(run.format) })) }),
   }

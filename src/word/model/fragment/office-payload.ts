@@ -271,18 +271,10 @@ function drawnPart({ source, elements, canvasWidthPx, canvasHeightPx }: Portable
     return { widthPx, heightPx, elements }
   }
   const factor = Math.min(1, TEXT_WIDTH / (bounds.width || 1))
-  const moved = elements.map((element) => ({
-    ...element,
-    x: element.x - bounds.x,
-    y: element.y - bounds.y,
-    ...(element.routePoints && {
-      routePoints: element.routePoints.map(({ x, y }) => ({ x: x - bounds.x, y: y - bounds.y })),
-    }),
-  }))
   return {
     widthPx: Math.max(1, bounds.width * factor),
     heightPx: Math.max(1, bounds.height * factor),
-    elements: moved.map((element) => scaleWithText(element, factor)),
+    elements: elements.map((element) => scaleWithText(element, factor, bounds)),
   }
 }
 
