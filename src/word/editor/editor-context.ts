@@ -36,6 +36,7 @@ import type { DocxReferences } from './references/references'
 import type { DocxRegions } from './regions/regions'
 import type { DocxReviewRounds } from './review-rounds/rounds'
 import type { DocxComments } from './review/comments'
+import type { DocxZones } from './zones/zones'
 import type { DocxCompare } from './review/compare'
 import type { DocxRevisions } from './review/revisions'
 import type { DocxSuggestionConflicts } from './review/suggestion-conflict'
@@ -137,6 +138,7 @@ export interface DocxEditorController
     DocxRevisions,
     DocxTracking,
     DocxComments,
+    DocxZones,
     DocxCompare,
     DocxSideBySide,
     DocxReviewRounds,

@@ -40,6 +40,7 @@ import { useDocxReferences } from './references/references'
 import { useDocxRegions } from './regions/regions'
 import { useDocxReviewRounds } from './review-rounds/rounds'
 import { useDocxComments } from './review/comments'
+import { useDocxZones } from './zones/zones'
 import { useDocxCompare } from './review/compare'
 import { useDocxRevisions } from './review/revisions'
 import { useDocxSuggestionConflicts } from './review/suggestion-conflict'
@@ -362,6 +363,7 @@ export function createDocxEditorController(
     ...useDocxPrinting(editor),
     ...useDocxRevisions(editor),
     ...useDocxComments(editor, { user: reviewUser, emit }),
+    ...useDocxZones(editor, { emit }),
     ...useDocxCompare(editor),
     ...useDocxSideBySide(editor, { emit }),
     ...useDocxReviewRounds(editor),

@@ -6,7 +6,7 @@ import type { EditorLocaleProps, RibbonMode } from '@/ui/base'
 import type { ClipboardAdapter } from '@/ui/canvas'
 import type { EditorCommandRegistry } from '@/ui/palette'
 import type { RibbonTabItem } from '@/ui/shell'
-import type { WordComment, WordSelection } from '@/word/model'
+import type { ReviewPolicy, WordComment, WordSelection } from '@/word/model'
 import type { AppliedBindings, BindingDataProvider, WordEditorSnapshot, WordTransaction } from '@/word/session'
 import type { HostMenu, HostMenuItem, HostSelectionItem, MenuContext, SelectionPlace } from './host/menu-target'
 import type { CommentCollaborationAdapter } from './review/comment-collaboration'
@@ -15,6 +15,7 @@ import type { CommentThreadAdmission } from './review/comment-operations'
 import type { CommentPermissionHook } from './review/comment-permissions'
 import type { DockPanelId } from './shell/dock-panels'
 import type { TranslationUnit } from './side-by-side/translation-units'
+import type { HostZoneConfig } from './zones/zone-config'
 import type { LockedEdit } from './writing/locked-edit'
 
 /** Bytes or a file. */
@@ -108,6 +109,13 @@ export interface DocxEditorProps extends EditorLocaleProps {
   comparisonMode?: 'review' | 'translation'
   translationUnits?: readonly TranslationUnit[]
 
+  /** Parts of the document and what may be done there; all else may only be read. */
+  zones?: HostZoneConfig
+  /** The same in the words of the document's own policy, unless there are zones. */
+  reviewPolicy?: ReviewPolicy | null
+  /** Headings, tables and pictures can be made zones. */
+  zoneMode?: boolean
+
   /** People, assignments and notifications around comments. */
   commentCollaboration?: CommentCollaborationAdapter
   /** What may be done with a comment; everything unless it says no. */
@@ -156,6 +164,7 @@ export interface DocxEditorEvents {
   activeCommentChange: [comment: { readonly id: string } | undefined]
   /** The saved file. */
   'update:modelValue': [file: Blob]
+  'update:zones': [zones: HostZoneConfig]
   'update:leftPanelOpen': [open: boolean]
   'update:rightPanelOpen': [open: boolean]
   'update:navigationWidth': [pixels: number]

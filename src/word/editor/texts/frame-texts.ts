@@ -81,6 +81,8 @@ export const frameTexts = /* @__PURE__ */ defineTexts({
   'docx.context.unlinkField': ['Turn the field into text', '将域转换为文本'],
   'docx.context.updateField': ['Update the field', '更新域'],
   'docx.dock.filterHeadings': ['Filter headings', '筛选标题'],
+  'docx.zones.add': ['Make it a zone', '设为区域'],
+  'docx.zones.remove': ['Remove the zone', '移除区域'],
   'docx.dock.filter': ['Filter', '筛选'],
   'docx.dock.shownOf': ['{count} of {total}', '{count}/{total}'],
   'docx.dock.images': ['Pictures', '图片'],
