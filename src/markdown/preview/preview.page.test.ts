@@ -109,7 +109,7 @@ describe('a rendered document', () => {
     expect(counts.at(-1)).toBe(20_001)
     const again = vi.fn()
     await reader.read(`${source}\n\n# The end`, {}, again)
-    expect(again).toHaveBeenCalledOnce()
+    expect(again.mock.lastCall![0].headings.at(-1).text).toBe('The end')
     reader.dispose()
   })
 })
