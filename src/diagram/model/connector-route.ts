@@ -1,6 +1,6 @@
 import { connectorPath, connectorRoutePoints as routeOf, type DrawingElement, type Point } from '@/graphics/shapes'
 import type { VsdxConnector } from './element'
-import { parsePathData } from './path-data'
+import { parsePathData } from '@/graphics/shapes'
 
 /** The connector as the shared routing takes it. */
 function drawn(connector: VsdxConnector): DrawingElement {

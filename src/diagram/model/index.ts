@@ -42,4 +42,4 @@ export {
   roundLength,
   transformPath,
   transformPoint,
-} from './path-data'
+} from '@/graphics/shapes'

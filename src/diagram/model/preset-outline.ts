@@ -1,6 +1,6 @@
 import { presetShapePath } from '@/graphics/shapes'
 import type { VsdxShape } from './element'
-import { formatPathData, parsePathData, roundLength, transformPath } from './path-data'
+import { formatPathData, parsePathData, roundLength, transformPath } from '@/graphics/shapes'
 
 const ROUNDED = new Set(['roundedRectangle', 'roundRect', 'flowChartAlternateProcess'])
 

@@ -1,5 +1,5 @@
 import type { VsdxShape, VsdxTextMargins } from './element'
-import { roundLength } from './path-data'
+import { roundLength } from '@/graphics/shapes'
 
 export const VSDX_TEXT_MARGINS: Required<VsdxTextMargins> = { left: 10, right: 10, top: 7, bottom: 7 }
 
