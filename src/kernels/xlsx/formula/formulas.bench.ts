@@ -1,0 +1,32 @@
+import type { Benchmarks } from '../../../../tools/bench/benchmark'
+import { type Cells, change, workbookOf } from '../workbook.fixture'
+
+/** Cells of one column, by their row. */
+const column = (letter: string, count: number, cell: (row: number) => Cells[string]): Cells =>
+  Object.fromEntries(Array.from({ length: count }, (_, index) => [`${letter}${index + 1}`, cell(index + 1)]))
+
+/** Writes another number into a cell, so that all that depends on it is calculated. */
+function edit(cells: Cells, address: string): () => unknown {
+  const workbook = workbookOf(cells)
+  let value = 0
+  return () => change(workbook, { type: 'cell.set', sheet: 'sheet-1', address, cell: { value: ++value } })
+}
+
+export const benchmarks: Benchmarks = {
+  'calculate a chain of 100,000 formulas': () =>
+    edit(
+      column('A', 100_000, (row) => (row === 1 ? 1 : `=A${row - 1}+1`)),
+      'A1',
+    ),
+  'calculate 50,000 exact look-ups over 50,000 rows': () =>
+    edit(
+      {
+        ...column('A', 50_000, (row) => row * 3),
+        ...column('B', 50_000, (row) => row),
+        ...column('C', 50_000, (row) => `=VLOOKUP(${((row * 7919) % 50_000) + 1}*3,A$1:B$50000,2,FALSE)`),
+      },
+      'A1',
+    ),
+  'edit a cell under a total of 500,000 cells': () =>
+    edit({ ...column('A', 500_000, (row) => row), B1: '=SUM(A1:A500000)' }, 'A9'),
+}
