@@ -35,7 +35,7 @@ test('a comment is written, answered and found beside its page', async () => {
 
   await page.getByText('The harbour').first().dblClick()
   await userEvent.keyboard('{Control>}{Alt>}m{/Alt}{/Control}')
-  const field = host.ownerDocument.querySelector.bind(document, '[data-composer] [contenteditable]')
+  const field = () => host.querySelector('[data-composer] [contenteditable]')
   await vi.waitFor(() => expect(document.activeElement).toBe(field()))
   await userEvent.keyboard('Which one?')
   await page.getByRole('button', { name: 'Post' }).click()

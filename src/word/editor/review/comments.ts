@@ -435,8 +435,9 @@ export function useDocxComments(editor: DocxEditorController, ports: CommentPort
         field?.focus({ preventScroll: true })
         return field !== null && field !== undefined && document.activeElement === field
       }
-      // The panel loads when it is first opened, and a card has no place before the next frame.
-      for (let frame = 0; frame < 60 && !focus(); frame++) await new Promise(requestAnimationFrame)
+      // Panel and cards load when they are first needed, and a card has no place before the next frame.
+      const isWanted = () => !isBeside || commentComposerRange.value !== undefined
+      for (let frame = 0; frame < 600 && isWanted() && !focus(); frame++) await new Promise(requestAnimationFrame)
     },
     addComment(text, parentId, richText, mentions, fields) {
       void operations.add({
