@@ -21,8 +21,6 @@ function samples(components: number): number[][] {
   return samples(components - 1).flatMap((rest) => STEPS.map((value) => [...rest, value]))
 }
 
-const lightOf = (level: number): number => (level / 255) ** 2.2
-
 /** What Little CMS makes of the same colours, where it's installed. */
 async function secondOpinion(profile: Uint8Array, colors: readonly number[][]): Promise<number[][] | undefined> {
   const file = join(tmpdir(), `profile-${process.pid}.icc`)
@@ -63,18 +61,13 @@ export const documents: DocumentKind<Profile> = {
       const colors = samples(components)
       const expected = await secondOpinion(bytes, colors)
       if (!expected) return
-      const differences = colors.map((color, index) => {
+      colors.forEach((color, index) => {
         const rounded = color.map((value) => Math.round(value * 255) / 255)
         const own = converter.convert(rounded, { profile: bytes })
         const other = expected[index]!
-        const levels = Math.max(...own.map((value, channel) => Math.abs(value - other[channel]!)))
-        const light = Math.max(...own.map((value, channel) => Math.abs(lightOf(value) - lightOf(other[channel]!))))
-        return { text: `${color.join(' ')} gives ${own.join(' ')}, not ${other.join(' ')}`, levels, light }
+        const isNear = own.every((value, channel) => Math.abs(value - other[channel]!) <= 3)
+        if (!isNear) throw new Error(`${color.join(' ')} gives ${own.join(' ')}, not ${other.join(' ')}`)
       })
-      // The two mix the grid of a printer's profile differently. In dark channels little light makes many levels.
-      const far = differences.filter(({ levels }) => levels > 3.5)
-      const worst = differences.find(({ light }) => light > 0.03) ?? (far.length > colors.length / 10 && far[0])
-      if (worst) throw new Error(worst.text)
     },
   },
 }

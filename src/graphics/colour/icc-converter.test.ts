@@ -51,3 +51,26 @@ test('converts through a profile, and by plain formulas without one', async () =
   converter.dispose()
   expect(() => converter.convert([0])).toThrow('ICC converter is closed.')
 })
+
+/** Every ink takes a fifth of the paper's light: a grid of two points for each ink, in bytes. */
+function printProfile(): Uint8Array {
+  const identity = Array.from({ length: 256 }, (_, value) => value)
+  const grid = Array.from({ length: 16 }, (_, corner) => {
+    const inks = [1, 2, 4, 8].filter((ink) => corner & ink).length
+    return [255 - 51 * inks, 128, 128]
+  })
+  const header = [...Array<number>(16).fill(0), ...text('CMYKLab '), ...Array<number>(104).fill(0)]
+  const table = [...text('mft1'), ...uint32(0), 4, 3, 2, 0, ...Array<number>(36).fill(0)]
+  const data = [...table, ...Array(4).fill(identity).flat(), ...grid.flat(), ...Array(3).fill(identity).flat()]
+  return Uint8Array.from([...header, ...uint32(1), ...text('A2B0'), ...uint32(144), ...uint32(data.length), ...data])
+}
+
+test.each([
+  ['paper', [0, 0, 0, 0], 255],
+  ['half of each ink', [0.5, 0.5, 0.5, 0.5], 139],
+  ['the darkest print', [1, 1, 1, 1], 0],
+])('inks come out as light: %s', async (_, inks, level) => {
+  const converter = await createIccConverter(loadCode)
+  const color = converter.convert(inks, { profile: printProfile() })
+  expect(color.every((value) => Math.abs(value - level) <= 1)).toBe(true)
+})

@@ -1,4 +1,5 @@
 import { ColourLibrary } from './colour-library'
+import { createInkConverter, type InkConverter } from './ink-table'
 
 export interface IccColourSource {
   readonly profile?: Uint8Array
@@ -13,6 +14,7 @@ const RGB = 0
 /** Turns colours into those of the screen, through the profile that a document brings. */
 export class IccConverter {
   private readonly transforms = new Map<Uint8Array, Map<number, number>>()
+  private readonly inks = new Map<Uint8Array, InkConverter | undefined>()
   private isClosed = false
 
   constructor(private readonly library: ColourLibrary) {}
@@ -27,11 +29,21 @@ export class IccConverter {
       const isInk = components.length === 4
       return inks.map((value) => 255 * (isInk ? (1 - value) * (1 - black) : value)) as Rgb
     }
+    if (components.length === 4) {
+      const inks = this.inksOf(source.profile)
+      if (inks) return inks(first, second, third, black).map(Math.round) as Rgb
+    }
     const kind = INPUT_KINDS[components.length] ?? RGB
     const transform = this.transformOf(source.profile, kind)
     const bytes = [first, second, third, black].map((value) => Math.min(255, Math.max(0, Math.round(value * 255))))
     const color = this.library.convert(transform, kind === RGB ? 3 : components.length, bytes)
     return [(color >>> 16) & 255, (color >>> 8) & 255, color & 255]
+  }
+
+  /** The library mixes inks too roughly and loses the drawing of shadows, so their usual kind of table is read here. */
+  private inksOf(profile: Uint8Array): InkConverter | undefined {
+    if (!this.inks.has(profile)) this.inks.set(profile, createInkConverter(profile))
+    return this.inks.get(profile)
   }
 
   private transformOf(profile: Uint8Array, kind: number): number {
@@ -52,6 +64,7 @@ export class IccConverter {
       for (const transform of kinds.values()) this.library.releaseTransform(transform)
     }
     this.transforms.clear()
+    this.inks.clear()
   }
 }
 
