@@ -4,6 +4,7 @@ import { createApp, defineComponent, h, nextTick, shallowRef } from 'vue'
 import { createBlankDocument, createParagraph, paragraphText, paragraphsOf, type WordBlock } from '@/word/model'
 import { WordEditorController } from '@/word/session'
 import { WordCanvas } from '.'
+import { caretAt } from './selection/document-ranges'
 
 /** A canvas with a controller behind it, as an editor has it. */
 async function mountCanvas(blocks: readonly WordBlock[], props: object = {}) {
@@ -96,6 +97,26 @@ test.each<[string, keys: string, from: Place, texts: string[], to: Place]>([
   expect(texts()).toEqual(expected)
   await expect.poll(shown).toEqual(expected.map((text) => text.replace(/[\n\t]/g, '')))
   expect(focus()).toEqual({ blockId: paragraphsOf(controller.getDocument())[last]!.id, offset: end })
+})
+
+test.each<[string, keys: string, offset: number, shown: [string, string]]>([
+  ['text at the top of a page', 'xy', 2, ['ab', 'xycd']],
+  ['text at the end of the page before', '{ArrowLeft}xy', 2, ['abxy', 'cd']],
+  ['text behind the end, by arrows', '{ArrowRight}{ArrowRight}xy', 1, ['ab', 'xycd']],
+  ['text before the end, by arrows', '{ArrowRight}xy', 1, ['abxy', 'cd']],
+  ['corrected text there', '{ArrowLeft}(c) x', 2, ['ab© x', 'cd']],
+])('a page that ends within a paragraph takes %s', async (_, keys, offset, expected) => {
+  const [paragraph] = paragraphs('ab')
+  const pageEnd = { id: 'end', type: 'break', breakType: 'page' } as const
+  const children = [...paragraph!.children, pageEnd, ...createParagraph('', 'cd').children]
+  const { caret, shown, controller } = await mountCanvas([{ ...paragraph!, children }])
+  await caret('p0', offset)
+  await userEvent.keyboard(keys)
+  await expect.poll(shown).toEqual(expected)
+  controller.execute({ type: 'selection.set', selection: caretAt({ blockId: 'p0', offset: expected[0].length }) })
+  await nextTick()
+  await userEvent.keyboard('{Backspace}')
+  await expect.poll(shown).toEqual([expected.join('')])
 })
 
 const settled = () => new Promise((resolve) => setTimeout(resolve, 50))

@@ -14,6 +14,8 @@ export interface LayoutKeys {
   readonly __layoutRepeatedRows?: number
   /** The paragraph goes on after this piece, so its last line is justified too. */
   readonly __layoutParagraphContinues?: boolean
+  /** Of the page breaks where an empty piece stands, how many come before it. */
+  readonly __layoutBreaksBefore?: number
   readonly __layoutOmitsParagraphMark?: boolean
   readonly __layoutStartsAfterSoftLineBreak?: boolean
 

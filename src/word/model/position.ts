@@ -2,6 +2,11 @@
 export interface WordPosition {
   readonly blockId: string
   readonly offset: number
+  /**
+   * Breaks of pages and columns take no room in offsets: how many of those at this place stand before it. Unless given, it
+   * is the beginning of the text that follows them.
+   */
+  readonly breaks?: number
 }
 
 /** Two places in any order. */

@@ -46,6 +46,8 @@ export const wordAttributes = {
   blockId: 'data-word-block-id',
   offsetStart: 'data-word-offset-start',
   offsetEnd: 'data-word-offset-end',
+  /** On pieces that go on elsewhere: how many of the page breaks at their end stand before it. */
+  breaksBeforeEnd: 'data-word-breaks-before-end',
   /** On every run, field and object in a line. */
   inlineOffsetStart: 'data-word-inline-offset-start',
   inlineOffsetEnd: 'data-word-inline-offset-end',

@@ -152,3 +152,28 @@ test('a pasted fragment gets lists of this document, in cells too', () => {
   expect(shown.flatMap(([marker]) => marker ?? [])).toEqual(['•', '1.'])
   expect(shown.some(([, styleId]) => styleId === 'Elsewhere')).toBe(false)
 })
+
+describe('at the end of a page inside of a paragraph', () => {
+  const text = (letters: string) => `<w:r><w:t>${letters}</w:t></w:r>`
+  const pageEnd = '<w:r><w:br w:type="page"/></w:r>'
+  const shown = (kernel: WordKernel) =>
+    paragraphsOf(kernel.document).map(({ children }) =>
+      children.map((node) => (node.type === 'text' ? node.text : node.type === 'break' ? '|' : '?')).join(''),
+    )
+  const places: [content: string, offset: number, breaks: number | undefined, typed: string, split: string[]][] = [
+    [text('ab') + pageEnd + text('cd'), 2, undefined, 'ab|xcd', ['ab|', 'cd']],
+    [text('ab') + pageEnd + text('cd'), 2, 0, 'abx|cd', ['ab', '|cd']],
+    [pageEnd + text('cd'), 0, undefined, '|xcd', ['|', 'cd']],
+    [text('ab') + pageEnd + pageEnd + text('cd'), 2, 1, 'ab|x|cd', ['ab|', '|cd']],
+    [text('ab') + pageEnd, 2, undefined, 'abx|', ['ab|', '']],
+  ]
+  test.each(places)('%s at %d, %s', (content, offset, breaks, typed, split) => {
+    const open = () => openDocument(`<w:p>${content}</w:p>`)
+    const place = (kernel: WordKernel) => ({ ...at(kernel, 0, offset), ...(breaks !== undefined && { breaks }) })
+    const [typing, splitting] = [open(), open()]
+    run(typing, { type: 'text.insert', at: place(typing), text: 'x' })
+    expect(shown(typing)).toEqual([typed])
+    run(splitting, { type: 'paragraph.split', at: place(splitting) })
+    expect(shown(splitting)).toEqual(split)
+  })
+})

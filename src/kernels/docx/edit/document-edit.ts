@@ -31,7 +31,15 @@ import { type ChangeAuthor, deleteTracked, formatTracked, insertTracked, revisio
 import { Snapshot, type Units } from './block-list'
 import { type BlockPlaces, BlockStore } from './block-store'
 import type { IdSource } from './ids'
-import { changeRange, formatOf, insertNodes, joinCuts, removeRange, typeText } from './inline-edit'
+import {
+  changeRange,
+  formatOf,
+  insertNodes,
+  joinCuts,
+  removeRange,
+  stretchBetweenBreaks,
+  typeText,
+} from './inline-edit'
 
 export type EmbeddedContent =
   | { readonly kind: 'html' | 'text'; readonly text: string }
@@ -199,16 +207,16 @@ export class DocumentEdit {
   }
 
   /** Content put into a paragraph at an offset. */
-  insertInlines({ blockId, offset }: WordPosition, nodes: readonly InlineNode[]): void {
+  insertInlines({ blockId, offset, breaks }: WordPosition, nodes: readonly InlineNode[]): void {
     const paragraph = this.editable({ blockId, offset })
     this.changed = blockId
-    const at = Math.min(offset, inlineLength(paragraph.children))
-    const children = this.isTracked
-      ? insertTracked(paragraph.children, at, nodes, this.changeAuthor)
-      : insertNodes(paragraph.children, at, nodes)
+    const at = { blockId, offset: Math.min(offset, inlineLength(paragraph.children)), breaks }
+    const children = changeBetweenBreaks(paragraph.children, at, (stretch, place) =>
+      this.isTracked ? insertTracked(stretch, place, nodes, this.changeAuthor) : insertNodes(stretch, place, nodes),
+    )
     this.setContent(paragraph, children)
     for (const node of nodes) this.affected.add(node.id)
-    this.select(blockId, at + inlineLength(nodes))
+    this.selectBehind(at, inlineLength(nodes))
   }
 
   /** Text without line breaks put into a paragraph, with the format in force there unless one is given. */
@@ -217,12 +225,14 @@ export class DocumentEdit {
     const paragraph = this.editable(at)
     const offset = Math.min(at.offset, inlineLength(paragraph.children))
     if (!this.isTracked && format === undefined && !text.includes('\t')) {
-      const children = typeText(paragraph.children, offset, text)
+      const children = changeBetweenBreaks(paragraph.children, { ...at, offset }, (stretch, place) =>
+        typeText(stretch, place, text),
+      )
       if (children) {
         const changed = children.find((node, index) => node !== paragraph.children[index])
         this.replace({ ...paragraph, children })
         if (changed) this.affected.add(changed.id)
-        return this.select(at.blockId, offset + text.length)
+        return this.selectBehind({ ...at, offset }, text.length)
       }
     }
     this.insertInlines({ ...at, offset }, this.textNodes(text, format ?? typingFormat(paragraph, offset)))
@@ -441,7 +451,10 @@ export class DocumentEdit {
   /** The paragraph cut in two; gives the new one, which is the second. */
   splitParagraph(at: WordPosition): ParagraphBlock {
     const paragraph = this.editable(at)
-    const [left, right] = splitInlines(paragraph.children, at.offset)
+    const stretch = at.breaks === undefined ? undefined : stretchBetweenBreaks(paragraph.children, at)
+    const [left, right] = stretch
+      ? [paragraph.children.slice(0, stretch.to), paragraph.children.slice(stretch.to)]
+      : splitInlines(paragraph.children, at.offset)
     const isAtEnd = right.length === 0 || inlineLength(right) === 0
     const { markRevision, generatedListEnd, sectionBreakCarrier: _, ...first } = paragraph
     const id = this.ids.paragraph()
@@ -579,6 +592,12 @@ export class DocumentEdit {
     this.selection = { anchor: { blockId, offset }, focus: { blockId, offset } }
   }
 
+  /** The caret behind what was put in; before a page's end it stays there. */
+  private selectBehind({ blockId, offset, breaks }: WordPosition, length: number): void {
+    const focus = { blockId, offset: offset + length, ...(breaks !== undefined && { breaks: 0 }) }
+    this.selection = { anchor: focus, focus }
+  }
+
   private joinControls(near: string, side: 'before' | 'after', blocks: readonly WordBlock[]): void {
     const ids = blocks.map((block) => block.id)
     const add = (list: readonly string[] | undefined) => {
@@ -630,6 +649,19 @@ const withoutEmptyTexts = (nodes: readonly InlineNode[]) =>
   nodes.length < 2 ? nodes : nodes.filter((node) => node.type !== 'text' || node.text !== '')
 
 /** The format that text takes in a paragraph: that of the letters beside it, in an empty one that of its mark. */
+/** Changes what stands on one side of a page's end, and leaves the other as it is. */
+function changeBetweenBreaks<Result extends readonly InlineNode[] | undefined>(
+  nodes: readonly InlineNode[],
+  at: WordPosition,
+  change: (stretch: readonly InlineNode[], offset: number) => Result,
+): Result | InlineNode[] {
+  const stretch = stretchBetweenBreaks(nodes, at)
+  if (!stretch) return change(nodes, at.offset)
+  const { from, to, offset } = stretch
+  const changed = change(nodes.slice(from, to), offset)
+  return changed && [...nodes.slice(0, from), ...changed, ...nodes.slice(to)]
+}
+
 export function typingFormat(paragraph: ParagraphBlock, offset: number): TextFormat {
   if (isEmptyInlines(paragraph.children)) {
     const only = paragraph.children[0]

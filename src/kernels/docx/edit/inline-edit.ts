@@ -8,6 +8,7 @@ import {
   stableStringify,
   type TextFormat,
   type TextNode,
+  type WordPosition,
 } from '@/word/model'
 
 /*
@@ -108,6 +109,40 @@ const typedInto = (node: TextNode, offset: number, text: string): TextNode => ({
   ...node,
   text: node.text.slice(0, offset) + text + node.text.slice(offset),
 })
+
+const isPageBreak = (node: InlineNode) => node.type === 'break' && node.breakType !== 'line'
+
+export interface Stretch {
+  /** Indexes of the first node, and of the one after the last. */
+  readonly from: number
+  readonly to: number
+  /** The place, counted from the first node. */
+  readonly offset: number
+}
+
+/** What stands between the breaks of pages and columns round a place, if there is one right beside it. */
+export function stretchBetweenBreaks(
+  nodes: Nodes,
+  { offset, breaks }: Pick<WordPosition, 'offset' | 'breaks'>,
+): Stretch | undefined {
+  /** Behind the last break, and behind those at the place itself. */
+  const behind = { from: 0, length: 0 }
+  const stretches: Stretch[] = []
+  let start = 0
+  for (const [index, node] of nodes.entries()) {
+    if (start > offset) break
+    if (isPageBreak(node)) {
+      if (start === offset) stretches.push({ from: behind.from, to: index, offset: offset - behind.length })
+      Object.assign(behind, { from: index + 1, length: start })
+    }
+    start += inlineNodeLength(node)
+  }
+  if (stretches.length === 0) return undefined
+  if (breaks !== undefined && breaks < stretches.length) return stretches[breaks]
+  // A paragraph that ends with a break ends beside it.
+  if (start <= offset) return stretches[0]
+  return { from: behind.from, to: nodes.length, offset: 0 }
+}
 
 /** What encloses a node, from the outside in. */
 export type Around = readonly InlineNode[]

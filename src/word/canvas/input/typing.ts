@@ -14,6 +14,7 @@ import {
 import type { CanvasPorts } from '../canvas-props'
 import { nextGraphemeBoundary, previousGraphemeBoundary } from '../mapping/character-boundaries'
 import { caretAt, type DocumentRanges, isCollapsed } from '../selection/document-ranges'
+import { breakBeside } from '../selection/page-breaks'
 import { nextWordBoundary, previousWordBoundary } from '../selection/word-range'
 import { autoCorrection, smartQuote, typedListMarkers } from './auto-correct'
 
@@ -38,9 +39,11 @@ export interface Typing {
 
 export type DeletionUnit = 'character' | 'word' | 'paragraph'
 
-const after = ({ blockId, offset }: WordPosition, length: number): WordPosition => ({
+/** Behind typed text. Before a page's end, it stays there. */
+const after = ({ blockId, offset, breaks }: WordPosition, length: number): WordPosition => ({
   blockId,
   offset: offset + length,
+  ...(breaks !== undefined && { breaks: 0 }),
 })
 
 /** A page or column break that stands before all text, or behind it. */
@@ -125,6 +128,8 @@ export function createTyping({ props, ranges, editingRange, write }: TypingPorts
       if (!isCollapsed(range)) return write([{ type: 'text.delete', range }])
       const { anchor: caret } = range
       const paragraph = paragraphAt(caret.blockId)
+      const pageBreak = paragraph && breakBeside(paragraph, caret, -1)
+      if (pageBreak !== undefined) return write([{ type: 'break.delete', breakId: pageBreak }])
       if (caret.offset > 0) {
         const text = paragraph ? paragraphText(paragraph) : ''
         const start =
@@ -151,6 +156,8 @@ export function createTyping({ props, ranges, editingRange, write }: TypingPorts
       const paragraph = paragraphAt(caret.blockId)
       if (!paragraph) return
       const text = paragraphText(paragraph)
+      const pageBreak = caret.offset < text.length ? breakBeside(paragraph, caret, 1) : undefined
+      if (pageBreak !== undefined) return write([{ type: 'break.delete', breakId: pageBreak }])
       if (caret.offset < text.length) {
         const end =
           unit === 'paragraph'

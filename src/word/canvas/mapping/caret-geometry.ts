@@ -1,6 +1,6 @@
 import type { WordPosition } from '@/word/model'
 import { wordAttributes as marks, wordClasses as classes } from '@/word/render'
-import { blockFragmentForOffset, blockFragments, domPointToPosition, positionToDomPoint } from './dom-positions'
+import { blockFragments, domPointToPosition, fragmentOf, positionIn, positionToDomPoint } from './dom-positions'
 import { countedTexts, fragmentEnd, fragmentStart, numberMark } from './inline-places'
 import { nextGraphemeBoundary, previousGraphemeBoundary } from './character-boundaries'
 
@@ -48,10 +48,10 @@ function besideElement(node: Node, offset: number): DOMRect | undefined {
   return undefined
 }
 
-export function caretRectInHost(host: ParentNode, { blockId, offset }: WordPosition): DOMRect | undefined {
-  const fragment = blockFragmentForOffset(host, blockId, offset)
+export function caretRectInHost(host: ParentNode, position: WordPosition): DOMRect | undefined {
+  const fragment = fragmentOf(host, position)
   if (!fragment) return undefined
-  const point = positionToDomPoint(fragment, offset)
+  const point = positionToDomPoint(fragment, position.offset)
   if (point.node === fragment && fragment.childNodes.length === 0) return emptyCaretBox(fragment)
   const range = document.createRange()
   range.setStart(point.node, point.offset)
@@ -136,9 +136,10 @@ export function measuredPositionInBlock(
   if (!blockId || !host.contains(fragment)) return undefined
   const endOffset = renderedBlockEndOffset(fragment)
   const end = renderedBlockEndRect(fragment, endOffset)
-  if (end && y >= end.top - 2 && y <= end.bottom + 2 && x >= end.right - 0.5) return { blockId, offset: endOffset }
+  if (end && y >= end.top - 2 && y <= end.bottom + 2 && x >= end.right - 0.5)
+    return positionIn(fragment, blockId, endOffset)
   const text = nearestText(fragment, x, y)
-  if (!text) return { blockId, offset: fragmentStart(fragment) }
+  if (!text) return positionIn(fragment, blockId, fragmentStart(fragment))
   return domPointToPosition(host, text, nearestBoundary(text, x, y))
 }
 

@@ -28,10 +28,12 @@ export const blockFragments = (host: ParentNode, blockId: string): HTMLElement[]
   ...host.querySelectorAll<HTMLElement>(`[${marks.blockId}="${CSS.escape(blockId)}"]`),
 ]
 
-/** The piece that shows a place. Where two meet, it is the later one. */
-export function blockFragmentForOffset(host: ParentNode, blockId: string, offset: number): HTMLElement | undefined {
+/** The piece that shows a place. Where two meet, it is the later one, unless the place is before the break between them. */
+export function fragmentOf(host: ParentNode, { blockId, offset, breaks }: WordPosition): HTMLElement | undefined {
   const fragments = blockFragments(host, blockId)
+  const before = (one: Element) => numberMark(one, marks.breaksBeforeEnd) === breaks && fragmentEnd(one) === offset
   return (
+    (breaks === undefined ? undefined : fragments.find(before)) ??
     fragments.find((one) => fragmentStart(one) <= offset && fragmentEnd(one) > offset) ??
     fragments.find((one) => fragmentStart(one) <= offset && fragmentEnd(one) >= offset) ??
     fragments[0]
@@ -106,8 +108,14 @@ export function domPointToPosition(host: Element, node: Node | null, offset: num
   const fragment = elementOf(node)?.closest(FRAGMENT)
   const blockId = fragment?.getAttribute(marks.blockId)
   if (!node || !fragment || !blockId || !host.contains(fragment)) return undefined
-  const isFixed = fragment.getAttribute('contenteditable') === 'false'
-  return { blockId, offset: isFixed ? 0 : domOffsetInBlock(fragment, node, offset) }
+  if (fragment.getAttribute('contenteditable') === 'false') return { blockId, offset: 0 }
+  return positionIn(fragment, blockId, domOffsetInBlock(fragment, node, offset))
+}
+
+/** At its end, a piece that goes on elsewhere shows the place before the break. */
+export function positionIn(fragment: Element, blockId: string, offset: number): WordPosition {
+  const breaks = offset === fragmentEnd(fragment) ? numberMark(fragment, marks.breaksBeforeEnd) : undefined
+  return { blockId, offset, ...(breaks !== undefined && { breaks }) }
 }
 
 const beside = (element: Element, after: boolean): DomPoint => {
@@ -181,9 +189,9 @@ export function positionToDomPoint(fragment: Element, wanted: number): DomPoint 
   return last ? { node: last, offset: last.length } : { node: fragment, offset: 0 }
 }
 
-export function domPointOf(host: ParentNode, { blockId, offset }: WordPosition): DomPoint | undefined {
-  const fragment = blockFragmentForOffset(host, blockId, offset)
-  return fragment && positionToDomPoint(fragment, offset)
+export function domPointOf(host: ParentNode, position: WordPosition): DomPoint | undefined {
+  const fragment = fragmentOf(host, position)
+  return fragment && positionToDomPoint(fragment, position.offset)
 }
 
 /** A range from the earlier to the later end, whichever is the anchor. */
@@ -208,9 +216,9 @@ export function applySelectionToDom(host: Element, selection: WordSelection | nu
     return true
   }
   const anchor = domPointOf(host, selection.anchor)
-  const isCollapsed =
+  const isCaret =
     selection.anchor.blockId === selection.focus.blockId && selection.anchor.offset === selection.focus.offset
-  const focus = isCollapsed ? anchor : domPointOf(host, selection.focus)
+  const focus = isCaret ? anchor : domPointOf(host, selection.focus)
   if (!anchor || !focus) return false
   const isThere =
     native.anchorNode === anchor.node &&

@@ -16,9 +16,11 @@ export const isTextSelection = (selection: WordSelection | null | undefined): se
   !!selection && (selection.kind ?? 'text') === 'text'
 
 export const isSamePosition = (a: WordPosition, b: WordPosition): boolean =>
-  a.blockId === b.blockId && a.offset === b.offset
+  a.blockId === b.blockId && a.offset === b.offset && a.breaks === b.breaks
 
-export const isCollapsed = ({ anchor, focus }: TextRange): boolean => isSamePosition(anchor, focus)
+/** Whether a range holds no text. */
+export const isCollapsed = ({ anchor, focus }: TextRange): boolean =>
+  anchor.blockId === focus.blockId && anchor.offset === focus.offset
 
 export const caretAt = (position: WordPosition): TextRange => ({ anchor: position, focus: position })
 

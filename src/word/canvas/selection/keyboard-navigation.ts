@@ -19,6 +19,7 @@ import type { CanvasPorts } from '../canvas-props'
 import { caretRectInHost, measuredPositionInBlock, visualLinesForBlock } from '../mapping/caret-geometry'
 import { nextGraphemeBoundary, previousGraphemeBoundary } from '../mapping/character-boundaries'
 import { caretAt, type DocumentRanges, isCollapsed, isSamePosition } from './document-ranges'
+import { beforeBreaks, besideBreak } from './page-breaks'
 import { findTableContaining, tableRangeCellIds } from './table-range'
 import { nextWordBoundary, previousWordBoundary } from './word-range'
 
@@ -97,8 +98,13 @@ export function createKeyboardNavigation(ports: NavigationPorts): KeyboardNaviga
     const { offset } = range.focus
     const words = isRight ? nextWordBoundary : previousWordBoundary
     const letters = isRight ? nextGraphemeBoundary : previousGraphemeBoundary
+    const overBreak = props.view === 'web' ? undefined : besideBreak(paragraph, range.focus, isRight ? 1 : -1)
+    if (overBreak) return overBreak
     const target = (byWords ? words : letters)(text(paragraph), offset)
-    if (target !== offset) return { blockId: paragraph.id, offset: target }
+    if (target !== offset) {
+      const place = { blockId: paragraph.id, offset: target }
+      return isRight && props.view !== 'web' ? beforeBreaks(paragraph, place) : place
+    }
     const neighbour = paragraphs[index + (isRight ? 1 : -1)]
     if (!neighbour) return range.focus
     return isRight ? startOf(neighbour) : endOf(neighbour)

@@ -97,9 +97,10 @@ export function useDocxSections(
       if (!at) return
       const isLine = breakType === 'line'
       // A place before a page's end can't be told from one behind it, so what follows gets a paragraph of its own.
+      const behind = at.breaks === undefined ? at : { ...at, breaks: at.breaks + 1 }
       editor.dispatchLegacyCommands([
         { type: 'break.insert', at, breakType },
-        ...(isLine ? [] : [{ type: 'paragraph.split', at } as const]),
+        ...(isLine ? [] : [{ type: 'paragraph.split', at: behind } as const]),
       ])
     },
     async insertSectionBreak() {

@@ -112,13 +112,19 @@ export class PageAssembler {
     if (!split) return [...steps, block]
     const lengths = split.parts.map((part) => inlineOffsetText(part, view).length)
     let offset = 0
+    let breaksAbove = 0
     for (const [index, part] of split.parts.entries()) {
       const isLast = index === split.parts.length - 1
       const start = offset
       offset += lengths[index]!
+      breaksAbove = index === 0 ? 0 : lengths[index - 1] === 0 ? breaksAbove + 1 : 1
       // A paragraph that ends with a break has its mark beside it.
       if (isLast && lengths[index] === 0) break
-      const piece = rememberPiece(block, `${view} part ${index}`, () => pieceWith(block, part, start, offset, !isLast))
+      const isEmptyPage = breaksAbove > 0 && lengths[index] === 0
+      const piece = rememberPiece(block, `${view} part ${index}`, () => ({
+        ...pieceWith(block, part, start, offset, !isLast),
+        ...(isEmptyPage && { __layoutBreaksBefore: breaksAbove }),
+      }))
       steps.push(piece)
       if (!isLast) steps.push(split.breaks[index] === 'column' ? 'column' : 'page')
     }

@@ -260,7 +260,8 @@ const plainSelection = ({ anchor, focus, kind, objectIds }: SelectionSnapshot): 
   ...(objectIds && { objectIds }),
 })
 
-const isSamePosition = (a: WordPosition, b: WordPosition) => a.blockId === b.blockId && a.offset === b.offset
+const isSamePosition = (a: WordPosition, b: WordPosition) =>
+  a.blockId === b.blockId && a.offset === b.offset && a.breaks === b.breaks
 
 const isSamePlace = (a: WordSelection | null, b: WordSelection | null) =>
   a === b || (a !== null && b !== null && isSamePosition(a.anchor, b.anchor) && isSamePosition(a.focus, b.focus))
