@@ -53,8 +53,11 @@ export interface DeckBinding {
   /** Fails with the reason when the signal aborts; other failures are shown in the editor. Nothing opens a new deck. */
   open(source: DeckSource | undefined, options?: { readonly signal?: AbortSignal }): Promise<void>
   retryOpen(): Promise<void>
-  /** One step to undo. Nothing when it was refused: the reason is then in `message`. */
-  run(actions: readonly EditorAction[]): PptxSessionChange | undefined
+  /**
+   * One step to undo, or together with the one before it when it continues that. Nothing when it was refused: the reason
+   * is then in `message`.
+   */
+  run(actions: readonly EditorAction[], options?: { readonly continuesLast?: boolean }): PptxSessionChange | undefined
   /** Media that slides only name have come. */
   showMedia(): void
   undo(): PptxSessionChange | undefined
@@ -74,6 +77,9 @@ export interface DeckBindingOptions {
   readonly onError: (error: Error) => void
 }
 
+/** The name of steps that are undone together with the one before them. */
+const CONTINUED = 'continued'
+
 const asError = (error: unknown) => (error instanceof Error ? error : new Error(String(error)))
 
 export function useDeckBinding(options: DeckBindingOptions): DeckBinding {
@@ -88,6 +94,8 @@ export function useDeckBinding(options: DeckBindingOptions): DeckBinding {
   let retry: (() => Promise<void>) | undefined
   const giantFile = shallowRef<Blob>()
   let release = () => {}
+  /** How many steps each undoing took back, so that doing it again brings as many. */
+  let undone: number[] = []
 
   const isEditable = computed(() => session.value !== undefined && !options.isReadOnly())
 
@@ -108,6 +116,7 @@ export function useDeckBinding(options: DeckBindingOptions): DeckBinding {
 
   function bind(next: PptxKernelSession) {
     release()
+    undone = []
     giantFile.value = undefined
     const source = createPartSource((request) => next.readResource(request))
     const unsubscribe = next.subscribe((change) => {
@@ -188,13 +197,29 @@ export function useDeckBinding(options: DeckBindingOptions): DeckBinding {
     open,
     retryOpen: async () => retry?.(),
     showMedia: () => void (parts.value &&= new PartCache(parts.value.source)),
-    run(actions) {
+    run(actions, { continuesLast = false } = {}) {
       const actorId = options.actorId()
-      return actions.length
-        ? attempt((live) => applyEditorActions(live, actions, { ...(actorId && { actorId }) }))
-        : undefined
+      if (!actions.length) return undefined
+      undone = []
+      const facts = { ...(actorId && { actorId }), ...(continuesLast && { id: CONTINUED }) }
+      return attempt((live) => applyEditorActions(live, actions, facts))
     },
-    undo: () => attempt((live) => live.undo(options.actorId())),
-    redo: () => attempt((live) => live.redo(options.actorId())),
+    undo: () =>
+      attempt((live) => {
+        let done = live.undo(options.actorId())
+        let count = 1
+        while (done?.transaction.id === CONTINUED && live.canUndo) {
+          done = live.undo(options.actorId())
+          count++
+        }
+        if (done) undone.push(count)
+        return done
+      }),
+    redo: () =>
+      attempt((live) => {
+        let done: PptxSessionChange | undefined
+        for (let count = undone.pop() ?? 1; count > 0; count--) done = live.redo(options.actorId()) ?? done
+        return done
+      }),
   }
 }

@@ -49,12 +49,25 @@ export interface PptxPoint {
 
 export type PptxRepeat = number | 'indefinite'
 
+/** A text comes in pieces, one after the other. */
+export interface PptxIteration {
+  readonly by: 'letter' | 'word'
+  /** Between the starts of two pieces: a share of the effect's duration, 0.1 for a tenth … */
+  readonly intervalShare?: number
+  /** … or a time. */
+  readonly intervalMs?: number
+  /** The last piece comes first. */
+  readonly isBackwards?: boolean
+}
+
 /** One effect on one target. */
 export interface PptxAnimation {
   readonly id: string
   readonly targetElementId?: string
   /** The effect is aimed at these paragraphs, both inclusive; without them at the whole element. */
   readonly targetParagraphs?: { readonly start: number; readonly end: number }
+  /** Without it a text moves as a whole. */
+  readonly iteration?: PptxIteration
 
   readonly timelineIndex?: number
   readonly containerType?: string

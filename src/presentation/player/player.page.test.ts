@@ -81,3 +81,24 @@ test('a preview leaves the slide as it was', async () => {
   await previewSlide(rendered, slide, deck.slideSize).finished
   expect(seen(rendered.node)).toEqual(['One', 'Two', 'Leaves'])
 })
+
+test('letters come one after the other, and the text is whole again afterwards', async () => {
+  const letters: PptxSlide = {
+    id: 's',
+    elements: [box('a', 'Two words')],
+    animations: [
+      { id: '1', type: 'animEffect', effect: 'fly(bottom)', transition: 'in', targetElementId: 'a', nodeType: 'clickEffect', durationMs: 40, iteration: { by: 'letter', intervalMs: 20 } }, // prettier-ignore
+    ],
+  }
+  const { deck, rendered } = draw(letters)
+  const before = rendered.node.innerHTML
+  const stage = new SlideStage(rendered, letters, deck.slideSize)
+  expect(stage.timeline.clicks[0]![0]!.endMs).toBe(7 * 20 + 40)
+  stage.showAfter(0)
+  expect(seen(rendered.node)).toEqual([])
+  stage.showAfter(1)
+  const pieces = [...rendered.node.querySelectorAll('p span span span')]
+  expect(pieces.map(({ textContent }) => textContent).join('')).toBe('Twowords')
+  await expect.poll(() => rendered.node.innerHTML.replaceAll(' style=""', '')).toBe(before.replaceAll(' style=""', ''))
+  expect(seen(rendered.node)).toEqual(['Two words'])
+})

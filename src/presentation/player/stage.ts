@@ -1,6 +1,6 @@
 import type { PptxElement, PptxSlide } from '../model'
 import type { RenderedSlide } from '../render'
-import { effectOf, type EffectPlace } from './effects'
+import { type Effect, effectOf, type EffectPlace } from './effects'
 import { runMediaCommand } from './media'
 import {
   type AnimationStep,
@@ -9,6 +9,7 @@ import {
   type SlideTimeline,
   type TimedEffect,
 } from './steps'
+import { pieceCount, pieceInterval, splitText } from './text-pieces'
 
 /** Curves for effects that speed up or slow down by themselves. */
 function easingOf({ accelerate = 0, decelerate = 0 }: TimedEffect['animation'], usual = 'linear'): string {
@@ -27,13 +28,18 @@ export class SlideStage {
   /** What comes or goes on this slide. */
   private touched: ReadonlySet<HTMLElement> = new Set()
   private readonly triggers = new Map<string, number>()
+  /** Texts that are taken apart into letters or words for now. */
+  private readonly takenApart = new Set<() => void>()
 
   constructor(
     private readonly rendered: RenderedSlide,
     private readonly slide: PptxSlide,
     private readonly size: { readonly width: number; readonly height: number },
   ) {
-    this.timeline = resolveAnimationSchedule(slide.animations)
+    const elements = new Map(slide.elements.map((element) => [element.id, element]))
+    this.timeline = resolveAnimationSchedule(slide.animations, (animation) =>
+      pieceCount(animation, elements.get(animation.targetElementId ?? '')),
+    )
   }
 
   /** The last click of the slide has been. */
@@ -88,6 +94,8 @@ export class SlideStage {
   private reset(): void {
     for (const animation of this.rendered.node.getAnimations({ subtree: true })) animation.cancel()
     this.running = []
+    for (const join of this.takenApart) join()
+    this.takenApart.clear()
     this.triggers.clear()
     const { automatic, clicks, triggered } = this.timeline
     const seen = new Set<HTMLElement>()
@@ -127,7 +135,9 @@ export class SlideStage {
       direction: animation.autoReverse ? 'alternate' : 'normal',
       fill: kind === 'other' && animation.fill === 'remove' ? 'backwards' : 'both',
     }
-    for (const target of this.targets(animation)) {
+    const targets = this.targets(animation)
+    if (!isDone && this.playPieces(animation, targets, effect, timing)) return
+    for (const target of targets) {
       for (const node of partsOf(target, part)) {
         const played = node.animate(frames.length > 0 ? frames : [{}, {}], timing)
         this.running.push(played)
@@ -149,11 +159,58 @@ export class SlideStage {
     }
   }
 
+  /** Letters or words move one after the other. False when the effect takes the text as a whole. */
+  private playPieces(
+    animation: TimedEffect['animation'],
+    targets: readonly HTMLElement[],
+    { kind, frames }: Effect,
+    timing: KeyframeAnimationOptions,
+  ): boolean {
+    const { iteration } = animation
+    if (!iteration) return false
+    const isParagraph = (node: Element) => node.matches('p[data-paragraph-index]')
+    const paragraphs = targets.flatMap((node) =>
+      isParagraph(node) ? [node] : [...node.querySelectorAll<HTMLElement>('p[data-paragraph-index]')],
+    )
+    const { nodes, join } = splitText(paragraphs, iteration)
+    if (nodes.length === 0) return false
+    this.takenApart.add(join)
+    // The shape around the text goes first.
+    const around = targets.filter((node) => !isParagraph(node)).flatMap((node) => [...node.children])
+    const outlines = around.filter((node) => !node.contains(paragraphs[0]!))
+    const interval = pieceInterval(iteration, effectDuration(animation))
+    const start = timing.delay as number
+    const moved = [...outlines.map((node) => [node, 0] as const), ...nodes.map((node, at) => [node, at] as const)]
+    const played = moved.map(([node, at]) => {
+      const delay = start + at * interval
+      // Unseen until its turn, or from its end on.
+      if (kind === 'entrance') this.hide(node, { duration: delay })
+      if (kind === 'exit') this.hide(node, { delay: delay + Number(timing.duration), duration: 1, fill: 'forwards' })
+      return node.animate(frames.length > 0 ? frames : [{}, {}], { ...timing, delay })
+    })
+    this.running.push(...played)
+    if (kind === 'other') return true
+    if (kind === 'entrance') for (const target of targets) target.style.visibility = ''
+    let left = played.length
+    const settle = () => {
+      if (--left > 0) return
+      if (kind === 'exit') for (const target of targets) target.style.visibility = 'hidden'
+      for (const one of played) one.cancel()
+      join()
+      this.takenApart.delete(join)
+    }
+    for (const one of played) one.addEventListener('finish', settle, { once: true })
+    return true
+  }
+
+  private hide(node: Element, timing: KeyframeAnimationOptions): void {
+    this.running.push(node.animate([{ visibility: 'hidden' }, { visibility: 'hidden' }], timing))
+  }
+
   /** Waits unseen for its turn. */
   private showFrom(target: HTMLElement, startMs: number): void {
-    const waiting = target.animate([{ visibility: 'hidden' }, { visibility: 'hidden' }], { duration: startMs })
+    this.hide(target, { duration: startMs })
     target.style.visibility = ''
-    this.running.push(waiting)
   }
 
   private targets({ targetElementId = '', targetParagraphs }: TimedEffect['animation']): HTMLElement[] {

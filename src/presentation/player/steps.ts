@@ -1,4 +1,5 @@
 import type { PptxAnimation, PptxRepeat } from '../model'
+import { pieceInterval } from './text-pieces'
 
 export interface TimedEffect {
   readonly animation: PptxAnimation
@@ -28,28 +29,42 @@ export const effectDuration = ({ type, durationMs, effect }: PptxAnimation): num
     ? 1
     : Math.max(1, finite(durationMs, DEFAULT_DURATION))
 
-const effectLength = (animation: PptxAnimation): number =>
-  effectDuration(animation) * Math.max(1, finite(animation.repeatCount, 1)) * (animation.autoReverse ? 2 : 1)
+/** Until the last letter or word is through, when they move one after the other. */
+function effectLength(animation: PptxAnimation, pieces: number): number {
+  const { iteration, repeatCount, autoReverse } = animation
+  const duration = effectDuration(animation)
+  const waiting = iteration ? (pieces - 1) * pieceInterval(iteration, duration) : 0
+  return waiting + duration * Math.max(1, finite(repeatCount, 1)) * (autoReverse ? 2 : 1)
+}
+
+type CountPieces = (animation: PptxAnimation) => number
 
 /** Nodes that only describe a sound or film have no start of their own. */
 const isPlayed = ({ type, nodeType, delayMs }: PptxAnimation) =>
   !((type === 'audio' || type === 'video') && (nodeType === undefined || delayMs === 'indefinite'))
 
 /** Puts the effects of one step after and beside one another. */
-function timed(animations: readonly PptxAnimation[]): AnimationStep {
+function timed(animations: readonly PptxAnimation[], countPieces: CountPieces): AnimationStep {
   let [previousStart, latestEnd] = [0, 0]
   return animations.map((animation) => {
     const from = animation.nodeType === 'withEffect' ? previousStart : latestEnd
     const startMs = from + finite(animation.delayMs, 0)
-    const endMs = startMs + effectLength(animation)
+    const endMs = startMs + effectLength(animation, countPieces(animation))
     previousStart = startMs - finite(animation.delayMs, 0)
     latestEnd = Math.max(latestEnd, endMs)
     return { animation, startMs, endMs }
   })
 }
 
-/** When the animations of a slide play: at once, with the clicks, or when something on the slide is clicked. */
-export function resolveAnimationSchedule(animations: readonly PptxAnimation[] = []): SlideTimeline {
+/**
+ * When the animations of a slide play: at once, with the clicks, or when something on the slide is clicked. Texts that come
+ * letter by letter take as long as they have letters, which `countPieces` tells.
+ */
+export function resolveAnimationSchedule(
+  animations: readonly PptxAnimation[] = [],
+  countPieces: CountPieces = () => 1,
+): SlideTimeline {
+  const time = (step: readonly PptxAnimation[]) => timed(step, countPieces)
   const ordered = animations
     .filter(isPlayed)
     .toSorted((a, b) => (a.timelineIndex ?? Infinity) - (b.timelineIndex ?? Infinity) || 0)
@@ -64,8 +79,8 @@ export function resolveAnimationSchedule(animations: readonly PptxAnimation[] = 
     else (steps.at(-1) ?? automatic).push(animation)
   }
   return {
-    automatic: timed(automatic),
-    clicks: clicks.map(timed),
-    triggered: new Map([...triggered].map(([id, steps]) => [id, steps.map(timed)])),
+    automatic: time(automatic),
+    clicks: clicks.map(time),
+    triggered: new Map([...triggered].map(([id, steps]) => [id, steps.map(time)])),
   }
 }

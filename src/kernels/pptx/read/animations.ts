@@ -1,4 +1,11 @@
-import type { PptxAnimation, PptxKeyframe, PptxPoint, PptxRepeat, PptxTimingCondition } from '@/presentation/model'
+import type {
+  PptxAnimation,
+  PptxIteration,
+  PptxKeyframe,
+  PptxPoint,
+  PptxRepeat,
+  PptxTimingCondition,
+} from '@/presentation/model'
 import { readColor } from '../theme/color'
 import {
   childOf,
@@ -99,6 +106,7 @@ class TimelineReader {
           start: numberOf(paragraphs.st) ?? 0,
           end: numberOf(paragraphs.end) ?? 0,
         },
+        iteration: iterationOf(common),
         timelineIndex: this.animations.length,
         timingPath: path,
         ...this.containerOf(container),
@@ -262,6 +270,19 @@ class TimelineReader {
 /** The common timing of a container, behaviour or media node. */
 export function timeNodeOf(node: XmlElement): XmlElement | undefined {
   return childOf(node, 'p:cTn') ?? findIn(node, 'p:cBhvr', 'p:cTn') ?? findIn(node, 'p:cMediaNode', 'p:cTn')
+}
+
+/** The effect takes a text letter by letter, or word by word. */
+function iterationOf(common: XmlElement): PptxIteration | undefined {
+  const iterate = childOf(common, 'p:iterate')
+  const { type, backwards } = iterate?.attributes ?? {}
+  if (type !== 'lt' && type !== 'wd') return undefined
+  return defined({
+    by: type === 'lt' ? 'letter' : 'word',
+    intervalShare: shareOf(childOf(iterate, 'p:tmPct')?.attributes.val),
+    intervalMs: numberOf(childOf(iterate, 'p:tmAbs')?.attributes.val),
+    isBackwards: isOn(backwards) || undefined,
+  })
 }
 
 const targetOf = (behaviour: XmlElement) => findIn(behaviour, 'p:cBhvr', 'p:tgtEl')

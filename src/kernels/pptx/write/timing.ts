@@ -1,4 +1,4 @@
-import type { PptxAnimation, PptxElement, PptxMediaElement } from '@/presentation/model'
+import type { PptxAnimation, PptxElement, PptxIteration, PptxMediaElement } from '@/presentation/model'
 import { isEqual } from '../edit/equality'
 import { isStepEffect } from '../edit/timeline'
 import { readAnimations, timeNodeOf } from '../read/animations'
@@ -42,7 +42,17 @@ const TIMES = [
   'autoReverse',
   'accelerate',
   'decelerate',
+  'iteration',
 ] as const
+
+const iterationXml = ({ by, intervalShare = 0.1, intervalMs, isBackwards }: PptxIteration): string =>
+  tag(
+    'p:iterate',
+    { type: by === 'letter' ? 'lt' : 'wd', backwards: isBackwards ? 1 : undefined },
+    intervalMs === undefined
+      ? tag('p:tmPct', { val: Math.round(intervalShare * 100_000) })
+      : tag('p:tmAbs', { val: Math.round(intervalMs) }),
+  )
 
 /** Changes the times of an effect and leaves what it does alone. */
 function retime(node: EditableElement, wanted: PptxAnimation, found: PptxAnimation): void {
@@ -63,6 +73,8 @@ function retime(node: EditableElement, wanted: PptxAnimation, found: PptxAnimati
     .set('autoRev', autoReverse ? '1' : undefined)
     .set('accel', share(accelerate))
     .set('decel', share(decelerate))
+  if (!wanted.iteration) time.remove('p:iterate')
+  else if (!isEqual(found.iteration, wanted.iteration)) time.put(fragment(iterationXml(wanted.iteration)))
   if (found.delayMs !== wanted.delayMs) {
     const first = time.ensure('p:stCondLst')
     if (!first.child('p:cond')) first.insert(newElement('p:cond'))
@@ -86,6 +98,7 @@ function newEffect(animation: PptxAnimation, shape: string): EditableElement {
     delayMs = 0,
     repeatCount,
     autoReverse,
+    iteration,
   } = animation
   const attributes = {
     id: 0,
@@ -101,7 +114,7 @@ function newEffect(animation: PptxAnimation, shape: string): EditableElement {
     `<p:par>${tag(
       'p:cTn',
       attributes,
-      `<p:stCondLst><p:cond delay="${delayMs}"/></p:stCondLst><p:childTnLst>${behavioursXml(animation, shape)}</p:childTnLst>`,
+      `<p:stCondLst><p:cond delay="${delayMs}"/></p:stCondLst>${iteration ? iterationXml(iteration) : ''}<p:childTnLst>${behavioursXml(animation, shape)}</p:childTnLst>`,
     )}</p:par>`,
   )
 }

@@ -54,6 +54,7 @@ export const SCHEMA_ORDER: Readonly<Record<string, readonly string[] | undefined
   presentationPr: list('htmlPubPr webPr prnPr showPr clrMru extLst'),
   viewPr: list('normalViewPr slideViewPr outlineViewPr notesTextViewPr sorterViewPr notesViewPr gridSpacing extLst'),
   timing: list('tnLst bldLst extLst'),
+  cTn: list('stCondLst endCondLst endSync iterate childTnLst subTnLst'),
   barChart: list('barDir grouping varyColors ser dLbls gapWidth overlap serLines axId extLst'),
   lineChart: list('grouping varyColors ser dLbls dropLines hiLowLines upDownBars marker smooth axId extLst'),
   areaChart: list('grouping varyColors ser dLbls dropLines axId extLst'),

@@ -120,6 +120,8 @@ export function useTextEditing(deck: DeckBinding, selection: DeckSelection, onTy
   /** Where the caret goes once the text is drawn anew. */
   let wanted: TextRange | undefined
   let listening = new AbortController()
+  /** The deck after a first letter that was written by itself; what follows belongs to the same step. */
+  let begunAt: number | undefined
 
   const element = () => {
     const { value: at } = place
@@ -168,8 +170,10 @@ export function useTextEditing(deck: DeckBinding, selection: DeckSelection, onTy
     nextStyle.value = {}
     wanted = caret
     isWriting = true
+    const continuesLast = begunAt !== undefined && begunAt === deck.revision.value
+    begunAt = undefined
     try {
-      return deck.run(actions) !== undefined
+      return deck.run(actions, { continuesLast }) !== undefined
     } finally {
       isWriting = false
     }
@@ -242,8 +246,10 @@ export function useTextEditing(deck: DeckBinding, selection: DeckSelection, onTy
       if (isComposing) return
       clearTimeout(pause)
       // A style that was chosen for the next letters shows with the first of them, and so does a line's bullet.
-      if (Object.keys(nextStyle.value).length || isFirstOfLine()) flush()
-      else pause = setTimeout(() => flush(), PAUSE)
+      if (Object.keys(nextStyle.value).length || isFirstOfLine()) {
+        flush()
+        begunAt = deck.revision.value
+      } else pause = setTimeout(() => flush(), PAUSE)
     })
     on('compositionstart', () => (isComposing = true))
     on('compositionend', () => {
@@ -339,6 +345,7 @@ export function useTextEditing(deck: DeckBinding, selection: DeckSelection, onTy
 
   function close() {
     clearTimeout(pause)
+    begunAt = undefined
     listening.abort()
     const node = place.value && stage?.elementNode(place.value.elementId)
     if (node) node.style.visibility = ''
