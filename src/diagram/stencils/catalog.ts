@@ -7,7 +7,7 @@ export interface StencilEntry {
   /** Stored drawings name it, so it never changes. */
   readonly id: string
   /** The module that holds the masters. */
-  readonly group: 'basic' | 'diagrams' | 'organization' | 'timelines'
+  readonly group: 'basic' | 'diagrams' | 'decorations' | 'organization' | 'timelines'
   readonly label: string
   /** Inches, for masters that say nothing else. */
   readonly size: readonly [width: number, height: number]
@@ -52,6 +52,27 @@ export const STENCILS: readonly StencilEntry[] = [
     label: 'Callouts',
     size: [1.5, 1],
     icon: 'M3 4H25V18H13L8 24V18H3Z;~M7 8.5H21M7 13H17',
+  },
+  {
+    id: 'ba_dec_ban_u',
+    group: 'decorations',
+    label: 'Banners',
+    size: [3, 0.75],
+    icon: 'M1 11H8V22H1L4 16.5ZM20 11H27L24 16.5L27 22H20Z;^re(5,6,18,11)',
+  },
+  {
+    id: 'block_u',
+    group: 'decorations',
+    label: 'Blocks',
+    size: [1, 1],
+    icon: 're(3,3,10,10);^el(20,8,5,5);M8 15L13 25H3Z;M15 18H20V15L26 20L20 25V22H15Z',
+  },
+  {
+    id: 'block3_u',
+    group: 'decorations',
+    label: 'Blocks Raised',
+    size: [1, 1],
+    icon: 'M3 9L9 3H25L19 9Z;^M19 9L25 3V19L19 25Z;re(3,9,16,16)',
   },
   {
     id: 'ba_grp_u',

@@ -30,6 +30,7 @@ export const BUILT_IN_STENCIL_PRESETS: readonly ShapePreset[] = STENCILS.filter(
 const GROUPS: Readonly<Record<StencilEntry['group'], () => Promise<{ readonly masters: MasterTexts }>>> = {
   basic: () => Promise.resolve({ masters: basicMasters }),
   diagrams: () => import('./masters/diagrams'),
+  decorations: () => import('./masters/decorations'),
   organization: () => import('./masters/organization'),
   timelines: () => import('./masters/timelines'),
 }
@@ -40,6 +41,11 @@ const ICON_GROUPS: Readonly<Record<IconGroup, () => Promise<{ readonly icons: Ic
   'icons-people': () => import('./masters/icons-people'),
   'icons-leisure': () => import('./masters/icons-leisure'),
   'icons-nature': () => import('./masters/icons-nature'),
+  'icons-animals': () => import('./masters/icons-animals'),
+  'icons-food': () => import('./masters/icons-food'),
+  'icons-home': () => import('./masters/icons-home'),
+  'icons-festive': () => import('./masters/icons-festive'),
+  'icons-outdoors': () => import('./masters/icons-outdoors'),
 }
 
 async function loadIcons(entry: IconStencil): Promise<readonly ShapePreset[]> {

@@ -37,6 +37,10 @@ export interface Master {
 const PIXELS = 96
 const ACCENT = '#d9eaf7'
 const LINE = '#44546a'
+const SHADES: Readonly<Record<string, Pick<ShapeGeometryPath, 'fill' | 'fillOpacity'>>> = {
+  '+': { fill: '#ffffff', fillOpacity: 0.45 },
+  '-': { fill: '#000000', fillOpacity: 0.22 },
+}
 const PART_COLORS = [
   ['#cfe0f3', '#2f6299'],
   ['#d3ebd6', '#3b7d50'],
@@ -84,15 +88,17 @@ export function readMasters(
 }
 
 interface Section {
-  /** "~", "^", "=" or nothing. */
+  /** "~", "^", "=", "+", "-" or nothing. */
   readonly sign: string
   readonly segments: readonly PathSegment[]
 }
 
 function readSections(outline: string, place: number): Section[] {
-  return outline.split(';').map((text) => {
-    const sign = /^[~^=]/.exec(text)?.[0] ?? ''
-    return { sign, segments: parsePathData(outlinePath(text.slice(sign.length), place)) }
+  const sections = outline.replaceAll(/ra\(([^)]*)\)/g, 'ab($1);+ab($1);ri($1);-ri($1);pl($1)').split(';')
+  return sections.flatMap((text) => {
+    const sign = /^[~^=+-]/.exec(text)?.[0] ?? ''
+    const segments = parsePathData(outlinePath(text.slice(sign.length), place))
+    return segments.length ? { sign, segments } : []
   })
 }
 
@@ -108,6 +114,7 @@ function pathsOf(
       d: pathData(segments),
       ...(sign === '~' && { noFill: true }),
       ...(sign === '^' && { fill: ACCENT }),
+      ...SHADES[sign],
     }))
   }
   let color = -1

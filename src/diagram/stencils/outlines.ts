@@ -61,6 +61,27 @@ function arcArrow(from: number, to: number, outer: number, inner: number): strin
   )
 }
 
+/** Corners as a list of numbers, clockwise. */
+const cornersOf = (numbers: readonly number[]): Corner[] =>
+  times(numbers.length / 2, (i) => [numbers[2 * i]!, numbers[2 * i + 1]!])
+
+/** The sides of a raised block that are seen above or to its right. It rises to the box's upper right corner. */
+const raisedSides =
+  (isAbove: boolean) =>
+  (...numbers: number[]): string => {
+    const corners = cornersOf(numbers)
+    const [right, top] = [Math.max(...corners.map(([x]) => x)), Math.min(...corners.map(([, y]) => y))]
+    const [across, up] = [100 - right, top]
+    return corners
+      .map(([x, y], i) => {
+        const [toX, toY] = corners[(i + 1) % corners.length]!
+        const [dx, dy] = [(toX - x) / across, (toY - y) / up]
+        if (dx + dy <= 0 || dx > dy !== isAbove) return ''
+        return `M${x} ${y}L${x + across} ${y - up}L${toX + across} ${toY - up}L${toX} ${toY}Z`
+      })
+      .join('')
+  }
+
 const around =
   (piece: typeof segment) =>
   (count: number, outer: number, inner: number, gap: number): string =>
@@ -118,6 +139,12 @@ const CALLS: Readonly<Record<string, (...numbers: number[]) => string>> = {
   /** A ring of arrows or of segments: how many, both radii, and the gap in degrees. */
   cy: around(arcArrow),
   sg: around(segment),
+  pl: (...numbers) =>
+    `M${cornersOf(numbers)
+      .map(([x, y]) => `${x} ${y}`)
+      .join('L')}Z`,
+  ab: raisedSides(true),
+  ri: raisedSides(false),
   ch: chevrons,
   /** A triangle in layers. */
   py: layers,

@@ -4,7 +4,7 @@ import { BUILT_IN_STENCIL_PRESETS, loadStencilShapes, STENCIL_TILES, stencilShap
 test('every stencil gives shapes that can be drawn, connected and told apart', async () => {
   const stencils = await Promise.all(STENCIL_TILES.map(({ id }) => loadStencilShapes(id)))
   const shapes = stencils.flat()
-  expect(shapes).toHaveLength(1319)
+  expect(shapes).toHaveLength(1938)
   expect(new Set(shapes.map((shape) => `${shape.stencilId}/${shape.id}`)).size).toBe(shapes.length)
   expect(new Set(shapes.map((shape) => shape.sourceMasterGuid)).size).toBe(shapes.length)
   for (const { label, geometry, connectionPoints, shapeType, sourceMasterId, width, height } of shapes) {
