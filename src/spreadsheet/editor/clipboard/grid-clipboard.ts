@@ -22,9 +22,11 @@ import {
   type CellInput,
   type CellPosition,
   type CellRange,
+  type CellRecord,
   formatCellAddress,
   formatRangeAddress,
   parseRangeAddress,
+  plainCellValue,
   type SpreadsheetAction,
   type SpreadsheetActionOf,
 } from '../../session'
@@ -71,6 +73,8 @@ export interface GridClipboard {
   onPaste(event: ClipboardEvent): Promise<void>
   /** For menus and buttons, which have no clipboard event. */
   run(command: 'copy' | 'cut' | 'paste'): Promise<void>
+  /** Pastes the values alone, or everything with rows and columns exchanged, wherever it was copied. */
+  pasteAs(form: 'values' | 'transposed'): Promise<void>
   /** What was copied here last, in parts or combined with what is there; false when nothing was copied. */
   pasteSpecial(options: PasteOptions): boolean
   /** What a copy of the selection puts on the clipboard. */
@@ -287,16 +291,15 @@ export function useGridClipboard(
     ])
   }
 
-  function pasteText(text: string): boolean {
+  function typedCells(text: string): readonly (readonly CellInput[])[] {
     const { dateSystem = 1900 } = snapshot.value.workbook.locale ?? {}
-    const cells = parseTabSeparatedText(text).map((row) =>
+    return parseTabSeparatedText(text).map((row) =>
       row.map((field): CellInput => {
         const { numberFormat, quotePrefix, ...typed } = parseCellInput(field, { dateSystem })
         const style = { ...(numberFormat ? { numberFormat } : {}), ...(quotePrefix ? { quotePrefix } : {}) }
         return { ...typed, ...(Object.keys(style).length ? { style } : {}) }
       }),
     )
-    return pasteCells(cells, [])
   }
 
   async function pasteImages(images: readonly Blob[], isCurrent: () => boolean): Promise<boolean> {
@@ -347,7 +350,7 @@ export function useGridClipboard(
     const named = parseOfficeImagesPayload(read.custom[OFFICE_IMAGES_MIME_TYPE] ?? '')
     const images = read.images.length ? read.images : named ? await collectOfficeImages(named) : []
     if (images.length && (await pasteImages(images, isCurrent))) return true
-    return read.plainText !== '' && isCurrent() && pasteText(read.plainText)
+    return read.plainText !== '' && isCurrent() && pasteCells(typedCells(read.plainText), [])
   }
 
   return {
@@ -394,12 +397,36 @@ export function useGridClipboard(
       } as const
       notify(read.readStatus === 'success' ? 'clipboardEmpty' : notices[read.readStatus])
     },
+    async pasteAs(form) {
+      if (!workbook.isEditable.value) return
+      const current = ++operation
+      const read = await registry.readSystem(formats)
+      if (operation !== current) return
+      const copied = freshSource()
+      const isOwn = stored && (read.plainText === stored.text || !hasPasteableContent(read))
+      if (isOwn && copied) {
+        copyRange(copied.sheetId, copied.range, form === 'values' ? { mode: 'values' } : { transpose: true })
+        return
+      }
+      const matrix = (isOwn && valuesOf(stored!.payload)) || (read.plainText && typedCells(read.plainText))
+      if (!matrix) notify('clipboardEmpty')
+      else pasteCells(form === 'values' ? matrix : transposed(matrix), [])
+    },
     pasteSpecial(options) {
       const copied = freshSource()
       return copied !== undefined && copyRange(copied.sheetId, copied.range, options)
     },
   }
 }
+
+/** Copied cells without formulas and looks; nothing when there were too many to travel. */
+const valuesOf = ({ cells }: SpreadsheetPayload) =>
+  cells?.map((row) => row.map((cell): CellInput => ({ value: plainCellValue(cell as CellRecord) })))
+
+const transposed = (matrix: readonly (readonly CellInput[])[]): CellInput[][] =>
+  Array.from({ length: Math.max(...matrix.map(({ length }) => length)) }, (_, column) =>
+    matrix.map((row) => row[column] ?? {}),
+  )
 
 /** Text of a page's table as if it had been typed; formulas stay text. */
 function typedCell(cell: CellInput): CellInput {

@@ -58,6 +58,10 @@ export function borderPresetSpecs(preset: BorderPreset, color: string, style = '
   }
 }
 
+/** Lines that the border menu offers. */
+export const BORDER_LINES = ['thin', 'medium', 'thick', 'double', 'dotted', 'dashed'] as const
+export type BorderLine = (typeof BORDER_LINES)[number]
+
 export const NUMBER_PRESETS = [
   'general',
   'number',
@@ -107,12 +111,18 @@ export interface FormatCommands {
   readonly numberPreset: ComputedRef<NumberPreset | undefined>
   readonly isMerged: ComputedRef<boolean>
   readonly lastBorder: Ref<BorderPreset>
+  /** The line that border presets draw; some have a line of their own. */
   readonly borderColor: Ref<string>
+  readonly borderLine: Ref<BorderLine>
   /** The style that the next selection gets. */
   readonly painter: ShallowRef<CellStyle | undefined>
   apply(style: CellStyle): void
   toggle(flag: 'bold' | 'italic' | 'underline' | 'strike'): void
+  /** Takes the line away where it is the same already. */
+  setUnderline(kind: 'single' | 'double'): void
   setFont(font: CellFont): void
+  /** Points; false when the text is no size of a font. */
+  setTypedFontSize(text: string): boolean
   stepFontSize(step: 1 | -1): void
   setFill(color: string | undefined): void
   setNumberFormat(code: string): void
@@ -140,6 +150,7 @@ export function useFormatCommands(
   const { sheet } = workbook
   const lastBorder = ref<BorderPreset>('bottom')
   const borderColor = ref('#000000')
+  const borderLine = ref<BorderLine>('thin')
   const painter = shallowRef<CellStyle>()
   const style = computed<CellStyle>(() => {
     const { row, column } = selection.active.value
@@ -194,10 +205,22 @@ export function useFormatCommands(
     isMerged,
     lastBorder,
     borderColor,
+    borderLine,
     painter,
     apply,
     toggle: (flag) => apply({ font: { [flag]: !style.value.font?.[flag] } }),
+    setUnderline(kind) {
+      const { underline = false } = style.value.font ?? {}
+      const isSame = kind === 'double' ? underline === 'double' : !!underline && underline !== 'double'
+      apply({ font: { underline: isSame ? false : kind === 'single' || kind } })
+    },
     setFont: (patch) => apply({ font: patch }),
+    setTypedFontSize(text) {
+      const size = Math.round(Number(text.trim().replace(',', '.') || NaN) * 10) / 10
+      if (!(size >= 1 && size <= 409)) return false
+      apply({ font: { size } })
+      return true
+    },
     stepFontSize(step) {
       const { size = 11 } = font.value
       const next = step > 0 ? FONT_SIZES.find((other) => other > size) : FONT_SIZES.findLast((other) => other < size)
@@ -238,7 +261,7 @@ export function useFormatCommands(
     merge,
     setBorders(preset) {
       lastBorder.value = preset
-      const specs = borderPresetSpecs(preset, borderColor.value)
+      const specs = borderPresetSpecs(preset, borderColor.value, borderLine.value)
       workbook.apply(
         each((range) => specs.map((options) => ({ type: 'range.borders', sheet: sheet.value.id, range, options }))),
       )

@@ -201,36 +201,42 @@ function objectMenu({ workbook, objects, panels, i18n }: WorkbookEditor): MenuCo
 
 export const TAB_COLORS = ['#C00000', '#E97132', '#FFC000', '#4EA72E', '#0F7D5C', '#156082', '#2A62C4', '#7346B5']
 
-/** What can be done with a sheet by its tab. */
-export function sheetTabMenu(
-  { workbook, sheets, panels, i18n }: WorkbookEditor,
-  sheetId: string,
-  rename: () => unknown,
-): MenuCommand[] {
-  const t: Translate = (key) => i18n.value.t(key)
-  const { worksheets } = workbook.snapshot.value.workbook
-  const index = worksheets.findIndex(({ id }) => id === sheetId)
-  const sheet = worksheets[index]
-  const isReadOnly = !workbook.isEditable.value
-  const hidden = worksheets.filter(({ visibility }) => visibility === 'hidden')
-  const colors: MenuCommand[] = [
+export function tabColorItems({ workbook, sheets, i18n }: WorkbookEditor, sheetId: string): MenuCommand[] {
+  const { tabColor } = workbook.snapshot.value.workbook.worksheets.find(({ id }) => id === sheetId) ?? {}
+  return [
     ...TAB_COLORS.map((color) => ({
       id: color,
-      label: t(`xlsx.color.${color.slice(1)}`),
+      label: i18n.value.t(`xlsx.color.${color.slice(1)}`),
       swatch: color,
-      checked: sheet?.tabColor?.toUpperCase() === color,
+      checked: tabColor?.toUpperCase() === color,
       run: () => sheets.setTabColor(sheetId, color),
     })),
     {
       id: 'none',
-      label: t('xlsx.color.none'),
-      checked: !sheet?.tabColor,
+      label: i18n.value.t('xlsx.color.none'),
+      checked: !tabColor,
       separatorBefore: true,
       run: () => sheets.setTabColor(sheetId, undefined),
     },
   ]
+}
+
+/** What can be done with a sheet by its tab. */
+export function sheetTabMenu(editor: WorkbookEditor, sheetId: string, rename: () => unknown): MenuCommand[] {
+  const { workbook, sheets, panels, i18n } = editor
+  const t: Translate = (key) => i18n.value.t(key)
+  const { worksheets } = workbook.snapshot.value.workbook
+  const index = worksheets.findIndex(({ id }) => id === sheetId)
+  const isReadOnly = !workbook.isEditable.value
+  const hidden = worksheets.filter(({ visibility }) => visibility === 'hidden')
   const submenus: MenuCommand[] = [
-    { id: 'tab-color', icon: 'palette', label: t('xlsx.sheetTab.tabColor'), disabled: isReadOnly, children: colors },
+    {
+      id: 'tab-color',
+      icon: 'palette',
+      label: t('xlsx.sheetTab.tabColor'),
+      disabled: isReadOnly,
+      children: tabColorItems(editor, sheetId),
+    },
     {
       id: 'unhide-sheets',
       icon: 'eye',

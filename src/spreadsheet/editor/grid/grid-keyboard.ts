@@ -3,6 +3,7 @@ import type { DataCommands } from '../commands/data-commands'
 import type { FormatCommands } from '../commands/format-commands'
 import { numberPresetCode } from '../commands/format-commands'
 import type { SheetCommands } from '../commands/sheet-commands'
+import { shiftSelectedCells } from '../commands/shift-cells'
 import type { DataPanels } from '../panels/data-panels'
 import type { WorkbookBinding } from '../workbook-binding'
 import type { GridClipboard } from '../clipboard/grid-clipboard'
@@ -133,12 +134,6 @@ export function createGridKeyboard(ports: GridKeyboardPorts): (event: KeyboardEv
     return false
   }
 
-  const isWhole = (axis: 'row' | 'column') => {
-    const { start, end } = selection.range.value
-    const other = axis === 'row' ? 'column' : 'row'
-    return start[other] === 0 && end[other] >= countOf(sheet.value, other) - 1
-  }
-
   /** Keys with Ctrl and Shift that give the usual number formats. */
   const formatKeys: Readonly<Record<string, string>> = {
     Backquote: 'General',
@@ -180,7 +175,7 @@ export function createGridKeyboard(ports: GridKeyboardPorts): (event: KeyboardEv
       else if (code === 'Digit0') sheets.setHidden('column', false)
       else if (code === 'Semicolon') data.stamp('time')
       else if (letter === 'l') data.toggleFilter()
-      else if (code === 'Equal') insertSelected()
+      else if (code === 'Equal') shiftSelectedCells(ports, 'insert')
       else return false
       return true
     }
@@ -196,23 +191,10 @@ export function createGridKeyboard(ports: GridKeyboardPorts): (event: KeyboardEv
     else if (code === 'Semicolon') data.stamp('date')
     else if (code === 'Digit9') sheets.setHidden('row', true)
     else if (code === 'Digit0') sheets.setHidden('column', true)
-    else if (letter === '+') insertSelected()
-    else if (letter === '-') deleteSelected()
+    else if (letter === '+') shiftSelectedCells(ports, 'insert')
+    else if (letter === '-') shiftSelectedCells(ports, 'delete')
     else return false
     return true
-  }
-
-  /** Whole rows or columns at once; for other cells somebody has to say where the rest goes. */
-  const wholeAxis = () => (isWhole('column') ? 'column' : isWhole('row') ? 'row' : undefined)
-  function insertSelected() {
-    const axis = wholeAxis()
-    if (axis) sheets.insert(axis)
-    else panels.open('insertCells')
-  }
-  function deleteSelected() {
-    const axis = wholeAxis()
-    if (axis) sheets.delete(axis)
-    else panels.open('deleteCells')
   }
 
   function act(key: Key): boolean {

@@ -57,7 +57,7 @@ export function useWorkbookPrinting(
   }
 
   async function writeFile(pages: readonly HTMLElement[], signal?: AbortSignal): Promise<Blob> {
-    const [{ capturePages, drawTextAsImage }, { writePdf }, { OfficeFontResolver }] = await Promise.all([
+    const [{ capturePages, drawTextAsImage }, { renderPagesToPdf }, { OfficeFontResolver }] = await Promise.all([
       import('@/graphics/page-pdf/view'),
       import('@/graphics/page-pdf'),
       import('@/text/fonts'),
@@ -66,7 +66,7 @@ export function useWorkbookPrinting(
     const plan = await capturePages(pages, { title: title(), ...abort })
     const provider = fontResolver()
     const fonts = provider && { fontResolver: new OfficeFontResolver({ provider }) }
-    return (await writePdf(plan, { ...abort, ...fonts, drawText: drawTextAsImage })).blob
+    return (await renderPagesToPdf(plan, { ...abort, ...fonts, drawText: drawTextAsImage })).blob
   }
 
   return {

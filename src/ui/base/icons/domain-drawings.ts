@@ -87,6 +87,12 @@ export const domainDrawings = {
   'border-bottom': border('M4 20h16', 'top', 'left', 'right', 'middle', 'centre', 'corners'),
   'border-left': border('M4 4v16', 'top', 'bottom', 'right', 'middle', 'centre', 'corners'),
   'border-right': border('M20 4v16', 'top', 'bottom', 'left', 'middle', 'centre', 'corners'),
+  'border-outside-thick': border('M4 4h16v16H4ZM5.4 5.4h13.2v13.2H5.4Z', 'middle', 'centre'),
+  'border-bottom-thick': border('M4 20h16M4 18.6h16', 'top', 'left', 'right', 'middle', 'centre', 'corners'),
+  'border-bottom-double': border('M4 20.5h16M4 17h16', 'top', 'left', 'right', 'middle', 'centre', 'corners'),
+  'border-top-bottom': border('M4 4h16M4 20h16', 'left', 'right', 'middle', 'centre', 'corners'),
+  'border-top-bottom-thick': border('M4 4h16M4 20h16M4 18.6h16', 'left', 'right', 'middle', 'centre', 'corners'),
+  'border-top-bottom-double': border('M4 4h16M4 20.5h16M4 17h16', 'left', 'right', 'middle', 'centre', 'corners'),
 
   'file-csv': file('CSV'),
   'file-excel': file('XLS'),
