@@ -1,0 +1,19 @@
+import { defineTexts } from '@/ui/base'
+
+/** Of what stands around the slide. */
+export const stageTexts = /* @__PURE__ */ defineTexts({
+  'pptx.notes.hide': ['Hide notes', '隐藏备注'],
+  'pptx.notes.resize': ['Resize speaker notes', '调整演讲者备注大小'],
+  'pptx.slideNav.ariaLabel': ['Slide navigation', '幻灯片导航'],
+  'pptx.slideNav.previous': ['Previous slide', '上一张幻灯片'],
+  'pptx.slideNav.next': ['Next slide', '下一张幻灯片'],
+  'pptx.slideNav.position': ['Slide number, 1 to {total}', '幻灯片编号，1 到 {total}'],
+  'pptx.status.slides': ['{count} slides selected', '已选择 {count} 张幻灯片'],
+  'pptx.status.objects': ['{count} objects', '{count} 个对象'],
+  'pptx.status.object': ['1 object', '1 个对象'],
+  'pptx.status.cells': ['{rows} × {columns} cells selected', '已选择 {rows} × {columns} 个单元格'],
+  'pptx.status.nothing': ['No selection', '未选择任何内容'],
+  'pptx.status.noDeck': ['No deck loaded', '未打开演示文稿'],
+  'pptx.status.painter': ['Format Painter active', '格式刷已启用'],
+  'pptx.status.painterLocked': ['Format Painter locked · Esc to cancel', '格式刷已锁定 · 按 Esc 取消'],
+})

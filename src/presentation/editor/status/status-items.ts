@@ -1,0 +1,43 @@
+import { computed, type ComputedRef, watch } from 'vue'
+import type { StatusBarItem } from '@/ui/shell'
+import { isInheritedProjection } from '../../model'
+import type { PresentationEditor } from '../editor-context'
+import { stageTexts } from '../stage/stage-texts'
+
+/** What the status bar says about the slide and about what is selected. */
+export function useStatusItems(
+  { deck, selection, gestures, i18n }: Pick<PresentationEditor, 'deck' | 'selection' | 'gestures' | 'i18n'>,
+  findStatus: () => string,
+): ComputedRef<StatusBarItem[]> {
+  watch(i18n, (now) => now.registerCatalogs(stageTexts), { immediate: true, flush: 'sync' })
+  const t = (key: string, values?: Readonly<Record<string, unknown>>) => i18n.value.t(`pptx.status.${key}`, values)
+  const selected = () => {
+    const { value: cells } = selection.cells
+    const { length: elements } = selection.elementIds.value
+    const { length: slides } = selection.slideIds.value
+    if (cells) {
+      const [rows, columns] = [cells.endRow - cells.startRow + 1, cells.endColumn - cells.startColumn + 1]
+      if (rows * columns > 1) return t('cells', { rows, columns })
+    }
+    if (elements > 0) return t('selected', { count: elements })
+    return slides > 1 ? t('slides', { count: slides }) : t('nothing')
+  }
+  return computed(() => {
+    const count = deck.document.value?.slides.length ?? 0
+    if (!count) return [{ id: 'slide', label: deck.loading.value ? '' : t('noDeck') }]
+    const objects = selection.slide.value?.elements.filter((one) => !isInheritedProjection(one)).length ?? 0
+    const { value: tool } = gestures.tool
+    const hasSelection = selection.elementIds.value.length > 0 || selection.slideIds.value.length > 1
+    return [
+      { id: 'slide', label: t('position', { number: selection.slideIndex.value + 1, count }) },
+      { id: 'objects', label: objects === 1 ? t('object') : t('objects', { count: objects }) },
+      { id: 'selection', label: selected(), tone: hasSelection ? 'accent' : 'default' },
+      {
+        id: 'formatPainter',
+        label: tool?.kind === 'painter' ? t(tool.isKept ? 'painterLocked' : 'painter') : '',
+        tone: 'accent',
+      },
+      { id: 'search', label: findStatus(), tone: 'accent' },
+    ]
+  })
+}
