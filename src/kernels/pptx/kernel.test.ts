@@ -57,6 +57,12 @@ test.each<[name: string, made: EditorAction, change: Change, expected: object]>(
     },
   ],
   [
+    'a decorative shape',
+    shape,
+    { type: 'updateElementMetadata', decorative: true, description: '' },
+    { decorative: true, shapeType: 'ellipse' },
+  ],
+  [
     'numbers before paragraphs',
     box,
     { type: 'updateParagraphStyle', autoNumber: 'arabicPeriod', autoNumberStart: 3 },
@@ -192,6 +198,16 @@ test('a plan fails whole, and names the action', () => {
   const plan = () => deck.plan({ type: 'createSlide' }, { type: 'deleteSlide', slideId: 'nowhere' })
   expect(plan).toThrow(expect.objectContaining({ code: 'NotFound', details: { actionIndex: 1 } }))
   expect(deck.model).toEqual(before)
+})
+
+test('a presentation says what it is about, and forgets what is taken back', () => {
+  const deck = Deck.create().saved()
+  deck.run({ type: 'updateDocumentProperties', title: 'Plans & <goals>', keywords: 'a, b', creator: null })
+  const saved = deck.saved()
+  expect(saved.model.properties?.core).toMatchObject({ title: 'Plans & <goals>', keywords: 'a, b' })
+  expect(saved.model.properties?.core).not.toHaveProperty('creator')
+  saved.run({ type: 'updateDocumentProperties', title: 'Plans' })
+  expect(saved.saved().model.properties?.core).toMatchObject({ title: 'Plans', keywords: 'a, b' })
 })
 
 test('a shared state is put over the package that everybody began with', () => {

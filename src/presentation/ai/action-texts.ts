@@ -38,6 +38,7 @@ export const ACTION_TEXTS: Readonly<Record<string, Readonly<Partial<Record<Offer
     updateSlideLayout: ['Change layout', 'Change name, background and placeholders of a layout.'],
     updateSlideMaster: ['Name master', 'Rename a master.'],
     updateSlideSize: ['Set slide size', 'Change the size of all slides, in pixels, and how their content follows.'],
+    updateDocumentProperties: ['Describe presentation', 'Set title, author, subject and other facts of the file.'],
     updatePresentationView: ['Set view', 'What the file remembers of how it was last seen.'],
     updateSlideShow: ['Set up show', 'Settings of the slide show and custom shows.'],
     restyleDeck: ['Restyle deck', 'Give the deck a theme, or slides new colours and fonts in one go.'],

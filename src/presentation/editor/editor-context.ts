@@ -2,6 +2,7 @@ import { type ComputedRef, inject, type InjectionKey, provide, type Ref } from '
 import type { EditorI18nHolder } from '@/ui/base'
 import type { PersistenceWorkspace } from '@/ui/versions'
 import type { EditorAction } from '../model'
+import type { SlideAnimations } from './commands/animations'
 import type { ArrangeCommands } from './commands/arrange-commands'
 import type { DeckClipboard } from './commands/clipboard'
 import type { SlideComments } from './commands/comments'
@@ -31,6 +32,7 @@ export interface PresentationEditor {
   readonly formats: TextFormats
   readonly slides: SlideCommands
   readonly arrange: ArrangeCommands
+  readonly animations: SlideAnimations
   readonly insert: InsertCommands
   readonly clipboard: DeckClipboard
   readonly panels: EditorDialogs

@@ -1,7 +1,7 @@
 import { type Ref, ref } from 'vue'
 
 /** Dialogs over the editor, one at a time. */
-export type PanelId = 'chart' | 'smartArtText' | 'link' | 'footer' | 'equation' | 'showSetup'
+export type PanelId = 'chart' | 'smartArtText' | 'link' | 'footer' | 'equation' | 'showSetup' | 'altText' | 'properties'
 
 export interface EditorDialogs {
   readonly open: Ref<PanelId | undefined>

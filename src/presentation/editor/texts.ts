@@ -1,7 +1,7 @@
 import { defineTexts } from '@/ui/base'
 
 export const editorTexts = /* @__PURE__ */ defineTexts({
-  'pptx.altText.hint': ['Say what it shows, for people who can’t see it.', '为看不到它的人描述其内容。'],
+  'pptx.altText.edit': ['Alternative text…', '替代文字…'],
   'pptx.altText.title': ['Alternative text', '替代文字'],
   'pptx.animation.afterEffect': ['After previous', '上一动画之后'],
   'pptx.animation.appear': ['Appear', '出现'],
@@ -297,6 +297,7 @@ export const editorTexts = /* @__PURE__ */ defineTexts({
   'pptx.palette.category.view': ['View', '视图'],
   'pptx.palette.loading': ['The presentation is still loading', '演示文稿仍在加载'],
   'pptx.palette.print': ['Print', '打印'],
+  'pptx.palette.properties': ['Properties', '属性'],
   'pptx.palette.readonly': ['The presentation is read-only', '演示文稿为只读'],
   'pptx.palette.redo': ['Redo', '恢复'],
   'pptx.palette.save': ['Save', '保存'],
@@ -375,6 +376,12 @@ export const editorTexts = /* @__PURE__ */ defineTexts({
   'pptx.textBox.direction.horz': ['Horizontal', '横排'],
   'pptx.textBox.direction.vert': ['Turned right', '向右旋转'],
   'pptx.textBox.direction.vert270': ['Turned left', '向左旋转'],
+  'pptx.textBox.margins': ['Margins', '边距'],
+  'pptx.textBox.margins.custom': ['Custom Margins', '自定义边距'],
+  'pptx.textBox.margins.narrow': ['Narrow Margins', '窄边距'],
+  'pptx.textBox.margins.none': ['No Margins', '无边距'],
+  'pptx.textBox.margins.normal': ['Normal Margins', '常规边距'],
+  'pptx.textBox.margins.wide': ['Wide Margins', '宽边距'],
   'pptx.textBox.fit': ['Fit', '自动调整'],
   'pptx.textBox.fit.none': ['Don’t fit', '不自动调整'],
   'pptx.textBox.fit.normal': ['Shrink text that is too long', '溢出时缩排文字'],

@@ -52,6 +52,8 @@ export interface PptxElementBase extends Inheriting, PptxLinks, PptxEffects {
   readonly name?: string
   readonly title?: string
   readonly description?: string
+  /** Says nothing to those who can't see it, so that nobody misses a text for it. */
+  readonly decorative?: boolean
   /** The box on the slide before rotation; transforms of groups are applied. */
   readonly x: number
   readonly y: number

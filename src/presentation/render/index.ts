@@ -3,6 +3,7 @@ export { formatAutoNumber, nextAutoNumberLabel, AUTO_NUMBER_SCHEMES } from './nu
 export { type LinkTarget, resolveLinkTarget, type ShownSlide, slideShowSlides, type SlideTarget } from './links'
 export { RenderedSlide, type SlideOptions } from './slide'
 export { createPartSource, PartCache, type PartResource, type PartSource, type SlideSource } from './source'
+export { type Warp, warpOf } from './warp-shapes'
 export { placeTabs, resolveTabStop } from './tabs'
 export { deckSlideOptions, placeholderPrompt, slideTargetsOf } from './deck-slides'
 export { default as SlideView } from './SlideView.vue'

@@ -16,7 +16,7 @@ import { emptyPlaceholder, layoutFields, ownElements } from '../edit/placeholder
 import { scaledElement, scaledText, type Scaling } from '../edit/scaled'
 import { coveringSections, removeSlide } from '../edit/sections'
 import { withFields } from '../edit/themed'
-import type { ActionTable } from './action'
+import { type ActionTable, styleFields } from './action'
 import { plainParagraphs } from './insert'
 import { backgroundOf } from './slides'
 
@@ -277,6 +277,13 @@ export const deckActions: ActionTable = {
       if (!slide.loadError)
         edit.updateSlide(slide.id, { elements: slide.elements.map((one) => scaledElement(one, scaling)) })
     }
+  },
+
+  updateDocumentProperties(edit, action) {
+    const { properties } = edit.deck
+    const named = Object.entries({ ...properties?.core, ...(styleFields(action) as Record<string, string | null>) })
+    const core = Object.fromEntries(named.filter((entry): entry is [string, string] => !!entry[1]))
+    edit.updateDeck({ properties: { ...properties, core } })
   },
 
   updatePresentationView(edit, { view }) {

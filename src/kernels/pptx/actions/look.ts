@@ -246,7 +246,7 @@ export const lookActions: ActionTable = {
 
   updateElementMetadata(edit, action) {
     const fields: Record<string, unknown> = { ...styleFields(action) }
-    for (const [name, value] of Object.entries(fields)) if (value === '') fields[name] = null
+    for (const [name, value] of Object.entries(fields)) if (!value) fields[name] = null
     edit.updateElements(action.slideId, action.elementIds, (element) => withFields(element, fields, edit.deck.theme))
   },
 

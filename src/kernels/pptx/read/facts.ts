@@ -59,6 +59,7 @@ export function readFacts(node: XmlElement, scope: Scope): Partial<PptxElementBa
     name: name || undefined,
     title: title || undefined,
     description: descr || undefined,
+    decorative: isOn(extensionOf(names, 'adec:decorative')?.attributes.val) || undefined,
     hidden: hidden && isOn(hidden) ? true : undefined,
     locks: readLocks(node),
     userDrawn: isOn(childNamed(nonVisualOf(node), 'nvPr')?.attributes.userDrawn) || undefined,

@@ -1,5 +1,7 @@
 import { escapeXml10Text } from '@/ooxml'
 import type { PptxDocument } from '@/presentation/model'
+import { isEqual } from '../edit/equality'
+import { EditablePart, newElement } from '../xml/editable'
 import type { SaveContext } from './part-writer'
 
 /** Puts a text into an element of a small part, in the spelling that the part has. */
@@ -14,12 +16,46 @@ function withText(part: string, name: string, text: string, attributes = ''): st
   )
 }
 
-/** Who saved the deck and when, and how many slides it has. */
+const METADATA = 'http://schemas.openxmlformats.org/package/2006/metadata/core-properties'
+const EMPTY_CORE = `<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n<cp:coreProperties xmlns:cp="${METADATA}"/>`
+
+/** What people say about a presentation, by the elements that hold it. */
+const TOLD = {
+  title: 'dc:title',
+  subject: 'dc:subject',
+  creator: 'dc:creator',
+  keywords: 'core:keywords',
+  description: 'dc:description',
+  category: 'core:category',
+} as const
+
+function writeTold({ editor }: SaveContext, wanted: Readonly<Record<string, string>>): void {
+  const known = editor.relationships(null).find(({ kind }) => kind === 'core-properties')?.partPath
+  const part = new EditablePart((known && editor.text(known)) || EMPTY_CORE)
+  for (const [field, name] of Object.entries(TOLD)) {
+    const { [field]: text } = wanted
+    const present = part.root.child(name)
+    if (text === undefined) part.root.remove(name)
+    else if (present) present.setText(text)
+    else part.root.insert(newElement(name, {}, [], text))
+  }
+  if (known) return editor.write(known, part.write())
+  const path = 'docProps/core.xml'
+  const contentType = 'application/vnd.openxmlformats-package.core-properties+xml'
+  editor.add({ path, contentType, content: part.write() })
+  editor.relate(null, METADATA.replace('/metadata/', '/relationships/metadata/'), path)
+}
+
+/** Who saved the deck and when, how many slides it has, and what else differs from `before`. */
 export function writeDocumentProperties(
-  { editor }: SaveContext,
+  save: SaveContext,
+  before: PptxDocument,
   deck: PptxDocument,
   modified: string | undefined,
 ): void {
+  const { editor } = save
+  const told = deck.properties?.core
+  if (told && !isEqual(before.properties?.core, told)) writeTold(save, told)
   const core = editor.relationships(null).find(({ kind }) => kind === 'core-properties')?.partPath
   if (core && modified !== undefined) {
     const text = editor.text(core)!

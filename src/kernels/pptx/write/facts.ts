@@ -41,9 +41,21 @@ export function writeFacts(node: EditableElement, wanted: PptxElement, found: Pp
   if (wanted.name !== found.name) names.set('name', wanted.name ?? '')
   if (wanted.title !== found.title) names.set('title', wanted.title)
   if (wanted.description !== found.description) names.set('descr', wanted.description)
+  if (wanted.decorative !== found.decorative) writeDecorative(names, wanted.decorative === true)
   if (wanted.hidden !== found.hidden) names.set('hidden', wanted.hidden ? '1' : undefined)
   writeLinks(names, wanted, { click: 'a:hlinkClick', hover: 'a:hlinkHover' }, part)
   if (!isEqual(wanted.locks, found.locks)) writeLocks(node, wanted)
+}
+
+const DECORATIVE_EXTENSION = '{C183D7F6-B498-43B3-948B-1728B52AA6E4}'
+
+function writeDecorative(names: EditableElement, isDecorative: boolean): void {
+  const list = ending(names, /:extLst$/)
+  const others = (list?.children ?? []).filter(({ attributes }) => attributes.uri !== DECORATIVE_EXTENSION)
+  const mark = newElement('adec:decorative', { val: '1' })
+  const next = isDecorative ? [...others, newElement('a:ext', { uri: DECORATIVE_EXTENSION }, [mark])] : others
+  if (next.length > 0) (list ?? names.ensure('a:extLst')).setChildren(next)
+  else if (list) names.drop(list)
 }
 
 const LOCK_ELEMENTS = {

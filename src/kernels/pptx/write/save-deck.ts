@@ -66,7 +66,7 @@ export function saveDeck(source: SaveSource, deck: PptxDocument, options: SaveOp
   if (!isEqual(source.deck.slideShow, deck.slideShow)) writeSlideShow(save, presentation, deck)
   if (!isEqual(source.deck.view, deck.view)) writeView(save, presentation, deck.view)
   writeTableStyles(save, presentation)
-  writeDocumentProperties(save, deck, options.modified)
+  writeDocumentProperties(save, source.deck, deck, options.modified)
   removeSignatures(save)
   removeLostParts(editor, reachable)
   const bytes = editor.finish()

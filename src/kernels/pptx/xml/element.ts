@@ -37,6 +37,7 @@ const SINGLE: Readonly<Record<string, string>> = {
   p188: `${MICROSOFT}/powerpoint/2018/8/main`,
   a14: `${MICROSOFT}/drawing/2010/main`,
   a16: `${MICROSOFT}/drawing/2014/main`,
+  adec: `${MICROSOFT}/drawing/2017/decorative`,
   ahyp: `${MICROSOFT}/drawing/2018/hyperlinkcolor`,
   asvg: `${MICROSOFT}/drawing/2016/SVG/main`,
   dsp: `${MICROSOFT}/drawing/2008/diagram`,

@@ -38,7 +38,8 @@ const VISUAL: ReadonlySet<PptxElement['type']> = new Set(['image', 'media', 'cha
 const VAGUE = /^(?:https?:\/\/\S+|www\.\S+|(?:click )?here|(?:read |learn )?more|link|this|这里|点击这里|此处|更多)$/i
 
 const isBlank = (text: string | undefined) => !text?.trim()
-const isNamed = ({ title, description }: PptxElement) => !isBlank(title) || !isBlank(description)
+const isNamed = ({ title, description, decorative }: PptxElement) =>
+  decorative === true || !isBlank(title) || !isBlank(description)
 
 interface Place extends Pick<TextHit, 'row' | 'column'> {
   readonly elementId?: string

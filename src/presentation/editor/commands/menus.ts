@@ -167,6 +167,12 @@ export function useContextMenu(
       { id: 'order', label: t('arrange.order'), separatorBefore: true, children: order },
       ...(arrange.canGroup.value ? [{ id: 'group', label: t('arrange.group'), run: arrange.group }] : []),
       ...(arrange.canUngroup.value ? [{ id: 'ungroup', label: t('arrange.ungroup'), run: arrange.ungroup }] : []),
+      {
+        id: 'altText',
+        icon: 'accessibility',
+        label: t('altText.edit'),
+        run: () => (panels.open.value = 'altText'),
+      },
       { id: 'link', icon: 'link-action', label: t('link.edit'), run: () => (panels.open.value = 'link') },
       {
         id: 'duplicate',

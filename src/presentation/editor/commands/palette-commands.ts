@@ -32,6 +32,7 @@ export function buildPaletteCommands({ editor, undo, redo, save, print, find }: 
   const rows: readonly Row[] = [
     ['file.save', 'palette.save', 'save', save, isLoaded, 'Ctrl+S'],
     ['file.print', 'palette.print', 'print', print, isLoaded],
+    ['file.properties', 'palette.properties', 'metadata', () => (panels.open.value = 'properties'), isLoaded],
     ['edit.undo', 'palette.undo', 'undo', undo, isWritable, 'Ctrl+Z'],
     ['edit.redo', 'palette.redo', 'redo', redo, isWritable, 'Ctrl+Y'],
     ['edit.find', 'find.label', 'search', find, isLoaded, 'Ctrl+F'],

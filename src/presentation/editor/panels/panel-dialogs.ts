@@ -3,6 +3,8 @@ import type { PanelId } from '../editor-panels'
 
 /** The dialogs, each loaded when it is first needed. */
 export const PANELS: Readonly<Record<PanelId, Component>> = {
+  altText: defineAsyncComponent(() => import('./AltTextDialog.vue')),
+  properties: defineAsyncComponent(() => import('./PropertiesDialog.vue')),
   chart: defineAsyncComponent(() => import('./ChartDialog.vue')),
   smartArtText: defineAsyncComponent(() => import('./SmartArtTextDialog.vue')),
   equation: defineAsyncComponent(() => import('./EquationDialog.vue')),

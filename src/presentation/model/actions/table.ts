@@ -110,6 +110,17 @@ export const EDITOR_ACTIONS = {
     { width: positive, height: positive },
     { sizeType: name, contentMode: oneOf('ensureFit', 'maximize', 'none') },
   ),
+  updateDocumentProperties: action(
+    {},
+    {
+      title: clearable(text),
+      subject: clearable(text),
+      creator: clearable(text),
+      keywords: clearable(text),
+      category: clearable(text),
+      description: clearable(text),
+    },
+  ),
   updatePresentationView: action({ view: anyRecord<PptxPatch<PptxView>>() }, {}),
   updateSlideShow: action(
     {},
@@ -225,6 +236,7 @@ export const EDITOR_ACTIONS = {
     name: clearable(text),
     title: clearable(text),
     description: clearable(text),
+    decorative: clearable(flag),
   }),
   updateElementLocks: action(
     { ...many, locks: clearable(anyRecord<Readonly<Partial<Record<PptxLockName, boolean>>>>()) },
@@ -343,8 +355,8 @@ export const EDITOR_ACTIONS = {
   }),
   updateMediaPlayback: action(one, {
     volume: share,
-    trimStartMs: length,
-    trimEndMs: length,
+    trimStartMs: clearable(length),
+    trimEndMs: clearable(length),
     autoplay: flag,
     loop: flag,
     muted: flag,

@@ -1,0 +1,160 @@
+import { computed, type ComputedRef, onScopeDispose, ref } from 'vue'
+import type { EditorActions, PptxAnimation, PptxElement, PptxPatch } from '../../model'
+import { previewSlide, type SlidePreview } from '../../player'
+import type { DeckBinding } from '../deck-binding'
+import type { DeckSelection } from '../deck-selection'
+import type { StageView } from '../stage/stage-view'
+import { type AnimationPreset, presetFields, presetOf } from './animation-names'
+
+export type AnimationStart = 'clickEffect' | 'withEffect' | 'afterEffect'
+
+/** An animation of the current slide, with its place in the course of the slide. */
+export interface AnimationStep {
+  readonly animation: PptxAnimation
+  readonly index: number
+  /** The click that brings it, from 1. */
+  readonly sequence: number
+  readonly start: AnimationStart
+  readonly preset: AnimationPreset | undefined
+  /** Nothing when the element is gone. */
+  readonly target: PptxElement | undefined
+  /** Milliseconds from the start of the first one, as if every click came at once. */
+  readonly startMs: number
+  readonly durationMs: number
+}
+
+/** How elements of the current slide come, go and draw the eye. */
+export interface SlideAnimations {
+  readonly steps: ComputedRef<readonly AnimationStep[]>
+  /** The one that the timing commands mean: the chosen one, else the first of the selection or of the slide. */
+  readonly active: ComputedRef<AnimationStep | undefined>
+  /** Selects what it moves, too. */
+  activate(animationId: string): void
+  /** Gives the selected elements one more animation. */
+  add(preset: AnimationPreset): void
+  /** Another effect for the selected elements that have one; a first one for the others. */
+  choose(preset: AnimationPreset): void
+  change(step: AnimationStep, patch: PptxPatch<PptxAnimation>): void
+  /** `by` places later; earlier when negative. */
+  move(step: AnimationStep, by: number): void
+  remove(step: AnimationStep): void
+  play(animationIds?: readonly string[]): void
+}
+
+/** What an animation without a duration takes. */
+export const USUAL_DURATION = 700
+const SHORTEST = 50
+
+const startOf = ({ nodeType }: PptxAnimation): AnimationStart =>
+  nodeType === 'withEffect' || nodeType === 'afterEffect' ? nodeType : 'clickEffect'
+
+export const delayOf = ({ delayMs, startConditions }: PptxAnimation): number => {
+  const delay = delayMs ?? startConditions?.[0]?.delayMs
+  return typeof delay === 'number' ? delay : 0
+}
+
+export function animationSteps(
+  animations: readonly PptxAnimation[],
+  elements: readonly PptxElement[],
+): readonly AnimationStep[] {
+  let sequence = 0
+  let previousStart = 0
+  let latestEnd = 0
+  return animations.map((animation, index) => {
+    const start = startOf(animation)
+    if (start === 'clickEffect' || sequence === 0) sequence++
+    const given = typeof animation.durationMs === 'number' ? animation.durationMs : USUAL_DURATION
+    const durationMs = Math.max(SHORTEST, given)
+    const startMs = (start === 'withEffect' ? previousStart : latestEnd) + Math.max(0, delayOf(animation))
+    previousStart = startMs
+    latestEnd = Math.max(latestEnd, startMs + durationMs)
+    return {
+      animation,
+      index,
+      sequence,
+      start,
+      preset: presetOf(animation),
+      target: elements.find(({ id }) => id === animation.targetElementId),
+      startMs,
+      durationMs,
+    }
+  })
+}
+
+export function useSlideAnimations(deck: DeckBinding, selection: DeckSelection, view: StageView): SlideAnimations {
+  const chosen = ref<string>()
+  const steps = computed(() => {
+    const { animations = [], elements = [] } = selection.slide.value ?? {}
+    return animationSteps(animations, elements)
+  })
+  const ofSelection = computed(() => {
+    const ids = new Set(selection.elementIds.value)
+    return ids.size ? steps.value.filter(({ animation }) => ids.has(animation.targetElementId ?? '')) : steps.value
+  })
+  const active = computed(
+    () => ofSelection.value.find(({ animation }) => animation.id === chosen.value) ?? ofSelection.value[0],
+  )
+  const slideId = () => selection.slide.value!.id
+
+  let preview: SlidePreview | undefined
+  function play(animationIds?: readonly string[]) {
+    preview?.stop()
+    const { value: slide } = selection.slide
+    const { value: rendered } = view.rendered
+    if (!slide || !rendered) return
+    preview = previewSlide(rendered, slide, deck.document.value!.slideSize, {
+      transition: false,
+      ...(animationIds && { animationIds }),
+    })
+  }
+  onScopeDispose(() => preview?.stop())
+
+  function give(elementIds: readonly string[], preset: AnimationPreset) {
+    const before = new Set(steps.value.map(({ animation }) => animation.id))
+    const action: EditorActions['addElementAnimation'] & { readonly type: 'addElementAnimation' } = {
+      type: 'addElementAnimation',
+      slideId: slideId(),
+      elementIds,
+      preset,
+    }
+    if (!elementIds.length || !deck.run([action])) return
+    const added = steps.value.flatMap(({ animation }) => (before.has(animation.id) ? [] : [animation.id]))
+    chosen.value = added.at(-1)
+    // The slide is drawn anew first.
+    requestAnimationFrame(() => play(added))
+  }
+  function change({ animation }: AnimationStep, patch: PptxPatch<PptxAnimation>) {
+    deck.run([{ type: 'updateSlideAnimation', slideId: slideId(), animationId: animation.id, patch }])
+  }
+
+  return {
+    steps,
+    active,
+    activate(id) {
+      chosen.value = id
+      const target = steps.value.find(({ animation }) => animation.id === id)?.target
+      if (target && !selection.elementIds.value.includes(target.id)) selection.select([target.id])
+    },
+    add: (preset) => give(selection.elementIds.value, preset),
+    choose(preset) {
+      const { value: step } = active
+      if (!step || (selection.elementIds.value.length > 0 && !ofSelection.value.length)) {
+        return give(selection.elementIds.value, preset)
+      }
+      change(step, presetFields(preset, step.animation))
+      requestAnimationFrame(() => play([step.animation.id]))
+    },
+    change,
+    move({ animation, index }, by) {
+      const to = index + by
+      if (to < 0 || to >= steps.value.length) return
+      chosen.value = animation.id
+      deck.run([{ type: 'updateSlideAnimation', slideId: slideId(), animationId: animation.id, patch: {}, index: to }])
+    },
+    remove({ animation, index }) {
+      if (!deck.run([{ type: 'removeElementAnimations', slideId: slideId(), animationIds: [animation.id] }])) return
+      chosen.value = steps.value[Math.min(index, steps.value.length - 1)]?.animation.id
+    },
+    play,
+  }
+}
