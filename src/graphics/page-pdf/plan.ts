@@ -52,12 +52,28 @@ export interface LineItem {
   readonly dashArray?: readonly number[]
 }
 
+export interface GradientStop {
+  readonly offset: number
+  readonly color: string
+  readonly opacity: number
+}
+
+/** Colours that run along a line, or outwards from a circle. The first and the last go on beyond their ends. */
+export interface GradientPaint {
+  readonly kind: 'linear' | 'radial'
+  /** Two points, or two circles: x, y and radius of the inner one, then of the outer one. */
+  readonly coordinates: readonly number[]
+  /** From the gradient's coordinates to those of the path. */
+  readonly transform: Matrix
+  readonly stops: readonly GradientStop[]
+}
+
 export interface PathItem {
   readonly kind: 'path'
   /** SVG path data, in coordinates that `transform` maps to the page. */
   readonly path: string
   readonly transform: Matrix
-  readonly fill?: string
+  readonly fill?: string | GradientPaint
   readonly isEvenOdd?: boolean
   readonly fillOpacity: number
   readonly stroke?: string

@@ -14,7 +14,7 @@ export async function exportDrawingAsPdf(
   pages: readonly VsdxPage[],
   { title, fontResolver, signal }: DrawingPdfOptions,
 ): Promise<Blob> {
-  const [{ capturePages, drawTextAsImage }, { writePdf }, { OfficeFontResolver }] = await Promise.all([
+  const [{ capturePages, drawTextAsImage }, { renderPagesToPdf }, { OfficeFontResolver }] = await Promise.all([
     import('@/graphics/page-pdf/view'),
     import('@/graphics/page-pdf'),
     import('@/text/fonts'),
@@ -36,7 +36,7 @@ export async function exportDrawingAsPdf(
     const plan = await capturePages(frames, { title, ...abort })
     const bookmarks = drawn.map(({ page }, pageIndex) => ({ title: page.name, level: 1, pageIndex, x: 0, top: 0 }))
     const fonts = fontResolver && { fontResolver: new OfficeFontResolver({ provider: fontResolver }) }
-    const { blob } = await writePdf(plan, { ...abort, ...fonts, bookmarks, drawText: drawTextAsImage })
+    const { blob } = await renderPagesToPdf(plan, { ...abort, ...fonts, bookmarks, drawText: drawTextAsImage })
     return blob
   } finally {
     container.remove()

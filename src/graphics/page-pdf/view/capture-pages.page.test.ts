@@ -1,6 +1,6 @@
 import { PDFDocument } from '@cantoo/pdf-lib'
 import { expect, it } from 'vitest'
-import { writePdf } from '../index'
+import { renderPagesToPdf } from '../index'
 import { capturePages } from './index'
 
 const page = (content: string) => {
@@ -28,7 +28,7 @@ it('reads what is drawn on a page, in points and in painting order', async () =>
   expect(items[2]).toMatchObject({ transform: [1.5, 0, 0, 1.5, 150, 0], fill: '#00ff00' })
   expect(items[4]).toMatchObject({ text: 'Two', x: 30, color: '#ff0000', opacity: 0.5, fontSize: 15 })
 
-  const { blob, pageCount } = await writePdf({ pages })
+  const { blob, pageCount } = await renderPagesToPdf({ pages })
   expect(pageCount).toBe(1)
   expect(await blob.slice(0, 5).text()).toBe('%PDF-')
 })
@@ -40,7 +40,7 @@ it('keeps links, each line of them, and drops those that lead nowhere', async ()
     page('<h2 id="tides" style="margin:0;padding:40px 0 0">Tides</h2>'),
   ])
   expect(plan.pages[0]!.links).toHaveLength(5)
-  const { blob } = await writePdf(plan)
+  const { blob } = await renderPagesToPdf(plan)
   const sheets = (await PDFDocument.load(await blob.arrayBuffer())).getPages()
   const links = sheets[0]!.node.Annots()!
   const texts = links.asArray().map((one) => String(sheets[0]!.doc.context.lookup(one)))
@@ -84,4 +84,36 @@ it('keeps pictures in backgrounds', async () => {
   sheet.append(box)
   const { pages } = await capturePages([sheet])
   expect(pages[0]!.items).toMatchObject([{ kind: 'image', width: 60, height: 30, mimeType: 'image/png' }])
+})
+
+it('keeps gradients and pictures of drawings, in a file for archives too', async () => {
+  const dot = 'data:image/svg+xml,%3Csvg xmlns="http://www.w3.org/2000/svg" width="20" height="10"/%3E'
+  const plan = await capturePages([
+    page(`<svg width="400" height="200" viewBox="0 0 200 100">
+      <defs>
+        <linearGradient id="sea" x1="0" y1="0" x2="0" y2="1"><stop stop-color="#00f"/><stop offset="1" stop-color="#0ff" stop-opacity="0"/></linearGradient>
+        <pattern id="net" width="4" height="4" patternUnits="userSpaceOnUse"><path d="M0 0h4" stroke="red"/></pattern>
+      </defs>
+      <rect x="10" y="20" width="40" height="30" fill="url(#sea)"/>
+      <rect x="60" y="20" width="40" height="30" fill="url(#net)"/>
+      <image href='${dot}' x="120" y="0" width="40" height="40"/>
+    </svg>`),
+  ])
+  const [sea, net, picture] = plan.pages[0]!.items
+  expect(sea).toMatchObject({
+    fill: { kind: 'linear', transform: [40, 0, 0, 30, 10, 20], stops: [{ opacity: 1 }, { offset: 1, opacity: 0 }] },
+  })
+  expect(net).toMatchObject({ kind: 'group', items: [{ kind: 'image' }] })
+  // Fitted into its place, as wide as that and in its middle.
+  expect(picture).toMatchObject({
+    transform: [1.5, 0, 0, 1.5, 0, 0],
+    items: [{ x: 120, top: 10, width: 40, height: 20 }],
+  })
+
+  const { blob } = await renderPagesToPdf(plan, { conformance: 'pdfa-2b' })
+  const file = await PDFDocument.load(await blob.arrayBuffer())
+  const objects = file.context.enumerateIndirectObjects().map(([, object]) => String(object))
+  expect(objects.filter((text) => text.includes('/ShadingType 2'))).toHaveLength(2)
+  expect(objects.some((text) => text.includes('/GTS_PDFA1'))).toBe(true)
+  await expect(renderPagesToPdf(plan, { conformance: 'pdfa' as 'pdf' })).rejects.toThrow('Unsupported PDF conformance')
 })

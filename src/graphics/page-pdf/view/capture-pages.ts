@@ -14,8 +14,9 @@ import { captureBox } from './boxes'
 import { readColor } from './color'
 import { compareLayers, type ElementFacts, factsOf, type Layer } from './element-facts'
 import { PageSpace } from './page-space'
-import { createPictureReader } from './pictures'
-import { captureSvgShape } from './svg'
+import { createPictureReader, type PictureReader } from './pictures'
+import { captureSvgShape, isDrawn } from './svg'
+import { captureShapeAsPicture, captureSvgImage, isPaintedAsPicture } from './svg-pictures'
 import { captureText, captureTextBehind, captureTextLines, type TurnedText } from './text'
 
 export interface CaptureOptions {
@@ -36,8 +37,6 @@ interface Placed {
   readonly item: PageItem
   readonly layer: Layer
 }
-
-type ReadPicture = ReturnType<typeof createPictureReader>
 
 /** About the middle of a box: what stands in it straight, turned as on the page. */
 function turned(
@@ -70,7 +69,7 @@ class PageCapture {
   constructor(
     private readonly page: HTMLElement,
     private readonly options: CaptureOptions,
-    private readonly readPicture: ReadPicture,
+    private readonly pictures: PictureReader,
   ) {
     this.space = new PageSpace(page)
   }
@@ -87,10 +86,30 @@ class PageCapture {
     this.#placed.push({ item: { kind: 'group', clip: seen, items }, layer })
   }
 
-  async #picture(element: HTMLImageElement | HTMLCanvasElement, { opacity, turn }: ElementFacts, rect: DOMRect) {
-    const data = await this.readPicture(element)?.catch((error: unknown) => {
+  /** One picture that can't be read doesn't keep the page back. */
+  async #orNothing<Result>(work: Promise<Result> | undefined): Promise<Result | undefined> {
+    try {
+      return await work
+    } catch (error) {
       if (this.options.signal?.aborted) throw error
-    })
+      return undefined
+    }
+  }
+
+  async #svg(element: SVGGraphicsElement, facts: ElementFacts): Promise<PageItem | undefined> {
+    const { pictures, space } = this
+    if (!isDrawn(element)) return undefined
+    if (element instanceof SVGImageElement) {
+      return this.#orNothing(captureSvgImage(element, facts, space, pictures.load))
+    }
+    const shape = captureSvgShape(element, facts, space)
+    if (!(element instanceof SVGGeometryElement) || !isPaintedAsPicture(element, facts)) return shape
+    const draw = async (canvas: HTMLCanvasElement) => (await pictures.read(canvas))!
+    return (await this.#orNothing(captureShapeAsPicture(element, facts, space, draw))) ?? shape
+  }
+
+  async #picture(element: HTMLImageElement | HTMLCanvasElement, { opacity, turn }: ElementFacts, rect: DOMRect) {
+    const data = await this.#orNothing(this.pictures.read(element))
     if (!data || !rect.width || !rect.height) return []
     const { space } = this
     if (!turn) return [{ kind: 'image', ...space.rectangle(rect), ...data, opacity } satisfies ImageItem]
@@ -103,7 +122,7 @@ class PageCapture {
   async #background({ style, opacity }: ElementFacts, rect: DOMRect): Promise<PageItem[]> {
     // What can't be loaded isn't seen on the screen either.
     const picture = await drawBackgroundPictures(rect, style).catch(() => undefined)
-    const data = picture && (await this.readPicture(picture))
+    const data = picture && (await this.pictures.read(picture))
     return data ? [{ kind: 'image', ...this.space.rectangle(rect), ...data, opacity }] : []
   }
 
@@ -143,7 +162,7 @@ class PageCapture {
     const rect = element.getBoundingClientRect()
     this.#link(element, rect)
     if (element instanceof SVGGraphicsElement && !(element instanceof SVGSVGElement)) {
-      const shape = captureSvgShape(element, facts, this.space)
+      const shape = await this.#svg(element, facts)
       if (shape) this.#add([shape], rect, facts)
       return true
     }
@@ -204,12 +223,12 @@ class PageCapture {
 export async function capturePages(pages: readonly HTMLElement[], options: CaptureOptions = {}): Promise<PagePlan> {
   const { signal, title, onPage } = options
   if (pages.length === 0) throw new Error('No rendered pages were found for PDF export.')
-  const readPicture = createPictureReader(signal)
+  const pictures = createPictureReader(signal)
   const plan: PlanPage[] = []
   for (const page of pages) {
     await new Promise((resolve) => setTimeout(resolve))
     signal?.throwIfAborted()
-    plan.push(await new PageCapture(page, options, readPicture).run())
+    plan.push(await new PageCapture(page, options, pictures).run())
     onPage?.(plan.length, pages.length)
   }
   return { pages: plan, ...(title && { title }) }

@@ -1,4 +1,11 @@
-import type { PageItem, PlanPage, Rectangle, TextItem } from '../plan'
+import type { GradientPaint, PageItem, PlanPage, Rectangle, TextItem } from '../plan'
+
+/** Beyond every page, in the coordinates of any gradient. */
+const FAR = 100_000
+const byte = (share: number) =>
+  Math.round(share * 255)
+    .toString(16)
+    .padStart(2, '0')
 
 /** What was captured of a page as a picture, or a part of it. `scale`: pixels for each point. */
 export async function drawPlanPage(page: PlanPage, scale: number, part?: Rectangle): Promise<HTMLCanvasElement> {
@@ -55,8 +62,11 @@ async function drawItem(context: CanvasRenderingContext2D, item: PageItem): Prom
       context.transform(...item.transform)
       if (item.fill) {
         context.globalAlpha = item.fillOpacity
-        context.fillStyle = item.fill
-        context.fill(path, item.isEvenOdd ? 'evenodd' : 'nonzero')
+        const rule = item.isEvenOdd ? 'evenodd' : 'nonzero'
+        if (typeof item.fill === 'string') {
+          context.fillStyle = item.fill
+          context.fill(path, rule)
+        } else fillWithGradient(context, path, rule, item.fill)
       }
       if (!item.stroke) return
       context.globalAlpha = item.strokeOpacity
@@ -73,6 +83,28 @@ async function drawItem(context: CanvasRenderingContext2D, item: PageItem): Prom
       return image.close()
     }
   }
+}
+
+function fillWithGradient(
+  context: CanvasRenderingContext2D,
+  path: Path2D,
+  rule: CanvasFillRule,
+  { kind, coordinates, transform, stops }: GradientPaint,
+): void {
+  const [x1 = 0, y1 = 0, r1 = 0, x2 = 0, y2 = 0, r2 = 0] = coordinates
+  const gradient =
+    kind === 'linear'
+      ? context.createLinearGradient(x1, y1, r1, x2)
+      : context.createRadialGradient(x1, y1, r1, x2, y2, r2)
+  for (const { offset, color, opacity } of stops) {
+    gradient.addColorStop(offset, `${color}${byte(opacity)}`)
+  }
+  context.save()
+  context.clip(path, rule)
+  context.transform(...transform)
+  context.fillStyle = gradient
+  context.fillRect(-FAR, -FAR, 2 * FAR, 2 * FAR)
+  context.restore()
 }
 
 /** The letters are stretched to the width that they had on the screen. */

@@ -19,10 +19,24 @@ async function drawn(source: HTMLImageElement | HTMLCanvasElement): Promise<Pict
   return { bytes: new Uint8Array(await blob.arrayBuffer()), mimeType: 'image/png' }
 }
 
+export interface LoadedPicture {
+  readonly data: PictureData
+  readonly width: number
+  readonly height: number
+}
+
+export interface PictureReader {
+  /** Nothing for a place without a picture. */
+  read(element: HTMLImageElement | HTMLCanvasElement): Promise<PictureData> | undefined
+  /** A picture that drawings name by its address. */
+  load(source: string): Promise<LoadedPicture>
+}
+
 /** The data of pictures, each read once for all pages. PNG and JPEG stay as they are. */
-export function createPictureReader(signal?: AbortSignal) {
+export function createPictureReader(signal?: AbortSignal): PictureReader {
   const known = new Map<string, Promise<PictureData>>()
-  async function read(image: HTMLImageElement, source: string): Promise<PictureData> {
+  const loaded = new Map<string, Promise<LoadedPicture>>()
+  async function fetchData(image: HTMLImageElement, source: string): Promise<PictureData> {
     const response = await fetch(source, signal ? { signal } : undefined)
     if (!response.ok) throw new Error(`Unable to load image: HTTP ${response.status}.`)
     const blob = await response.blob()
@@ -30,12 +44,26 @@ export function createPictureReader(signal?: AbortSignal) {
     if (type !== 'image/png' && type !== 'image/jpeg') return drawn(image)
     return { bytes: new Uint8Array(await blob.arrayBuffer()), mimeType: type }
   }
-  return (element: HTMLImageElement | HTMLCanvasElement): Promise<PictureData> | undefined => {
+  function read(element: HTMLImageElement | HTMLCanvasElement): Promise<PictureData> | undefined {
     if (element instanceof HTMLCanvasElement) return element.width && element.height ? drawn(element) : undefined
     const source = element.currentSrc || element.src
     if (!source) return undefined
     let data = known.get(source)
-    if (!data) known.set(source, (data = read(element, source)))
+    if (!data) known.set(source, (data = fetchData(element, source)))
     return data
+  }
+  async function load(source: string): Promise<LoadedPicture> {
+    const image = new Image()
+    image.src = source
+    await image.decode()
+    return { data: await read(image)!, width: image.naturalWidth, height: image.naturalHeight }
+  }
+  return {
+    read,
+    load(source) {
+      let picture = loaded.get(source)
+      if (!picture) loaded.set(source, (picture = load(source)))
+      return picture
+    },
   }
 }

@@ -1,10 +1,14 @@
-import type { Matrix, PathItem } from '../plan'
+import type { GradientPaint, Matrix, PathItem } from '../plan'
 import { scalePath } from '../scale-path'
 import { type Color, readColor } from './color'
 import type { ElementFacts } from './element-facts'
 import type { PageSpace } from './page-space'
+import { gradientOf, referenced } from './svg-gradients'
 
 const NOT_DRAWN = 'defs, clipPath, mask, pattern, marker, symbol'
+
+/** Whether it stands in the drawing itself, not in a definition. */
+export const isDrawn = (element: SVGElement): boolean => !element.closest(NOT_DRAWN)
 
 /** From an element's own coordinates to the page. */
 export function svgMatrix(element: SVGGraphicsElement, space: PageSpace): Matrix | undefined {
@@ -54,11 +58,10 @@ function pathOf(element: SVGElement): string | undefined {
   }
 }
 
-/** A gradient is painted in the colour of its middle. */
-function paintOf(element: SVGElement, value: string): Color | undefined {
-  const id = /^url\(["']?[^#"')]*#([^"')]+)["']?\)/.exec(value)?.[1]
-  if (id === undefined) return readColor(value)
-  const stops = element.ownerSVGElement?.querySelectorAll(`#${CSS.escape(id)} stop`)
+/** Lines, and gradients that can't be written, are painted in the colour of the gradient's middle. */
+function colorOf(element: SVGElement, value: string): Color | undefined {
+  if (!value.startsWith('url(')) return readColor(value)
+  const stops = referenced(element, value)?.querySelectorAll('stop')
   const middle = stops?.[Math.floor((stops.length - 1) / 2)]
   if (!middle) return undefined
   const { stopColor, stopOpacity } = getComputedStyle(middle)
@@ -76,27 +79,41 @@ function stretched(path: string, [a, b, c, d, e, f]: Matrix, scale: number): { p
   return { path: scaled, transform: [cos, sin, -sin, cos, e, f] }
 }
 
+/** The gradient of a shape whose outline was stretched before: it must reach as far as it did. */
+function onPath(gradient: GradientPaint, from: Matrix, to: Matrix): GradientPaint {
+  if (from === to) return gradient
+  const { a, b, c, d, e, f } = new DOMMatrix([...to])
+    .inverse()
+    .multiply(new DOMMatrix([...from]))
+    .multiply(new DOMMatrix([...gradient.transform]))
+  return { ...gradient, transform: [a, b, c, d, e, f] }
+}
+
 export function captureSvgShape(
   element: SVGGraphicsElement,
   { style, opacity }: ElementFacts,
   space: PageSpace,
 ): PathItem | undefined {
-  const path = element.closest(NOT_DRAWN) ? undefined : pathOf(element)
+  const path = pathOf(element)
   const transform = path && svgMatrix(element, space)
   if (!path || !transform) return undefined
-  const fill = paintOf(element, style.fill)
-  const stroke = paintOf(element, style.stroke)
+  const placed =
+    style.getPropertyValue('vector-effect') === 'non-scaling-stroke'
+      ? stretched(path, transform, space.scale)
+      : { path, transform }
+  const gradient = gradientOf(element, style.fill)
+  const color = gradient ? undefined : colorOf(element, style.fill)
+  const fill = gradient ? onPath(gradient, transform, placed.transform) : color?.hex
+  const stroke = colorOf(element, style.stroke)
   const strokeWidth = parseFloat(style.strokeWidth) || 0
   if (!fill && !(stroke && strokeWidth > 0)) return undefined
   const dashArray = style.strokeDasharray.match(/[\d.]+/g)?.map(Number)
   return {
     kind: 'path',
-    ...(style.getPropertyValue('vector-effect') === 'non-scaling-stroke'
-      ? stretched(path, transform, space.scale)
-      : { path, transform }),
-    ...(fill && { fill: fill.hex }),
+    ...placed,
+    ...(fill && { fill }),
     ...(style.fillRule === 'evenodd' && { isEvenOdd: true }),
-    fillOpacity: opacity * Number(style.fillOpacity) * (fill?.alpha ?? 1),
+    fillOpacity: opacity * Number(style.fillOpacity) * (color?.alpha ?? 1),
     ...(stroke && strokeWidth > 0 && { stroke: stroke.hex }),
     strokeWidth,
     strokeOpacity: opacity * Number(style.strokeOpacity) * (stroke?.alpha ?? 1),

@@ -25,6 +25,7 @@ import {
   LineCapStyle,
 } from '@cantoo/pdf-lib'
 import type { LineItem, PageItem, PathItem, PlanPage, TextItem } from '../plan'
+import { gradientOperators } from './gradients'
 import { colorOf, type PdfExport } from './pdf-export'
 import { losesLetters, textOperators } from './text'
 
@@ -138,10 +139,13 @@ export class PageWriter {
   }
 
   #path(item: PathItem): PDFOperator[] {
-    const { path, transform, fill, isEvenOdd, fillOpacity, stroke: line, strokeWidth, strokeOpacity, dashArray } = item
+    const { path, transform, isEvenOdd, fillOpacity, stroke: line, strokeWidth, strokeOpacity, dashArray } = item
+    const gradient = typeof item.fill === 'object' ? item.fill : undefined
+    const fill = gradient ? undefined : (item.fill as string | undefined)
     return [
       ...this.#opacity(fillOpacity, strokeOpacity),
       concatTransformationMatrix(...transform),
+      ...(gradient ? gradientOperators(gradient, path, isEvenOdd === true, this.page) : []),
       // The library turns paths upside down, for pages that count from below.
       concatTransformationMatrix(1, 0, 0, -1, 0, 0),
       ...drawSvgPath(path, {

@@ -14,6 +14,11 @@ export interface PdfExport {
   readonly document: PDFDocument
   readonly diagnostics: PageDiagnostic[]
   readonly signal?: AbortSignal
+  /** Whether the export rather fails than replaces or leaves out letters. */
+  readonly isStrict: boolean
+  readonly requireOriginalFonts: boolean
+  /** What has been said once isn't said again. */
+  readonly notices: Set<string>
   resolveFont(item: TextItem): Promise<PDFFont>
   /** A picture of a text whose letters no font here has. */
   drawText?(item: TextItem): Promise<ImageItem | undefined>

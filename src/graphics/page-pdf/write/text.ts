@@ -1,47 +1,106 @@
 import {
   beginText,
+  concatTransformationMatrix,
   endText,
-  type PDFFont,
-  type PDFName,
-  type PDFOperator,
-  rectangle,
   fill as fillPath,
+  lineTo,
+  moveTo,
+  PDFDict,
+  type PDFFont,
+  PDFHexString,
+  type PDFName,
+  PDFOperator,
+  PDFOperatorNames as Operator,
+  popGraphicsState,
+  pushGraphicsState,
+  rectangle,
   setCharacterSpacing,
   setFillingColor,
   setFontAndSize,
+  setLineCap,
+  LineCapStyle,
   setLineWidth,
   setStrokingColor,
   setTextMatrix,
   setTextRenderingMode,
   showText,
+  stroke,
   TextRenderingMode,
 } from '@cantoo/pdf-lib'
-import { encodeTextRuns, simulatedEmphasisOf, substituteUnencodableText } from '@/text/fonts/pdf'
+import { encodeTextRuns, type PdfTextPiece, simulatedEmphasisOf, substituteUnencodableText } from '@/text/fonts/pdf'
 import type { TextItem } from '../plan'
 import { colorOf, type PdfExport } from './pdf-export'
 
 const SLANT = Math.tan((12 * Math.PI) / 180)
 
+type BallotBox = Extract<PdfTextPiece, { ballotBox: unknown }>['ballotBox']
+type Run = { readonly width: number } & (
+  | { readonly font: PDFFont; readonly text: string; readonly actualText?: string }
+  | { readonly ballotBox: BallotBox; readonly text: string }
+)
+
+const startOf = (text: string) => JSON.stringify(text.slice(0, 24))
+
 /** Pieces that one font draws each, with how wide they are by themselves. */
-function runsOf(font: PDFFont, { text, fontSize }: TextItem) {
-  return encodeTextRuns(font, text).flatMap((piece) => {
-    // No font has ballot boxes: their outline is missed less than a wrong letter would hurt.
-    const drawn = 'font' in piece ? piece : { font, text: { empty: 'o', check: 'x', cross: 'x' }[piece.ballotBox] }
-    const encodable = substituteUnencodableText(drawn.font, drawn.text).text
-    return encodable
-      ? [{ font: drawn.font, text: encodable, width: drawn.font.widthOfTextAtSize(encodable, fontSize) }]
-      : []
+function runsOf(font: PDFFont, { text, fontSize, fontFamily }: TextItem, shared: PdfExport): Run[] {
+  const { isStrict, requireOriginalFonts, diagnostics } = shared
+  const pieces = isStrict ? encodeTextRuns(font, text, fontFamily, requireOriginalFonts) : encodeTextRuns(font, text)
+  let isSubstituted = false
+  const runs = pieces.flatMap((piece): Run[] => {
+    if (!('font' in piece)) return [{ ...piece, width: fontSize * [...piece.text].length }]
+    if (isStrict) return [{ ...piece, width: piece.font.widthOfTextAtSize(piece.text, fontSize) }]
+    const { text: drawn, substituted } = substituteUnencodableText(piece.font, piece.text)
+    isSubstituted ||= substituted
+    if (!drawn) return []
+    const actualText = piece.actualText ?? (substituted ? piece.text : undefined)
+    const width = piece.font.widthOfTextAtSize(drawn, fontSize)
+    return [{ font: piece.font, text: drawn, width, ...(actualText !== undefined && { actualText }) }]
   })
+  if (isSubstituted) {
+    const message = `Substituted characters unsupported by the PDF fallback font in ${startOf(text)}.`
+    diagnostics.push({ kind: 'text', fontFamily, message })
+  }
+  return runs
 }
 
-/** Whether letters would be lost, or boxes drawn as letters. */
+/** Whether letters would be lost, so that a picture of them is better. */
 export const losesLetters = (font: PDFFont, text: string): boolean =>
   encodeTextRuns(font, text).some(
     (piece) =>
-      !('font' in piece) ||
+      'font' in piece &&
       (substituteUnencodableText(piece.font, piece.text).text.match(/\?/g)?.length ?? 0) >
         (piece.text.match(/\?/g)?.length ?? 0),
   )
+
+function tellOfFallback(main: PDFFont, used: PDFFont, item: TextItem, { diagnostics, notices }: PdfExport) {
+  const { fontFamily, fontWeight, fontStyle } = item
+  const key = ['glyph-fallback', fontFamily, fontWeight, fontStyle, main.name, used.name].join(':')
+  if (used === main || notices.has(key)) return
+  notices.add(key)
+  const simulated = simulatedEmphasisOf(used) ? ' Simulated the requested emphasis.' : ''
+  const message = `Used ${used.name} for glyphs missing from ${fontFamily} (${fontWeight} ${fontStyle}).${simulated}`
+  diagnostics.push({ kind: 'font', fontFamily, message, severity: 'info' })
+}
+
+/** A box that is drawn, as few fonts have one. Its lower left corner stands a little below the line of the text. */
+function ballotOperators(kind: BallotBox, x: number, baseline: number, size: number): PDFOperator[] {
+  const side = 0.8 * size
+  const width = Math.max(0.4, 0.06 * size)
+  const [left, bottom] = [x + 0.1 * size, baseline + 0.08 * size]
+  const lines = (...points: readonly (readonly [number, number])[]) =>
+    points.map(([across, up], index) => (index ? lineTo : moveTo)(left + across * side, bottom - up * side))
+  const marks = {
+    empty: [],
+    check: lines([0.2, 0.5], [0.42, 0.24], [0.82, 0.8]),
+    cross: [...lines([0.2, 0.2], [0.8, 0.8]), ...lines([0.2, 0.8], [0.8, 0.2])],
+  }[kind]
+  return [
+    setLineWidth(width),
+    rectangle(left, bottom - side, side, side),
+    stroke(),
+    ...(marks.length ? [setLineWidth(1.2 * width), setLineCap(LineCapStyle.Round), ...marks, stroke()] : []),
+  ]
+}
 
 export async function textOperators(
   item: TextItem,
@@ -53,33 +112,43 @@ export async function textOperators(
   const operators: PDFOperator[] = []
   try {
     const font = await shared.resolveFont(item)
-    const runs = runsOf(font, item)
+    const runs = runsOf(font, item, shared)
     const natural = runs.reduce((sum, run) => sum + run.width, 0) + letterSpacing * (item.text.length - 1)
     const fit = width > 0 && natural > 0 ? Math.min(4, Math.max(0.25, width / natural)) : 1
     const stretch = Math.abs(fit - 1) > 0.01 ? fit : 1
-    operators.push(setFillingColor(ink))
+    operators.push(setFillingColor(ink), setStrokingColor(ink))
     let at = x
     for (const run of runs) {
+      if ('ballotBox' in run) {
+        operators.push(
+          pushGraphicsState(),
+          concatTransformationMatrix(stretch, 0, 0, 1, at, 0),
+          ...ballotOperators(run.ballotBox, 0, baseline, fontSize),
+          popGraphicsState(),
+        )
+      } else operators.push(...fontOperators(run, at))
+      at += (run.width + letterSpacing * run.text.length) * stretch
+    }
+    function fontOperators(run: Extract<Run, { font: PDFFont }>, left: number): PDFOperator[] {
+      tellOfFallback(font, run.font, item, shared)
       const { bold, italic } = simulatedEmphasisOf(run.font) ?? {}
-      operators.push(
+      const drawn = [
         beginText(),
         setFontAndSize(fontKey(run.font), fontSize),
         ...(letterSpacing ? [setCharacterSpacing(letterSpacing)] : []),
-        ...(bold
-          ? [setStrokingColor(ink), setLineWidth(fontSize / 32), setTextRenderingMode(TextRenderingMode.FillAndOutline)]
-          : []),
+        ...(bold ? [setLineWidth(fontSize / 32), setTextRenderingMode(TextRenderingMode.FillAndOutline)] : []),
         // Letters stand upright on pages that grow downwards.
-        setTextMatrix(stretch, 0, italic ? SLANT : 0, -1, at, baseline),
+        setTextMatrix(stretch, 0, italic ? SLANT : 0, -1, left, baseline),
         showText(run.font.encodeText(run.text)),
+        ...(bold ? [setTextRenderingMode(TextRenderingMode.Fill)] : []),
         endText(),
-      )
-      at += (run.width + letterSpacing * run.text.length) * stretch
+      ]
+      return run.actualText === undefined ? drawn : [...standingFor(run.actualText, shared), ...drawn, endOfMark()]
     }
   } catch (error) {
-    if (shared.signal?.aborted) throw error
+    if (shared.signal?.aborted || shared.isStrict) throw error
     const reason = error instanceof Error ? error.message : String(error)
-    const message = `Unable to encode ${JSON.stringify(item.text.slice(0, 24))}: ${reason}`
-    shared.diagnostics.push({ kind: 'text', fontFamily, message })
+    shared.diagnostics.push({ kind: 'text', fontFamily, message: `Unable to encode ${startOf(item.text)}: ${reason}` })
     return []
   }
   const thickness = Math.max(0.45, fontSize / 18)
@@ -92,3 +161,11 @@ export async function textOperators(
   }
   return operators
 }
+
+/** Searching and copying find the text that the drawn letters stand for. */
+function standingFor(text: string, { document }: PdfExport): PDFOperator[] {
+  const properties = document.context.obj({ ActualText: PDFHexString.fromText(text) })
+  if (!(properties instanceof PDFDict)) return []
+  return [PDFOperator.of(Operator.BeginMarkedContentSequence, ['/Span', properties.toString()])]
+}
+const endOfMark = () => PDFOperator.of(Operator.EndMarkedContent)

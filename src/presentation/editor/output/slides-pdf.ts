@@ -21,7 +21,7 @@ export async function exportSlidesAsPdf(
   parts: PartCache,
   { title, fontResolver, signal }: SlidesPdfOptions,
 ): Promise<Blob> {
-  const [{ capturePages, drawTextAsImage }, { writePdf }, { OfficeFontResolver }] = await Promise.all([
+  const [{ capturePages, drawTextAsImage }, { renderPagesToPdf }, { OfficeFontResolver }] = await Promise.all([
     import('@/graphics/page-pdf/view'),
     import('@/graphics/page-pdf'),
     import('@/text/fonts'),
@@ -43,7 +43,7 @@ export async function exportSlidesAsPdf(
         return name ? [{ title: name, level: 1, pageIndex, x: 0, top: 0 }] : []
       })
     const fonts = fontResolver && { fontResolver: new OfficeFontResolver({ provider: fontResolver }) }
-    const { blob } = await writePdf(plan, { ...abort, ...fonts, bookmarks, drawText: drawTextAsImage })
+    const { blob } = await renderPagesToPdf(plan, { ...abort, ...fonts, bookmarks, drawText: drawTextAsImage })
     return blob
   } finally {
     container.remove()

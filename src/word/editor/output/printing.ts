@@ -85,7 +85,7 @@ export function useDocxPrinting(
   const pageJob = shallowRef<PageJob>()
 
   async function makePdf(document: WordDocument, pages: readonly HTMLElement[], signal?: AbortSignal): Promise<Blob> {
-    const [{ capturePages, drawTextAsImage }, { writePdf }] = await Promise.all([
+    const [{ capturePages, drawTextAsImage }, { renderPagesToPdf }] = await Promise.all([
       import('@/graphics/page-pdf/view'),
       import('@/graphics/page-pdf'),
     ])
@@ -99,7 +99,7 @@ export function useDocxPrinting(
     })
     const placeOf = blockPlaces(pages)
     const fontResolver = editor.exportFontResolver()
-    const { blob, diagnostics } = await writePdf(withBookmarks(captured, document, placeOf), {
+    const { blob, diagnostics } = await renderPagesToPdf(withBookmarks(captured, document, placeOf), {
       ...abort,
       ...(fontResolver && { fontResolver }),
       bookmarks: headingBookmarks(document, placeOf),

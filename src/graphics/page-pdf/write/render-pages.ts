@@ -1,6 +1,7 @@
 import { PDFDocument, type PDFFont, type PDFRef } from '@cantoo/pdf-lib'
 import {
   collectExportFontSamples,
+  createPreviewAlternateFontResolver,
   type ExportFontOptions,
   exportFontCacheKey,
   type PdfFontDiagnostic,
@@ -10,9 +11,12 @@ import type { ImageItem, PagePlan } from '../plan'
 import { addPdfLinks } from './links'
 import { addPdfOutline, type PdfBookmark } from './outline'
 import { PageWriter } from './page-writer'
+import { applyPdfA2b } from './pdf-a'
 import type { PageDiagnostic, PdfExport } from './pdf-export'
 
-export interface PdfExportOptions extends Pick<ExportFontOptions, 'fontResolver' | 'documentId' | 'signal'> {
+export interface PdfExportOptions extends ExportFontOptions {
+  /** Families that may stand in for others, as they do on the screen. */
+  readonly documentFontAlternates?: ReadonlyMap<string, readonly string[]>
   /** Draws texts whose letters no embedded font has; otherwise they lose them. */
   readonly drawText?: PdfExport['drawText']
   readonly bookmarks?: readonly PdfBookmark[]
@@ -26,16 +30,36 @@ export interface PdfExportResult {
   readonly pageCount: number
 }
 
+function withAlternates({ documentFontAlternates: alternates, ...options }: PdfExportOptions): ExportFontOptions {
+  const { fontResolver, requireOriginalFonts } = options
+  if (requireOriginalFonts || !fontResolver || !alternates?.size) return options
+  return { ...options, fontResolver: createPreviewAlternateFontResolver(fontResolver, alternates) }
+}
+
 /** A PDF file with text that can be searched and copied. */
-export async function writePdf(plan: PagePlan, options: PdfExportOptions = {}): Promise<PdfExportResult> {
-  const { signal, bookmarks = [], onPage } = options
+export async function renderPagesToPdf(plan: PagePlan, options: PdfExportOptions = {}): Promise<PdfExportResult> {
+  const { signal, bookmarks = [], onPage, conformance, requireOriginalFonts = false } = options
   signal?.throwIfAborted()
   if (plan.pages.length === 0) throw new Error('A PDF export requires at least one page.')
-  const document = await PDFDocument.create()
+  if (plan.pages.some(({ width, height }) => !(width > 0 && height > 0 && Number.isFinite(width + height)))) {
+    throw new Error('PDF export requires pages with a positive width and height.')
+  }
+  if (conformance && conformance !== 'pdf' && conformance !== 'pdfa-2b') {
+    throw new Error('Unsupported PDF conformance mode.')
+  }
+  const isArchive = conformance === 'pdfa-2b'
+  // Nothing may be replaced or left out then.
+  const isStrict = isArchive || requireOriginalFonts
+  const fontOptions = withAlternates(options)
+  const document = await PDFDocument.create({ updateMetadata: false })
+  const now = new Date()
+  document.setCreationDate(now)
+  document.setModificationDate(now)
+  document.setProducer('Office rendering components')
   if (plan.title) document.setTitle(plan.title)
   const diagnostics: PageDiagnostic[] = []
   const fontDiagnostics: PdfFontDiagnostic[] = []
-  const samples = collectExportFontSamples(plan)
+  const samples = collectExportFontSamples(plan, isStrict ? Infinity : undefined)
   const fonts = new Map<string, Promise<PDFFont>>()
   const images = new Map<Uint8Array, Promise<PDFRef | undefined>>()
 
@@ -44,6 +68,7 @@ export async function writePdf(plan: PagePlan, options: PdfExportOptions = {}): 
       const image = mimeType === 'image/png' ? await document.embedPng(bytes) : await document.embedJpg(bytes)
       return image.ref
     } catch (error) {
+      if (isArchive) throw error
       diagnostics.push({ kind: 'image', message: error instanceof Error ? error.message : String(error) })
       return undefined
     }
@@ -56,11 +81,14 @@ export async function writePdf(plan: PagePlan, options: PdfExportOptions = {}): 
     document,
     diagnostics,
     ...(signal && { signal }),
-    ...(options.drawText && { drawText: options.drawText }),
+    ...(options.drawText && !isStrict && { drawText: options.drawText }),
+    isStrict,
+    requireOriginalFonts,
+    notices: new Set(),
     resolveFont(item) {
       const key = exportFontCacheKey(item)
       return once(fonts, key, () =>
-        resolveExportFont(document, item, samples.get(key) ?? item.text, options, fontDiagnostics),
+        resolveExportFont(document, item, samples.get(key) ?? item.text, fontOptions, fontDiagnostics),
       )
     },
     resolveImage: (item) => once(images, item.bytes, () => embed(item)),
@@ -73,8 +101,9 @@ export async function writePdf(plan: PagePlan, options: PdfExportOptions = {}): 
   }
   addPdfLinks(document, plan)
   addPdfOutline(document, bookmarks)
-  const bytes = await document.save({ useObjectStreams: true })
+  if (isArchive) await applyPdfA2b(document)
   signal?.throwIfAborted()
+  const bytes = await document.save({ useObjectStreams: true })
   const blob = new Blob([bytes as Uint8Array<ArrayBuffer>], { type: 'application/pdf' })
   return { blob, diagnostics: [...fontDiagnostics, ...diagnostics], pageCount: plan.pages.length }
 }
