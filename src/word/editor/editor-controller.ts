@@ -297,7 +297,7 @@ export function createDocxEditorController(
     isDirty: () => snapshot.value.dirty,
     fileName: () => editorFileName.value,
     emit,
-    exportPdf: (options) => editor.exportPdf(options),
+    exportPdf: async (options) => (await editor.exportPdf(options)).blob,
     commitPendingInput: () => {},
     onSaved() {
       editor.persistence.confirmSaved().catch(() => {})

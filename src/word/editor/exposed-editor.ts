@@ -52,6 +52,7 @@ export function createExposedEditor(
     getSelection: () => snapshot.value.selection,
     open: editor.loadSource,
     exportFile: editor.exportFile,
+    exportPdf: editor.exportPdf,
     saveFile: editor.saveFile,
     saveAs: editor.saveAs,
     downloadFile: editor.downloadFile,

@@ -1,5 +1,5 @@
 import { shallowRef, type ShallowRef } from 'vue'
-import type { PagePlan, PdfBookmark } from '@/graphics/page-pdf'
+import type { PagePlan, PdfBookmark, PdfExportOptions, PdfExportResult } from '@/graphics/page-pdf'
 import { collectBookmarkTargets, type WordDocument } from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
 import { documentOutline } from '../navigation/outline'
@@ -19,8 +19,13 @@ export interface DocxPrinting {
   /** Opens the system's dialog once all pages are there. */
   print(): Promise<void>
   /** Pages as on the screen, with text that can be searched, and bookmarks for headings. */
-  exportPdf(options?: { readonly signal?: AbortSignal }): Promise<Blob>
+  exportPdf(options?: PagePdfOptions): Promise<PdfExportResult>
 }
+
+export type PagePdfOptions = Pick<
+  PdfExportOptions,
+  'signal' | 'conformance' | 'requireOriginalFonts' | 'allowOriginalFontSynthesis'
+>
 
 interface Place {
   readonly pageIndex: number
@@ -84,13 +89,17 @@ export function useDocxPrinting(
 ): DocxPrinting {
   const pageJob = shallowRef<PageJob>()
 
-  async function makePdf(document: WordDocument, pages: readonly HTMLElement[], signal?: AbortSignal): Promise<Blob> {
+  async function makePdf(
+    document: WordDocument,
+    pages: readonly HTMLElement[],
+    options: PagePdfOptions,
+  ): Promise<PdfExportResult> {
     const [{ capturePages, drawTextAsImage }, { renderPagesToPdf }] = await Promise.all([
       import('@/graphics/page-pdf/view'),
       import('@/graphics/page-pdf'),
     ])
     const title = editor.editorFileName.value.replace(/\.[^.]+$/, '')
-    const abort = signal ? { signal } : {}
+    const abort = options.signal ? { signal: options.signal } : {}
     const captured = await capturePages(pages, {
       title,
       textBehind: 'data-word-tab-leader-text',
@@ -99,16 +108,16 @@ export function useDocxPrinting(
     })
     const placeOf = blockPlaces(pages)
     const fontResolver = editor.exportFontResolver()
-    const { blob, diagnostics } = await renderPagesToPdf(withBookmarks(captured, document, placeOf), {
-      ...abort,
+    const result = await renderPagesToPdf(withBookmarks(captured, document, placeOf), {
+      ...options,
       ...(fontResolver && { fontResolver }),
       bookmarks: headingBookmarks(document, placeOf),
       drawText: drawTextAsImage,
     })
     // Fonts that stand in for others do so on the screen too; lost characters are another matter.
-    const losses = new Set(diagnostics.filter(({ kind }) => kind === 'text').map(({ message }) => message))
+    const losses = new Set(result.diagnostics.filter(({ kind }) => kind === 'text').map(({ message }) => message))
     if (losses.size > 0) editor.showClipboardStatus([...losses].slice(0, 3).join('\n'), 'warning')
-    return blob
+    return result
   }
 
   return {
@@ -125,11 +134,11 @@ export function useDocxPrinting(
         fail(error)
       }
     },
-    async exportPdf({ signal } = {}) {
+    async exportPdf(options = {}) {
       if (pageJob.value) throw new Error('The pages are being printed already.')
-      const { document } = await editor.controller.capturePrintDocument(signal)
-      return new Promise<Blob>((resolve, fail) => {
-        const use = async (pages: readonly HTMLElement[]) => resolve(await makePdf(document, pages, signal))
+      const { document } = await editor.controller.capturePrintDocument(options.signal)
+      return new Promise<PdfExportResult>((resolve, fail) => {
+        const use = async (pages: readonly HTMLElement[]) => resolve(await makePdf(document, pages, options))
         pageJob.value = { document, isForPaper: false, use, fail }
       })
     },
