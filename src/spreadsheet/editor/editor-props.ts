@@ -40,6 +40,8 @@ export interface XlsxEditorProps extends EditorLocaleProps {
   /** The least size of a new workbook's sheet. */
   rows?: number
   columns?: number
+  /** Cells show their formulas in place of the results. */
+  showFormulas?: boolean
   /** Percent. */
   zoom?: number
   ribbon?: boolean
@@ -57,6 +59,8 @@ export interface XlsxEditorProps extends EditorLocaleProps {
   currentUser?: { readonly id: string; readonly name?: string }
   aiOptions?: AiResourceOptions
   aiContentTransfer?: AiContentTransferStore
+  /** Scrolls to the cells that connected applications read and write. */
+  aiAutoScroll?: boolean
   clipboardAdapters?: readonly ClipboardAdapter[]
   kernelModuleUrl?: string
   textAnchorAttributes?: readonly string[]

@@ -74,3 +74,26 @@ test('a read-only workbook offers no writes', async () => {
   expect(manifest.commands.every(({ effect }) => effect !== 'write')).toBe(true)
   expect(artifact.undo).toBeUndefined()
 })
+
+test('a connected application reads charts and names as they stand', async () => {
+  const artifact = await openArtifact()
+  const made = [
+    { type: 'chart.create', sheet: 'Sheet1', range: 'A1:B2', options: { name: 'Sales', type: 'column' } },
+    { type: 'name.define', name: 'rate', formula: '=Sheet1!$B$1' },
+  ]
+  await artifact.execute!({ commands: made, baseRevision: 0 }, writer)
+  const read = async (command: object) => {
+    const { result } = await artifact.execute!({ commands: [command] })
+    return (result as { values: unknown[] }).values[0]
+  }
+  expect(await read({ type: 'charts.list' })).toMatchObject({ total: 1, items: [{ name: 'Sales' }] })
+  expect(await read({ type: 'chart.get', chart: 'sales' })).toMatchObject({
+    type: 'column',
+    sourceRange: 'Sheet1!A1:B2',
+  })
+  expect(await read({ type: 'names.list' })).toMatchObject({ items: [{ name: 'rate' }] })
+  // No editor is open that could show anything.
+  await expect(read({ type: 'view.reveal', sheet: 'Sheet1', range: 'B2' })).rejects.toMatchObject({
+    code: 'NotSupported',
+  })
+})

@@ -58,4 +58,4 @@ export {
   workbookMimeType,
   XLSX_FORMAT,
 } from './format'
-export { createSpreadsheetAi, type SpreadsheetAi } from './ai'
+export { createSpreadsheetAi, type SpreadsheetAi, type SpreadsheetAiOptions } from './ai'

@@ -9,6 +9,7 @@ import { parseRangeAddress } from '../model'
 import type { XlsxKernelSession } from '../session'
 import type { WorkbookModel } from '../workbook-model'
 import type { SpreadsheetAiContext } from './context'
+import { type RevealCells, spreadsheetObjectReads } from './object-reads'
 
 const text = (description: string): AiSchema => ({ type: 'string', minLength: 1, description })
 const count = (description: string): AiSchema => ({ type: 'integer', minimum: 0, description })
@@ -36,19 +37,6 @@ interface ReadRow {
   /** Reads that the workbook itself doesn't answer under the same name. */
   readonly run?: (model: WorkbookModel, command: Readonly<Record<string, unknown>>) => unknown
 }
-
-const records =
-  (name: 'threadedComments' | 'charts' | 'drawings' | 'conditionalFormatting' | 'tables') =>
-  (model: WorkbookModel, { sheet: reference }: Readonly<Record<string, unknown>>) =>
-    model.sheet(reference as string | undefined)[name]
-
-const listOf = (title: string, description: string, name: Parameters<typeof records>[0]): ReadRow => ({
-  group: 'objects',
-  title,
-  description,
-  optional: { sheet },
-  run: records(name),
-})
 
 const rows: Readonly<Record<string, ReadRow>> = {
   'range.get': {
@@ -175,26 +163,13 @@ const rows: Readonly<Record<string, ReadRow>> = {
     description: 'Find formulas whose result is an error.',
     optional: { sheet, ...paging },
   },
-  'comments.list': listOf('List comments', 'List the comment threads of a worksheet.', 'threadedComments'),
-  'charts.list': listOf('List charts', 'List the charts of a worksheet.', 'charts'),
-  'tables.list': listOf('List tables', 'List the tables of a worksheet.', 'tables'),
-  'conditionalFormats.list': listOf(
-    'List conditional formats',
-    'List the conditional formats of a worksheet with their rule IDs.',
-    'conditionalFormatting',
-  ),
-  'drawings.list': {
-    ...listOf('List drawings', 'List the pictures and shapes of a worksheet.', 'drawings'),
-    run: (model, command) =>
-      (records('drawings')(model, command) as readonly { readonly data?: string }[]).map(({ data, ...drawing }) => ({
-        ...drawing,
-        ...(data === undefined ? {} : { hasData: true }),
-      })),
-  },
 }
 
 /** What a caller can ask about a workbook. */
-export function spreadsheetReadCommands(session: XlsxKernelSession): AiCommand<SpreadsheetAiContext>[] {
+export function spreadsheetReadCommands(
+  session: XlsxKernelSession,
+  reveal?: RevealCells,
+): AiCommand<SpreadsheetAiContext>[] {
   return [
     aiReadCommand('selection.get', {
       group: 'selection',
@@ -214,5 +189,6 @@ export function spreadsheetReadCommands(session: XlsxKernelSession): AiCommand<S
         run: (command) => (run ? run(session.view, command) : session.view.query(command)),
       }),
     ),
+    ...spreadsheetObjectReads(session, reveal),
   ]
 }

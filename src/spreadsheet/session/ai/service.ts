@@ -11,6 +11,7 @@ import {
 import { SpreadsheetAiError, toSpreadsheetAiError } from '../errors'
 import type { TransactionEffect, XlsxKernelSession } from '../session'
 import { buildSpreadsheetAiContext, type SpreadsheetAiContext } from './context'
+import type { RevealCells } from './object-reads'
 import { spreadsheetReadCommands } from './read-commands'
 import { type AiActor, prepareAiWriteAction, type ResourceResolver, spreadsheetWriteCommands } from './write-commands'
 
@@ -24,6 +25,8 @@ export interface SpreadsheetAiOptions {
   readonly actor?: AiActor
   /** `resolveResource` in it gives what stands behind the host's paths. */
   readonly resourceOptions?: AiResourceOptions
+  /** For sessions that stand open in an editor. */
+  readonly reveal?: RevealCells
   readonly transfer?: {
     readonly store: AiContentTransferStore
     readonly adapter: AiTransferAdapter<AiCommandInput>
@@ -46,7 +49,7 @@ export function createSpreadsheetAi(session: XlsxKernelSession, options: Spreads
     editorKind: format,
     readingStrategy: READING_STRATEGY,
     commands: [
-      ...spreadsheetReadCommands(session),
+      ...spreadsheetReadCommands(session, options.reveal),
       ...(format === 'xlsx' ? spreadsheetWriteCommands<SpreadsheetAiContext>() : []),
     ],
     limits: { maxCommands: 100, maxWriteCommands: 50, maxRequestBytes: 2 ** 20 },
