@@ -10,6 +10,8 @@ export interface PageSurroundings {
   readonly fileName: string | undefined
   readonly view: PageView
   readonly zoom: number
+  /** The width of the sheet that takes the place of pages in the web view. Pixels. */
+  readonly flowWidth: number
   readonly showsHeaders: boolean
   readonly showsFooters: boolean
   readonly pageCount: number

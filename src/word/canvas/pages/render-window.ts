@@ -104,7 +104,7 @@ export function usePageRenderWindow(
     ([all], before) => {
       if (all && !before[0]) progress.value = PROGRESSIVE_STEP
       if (all) drawMore()
-      else if (view.value === 'print') drawNeighbours()
+      else drawNeighbours()
     },
     { immediate: true },
   )
@@ -130,7 +130,7 @@ export function usePageRenderWindow(
     if (renderPageWindow) add(...renderPageWindow)
     if (renderAllPages) add(0, progress.value)
     if (renderAllPages || renderPageWindow) return set
-    if (view.value === 'web' || all.length <= FEW_PAGES) add(0, all.length)
+    if (all.length <= FEW_PAGES) add(0, all.length)
     else {
       add(visible.value.first, visible.value.last + 1)
       for (const more of [neighbours.value, selected.value, forced.value]) for (const index of more) set.add(index)

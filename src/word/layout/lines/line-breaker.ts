@@ -12,14 +12,16 @@ export interface TextLine {
 /** Rounding must not push a word to the next line. */
 const TOLERANCE = 1 / 16
 
+/** A word may end its line behind a hyphen that joins two letters or digits, an address behind its question mark. */
+const INNER_BREAK = /(?<=[\p{L}\p{N}])[-\u2010\u2013?](?=[\p{L}\p{N}])/gu
+const MAY_BREAK_INSIDE = /[-\u2010\u2013?]/
+
 /** The offsets behind which a line may end. */
 export function breakOpportunities(text: string): number[] {
   const ends: number[] = []
   let end = 0
   for (const unit of segmentCjkText(text)) {
-    // A word may end its line behind a hyphen that joins two letters or digits, an address behind its question mark.
-    for (const { index } of unit.matchAll(/(?<=[\p{L}\p{N}])[-\u2010\u2013?](?=[\p{L}\p{N}])/gu))
-      ends.push(end + index + 1)
+    if (MAY_BREAK_INSIDE.test(unit)) for (const { index } of unit.matchAll(INNER_BREAK)) ends.push(end + index + 1)
     end += unit.length
     ends.push(end)
   }

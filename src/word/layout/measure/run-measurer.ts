@@ -49,7 +49,8 @@ export function withFontScale<Result>(scale: number, step: () => Result): Result
 }
 
 const PX_PER_PT = 96 / 72
-const LONGEST_KEY = 16_384
+/** Short texts stand in many cells; long ones are seldom the same. */
+const LONGEST_SHARED_TEXT = 240
 const CLOSING_MARKS = /[）」』】》〉〕］｝”’]/
 
 interface Remembered {
@@ -80,10 +81,11 @@ export function createRunMeasurer(
     expandFontFamilyStack(fontFamily),
   )
   const { strut: _, ...facts } = options
-  const key = JSON.stringify([spans, strut, fontScale, isHiddenTextShown(), facts])
-  const known = state.values.get(key) as RunMeasurer | undefined
+  const isShared = (spans.at(-1)?.end ?? 0) <= LONGEST_SHARED_TEXT
+  const key = isShared ? JSON.stringify([spans, strut, fontScale, isHiddenTextShown(), facts]) : undefined
+  const known = key === undefined ? undefined : (state.values.get(key) as RunMeasurer | undefined)
   const measurer = known ?? new RunMeasurer(context, state, spans, strut, fontScale, options)
-  if (!known && key.length <= LONGEST_KEY) remember(state.values, key, measurer, 128)
+  if (!known && key !== undefined) remember(state.values, key, measurer, 128)
   state.runs.set(pieces, { inputs, measurer } satisfies Remembered)
   return measurer
 }

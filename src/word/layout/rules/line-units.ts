@@ -10,10 +10,8 @@ const NO_BREAK = /[\u00a0\u2011\u202f\u2060\ufeff]/
 
 /** The units between which a line may break. Closing marks stay with what stands before them, opening ones with what follows. */
 export function segmentCjkText(text: string): string[] {
-  return text
-    .split(/( +|[\t\n\r]+)/)
-    .filter(Boolean)
-    .flatMap((piece) => (CJK.test(piece) ? cjkUnits(piece) : [piece]))
+  const pieces = text.split(/( +|[\t\n\r]+)/).filter(Boolean)
+  return CJK.test(text) ? pieces.flatMap((piece) => (CJK.test(piece) ? cjkUnits(piece) : [piece])) : pieces
 }
 
 function cjkUnits(piece: string): string[] {
