@@ -1,0 +1,74 @@
+import { PDFDocument, PDFRawStream } from '@cantoo/pdf-lib'
+import { readFileSync } from 'node:fs'
+import { createRequire } from 'node:module'
+import { inflateSync } from 'node:zlib'
+import { expect, it } from 'vitest'
+import { type FontResolver, woffToSfnt } from '@/text/fonts'
+import type { PageItem } from '../plan'
+import { renderPagesToPdf } from './render-pages'
+
+const carlito = createRequire(import.meta.url).resolve('@fontsource/carlito/files/carlito-latin-400-normal.woff')
+const source = woffToSfnt(readFileSync(carlito))
+const fontResolver: FontResolver = {
+  resolve: async ({ family }) => ({
+    requestedFamily: family,
+    ...(family === 'Carlito' ? { source, embeddingAllowed: true } : { missing: true }),
+  }),
+}
+
+const text = (value: string, more = {}): PageItem => ({
+  kind: 'text',
+  text: value,
+  x: 40,
+  baseline: 60,
+  width: 100,
+  fontFamily: 'Carlito',
+  fontSize: 12,
+  fontWeight: 400,
+  fontStyle: 'normal',
+  color: '#102030',
+  opacity: 1,
+  ...more,
+})
+const planOf = (...items: PageItem[]) => ({ title: 'Quay & ships', pages: [{ width: 300, height: 200, items }] })
+
+/** What is drawn on all pages, as the file has it. */
+async function drawnIn(blob: Blob): Promise<string> {
+  const file = await PDFDocument.load(await blob.arrayBuffer(), { updateMetadata: false })
+  const streams = file.context.enumerateIndirectObjects().flatMap(([, object]) => {
+    if (!(object instanceof PDFRawStream) || object.dict.toString().includes('/Length1')) return []
+    const isPacked = object.dict.toString().includes('/FlateDecode')
+    return [Buffer.from(isPacked ? inflateSync(object.contents) : object.contents).toString('latin1')]
+  })
+  return streams.join('\n')
+}
+
+it('says what drawn letters stand for, and draws boxes to tick', async () => {
+  const { blob, diagnostics } = await renderPagesToPdf(planOf(text('five\u{2011}six ☑')), { fontResolver })
+  const drawn = await drawnIn(blob)
+  expect(drawn).toMatch(/\/ActualText <FEFF2011>/)
+  expect(drawn).toMatch(/ re\nS\n/)
+  expect(diagnostics).toEqual([])
+})
+
+it('rather fails than replaces letters in files for archives', async () => {
+  const archive = { fontResolver, conformance: 'pdfa-2b' } as const
+  const { blob } = await renderPagesToPdf(planOf(text('Quay')), archive)
+  expect(await drawnIn(blob)).toContain('Quay &amp; ships')
+  await expect(renderPagesToPdf(planOf(text('港')), archive)).rejects.toThrow(
+    'PDF/A-2b: Carlito has no glyph for U+6E2F.',
+  )
+  await expect(renderPagesToPdf(planOf(text('Quay', { fontFamily: 'Gone' })), archive)).rejects.toThrow('PDF/A-2b')
+  const broken: PageItem = {
+    kind: 'image',
+    x: 0,
+    top: 0,
+    width: 9,
+    height: 9,
+    opacity: 1,
+    mimeType: 'image/png',
+    bytes: new Uint8Array(9),
+  }
+  await expect(renderPagesToPdf(planOf(broken), archive)).rejects.toThrow()
+  expect((await renderPagesToPdf(planOf(broken), { fontResolver })).diagnostics).toMatchObject([{ kind: 'image' }])
+})
