@@ -82,7 +82,7 @@ test('a connected application reads charts and names as they stand', async () =>
     { type: 'name.define', name: 'rate', formula: '=Sheet1!$B$1' },
   ]
   await artifact.execute!({ commands: made, baseRevision: 0 }, writer)
-  const read = async (command: object) => {
+  const read = async (command: { type: string; [field: string]: string }) => {
     const { result } = await artifact.execute!({ commands: [command] })
     return (result as { values: unknown[] }).values[0]
   }

@@ -153,9 +153,11 @@ export function useCellEditing(
   const functionQuery = computed(() =>
     cell.value && !isDismissed.value ? functionQueryAtCaret(text.value, caret.value) : undefined,
   )
+  /** A formula that was only begun, where nobody points at cells yet. */
+  const isBarEmpty = computed(() => functionQuery.value !== undefined && place.value === 'bar' && text.value === '=')
   const suggestions = computed(() => {
     const { query = '' } = functionQuery.value ?? {}
-    if (!query) return []
+    if (!query) return isBarEmpty.value ? FAVOURITES.slice(0, 8).map((name) => functionCatalog().get(name)!) : []
     const found: FunctionEntry[] = []
     for (const entry of functionCatalog().values()) if (entry.name.startsWith(query)) found.push(entry)
     const rank = ({ name }: FunctionEntry) => (name === query ? -1 : FAVOURITES.indexOf(name) >>> 0)

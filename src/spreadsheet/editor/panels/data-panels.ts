@@ -67,8 +67,6 @@ export interface FilterPopover {
 export interface DataPanels {
   readonly dataPanel: Ref<DataPanelId | undefined>
   readonly subject: ShallowRef<PanelSubject>
-  /** The column whose filter the dialog shows, counted from the first one of the range. */
-  readonly filterColumn: Ref<number>
   /** The filter that is open under its header. */
   readonly filterPopover: ShallowRef<FilterPopover | undefined>
   readonly isOpen: ComputedRef<boolean>
@@ -81,7 +79,6 @@ export interface DataPanels {
 export function useDataPanels({ session, sheet, isEditable }: WorkbookBinding, selection: GridSelection): DataPanels {
   const dataPanel = ref<DataPanelId>()
   const subject = shallowRef<PanelSubject>({})
-  const filterColumn = ref(0)
   const filterPopover = shallowRef<FilterPopover>()
   // What a panel shows belongs to its sheet.
   watch(
@@ -95,7 +92,6 @@ export function useDataPanels({ session, sheet, isEditable }: WorkbookBinding, s
   return {
     dataPanel,
     subject,
-    filterColumn,
     filterPopover,
     isOpen: computed(() => dataPanel.value !== undefined || filterPopover.value !== undefined),
     open(id, about = {}) {
@@ -113,7 +109,6 @@ export function useDataPanels({ session, sheet, isEditable }: WorkbookBinding, s
       const range = parseRangeAddress(filter.range)
       const { column } = selection.range.value.start
       if (!isInRange(range, { row: range.start.row, column })) return false
-      filterColumn.value = column - range.start.column
       dataPanel.value = 'filter'
       return true
     },

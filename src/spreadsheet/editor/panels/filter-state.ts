@@ -69,13 +69,26 @@ const ALL: Choice = { isOn: true, except: new Set() }
 
 const TEXT_OPERATORS: readonly FilterCondition['operator'][] = ['contains', 'notContains', 'beginsWith', 'endsWith']
 
-/** The filter of a column, counted from the first one of the sheet's filtered range. */
-export function useFilterState(workbook: WorkbookBinding, column: () => number): FilterState {
+/** Cells that a filter works on. */
+export interface FilterArea {
+  readonly range: string
+  readonly hasHeader?: boolean
+}
+
+/** The filter of a column, counted from the first one of the range: the sheet's filtered one unless another is given. */
+export function useFilterState(
+  workbook: WorkbookBinding,
+  column: () => number,
+  area: () => FilterArea | undefined = () => undefined,
+): FilterState {
   const { sheet, session, snapshot } = workbook
   const locale = computed(() => snapshot.value.workbook.locale)
   const dateSystem = computed(() => locale.value?.dateSystem ?? 1900)
-  const filter = computed(() => sheet.value.autoFilter)
-  const criteria = computed(() => filter.value?.columns[column()])
+  const filter = computed(() => area() ?? sheet.value.autoFilter)
+  const criteria = computed(() => {
+    const { autoFilter } = sheet.value
+    return autoFilter && autoFilter.range === filter.value?.range ? autoFilter.columns[column()] : undefined
+  })
   /** The column's cells below the header. */
   const data = computed(() => {
     if (!filter.value) return undefined

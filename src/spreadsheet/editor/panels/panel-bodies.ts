@@ -11,7 +11,7 @@ interface PanelBody {
 const lazy = (load: () => Promise<{ readonly default: Component }>) => defineAsyncComponent(load)
 
 /** What the dialog shows for each panel; loaded when it first opens. Panels are small unless they say so. */
-export const panelBodies: Readonly<Record<Exclude<DataPanelId, 'filter'>, PanelBody>> = {
+export const panelBodies: Readonly<Record<DataPanelId, PanelBody>> = {
   pasteSpecial: { component: lazy(() => import('./PasteSpecialPanel.vue')) },
   numberFormat: { component: lazy(() => import('./XlsxFormatCellsDialog.vue')), size: 'md' },
   insertCells: { component: lazy(() => import('./CellShiftPanel.vue')) },
@@ -23,6 +23,7 @@ export const panelBodies: Readonly<Record<Exclude<DataPanelId, 'filter'>, PanelB
   createNames: { component: lazy(() => import('./formulas/CreateNames.vue')) },
   names: { component: lazy(() => import('./formulas/NameManager.vue')), size: 'md' },
   formulaAudit: { component: lazy(() => import('./formulas/FormulaAudit.vue')), size: 'md', isDescribed: true },
+  filter: { component: lazy(() => import('./data/FilterRange.vue')) },
   sort: { component: lazy(() => import('./data/SortPanel.vue')), size: 'md' },
   removeDuplicates: { component: lazy(() => import('./data/RemoveDuplicates.vue')), isDescribed: true },
   validation: { component: lazy(() => import('./data/ValidationPanel.vue')), size: 'md' },

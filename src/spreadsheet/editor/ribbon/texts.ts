@@ -278,6 +278,7 @@ export const ribbonTexts = /* @__PURE__ */ defineTexts({
   'xlsx.ribbon.fillMenuSeries': ['Series', '序列'],
   'xlsx.ribbon.fillUp': ['Up', '向上'],
   'xlsx.ribbon.filter': ['Filter', '筛选'],
+  'xlsx.ribbon.filterBy': ['Filter by a column', '按列筛选'],
   'xlsx.ribbon.fontColor': ['Font colour', '字体颜色'],
   'xlsx.ribbon.fontGroup': ['Font', '字体'],
   'xlsx.ribbon.fontSize': ['Font size', '字号'],

@@ -102,6 +102,7 @@ export const dataPanelTexts = /* @__PURE__ */ defineTexts({
   'xlsx.sort.add': ['Add column', '添加条件'],
   'xlsx.sort.ascending': ['Ascending', '升序'],
   'xlsx.sort.by': ['Sort by', '排序依据'],
+  'xlsx.sort.column': ['Column', '列'],
   'xlsx.sort.descending': ['Descending', '降序'],
   'xlsx.sort.order': ['Order', '次序'],
   'xlsx.sort.remove': ['Leave out this column', '删除此条件'],
