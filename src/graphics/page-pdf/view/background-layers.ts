@@ -1,5 +1,5 @@
 import type { PageItem } from '../plan'
-import { readColor } from './color'
+import { type Color, readColor } from './color'
 import type { PageSpace } from './page-space'
 
 /** Parts of a list that commas separate, but not those within brackets. */
@@ -27,6 +27,13 @@ function lengthOf(text: string | undefined, room: number): number {
   return (share ? (Number(share[1]) / 100) * room : 0) + (pixels ? Number(`${pixels[1]}${pixels[2]}`) : 0)
 }
 const pair = (text: string): string[] => text.match(/calc\([^)]*\)|\S+/g) ?? []
+
+/** The colour in the middle of a gradient, for what can only have one. */
+export function middleColor(image: string): Color | undefined {
+  const colors = image.match(COLOR) ?? []
+  const middle = colors[Math.floor(colors.length / 2)]
+  return middle === undefined ? undefined : readColor(middle)
+}
 
 interface BackgroundLayer {
   readonly image: string
@@ -73,7 +80,7 @@ export function captureBackgroundLayers(
   opacity: number,
   space: PageSpace,
 ): PageItem[] {
-  if (!style.backgroundImage.includes('linear-gradient(')) return []
+  if (!style.backgroundImage.includes('linear-gradient(') || style.backgroundClip === 'text') return []
   const layers = layersOf(rect, style).flatMap((layer): PageItem[] => {
     const { image, left, top, width, height, isTiled } = layer
     if (!image.includes('linear-gradient(')) return []

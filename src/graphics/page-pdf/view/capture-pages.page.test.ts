@@ -66,6 +66,12 @@ it('draws lines that are layers of a background', async () => {
   ])
 })
 
+it('writes letters that a gradient shines through in one of its colours', async () => {
+  const look = 'color:transparent;background:linear-gradient(#f00,#0f0,#00f);background-clip:text'
+  const { pages } = await capturePages([page(`<span style="${look}">Ships</span>`)])
+  expect(pages[0]!.items).toMatchObject([{ kind: 'text', color: '#00ff00', opacity: 1 }])
+})
+
 it('tells lines apart that lie close together, also within words', async () => {
   const { pages } = await capturePages([
     page('<p style="margin:0;width:100px;line-height:18px;word-break:break-all">Lighthousekeepersdaughter</p>'),

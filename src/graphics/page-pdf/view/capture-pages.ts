@@ -168,7 +168,9 @@ class PageCapture {
     }
     if (!facts.turn) {
       this.#add(captureBox(element, facts, this.space), rect, facts)
-      if (style.backgroundImage.includes('url(')) this.#add(await this.#background(facts, rect), rect, facts)
+      if (style.backgroundImage.includes('url(') && style.backgroundClip !== 'text') {
+        this.#add(await this.#background(facts, rect), rect, facts)
+      }
     }
     if (element instanceof HTMLImageElement || element instanceof HTMLCanvasElement) {
       this.#add(await this.#picture(element, facts, rect), rect, facts)

@@ -1,4 +1,5 @@
 import type { RectangleItem, TextItem } from '../plan'
+import { middleColor } from './background-layers'
 import { readColor } from './color'
 import type { ElementFacts } from './element-facts'
 import type { PageSpace } from './page-space'
@@ -68,8 +69,9 @@ function faceOf(style: CSSStyleDeclaration, isSvg: boolean): Face {
   context.font = `${style.fontStyle} ${style.fontWeight} ${size}px ${style.fontFamily}`
   const { fontBoundingBoxAscent: ascent, fontBoundingBoxDescent: descent } = context.measureText('x')
   const painted = isSvg ? style.fill : style.getPropertyValue('-webkit-text-fill-color')
-  // Letters that let a gradient through are written in the text's own colour.
-  const color = readColor(painted) ?? (style.backgroundClip === 'text' ? readColor(style.color) : undefined)
+  // Letters that let a gradient through are written in the colour of its middle.
+  const behind = style.backgroundClip === 'text' ? middleColor(style.backgroundImage) : undefined
+  const color = readColor(painted) ?? behind ?? (style.backgroundClip === 'text' ? readColor(style.color) : undefined)
   const face = {
     family: usedFamily(style.fontFamily),
     families: style.fontFamily,
