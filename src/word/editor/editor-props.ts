@@ -8,6 +8,7 @@ import type { EditorCommandRegistry } from '@/ui/palette'
 import type { RibbonTabItem } from '@/ui/shell'
 import type { ReviewPolicy, WordComment, WordSelection } from '@/word/model'
 import type { AppliedBindings, BindingDataProvider, WordEditorSnapshot, WordTransaction } from '@/word/session'
+import type { HostCitationProcessors } from './citations/host-processor'
 import type { HostMenu, HostMenuItem, HostSelectionItem, MenuContext, SelectionPlace } from './host/menu-target'
 import type { CommentCollaborationAdapter } from './review/comment-collaboration'
 import type { CommentSubmission } from './review/comment-notification'
@@ -96,6 +97,8 @@ export interface DocxEditorProps extends EditorLocaleProps {
   showContentControlAppearance?: boolean
   equations?: boolean
   references?: boolean
+  /** Words citations and bibliographies in place of the built-in styles. */
+  citationProcessor?: HostCitationProcessors | null
   /** Fills the content controls that are bound to data. */
   contentControlDataProvider?: BindingDataProvider
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { readZip } from '@/ooxml'
-import { type FieldNode, inlinePlainText, walkInlineNodes } from '@/word/model'
+import { collectGeneratedLists, type FieldNode, inlinePlainText, walkInlineNodes } from '@/word/model'
 import { body, ids, openDocument, run, texts } from '../document.fixture'
 import { WordKernel } from '../word-kernel'
 
@@ -52,6 +52,20 @@ test('a bibliography lists the works and is found again after saving', () => {
   expect(again.document.citationLibrary).toEqual(kernel.document.citationLibrary)
   run(again, [{ type: 'citation.source.upsert', source: source('A', 'Alder', 2001) }, { type: 'bibliography.update' }])
   expect(texts(again)[3]).toBe('Alder, A. B. (2001). On A. Press.')
+})
+
+test('a bibliography that is plain text stays as it is', () => {
+  const kernel = cited()
+  run(kernel, { type: 'bibliography.insert', at: { blockId: ids(kernel)[1]!, offset: 0 } })
+  const listId = () => collectGeneratedLists(kernel.document)[0]?.id
+  run(kernel, { type: 'field.unlink', fieldId: listId()! })
+  expect(listId()).toBeUndefined()
+  const again = saved(kernel)
+  expect(texts(again)).toEqual(texts(kernel))
+  expect(collectGeneratedLists(again.document)).toEqual([])
+  expect(new TextDecoder().decode(readZip(kernel.save()).get('word/document.xml')!.bytes())).not.toContain(
+    'BIBLIOGRAPHY',
+  )
 })
 
 test('what other programs know of a source stays when it is changed', () => {

@@ -51,6 +51,7 @@ function textOf(edit: DocumentEdit, cluster: CitationCluster, order: readonly st
     source: sources.get(item.sourceId) ?? { id: item.sourceId },
     number: order.indexOf(item.sourceId) + 1,
     ...(item.locator !== undefined && { pages: item.locator }),
+    ...(item.label !== undefined && { label: item.label }),
     ...(item.prefix !== undefined && { prefix: item.prefix }),
     ...(item.suffix !== undefined && { suffix: item.suffix }),
     ...(item.suppressAuthor && { suppressAuthor: true }),

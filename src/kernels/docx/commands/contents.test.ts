@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { collectGeneratedLists, type DocxCommand, type FieldNode, walkInlineNodes } from '@/word/model'
+import { collectGeneratedLists, contentsLookOf, type DocxCommand, type FieldNode, walkInlineNodes } from '@/word/model'
 import { ids, openDocument, run, texts } from '../document.fixture'
 import { WordKernel } from '../word-kernel'
 
@@ -116,4 +116,10 @@ test('entries of an index and of authorities get the pages that layout has found
     })),
   )
   expect(texts(kernel).slice(1, 4)).toEqual(['pear 4, 5', 'Cases', 'Doe v. Roe (1999)\t6, 7'])
+})
+
+test('a ready look is written into the styles of entries', () => {
+  const kernel = open(1, 2)
+  insert(kernel, { formatPreset: 'formal' })
+  expect(contentsLookOf(reopened(kernel).document.styles)).toBe('formal')
 })

@@ -12,6 +12,7 @@ import {
   type TabStop,
   type TocInstruction,
   walkInlineNodes,
+  withContentsLook,
 } from '@/word/model'
 import type { DocumentEdit } from '../edit/document-edit'
 import { deleteList, listOf, markList, placeList, replaceEntries, styleNamed } from '../edit/generated-list'
@@ -116,6 +117,13 @@ function entryParagraph(
   }
 }
 
+/** Changes how the entries of all tables of contents are written, when a ready look is asked for. */
+function applyLook(edit: DocumentEdit, { formatPreset, maxLevel }: Options): void {
+  if (typeof formatPreset !== 'string' || formatPreset === 'template') return
+  for (let level = 1; level <= Number(maxLevel ?? 3); level++) entryStyle(edit, level)
+  edit.set('styles', withContentsLook(edit.get('styles'), formatPreset))
+}
+
 const NOTHING_FOUND = 'No table of contents entries found.'
 
 function makeEntries(
@@ -200,6 +208,7 @@ export const contentsCommands: CommandFamily = {
   'toc.insert'(edit, command) {
     edit.isTracked = false
     const { type: _, afterBlockId, ...options } = command
+    applyLook(edit, options)
     insertContents(edit, options, afterBlockId)
   },
   'toc.options'(edit, command) {
@@ -212,6 +221,7 @@ export const contentsCommands: CommandFamily = {
     if (typeof title === 'string' && heading?.type === 'paragraph') {
       edit.replace({ ...heading, children: edit.textNodes(title, {}) })
     }
+    applyLook(edit, options)
     rebuild(edit, list, contentsInstruction(options), layoutOf(edit, list.blockIds[0], options))
   },
   'toc.update'(edit, { listId, mode, markDirty, resolvedPages = [] }) {

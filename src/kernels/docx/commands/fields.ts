@@ -3,6 +3,7 @@ import {
   FieldResults,
   bookmarkOffsets,
   captionParts,
+  collectGeneratedLists,
   type DocxCommand,
   type FieldNode,
   findParagraph,
@@ -22,6 +23,7 @@ import {
   type WordPosition,
 } from '@/word/model'
 import { type DocumentEdit, typingFormat } from '../edit/document-edit'
+import { unlinkList } from '../edit/generated-list'
 import { formatOf } from '../edit/inline-edit'
 import { deleteNode, findNode, replaceNode } from '../edit/inline-nodes'
 import type { CommandFamily } from './family'
@@ -323,6 +325,8 @@ export const fieldCommands: CommandFamily = {
   'field.delete': (edit, { fieldId }) => deleteNode(edit, findNode(edit, fieldId, 'Field', 'field')),
   'field.unlink'(edit, { fieldId }) {
     edit.isTracked = false
+    const list = collectGeneratedLists(edit.document).find(({ id }) => id === fieldId)
+    if (list) return unlinkList(edit, list)
     const found = findNode(edit, fieldId, 'Field', 'field')
     replaceNode(edit, found, found.node.children)
   },

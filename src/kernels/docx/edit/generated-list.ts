@@ -169,6 +169,34 @@ export function deleteList(edit: DocumentEdit, { listId, keepTitle }: { listId: 
 
 const isFieldEnd = (node: InlineNode) => (node as MarkerNode).fieldCharType === 'end'
 
+/** Its entries become ordinary text, which nothing updates any more. */
+export function unlinkList(edit: DocumentEdit, { id, blockIds }: GeneratedList): void {
+  edit.isTracked = false
+  let depth = 0
+  /** Without the marks of the list's own field; those of fields in its entries stay. */
+  const unwrap = (nodes: readonly InlineNode[]): readonly InlineNode[] =>
+    nodes.flatMap((node): readonly InlineNode[] => {
+      const { fieldCharType, sourceType } = node as MarkerNode
+      if (fieldCharType === 'begin') return depth++ === 0 ? [] : [node]
+      if (fieldCharType === 'end') return --depth === 0 ? [] : [node]
+      if (depth === 1 && (fieldCharType === 'separate' || sourceType === 'instruction')) return []
+      return [node]
+    })
+  for (const blockId of blockIds) {
+    const { generatedList, ...rest } = edit.paragraph(blockId)
+    const [only] = rest.children
+    const isWhole =
+      rest.children.length === 1 && only?.type === 'field' && only.instruction === generatedList?.instruction
+    edit.replace({ ...rest, children: isWhole ? only.children : unwrap(rest.children) })
+  }
+  const following = edit.blocks.at(edit.blocks.positionOf(blockIds.at(-1)!)! + 1)
+  if (following?.generatedListEnd !== id) return
+  const { generatedListEnd: _, ...rest } = following
+  edit.replace(
+    (rest.type === 'paragraph' && depth > 0 ? { ...rest, children: unwrap(rest.children) } : rest) as WordBlock,
+  )
+}
+
 /** Lets other programs make a list anew when they open the document. */
 export function markList(edit: DocumentEdit, { blockIds }: GeneratedList): void {
   const first = edit.paragraph(blockIds[0]!)

@@ -8,12 +8,13 @@ export const SOURCES_NAMESPACES: ReadonlySet<string> = new Set([
   'http://purl.oclc.org/ooxml/officeDocument/bibliography',
 ])
 
-/** The format's kinds of works with those of the citation style language; of two that share one, the first is written. */
+/** The format's kinds of works with those of the citation style language; of two that share one, the first counts. */
 export const SOURCE_TYPES: readonly (readonly [element: string, type: string])[] = [
   ['Book', 'book'],
   ['BookSection', 'chapter'],
   ['JournalArticle', 'article-journal'],
   ['ArticleInAPeriodical', 'article-magazine'],
+  ['ArticleInAPeriodical', 'article-newspaper'],
   ['ConferenceProceedings', 'paper-conference'],
   ['Report', 'report'],
   ['InternetSite', 'webpage'],

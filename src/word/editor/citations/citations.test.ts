@@ -2,7 +2,12 @@ import { expect, test } from 'vitest'
 import { draftOfSource, emptySource, sourceOfDraft, suggestSourceTag } from './source-draft'
 
 test('a source is described in a dialog and keeps what the dialog does not show', () => {
-  const draft = { ...emptySource, authors: 'Miller, Ann; Bo Li', year: '2001', day: '4', values: { title: ' Quays ' } }
+  const draft = {
+    ...emptySource,
+    authors: 'Miller, Ann; Bo Li',
+    issued: ['2001', '', '4'] as const,
+    values: { title: ' Quays ' },
+  }
   const source = sourceOfDraft(draft, 'Mil01')
   expect(source).toEqual({
     id: 'Mil01',
@@ -16,5 +21,10 @@ test('a source is described in a dialog and keeps what the dialog does not show'
   })
   const edited = sourceOfDraft(draftOfSource({ ...source, keyword: 'ports' }), 'Mil01', { ...source, keyword: 'ports' })
   expect(edited).toEqual({ ...source, keyword: 'ports' })
+  const mixed = { id: 'x', type: 'post-weblog', author: [{ literal: 'Port Office' }, { family: 'Li' }], title: 'A' }
+  expect(sourceOfDraft({ ...draftOfSource(mixed), values: { title: 'B' } }, 'x', mixed)).toEqual({
+    ...mixed,
+    title: 'B',
+  })
   expect(suggestSourceTag(source, new Set(['Mil01', 'Mil011']))).toBe('Mil012')
 })

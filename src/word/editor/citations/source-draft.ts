@@ -20,32 +20,59 @@ export interface SourceDraft {
   readonly authors: string
   /** The author is an organisation. */
   readonly corporate: boolean
-  readonly year: string
-  readonly month: string
-  readonly day: string
+  readonly issued: DateDraft
+  readonly accessed: DateDraft
   readonly values: Readonly<Partial<Record<SourceField, string>>>
+  /** The short name that the source is cited by; empty for the suggested one. */
+  readonly tag: string
+  readonly showAll: boolean
 }
 
-/** For each kind of source the fields that people fill in. */
+/** Year, month and day. */
+export type DateDraft = readonly [year: string, month: string, day: string]
+
+/** For each kind of source the fields that people fill in; the others show on demand. */
 export const SOURCE_TYPES: Readonly<Record<string, readonly SourceField[]>> = {
   book: ['title', 'publisher', 'publisher-place', 'edition'],
   chapter: ['title', 'container-title', 'page', 'publisher', 'publisher-place'],
   'article-journal': ['title', 'container-title', 'volume', 'issue', 'page', 'DOI'],
-  'article-newspaper': ['title', 'container-title', 'page'],
+  'article-magazine': ['title', 'container-title', 'page'],
   'paper-conference': ['title', 'container-title', 'page', 'publisher-place'],
   report: ['title', 'publisher', 'publisher-place'],
   webpage: ['title', 'container-title', 'URL'],
+  patent: ['title', 'publisher-place'],
+  legal_case: ['title', 'publisher-place'],
+  interview: ['title', 'container-title'],
+  motion_picture: ['title', 'publisher'],
+  song: ['title', 'container-title', 'publisher'],
+  graphic: ['title', 'publisher', 'publisher-place'],
   document: ['title', 'publisher', 'URL'],
 }
 
+/** In the order of the dialog. */
+export const SOURCE_FIELDS: readonly SourceField[] = [
+  'title',
+  'container-title',
+  'publisher',
+  'publisher-place',
+  'edition',
+  'volume',
+  'issue',
+  'page',
+  'DOI',
+  'URL',
+]
+
+const NO_DATE: DateDraft = ['', '', '']
 export const emptySource: SourceDraft = {
   type: 'book',
   authors: '',
   corporate: false,
-  year: '',
-  month: '',
-  day: '',
+  issued: NO_DATE,
+  accessed: NO_DATE,
   values: {},
+  tag: '',
+  showAll: false,
 }
 
 const nameText = ({ literal, family, given, 'non-dropping-particle': particle }: CitationName) =>
@@ -65,19 +92,27 @@ export function readNames(text: string): CitationName[] {
     })
 }
 
+const dateDraft = (date: CitationSource['issued']): DateDraft => {
+  const [year = '', month = '', day = ''] = date?.['date-parts']?.[0] ?? []
+  return [String(year), String(month), String(day)]
+}
+
 export function draftOfSource(source: CitationSource): SourceDraft {
   const type = source.type && SOURCE_TYPES[source.type] ? source.type : 'document'
   const author = source.author ?? []
-  const [year = '', month = '', day = ''] = source.issued?.['date-parts']?.[0] ?? []
-  const fields = [...new Set(Object.values(SOURCE_TYPES).flat())]
+  const values = Object.fromEntries(
+    SOURCE_FIELDS.flatMap((field) => (source[field] ? [[field, String(source[field])]] : [])),
+  )
+  const accessed = dateDraft(source.accessed as CitationSource['issued'])
   return {
     type,
     authors: author.map(nameText).join('; '),
     corporate: author[0]?.literal !== undefined,
-    year: String(year),
-    month: String(month),
-    day: String(day),
-    values: Object.fromEntries(fields.flatMap((field) => (source[field] ? [[field, String(source[field])]] : []))),
+    issued: dateDraft(source.issued),
+    accessed,
+    values,
+    tag: source.id,
+    showAll: Object.keys(values).some((field) => !SOURCE_TYPES[type]!.includes(field as SourceField)),
   }
 }
 
@@ -86,28 +121,44 @@ const whole = (text: string, most: number) => {
   return text.trim() && Number.isInteger(value) && value > 0 && value <= most ? value : undefined
 }
 
-/** A part of a date counts only when all before it do. */
-function dateOf({ year, month, day }: SourceDraft): readonly number[] | undefined {
-  const parts = [whole(year, 9999), whole(month, 12), whole(day, 31)]
-  const missing = parts.indexOf(undefined)
-  const known = (missing < 0 ? parts : parts.slice(0, missing)) as number[]
-  return known.length ? known : undefined
+const MONTHS = ['jan', 'feb', 'mar', 'apr', 'may', 'jun', 'jul', 'aug', 'sep', 'oct', 'nov', 'dec']
+/** A number, with or without "月", or an English name. */
+const monthOf = (text: string) => {
+  const named = MONTHS.indexOf(text.trim().slice(0, 3).toLowerCase())
+  return named < 0 ? whole(text.replace('月', ''), 12) : named + 1
 }
 
-/** What the dialog doesn't show of an edited source stays as it was. */
+/** A part of a date counts only when all before it do. */
+function dateOf([year, month, day]: DateDraft): CitationSource['issued'] {
+  const parts = [whole(year, 9999), monthOf(month), whole(day, 31)]
+  const missing = parts.indexOf(undefined)
+  const known = (missing < 0 ? parts : parts.slice(0, missing)) as number[]
+  return known.length ? { 'date-parts': [known] } : undefined
+}
+
+/** What the dialog doesn't show of an edited source, or what wasn't touched in it, stays as it was. */
 export function sourceOfDraft(draft: SourceDraft, id: string, edited?: CitationSource): CitationSource {
-  const shown = new Set<string>(['id', 'type', 'author', 'issued', ...Object.values(SOURCE_TYPES).flat()])
+  const shown = new Set<string>(['id', 'type', 'author', 'issued', 'accessed', ...SOURCE_FIELDS])
   const kept = Object.fromEntries(Object.entries(edited ?? {}).filter(([field]) => !shown.has(field)))
-  const author = draft.corporate ? [{ literal: draft.authors.trim() }] : readNames(draft.authors)
-  const date = dateOf(draft)
+  const before = edited && draftOfSource(edited)
+  const isSame = (key: 'type' | 'issued' | 'accessed') => String(before?.[key]) === String(draft[key])
+  const hasSameAuthors = before?.authors === draft.authors && before.corporate === draft.corporate
+  const author = hasSameAuthors
+    ? edited!.author
+    : draft.corporate
+      ? draft.authors.trim() && [{ literal: draft.authors.trim() }]
+      : readNames(draft.authors)
+  const issued = isSame('issued') ? edited!.issued : dateOf(draft.issued)
+  const accessed = isSame('accessed') ? edited!['accessed'] : dateOf(draft.accessed)
   const values = Object.entries(draft.values).flatMap(([field, text]) => (text?.trim() ? [[field, text.trim()]] : []))
   return {
     ...kept,
     id,
-    type: draft.type,
-    ...(draft.authors.trim() && { author }),
+    type: isSame('type') ? (edited!.type ?? draft.type) : draft.type,
+    ...(author && author.length > 0 && { author }),
     ...Object.fromEntries(values),
-    ...(date && { issued: { 'date-parts': [date] } }),
+    ...(issued && { issued }),
+    ...(accessed ? { accessed } : {}),
   }
 }
 

@@ -22,8 +22,17 @@ export const USUAL_NUMBERING: CaptionNumbering = {
   chapterLevel: 1,
   separator: '-',
 }
-export const CAPTION_FORMATS = ['arabic', 'upperRoman', 'lowerRoman', 'upperLetter', 'lowerLetter'] as const
-export const CHAPTER_SEPARATORS = ['-', '.', ':', '—', '–'] as const
+export const CAPTION_FORMATS = [
+  'arabic',
+  'lowerLetter',
+  'upperLetter',
+  'lowerRoman',
+  'upperRoman',
+  'chineseCounting',
+  'decimalEnclosedCircle',
+] as const
+/** What stands between a chapter's number and the caption's, by its name in the texts. */
+export const CHAPTER_SEPARATORS = { hyphen: '-', period: '.', colon: ':', emDash: '—', enDash: '–' } as const
 
 const STORAGE_KEY = 'vornhall.word.captions'
 

@@ -2,6 +2,7 @@ import { computed, ref, shallowRef, watch, type ComputedRef, type Ref, type Shal
 import { type LaidOutDocument, pageNumberLabels } from '@/word/canvas'
 import {
   collectGeneratedLists,
+  contentsLookOf,
   type DocxCommand,
   findBlock,
   findParagraph,
@@ -14,7 +15,7 @@ import {
 import { pagesOfFields, tocPageNumbers } from '@/word/render'
 import type { DocxEditorController } from '../editor-context'
 
-export const LEADERS = ['dot', 'hyphen', 'underscore', 'none'] as const
+export const LEADERS = ['dot', 'hyphen', 'underscore', 'heavy', 'middleDot', 'none'] as const
 export type Leader = (typeof LEADERS)[number]
 
 /** What the dialog for a table of contents shows. */
@@ -25,10 +26,25 @@ export interface ContentsDraft {
   readonly rightAligned: boolean
   readonly leader: Leader
   readonly hyperlinks: boolean
+  /** A ready look of the entries; "template" leaves it to the styles. */
+  readonly look: string
+  /** Lists captions with this label in the place of headings. */
+  readonly captionLabel?: string
+  readonly excludeLabel: boolean
+  /** Headings are listed. */
+  readonly headings: boolean
+  /** Paragraphs with a level of their own are listed. */
+  readonly outlineLevels: boolean
+  /** Entries that were marked in the text are listed. */
+  readonly entryFields: boolean
+  /** Paragraphs of other styles that are listed. */
+  readonly styleLevels: readonly { readonly styleId: string; readonly level: number }[]
 }
 
 export interface IndexDraft {
   readonly title: string
+  /** "default", or "stroke" or "pinyin" for Chinese entries. */
+  readonly sortOrder: string
   readonly columns: number
   readonly headings: boolean
   readonly runIn: boolean
@@ -44,7 +60,8 @@ export interface DocxGeneratedLists {
   readonly activeGeneratedList: ComputedRef<GeneratedList | undefined>
   /** Below the paragraph at the caret; it comes into view, and gets its page numbers. */
   insertGeneratedList(make: (place: { readonly afterBlockId?: string }) => DocxCommand): void
-  insertTableOfContents(title: string): void
+  /** Lines to be filled in by hand unless it is made of the headings. */
+  insertTableOfContents(title: string, isManual?: boolean): void
   insertTableOfFigures(label: string): void
   /** One list, or all. Their page numbers follow as soon as the pages are laid out. */
   updateGeneratedLists(lists?: readonly GeneratedList[], mode?: 'entire' | 'pageNumbers'): void
@@ -56,8 +73,8 @@ export interface DocxGeneratedLists {
 
   readonly contentsDialogOpen: Ref<boolean>
   readonly contentsDraft: ShallowRef<ContentsDraft>
-  /** For a new table unless one is given. */
-  openContentsDialog(list?: GeneratedList): void
+  /** For a new table unless one is given: of captions when their label is. */
+  openContentsDialog(list?: GeneratedList, captionLabel?: string): void
   saveContents(): void
 
   readonly indexDialogOpen: Ref<boolean>
@@ -84,6 +101,7 @@ export function useDocxGeneratedLists(
     | 'dispatchLegacyCommands'
     | 'revealBlock'
     | 'isDisposed'
+    | 'readonlySurface'
   >,
 ): DocxGeneratedLists {
   const { tr } = editor
@@ -182,9 +200,22 @@ export function useDocxGeneratedLists(
     rightAligned: true,
     leader: 'dot',
     hyperlinks: true,
+    look: 'template',
+    excludeLabel: false,
+    headings: true,
+    outlineLevels: false,
+    entryFields: false,
+    styleLevels: [],
   })
   const indexDialogOpen = ref(false)
-  const indexDraft = shallowRef<IndexDraft>({ title: '', columns: 1, headings: false, runIn: false, leader: 'dot' })
+  const indexDraft = shallowRef<IndexDraft>({
+    title: '',
+    sortOrder: 'default',
+    columns: 1,
+    headings: false,
+    runIn: false,
+    leader: 'dot',
+  })
   let edited: GeneratedList | undefined
 
   return {
@@ -197,7 +228,8 @@ export function useDocxGeneratedLists(
       return id === undefined ? undefined : generatedLists.value.find((list) => list.id === id)
     }),
     insertGeneratedList: (make) => insertList(make(afterCaret())),
-    insertTableOfContents: (title) => insertToc(title, { contentControl: true }),
+    insertTableOfContents: (title, isManual = false) =>
+      insertToc(title, isManual ? { manual: true } : { contentControl: true }),
     insertTableOfFigures: (label) => insertToc('', { captionLabel: label }),
     updateGeneratedLists,
     updateFields() {
@@ -212,9 +244,11 @@ export function useDocxGeneratedLists(
 
     contentsDialogOpen,
     contentsDraft,
-    openContentsDialog(list) {
+    openContentsDialog(list, captionLabel) {
+      if (editor.readonlySurface.value) return
       edited = list
       const toc = parseTocInstruction(list?.instruction)
+      const look = contentsLookOf(editor.snapshot.value.document.styles)
       if (list && toc) {
         const { omitPageNumberLevels: without, startLevel, endLevel, hyperlink } = toc
         const stops = stopsOf(list)
@@ -225,52 +259,76 @@ export function useDocxGeneratedLists(
           rightAligned: stops?.some(({ alignment }) => alignment === 'right') ?? list.pageNumberAlignment !== 'left',
           leader: leaderOf(stops),
           hyperlinks: hyperlink,
+          look,
+          ...(toc.captionLabel !== undefined && { captionLabel: toc.captionLabel }),
+          excludeLabel: toc.excludeCaptionLabel,
+          headings: toc.includeOutlineRange,
+          outlineLevels: toc.useOutlineLevels,
+          entryFields: toc.entryIdentifier !== undefined,
+          styleLevels: toc.styleMap.map(({ style, level }) => ({ styleId: style, level })),
         }
-      } else contentsDraft.value = { ...contentsDraft.value, title: tr('docx.toc.defaultTitle') }
+      } else {
+        const { captionLabel: _, ...usual } = contentsDraft.value
+        contentsDraft.value = {
+          ...usual,
+          title: captionLabel === undefined ? tr('docx.toc.defaultTitle') : '',
+          look,
+          ...(captionLabel !== undefined && { captionLabel }),
+        }
+      }
       contentsDialogOpen.value = true
     },
     saveContents() {
-      const { title, levels, pageNumbers, rightAligned, leader, hyperlinks } = contentsDraft.value
+      const draft = contentsDraft.value
+      const { title, captionLabel } = draft
       const toc = parseTocInstruction(edited?.instruction)
+      const styleLevels = draft.styleLevels.filter(({ styleId }) => styleId.trim())
       const options = {
         title,
         minLevel: toc?.startLevel ?? 1,
-        maxLevel: levels,
-        hyperlinks,
-        pageNumbers,
-        rightAlignPageNumbers: rightAligned,
-        tabLeader: leader,
+        maxLevel: draft.levels,
+        hyperlinks: draft.hyperlinks,
+        pageNumbers: draft.pageNumbers,
+        rightAlignPageNumbers: draft.rightAligned,
+        tabLeader: draft.leader,
+        formatPreset: draft.look,
+        ...(captionLabel === undefined
+          ? {
+              outlineLevels: draft.headings,
+              ...(styleLevels.length > 0 && { styleLevels }),
+              ...(draft.outlineLevels && { useOutlineLevels: true }),
+              ...(draft.entryFields && {
+                entryFields: true,
+                ...(toc?.entryIdentifier && { entryFieldIdentifier: toc.entryIdentifier }),
+              }),
+            }
+          : { captionLabel, ...(draft.excludeLabel && { excludeCaptionLabel: true }) }),
         // What the dialog doesn't show stays.
-        ...(toc?.captionLabel !== undefined && { captionLabel: toc.captionLabel }),
-        ...(toc?.styleMap.length && {
-          styleLevels: toc.styleMap.map(({ style, level }) => ({ styleId: style, level })),
-        }),
-        ...(toc?.useOutlineLevels && { useOutlineLevels: true }),
         ...(toc?.bookmarkName !== undefined && { bookmark: toc.bookmarkName }),
-        ...(toc?.entryIdentifier !== undefined && { entryFields: true, entryFieldIdentifier: toc.entryIdentifier }),
-        ...(toc && { outlineLevels: toc.includeOutlineRange }),
       }
       if (edited) {
         editor.dispatchLegacyCommand({ type: 'toc.options', listId: edited.id, ...options })
         numberPages([edited])
-      } else insertToc(title, { ...options, contentControl: true })
+      } else insertToc(title, { ...options, ...(captionLabel === undefined && { contentControl: true }) })
       contentsDialogOpen.value = false
     },
 
     indexDialogOpen,
     indexDraft,
     openIndexDialog(list) {
+      if (editor.readonlySurface.value) return
       edited = list
       const index = parseIndexInstruction(list?.instruction)
       if (list && index) {
-        const { columns, headingFormat, runIn } = index
+        const { columns, headingFormat, runIn, sortOrder = 'default' } = index
         const leader = leaderOf(stopsOf(list))
-        indexDraft.value = { title: titleOf(list), columns, headings: headingFormat !== undefined, runIn, leader }
+        const headings = headingFormat !== undefined
+        indexDraft.value = { title: titleOf(list), columns, headings, runIn, leader, sortOrder }
       } else indexDraft.value = { ...indexDraft.value, title: tr('docx.index.defaultTitle') }
       indexDialogOpen.value = true
     },
     saveIndex() {
-      const { title, columns, headings, runIn, leader } = indexDraft.value
+      const { title, columns, headings, runIn, leader, sortOrder } = indexDraft.value
       const index = parseIndexInstruction(edited?.instruction)
       // What the dialog doesn't show stays.
       const kept = index && {
@@ -281,9 +339,16 @@ export function useDocxGeneratedLists(
         ...(index.bookmark !== undefined && { bookmark: index.bookmark }),
         ...(index.letterRange && { letterRange: index.letterRange }),
         ...(index.languageId !== undefined && { languageId: index.languageId }),
-        ...(index.sortOrder && { sortOrder: index.sortOrder }),
       }
-      const options = { ...kept, title, columns, includeHeadings: headings, runIn, tabLeader: leader }
+      const options = {
+        ...kept,
+        title,
+        columns,
+        includeHeadings: headings,
+        runIn,
+        tabLeader: leader,
+        ...(sortOrder !== 'default' && { sortOrder }),
+      }
       if (edited) {
         editor.dispatchLegacyCommand({ type: 'index.options', listId: edited.id, ...options })
         numberPages([edited])

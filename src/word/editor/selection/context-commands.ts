@@ -1,5 +1,5 @@
 import type { MenuItem } from '@/ui/base'
-import { findParagraph } from '@/word/model'
+import { fieldTypeOf, findParagraph, REFERENCE_FIELD_TYPES } from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
 import { isCollapsed } from '../formatting/text-formatting'
 import { pressedInlines } from './pressed-inlines'
@@ -147,6 +147,24 @@ function fieldCommands(editor: DocxEditorController, target: Element | undefined
               separatorBefore: true,
               run: () => editor.openCitationDialog(node.id),
             },
+            ...citedSourceCommand(editor, node.id),
+            { id: 'citation-update', label: tr('docx.references.updateCitations'), run: editor.updateCitations },
+          ]
+        : []),
+      ...(REFERENCE_FIELD_TYPES.includes(fieldTypeOf(node))
+        ? [
+            {
+              id: 'reference-go',
+              icon: 'anchor' as const,
+              label: tr('docx.references.goToSource'),
+              separatorBefore: true,
+              run: () => editor.goToReferenceSource(node.id),
+            },
+            {
+              id: 'reference-edit',
+              label: tr('docx.references.editReference'),
+              run: () => editor.openCrossReferenceDialog(node.id),
+            },
           ]
         : []),
       {
@@ -164,6 +182,14 @@ function fieldCommands(editor: DocxEditorController, target: Element | undefined
     ]
   }
   return []
+}
+
+/** To describe the work that a citation names first. */
+function citedSourceCommand(editor: DocxEditorController, fieldId: string): readonly ContextCommand[] {
+  const id = editor.citedSourceOf(fieldId)
+  const source = editor.citationSources.value.find((one) => one.id === id)
+  if (!source) return []
+  return [{ id: 'source-edit', label: editor.tr('docx.source.edit'), run: () => editor.openSourceDialog(source) }]
 }
 
 /** For the contents list, index or other list that the caret stands in. */

@@ -53,6 +53,7 @@ export const frameTexts = /* @__PURE__ */ defineTexts({
   'docx.commands.category.references': ['References', '引用'],
   'docx.commands.category.review': ['Review', '审阅'],
   'docx.commands.category.view': ['View', '视图'],
+  'docx.commands.citation': ['Insert a citation', '插入引文'],
   'docx.commands.crossReference': ['Insert a cross-reference', '插入交叉引用'],
   'docx.commands.find': ['Find in the document', '在文档中查找'],
   'docx.commands.fitWidth': ['Fit the page width', '适合页宽'],

@@ -9,6 +9,7 @@ import { drawingTexts } from './drawing-texts'
 import { equationTexts } from './equation-texts'
 import { frameTexts } from './frame-texts'
 import { infoTexts } from './info-texts'
+import { referenceTexts } from './reference-texts'
 import { reviewRoundTexts } from './review-round-texts'
 import { reviewTexts } from './review-texts'
 import { docxRibbonTexts } from './ribbon-texts'
@@ -29,6 +30,7 @@ export const docxTexts: CatalogSet = /* @__PURE__ */ Object.fromEntries(
         equationTexts,
         drawingTexts,
         citationTexts,
+        referenceTexts,
         contentControlTexts,
         infoTexts,
         compareTexts,

@@ -22,10 +22,6 @@ export const docxRibbonTexts = /* @__PURE__ */ defineTexts({
   'docx.home.paste': ['Paste', '粘贴'],
   'docx.home.styles': ['Styles', '样式'],
   'docx.index.defaultTitle': ['Index', '索引'],
-  'docx.index.entryHint': [
-    'The entry as it stands in the index. A colon starts a subentry.',
-    '索引中显示的条目。冒号后为次索引项。',
-  ],
   'docx.index.group': ['Index', '索引'],
   'docx.index.insert': ['Insert index', '插入索引'],
   'docx.index.markEntry': ['Mark entry', '标记索引项'],
@@ -177,7 +173,6 @@ export const docxRibbonTexts = /* @__PURE__ */ defineTexts({
   'docx.toc.headingContents': ['Contents', '内容'],
   'docx.toc.options': ['Options…', '选项…'],
   'docx.toc.remove': ['Remove the table of contents', '删除目录'],
-  'docx.toc.update': ['Update the table of contents', '更新目录'],
   'docx.toc.updatePages': ['Update page numbers only', '只更新页码'],
   'docx.toc.updateThis': ['Update', '更新'],
   'docx.wrap.behindText': ['Behind the text', '衬于文字下方'],

@@ -42,11 +42,29 @@ export function findCitationStyle(text: string): CitationStyle | undefined {
   return citationStyles.find(({ id, name }) => id === wanted || name.toLowerCase() === wanted)
 }
 
-export interface CitedItem extends Pick<CitationItem, 'prefix' | 'suffix' | 'suppressAuthor' | 'suppressYear'> {
+export interface CitedItem extends Pick<
+  CitationItem,
+  'prefix' | 'suffix' | 'label' | 'suppressAuthor' | 'suppressYear'
+> {
   readonly source: CitationSource
   /** In styles that number sources: its place among them, by first citation. */
   readonly number: number
+  /** The locator, which counts pages unless a `label` says otherwise. */
   readonly pages?: string
+}
+
+/** What a citation can point to inside of a work, with how that is written before its number. */
+export const LOCATOR_LABELS: Readonly<Record<string, string | undefined>> = {
+  page: 'p.',
+  chapter: 'chap.',
+  section: 'sec.',
+  paragraph: 'para.',
+  part: 'pt.',
+  volume: 'vol.',
+  figure: 'fig.',
+  line: 'l.',
+  verse: 'v.',
+  note: 'n.',
 }
 
 const joined = (separator: string, ...parts: readonly (string | undefined | false)[]) =>
@@ -80,34 +98,42 @@ function authorPart(styleId: string, { kind, persons, title }: CitationEntryView
 }
 
 function itemText(styleId: string, item: CitedItem): string {
-  const { source, number, pages, suppressAuthor, suppressYear } = item
+  const { source, number, pages, label = 'page', suppressAuthor, suppressYear } = item
   if (isEmptyCitationItem(source)) {
     return styleId === 'ieee' ? String(number) : styleId === 'harvard' ? 'Anon., n.d.' : source.id
   }
+  const place = pages && `${LOCATOR_LABELS[label] ?? label} ${pages}`
   const entry = normalizeCitationSource(source)
   const isLeftOut = styleId === 'harvard' || styleId === 'gb7714'
   const author = suppressAuthor ? (isLeftOut ? '' : entry.title) : authorPart(styleId, entry)
   const year = suppressYear ? '' : citationYear(entry)
   switch (styleId) {
     case 'ieee':
-      return joined(', ', String(number), pages && `p. ${pages}`)
+      return joined(', ', String(number), place)
     case 'mla':
-      return joined(' ', author, pages)
+      return joined(' ', author, label === 'page' ? pages : place)
     case 'chicago':
     case 'turabian':
-      return joined(', ', joined(' ', author, year), pages)
+      return joined(', ', joined(' ', author, year), label === 'page' ? pages : place)
     case 'gb7714':
-      return joined(' ', joined(', ', author, year), pages && `p. ${pages}`)
+      return joined(' ', joined(', ', author, year), place)
     default:
-      return joined(', ', author, year, pages && `p. ${pages}`)
+      return joined(', ', author, year, place)
   }
+}
+
+/** Words around an item stand apart from it; marks such as a comma or an opening bracket don't. */
+function wrapped(text: string, { prefix = '', suffix = '' }: CitedItem): string {
+  const before = prefix && !/[\s([{"“‘«]$/.test(prefix) ? `${prefix} ` : prefix
+  const after = /^[^\s,;.:)\]}"”’»]/.test(suffix) ? ` ${suffix}` : suffix
+  return before + text + after
 }
 
 /** The text of a citation: all its sources in one pair of brackets. */
 export function formatCitationCluster(styleId: string, items: readonly CitedItem[]): string {
   const texts = items.map((item) => {
     const text = itemText(styleId, item)
-    return styleId === 'ieee' ? text : (item.prefix ?? '') + text + (item.suffix ?? '')
+    return styleId === 'ieee' ? text : wrapped(text, item)
   })
   if (styleId === 'ieee') return `[${texts.join(', ')}]`
   return `(${texts.join(styleId === 'chicago' || styleId === 'turabian' ? ', ' : '; ')})`

@@ -1,0 +1,131 @@
+import { computed, ref, type ComputedRef, type Ref } from 'vue'
+import { type BookmarkListing, collectBookmarkTargets } from '@/word/model'
+import type { DocxEditorController } from '../editor-context'
+import { isCollapsed } from '../formatting/text-formatting'
+
+/** Links, and the named places that they lead to. */
+export interface DocxBookmarks {
+  readonly linkDialogOpen: Ref<boolean>
+  readonly linkUrl: Ref<string>
+  /** Some text of one paragraph is selected. */
+  readonly canInsertLink: ComputedRef<boolean>
+  readonly linkUrlValid: ComputedRef<boolean>
+  openLinkDialog(): void
+  addLink(): void
+
+  readonly bookmarkManagerOpen: Ref<boolean>
+  /** None while a document is loading. */
+  readonly bookmarks: ComputedRef<readonly BookmarkListing[]>
+  /** Text is selected that can get a name. */
+  readonly canAddBookmark: ComputedRef<boolean>
+  /** Answers the name. */
+  addBookmark(): Promise<string | undefined>
+  /** Answers the new name. */
+  renameBookmark(bookmark: BookmarkListing): Promise<string | undefined>
+  deleteBookmark(bookmark: BookmarkListing): Promise<void>
+}
+
+const WEB_ADDRESS = new Set(['http:', 'https:', 'mailto:', 'tel:'])
+
+/** A place in the document ("#name") or an address that is safe to open. */
+export function isLinkTarget(text: string): boolean {
+  const url = text.trim()
+  if (/^#[^\s#]+$/.test(url)) return true
+  try {
+    return WEB_ADDRESS.has(new URL(url).protocol)
+  } catch {
+    return false
+  }
+}
+
+/** Letters first, then letters, digits and underscores; what other programs accept. */
+export const isBookmarkName = (name: string) => /^[\p{L}_][\p{L}\p{N}_]{0,39}$/u.test(name)
+
+export interface BookmarkView {
+  readonly search: string
+  readonly filter: 'all' | 'editable' | 'imported'
+  readonly sort: 'document' | 'name'
+}
+
+export function filterBookmarks(
+  bookmarks: readonly BookmarkListing[],
+  { search, filter, sort }: BookmarkView,
+): readonly BookmarkListing[] {
+  const query = search.trim().toLocaleLowerCase()
+  const byName = (a: BookmarkListing, b: BookmarkListing) => a.name.localeCompare(b.name)
+  return bookmarks
+    .filter(({ readOnly }) => filter === 'all' || readOnly === (filter === 'imported'))
+    .filter(({ name, label }) => [name, label].some((text) => text.toLocaleLowerCase().includes(query)))
+    .sort((a, b) => (sort === 'name' ? byName(a, b) : a.order - b.order || byName(a, b)))
+}
+
+export function useDocxBookmarks(editor: DocxEditorController): DocxBookmarks {
+  const { tr, dialogs } = editor
+  const selection = () => editor.snapshot.value.selection
+  const linkDialogOpen = ref(false)
+  const linkUrl = ref('')
+  const bookmarkManagerOpen = ref(false)
+  const canInsertLink = computed(() => {
+    const { selection: selected } = editor.snapshot.value
+    return !!selected && !isCollapsed(selected) && selected.anchor.blockId === selected.focus.blockId
+  })
+  const linkUrlValid = computed(() => isLinkTarget(linkUrl.value))
+  const bookmarks = computed(() => (editor.loading.value ? [] : collectBookmarkTargets(editor.analyzedDocument.value)))
+  const canAddBookmark = computed(() => {
+    const { selection: selected } = editor.snapshot.value
+    return !editor.readonlySurface.value && !!selected && (selected.kind ?? 'text') === 'text'
+  })
+
+  const askName = async (value: string, title: string) => {
+    const answer = await dialogs.prompt(tr('bookmarks.nameHint'), {
+      title,
+      value,
+      required: true,
+      confirmLabel: title,
+      validate: (name) => {
+        if (!isBookmarkName(name)) return tr('bookmarks.invalidName')
+        const isTaken =
+          name !== value && bookmarks.value.some((bookmark) => bookmark.name.toLowerCase() === name.toLowerCase())
+        return isTaken && name.toLowerCase() !== value.toLowerCase() ? tr('bookmarks.nameTaken') : undefined
+      },
+    })
+    return answer || undefined
+  }
+
+  return {
+    linkDialogOpen,
+    linkUrl,
+    canInsertLink,
+    linkUrlValid,
+    openLinkDialog: () => (linkDialogOpen.value = true),
+    addLink() {
+      const range = selection()
+      if (!range || !canInsertLink.value || !linkUrlValid.value) return
+      editor.dispatchLegacyCommand({ type: 'link.add', range, url: linkUrl.value.trim() })
+      linkDialogOpen.value = false
+      linkUrl.value = ''
+      editor.focusDocument()
+    },
+
+    bookmarkManagerOpen,
+    bookmarks,
+    canAddBookmark,
+    async addBookmark() {
+      const range = selection()
+      const name = range && canAddBookmark.value ? await askName('', tr('bookmarks.add')) : undefined
+      return name && editor.dispatchLegacyCommand({ type: 'bookmark.add', range: range!, name }) ? name : undefined
+    },
+    async renameBookmark({ name }) {
+      const newName = await askName(name, tr('bookmarks.edit'))
+      if (!newName || newName === name) return undefined
+      return editor.dispatchLegacyCommand({ type: 'bookmark.rename', name, newName }) ? newName : undefined
+    },
+    async deleteBookmark({ name, dependencies: { length: count } }) {
+      const isWanted = await dialogs.confirm(
+        count ? tr('bookmarks.deleteImpact', { count }) : tr('bookmarks.deleteNoImpact'),
+        { title: tr('bookmarks.deleteNamed', { name }), confirmLabel: tr('common.delete'), destructive: true },
+      )
+      if (isWanted) editor.dispatchLegacyCommand({ type: 'bookmark.delete', name })
+    },
+  }
+}

@@ -1,0 +1,153 @@
+import { computed, ref, shallowRef, type ComputedRef, type Ref, type ShallowRef } from 'vue'
+import { type DocxCommand, parseSeqInstruction, walkInlineNodes } from '@/word/model'
+import type { DocxEditorController } from '../editor-context'
+import { nextCaptionNumber } from './caption-number'
+import {
+  type CaptionLabelPreferences,
+  type CaptionNumbering,
+  isCaptionLabel,
+  readCaptionPreferences,
+  USUAL_NUMBERING,
+  writeCaptionPreferences,
+} from './caption-preferences'
+
+export interface CaptionDraft {
+  readonly label: string
+  readonly text: string
+  readonly position: 'above' | 'below'
+  readonly excludeLabel: boolean
+}
+
+/** Numbered lines beside tables, pictures and formulas. */
+export interface DocxCaptions {
+  readonly captionDialogOpen: Ref<boolean>
+  readonly captionDraft: ShallowRef<CaptionDraft>
+  readonly captionLabels: ComputedRef<readonly string[]>
+  /** What will stand before the text. */
+  readonly captionPrefix: ComputedRef<string>
+  /** Labels of one's own and how captions are numbered, for all documents. */
+  readonly captionPreferences: ComputedRef<CaptionLabelPreferences>
+  openCaptionDialog(): void
+  insertCaption(): void
+  addCaptionLabel(): Promise<void>
+  /** The chosen one, which has to be one's own. */
+  deleteCaptionLabel(): void
+
+  /** How captions with the chosen label are numbered; nothing while its dialog is closed. */
+  readonly captionNumbering: ShallowRef<CaptionNumbering | undefined>
+  openCaptionNumbering(): void
+  saveCaptionNumbering(): void
+}
+
+const SEPARATORS = [
+  [/^\s*[:：]\s*/, 'colon'],
+  [/^\s*—\s*/, 'emDash'],
+  [/^\s*–\s*/, 'enDash'],
+  [/^\s*\.\s*/, 'period'],
+  [/^\t/, 'tab'],
+] as const
+
+/** What was typed behind a caption's number, as separator and text. */
+export function splitCaptionText(typed: string): Pick<DocxCommand<'caption.insert'>, 'text' | 'textSeparator'> {
+  const [pattern, textSeparator] = SEPARATORS.find(([one]) => one.test(typed)) ?? ([/^\s+/, 'space'] as const)
+  const text = typed.replace(pattern, '').trim()
+  return { textSeparator, ...(text ? { text } : {}) }
+}
+
+export function useDocxCaptions(editor: DocxEditorController): DocxCaptions {
+  const { tr } = editor
+  const builtInLabels = () =>
+    ['captionEquation', 'captionFigure', 'captionTable'].map((key) => tr(`docx.references.${key}`))
+  const captionDialogOpen = ref(false)
+  const captionDraft = shallowRef<CaptionDraft>({ label: '', text: '', position: 'below', excludeLabel: false })
+  const captionNumbering = shallowRef<CaptionNumbering>()
+  const preferences = shallowRef(readCaptionPreferences())
+  function keep(next: CaptionLabelPreferences) {
+    preferences.value = next
+    writeCaptionPreferences(next)
+  }
+  const captionLabels = computed(() => {
+    const labels = new Set([...builtInLabels(), ...preferences.value.labels])
+    walkInlineNodes(editor.analyzedDocument.value.blocks, (node) => {
+      const sequence = node.type === 'field' ? parseSeqInstruction(node.instruction) : undefined
+      if (sequence) labels.add(sequence.identifier)
+    })
+    return [...labels].sort((a, b) => a.localeCompare(b))
+  })
+  const target = () => editor.selectedTable.value?.id ?? editor.snapshot.value.selection?.anchor.blockId
+  const numberingOf = (label: string) => preferences.value.numbering[label] ?? USUAL_NUMBERING
+  const choose = (label: string) => (captionDraft.value = { ...captionDraft.value, label })
+
+  return {
+    captionDialogOpen,
+    captionDraft,
+    captionLabels,
+    captionPrefix: computed(() => {
+      const { label, position, excludeLabel } = captionDraft.value
+      const id = target()
+      if (id === undefined) return ''
+      const number = nextCaptionNumber(editor.snapshot.value.document, { id, position }, label, numberingOf(label))
+      return excludeLabel ? number : `${label} ${number}`
+    }),
+    captionPreferences: computed(() => preferences.value),
+    openCaptionDialog() {
+      const id = target()
+      if (id === undefined || editor.readonlySurface.value) return
+      const { label } = captionDraft.value
+      const isTable = editor.snapshot.value.document.blocks.some((block) => block.id === id && block.type === 'table')
+      captionDraft.value = {
+        label: captionLabels.value.includes(label) ? label : builtInLabels()[isTable ? 2 : 1]!,
+        text: '',
+        position: isTable ? 'above' : 'below',
+        excludeLabel: false,
+      }
+      captionDialogOpen.value = true
+    },
+    insertCaption() {
+      const id = target()
+      if (id === undefined) return
+      const { label, text, position, excludeLabel } = captionDraft.value
+      const { format, includeChapter, chapterLevel, separator } = numberingOf(label)
+      editor.dispatchLegacyCommand({
+        type: 'caption.insert',
+        target: id,
+        label,
+        position,
+        ...splitCaptionText(text),
+        ...(excludeLabel ? { excludeLabel } : {}),
+        ...(format !== 'arabic' && { numberFormat: format }),
+        ...(includeChapter && { chapterLevel, separator }),
+      })
+      captionDialogOpen.value = false
+      editor.focusDocument()
+    },
+    async addCaptionLabel() {
+      const answer = await editor.dialogs.prompt(tr('docx.captionDialog.label'), {
+        title: tr('docx.captionDialog.newLabelTitle'),
+        confirmLabel: tr('common.confirm'),
+        validate: (text) => (isCaptionLabel(text) ? undefined : tr('docx.captionDialog.newLabelInvalid')),
+      })
+      const label = answer?.trim()
+      if (!label) return
+      if (!captionLabels.value.includes(label)) {
+        keep({ ...preferences.value, labels: [...preferences.value.labels, label] })
+      }
+      choose(label)
+    },
+    deleteCaptionLabel() {
+      const { label } = captionDraft.value
+      const { [label]: _, ...numbering } = preferences.value.numbering
+      keep({ labels: preferences.value.labels.filter((one) => one !== label), numbering })
+      choose(builtInLabels()[1]!)
+    },
+
+    captionNumbering,
+    openCaptionNumbering: () => (captionNumbering.value = numberingOf(captionDraft.value.label)),
+    saveCaptionNumbering() {
+      const { label } = captionDraft.value
+      const { value: chosen } = captionNumbering
+      if (chosen) keep({ ...preferences.value, numbering: { ...preferences.value.numbering, [label]: chosen } })
+      captionNumbering.value = undefined
+    },
+  }
+}

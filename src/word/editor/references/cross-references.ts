@@ -1,0 +1,159 @@
+import { computed, ref, shallowRef, type ComputedRef, type Ref, type ShallowRef } from 'vue'
+import {
+  collectReferenceTargets,
+  type FieldNode,
+  findInlineNode,
+  findParagraph,
+  parseFieldInstruction,
+  type ReferenceOptions,
+  type ReferenceTarget,
+  resolveReferenceSource,
+} from '@/word/model'
+import type { DocxEditorController } from '../editor-context'
+
+type InsertAs = ReferenceOptions['insertAs']
+
+export interface CrossReferenceDraft {
+  /** "heading", "bookmark" and so on, or "caption:" with a label. */
+  readonly type: string
+  readonly targetId: string
+  readonly insertAs: InsertAs
+  /** Says "above" or "below" behind it. */
+  readonly includePosition: boolean
+  readonly hyperlink: boolean
+  readonly preserveFormatting: boolean
+  readonly search: string
+}
+
+/** Texts that name another place of the document. */
+export interface DocxCrossReferences {
+  readonly crossReferenceOpen: Ref<boolean>
+  readonly crossReferenceDraft: ShallowRef<CrossReferenceDraft>
+  /** Nothing for a new one. */
+  readonly editedReferenceId: Ref<string | undefined>
+  readonly crossReferenceTypes: ComputedRef<readonly { readonly value: string; readonly label: string }[]>
+  /** Those of the chosen type that hold the searched text. */
+  readonly crossReferenceTargets: ComputedRef<readonly ReferenceTarget[]>
+  openCrossReferenceDialog(fieldId?: string): void
+  insertCrossReference(): void
+  goToReferenceSource(fieldId: string): void
+}
+
+const PLACES: readonly InsertAs[] = ['paragraphNumber', 'paragraphNumberNoContext', 'paragraphNumberFullContext']
+
+/** What can stand in the text for each type of target. */
+export const INSERT_AS: Readonly<Record<string, readonly InsertAs[]>> = {
+  footnote: ['noteNumber', 'pageNumber', 'aboveBelow', 'noteNumberFormatted'],
+  endnote: ['noteNumber', 'pageNumber', 'aboveBelow', 'noteNumberFormatted'],
+  caption: ['entireCaption', 'labelAndNumber', 'captionText', 'pageNumber', 'aboveBelow'],
+  heading: ['text', 'pageNumber', ...PLACES, 'aboveBelow'],
+  numberedItem: ['pageNumber', ...PLACES, 'text', 'aboveBelow'],
+  bookmark: ['text', 'pageNumber', ...PLACES, 'aboveBelow'],
+}
+
+/** Numbers alone don't tell where to look. */
+export const canIncludePosition = (insertAs: InsertAs): boolean =>
+  insertAs === 'pageNumber' || insertAs.startsWith('noteNumber') || PLACES.includes(insertAs)
+
+const kindOf = (type: string) => type.split(':')[0]!
+const typeOf = (target: ReferenceTarget) =>
+  target.type === 'caption' ? `caption:${target.captionLabel ?? ''}` : target.type
+
+export function useDocxCrossReferences(editor: DocxEditorController): DocxCrossReferences {
+  const { tr } = editor
+  const crossReferenceOpen = ref(false)
+  const editedReferenceId = ref<string>()
+  const crossReferenceDraft = shallowRef<CrossReferenceDraft>({
+    type: 'heading',
+    targetId: '',
+    insertAs: 'text',
+    includePosition: false,
+    hyperlink: true,
+    preserveFormatting: false,
+    search: '',
+  })
+  const set = (change: Partial<CrossReferenceDraft>) =>
+    (crossReferenceDraft.value = { ...crossReferenceDraft.value, ...change })
+  const targets = computed(() => collectReferenceTargets(editor.analyzedDocument.value))
+  const fieldOf = (id: string): FieldNode | undefined => {
+    const node = findInlineNode(editor.snapshot.value.document, id)?.node
+    return node?.type === 'field' ? node : undefined
+  }
+  const sourceOf = (field: FieldNode) => resolveReferenceSource(editor.snapshot.value.document, field)
+
+  return {
+    crossReferenceOpen,
+    crossReferenceDraft,
+    editedReferenceId,
+    crossReferenceTypes: computed(() => [
+      ...['numberedItem', 'heading', 'bookmark', 'footnote', 'endnote'].map((value) => ({
+        value,
+        label: tr(`docx.crossReference.${value}`),
+      })),
+      ...editor.captionLabels.value.map((label) => ({ value: `caption:${label}`, label })),
+    ]),
+    crossReferenceTargets: computed(() => {
+      const { type, search, targetId } = crossReferenceDraft.value
+      const query = search.trim().toLocaleLowerCase()
+      return targets.value.filter(
+        (target) =>
+          typeOf(target) === type &&
+          // Names that programs make up; an edited reference may have one all the same.
+          (!target.bookmarkName?.startsWith('_') || target.id === targetId) &&
+          (!query || `${target.label} ${target.bookmarkName ?? ''}`.toLocaleLowerCase().includes(query)),
+      )
+    }),
+    openCrossReferenceDialog(fieldId) {
+      if (editor.readonlySurface.value || editor.props.references === false) return
+      const field = fieldId === undefined ? undefined : fieldOf(fieldId)
+      const { document, selection } = editor.snapshot.value
+      if (!field && !(selection && findParagraph(document, selection.focus.blockId))) return
+      if (field) {
+        const { source, insertAs, includePosition } = sourceOf(field)
+        const { hyperlink, preserveFormatting } = parseFieldInstruction(field.instruction)
+        const type = source ? typeOf(source) : 'bookmark'
+        set({ type, targetId: source?.id ?? '', insertAs, includePosition, hyperlink, preserveFormatting, search: '' })
+      } else {
+        const { type } = crossReferenceDraft.value
+        const first = targets.value.find((target) => typeOf(target) === type) ?? targets.value[0]
+        const next = first ? typeOf(first) : type
+        set({
+          targetId: '',
+          search: '',
+          ...(next !== type && { type: next, insertAs: INSERT_AS[kindOf(next)]![0]!, includePosition: false }),
+        })
+      }
+      editedReferenceId.value = field?.id
+      crossReferenceOpen.value = true
+    },
+    insertCrossReference() {
+      const at = editor.snapshot.value.selection?.focus
+      const { targetId, insertAs, includePosition, hyperlink, preserveFormatting } = crossReferenceDraft.value
+      const target = targets.value.find(({ id }) => id === targetId)
+      if (!target) return
+      const reference = {
+        targetType: target.targetType,
+        targetId: target.targetId,
+        insertAs,
+        includePosition: includePosition && canIncludePosition(insertAs),
+        hyperlink,
+        preserveFormatting,
+      }
+      const { value: fieldId } = editedReferenceId
+      if (fieldId !== undefined) editor.dispatchLegacyCommand({ type: 'reference.edit', fieldId, ...reference })
+      else if (at) editor.dispatchLegacyCommand({ type: 'reference.insert', at, ...reference })
+      crossReferenceOpen.value = false
+      editor.focusDocument()
+    },
+    goToReferenceSource(fieldId) {
+      const field = fieldOf(fieldId)
+      const source = field && sourceOf(field).source
+      if (source?.bookmarkName) void editor.revealNavigationBookmark(source.bookmarkName)
+      else if (source) {
+        const place = { blockId: source.blockId, offset: 0 }
+        editor.setEditorSelection({ anchor: place, focus: place })
+        void editor.revealBlock(source.blockId)
+      } else editor.showClipboardStatus(tr('docx.references.missingTarget'), 'warning')
+    },
+  }
+}

@@ -1,0 +1,88 @@
+import {
+  type GeneratedList,
+  FieldSwitches,
+  findParagraph,
+  parseFieldInstruction,
+  parseIndexInstruction,
+  parseTocInstruction,
+  paragraphText,
+  type WordDocument,
+} from '@/word/model'
+
+export interface ListDescription {
+  readonly id: string
+  /** Its title or kind; lists that share it are counted. */
+  readonly label: string
+  readonly detail: string
+}
+
+type Translate = (key: string, values?: Readonly<Record<string, unknown>>) => string
+
+const KIND_TEXTS: Readonly<Record<GeneratedList['kind'], string>> = {
+  tableOfContents: 'docx.references.tableOfContents',
+  listOfFigures: 'docx.toc.listOfFigures',
+  listOfTables: 'docx.toc.listOfTables',
+  index: 'docx.index.group',
+  tableOfAuthorities: 'docx.authorities.table',
+  bibliography: 'docx.references.bibliography',
+}
+export const listKindText = (kind: GeneratedList['kind'], tr: Translate) => tr(KIND_TEXTS[kind])
+
+/** Seven kinds of legal sources have names; 0 stands for all. */
+export const authorityCategoryText = (category: number, tr: Translate): string => {
+  if (category === 0) return tr('docx.authorities.allCategories')
+  return category <= 7 ? tr(`docx.authorities.category${category}`) : String(category)
+}
+
+/** The one line of a list that found nothing. */
+const EMPTY = /^no (table of contents|table of figures|index) entries found\.?$/i
+const collapsed = (text: string) => text.replace(/\s+/g, ' ').trim()
+
+function summary({ kind, instruction }: GeneratedList, tr: Translate): string {
+  if (kind === 'bibliography') return ''
+  if (kind === 'tableOfAuthorities') {
+    const category = Number(new FieldSwitches(parseFieldInstruction(instruction).tokens).argument('c') ?? 0)
+    return authorityCategoryText(category, tr)
+  }
+  if (kind === 'index') {
+    const identifier = parseIndexInstruction(instruction)?.identifier ?? 'C'
+    return tr('docx.index.entrySummary', { identifier })
+  }
+  const toc = parseTocInstruction(instruction)
+  if (kind === 'tableOfContents') {
+    return tr('docx.toc.headingLevels', { start: toc?.startLevel ?? 1, end: toc?.endLevel ?? 3 })
+  }
+  const label =
+    toc?.captionLabel ?? tr(kind === 'listOfTables' ? 'docx.references.captionTable' : 'docx.references.captionFigure')
+  return tr('docx.toc.captionLabelSummary', { label })
+}
+
+/** How menus and dialogs name the lists that a document makes of itself. */
+export function describeLists(
+  lists: readonly GeneratedList[],
+  document: WordDocument,
+  tr: Translate,
+): ListDescription[] {
+  const textOf = (id: string | undefined) => {
+    const paragraph = id === undefined ? undefined : findParagraph(document, id)
+    return paragraph ? collapsed(paragraphText(paragraph)) : ''
+  }
+  const labels = lists.map(({ kind, titleBlockId }) => textOf(titleBlockId) || listKindText(kind, tr))
+  return lists.map((list, index) => {
+    const label = labels[index]!
+    const same = labels.flatMap((one, at) => (one.toLowerCase() === label.toLowerCase() ? [at] : []))
+    const { length: count } = list.blockIds
+    const isEmpty = count === 1 && EMPTY.test(textOf(list.blockIds[0]))
+    const entries = isEmpty
+      ? tr('docx.toc.noEntries')
+      : tr(count === 1 ? 'docx.toc.entry' : 'docx.toc.entries', { count })
+    return {
+      id: list.id,
+      label:
+        same.length > 1
+          ? tr('docx.toc.numbered', { label, number: same.indexOf(index) + 1, count: same.length })
+          : label,
+      detail: [entries, summary(list, tr)].filter(Boolean).join(' · '),
+    }
+  })
+}

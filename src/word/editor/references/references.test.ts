@@ -1,0 +1,67 @@
+import { expect, test } from 'vitest'
+import type { ParagraphBlock, WordBlock, WordDocument } from '@/word/model'
+import { occurrenceEnds } from './authorities'
+import { isLinkTarget } from './bookmarks'
+import { nextCaptionNumber } from './caption-number'
+import { USUAL_NUMBERING } from './caption-preferences'
+import { splitCaptionText } from './captions'
+
+const paragraph = (id: string, text: string, more: object = {}, ...counters: string[]) =>
+  ({
+    id,
+    type: 'paragraph',
+    format: {},
+    children: [
+      { id: `${id}t`, type: 'text', text },
+      ...counters.map((counter) => ({
+        id: `${id}${counter}`,
+        type: 'field',
+        instruction: `SEQ ${counter}`,
+        children: [],
+      })),
+    ],
+    ...more,
+  }) as unknown as ParagraphBlock
+const chapter = (id: string, marker: string) => paragraph(id, 'A', { styleId: 'Heading1', numbering: { marker } })
+const table = (id: string, ...blocks: WordBlock[]) =>
+  ({ id, type: 'table', rows: [{ id: `${id}r`, cells: [{ id: `${id}c`, blocks }] }] }) as unknown as WordBlock
+const document = {
+  styles: [],
+  blocks: [
+    chapter('h1', 'Chapter 1.'),
+    paragraph('a', '', {}, 'Figure', 'Table'),
+    table('t', paragraph('b', '', {}, 'figure')),
+    chapter('h2', 'Chapter 2.'),
+    paragraph('c', '', {}, 'Figure'),
+  ],
+} as unknown as WordDocument
+
+test.each([
+  ['c', 'above', 'arabic', false, '3'],
+  ['c', 'below', 'upperRoman', false, 'IV'],
+  ['b', 'above', 'arabic', false, '2'],
+  ['c', 'below', 'arabic', true, '2-2'],
+  ['a', 'above', 'arabic', true, '1-1'],
+] as const)('a caption at %s, %s, is numbered in %s (chapters: %s)', (id, position, format, includeChapter, number) => {
+  const numbering = { ...USUAL_NUMBERING, format, includeChapter }
+  expect(nextCaptionNumber(document, { id, position }, 'Figure', numbering)).toBe(number)
+})
+
+test.each([
+  ['：Ships', { textSeparator: 'colon', text: 'Ships' }],
+  [' – Ships', { textSeparator: 'enDash', text: 'Ships' }],
+  ['\tShips', { textSeparator: 'tab', text: 'Ships' }],
+  ['', { textSeparator: 'space' }],
+])('typed behind a caption: %j', (typed, parts) => expect(splitCaptionText(typed)).toEqual(parts))
+
+test.each([
+  ['#quay', true],
+  ['#quay wall', false],
+  ['mailto:a@b.example', true],
+  ['ftp://files.example', false],
+  ['quay/wall', false],
+])('a link to %s', (url, isAllowed) => expect(isLinkTarget(url)).toBe(isAllowed))
+
+test('a short citation inside of the long one is not marked twice', () => {
+  expect(occurrenceEnds('A v. B, 5 (1990). A v. B.', ['A v. B, 5 (1990)', 'A v. B'])).toEqual([16, 24])
+})
