@@ -50,7 +50,9 @@ async function drawn(node: HTMLElement | SVGElement, { width, height, margin }: 
  * colours show it too. Text, lines and plain shapes stay as they are. The slides must stand in the page.
  */
 export async function flattenPaint(slides: readonly HTMLElement[], signal?: AbortSignal): Promise<void> {
-  const kinds = ['slide-background', 'background-window', 'fill-image', 'picture-frame', 'layer'].map(layer).join(', ')
+  const kinds = ['slide-background', 'background-window', 'fill-image', 'framed-picture', 'picture-frame', 'layer']
+    .map(layer)
+    .join(', ')
   // Backgrounds and logos come back on every slide.
   const known = new Map<string, Promise<string>>()
   for (const node of slides.flatMap((slide) => [...slide.querySelectorAll<HTMLElement | SVGElement>(kinds)])) {

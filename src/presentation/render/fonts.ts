@@ -2,12 +2,10 @@ import { classifyScript, isEastAsianScript } from '@/text/scripts'
 import {
   expandFontFamilyStack,
   findFontCatalogRow,
-  fontLineHeightRatios,
   isSymbolFontFamily,
   isWingdingsFamily,
   mapSymbolFontText,
   mapWingdingsCodePoint,
-  normalizeFontFamilyKey,
   wingdingsFallbackFamily,
 } from '@/text/fonts'
 import type { PptxRunStyle } from '../model'
@@ -51,14 +49,11 @@ const TALL_FONTS: readonly (readonly [RegExp, number])[] = [
   [/malgun|맑은/i, 1.33],
 ]
 
-/** The height of a single-spaced line in font sizes. */
+/** The height of a single-spaced line in font sizes: the same for all Latin fonts. */
 export function lineHeightRatio(style: Families, text = ''): number {
   const { fontFamily = DEFAULT_FONT, eastAsianFontFamily = fontFamily, language } = style
-  if (isEastAsianScript(scriptOf(text, language))) {
-    return TALL_FONTS.find(([name]) => name.test(eastAsianFontFamily))?.[1] ?? 1.2
-  }
-  const key = normalizeFontFamilyKey(fontFamily)
-  return fontLineHeightRatios.primary.get(key) ?? fontLineHeightRatios.secondary.get(key) ?? 1.2
+  if (!isEastAsianScript(scriptOf(text, language))) return 1.2
+  return TALL_FONTS.find(([name]) => name.test(eastAsianFontFamily))?.[1] ?? 1.2
 }
 
 const WEIGHTS: readonly (readonly [RegExp, string])[] = [

@@ -37,9 +37,16 @@ function space(measure: PptxMeasure | undefined, fontSize: number, scale: number
 interface Lines {
   readonly setting: TextSetting
   readonly lineHeight: string
-  /** How far text moves up because closer lines lose their height above the letters only. */
-  readonly lift: number
+  /** How far text stands below the place that the page gives it, in font sizes. */
+  readonly drop: number
 }
+
+/**
+ * The usual program sets letters somewhat lower into their lines than browsers do. Closer lines lose their height above
+ * the letters only. Measured on its own papers.
+ */
+const dropOf = (spacing: number): number =>
+  spacing < 1 ? 0.085 - 0.9 * (1 - spacing) : 0.085 + 0.1 * Math.min(1, spacing - 1)
 
 function linesOf(
   { lineSpacing }: PptxParagraph,
@@ -50,13 +57,13 @@ function linesOf(
   const ratio = lineHeightRatio(style, text)
   if (lineSpacing?.unit === 'pt') {
     const height = (lineSpacing.value * 4 * (1 - lineSpacingReduction / 100)) / 3
-    return { setting: { scale, lineHeightRatio: ratio }, lineHeight: px(height), lift: 0 }
+    return { setting: { scale, lineHeightRatio: ratio }, lineHeight: px(height), drop: dropOf(1) }
   }
   const spacing = Math.max(10, (lineSpacing?.value ?? 100) - lineSpacingReduction) / 100
   return {
     setting: { scale, lineHeightRatio: ratio, spacing },
     lineHeight: String(rounded(ratio * spacing)),
-    lift: spacing < 1 ? ((1 - spacing) / 2) * ratio : 0,
+    drop: dropOf(spacing),
   }
 }
 
@@ -92,7 +99,7 @@ function renderParagraph(
   // The smallest text decides how high a line is at least; larger runs make theirs higher by themselves.
   const sizes = written.length > 0 ? written.map((run) => runFontSize(run, scale)) : [runFontSize(first, scale)]
   const [smallest, largest] = [Math.min(...sizes), Math.max(...sizes)]
-  const { setting: text, lineHeight, lift } = linesOf(paragraph, first, first.text, setting)
+  const { setting: text, lineHeight, drop } = linesOf(paragraph, first, first.text, setting)
   const node = context.document.createElement('p')
   const isBulleted = showsBullet(paragraph)
   if (rtl) node.dir = 'rtl'
@@ -107,7 +114,7 @@ function renderParagraph(
     'text-indent': indent ? px(Math.max(indent, -marginLeft)) : undefined,
     'padding-top': positive(space(paragraph.spaceBefore, largest, scale)),
     'padding-bottom': positive(space(paragraph.spaceAfter, largest, scale)),
-    top: lift ? px(-lift * largest) : undefined,
+    'inset-block-start': px(rounded(drop * largest)),
     'tab-size': paragraph.defaultTabSize ? px(paragraph.defaultTabSize) : undefined,
   })
   setFacts(node, {

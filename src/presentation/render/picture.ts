@@ -19,29 +19,52 @@ import type { PartResource } from './source'
 const alternativeText = ({ description, title, name }: PptxImageElement | PptxMediaElement) =>
   description ?? title ?? name ?? ''
 
-/** The cut-out that holds a picture or film, and the line around it. */
-function createFrame(context: SlideContext, node: HTMLElement, element: PptxImageElement | PptxMediaElement) {
+interface PictureFrame {
+  /** The cut-out that holds the picture. */
+  readonly frame: HTMLElement
+  /** What shadows and the like follow: the frame, or both it and the line around it. */
+  readonly whole: HTMLElement
+}
+
+function createFrame(
+  context: SlideContext,
+  node: HTMLElement,
+  element: PptxImageElement | PptxMediaElement,
+): PictureFrame {
   const frame = createNode(context.document, 'div', 'picture-frame')
   const shape = element.type === 'image' ? element : { width: element.width, height: element.height }
   const outline = outlineOf(shape)
+  const isCut =
+    element.type === 'image' && (element.customGeometry !== undefined || (element.shapeType ?? 'rect') !== 'rect')
+  if (isCut) setStyles(frame, { 'clip-path': outlineClip(outline) })
   if (element.type === 'image') {
-    const { shapeType = 'rect', customGeometry, fill } = element
-    if (customGeometry || shapeType !== 'rect') setStyles(frame, { 'clip-path': outlineClip(outline) })
-    if (isPainted(fill)) setStyles(frame, { background: fill })
-    setFacts(node, { shapeType })
+    if (isPainted(element.fill)) setStyles(frame, { background: element.fill })
+    setFacts(node, { shapeType: element.shapeType ?? 'rect' })
   }
   if (element.flipH || element.flipV) {
     setStyles(frame, { transform: `scale(${element.flipH ? -1 : 1}, ${element.flipV ? -1 : 1})` })
   }
-  node.append(frame)
   const stroke = strokeOf(element)
-  if (stroke) {
-    const layer = createLayer(context, element, 'outline')
-    const look = strokeAttributes(context, layer, stroke, element)
-    for (const { d } of outline.paths) layer.append(createSvg(context.document, 'path', { d, fill: 'none', ...look }))
-    node.append(layer)
+  if (!stroke) {
+    node.append(frame)
+    return { frame, whole: frame }
   }
-  return frame
+  // Lines stand around pictures and cover nothing of them.
+  const layer = createLayer(context, element, 'outline')
+  const look = strokeAttributes(context, layer, stroke, element)
+  const { width, height } = element
+  const half = stroke.width / 2
+  const paths = isCut ? outline.paths : [{ d: `M ${-half} ${-half} H ${width + half} V ${height + half} H ${-half} Z` }]
+  for (const { d } of paths) {
+    const path = createSvg(context.document, 'path', { d, fill: 'none', ...look })
+    // The picture hides the inner half.
+    if (isCut) path.setAttribute('stroke-width', String(2 * stroke.width))
+    layer.append(path)
+  }
+  const whole = createNode(context.document, 'div', 'framed-picture')
+  whole.append(layer, frame)
+  node.append(whole)
+  return { frame, whole }
 }
 
 function showPicture(
@@ -88,7 +111,7 @@ export function paintImage(context: SlideContext, node: HTMLElement, element: Pp
     imageLayerPath: element.imageLayerPath,
     crop: element.crop,
   })
-  const frame = createFrame(context, node, element)
+  const { frame, whole } = createFrame(context, node, element)
   const show = (resource: PartResource | undefined, kind: string) => {
     if (!resource?.url || resource.browserSupportedImage === false) {
       const isUnsupported = resource?.browserSupportedImage === false
@@ -115,7 +138,7 @@ export function paintImage(context: SlideContext, node: HTMLElement, element: Pp
       raster()
     })
   }
-  return frame
+  return whole
 }
 
 /** Draws a film or sound: its first picture, and a player where it can be played. */
@@ -133,7 +156,7 @@ export function paintMedia(context: SlideContext, node: HTMLElement, element: Pp
     trimStartMs: element.trimStartMs,
     trimEndMs: element.trimEndMs,
   })
-  const frame = createFrame(context, node, element)
+  const { frame, whole } = createFrame(context, node, element)
   const { posterRelId, posterSrc, sourcePath } = element
   if (posterRelId || posterSrc) {
     withPart(context, { relId: posterRelId, src: posterSrc, sourcePath }, (poster) => {
@@ -141,7 +164,7 @@ export function paintMedia(context: SlideContext, node: HTMLElement, element: Pp
       else setFacts(node, { posterMissing: true })
     })
   }
-  if (context.media === 'poster') return frame
+  if (context.media === 'poster') return whole
   withPart(context, element, (resource) => {
     if (resource?.url && resource.browserSupportedMedia !== false) {
       return addPlayer(context, frame, element, resource.url)
@@ -157,7 +180,7 @@ export function paintMedia(context: SlideContext, node: HTMLElement, element: Pp
       addPlayer(context, frame, element, other.url)
     })
   })
-  return frame
+  return whole
 }
 
 function missingMedia(context: SlideContext, node: HTMLElement, { kind }: PptxMediaElement, resource?: PartResource) {

@@ -103,7 +103,7 @@ function renderCell(
   if (cell.anchorCenter) content.classList.add('is-centred')
   if (cell.rtl) content.dir = 'rtl'
   setFacts(content, { tableCellContent: true })
-  renderParagraphs(context, content, cell.text, { keepsOuterSpace: true })
+  renderParagraphs(context, content, cell.text)
   node.append(content)
   return node
 }
