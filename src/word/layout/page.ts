@@ -13,6 +13,16 @@ export interface PaginationOptions {
   readonly showHiddenText?: boolean
   /** Compared by identity: another one drops all measurements. */
   readonly fontLineMetrics?: FontLineMetrics
+  readonly continuation?: PageContinuation
+}
+
+/** What tells readers that a text goes on over pages. */
+export interface PageContinuation {
+  /** Above the text of all pages but the first. */
+  readonly head: readonly ParagraphBlock[]
+  /** Room is left for these below the text of the first pages, as many as `noticePages`. */
+  readonly notice: readonly ParagraphBlock[]
+  readonly noticePages: number
 }
 
 /** A run of consecutive pieces in one column; `start` and `end` count the page's blocks, the end excluded. */

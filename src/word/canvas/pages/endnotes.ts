@@ -1,5 +1,12 @@
-import type { ParagraphBlock, WordBlock, WordDocument, WordSection } from '@/word/model'
 import {
+  type ParagraphBlock,
+  resolveParagraphFormats,
+  type WordBlock,
+  type WordDocument,
+  type WordSection,
+} from '@/word/model'
+import {
+  currentFontEpoch,
   type LayoutPage,
   type LayoutPiece,
   noteParagraphs,
@@ -7,6 +14,7 @@ import {
   noteSeparatorParagraphs,
   noteSettings,
   type PaginationOptions,
+  type SeparatorPart,
   separatorsOf,
   WordPaginator,
 } from '@/word/layout'
@@ -18,11 +26,17 @@ export interface PlacedEndnote {
   readonly first: boolean
 }
 
-/** What a canvas shows of a page beside its text. */
-export interface CanvasPage extends LayoutPage {
-  readonly endnotes?: readonly PlacedEndnote[]
-  readonly endnoteSeparator?: readonly LayoutPiece[]
+export interface EndnoteParts {
+  readonly endnotes: readonly PlacedEndnote[]
+  readonly endnoteSeparator: readonly LayoutPiece[]
+  /** The notes of the page before go on. */
+  readonly endnotesContinued?: boolean
+  /** Below the notes, where they go on on the next page. */
+  readonly endnoteNotice?: readonly ParagraphBlock[]
 }
+
+/** What a canvas shows of a page beside its text. */
+export interface CanvasPage extends LayoutPage, Partial<EndnoteParts> {}
 
 /** Notes that stand together, before the block with this index or at the end of the document. */
 interface EndnoteGroup {
@@ -61,14 +75,28 @@ export function endnoteGroups(document: WordDocument, view: 'print' | 'web'): En
 
 const SPACER = 'word-layout-endnote-body-space'
 
-/** The page with its endnotes below the text, and the pages that they fill after it. */
-function layoutEndnotePages(
+/** Space after the page's last paragraph, which the text's height doesn't hold. Points. */
+function spaceBelowText({ blocks }: LayoutPage, { styles }: WordDocument): number {
+  const last = blocks.findLast(({ type }) => type !== 'sectionBreak')
+  return last?.type === 'paragraph' ? (resolveParagraphFormats(styles, last).paragraphFormat.spaceAfterPt ?? 0) : 0
+}
+
+/** What the endnotes of a page are laid out with. Equal ones give equal pages. */
+interface EndnoteSources {
+  readonly section: WordSection
+  readonly noteIds: readonly string[]
+  /** Points that the text and its footnotes take, and the space below them. */
+  readonly usedPt: number
+  readonly belowPt: number
+}
+
+/** Sheets with nothing but endnotes. Room for the text is left on the first. */
+function layoutSheets(
   paginator: WordPaginator,
-  page: LayoutPage,
-  noteIds: readonly string[],
+  { section, noteIds, usedPt, belowPt }: EndnoteSources,
   document: WordDocument,
   options: PaginationOptions,
-): CanvasPage[] {
+): readonly EndnoteParts[] {
   const owners = new Map<string, { readonly noteId: string; readonly first: boolean }>()
   const notes = noteIds.flatMap((noteId) => {
     const note = document.endnotes.find(({ id }) => id === noteId)
@@ -77,8 +105,11 @@ function layoutEndnotePages(
     return paragraphs
   })
   const separators = separatorsOf(document.settings, 'endnote')
-  const separator = noteSeparatorParagraphs('endnote', 'separator', separators.separator)
-  const usedPt = ((page.estimatedContentHeightPx + (page.footnoteHeightPx ?? 0)) * 72) / 96
+  const part = (name: SeparatorPart) => noteSeparatorParagraphs('endnote', name, separators[name])
+  const separator = part('separator').map((one, index): ParagraphBlock => {
+    const spaceBeforePt = Math.max(belowPt, one.format.spaceBeforePt ?? 0)
+    return { ...one, format: { ...one.format, keepWithNext: true, ...(index === 0 && { spaceBeforePt }) } }
+  })
   const spacer: ParagraphBlock = {
     id: SPACER,
     type: 'paragraph',
@@ -86,40 +117,69 @@ function layoutEndnotePages(
     format: { spaceBeforePt: 0, spaceAfterPt: 0, widowControl: false },
     lineHeightRule: { rule: 'exact', pt: Math.max(1, usedPt) },
   }
-  const { columnCount: _, columnTracks: __, header, footer, ...frame } = page.section
-  const section: WordSection = { ...frame, ...(header && { header }), ...(footer && { footer }) }
-  const sheets = paginator.paginate(
-    {
-      ...document,
-      sections: [section],
-      footnotes: [],
-      blocks: [
-        spacer,
-        ...separator.map((one) => ({ ...one, format: { ...one.format, keepWithNext: true } })),
-        ...notes,
-      ],
-    },
-    options,
-  )
-  return sheets.map((sheet, index): CanvasPage => {
-    const endnotes = sheet.blocks.flatMap((piece): PlacedEndnote[] => {
+  const { columnCount: _, columnTracks: __, ...frame } = section
+  const sources = { ...document, sections: [frame], footnotes: [], blocks: [spacer, ...separator, ...notes] }
+  const isPrint = options.view !== 'web'
+  const notice = isPrint ? part('continuationNotice') : []
+  const head = isPrint ? part('continuationSeparator') : []
+  const layOut = (noticePages: number) =>
+    paginator.paginate(sources, { ...options, continuation: { head, notice, noticePages } })
+  let sheets = layOut(0)
+  // The notice takes room on all pages but the last one, which may make one more.
+  for (let pages = 0; notice.length > 0 && sheets.length > pages + 1;) {
+    pages = sheets.length - 1
+    sheets = layOut(pages)
+  }
+  return sheets.map(({ blocks }, index) => ({
+    endnotes: blocks.flatMap((piece): PlacedEndnote[] => {
       const owner = owners.get(piece.id)
       if (!owner || piece.type !== 'paragraph') return []
       return [{ noteId: owner.noteId, first: owner.first && !piece.__layoutStartOffset, paragraph: piece }]
-    })
-    const own = sheet.blocks.filter(({ id }) => id !== SPACER && !owners.has(id))
-    const continued = noteSeparatorParagraphs('endnote', 'continuationSeparator', separators.continuationSeparator)
-    const isContinued = index > 0 && own.length === 0
-    const parts = { endnotes, endnoteSeparator: isContinued ? continued : own }
+    }),
+    endnoteSeparator: blocks.filter(({ id }) => id !== SPACER && !owners.has(id)),
+    ...(index > 0 && { endnotesContinued: true }),
+    ...(index < sheets.length - 1 && notice.length > 0 && { endnoteNotice: notice }),
+  }))
+}
+
+/** The page with its endnotes below the text, and the pages that they fill after it. */
+function endnotePages(page: LayoutPage, sheets: readonly EndnoteParts[]): CanvasPage[] {
+  const { footnotes: _, footnoteCarry: __, sectionBands: ___, columnFrames: ____, ...rest } = page
+  return sheets.map((parts, index): CanvasPage => {
     if (index === 0) return { ...page, ...parts }
-    const { footnotes: ___, footnoteCarry: ____, sectionBands: _____, columnFrames: ______, ...rest } = page
-    return { ...rest, ...parts, blocks: [], id: `${page.id}-endnotes-${index}`, estimatedContentHeightPx: 0 }
+    const own = { id: `${page.id}-endnotes-${index}`, index: page.index + index }
+    return { ...rest, ...parts, ...own, blocks: [], estimatedContentHeightPx: 0 }
   })
+}
+
+/** Lays out the endnotes of one page, again only when something of them changes. */
+function createPageEndnotes() {
+  const paginator = new WordPaginator()
+  let basis: readonly unknown[] = []
+  let sheets: readonly EndnoteParts[] = []
+  let known: { readonly page: LayoutPage; readonly pages: readonly CanvasPage[] } | undefined
+
+  return function pagesOf(
+    page: LayoutPage,
+    noteIds: readonly string[],
+    document: WordDocument,
+    options: PaginationOptions,
+  ): readonly CanvasPage[] {
+    const usedPt = ((page.estimatedContentHeightPx + (page.footnoteHeightPx ?? 0)) * 72) / 96
+    const sources = { section: page.section, noteIds, usedPt, belowPt: spaceBelowText(page, document) }
+    const { endnotes, styles, settings } = document
+    const next = [page.section, noteIds.join(), usedPt, sources.belowPt, endnotes, styles, settings, options]
+    const isSame = next.every((one, index) => one === basis[index]) && currentFontEpoch() === basis.at(-1)
+    if (!isSame) sheets = layoutSheets(paginator, sources, document, options)
+    basis = [...next, currentFontEpoch()]
+    if (!isSame || known?.page !== page) known = { page, pages: endnotePages(page, sheets) }
+    return known.pages
+  }
 }
 
 /** Puts the endnotes of a document on its pages, and pages for them between. Keeps what it made for equal pages. */
 export function createEndnotePlacer() {
-  const paginators = new Map<number, WordPaginator>()
+  const endnotesOf = new Map<number, ReturnType<typeof createPageEndnotes>>()
   let known: { readonly basis: readonly unknown[]; readonly pages: readonly CanvasPage[] } | undefined
 
   return function placeEndnotes(
@@ -143,11 +203,10 @@ export function createEndnotePlacer() {
         placed.push(page.index === placed.length ? page : { ...page, index: placed.length })
         continue
       }
-      const paginator = paginators.get(index) ?? new WordPaginator()
-      paginators.set(index, paginator)
-      for (const one of layoutEndnotePages(paginator, page, noteIds, document, options)) {
-        placed.push({ ...one, index: placed.length })
-      }
+      const pagesOf = endnotesOf.get(index) ?? createPageEndnotes()
+      endnotesOf.set(index, pagesOf)
+      for (const one of pagesOf(page, noteIds, document, options))
+        placed.push(one.index === placed.length ? one : { ...one, index: placed.length })
     }
     known = { basis, pages: placed }
     return placed

@@ -14,14 +14,14 @@ import { paragraphPiece, pieceWith, rememberPiece, textLength, withSpacing } fro
 import { movedExclusions, nextFreeHeight, takenAt } from '../lines/exclusions'
 import { FootnotePlacer, NO_FOOTNOTES } from '../notes/footnote-area'
 import { noteReferencesOf } from '../notes/note-numbers'
-import type { FootnoteCarry, LayoutPage, PageGeometry, PlacedFootnote, SectionBand } from '../page'
+import type { FootnoteCarry, LayoutPage, PageContinuation, PageGeometry, PlacedFootnote, SectionBand } from '../page'
 import type { LayoutPiece } from '../piece'
 import { inlineOffsetText, splitAtPageBreaks } from '../rules/offset-text'
 import { borderExtentPt, sharesBorders } from '../rules/paragraph-borders'
 import { pointsToPx } from '../rules/lengths'
 import { pairSpacingSuppression } from '../rules/spacing'
 import { compatibilityModeOr12, layoutSettings } from '../settings'
-import { blockBox } from '../tables/row-heights'
+import { blockBox, contentHeight } from '../tables/row-heights'
 import { headerRowCount, splitTable } from '../tables/split-table'
 import { floatingTable } from '../tables/floating-table'
 import { resolveTableGeometry } from '../tables/geometry'
@@ -38,6 +38,7 @@ export interface AssemblyInput {
   readonly start: PageStart
   /** Pages before the start, which stay. */
   readonly prefix: readonly LayoutPage[]
+  readonly continuation?: PageContinuation
   /** Pages of the run before that go on from a place just as they did; asked at each new page. */
   readonly findRest?: (start: PageStart, pageIndex: number) => readonly LayoutPage[] | undefined
 }
@@ -169,7 +170,10 @@ export class PageAssembler {
   /** The height of the current columns, with the footnotes that stand below them. */
   private columnHeight(): number {
     if (this.trial) return this.trial.height
-    return this.geometry(this.pageSection()).contentHeight - this.flow.bandTop
+    const { contentHeight: height, columnWidth } = this.geometry(this.pageSection())
+    const { noticePages = 0, notice = [] } = this.input.continuation ?? {}
+    const below = this.pages.length < noticePages ? contentHeight(notice, columnWidth, this.input.context) : 0
+    return height - this.flow.bandTop - below
   }
 
   private columnWidth(): number {
@@ -595,10 +599,17 @@ export class PageAssembler {
     this.bandBegan = copyFlow(this.flow)
   }
 
+  private placeContinuationHead(): void {
+    for (const paragraph of this.input.continuation?.head ?? []) this.placeParagraph(paragraph)
+    // What follows begins the page's text: it must never wait for another page.
+    this.flow.previous = undefined
+  }
+
   /** A new page with the notes that the last one had no room for. */
   private begin(start: PageStart): PageFlow {
     const flow = beginPage(start)
     this.flow = flow
+    if (this.pages.length > 0) this.placeContinuationHead()
     if (start.carry.length === 0) return flow
     const { contentHeight: height } = this.geometry()
     flow.notes = this.footnotes.add(flow.notes, start.carry, height, this.notesWidth(), true) ?? flow.notes

@@ -3,7 +3,7 @@ import type { FlowContext } from '../blocks/paragraph-lines'
 import { currentFontEpoch } from '../measure/measurement-state'
 import { withFontScale } from '../measure/run-measurer'
 import { numberNotes } from '../notes/note-numbers'
-import type { LayoutPage, PaginationOptions, RevisionsView } from '../page'
+import type { LayoutPage, PaginationOptions } from '../page'
 import { withFontLineMetrics, withHiddenText } from '../rules/line-metrics'
 import { withLayoutSettings } from '../settings'
 import { resolveTableGeometry } from '../tables/geometry'
@@ -90,7 +90,7 @@ export class WordPaginator {
       const view = layoutView(document, options.revisions ?? 'final')
       const basis = this.basisOf(view, options)
       const known = previous && sameList(previous.basis, basis) ? previous : undefined
-      const assembler = makeAssembler(view, options.revisions ?? 'final', known)
+      const assembler = makeAssembler(view, options, known)
       return {
         assembler,
         advance: (mustPause) => !assembler || inside(() => assembler.advance(mustPause)),
@@ -131,9 +131,10 @@ export class WordPaginator {
 
   private basisOf(document: WordDocument, options: PaginationOptions): Basis {
     const { sections, styles, tableStyles, footnotes, settings } = document
-    const { view = 'print', revisions = 'final', showHiddenText = false, fontLineMetrics } = options
+    const { view = 'print', revisions = 'final', showHiddenText = false, fontLineMetrics, continuation } = options
+    const { head, notice, noticePages } = continuation ?? {}
     const facts = [view, revisions, showHiddenText, fontLineMetrics, this.fontScale, currentFontEpoch()]
-    return [sections, styles, tableStyles, footnotes, settings, this.endnoteLabels, ...facts]
+    return [sections, styles, tableStyles, footnotes, settings, this.endnoteLabels, ...facts, head, notice, noticePages]
   }
 }
 
@@ -149,8 +150,13 @@ interface Job {
 const sameList = (a: readonly unknown[], b: readonly unknown[]): boolean =>
   a.length === b.length && a.every((one, index) => one === b[index])
 
-function makeAssembler(document: WordDocument, view: RevisionsView, known: Run | undefined): PageAssembler | undefined {
+function makeAssembler(
+  document: WordDocument,
+  { revisions: view = 'final', continuation }: PaginationOptions,
+  known: Run | undefined,
+): PageAssembler | undefined {
   const context: FlowContext = { styles: document.styles, view }
+  const shared = { document, context, ...(continuation && { continuation }) }
   const { blocks } = document
   const section: WordSection = document.sections[0] ?? { id: 'word-section-0' }
   const first: PageStart = {
@@ -162,7 +168,7 @@ function makeAssembler(document: WordDocument, view: RevisionsView, known: Run |
     carry: [],
     pageNumber: section.footer?.pageNumberStart ?? section.header?.pageNumberStart ?? 1,
   }
-  if (!known) return new PageAssembler({ document, context, start: first, prefix: [] })
+  if (!known) return new PageAssembler({ ...shared, start: first, prefix: [] })
 
   const [changed, unchanged] = difference(known.blocks, blocks)
   if (changed === blocks.length && blocks.length === known.blocks.length) return undefined
@@ -171,8 +177,7 @@ function makeAssembler(document: WordDocument, view: RevisionsView, known: Run |
   const from = inside?.page ?? (reached < 0 ? known.pages.length - 1 : reached)
   const start = inside?.start ?? (known.pages[from] ? factsOf(known.pages[from]).start : first)
   return new PageAssembler({
-    document,
-    context,
+    ...shared,
     start,
     prefix: known.pages.slice(0, from),
     findRest: restFinder(known, document, unchanged),

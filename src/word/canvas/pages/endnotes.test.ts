@@ -1,0 +1,48 @@
+import { expect, test } from 'vitest'
+import { createBlankDocument, createParagraph, type EndnoteReferenceNode, type WordDocument } from '@/word/model'
+import { WordPaginator } from '@/word/layout'
+import { createEndnotePlacer } from './endnotes'
+
+const note = (id: string, lines: number) => ({
+  id,
+  text: Array.from({ length: lines }, (_, line) => `${id} ${line}`).join('\n'),
+})
+
+function documentWith(notes: readonly { readonly id: string; readonly text: string }[]): WordDocument {
+  const paragraph = createParagraph('p', 'Text')
+  const references = notes.map(({ id }): EndnoteReferenceNode => ({
+    id: `mark-${id}`,
+    type: 'endnoteReference',
+    endnoteId: id,
+  }))
+  return {
+    ...createBlankDocument(''),
+    blocks: [{ ...paragraph, children: [...paragraph.children, ...references] }],
+    endnotes: notes,
+    settings: {
+      endnoteSeparators: { continuationNotice: { paragraphs: [{ runs: [{ text: 'More overleaf' }], format: {} }] } },
+    },
+  }
+}
+
+test('endnotes go on over pages, with what tells so at their ends', () => {
+  const document = documentWith([note('a', 3), note('b', 150)])
+  const place = createEndnotePlacer()
+  const body = new WordPaginator().paginate(document)
+  const options = {}
+  const pages = place(body, document, options)
+  expect(pages.length).toBeGreaterThan(2)
+  expect(pages.map(({ index }) => index)).toEqual([...pages.keys()])
+  expect(pages.flatMap(({ endnotes = [] }) => endnotes).filter(({ first }) => first)).toHaveLength(2)
+  const shownLines = pages.flatMap(({ endnotes = [] }) => endnotes).length
+  expect(shownLines).toBe(153)
+  const separators = pages.map(({ endnoteSeparator }) => endnoteSeparator!.map(({ id }) => id).join())
+  const isContinued = (id: string) => id.includes('continuationSeparator')
+  expect(separators.map(isContinued)).toEqual(pages.map((_, index) => index > 0))
+  expect(pages.map(({ endnoteNotice }) => endnoteNotice?.length)).toEqual(
+    pages.map((_, index) => (index < pages.length - 1 ? 1 : undefined)),
+  )
+  // What stays the same isn't drawn again.
+  const again = place([...body], document, options)
+  expect(again.every((page, index) => page === pages[index])).toBe(true)
+})
