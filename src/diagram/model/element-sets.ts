@@ -1,13 +1,23 @@
 import type { VsdxConnector, VsdxElement } from './element'
 import type { VsdxPage } from './page'
 
+const indexes = new WeakMap<readonly VsdxElement[], ReadonlyMap<number, VsdxElement>>()
+
+function byNumber(elements: readonly VsdxElement[]): ReadonlyMap<number, VsdxElement> {
+  let index = indexes.get(elements)
+  if (!index) {
+    // The first one of a number counts.
+    index = new Map(elements.toReversed().map((element) => [element.sourceShapeId, element]))
+    indexes.set(elements, index)
+  }
+  return index
+}
+
 /** The shape that an end is glued to. A shape without a number in the file is found by the one it will get, too. */
 export function gluedShape(elements: readonly VsdxElement[], shapeId: number | undefined): VsdxElement | undefined {
   if (shapeId === undefined) return undefined
-  return (
-    elements.find((element) => element.sourceShapeId === shapeId) ??
-    (shapeId < 0 ? elements.find((element) => element.sourceShapeId === -shapeId) : undefined)
-  )
+  const index = byNumber(elements)
+  return index.get(shapeId) ?? (shapeId < 0 ? index.get(-shapeId) : undefined)
 }
 
 /** The named elements and every connector that runs between two of them, in the page's order. */

@@ -63,7 +63,11 @@ export async function exportVsdxSession<T extends keyof Exports = 'blob'>(
 ): Promise<ExportedDrawing<T>> {
   await sharedAssets.settled([...referencedVsdxAssets(pages).keys()])
   await preparePictures(pages)
-  const bytes = session.saveBytes(pages)
+  // A page that nobody sees may end at any time.
+  const isHidden = globalThis.document?.visibilityState === 'hidden'
+  const bytes = isHidden
+    ? session.saveBytes(pages)
+    : await session.saveInSteps(pages, () => new Promise((resolve) => setTimeout(resolve)))
   const data = type === 'uint8array' ? bytes : new Blob([bytes], { type: VSDX_MIME_TYPE })
   return { data: data as Exports[T], mutations: session.saveMutations() }
 }

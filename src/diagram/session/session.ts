@@ -47,6 +47,9 @@ export interface VsdxProbe {
   readonly result: VsdxTransactionResult
 }
 
+/** For so long a save may hold up the page. */
+const SLICE = 8
+
 const randomNumber = () => 2 ** 40 + Math.floor(Math.random() * 2 ** 40)
 
 export type TransactionNormalizer = (actions: readonly VsdxAction[]) => readonly VsdxAction[]
@@ -90,6 +93,7 @@ export class VsdxKernelEditorSession {
   /** Pictures that the drawing only names, with the functions that let go of their bytes. */
   private readonly assets = new Map<string, () => void>()
   private isDisposed = false
+  private lastSave: Promise<void> | undefined
 
   constructor(
     private readonly kernel: OfficeKernelInstance,
@@ -326,18 +330,42 @@ export class VsdxKernelEditorSession {
 
   /** The drawing's bytes, of other pages if some are given. `preparePictures` comes first. */
   saveBytes(pages?: readonly VsdxPage[]): Uint8Array<ArrayBuffer> {
+    this.request({ op: 'stageSave', ...this.saveRequest(pages) })
+    return this.stagedBytes()
+  }
+
+  /** The same without stopping the page: `pause` is awaited every few milliseconds. Edits made meanwhile aren't in it. */
+  async saveInSteps(pages: readonly VsdxPage[], pause: () => Promise<void>): Promise<Uint8Array<ArrayBuffer>> {
+    const before = this.lastSave
+    let done = () => {}
+    const mine = new Promise<void>((resolve) => (done = resolve))
+    this.lastSave = mine
+    try {
+      if (before) await before
+      this.request({ op: 'beginSave', ...this.saveRequest(pages) })
+      while (!this.request<{ isReady: boolean }>({ op: 'continueSave', milliseconds: SLICE }).isReady) await pause()
+      return this.stagedBytes()
+    } finally {
+      if (this.lastSave === mine) this.lastSave = undefined
+      done()
+    }
+  }
+
+  private saveRequest(pages: readonly VsdxPage[] | undefined) {
     const fallbacks = picturePreviews(pages ?? this.pages)
     const named = [...referencedVsdxAssets(pages ?? this.pages).keys()]
     const held = named.flatMap((id) => {
       const base64 = sharedAssets.held(id)
       return base64 === undefined ? [] : [[id, base64] as const]
     })
-    this.request({
-      op: 'stageSave',
+    return {
       ...(pages && pages !== this.pages && { pages }),
       ...(fallbacks && { fallbacks }),
       ...(held.length && { assets: Object.fromEntries(held) }),
-    })
+    }
+  }
+
+  private stagedBytes(): Uint8Array<ArrayBuffer> {
     try {
       return this.live().save()
     } catch (error) {

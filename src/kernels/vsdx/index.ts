@@ -1,6 +1,6 @@
 import type { VsdxChanges, VsdxPage, VsdxStencil } from '@/diagram/model'
 import { defineKernel, KernelFailure } from '@/kernels/frame'
-import { type ApplyRequest, OpenDrawing } from './open-drawing'
+import { type ApplyRequest, OpenDrawing, type Saving } from './open-drawing'
 import { DrawingFile } from './read/drawing'
 import { isDrawing } from './read/package'
 import { checkCodec, type HighestIds, readState, writeState } from './state-bytes'
@@ -13,12 +13,21 @@ import type { PackageMutation } from './write/drawing-writer'
 type OpenMode = (bytes: Uint8Array) => unknown
 type SaveMode = () => Uint8Array
 
+interface SaveRequest {
+  readonly pages?: readonly VsdxPage[]
+  readonly changes?: VsdxChanges
+  readonly assets?: Record<string, string>
+  readonly fallbacks?: Record<string, string>
+}
+
 export const createKernel = defineKernel((frame) => {
   const power = (frame.imports.office_host?.office_host_pow ?? Math.pow) as (base: number, exponent: number) => number
   let drawing: OpenDrawing | undefined
   let openMode: OpenMode | undefined
   let saveMode: SaveMode | undefined
   let mutations: readonly PackageMutation[] = []
+  /** A file that is being written step by step. */
+  let saving: Saving | undefined
 
   const opened = () => {
     if (!drawing) throw new KernelFailure('NotReady', 'No VSDX drawing is open')
@@ -56,19 +65,29 @@ export const createKernel = defineKernel((frame) => {
       pages?: readonly VsdxPage[]
       changes?: VsdxChanges
     }) => opened().replacePages(given, baseline),
-    stageSave({
-      pages,
-      changes,
-      ...pictures
-    }: {
-      pages?: readonly VsdxPage[]
-      changes?: VsdxChanges
-      assets?: Record<string, string>
-      fallbacks?: Record<string, string>
-    }) {
+    stageSave({ pages, changes, ...pictures }: SaveRequest) {
       const target = opened()
       saveMode = () => keep(target.save({ pages, changes }, pictures))
       return {}
+    },
+    /** Begins to write the drawing as it stands now. Edits may follow, which the file won't have. */
+    beginSave({ pages, changes, ...pictures }: SaveRequest) {
+      saving = opened().saving({ pages, changes }, pictures)
+      return {}
+    },
+    /** Goes on for so long. Once it is ready, the next save gives the file. */
+    continueSave({ milliseconds }: { milliseconds: number }) {
+      if (!saving) throw new KernelFailure('NotReady', 'No save was begun')
+      const end = Date.now() + milliseconds
+      for (;;) {
+        const step = saving.next()
+        if (step.done) {
+          saving = undefined
+          saveMode = () => keep(step.value)
+          return { isReady: true }
+        }
+        if (Date.now() >= end) return { isReady: false }
+      }
     },
     saveMutations: () => ({ mutations }),
     exportCollaborationState({ codec, highestIds }: { codec: string; highestIds: HighestIds }) {

@@ -354,3 +354,28 @@ test('what follows a page’s theme is repainted with it and stays so in the fil
   drawing.request({ op: 'undo' })
   expect(fills(drawing)).toEqual(['#112233', '#ff0000'])
 })
+
+test('a file that is written in steps is the drawing at its beginning', () => {
+  const drawing = open(...TWO_BOXES)
+  const { id: pageId } = drawing.page
+  const rename = (text: string) =>
+    drawing.apply({ type: 'element.update', pageId, elementId: 'shape-1', changes: { text } })
+  const add = (id: string, sourceShapeId: number) =>
+    drawing.apply({
+      type: 'element.add',
+      pageId,
+      element: { id, sourceShapeId, kind: 'shape', shapeType: 'rect', x: 0, y: 0, width: 9, height: 9, zIndex: 5 },
+    })
+  rename('Before')
+  add('one', -8)
+  drawing.kernel.request({ op: 'beginSave' })
+  const step = () => drawing.kernel.request<{ isReady: boolean }>({ op: 'continueSave', milliseconds: 0 }).isReady
+  step()
+  rename('After')
+  add('two', -9)
+  while (!step()) continue
+  const saved = textOf(drawing.kernel.save(), 'visio/pages/page1.xml')
+  expect([saved.includes('Before'), saved.includes('After')]).toEqual([true, false])
+  const numbers = Array.from(textOf(drawing.kernel.save(), 'visio/pages/page1.xml').matchAll(/<Shape ID="(\d+)"/g))
+  expect(new Set(numbers.map(([, number]) => number)).size).toBe(4)
+})

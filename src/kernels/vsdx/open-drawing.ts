@@ -44,6 +44,15 @@ export interface GivenPages {
   readonly changes?: VsdxChanges
 }
 
+export type Saving = Generator<void, SavedPackage>
+
+export function finish(saving: Saving): SavedPackage {
+  for (;;) {
+    const step = saving.next()
+    if (step.done) return step.value
+  }
+}
+
 interface Reply {
   readonly state: DrawingState
   readonly changes?: VsdxChanges
@@ -218,7 +227,12 @@ export class OpenDrawing {
   }
 
   save(given: GivenPages = {}, pictures: PictureBytes = {}): SavedPackage {
-    return this.writer.save(this.adoptable(given), pictures)
+    return finish(this.saving(given, pictures))
+  }
+
+  /** The drawing as it stands now, written step by step. It may change meanwhile. */
+  saving(given: GivenPages = {}, pictures: PictureBytes = {}): Saving {
+    return this.writer.saving(this.adoptable(given), pictures)
   }
 
   share(highestIds: HighestIds): SharedState {

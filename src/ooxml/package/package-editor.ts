@@ -1,7 +1,7 @@
 import { RELATIONSHIPS_NAMESPACE_URI } from '../source/elements'
 import { decodeXmlEntities, escapeXml10Attribute } from '../xml/characters'
 import { decodeXmlBytes, encodeXmlTextLike } from '../xml/encoding'
-import type { DeflatedPiece } from '../zip/deflate'
+import { type DeflatedPiece, deflatePiece } from '../zip/deflate'
 import { createZipEntry, type ZipEntry } from '../zip/entry'
 import { writeZip } from '../zip/writer'
 import type { OpenXmlPackage, PackageRelationship } from './open-package'
@@ -21,6 +21,9 @@ export interface NewPart {
   readonly contentType: string
   readonly content: Uint8Array | string | readonly DeflatedPiece[]
 }
+
+/** So many letters are packed at a time. */
+const STRETCH = 0x20000
 
 /**
  * Collects the changes of one save. Entries that nobody writes are copied as they are packed, in their order and with
@@ -189,10 +192,31 @@ export class PackageEditor {
     }
   }
 
+  /** Packs long texts that were written, with stops on the way, for callers that have others to serve. */
+  *packing(): Generator<void, void> {
+    for (const [name, text] of this.texts) {
+      if (text.length <= STRETCH || encodeXmlTextLike(' ', this.beginningOf(name)).length > 1) continue
+      const encoder = new TextEncoder()
+      const pieces: DeflatedPiece[] = []
+      for (let start = 0, end = 0; start < text.length; start = end) {
+        end = Math.min(text.length, start + STRETCH)
+        // Both halves of a character outside the basic plane stay together.
+        if (/[\uD800-\uDBFF]/.test(text[end - 1]!)) end++
+        pieces.push(deflatePiece(encoder.encode(text.slice(start, end))))
+        yield
+      }
+      this.write(name, pieces)
+    }
+  }
+
+  /** Enough to tell the encoding. */
+  private beginningOf(name: string): Uint8Array | undefined {
+    return this.file.entries.get(name)?.pieces().next().value ?? undefined
+  }
+
   finish(): Uint8Array {
     for (const [name, text] of this.texts) {
-      const previous = this.file.entries.get(name)?.bytes()
-      this.entries.set(name, this.entry(name, encodeXmlTextLike(text, previous)))
+      this.entries.set(name, this.entry(name, encodeXmlTextLike(text, this.beginningOf(name))))
     }
     return writeZip(this.entries.values())
   }

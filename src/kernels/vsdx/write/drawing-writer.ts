@@ -52,18 +52,25 @@ export class DrawingWriter {
     this.byId = new Map(read.map((one) => [one.page.id, one]))
   }
 
-  save(pages: readonly VsdxPage[], pictures: PictureBytes): SavedPackage {
+  /** Stops every now and then, for callers that have others to serve. The drawing may change meanwhile. */
+  *saving(pages: readonly VsdxPage[], pictures: PictureBytes): Generator<void, SavedPackage> {
     const isUntouched = pages.length === this.read.length && pages.every((page, i) => page === this.read[i]!.page)
     if (isUntouched && this.drawing.kind === 'drawing') return { bytes: this.bytes.slice(), mutations: [] }
     const editor = new PackageEditor(this.drawing.file, undefined)
-    this.writePages(editor, pages, pictures)
+    yield* this.writePages(editor, pages, pictures)
+    yield
     this.writeComments(editor, pages)
     this.writeSurroundings(editor)
+    yield* editor.packing()
     const bytes = editor.finish()
     return { bytes, mutations: this.mutationsOf(bytes) }
   }
 
-  private writePages(editor: PackageEditor, pages: readonly VsdxPage[], pictures: PictureBytes): void {
+  private *writePages(
+    editor: PackageEditor,
+    pages: readonly VsdxPage[],
+    pictures: PictureBytes,
+  ): Generator<void, void> {
     const { file, pagesPart } = this.drawing
     const list = pagesPart!
     const text = editor.text(list)!
@@ -74,10 +81,14 @@ export class DrawingWriter {
     const renamed = this.renamed(pages)
     const pieces = root.children('Page')
     const entries = new Map(this.drawing.pages.map((entry, index) => [entry.id, pieces[index]!]))
-    const written = pages.map((page) => {
+    const written: XmlPiece[] = []
+    for (const page of pages) {
       const read = this.byId.get(page.id)
       const isLinked = page.elements.some((element) => opensOneOf(element, renamed))
-      if (read?.page === page && !isLinked) return entries.get(page.id)!
+      if (read?.page === page && !isLinked) {
+        written.push(entries.get(page.id)!)
+        continue
+      }
       const partPath = read?.entry.partPath ?? this.newPagePart(editor, list)
       const entry = read
         ? new PageEntryWriter(entries.get(page.id)!)
@@ -85,11 +96,11 @@ export class DrawingWriter {
       entry.write(page, read?.page, read ? scaleOf(read.entry.sheet) : 1)
       const hasShapes = !read || isLinked || page.elements !== read.page.elements || page.height !== read.page.height
       if (hasShapes) {
-        this.writeShapes(editor, media, pages, page, read, partPath, entry)
+        yield* this.writeShapes(editor, media, pages, page, read, partPath, entry)
         for (const target of dropUnusedRelations(editor, partPath)) unused.add(target)
       }
-      return entry.piece
-    })
+      written.push(entry.piece)
+    }
     for (const { page, entry } of this.read) {
       if (pages.some(({ id }) => id === page.id)) continue
       if (!entry.partPath) continue
@@ -106,7 +117,7 @@ export class DrawingWriter {
     forgetDeleted(editor, this.drawing.mainPart, this.read, pages)
   }
 
-  private writeShapes(
+  private *writeShapes(
     editor: PackageEditor,
     media: MediaWriter,
     pages: readonly VsdxPage[],
@@ -114,7 +125,7 @@ export class DrawingWriter {
     read: ReadPage | undefined,
     partPath: string,
     entry: PageEntryWriter,
-  ): void {
+  ): Generator<void, void> {
     const writer = new PageWriter(page, read && this.inThemeOf(page, read), read ? editor.text(partPath) : undefined, {
       pages,
       renamed: this.renamed(pages),
@@ -125,7 +136,7 @@ export class DrawingWriter {
       masterOf: (id) => this.masterOf(id),
       sourceOf: (elementId) => this.sourceOf(page.id, elementId),
     })
-    editor.write(partPath, writer.write())
+    editor.write(partPath, yield* writer.writing())
   }
 
   /** What follows the page's theme by itself needn't be written. */

@@ -66,10 +66,10 @@ export class PageWriter {
     }
     this.frame = pageFrame(page.height, read ? scaleOf(read.entry.sheet) : 1)
     this.known = new Map(read?.page.elements.map((element) => [element.id, element]))
-    const sheets = this.root.child('Shapes')?.children('Shape') ?? []
-    read?.sheets.forEach(({ id }, index) => this.pieces.set(id, sheets[index]!))
     for (const id of read?.cells.keys() ?? []) this.take(id)
     for (const number of ports.numbers.values()) this.take(number)
+    // Saves of one drawing may overlap, but never give one number twice.
+    for (const element of page.elements) this.numberOf(element)
     this.context = {
       pages: ports.pages,
       renamed: ports.renamed,
@@ -154,8 +154,14 @@ export class PageWriter {
     return row === undefined || row < 0 ? undefined : row
   }
 
-  write(): string {
+  /** Stops after each shape, for callers that have others to serve. */
+  *writing(): Generator<void, string> {
     const { page, read, root } = this
+    yield* root.reading()
+    const before = root.child('Shapes')
+    if (before) yield* before.reading()
+    const sheets = before?.children('Shape') ?? []
+    read?.sheets.forEach(({ id }, index) => this.pieces.set(id, sheets[index]!))
     const written = new Map<number, XmlPiece>()
     // Connection points that only a connector names have to be there before it is written.
     const places = gluePlaces(page.elements)
@@ -163,13 +169,21 @@ export class PageWriter {
     this.elements = elements
     for (const element of elements) {
       const number = this.numberOf(element)
-      written.set(number, writeElement(element, this.frame, number, this.context, this.originOf(element)))
+      const piece = writeElement(element, this.frame, number, this.context, this.originOf(element))
+      written.set(number, piece)
+      // The piece keeps its text, which is joined with the others at the end.
+      piece.toString()
+      if (written.size % 16 === 0) yield
     }
     const shapes = this.inOrder(elements, written)
     const holder = root.child('Shapes')
     if (holder) holder.setChildren(shapes)
     else if (shapes.length) root.insert(XmlPiece.read(tag('Shapes', {}, shapes.join(''))), [])
+    yield
+    const connects = root.child('Connects')
+    if (connects) yield* connects.reading()
     this.writeConnects(elements, read)
+    yield
     return `${this.head}${root.toString()}`
   }
 

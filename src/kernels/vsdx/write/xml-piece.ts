@@ -1,6 +1,9 @@
 import { decodeXmlEntities, escapeXml10Attribute, escapeXml10Text, isValidXml10String } from '@/ooxml'
 import { openVisioXml } from '../sheet/sheet'
 
+/** So many tokens are read at a time. */
+const STRETCH = 2000
+
 type Attributes = Readonly<Record<string, string | number | undefined>>
 
 /** Characters that XML can't hold are left out. */
@@ -19,6 +22,8 @@ export class XmlPiece {
   private startTag: string
   private parts: (XmlPiece | string)[] | undefined
   private isChanged = false
+  /** The whole text after a change, as long as no other one follows. */
+  private written: string | undefined
   /** Attributes that were asked for. */
   private readonly known = new Map<string, string | undefined>()
 
@@ -70,29 +75,39 @@ export class XmlPiece {
   private touch(): void {
     this.content()
     this.isChanged = true
-    for (let one = this.owner; one && !one.isChanged; one = one.owner) one.isChanged = true
+    this.written = undefined
+    for (let one = this.owner; one && !(one.isChanged && one.written === undefined); one = one.owner) {
+      one.isChanged = true
+      one.written = undefined
+    }
   }
 
   /** Child elements and the text between them, in their order. */
   private content(): (XmlPiece | string)[] {
-    if (this.parts) return this.parts
+    if (!this.parts) for (const _ of this.reading()) continue
+    return this.parts!
+  }
+
+  /** Looks at the children, with stops on the way: large elements needn't be read in one go. */
+  *reading(): Generator<void, void> {
+    if (this.parts) return
     const parts: (XmlPiece | string)[] = []
-    this.parts = parts
-    if (this.startTag.endsWith('/>')) return parts
-    const { source } = this
-    const xml = openVisioXml(source)
-    xml.next()
-    let at = xml.end
-    const { depth } = xml
-    while (xml.nextChild(depth)) {
+    if (!this.startTag.endsWith('/>')) {
+      const { source } = this
+      const xml = openVisioXml(source)
+      xml.next()
+      let at = xml.end
+      const { depth } = xml
+      while (xml.nextChild(depth)) {
+        if (xml.start > at) parts.push(source.slice(at, xml.start))
+        const { start } = xml
+        for (let tokens = 1; xml.depth > depth && xml.next(); tokens++) if (tokens % STRETCH === 0) yield
+        parts.push(new XmlPiece(source.slice(start, xml.end), this))
+        at = xml.end
+      }
       if (xml.start > at) parts.push(source.slice(at, xml.start))
-      const { start } = xml
-      xml.skip()
-      parts.push(new XmlPiece(source.slice(start, xml.end), this))
-      at = xml.end
     }
-    if (xml.start > at) parts.push(source.slice(at, xml.start))
-    return parts
+    this.parts ??= parts
   }
 
   children(name?: string): XmlPiece[] {
@@ -143,9 +158,11 @@ export class XmlPiece {
 
   toString(): string {
     if (!this.isChanged) return this.source
+    if (this.written !== undefined) return this.written
     const content = this.content().join('')
     const open = this.startTag.replace(/\s*\/?>$/, '')
-    return content ? `${open}>${content}</${this.writtenName}>` : `${open}/>`
+    this.written = content ? `${open}>${content}</${this.writtenName}>` : `${open}/>`
+    return this.written
   }
 }
 
