@@ -10,7 +10,16 @@ export const pdfContribution: FormatContribution = {
     const { source, fileName, fontResolver, headerMode, ribbonMode, services } = context
     if (ribbonMode === 'mobile') return MOBILE_PDF_CONTRIBUTION.createBinding(context)
     const { actor: currentUser, aiResourceOptions: aiOptions } = services
-    const props = { source, fileName, fontResolver, headerMode, ribbonMode, currentUser, aiOptions }
+    const props = {
+      source,
+      fileName,
+      fontResolver,
+      headerMode,
+      ribbonMode,
+      currentUser,
+      aiOptions,
+      aiAutoScroll: false,
+    }
     return { component: PdfViewer, props }
   },
   adaptExposed: (exposed, context) =>
