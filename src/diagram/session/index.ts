@@ -24,6 +24,7 @@ export { portablePicture, withPortablePictures } from './held-pictures'
 export { type CopyIdentity, type CopyOptions, prepareVsdxCopiedElements } from './copying'
 export { normalizeVsdxConnectionPoints } from './connection-points'
 export { createVsdxDataBindingActions, type DataBindingOptions, dataFieldName, type DataTable } from './data-binding'
+export { inFlowOrder } from './flow-layout'
 export { proposeVsdxLayout, type VsdxLayoutKind, type VsdxLayoutProposal } from './layout'
 export {
   checkVsdxAccessibility,

@@ -1,8 +1,7 @@
 import type { VsdxAction, VsdxAlignment, VsdxArrangement, VsdxAxis, VsdxElement, VsdxPage } from '../../model'
-import { proposeVsdxLayout, type VsdxLayoutKind } from '../../session'
+import { inFlowOrder, proposeVsdxLayout, type VsdxLayoutKind } from '../../session'
 import type { DiagramEditor } from '../editor-context'
 import { growthActions } from '../stage/page-growth'
-import { inFlowOrder } from './flow-layout'
 
 /** Runs an action on the selected elements of the page, if there are enough of them. */
 function onSelection(

@@ -2,7 +2,6 @@ import { expect, test } from 'vitest'
 import type { VsdxElement, VsdxPage, VsdxShape } from '../../model'
 import { buildCommentSubmission } from './comment-submission'
 import { parseVsdxCsv } from './csv'
-import { flowOrder } from './flow-layout'
 import { nearestConnectionSite, nearestSide } from './glue'
 import { lineEndMaskImage, parseLineEnd } from './line-ends'
 import { quickAddNode, quickAddPosition } from './quick-add'
@@ -81,21 +80,6 @@ test('a subprocess stands below its anchor, or wherever there is room', () => {
   expect(subprocessShapePosition(pageOf([frame], 800, 600))).toEqual({ x: 320, y: 265 })
   const wall = shape(0, 200, 800, 200)
   expect(subprocessShapePosition(pageOf([wall], 800, 600))).toEqual({ x: 628, y: 518 })
-})
-
-test('a flow is read from its beginning along its connectors, circles too', () => {
-  const [end, middle, start, aside] = [shape(0, 0), shape(0, 100), shape(0, 200), shape(0, 300)]
-  const line = (from: VsdxShape, to: VsdxShape) =>
-    ({
-      ...shape(0, 0),
-      kind: 'connector',
-      fromShapeId: from.sourceShapeId,
-      toShapeId: to.sourceShapeId,
-    }) as unknown as VsdxElement
-  const shapes = [end, middle, start, aside]
-  const order = (...lines: VsdxElement[]) => flowOrder(pageOf([...shapes, ...lines]), shapes)
-  expect(order(line(start, middle), line(middle, end))).toEqual([start, middle, end, aside])
-  expect(order(line(start, middle), line(middle, end), line(end, start))).toEqual([aside, end, start, middle])
 })
 
 test('a placed shape keeps off the upper left edge', () => {

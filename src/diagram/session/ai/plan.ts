@@ -1,5 +1,6 @@
 import type { AiCommandInput } from '@/core/ai'
 import type { VsdxAction, VsdxComment, VsdxElement, VsdxElementChanges, VsdxPage, VsdxPageChanges } from '../../model'
+import { inFlowOrder } from '../flow-layout'
 import { proposeVsdxLayout } from '../layout'
 import { elementOf, pageOf, vsdxAiError } from './error'
 import { planConnector, planLine, planPicture, planShape } from './insertions'
@@ -61,7 +62,7 @@ const planners: Readonly<Record<string, Planner>> = {
   'layout.apply'(batch, page, command, index) {
     const { kind, elementIds } = command as unknown as { kind: string; elementIds?: readonly string[] }
     editable(batch, page, command, index)
-    const { elements } = proposeVsdxLayout(page, kind, elementIds)
+    const elements = inFlowOrder(page, proposeVsdxLayout(page, kind, elementIds))
     if (!elements.length) return { actions: [], effectCount: 0 }
     return { actions: [{ type: 'elements.update', pageId: page.id, elements }], effectCount: elements.length }
   },

@@ -20,6 +20,7 @@ import {
   resolveVsdxPageImageExportPage,
   vsdxPageImageExportSize,
 } from '../../render'
+import { inFlowOrder } from '../flow-layout'
 import { proposeVsdxLayout } from '../layout'
 import type { VsdxKernelEditorSession } from '../session'
 import { elementOf, pageOf, vsdxAiError } from './error'
@@ -200,7 +201,7 @@ export function vsdxReadCommands(
         const target = page(command, call)
         const ids = command.elementIds as readonly string[] | undefined
         const { elements, ...proposal } = proposeVsdxLayout(target, command.kind as string, ids)
-        const places = elements.filter(({ kind }) => kind !== 'connector')
+        const places = inFlowOrder(target, { ...proposal, elements }).filter(({ kind }) => kind !== 'connector')
         return { ...proposal, elements: places.map((element) => ({ elementId: element.id, ...roundedBox(element) })) }
       },
     }),

@@ -1,5 +1,5 @@
-import type { VsdxElement, VsdxPage } from '../../model'
-import type { VsdxLayoutKind, VsdxLayoutProposal } from '../../session'
+import type { VsdxElement, VsdxPage } from '../model'
+import type { VsdxLayoutKind, VsdxLayoutProposal } from './layout'
 
 /** The elements as people read the flow: from where it begins along its connectors. */
 export function flowOrder(page: VsdxPage, elements: readonly VsdxElement[]): readonly VsdxElement[] {
