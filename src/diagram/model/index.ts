@@ -20,6 +20,7 @@ export {
 export { validateVsdxAction, withUnsetFields } from './action-validation'
 export { applyVsdxChanges, type VsdxChanges, vsdxChangesBetween, type VsdxPageChange } from './changes'
 export { connectorLine, connectorMiddle, connectorRoutePoints } from './connector-route'
+export { boxOf, isContainer, isInside, standingOn } from './containers'
 export type * from './drawing-file'
 export { gluedShape, movingElements, referencedVsdxAssets, vsdxAssetOf } from './element-sets'
 export { isBareGroup, isRoundedRectangle, presetOutline, vsdxCornerRadius } from './preset-outline'

@@ -379,3 +379,36 @@ test('a file that is written in steps is the drawing at its beginning', () => {
   const numbers = Array.from(textOf(drawing.kernel.save(), 'visio/pages/page1.xml').matchAll(/<Shape ID="(\d+)"/g))
   expect(new Set(numbers.map(([, number]) => number)).size).toBe(4)
 })
+
+test('other programs learn what stands on a lane, and what a file says of its containers stays true', () => {
+  const drawing = open()
+  const { id: pageId } = drawing.page
+  const add = (sourceShapeId: number, shapeType: string, x: number, width: number) => ({
+    type: 'element.add',
+    pageId,
+    element: {
+      id: `n${-sourceShapeId}`,
+      sourceShapeId,
+      kind: 'shape',
+      shapeType,
+      x,
+      y: 0,
+      width,
+      height: width / 4,
+      zIndex: 0,
+    },
+  })
+  drawing.apply(add(-1, 'crossFunctionalSwimlane', 0, 400), add(-2, 'rect', 20, 80), add(-3, 'rect', 600, 80))
+  const links = ({ kernel }: TestDrawing) =>
+    Array.from(
+      textOf(kernel.save(), 'visio/pages/page1.xml').matchAll(/<Shape ID="(\d+)"|SUM\(([^"]*)\)"/g),
+      ([, id, formula]) => id ?? formula!.replaceAll('!SheetRef()', ''),
+    ).join(' ')
+  expect(links(drawing)).toBe('1 DEPENDSON(1,Sheet.2) 2 DEPENDSON(4,Sheet.1) 3')
+  const again = drawing.reopened()
+  again.apply({ type: 'elements.move', pageId, elementIds: ['shape-2'], dx: 600, dy: 0 })
+  again.apply({ type: 'elements.move', pageId, elementIds: ['shape-3'], dx: -500, dy: 0 })
+  expect(links(again)).toBe('1 DEPENDSON(1,Sheet.3) 2 3 DEPENDSON(4,Sheet.1)')
+  again.apply({ type: 'elements.delete', pageId, elementIds: ['shape-3'] })
+  expect(links(again)).toBe('1 2')
+})

@@ -14,7 +14,9 @@ import {
 } from '@/graphics/shapes'
 import { prepareMoveSnapping, resizeGuides, type SnapGuides, snapMoveTo, snapResize } from '@/ui/canvas'
 import {
+  boxOf,
   connectorLine,
+  isInside,
   parsePathData,
   type Point,
   type VsdxAction,
@@ -28,7 +30,7 @@ import { addConnectorFromGesture, connectorFromGesture, type DrawnConnector } fr
 import { applyFormatPainter, carriedFormat } from '../commands/formats'
 import type { DiagramEditor } from '../editor-context'
 import { type ConnectorEnd, endNear, glueChanges } from './connector-ends'
-import { boxOf, isInside, withLaneContents } from './lanes'
+import { withLaneContents } from './lanes'
 import { growthActions } from './page-growth'
 import { type Plan, useSketch } from './sketch'
 

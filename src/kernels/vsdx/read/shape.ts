@@ -78,6 +78,12 @@ export const OWN_ROWS = {
   routeMode: 'QrnRoute',
 } as const
 
+/** Shapes that others belong to. Our own lanes are known by their type. */
+const containerRole = (shape: ShapeCells): string | undefined =>
+  shape.rowText('User', 'msvStructureType', 'Value') === 'Container' && !ownNote(shape, 'shapeType')
+    ? 'container'
+    : undefined
+
 interface Outline {
   /** Inches in the shape's own frame. */
   readonly segments: readonly PathSegment[]
@@ -364,7 +370,7 @@ function readBox(
     sourceStencilId: source?.stencilId,
     sourceMasterId: source?.masterId,
     sourceMasterGuid: source?.masterGuid,
-    semanticRole: ownNote(shape, 'semanticRole'),
+    semanticRole: ownNote(shape, 'semanticRole') ?? containerRole(shape),
     cornerRadius: isRounded ? roundLength(rounding) : undefined,
     geometry,
     ...(hasPaint ? readFill(shape, page.paints) : { fill: 'none' }),

@@ -10,6 +10,7 @@ import { type Frame, pageFrame, placeShape } from '../read/frame'
 import { type ReadPage, scaleOf } from '../read/page'
 import type { ShapeCells } from '../sheet/shape-cells'
 import type { ConnectorGlue, GlueTarget } from './connector-cells'
+import { linkContainers } from './container-links'
 import { type ElementContext, type Origin, type PlainStyle, writeElement } from './element-writer'
 import { tag, XmlPiece } from './xml-piece'
 
@@ -175,6 +176,11 @@ export class PageWriter {
       piece.toString()
       if (written.size % 16 === 0) yield
     }
+    linkContainers(
+      { elements: page.elements, numberOf: (element) => this.numberOf(element) },
+      { elements: read?.page.elements ?? [], numberOf: ({ sourceShapeId }) => sourceShapeId },
+      written,
+    )
     const shapes = this.inOrder(elements, written)
     const holder = root.child('Shapes')
     if (holder) holder.setChildren(shapes)
