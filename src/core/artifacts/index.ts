@@ -3,6 +3,7 @@ export {
   editorTaskAbortError,
   throwIfEditorTaskAborted,
   withEditorTaskAbort,
+  yieldToPage,
   type EditorTaskScope,
 } from './task-scope'
 export type {

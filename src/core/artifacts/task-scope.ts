@@ -41,6 +41,19 @@ export function withEditorTaskAbort<T>(promise: Promise<T>, signal?: AbortSignal
   })
 }
 
+/** Between the parts of long work: the page draws and answers its reader first. Timers would be slow in hidden pages. */
+export async function yieldToPage(signal?: AbortSignal): Promise<void> {
+  await new Promise<void>((resolve) => {
+    const { port1, port2 } = new MessageChannel()
+    port1.onmessage = () => {
+      port1.close()
+      resolve()
+    }
+    port2.postMessage(undefined)
+  })
+  throwIfEditorTaskAborted(signal)
+}
+
 /** One running task at a time: beginning the next aborts the one before. */
 export interface EditorTaskScope {
   /** The signal of the task now running; nothing before the first task and after disposal. */

@@ -163,7 +163,12 @@ export const createKernel = defineKernel(() => {
         setClock(request)
         return workbook.analyse(actions, milliseconds)
       },
-      prepareSave: () => ({ isReady: opened().workbook.prepareSave() }),
+      /** Of the workbook as it is now, or as it was at a checkpoint. */
+      prepareSave({ handle, milliseconds }: { handle?: number; milliseconds?: number }) {
+        const { workbook, checkpoints } = opened()
+        const content = handle === undefined ? undefined : checkpoints.get(handle).content
+        return { isReady: workbook.prepareSave(milliseconds, content) }
+      },
       /** The next save gives the package as if the actions had been carried out. */
       saveAfter({ actions, ...request }: ClockRequest & { actions: readonly unknown[] }) {
         setClock(request)
@@ -187,6 +192,11 @@ export const createKernel = defineKernel(() => {
       saveCheckpoint({ handle }: HandleRequest) {
         const { workbook, checkpoints } = opened()
         return { bytes: Array.from(workbook.save({ isDeterministic }, checkpoints.get(handle).content)) }
+      },
+      /** The next save gives the package of a checkpoint. */
+      exportCheckpoint({ handle }: HandleRequest) {
+        const { workbook, checkpoints } = opened()
+        exported = workbook.save({ isDeterministic }, checkpoints.get(handle).content)
       },
       dropCheckpoint: ({ handle }: HandleRequest) => opened().checkpoints.drop(handle),
       restore: ({ handle, ...request }: HandleRequest & ReplyRequest) =>

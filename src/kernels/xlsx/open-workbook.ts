@@ -375,8 +375,9 @@ export class OpenWorkbook implements WorkbookView {
   }
 
   /** Does a part of the next save's work; answers whether nothing is left that takes long. */
-  prepareSave(): boolean {
-    return this.family.writer.prepare(this.workbook.keep())
+  prepareSave(milliseconds?: number, content = this.workbook.keep()): boolean {
+    const { opened, writer } = this.family
+    return content === opened || writer.prepare(content, milliseconds)
   }
 
   /** The package as if these actions had been carried out. */

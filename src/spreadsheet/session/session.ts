@@ -1,4 +1,4 @@
-import { throwIfEditorTaskAborted } from '@/core/artifacts'
+import { throwIfEditorTaskAborted, yieldToPage } from '@/core/artifacts'
 import {
   KernelAssetUnavailableError,
   OfficeKernelError,
@@ -368,6 +368,11 @@ export class XlsxKernelSession {
       // Edits that are made while pictures arrive neither wait nor get into the file.
       const { handle } = kernel.request<{ handle: number }>({ op: 'checkpoint' })
       try {
+        // Long sheets are packed in parts, between which the page lives on.
+        const milliseconds = 12
+        while (!this.live().request<{ isReady: boolean }>({ op: 'prepareSave', handle, milliseconds }).isReady) {
+          await yieldToPage()
+        }
         await assets
         return this.saveWithAssets(this.live(), mirror, () => saveCheckpoint(kernel, handle))
       } finally {
@@ -591,8 +596,10 @@ export class XlsxKernelSession {
   }
 }
 
+/** Straight from the kernel's memory: as a value, the bytes of a large workbook would take long. */
 function saveCheckpoint(kernel: OfficeKernelInstance, handle: number): Uint8Array {
-  return Uint8Array.from(kernel.request<{ bytes: readonly number[] }>({ op: 'saveCheckpoint', handle }).bytes)
+  kernel.request({ op: 'exportCheckpoint', handle })
+  return kernel.save()
 }
 
 /** The record after the kernel's changes. Sheets and cells that they don't name are shared. */

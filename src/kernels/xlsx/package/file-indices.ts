@@ -17,6 +17,10 @@ export class FileIndices {
     return index
   }
 
+  get hasAdded(): boolean {
+    return this.given.size > 0
+  }
+
   /** Added entries in the order of their places. */
   added(): readonly number[] {
     return [...this.given.keys()]

@@ -2,7 +2,6 @@ import type { TextRun } from '@/spreadsheet/session/model'
 import type { TextTable } from '../store'
 import { writeFontContent } from '../styles/font'
 import { textElement } from './cell-text'
-import type { FileIndices } from './file-indices'
 
 /** The runs of a formatted text as `r` elements. */
 export function writeRuns(runs: readonly TextRun[], prefix: string): string {
@@ -20,39 +19,44 @@ export function withPrefix(xml: string, prefix: string): string {
   return prefix ? xml.replace(/<(\/?)(?=[A-Za-z])/g, `<$1${prefix}`) : xml
 }
 
-/**
- * The shared texts part with the added texts at its end. Places that nobody uses any more, those of the file's own
- * texts in `removed` among them, hold an empty text.
- */
-export function writeSharedStrings(
+/** The shared texts part around the place of the added texts. */
+export interface SharedStringsFrame {
+  readonly prefix: string
+  /** Up to the end of the root's start tag, with the new counts. */
+  readonly start: string
+  /** The file's own texts. */
+  readonly own: string
+  readonly end: string
+}
+
+/** Places of the file's own texts that nobody uses any more, those in `removed`, hold an empty text. */
+export function frameSharedStrings(
   source: string,
-  table: TextTable,
-  indices: FileIndices,
-  isUsed: (number: number) => boolean,
+  own: number,
+  addedCount: number,
   removed: ReadonlySet<number>,
-): string {
-  const added = indices.added()
+): SharedStringsFrame {
   const match = /<((?:[\w.-]+:)?)sst\b[^>]*?(\/?)>/.exec(source)
   if (!match) throw new Error('The list of shared texts has no root')
   const [tag, prefix = '', isEmpty] = match
-  const items = added
-    .map((number) => {
-      if (!isUsed(number)) return `<${prefix}si><${prefix}t/></${prefix}si>`
-      const runs = table.runsOf(number)
-      return `<${prefix}si>${runs ? writeRuns(runs, prefix) : textElement(table.get(number), prefix)}</${prefix}si>`
-    })
-    .join('')
-  const total = indices.own + added.length
   const counted = tag
-    .replace(/\sunique[cC]ount="\d*"/, ` uniqueCount="${total}"`)
-    .replace(/\scount="(\d*)"/, (_, count: string) => ` count="${Number(count) + added.length}"`)
-  const before = source.slice(0, match.index)
-  const after = withoutItems(source.slice(match.index + tag.length), prefix, removed, indices.own)
-  if (isEmpty) return `${before}${counted.slice(0, -2)}>${items}</${prefix}sst>${after}`
+    .replace(/\sunique[cC]ount="\d*"/, ` uniqueCount="${own + addedCount}"`)
+    .replace(/\scount="(\d*)"/, (_, count: string) => ` count="${Number(count) + addedCount}"`)
+  // Written as UTF-8, whatever the file had.
+  const before = source.slice(0, match.index).replace(/\s+encoding=["'](?!utf-8)[^"']*["']/i, '')
+  const after = withoutItems(source.slice(match.index + tag.length), prefix, removed, own)
+  if (isEmpty) return { prefix, start: `${before}${counted.slice(0, -2)}>`, own: '', end: `</${prefix}sst>${after}` }
   const end = after.lastIndexOf(`</${prefix}sst`)
   const extensions = after.lastIndexOf(`<${prefix}extLst`)
   const at = extensions > after.lastIndexOf(`</${prefix}si>`) ? extensions : end
-  return before + counted + after.slice(0, at) + items + after.slice(at)
+  return { prefix, start: before + counted, own: after.slice(0, at), end: after.slice(at) }
+}
+
+/** A text as it stands in the list; one that nobody uses any more is empty. */
+export function writeSharedString(table: TextTable, number: number, isUsed: boolean, prefix: string): string {
+  if (!isUsed) return `<${prefix}si><${prefix}t/></${prefix}si>`
+  const runs = table.runsOf(number)
+  return `<${prefix}si>${runs ? writeRuns(runs, prefix) : textElement(table.get(number), prefix)}</${prefix}si>`
 }
 
 /** Empties items, which keep their places. `count` is the number of all. */

@@ -1,3 +1,4 @@
+import type { DeflatedPiece } from '@/ooxml'
 import type { CellStyle } from '@/spreadsheet/session/model'
 import type { CellPlace, FormulaEngine } from '../calculation'
 import {
@@ -5,7 +6,6 @@ import {
   hasSameSource,
   type Sheet,
   type SheetTable,
-  TEXT,
   type Workbook,
   type WorkbookContent,
   once,
@@ -26,7 +26,7 @@ import { writeFilterColumns } from './filter-writer'
 import { PackageEditor } from './package-editor'
 import { areaName } from './references'
 import { writeConditionalFormats, writeDataValidations, writeExtensionRules } from './rule-writer'
-import { writeSharedStrings } from './shared-string-writer'
+import { SharedTextsWriter } from './shared-texts'
 import { SheetDataWriter } from './sheet-data-writer'
 import type { SheetSource } from './sheet-reader'
 import { writeSheetPart } from './sheet-writer'
@@ -58,6 +58,7 @@ export class WorkbookWriter {
   private readonly styles: FileIndices
   private readonly texts: FileIndices | undefined
   private readonly rows: SheetDataWriter
+  private readonly sharedTexts: SharedTextsWriter | undefined
   /** The content as it was opened, with the results that were calculated then. */
   opened: WorkbookContent | undefined
   /** Bytes of pictures that records only refer to, by asset id. */
@@ -74,6 +75,7 @@ export class WorkbookWriter {
     this.stringsPart = source.file.relatedPart(source.path, 'sharedStrings')
     this.styles = new FileIndices(source.styles?.formats.length ?? 1)
     this.texts = this.stringsPart ? new FileIndices(source.texts) : undefined
+    this.sharedTexts = this.texts && new SharedTextsWriter(workbook.texts, this.texts)
     const dynamicEntry = [...source.dynamicArrays][0] ?? countCellMetadata(source.file, source.path) + 1
     this.rows = new SheetDataWriter(workbook, engine, this.styles, this.texts, dynamicEntry)
   }
@@ -137,18 +139,26 @@ export class WorkbookWriter {
   }
 
   /**
-   * Packs one more stretch of rows that the next save needs, which takes some milliseconds; answers whether all of them
-   * stand ready. Who saves a large workbook beside other work prepares it first.
+   * Packs for some milliseconds what the next save of this content needs; answers whether all of it stands ready. Who
+   * saves a large workbook beside other work prepares it first.
    */
-  prepare(content: WorkbookContent): boolean {
+  prepare(content: WorkbookContent, milliseconds = 0): boolean {
+    const end = Date.now() + milliseconds
+    for (const isNew of this.preparing(content)) if (isNew && Date.now() >= end) return false
+    return true
+  }
+
+  /** Answers for each step whether it took long. */
+  private *preparing(content: WorkbookContent): Generator<boolean, void> {
     const volatile = once(() => this.engine.volatileCells())
     for (const sheet of content.sheets) {
       const old = this.source.sources.get(sheet.key)
       if (old && this.isAsInFile(old.sheet, sheet, volatile)) continue
       const prefix = old?.prefix ?? ''
-      for (const { isNew } of this.rows.pieces(sheet, prefix && `${prefix}:`)) if (isNew) return false
+      for (const { isNew } of this.rows.pieces(sheet, prefix && `${prefix}:`)) yield isNew
     }
-    return true
+    const text = this.stringsPart && this.source.file.load(this.stringsPart)
+    if (text !== undefined) for (const pieces of this.packTexts(text, content)) yield !pieces
   }
 
   /** Results that change by themselves are no reason to write a sheet: whoever opens the file calculates them anew. */
@@ -298,14 +308,20 @@ export class WorkbookWriter {
   }
 
   private writeTexts(editor: PackageEditor, content: WorkbookContent): void {
-    const { texts, stringsPart: part, workbook } = this
-    if (!texts || !part) return
+    const { stringsPart: part } = this
+    if (part) for (const pieces of this.packTexts(editor.text(part)!, content)) if (pieces) editor.write(part, pieces)
+  }
+
+  /** Stops with nothing on the way; what comes last is the content of the part, if it changes. */
+  private *packTexts(source: string, content: WorkbookContent): Generator<readonly DeflatedPiece[] | undefined, void> {
+    const { texts, sharedTexts } = this
+    if (!texts || !sharedTexts) return
     const removed = removedTexts(this.source.content, content, texts.own)
-    if (!texts.added().length && !removed.size) return
-    const used = new Set<number>()
-    for (const sheet of content.sheets) collectTexts(sheet, texts.own, used)
-    const isUsed = (number: number) => used.has(number)
-    editor.write(part, writeSharedStrings(editor.text(part)!, workbook.texts, texts, isUsed, removed))
+    if (!texts.hasAdded && !removed.size) return
+    const steps = sharedTexts.write(source, content, removed)
+    let step = steps.next()
+    for (; !step.done; step = steps.next()) yield undefined
+    yield step.value
   }
 
   private writeStyles(editor: PackageEditor, content: WorkbookContent, patches: readonly CellStyle[]): void {
@@ -315,17 +331,5 @@ export class WorkbookWriter {
       this.styles.added().length || patches.length || content.cellStyles !== this.source.content.cellStyles
     if (!styles || !part || !isChanged) return
     editor.write(part, appendStyles(styles, this.workbook.styles, this.styles, content.cellStyles, patches))
-  }
-}
-
-/** Texts that were added by edits and stand in cells. */
-function collectTexts(sheet: Sheet, from: number, used: Set<number>): void {
-  for (const block of sheet.cells.blocks) {
-    for (const page of block?.pages ?? []) {
-      if (!page) continue
-      for (let index = 0; index < page.kinds.length; index++) {
-        if (page.kinds[index] === TEXT && page.numbers[index]! >= from) used.add(page.numbers[index]!)
-      }
-    }
   }
 }

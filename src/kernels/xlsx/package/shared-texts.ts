@@ -1,0 +1,103 @@
+import { type DeflatedPiece, deflatePiece } from '@/ooxml'
+import { type RowBlock, TEXT, type TextTable, type WorkbookContent } from '../store'
+import type { FileIndices } from './file-indices'
+import { frameSharedStrings, writeSharedString } from './shared-string-writer'
+
+/** Added texts that are packed together. */
+const TEXTS_AT_ONCE = 8192
+/** Characters of the file's own texts that are packed together. */
+const CHARACTERS_AT_ONCE = 1 << 19
+/** Blocks of rows that are looked through without a stop. */
+const BLOCKS_AT_ONCE = 32
+
+interface PackedTexts {
+  /** For each text whether it is used. */
+  readonly marks: Uint8Array
+  readonly piece: DeflatedPiece
+}
+
+/**
+ * Writes the part with the texts of cells. Stretches of it are kept packed from save to save while the same texts are
+ * used, and they are packed one by one, for callers that have others to serve.
+ */
+export class SharedTextsWriter {
+  /** Numbers of the added texts in the cells of a block. */
+  private readonly inBlocks = new WeakMap<RowBlock, Uint32Array>()
+  private readonly packed: PackedTexts[] = []
+  private ownTexts: { readonly text: string; readonly pieces: readonly DeflatedPiece[] } | undefined
+
+  constructor(
+    private readonly table: TextTable,
+    private readonly indices: FileIndices,
+  ) {}
+
+  /** The part's content. Each stop comes after some milliseconds of new work. */
+  *write(source: string, content: WorkbookContent, removed: ReadonlySet<number>): Generator<void, DeflatedPiece[]> {
+    const used = yield* this.collect(content)
+    const added = this.indices.added()
+    const { prefix, start, own, end } = frameSharedStrings(source, this.indices.own, added.length, removed)
+    const pieces = [packText(start), ...(yield* this.packOwn(own))]
+    for (let first = 0, index = 0; first < added.length; first += TEXTS_AT_ONCE, index++) {
+      const numbers = added.slice(first, first + TEXTS_AT_ONCE)
+      const marks = Uint8Array.from(numbers, (number) => used[number]!)
+      const known = this.packed[index]
+      if (known && isSame(known.marks, marks)) {
+        pieces.push(known.piece)
+        continue
+      }
+      const items = numbers.map((number) => writeSharedString(this.table, number, used[number] === 1, prefix))
+      const piece = packText(items.join(''))
+      this.packed[index] = { marks, piece }
+      pieces.push(piece)
+      yield
+    }
+    return [...pieces, packText(end)]
+  }
+
+  private *packOwn(text: string): Generator<void, readonly DeflatedPiece[]> {
+    if (this.ownTexts?.text === text) return this.ownTexts.pieces
+    const pieces: DeflatedPiece[] = []
+    for (let start = 0, end = 0; start < text.length; start = end) {
+      end = Math.min(text.length, start + CHARACTERS_AT_ONCE)
+      // Both halves of a character outside the basic plane stay together.
+      if (/[\uD800-\uDBFF]/.test(text[end - 1]!)) end++
+      pieces.push(packText(text.slice(start, end)))
+      yield
+    }
+    this.ownTexts = { text, pieces }
+    return pieces
+  }
+
+  /** By number, 1 for texts that stand in cells. */
+  private *collect({ sheets }: WorkbookContent): Generator<void, Uint8Array> {
+    const used = new Uint8Array(this.table.size)
+    let fresh = 0
+    for (const block of sheets.flatMap(({ cells }) => cells.blocks)) {
+      if (!block) continue
+      let numbers = this.inBlocks.get(block)
+      if (!numbers) {
+        this.inBlocks.set(block, (numbers = textsIn(block, this.indices.own)))
+        if (++fresh % BLOCKS_AT_ONCE === 0) yield
+      }
+      for (const number of numbers) used[number] = 1
+    }
+    return used
+  }
+}
+
+const encoder = new TextEncoder()
+const packText = (text: string) => deflatePiece(encoder.encode(text))
+
+const isSame = (one: Uint8Array, other: Uint8Array) =>
+  one.length === other.length && one.every((mark, index) => mark === other[index])
+
+function textsIn(block: RowBlock, from: number): Uint32Array {
+  const numbers: number[] = []
+  for (const page of block.pages) {
+    if (!page) continue
+    for (let index = 0; index < page.kinds.length; index++) {
+      if (page.kinds[index] === TEXT && page.numbers[index]! >= from) numbers.push(page.numbers[index]!)
+    }
+  }
+  return Uint32Array.from(numbers)
+}
