@@ -13,6 +13,8 @@ export interface NoteDraft {
   readonly start: string
   readonly restart: NonNullable<NoteSettings['numberingRestart']>
   readonly wholeDocument: boolean
+  /** Stands in the place of the number of a note that the dialog inserts. */
+  readonly customMark: string
 }
 
 export type NoteConversion = 'footnotesToEndnotes' | 'endnotesToFootnotes' | 'swap'
@@ -24,9 +26,13 @@ export interface DocxNoteSettings {
   /** Shows the settings of the section at the caret. */
   openNoteDialog(kind?: NoteKind): void
   saveNoteSettings(): void
+  /** With the settings that the dialog shows. */
+  insertNoteFromDialog(): void
   convertNotes(conversion: NoteConversion): void
   /** The caret goes to the reference of the next note, and from the last one to the first. */
   goToNote(kind: NoteKind, direction: 'next' | 'previous'): void
+  /** Opens the note whose reference stands at the caret, else the list of notes. */
+  showNotes(): void
 }
 
 export const NOTE_POSITIONS: Readonly<Record<NoteKind, readonly string[]>> = {
@@ -51,6 +57,11 @@ export function useDocxNoteSettings(
     DocxEditorController,
     | 'snapshot'
     | 'activeSection'
+    | 'insertNote'
+    | 'saveNoteSettings'
+    | 'openNote'
+    | 'showDock'
+    | 'readonlySurface'
     | 'dispatchLegacyCommands'
     | 'dispatchConfirmingUnmarked'
     | 'setEditorSelection'
@@ -71,6 +82,7 @@ export function useDocxNoteSettings(
       restart:
         kind === 'endnote' && settings.numberingRestart === 'eachPage' ? 'continuous' : settings.numberingRestart,
       wholeDocument,
+      customMark: '',
     }
   }
   const noteDraft = shallowRef<NoteDraft>({
@@ -80,6 +92,7 @@ export function useDocxNoteSettings(
     start: '1',
     restart: 'continuous',
     wholeDocument: true,
+    customMark: '',
   })
 
   /** Compares places in reading order. */
@@ -96,6 +109,7 @@ export function useDocxNoteSettings(
     noteDialogOpen,
     noteDraft,
     openNoteDialog(kind = 'footnote') {
+      if (editor.readonlySurface.value) return
       noteDraft.value = draftOf(kind, document().sections.length === 1 || noteDraft.value.wholeDocument)
       noteDialogOpen.value = true
     },
@@ -118,6 +132,11 @@ export function useDocxNoteSettings(
       )
       noteDialogOpen.value = false
     },
+    insertNoteFromDialog() {
+      const { kind, customMark } = noteDraft.value
+      editor.saveNoteSettings()
+      editor.insertNote(kind, customMark.trim() || undefined)
+    },
     convertNotes(conversion) {
       const { footnotes, endnotes } = document()
       const convert = (notes: readonly { readonly id: string }[], to: NoteKind) =>
@@ -128,6 +147,16 @@ export function useDocxNoteSettings(
       ]
       if (commands.length) void editor.dispatchConfirmingUnmarked(commands)
       noteDialogOpen.value = false
+    },
+    showNotes() {
+      const caret = editor.snapshot.value.selection?.focus
+      const here = (['footnote', 'endnote'] as const).flatMap((kind) =>
+        collectNoteReferences(document(), kind)
+          .filter((one) => one.blockId === caret?.blockId && Math.abs(offsetOf(one) + 0.5 - caret.offset) < 1)
+          .map(({ noteId }) => ({ kind, id: noteId })),
+      )
+      if (here[0] && !editor.readonlySurface.value) editor.openNote.value = here[0]
+      else editor.showDock('notes')
     },
     goToNote(kind, direction) {
       const references = collectNoteReferences(document(), kind).map((one) => ({ ...one, offset: offsetOf(one) }))

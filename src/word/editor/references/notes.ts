@@ -1,4 +1,11 @@
-import { childrenOf, type InlineNode, paragraphsOf, type WordDocument, type WordNote } from '@/word/model'
+import {
+  childrenOf,
+  type InlineNode,
+  type NoteSeparator,
+  paragraphsOf,
+  type WordDocument,
+  type WordNote,
+} from '@/word/model'
 
 export interface NoteReference {
   readonly noteId: string
@@ -23,3 +30,20 @@ export function collectNoteReferences(document: WordDocument, kind: 'footnote' |
 
 export const noteText = ({ body, text }: WordNote): string =>
   body?.length ? body.map(({ runs }) => runs.map((run) => run.text ?? '').join('')).join('\n') : text
+
+export const separatorText = (separator: NoteSeparator | undefined): string =>
+  (separator?.paragraphs ?? []).map(({ runs }) => runs.map((run) => run.text ?? '').join('')).join('\n')
+
+/** A separator with other text: lines that stay keep their format, new ones take that of the line they replace. */
+export function withSeparatorText(known: NoteSeparator | undefined, text: string, line: boolean): NoteSeparator {
+  const before = known?.paragraphs ?? []
+  const paragraphs = text
+    .split(/\r?\n/)
+    .filter((one) => one !== '')
+    .map((one, index) => {
+      const paragraph = before[index]
+      const isSame = paragraph && paragraph.runs.map((run) => run.text ?? '').join('') === one
+      return isSame ? paragraph : { ...paragraph, runs: [{ text: one, format: paragraph?.runs[0]?.format ?? {} }] }
+    })
+  return { line, paragraphs }
+}

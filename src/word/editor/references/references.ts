@@ -9,7 +9,8 @@ import { type DocxListUpdates, useDocxListUpdates } from './list-updates'
 /** Notes, links, bookmarks, captions and cross-references. */
 export interface DocxReferences
   extends DocxBookmarks, DocxCaptions, DocxCrossReferences, DocxListEntries, DocxListUpdates {
-  insertNote(kind: 'footnote' | 'endnote'): void
+  /** Its text comes next. A mark of its own takes the place of the number. */
+  insertNote(kind: 'footnote' | 'endnote', customMark?: string): void
 }
 
 export function useDocxReferences(editor: DocxEditorController): DocxReferences {
@@ -24,14 +25,14 @@ export function useDocxReferences(editor: DocxEditorController): DocxReferences 
     },
   )
   return {
-    insertNote(kind) {
+    insertNote(kind, customMark) {
       const at = editor.snapshot.value.selection?.focus
       if (!at) return
       const notes = () => editor.snapshot.value.document[`${kind}s`]
       const known = new Set(notes().map(({ id }) => id))
-      editor.dispatchLegacyCommand({ type: `${kind}.add`, at, body: [{ runs: [], format: {} }] })
+      const note = { at, body: [{ runs: [], format: {} }], ...(customMark && { customMark }) }
+      editor.dispatchLegacyCommand({ type: `${kind}.add`, ...note })
       const made = notes().find(({ id }) => !known.has(id))
-      // Its text comes next.
       if (made) editor.openNote.value = { kind, id: made.id }
     },
     ...useDocxBookmarks(editor),

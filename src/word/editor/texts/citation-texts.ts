@@ -108,7 +108,7 @@ export const citationTexts = /* @__PURE__ */ defineTexts({
     '{count} citations and bibliographies become ordinary text. They no longer follow their sources.',
     '{count} 处引文和书目将变为普通文本，不再随源更新。',
   ],
-  'docx.citation.undecoded': ['Sources can’t be read', '无法读取源'],
+  'docx.citation.undecoded': ["Sources can't be read", '无法读取源'],
   'docx.citation.untitled': ['Without text', '无标题'],
   'docx.citation.zotero': ['Zotero', 'Zotero'],
   'docx.source.accessed': ['Accessed', '访问日期'],

@@ -17,7 +17,7 @@ export const equationTexts = /* @__PURE__ */ defineTexts({
   'equation.matrix.insertColumn': ['Column to the right', '在右侧插入列'],
   'equation.matrix.insertRow': ['Row below', '在下方插入行'],
   'equation.opaqueHint': [
-    'Parts of this equation can’t be shown as text. They are lost when you change it here.',
+    "Parts of this equation can't be shown as text. They are lost when you change it here.",
     '此公式的部分内容无法以文本表示，在此修改后将丢失。',
   ],
   'equation.structures': ['Structures', '结构'],

@@ -7,7 +7,7 @@ export const frameTexts = /* @__PURE__ */ defineTexts({
   'docx.clipboard.copyFailed': ['Nothing could be copied. Select something first.', '无法复制。请先选择内容。'],
   'docx.clipboard.empty': ['There is nothing to paste.', '剪贴板中没有可粘贴的内容。'],
   'docx.clipboard.pasteDenied': [
-    'The browser doesn’t allow reading the clipboard. Press Ctrl+V to paste.',
+    "The browser doesn't allow reading the clipboard. Press Ctrl+V to paste.",
     '浏览器不允许读取剪贴板。请按 Ctrl+V 粘贴。',
   ],
   'docx.clipboard.pasteFailed': [
@@ -15,14 +15,14 @@ export const frameTexts = /* @__PURE__ */ defineTexts({
     '无法读取剪贴板。请按 Ctrl+V 粘贴。',
   ],
   'docx.clipboard.pasteUnavailable': [
-    'The clipboard can’t be read here. Press Ctrl+V to paste.',
+    "The clipboard can't be read here. Press Ctrl+V to paste.",
     '此处无法读取剪贴板。请按 Ctrl+V 粘贴。',
   ],
   'docx.collab.status.blocked': ['{name} is editing this part.', '{name} 正在编辑此部分。'],
   'docx.collab.status.documentHeld': ['{name} is editing the whole document.', '{name} 正在编辑整个文档。'],
   'docx.collab.status.exclusiveSession': ['Changes here need the whole document.', '此处的更改需要锁定整个文档。'],
   'docx.collab.status.historyConflict': [
-    'Others have changed this part since. It can’t be undone.',
+    "Others have changed this part since. It can't be undone.",
     '其他人已更改此部分，无法撤销。',
   ],
   'docx.collab.status.paragraphHeld': ['{name} is editing this paragraph.', '{name} 正在编辑此段落。'],
@@ -34,7 +34,7 @@ export const frameTexts = /* @__PURE__ */ defineTexts({
     '您无权更改文档的此部分，您的更改已撤回。',
   ],
   'docx.collab.status.refusedPermission': [
-    'The shared document didn’t accept your change, so it was taken back.',
+    "The shared document didn't accept your change, so it was taken back.",
     '共享文档未接受您的更改，因此已撤回。',
   ],
   'docx.collab.status.reverted': [
@@ -71,7 +71,7 @@ export const frameTexts = /* @__PURE__ */ defineTexts({
   'docx.commands.unavailable.noRedo': ['There is nothing to redo.', '没有可重做的操作。'],
   'docx.commands.unavailable.noSelection': ['Click into the text first.', '请先单击正文。'],
   'docx.commands.unavailable.noUndo': ['There is nothing to undo.', '没有可撤销的操作。'],
-  'docx.commands.unavailable.panel': ['This panel isn’t offered here.', '此处不提供该面板。'],
+  'docx.commands.unavailable.panel': ["This panel isn't offered here.", '此处不提供该面板。'],
   'docx.commands.unavailable.readOnly': ['This document is open for reading only.', '此文档以只读方式打开。'],
   'docx.commands.unavailable.references': ['References are switched off here.', '此处已关闭引用功能。'],
   'docx.commands.undo': ['Undo', '撤销'],
@@ -119,7 +119,7 @@ export const frameTexts = /* @__PURE__ */ defineTexts({
   'docx.status.editRefused': ['Not changed: {reason}', '未更改：{reason}'],
   'docx.status.page': ['Page {current} of {total}', '第 {current} 页，共 {total} 页'],
   'docx.status.protectedEditBlocked': [
-    'This document is protected. This change isn’t allowed.',
+    "This document is protected. This change isn't allowed.",
     '此文档受保护，不允许进行此更改。',
   ],
   'docx.status.readOnly': ['Read only', '只读'],
@@ -134,7 +134,7 @@ export const frameTexts = /* @__PURE__ */ defineTexts({
   'docx.tabs.table': ['Table', '表格'],
   'docx.tabs.view': ['View', '视图'],
   'docx.trackChanges.unmarkedChange': [
-    'This change can’t be marked as a tracked change. Make it all the same?',
+    "This change can't be marked as a tracked change. Make it all the same?",
     '此更改无法标记为修订。仍要进行此更改吗？',
   ],
   'docx.hiddenTextPrompt.clear': ['Ask again', '恢复询问'],

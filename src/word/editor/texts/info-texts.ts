@@ -16,7 +16,7 @@ export const infoTexts = /* @__PURE__ */ defineTexts({
   'docx.info.propertyCategory': ['Category', '类别'],
   'docx.info.propertyValueType': ['Kind of value', '值类型'],
   'docx.info.propertyNameRequired': ['A property needs a name.', '请输入属性名称。'],
-  'docx.info.propertyInvalidValue': ['This isn’t a {type}.', '该值不是有效的{type}。'],
+  'docx.info.propertyInvalidValue': ["This isn't a {type}.", '该值不是有效的{type}。'],
   'docx.info.propertyExists': ['There is a property of this name already.', '已存在同名属性。'],
   'docx.info.emptyValue': ['Empty', '空'],
   'docx.info.noProperties': ['No properties here', '没有属性'],
@@ -71,7 +71,7 @@ export const infoTexts = /* @__PURE__ */ defineTexts({
   'docx.info.protectionRepeat': ['Repeat the password', '再次输入密码'],
   'docx.info.protectionCurrentPassword': ['Current password', '当前密码'],
   'docx.info.protectionHelp': [
-    'The protection keeps people from changes by mistake. It doesn’t encrypt the document.',
+    "The protection keeps people from changes by mistake. It doesn't encrypt the document.",
     '保护可防止误改，但不会加密文档。',
   ],
   'docx.info.formsLocksHelp': [

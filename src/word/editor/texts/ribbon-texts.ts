@@ -72,7 +72,7 @@ export const docxRibbonTexts = /* @__PURE__ */ defineTexts({
   'docx.list.kind.multilevel': ['Multilevel list', '多级列表'],
   'docx.list.kind.numbering': ['Numbering', '编号'],
   'docx.picture.altText': ['Alternative text', '替代文字'],
-  'docx.picture.altTextHint': ['What the picture shows, for those who can’t see it.', '向看不到图片的人说明图片内容。'],
+  'docx.picture.altTextHint': ["What the picture shows, for those who can't see it.", '向看不到图片的人说明图片内容。'],
   'docx.picture.arrange': ['Arrange', '排列'],
   'docx.picture.name': ['Picture', '图片'],
   'docx.picture.wrapText': ['Wrap text', '文字环绕'],
