@@ -63,6 +63,12 @@ test.each<[name: string, made: EditorAction, change: Change, expected: object]>(
     { decorative: true, shapeType: 'ellipse' },
   ],
   [
+    'a see-through picture',
+    { type: 'addImage', slideId: '', src: PNG },
+    { type: 'updateElementStyle', opacity: 0.5 },
+    { imageEffects: { opacity: 0.5 } },
+  ],
+  [
     'numbers before paragraphs',
     box,
     { type: 'updateParagraphStyle', autoNumber: 'arabicPeriod', autoNumberStart: 3 },

@@ -155,6 +155,14 @@ function withTextFormat(target: PptxTextElement, source: PptxTextElement, deck: 
   }
 }
 
+/** Pictures keep it among their effects; frames of tables and the like have no place for it. */
+function withOpacity(element: PptxElement, opacity: number | null, deck: PptxDocument): PptxElement {
+  if (element.type !== 'image') return withFields(element, { opacity }, deck.theme)
+  const effects = withFields(element.imageEffects ?? {}, { opacity }, undefined)
+  const imageEffects = Object.keys(effects).length > 0 ? effects : null
+  return withFields(element, { imageEffects, opacity: null }, undefined)
+}
+
 function changePainted(
   edit: DeckEdit,
   slideId: string,
@@ -180,7 +188,7 @@ export const lookActions: ActionTable = {
         next = withFill(next, isNothing(fill) ? { type: 'none' } : { type: 'solid', color: fill! }, edit.deck)
       }
       if (Object.keys(line).length > 0 && hasLine(next)) next = withLine(next, line, edit.deck)
-      if (opacity !== undefined) next = withFields(next, { opacity: opacity === 1 ? null : opacity }, edit.deck.theme)
+      if (opacity !== undefined) next = withOpacity(next, opacity === 1 ? null : opacity, edit.deck)
       return next
     })
   },

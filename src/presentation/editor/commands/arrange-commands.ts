@@ -1,4 +1,4 @@
-import { computed, type ComputedRef } from 'vue'
+import { computed, type ComputedRef, type Ref, ref } from 'vue'
 import type { EditorActions } from '../../model'
 import type { DeckBinding } from '../deck-binding'
 import { type DeckSelection, groupOf } from '../deck-selection'
@@ -15,8 +15,11 @@ export interface ArrangeCommands {
   duplicate(): void
   nudge(dx: number, dy: number): void
   order(mode: OrderMode): void
-  /** One element goes by the slide, several by one another. */
+  /** One element goes by the slide, several by one another unless `isToSlide`. */
   align(mode: AlignMode): void
+  readonly isToSlide: Ref<boolean>
+  /** Distributing needs three. */
+  canAlign(mode: AlignMode): boolean
   rotate(degrees: number): void
   group(): void
   ungroup(): void
@@ -31,6 +34,8 @@ export function useArrangeCommands(deck: DeckBinding, selection: DeckSelection):
     return elementIds.length ? { ...target(), elementIds } : target()
   }
   const groups = computed(() => new Set(selection.elements.value.map(groupOf)))
+  const isToSlide = ref(false)
+  const isDistribution = (mode: AlignMode) => mode.startsWith('distribute')
   const elementIds = () => new Set(selection.slide.value?.elements.map(({ id }) => id))
   return {
     isPossible,
@@ -52,9 +57,11 @@ export function useArrangeCommands(deck: DeckBinding, selection: DeckSelection):
     order: (mode) => isPossible.value && void deck.run([{ type: 'arrangeElements', ...target(), mode }]),
     align(mode) {
       const isOne = selection.elementIds.value.length === 1 || (groups.value.size === 1 && !groups.value.has(undefined))
-      const relativeTo = isOne ? 'slide' : 'selection'
+      const relativeTo = isOne || (isToSlide.value && !isDistribution(mode)) ? 'slide' : 'selection'
       if (isPossible.value) deck.run([{ type: 'alignElements', ...target(), mode, relativeTo }])
     },
+    isToSlide,
+    canAlign: (mode) => isPossible.value && (!isDistribution(mode) || selection.elementIds.value.length > 2),
     rotate: (delta) => isPossible.value && void deck.run([{ type: 'rotateSelection', ...free('noRotation'), delta }]),
     group: () => void deck.run([{ type: 'groupElements', ...target() }]),
     ungroup: () => void deck.run([{ type: 'ungroupElements', ...target() }]),

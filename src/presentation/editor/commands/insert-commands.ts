@@ -35,7 +35,7 @@ interface Words {
 const SHARE = 0.8
 const MOST_MEDIA = 200 * 2 ** 20
 
-async function pictureSize(file: Blob): Promise<{ width: number; height: number } | undefined> {
+export async function pictureSize(file: Blob): Promise<{ width: number; height: number } | undefined> {
   const url = URL.createObjectURL(file)
   try {
     const image = new Image()

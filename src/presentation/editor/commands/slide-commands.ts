@@ -16,6 +16,9 @@ export interface SlideCommands {
   moveTo(index: number): void
   /** One place up or down. */
   step(by: 1 | -1): void
+  canStep(by: 1 | -1): boolean
+  /** A presentation keeps at least one slide here. */
+  readonly canRemove: ComputedRef<boolean>
   setLayout(layoutId: string): void
   /** Puts placeholders back to where the layout has them. */
   reset(): void
@@ -69,7 +72,18 @@ export function useSlideCommands(deck: DeckBinding, selection: DeckSelection): S
     )
   }
 
+  /** Something that isn't selected stands above or below. */
+  function canStep(by: 1 | -1): boolean {
+    const ids = chosen()
+    const moving = new Set(ids)
+    const order = slides().map(({ id }) => id)
+    const rest = by < 0 ? order.slice(0, order.indexOf(ids[0]!)) : order.slice(order.indexOf(ids.at(-1)!) + 1)
+    return deck.isEditable.value && ids.length > 0 && rest.some((id) => !moving.has(id))
+  }
+
   return {
+    canStep,
+    canRemove: computed(() => deck.isEditable.value && chosen().length > 0 && chosen().length < slides().length),
     layouts,
     layout: computed(() => layouts.value.find(({ id }) => id === selection.slide.value?.layoutId)),
     sections,

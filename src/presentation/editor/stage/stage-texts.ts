@@ -4,6 +4,10 @@ import { defineTexts } from '@/ui/base'
 export const stageTexts = /* @__PURE__ */ defineTexts({
   'pptx.notes.hide': ['Hide notes', '隐藏备注'],
   'pptx.notes.resize': ['Resize speaker notes', '调整演讲者备注大小'],
+  'pptx.slideMenu.close': ['Hide slides', '隐藏幻灯片列表'],
+  'pptx.slideMenu.down': ['Move down', '下移'],
+  'pptx.slideMenu.label': ['Slide actions', '幻灯片操作'],
+  'pptx.slideMenu.up': ['Move up', '上移'],
   'pptx.slideNav.ariaLabel': ['Slide navigation', '幻灯片导航'],
   'pptx.slideNav.previous': ['Previous slide', '上一张幻灯片'],
   'pptx.slideNav.next': ['Next slide', '下一张幻灯片'],

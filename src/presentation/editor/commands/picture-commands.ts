@@ -1,0 +1,126 @@
+import { toDataUrl } from '@/ooxml'
+import type { EditorAction, PptxImageElement } from '../../model'
+import type { PresentationEditor } from '../editor-context'
+import { pictureSize } from './insert-commands'
+
+/** A picture of the deck, with the address at which the page shows it. */
+export interface DeckPicture {
+  readonly slideId: string
+  readonly elementId: string
+  readonly name: string
+  readonly source: string
+}
+
+interface Size {
+  readonly width: number
+  readonly height: number
+}
+
+/** What is done with the pixels of pictures. */
+export interface PictureCommands {
+  /** Another picture in the place of this one. What was cut off stays so if it has the same proportions. */
+  replace(target: Pick<DeckPicture, 'slideId' | 'elementId'>, file: Blob): Promise<void>
+  replaceAll(pictures: readonly { readonly target: DeckPicture; readonly file: Blob }[]): Promise<void>
+  /** Everything that the page can show; the same file counts once for each place. */
+  all(): Promise<readonly DeckPicture[]>
+  /** Of the picture that is drawn for an element; nothing before it has come. */
+  naturalSize(elementId: string): Size | undefined
+  fit(picture: PptxImageElement, mode: 'fill' | 'fit' | 'stretch'): void
+  /** As large as it is, if the slide has room for that. */
+  resetSize(picture: PptxImageElement): void
+}
+
+type Shared = Pick<PresentationEditor, 'deck' | 'selection' | 'view' | 'cropping'>
+
+export function createPictureCommands({ deck, selection, view, cropping }: Shared): PictureCommands {
+  const drawn = (elementId: string) => view.rendered.value?.elementNode(elementId)?.querySelector('img')
+  const naturalSize = (elementId: string) => {
+    const { naturalWidth: width = 0, naturalHeight: height = 0 } = drawn(elementId) ?? {}
+    return width && height ? { width, height } : undefined
+  }
+  const elementOf = ({ slideId, elementId }: Pick<DeckPicture, 'slideId' | 'elementId'>) =>
+    deck.document.value?.slides.find(({ id }) => id === slideId)?.elements.find(({ id }) => id === elementId)
+
+  /** Nothing for a picture that is gone. */
+  async function replacing(
+    target: Pick<DeckPicture, 'slideId' | 'elementId'>,
+    file: Blob,
+    before: Size | undefined,
+  ): Promise<readonly EditorAction[]> {
+    const size = await pictureSize(file)
+    const src = toDataUrl(new Uint8Array(await file.arrayBuffer()), file.type || 'image/png')
+    const element = elementOf(target)
+    if (element?.type !== 'image') return []
+    const { slideId, elementId } = target
+    const put: EditorAction = { type: 'replaceImage', slideId, elementId, src }
+    if (!size || !before) return [put]
+    const isSame = Math.abs((size.width * before.height) / (size.height * before.width) - 1) < 0.02
+    if (isSame) {
+      const { crop, fillRect } = element
+      if (!crop && !fillRect) return [put]
+      return [put, { type: 'updateImageCrop', slideId, elementId, crop: crop ?? null, fillRect: fillRect ?? null }]
+    }
+    // Within the frame of the old one, in its own proportions.
+    const scale = Math.min(element.width / size.width, element.height / size.height)
+    const [width, height] = [size.width * scale, size.height * scale]
+    const box = {
+      x: element.x + (element.width - width) / 2,
+      y: element.y + (element.height - height) / 2,
+      width,
+      height,
+    }
+    return [put, { type: 'updateElementGeometry', slideId, elements: [{ elementId, ...box }] }]
+  }
+
+  const commands: PictureCommands = {
+    naturalSize,
+    async replace(target, file) {
+      const { value: session } = deck.session
+      const actions = await replacing(target, file, naturalSize(target.elementId))
+      if (deck.session.value === session && actions.length) deck.run(actions)
+    },
+    async replaceAll(pictures) {
+      const { value: session } = deck.session
+      const actions: EditorAction[] = []
+      // Smaller files of the same pictures: their proportions don't change.
+      for (const { target, file } of pictures) {
+        actions.push(...(await replacing(target, file, await pictureSize(file))))
+      }
+      if (deck.session.value === session && actions.length) deck.run(actions)
+    },
+    async all() {
+      const { value: parts } = deck.parts
+      const found: DeckPicture[] = []
+      for (const { id: slideId, elements } of deck.document.value?.slides ?? []) {
+        for (const element of elements) {
+          if (element.type !== 'image' || element.sourceMode === 'link') continue
+          const { id: elementId, name, src, relId, sourcePath } = element
+          const loaded = relId !== undefined && sourcePath !== undefined && (await parts?.load(sourcePath, relId))
+          const source = (loaded && loaded.url) || parts?.source.assetUrl?.(src ?? '') || src
+          if (source) found.push({ slideId, elementId, name: name ?? elementId, source })
+        }
+      }
+      return found
+    },
+    fit(picture, mode) {
+      cropping.value = undefined
+      const { width: imageWidth, height: imageHeight } = naturalSize(picture.id) ?? {}
+      const size = imageWidth && imageHeight ? { imageWidth, imageHeight } : {}
+      deck.run([{ type: 'updateImageCrop', slideId: selection.slide.value!.id, elementId: picture.id, mode, ...size }])
+    },
+    resetSize(picture) {
+      const size = naturalSize(picture.id)
+      const room = deck.document.value?.slideSize
+      if (!size || !room) return
+      const { left = 0, top = 0, right = 0, bottom = 0 } = picture.crop ?? {}
+      const [shownWidth, shownHeight] = [size.width * (1 - left - right), size.height * (1 - top - bottom)]
+      const scale = Math.min(1, room.width / shownWidth, room.height / shownHeight)
+      const [width, height] = [shownWidth * scale, shownHeight * scale]
+      const box = { x: picture.x + (picture.width - width) / 2, y: picture.y + (picture.height - height) / 2 }
+      const slideId = selection.slide.value!.id
+      const elements = [{ elementId: picture.id, ...box, width, height }]
+      deck.run([{ type: 'updateElementGeometry', slideId, elements }])
+    },
+  }
+  return commands
+}
