@@ -3,6 +3,8 @@ import type { RecoveryStore, VersionAdapter } from '@/core/recovery'
 import type { FontResolver } from '@/text/fonts'
 import type { EditorLocaleProps, RibbonMode } from '@/ui/base'
 import type { PresentationHost } from '../player'
+import type { SlideCommentHost } from './commands/comment-submission'
+import type { HostMenuSource } from './commands/host-menu'
 import type { DeckSource } from './deck-binding'
 import type { TextMark } from './text/text-marks'
 
@@ -44,6 +46,10 @@ export interface PptxEditorProps extends EditorLocaleProps {
   requestLandscape?: (on: boolean) => Promise<void>
   fontResolver?: FontResolver
   currentUser?: { readonly id: string; readonly name?: string }
+  /** Hears of comments that are written here, and knows whom they can mention. */
+  commentHost?: SlideCommentHost
+  /** Entries that the host adds to the menu of the slide. */
+  contextMenuItems?: HostMenuSource
   /** Where the audience's window of a slide show comes from. */
   presentationHost?: PresentationHost
   kernelModuleUrl?: string

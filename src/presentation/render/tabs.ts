@@ -45,7 +45,7 @@ export function placeTabs(slide: HTMLElement): void {
   for (const tab of slide.querySelectorAll<HTMLElement>('[data-tab]')) {
     const paragraph = tab.closest<HTMLElement>('p')
     if (paragraph) paragraphs.add(paragraph)
-    tab.style.width = '0px'
+    tab.style.paddingInlineEnd = '0px'
   }
   for (const paragraph of paragraphs) placeTabsOf(paragraph, measure(slide, paragraph))
 }
@@ -68,6 +68,6 @@ function placeTabsOf(paragraph: HTMLElement, { left, width }: ReturnType<typeof 
       following += width(next)
     }
     const pen = paragraph.dir === 'rtl' ? paragraph.offsetWidth - left(tab) - width(tab) : left(tab)
-    tab.style.width = px(resolveTabStop(tabs, pen, following)?.advance ?? 0)
+    tab.style.paddingInlineEnd = px(resolveTabStop(tabs, pen, following)?.advance ?? 0)
   }
 }

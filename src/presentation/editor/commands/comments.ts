@@ -1,9 +1,10 @@
 import { computed, type ComputedRef, type Ref, ref } from 'vue'
 import { personInitials } from '@/ui/base'
-import { type CommentItem, createCommentThreadOperations } from '@/ui/canvas'
+import { type CommentItem, createCommentThreadOperations, type MentionProvider, type MentionRange } from '@/ui/canvas'
 import type { PptxComment } from '../../model'
 import type { DeckBinding } from '../deck-binding'
 import type { DeckSelection } from '../deck-selection'
+import { type SlideCommentHost, slideCommentSubmission } from './comment-submission'
 
 /** What people say about the current slide. */
 export interface SlideComments {
@@ -12,18 +13,28 @@ export interface SlideComments {
   /** Where threads stand on the slide. */
   readonly markers: ComputedRef<readonly PptxComment[]>
   readonly activeId: Ref<string | undefined>
+  /** Whom comments can mention, if the host knows people. */
+  readonly mentionProvider: ComputedRef<MentionProvider | undefined>
   /** New threads stand beside what is selected. */
-  add(text: string, parentId?: string): void
+  add(text: string, parentId?: string, mentions?: readonly MentionRange[]): void
   update(id: string, text: string, isDone: boolean): void
   remove(id: string): void
 }
 
 const STEP = 28
 
+export interface CommentPorts {
+  readonly author: () => { readonly id: string; readonly name: string }
+  readonly host: () => SlideCommentHost | undefined
+  /** As the host names the presentation. */
+  readonly documentId: () => string | undefined
+  readonly onError: (error: unknown) => void
+}
+
 export function useSlideComments(
   deck: DeckBinding,
   selection: DeckSelection,
-  author: () => { readonly id: string; readonly name: string },
+  { author, host, documentId, onError }: CommentPorts,
 ): SlideComments {
   const comments = computed(() => selection.slide.value?.comments ?? [])
   const activeId = ref<string>()
@@ -56,22 +67,33 @@ export function useSlideComments(
     return { x, y }
   }
 
+  async function report(comment: PptxComment, mentions: readonly MentionRange[], transactionId: string) {
+    const facts = { documentId: documentId() ?? '', actor: author(), revision: deck.revision.value }
+    try {
+      await host()?.commentSubmitted?.(slideCommentSubmission(comment, { ...facts, mentions, transactionId }))
+    } catch (error) {
+      onError(error)
+    }
+  }
+
   const operations = createCommentThreadOperations<void>({
     read: () => items.value,
     write(change) {
       const slideId = selection.slide.value?.id
       if (slideId === undefined) return
       if (change.type === 'add') {
-        const { text, parentId } = change
+        const { text, parentId, mentions = [] } = change
         const parent = comments.value.find(({ id }) => id === parentId)
         const { name } = author()
         const known = new Set(comments.value.map(({ id }) => id))
         const at = parent ? { x: parent.x, y: parent.y } : place()
         const by = { authorName: name, initials: personInitials(name), date: new Date().toISOString() }
-        deck.run([
+        const done = deck.run([
           { type: 'addSlideComment', slideId, text, ...at, ...by, ...(parentId !== undefined && { parentId }) },
         ])
-        activeId.value = comments.value.find(({ id }) => !known.has(id))?.id
+        const added = comments.value.find(({ id }) => !known.has(id))
+        activeId.value = added?.id
+        if (added && done) void report(added, mentions, done.transaction.id)
       } else if (change.type === 'update') {
         const { id, text, done } = change
         deck.run([{ type: 'updateSlideComment', slideId, commentId: id, patch: { text, done } }])
@@ -83,7 +105,8 @@ export function useSlideComments(
     items,
     markers: computed(() => comments.value.filter(({ parentId }) => parentId === undefined)),
     activeId,
-    add: (text, parentId) => operations.add(text, parentId),
+    mentionProvider: computed(() => host()?.mentions),
+    add: (text, parentId, mentions) => operations.add(text, parentId, undefined, mentions),
     update: (id, text, isDone) => operations.update(id, text, isDone),
     remove: (id) => operations.remove(id),
   }

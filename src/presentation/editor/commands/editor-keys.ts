@@ -1,5 +1,7 @@
+import type { PptxElement } from '../../model'
 import { isSelectable } from '../deck-selection'
 import type { PresentationEditor } from '../editor-context'
+import type { AlignMode } from './arrange-commands'
 
 export interface KeyPorts {
   readonly editor: PresentationEditor
@@ -21,12 +23,34 @@ const ARROWS: Readonly<Record<string, readonly [x: number, y: number]>> = {
   ArrowDown: [0, 1],
 }
 
+/** With Ctrl and Alt. */
+const ALIGNMENTS: Readonly<Record<string, AlignMode>> = {
+  KeyL: 'left',
+  KeyC: 'center',
+  KeyR: 'right',
+  KeyT: 'top',
+  KeyM: 'middle',
+  KeyB: 'bottom',
+  KeyH: 'distributeHorizontal',
+  KeyV: 'distributeVertical',
+}
+
 const isField = (target: Element) =>
   target.closest('input, textarea, select, [role="dialog"], [role="menu"], [role="listbox"]') !== null
 
 /** What keys do, wherever in the editor they are pressed. */
 export function createEditorKeys({ editor, save, openFind, openMenu, isInRail }: KeyPorts) {
   const { deck, selection, text, formats, slides, arrange, gestures } = editor
+  /** Whose look Ctrl+Shift+V gives to what is selected then. */
+  let lookSource: PptxElement | undefined
+
+  function applyLook(): boolean {
+    const { value: targetElementIds } = selection.elementIds
+    const slideId = selection.slide.value?.id
+    if (!lookSource || !targetElementIds.length || slideId === undefined) return false
+    deck.run([{ type: 'applyElementFormat', slideId, sourceElement: lookSource, targetElementIds }])
+    return true
+  }
 
   /** Answers whether the key did something. */
   function withControl(event: KeyboardEvent, target: Element): boolean {
@@ -34,7 +58,22 @@ export function createEditorKeys({ editor, save, openFind, openMenu, isInRail }:
     const isTyping = text.place.value !== undefined
     const style = (name: 'bold' | 'italic' | 'underline') => (formats.toggle(name), true)
     const inRail = isInRail(target)
+    if (event.altKey) {
+      const mode = isTyping ? undefined : ALIGNMENTS[event.code]
+      if (mode && arrange.isPossible.value) arrange.align(mode)
+      return mode !== undefined
+    }
     switch (key) {
+      case 'c':
+        if (!event.shiftKey || isTyping || !selection.elements.value[0]) return false
+        lookSource = selection.elements.value[0]
+        return true
+      case 'v':
+        return event.shiftKey && !isTyping && applyLook()
+      case ' ':
+        if (!inRail || selection.slide.value === undefined) return false
+        selection.selectSlide(slideAt(target) ?? selection.slide.value.id, 'toggle')
+        return true
       case 's':
         return (save(), true)
       case 'f':
@@ -110,25 +149,36 @@ export function createEditorKeys({ editor, save, openFind, openMenu, isInRail }:
     return true
   }
 
+  const slideAt = (target: Element) => target.closest<HTMLElement>('[data-slide-id]')?.dataset.slideId
+
   /** Tab goes through the cells, and adds a row behind the last one. */
   function typeInNextCell(step: 1 | -1): boolean {
-    const { value: table } = selection.table
     const { cell } = text.place.value ?? {}
-    const slideId = selection.slide.value?.id
-    if (!table || !cell || slideId === undefined) return false
     text.end()
+    const next = cell && selectNextCell(cell, step)
+    const slideId = selection.slide.value?.id
+    const { value: table } = selection.table
+    if (!next || !table || slideId === undefined) return cell !== undefined
+    // The new row has to be drawn first.
+    requestAnimationFrame(() => text.begin({ slideId, elementId: table.id, cell: next }, 'all'))
+    return true
+  }
+
+  /** Gives the cell that is selected now; nothing before the first one. */
+  function selectNextCell(cell: { readonly row: number; readonly column: number }, step: 1 | -1) {
+    const { value: table } = selection.table
+    const slideId = selection.slide.value?.id
+    if (!table || slideId === undefined) return undefined
     const columns = table.colWidths.length
     let at = cell.row * columns + cell.column + step
     while (table.rows[Math.floor(at / columns)]?.cells[at % columns]?.merged) at += step
-    if (at < 0) return true
+    if (at < 0) return undefined
     const row = Math.floor(at / columns)
     if (row >= table.rows.length)
       deck.run([{ type: 'insertTableRows', slideId, elementId: table.id, index: table.rows.length }])
     const column = at % columns
     selection.selectCells(table.id, row, column)
-    // The new row has to be drawn first.
-    requestAnimationFrame(() => text.begin({ slideId, elementId: table.id, cell: { row, column } }, 'all'))
-    return true
+    return { row, column }
   }
 
   function beginTyping(caret: 'all' | 'end'): boolean {
@@ -175,9 +225,10 @@ export function createEditorKeys({ editor, save, openFind, openMenu, isInRail }:
   function onStage(event: KeyboardEvent): boolean {
     const hasElements = selection.elementIds.value.length > 0
     const arrow = ARROWS[event.key]
+    if (event.altKey && arrow?.[1]) return (slides.step(arrow[1] < 0 ? -1 : 1), true)
     if (arrow && selection.cells.value) return moveCells(event)
     if (arrow && hasElements) {
-      const step = event.ctrlKey || event.shiftKey ? 1 : 8
+      const step = event.shiftKey ? 10 : 1
       arrange.nudge(arrow[0] * step, arrow[1] * step)
       return true
     }
@@ -202,8 +253,13 @@ export function createEditorKeys({ editor, save, openFind, openMenu, isInRail }:
           return true
         }
         return hasElements && beginTyping('all')
-      case 'Tab':
-        return stepElement(event.shiftKey ? -1 : 1)
+      case 'Tab': {
+        const { tableCellSelection: cells } = selection.record.value
+        const step = event.shiftKey ? -1 : 1
+        if (!cells || !selection.cells.value) return stepElement(step)
+        selectNextCell({ row: cells.focusRow, column: cells.focusColumn }, step)
+        return true
+      }
       case 'ArrowUp':
       case 'ArrowLeft':
       case 'PageUp':
@@ -238,7 +294,7 @@ export function createEditorKeys({ editor, save, openFind, openMenu, isInRail }:
     const step = { ArrowUp: -1, PageUp: -1, ArrowDown: 1, PageDown: 1, Home: -Infinity, End: Infinity }[event.key]
     if (step !== undefined && document) {
       const at = Math.min(document.slides.length - 1, Math.max(0, selection.slideIndex.value + step))
-      if (event.ctrlKey || event.metaKey) slides.step(step < 0 ? -1 : 1)
+      if (event.ctrlKey || event.metaKey || event.altKey) slides.step(step < 0 ? -1 : 1)
       else selection.selectSlide(document.slides[at]!.id, toggle)
       return true
     }

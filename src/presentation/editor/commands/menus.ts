@@ -1,7 +1,9 @@
 import { nextTick, type Ref, ref, type ShallowRef, shallowRef } from 'vue'
 import type { MenuItem } from '@/ui/base'
+import { isSelectable } from '../deck-selection'
 import type { PresentationEditor } from '../editor-context'
 import type { EditorFiles } from '../editor-files'
+import { hostMenuCommands, type HostMenuSource } from './host-menu'
 
 export interface MenuCommand extends MenuItem {
   readonly run?: () => unknown
@@ -30,6 +32,7 @@ export function useContextMenu(
   editor: PresentationEditor,
   container: () => HTMLElement | null,
   files: Pick<EditorFiles, 'deliverSlides' | 'deliverPicture'>,
+  hostItems: () => HostMenuSource,
 ): ContextMenu {
   const { deck, selection, arrange, clipboard, slides, panels, i18n } = editor
   const items = shallowRef<readonly MenuCommand[]>([])
@@ -197,7 +200,28 @@ export function useContextMenu(
     return [
       { id: 'newSlide', icon: 'plus', label: t('slide.new'), separatorBefore: true, run: () => slides.add() },
       { id: 'duplicateSlide', icon: 'duplicate', label: t('slide.duplicate'), run: slides.duplicate },
-      { id: 'deleteSlide', icon: 'trash', label: t('slide.delete'), run: slides.remove },
+      {
+        id: 'moveUp',
+        icon: 'arrow-up',
+        label: t('slideMenu.up'),
+        disabled: !slides.canStep(-1),
+        run: () => slides.step(-1),
+      },
+      {
+        id: 'moveDown',
+        icon: 'arrow-down',
+        label: t('slideMenu.down'),
+        disabled: !slides.canStep(1),
+        run: () => slides.step(1),
+      },
+      {
+        id: 'deleteSlide',
+        icon: 'trash',
+        label: t('slide.delete'),
+        danger: true,
+        disabled: !slides.canRemove.value,
+        run: slides.remove,
+      },
       ...(layouts.length ? [{ id: 'layout', label: t('slide.layout'), separatorBefore: true, children: layouts }] : []),
       { id: 'reset', label: t('slide.reset'), run: slides.reset },
       {
@@ -218,14 +242,36 @@ export function useContextMenu(
   return {
     items,
     isOpen,
-    openOnSlide(place) {
+    async openOnSlide(place) {
       const hasElements = selection.elementIds.value.length > 0
+      const { value: slide } = selection.slide
+      const [element] = selection.elements.value
+      const context = () => ({
+        slideId: slide?.id ?? '',
+        ...(element && { element }),
+        selection: selection.record.value,
+        readonly: !deck.isEditable.value,
+        isCoauthoring: deck.session.value?.coauthoring !== undefined,
+      })
+      const added = await hostMenuCommands(hostItems(), context)
       return open(
         [
           ...transfer('elements', hasElements),
           ...tableCommands(),
           ...(hasElements ? elementCommands() : slideCommands()),
-          ...(selection.slide.value ? [savePicture(hasElements ? selection.elementIds.value : undefined)] : []),
+          ...(slide?.elements.some(isSelectable)
+            ? [
+                {
+                  id: 'selectAll',
+                  icon: 'pane-selection',
+                  label: t('palette.selectAll'),
+                  separatorBefore: true,
+                  run: selection.selectAll,
+                } as const,
+              ]
+            : []),
+          ...(slide ? [savePicture(hasElements ? selection.elementIds.value : undefined)] : []),
+          ...added,
         ],
         place,
       )
