@@ -17,6 +17,7 @@ import type { ParagraphFormatting, SelectionFormat } from './formatting/paragrap
 import type { DocxTextEffects } from './formatting/text-effects'
 import type { TextFormatting } from './formatting/text-formatting'
 import type { DocxDocumentInfo } from './info/document-info'
+import type { DocxCheckBoxes } from './insert/check-boxes'
 import type { DocxClipboard } from './insert/clipboard'
 import type { DocxEmbeddedObjects } from './insert/embedded-objects'
 import type { InsertText } from './insert/insert-text'
@@ -123,6 +124,7 @@ export interface DocxEditorController
     DocxLists,
     DocxSections,
     InsertText,
+    DocxCheckBoxes,
     DocxClipboard,
     DocxEmbeddedObjects,
     DocxTables,

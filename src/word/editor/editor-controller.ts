@@ -18,6 +18,7 @@ import { type SelectionFormat, useDocxParagraphFormatting } from './formatting/p
 import { useDocxTextEffects } from './formatting/text-effects'
 import { isCollapsed, useDocxTextFormatting } from './formatting/text-formatting'
 import { useDocxDocumentInfo } from './info/document-info'
+import { useDocxCheckBoxes } from './insert/check-boxes'
 import { useDocxClipboard } from './insert/clipboard'
 import { useDocxEmbeddedObjects } from './insert/embedded-objects'
 import { useDocxInsertText } from './insert/insert-text'
@@ -349,6 +350,7 @@ export function createDocxEditorController(
     ...useDocxLists(textTarget),
     ...useDocxSections(editor),
     ...useDocxInsertText(editor),
+    ...useDocxCheckBoxes(editor),
     ...useDocxClipboard(editor),
     ...useDocxEmbeddedObjects(editor),
     ...useDocxTables(editor),

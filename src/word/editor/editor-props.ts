@@ -102,6 +102,9 @@ export interface DocxEditorProps extends EditorLocaleProps {
   /** Fills the content controls that are bound to data. */
   contentControlDataProvider?: BindingDataProvider
 
+  /** The host's own way to choose a picture; nothing when none was chosen. */
+  imagePicker?: (() => Promise<File | Blob | null | undefined>) | null
+
   /** The editors of files inside of a document; without them such files open beside it. */
   embeddedEditors?: EditorServices['loadEditor']
 

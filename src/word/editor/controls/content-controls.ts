@@ -27,7 +27,6 @@ export interface DocxContentControls {
   clearContentControlChoice(): void
   /** Around the selected text, or around whole paragraphs. */
   insertContentControl(around: 'text' | 'paragraphs'): void
-  insertCheckBox(): void
   updateContentControl(change: Omit<DocxCommand<'contentControl.update'>, 'type' | 'id'>): void
   /** With what is in it, or only the control. */
   removeContentControl(control: ContentControl, withContent: boolean): void
@@ -141,11 +140,6 @@ export function useDocxContentControls(
       const ids = (isInBody ? blocks : paragraphsOf(document())).map(({ id }) => id)
       const [from, to] = ends.map((end) => ids.indexOf(end)).sort((a, b) => a - b)
       insert({ type: 'contentControl.insert', blockIds: ids.slice(from, to! + 1) })
-    },
-    insertCheckBox() {
-      const at = textRange()?.focus
-      if (at) editor.dispatchLegacyCommand({ type: 'checkBox.insert', at, kind: 'contentControl' })
-      editor.focusDocument()
     },
     updateContentControl(change) {
       const id = selectedContentControl.value?.id

@@ -31,6 +31,7 @@ export interface DrawingElementEditing {
   addDrawingShape(shapeType: string): void
   addDrawingConnector(connectorType: 'straight' | 'elbow' | 'curved'): void
   toggleDrawingEffect(effect: Effect): void
+  rotateSelectedDrawingElements(degrees: number): void
   arrangeSelectedDrawingElements(mode: ArrangeMode): void
   alignSelectedDrawingElements(mode: string): void
   groupSelectedDrawingElements(): void
@@ -188,6 +189,10 @@ export function useDrawingElementEditing({ selectedDrawing, pictureSource, run }
         return { fillGradient: { type: 'linear', angle: 90, stops } }
       })
     },
+    rotateSelectedDrawingElements: (degrees) =>
+      changeDrawingElements((element) =>
+        isConnector(element) ? undefined : { rotation: ((((element.rotation ?? 0) + degrees) % 360) + 360) % 360 },
+      ),
     arrangeSelectedDrawingElements: (mode) =>
       onSelected((chosen) => ({ type: 'drawing.elements.arrange', ...chosen, mode })),
     alignSelectedDrawingElements: (mode) =>

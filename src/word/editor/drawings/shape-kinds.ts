@@ -26,6 +26,20 @@ export const SHAPES: readonly (readonly [shapeType: string, icon: IconName])[] =
   ['flowChartProcess', 'shape-rect'],
   ['flowChartTerminator', 'shape-round-rect'],
   ['flowChartData', 'shape-parallelogram'],
+  ['octagon', 'shape-hexagon'],
+  ['leftRightArrow', 'shape-right-arrow'],
+  ['flowChartAlternateProcess', 'shape-round-rect'],
+  ['flowChartPredefinedProcess', 'shape-rect'],
+  ['flowChartInternalStorage', 'shape-rect'],
+  ['flowChartDocument', 'shape-document'],
+  ['flowChartMultidocument', 'shape-document'],
+  ['flowChartPreparation', 'shape-hexagon'],
+  ['flowChartManualInput', 'shape-trapezoid'],
+  ['flowChartManualOperation', 'shape-trapezoid'],
+  ['flowChartConnector', 'shape-ellipse'],
+  ['flowChartOffpageConnector', 'shape-pentagon'],
+  ['flowChartDisplay', 'shape-hexagon'],
+  ['flowChartDelay', 'shape-round-rect'],
 ]
 
 export const CHART_KINDS: readonly (readonly [kind: string, icon: IconName])[] = [

@@ -1,4 +1,5 @@
 import { computed, ref, type ComputedRef, type Ref, watch } from 'vue'
+import type { OptimizedPicture } from '@/ui/tools'
 import { type DocxCommand, findInlineNode, type PictureNode, type WordPosition } from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
 
@@ -14,11 +15,31 @@ export interface DocxPictures {
   /** One after the other, at the selection unless a place is given. */
   insertPictures(files: readonly Blob[], at?: WordPosition): Promise<void>
   replaceSelectedPicture(file: Blob, keepsAltText?: boolean): Promise<void>
+  /** Smaller files for several pictures of the document, in one step. */
+  replacePictures(made: readonly OptimizedPicture[]): Promise<void>
+  /** Into the drawing that is worked in; the new ones are selected. */
+  addDrawingPictures(files: readonly File[]): Promise<void>
+  readonly imagePickerBusy: Ref<boolean>
+  /** Lets the host choose a picture, if it has a way of its own. */
+  pickImageFromHost(target: 'insert' | 'replace'): Promise<void>
   formatSelectedPictures(format: PictureFormat): void
   rotateSelectedPictures(degrees: number): void
   deleteSelectedPictures(): void
   toggleSelectedPictureCrop(): void
   resetSelectedPictureCrop(): void
+}
+
+/** How large a picture stands in a drawing, in CSS pixels. */
+async function sizeInDrawing(file: Blob): Promise<{ readonly width: number; readonly height: number }> {
+  try {
+    const bitmap = await createImageBitmap(file)
+    const { width, height } = bitmap
+    bitmap.close()
+    const scale = Math.min(1, 240 / Math.max(1, width), 170 / Math.max(1, height))
+    return { width: Math.max(24, Math.round(width * scale)), height: Math.max(24, Math.round(height * scale)) }
+  } catch {
+    return { width: 220, height: 140 }
+  }
 }
 
 const DEFAULT_SIZE = { width: 240, height: 150 }
@@ -32,6 +53,9 @@ export function useDocxPictures(
     | 'dispatchLegacyCommand'
     | 'dispatchLegacyCommands'
     | 'captureDocumentOperation'
+    | 'openDrawing'
+    | 'selectedDrawingElementIds'
+    | 'props'
   >,
 ): DocxPictures {
   const cropPictureId = ref<string | null>(null)
@@ -74,10 +98,78 @@ export function useDocxPictures(
     }
   }
 
+  const imagePickerBusy = ref(false)
+
   return {
     selectedPicture,
     cropPictureId,
     insertPictures,
+    async replacePictures(made) {
+      const isCurrent = editor.captureDocumentOperation()
+      try {
+        const commands: DocxCommand[] = []
+        for (const { file, source } of made) {
+          const { id } = source as { readonly id?: string }
+          const node = id === undefined ? undefined : findInlineNode(editor.snapshot.value.document, id)?.node
+          if (node?.type !== 'inlinePicture') continue
+          const asset = await editor.controller.registerMediaAsset(file, nameOf(file))
+          if (!isCurrent()) return
+          commands.push({
+            type: 'picture.replace',
+            pictureId: node.id,
+            assetId: asset.id,
+            ...(node.altText !== undefined && { altText: node.altText }),
+          })
+        }
+        if (commands.length) editor.dispatchLegacyCommands(commands, { source: 'user' })
+      } catch (reason) {
+        if (isCurrent()) editor.reportFailure(reason)
+      }
+    },
+    async addDrawingPictures(files) {
+      const isCurrent = editor.captureDocumentOperation()
+      const drawing = editor.openDrawing.value
+      if (!drawing) return
+      const { id: drawingId, widthPx = 620, heightPx = 360, elements } = drawing
+      const known = new Set(elements.map(({ id }) => id))
+      const count = elements.filter(({ kind }) => kind === 'image').length
+      try {
+        for (const [index, file] of files.entries()) {
+          const asset = await editor.controller.registerMediaAsset(file, nameOf(file))
+          const { width, height } = await sizeInDrawing(file)
+          if (!isCurrent()) return
+          const offset = 18 * (count + index)
+          const place = (room: number, size: number) => Math.max(16, Math.round((room - size) / 2) + offset)
+          const box = { x: place(widthPx, width), y: place(heightPx, height), width, height }
+          const element = { id: '', kind: 'image' as const, assetId: asset.id, name: file.name, altText: '', ...box }
+          editor.dispatchLegacyCommands([
+            { type: 'drawing.element.add', drawingId, element },
+            { type: 'drawing.canvas.fit', drawingId, padding: 1 },
+          ])
+        }
+        const added = editor.openDrawing.value?.elements.filter(({ id }) => !known.has(id)) ?? []
+        editor.selectedDrawingElementIds.value = added.map(({ id }) => id)
+      } catch (reason) {
+        if (isCurrent()) editor.reportFailure(reason)
+      }
+    },
+    imagePickerBusy,
+    async pickImageFromHost(target) {
+      const { imagePicker } = editor.props
+      if (!imagePicker || imagePickerBusy.value) return
+      const isCurrent = editor.captureDocumentOperation()
+      imagePickerBusy.value = true
+      try {
+        const file = await imagePicker()
+        if (!file || !isCurrent()) return
+        if (target === 'replace') await this.replaceSelectedPicture(file)
+        else await insertPictures([file])
+      } catch (reason) {
+        if (isCurrent()) editor.reportFailure(reason)
+      } finally {
+        imagePickerBusy.value = false
+      }
+    },
     async replaceSelectedPicture(file, keepsAltText = false) {
       const { value: picture } = selectedPicture
       if (!picture) return

@@ -24,6 +24,7 @@ export function contextCommands(editor: DocxEditorController, event: MouseEvent)
     ...clipboardCommands(editor, isOff),
     ...(isOff ? [] : revisionCommands(editor, target)),
     ...(isOff ? [] : commentCommands(editor, target)),
+    ...(isOff ? [] : checkBoxCommands(editor, event)),
     ...(isOff ? [] : fieldCommands(editor, target)),
     ...(isOff ? [] : generatedListCommands(editor)),
     ...(isOff ? [] : tableCommands(editor)),
@@ -117,6 +118,42 @@ function commentCommands(editor: DocxEditorController, target: Element | undefin
       label: tr('docx.comments.delete'),
       run: () => editor.removeComment(thread),
     },
+  ]
+}
+
+/** For all check boxes of the selection, or for the one that was pressed. */
+function checkBoxCommands(editor: DocxEditorController, event: MouseEvent): readonly ContextCommand[] {
+  const { tr } = editor
+  const boxes = editor.checkBoxesFor(event)
+  const [box] = boxes
+  if (!box) return []
+  const free = boxes.filter((one) => !editor.isCheckBoxLocked(one))
+  const tick = (isChecked: boolean, label: string): ContextCommand => ({
+    id: isChecked ? 'check-boxes-check' : 'check-boxes-uncheck',
+    icon: isChecked ? 'check-box' : 'check-box-outline',
+    label,
+    disabled: !free.some(({ checked }) => checked !== isChecked),
+    run: () => editor.tickCheckBoxes(boxes, isChecked),
+  })
+  if (boxes.length > 1) {
+    const count = boxes.length
+    return [
+      { ...tick(true, tr('docx.checkBox.checkAll', { count })), separatorBefore: true },
+      tick(false, tr('docx.checkBox.uncheckAll', { count })),
+    ]
+  }
+  const { kind, target } = box
+  return [
+    { ...tick(!box.checked, tr(box.checked ? 'docx.checkBox.uncheck' : 'docx.checkBox.check')), separatorBefore: true },
+    ...(kind === 'formField'
+      ? [
+          {
+            id: 'check-box-options',
+            label: tr('docx.checkBox.options'),
+            run: () => editor.openFormCheckBox(target.fieldId!),
+          },
+        ]
+      : []),
   ]
 }
 

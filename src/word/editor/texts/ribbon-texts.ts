@@ -179,6 +179,7 @@ export const docxRibbonTexts = /* @__PURE__ */ defineTexts({
   'docx.wrap.inFrontText': ['In front of the text', '浮于文字上方'],
   'docx.wrap.inline': ['In line with the text', '嵌入型'],
   'docx.wrap.square': ['Square', '四周型'],
+  'docx.wrap.through': ['Through', '穿越型'],
   'docx.wrap.tight': ['Tight', '紧密型'],
   'docx.wrap.topBottom': ['Top and bottom', '上下型'],
   'paragraph.addSpaceAfter': ['Add space after', '增加段后间距'],

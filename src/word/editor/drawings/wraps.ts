@@ -1,0 +1,55 @@
+import type { IconName, MenuItem } from '@/ui/base'
+import { type DocxCommand, findInlineNode, type ObjectPlacement } from '@/word/model'
+import type { DocxEditorController } from '../editor-context'
+
+type Wrap = NonNullable<ObjectPlacement['wrap']>
+
+/** How text flows round an object. */
+const WRAPS: readonly (readonly [id: Wrap, icon: IconName])[] = [
+  ['inline', 'wrap-inline'],
+  ['square', 'wrap-square'],
+  ['tight', 'pane-picture'],
+  ['through', 'pane-picture'],
+  ['topBottom', 'wrap-top-bottom'],
+  ['behindText', 'send-back'],
+  ['inFrontText', 'bring-front'],
+]
+
+export const wrapItems = (tr: (key: string) => string, current: string | undefined): MenuItem[] =>
+  WRAPS.map(([id, icon]) => ({ id, icon, label: tr(`docx.wrap.${id}`), checked: (current ?? 'inline') === id }))
+
+export type Side = 'left' | 'center' | 'right'
+export const SIDES: readonly (readonly [Side, IconName])[] = [
+  ['left', 'position-left'],
+  ['center', 'position-center'],
+  ['right', 'position-right'],
+]
+
+/** Objects in a line go with their paragraph; the others stand at that side of the text. */
+export function objectSideCommands(
+  { snapshot }: Pick<DocxEditorController, 'snapshot'>,
+  side: Side,
+): readonly DocxCommand[] {
+  const { document, selection } = snapshot.value
+  const paragraphs = new Set<string>()
+  const moves = (selection?.kind === 'object' ? (selection.objectIds ?? []) : []).flatMap((id): DocxCommand[] => {
+    const found = findInlineNode(document, id)
+    const node = found?.node
+    if (node?.type !== 'inlinePicture' && node?.type !== 'inlineDrawing') return []
+    if ((node.wrap ?? 'inline') === 'inline') {
+      paragraphs.add(found!.paragraph.id)
+      return []
+    }
+    const format = { horizontalPosition: { relativeTo: 'column', align: side } }
+    return [
+      node.type === 'inlinePicture'
+        ? { type: 'picture.format', pictureId: id, format }
+        : { type: 'drawing.format', drawingId: id, format },
+    ]
+  })
+  const format = { alignment: side }
+  return [
+    ...moves,
+    ...(paragraphs.size ? [{ type: 'paragraph.format' as const, blockIds: [...paragraphs], format }] : []),
+  ]
+}
