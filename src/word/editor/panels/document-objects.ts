@@ -2,10 +2,8 @@ import {
   blockPlainText,
   childrenOf,
   type InlineNode,
-  paragraphsOf,
   paragraphStyleId,
   paragraphText,
-  type ParagraphBlock,
   parseSeqInstruction,
   type PictureNode,
   type WordBlock,
@@ -19,6 +17,8 @@ export interface DocumentObject {
   readonly blockId: string
   readonly caption?: string
   readonly altText?: string
+  /** Of a drawing. */
+  readonly name?: string
   readonly detail: string
   /** Text around it, to find it by. */
   readonly context?: string
@@ -28,8 +28,8 @@ export interface DocumentObject {
 
 type Kind = 'figure' | 'table'
 
-const plain = (text: string) => text.replaceAll('\uFFFC', '').replace(/\s+/g, ' ').trim()
-const short = (text: string, most = 100) => (text.length > most ? `${text.slice(0, most - 1)}…` : text)
+export const plain = (text: string) => text.replaceAll('\uFFFC', '').replace(/\s+/g, ' ').trim()
+export const short = (text: string, most = 100) => (text.length > most ? `${text.slice(0, most - 1)}…` : text)
 
 const COUNTERS: Readonly<Record<Kind, readonly string[]>> = {
   figure: ['figure', 'fig', '图', '圖'],
@@ -59,7 +59,7 @@ export function detectCaptionText(block: WordBlock | undefined, kind: Kind): str
 }
 
 /** The caption in the blocks beside one, unless another object has it. */
-function neighbourCaption(blocks: readonly WordBlock[], index: number, kind: Kind, taken: Set<string>) {
+export function neighbourCaption(blocks: readonly WordBlock[], index: number, kind: Kind, taken: Set<string>) {
   // Captions of tables stand above them, those of figures below.
   const order = kind === 'table' ? [index - 1, index + 1] : [index + 1, index - 1]
   for (const place of order) {
@@ -94,29 +94,4 @@ export function documentTables({ blocks: body }: Pick<WordDocument, 'blocks'>): 
     })
   collect(body)
   return tables
-}
-
-const objectsIn = (nodes: readonly InlineNode[]): Extract<InlineNode, { type: 'inlinePicture' | 'inlineDrawing' }>[] =>
-  nodes.flatMap((node) =>
-    node.type === 'inlinePicture' || node.type === 'inlineDrawing' ? [node] : objectsIn(childrenOf(node) ?? []),
-  )
-
-export function documentPictures(document: Pick<WordDocument, 'blocks'>): DocumentObject[] {
-  const paragraphs: readonly ParagraphBlock[] = paragraphsOf(document)
-  const taken = new Set<string>()
-  return paragraphs.flatMap((paragraph, index) => {
-    const found = objectsIn(paragraph.children)
-    if (found.length === 0) return []
-    const caption = detectCaptionText(paragraph, 'figure') ?? neighbourCaption(paragraphs, index, 'figure', taken)
-    const context = plain(paragraphText(paragraph))
-    return found.map((node) => ({
-      id: node.id,
-      blockId: paragraph.id,
-      ...(caption && { caption: short(caption) }),
-      ...(context && context !== caption && { context: short(context, 120) }),
-      ...(node.altText && { altText: short(plain(node.altText)) }),
-      detail: node.widthPx && node.heightPx ? `${Math.round(node.widthPx)} × ${Math.round(node.heightPx)} px` : '',
-      ...(node.type === 'inlinePicture' && { picture: node }),
-    }))
-  })
 }

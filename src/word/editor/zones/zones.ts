@@ -2,7 +2,8 @@ import { computed, type ComputedRef, onMounted, watch } from 'vue'
 import { findTable, paragraphsOf } from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
 import type { DocxEditorEmit } from '../editor-props'
-import { documentPictures, documentTables } from '../panels/document-objects'
+import { documentPictures } from '../panels/document-figures'
+import { documentTables } from '../panels/document-objects'
 import { type HostZone, policyOfZones, sectionBlockIds } from './zone-config'
 
 export type ZonePanel = 'outline' | 'table' | 'image'
@@ -66,7 +67,7 @@ export function useDocxZones(editor: DocxEditorController, { emit }: { readonly 
     if (!object) return undefined
     const table = panel === 'table' ? findTable(document, id) : undefined
     const blockIds = table ? paragraphsOf({ blocks: [table] }).map((paragraph) => paragraph.id) : [object.blockId]
-    return { name: object.caption ?? object.altText ?? object.detail, blockIds }
+    return { name: object.caption ?? object.altText ?? object.name ?? object.detail, blockIds }
   }
 
   const panelZoneMode = computed(
