@@ -260,16 +260,16 @@ export const editorTexts = /* @__PURE__ */ defineTexts({
   'pptx.link.tooltip': ['Shown on hover', '悬停时显示'],
   'pptx.link.web': ['Web page or e-mail address', '网页或电子邮件地址'],
   'pptx.message.clipboardDenied': [
-    'The browser doesn’t allow reading the clipboard. Press Ctrl+V to paste.',
+    'The browser blocked clipboard access. Allow clipboard access for this site, or click the slide and press Ctrl/Cmd+V.',
     '浏览器不允许读取剪贴板。请按 Ctrl+V 粘贴。',
   ],
-  'pptx.message.clipboardEmpty': ['There is nothing to paste.', '剪贴板中没有可粘贴的内容。'],
+  'pptx.message.clipboardEmpty': ['The clipboard is empty.', '剪贴板中没有可粘贴的内容。'],
   'pptx.message.clipboardFailed': [
-    'The clipboard could not be read. Press Ctrl+V to paste.',
+    'The Paste command could not read the system clipboard. Click the slide and press Ctrl/Cmd+V.',
     '无法读取剪贴板。请按 Ctrl+V 粘贴。',
   ],
   'pptx.message.clipboardUnavailable': [
-    'The clipboard can’t be read here. Press Ctrl+V to paste.',
+    'This browser cannot read the system clipboard from the Paste command. Click the slide and press Ctrl/Cmd+V.',
     '此处无法读取剪贴板。请按 Ctrl+V 粘贴。',
   ],
   'pptx.message.exporting': ['Making the PDF', '正在生成 PDF'],

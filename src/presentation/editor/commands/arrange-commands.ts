@@ -12,6 +12,8 @@ export interface ArrangeCommands {
   readonly canGroup: ComputedRef<boolean>
   readonly canUngroup: ComputedRef<boolean>
   remove(): void
+  /** What was cut: selected cells of a table are emptied, everything else goes. */
+  takeOut(): void
   duplicate(): void
   nudge(dx: number, dy: number): void
   order(mode: OrderMode): void
@@ -46,6 +48,17 @@ export function useArrangeCommands(deck: DeckBinding, selection: DeckSelection):
     }),
     canUngroup: computed(() => isPossible.value && selection.elements.value.some((one) => groupOf(one) !== undefined)),
     remove: () => isPossible.value && void deck.run([{ type: 'deleteSelection', ...target() }]),
+    takeOut() {
+      const { value: table } = selection.table
+      const { value: cells } = selection.cells
+      if (!isPossible.value) return
+      if (!table || !cells) return void deck.run([{ type: 'deleteSelection', ...target() }])
+      const blank = Array<string>(cells.endColumn - cells.startColumn + 1).fill('')
+      const values = Array<string[]>(cells.endRow - cells.startRow + 1).fill(blank)
+      const place = { slideId: selection.slide.value!.id, elementId: table.id }
+      const at = { rowIndex: cells.startRow, columnIndex: cells.startColumn }
+      deck.run([{ type: 'pasteTableCells', ...place, ...at, values }])
+    },
     duplicate() {
       if (!isPossible.value) return
       const before = elementIds()

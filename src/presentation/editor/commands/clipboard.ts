@@ -1,8 +1,8 @@
+import type { RenderChart } from '@/graphics/charts'
 import {
   OFFICE_DRAWING_MIME_TYPE,
   OFFICE_IMAGES_MIME_TYPE,
   OFFICE_TABLE_MIME_TYPE,
-  type OfficeTablePayload,
   parseOfficeDrawingPayload,
   parseOfficeImagesPayload,
   parseOfficeTablePayload,
@@ -13,9 +13,11 @@ import {
 } from '@/graphics/payloads'
 import { escapeHtml } from '@/ooxml'
 import {
+  type ClipboardAdapter,
   type ClipboardContent,
   type ClipboardReadResult,
   convertMetafileImages,
+  createClipboardRegistry,
   hasPasteableContent,
   readDataTransfer,
   readSystemClipboard,
@@ -25,7 +27,7 @@ import {
 import { type EditorAction, type PptxElement, paragraphText, type PptxSlide, type PptxTableElement } from '../../model'
 import type { PptxKernelSession } from '../../session'
 import type { DeckBinding } from '../deck-binding'
-import type { DeckSelection } from '../deck-selection'
+import type { CellRange, DeckSelection } from '../deck-selection'
 import { markedRanges, type MarkedText, readPastedHtml } from '../text/pasted-text'
 import type { TextEditing } from '../text/text-editing'
 import { adoptingActions, type ForeignSlides, foreignSlides } from './adopted-slides'
@@ -33,6 +35,7 @@ import type { ArrangeCommands } from './arrange-commands'
 import { elementHtml } from './element-html'
 import type { InsertCommands } from './insert-commands'
 import { officeDrawingOf, pastedDrawing } from './office-drawing'
+import { type CarriedCells, cellsOfHtmlTable, cellsOfOfficeTable, officeTableOf } from './office-table'
 import { portableRecords } from './portable-records'
 import type { SlideCommands } from './slide-commands'
 
@@ -70,6 +73,7 @@ interface Copied {
   readonly session: WeakRef<PptxKernelSession>
   readonly elements?: readonly PptxElement[]
   readonly slides?: readonly PptxSlide[]
+  readonly cells?: CarriedCells
   /** Pasting again moves on. */
   times: number
 }
@@ -77,9 +81,19 @@ interface Copied {
 /** The last copy on this page, with everything that it refers to in its package. */
 let copied: Copied | undefined
 
-const STEP = 16
+const STEP = 24
+/** As a spreadsheet takes it: a column for each series. */
+function chartText({ title = '', series }: RenderChart): string {
+  const categories = series[0]?.categories ?? []
+  const rows = categories.map((name, index) => [name, ...series.map(({ values }) => values[index] ?? '')])
+  return [[title, ...series.map(({ name = '' }) => name)], ...rows].map((row) => row.join('\t')).join('\n')
+}
+
 const textOf = (element: PptxElement): string => {
   if (element.type === 'text') return element.paragraphs.map(paragraphText).join('\n')
+  if (element.type === 'image') return element.description ?? element.title ?? ''
+  if (element.type === 'chart' && element.chart) return chartText(element.chart)
+  if (element.type === 'diagram') return (element.diagramDrawingElements ?? []).map(textOf).filter(Boolean).join('\n')
   if (element.type !== 'table') return ''
   return element.rows
     .map(({ cells }) =>
@@ -95,32 +109,27 @@ const textOf = (element: PptxElement): string => {
     .join('\n')
 }
 
-const officeTable = ({ rows, colWidths }: PptxTableElement): OfficeTablePayload => ({
-  kind: 'office-table',
-  version: 1,
-  source: 'pptx',
-  columnWidthsPx: colWidths,
-  rowHeightsPx: rows.map(({ height }) => height),
-  rows: rows.map(({ cells }) =>
-    cells.map(({ text, rowSpan = 1, colSpan = 1, merged }) => ({
-      text: text.map(paragraphText).join('\n'),
-      ...(rowSpan > 1 && { rowSpan }),
-      ...(colSpan > 1 && { columnSpan: colSpan }),
-      ...(merged && { covered: true }),
-    })),
-  ),
-})
+/** The part of a table that is selected, as a table of its own. */
+function selectedCells(table: PptxTableElement, range: CellRange): PptxTableElement {
+  const { startRow, startColumn, endRow, endColumn } = range
+  const rows = table.rows.slice(startRow, endRow + 1).map(({ height, cells }) => ({
+    height,
+    cells: cells.slice(startColumn, endColumn + 1),
+  }))
+  return { ...table, rows, colWidths: table.colWidths.slice(startColumn, endColumn + 1) }
+}
+const officeTable = ({ rows, colWidths }: PptxTableElement) =>
+  officeTableOf(
+    rows.map(({ cells }) => cells),
+    { columnWidthsPx: colWidths, rowHeightsPx: rows.map(({ height }) => height) },
+  )
 
 /** The tables of copied text, and the text around them. */
-function htmlTables(html: string): { readonly tables: string[][][]; readonly around: MarkedText } {
+function htmlTables(html: string): { readonly tables: readonly CarriedCells[]; readonly around: MarkedText } {
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   const found = [...body.querySelectorAll('table')].filter((table) => !table.parentElement?.closest('table'))
-  const tables = found.map((table) => {
-    table.remove()
-    const rows = Array.from(table.rows, (row) => Array.from(row.cells, (cell) => readPastedHtml(cell.innerHTML).text))
-    const width = Math.max(0, ...rows.map(({ length }) => length))
-    return width > 0 ? rows.map((row) => [...row, ...Array.from({ length: width - row.length }, () => '')]) : []
-  })
+  const tables = found.map(cellsOfHtmlTable)
+  for (const table of found) table.remove()
   return { tables: tables.filter(({ length }) => length > 0), around: readPastedHtml(body.innerHTML) }
 }
 
@@ -132,8 +141,25 @@ export function useDeckClipboard(
   arrange: ArrangeCommands,
   slides: SlideCommands,
   notify: (notice: ClipboardNotice) => void,
+  /** Formats of the host's own. */
+  adapters: readonly ClipboardAdapter[] = [],
 ): DeckClipboard {
+  const registry = createClipboardRegistry(adapters)
+  const formats = [...CLIPBOARD_FORMATS, ...registry.mimeTypes()]
+  const context = (operation: 'copy' | 'paste', data: unknown) => ({
+    editorKind: 'pptx',
+    operation,
+    selection: selection.record.value,
+    editor: deck,
+    data,
+  })
   function content(subject: CopySubject): ClipboardContent | undefined {
+    const own = ownContent(subject)
+    const data = subject === 'slides' ? selection.slideIds.value : selection.elements.value
+    return own && registry.copy(context('copy', data), own)
+  }
+
+  function ownContent(subject: CopySubject): ClipboardContent | undefined {
     const { value: session } = deck.session
     const { value: document } = deck.document
     if (!session || !document) return undefined
@@ -156,6 +182,16 @@ export function useDeckClipboard(
     copied = { token, session: new WeakRef(session), elements, times: 0 }
     const plainText = elements.map(textOf).filter(Boolean).join('\n')
     const { value: table } = selection.table
+    const { value: cells } = selection.cells
+    if (table && cells) {
+      const part = selectedCells(table, cells)
+      copied = { token, session: new WeakRef(session), cells: part.rows.map((row) => row.cells), times: 0 }
+      return {
+        plainText: textOf(part),
+        html: wrapClipboardHtmlWithToken(elementHtml(part), token),
+        customFormats: [{ mime: OFFICE_TABLE_MIME_TYPE, payload: serializeOfficeTablePayload(officeTable(part)) }],
+      }
+    }
     const portable = portableRecords(elements, session)
     const html = portable.map(elementHtml).join('')
     const payload = JSON.stringify({ token, elements: portable })
@@ -175,6 +211,44 @@ export function useDeckClipboard(
     const slideId = selection.slide.value?.id
     if (slideId === undefined || !elements.length) return false
     return insert.add([{ type: 'pasteElements', slideId, elements, offsetX: offset, offsetY: offset }])
+  }
+
+  /** Into the selected cells on, else as a table of its own. */
+  function pasteCells(cells: CarriedCells, widths: readonly number[] = []): boolean {
+    const slideId = selection.slide.value?.id
+    if (slideId === undefined) return false
+    const { value: target } = selection.table
+    const { value: range } = selection.cells
+    if (target && range) {
+      const at = { rowIndex: range.startRow, columnIndex: range.startColumn }
+      return deck.run([{ type: 'pasteTableCells', slideId, elementId: target.id, ...at, cells }]) !== undefined
+    }
+    return insert.add(tableActions(slideId, cells, widths))
+  }
+
+  /** Columns keep their proportions, and fit the slide. */
+  function tableActions(slideId: string, cells: CarriedCells, widths: readonly number[], box: object = {}) {
+    const total = widths.reduce((sum, width) => sum + width, 0)
+    if (widths.length !== cells[0]?.length || !(total > 0)) {
+      return [{ type: 'addTable', slideId, cells, ...box } satisfies EditorAction]
+    }
+    const { width: room } = deck.document.value!.slideSize
+    // Sheets are narrow beside slides.
+    const width = Math.min(room * 0.9, Math.max(total, room * 0.4))
+    const elementId = newElementId(slideId)
+    return [
+      { type: 'addTable', slideId, id: elementId, cells, width, ...box } satisfies EditorAction,
+      {
+        type: 'updateTableLayout',
+        slideId,
+        elementId,
+        colWidths: widths.map((one) => (one * width) / total),
+      } satisfies EditorAction,
+    ]
+  }
+  function newElementId(slideId: string) {
+    const numbers = selection.slide.value!.elements.map(({ id }) => Number(/(\d+)$/.exec(id)?.[1] ?? 0))
+    return `${slideId}.${Math.max(1, ...numbers) + 1}`
   }
 
   function pasteSlides(pasted: readonly PptxSlide[]): boolean {
@@ -203,6 +277,7 @@ export function useDeckClipboard(
     if (token !== undefined && token === copied?.token && copied.session.deref() === deck.session.value) {
       copied.times++
       if (copied.slides) return pasteSlides(copied.slides)
+      if (copied.cells) return pasteCells(copied.cells)
       return pasteElements(copied.elements!, STEP * copied.times)
     }
     if (parsed?.elements) return pasteElements(parsed.elements, 0)
@@ -211,8 +286,7 @@ export function useDeckClipboard(
 
   /** A text box as high as the text needs. Text from elsewhere keeps its emphasis, links and lists. */
   function textActions(slideId: string, marked: MarkedText, box: object = {}): EditorAction[] {
-    const numbers = selection.slide.value!.elements.map(({ id }) => Number(/(\d+)$/.exec(id)?.[1] ?? 0))
-    const id = `${slideId}.${Math.max(1, ...numbers) + 1}`
+    const id = newElementId(slideId)
     const styles = markedRanges(marked, { paragraph: 0, offset: 0 }).flatMap(({ ranges, fields }) =>
       ranges.length
         ? [{ type: 'updateTextRangeStyle', slideId, elementId: id, ranges, ...fields } as EditorAction]
@@ -252,13 +326,14 @@ export function useDeckClipboard(
     if (own !== undefined) return own
     const slideId = selection.slide.value?.id
     if (slideId === undefined) return false
+    if (await registry.paste(found, context('paste', deck.document.value))) return true
     const drawing = parseOfficeDrawingPayload(found.custom[OFFICE_DRAWING_MIME_TYPE] ?? '')
     if (drawing) return insert.add(pastedDrawing(drawing, slideId, deck.document.value!.slideSize))
-    const table = found.custom[OFFICE_TABLE_MIME_TYPE]
-    const rows = table ? parseOfficeTablePayload(table)?.rows.map((row) => row.map((cell) => cell.text)) : undefined
-    const { tables, around } = !rows && /<table\b/i.test(found.html) ? htmlTables(found.html) : { tables: [] }
-    const values = rows ?? tables[0]
-    if (values?.length) {
+    const table = parseOfficeTablePayload(found.custom[OFFICE_TABLE_MIME_TYPE] ?? '')
+    if (table?.rows.length) return pasteCells(cellsOfOfficeTable(table), table.columnWidthsPx)
+    const { tables, around } = /<table\b/i.test(found.html) ? htmlTables(found.html) : { tables: [] }
+    const [first] = tables
+    if (first?.length) {
       const { value: target } = selection.table
       const { value: cells } = selection.cells
       if ((!target || !cells) && (around?.text || tables.length > 1)) {
@@ -269,13 +344,11 @@ export function useDeckClipboard(
         return insert.add([
           ...(around?.text ? textActions(slideId, around, { x: margin, y: margin, width }) : []),
           ...tables.map((one, index): EditorAction => {
-            return { type: 'addTable', slideId, values: one, x, y: margin + 2 * STEP * index, width }
+            return { type: 'addTable', slideId, cells: one, x, y: margin + 2 * STEP * index, width }
           }),
         ])
       }
-      if (!target || !cells) return insert.add([{ type: 'addTable', slideId, values }])
-      const at = { rowIndex: cells.startRow, columnIndex: cells.startColumn }
-      return deck.run([{ type: 'pasteTableCells', slideId, elementId: target.id, ...at, values }]) !== undefined
+      return pasteCells(first)
     }
     const linked = found.custom[OFFICE_IMAGES_MIME_TYPE]
     const pictures = linked ? (parseOfficeImagesPayload(linked)?.images ?? []) : []
@@ -292,6 +365,26 @@ export function useDeckClipboard(
     return plain.trim() !== '' && pasteText(slideId, { text: plain, marks: [] })
   }
 
+  /** A picture by itself, for programs that take nothing else. */
+  async function selectedPicture(): Promise<Blob | undefined> {
+    const [only, another] = selection.elements.value
+    if (only?.type !== 'image' || another) return undefined
+    const { relId, sourcePath, src } = only
+    const { value: parts } = deck.parts
+    const loaded = relId !== undefined && sourcePath !== undefined && (await parts?.load(sourcePath, relId))
+    const url = (loaded && loaded.url) || (src && (parts?.source.assetUrl?.(src) ?? src))
+    if (!url) return undefined
+    try {
+      const picture = await createImageBitmap(await (await fetch(url)).blob())
+      const canvas = new OffscreenCanvas(picture.width, picture.height)
+      canvas.getContext('2d')!.drawImage(picture, 0, 0)
+      return await canvas.convertToBlob({ type: 'image/png' })
+    } catch {
+      // The other forms of the copy still say what it shows.
+      return undefined
+    }
+  }
+
   return {
     content,
     take(found) {
@@ -302,10 +395,10 @@ export function useDeckClipboard(
       const taken = content(subject)
       return taken !== undefined && writeClipboardContentToTransfer(data, taken)
     },
-    pasteFrom: (data) => paste(readDataTransfer(data, CLIPBOARD_FORMATS)),
+    pasteFrom: (data) => paste(readDataTransfer(data, formats)),
     async run(command, subject = 'elements') {
       if (command === 'paste') {
-        const found = await readSystemClipboard(CLIPBOARD_FORMATS)
+        const found = await readSystemClipboard(formats)
         if (hasPasteableContent(found) && (await paste(found))) return
         const { readStatus } = found
         if (readStatus === 'success') notify('clipboardEmpty')
@@ -326,10 +419,11 @@ export function useDeckClipboard(
       }
       const taken = content(subject)
       if (!taken) return
-      await writeSystemClipboard(taken)
+      const png = subject === 'elements' ? await selectedPicture() : undefined
+      await writeSystemClipboard({ ...taken, ...(png && { binaryFormats: [{ mime: 'image/png', data: png }] }) })
       if (command === 'copy') return
       if (subject === 'slides') slides.remove()
-      else arrange.remove()
+      else arrange.takeOut()
     },
   }
 }

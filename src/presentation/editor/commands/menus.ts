@@ -34,7 +34,7 @@ export function useContextMenu(
   files: Pick<EditorFiles, 'deliverSlides' | 'deliverPicture'>,
   hostItems: () => HostMenuSource,
 ): ContextMenu {
-  const { deck, selection, arrange, clipboard, slides, panels, i18n } = editor
+  const { deck, selection, arrange, clipboard, slides, panels, regions, i18n } = editor
   const items = shallowRef<readonly MenuCommand[]>([])
   const isOpen = ref(false)
   const t = (key: string) => i18n.value.t(`pptx.${key}`)
@@ -177,6 +177,7 @@ export function useContextMenu(
         run: () => (panels.open.value = 'altText'),
       },
       { id: 'link', icon: 'link-action', label: t('link.edit'), run: () => (panels.open.value = 'link') },
+      { id: 'format', icon: 'pane-shape', label: t('command.format'), run: () => (regions.dock.value = 'format') },
       {
         id: 'duplicate',
         icon: 'duplicate',
@@ -230,6 +231,7 @@ export function useContextMenu(
         label: t(slide?.hidden ? 'slide.show' : 'slide.hide'),
         run: slides.toggleHidden,
       },
+      { id: 'format', icon: 'pane-slide', label: t('command.formatSlide'), run: () => (regions.dock.value = 'format') },
       {
         id: 'addSection',
         label: t('section.add'),

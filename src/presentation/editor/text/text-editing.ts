@@ -1,4 +1,4 @@
-import { onScopeDispose, type ShallowRef, shallowRef } from 'vue'
+import { onScopeDispose, type ShallowRef, shallowRef, watch } from 'vue'
 import {
   type EditorAction,
   paragraphText,
@@ -428,6 +428,8 @@ export function useTextEditing(deck: DeckBinding, selection: DeckSelection, onTy
       if (now) selectInPage(host, now)
     },
   }
+  // Something else was chosen, such as a picture that was put beside the text.
+  watch(selection.elementIds, (ids) => place.value && !ids.includes(place.value.elementId) && editing.end())
   onScopeDispose(close)
   return editing
 }

@@ -1,0 +1,227 @@
+import type { OfficeTableBorder, OfficeTableCell, OfficeTableCellFormat, OfficeTablePayload } from '@/graphics/payloads'
+import { paragraphText, type PptxCellBorder, type PptxParagraph, type PptxRun, type PptxTableCell } from '../../model'
+import { type MarkedText, readPastedHtml } from '../text/pasted-text'
+
+/** Cells on their way from or to another table; what they leave open comes from the table's style. */
+export type CarriedCell = Partial<PptxTableCell>
+export type CarriedCells = readonly (readonly CarriedCell[])[]
+
+const runFormat = ({
+  fontFamily,
+  fontSize,
+  bold,
+  italic,
+  underline,
+  strike,
+  color,
+}: PptxRun): OfficeTableCellFormat => ({
+  ...(fontFamily && { fontFamily }),
+  ...(fontSize && { fontSizePt: fontSize }),
+  ...(bold && { bold }),
+  ...(italic && { italic }),
+  ...(underline && { underline }),
+  ...(strike && { strike }),
+  ...(color && { color }),
+})
+const ALIGNMENTS = { l: 'left', ctr: 'center', r: 'right', just: 'justify' } as const
+const VERTICALS = { t: 'top', ctr: 'middle', mid: 'middle', b: 'bottom' } as const
+
+function officeCell(cell: PptxTableCell): OfficeTableCell {
+  const { text, rowSpan = 1, colSpan = 1, merged, hMerge, vMerge, fill, verticalAlign } = cell
+  const first = text.flatMap(({ runs }) => runs)[0]
+  const align = ALIGNMENTS[text[0]?.align as keyof typeof ALIGNMENTS]
+  return {
+    text: text.map(paragraphText).join('\n'),
+    ...(rowSpan > 1 && { rowSpan }),
+    ...(colSpan > 1 && { columnSpan: colSpan }),
+    ...((merged || hMerge || vMerge) && { covered: true }),
+    richText: text.flatMap(({ runs }, index) => [
+      ...(index > 0 ? [{ text: '\n' }] : []),
+      ...runs.map((run) => ({ text: run.text, format: runFormat(run) })),
+    ]),
+    format: {
+      ...(first && runFormat(first)),
+      ...(fill && fill !== 'none' && { fill }),
+      ...(verticalAlign && { verticalAlign: VERTICALS[verticalAlign] }),
+      ...(align && { horizontalAlign: align }),
+    },
+  }
+}
+
+/** For other editors of the suite. */
+export const officeTableOf = (
+  cells: readonly (readonly PptxTableCell[])[],
+  sizes: Pick<OfficeTablePayload, 'columnWidthsPx' | 'rowHeightsPx'> = {},
+): OfficeTablePayload => ({
+  kind: 'office-table',
+  version: 1,
+  source: 'pptx',
+  ...sizes,
+  rows: cells.map((row) => row.map(officeCell)),
+})
+
+interface Look {
+  readonly bold?: boolean | undefined
+  readonly italic?: boolean | undefined
+  readonly underline?: boolean | undefined
+  readonly strike?: boolean | undefined
+  readonly color?: string | undefined
+}
+const given = <T extends object>(fields: T) =>
+  Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined && value !== false))
+
+/** Marked text as paragraphs. Size and font come from the table that it is put into. */
+function paragraphsOf({ text, marks }: MarkedText, look: Look, align: PptxParagraph['align']): PptxParagraph[] {
+  let position = 0
+  return text.split('\n').map((line) => {
+    const [from, to] = [position, position + line.length]
+    position = to + 1
+    const inside = marks.filter(({ start, end }) => start < to && end > from)
+    const cuts = [from, ...inside.flatMap(({ start, end }) => [Math.max(from, start), Math.min(to, end)]), to]
+    const places = [...new Set(cuts)].toSorted((a, b) => a - b)
+    const runs = places.slice(1).map((end, index): PptxRun => {
+      const start = places[index]!
+      const fields = inside.filter((mark) => mark.start <= start && mark.end >= end).map((mark) => mark.fields)
+      return Object.assign(
+        { text: text.slice(start, end).replaceAll('\v', '\n'), ...given(look) },
+        ...fields,
+      ) as PptxRun
+    })
+    return { runs, ...(align && { align }) }
+  })
+}
+
+/** Letters on a colour of their own can't trust the style's; black is nobody's choice without one. */
+function legible(look: Look, fill: string | undefined): Look {
+  if (fill) return look.color ? look : { ...look, color: 'theme:dk1' }
+  return look.color === '#000000' ? { ...look, color: undefined } : look
+}
+
+const DASHES = { dashed: 'dash', dotted: 'sysDot' } as const
+const borderOf = ({ style = 'solid', widthPt = 0.75, color = '#000000' }: OfficeTableBorder): PptxCellBorder => ({
+  color: style === 'none' ? 'none' : color,
+  width: widthPt / 0.75,
+  ...(style in DASHES && { dash: DASHES[style as keyof typeof DASHES] }),
+})
+const edges = <T>(
+  borders: Readonly<Partial<Record<'top' | 'right' | 'bottom' | 'left', T>>>,
+  make: (one: T) => PptxCellBorder,
+) => {
+  const drawn = Object.entries(borders).flatMap(([edge, border]) => (border ? [[edge, make(border)]] : []))
+  return drawn.length > 0 && { borders: Object.fromEntries(drawn) as PptxTableCell['borders'] }
+}
+const alignOf = (name: string | undefined) =>
+  (Object.keys(ALIGNMENTS) as (keyof typeof ALIGNMENTS)[]).find((key) => key !== 'l' && ALIGNMENTS[key] === name)
+const verticalOf = (name: string | undefined) =>
+  name === 'middle' || name === 'center' ? 'ctr' : name === 'bottom' ? 'b' : undefined
+
+export const cellsOfOfficeTable = ({ rows }: OfficeTablePayload): CarriedCells =>
+  rows.map((row) =>
+    row.map(({ text, rowSpan = 1, columnSpan = 1, format = {}, richText }): CarriedCell => {
+      const { fill, borders = {} } = format
+      const align = alignOf(format.horizontalAlign)
+      const vertical = verticalOf(format.verticalAlign)
+      let whole = ''
+      const marks = (richText ?? []).map((run) => {
+        const start = whole.length
+        whole += run.text
+        const { bold, italic, underline, strike, color } = run.format ?? {}
+        return { start, end: whole.length, fields: given({ bold, italic, underline, strike, color }) }
+      })
+      const { bold, italic, underline, strike, color } = format
+      const look = legible({ bold, italic, underline, strike, color }, fill)
+      return {
+        text: paragraphsOf(richText?.length ? { text: whole, marks } : { text, marks: [] }, look, align),
+        ...(rowSpan > 1 && { rowSpan }),
+        ...(columnSpan > 1 && { colSpan: columnSpan }),
+        ...(fill && { fill }),
+        ...(vertical && { verticalAlign: vertical }),
+        ...edges(borders, borderOf),
+      }
+    }),
+  )
+
+/** Spreadsheets say how cells look in a style sheet, by classes. */
+function styleRules(page: Document): readonly CSSStyleRule[] {
+  const texts = [...page.querySelectorAll('style')].map(({ textContent }) => textContent.replaceAll(/<!--|-->/g, ''))
+  const sheet = new CSSStyleSheet()
+  sheet.replaceSync(texts.join('\n'))
+  return Array.from(sheet.cssRules).filter((rule) => rule instanceof CSSStyleRule)
+}
+
+let probe: OffscreenCanvasRenderingContext2D | undefined
+
+/** Any colour that a page understands; nothing for those that one can see through. */
+function hexOf(color: string): string | undefined {
+  probe ??= new OffscreenCanvas(1, 1).getContext('2d')!
+  probe.fillStyle = 'transparent'
+  probe.fillStyle = color
+  const { fillStyle } = probe
+  return fillStyle.startsWith('#') ? fillStyle.toUpperCase() : undefined
+}
+
+/** The cells of a table from another program, with colours, emphasis, borders and merged cells. */
+export function cellsOfHtmlTable(table: HTMLTableElement): CarriedCells {
+  const rules = styleRules(table.ownerDocument)
+  const grid: CarriedCell[][] = []
+  for (const [rowIndex, row] of Array.from(table.rows).entries()) {
+    const cells = (grid[rowIndex] ??= [])
+    let column = 0
+    for (const cell of row.cells) {
+      while (cells[column]) column++
+      const styles = [
+        cell.style,
+        ...rules
+          .filter((rule) => cell.matches(rule.selectorText))
+          .toReversed()
+          .map((rule) => rule.style),
+      ]
+      const declared = (property: string) => {
+        const value = styles.map((style) => style.getPropertyValue(property)).find(Boolean)
+        return value?.toLowerCase()
+      }
+      const fill = hexOf(declared('background-color') ?? cell.getAttribute('bgcolor')?.toLowerCase() ?? '')
+      const weight = declared('font-weight')
+      const line = `${declared('text-decoration-line')} ${declared('text-decoration')}`
+      const look = legible(
+        {
+          bold: weight === 'bold' || Number(weight) >= 600 || (cell.localName === 'th' && !weight),
+          italic: declared('font-style') === 'italic',
+          underline: line.includes('underline'),
+          strike: line.includes('line-through'),
+          color: hexOf(declared('color') ?? ''),
+        },
+        fill,
+      )
+      const borders = Object.fromEntries(
+        (['top', 'right', 'bottom', 'left'] as const).flatMap((edge) => {
+          const style = declared(`border-${edge}-style`)
+          if (!style || style === 'none' || style === 'hidden') return []
+          const [, size = '1', unit] = /^([\d.]+)(pt|px)/.exec(declared(`border-${edge}-width`) ?? '') ?? []
+          const color = hexOf(declared(`border-${edge}-color`) ?? '') ?? '#000000'
+          const widthPt = Number(size) * (unit === 'pt' ? 1 : 0.75)
+          return [[edge, { style: style as OfficeTableBorder['style'], widthPt, color }]]
+        }),
+      )
+      const [rowSpan, colSpan] = [
+        Math.min(cell.rowSpan || 1, table.rows.length - rowIndex),
+        Math.min(cell.colSpan, 100),
+      ]
+      const vertical = verticalOf(declared('vertical-align') ?? cell.vAlign)
+      cells[column] = {
+        text: paragraphsOf(readPastedHtml(cell.innerHTML), look, alignOf(declared('text-align') ?? cell.align)),
+        ...(rowSpan > 1 && { rowSpan }),
+        ...(colSpan > 1 && { colSpan }),
+        ...(fill && { fill }),
+        ...(vertical && { verticalAlign: vertical }),
+        ...edges(borders as Partial<Record<'top' | 'right' | 'bottom' | 'left', OfficeTableBorder>>, borderOf),
+      }
+      for (let below = 0; below < rowSpan; below++) {
+        for (let beside = 0; beside < colSpan; beside++) (grid[rowIndex + below] ??= [])[column + beside] ??= {}
+      }
+      column += colSpan
+    }
+  }
+  const width = Math.max(0, ...grid.map(({ length }) => length))
+  return width > 0 ? grid.map((row) => Array.from({ length: width }, (_, at) => row[at] ?? {})) : []
+}
