@@ -42,7 +42,13 @@ export interface TextEffects {
     readonly angleDeg?: number
     readonly color?: EffectColor
   }
-  readonly reflection?: { readonly blurPt?: number; readonly endPercent?: number }
+  readonly reflection?: {
+    readonly blurPt?: number
+    readonly distancePt?: number
+    /** Where it begins; 0.5 when absent. */
+    readonly startOpacity?: number
+    readonly endPercent?: number
+  }
 }
 
 export interface TextFormat {

@@ -190,6 +190,8 @@ function readEffects(element: XmlElement): TextFormat['effects'] {
       reflection &&
       defined({
         blurPt: emuPoints(reflection.attributes['w14:blurRad']),
+        distancePt: emuPoints(reflection.attributes['w14:dist']) || undefined,
+        startOpacity: shareOf(reflection.attributes['w14:stA']),
         endPercent: (numberOf(reflection.attributes['w14:endPos']) ?? 0) / 1000,
       }),
   })

@@ -82,7 +82,7 @@ function writeEffects(effects: TextEffects | undefined): string {
       ? `<w14:shadow w14:blurRad="${emu(shadow.blurPt)}" w14:dist="${emu(shadow.distancePt)}" w14:dir="${Math.round((shadow.angleDeg ?? 0) * 60_000)}" w14:sx="100000" w14:sy="100000" w14:kx="0" w14:ky="0" w14:algn="tl">${writeColor(shadow.color ?? { value: '000000' })}</w14:shadow>`
       : '') +
     (reflection
-      ? `<w14:reflection w14:blurRad="${emu(reflection.blurPt)}" w14:stA="50000" w14:stPos="0" w14:endA="300" w14:endPos="${Math.round((reflection.endPercent ?? 50) * 1000)}" w14:dist="0" w14:dir="5400000" w14:fadeDir="5400000" w14:sx="100000" w14:sy="-100000" w14:kx="0" w14:ky="0" w14:algn="bl"/>`
+      ? `<w14:reflection w14:blurRad="${emu(reflection.blurPt)}" w14:stA="${percent(reflection.startOpacity ?? 0.5)}" w14:stPos="0" w14:endA="300" w14:endPos="${Math.round((reflection.endPercent ?? 50) * 1000)}" w14:dist="${emu(reflection.distancePt)}" w14:dir="5400000" w14:fadeDir="5400000" w14:sx="100000" w14:sy="-100000" w14:kx="0" w14:ky="0" w14:algn="bl"/>`
       : '') +
     (outline
       ? `<w14:textOutline w14:w="${emu(outline.widthPt)}" w14:cap="flat" w14:cmpd="sng" w14:algn="ctr">${writePaint(outline)}</w14:textOutline>`

@@ -118,9 +118,10 @@ export function textEffectStyle(effects: TextEffects | undefined): Declarations 
   if (shadows.length > 0) style['text-shadow'] = shadows.join(', ')
 
   if (reflection) {
-    const end = reflection.endPercent ?? 50
-    style['-webkit-box-reflect'] =
-      `below 0px linear-gradient(rgba(255, 255, 255, 0.5) 0%, rgba(255, 255, 255, 0) ${end}%, transparent)`
+    const { endPercent = 50, startOpacity = 0.5, distancePt = 0 } = reflection
+    // The mask lies on the text before it is turned over: it is strongest at the foot.
+    const mask = `transparent ${100 - endPercent}%, rgba(255, 255, 255, ${startOpacity}) 100%`
+    style['-webkit-box-reflect'] = `below ${px(distancePt * PX_PER_PT)} linear-gradient(${mask})`
     style.display = 'inline-block'
   }
   return Object.keys(style).length > 0 ? style : undefined
