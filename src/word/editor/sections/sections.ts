@@ -2,6 +2,7 @@ import { computed, type ComputedRef } from 'vue'
 import type { MenuItem } from '@/ui/base'
 import { locateBlock, type WordSection } from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
+import { type DocxPageLengths, useDocxPageLengths } from './page-lengths'
 import {
   COLUMN_COUNTS,
   MARGIN_PRESETS,
@@ -16,7 +17,7 @@ import {
 } from './page-presets'
 
 /** Breaks, and the pages of the section that holds the selection. */
-export interface DocxSections {
+export interface DocxSections extends DocxPageLengths {
   readonly activeSection: ComputedRef<WordSection>
   readonly marginItems: ComputedRef<readonly MenuItem[]>
   readonly orientationItems: ComputedRef<readonly MenuItem[]>
@@ -32,12 +33,7 @@ export interface DocxSections {
   insertSectionBreak(): Promise<void>
 }
 
-export function useDocxSections(
-  editor: Pick<
-    DocxEditorController,
-    'snapshot' | 'tr' | 'dispatchLegacyCommand' | 'dispatchLegacyCommands' | 'dispatchConfirmingUnmarked'
-  >,
-): DocxSections {
+export function useDocxSections(editor: DocxEditorController): DocxSections {
   const { tr } = editor
   const activeSection = computed((): WordSection => {
     const { document, selection } = editor.snapshot.value
@@ -59,16 +55,20 @@ export function useDocxSections(
   const anchor = () => editor.snapshot.value.selection?.anchor
 
   return {
+    ...useDocxPageLengths(editor),
     activeSection,
     formatSection,
     marginItems: computed(() => {
       const current = marginPresetOf(activeSection.value)
-      return Object.entries(MARGIN_PRESETS).map(([id, [top, right]]) => ({
-        id,
-        label: tr(`docx.layout.margin.${id}`),
-        description: tr('docx.layout.marginHint', { top, side: right }),
-        checked: id === current,
-      }))
+      return [
+        ...Object.entries(MARGIN_PRESETS).map(([id, [top, right]]) => ({
+          id,
+          label: tr(`docx.layout.margin.${id}`),
+          description: tr('docx.layout.marginHint', { top, side: right }),
+          checked: id === current,
+        })),
+        { id: 'custom', label: tr('docx.layout.margin.custom'), separatorBefore: true },
+      ]
     }),
     orientationItems: computed(() =>
       (['portrait', 'landscape'] as const).map((id) => ({
@@ -88,7 +88,7 @@ export function useDocxSections(
         checked: (activeSection.value.columnCount ?? 1) === count,
       })),
     ),
-    selectMargins: (id) => formatSection(marginPatch(id)),
+    selectMargins: (id) => (id === 'custom' ? editor.openPageLengths() : formatSection(marginPatch(id))),
     selectOrientation: (id) => formatSection(orientationPatch(activeSection.value, id)),
     selectPageSize: (id) => formatSection(paperSizePatch(activeSection.value, id)),
     selectColumns: (id) => formatSection({ columnCount: Number(id), columnTracks: null }),

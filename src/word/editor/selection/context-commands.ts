@@ -304,6 +304,19 @@ function tableCommands(editor: DocxEditorController): readonly ContextCommand[] 
   ]
 }
 
+/** The number of this item; those behind it go on from there. */
+async function setListValue(editor: DocxEditorController) {
+  const { tr } = editor
+  const isNumber = (text: string) => /^\d{1,9}$/.test(text.trim())
+  const text = await editor.dialogs.prompt(tr('docx.list.start'), {
+    title: tr('docx.list.setValue'),
+    value: '1',
+    confirmLabel: tr('docx.dialog.apply'),
+    validate: (typed) => (isNumber(typed) ? undefined : tr('docx.list.wholeNumber')),
+  })
+  if (text && isNumber(text)) editor.changeList({ action: 'restart', startAt: Number(text) })
+}
+
 function listCommands(editor: DocxEditorController): readonly ContextCommand[] {
   const { tr } = editor
   const { document, selection } = editor.snapshot.value
@@ -329,7 +342,15 @@ function listCommands(editor: DocxEditorController): readonly ContextCommand[] {
       run: change('demote'),
     },
     { id: 'list-continue', label: tr('docx.list.continue'), run: change('continue') },
-    { id: 'list-restart', icon: 'numbered-list', label: tr('docx.list.restart'), run: change('restart') },
+    { id: 'list-start-new', icon: 'numbered-list', label: tr('docx.list.startNew'), run: change('startNew') },
+    { id: 'list-restart', label: tr('docx.list.restart'), run: change('restart') },
+    { id: 'list-set-value', label: tr('docx.list.setValue'), run: () => setListValue(editor) },
+    {
+      id: 'list-customize',
+      label: tr('docx.list.change'),
+      separatorBefore: true,
+      run: () => editor.openListDesigner(),
+    },
   ]
 }
 
