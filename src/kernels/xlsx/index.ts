@@ -4,6 +4,7 @@ import { defineKernel, KernelFailure, type KernelRequest } from '@/kernels/frame
 import { Checkpoints } from './checkpoints'
 import { type ApplyRequest, OpenWorkbook, STATE_CODEC } from './open-workbook'
 import { type DelimitedOptions, fillFromDelimited } from './package/delimited-text'
+import type { Steps } from './package/steps'
 import { checkProtection } from './protection/check-action'
 import { protectedRecord, protectedWorkbook } from './protection/protected-workbook'
 import { circularReferences, query } from './query'
@@ -65,6 +66,9 @@ export const createKernel = defineKernel(() => {
   let isDeterministic = false
   let anchorAttributes: readonly string[] = []
   let name: string | undefined
+  /** A workbook whose opening the caller carries on by `continueOpening`. */
+  let opening: Steps<OpenWorkbook> | undefined
+  let isInSteps = false
   /** Given by the next save in place of the package. */
   let exported: Uint8Array | undefined
 
@@ -93,16 +97,35 @@ export const createKernel = defineKernel(() => {
   }
 
   return {
-    open: (bytes) => begin(OpenWorkbook.open(bytes, clock, { ...(name ? { name } : {}), anchorAttributes })),
+    open(bytes) {
+      const options = { ...(name ? { name } : {}), anchorAttributes }
+      if (!isInSteps) return begin(OpenWorkbook.open(bytes, clock, options))
+      opening = OpenWorkbook.openInSteps(bytes, clock, options)
+      return undefined
+    },
     save() {
       const state = exported
       exported = undefined
       return state ?? opened().workbook.save({ isDeterministic })
     },
     requests: {
-      importOptions(request: { textAnchorAttributes?: readonly string[]; sourceName?: string }) {
+      importOptions(request: { textAnchorAttributes?: readonly string[]; sourceName?: string; isInSteps?: boolean }) {
+        isInSteps = request.isInSteps ?? false
         anchorAttributes = request.textAnchorAttributes ?? []
         name = request.sourceName?.replace(/(?<=.)\.[^.]*$/, '')
+      },
+      /** Goes on for some milliseconds; the answer to opening comes with the last step. */
+      continueOpening({ milliseconds }: { milliseconds: number }) {
+        if (!opening) throw new KernelFailure('Error', 'No workbook is being opened')
+        const end = Date.now() + milliseconds
+        for (;;) {
+          const step = opening.next()
+          if (step.done) {
+            opening = undefined
+            return { opened: begin(step.value) }
+          }
+          if (Date.now() >= end) return {}
+        }
       },
       clock(request: ClockRequest) {
         isDeterministic = request.deterministicSave ?? false

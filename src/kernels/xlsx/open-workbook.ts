@@ -14,7 +14,14 @@ import { createFormulaEngine } from './formula'
 import { readCachedData } from './objects/chart-reader'
 import { createPackage } from './package/new-package'
 import { parseArea } from './package/references'
-import { type ReadingOptions, readWorkbook, type ReadWorkbook, type SourcePackage } from './package/workbook-reader'
+import { finish, type Steps } from './package/steps'
+import {
+  type ReadingOptions,
+  readWorkbook,
+  readWorkbookInSteps,
+  type ReadWorkbook,
+  type SourcePackage,
+} from './package/workbook-reader'
 import { WorkbookWriter } from './package/workbook-writer'
 import { adoptResults, adoptWorkbook, normalStyleOf } from './records/adopt-record'
 import { type WorkbookChanges, WorkbookRecords } from './records/workbook-records'
@@ -132,8 +139,12 @@ export class OpenWorkbook implements WorkbookView {
     this.lastSheet = Math.max(...workbook.content.sheets.map(({ key }) => key), ...family.source.sheetNumbers)
   }
 
-  static open(bytes: Uint8Array, clock: Clock, options: ReadingOptions = {}): OpenWorkbook {
-    return OpenWorkbook.adopt(readWorkbook(bytes, options), clock, options.name)
+  static open(bytes: Uint8Array, clock: Clock, options?: ReadingOptions): OpenWorkbook {
+    return finish(OpenWorkbook.openInSteps(bytes, clock, options))
+  }
+
+  static *openInSteps(bytes: Uint8Array, clock: Clock, options: ReadingOptions = {}): Steps<OpenWorkbook> {
+    return OpenWorkbook.adopt(yield* readWorkbookInSteps(bytes, options), clock, options.name)
   }
 
   /** A workbook that was made from a record, not read from a file. */

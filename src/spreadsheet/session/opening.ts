@@ -57,12 +57,15 @@ export async function openWorkbookSession(
       return XlsxKernelSession.fromWorkbook(kernel, workbook, { collaboration, trustsResults: true })
     }
     const packed = isJmp ? await packageOfTable(bytes, sourceName || 'import.jmp', signal) : bytes
-    return XlsxKernelSession.open(await openAbortableKernel(options), packed, {
+    const kernel = await openAbortableKernel(options)
+    const reading = {
       ...(sourceName ? { sourceName } : {}),
       ...(textAnchorAttributes ? { textAnchorAttributes } : {}),
       collaboration,
-      ...(collaborationState ? { collaborationState } : {}),
-    })
+    }
+    return collaborationState
+      ? XlsxKernelSession.open(kernel, packed, { ...reading, collaborationState })
+      : XlsxKernelSession.openInSteps(kernel, packed, reading, signal)
   }
   const session = await open()
   try {

@@ -173,10 +173,7 @@ export class XlsxKernelSession {
     { collaboration = false, collaborationState, ...options }: ReadingOptions = {},
   ): XlsxKernelSession {
     const open = () => {
-      if (options.sourceName || options.textAnchorAttributes?.length) {
-        kernel.request({ op: 'importOptions', textAnchorAttributes: [], ...options })
-      }
-      kernel.request({ op: 'clock', ...(collaboration ? SHARED_CLOCK : clock()) })
+      prepareReading(kernel, options, collaboration)
       if (!collaborationState) return kernel.open<OpenedWorkbook>(bytes)
       return kernel.request<OpenedWorkbook>({
         op: 'restoreCollaborationState',
@@ -186,6 +183,27 @@ export class XlsxKernelSession {
       })
     }
     return XlsxKernelSession.begin(kernel, open, collaboration)
+  }
+
+  /** As `open`, in parts between which the page lives on. */
+  static async openInSteps(
+    kernel: OfficeKernelInstance,
+    bytes: Uint8Array,
+    { collaboration = false, ...options }: Omit<ReadingOptions, 'collaborationState'> = {},
+    signal?: AbortSignal,
+  ): Promise<XlsxKernelSession> {
+    try {
+      prepareReading(kernel, { ...options, isInSteps: true }, collaboration)
+      kernel.open(bytes)
+      for (;;) {
+        const { opened } = kernel.request<{ opened?: OpenedWorkbook }>({ op: 'continueOpening', milliseconds: 12 })
+        if (opened) return new XlsxKernelSession(kernel, opened, collaboration)
+        await yieldToPage(signal)
+      }
+    } catch (error) {
+      kernel.close()
+      throw mapXlsxKernelError(error)
+    }
   }
 
   /** With `trustsResults` formulas keep the results that the record has until something they depend on changes. */
@@ -358,14 +376,14 @@ export class XlsxKernelSession {
       kernel.request({ op: 'clock', ...clock() })
       const { mirror } = this
       const assets = drawingAssets.settled([...referencedDrawingAssets(mirror).keys()])
-      if (!assets || pending.length) {
+      if (pending.length) {
         await assets
         return this.saveWithAssets(this.live(), this.mirror, () => {
-          if (pending.length) kernel.request({ op: 'saveAfter', actions: pending, ...clock() })
+          kernel.request({ op: 'saveAfter', actions: pending, ...clock() })
           return kernel.save()
         })
       }
-      // Edits that are made while pictures arrive neither wait nor get into the file.
+      // Edits that are made in the meantime neither wait nor get into the file.
       const { handle } = kernel.request<{ handle: number }>({ op: 'checkpoint' })
       try {
         // Long sheets are packed in parts, between which the page lives on.
@@ -594,6 +612,17 @@ export class XlsxKernelSession {
       if (reason !== 'selection' || includeSelection) listener({ reason, snapshot: this.getSnapshot() })
     }
   }
+}
+
+function prepareReading(
+  kernel: OfficeKernelInstance,
+  options: Omit<ReadingOptions, 'collaboration' | 'collaborationState'> & { readonly isInSteps?: boolean },
+  isShared: boolean,
+): void {
+  if (options.sourceName || options.textAnchorAttributes?.length || options.isInSteps) {
+    kernel.request({ op: 'importOptions', textAnchorAttributes: [], ...options })
+  }
+  kernel.request({ op: 'clock', ...(isShared ? SHARED_CLOCK : clock()) })
 }
 
 /** Straight from the kernel's memory: as a value, the bytes of a large workbook would take long. */

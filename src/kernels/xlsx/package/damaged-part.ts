@@ -1,5 +1,6 @@
 import { KernelFailure } from '@/kernels/frame'
 import type { OpenXmlPackage, PackageEditor, ZipEntry } from '@/ooxml'
+import type { Steps } from './steps'
 import { parseXmlTree } from './xml-tree'
 
 /** Runs the reading of a part without which there is no workbook, and names it in the failure. */
@@ -7,11 +8,24 @@ export function readPart<T>(path: string, read: () => T): T {
   try {
     return read()
   } catch (cause) {
-    if (cause instanceof KernelFailure) throw cause
-    const reason = cause instanceof Error ? cause.message : String(cause)
-    const message = `The workbook is damaged: "${path}" can't be read (${reason}).`
-    throw new KernelFailure('InvalidDocument', message, { part: path }, { cause })
+    throw damagedPart(path, cause)
   }
+}
+
+/** The same for work with stops on the way. */
+export function* readPartInSteps<T>(path: string, steps: Steps<T>): Steps<T> {
+  try {
+    return yield* steps
+  } catch (cause) {
+    throw damagedPart(path, cause)
+  }
+}
+
+function damagedPart(path: string, cause: unknown): KernelFailure {
+  if (cause instanceof KernelFailure) return cause
+  const reason = cause instanceof Error ? cause.message : String(cause)
+  const message = `The workbook is damaged: "${path}" can't be read (${reason}).`
+  return new KernelFailure('InvalidDocument', message, { part: path }, { cause })
 }
 
 export function requirePart(file: OpenXmlPackage, path: string): ZipEntry {

@@ -4,17 +4,24 @@ import type { TextTable } from '../store'
 import type { Palette } from '../styles/color'
 import { readFont } from '../styles/font'
 import { unescapeCellText } from './cell-text'
+import type { Steps } from './steps'
 import { childOf, childrenOf, parseFragment, PREFIXES, type XmlNode } from './xml-tree'
 
+const TEXTS_AT_ONCE = 10_000
+
 /** Reads the shared texts, piece by piece, into the table. Formatted ones keep their runs. */
-export function readSharedStrings(
+export function* readSharedStrings(
   pieces: Iterable<Uint8Array>,
   palette: Palette,
   table: TextTable,
   anchorNames: readonly string[] = [],
-): void {
+): Steps<void> {
   const xml = new XmlScanner(pieces, { prefixes: PREFIXES })
-  while (xml.next()) if (xml.kind === 'start' && xml.name === 'si') readItem(xml, palette, table, anchorNames)
+  while (xml.next()) {
+    if (xml.kind !== 'start' || xml.name !== 'si') continue
+    readItem(xml, palette, table, anchorNames)
+    if (table.size % TEXTS_AT_ONCE === 0) yield
+  }
 }
 
 function readItem(xml: XmlScanner, palette: Palette, table: TextTable, anchorNames: readonly string[]): void {

@@ -25,6 +25,7 @@ import { dateSerialFromIso } from './iso-date'
 import { parseArea } from './references'
 import { readRowFormat } from './row-attributes'
 import { readInlineText } from './shared-strings'
+import type { Steps } from './steps'
 
 /** Cells of all sheets together. */
 export const MOST_CELLS = 5_000_000
@@ -64,7 +65,7 @@ const EQUALS = 61
  * Reads the rows and cells of a sheet from the bytes after `<sheetData>` into its grid, in one pass and without making
  * anything for a single cell. Leaves the window after the closing tag.
  */
-export function readSheetData(window: ByteWindow, prefix: string, options: SheetDataOptions): SheetData {
+export function readSheetData(window: ByteWindow, prefix: string, options: SheetDataOptions): Steps<SheetData> {
   return new SheetDataReader(window, prefix, options).read()
 }
 
@@ -90,13 +91,14 @@ class SheetDataReader {
     this.prefix = prefixText ? prefixText.length + 1 : 0
   }
 
-  read(): SheetData {
+  *read(): Steps<SheetData> {
     const { window } = this
     for (;;) {
       const next = this.readTag(window.bytes, window.position, window.end)
       if (next > 0) window.position = next
       else if (next === DONE) break
-      else if (!window.more()) throw damaged('the sheet ends within its cells')
+      else if (window.more()) yield
+      else throw damaged('the sheet ends within its cells')
     }
     this.markArrays()
     return { arrays: this.arrays, count: this.count }

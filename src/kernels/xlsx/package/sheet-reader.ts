@@ -7,10 +7,11 @@ import { type FileFilter, readAutoFilter } from './auto-filter'
 import { ByteWindow } from './byte-window'
 import { readConditionalFormats } from './conditional-formats'
 import { readDataValidations } from './data-validations'
-import { readPart, requirePart } from './damaged-part'
+import { readPartInSteps, requirePart } from './damaged-part'
 import { parseArea } from './references'
 import { readSheetData } from './sheet-data-reader'
 import { readColumns, readSheetSettings } from './sheet-settings'
+import type { Steps } from './steps'
 import { childOf, childrenOf, parseXmlTree, type XmlNode } from './xml-tree'
 
 /** What stays of a sheet's part for saving. */
@@ -44,39 +45,45 @@ export interface SheetReadingOptions {
 }
 
 /** Reads a sheet's part, without the parts that it refers to, into an empty sheet. */
-export function readSheetPart(
+export const readSheetPart = (
   file: OpenXmlPackage,
   path: string,
   workbook: Workbook,
   sheet: Sheet,
   options: SheetReadingOptions,
-): SheetReading {
+): Steps<SheetReading> => readPartInSteps(path, readSheet(file, path, workbook, sheet, options))
+
+function* readSheet(
+  file: OpenXmlPackage,
+  path: string,
+  workbook: Workbook,
+  sheet: Sheet,
+  options: SheetReadingOptions,
+): Steps<SheetReading> {
   const entry = requirePart(file, path)
-  return readPart(path, () => {
-    const window = new ByteWindow(asUtf8(entry.pieces()))
-    const { head, prefix, isEmpty, tail } = readHead(window)
-    const data = isEmpty
-      ? { arrays: new Map(), count: 0 }
-      : readSheetData(window, prefix, { ...options, workbook, sheet: sheet.key, cells: sheet.cells })
-    const text = `${head}<${prefix && `${prefix}:`}sheetData/>${tail ?? window.rest()}`
-    const root = parseXmlTree(text)
-    sheet.arrays = data.arrays
-    const digit = digitWidthOf(workbook.styles.get(0).font)
-    sheet.columns = readColumns(root, digit)
-    sheet.merges = childrenOf(childOf(root, 'mergeCells'), 'mergeCell').flatMap(({ attributes }) => {
-      const area = parseArea(attributes.ref ?? '')
-      return area ? [area] : []
-    })
-    sheet.settings = {
-      ...sheet.settings,
-      ...readSheetSettings(root, options.palette, digit),
-      dataValidations: readDataValidations(root),
-      conditionalFormatting: readConditionalFormats(root, options.patches, options.palette),
-    }
-    const filter = readAutoFilter(childOf(root, 'autoFilter'), options.patches)
-    const hyperlinks = readHyperlinks(root, text, file.loadRelationships(path), sheet)
-    return { root, text, prefix, count: data.count, filter, hyperlinks }
+  const window = new ByteWindow(asUtf8(entry.pieces()))
+  const { head, prefix, isEmpty, tail } = readHead(window)
+  const data = isEmpty
+    ? { arrays: new Map(), count: 0 }
+    : yield* readSheetData(window, prefix, { ...options, workbook, sheet: sheet.key, cells: sheet.cells })
+  const text = `${head}<${prefix && `${prefix}:`}sheetData/>${tail ?? window.rest()}`
+  const root = parseXmlTree(text)
+  sheet.arrays = data.arrays
+  const digit = digitWidthOf(workbook.styles.get(0).font)
+  sheet.columns = readColumns(root, digit)
+  sheet.merges = childrenOf(childOf(root, 'mergeCells'), 'mergeCell').flatMap(({ attributes }) => {
+    const area = parseArea(attributes.ref ?? '')
+    return area ? [area] : []
   })
+  sheet.settings = {
+    ...sheet.settings,
+    ...readSheetSettings(root, options.palette, digit),
+    dataValidations: readDataValidations(root),
+    conditionalFormatting: readConditionalFormats(root, options.patches, options.palette),
+  }
+  const filter = readAutoFilter(childOf(root, 'autoFilter'), options.patches)
+  const hyperlinks = readHyperlinks(root, text, file.loadRelationships(path), sheet)
+  return { root, text, prefix, count: data.count, filter, hyperlinks }
 }
 
 const SHEET_DATA = new TextEncoder().encode('sheetData')

@@ -15,7 +15,7 @@ import { readStyleSheet, type StyleSheet } from '../styles/style-sheet'
 import { CLASSIC_THEME, readTheme } from '../styles/theme'
 import type { FileFilter } from './auto-filter'
 import { readComments } from './comments-reader'
-import { attempt, readPart, requirePart } from './damaged-part'
+import { attempt, readPart, readPartInSteps, requirePart } from './damaged-part'
 import { readDefinedNames, readPrintNames } from './defined-names'
 import { readExternalLinks } from './external-links'
 import { type Inventory, readInventory } from './inventory'
@@ -31,6 +31,7 @@ import { readSparklines } from '../objects/sparklines'
 import { MOST_CELLS } from './sheet-data-reader'
 import { readSheetPart, type SheetSource } from './sheet-reader'
 import { readSelection } from './sheet-settings'
+import { finish, type Steps } from './steps'
 import { readTable } from './tables'
 import { readOwnSettings } from './own-settings'
 import { childOf, childrenOf, isOn, numberOf, parseXmlTree, type XmlNode } from './xml-tree'
@@ -90,7 +91,13 @@ export interface ReadingOptions {
   readonly anchorAttributes?: readonly string[]
 }
 
-export function readWorkbook(bytes: Uint8Array, { anchorAttributes = [] }: ReadingOptions = {}): ReadWorkbook {
+export const readWorkbook = (bytes: Uint8Array, options?: ReadingOptions): ReadWorkbook =>
+  finish(readWorkbookInSteps(bytes, options))
+
+export function* readWorkbookInSteps(
+  bytes: Uint8Array,
+  { anchorAttributes = [] }: ReadingOptions = {},
+): Steps<ReadWorkbook> {
   const file = new OpenXmlPackage(bytes)
   const path = findMainPart(file)
   const text = loadPart(file, path)
@@ -110,7 +117,7 @@ export function readWorkbook(bytes: Uint8Array, { anchorAttributes = [] }: Readi
   const stringsPart = file.relatedPart(path, 'sharedStrings')
   if (stringsPart) {
     const pieces = () => requirePart(file, stringsPart).pieces()
-    readPart(stringsPart, () => readSharedStrings(pieces(), palette, workbook.texts, anchorAttributes))
+    yield* readPartInSteps(stringsPart, readSharedStrings(pieces(), palette, workbook.texts, anchorAttributes))
   }
   const metadataPart = file.relatedPart(path, 'sheetMetadata')
   const dynamicArrays =
@@ -137,7 +144,7 @@ export function readWorkbook(bytes: Uint8Array, { anchorAttributes = [] }: Readi
     if (key === undefined || !sheetPath) continue
     const sheet = workbook.createSheet(key, name)
     const options = { palette, patches: styles?.patches ?? [], dynamicArrays, budget, anchorAttributes }
-    const reading = readSheetPart(file, sheetPath, workbook, sheet, options)
+    const reading = yield* readSheetPart(file, sheetPath, workbook, sheet, options)
     budget -= reading.count
     const threadedComments = readComments(file, path, sheetPath, sheet)
     const filters = readTables(file, sheetPath, sheet, styles, tables)
