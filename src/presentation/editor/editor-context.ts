@@ -56,6 +56,10 @@ export interface PresentationEditor {
   run(actions: readonly EditorAction[]): boolean
   /** As `run`, on the selected elements of the current slide. */
   runOnSelection(make: (target: SelectionTarget) => readonly EditorAction[]): boolean
+  /** False where the host wants none. */
+  readonly hasComments: ComputedRef<boolean>
+  /** Where pictures are chosen when not among files. */
+  readonly imagePicker: ComputedRef<(() => Promise<Blob | null | undefined>) | undefined>
   /** Who writes comments. */
   readonly author: ComputedRef<{ readonly id: string; readonly name: string }>
   readonly i18n: EditorI18nHolder

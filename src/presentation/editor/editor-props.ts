@@ -2,6 +2,9 @@ import type { AiContentTransferStore, AiResourceOptions } from '@/core/ai'
 import type { RecoveryStore, VersionAdapter } from '@/core/recovery'
 import type { FontResolver } from '@/text/fonts'
 import type { EditorLocaleProps, RibbonMode } from '@/ui/base'
+import type { ClipboardAdapter } from '@/ui/canvas'
+import type { EditorCommandRegistry } from '@/ui/palette'
+import type { RibbonTabItem } from '@/ui/shell'
 import type { PresentationHost } from '../player'
 import type { SlideCommentHost } from './commands/comment-submission'
 import type { HostMenuSource } from './commands/host-menu'
@@ -29,8 +32,32 @@ export interface PptxEditorProps extends EditorLocaleProps {
   headerMode?: string
   statusBar?: boolean
   search?: boolean
+  /** Whether files can be saved in other formats, and under another name. */
+  fileExports?: boolean
+  fileSaveAs?: boolean
+  /** The tab that the ribbon begins with. */
+  defaultRibbonTab?: string
+  /** Ribbon tabs of the host's own; their commands stand in the slot `ribbon-tab`. */
+  customRibbonTabs?: readonly RibbonTabItem[]
+  /** Commands can be found by typing, with Ctrl+Shift+P. */
+  commands?: boolean
+  /** Shared between editors; each has its own unless given. */
+  commandRegistry?: EditorCommandRegistry
   /** The list of slides at the left. */
   leftPanel?: boolean
+  leftPanelOpen?: boolean
+  /** Panels at the right: how things look, comments, animations and so on. */
+  rightPanel?: boolean
+  rightPanelOpen?: boolean
+  /** Stands in for `rightPanelOpen` at the start. */
+  defaultDockOpen?: boolean
+  /** False takes away comments and all that is done with them. */
+  comments?: boolean
+  commentsOpen?: boolean
+  /** The slide to show, from 1. */
+  slide?: number
+  /** Percent. */
+  zoom?: number
   notes?: boolean
   slideViewMode?: SlideViewMode
   /** Pieces of text to mark. */
@@ -48,6 +75,9 @@ export interface PptxEditorProps extends EditorLocaleProps {
   currentUser?: { readonly id: string; readonly name?: string }
   /** Hears of comments that are written here, and knows whom they can mention. */
   commentHost?: SlideCommentHost
+  /** Where pictures are chosen instead of among files; nothing when nobody chose one. */
+  imagePicker?: () => Promise<Blob | null | undefined>
+  clipboardAdapters?: readonly ClipboardAdapter[]
   /** Entries that the host adds to the menu of the slide. */
   contextMenuItems?: HostMenuSource
   /** Where the audience's window of a slide show comes from. */

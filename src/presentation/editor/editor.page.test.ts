@@ -95,3 +95,25 @@ test('a presentation beside another one follows to the same slide and object', a
   await expect.element(beside.getByRole('application', { name: 'Slide 1' })).toBeVisible()
   await expect.poll(() => beside.element().querySelectorAll('.qrn-kit-ui-selection-overlay').length).toBe(1)
 })
+
+test('a host shows what it wants, and hears what people make of it', async () => {
+  const { wrapper } = await open({
+    slide: 2,
+    leftPanelOpen: false,
+    commentsOpen: true,
+    customRibbonTabs: [{ id: 'library', label: 'Library' }],
+  })
+  await expect.element(page.getByRole('application', { name: 'Slide 2' })).toBeVisible()
+  await expect.element(page.getByRole('tab', { name: 'Library' })).toBeVisible()
+  const added = await wrapper.vm.insertSlides(new Blob([Deck.create().kernel.save().slice()]), {
+    slideIndexes: [0],
+    index: 0,
+  })
+  expect(wrapper.vm.getDocument()!.slides[0]!.id).toBe(added[0])
+  await expect.poll(() => wrapper.emitted('update:slide')?.at(-1)).toEqual([1])
+  wrapper.vm.setSlidesHidden([0], true)
+  expect(wrapper.vm.getDocument()!.slides[0]!.hidden).toBe(true)
+  expect(() => wrapper.vm.setSlidesHidden([9], true)).toThrow('Slide index out of range: 9')
+  wrapper.vm.closeCommentsPanel()
+  await expect.poll(() => wrapper.emitted('update:commentsOpen')?.at(-1)).toEqual([false])
+})

@@ -7,17 +7,28 @@ import { portableRecords } from './portable-records'
 
 /** What one presentation takes over from another file. */
 export interface ContentImport {
-  /** All slides of the file, behind the current one. */
-  reuseSlides(file: Blob, look: SlideLook): Promise<void>
+  /** Slides of the file, behind the current one unless told otherwise. Answers the ids that they have here. */
+  reuseSlides(file: Blob, look: SlideLook, options?: ReuseOptions): Promise<readonly string[]>
   /** Its colours and fonts. */
   applyTheme(file: Blob): Promise<void>
 }
 
+export interface ReuseOptions {
+  /** Places in the file, from 0; all unless given. */
+  readonly slideIndexes?: readonly number[]
+  readonly index?: number
+  readonly signal?: AbortSignal
+}
+
 export function useContentImport(deck: DeckBinding, selection: DeckSelection): ContentImport {
   /** Nothing happens when this presentation was closed in the meantime. */
-  async function read(file: Blob, use: (other: PptxDocument, session: PptxKernelSession) => void) {
+  async function read(
+    file: Blob,
+    use: (other: PptxDocument, session: PptxKernelSession) => void,
+    signal?: AbortSignal,
+  ) {
     const { value: before } = deck.session
-    const session = await openPptxEditing(file)
+    const session = await openPptxEditing(file, signal && { signal })
     try {
       if (deck.session.value === before && deck.isEditable.value) use(session.peekDocument(), session)
     } finally {
@@ -25,14 +36,21 @@ export function useContentImport(deck: DeckBinding, selection: DeckSelection): C
     }
   }
   return {
-    reuseSlides: (file, look) =>
-      read(file, (other, session) => {
-        const foreign = foreignSlides(other, portableRecords(other.slides, session))
+    async reuseSlides(file, look, { slideIndexes, index, signal } = {}) {
+      let added: readonly string[] = []
+      const use = (other: PptxDocument, session: PptxKernelSession) => {
+        const chosen = slideIndexes ? slideIndexes.flatMap((at) => other.slides[at] ?? []) : other.slides
+        const foreign = foreignSlides(other, portableRecords(chosen, session))
         if (!foreign.slides.length) return
-        const at = selection.slideIndex.value + 1
+        const at = index ?? selection.slideIndex.value + 1
         const { actions, slideIds } = adoptingActions(foreign, look, deck.session.value!, at)
-        if (deck.run(actions)) selection.selectSlides(slideIds)
-      }),
+        if (!deck.run(actions)) return
+        added = slideIds
+        selection.selectSlides(slideIds)
+      }
+      await read(file, use, signal)
+      return added
+    },
     applyTheme: (file) => read(file, ({ theme }) => theme && deck.run([{ type: 'restyleDeck', theme }])),
   }
 }

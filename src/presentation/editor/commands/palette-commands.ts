@@ -74,9 +74,9 @@ export function buildPaletteCommands({ editor, undo, redo, save, print, find }: 
   }))
 }
 
-/** The commands in a registry of their own, in the language of the moment. */
-export function usePaletteCommands(ports: Ports): EditorCommandRegistry {
-  const registry = new EditorCommandRegistry()
+/** The commands in a registry of their own or the host's, in the language of the moment. */
+export function usePaletteCommands(ports: Ports, shared?: EditorCommandRegistry): EditorCommandRegistry {
+  const registry = shared ?? new EditorCommandRegistry()
   let removals: readonly (() => void)[] = []
   const removeAll = () => {
     for (const remove of removals) remove()

@@ -1,5 +1,5 @@
 import { type Component, computed, type ComputedRef, defineAsyncComponent, ref, type Ref, watch } from 'vue'
-import type { RibbonTabItem } from '@/ui/shell'
+import { hostRibbonTabs, type RibbonTabItem } from '@/ui/shell'
 import type { PptxElementType } from '../../model'
 import type { PresentationEditor } from '../editor-context'
 import AnimationsTab from './AnimationsTab.vue'
@@ -56,26 +56,43 @@ export interface RibbonTabs {
   readonly active: Ref<string>
   readonly isCollapsed: Ref<boolean>
   readonly component: ComputedRef<Component>
+  /** The active one, if it is the host's. */
+  readonly custom: ComputedRef<string | undefined>
 }
 
-export function useRibbonTabs(editor: PresentationEditor): RibbonTabs {
-  const active = ref('home')
-  const shown = computed(() => RIBBON_TABS.filter((tab) => tab.isShown?.(editor) ?? true))
-  const items = computed(() =>
-    shown.value.map(({ id, label = `pptx.tab.${id}`, isShown, mobileHidden }): RibbonTabItem => ({
-      id,
-      label: editor.i18n.value.t(label),
-      ...(isShown && { context: id }),
-      ...(mobileHidden && { mobileHidden }),
-    })),
+export function useRibbonTabs(
+  editor: PresentationEditor,
+  hostTabs: () => readonly RibbonTabItem[] | undefined,
+  first = 'home',
+): RibbonTabs {
+  const added = computed(() =>
+    hostRibbonTabs(
+      hostTabs(),
+      RIBBON_TABS.map(({ id }) => id),
+    ),
   )
-  watch(shown, (tabs) => {
+  const isKnown = RIBBON_TABS.some(({ id, isShown }) => id === first && !isShown)
+  const active = ref(isKnown || added.value.some(({ id }) => id === first) ? first : 'home')
+  const shown = computed(() => RIBBON_TABS.filter((tab) => tab.isShown?.(editor) ?? true))
+  const ofTab = ({ id, label = `pptx.tab.${id}`, isShown, mobileHidden }: RibbonTab): RibbonTabItem => ({
+    id,
+    label: editor.i18n.value.t(label),
+    ...(isShown && { context: id }),
+    ...(mobileHidden && { mobileHidden }),
+  })
+  const items = computed(() => [
+    ...shown.value.filter(({ isShown }) => !isShown).map(ofTab),
+    ...added.value,
+    ...shown.value.filter(({ isShown }) => isShown).map(ofTab),
+  ])
+  watch(items, (tabs) => {
     if (!tabs.some(({ id }) => id === active.value)) active.value = 'home'
   })
   return {
     items,
     active,
     isCollapsed: ref(false),
+    custom: computed(() => added.value.find(({ id }) => id === active.value)?.id),
     component: computed(() => shown.value.find(({ id }) => id === active.value)?.component ?? HomeTab),
   }
 }
