@@ -1,5 +1,5 @@
 import type { MenuItem } from '@/ui/base'
-import { fieldTypeOf, findParagraph, REFERENCE_FIELD_TYPES } from '@/word/model'
+import { fieldTypeOf, findParagraph, isTableRepairable, REFERENCE_FIELD_TYPES } from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
 import { isCollapsed } from '../formatting/text-formatting'
 import { pressedInlines } from './pressed-inlines'
@@ -298,6 +298,15 @@ function tableCommands(editor: DocxEditorController): readonly ContextCommand[] 
         { id: 'delete-table', label: tr('docx.table.delete.table'), run: editor.deleteTable },
       ],
     },
+    ...(isTableRepairable(table)
+      ? [
+          {
+            id: 'table-repair',
+            label: tr('docx.table.repair'),
+            run: () => editor.dispatchLegacyCommand({ type: 'table.repair', tableId: table.id }),
+          },
+        ]
+      : []),
     ...(editor.canMergeCells.value
       ? [{ id: 'merge', icon: 'merge-cells' as const, label: tr('docx.table.mergeCells'), run: editor.mergeCells }]
       : []),

@@ -201,6 +201,8 @@ export const referenceTexts = /* @__PURE__ */ defineTexts({
 
   'docx.review.language': ['Language', '语言'],
 
+  'docx.table.repair': ['Fill in missing cells', '补全缺失的单元格'],
+
   'docx.toc.captionLabelSummary': ['Captions “{label}”', '题注“{label}”'],
   'docx.toc.entries': ['{count} entries', '{count} 个条目'],
   'docx.toc.entry': ['1 entry', '1 个条目'],
