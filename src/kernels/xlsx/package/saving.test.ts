@@ -322,3 +322,15 @@ test('what only a deleted sheet used goes with it', () => {
 function isSame(one: Uint8Array, other: Uint8Array): boolean {
   return one.length === other.length && one.every((byte, index) => byte === other[index])
 }
+
+test('a file with very many texts is packed step by step, and each step goes on where the last one ended', () => {
+  const texts = Array.from({ length: 30_000 }, (_, index) => [`A${index + 1}`, `text number ${index} of many`])
+  const workbook = reopen(workbookOf(Object.fromEntries(texts)))
+  change(workbook, { type: 'cell.set', sheet, address: 'B1', cell: { value: 'another text' } })
+  let steps = 1
+  while (!workbook.prepareSave() && steps < 100) steps++
+  expect(steps).toBeGreaterThan(3)
+  expect(steps).toBeLessThan(100)
+  const { cells: saved } = reopen(workbook).introduce().model.worksheets[0]!
+  expect([saved.A30000, saved.B1]).toMatchObject([{ value: 'text number 29999 of many' }, { value: 'another text' }])
+})

@@ -22,34 +22,32 @@ export function withPrefix(xml: string, prefix: string): string {
 /** The shared texts part around the place of the added texts. */
 export interface SharedStringsFrame {
   readonly prefix: string
-  /** Up to the end of the root's start tag, with the new counts. */
-  readonly start: string
+  /** The root's start tag and what stands before it, when so many texts are added. */
+  readonly start: (added: number) => string
   /** The file's own texts. */
   readonly own: string
   readonly end: string
 }
 
 /** Places of the file's own texts that nobody uses any more, those in `removed`, hold an empty text. */
-export function frameSharedStrings(
-  source: string,
-  own: number,
-  addedCount: number,
-  removed: ReadonlySet<number>,
-): SharedStringsFrame {
+export function frameSharedStrings(source: string, own: number, removed: ReadonlySet<number>): SharedStringsFrame {
   const match = /<((?:[\w.-]+:)?)sst\b[^>]*?(\/?)>/.exec(source)
   if (!match) throw new Error('The list of shared texts has no root')
   const [tag, prefix = '', isEmpty] = match
-  const counted = tag
-    .replace(/\sunique[cC]ount="\d*"/, ` uniqueCount="${own + addedCount}"`)
-    .replace(/\scount="(\d*)"/, (_, count: string) => ` count="${Number(count) + addedCount}"`)
   // Written as UTF-8, whatever the file had.
   const before = source.slice(0, match.index).replace(/\s+encoding=["'](?!utf-8)[^"']*["']/i, '')
+  const open = isEmpty ? `${tag.slice(0, -2)}>` : tag
+  const start = (added: number) =>
+    before +
+    open
+      .replace(/\sunique[cC]ount="\d*"/, ` uniqueCount="${own + added}"`)
+      .replace(/\scount="(\d*)"/, (_, count: string) => ` count="${Number(count) + added}"`)
   const after = withoutItems(source.slice(match.index + tag.length), prefix, removed, own)
-  if (isEmpty) return { prefix, start: `${before}${counted.slice(0, -2)}>`, own: '', end: `</${prefix}sst>${after}` }
+  if (isEmpty) return { prefix, start, own: '', end: `</${prefix}sst>${after}` }
   const end = after.lastIndexOf(`</${prefix}sst`)
   const extensions = after.lastIndexOf(`<${prefix}extLst`)
   const at = extensions > after.lastIndexOf(`</${prefix}si>`) ? extensions : end
-  return { prefix, start: before + counted, own: after.slice(0, at), end: after.slice(at) }
+  return { prefix, start, own: after.slice(0, at), end: after.slice(at) }
 }
 
 /** A text as it stands in the list; one that nobody uses any more is empty. */

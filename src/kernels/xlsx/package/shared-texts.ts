@@ -1,7 +1,7 @@
 import { type DeflatedPiece, deflatePiece } from '@/ooxml'
 import { type RowBlock, TEXT, type TextTable, type WorkbookContent } from '../store'
 import type { FileIndices } from './file-indices'
-import { frameSharedStrings, writeSharedString } from './shared-string-writer'
+import { frameSharedStrings, type SharedStringsFrame, writeSharedString } from './shared-string-writer'
 
 /** Added texts that are packed together. */
 const TEXTS_AT_ONCE = 8192
@@ -16,6 +16,15 @@ interface PackedTexts {
   readonly piece: DeflatedPiece
 }
 
+/** The file's own texts, as far as they are packed. */
+interface PackedFrame {
+  readonly removed: ReadonlySet<number>
+  readonly frame: SharedStringsFrame
+  readonly pieces: DeflatedPiece[]
+  /** What is still to be packed. */
+  rest: string
+}
+
 /**
  * Writes the part with the texts of cells. Stretches of it are kept packed from save to save while the same texts are
  * used, and they are packed one by one, for callers that have others to serve.
@@ -24,19 +33,24 @@ export class SharedTextsWriter {
   /** Numbers of the added texts in the cells of a block. */
   private readonly inBlocks = new WeakMap<RowBlock, Uint32Array>()
   private readonly packed: PackedTexts[] = []
-  private ownTexts: { readonly text: string; readonly pieces: readonly DeflatedPiece[] } | undefined
+  private frame: PackedFrame | undefined
 
   constructor(
     private readonly table: TextTable,
     private readonly indices: FileIndices,
   ) {}
 
-  /** The part's content. Each stop comes after some milliseconds of new work. */
-  *write(source: string, content: WorkbookContent, removed: ReadonlySet<number>): Generator<void, DeflatedPiece[]> {
+  /** The part's content; `load` gives the file's. Each stop comes after some milliseconds of new work, which stays done. */
+  *write(
+    load: () => string,
+    content: WorkbookContent,
+    removed: ReadonlySet<number>,
+  ): Generator<void, readonly DeflatedPiece[]> {
     const used = yield* this.collect(content)
     const added = this.indices.added()
-    const { prefix, start, own, end } = frameSharedStrings(source, this.indices.own, added.length, removed)
-    const pieces = [packText(start), ...(yield* this.packOwn(own))]
+    const { frame, pieces: own } = yield* this.packOwn(load, removed)
+    const { prefix, start, end } = frame
+    const pieces = [packText(start(added.length)), ...own]
     for (let first = 0, index = 0; first < added.length; first += TEXTS_AT_ONCE, index++) {
       const numbers = added.slice(first, first + TEXTS_AT_ONCE)
       const marks = Uint8Array.from(numbers, (number) => used[number]!)
@@ -54,18 +68,23 @@ export class SharedTextsWriter {
     return [...pieces, packText(end)]
   }
 
-  private *packOwn(text: string): Generator<void, readonly DeflatedPiece[]> {
-    if (this.ownTexts?.text === text) return this.ownTexts.pieces
-    const pieces: DeflatedPiece[] = []
-    for (let start = 0, end = 0; start < text.length; start = end) {
-      end = Math.min(text.length, start + CHARACTERS_AT_ONCE)
+  private *packOwn(load: () => string, removed: ReadonlySet<number>): Generator<void, PackedFrame> {
+    let packed = this.frame
+    if (!packed || packed.removed.size !== removed.size || ![...removed].every((one) => packed!.removed.has(one))) {
+      const frame = frameSharedStrings(load(), this.indices.own, removed)
+      // The long text needn't be kept beside its pieces.
+      packed = { removed, frame: { ...frame, own: '' }, pieces: [], rest: frame.own }
+      this.frame = packed
+    }
+    while (packed.rest) {
+      let end = Math.min(packed.rest.length, CHARACTERS_AT_ONCE)
       // Both halves of a character outside the basic plane stay together.
-      if (/[\uD800-\uDBFF]/.test(text[end - 1]!)) end++
-      pieces.push(packText(text.slice(start, end)))
+      if (/[\uD800-\uDBFF]/.test(packed.rest[end - 1]!)) end++
+      packed.pieces.push(packText(packed.rest.slice(0, end)))
+      packed.rest = packed.rest.slice(end)
       yield
     }
-    this.ownTexts = { text, pieces }
-    return pieces
+    return packed
   }
 
   /** By number, 1 for texts that stand in cells. */

@@ -157,8 +157,8 @@ export class WorkbookWriter {
       const prefix = old?.prefix ?? ''
       for (const { isNew } of this.rows.pieces(sheet, prefix && `${prefix}:`)) yield isNew
     }
-    const text = this.stringsPart && this.source.file.load(this.stringsPart)
-    if (text !== undefined) for (const pieces of this.packTexts(text, content)) yield !pieces
+    const { stringsPart: part } = this
+    if (part) for (const pieces of this.packTexts(() => this.source.file.load(part)!, content)) yield !pieces
   }
 
   /** Results that change by themselves are no reason to write a sheet: whoever opens the file calculates them anew. */
@@ -309,16 +309,20 @@ export class WorkbookWriter {
 
   private writeTexts(editor: PackageEditor, content: WorkbookContent): void {
     const { stringsPart: part } = this
-    if (part) for (const pieces of this.packTexts(editor.text(part)!, content)) if (pieces) editor.write(part, pieces)
+    if (part)
+      for (const pieces of this.packTexts(() => editor.text(part)!, content)) if (pieces) editor.write(part, pieces)
   }
 
   /** Stops with nothing on the way; what comes last is the content of the part, if it changes. */
-  private *packTexts(source: string, content: WorkbookContent): Generator<readonly DeflatedPiece[] | undefined, void> {
+  private *packTexts(
+    load: () => string,
+    content: WorkbookContent,
+  ): Generator<readonly DeflatedPiece[] | undefined, void> {
     const { texts, sharedTexts } = this
     if (!texts || !sharedTexts) return
     const removed = removedTexts(this.source.content, content, texts.own)
     if (!texts.hasAdded && !removed.size) return
-    const steps = sharedTexts.write(source, content, removed)
+    const steps = sharedTexts.write(load, content, removed)
     let step = steps.next()
     for (; !step.done; step = steps.next()) yield undefined
     yield step.value
