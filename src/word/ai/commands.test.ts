@@ -116,6 +116,7 @@ const commandsOn = (id: Readonly<Record<string, string>>, assetId: string): read
     { type: 'picture.delete', pictureId: 'picture' },
     { type: 'math.replace', mathId: id['math']!, input: { kind: 'linear', text: 'a/b' } },
     { type: 'math.setDisplay', mathId: id['math']!, display: true },
+    { type: 'math.move', mathId: id['math']!, at: at('p2', 3) },
     { type: 'math.delete', mathId: id['math']! },
     { type: 'drawing.format', ...drawing, format: { widthPx: 350, altText: 'Shapes' } },
     {
@@ -163,6 +164,10 @@ const commandsOn = (id: Readonly<Record<string, string>>, assetId: string): read
     { type: 'toc.options', listId: id['contents']!, maxLevel: 1, title: 'Contents' },
     { type: 'toc.update', listId: id['contents']!, mode: 'entire' },
     { type: 'toc.delete', listId: id['contents']! },
+    { type: 'index.options', listId: id['index']!, title: 'Words', columns: 2 },
+    { type: 'authorities.insert', afterBlockId: 'p4', category: 1 },
+    { type: 'field.insert', at: at('p3', 0), field: 'authorityEntry', longCitation: 'A v. B', category: 1 },
+    { type: 'footnote.add', at: at('p2', 2), text: 'Marked', customMark: '*' },
     { type: 'index.update', listId: id['index']! },
     { type: 'index.delete', listId: id['index']! },
     { type: 'footnote.edit', footnoteId: id['footnote']!, text: 'Changed' },
@@ -182,6 +187,7 @@ const commandsOn = (id: Readonly<Record<string, string>>, assetId: string): read
       format: { marginTop: 50, columnCount: 2, watermark: 'DRAFT' },
     },
     { type: 'headerFooter.set', sectionId: id['section']!, kind: 'header', text: 'Page {{PAGE}}' },
+    { type: 'headerFooter.configure', sectionId: id['section']!, kind: 'footer', differentFirstPage: true },
     { type: 'document.title.set', title: 'Houses' },
     { type: 'document.language.set', language: 'de-DE' },
     { type: 'document.property.set', name: 'Client', value: 'Ann', category: 'custom', valueType: 'string' },
@@ -203,7 +209,7 @@ const commandsOn = (id: Readonly<Record<string, string>>, assetId: string): read
 
 /** Tried elsewhere, or with nothing to do in this document. */
 const OTHERS =
-  'section.text.set paragraph.list style.delete table.bind table.view.set drawing.elements.ungroup drawing.smartArt.node.promote template.profile.set template.fill template.stripInstructions caption.normalize reference.link reference.updateAll citation.source.delete citation.updateAll bibliography.update section.delete headerFooter.text.replace document.property.delete comment.replaceAnchoredContent history.undo history.redo'
+  'section.text.set paragraph.list style.delete table.bind table.view.set drawing.elements.ungroup drawing.smartArt.node.promote template.profile.set template.fill template.stripInstructions caption.normalize reference.link reference.updateAll field.update authorities.update table.repair citation.source.delete citation.updateAll bibliography.update section.delete headerFooter.text.replace document.property.delete comment.replaceAnchoredContent history.undo history.redo'
 
 test('each command changes the document, survives saving, and can be undone', { timeout: 180_000 }, async () => {
   const { write, read, controller, ai, assetId, made } = await openFurnished()

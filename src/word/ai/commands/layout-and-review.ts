@@ -76,6 +76,28 @@ export const layoutCommands: readonly AiCommand[] = [
       differentOddEven: flag('Even pages have their own.'),
     },
   ),
+  write(
+    'layout',
+    'headerFooter.configure',
+    'Say which headers or footers a section has, and how its pages are numbered.',
+    { sectionId, kind: oneOf('Which.', 'header', 'footer') },
+    {
+      variant: oneOf('Pages.', 'default', 'first', 'even'),
+      includePageNumber: flag('Adds the page number.'),
+      differentFirstPage: flag('The first page has its own.'),
+      differentOddEven: flag('Even pages have their own.'),
+      linkedToPrevious: flag('Takes over those of the section before.'),
+      pageNumberFormat: oneOf(
+        'How page numbers are written.',
+        'decimal',
+        'lowerRoman',
+        'upperRoman',
+        'lowerLetter',
+        'upperLetter',
+      ),
+      pageNumberStart: whole('Number of the first page of the section.'),
+    },
+  ),
   write('layout', 'headerFooter.text.replace', 'Replace text in a header or footer that text.find has found.', {
     part: record(
       {

@@ -176,6 +176,7 @@ export const objectCommands: readonly AiCommand[] = [
     mathId: name('Equation.'),
     display: flag('Stands on a line of its own.'),
   }),
+  write('objects', 'math.move', 'Move an equation.', { mathId: name('Equation.'), at: position() }),
   write('objects', 'math.delete', 'Delete an equation.', { mathId: name('Equation.') }),
   write(
     'objects',

@@ -78,6 +78,29 @@ const FORMS = [
   'captionText',
 ] as const
 
+const numberFormat = oneOf(
+  'How numbers are written.',
+  'arabic',
+  'upperRoman',
+  'lowerRoman',
+  'upperLetter',
+  'lowerLetter',
+  'chineseCounting',
+  'decimalEnclosedCircle',
+)
+const preserveFormatting = flag('Keeps its format when it is updated.')
+const includePosition = flag('Adds "above" or "below".')
+const customMark = name('A mark in the place of the number, such as "*".')
+const indexOptions: Readonly<Record<string, AiSchema>> = {
+  title: text('Heading above it.'),
+  columns: whole('Columns.', 1, 4),
+  includeHeadings: flag('A letter above each group.'),
+  runIn: flag('Subentries stand on the line of their entry.'),
+  tabLeader: oneOf('What leads to page numbers.', 'none', 'dot', 'hyphen', 'underscore'),
+  bookmark: name('Only entries inside of this bookmark.'),
+  identifier: name('Only entries with this identifier.'),
+  sortOrder: oneOf('Order of Chinese entries.', 'stroke', 'pinyin'),
+}
 const targetType = oneOf('Kind of target.', 'bookmark', 'heading', 'numberedItem', 'caption', 'footnote', 'endnote')
 const targetId = name('Target; context.get lists them under references.')
 const insertAs = oneOf('What is shown.', ...FORMS)
@@ -144,6 +167,19 @@ export const referenceCommands: readonly AiCommand[] = [
       key: name('A name of your own, by which reference.link finds it later.'),
       bookmarkName: name('A bookmark for it, instead of a key.'),
       styleId: name('Paragraph style.'),
+      textSeparator: oneOf(
+        'Between number and text; a space without it.',
+        'colon',
+        'emDash',
+        'enDash',
+        'period',
+        'tab',
+        'space',
+      ),
+      excludeLabel: flag('Shows the number alone.'),
+      numberFormat,
+      chapterLevel: level('Puts the number of the chapter first, which headings of this level begin.'),
+      separator: text('Between the two numbers; a hyphen without it.'),
     },
   ),
   write(
@@ -171,7 +207,7 @@ export const referenceCommands: readonly AiCommand[] = [
       targetId,
       insertAs,
     },
-    { hyperlink, includePosition: flag('Adds "above" or "below".'), textStyleId },
+    { hyperlink, includePosition, preserveFormatting, textStyleId },
   ),
   write(
     'references',
@@ -217,7 +253,7 @@ export const referenceCommands: readonly AiCommand[] = [
     'reference.edit',
     'Let a reference show something else, or lead elsewhere.',
     { fieldId: name('Reference.') },
-    { targetType, targetId, insertAs, hyperlink, textStyleId },
+    { targetType, targetId, insertAs, includePosition, hyperlink, preserveFormatting, textStyleId },
   ),
   write('references', 'reference.delete', 'Delete a reference.', { fieldId: name('Reference.') }),
   write(
@@ -238,6 +274,7 @@ export const referenceCommands: readonly AiCommand[] = [
         'documentProperty',
         'indexEntry',
         'tableEntry',
+        'authorityEntry',
       ),
     },
     {
@@ -248,9 +285,19 @@ export const referenceCommands: readonly AiCommand[] = [
       indexSub: name('Word below it.'),
       entryText: name('Text that a tableEntry puts into the table of contents.'),
       entryLevel: level('Its level.'),
+      entryIdentifier: text('Letter of the tables that collect it.', { pattern: '^[A-Z]$' }),
+      numberFormat,
+      behavior: oneOf('What a sequence does; counts on without it.', 'next', 'repeat', 'hide', 'reset'),
+      resetTo: whole('Number with which a sequence begins anew.'),
+      indexCrossReference: text('Shown in the place of the page, such as "See ships".'),
+      indexPageRangeBookmark: name('Bookmark whose pages an indexEntry names.'),
+      longCitation: text('Full form of a legal source; the first mark of it needs one.'),
+      shortCitation: text('Short form, by which all marks of a source belong together.'),
+      category: whole('Category of the source: 1 cases, 2 statutes, 3 others, 4 rules, 5 treatises …', 1, 16),
     },
   ),
   write('references', 'field.unlink', 'Turn a field into plain text.', { fieldId: name('Field.') }),
+  write('references', 'field.update', 'Bring one field up to date.', { fieldId: name('Field.') }),
   write('references', 'field.delete', 'Delete a field.', { fieldId: name('Field.') }),
   write('references', 'reference.updateAll', 'Bring all references up to date.'),
   write(
@@ -280,10 +327,10 @@ export const referenceCommands: readonly AiCommand[] = [
     },
   ),
   write('references', 'toc.delete', 'Delete a table of contents.', { listId: name('Table of contents.') }),
-  write('references', 'footnote.add', 'Add a footnote.', { at: position(), ...noteText }),
+  write('references', 'footnote.add', 'Add a footnote.', { at: position(), ...noteText }, { customMark }),
   write('references', 'footnote.edit', 'Change a footnote.', { footnoteId: name('Footnote.'), ...noteText }),
   write('references', 'footnote.delete', 'Delete a footnote.', { footnoteId: name('Footnote.') }),
-  write('references', 'endnote.add', 'Add an endnote.', { at: position(), ...noteText }),
+  write('references', 'endnote.add', 'Add an endnote.', { at: position(), ...noteText }, { customMark }),
   write('references', 'endnote.edit', 'Change an endnote.', { endnoteId: name('Endnote.'), ...noteText }),
   write('references', 'endnote.delete', 'Delete an endnote.', { endnoteId: name('Endnote.') }),
   write('references', 'note.convert', 'Turn a footnote into an endnote, or the other way round.', {
@@ -295,15 +342,27 @@ export const referenceCommands: readonly AiCommand[] = [
     'index.insert',
     'Insert an index of the words that index entries name.',
     {},
-    {
-      ...afterBlock,
-      title: text('Heading above it.'),
-      columns: whole('Columns.', 1, 4),
-      includeHeadings: flag('A letter above each group.'),
-    },
+    { ...afterBlock, ...indexOptions },
   ),
+  write('references', 'index.options', 'Change an index.', { listId: name('Index.') }, indexOptions),
   write('references', 'index.update', 'Bring an index up to date.', { listId: name('Index.') }),
   write('references', 'index.delete', 'Delete an index.', { listId: name('Index.') }),
+  write(
+    'references',
+    'authorities.insert',
+    'Insert a table of the legal sources that authorityEntry fields mark.',
+    {},
+    {
+      ...afterBlock,
+      category: whole('Only this category; all without it.', 0, 16),
+      usePassim: flag('Says "passim" for a source on many pages.'),
+      keepFormatting: flag('Keeps the format of the citations.'),
+      tabLeader: oneOf('What leads to page numbers.', 'none', 'dot', 'hyphen', 'underscore'),
+    },
+  ),
+  write('references', 'authorities.update', 'Bring a table of authorities up to date.', {
+    listId: name('Table of authorities.'),
+  }),
   write('citations', 'citation.source.upsert', 'Add or change a source of citations.', {
     source: {
       type: 'object',

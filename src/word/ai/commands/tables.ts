@@ -81,6 +81,7 @@ export const tableCommands: readonly AiCommand[] = [
     { ...table, cellId: name('Cell.') },
     { columns: whole('Parts.', 2, 63) },
   ),
+  write('tables', 'table.repair', 'Fill in the cells that short rows of a table lack.', table),
   write('tables', 'table.format', 'Format a table.', {
     ...table,
     format: record(
