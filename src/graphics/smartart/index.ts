@@ -26,7 +26,6 @@ export {
 } from './edit/create'
 export {
   type DiagramEditability,
-  DRAWINGML_DIAGRAM_IMPLEMENTED_LAYOUTS,
   DRAWINGML_DIAGRAM_LAYOUT_CAPACITY,
   drawingmlDiagramEditability,
   drawingmlDiagramLayoutCapacity,

@@ -26,6 +26,8 @@ export interface WordDrawingElement extends Omit<DrawingElement, 'kind' | 'textF
   readonly textWrap?: boolean | string
   readonly textFit?: string
   readonly strokeDash?: string
+  /** The handles of a preset shape, as files have them. */
+  readonly shapeAdjustments?: readonly { readonly name: string; readonly value: number }[]
   readonly customGeometry?: CustomGeometry
   readonly assetId?: string
   readonly relationshipId?: string

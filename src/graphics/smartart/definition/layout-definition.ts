@@ -9,6 +9,8 @@ export interface DrawingmlLayoutDefinition {
   readonly description?: string
   readonly category?: string
   readonly hint?: DiagramLayoutKind | 'unknown'
+  /** The text of the document's own definition, by which its diagrams are placed. */
+  readonly source?: string
 }
 
 /** Reads a `layoutDef`. Nothing in it can make this fail. */

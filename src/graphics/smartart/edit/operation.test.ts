@@ -60,8 +60,7 @@ test.each<[operation: SmartArtOperation, message: string]>([
   [{ type: 'node.demote', nodeId: 'b' }, 'SmartArt node has no previous sibling to demote under: b'],
   [{ type: 'node.update', nodeId: 'z', text: '' }, 'SmartArt node not found: z'],
   [add({ id: 'a' }), 'SmartArt node already exists: a'],
-  [{ type: 'layout.change', layout: 'cycle4' }, 'layout-drops-nodes'],
-  [{ type: 'layout.change', layout: 'PieProcess' }, 'Unsupported SmartArt layout: PieProcess'],
+  [{ type: 'layout.change', layout: 'spiral9' }, 'Unsupported SmartArt layout: spiral9'],
 ])('refuses %o', (operation, message) => {
   expect(() => applyDrawingmlSmartArtOperation('x', model(), operation)).toThrow(message)
 })

@@ -14,7 +14,7 @@ import {
   catalogLayout,
   drawingmlSmartArtOfficeAppearance,
 } from './create'
-import { drawingmlDiagramLayoutCapacity, isImplementedLayout } from './editability'
+import { isBeyondCapacity } from './editability'
 import { drawingmlSmartArtNodeFormat, NODE_FORMAT_KEYS } from './node-format'
 import { type DrawingmlSmartArt, outlineOrder, parentConnections, type ParentMap } from './smart-art'
 
@@ -300,8 +300,7 @@ export function applyDrawingmlSmartArtOperation<Model extends DrawingmlSmartArt>
       if (operation.type === 'layout.direction') direction = operation.reverse ? 'rev' : 'norm'
       else if (operation.type === 'layout.change') {
         const entry = smartArtLayoutEntry(operation.layout)
-        if (!entry || !isImplementedLayout(entry.uniqueId))
-          throw new Error(`Unsupported SmartArt layout: ${operation.layout}`)
+        if (!entry) throw new Error(`Unsupported SmartArt layout: ${operation.layout}`)
         layout = catalogLayout(entry)
       } else if (operation.type === 'node.add') outline.add(prefix, operation, layout)
       else {
@@ -319,10 +318,10 @@ export function applyDrawingmlSmartArtOperation<Model extends DrawingmlSmartArt>
       }
   }
 
-  if (outline.nodes.length > drawingmlDiagramLayoutCapacity(layout.uniqueId)) throw new Error('layout-drops-nodes')
   const nextData = structureChanged
     ? { ...data, ...rebuilt(prefix, outline, document), ...(direction && { direction }) }
     : { ...data, ...kept(all, content, outline) }
+  if (structureChanged && isBeyondCapacity(nextData, layout.uniqueId)) throw new Error('layout-drops-nodes')
   return {
     ...model,
     data: nextData,

@@ -1,6 +1,7 @@
 import { parseXmlString } from '@/ooxml'
 import { DRAWINGML_SMARTART_COLOR_DEFINITIONS, DRAWINGML_SMARTART_QUICK_STYLES } from '../catalog/color-catalog'
 import { drawingmlDiagramLayoutFamilyId, smartArtLayoutEntry } from '../catalog/layout-catalog'
+import { definitionTextOf } from '../definition/definition-element'
 import { type DrawingmlLayoutDefinition, parseDrawingmlDiagramLayout } from '../definition/layout-definition'
 import { type DrawingmlDiagramApplication, parseDrawingmlDiagramData } from '../model/diagram-data'
 import type { DrawingmlSmartArtAppearance } from '../style/appearance'
@@ -40,7 +41,8 @@ export function readSmartArtLayout(text: string | undefined): DrawingmlLayoutDef
   const uniqueId = /\suniqueId\s*=\s*"([^"]*)"/.exec(text)?.[1]
   const entry = smartArtLayoutEntry(uniqueId)
   const isBuiltIn = entry && drawingmlDiagramLayoutFamilyId(uniqueId) === entry.uniqueId
-  return isBuiltIn ? { ...catalogLayout(entry), uniqueId: uniqueId! } : parseDrawingmlDiagramLayout(root(text))
+  const layout = isBuiltIn ? { ...catalogLayout(entry), uniqueId: uniqueId! } : parseDrawingmlDiagramLayout(root(text))
+  return { ...layout, source: definitionTextOf(text) }
 }
 
 export function readSmartArtAppearance(

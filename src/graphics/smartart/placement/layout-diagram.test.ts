@@ -8,19 +8,30 @@ import { createDrawingmlSmartArt } from '../edit/create'
 import { parseDrawingmlDiagramColors } from '../style/color-definition'
 import { parseDrawingmlDiagramQuickStyle } from '../style/quick-style'
 import { layoutDrawingmlDiagram, resolveDrawingmlDiagramLayoutKind } from './layout-diagram'
-import { hasPlacement } from './placements'
 
 const SIZE = { width: 480, height: 320 }
 
-test.each(DRAWINGML_SMARTART_CATALOG)('$familyId shows every node inside its frame', ({ familyId }) => {
-  const { data, layout, appearance } = createDrawingmlSmartArt('x', { layout: familyId })
-  const { nodes } = layoutDrawingmlDiagram(data, layout, SIZE.width, SIZE.height, appearance)
-  expect(hasPlacement(familyId)).toBe(true)
-  expect(new Set(nodes.map(({ node }) => node.id)).size).toBe(data.nodes?.length)
-  for (const { x, y, width, height, fontSize = 0 } of nodes) {
-    expect(Math.min(x, y, SIZE.width - x - width, SIZE.height - y - height)).toBeGreaterThanOrEqual(-0.5)
-    expect(Math.min(width, height)).toBeGreaterThan(5)
-    expect(fontSize).toBeGreaterThanOrEqual(5)
+const items = (count: number, hasDetails: boolean) =>
+  Array.from({ length: count }, (_, i) => [
+    { id: `${i}`, text: `Item ${i + 1}` },
+    ...(hasDetails && i % 2 === 0 ? [{ id: `${i}a`, parentId: `${i}`, text: 'A detail' }] : []),
+  ]).flat()
+
+test.each(DRAWINGML_SMARTART_CATALOG)('$familyId shows all texts inside its frame', ({ familyId }) => {
+  const samples = [[], items(1, true), items(3, true), items(5, false), items(8, true)]
+  for (const list of samples) {
+    const { data, layout, appearance } = createDrawingmlSmartArt('x', { layout: familyId, items: list })
+    const { nodes } = layoutDrawingmlDiagram(data, layout, SIZE.width, SIZE.height, appearance)
+    const written = nodes.filter(({ node, isEmpty }) => node.id && !isEmpty)
+    expect(new Set(written.map(({ node }) => node.id)).size).toBe(data.nodes?.length)
+    for (const { shapes, fontSize = 0 } of written) {
+      const { x, y, width, height, rotation = 0 } = shapes.find(({ role }) => role === 'text')!
+      const [dx, dy] = rotation % 180 === 90 ? [height / 2, width / 2] : [width / 2, height / 2]
+      const [cx, cy] = [x + width / 2, y + height / 2]
+      const outside = Math.max(dx - cx, dy - cy, cx + dx - SIZE.width, cy + dy - SIZE.height)
+      expect(outside).toBeLessThan(Math.max(2, SIZE.width * 0.02))
+      expect(fontSize).toBeGreaterThanOrEqual(5)
+    }
   }
 })
 

@@ -1,6 +1,10 @@
-import { drawingmlDiagramLayoutFamilyId } from '../catalog/layout-catalog'
+import { definitionOf } from '../catalog/layout-definitions'
+import { builtInDefinition } from '../catalog/definitions'
+import { dataTree } from '../definition/data-tree'
+import type { DefinitionElement } from '../definition/definition-element'
 import type { DrawingmlLayoutDefinition } from '../definition/layout-definition'
 import type { DiagramLayoutKind } from '../definition/layout-kind'
+import { type DefinitionPlacement, placeByDefinition } from '../definition/place-definition'
 import type { DrawingmlDiagramData, DrawingmlDiagramNode } from '../model/diagram-data'
 import { drawingmlDiagramVisualNodes } from '../model/outline'
 import {
@@ -9,15 +13,10 @@ import {
   drawingmlDiagramNodeIsAssistant,
   forestConnections,
   isSimpleCycle,
-  parentChildGroups,
 } from '../model/structure'
 import type { DrawingmlSmartArtAppearance } from '../style/appearance'
-import { type DiagramItem, placed } from './compositions'
-import { diagramLinks } from './links'
-import { hasPlacement, placementFor } from './placements'
-import { type Box, divided, type DrawingmlDiagramScene, type DrawingmlDiagramSceneNode, inset } from './scene'
-import { fitText, type MeasureText } from './text-fit'
-import type { DiagramContent } from './trees'
+import type { Box, DrawingmlDiagramScene } from './scene'
+import type { MeasureText } from './text-fit'
 
 export interface DiagramLayoutOptions {
   readonly measureText?: MeasureText
@@ -53,10 +52,25 @@ export function resolveDrawingmlDiagramLayoutKind(
   return branches ? 'hierarchy' : 'process'
 }
 
-const DEFAULT_FONT_SIZE = 65 * (4 / 3)
-const SMALLEST_FONT_SIZE = 5
+/** Diagrams whose layout nobody knows look like others of their kind. */
+const FAMILIES: Readonly<Record<DiagramLayoutKind | 'unknown', string>> = {
+  hierarchy: 'orgChart1',
+  pyramid: 'pyramid1',
+  picture: 'pList1',
+  matrix: 'default',
+  segmented: 'chevron1',
+  stack: 'vList2',
+  target: 'target1',
+  venn: 'venn1',
+  relationship: 'default',
+  radial: 'radial1',
+  cycle: 'cycle5',
+  process: 'process1',
+  list: 'default',
+  unknown: 'default',
+}
 
-/** Places a diagram in a frame of that size. Every node with content has its place in the result. */
+/** Places a diagram in a frame of that size. Every node with a text has its place in the result. */
 export function layoutDrawingmlDiagram(
   data: DrawingmlDiagramData,
   layout: DrawingmlLayoutDefinition | undefined,
@@ -65,120 +79,38 @@ export function layoutDrawingmlDiagram(
   appearance: DrawingmlSmartArtAppearance = {},
   options: DiagramLayoutOptions = {},
 ): DrawingmlDiagramScene {
-  const points = data.nodes ?? data.points.map((text, i) => ({ id: `diagram-node-${i + 1}`, text }))
-  const nodes = drawingmlDiagramVisualNodes<DrawingmlDiagramNode>(points, data.connections)
+  const points: readonly DrawingmlDiagramNode[] =
+    data.nodes ?? data.points.map((text, i) => ({ id: `diagram-node-${i + 1}`, text }))
+  const nodes = drawingmlDiagramVisualNodes(points, data.connections)
   const joined = contentConnections(nodes, data.connections ?? [])
   const kind = resolveDrawingmlDiagramLayoutKind({ ...data, nodes, connections: joined }, layout)
-  if (nodes.length === 0) return { kind, nodes: [], connections: [], transitions: [] }
+  const nothing = { kind, nodes: [], connections: [], transitions: [] }
+  if (nodes.length === 0) return nothing
   // A ring says nothing about what belongs below what.
   const connections = kind === 'cycle' && isSimpleCycle(nodes, joined) ? [] : forestConnections(joined)
-  const content: DiagramContent = { nodes, connections, items: itemsOf(nodes, connections) }
-  const family = drawingmlDiagramLayoutFamilyId(layout?.uniqueId).split('/').at(-1)!
-  const margin = Math.min(width, height) * 0.01
-  const frame = inset({ x: 0, y: 0, width, height }, margin)
-  const found = placementFor(family, kind)(content, frame)
-  const complete = [...found, ...overflow(nodes, found, frame)]
-  const links = diagramLinks(family, kind, hasPlacement(family), content, complete)
-  const sized = withFontSizes(complete, appearance, options)
+  const custom = points.filter(({ type }) => type === 'pres')
   const isReversed = data.direction === 'rev'
-  return isReversed ? mirrored({ kind, nodes: sized, ...links }, width) : { kind, nodes: sized, ...links }
+  const place = (definition: DefinitionElement | undefined, shown: readonly DrawingmlDiagramNode[], frame: Box) =>
+    definition &&
+    placeByDefinition(definition, dataTree(shown, connections), frame, { appearance, ...options, isReversed, custom })
+
+  const frame = { x: 0, y: 0, width, height }
+  const own = definitionOf(layout)
+  const whole = place(own, nodes, frame)
+  const definition = whole?.nodes.length ? own : builtInDefinition(FAMILIES[kind])
+  const found = whole?.nodes.length ? whole : place(definition, nodes, frame)
+  if (!found) return nothing
+  const missing = missingNodes(nodes, found)
+  if (missing.length === 0) return { kind, ...found }
+  // Nodes for which a layout has no place stand below the others, so that no text is lost.
+  const share = Math.min(0.4, 0.17 * Math.ceil(missing.length / 5))
+  const strip = { ...frame, y: height * (1 - share * 0.9), height: height * share * 0.9 }
+  const main = place(definition, nodes, { ...frame, height: height * (1 - share) }) ?? found
+  const rest = place(builtInDefinition('default'), missing, strip)
+  return { kind, ...main, nodes: [...main.nodes, ...(rest?.nodes ?? [])] }
 }
 
-/** The top-level nodes with all below them. */
-const itemsOf = (nodes: readonly DrawingmlDiagramNode[], connections: DiagramContent['connections']): DiagramItem[] =>
-  parentChildGroups(nodes, connections).map(({ parent, children }, index, all) => ({
-    node: parent,
-    details: children,
-    index,
-    count: all.length,
-  }))
-
-/** Nodes for which a layout has no place stand in rows at its lower edge, so that no text is lost. */
-function overflow(
-  nodes: readonly DrawingmlDiagramNode[],
-  found: readonly DrawingmlDiagramSceneNode[],
-  frame: Box,
-): DrawingmlDiagramSceneNode[] {
-  const shown = new Set(found.map(({ node }) => node))
-  const missing = nodes.filter((node) => !shown.has(node))
-  if (missing.length === 0) return []
-  const columns = Math.min(4, missing.length)
-  const rows = Math.ceil(missing.length / columns)
-  const height = Math.min(frame.height, rows * frame.height * 0.145)
-  const strip = { ...frame, y: frame.y + frame.height - height, height }
-  const cells = divided(strip, rows, 'y', frame.height * 0.01).flatMap((line) =>
-    divided(line, columns, 'x', frame.width * 0.02),
-  )
-  return missing.map((node, i) => placed({ node, index: found.length + i }, cells[i]!))
-}
-
-const textBoxOf = ({ shapes }: DrawingmlDiagramSceneNode) =>
-  shapes.find(({ role }) => role === 'text') ?? shapes.find(({ role }) => role === 'body')
-
-/** Texts of one rank are equally large, so that the smallest decides. */
-function withFontSizes(
-  nodes: readonly DrawingmlDiagramSceneNode[],
-  { fontSize, minimumFontSize, textAutoFit, fontFamily }: DrawingmlSmartArtAppearance,
-  { measureText }: DiagramLayoutOptions,
-): DrawingmlDiagramSceneNode[] {
-  const largest = Math.max(6, fontSize ?? DEFAULT_FONT_SIZE)
-  const smallest = Math.max(SMALLEST_FONT_SIZE, minimumFontSize ?? 0)
-  const rankOf = ({ node, shapes, isDetail }: DrawingmlDiagramSceneNode) => {
-    const body = shapes.find(({ role }) => role === 'body')
-    const label = (body ?? shapes.find(({ role }) => role === 'text'))?.styleLabel
-    return `${Boolean(body)} ${isDetail} ${label?.replace(/^(?:node|asst)\d/, 'node')} ${node.fontSize}`
-  }
-  const fitting = nodes.map((scene) => {
-    const { node } = scene
-    const box = textBoxOf(scene)
-    if (!box || textAutoFit === false) return node.fontSize ?? largest
-    const [aside, above] = [box.width * 0.04, box.height * 0.05]
-    return fitText(
-      {
-        text: scene.isBullet ? `• ${node.text}` : (node.text ?? ''),
-        width: Math.max(1, box.width - 2 * aside),
-        height: Math.max(1, box.height - 2 * above),
-        // A size of its own counts as long as the text fits.
-        largest: node.fontSize ?? largest,
-        smallest,
-        ...((node.fontFamily ?? fontFamily) && { fontFamily: node.fontFamily ?? fontFamily }),
-        ...(node.bold && { bold: true }),
-      },
-      measureText,
-    )
-  })
-  const sizes = new Map<string, number>()
-  for (const [i, scene] of nodes.entries()) {
-    const rank = rankOf(scene)
-    if (scene.node.text) sizes.set(rank, Math.min(sizes.get(rank) ?? Infinity, fitting[i]!))
-  }
-  const mains = nodes.flatMap((scene) => (scene.isDetail ? [] : (sizes.get(rankOf(scene)) ?? [])))
-  const detailLimit = Math.max(smallest, Math.min(...mains, largest) * 0.8)
-  return nodes.map((scene, i) => {
-    const size = sizes.get(rankOf(scene)) ?? fitting[i]!
-    const isLimited = scene.isDetail && scene.node.fontSize === undefined
-    return { ...scene, fontSize: isLimited ? Math.min(size, detailLimit) : size }
-  })
-}
-
-/** The same from right to left. */
-function mirrored(scene: DrawingmlDiagramScene, width: number): DrawingmlDiagramScene {
-  const flip = <Item extends Box>(box: Item): Item => ({ ...box, x: width - box.x - box.width })
-  const turn = { left: 'right', right: 'left' } as const
-  return {
-    ...scene,
-    nodes: scene.nodes.map((node) => ({
-      ...flip(node),
-      shapes: node.shapes.map(flip),
-      ...(node.pictureFrame && { pictureFrame: flip(node.pictureFrame) }),
-      ...(node.textAlign && { textAlign: turn[node.textAlign] }),
-    })),
-    connections: scene.connections.map((one) => ({
-      ...one,
-      points: one.points.map(({ x, y }) => ({ x: width - x, y })),
-    })),
-    transitions: scene.transitions.map((shape) => {
-      return { ...flip(shape), ...(shape.preset.endsWith('Arrow') && { rotation: 180 - (shape.rotation ?? 0) }) }
-    }),
-  }
+function missingNodes(nodes: readonly DrawingmlDiagramNode[], { nodes: scenes }: DefinitionPlacement) {
+  const shown = new Set(scenes.flatMap(({ node, isEmpty }) => (isEmpty ? [] : [node.id])))
+  return nodes.filter(({ id, text }) => text && !shown.has(id))
 }

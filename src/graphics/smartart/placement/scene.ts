@@ -24,6 +24,17 @@ export interface DiagramSceneShape extends Box {
   readonly rotation?: number
   /** An outline of its own instead of the preset, as shares of the box. */
   readonly outline?: readonly Place[]
+  /** The handles of the preset. */
+  readonly adjustments?: readonly { readonly name: string; readonly value: number }[]
+  /** Shapes with a higher number lie above others; without one, they stand in the order of their nodes. */
+  readonly order?: number
+  /** Its place among the shapes that take the palette's colours in turn; else that of its node. */
+  readonly colorIndex?: number
+  /** Colours that this one shape has been given. */
+  readonly fill?: string
+  readonly line?: string
+  /** Shows the picture of its node. */
+  readonly isPicture?: true
 }
 
 /** A node with its place, in pixels from the top left corner of the diagram. */
@@ -42,12 +53,15 @@ export interface DrawingmlDiagramSceneNode extends Box {
   readonly isDetail?: boolean
   /** One of a list of points. */
   readonly isBullet?: boolean
+  /** Only shows the node's picture; its text stands elsewhere. */
+  readonly isEmpty?: boolean
 }
 
 /** A line from one node to another. */
 export interface DrawingmlDiagramSceneConnection {
   readonly points: readonly { readonly x: number; readonly y: number }[]
   readonly hasArrow: boolean
+  readonly hasStart?: boolean
 }
 
 /** A diagram with the place of everything in it. */

@@ -4,12 +4,14 @@ import type { DrawingmlSmartArtAppearance } from '../style/appearance'
 import { mixDiagramColors } from '../style/color-element'
 import { diagramPainter } from '../style/paint'
 import { type DiagramLayoutOptions, layoutDrawingmlDiagram } from './layout-diagram'
-import type { Box, Place } from './scene'
+import type { Box, DiagramSceneShape, DrawingmlDiagramScene, Place } from './scene'
 
 /** Colours are six hexadecimal digits; sizes are in pixels. */
 export interface DrawingmlSmartArtSceneShape extends Box {
   readonly preset: string
   readonly outline?: readonly Place[]
+  /** The handles of the preset. */
+  readonly adjustments?: readonly { readonly name: string; readonly value: number }[]
   readonly rotation?: number
   readonly fill?: string
   readonly stroke?: string
@@ -37,6 +39,7 @@ export interface DrawingmlSmartArtSceneLine {
   readonly color: string
   readonly width: number
   readonly arrowEnd: boolean
+  readonly arrowStart?: boolean
 }
 
 /** A diagram as plain shapes and lines. The lines lie under the shapes, which stand in drawing order. */
@@ -57,8 +60,7 @@ export function drawingmlSmartArtShapes(
   options?: DiagramLayoutOptions,
 ): DrawingmlSmartArtShapeScene {
   const scene = layoutDrawingmlDiagram(data, layout, width, height, appearance, options)
-  const count = 1 + Math.max(0, ...scene.nodes.map(({ colorIndex = 0 }) => colorIndex))
-  const painter = diagramPainter(appearance, count)
+  const painter = diagramPainter(appearance, labelCounts(scene))
   const lineWidth = appearance.lineWidth ?? 1
   const color = painter.connection()
   const { fillMode, effect = 'none', variant } = appearance
@@ -67,17 +69,25 @@ export function drawingmlSmartArtShapes(
     ...(fillMode === 'gradient' && variant !== 'outline' && { shade: mixDiagramColors(fill, '000000', 0.78) }),
     ...(strength > 0 && { shadow: strength }),
   })
-  const lines = scene.connections.map(({ points, hasArrow }) => ({
+  const lines = scene.connections.map(({ points, hasArrow, hasStart }) => ({
     points,
     color,
     width: Math.max(1, appearance.lineWidth ?? 1.5),
     arrowEnd: hasArrow,
+    ...(hasStart && { arrowStart: true }),
   }))
-  const transitions = scene.transitions.map((shape, i): DrawingmlSmartArtSceneShape => {
-    const { role: _role, styleLabel: _label, ...geometry } = shape
-    return { ...geometry, ...painter.transition(shape, i) }
-  })
-  const shapes = scene.nodes.flatMap((placed) => {
+  const drawn: { readonly shape: DrawingmlSmartArtSceneShape; readonly order: number }[] = []
+  const draw = (shape: DrawingmlSmartArtSceneShape, order = 0) => drawn.push({ shape, order })
+  for (const shape of scene.transitions) {
+    const { fill, line, opacity } = painter.decoration(shape)
+    const look = {
+      ...(fill && { fill }),
+      ...(line && { stroke: line, strokeWidth: lineWidth || 1 }),
+      ...(opacity !== undefined && { opacity }),
+    }
+    draw({ ...geometryOf(shape), ...look }, shape.order)
+  }
+  for (const placed of scene.nodes) {
     const { node, fontSize, textAlign, textAnchor, isBullet } = placed
     const separate = placed.shapes.find(({ role }) => role === 'text')
     const texts = node.text && {
@@ -89,13 +99,18 @@ export function drawingmlSmartArtShapes(
       ...(textAlign && { textAlign }),
       ...(textAnchor && { textAnchor }),
     }
-    return placed.shapes.map((shape): DrawingmlSmartArtSceneShape => {
-      const { role, styleLabel, ...geometry } = shape
+    for (const shape of placed.shapes) {
+      const { role, styleLabel, order } = shape
+      const geometry = geometryOf(shape)
       const owner = node.id && role !== 'decoration' ? { nodeId: node.id } : {}
-      if (role === 'text') return { ...geometry, ...owner, ...texts }
+      if (role === 'text') {
+        draw({ ...geometry, ...owner, ...texts }, order)
+        continue
+      }
       const { fill, line, opacity } = painter.shape(shape, placed)
-      const isPicture = /ImgPlace/.test(styleLabel ?? '') || (role === 'body' && !placed.pictureFrame)
-      return {
+      const isPicture =
+        shape.isPicture || /ImgPlace/.test(styleLabel ?? '') || (role === 'body' && !placed.pictureFrame)
+      const look = {
         ...geometry,
         ...owner,
         ...(fill && { fill }),
@@ -105,7 +120,32 @@ export function drawingmlSmartArtShapes(
         ...(role === 'body' && !separate && texts),
         ...(isPicture && node.id && { isPicture: true as const, nodeId: node.id }),
       }
-    })
-  })
-  return { shapes: [...transitions, ...shapes], lines }
+      draw(look, order)
+    }
+  }
+  return { shapes: drawn.toSorted((a, b) => a.order - b.order).map(({ shape }) => shape), lines }
+}
+
+function geometryOf({ x, y, width, height, preset, outline, adjustments, rotation }: DiagramSceneShape) {
+  return {
+    x,
+    y,
+    width,
+    height,
+    preset,
+    ...(outline && { outline }),
+    ...(adjustments && { adjustments }),
+    ...(rotation !== undefined && { rotation }),
+  }
+}
+
+/** How many shapes take the colours of each label. */
+function labelCounts({ nodes, transitions }: DrawingmlDiagramScene): ReadonlyMap<string, number> {
+  const counts = new Map<string, number>()
+  const note = ({ styleLabel = 'node1', colorIndex = 0 }: DiagramSceneShape) =>
+    counts.set(styleLabel, Math.max(counts.get(styleLabel) ?? 0, colorIndex + 1))
+  transitions.forEach(note)
+  for (const { shapes, colorIndex } of nodes)
+    for (const shape of shapes) note(colorIndex === undefined ? shape : { colorIndex, ...shape })
+  return counts
 }

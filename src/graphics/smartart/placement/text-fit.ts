@@ -1,20 +1,8 @@
 /** The width of a text in pixels. */
 export type MeasureText = (text: string, fontSize: number, fontFamily: string, bold?: boolean) => number
 
-export interface TextFit {
-  readonly text: string
-  readonly width: number
-  readonly height: number
-  readonly fontFamily?: string
-  readonly bold?: boolean
-  readonly largest: number
-  readonly smallest: number
-}
-
-const LINE = 1.2
-
 /** About how wide letters of common fonts are, as a share of their size. */
-function estimatedWidth(text: string): number {
+export function widthEstimate(text: string): number {
   let width = 0
   for (const letter of text) {
     if (/[\u1100-\ufaff\uff00-\uffef]|[\u{20000}-\u{3ffff}]/u.test(letter)) width += 1
@@ -26,7 +14,7 @@ function estimatedWidth(text: string): number {
 }
 
 /** The lines that a text takes; nothing when a word is wider than they are. */
-function lineCount(text: string, room: number, widthOf: (text: string) => number): number | undefined {
+export function lineCount(text: string, room: number, widthOf: (text: string) => number): number | undefined {
   const space = widthOf(' ')
   let lines = 0
   for (const paragraph of text.split('\n')) {
@@ -44,25 +32,4 @@ function lineCount(text: string, room: number, widthOf: (text: string) => number
     }
   }
   return lines
-}
-
-/** The largest size, to half a pixel, at which a text fits its box. */
-export function fitText(
-  { text, width, height, largest, smallest, fontFamily = 'Calibri', bold }: TextFit,
-  measure?: MeasureText,
-): number {
-  const fits = (size: number) => {
-    const widthOf = (part: string) =>
-      measure?.(part, size, fontFamily, bold) ?? estimatedWidth(part) * size * (bold ? 1.06 : 1)
-    const lines = lineCount(text, width, widthOf)
-    return lines !== undefined && lines * size * LINE <= height
-  }
-  if (!text || fits(largest)) return largest
-  let [low, high] = [Math.min(smallest, largest), largest]
-  for (let round = 0; round < 9; round++) {
-    const middle = (low + high) / 2
-    if (fits(middle)) low = middle
-    else high = middle
-  }
-  return Math.floor(low * 2) / 2
 }

@@ -21,6 +21,8 @@ const TINTS: readonly (readonly [RegExp, number])[] = [
 ]
 
 const label = (styleLabel: string | undefined) => styleLabel ?? 'node1'
+/** Shapes without an inside. */
+const isLine = (preset: string) => preset === 'line' || preset === 'arc'
 const isBare = (styleLabel: string | undefined) => /^revTx/i.test(styleLabel ?? '')
 
 /** The colour of an item: the scheme's colours in turn, or evenly from the first to the last of a range. */
@@ -31,15 +33,15 @@ function paletteColor(colors: readonly string[], index: number, isRange: boolean
   return mixDiagramColors(colors[from + 1]!, colors[from]!, at - from)
 }
 
-/** How the shapes of one diagram are painted. `count` tells how many items share the colours. */
-export function diagramPainter(appearance: DrawingmlSmartArtAppearance, count: number) {
+/** How the shapes of one diagram are painted. `counts` tells how many shapes share the colours of each label. */
+export function diagramPainter(appearance: DrawingmlSmartArtAppearance, counts: ReadonlyMap<string, number>) {
   const { styleFills = {}, styleLines = {}, styleTextFills = {}, colors, variant, transparency, lineWidth } = appearance
   const palette = colors?.length ? colors : DEFAULT_PALETTE
   const isRange = (name: string) => appearance.rangeLabels?.includes(name) ?? false
   const pick = (map: Readonly<Record<string, readonly string[]>>, name: string, index: number) =>
-    map[name]?.length ? paletteColor(map[name], index, isRange(name), count) : undefined
+    map[name]?.length ? paletteColor(map[name], index, isRange(name), counts.get(name) ?? 1) : undefined
   const nodeFill = (index: number) =>
-    pick(styleFills, 'node1', index) ?? paletteColor(palette, index, isRange('node1'), count)
+    pick(styleFills, 'node1', index) ?? paletteColor(palette, index, isRange('node1'), counts.get('node1') ?? 1)
 
   const fillOf = (styleLabel: string | undefined, index: number) => {
     const name = label(styleLabel)
@@ -51,11 +53,13 @@ export function diagramPainter(appearance: DrawingmlSmartArtAppearance, count: n
 
   return {
     shape(
-      { styleLabel, role, preset }: DiagramSceneShape,
-      { node, colorIndex = 0 }: Pick<DrawingmlDiagramSceneNode, 'node' | 'colorIndex'>,
+      { styleLabel, role, preset, colorIndex: shapeIndex, fill: shapeFill, line: shapeLine, ...box }: DiagramSceneShape,
+      { node, colorIndex: nodeIndex = 0 }: Pick<DrawingmlDiagramSceneNode, 'node' | 'colorIndex'>,
     ): DiagramPaint {
       const name = label(styleLabel)
-      const own = role === 'body' ? node : {}
+      const colorIndex = shapeIndex ?? nodeIndex
+      const given = { ...(shapeFill && { fillColor: shapeFill }), ...(shapeLine && { lineColor: shapeLine }) }
+      const own = role === 'body' ? { ...given, ...node } : given
       const authored = own.fillColor === 'transparent' ? undefined : normalizeDiagramColor(own.fillColor)
       const isOutline = variant === 'outline' && role === 'body'
       const fill = own.fillColor === undefined ? (isOutline ? undefined : fillOf(name, colorIndex)) : authored
@@ -63,22 +67,24 @@ export function diagramPainter(appearance: DrawingmlSmartArtAppearance, count: n
         own.lineColor === 'transparent' || (isBare(name) && !own.lineColor)
           ? undefined
           : (normalizeDiagramColor(own.lineColor) ??
-            (preset === 'line' ? undefined : pick(styleLines, name, colorIndex)) ??
-            (preset === 'line' || isOutline || fill === 'FFFFFF' ? nodeFill(colorIndex) : 'FFFFFF'))
+            (isLine(preset) ? undefined : pick(styleLines, name, colorIndex)) ??
+            (isLine(preset) || isOutline || fill === 'FFFFFF' ? nodeFill(colorIndex) : 'FFFFFF'))
       // What is as light as the page needs its outline whatever the style says.
-      const isPale = preset === 'line' || !fill || fill === 'FFFFFF'
-      const overlaps = name.startsWith('venn') ? 0.5 : 1
+      const isPale = isLine(preset) || !fill || fill === 'FFFFFF'
+      // Bars would be hidden by an outline in the page's colour.
+      const isThin = !isPale && Math.min(box.width, box.height) < 8
+      const overlaps = /^(?:venn|tr[A-Z])/.test(name) ? 0.5 : 1
       const opacity = overlaps * (1 - (transparency ?? 0))
       return {
-        ...(fill && preset !== 'line' && { fill }),
-        ...(line && (isPale || (lineWidth ?? 1) + (own.lineWidth ?? 0) > 0) && { line }),
+        ...(fill && !isLine(preset) && { fill }),
+        ...(line && !isThin && (isPale || (lineWidth ?? 1) + (node.lineWidth ?? 0) > 0) && { line }),
         ...(opacity < 1 && { opacity }),
       }
     },
 
-    transition(shape: DiagramSceneShape, index: number): DiagramPaint {
-      const fill = pick(styleFills, 'sibTrans2D1', index) ?? mixDiagramColors(nodeFill(index), 'FFFFFF', 0.6)
-      return { fill: shape.styleLabel ? fill : nodeFill(index) }
+    /** Shapes that belong to no node. */
+    decoration(shape: DiagramSceneShape): DiagramPaint {
+      return this.shape(shape, { node: {} })
     },
 
     connection(): string {
@@ -90,11 +96,12 @@ export function diagramPainter(appearance: DrawingmlSmartArtAppearance, count: n
     },
 
     /** Dark text on light ground and the other way round, unless something else is wanted. */
-    text({ node, shapes, colorIndex = 0 }: DrawingmlDiagramSceneNode): string {
+    text({ node, shapes, colorIndex: nodeIndex = 0 }: DrawingmlDiagramSceneNode): string {
       const own = normalizeDiagramColor(node.textColor)
       if (own) return own
       const box = shapes.find(({ role }) => role === 'text') ?? shapes.find(({ role }) => role === 'body')
       const name = label(box?.styleLabel)
+      const colorIndex = box?.colorIndex ?? nodeIndex
       const dark = normalizeDiagramColor(styleTextFills.revTx?.[0]) ?? '000000'
       const authored = node.fillColor === 'transparent' ? undefined : normalizeDiagramColor(node.fillColor)
       const fill = authored ?? (variant === 'outline' || isBare(name) ? undefined : fillOf(name, colorIndex))

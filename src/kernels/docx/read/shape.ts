@@ -302,6 +302,7 @@ export class ShapeReader {
       return
     }
     const customGeometry = readGeometry(childOf(properties, 'a:custGeom'))
+    const shapeAdjustments = readAdjustments(childOf(properties, 'a:prstGeom'))
     // Diagrams show their pictures as fills.
     const blip = element.name === 'dsp:sp' ? findIn(properties, 'a:blipFill', 'a:blip') : undefined
     const relationshipId = blip?.attributes['r:embed'] ?? blip?.attributes['r:link']
@@ -322,6 +323,7 @@ export class ShapeReader {
       kind: 'shape',
       ...place,
       shapeType: preset ?? 'rect',
+      ...(shapeAdjustments.length > 0 && { shapeAdjustments }),
       ...(customGeometry && { customGeometry }),
       ...readFill(theme, properties, style),
       ...readTextFrame(childNamed(element, 'bodyPr') ?? findIn(childNamed(element, 'txBody'), 'a:bodyPr')),
@@ -373,3 +375,10 @@ const childNamed = (element: XmlElement, local: string): XmlElement | undefined 
   element.children.find((child) => child.name.endsWith(`:${local}`))
 
 export const wholeBox = (width: number, height: number): Box & Point => ({ x: 0, y: 0, width, height })
+
+function readAdjustments(preset: XmlElement | undefined) {
+  return (childOf(preset, 'a:avLst')?.children ?? []).flatMap(({ attributes: { name, fmla } }) => {
+    const value = Number(/^val\s+(-?\d+)$/.exec(fmla ?? '')?.[1] ?? NaN)
+    return name && Number.isFinite(value) ? [{ name, value }] : []
+  })
+}

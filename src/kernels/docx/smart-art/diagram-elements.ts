@@ -51,8 +51,23 @@ function pictureOf(
 }
 
 function shapeElement(shape: DrawingmlSmartArtSceneShape): Element {
-  const { x, y, width, height, preset, outline, rotation, fill, stroke, strokeWidth, opacity, text, shade, shadow } =
-    shape
+  const {
+    x,
+    y,
+    width,
+    height,
+    preset,
+    outline,
+    adjustments,
+    rotation,
+    fill,
+    stroke,
+    strokeWidth,
+    opacity,
+    text,
+    shade,
+    shadow,
+  } = shape
   const box = { x: round(x), y: round(y), width: round(width), height: round(height) }
   if (preset === 'line') {
     return {
@@ -67,6 +82,7 @@ function shapeElement(shape: DrawingmlSmartArtSceneShape): Element {
     kind: 'shape',
     ...box,
     shapeType: outline ? 'rect' : preset,
+    ...(adjustments && !outline && { shapeAdjustments: adjustments }),
     ...(outline && {
       customGeometry: {
         width: 1000,

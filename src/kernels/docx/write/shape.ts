@@ -69,9 +69,10 @@ function fileName(shapeType: string): string {
 function geometry(element: WordDrawingElement): string {
   const own = element.customGeometry && drawingmlCustomGeometryXml(pathsOf(element.customGeometry))
   if (own) return own
-  const { shapeType = 'rect', connectorType = 'straight' } = element
+  const { shapeType = 'rect', connectorType = 'straight', shapeAdjustments = [] } = element
   const preset = isConnector(element) ? CONNECTORS[connectorType] : fileName(shapeType)
-  return `<a:prstGeom prst="${preset}"><a:avLst/></a:prstGeom>`
+  const handles = shapeAdjustments.map(({ name, value }) => tag('a:gd', { name, fmla: `val ${Math.round(value)}` }))
+  return `<a:prstGeom prst="${preset}"><a:avLst>${handles.join('')}</a:avLst></a:prstGeom>`
 }
 
 type GeometryInput = Parameters<typeof drawingmlCustomGeometryXml>[0]
@@ -116,7 +117,12 @@ const LOOK: PropertyRules<WordDrawingElement> = {
   properties: [
     {
       names: ['a:prstGeom', 'a:custGeom'],
-      of: ({ shapeType, connectorType, customGeometry }) => [shapeType, connectorType, customGeometry],
+      of: ({ shapeType, connectorType, customGeometry, shapeAdjustments }) => [
+        shapeType,
+        connectorType,
+        customGeometry,
+        shapeAdjustments,
+      ],
       write: geometry,
     },
     {

@@ -80,6 +80,7 @@ function shapeElement(shape: DrawingmlSmartArtSceneShape, id: string): PptxEleme
     ...box,
     ...(rotation && { rotation }),
     ...(outline ? { customGeometry: polygon(outline) } : preset !== 'rect' && { shapeType: preset }),
+    ...(shape.adjustments && !outline && { shapeAdjustments: shape.adjustments }),
     ...(gradient ? { fill: cssGradient(gradient), fillGradient: gradient } : fill && { fill: paint(fill)! }),
     ...(shape.opacity !== undefined && { opacity: shape.opacity }),
     ...(shadow && { shadow: { color: `rgba(0, 0, 0, ${shadow})`, blur: 5, offsetX: 0, offsetY: 2 } }),

@@ -59,9 +59,13 @@ function canvasElement(element: WordDrawingElement, pictureSource: PictureSource
 /** Named outlines leave a little room at the edges of their box; in documents they fill it. */
 function wholeBoxGeometry(element: WordDrawingElement) {
   const { shapeType = 'rect', width, height, cornerRadius, fillGradient, bevel, fillOpacity, strokeOpacity } = element
-  if (fillGradient || bevel) return {}
+  const { shapeAdjustments = [] } = element
+  if ((fillGradient || bevel) && shapeAdjustments.length === 0) return {}
   const opacities = { fillOpacity, strokeOpacity }
-  const preset = presetShapeNames.includes(shapeType) ? undefined : presetGeometry(shapeType, width, height)
+  const preset =
+    presetShapeNames.includes(shapeType) && shapeAdjustments.length === 0
+      ? undefined
+      : presetGeometry(shapeType, width, height, shapeAdjustments)
   if (preset && shapeType !== 'rect') {
     const paths = preset.paths.map(({ commands, fill, stroke }) => ({
       d: drawingmlCustomGeometrySvgPath(commands),

@@ -1,0 +1,420 @@
+import {
+  algorithm,
+  constraint,
+  constraints,
+  type Content,
+  type DefinitionElement,
+  directed,
+  element,
+  frame,
+  item,
+  layoutNode,
+  letters,
+  type Part,
+  partElement,
+  type PartOptions,
+  when,
+} from './build'
+import type { Definitions } from './index'
+import { box, picture, plain, text } from './lists'
+
+interface TreeOptions {
+  /** Levels run from left to right. */
+  readonly isSideways?: boolean
+  /** Width to height of a box. */
+  readonly ratio?: number
+  /** Between levels, as a share of a box's height, and between neighbours, as a share of its width. */
+  readonly levelGap?: number
+  readonly gap?: number
+  /** What a member looks like; the top level has a style of its own. */
+  readonly box?: PartOptions
+  readonly parts?: (style: string) => readonly Part[]
+  /** Below the second level, members hang in a column. */
+  readonly hangs?: boolean
+  readonly isChart?: boolean
+  readonly link?: 'bend' | 'stra' | 'none'
+}
+
+const hierarchyBranch = (val: string) => ({ func: 'var', arg: 'hierBranch', op: 'equ', val })
+
+/** Members with those below them. */
+function tree({
+  isSideways,
+  ratio = 1.6,
+  levelGap = 0.45,
+  gap = 0.12,
+  box: look = {},
+  parts,
+  hangs,
+  isChart,
+  link = 'bend',
+}: TreeOptions = {}): DefinitionElement {
+  const member = (style: string): DefinitionElement =>
+    parts ? item(parts(style), { name: 'box' }) : partElement(box([0, 0, 1, 1], { name: 'box', style, ...look }))
+  const connector = (begin: string, end: string): DefinitionElement =>
+    layoutNode(
+      'link',
+      algorithm('conn', { dim: '1D', begPts: begin, endPts: end, endSty: 'noArr', connRout: link }),
+      element('shape', { type: 'conn' }, element('adjLst')),
+      element('presOf', { axis: 'self' }),
+      constraints(constraint('begPad', {}), constraint('endPad', {})),
+    )
+  const links =
+    link === 'none'
+      ? undefined
+      : isSideways
+        ? directed(connector('midR', 'midL'), connector('midL', 'midR'))
+        : isChart || hangs
+          ? when(
+              // Those that hang are joined at their sides.
+              { axis: 'self', ptType: 'parTrans', func: 'cnt', op: 'gte', val: 1 },
+              connector('bCtr', isChart ? 'auto' : 'midL'),
+            )
+          : connector('bCtr', 'tCtr')
+  const across = isSideways
+    ? directed(
+        algorithm('hierChild', { linDir: 'fromT', chAlign: 'l' }),
+        algorithm('hierChild', { linDir: 'fromT', chAlign: 'r' }),
+      )
+    : directed(algorithm('hierChild', { linDir: 'fromL' }), algorithm('hierChild', { linDir: 'fromR' }))
+  const down = (chAlign: string) => algorithm('hierChild', { linDir: 'fromT', chAlign })
+  const branches: Content = isChart
+    ? when(
+        hierarchyBranch('l'),
+        down('r'),
+        when(
+          hierarchyBranch('r'),
+          down('l'),
+          when(
+            hierarchyBranch('hang'),
+            algorithm('hierChild', { linDir: 'fromL', secLinDir: 'fromT', chAlign: 't' }),
+            across,
+          ),
+        ),
+      )
+    : hangs
+      ? down('l')
+      : across
+  const root = isSideways
+    ? directed(algorithm('hierRoot', { hierAlign: 'lCtrCh' }), algorithm('hierRoot', { hierAlign: 'rCtrCh' }))
+    : hangs
+      ? algorithm('hierRoot', { hierAlign: 'tL' })
+      : isChart
+        ? when(
+            hierarchyBranch('l'),
+            algorithm('hierRoot', { hierAlign: 'tR' }),
+            when(
+              hierarchyBranch('r'),
+              algorithm('hierRoot', { hierAlign: 'tL' }),
+              algorithm('hierRoot', { hierAlign: 'tCtrCh' }),
+            ),
+          )
+        : algorithm('hierRoot', { hierAlign: 'tCtrCh' })
+  const offset =
+    hangs || isChart
+      ? hangs
+        ? constraints(constraint('alignOff', { val: 0.25 }))
+        : when(
+            hierarchyBranch('l'),
+            constraints(constraint('alignOff', { val: 0.62 })),
+            when(hierarchyBranch('r'), constraints(constraint('alignOff', { val: 0.62 }))),
+          )
+      : undefined
+  const node = (style: string, content: Content) =>
+    layoutNode(
+      'member',
+      element('varLst', {}, isChart && element('hierBranch', { val: 'std' })),
+      root,
+      element('shape'),
+      element('presOf'),
+      offset,
+      member(style),
+      content,
+    )
+  const inner = [
+    layoutNode('members', branches, element('shape'), element('presOf'), element('forEach', { ref: 'below' })),
+    isChart &&
+      layoutNode(
+        'helpers',
+        algorithm('hierChild', { linDir: 'fromL' }),
+        element('shape'),
+        element('presOf'),
+        element('forEach', { ref: 'aside' }),
+      ),
+  ]
+  const kind = isChart ? 'nonAsst' : 'node'
+  const transitions = (to: string) =>
+    element('forEach', { axis: 'self', ptType: 'parTrans' }, to === 'helper' ? connector('bCtr', 'auto') : links)
+  const belowLoop = element(
+    'forEach',
+    { name: 'below', axis: 'ch' },
+    // A transition belongs to the node after it, which may be an assistant.
+    isChart
+      ? element(
+          'forEach',
+          { axis: 'self', ptType: 'parTrans' },
+          when({ axis: 'followSib', ptType: 'nonAsst', cnt: 1, func: 'cnt', op: 'gte', val: 0 }, links),
+        )
+      : transitions('member'),
+    element('forEach', { axis: 'self', ptType: kind }, node('node1', inner)),
+  )
+  const asideLoop = element('forEach', { name: 'aside', axis: 'ch', ptType: 'asst' }, node('asst1', inner))
+  const top = element(
+    'forEach',
+    { axis: 'ch', ptType: 'node' },
+    node('node0', [
+      layoutNode('members', branches, element('shape'), element('presOf'), belowLoop),
+      isChart &&
+        layoutNode(
+          'helpers',
+          algorithm('hierChild', { linDir: 'fromL' }),
+          element('shape'),
+          element('presOf'),
+          asideLoop,
+        ),
+    ]),
+  )
+  const size = (type: string, attributes: Readonly<Record<string, string | number>>) =>
+    constraint(type, { for: 'des', forName: 'box', ...attributes })
+  const ofBox = { refFor: 'des', refForName: 'box' }
+  return layoutNode(
+    'diagram',
+    element(
+      'varLst',
+      {},
+      isChart && element('orgChart', { val: 1 }),
+      element('chPref', { val: 1 }),
+      element('dir'),
+      element('animOne', { val: 'branch' }),
+      element('animLvl', { val: 'lvl' }),
+      element('resizeHandles', { val: 'exact' }),
+    ),
+    across,
+    element('shape'),
+    element('presOf'),
+    constraints(
+      size('w', { refType: 'w' }),
+      size('h', { refType: 'w', ...ofBox, fact: Math.round(10_000 / ratio) / 10_000 }),
+      constraint('sp', { for: 'des', forName: 'member', refType: isSideways ? 'w' : 'h', ...ofBox, fact: levelGap }),
+      ['members', 'helpers', 'member'].map((forName) =>
+        constraint('sibSp', { for: 'des', forName, refType: isSideways || hangs ? 'h' : 'w', ...ofBox, fact: gap }),
+      ),
+      constraint('sibSp', { refType: isSideways ? 'h' : 'w', ...ofBox, fact: gap }),
+      letters([top]),
+    ),
+    top,
+  )
+}
+
+/** Each box is as wide as all below it. */
+function blocks(): DefinitionElement {
+  const cell = (content: Content): DefinitionElement =>
+    layoutNode(
+      'item',
+      algorithm('lin', { linDir: 'fromT', vertAlign: 't' }),
+      element('shape'),
+      element('presOf'),
+      constraints(
+        constraint('w', { for: 'ch', forName: 'title', refType: 'w' }),
+        constraint('w', { for: 'ch', forName: 'list', refType: 'w' }),
+      ),
+      partElement(box([0, 0, 1, 1], { shape: 'roundRect', handles: [0.1] })),
+      when({ axis: 'ch', ptType: 'node', func: 'cnt', op: 'gte', val: 1 }, [
+        layoutNode('line', algorithm('sp'), element('shape'), element('presOf')),
+        content,
+      ]),
+    )
+  const flow = (content: Content): DefinitionElement =>
+    layoutNode(
+      'list',
+      directed(
+        algorithm('lin', { linDir: 'fromL', nodeVertAlign: 't' }),
+        algorithm('lin', { linDir: 'fromR', nodeVertAlign: 't' }),
+      ),
+      element('shape'),
+      element('presOf'),
+      constraints(
+        constraint('w', { for: 'ch', forName: 'item', refType: 'w' }),
+        constraint('w', { for: 'ch', forName: 'space', refType: 'w', refFor: 'ch', refForName: 'item', fact: 0.06 }),
+      ),
+      content,
+    )
+  const spaces = element(
+    'forEach',
+    { axis: 'followSib', ptType: 'sibTrans', cnt: 1 },
+    layoutNode('space', algorithm('sp'), element('shape'), element('presOf')),
+  )
+  const loop = element(
+    'forEach',
+    { name: 'each', axis: 'ch', ptType: 'node' },
+    cell(flow(element('forEach', { ref: 'each' }))),
+    spaces,
+  )
+  // All levels of the whole diagram are equally high.
+  const heights = (levels: number) =>
+    constraints(
+      constraint('h', {
+        for: 'des',
+        forName: 'title',
+        refType: 'h',
+        fact: Math.round((10_000 * 0.94) / levels) / 10_000,
+      }),
+      constraint('h', {
+        for: 'des',
+        forName: 'line',
+        refType: 'h',
+        fact: Math.round((10_000 * 0.06) / levels) / 10_000,
+      }),
+    )
+  const byDepth = element(
+    'choose',
+    {},
+    ...[1, 2, 3, 4, 5, 6].map((levels) =>
+      levels === 6
+        ? element('else', {}, heights(levels))
+        : element('if', { axis: 'des', ptType: 'node', func: 'maxDepth', op: 'lte', val: levels }, heights(levels)),
+    ),
+  )
+  return layoutNode(
+    'diagram',
+    element(
+      'varLst',
+      {},
+      element('dir'),
+      element('animLvl', { val: 'lvl' }),
+      element('resizeHandles', { val: 'exact' }),
+    ),
+    directed(
+      algorithm('lin', { linDir: 'fromL', nodeVertAlign: 't' }),
+      algorithm('lin', { linDir: 'fromR', nodeVertAlign: 't' }),
+    ),
+    element('shape'),
+    element('presOf'),
+    constraints(
+      constraint('w', { for: 'ch', forName: 'item', refType: 'w' }),
+      constraint('w', { for: 'ch', forName: 'space', refType: 'w', refFor: 'ch', refForName: 'item', fact: 0.06 }),
+      letters([loop]),
+    ),
+    byDepth,
+    loop,
+  )
+}
+
+/** A tree on stripes, one for each level. */
+const onStripes = (inner: DefinitionElement, isSideways: boolean): DefinitionElement => {
+  const stripe = plain([0, 0, 1, 1], { name: 'item', shape: 'roundRect', style: 'bgShp', handles: [0.1] })
+  const strips = element(
+    'choose',
+    {},
+    ...[1, 2, 3, 4, 5, 6].map((levels) => {
+      const all = Array.from({ length: levels }, (_, i) => {
+        const [from, size] = [i / levels, (isSideways ? 0.94 : 0.92) / levels]
+        const at = isSideways ? ([from, 0, size, 1] as const) : ([0, from, 1, size] as const)
+        return {
+          ...stripe,
+          name: `stripe${i}`,
+          at,
+          build: () => ({ ...stripe.build(false), attributes: { name: `stripe${i}`, styleLbl: 'bgShp' } }),
+        }
+      })
+      const content = frame(all).children.filter(({ name }) => name === 'choose' || name === 'layoutNode')
+      return levels === 6
+        ? element('else', {}, content)
+        : element('if', { axis: 'des', ptType: 'node', func: 'maxDepth', op: 'lte', val: levels }, content)
+    }),
+  )
+  const flow: Part = {
+    name: 'tree',
+    at: isSideways ? [0.015, 0.04, 0.955, 0.92] : [0.03, 0.02, 0.94, 0.88],
+    build: () => ({
+      ...inner,
+      attributes: { name: 'tree' },
+      children: inner.children.filter(({ name }) => name !== 'varLst'),
+    }),
+  }
+  const whole = frame([flow])
+  const at = whole.children.findIndex(({ name }) => name === 'choose')
+  return { ...whole, children: [...whole.children.slice(0, at), strips, ...whole.children.slice(at)] }
+}
+
+const withPicture = (style: string): readonly Part[] => [
+  picture([0, 0.05, 0.42, 0.9], { shape: 'ellipse', square: 'l' }),
+  text([0.45, 0, 0.55, 1], { name: 'title', align: 'l', style: 'revTx' }),
+  ...(style ? [] : []),
+]
+
+export const HIERARCHIES: Definitions = {
+  orgChart1: () => tree({ isChart: true, ratio: 2, levelGap: 0.42, gap: 0.21 }),
+  NameandTitleOrganizationalChart: () =>
+    tree({
+      isChart: true,
+      ratio: 1.95,
+      levelGap: 0.5,
+      gap: 0.2,
+      parts: (style) => [
+        plain([0, 0, 1, 0.82], { name: 'card', style }),
+        text([0, 0, 1, 0.74], { style }),
+        plain([0.2, 0.68, 0.78, 0.32], { name: 'label', style: 'alignAcc1' }),
+      ],
+    }),
+  HalfCircleOrganizationChart: () =>
+    tree({
+      isChart: true,
+      ratio: 2,
+      levelGap: 0.42,
+      gap: 0.12,
+      parts: () => [
+        plain([0.25, 0, 0.5, 1], {
+          name: 'upper',
+          shape: 'arc',
+          handles: [200, 340],
+          square: 'ctr',
+          style: 'parChTrans1D1',
+        }),
+        plain([0.25, 0, 0.5, 1], {
+          name: 'lower',
+          shape: 'arc',
+          handles: [20, 160],
+          square: 'ctr',
+          style: 'parChTrans1D1',
+        }),
+        text([0, 0.18, 1, 0.64], {}),
+      ],
+    }),
+  CirclePictureHierarchy: () => tree({ ratio: 2.3, gap: 0.08, levelGap: 0.4, parts: withPicture }),
+  hierarchy1: () =>
+    tree({
+      ratio: 1.55,
+      gap: 0.12,
+      parts: (style) => [
+        plain([0, 0, 0.92, 0.9], { name: 'shade', shape: 'roundRect', style, handles: [0.1] }),
+        part1([0.08, 0.12, 0.92, 0.88]),
+      ],
+    }),
+  hierarchy6: () =>
+    onStripes(tree({ ratio: 1.5, levelGap: 0.4, gap: 0.15, box: { shape: 'roundRect', handles: [0.1] } }), false),
+  HorizontalOrganizationChart: () => tree({ isSideways: true, ratio: 3.2, levelGap: 0.2, gap: 0.4 }),
+  HorizontalMultiLevelHierarchy: () => tree({ isSideways: true, ratio: 3.3, levelGap: 0.2, gap: 0.25 }),
+  hierarchy2: () =>
+    tree({
+      isSideways: true,
+      ratio: 2,
+      levelGap: 0.4,
+      gap: 0.15,
+      link: 'stra',
+      box: { shape: 'roundRect', handles: [0.1] },
+    }),
+  hierarchy5: () =>
+    onStripes(
+      tree({ isSideways: true, ratio: 2, levelGap: 0.25, gap: 0.15, box: { shape: 'roundRect', handles: [0.1] } }),
+      true,
+    ),
+  hierarchy3: () =>
+    tree({ hangs: true, ratio: 2, levelGap: 0.25, gap: 0.25, box: { shape: 'roundRect', handles: [0.1] } }),
+  hierarchy4: blocks,
+}
+
+/** The card that holds the text, before its shade. */
+function part1(at: readonly [number, number, number, number]): Part {
+  return box(at, { name: 'title', shape: 'roundRect', style: 'fgAcc1', handles: [0.1] })
+}

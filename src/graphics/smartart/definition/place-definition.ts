@@ -1,0 +1,312 @@
+import type { DrawingmlDiagramNode } from '../model/diagram-data'
+import type {
+  Box,
+  DiagramSceneShape,
+  DrawingmlDiagramSceneConnection,
+  DrawingmlDiagramSceneNode,
+  Place,
+} from '../placement/scene'
+import type { MeasureText } from '../placement/text-fit'
+import type { DrawingmlSmartArtAppearance } from '../style/appearance'
+import { type PlacingContext, placeItem } from './algorithms'
+import { diagramConnectors } from './connectors'
+import { isLetterDriven, LARGEST_LETTERS, POINT } from './constraints'
+import type { TreePoint } from './data-tree'
+import type { DefinitionElement } from './definition-element'
+import { allItems, type Item, type ItemOptions, layoutItems } from './items'
+import {
+  drawnBox,
+  fittingLetters,
+  indentOf,
+  type ItemParagraph,
+  LINE_HEIGHT,
+  paragraphHeights,
+  paragraphShare,
+  paragraphsOf,
+  shapeAdjustments,
+  textArea,
+} from './text-area'
+
+export interface DefinitionPlacement {
+  readonly nodes: readonly DrawingmlDiagramSceneNode[]
+  readonly connections: readonly DrawingmlDiagramSceneConnection[]
+  /** Arrows between nodes, and what stands behind them. */
+  readonly transitions: readonly DiagramSceneShape[]
+}
+
+interface Options extends ItemOptions {
+  readonly appearance: DrawingmlSmartArtAppearance
+  readonly measureText?: MeasureText
+}
+
+const SMALLEST_LETTERS = 5
+
+/** Places a diagram as its layout definition says; nothing when the definition shows none of its nodes. */
+export function placeByDefinition(
+  definition: DefinitionElement,
+  data: TreePoint,
+  frame: Box,
+  options: Options,
+): DefinitionPlacement | undefined {
+  const make = (letters: number) => {
+    const root = layoutItems(definition, data, options)
+    if (!root) return undefined
+    const items = allItems(root)
+    const context: PlacingContext = {
+      letters,
+      fonts: { equal: [], limits: [] },
+      overflows: false,
+      isLetterDriven: isLetterDriven(items),
+    }
+    placeItem(root, frame, context)
+    const sizes = context.isLetterDriven ? undefined : letterSizes(items, context, options)
+    return { root, items, context, sizes }
+  }
+  const largest = options.appearance.fontSize ? options.appearance.fontSize / POINT : LARGEST_LETTERS
+  let made = make(Math.min(LARGEST_LETTERS, Math.max(SMALLEST_LETTERS, largest)))
+  if (!made) return undefined
+  if (made.context.isLetterDriven) {
+    const fits = (one: NonNullable<typeof made>) => {
+      const sizes = letterSizes(one.items, one.context, options)
+      const least = Math.min(one.context.letters, ...sizes.values())
+      return !one.context.overflows && least >= one.context.letters * 0.7
+    }
+    if (!fits(made)) {
+      let [low, high] = [SMALLEST_LETTERS, made.context.letters]
+      let best = make(low)!
+      for (let round = 0; round < 7; round++) {
+        const middle = (low + high) / 2
+        const next = make(middle)!
+        if (fits(next)) [low, best] = [middle, next]
+        else high = middle
+      }
+      made = best
+    }
+  }
+  const sizes = made.sizes ?? letterSizes(made.items, made.context, options)
+  return scenes(made.root, made.items, sizes, options)
+}
+
+/** How large the letters of each item are, in points. */
+function letterSizes(items: readonly Item[], { letters, fonts }: PlacingContext, options: Options): Map<Item, number> {
+  const { appearance, measureText } = options
+  const sizes = new Map<Item, number>()
+  const { fontFamily, minimumFontSize = 0, textAutoFit, fontSize } = appearance
+  const most = fontSize ? fontSize / POINT : Infinity
+  for (const item of items) {
+    const paragraphs = item.algorithm.type === 'tx' && item.box ? paragraphsOf(item) : []
+    if (paragraphs.length === 0) continue
+    const own = paragraphs[0]!.point.node?.fontSize
+    const limit = Math.min(most, letters, item.values.primFontSz || LARGEST_LETTERS)
+    const largest = own ? own / POINT : limit
+    const fitting =
+      textAutoFit === false
+        ? largest
+        : fittingLetters(item, paragraphs, largest, minimumFontSize / POINT, {
+            ...(measureText && { measureText }),
+            ...(fontFamily && { fontFamily }),
+          })
+    sizes.set(item, fitting)
+  }
+  const isOwn = (item: Item) => item.shown[0]?.node?.fontSize !== undefined
+  const align = () => {
+    for (const group of fonts.equal) {
+      const members = group.filter((item) => sizes.has(item) && !isOwn(item))
+      const least = Math.min(...members.map((item) => sizes.get(item)!))
+      for (const item of members) sizes.set(item, least)
+    }
+  }
+  align()
+  for (const { items: limited, by, factor } of fonts.limits) {
+    const limit = Math.min(...by.flatMap((item) => sizes.get(item) ?? [])) * factor
+    for (const item of limited) if (sizes.has(item) && !isOwn(item)) sizes.set(item, Math.min(sizes.get(item)!, limit))
+  }
+  align()
+  return sizes
+}
+
+/** A level of a triangle. */
+const slopeOutline = ([top, bottom]: readonly [number, number]): readonly Place[] => [
+  [(1 - top) / 2, 0],
+  [(1 + top) / 2, 0],
+  [(1 + bottom) / 2, 1],
+  [(1 - bottom) / 2, 1],
+]
+
+const ALIGNMENTS = { l: 'left', r: 'right' } as const
+const ANCHORS = { t: 'top', b: 'bottom' } as const
+
+function scenes(
+  root: Item,
+  items: readonly Item[],
+  sizes: ReadonlyMap<Item, number>,
+  options: Options,
+): DefinitionPlacement {
+  const counts = new Map<string, number>()
+  /** Colours go by the shapes of one label. */
+  const nextOf = (label: string) => {
+    const next = counts.get(label) ?? 0
+    counts.set(label, next + 1)
+    return next
+  }
+  const nodes: DrawingmlDiagramSceneNode[] = []
+  const transitions: DiagramSceneShape[] = []
+  const connections: DrawingmlDiagramSceneConnection[] = []
+
+  const connectors = new Map(diagramConnectors(root).map((connector) => [connector.item, connector]))
+  for (const [number, item] of items.entries()) {
+    const { shape, box } = item
+    const connector = connectors.get(item)
+    const styleLabel =
+      item.styleLabel ?? (connector ? ('points' in connector ? 'sibTrans1D1' : 'sibTrans2D1') : 'node1')
+    const order = number + (shape?.order ?? 0) * 1.01
+    if (connector) {
+      if ('points' in connector) {
+        connections.push({
+          points: connector.points,
+          hasArrow: connector.hasEnd,
+          ...(connector.hasStart && { hasStart: true }),
+        })
+      } else {
+        const { box: place, preset, rotation } = connector
+        const colors = { styleLabel, colorIndex: nextOf(styleLabel) }
+        transitions.push({ ...place, preset, role: 'decoration', ...colors, ...(rotation && { rotation }), order })
+      }
+      continue
+    }
+    if (!box || item.algorithm.type === 'conn') continue
+    const node = item.point.node ?? item.shown[0]?.node
+    const isContent = item.shown.some((point) => point.node && (point.kind === 'node' || point.kind === 'asst'))
+    const colorIndex =
+      shape?.type && !shape.isHidden ? nextOf(styleLabel) : Math.max(0, (counts.get(styleLabel) ?? 1) - 1)
+    const drawn = shape?.type && !shape.isHidden ? geometryOf(item, styleLabel, order, colorIndex) : undefined
+    const size = sizes.get(item)
+    const content = item.shown[0]?.node
+    if (size === undefined) {
+      if (!drawn) continue
+      const own = isContent && !shape!.isPicture ? content : undefined
+      if (own)
+        nodes.push({ ...box, node: withoutText(own), shapes: [{ ...drawn, role: 'body' }], colorIndex, isEmpty: true })
+      else if (node && shape!.isPicture) {
+        nodes.push({
+          ...box,
+          node: withoutText(node),
+          shapes: [{ ...drawn, isPicture: true }],
+          colorIndex,
+          isEmpty: true,
+        })
+      } else transitions.push(drawn)
+      continue
+    }
+    const body = drawn && { ...drawn, role: 'body' as const }
+    nodes.push(...textScenes(item, size, body, { styleLabel, order, colorIndex }, options))
+  }
+  return { nodes, transitions, connections }
+}
+
+const withoutText = ({ text: _text, ...node }: DrawingmlDiagramNode): DrawingmlDiagramNode => node
+
+function geometryOf(item: Item, styleLabel: string, order: number, colorIndex: number): DiagramSceneShape {
+  const { box, shape, slope, custom } = item
+  const rotation = (((shape!.rotation + (item.turn ?? 0)) % 360) + 360) % 360
+  const adjustments = shapeAdjustments(item)
+  return {
+    ...drawnBox(box!, rotation),
+    preset: slope ? 'rect' : shape!.type!,
+    role: 'decoration',
+    styleLabel,
+    ...(rotation && { rotation }),
+    ...(adjustments.length > 0 && { adjustments }),
+    ...(slope && { outline: slopeOutline(slope) }),
+    ...(custom?.fillColor && { fill: custom.fillColor }),
+    ...(custom?.lineColor && { line: custom.lineColor }),
+    order,
+    colorIndex,
+  }
+}
+
+interface Look {
+  readonly styleLabel: string
+  readonly order: number
+  readonly colorIndex: number
+}
+
+/** The paragraphs of an item, each with its own place, so that each node can be found where its text stands. */
+function textScenes(
+  item: Item,
+  size: number,
+  body: DiagramSceneShape | undefined,
+  { styleLabel, order, colorIndex }: Look,
+  { appearance, measureText }: Options,
+): DrawingmlDiagramSceneNode[] {
+  const { parameters } = item.algorithm
+  const paragraphs = paragraphsOf(item)
+  const area = textArea(item, size)
+  const hasDetails = paragraphs.length > 1 || paragraphs[0]!.isBullet
+  const align = hasDetails
+    ? (parameters.shpTxLTRAlignCh ?? (parameters.txAnchorHorzCh === 'ctr' ? 'ctr' : 'l'))
+    : (parameters.parTxLTRAlign ?? 'ctr')
+  const isList = paragraphs.length > 1
+  const anchor = (isList ? parameters.txAnchorVertCh : undefined) ?? parameters.txAnchorVert ?? (isList ? 't' : 'mid')
+  const textAlign = ALIGNMENTS[align as 'l']
+  const textAnchor = ANCHORS[anchor as 't']
+  const pixels = (paragraph: ItemParagraph) => size * POINT * paragraphShare(item, paragraph)
+  const common = { ...(textAlign && { textAlign }), colorIndex }
+  const text = { preset: 'rect', role: 'text', styleLabel, order, colorIndex } as const
+  const { rotation, ...place } = area
+  const turned = rotation ? { rotation } : {}
+  const [first] = paragraphs
+  if (!isList) {
+    const { point, isBullet } = first!
+    const shape = { ...place, ...turned, ...text }
+    return [
+      {
+        ...item.box!,
+        node: { ...point.node, text: first!.text },
+        shapes: [...(body ? [body] : []), shape],
+        fontSize: pixels(first!),
+        ...common,
+        ...(textAnchor && { textAnchor }),
+        ...(isBullet && { isBullet }),
+        ...(item.shown[0] !== point && { isDetail: true }),
+      },
+    ]
+  }
+  const heights =
+    paragraphHeights(item, paragraphs, size, area.width, {
+      ...(measureText && { measureText }),
+      ...(appearance.fontFamily && { fontFamily: appearance.fontFamily }),
+    }) ?? paragraphs.map((paragraph) => pixels(paragraph) * LINE_HEIGHT)
+  const total = heights.reduce((sum, height) => sum + height, 0)
+  const free = Math.max(0, area.height - total)
+  const squeeze = Math.min(1, area.height / total)
+  let at = anchor === 'b' ? free : anchor === 'mid' ? free / 2 : 0
+  return paragraphs.map((paragraph, i) => {
+    const { point, isBullet } = paragraph
+    const indent = isBullet ? indentOf(paragraph, pixels(paragraph)) - pixels(paragraph) * 0.75 : 0
+    const height = heights[i]! * squeeze
+    const band = along(area, at, height, indent)
+    at += height
+    return {
+      ...(i === 0 ? item.box! : band),
+      node: point.node!,
+      shapes: [...(i === 0 && body ? [body] : []), { ...band, ...turned, ...text }],
+      fontSize: pixels(paragraph),
+      ...common,
+      textAnchor: 'top',
+      ...(isBullet && { isBullet }),
+      ...((i > 0 || item.shown[0] !== point) && { isDetail: true }),
+    }
+  })
+}
+
+/** A band of a text area, which may be turned about its middle. */
+function along(area: Box & { readonly rotation: number }, at: number, height: number, indent: number): Box {
+  const width = Math.max(1, area.width - indent)
+  if (!area.rotation) return { x: area.x + indent, y: area.y + at, width, height }
+  const angle = (area.rotation * Math.PI) / 180
+  const [dx, dy] = [indent / 2, at + height / 2 - area.height / 2]
+  const x = area.x + area.width / 2 + dx * Math.cos(angle) - dy * Math.sin(angle)
+  const y = area.y + area.height / 2 + dx * Math.sin(angle) + dy * Math.cos(angle)
+  return { x: x - width / 2, y: y - height / 2, width, height }
+}
