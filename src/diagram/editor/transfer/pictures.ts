@@ -31,6 +31,13 @@ export interface PictureCommands {
   insert(files: readonly Blob[], at?: Point): Promise<readonly string[]>
   /** Puts the file in the place of the selected picture, which keeps its box. */
   replace(file: Blob): Promise<void>
+  /** Other files for pictures anywhere in the drawing, as one step. Their boxes stay. Nothing changes when one can't be read. */
+  replaceAll(files: readonly { readonly target: PictureTarget; readonly file: Blob }[]): Promise<void>
+}
+
+export interface PictureTarget {
+  readonly pageId: number
+  readonly elementId: string
 }
 
 const ENDINGS: Readonly<Record<string, string>> = {
@@ -158,6 +165,17 @@ export function usePictures(editor: Ports, onError: (error: unknown) => void): P
         { type: 'image.insert', pageId: page.id, image },
       ])
       if (done && !done.noop && editor.page.value?.id === page.id) editor.selection.select(done.createdIds)
+    },
+    async replaceAll(files) {
+      const loaded = await load(files.map(({ file }) => file))
+      if (!loaded) return
+      const actions = files.flatMap(({ target: { pageId, elementId } }, index): VsdxAction[] => {
+        const page = editor.pages.value.find(({ id }) => id === pageId)
+        const element = page?.elements.find(({ id }) => id === elementId)
+        if (element?.kind !== 'image') return []
+        return [{ type: 'element.update', pageId, elementId, changes: { src: loaded.pictures[index]!.src } }]
+      })
+      editor.run(actions)
     },
   }
 }

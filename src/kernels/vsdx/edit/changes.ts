@@ -1,4 +1,4 @@
-import type { VsdxElement, VsdxShape, VsdxTextContent, VsdxTextFormat } from '@/diagram/model'
+import type { ShapeGeometryPath, VsdxElement, VsdxShape, VsdxTextContent, VsdxTextFormat } from '@/diagram/model'
 import { isBareGroup, vsdxDeepEqual } from '@/diagram/model'
 import { followBox } from './element-geometry'
 
@@ -33,6 +33,10 @@ const keepsMembers = (before: VsdxShape, after: VsdxShape): VsdxShape =>
     ? { ...after, children: before.children }
     : after
 
+/** What makes the parts beneath it lighter or darker works on every colour. */
+const isShade = ({ fill = '', fillOpacity = 1 }: ShapeGeometryPath): boolean =>
+  fillOpacity < 0.5 && /^#(?:0{6}|f{6})$/i.test(fill)
+
 function followPaint(before: VsdxShape, after: VsdxShape, changed: ReadonlySet<string>): VsdxShape {
   // A colour that is chosen for the whole shape takes the place of its gradient.
   if (changed.has('fill') && !changed.has('fillGradient') && after.fill !== before.fill && after.fillGradient) {
@@ -52,6 +56,7 @@ function followPaint(before: VsdxShape, after: VsdxShape, changed: ReadonlySet<s
   const { geometry } = after
   if (!names.length || !geometry) return after
   const paths = geometry.paths.map((path) => {
+    if (isShade(path)) return path
     const own = names.filter((name) => path[name] !== undefined && !(name === 'fill' ? path.noFill : path.noLine))
     if (!own.length) return path
     return { ...path, ...Object.fromEntries(own.map((name) => [name, after[name]])) }

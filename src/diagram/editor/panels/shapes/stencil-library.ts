@@ -43,8 +43,15 @@ const DOCUMENT = 'document'
 
 const catalogStencilId = (id: string) => `catalog:${encodeURIComponent(id)}`
 
+/** Hosts may leave out how large their shapes are. */
 const asPresets = ({ id, shapes }: VsdxStencil): readonly ShapePreset[] =>
-  shapes.map((shape) => ({ ...shape, stencilId: catalogStencilId(id), icon: 'shape' }))
+  shapes.map(({ width = 140, height = 70, ...shape }) => ({
+    ...shape,
+    width,
+    height,
+    stencilId: catalogStencilId(id),
+    icon: 'shape',
+  }))
 
 export const stencilLibrary = perEditor((editor): StencilLibrary => {
   const activeStencilId = ref(FIRST_STENCIL)
