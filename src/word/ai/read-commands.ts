@@ -192,8 +192,11 @@ export function wordReadCommands(ports: ReadPorts): AiCommand<WordAiContext>[] {
         cursor: text('The nextCursor of a page of the answer before, with the same include.'),
         fullContent,
       },
-      run: (request, { context }) =>
-        readContext(contextSource(controller, ports.showControl), { ...context }, request as ContextRequest),
+      run(request, { context }) {
+        const { manifestHash } = ports.getManifest({})
+        const head = { ...context, manifestHash }
+        return readContext(contextSource(controller, ports.showControl), head, request as ContextRequest)
+      },
     }),
     read('manifest.get', {
       title: 'List the commands',
