@@ -289,3 +289,12 @@ export function allItems(item: Item, found: Item[] = []): Item[] {
   for (const child of item.children) allItems(child, found)
   return found
 }
+
+/** Forgets what constraints and algorithms have found. */
+export function resetItem(item: Item): void {
+  item.values = {}
+  item.margins = {}
+  delete item.box
+  delete item.turn
+  delete item.slope
+}

@@ -13,7 +13,7 @@ import { diagramConnectors } from './connectors'
 import { isLetterDriven, LARGEST_LETTERS, POINT } from './constraints'
 import type { TreePoint } from './data-tree'
 import type { DefinitionElement } from './definition-element'
-import { allItems, type Item, type ItemOptions, layoutItems } from './items'
+import { allItems, type Item, type ItemOptions, layoutItems, resetItem } from './items'
 import {
   drawnBox,
   fittingLetters,
@@ -48,43 +48,43 @@ export function placeByDefinition(
   frame: Box,
   options: Options,
 ): DefinitionPlacement | undefined {
-  const make = (letters: number) => {
-    const root = layoutItems(definition, data, options)
-    if (!root) return undefined
-    const items = allItems(root)
+  const root = layoutItems(definition, data, options)
+  if (!root) return undefined
+  const items = allItems(root)
+  const lettersCount = isLetterDriven(items)
+  const place = (letters: number) => {
+    for (const item of items) resetItem(item)
     const context: PlacingContext = {
       letters,
       fonts: { equal: [], limits: [] },
       overflows: false,
-      isLetterDriven: isLetterDriven(items),
+      isLetterDriven: lettersCount,
     }
     placeItem(root, frame, context)
-    const sizes = context.isLetterDriven ? undefined : letterSizes(items, context, options)
-    return { root, items, context, sizes }
+    return { context, sizes: letterSizes(items, context, options) }
   }
   const largest = options.appearance.fontSize ? options.appearance.fontSize / POINT : LARGEST_LETTERS
-  let made = make(Math.min(LARGEST_LETTERS, Math.max(SMALLEST_LETTERS, largest)))
-  if (!made) return undefined
-  if (made.context.isLetterDriven) {
-    const fits = (one: NonNullable<typeof made>) => {
-      const sizes = letterSizes(one.items, one.context, options)
-      const least = Math.min(one.context.letters, ...sizes.values())
-      return !one.context.overflows && least >= one.context.letters * 0.7
+  const most = Math.min(LARGEST_LETTERS, Math.max(SMALLEST_LETTERS, largest))
+  let { sizes } = place(most)
+  if (lettersCount) {
+    const fits = (letters: number) => {
+      const placed = place(letters)
+      sizes = placed.sizes
+      return !placed.context.overflows && Math.min(letters, ...sizes.values()) >= letters * 0.7
     }
-    if (!fits(made)) {
-      let [low, high] = [SMALLEST_LETTERS, made.context.letters]
-      let best = make(low)!
-      for (let round = 0; round < 7; round++) {
+    if (!fits(most)) {
+      let [low, high] = [SMALLEST_LETTERS, most]
+      let isLast = false
+      for (let round = 0; round < 6; round++) {
         const middle = (low + high) / 2
-        const next = make(middle)!
-        if (fits(next)) [low, best] = [middle, next]
+        isLast = fits(middle)
+        if (isLast) low = middle
         else high = middle
       }
-      made = best
+      if (!isLast) fits(low)
     }
   }
-  const sizes = made.sizes ?? letterSizes(made.items, made.context, options)
-  return scenes(made.root, made.items, sizes, options)
+  return scenes(root, items, sizes, options)
 }
 
 /** How large the letters of each item are, in points. */

@@ -71,6 +71,18 @@ function withinSlope({ x, y, width, height }: Box, [top, bottom]: readonly [numb
   }
 }
 
+type TextRect = NonNullable<ReturnType<typeof presetGeometry>>['textRect']
+const textRects = new WeakMap<Box, TextRect | undefined>()
+
+/** The part of a shape that is free for text, found once for each place of it. */
+function textRectOf(item: Item, { width, height }: Box): TextRect | undefined {
+  const box = item.box!
+  if (!textRects.has(box)) {
+    textRects.set(box, presetGeometry(item.shape!.type!, width, height, shapeAdjustments(item))?.textRect)
+  }
+  return textRects.get(box)
+}
+
 /** Where the letters of an item can stand when they are that large, in points. */
 export function textArea(item: Item, letters: number): TextArea {
   const { box, shape, values, margins, algorithm } = item
@@ -80,10 +92,8 @@ export function textArea(item: Item, letters: number): TextArea {
   const preset = shape?.type
   const drawn = drawnBox(box!, turn)
   // A conn draws an arrow, and hidden shapes leave their whole box to the text.
-  const inner =
-    item.slope || !preset || preset === 'rect' || preset === 'conn' || shape.isHidden
-      ? undefined
-      : presetGeometry(preset, drawn.width, drawn.height, shapeAdjustments(item))?.textRect
+  const isPlain = item.slope || !preset || preset === 'rect' || preset === 'conn' || shape.isHidden
+  const inner = isPlain ? undefined : textRectOf(item, drawn)
   let area: Box = frame
   if (inner) {
     const { left, top, right, bottom } = inner

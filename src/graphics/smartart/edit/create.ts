@@ -63,8 +63,16 @@ function element(id: string, text: (id: string) => string | undefined): Element 
   return known
 }
 
-export const builtInColors = (id: string, options: DrawingmlColorOptions = {}) =>
-  parseDrawingmlDiagramColors(element(id, drawingmlOfficeSmartArtColorsXml), options)
+const usualColors = new Map<string, DrawingmlSmartArtAppearance>()
+
+/** Previews ask for the colours of a usual theme again and again. */
+export function builtInColors(id: string, options: DrawingmlColorOptions = {}): DrawingmlSmartArtAppearance {
+  const isUsual = Object.keys(options).length === 0
+  const known = isUsual ? usualColors.get(id) : undefined
+  const colors = known ?? parseDrawingmlDiagramColors(element(id, drawingmlOfficeSmartArtColorsXml), options)
+  if (isUsual) usualColors.set(id, colors)
+  return colors
+}
 
 /** The colours of the text come with those of the shapes. */
 export function builtInQuickStyle(id: string, options: DrawingmlColorOptions = {}): DrawingmlSmartArtAppearance {

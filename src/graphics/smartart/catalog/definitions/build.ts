@@ -90,6 +90,12 @@ export interface Part {
   readonly square?: PartOptions['square']
   readonly build: (isMirrored: boolean) => DefinitionElement
   readonly forDetails?: boolean
+  /** The top-level node that it shows. */
+  readonly number?: number
+  /** Parts of one name and look differ in their places only. */
+  readonly look?: string
+  /** Its mirror image looks the same. */
+  readonly isSymmetric?: boolean
 }
 
 const POINTS: Readonly<Record<Shown, Attributes>> = {
@@ -136,7 +142,7 @@ export function part(at: Frame, options: PartOptions = {}): Part {
       text
         ? algorithm('tx', {
             parTxLTRAlign: side ?? (isDetails ? listSide : undefined),
-            shpTxLTRAlignCh: listSide,
+            shpTxLTRAlignCh: text === 'self' || text === 'number' ? undefined : listSide,
             txAnchorVert: anchor,
             txAnchorVertCh: anchor ?? (isDetails || !options.shape ? undefined : 'mid'),
             stBulletLvl: isDetails ? (hasBullets === false ? 0 : 1) : hasBullets === false ? 0 : undefined,
@@ -154,7 +160,12 @@ export function part(at: Frame, options: PartOptions = {}): Part {
     )
   }
   const forDetails = options.forDetails ?? (isDetails && options.forDetails !== false)
-  return { name, at, build, ...(square && { square }), ...(forDetails && { forDetails }) }
+  const isSymmetric = !options.rotation && align !== 'l' && align !== 'r' && text !== 'details' && text !== 'all'
+  return {
+    ...{ name, at, build, look: JSON.stringify(options), isSymmetric },
+    ...(square && { square }),
+    ...(forDetails && { forDetails }),
+  }
 }
 
 const constraintsOf = (parts: readonly Part[], isMirrored: boolean) =>
@@ -185,17 +196,25 @@ const constraintsOf = (parts: readonly Part[], isMirrored: boolean) =>
     }),
   )
 
-export const partElement = ({ build, forDetails }: Part): DefinitionElement => {
-  const [forward, backward] = [build(false), build(true)]
-  const built = JSON.stringify(forward) === JSON.stringify(backward) ? forward : directed(forward, backward)
+export const partElement = ({ build, forDetails, isSymmetric }: Part): DefinitionElement => {
+  const built = isSymmetric ? build(false) : directed(build(false), build(true))
   return forDetails ? when(hasDetails, built) : built
 }
 
 /** Parts that keep their places in a frame: what stands inside an item, and also a whole diagram. */
+const sizes = (parts: readonly Part[]) => directed(constraintsOf(parts, false), constraintsOf(parts, true))
+
 export const composed = (parts: readonly Part[]): readonly DefinitionElement[] => [
-  directed(constraintsOf(parts, false), constraintsOf(parts, true)),
+  sizes(parts),
   ...parts.map(partElement),
 ]
+
+/** What stands in an item or a frame: parts, or what takes their place. */
+export type Inside = readonly Part[] | Content
+
+const isParts = (content: Inside): content is readonly Part[] =>
+  Array.isArray(content) && content.length > 0 && 'build' in (content[0] as object)
+const inside = (content: Inside): Content => (isParts(content) ? composed(content) : (content as Content))
 
 export interface ItemOptions {
   readonly name?: string
@@ -204,17 +223,14 @@ export interface ItemOptions {
 }
 
 /** An item with its parts. Other items of the same diagram may have others. */
-export const item = (
-  parts: readonly Part[] | DefinitionElement,
-  { name = 'item', ratio }: ItemOptions = {},
-): DefinitionElement =>
+export const item = (content: Inside, { name = 'item', ratio }: ItemOptions = {}): DefinitionElement =>
   element(
     'layoutNode',
     { name },
     algorithm('composite', { ar: ratio }),
     element('shape'),
     element('presOf'),
-    'name' in parts ? (parts as DefinitionElement) : composed(parts as readonly Part[]),
+    inside(content),
   )
 
 /** An item that is one shape with all of its texts. */
@@ -442,19 +458,24 @@ export function diagram(flow: Flow): DefinitionElement {
 }
 
 /** A flow as a part of a larger frame. */
-export const flowPart = (at: Frame, flow: Flow, name = 'flow'): Part => ({ name, at, build: () => asNode(name, flow) })
+export const flowPart = (at: Frame, flow: Flow, name = 'flow'): Part => ({
+  name,
+  at,
+  isSymmetric: true,
+  build: () => asNode(name, flow),
+})
 
 /** A whole diagram whose parts keep their places. */
-export function frame(parts: readonly Part[] | DefinitionElement, { ratio }: ItemOptions = {}): DefinitionElement {
-  const content = 'name' in parts ? [parts as DefinitionElement] : composed(parts as readonly Part[])
+export function frame(content: Inside, { ratio }: ItemOptions = {}): DefinitionElement {
+  const all = flat(inside(content))
   return layoutNode(
     'diagram',
     VARIABLES,
     algorithm('composite', { ar: ratio }),
     element('shape'),
     element('presOf'),
-    constraints(letters(content)),
-    content,
+    constraints(letters(all)),
+    all,
   )
 }
 
@@ -463,6 +484,7 @@ export function nth(number: number, one: Part): Part {
   const { build, forDetails: _always, ...rest } = one
   return {
     ...rest,
+    number,
     name: `${one.name}${number}`,
     build: (isMirrored) => {
       const made = build(isMirrored)
@@ -472,42 +494,88 @@ export function nth(number: number, one: Part): Part {
   }
 }
 
+type Choice = (content: (index: number) => Content) => DefinitionElement
+
+/** Parts in several arrangements. What looks the same in all of them is there once. */
+function arranged(
+  lists: readonly (readonly Part[])[],
+  choose: Choice,
+  isMissing: (one: Part, index: number) => boolean,
+) {
+  const longest = lists.toSorted((a, b) => b.length - a.length)[0]!
+  const parts = longest.map((one) => {
+    const found = lists.map((list) => list.find(({ name }) => name === one.name))
+    const looks = found.map((same) => same && (same.look ?? JSON.stringify(partElement(same))))
+    const built = new Map<string | undefined, DefinitionElement>()
+    for (const [i, look] of looks.entries()) if (look && !built.has(look)) built.set(look, partElement(found[i]!))
+    const seen = new Set(looks.filter((look, i) => look !== undefined || !isMissing(one, i)))
+    return seen.size === 1 ? built.get([...seen][0]) : choose((index) => built.get(looks[index]))
+  })
+  return [choose((index) => sizes(lists[index]!)), ...parts]
+}
+
 /** Another arrangement for each number of top-level nodes; the last for more. */
-export function byCount(arrangements: readonly (readonly DefinitionElement[])[]): DefinitionElement {
-  const tests = arrangements.map((content, i) =>
-    i === arrangements.length - 1
-      ? element('else', {}, content)
-      : element('if', { axis: 'ch', ptType: 'node', func: 'cnt', op: 'lte', val: i + 1 }, content),
-  )
-  return element('choose', {}, tests)
+export function byCount(lists: readonly (readonly Part[])[]): Content {
+  const choose: Choice = (content) =>
+    element(
+      'choose',
+      {},
+      lists.map((_, i) =>
+        i === lists.length - 1
+          ? element('else', {}, content(i))
+          : element('if', { axis: 'ch', ptType: 'node', func: 'cnt', op: 'lte', val: i + 1 }, content(i)),
+      ),
+    )
+  // A part for a node that isn't there doesn't exist anyway.
+  return arranged(lists, choose, ({ number }, i) => number !== undefined && number > i + 1)
 }
 
 /** The details of an item, each with a shape of its own. */
 export function detailFlow(at: Frame, flow: Flow, name = 'detailList'): Part {
-  return { name, at, build: () => asNode(name, flow), forDetails: true }
+  return { name, at, isSymmetric: true, build: () => asNode(name, flow), forDetails: true }
 }
 
 const MOST_PLACES = 8
+const PLACES = Array.from({ length: MOST_PLACES }, (_, i) =>
+  Array.from({ length: i + 1 }, (__, at) => ({ place: at + 1, count: i + 1 })),
+).flat()
 
 /** Another content for each place among so many items; after the eighth, what the eighth has. */
 export function byPlace(make: (place: number, count: number) => Content): DefinitionElement {
+  const branch = (isElse: boolean, test: Attributes, content: Content) =>
+    isElse ? element('else', {}, content) : element('if', test, content)
   const places = (count: number) =>
     element(
       'choose',
       {},
       Array.from({ length: count }, (_, i) =>
-        i === count - 1
-          ? element('else', {}, make(count, count))
-          : element('if', { axis: 'self', ptType: 'node', func: 'pos', op: 'equ', val: i + 1 }, make(i + 1, count)),
+        branch(
+          i === count - 1,
+          { axis: 'self', ptType: 'node', func: 'pos', op: 'equ', val: i + 1 },
+          make(i + 1, count),
+        ),
       ),
     )
   return element(
     'choose',
     {},
     Array.from({ length: MOST_PLACES }, (_, i) =>
-      i === MOST_PLACES - 1
-        ? element('else', {}, places(MOST_PLACES))
-        : element('if', { axis: 'par ch', ptType: 'all node', func: 'cnt', op: 'equ', val: i + 1 }, places(i + 1)),
+      branch(
+        i === MOST_PLACES - 1,
+        { axis: 'par ch', ptType: 'all node', func: 'cnt', op: 'equ', val: i + 1 },
+        i === 0 ? make(1, 1) : places(i + 1),
+      ),
     ),
+  )
+}
+
+/** Parts that stand elsewhere in each item. */
+export function arrangedByPlace(make: (place: number, count: number) => readonly Part[]): Content {
+  const lists = PLACES.map(({ place, count }) => make(place, count))
+  const at = (place: number, count: number) => (count * (count - 1)) / 2 + place - 1
+  return arranged(
+    lists,
+    (content) => byPlace((place, count) => content(at(place, count))),
+    () => false,
   )
 }

@@ -314,6 +314,7 @@ const onStripes = (inner: DefinitionElement, isSideways: boolean): DefinitionEle
           ...stripe,
           name: `stripe${i}`,
           at,
+          isSymmetric: true,
           build: () => ({ ...stripe.build(false), attributes: { name: `stripe${i}`, styleLbl: 'bgShp' } }),
         }
       })
@@ -326,6 +327,7 @@ const onStripes = (inner: DefinitionElement, isSideways: boolean): DefinitionEle
   const flow: Part = {
     name: 'tree',
     at: isSideways ? [0.015, 0.04, 0.955, 0.92] : [0.03, 0.02, 0.94, 0.88],
+    isSymmetric: true,
     build: () => ({
       ...inner,
       attributes: { name: 'tree' },

@@ -1,5 +1,6 @@
 import {
   algorithm,
+  arrangedByPlace,
   byPlace,
   column,
   composed,
@@ -173,6 +174,7 @@ const filledCircle = (at: Frame, shape: 'chord' | 'pie'): Part => ({
   name: 'level',
   at,
   square: 'l',
+  isSymmetric: true,
   build: () =>
     layoutNode(
       'level',
@@ -551,14 +553,14 @@ export const LISTS: Definitions = {
     diagram(
       row(
         item(
-          byPlace((place, count) => {
+          arrangedByPlace((place, count) => {
             const top = ((place - 1) / Math.max(3, count)) * 0.6
-            return composed([
+            return [
               plain([0, top, 1, 1 - top], { name: 'block', style: 'node1' }),
               text([0.02, top, 0.96, 0.2], { style: 'node1', align: 'l' }),
               details([0.02, top + 0.2, 0.96, 0.8 - top], { style: 'node1', anchor: 't' }),
-            ])
-          }) as never,
+            ]
+          }),
         ),
         { gap: 0.02 },
       ),
@@ -608,10 +610,10 @@ export const LISTS: Definitions = {
           [0.12, 0.06, 0.88, 0.88],
           column(
             item(
-              byPlace((place, count) => {
+              arrangedByPlace((place, count) => {
                 const height = count === 1 ? 0 : ((place - 1) / (count - 1) - 0.5) * 0.86 * 2
                 const left = 0.136 * Math.sqrt(1 - height ** 2) - 0.05
-                return composed([
+                return [
                   plain([left + 0.05, 0.1, 0.95 - left, 0.8], { name: 'bar', style: 'node1' }),
                   text([left + 0.15, 0.1, 0.85 - left, 0.8], { style: 'node1', text: 'all', align: 'l' }),
                   plain([Math.max(0, left - 0.02), 0, 0.14, 1], {
@@ -620,8 +622,8 @@ export const LISTS: Definitions = {
                     style: 'solidFgAcc1',
                     square: 'ctr',
                   }),
-                ])
-              }) as never,
+                ]
+              }),
             ),
             { gap: 0.25, most: 0.28 },
           ),

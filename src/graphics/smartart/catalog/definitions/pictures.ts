@@ -50,9 +50,9 @@ function callouts(isRound: boolean): DefinitionFor {
         ),
       ]
     }).flat()
-    return composed([...first, ...rest])
+    return [...first, ...rest]
   })
-  return frame(byCount(arrangements) as never, { ratio: 1.6 })
+  return frame(byCount(arrangements), { ratio: 1.6 })
 }
 type DefinitionFor = ReturnType<typeof frame>
 
@@ -119,21 +119,19 @@ export const PICTURES: Definitions = {
       [0.61, 0.615, 0.14, 0.14],
     ]
     const one = (count: number) =>
-      composed(
-        spiral.slice(0, count).flatMap((at, i) => [
-          nth(i + 1, picture(at, { name: 'picture' })),
-          nth(
-            i + 1,
-            text([at[0], at[1] + at[3] * 0.68, at[2], at[3] * 0.32], {
-              name: 'title',
-              text: 'all',
-              style: 'trBgShp',
-              shape: 'rect',
-            }),
-          ),
-        ]),
-      )
-    return frame(byCount([1, 2, 3, 4, 5].map(one)) as never, { ratio: 1.62 })
+      spiral.slice(0, count).flatMap((at, i) => [
+        nth(i + 1, picture(at, { name: 'picture' })),
+        nth(
+          i + 1,
+          text([at[0], at[1] + at[3] * 0.68, at[2], at[3] * 0.32], {
+            name: 'title',
+            text: 'all',
+            style: 'trBgShp',
+            shape: 'rect',
+          }),
+        ),
+      ])
+    return frame(byCount([1, 2, 3, 4, 5].map(one)), { ratio: 1.62 })
   },
   CaptionedPictures: () =>
     diagram(

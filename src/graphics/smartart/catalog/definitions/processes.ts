@@ -1,7 +1,7 @@
 import {
   arrow,
   type ArrowOptions,
-  byPlace,
+  arrangedByPlace,
   column,
   composed,
   detailFlow,
@@ -35,17 +35,15 @@ const stairs = (
 ) =>
   row(
     item(
-      byPlace((place, count) => {
+      arrangedByPlace((place, count) => {
         const size = count === 1 ? 0.7 : Math.max(height, 1 / count)
         const step = count === 1 ? 0 : (1 - size) / (count - 1)
         const top = count === 1 ? 0.15 : step * (direction === 'down' ? place - 1 : count - place)
-        return composed(
-          parts(place, count).map((one) => {
-            const [left, from, width, share] = one.at
-            return { ...one, at: [left, top + from * size, width, share * size] }
-          }),
-        )
-      }) as never,
+        return parts(place, count).map((one) => {
+          const [left, from, width, share] = one.at
+          return { ...one, at: [left, top + from * size, width, share * size] }
+        })
+      }),
     ),
     { gap: -overlap },
   )
@@ -229,22 +227,14 @@ export const PROCESSES: Definitions = {
     diagram(
       column(
         item(
-          byPlace((place, count) => {
+          arrangedByPlace((place, count) => {
             const left = ((place - 1) / Math.max(2, count)) * 0.7
-            const head = { shape: 'rightArrow', handles: [0.5, 0.5], align: 'l' } as const
-            return eitherWay(
-              [
-                box([left, 0, 1 - left, 0.5], head),
-                details([left, 0.46, Math.min(0.5, 1 - left), 0.54], {
-                  shape: 'rect',
-                  style: 'bgAcc1',
-                  anchor: 't',
-                  hasBullets: false,
-                }),
-              ],
-              [box([left, 0, 1 - left, 0.9], head)],
-            )
-          }) as never,
+            const list = { shape: 'rect', style: 'bgAcc1', anchor: 't', hasBullets: false } as const
+            return [
+              box([left, 0, 1 - left, 0.5], { shape: 'rightArrow', handles: [0.5, 0.5], align: 'l' }),
+              details([left, 0.46, Math.min(0.5, 1 - left), 0.54], list),
+            ]
+          }),
         ),
         { gap: 0.02, most: 0.45 },
       ),
@@ -361,7 +351,7 @@ export const PROCESSES: Definitions = {
               ),
             ],
             [box([0, 0, 1, 1], { shape: 'ellipse', square: 'ctr' })],
-          ) as never,
+          ),
         ),
         { gap: 0.06 },
       ),
@@ -418,11 +408,11 @@ export const PROCESSES: Definitions = {
     diagram(
       column(
         item(
-          byPlace((place, count) => {
+          arrangedByPlace((place, count) => {
             const width = count === 1 ? 1 : 0.78
             const left = count === 1 ? 0 : ((1 - width) * (place - 1)) / (count - 1)
             const arrowAt: Frame = [left + width - 0.13, 0.72, 0.1, 0.58]
-            return composed([
+            return [
               part([left, 0, width, 1], { shape: 'roundRect', text: 'all', name: 'title', align: 'l', handles: [0.1] }),
               ...(place < count
                 ? [
@@ -436,8 +426,8 @@ export const PROCESSES: Definitions = {
                     }),
                   ]
                 : []),
-            ])
-          }) as never,
+            ]
+          }),
         ),
         { gap: 0.14, most: 0.4 },
       ),

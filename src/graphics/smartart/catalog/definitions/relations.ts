@@ -126,49 +126,44 @@ const line = (options: ArrowOptions = {}) => arrow({ isLine: true, hasTip: false
 function wedges(explosion = 0): DefinitionElement {
   const arrangements = Array.from({ length: 8 }, (_, i) => {
     const count = i + 1
-    return composed(
-      Array.from({ length: count }, (__, at): Part[] => {
-        const [from, to] = [-90 + (360 * at) / count, -90 + (360 * (at + 1)) / count]
-        const middle = (((from + to) / 2) * Math.PI) / 180
-        const [dx, dy] = count > 1 ? [Math.cos(middle), Math.sin(middle)] : [0, 0]
-        const away = count > 1 ? explosion : 0
-        const whole = 1 - 2 * explosion
-        const reach = whole * (count > 2 ? 0.31 : count > 1 ? 0.25 : 0)
-        const size = count === 1 ? 0.7 : count < 4 ? 0.34 : Math.max(0.17, 1.15 / count)
-        const shape =
-          count === 1
-            ? { shape: 'ellipse' }
-            : { shape: 'pie', handles: [Math.round(from * 10) / 10, Math.round(to * 10) / 10] }
-        return [
-          nth(at + 1, plain([explosion + away * dx, explosion + away * dy, whole, whole], { name: 'wedge', ...shape })),
-          nth(
-            at + 1,
-            text(
-              [0.5 + (reach + away) * dx - size / 2, 0.5 + (reach + away) * dy - (size * 0.7) / 2, size, size * 0.7],
-              {
-                name: 'title',
-                style: 'node1',
-                text: 'all',
-              },
-            ),
-          ),
-        ]
-      }).flat(),
-    )
+    return Array.from({ length: count }, (__, at): Part[] => {
+      const [from, to] = [-90 + (360 * at) / count, -90 + (360 * (at + 1)) / count]
+      const middle = (((from + to) / 2) * Math.PI) / 180
+      const [dx, dy] = count > 1 ? [Math.cos(middle), Math.sin(middle)] : [0, 0]
+      const away = count > 1 ? explosion : 0
+      const whole = 1 - 2 * explosion
+      const reach = whole * (count > 2 ? 0.31 : count > 1 ? 0.25 : 0)
+      const size = count === 1 ? 0.7 : count < 4 ? 0.34 : Math.max(0.17, 1.15 / count)
+      const shape =
+        count === 1
+          ? { shape: 'ellipse' }
+          : { shape: 'pie', handles: [Math.round(from * 10) / 10, Math.round(to * 10) / 10] }
+      return [
+        nth(at + 1, plain([explosion + away * dx, explosion + away * dy, whole, whole], { name: 'wedge', ...shape })),
+        nth(
+          at + 1,
+          text([0.5 + (reach + away) * dx - size / 2, 0.5 + (reach + away) * dy - (size * 0.7) / 2, size, size * 0.7], {
+            name: 'title',
+            style: 'node1',
+            text: 'all',
+          }),
+        ),
+      ]
+    }).flat()
   })
-  return frame(byCount(arrangements) as never, { ratio: 1 })
+  return frame(byCount(arrangements), { ratio: 1 })
 }
 
 /** Circles that overlap each other. */
 function venn(): DefinitionElement {
   const arrangements = Array.from({ length: 8 }, (_, i) => {
     const count = i + 1
-    if (count === 1) return composed([nth(1, box([0, 0, 1, 1], { shape: 'ellipse', style: 'vennNode1', text: 'all' }))])
+    if (count === 1) return [nth(1, box([0, 0, 1, 1], { shape: 'ellipse', style: 'vennNode1', text: 'all' }))]
     const size = count < 5 ? 0.6 : 0.42
     const turn = count === 2 ? 90 : 0
     const circles = around(count, 0.5 - size / 2, size, turn)
     const words = around(count, count === 2 ? 0.27 : 0.5 - size * 0.42, size * 0.56, turn)
-    return composed([
+    return [
       ...circles.map((at, place) =>
         nth(place + 1, plain(at, { name: 'circle', shape: 'ellipse', style: 'vennNode1' })),
       ),
@@ -178,30 +173,28 @@ function venn(): DefinitionElement {
           text([left, top + height * 0.15, width, height * 0.7], { name: 'title', text: 'all', style: 'vennNode1' }),
         ),
       ),
-    ])
+    ]
   })
-  return frame(byCount(arrangements) as never, { ratio: 1 })
+  return frame(byCount(arrangements), { ratio: 1 })
 }
 
 /** Each in the one before it, with a common lower edge; the texts stand in the strips that stay free. */
 function nestedCircles(): DefinitionElement {
   const arrangements = Array.from({ length: 7 }, (_, i) => {
     const count = i + 1
-    return composed(
-      Array.from({ length: count }, (__, at): Part[] => {
-        const size = 1 - at / (count + 0.35)
-        const next = at === count - 1 ? 0 : 1 - (at + 1) / (count + 0.35)
-        const strip = size - next
-        const [top, height] = at === count - 1 ? [1 - size * 0.8, size * 0.6] : [1 - size + strip * 0.12, strip * 0.84]
-        const width = at === count - 1 ? size * 0.7 : size * 0.48
-        return [
-          nth(at + 1, plain([(1 - size) / 2, 1 - size, size, size], { name: 'circle', shape: 'ellipse' })),
-          nth(at + 1, text([(1 - width) / 2, top, width, height], { name: 'title', style: 'node1', text: 'all' })),
-        ]
-      }).flat(),
-    )
+    return Array.from({ length: count }, (__, at): Part[] => {
+      const size = 1 - at / (count + 0.35)
+      const next = at === count - 1 ? 0 : 1 - (at + 1) / (count + 0.35)
+      const strip = size - next
+      const [top, height] = at === count - 1 ? [1 - size * 0.8, size * 0.6] : [1 - size + strip * 0.12, strip * 0.84]
+      const width = at === count - 1 ? size * 0.7 : size * 0.48
+      return [
+        nth(at + 1, plain([(1 - size) / 2, 1 - size, size, size], { name: 'circle', shape: 'ellipse' })),
+        nth(at + 1, text([(1 - width) / 2, top, width, height], { name: 'title', style: 'node1', text: 'all' })),
+      ]
+    }).flat()
   })
-  return frame(byCount(arrangements) as never, { ratio: 1 })
+  return frame(byCount(arrangements), { ratio: 1 })
 }
 
 /** Rings with one middle; lines lead from them to the texts beside them. */
@@ -231,9 +224,9 @@ function target(hasRows: boolean): DefinitionElement {
         nth(at + 1, details([0.65, band[1], 0.35, band[3]], { anchor: 'mid' })),
       ]
     })
-    return composed(parts.flat())
+    return parts.flat()
   })
-  return frame(byCount(arrangements) as never, { ratio: 1.5 })
+  return frame(byCount(arrangements), { ratio: 1.5 })
 }
 
 /** Definitions hold one layout node; which one is there depends on the number of items. */
@@ -292,15 +285,13 @@ const funnel = () => {
     [0.2, 0.1, 0.27, 0.27],
     [0.52, 0.03, 0.27, 0.27],
   ]
-  const arrangements = [1, 2, 3, 4].map((count) =>
-    composed([
-      ...back.slice(0, 1),
-      ...balls.slice(0, count - 1).map((at, i) => ball(i + 1, at)),
-      ...back.slice(1),
-      result(count),
-    ]),
-  )
-  return frame(byCount(arrangements) as never, { ratio: 1.05 })
+  const arrangements = [1, 2, 3, 4].map((count) => [
+    ...back.slice(0, 1),
+    ...balls.slice(0, count - 1).map((at, i) => ball(i + 1, at)),
+    ...back.slice(1),
+    result(count),
+  ])
+  return frame(byCount(arrangements), { ratio: 1.05 })
 }
 
 /** Four quarters; further items have no place. */
@@ -404,7 +395,7 @@ function segmentedPyramid(): DefinitionElement {
       { axis: 'ch', ptType: 'node', func: 'cnt', op: 'lte', val: 1 },
       one,
       when({ axis: 'ch', ptType: 'node', func: 'cnt', op: 'lte', val: 4 }, four, nine),
-    ) as never,
+    ),
     { ratio: 1.15 },
   )
 }
@@ -416,6 +407,7 @@ function balance(): DefinitionElement {
     nth(number, {
       name: 'stack',
       at: [left, 0.22, 0.3, 0.56],
+      isSymmetric: true,
       build: () => {
         const flow = column(single({ name: 'detail', shape: 'roundRect' }), {
           name: 'detail',
@@ -656,35 +648,33 @@ export const RELATIONS: Definitions = {
   target2: () => {
     const arrangements = Array.from({ length: 5 }, (_, i) => {
       const count = i + 1
-      return composed(
-        Array.from({ length: count }, (__, at): Part[] => {
-          const [left, top] = [(at * 0.06) / 1, at / count]
-          return [
-            nth(
-              at + 1,
-              plain([left, top * 0.92, 1 - left * 2, 1 - top * 0.92 - at * 0.03], {
-                name: 'card',
-                shape: 'roundRect',
-                handles: [0.06],
-              }),
-            ),
-            nth(
-              at + 1,
-              text([left + 0.02, top * 0.92 + 0.01, 0.26, 0.84 / count], { name: 'title', style: 'node1', align: 'l' }),
-            ),
-            nth(
-              at + 1,
-              details([left + 0.3, top * 0.92 + 0.01, 0.64 - left * 2, 0.84 / count], {
-                name: 'details',
-                style: 'node1',
-                anchor: 'mid',
-              }),
-            ),
-          ]
-        }).flat(),
-      )
+      return Array.from({ length: count }, (__, at): Part[] => {
+        const [left, top] = [(at * 0.06) / 1, at / count]
+        return [
+          nth(
+            at + 1,
+            plain([left, top * 0.92, 1 - left * 2, 1 - top * 0.92 - at * 0.03], {
+              name: 'card',
+              shape: 'roundRect',
+              handles: [0.06],
+            }),
+          ),
+          nth(
+            at + 1,
+            text([left + 0.02, top * 0.92 + 0.01, 0.26, 0.84 / count], { name: 'title', style: 'node1', align: 'l' }),
+          ),
+          nth(
+            at + 1,
+            details([left + 0.3, top * 0.92 + 0.01, 0.64 - left * 2, 0.84 / count], {
+              name: 'details',
+              style: 'node1',
+              anchor: 'mid',
+            }),
+          ),
+        ]
+      }).flat()
     })
-    return frame(byCount(arrangements) as never)
+    return frame(byCount(arrangements))
   },
   target1: () => target(false),
   target3: () => target(true),
