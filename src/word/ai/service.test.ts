@@ -338,3 +338,12 @@ test('those who may only read are offered nothing else', async () => {
   expect(new Set(ai.getCommandManifest().commands.map(({ effect }) => effect))).toEqual(new Set(['read']))
   await expect(write({ type: 'text.insert', at: at('p1', 0), text: 'x' })).rejects.toMatchObject({ code: 'ReadOnly' })
 })
+
+test.each([
+  [{ type: 'text.insert', at: at('p1', 0) }, 'commands[0].text is required.'],
+  [{ type: 'text.insert', at: at('p1', 0), txt: 'a' }, 'unknown field `txt` — did you mean `text`?'],
+  [{ type: 'paragraph.setText', blockId: 'p1', text: 'a', fromat: {} }, 'Did you mean `format`? Allowed fields: type,'],
+])('a refusal names the field that was meant', async (command, message) => {
+  const { write } = await openForAi(['One'])
+  await expect(write(command)).rejects.toThrow(message)
+})

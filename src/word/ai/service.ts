@@ -24,6 +24,7 @@ import { wordReadCommands } from './read-commands'
 import { GeneratedListWatch, renewedLists } from './reading/list-watch'
 import { boundReadValue, type StoredAnswer } from './reading/response-budget'
 import { DocumentSnapshotStore, type SnapshotState } from './reading/snapshots'
+import { wordSchemaDialect } from './schema-messages'
 import { definitions } from './schemas'
 import { semanticPlanners } from './semantic-writes'
 import { createTableSourceStorage } from './tables/source-transfer'
@@ -141,6 +142,7 @@ export class DocxAiAdapter {
       editorKind: 'docx',
       readingStrategy,
       defs: { ...definitions, ...objectDefinitions, ...tableDefinitions },
+      dialect: wordSchemaDialect,
       commands: [...reads, ...zoneCommandRows(zones, zonePorts), ...writes].map((command) => this.bounded(command)),
       statedLimits: { maxInsertedTextLength, maxResponseBytes: this.maxResponseBytes },
       limits: { maxCommands: 100, maxWriteCommands: 100, maxRequestBytes: 4 * 2 ** 20 },
