@@ -1,17 +1,21 @@
 import { onScopeDispose, watch } from 'vue'
 import { collectFontRequirements, EditorFontSession, type FontResolver } from '@/text/fonts'
 import { BrowserFontRegistration, installOpenFonts } from '@/text/fonts/view'
-import type { VsdxElement, VsdxTextFormat } from '../model'
+import type { VsdxElement, VsdxPage, VsdxTextFormat } from '../model'
 import type { DrawingBinding } from './drawing-binding'
 
 const DEFAULT_FAMILY = 'Aptos'
 /** So many texts tell which fonts a drawing needs. */
 const MOST_TEXTS = 5000
+/** Changes come in rows. */
+const PAUSE = 300
 
 interface FontUse {
   readonly text: string
   readonly font: { readonly family: string; readonly bold?: boolean; readonly italic?: boolean }
 }
+
+const keyOf = ({ font }: FontUse) => `${font.family}|${font.bold ?? false}|${font.italic ?? false}`
 
 function fontUses(elements: readonly VsdxElement[], found: FontUse[]): FontUse[] {
   const add = (text: string, { fontFamily = DEFAULT_FAMILY, bold, italic }: VsdxTextFormat = {}) => {
@@ -36,16 +40,30 @@ export function useDrawingFonts(
 ): void {
   let fonts: EditorFontSession | undefined
   let abort = new AbortController()
+  let timer: ReturnType<typeof setTimeout> | undefined
+  /** Fonts that were asked for, and what each page uses: only changed pages are looked at again. */
+  const known = new Set<string>()
+  const usesOf = new WeakMap<VsdxPage, readonly FontUse[]>()
   void installOpenFonts()
 
+  const usesNow = () =>
+    pages.value.flatMap((page) => {
+      let uses = usesOf.get(page)
+      if (!uses) usesOf.set(page, (uses = fontUses(page.elements, [])))
+      return uses
+    })
+
   function dispose() {
+    clearTimeout(timer)
+    known.clear()
     abort.abort()
     fonts?.dispose()
     fonts = undefined
   }
 
   async function load(used: EditorFontSession) {
-    const uses = pages.value.reduce<FontUse[]>((found, { elements }) => fontUses(elements, found), [])
+    const uses = usesNow().slice(0, MOST_TEXTS)
+    for (const use of uses) known.add(keyOf(use))
     try {
       await used.resolve(collectFontRequirements(uses, { defaultFamily: DEFAULT_FAMILY }), { signal: abort.signal })
       if (used === fonts) onLoaded()
@@ -66,5 +84,12 @@ export function useDrawingFonts(
     },
     { immediate: true },
   )
+  // People choose fonts that the drawing didn't have.
+  watch(pages, () => {
+    clearTimeout(timer)
+    timer = setTimeout(() => {
+      if (fonts && usesNow().some((use) => !known.has(keyOf(use)))) void load(fonts)
+    }, PAUSE)
+  })
   onScopeDispose(dispose)
 }

@@ -2,6 +2,7 @@ import { computed, type ComputedRef, type Ref, ref } from 'vue'
 import { personInitials } from '@/ui/base'
 import { type CommentItem, createCommentThreadOperations, type MentionRange } from '@/ui/canvas'
 import type { VsdxComment, VsdxElement } from '../../model'
+import type { DiagramEditor } from '../editor-context'
 import { buildCommentSubmission } from './comment-submission'
 import { perEditor } from './per-editor'
 
@@ -149,6 +150,18 @@ export const drawingComments = perEditor((editor): DrawingComments => {
   }
   return comments
 })
+
+/** Opens the field for a new comment, whose panel loads with its first use. */
+export async function startComment(editor: DiagramEditor): Promise<void> {
+  editor.dock.right.value = 'comments'
+  for (let frames = 0; frames < 60; frames++) {
+    const fields = document.querySelectorAll<HTMLElement>('.qrn-kit-vsdx-dock :is(textarea, [contenteditable="true"])')
+    // Other drawings may be open behind this one.
+    const field = Array.from(fields).find((one) => one.offsetParent)
+    if (field) return field.focus()
+    await new Promise(requestAnimationFrame)
+  }
+}
 
 let made = 0
 function newCommentId(taken: ReadonlySet<string>): string {

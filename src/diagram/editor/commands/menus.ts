@@ -4,6 +4,7 @@ import type { DiagramEditor } from '../editor-context'
 import { shapeEditing } from '../geometry/shape-editing'
 import type { PastePlace } from '../transfer/clipboard'
 import { addToGroup, arrange, canUngroup, group, ungroup } from './arrange'
+import { startComment } from './comments'
 import { describeElement, openDialog, startRenamePage } from './dialogs'
 import { addPage, deletePage, duplicatePage, foregroundPages } from './pages'
 import { followPrimaryLink, linkedPageId } from './subprocess'
@@ -94,7 +95,7 @@ export function canvasMenuItems(editor: DiagramEditor, elementId?: string, place
     icon: 'comment-add',
     label: t('comment.add'),
     separatorBefore: true,
-    run: () => (dock.right.value = 'comments'),
+    run: () => startComment(editor),
   }
   if (!subject) {
     return [
