@@ -88,6 +88,7 @@ export { layoutDrawingmlDiagram, resolveDrawingmlDiagramLayoutKind } from './pla
 export type { DrawingmlDiagramScene, DrawingmlDiagramSceneNode } from './placement/scene'
 export {
   drawingmlSmartArtShapes,
+  inDrawingOrder as smartArtInDrawingOrder,
   type DrawingmlSmartArtSceneLine,
   type DrawingmlSmartArtSceneShape,
   type DrawingmlSmartArtShapeScene,

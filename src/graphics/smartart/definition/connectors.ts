@@ -112,9 +112,10 @@ function connect(item: Item, from: Item, to: Item, root: Item): Connector | unde
   const [before, after] = [pad('begPad', 0.15), pad('endPad', 0.15)]
   const width = Math.max(2, gap - before - after)
   const wanted = item.values.h && item.values.h > 1 ? item.values.h : width
-  const height = Math.min(wanted, Math.min(from.box!.height, from.box!.width) * 0.9)
-  const at = start + before + width / 2
   const isBoth = begSty === 'arr' && endSty !== 'noArr'
+  const most = Math.min(from.box!.height, from.box!.width) * 0.9
+  const height = Math.min(wanted, most, width * (isBoth ? 0.6 : 1.6))
+  const at = start + before + width / 2
   const preset = item.shape!.type === 'conn' ? (isBoth ? 'leftRightArrow' : 'rightArrow') : item.shape!.type!
   return {
     item,

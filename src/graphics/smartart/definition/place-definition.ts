@@ -165,6 +165,7 @@ function scenes(
         connections.push({
           points: connector.points,
           hasArrow: connector.hasEnd,
+
           ...(connector.hasStart && { hasStart: true }),
         })
       } else {

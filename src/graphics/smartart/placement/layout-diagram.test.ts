@@ -69,3 +69,41 @@ test('each colour scheme has colours, and no two styles are alike', () => {
   })
   expect(new Set(styles).size).toBe(styles.length)
 })
+
+test.each([
+  ['orthographicFront', {}, undefined],
+  ['isometricOffAxis1Right', {}, 'turned'],
+  ['orthographicFront', { rotation: { latitude: 350, longitude: 0, revolution: 0 } }, 'turned'],
+])('the camera %s %o keeps a diagram in its frame', (camera, turn, expected) => {
+  const { data, layout, appearance } = createDrawingmlSmartArt('x', { layout: 'cycle2' })
+  const seen = { ...appearance, scene3d: { camera, ...turn } }
+  const scene = layoutDrawingmlDiagram(data, layout, 300, 200, seen)
+  expect(scene.sceneTransform && 'turned').toBe(expected)
+  for (const { x, y, width, height } of scene.nodes) {
+    expect(Math.min(x, y, 300 - x - width, 200 - y - height)).toBeGreaterThan(-0.5)
+  }
+})
+
+test('a document’s own definition counts more than what its name stands for', () => {
+  const source =
+    '<dgm:layoutDef xmlns:dgm="http://schemas.openxmlformats.org/drawingml/2006/diagram"><dgm:layoutNode name="a">' +
+    '<dgm:choose><dgm:if axis="ch" ptType="node" func="cnt" op="gte" val="3"><dgm:alg type="lin"><dgm:param type="linDir" val="fromT"/></dgm:alg></dgm:if>' +
+    '<dgm:else><dgm:alg type="lin"/></dgm:else></dgm:choose><dgm:shape/><dgm:constrLst>' +
+    '<dgm:constr type="w" for="ch" forName="b" refType="w"/><dgm:constr type="h" for="ch" forName="b" refType="h"/></dgm:constrLst>' +
+    '<dgm:forEach axis="ch" ptType="node"><dgm:layoutNode name="b"><dgm:alg type="tx"/><dgm:shape type="rect"/>' +
+    '<dgm:presOf axis="desOrSelf" ptType="node"/></dgm:layoutNode></dgm:forEach></dgm:layoutNode></dgm:layoutDef>'
+  const boxes = (count: number) => {
+    const { data, layout } = createDrawingmlSmartArt('x', { layout: 'cycle2', items: items(count, false) })
+    const { nodes } = layoutDrawingmlDiagram(data, { ...layout, source }, 300, 150)
+    return nodes.map(({ x, y, width, height }) => [x, y, width, height].map(Math.round))
+  }
+  expect(boxes(2)).toEqual([
+    [0, 0, 150, 150],
+    [150, 0, 150, 150],
+  ])
+  expect(boxes(3)).toEqual([
+    [0, 0, 300, 50],
+    [0, 50, 300, 50],
+    [0, 100, 300, 50],
+  ])
+})

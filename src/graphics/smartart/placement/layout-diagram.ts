@@ -15,6 +15,7 @@ import {
   isSimpleCycle,
 } from '../model/structure'
 import type { DrawingmlSmartArtAppearance } from '../style/appearance'
+import { projectDiagramScene } from './projection'
 import type { Box, DrawingmlDiagramScene } from './scene'
 import type { MeasureText } from './text-fit'
 
@@ -78,6 +79,17 @@ export function layoutDrawingmlDiagram(
   height: number,
   appearance: DrawingmlSmartArtAppearance = {},
   options: DiagramLayoutOptions = {},
+): DrawingmlDiagramScene {
+  return projectDiagramScene(flatScene(data, layout, width, height, appearance, options), appearance, width, height)
+}
+
+function flatScene(
+  data: DrawingmlDiagramData,
+  layout: DrawingmlLayoutDefinition | undefined,
+  width: number,
+  height: number,
+  appearance: DrawingmlSmartArtAppearance,
+  options: DiagramLayoutOptions,
 ): DrawingmlDiagramScene {
   const points: readonly DrawingmlDiagramNode[] =
     data.nodes ?? data.points.map((text, i) => ({ id: `diagram-node-${i + 1}`, text }))

@@ -71,6 +71,9 @@ export interface DrawingmlDiagramScene {
   readonly connections: readonly DrawingmlDiagramSceneConnection[]
   /** Arrows and signs between the nodes. */
   readonly transitions: readonly DiagramSceneShape[]
+  /** The same before a camera saw it from the side, and how that turned it. */
+  readonly sceneSource?: DrawingmlDiagramScene
+  readonly sceneTransform?: readonly [number, number, number, number, number, number]
 }
 
 export const inset = ({ x, y, width, height }: Box, dx: number, dy = dx): Box => ({

@@ -4,6 +4,7 @@ import type { DrawingmlSmartArtAppearance } from '../style/appearance'
 import { mixDiagramColors } from '../style/color-element'
 import { diagramPainter } from '../style/paint'
 import { type DiagramLayoutOptions, layoutDrawingmlDiagram } from './layout-diagram'
+import { projectDiagramShapes } from './projection'
 import type { Box, DiagramSceneShape, DrawingmlDiagramScene, Place } from './scene'
 
 /** Colours are six hexadecimal digits; sizes are in pixels. */
@@ -40,9 +41,11 @@ export interface DrawingmlSmartArtSceneLine {
   readonly width: number
   readonly arrowEnd: boolean
   readonly arrowStart?: boolean
+  /** How many of the shapes lie under it. */
+  readonly above?: number
 }
 
-/** A diagram as plain shapes and lines. The lines lie under the shapes, which stand in drawing order. */
+/** A diagram as plain shapes and lines, both in drawing order. Lines lie under all shapes that they aren't above. */
 export interface DrawingmlSmartArtShapeScene {
   readonly shapes: readonly DrawingmlSmartArtSceneShape[]
   readonly lines: readonly DrawingmlSmartArtSceneLine[]
@@ -59,7 +62,8 @@ export function drawingmlSmartArtShapes(
   height: number,
   options?: DiagramLayoutOptions,
 ): DrawingmlSmartArtShapeScene {
-  const scene = layoutDrawingmlDiagram(data, layout, width, height, appearance, options)
+  const seen = layoutDrawingmlDiagram(data, layout, width, height, appearance, options)
+  const { sceneTransform, sceneSource: scene = seen } = seen
   const painter = diagramPainter(appearance, labelCounts(scene))
   const lineWidth = appearance.lineWidth ?? 1
   const color = painter.connection()
@@ -69,7 +73,7 @@ export function drawingmlSmartArtShapes(
     ...(fillMode === 'gradient' && variant !== 'outline' && { shade: mixDiagramColors(fill, '000000', 0.78) }),
     ...(strength > 0 && { shadow: strength }),
   })
-  const lines = scene.connections.map(({ points, hasArrow, hasStart }) => ({
+  const links = scene.connections.map(({ points, hasArrow, hasStart }) => ({
     points,
     color,
     width: Math.max(1, appearance.lineWidth ?? 1.5),
@@ -123,7 +127,12 @@ export function drawingmlSmartArtShapes(
       draw(look, order)
     }
   }
-  return { shapes: drawn.toSorted((a, b) => a.order - b.order).map(({ shape }) => shape), lines }
+  const ordered = drawn.toSorted((a, b) => a.order - b.order)
+  // Stripes and arrows in the background don't cover the lines of what stands on them.
+  const backs = ordered.findIndex(({ shape }) => shape.nodeId !== undefined || shape.text !== undefined)
+  const lines = links.map((link) => (backs > 0 ? { ...link, above: backs } : link))
+  const flat = { shapes: ordered.map(({ shape }) => shape), lines }
+  return sceneTransform ? projectDiagramShapes(flat, sceneTransform, appearance) : flat
 }
 
 function geometryOf({ x, y, width, height, preset, outline, adjustments, rotation }: DiagramSceneShape) {
@@ -148,4 +157,18 @@ function labelCounts({ nodes, transitions }: DrawingmlDiagramScene): ReadonlyMap
   for (const { shapes, colorIndex } of nodes)
     for (const shape of shapes) note(colorIndex === undefined ? shape : { colorIndex, ...shape })
   return counts
+}
+
+/** The shapes and lines of a diagram, the lowest first. */
+export function inDrawingOrder<Shape, Line>(
+  { shapes, lines }: DrawingmlSmartArtShapeScene,
+  drawShape: (shape: DrawingmlSmartArtSceneShape) => readonly Shape[],
+  drawLine: (line: DrawingmlSmartArtSceneLine) => Line,
+): (Shape | Line)[] {
+  const above = Math.max(0, ...lines.map((line) => line.above ?? 0))
+  return [
+    ...shapes.slice(0, above).flatMap(drawShape),
+    ...lines.map(drawLine),
+    ...shapes.slice(above).flatMap(drawShape),
+  ]
 }

@@ -2,6 +2,7 @@ import {
   drawingmlSmartArtShapes,
   type DrawingmlSmartArtSceneLine,
   type DrawingmlSmartArtSceneShape,
+  smartArtInDrawingOrder,
 } from '@/graphics/smartart'
 import type { DrawingGradient } from '@/graphics/shapes'
 import type { WordDrawingElement } from '@/word/model'
@@ -22,9 +23,9 @@ export function diagramElements(
   idOf: (index: number) => string,
 ): WordDrawingElement[] {
   const { data, layout, appearance } = diagram
-  const { shapes, lines } = drawingmlSmartArtShapes(data, layout, appearance, width, height)
+  const scene = drawingmlSmartArtShapes(data, layout, appearance, width, height)
   const nodes = new Map(data.nodes?.map((node) => [node.id, node]))
-  const elements = shapes.flatMap((shape): Element[] => {
+  const drawShape = (shape: DrawingmlSmartArtSceneShape): Element[] => {
     const node = shape.isPicture ? nodes.get(shape.nodeId) : undefined
     const picture = node && pictureOf(node, diagram)
     if (!picture) return [shapeElement(shape)]
@@ -32,8 +33,12 @@ export function diagramElements(
     const image: Element = { kind: 'image', x: round(x), y: round(y), width: round(w), height: round(h), ...picture }
     // The text stands on the picture.
     return shape.text ? [image, { ...shapeElement(shape), fill: 'none' }] : [image]
-  })
-  return [...lines.map(lineElement), ...elements].map((element, zIndex) => ({ ...element, id: idOf(zIndex), zIndex }))
+  }
+  return smartArtInDrawingOrder(scene, drawShape, lineElement).map((element, zIndex) => ({
+    ...element,
+    id: idOf(zIndex),
+    zIndex,
+  }))
 }
 
 function pictureOf(
@@ -120,7 +125,6 @@ const gradient = (fill: string | undefined, shade: string): DrawingGradient => (
 
 function textOf(shape: DrawingmlSmartArtSceneShape): Partial<Element> {
   const { text = '', textColor, fontSize = 14, fontFamily, bold, textAlign, textAnchor } = shape
-  const margin = round(Math.min(4, fontSize / 5))
   return {
     text,
     textFormat: {
@@ -131,7 +135,7 @@ function textOf(shape: DrawingmlSmartArtSceneShape): Partial<Element> {
     },
     textAlignment: textAlign ?? 'center',
     verticalAlignment: textAnchor ?? 'middle',
-    textMargins: { top: 0, right: margin, bottom: 0, left: margin },
+    textMargins: { top: 0, right: 0, bottom: 0, left: 0 },
   }
 }
 

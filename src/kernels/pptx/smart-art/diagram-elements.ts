@@ -4,6 +4,7 @@ import {
   drawingmlSmartArtShapes,
   type DrawingmlSmartArtSceneLine,
   type DrawingmlSmartArtSceneShape,
+  smartArtInDrawingOrder,
 } from '@/graphics/smartart'
 import type { CustomGeometryCommand } from '@/graphics/shapes'
 import type { PptxDiagramElement, PptxElement, PptxImageElement, PptxRunStyle } from '@/presentation/model'
@@ -24,34 +25,30 @@ export function diagramElements(diagram: Diagram, colors: DrawingmlColorOptions)
   const { id, width, height, diagram: data, diagramLayout = {}, appearance = {}, diagramPath } = diagram
   if (!data) return []
   const complete = completeSmartArtAppearance(appearance, colors)
-  const { shapes, lines } = drawingmlSmartArtShapes(data, diagramLayout, complete, width, height)
+  const scene = drawingmlSmartArtShapes(data, diagramLayout, complete, width, height)
   const nodes = new Map(data.nodes?.map((node) => [node.id, node]))
   let number = 0
   const next = () => `${id}.${++number}`
-  const elements: PptxElement[] = lines.map((line) => lineElement(line, next()))
-  for (const shape of shapes) {
+  const drawShape = (shape: DrawingmlSmartArtSceneShape): PptxElement[] => {
     const node = shape.isPicture ? nodes.get(shape.nodeId) : undefined
     const picture: Partial<PptxImageElement> | undefined = node?.pictureSource
       ? { src: node.pictureSource }
       : node?.pictureRelationshipId && diagramPath
         ? { relId: node.pictureRelationshipId, sourcePath: diagramPath }
         : undefined
-    if (!picture) {
-      elements.push(shapeElement(shape, next()))
-      continue
-    }
+    if (!picture) return [shapeElement(shape, next())]
     const { text: _, opacity: __, ...frameless } = shape
     const frame = withoutFill(shapeElement(frameless as DrawingmlSmartArtSceneShape, next()))
-    elements.push({
+    const image = {
       ...frame,
       type: 'image',
       ...picture,
       ...(node?.pictureFillRect && { fillRect: node.pictureFillRect }),
-    } as PptxImageElement)
+    } as PptxImageElement
     // The text stands on the picture.
-    if (shape.text) elements.push(withoutFill(shapeElement(shape, next())))
+    return shape.text ? [image, withoutFill(shapeElement(shape, next()))] : [image]
   }
-  return elements
+  return smartArtInDrawingOrder(scene, drawShape, (line) => lineElement(line, next()))
 }
 
 function withoutFill(element: PptxElement): PptxElement {
@@ -93,12 +90,11 @@ function shapeElement(shape: DrawingmlSmartArtSceneShape, id: string): PptxEleme
     ...(shape.bold && { bold: true }),
     ...(shape.textColor && { color: paint(shape.textColor)! }),
   }
-  const margin = round(Math.min(4, (shape.fontSize ?? 14) / 5))
   const align = { left: undefined, right: 'r' as const, center: 'ctr' as const }[shape.textAlign ?? 'center']
   return {
     ...look,
     type: 'text',
-    padding: { left: margin, top: 0, right: margin, bottom: 0 },
+    padding: { left: 0, top: 0, right: 0, bottom: 0 },
     verticalAlign: ({ top: 't', bottom: 'b', middle: 'ctr' } as const)[shape.textAnchor ?? 'middle'],
     defaultRunStyle: style,
     paragraphs: text.split('\n').map((line) => ({

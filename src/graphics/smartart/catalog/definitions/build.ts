@@ -162,7 +162,11 @@ export function part(at: Frame, options: PartOptions = {}): Part {
   const forDetails = options.forDetails ?? (isDetails && options.forDetails !== false)
   const isSymmetric = !options.rotation && align !== 'l' && align !== 'r' && text !== 'details' && text !== 'all'
   return {
-    ...{ name, at, build, look: JSON.stringify(options), isSymmetric },
+    name,
+    at,
+    build,
+    look: JSON.stringify(options),
+    isSymmetric,
     ...(square && { square }),
     ...(forDetails && { forDetails }),
   }

@@ -303,7 +303,7 @@ export const LISTS: Definitions = {
       row(
         item([
           details([0.15, 0.14, 0.85, 0.86], { shape: 'rect', style: 'node1', forDetails: false, anchor: 't' }),
-          text([0, 0.3, 0.14, 0.7], { rotation: 270, turnsText: true, align: 'r' }),
+          text([0, 0.3, 0.14, 0.7], { name: 'side', rotation: 270, turnsText: true, align: 'r' }),
           picture([0, 0, 0.32, 0.27], { square: 'l' }),
         ]),
         { gap: 0.18 },
@@ -364,7 +364,7 @@ export const LISTS: Definitions = {
         item([
           plain([0, 0, 0.42, 0.4], { shape: 'ellipse', style: 'bgShp', square: 'l', name: 'circle' }),
           filledCircle([0.042, 0.04, 0.336, 0.32], 'pie'),
-          text([0, 0.42, 0.25, 0.58], { rotation: 270, turnsText: true, align: 'r' }),
+          text([0, 0.42, 0.25, 0.58], { name: 'side', rotation: 270, turnsText: true, align: 'r' }),
           details([0.46, 0, 0.54, 1], { anchor: 't', hasBullets: false }),
         ]),
         { ratio: 0.8, gap: 0.05 },
@@ -375,7 +375,7 @@ export const LISTS: Definitions = {
       row(
         item([
           plain([0, 0, 1, 1], { shape: 'roundRect', style: 'node1', handles: [0.05] }),
-          text([0, 0.03, 0.2, 0.94], { style: 'node1', rotation: 270, turnsText: true, align: 'r' }),
+          text([0, 0.03, 0.2, 0.94], { name: 'side', style: 'node1', rotation: 270, turnsText: true, align: 'r' }),
           details([0.22, 0.03, 0.76, 0.94], { style: 'node1', anchor: 't', hasBullets: false }),
         ]),
         { gap: 0.05 },
