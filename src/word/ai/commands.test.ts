@@ -7,6 +7,13 @@ import { at, openForAi, range } from './ai.fixture'
 const PICTURE = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
 const shape = (x: number) => ({ kind: 'shape', x, y: 10, width: 40, height: 30, shapeType: 'rect', text: `S${x}` })
 const place = { widthPx: 300, heightPx: 200, wrap: 'square' }
+const scannedPage = {
+  version: 1,
+  source: { documentId: 'scan', page: 1, widthPx: 600, heightPx: 800 },
+  regions: [
+    { key: 'a', role: 'printedText', box: { x: 50, y: 50, width: 200, height: 20 }, confidence: 1, text: 'Read' },
+  ],
+}
 const house = { items: [{ sourceId: 'doe' }] }
 
 /** A document with one of everything, made by the commands themselves. */
@@ -115,6 +122,7 @@ const commandsOn = (id: Readonly<Record<string, string>>, assetId: string): read
     },
     { type: 'picture.delete', pictureId: 'picture' },
     { type: 'math.replace', mathId: id['math']!, input: { kind: 'linear', text: 'a/b' } },
+    { type: 'math.edit', mathId: id['math']!, operations: [{ type: 'delete', nodeId: id['term']! }] },
     { type: 'math.setDisplay', mathId: id['math']!, display: true },
     { type: 'math.move', mathId: id['math']!, at: at('p2', 3) },
     { type: 'math.delete', mathId: id['math']! },
@@ -134,6 +142,13 @@ const commandsOn = (id: Readonly<Record<string, string>>, assetId: string): read
     },
     { type: 'drawing.element.update', ...drawing, elementId: elementIds[0], changes: { text: 'New', fill: 'FF0000' } },
     { type: 'drawing.element.delete', ...drawing, elementId: elementIds[0] },
+    {
+      type: 'drawing.applyPatch',
+      ...drawing,
+      upsert: [{ ...shape(200), clientKey: 'own' }],
+    },
+    { type: 'drawing.canvas.fit', ...drawing, padding: 5 },
+    { type: 'page.normalizeOrientation', ...drawing, rotation: 90 },
     { type: 'drawing.elements.align', ...drawing, elementIds, mode: 'left' },
     { type: 'drawing.elements.arrange', ...drawing, elementIds: [elementIds[0]], mode: 'bringToFront' },
     { type: 'drawing.elements.group', ...drawing, elementIds },
@@ -188,6 +203,8 @@ const commandsOn = (id: Readonly<Record<string, string>>, assetId: string): read
     },
     { type: 'headerFooter.set', sectionId: id['section']!, kind: 'header', text: 'Page {{PAGE}}' },
     { type: 'headerFooter.configure', sectionId: id['section']!, kind: 'footer', differentFirstPage: true },
+    { type: 'note.separator.set', kind: 'footnote', part: 'separator', content: { line: false } },
+    { type: 'scan.applyReconstruction', clientKey: 'scan', draft: scannedPage },
     { type: 'document.title.set', title: 'Houses' },
     { type: 'document.language.set', language: 'de-DE' },
     { type: 'document.property.set', name: 'Client', value: 'Ann', category: 'custom', valueType: 'string' },
@@ -209,7 +226,7 @@ const commandsOn = (id: Readonly<Record<string, string>>, assetId: string): read
 
 /** Tried elsewhere, or with nothing to do in this document. */
 const OTHERS =
-  'section.text.set paragraph.list style.delete table.bind table.view.set drawing.elements.ungroup drawing.smartArt.node.promote template.profile.set template.fill template.stripInstructions caption.normalize reference.link reference.updateAll field.update authorities.update table.repair citation.source.delete citation.updateAll bibliography.update section.delete headerFooter.text.replace document.property.delete comment.replaceAnchoredContent history.undo history.redo'
+  'section.text.set paragraph.list style.delete table.bind table.view.set break.delete drawing.elements.ungroup drawing.smartArt.node.promote template.profile.set template.fill template.stripInstructions caption.normalize reference.link reference.updateAll field.update authorities.update table.repair citation.source.delete citation.updateAll bibliography.update section.delete headerFooter.text.replace document.property.delete comment.replaceAnchoredContent history.undo history.redo'
 
 test('each command changes the document, survives saving, and can be undone', { timeout: 180_000 }, async () => {
   const { write, read, controller, ai, assetId, made } = await openFurnished()
@@ -229,6 +246,7 @@ test('each command changes the document, survives saving, and can be undone', { 
       cell: tables.items[0].cells[1][0].id,
       neighbour: tables.items[0].cells[1][1].id,
       math: equations.items[0].id,
+      term: equations.items[0].ast.children[0].id,
       link: links![1]!,
       reference: references.fields[0].id,
       contents: list.find(({ kind }: any) => kind === 'tableOfContents').id,

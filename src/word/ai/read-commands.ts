@@ -55,7 +55,7 @@ import {
   type ReferenceRequest,
 } from './references/reference-reads'
 import { bindingFields, bindingParents } from './commands/tables'
-import { flag, listOf, name, names, number, oneOf, range, record, section, text, whole } from './schemas'
+import { flag, listOf, name, names, number, oneOf, range, record, scanDraft, section, text, whole } from './schemas'
 import { listSections, type SectionSelector, sectionSummary } from './sections'
 import type { WordAiContext } from './service'
 import type { TableTarget } from './tables/binding'
@@ -483,7 +483,7 @@ export function wordReadCommands(ports: ReadPorts): AiCommand<WordAiContext>[] {
       description:
         'Validates the regions that were recognised on a page and lists what a person still has to look at. Writes nothing.',
       group: 'layout',
-      required: { draft: { type: 'object', description: 'The draft, version 1.' } },
+      required: { draft: scanDraft },
       run: ({ draft }) => checkScanDraft(draft),
     }),
     read('document.conversionHints.get', {

@@ -62,6 +62,13 @@ export const address = text('Address, such as "https://example.com".', {
   pattern: '^(?:(?:https?|mailto|tel|sms|ftp|file):\\S+|[^\\s:]+)$',
 })
 
+/** What `checkScanDraft` looks at: it names the field that is wrong, as schemas would only once for all. */
+export const scanDraft: AiSchemaRecord = {
+  type: 'object',
+  description:
+    '{ version: 1, source: { documentId, page, widthPx, heightPx }, regions: [{ key, role, box: { x, y, width, height }, confidence, text, image, approved, correctsKey, crossedOut }] } in pixels of the page; confidence from 0 to 1; roles with text: printedText, value; with image { kind: "image", assetId }: signature, signingDate, chart, stamp; with neither: noise.',
+}
+
 /** Such as "en-GB". */
 export const languageTag = text('Language tag, such as "en-GB".', {
   pattern: '^[A-Za-z]{2,8}(?:-[A-Za-z0-9]{1,8})*$',

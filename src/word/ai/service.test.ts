@@ -347,3 +347,13 @@ test.each([
   const { write } = await openForAi(['One'])
   await expect(write(command)).rejects.toThrow(message)
 })
+
+test('a page break is told with its paragraph, and can be deleted', async () => {
+  const { write, read } = await openForAi(['One two'])
+  await write({ type: 'break.insert', at: at('p1', 3), breakType: 'page' })
+  const breaksOf = async () => (await read({ type: 'block.get', blockIds: ['p1'] })).items[0].breaks
+  const [found] = await breaksOf()
+  expect(found).toMatchObject({ breakType: 'page', offset: 3 })
+  await write({ type: 'break.delete', breakId: found.id })
+  expect(await breaksOf()).toBeUndefined()
+})

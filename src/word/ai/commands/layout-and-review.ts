@@ -11,6 +11,7 @@ import {
   position,
   range,
   record,
+  scanDraft,
   section,
   text,
   textFormat,
@@ -113,6 +114,32 @@ export const layoutCommands: readonly AiCommand[] = [
     end: whole('End of the match.'),
     expectedText: text('Text that is there now.'),
     replacement: text('New text.'),
+  }),
+  write(
+    'layout',
+    'note.separator.set',
+    'Set what stands between text and notes; the usual line without content.',
+    {
+      kind: oneOf('Notes.', 'footnote', 'endnote'),
+      part: oneOf('Which.', 'separator', 'continuationSeparator', 'continuationNotice'),
+    },
+    {
+      content: record(
+        {
+          line: flag('Draws a line.'),
+          paragraphs: listOf(
+            record({ runs: listOf(record({ text: text('Text.') }, ['text']), 'Text.') }, ['runs']),
+            'Paragraphs.',
+          ),
+        },
+        [],
+        'A line, text or both.',
+      ),
+    },
+  ),
+  write('layout', 'scan.applyReconstruction', 'Add a scanned page as a section, once scan.check finds it ready.', {
+    clientKey: name('Your key for the page: the same key replaces it.'),
+    draft: scanDraft,
   }),
   write('layout', 'document.title.set', 'Set the title of the document.', { title: text('Title.') }),
   write('layout', 'document.language.set', 'Set the language of the document.', { language: languageTag }),

@@ -1,5 +1,5 @@
 import type { AiCommand, AiSchema, AiSchemaDefinitions } from '@/core/ai'
-import { flag, listOf, name, names, number, oneOf, position, record, shared, text, textFormat } from '../schemas'
+import { flag, listOf, name, names, number, oneOf, position, record, shared, text, textFormat, whole } from '../schemas'
 import { newId, write } from './row'
 
 const WRAPS = ['inline', 'square', 'tight', 'through', 'topBottom', 'behindText', 'inFrontText'] as const
@@ -67,6 +67,7 @@ const elementFields = {
   toElementId: name('Element at which it ends.'),
   assetId: name('Registered picture.'),
   altText: text('What it shows.'),
+  clientKey: name('A key of your own, by which drawing.applyPatch finds it.'),
 }
 const element = (description: string, required: readonly string[]) =>
   record({ ...(required.length > 0 && { id: newId }), ...elementFields }, required, description)
@@ -129,6 +130,7 @@ const drawing = { drawingId: name('Drawing.') }
 const node = { ...drawing, nodeId: name('Entry of the diagram; context.get lists them under drawings.') }
 const elementIds = names('Elements.')
 const shift = { offsetX: number('Pixels to the right.'), offsetY: number('Pixels down.') }
+const tree: AiSchema = { type: 'object', description: 'Tree as context.get gives it.' }
 const equationInput: AiSchema = {
   description: 'The equation.',
   anyOf: [
@@ -140,10 +142,24 @@ const equationInput: AiSchema = {
       },
       ['kind', 'text'],
     ),
-    record({ kind: { const: 'ast' }, root: { type: 'object', description: 'Tree as context.get gives it.' } }, [
-      'kind',
-      'root',
-    ]),
+    record({ kind: { const: 'ast' }, root: tree }, ['kind', 'root']),
+  ],
+}
+
+const part = name('Part; context.get gives the tree of each equation.')
+const equationOperation: AiSchema = {
+  anyOf: [
+    record({ type: { const: 'replace' }, root: tree }, ['type', 'root']),
+    record({ type: { const: 'insert' }, node: tree, nodeId: part }, ['type', 'node'], 'After nodeId, or at the end.'),
+    record({ type: { const: 'delete' }, nodeId: part }, ['type', 'nodeId']),
+    record(
+      {
+        type: oneOf('Change.', 'matrix.insertRow', 'matrix.insertColumn', 'matrix.deleteRow', 'matrix.deleteColumn'),
+        matrixId: part,
+        index: whole('Row or column from 0.'),
+      },
+      ['type', 'matrixId', 'index'],
+    ),
   ],
 }
 
@@ -172,6 +188,10 @@ export const objectCommands: readonly AiCommand[] = [
     { display: flag('Stands on a line of its own.') },
   ),
   write('objects', 'math.replace', 'Replace an equation.', { mathId: name('Equation.'), input: equationInput }),
+  write('objects', 'math.edit', 'Change parts of an equation.', {
+    mathId: name('Equation.'),
+    operations: listOf(equationOperation, 'Changes, one after another.'),
+  }),
   write('objects', 'math.setDisplay', 'Put an equation on a line of its own, or into the text.', {
     mathId: name('Equation.'),
     display: flag('Stands on a line of its own.'),
@@ -202,6 +222,10 @@ export const objectCommands: readonly AiCommand[] = [
     format: record(placement, [], 'Only what is named changes.'),
   }),
   write('objects', 'drawing.delete', 'Delete a drawing.', drawing),
+  write('objects', 'page.normalizeOrientation', 'Turn a picture or drawing that shows a whole page.', {
+    ...drawing,
+    rotation: { enum: [90, 180, 270], description: 'Degrees clockwise.' },
+  }),
   write('objects', 'drawing.element.add', 'Add an element to a drawing.', {
     ...drawing,
     element: element('Element.', ['kind', 'x', 'y', 'width', 'height']),
@@ -214,6 +238,19 @@ export const objectCommands: readonly AiCommand[] = [
   write('objects', 'drawing.element.delete', 'Delete an element of a drawing.', {
     ...drawing,
     elementId: name('Element.'),
+  }),
+  write(
+    'objects',
+    'drawing.applyPatch',
+    'Change a drawing by keys of your own: elements whose clientKey it has are changed, others are added.',
+    drawing,
+    {
+      upsert: listOf(element('Element.', ['clientKey', 'kind', 'x', 'y', 'width', 'height']), 'Elements.'),
+      deleteKeys: names('Keys of elements to delete.'),
+    },
+  ),
+  write('objects', 'drawing.canvas.fit', 'Make a drawing as large as what is in it.', drawing, {
+    padding: number('Pixels around.', 0, 1000),
   }),
   write(
     'objects',

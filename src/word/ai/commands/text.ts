@@ -111,6 +111,7 @@ export const textCommands: readonly AiCommand[] = [
     at: position(),
     breakType: oneOf('Kind.', 'page', 'column', 'line'),
   }),
+  write('text', 'break.delete', 'Delete a break.', { breakId: name('Break; block.get lists them.') }),
   write(
     'text',
     'section.text.set',

@@ -43,6 +43,7 @@ const INLINE_KINDS: Readonly<Partial<Record<InlineNode['type'], DocumentNodeKind
   field: 'field',
   revision: 'revision',
   inlineGroup: 'other',
+  break: 'other',
 }
 
 const indexes = new WeakMap<WordDocument, ReadonlyMap<string, DocumentNode>>()

@@ -1,6 +1,9 @@
 import {
   blockText,
+  childrenOf,
   collectTextSpans,
+  type InlineNode,
+  inlineNodeLength,
   type ParagraphBlock,
   type TableBlock,
   tableCellGrid,
@@ -44,6 +47,19 @@ const told = (format: TextFormat): Fields =>
 export const openFormat = (format: Fields): Fields =>
   Object.fromEntries(Object.entries(format).filter(([key]) => !key.startsWith('__')))
 
+/** Breaks of pages and columns, which the text doesn't show. */
+function breaksIn(nodes: readonly InlineNode[], start = 0): Fields[] {
+  let offset = start
+  return nodes.flatMap((node) => {
+    const at = offset
+    offset += inlineNodeLength(node)
+    if (node.type === 'break') {
+      return node.breakType === 'line' ? [] : [{ id: node.id, breakType: node.breakType, offset: at }]
+    }
+    return breaksIn(childrenOf(node) ?? [], at)
+  })
+}
+
 function paragraphRecord(
   document: WordDocument,
   paragraph: ParagraphBlock,
@@ -54,6 +70,7 @@ function paragraphRecord(
   const { id, styleId, outlineLevel, listId, listLevel, numbering, format } = paragraph
   const resolve = withEffective ? effectiveRunFormat(document, paragraph) : undefined
   const runs = isHidden ? [] : collectTextSpans(paragraph.children, 0, [], true)
+  const breaks = breaksIn(paragraph.children)
   return defined({
     id,
     kind: 'paragraph',
@@ -72,6 +89,7 @@ function paragraphRecord(
       format: openFormat(run.format),
       ...(resolve && { effectiveFormat: told(resolve(run.format)) }),
     })),
+    breaks: breaks.length > 0 ? breaks : undefined,
   })
 }
 
