@@ -21,7 +21,8 @@ async function openDeck(page: Page): Promise<void> {
 }
 
 const onSlide = (page: Page, part: string) => page.locator('.qrn-kit-pptx-stage').getByText(part).last()
-const slides = (page: Page) => page.getByRole('navigation', { name: 'Slides' }).getByRole('button', { name: /^Slide/ })
+const slides = (page: Page) =>
+  page.getByRole('navigation', { name: 'Slides' }).getByRole('button', { name: /^Slide \d/ })
 
 async function saved(page: Page): Promise<Deck> {
   const download = page.waitForEvent('download')

@@ -12,7 +12,10 @@ async function open(source: string | Blob, props: object = {}) {
   const wrapper = mount(TextEditor, { attachTo: document.body, props: { source, ...props } })
   unmount = () => wrapper.unmount()
   await vi.waitFor(() => expect(wrapper.emitted('loaded') ?? wrapper.emitted('error')).toBeTruthy(), 10_000)
-  const click = () => userEvent.click(wrapper.element.querySelector('.cm-line')!, { position: { x: 20, y: 5 } })
+  const click = async () => {
+    await userEvent.click(wrapper.element.querySelector('.cm-line')!, { position: { x: 20, y: 5 } })
+    await vi.waitFor(() => expect(wrapper.element.querySelector('.cm-focused')).toBeTruthy())
+  }
   const editor = wrapper.vm as unknown as {
     getText(): string
     undo(): void
@@ -27,7 +30,7 @@ test('typing is undone in steps, and the cursor comes back', async () => {
   const { click, editor, status } = await open('one\r\ntwo', { fileName: 'a.txt' })
   await click()
   await userEvent.keyboard('{Control>}{End}{/Control} three{Enter}four')
-  expect(editor.getText()).toBe('one\ntwo three\nfour')
+  await vi.waitFor(() => expect(editor.getText()).toBe('one\ntwo three\nfour'))
   expect(status()).toMatchObject({ dirty: true, canUndo: true, line: 3, column: 5, lines: 3 })
   await userEvent.keyboard('{Control>}{Home}{/Control}>')
   await userEvent.keyboard('{Control>}z{/Control}')

@@ -15,10 +15,17 @@ export function usePastePlace(
       place.value = undefined
       if (!isOffered) return
       await nextTick()
-      const [pages, end] = [host(), props.selection?.focus]
-      const caret = pages && end && caretRectInHost(pages, end)
-      const box = viewport()?.getBoundingClientRect()
-      if (caret && box) place.value = { left: caret.right - box.left + 8, top: caret.bottom - box.top + 4 }
+      // Large pastes are laid out over several frames.
+      for (let frame = 0; frame < 300 && choice.value === isOffered; frame++) {
+        const [pages, end] = [host(), props.selection?.focus]
+        const caret = pages && end && caretRectInHost(pages, end)
+        const box = viewport()?.getBoundingClientRect()
+        if (caret && box) {
+          place.value = { left: caret.right - box.left + 8, top: caret.bottom - box.top + 4 }
+          return
+        }
+        await new Promise(requestAnimationFrame)
+      }
     },
     { flush: 'post' },
   )
