@@ -61,7 +61,9 @@ function grownHeight(item: Item, width: number, height: number, { letters }: Pla
   )
   const paragraphs = grows ? paragraphsOf(item) : []
   if (paragraphs.length === 0) return 0
-  const probe = { ...item, box: { x: 0, y: 0, width, height: 10_000 } }
+  // Round corners take the same from high and low boxes.
+  const shape = item.shape && { ...item.shape, type: 'rect' }
+  const probe = { ...item, ...(shape && { shape }), box: { x: 0, y: 0, width, height: 10_000 } }
   const area = textArea(probe, letters)
   const lines = paragraphHeights(item, paragraphs, letters, area.width, {})
   return lines ? lines.reduce((sum, one) => sum + one, 0) + 10_000 - area.height : height

@@ -36,7 +36,10 @@ export function diagramConnectors(root: Item): Connector[] {
     if (!owner) return []
     let [from, to]: (Item | undefined)[] = []
     if (kind === 'parTrans') {
-      from = shapes.get(owner.parent)
+      // What isn't below the item in the middle is joined to it all the same.
+      const ring = item.parent?.algorithm
+      const hub = ring?.parameters.ctrShpMap === 'fNode' ? item.parent!.children[0] : undefined
+      from = shapes.get(owner.parent) ?? hub
       to = shapes.get(owner)
     } else {
       const siblings = (item.parent?.children ?? []).filter(({ algorithm, shape, children }) => {

@@ -111,7 +111,7 @@ export function textArea(item: Item, letters: number): TextArea {
   } else if (item.slope) area = withinSlope(frame, item.slope)
   const margin = (side: string) =>
     margins[side] === undefined
-      ? (values[side] ?? (algorithm.type === 'tx' ? letters * 0.2 : 0))
+      ? (values[side] ?? (algorithm.type === 'tx' ? letters * 0.3 : 0))
       : margins[side] * letters
   const [l, t, r, b] = ['lMarg', 'tMarg', 'rMarg', 'bMarg'].map(margin) as [number, number, number, number]
   const [dx, dy] = [
@@ -159,7 +159,8 @@ export function paragraphHeights(
     const { node } = paragraph.point
     const size = letters * POINTS * paragraphShare(item, paragraph)
     const widthOf = (text: string) =>
-      measureText?.(text, size, node?.fontFamily ?? fontFamily, node?.bold) ?? widthEstimate(text) * size
+      measureText?.(text, size, node?.fontFamily ?? fontFamily, node?.bold) ??
+      widthEstimate(text, node?.fontFamily ?? fontFamily) * size * (node?.bold ? 1.05 : 1)
     const room = width - indentOf(paragraph, size)
     const lines = lineCount(paragraph.text, room, widthOf)
     if (lines === undefined) return undefined

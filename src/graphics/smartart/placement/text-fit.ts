@@ -1,16 +1,28 @@
 /** The width of a text in pixels. */
 export type MeasureText = (text: string, fontSize: number, fontFamily: string, bold?: boolean) => number
 
-/** About how wide letters of common fonts are, as a share of their size. */
-export function widthEstimate(text: string): number {
+/** Hundredths of the size that the letters from the space to "~" are wide in Calibri, two digits each. */
+const WIDTHS =
+  '2333405051716822303050502531253951515151515151515151272750505046895854536249466362253252428565665267' +
+  '544649645789524947313931505029485342535031475323244523805353535335393353457143454031463150'
+
+/** Other common fonts compared with that. */
+const FAMILIES: readonly (readonly [RegExp, number])[] = [
+  [/verdana|dejavu/i, 1.28],
+  [/arial|helvetica|segoe|roboto|inter|liberation sans|open sans|tahoma|trebuchet/i, 1.11],
+  [/aptos|noto sans|century|franklin/i, 1.09],
+]
+
+/** About how wide a text is, as a share of its size. */
+export function widthEstimate(text: string, fontFamily = ''): number {
   let width = 0
   for (const letter of text) {
-    if (/[\u1100-\ufaff\uff00-\uffef]|[\u{20000}-\u{3ffff}]/u.test(letter)) width += 1
-    else if (/[iljtfI.,:;'!|\s]/.test(letter)) width += 0.29
-    else if (/[mwMW@%]/.test(letter)) width += 0.86
-    else width += /[A-Z\d]/.test(letter) ? 0.62 : 0.52
+    const code = letter.codePointAt(0)!
+    if (code >= 32 && code < 127) width += Number(WIDTHS.slice((code - 32) * 2, (code - 31) * 2))
+    else width += /[\u1100-\ufaff\uff00-\uffef]|[\u{20000}-\u{3ffff}]/u.test(letter) ? 100 : 53
   }
-  return width
+  // A little more than that, since a line too many is worse than a smaller letter.
+  return (width / 100) * 1.03 * (FAMILIES.find(([pattern]) => pattern.test(fontFamily))?.[1] ?? 1)
 }
 
 /** The lines that a text takes; nothing when a word is wider than they are. */

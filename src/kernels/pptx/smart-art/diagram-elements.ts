@@ -12,7 +12,7 @@ import { cssGradient } from '../drawing/fill'
 
 const round = (value: number) => Math.round(value * 100) / 100
 /** Sizes are found for narrow letters; those of other fonts would break their words. */
-const WIDER_FONTS = 0.88
+const WIDER_FONTS = 0.93
 const paint = (color: string | undefined) => (color ? `#${color}` : undefined)
 
 type Diagram = Pick<

@@ -340,8 +340,8 @@ const onStripes = (inner: DefinitionElement, isSideways: boolean): DefinitionEle
 }
 
 const withPicture = (style: string): readonly Part[] => [
-  picture([0, 0.05, 0.42, 0.9], { shape: 'ellipse', square: 'l' }),
-  text([0.45, 0, 0.55, 1], { name: 'title', align: 'l', style: 'revTx' }),
+  picture([0.1, 0, 0.8, 0.6], { shape: 'ellipse', square: 'ctr' }),
+  text([0, 0.62, 1, 0.38], { style: 'revTx', anchor: 't' }),
   ...(style ? [] : []),
 ]
 
@@ -383,7 +383,7 @@ export const HIERARCHIES: Definitions = {
         text([0, 0.18, 1, 0.64], {}),
       ],
     }),
-  CirclePictureHierarchy: () => tree({ ratio: 2.3, gap: 0.08, levelGap: 0.4, parts: withPicture }),
+  CirclePictureHierarchy: () => tree({ ratio: 1.05, gap: 0.08, levelGap: 0.15, parts: withPicture }),
   hierarchy1: () =>
     tree({
       ratio: 1.55,

@@ -29,7 +29,7 @@ function callouts(isRound: boolean): DefinitionFor {
         1,
         text([isRound ? 0.08 : 0.02, 0.62, isRound ? 0.34 : 0.42, 0.3], {
           name: 'title',
-          text: 'self',
+          text: 'all',
           style: 'node1',
         }),
       ),
@@ -178,7 +178,8 @@ export const PICTURES: Definitions = {
       grid(
         item([
           text([0, 0, 1, 0.18], { align: 'l', anchor: 'b' }),
-          details([0.3, 0.2, 0.7, 0.76], { shape: 'rect', style: 'solidFgAcc1', forDetails: false, ...small }),
+          plain([0.3, 0.2, 0.7, 0.76], { name: 'card', style: 'solidFgAcc1' }),
+          details([0.45, 0.22, 0.54, 0.72], small),
           picture([0, 0.28, 0.42, 0.72], {}),
         ]),
         { ratio: 1.25, gap: 0.1 },

@@ -184,7 +184,8 @@ export const PROCESSES: Definitions = {
     diagram(
       row(
         item([
-          box([0, 0, 0.82, 0.55], { shape: 'roundRect', anchor: 't', handles: [0.1] }),
+          plain([0, 0, 0.82, 0.55], { name: 'card', shape: 'roundRect', handles: [0.1] }),
+          text([0.02, 0.02, 0.78, 0.31], { style: 'node1' }),
           details([0.17, 0.34, 0.83, 0.66], {
             shape: 'roundRect',
             style: 'alignAcc1',
@@ -350,7 +351,7 @@ export const PROCESSES: Definitions = {
                 ),
               ),
             ],
-            [box([0, 0, 1, 1], { shape: 'ellipse', square: 'ctr' })],
+            [box([0.26, 0, 0.48, 1], { shape: 'ellipse', square: 'ctr' })],
           ),
         ),
         { gap: 0.06 },

@@ -318,8 +318,7 @@ const square = (size: number, gap: number): Frame[] => {
 
 /** The first four below the only item, else the first four after it. */
 function titledMatrix(): DefinitionElement {
-  const corner = (at: Frame, i: number): Part => {
-    const made = box(at, { name: `title${i + 1}`, text: 'all', shape: 'round1Rect', rotation: [270, 0, 180, 90][i]! })
+  const corner = (made: Part, i: number): Part => {
     const build = (isMirrored: boolean) =>
       when(
         topCount('equ', 1),
@@ -339,7 +338,20 @@ function titledMatrix(): DefinitionElement {
     [0.505, 0.51, 0.495, 0.49],
   ]
   return frame([
-    ...places.map(corner),
+    ...places.map((at, i) =>
+      corner(plain(at, { name: `quarter${i}`, shape: 'round1Rect', rotation: [270, 0, 180, 90][i]! }), i),
+    ),
+    // The texts stay clear of the middle.
+    ...places.map(([left, top, width], i) =>
+      corner(
+        text([left + 0.01, top === 0 ? 0.02 : 0.64, width - 0.02, 0.34], {
+          name: `title${i + 1}`,
+          text: 'all',
+          style: 'node1',
+        }),
+        i,
+      ),
+    ),
     nth(1, box([0.35, 0.375, 0.3, 0.25], { name: 'centre', shape: 'roundRect', style: 'fgShp', order: 9 })),
   ])
 }
@@ -449,7 +461,7 @@ export const RELATIONS: Definitions = {
     two(
       [text([0.14, 0.26, 0.34, 0.4], { text: 'all', style: 'node1' })],
       [text([0.52, 0.34, 0.34, 0.4], { text: 'all', style: 'node1' })],
-      diagram(row(single({ shape: 'leftRightArrow' }), { gap: 0.03 })),
+      diagram(row(rounded(), { gap: 0.03 })),
       [plain([0, 0.1, 1, 0.8], { name: 'ribbon', shape: 'leftRightRibbon', style: 'node1' })],
     ),
   arrow4: () =>
