@@ -18,6 +18,11 @@ export type WorkbookBytes = Blob | ArrayBuffer | Uint8Array
 /** What the grid can show: an open session, a workbook record, delimited text or a package. */
 export type WorkbookSource = XlsxKernelSession | WorkbookState | { toJSON(): WorkbookState } | WorkbookBytes
 
+/** The file is larger than a workbook that can be worked with. */
+class ImportBudgetError extends RangeError {
+  readonly code = 'LimitExceeded'
+}
+
 export interface OpenWorkbookOptions extends KernelChoice, Omit<ReadingOptions, 'sourceName'> {
   readonly import?: ImportBudgets
 }
@@ -38,7 +43,7 @@ export async function openWorkbookSession(
   throwIfEditorTaskAborted(signal)
   const size = source instanceof Blob ? source.size : source.byteLength
   if (size > (budgets.maxSourceBytes ?? Infinity)) {
-    throw new RangeError(`The workbook is larger than ${Math.floor(budgets.maxSourceBytes! / 2 ** 20)} MB`)
+    throw new ImportBudgetError(`The workbook is larger than ${Math.floor(budgets.maxSourceBytes! / 2 ** 20)} MB`)
   }
   const bytes = await withEditorTaskAbort(readSourceBytes(source), signal)
   const sourceName = source instanceof File ? source.name.trim() : ''
@@ -93,12 +98,12 @@ function assertWithinBudgets(
   kind: string,
 ): void {
   if (worksheets.length > maxWorksheets) {
-    throw new RangeError(`XLSX workbook exceeds the ${maxWorksheets}-worksheet import budget`)
+    throw new ImportBudgetError(`XLSX workbook exceeds the ${maxWorksheets}-worksheet import budget`)
   }
   let cells = 0
   for (const sheet of worksheets) {
     cells += countCells(sheet.cells)
-    if (cells > maxCells) throw new RangeError(`${kind} exceeds the ${maxCells}-cell import budget`)
+    if (cells > maxCells) throw new ImportBudgetError(`${kind} exceeds the ${maxCells}-cell import budget`)
   }
 }
 
