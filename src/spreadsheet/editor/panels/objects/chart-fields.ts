@@ -148,14 +148,22 @@ export function updateChartActions(
   return Object.keys(patch).length ? [{ type: 'chart.update', sheet, chart: chart.id, patch }] : []
 }
 
-/** Texts over or beside numbers are taken for names. */
+/** Cells at the start of a long column that say what is in it. */
+const MOST_LOOKED_AT = 100
+
+/** Texts over or beside numbers are taken for names. Empty cells say nothing. */
 export function guessChartHeaders(sheet: Pick<WorksheetState, 'cells'>, { start, end }: CellRange) {
-  const isText = (row: number, column: number) => {
-    const value = plainCellValue(cellAt(sheet.cells, row, column))
-    return typeof value === 'string' && value !== ''
+  const isNamed = (axis: 'row' | 'column') => {
+    const first = Math.min(start[axis] + 1, end[axis])
+    const count = Math.min(end[axis] - first + 1, MOST_LOOKED_AT)
+    const values = Array.from({ length: count }, (_, index) => {
+      const cell = { ...start, [axis]: first + index }
+      return plainCellValue(cellAt(sheet.cells, cell.row, cell.column)) ?? ''
+    })
+    return typeof values.find((value) => value !== '') === 'string'
   }
   return {
-    firstRowAsHeaders: end.row > start.row && isText(start.row, end.column),
-    firstColumnAsCategories: end.column > start.column && isText(end.row, start.column),
+    firstRowAsHeaders: end.row > start.row && isNamed('column'),
+    firstColumnAsCategories: end.column > start.column && isNamed('row'),
   }
 }
