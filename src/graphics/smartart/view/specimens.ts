@@ -6,7 +6,7 @@ import { drawingmlSmartArtShapes, type DrawingmlSmartArtShapeScene } from '../pl
 import type { DrawingmlSmartArtAppearance } from '../style/appearance'
 
 /** Width to height of a diagram that nobody gave a size. */
-const USUAL_ASPECT = 40 / 27
+export const USUAL_ASPECT = 40 / 27
 const HEIGHT = 150
 
 export interface Specimen {
