@@ -8,6 +8,7 @@ import type { PresenceRange } from './grid/presence'
 import type { SelectedObjects } from './grid/selected-object'
 import type { FillHandle } from './grid/fill-handle'
 import type { DimensionResize } from './grid/dimension-resize'
+import type { CommentReports } from './commands/comment-host'
 import type { SheetCommands } from './commands/sheet-commands'
 import type { FormatCommands } from './commands/format-commands'
 import type { FunctionInsertion } from './commands/function-insertion'
@@ -41,6 +42,7 @@ export interface WorkbookEditor {
   readonly objects: SelectedObjects
   readonly pictures: PictureCommands
   readonly watched: WatchedCells
+  readonly commentReports: CommentReports
   /** Who writes comments. */
   readonly author: ComputedRef<{ readonly id: string; readonly name: string }>
   /** What others have selected on the sheet. */

@@ -6,6 +6,7 @@ import type { ClipboardAdapter } from '@/ui/canvas'
 import type { EditorCommandRegistry } from '@/ui/palette'
 import type { RibbonTabItem } from '@/ui/shell'
 import type { WorkbookSource } from '../session'
+import type { WorkbookCommentHost } from './commands/comment-host'
 import type { ContextMenuSource } from './commands/editor-menus'
 import type { TextMark } from './compare/text-marks'
 import type { GridParticipant } from './grid/presence'
@@ -57,6 +58,8 @@ export interface XlsxEditorProps extends EditorLocaleProps {
   headerMode?: string
   fontResolver?: FontResolver
   currentUser?: { readonly id: string; readonly name?: string }
+  /** Hears of comments that are written here, and knows whom they can mention. */
+  commentHost?: WorkbookCommentHost
   aiOptions?: AiResourceOptions
   aiContentTransfer?: AiContentTransferStore
   /** Scrolls to the cells that connected applications read and write. */

@@ -137,6 +137,7 @@ export const gridTexts = /* @__PURE__ */ defineTexts({
     'This workbook is larger than can be worked with here. Split it into several workbooks.',
     '此工作簿超出可处理的大小。请将其拆分为多个工作簿。',
   ],
+  'xlsx.grid.unfreeze': ['Unfreeze panes', '取消冻结窗格'],
   'xlsx.grid.unhideSeveral': ['Several…', '多个…'],
   'xlsx.grid.unmergeCells': ['Separate cells', '取消合并单元格'],
   'xlsx.slicer.blank': ['(blank)', '(空白)'],

@@ -91,6 +91,8 @@ export function gridMenu(editor: WorkbookEditor, target: GridMenuTarget): MenuCo
 
   if (target !== 'cell') {
     const isRow = target === 'row'
+    const { frozenRows = 0, frozenColumns = 0 } = workbook.sheet.value
+    const isFrozen = frozenRows + frozenColumns > 0
     const isMany = sheets.targets(target).reduce((sum, { count }) => sum + count, 0) > 1
     const name = isRow ? (isMany ? 'Rows' : 'Row') : isMany ? 'Columns' : 'Column'
     const [before, after] = isRow ? (['Above', 'Below'] as const) : (['Left', 'Right'] as const)
@@ -136,6 +138,7 @@ export function gridMenu(editor: WorkbookEditor, target: GridMenuTarget): MenuCo
           icon: 'freeze-column',
           run: () => sheets.freezeColumns(selection.range.value.end.column + 1),
         },
+        unfreeze: isFrozen && { icon: 'unfreeze-panes', run: () => sheets.freeze('none') },
       }),
       sortAndFilter,
       { ...formatCells, separatorBefore: false },

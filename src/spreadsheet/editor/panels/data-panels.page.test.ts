@@ -17,17 +17,17 @@ const cells = {
   C3: 30,
   E1: 2,
 }
-let clean: (() => void) | undefined
-afterEach(() => clean?.())
+let wrapper: ReturnType<typeof mount<typeof XlsxEditor>> | undefined
+afterEach(() => wrapper?.unmount())
 
 async function open(range: string) {
   await page.viewport(1400, 900)
   const session = sessionOf({ ...cells, E2: '=E1*3' })
-  const wrapper = mount(XlsxEditor, { attachTo: document.body, props: { source: session } })
-  clean = () => wrapper.unmount()
-  await expect.poll(() => wrapper.find('[data-address="B2"]').exists()).toBe(true)
-  wrapper.vm.focusRange(range)
-  await vi.waitFor(() => wrapper.find<HTMLElement>('.qrn-kit-xlsx-cell-editor textarea').element.focus())
+  const editor = mount(XlsxEditor, { attachTo: document.body, props: { source: session } })
+  wrapper = editor
+  await expect.poll(() => editor.find('[data-address="B2"]').exists()).toBe(true)
+  editor.vm.focusRange(range)
+  await vi.waitFor(() => editor.find<HTMLElement>('.qrn-kit-xlsx-cell-editor textarea').element.focus())
   return session
 }
 const dialog = () => page.getByRole('dialog')
@@ -136,4 +136,27 @@ test('cells with a list offer its entries, and say what they think of others', a
   await expect.poll(drink).toBe('Beer')
   await page.getByRole('alert').getByRole('button').click()
   expect(drink()).toBe('Milk')
+})
+
+test('a host hears of a comment that the workbook has taken', async () => {
+  const session = await open('B2')
+  const commentSubmitted = vi.fn()
+  await wrapper!.setProps({
+    commentHost: { commentSubmitted },
+    documentId: 'trade',
+    currentUser: { id: 'u1', name: 'Ann' },
+  })
+  await page.getByRole('tab', { name: 'Insert', exact: true }).click()
+  await page.getByRole('button', { name: 'New comment' }).click()
+  await dialog().getByRole('textbox').fill('Is this right?')
+  await dialog().getByRole('button', { name: 'Comment', exact: true }).click()
+  await expect.poll(() => commentSubmitted.mock.calls.length).toBe(1)
+  const [comment] = sheet(session.getSnapshot().workbook).threadedComments
+  expect(commentSubmitted.mock.calls[0]![0]).toMatchObject({
+    documentId: 'trade',
+    kind: 'thread',
+    messageId: comment!.id,
+    text: 'Is this right?',
+    actor: { name: 'Ann' },
+  })
 })
