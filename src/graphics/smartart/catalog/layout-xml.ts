@@ -1,6 +1,7 @@
 import { escapeXml10Attribute } from '@/ooxml'
 import { definitionElementXml, definitionNamespaces } from '../definition/definition-element'
 import { builtInDefinition } from './definitions'
+import { withSingleNodes } from './definitions/merge'
 import { DRAWINGML_SMARTART_CATALOG, smartArtLayoutEntry } from './layout-catalog'
 
 /** A few empty points, which programs show as a preview. */
@@ -24,7 +25,7 @@ export function drawingmlOfficeSmartArtLayoutXml(id: string | undefined): string
     `<dgm:layoutDef ${definitionNamespaces} uniqueId="${entry.uniqueId}">` +
     `<dgm:title val="${escapeXml10Attribute(entry.name)}"/><dgm:desc val=""/><dgm:catLst>${categories.join('')}</dgm:catLst>` +
     `<dgm:sampData useDef="1">${SAMPLE}</dgm:sampData><dgm:styleData>${SAMPLE}</dgm:styleData><dgm:clrData>${SAMPLE}</dgm:clrData>` +
-    `${definition.children.map(definitionElementXml).join('')}</dgm:layoutDef>`
+    `${withSingleNodes(definition).children.map(definitionElementXml).join('')}</dgm:layoutDef>`
   texts.set(entry.familyId, text)
   return text
 }

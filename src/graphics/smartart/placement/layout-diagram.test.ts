@@ -3,6 +3,7 @@ import { parseXmlString } from '@/ooxml'
 import { DRAWINGML_SMARTART_COLOR_DEFINITIONS, DRAWINGML_SMARTART_QUICK_STYLES } from '../catalog/color-catalog'
 import { drawingmlOfficeSmartArtColorsXml } from '../catalog/color-xml'
 import { DRAWINGML_SMARTART_CATALOG } from '../catalog/layout-catalog'
+import { drawingmlOfficeSmartArtLayoutXml } from '../catalog/layout-xml'
 import { drawingmlOfficeSmartArtQuickStyleXml } from '../catalog/quick-style-xml'
 import { createDrawingmlSmartArt } from '../edit/create'
 import { parseDrawingmlDiagramColors } from '../style/color-definition'
@@ -81,6 +82,21 @@ test.each([
   expect(scene.sceneTransform && 'turned').toBe(expected)
   for (const { x, y, width, height } of scene.nodes) {
     expect(Math.min(x, y, 300 - x - width, 200 - y - height)).toBeGreaterThan(-0.5)
+  }
+})
+
+test.each(DRAWINGML_SMARTART_CATALOG)('$familyId looks the same by its saved definition', ({ familyId }) => {
+  const source = drawingmlOfficeSmartArtLayoutXml(familyId)!
+  const names = [...source.matchAll(/<dgm:layoutNode name="([^"]*)"/g)].map(([, name]) => name)
+  expect(names).toEqual([...new Set(names)])
+  for (const list of [[], items(1, true), items(4, true)]) {
+    const { data, layout, appearance } = createDrawingmlSmartArt('x', { layout: familyId, items: list })
+    const placesBy = (definition: typeof layout) => {
+      const { nodes, transitions } = layoutDrawingmlDiagram(data, definition, 480, 320, appearance)
+      const shapes = [...nodes.flatMap((node) => node.shapes), ...transitions]
+      return shapes.map(({ preset, x, y, width }) => `${preset} ${[x, y, width].map(Math.round).join(' ')}`).toSorted()
+    }
+    expect(placesBy({ ...layout, source })).toEqual(placesBy(layout))
   }
 })
 

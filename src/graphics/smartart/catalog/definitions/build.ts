@@ -206,7 +206,7 @@ export const partElement = ({ build, forDetails, isSymmetric }: Part): Definitio
 }
 
 /** Parts that keep their places in a frame: what stands inside an item, and also a whole diagram. */
-const sizes = (parts: readonly Part[]) => directed(constraintsOf(parts, false), constraintsOf(parts, true))
+export const sizes = (parts: readonly Part[]) => directed(constraintsOf(parts, false), constraintsOf(parts, true))
 
 export const composed = (parts: readonly Part[]): readonly DefinitionElement[] => [
   sizes(parts),
@@ -243,7 +243,7 @@ export function single(options: PartOptions = {}): DefinitionElement {
   return partElement(shown)
 }
 
-const space = (name = 'space') => element('layoutNode', { name }, algorithm('sp'), element('shape'), element('presOf'))
+const space = (name: string) => element('layoutNode', { name }, algorithm('sp'), element('shape'), element('presOf'))
 
 export interface ArrowOptions {
   /** Height as a share of the room between two items. */
@@ -285,7 +285,7 @@ export const arrow = ({
   )
 
 /** Items one after another, each with what stands between it and the next. */
-export const eachItem = (content: Content, between: Content = space(), isRing = false) =>
+export const eachItem = (content: Content, between: Content = space('space'), isRing = false) =>
   element(
     'forEach',
     { axis: 'ch', ptType: 'node' },
@@ -321,6 +321,9 @@ export interface Flow {
   readonly content: Content
 }
 
+/** What stands between two items. */
+const gapName = (name: string) => (name === 'item' ? 'space' : `${name}Space`)
+
 export function row(
   content: Content,
   { name = 'item', ratio, gap = 0.1, between, aligned, most, isPacked }: FlowOptions = {},
@@ -333,9 +336,9 @@ export function row(
     constraints: [
       child('w', name, 'w', { fact: most }),
       ratio ? child('h', name, 'w', { ...of(name), fact: share(1 / ratio) }) : child('h', name, 'h'),
-      child('w', 'space', 'w', { ...of(name), fact: gap }),
+      child('w', gapName(name), 'w', { ...of(name), fact: gap }),
     ],
-    content: eachItem(content, between),
+    content: eachItem(content, between ?? space(gapName(name))),
   }
 }
 
@@ -358,9 +361,9 @@ export function column(
     constraints: [
       child('h', name, 'h', { fact: most }),
       ratio ? child('w', name, 'h', { ...of(name), fact: share(ratio) }) : child('w', name, 'w'),
-      child('h', 'space', 'h', { ...of(name), fact: gap }),
+      child('h', gapName(name), 'h', { ...of(name), fact: gap }),
     ],
-    content: eachItem(content, between),
+    content: eachItem(content, between ?? space(gapName(name))),
   }
 }
 
@@ -444,11 +447,13 @@ export function letters(content: readonly DefinitionElement[]): readonly Definit
   const font = (forName: string, attributes: Attributes) =>
     constraint('primFontSz', { for: 'des', forName, ...attributes })
   const like = (refForName: string) => ({ refType: 'primFontSz', refFor: 'des', refForName })
-  const main = (groups.get('title') ?? groups.get('item'))?.[0]
+  const main = (groups.get('title') ?? groups.get('item') ?? groups.get('side'))?.[0]
+  // Titles at the side are turned, and smaller than others.
+  const fact = main === 'side' ? 1.1 : 0.8
   return [...groups].flatMap(([kind, [first, ...others]]) => [
     font(first!, { op: 'equ', val: 65 }),
     ...others.map((name) => font(name, { ...like(first!), op: 'equ' })),
-    ...(main && kind.startsWith('detail') ? [font(first!, { ...like(main), op: 'lte', fact: 0.8 })] : []),
+    ...(main && kind.startsWith('detail') ? [font(first!, { ...like(main), op: 'lte', fact })] : []),
   ])
 }
 
@@ -513,7 +518,10 @@ function arranged(
     const built = new Map<string | undefined, DefinitionElement>()
     for (const [i, look] of looks.entries()) if (look && !built.has(look)) built.set(look, partElement(found[i]!))
     const seen = new Set(looks.filter((look, i) => look !== undefined || !isMissing(one, i)))
-    return seen.size === 1 ? built.get([...seen][0]) : choose((index) => built.get(looks[index]))
+    // A part that is missing because its node is takes the look that others have.
+    const usual = looks.find(Boolean)
+    const lookOf = (index: number) => looks[index] ?? (isMissing(one, index) ? usual : undefined)
+    return seen.size === 1 ? built.get([...seen][0]) : choose((index) => built.get(lookOf(index)))
   })
   return [choose((index) => sizes(lists[index]!)), ...parts]
 }
@@ -525,9 +533,7 @@ export function byCount(lists: readonly (readonly Part[])[]): Content {
       'choose',
       {},
       lists.map((_, i) =>
-        i === lists.length - 1
-          ? element('else', {}, content(i))
-          : element('if', { axis: 'ch', ptType: 'node', func: 'cnt', op: 'lte', val: i + 1 }, content(i)),
+        i === lists.length - 1 ? element('else', {}, content(i)) : element('if', topCount('lte', i + 1), content(i)),
       ),
     )
   // A part for a node that isn't there doesn't exist anyway.
@@ -582,4 +588,22 @@ export function arrangedByPlace(make: (place: number, count: number) => readonly
     (content) => byPlace((place, count) => content(at(place, count))),
     () => false,
   )
+}
+
+/** A part that the last item doesn't have. */
+export function exceptLast(one: Part): Part {
+  return { ...one, build: (isMirrored) => when(isLast, undefined, one.build(isMirrored)) }
+}
+
+/** The same with other names for its layout nodes, of which each has one place in a definition. */
+export function renamed(root: DefinitionElement, suffix: string): DefinitionElement {
+  const attributes = Object.entries(root.attributes).map(([key, value]) => {
+    const isName = key === 'forName' || key === 'refForName' || (key === 'name' && root.name === 'layoutNode')
+    return [key, isName ? value + suffix : value]
+  })
+  return {
+    ...root,
+    attributes: Object.fromEntries(attributes),
+    children: root.children.map((child) => renamed(child, suffix)),
+  }
 }

@@ -13,10 +13,19 @@ import {
   type Part,
   partElement,
   type PartOptions,
+  sizes,
   when,
 } from './build'
 import type { Definitions } from './index'
 import { box, picture, plain, text } from './lists'
+
+const named = (one: Part, name: string): Part => {
+  const build = (isMirrored: boolean) => {
+    const made = one.build(isMirrored)
+    return { ...made, attributes: { ...made.attributes, name } }
+  }
+  return { ...one, name, build }
+}
 
 interface TreeOptions {
   /** Levels run from left to right. */
@@ -49,8 +58,14 @@ function tree({
   isChart,
   link = 'bend',
 }: TreeOptions = {}): DefinitionElement {
-  const member = (style: string): DefinitionElement =>
-    parts ? item(parts(style), { name: 'box' }) : partElement(box([0, 0, 1, 1], { name: 'box', style, ...look }))
+  /** Each place in the definition has names of its own: 1 for the top level, 2 for those below, 3 for assistants. */
+  const looks = (style: string, place: number): DefinitionElement =>
+    parts
+      ? item(
+          parts(style).map((one) => named(one, `${one.name}${place}`)),
+          { name: `box${place}` },
+        )
+      : partElement(box([0, 0, 1, 1], { name: `box${place}`, style, ...look }))
   const connector = (begin: string, end: string): DefinitionElement =>
     layoutNode(
       'link',
@@ -64,13 +79,8 @@ function tree({
       ? undefined
       : isSideways
         ? directed(connector('midR', 'midL'), connector('midL', 'midR'))
-        : isChart || hangs
-          ? when(
-              // Those that hang are joined at their sides.
-              { axis: 'self', ptType: 'parTrans', func: 'cnt', op: 'gte', val: 1 },
-              connector('bCtr', isChart ? 'auto' : 'midL'),
-            )
-          : connector('bCtr', 'tCtr')
+        : // Those that hang are joined at their sides.
+          connector('bCtr', isChart ? 'auto' : hangs ? 'midL' : 'tCtr')
   const across = isSideways
     ? directed(
         algorithm('hierChild', { linDir: 'fromT', chAlign: 'l' }),
@@ -120,63 +130,33 @@ function tree({
             when(hierarchyBranch('r'), constraints(constraint('alignOff', { val: 0.62 }))),
           )
       : undefined
-  const node = (style: string, content: Content) =>
+  const list = (name: string, alignment: Content, content: Content) =>
+    layoutNode(name, alignment, element('shape'), element('presOf'), content)
+  const node = (style: string, place: number, below: DefinitionElement, aside: DefinitionElement) =>
     layoutNode(
-      'member',
+      `member${place}`,
       element('varLst', {}, isChart && element('hierBranch', { val: 'std' })),
       root,
       element('shape'),
       element('presOf'),
       offset,
-      member(style),
-      content,
+      looks(style, place),
+      list(`members${place}`, branches, below),
+      isChart && list(`helpers${place}`, algorithm('hierChild', { linDir: 'fromL' }), aside),
     )
-  const inner = [
-    layoutNode('members', branches, element('shape'), element('presOf'), element('forEach', { ref: 'below' })),
-    isChart &&
-      layoutNode(
-        'helpers',
-        algorithm('hierChild', { linDir: 'fromL' }),
-        element('shape'),
-        element('presOf'),
-        element('forEach', { ref: 'aside' }),
-      ),
-  ]
-  const kind = isChart ? 'nonAsst' : 'node'
-  const transitions = (to: string) =>
-    element('forEach', { axis: 'self', ptType: 'parTrans' }, to === 'helper' ? connector('bCtr', 'auto') : links)
+  const again = ['below', 'aside'].map((ref) => element('forEach', { ref })) as [DefinitionElement, DefinitionElement]
   const belowLoop = element(
     'forEach',
     { name: 'below', axis: 'ch' },
-    // A transition belongs to the node after it, which may be an assistant.
-    isChart
-      ? element(
-          'forEach',
-          { axis: 'self', ptType: 'parTrans' },
-          when({ axis: 'followSib', ptType: 'nonAsst', cnt: 1, func: 'cnt', op: 'gte', val: 0 }, links),
-        )
-      : transitions('member'),
-    element('forEach', { axis: 'self', ptType: kind }, node('node1', inner)),
+    element('forEach', { axis: 'self', ptType: 'parTrans' }, links),
+    element('forEach', { axis: 'self', ptType: isChart ? 'nonAsst' : 'node' }, node('node1', 2, ...again)),
   )
-  const asideLoop = element('forEach', { name: 'aside', axis: 'ch', ptType: 'asst' }, node('asst1', inner))
-  const top = element(
-    'forEach',
-    { axis: 'ch', ptType: 'node' },
-    node('node0', [
-      layoutNode('members', branches, element('shape'), element('presOf'), belowLoop),
-      isChart &&
-        layoutNode(
-          'helpers',
-          algorithm('hierChild', { linDir: 'fromL' }),
-          element('shape'),
-          element('presOf'),
-          asideLoop,
-        ),
-    ]),
-  )
-  const size = (type: string, attributes: Readonly<Record<string, string | number>>) =>
-    constraint(type, { for: 'des', forName: 'box', ...attributes })
-  const ofBox = { refFor: 'des', refForName: 'box' }
+  const asideLoop = element('forEach', { name: 'aside', axis: 'ch', ptType: 'asst' }, node('asst1', 3, ...again))
+  const top = element('forEach', { axis: 'ch', ptType: 'node' }, node('node0', 1, belowLoop, asideLoop))
+  const places = isChart ? [1, 2, 3] : [1, 2]
+  const size = (type: string, name: string, attributes: Readonly<Record<string, string | number>>) =>
+    places.map((place) => constraint(type, { for: 'des', forName: `${name}${place}`, ...attributes }))
+  const ofBox = { refFor: 'des', refForName: 'box1' }
   return layoutNode(
     'diagram',
     element(
@@ -193,11 +173,11 @@ function tree({
     element('shape'),
     element('presOf'),
     constraints(
-      size('w', { refType: 'w' }),
-      size('h', { refType: 'w', ...ofBox, fact: Math.round(10_000 / ratio) / 10_000 }),
-      constraint('sp', { for: 'des', forName: 'member', refType: isSideways ? 'w' : 'h', ...ofBox, fact: levelGap }),
-      ['members', 'helpers', 'member'].map((forName) =>
-        constraint('sibSp', { for: 'des', forName, refType: isSideways || hangs ? 'h' : 'w', ...ofBox, fact: gap }),
+      size('w', 'box', { refType: 'w' }),
+      size('h', 'box', { refType: 'w', ...ofBox, fact: Math.round(10_000 / ratio) / 10_000 }),
+      size('sp', 'member', { refType: isSideways ? 'w' : 'h', ...ofBox, fact: levelGap }),
+      ['members', 'helpers', 'member'].map((name) =>
+        size('sibSp', name, { refType: isSideways || hangs ? 'h' : 'w', ...ofBox, fact: gap }),
       ),
       constraint('sibSp', { refType: isSideways ? 'h' : 'w', ...ofBox, fact: gap }),
       letters([top]),
@@ -302,28 +282,24 @@ function blocks(): DefinitionElement {
 
 /** A tree on stripes, one for each level. */
 const onStripes = (inner: DefinitionElement, isSideways: boolean): DefinitionElement => {
-  const stripe = plain([0, 0, 1, 1], { name: 'item', shape: 'roundRect', style: 'bgShp', handles: [0.1] })
-  const strips = element(
-    'choose',
-    {},
-    ...[1, 2, 3, 4, 5, 6].map((levels) => {
-      const all = Array.from({ length: levels }, (_, i) => {
-        const [from, size] = [i / levels, (isSideways ? 0.94 : 0.92) / levels]
-        const at = isSideways ? ([from, 0, size, 1] as const) : ([0, from, 1, size] as const)
-        return {
-          ...stripe,
-          name: `stripe${i}`,
-          at,
-          isSymmetric: true,
-          build: () => ({ ...stripe.build(false), attributes: { name: `stripe${i}`, styleLbl: 'bgShp' } }),
-        }
+  const levels = [1, 2, 3, 4, 5, 6]
+  const deeper = (val: number) => ({ axis: 'des', ptType: 'node', func: 'maxDepth', op: 'gt', val })
+  const stripesOf = (count: number) =>
+    levels.slice(0, count).map((level) => {
+      const [from, size] = [(level - 1) / count, (isSideways ? 0.94 : 0.92) / count]
+      const name = `stripe${level}`
+      return plain(isSideways ? [from, 0, size, 1] : [0, from, 1, size], {
+        name,
+        shape: 'roundRect',
+        style: 'bgShp',
+        handles: [0.1],
       })
-      const content = frame(all).children.filter(({ name }) => name === 'choose' || name === 'layoutNode')
-      return levels === 6
-        ? element('else', {}, content)
-        : element('if', { axis: 'des', ptType: 'node', func: 'maxDepth', op: 'lte', val: levels }, content)
-    }),
+    })
+  const heights = levels.reduceRight<DefinitionElement | undefined>(
+    (more, count) => (more ? when(deeper(count), more, sizes(stripesOf(count))) : sizes(stripesOf(count))),
+    undefined,
   )
+  const strips = [heights!, ...stripesOf(6).map((one, i) => when(deeper(i), partElement(one)))]
   const flow: Part = {
     name: 'tree',
     at: isSideways ? [0.015, 0.04, 0.955, 0.92] : [0.03, 0.02, 0.94, 0.88],
@@ -336,7 +312,7 @@ const onStripes = (inner: DefinitionElement, isSideways: boolean): DefinitionEle
   }
   const whole = frame([flow])
   const at = whole.children.findIndex(({ name }) => name === 'choose')
-  return { ...whole, children: [...whole.children.slice(0, at), strips, ...whole.children.slice(at)] }
+  return { ...whole, children: [...whole.children.slice(0, at), ...strips, ...whole.children.slice(at)] }
 }
 
 const withPicture = (style: string): readonly Part[] => [

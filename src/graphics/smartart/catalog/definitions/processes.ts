@@ -7,6 +7,7 @@ import {
   detailFlow,
   diagram,
   element,
+  exceptLast,
   flowPart,
   frame,
   type Frame,
@@ -28,18 +29,14 @@ import { box, details, eitherWay, picture, plain, text } from './lists'
 const rounded = (options: PartOptions = {}) => single({ shape: 'roundRect', handles: [0.1], ...options })
 
 /** Items of which each stands higher or lower than the one before, as far as there is room. */
-const stairs = (
-  direction: 'up' | 'down',
-  parts: (place: number, count: number) => readonly Part[],
-  { height = 0.42, overlap = 0 } = {},
-) =>
+const stairs = (direction: 'up' | 'down', parts: () => readonly Part[], { height = 0.42, overlap = 0 } = {}) =>
   row(
     item(
       arrangedByPlace((place, count) => {
         const size = count === 1 ? 0.7 : Math.max(height, 1 / count)
         const step = count === 1 ? 0 : (1 - size) / (count - 1)
         const top = count === 1 ? 0.15 : step * (direction === 'down' ? place - 1 : count - place)
-        return parts(place, count).map((one) => {
+        return parts().map((one) => {
           const [left, from, width, share] = one.at
           return { ...one, at: [left, top + from * size, width, share * size] }
         })
@@ -139,19 +136,19 @@ export const PROCESSES: Definitions = {
   process1: () => diagram(row(rounded(), { ratio: 5 / 3, ...arrowFlow({ height: 0.62 }) })),
   StepUpProcess: () =>
     diagram(
-      stairs('up', (place, count) => [
+      stairs('up', () => [
         plain([0, 0.18, 1, 0.07], { name: 'bar', style: 'alignNode1' }),
         plain([0, 0.18, 0.07, 0.6], { name: 'side', style: 'alignNode1' }),
         text([0.12, 0.3, 0.88, 0.7], { text: 'all', align: 'l', anchor: 't' }),
-        ...(place < count ? [plain([0.8, 0, 0.2, 0.13], { name: 'tip', shape: 'triangle', style: 'alignNode1' })] : []),
+        exceptLast(plain([0.8, 0, 0.2, 0.13], { name: 'tip', shape: 'triangle', style: 'alignNode1' })),
       ]),
     ),
   StepDownProcess: () =>
     diagram(
       stairs(
         'down',
-        (place, count) => [
-          ...(place < count ? [elbow([0.1, 0.7, 0.3, 0.62])] : []),
+        () => [
+          exceptLast(elbow([0.1, 0.7, 0.3, 0.62])),
           box([0, 0, 0.56, 0.66], { shape: 'roundRect', handles: [0.15] }),
           details([0.58, 0.04, 0.42, 0.58], { anchor: 'mid' }),
         ],
@@ -395,8 +392,8 @@ export const PROCESSES: Definitions = {
             composed([...scattered, text([0.06, 0.28, 0.88, 0.24]), under]),
             when(
               isLast,
-              composed([box([0.08, 0, 0.84, 0.7], { shape: 'ellipse', square: 'ctr' }), under]),
-              composed([text([0, 0.1, 1, 0.5]), under]),
+              composed([box([0.08, 0, 0.84, 0.7], { name: 'result', shape: 'ellipse', square: 'ctr' }), under]),
+              composed([text([0, 0.1, 1, 0.5], { name: 'title2' }), under]),
             ),
           ),
         ),
@@ -415,18 +412,16 @@ export const PROCESSES: Definitions = {
             const arrowAt: Frame = [left + width - 0.13, 0.72, 0.1, 0.58]
             return [
               part([left, 0, width, 1], { shape: 'roundRect', text: 'all', name: 'title', align: 'l', handles: [0.1] }),
-              ...(place < count
-                ? [
-                    plain(arrowAt, {
-                      name: 'arrow',
-                      shape: 'downArrow',
-                      style: 'bgAccFollowNode1',
-                      handles: [0.55, 0.45],
-                      order: 9,
-                      square: 'ctr',
-                    }),
-                  ]
-                : []),
+              exceptLast(
+                plain(arrowAt, {
+                  name: 'arrow',
+                  shape: 'downArrow',
+                  style: 'bgAccFollowNode1',
+                  handles: [0.55, 0.45],
+                  order: 9,
+                  square: 'ctr',
+                }),
+              ),
             ]
           }),
         ),
@@ -445,7 +440,7 @@ export const PROCESSES: Definitions = {
               gap: 0.3,
               most: 0.27,
               isPacked: true,
-              between: downArrow(),
+              between: downArrow('detailSpace'),
             }),
           ),
         ]),
@@ -515,10 +510,10 @@ function onSlope(direction: 1 | -1) {
   ])
 }
 
-export function downArrow() {
+export function downArrow(name = 'space') {
   return element(
     'layoutNode',
-    { name: 'space', styleLbl: 'sibTrans2D1' },
+    { name, styleLbl: 'sibTrans2D1' },
     element(
       'alg',
       { type: 'conn' },

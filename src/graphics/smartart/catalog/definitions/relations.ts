@@ -22,6 +22,7 @@ import {
   nth,
   type Part,
   part,
+  renamed,
   partElement,
   type PartOptions,
   ring,
@@ -81,8 +82,8 @@ function hub({
     element(
       'forEach',
       { axis: 'ch', ptType: 'node', st: 2 },
-      element('forEach', { axis: 'precedSib', ptType: 'parTrans', st: -1, cnt: 1 }, link),
-      outer,
+      element('forEach', { axis: 'precedSib', ptType: 'parTrans', st: -1, cnt: 1 }, link && renamed(link, '2')),
+      renamed(outer, '2'),
     ),
   ]
   const sizes = (forName: string, attributes: Readonly<Record<string, string | number>>) => ({
@@ -109,11 +110,13 @@ function hub({
         'h',
         sizes('title', { refType: 'w', ...ofTitle, fact: centre.shape && centre.shape !== 'ellipse' ? 1 / ratio : 1 }),
       ),
-      constraint('w', sizes('item', { refType: 'w', ...ofTitle, fact: 1 / share })),
-      constraint('h', sizes('item', { refType: 'w', refFor: 'ch', refForName: 'item', fact: 1 / ratio })),
-      constraint('w', sizes('space', { refType: 'w', ...ofTitle, fact: space })),
+      ['item', 'item2'].map((name) => [
+        constraint('w', sizes(name, { refType: 'w', ...ofTitle, fact: 1 / share })),
+        constraint('h', sizes(name, { refType: 'w', ...ofTitle, fact: 1 / share / ratio })),
+      ]),
+      ['space', 'space2'].map((name) => constraint('w', sizes(name, { refType: 'w', ...ofTitle, fact: space }))),
       constraint('sp', { refType: 'w', ...ofTitle, fact: space }),
-      constraint('sibSp', { refType: 'w', refFor: 'ch', refForName: 'item', fact: gap }),
+      constraint('sibSp', { refType: 'w', ...ofTitle, fact: gap / share }),
       letters(content.flat() as DefinitionElement[]),
     ),
     content,
@@ -158,8 +161,7 @@ function wedges(explosion = 0): DefinitionElement {
 function venn(): DefinitionElement {
   const arrangements = Array.from({ length: 8 }, (_, i) => {
     const count = i + 1
-    if (count === 1) return [nth(1, box([0, 0, 1, 1], { shape: 'ellipse', style: 'vennNode1', text: 'all' }))]
-    const size = count < 5 ? 0.6 : 0.42
+    const size = count === 1 ? 1 : count < 5 ? 0.6 : 0.42
     const turn = count === 2 ? 90 : 0
     const circles = around(count, 0.5 - size / 2, size, turn)
     const words = around(count, count === 2 ? 0.27 : 0.5 - size * 0.42, size * 0.56, turn)
@@ -237,7 +239,7 @@ const choice = (test: Readonly<Record<string, string | number>>, yes: Definition
     when(
       test,
       yes.children.filter(({ name }) => name !== 'varLst'),
-      no.children.filter(({ name }) => name !== 'varLst'),
+      renamed(no, '9').children.filter(({ name }) => name !== 'varLst'),
     ),
   )
 
@@ -271,27 +273,31 @@ const gears = () => {
 }
 
 const funnel = () => {
-  const ball = (number: number, at: Frame) =>
-    nth(number, box(at, { name: 'title', shape: 'ellipse', text: 'all', square: 'ctr' }))
-  const back = [
-    plain([0.08, 0.03, 0.84, 0.26], { name: 'rim', shape: 'ellipse', style: 'bgShp' }),
-    plain([0.04, 0, 0.92, 0.66], { name: 'funnel', shape: 'funnel', style: 'trAlignAcc1' }),
-    plain([0.42, 0.68, 0.16, 0.1], { name: 'arrow', shape: 'downArrow', style: 'node1' }),
-  ]
-  const result = (number: number) =>
-    nth(number, text([0.1, 0.8, 0.8, 0.2], { name: 'result', text: 'all', anchor: 't' }))
+  // The last item comes out of the funnel.
+  const ball = (at: Frame, i: number): Part => {
+    const one = nth(i + 1, box(at, { name: 'title', shape: 'ellipse', text: 'all', square: 'ctr' }))
+    return { ...one, build: (isMirrored) => when(topCount('gt', i + 1), one.build(isMirrored)) }
+  }
   const balls: readonly Frame[] = [
     [0.39, 0.3, 0.27, 0.27],
     [0.2, 0.1, 0.27, 0.27],
     [0.52, 0.03, 0.27, 0.27],
   ]
-  const arrangements = [1, 2, 3, 4].map((count) => [
-    ...back.slice(0, 1),
-    ...balls.slice(0, count - 1).map((at, i) => ball(i + 1, at)),
-    ...back.slice(1),
-    result(count),
-  ])
-  return frame(byCount(arrangements), { ratio: 1.05 })
+  const result = text([0.1, 0.8, 0.8, 0.2], { name: 'result', text: 'all', anchor: 't' })
+  return frame(
+    [
+      plain([0.08, 0.03, 0.84, 0.26], { name: 'rim', shape: 'ellipse', style: 'bgShp' }),
+      ...balls.map(ball),
+      plain([0.04, 0, 0.92, 0.66], { name: 'funnel', shape: 'funnel', style: 'trAlignAcc1' }),
+      plain([0.42, 0.68, 0.16, 0.1], { name: 'arrow', shape: 'downArrow', style: 'node1' }),
+      {
+        ...result,
+        build: (isMirrored) =>
+          element('forEach', { axis: 'ch', ptType: 'node', st: -1, cnt: 1 }, result.build(isMirrored)),
+      },
+    ],
+    { ratio: 1.05 },
+  )
 }
 
 /** Four quarters; further items have no place. */
@@ -318,19 +324,17 @@ const square = (size: number, gap: number): Frame[] => {
 
 /** The first four below the only item, else the first four after it. */
 function titledMatrix(): DefinitionElement {
-  const corner = (made: Part, i: number): Part => {
-    const build = (isMirrored: boolean) =>
-      when(
-        topCount('equ', 1),
-        element(
-          'forEach',
-          { axis: 'ch ch', ptType: 'node node', st: `1 ${i + 1}`, cnt: '1 1' },
-          made.build(isMirrored),
-        ),
-        element('forEach', { axis: 'ch', ptType: 'node', st: i + 2, cnt: 1 }, made.build(isMirrored)),
-      )
-    return { ...made, build }
-  }
+  const below = (i: number) => ({ axis: 'ch ch', ptType: 'node node', st: `1 ${i + 1}`, cnt: '1 1' })
+  const beside = (i: number) => ({ axis: 'ch', ptType: 'node', st: i + 2, cnt: 1 })
+  const corner = (make: (name: string) => Part, i: number): Part[] =>
+    [true, false].map((isOnly) => {
+      const made = make(String(isOnly ? i + 1 : i + 5))
+      const build = (isMirrored: boolean) => {
+        const found = element('forEach', isOnly ? below(i) : beside(i), made.build(isMirrored))
+        return when(topCount(isOnly ? 'equ' : 'gt', 1), found)
+      }
+      return { ...made, build }
+    })
   const places: readonly Frame[] = [
     [0, 0, 0.495, 0.49],
     [0.505, 0, 0.495, 0.49],
@@ -338,17 +342,21 @@ function titledMatrix(): DefinitionElement {
     [0.505, 0.51, 0.495, 0.49],
   ]
   return frame([
-    ...places.map((at, i) =>
-      corner(plain(at, { name: `quarter${i}`, shape: 'round1Rect', rotation: [270, 0, 180, 90][i]! }), i),
+    ...places.flatMap((at, i) =>
+      corner(
+        (number) => plain(at, { name: `quarter${number}`, shape: 'round1Rect', rotation: [270, 0, 180, 90][i]! }),
+        i,
+      ),
     ),
     // The texts stay clear of the middle.
-    ...places.map(([left, top, width], i) =>
+    ...places.flatMap(([left, top, width], i) =>
       corner(
-        text([left + 0.01, top === 0 ? 0.02 : 0.64, width - 0.02, 0.34], {
-          name: `title${i + 1}`,
-          text: 'all',
-          style: 'node1',
-        }),
+        (number) =>
+          text([left + 0.01, top === 0 ? 0.02 : 0.64, width - 0.02, 0.34], {
+            name: `title${number}`,
+            text: 'all',
+            style: 'node1',
+          }),
         i,
       ),
     ),
@@ -427,7 +435,7 @@ function balance(): DefinitionElement {
           most: 0.24,
           isBackwards: true,
         })
-        return layoutNode(
+        const stack = layoutNode(
           'stack',
           algorithm('lin', { linDir: 'fromB', vertAlign: 'b' }),
           element('shape'),
@@ -435,6 +443,7 @@ function balance(): DefinitionElement {
           constraints(...flow.constraints),
           flow.content,
         )
+        return renamed(stack, String(number))
       },
     }),
   ]
