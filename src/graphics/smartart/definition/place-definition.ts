@@ -219,6 +219,7 @@ function geometryOf(item: Item, styleLabel: string, order: number, colorIndex: n
     ...(rotation && { rotation }),
     ...(adjustments.length > 0 && { adjustments }),
     ...(slope && { outline: slopeOutline(slope) }),
+    ...(custom?.pictureRelationshipId && custom.id && { pictureId: custom.id }),
     ...(custom?.fillColor && { fill: custom.fillColor }),
     ...(custom?.lineColor && { line: custom.lineColor }),
     order,

@@ -35,6 +35,8 @@ export interface DiagramSceneShape extends Box {
   readonly line?: string
   /** Shows the picture of its node. */
   readonly isPicture?: true
+  /** The point whose picture fills this one shape. */
+  readonly pictureId?: string
 }
 
 /** A node with its place, in pixels from the top left corner of the diagram. */

@@ -33,6 +33,8 @@ export interface DrawingmlSmartArtSceneShape extends Box {
   readonly textAnchor?: 'top' | 'bottom'
   /** Where a picture can be shown. */
   readonly isPicture?: true
+  /** The point that has the picture, when it isn't the node itself. */
+  readonly pictureId?: string
 }
 
 export interface DrawingmlSmartArtSceneLine {
@@ -123,6 +125,7 @@ export function drawingmlSmartArtShapes(
         ...(fill && role === 'body' && effects(fill)),
         ...(role === 'body' && !separate && texts),
         ...(isPicture && node.id && { isPicture: true as const, nodeId: node.id }),
+        ...(shape.pictureId && { isPicture: true as const, pictureId: shape.pictureId }),
       }
       draw(look, order)
     }

@@ -314,7 +314,8 @@ export class ShapeReader {
         relationshipId,
         partPath: this.part.path,
       }
-      this.elements.push({ ...picture, kind: 'image', ...place, zIndex: this.elements.length })
+      const outline = preset && preset !== 'rect' ? { shapeType: preset } : {}
+      this.elements.push({ ...picture, kind: 'image', ...place, ...outline, zIndex: this.elements.length })
       if (!findIn(childNamed(element, 'txBody'), 'a:p', 'a:r')) return
     }
     this.elements.push({

@@ -26,11 +26,19 @@ export function diagramElements(
   const scene = drawingmlSmartArtShapes(data, layout, appearance, width, height)
   const nodes = new Map(data.nodes?.map((node) => [node.id, node]))
   const drawShape = (shape: DrawingmlSmartArtSceneShape): Element[] => {
-    const node = shape.isPicture ? nodes.get(shape.nodeId) : undefined
+    const node = shape.isPicture ? nodes.get(shape.pictureId ?? shape.nodeId) : undefined
     const picture = node && pictureOf(node, diagram)
     if (!picture) return [shapeElement(shape)]
     const { x, y, width: w, height: h } = shape
-    const image: Element = { kind: 'image', x: round(x), y: round(y), width: round(w), height: round(h), ...picture }
+    const image: Element = {
+      kind: 'image',
+      x: round(x),
+      y: round(y),
+      width: round(w),
+      height: round(h),
+      ...(shape.preset !== 'rect' && { shapeType: shape.preset }),
+      ...picture,
+    }
     // The text stands on the picture.
     return shape.text ? [image, { ...shapeElement(shape), fill: 'none' }] : [image]
   }

@@ -30,7 +30,7 @@ export function diagramElements(diagram: Diagram, colors: DrawingmlColorOptions)
   let number = 0
   const next = () => `${id}.${++number}`
   const drawShape = (shape: DrawingmlSmartArtSceneShape): PptxElement[] => {
-    const node = shape.isPicture ? nodes.get(shape.nodeId) : undefined
+    const node = shape.isPicture ? nodes.get(shape.pictureId ?? shape.nodeId) : undefined
     const picture: Partial<PptxImageElement> | undefined = node?.pictureSource
       ? { src: node.pictureSource }
       : node?.pictureRelationshipId && diagramPath

@@ -1,5 +1,5 @@
 import type { CSSProperties } from 'vue'
-import { connectorRoutePoints } from '@/graphics/shapes'
+import { connectorRoutePoints, drawingmlCustomGeometrySvgPath, presetGeometry } from '@/graphics/shapes'
 import type { Box, DrawingElement, Point, TextMargins } from '@/graphics/shapes'
 import { fontFamily, points, TEXT_COLOR, textDecoration, writingStyle } from './text-styles'
 
@@ -72,10 +72,13 @@ const placeOfText = (alignment: DrawingElement['verticalAlignment']) =>
   alignment === 'top' ? 'safe start' : alignment === 'bottom' ? 'safe end' : 'safe center'
 
 export function imageBoxStyle(element: DrawingElement): CSSProperties {
-  const { imageFit = 'fill', pictureOutline } = element
+  const { imageFit = 'fill', pictureOutline, shapeType = 'rect', width, height } = element
+  // Pictures can fill other shapes than a rectangle.
+  const outline = shapeType === 'rect' ? undefined : presetGeometry(shapeType, width, height)?.paths[0]
   return {
     ...boxStyle(element),
     objectFit: imageFit,
+    ...(outline && { clipPath: `path('${drawingmlCustomGeometrySvgPath(outline.commands)}')` }),
     ...(pictureOutline && {
       outline: `${pictureOutline.widthPx}px solid #${pictureOutline.color}`,
       outlineOffset: `${-pictureOutline.widthPx / 2}px`,
