@@ -154,6 +154,8 @@ function scenes(
   const connections: DrawingmlDiagramSceneConnection[] = []
 
   const connectors = new Map(diagramConnectors(root).map((connector) => [connector.item, connector]))
+  const frames = pictureFrames(items)
+  const carriers = formatCarriers(items)
   for (const [number, item] of items.entries()) {
     const { shape, box } = item
     const connector = connectors.get(item)
@@ -165,7 +167,6 @@ function scenes(
         connections.push({
           points: connector.points,
           hasArrow: connector.hasEnd,
-
           ...(connector.hasStart && { hasStart: true }),
         })
       } else {
@@ -185,10 +186,18 @@ function scenes(
     const content = item.shown[0]?.node
     if (size === undefined) {
       if (!drawn) continue
-      const own = isContent && !shape!.isPicture ? content : undefined
-      if (own)
-        nodes.push({ ...box, node: withoutText(own), shapes: [{ ...drawn, role: 'body' }], colorIndex, isEmpty: true })
-      else if (node && shape!.isPicture) {
+      const own = carriers.has(item) ? item.point.node : isContent && !shape!.isPicture ? content : undefined
+      if (own) {
+        const pictureFrame = frames.get(own.id)
+        nodes.push({
+          ...box,
+          node: withoutText(own),
+          shapes: [{ ...drawn, role: 'body' }],
+          colorIndex,
+          isEmpty: true,
+          ...(pictureFrame && { pictureFrame }),
+        })
+      } else if (node && shape!.isPicture) {
         nodes.push({
           ...box,
           node: withoutText(node),
@@ -200,9 +209,36 @@ function scenes(
       continue
     }
     const body = drawn && { ...drawn, role: 'body' as const }
-    nodes.push(...textScenes(item, size, body, { styleLabel, order, colorIndex }, options))
+    const pictureFrame = frames.get(content?.id)
+    const texts = textScenes(item, size, body, { styleLabel, order, colorIndex }, options)
+    nodes.push(...texts.map((scene) => (pictureFrame ? { ...scene, pictureFrame } : scene)))
   }
   return { nodes, transitions, connections }
+}
+
+/** Where the pictures of nodes go that have a place of their own for them. */
+const pictureFrames = (items: readonly Item[]): ReadonlyMap<string | undefined, Box> =>
+  new Map(
+    items.flatMap(({ shape, box, point }) => (shape?.isPicture && box && point.node ? [[point.node.id, box]] : [])),
+  )
+
+/**
+ * Shapes that look as their node does although its text stands elsewhere: the largest of those around a node that has no
+ * shape for its text.
+ */
+function formatCarriers(items: readonly Item[]): ReadonlySet<Item> {
+  const isDrawn = ({ shape, box }: Item) => Boolean(shape?.type && !shape.isHidden && !shape.isPicture && box)
+  const shown = new Set(items.flatMap((item) => (isDrawn(item) ? item.shown.slice(0, 1) : [])))
+  const largest = new Map<TreePoint, Item>()
+  const areaOf = ({ box }: Item) => box!.width * box!.height
+  for (const item of items) {
+    const { point } = item
+    const isAround = (point.kind === 'node' || point.kind === 'asst') && !shown.has(point) && item.shown.length === 0
+    if (!isAround || !isDrawn(item) || item.algorithm.type === 'conn') continue
+    const known = largest.get(point)
+    if (!known || areaOf(item) > areaOf(known)) largest.set(point, item)
+  }
+  return new Set(largest.values())
 }
 
 const withoutText = ({ text: _text, ...node }: DrawingmlDiagramNode): DrawingmlDiagramNode => node

@@ -98,9 +98,8 @@ function readPoint(point: Element, options: DrawingmlColorOptions): DrawingmlDia
   const lineWidth = numberOf(outline, 'w')
   const latin = attributeOf(find(run, 'a:latin'), 'typeface')
   const fontSize = numberOf(run, 'sz')
-  const type = attributeOf(point, 'type') || undefined
   // Shapes that people have given several colours show the first of them when they are drawn anew.
-  const fill = childOf(shape, 'a:solidFill') ?? (type === 'pres' ? childOf(shape, 'a:gradFill') : undefined)
+  const fill = childOf(shape, 'a:solidFill') ?? childOf(shape, 'a:gradFill')
   const crop = find(point, 'a:fillRect')
   const side = (name: string) => xmlShare(attributeOf(crop, name))
   const sides = present({ left: side('l'), top: side('t'), right: side('r'), bottom: side('b') })
@@ -108,7 +107,7 @@ function readPoint(point: Element, options: DrawingmlColorOptions): DrawingmlDia
   const scale = (name: string) => xmlShare(attributeOf(properties, name))
   return present({
     id: attributeOf(point, 'modelId') || undefined,
-    type,
+    type: attributeOf(point, 'type') || undefined,
     text: textOf(childOf(point, 'dgm:t')) || undefined,
     fontSize: fontSize === undefined ? undefined : fontSize / 75,
     bold: flagOf(run, 'b'),

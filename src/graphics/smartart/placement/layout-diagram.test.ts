@@ -39,7 +39,8 @@ test.each(DRAWINGML_SMARTART_CATALOG)('$familyId shows all texts inside its fram
 test('nodes for which a layout has no place aren’t lost', () => {
   const items = Array.from({ length: 9 }, (_, i) => ({ text: `${i}` }))
   const { data, layout } = createDrawingmlSmartArt('x', { layout: 'gear1', items })
-  expect(layoutDrawingmlDiagram(data, layout, 300, 200).nodes).toHaveLength(9)
+  const { nodes } = layoutDrawingmlDiagram(data, layout, 300, 200)
+  expect(new Set(nodes.filter(({ isEmpty }) => !isEmpty).map(({ node }) => node.id)).size).toBe(9)
 })
 
 test.each([
