@@ -109,9 +109,20 @@ const turnOf = (align: string | undefined) => (align === 'l' ? 'r' : align === '
 
 const rule = (type: string, val: string | number) => element('rule', { type, val, fact: 'NaN', max: 'NaN' })
 
-function shapeOf({ shape, rotation, handles, order, isPicture }: PartOptions, isMirrored: boolean): DefinitionElement {
-  const list = handles?.map((val, i) => element('adj', { idx: i + 1, val }))
-  const turn = rotation && (isMirrored ? (360 - rotation) % 360 : rotation)
+/** Shapes that point to the right, and those that are cut out of a circle. */
+const POINTING = /^(?:chevron|homePlate|(?:notched|striped)?[rR]ightArrow|flowChartDelay)$/
+const ROUND_CUT = /^(?:pie|chord|arc|blockArc)$/
+
+function shapeOf(
+  { shape, rotation = 0, handles, order, isPicture }: PartOptions,
+  isMirrored: boolean,
+): DefinitionElement {
+  const [from = 0, to = 0, ...others] = handles ?? []
+  const isCut = isMirrored && handles && ROUND_CUT.test(shape ?? '')
+  const own = isCut ? [180 - to, 180 - from, ...others] : handles
+  const list = own?.map((val, i) => element('adj', { idx: i + 1, val }))
+  const mirrored = 360 - rotation + (POINTING.test(shape ?? '') && rotation % 180 === 0 ? 180 : 0)
+  const turn = isMirrored ? mirrored % 360 : rotation
   return element(
     'shape',
     {
@@ -160,7 +171,9 @@ export function part(at: Frame, options: PartOptions = {}): Part {
     )
   }
   const forDetails = options.forDetails ?? (isDetails && options.forDetails !== false)
-  const isSymmetric = !options.rotation && align !== 'l' && align !== 'r' && text !== 'details' && text !== 'all'
+  const isTurned = POINTING.test(options.shape ?? '') || ROUND_CUT.test(options.shape ?? '')
+  const isSymmetric =
+    !isTurned && !options.rotation && align !== 'l' && align !== 'r' && text !== 'details' && text !== 'all'
   return {
     name,
     at,
