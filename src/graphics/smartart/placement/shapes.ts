@@ -33,6 +33,8 @@ export interface DrawingmlSmartArtSceneShape extends Box {
   readonly textAnchor?: 'top' | 'bottom'
   /** Where a picture can be shown. */
   readonly isPicture?: true
+  /** The address of the picture that is shown there, when it has one. */
+  readonly source?: string
   /** The point that has the picture, when it isn't the node itself. */
   readonly pictureId?: string
 }
@@ -53,6 +55,7 @@ export interface DrawingmlSmartArtShapeScene {
   readonly lines: readonly DrawingmlSmartArtSceneLine[]
 }
 
+const ADDRESS = /^(?:data|blob|https?):/
 const SHADOWS = { none: 0, subtle: 0.25, moderate: 0.35, intense: 0.5 } as const
 
 /** Turns a diagram into what it looks like. */
@@ -125,6 +128,7 @@ export function drawingmlSmartArtShapes(
         ...(fill && role === 'body' && effects(fill)),
         ...(role === 'body' && !separate && texts),
         ...(isPicture && node.id && { isPicture: true as const, nodeId: node.id }),
+        ...(isPicture && ADDRESS.test(node.pictureSource ?? '') && { source: node.pictureSource! }),
         ...(shape.pictureId && { isPicture: true as const, pictureId: shape.pictureId }),
       }
       draw(look, order)

@@ -106,13 +106,15 @@ export function diagramPainter(appearance: DrawingmlSmartArtAppearance, counts: 
       const authored = node.fillColor === 'transparent' ? undefined : normalizeDiagramColor(node.fillColor)
       const fill = authored ?? (variant === 'outline' || isBare(name) ? undefined : fillOf(name, colorIndex))
       // The page shines through circles that overlap.
-      const ground = fill && name.startsWith('venn') ? mixDiagramColors(fill, 'FFFFFF', 0.5) : fill
+      const isSheer = name.startsWith('venn')
+      const ground = fill && isSheer ? mixDiagramColors(fill, 'FFFFFF', 0.5) : fill
       if (!ground) return dark
-      const wanted = authored
-        ? undefined
-        : normalizeDiagramColor(pick(styleTextFills, name, colorIndex) ?? appearance.textColor)
+      const wanted =
+        authored || isSheer
+          ? undefined
+          : normalizeDiagramColor(pick(styleTextFills, name, colorIndex) ?? appearance.textColor)
       const isLegible = wanted && Math.abs(luminance(wanted) - luminance(ground)) > 0.25
-      return isLegible ? wanted : luminance(ground) > 0.45 ? dark : 'FFFFFF'
+      return isLegible ? wanted : luminance(ground) > (isSheer ? 0.3 : 0.45) ? dark : 'FFFFFF'
     },
   }
 }
