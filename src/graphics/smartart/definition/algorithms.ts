@@ -182,7 +182,7 @@ function placeSnake(item: Item, box: Box, context: PlacingContext): void {
   const gaps = between.map((one) => wantedSize(one, box, context))
   const gap = gaps.reduce((sum, one) => sum + (inColumns ? one.height : one.width), 0)
   const space = values.sp ?? gap
-  const offset = values.alignOff ?? 0
+  const offset = (values.alignOff ?? 0) * size.width
   const count = cells.length
   const [gapX, gapY] = inColumns ? [space, gap] : [gap, space]
   const scaleFor = (perLine: number) => {

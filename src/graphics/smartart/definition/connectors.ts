@@ -27,6 +27,12 @@ export function diagramConnectors(root: Item): Connector[] {
     // The text of a node may stand beside its picture: the larger shape is joined.
     if (!first || areaOf(item) > areaOf(first) * 1.5) shapes.set(point, item)
   }
+  // A node without a shape of its own is joined at the item that holds its text.
+  for (const item of items) {
+    const [point] = item.shown
+    if (!point || shapes.has(point) || !item.box || item.shape?.isPicture) continue
+    shapes.set(point, item.parent?.point === point && item.parent.algorithm.type === 'composite' ? item.parent : item)
+  }
   const named = (name: string | undefined, from: Item | undefined) =>
     name && from ? allItems(from).find((item) => item.name === name) : undefined
   return items.flatMap((item): Connector[] => {
@@ -54,7 +60,11 @@ export function diagramConnectors(root: Item): Connector[] {
       to = named(dstNode, next) ?? shapeOf(next)
     }
     if (!from?.box || !to?.box || from === to) return []
-    const made = connect(item, from, to, root)
+    const helpers = kind === 'parTrans' && owner.kind !== 'asst' ? (owner.parent?.children ?? []) : []
+    const bottoms = helpers.flatMap((one) => (one.kind === 'asst' ? (shapes.get(one)?.box ?? []) : []))
+    const above = bottoms.map(({ y, height }) => y + height).filter((bottom) => bottom <= to.box!.y)
+    const lowest = Math.max(from.box.y + from.box.height, ...above)
+    const made = connect(item, from, to, root, lowest)
     return made ? [made] : []
   })
 }
@@ -68,19 +78,33 @@ function shapeOf(item: Item | undefined): Item | undefined {
   return drawn.toSorted((a, b) => areaOf(b) - areaOf(a))[0] ?? item
 }
 
-type Side = 't' | 'b' | 'l' | 'r' | 'auto'
+type Side = 't' | 'b' | 'l' | 'r' | 'bL' | 'bR' | 'auto'
 
 const sideOf = (place: string | undefined): Side =>
-  place === 'tCtr' ? 't' : place === 'bCtr' ? 'b' : place === 'midL' ? 'l' : place === 'midR' ? 'r' : 'auto'
+  place === 'tCtr'
+    ? 't'
+    : place === 'bCtr'
+      ? 'b'
+      : place === 'bL' || place === 'bR'
+        ? place
+        : place === 'midL'
+          ? 'l'
+          : place === 'midR'
+            ? 'r'
+            : 'auto'
 
 function onSide(box: Box, side: Side): Point {
   const { x, y } = middleOf(box)
   if (side === 't') return { x, y: box.y }
   if (side === 'b') return { x, y: box.y + box.height }
+  // A line from a corner begins a little beside it.
+  if (side === 'bL') return { x: box.x + box.width * 0.1, y: box.y + box.height }
+  if (side === 'bR') return { x: box.x + box.width * 0.9, y: box.y + box.height }
   return { x: side === 'l' ? box.x : box.x + box.width, y }
 }
 
-function connect(item: Item, from: Item, to: Item, root: Item): Connector | undefined {
+/** Lines that bend do so below `lowest`, where assistants stand above. */
+function connect(item: Item, from: Item, to: Item, root: Item, lowest: number): Connector | undefined {
   const { dim = '2D', begPts, endPts, connRout = 'stra', begSty, endSty } = item.algorithm.parameters
   const [one, other] = [middleOf(from.box!), middleOf(to.box!)]
   const [dx, dy] = [other.x - one.x, other.y - one.y]
@@ -101,10 +125,12 @@ function connect(item: Item, from: Item, to: Item, root: Item): Connector | unde
       const at = (length: number) => ({ x: one.x + ux * length, y: one.y + uy * length })
       return { item, points: [at(start), at(end)], ...styles }
     }
-    const isUpright = begin === 't' || begin === 'b'
+    const isUpright = begin === 't' || begin.startsWith('b')
     const first = onSide(from.box!, begin === 'auto' ? (dx > 0 ? 'r' : 'l') : begin)
-    const beside = finish === 'auto' ? (isUpright ? (dy > 0 ? 't' : 'b') : dx > 0 ? 'l' : 'r') : finish
-    return { item, points: bent(first, onSide(to.box!, beside), isUpright, beside, connRout), ...styles }
+    const { hierarchyBranch = 'std' } = from.point.node ?? {}
+    const isAside = !isUpright || to.point.kind === 'asst' || hierarchyBranch !== 'std'
+    const beside = finish !== 'auto' ? finish : isAside ? (dx > 0 ? 'l' : 'r') : dy > 0 ? 't' : 'b'
+    return { item, points: bent(first, onSide(to.box!, beside), isUpright, beside, connRout, lowest), ...styles }
   }
   const gap = end - start
   if (gap < 2) return undefined
@@ -129,13 +155,13 @@ function connect(item: Item, from: Item, to: Item, root: Item): Connector | unde
 }
 
 /** Lines with right angles. */
-function bent(from: Point, to: Point, isUpright: boolean, side: Side, route: string): readonly Point[] {
+function bent(from: Point, to: Point, isUpright: boolean, side: Side, route: string, lowest: number): readonly Point[] {
   const isStraight = Math.abs(isUpright ? from.x - to.x : from.y - to.y) < 0.5
   if (route === 'stra' || (isStraight && (side === 't' || side === 'b') === isUpright)) return [from, to]
   if (isUpright && (side === 'l' || side === 'r')) return [from, { x: from.x, y: to.y }, to]
   if (!isUpright && (side === 't' || side === 'b')) return [from, { x: to.x, y: from.y }, to]
   if (isUpright) {
-    const y = (from.y + to.y) / 2
+    const y = (Math.max(from.y, Math.min(lowest, to.y)) + to.y) / 2
     return [from, { x: from.x, y }, { x: to.x, y }, to]
   }
   const x = (from.x + to.x) / 2

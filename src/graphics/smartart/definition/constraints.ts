@@ -128,7 +128,9 @@ function apply(item: Item, constraint: Constraint, { letters, fonts }: Solving):
     return isKnown ? set(targets, type, value, 'known') : set(targets, type, value, operator)
   }
   if (constraint.value === undefined && operator === 'equ') return true
-  const value = (constraint.value ?? 0) * (isMargin(type) ? POINT : MILLIMETRE)
+  // How far lines are shifted is a share of an item.
+  const unit = type === 'alignOff' ? 1 : isMargin(type) ? POINT : MILLIMETRE
+  const value = (constraint.value ?? 0) * unit
   return set(targets, type, value, operator)
 }
 
@@ -150,7 +152,7 @@ const DOWN = new Set(['h', 't', 'b', 'ctrY', 'tOff', 'bOff', 'hOff', 'ctrYOff'])
 export function scaleItem(item: Item, across: number, down: number): void {
   const least = Math.min(across, down)
   for (const [type, value] of Object.entries(item.values)) {
-    if (isFont(type)) continue
+    if (isFont(type) || type === 'alignOff') continue
     item.values[type] = value * (ACROSS.has(type) ? across : DOWN.has(type) ? down : least)
   }
   for (const child of item.children) scaleItem(child, across, down)

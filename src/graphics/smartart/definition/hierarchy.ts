@@ -104,7 +104,10 @@ export function measureHierarchy(root: Item, sizeOf: (item: Item) => Size, conte
     const space = inherited(item, 'sp')
     const gap = inherited(item, 'sibSp')
     const rest = own.filter((one) => one !== head)
-    const isHelpers = (one: Item) => one.children.some(({ point }) => point.kind === 'asst')
+    const isHelpers = ({ children }: Item) => {
+      const nodes = children.filter(({ algorithm }) => algorithm.type !== 'conn')
+      return nodes.length > 0 && nodes.every(({ point }) => point.kind === 'asst')
+    }
     const helpers = rest
       .filter(isHelpers)
       .flatMap(({ children }) => children.filter(({ algorithm }) => algorithm.type !== 'conn').map(measure))
@@ -125,7 +128,7 @@ export function measureHierarchy(root: Item, sizeOf: (item: Item) => Size, conte
       at += Math.max(...pair.map((one) => one[main])) + space
     }
     for (const branch of below) {
-      const off = (item.values.alignOff ?? 0) * (item.values.alignOff! > 1 ? 1 : member[cross])
+      const off = (item.values.alignOff ?? 0) * member[cross]
       const edge = /^[tb][lLrR]$|^[lr][tTbB]$/.exec(hierAlign)?.[0].slice(1).toUpperCase()
       const place =
         edge === 'L' || edge === 'T'

@@ -124,3 +124,35 @@ test('a document’s own definition counts more than what its name stands for', 
     [0, 100, 300, 50],
   ])
 })
+
+test.each(['std', 'hang', 'l', 'r'] as const)(
+  'lines of an organisation chart with branches "%s" cross nobody',
+  (branch) => {
+    const below = ['a', 'b'].flatMap((parentId) =>
+      [1, 2, 3].map((i) => ({ id: parentId + i, parentId, text: 'Member' })),
+    )
+    const list = [
+      { id: 'top', text: 'Top' },
+      ...['help', 'a', 'b'].map((id) => ({ id, parentId: 'top', text: id })),
+      ...below,
+    ]
+    const { data, layout } = createDrawingmlSmartArt('x', { layout: 'orgChart1', items: list })
+    const nodes = data.nodes!.map((node) => ({
+      ...node,
+      ...(node.id === 'help' && { type: 'asst' }),
+      ...(/^[ab]$/.test(node.id!) && { hierarchyBranch: branch }),
+    }))
+    const scene = layoutDrawingmlDiagram({ ...data, nodes }, layout, 600, 400)
+    expect(scene.connections).toHaveLength(9)
+    for (const { points } of scene.connections) {
+      for (const [i, to] of points.slice(1).entries()) {
+        const [left, right] = [points[i]!.x, to.x].toSorted((a, b) => a - b) as [number, number]
+        const [top, bottom] = [points[i]!.y, to.y].toSorted((a, b) => a - b) as [number, number]
+        const crossed = scene.nodes.filter(
+          ({ x, y, width, height }) => right > x + 1 && left < x + width - 1 && bottom > y + 1 && top < y + height - 1,
+        )
+        expect(crossed).toEqual([])
+      }
+    }
+  },
+)

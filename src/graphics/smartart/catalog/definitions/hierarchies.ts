@@ -80,7 +80,9 @@ function tree({
       : isSideways
         ? directed(connector('midR', 'midL'), connector('midL', 'midR'))
         : // Those that hang are joined at their sides.
-          connector('bCtr', isChart ? 'auto' : hangs ? 'midL' : 'tCtr')
+          hangs
+          ? directed(connector('bL', 'midL'), connector('bR', 'midR'))
+          : connector('bCtr', isChart ? 'auto' : 'tCtr')
   const across = isSideways
     ? directed(
         algorithm('hierChild', { linDir: 'fromT', chAlign: 'l' }),
@@ -103,12 +105,12 @@ function tree({
         ),
       )
     : hangs
-      ? down('l')
+      ? directed(down('l'), down('r'))
       : across
   const root = isSideways
     ? directed(algorithm('hierRoot', { hierAlign: 'lCtrCh' }), algorithm('hierRoot', { hierAlign: 'rCtrCh' }))
     : hangs
-      ? algorithm('hierRoot', { hierAlign: 'tL' })
+      ? directed(algorithm('hierRoot', { hierAlign: 'tL' }), algorithm('hierRoot', { hierAlign: 'tR' }))
       : isChart
         ? when(
             hierarchyBranch('l'),
