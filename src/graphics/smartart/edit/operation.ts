@@ -57,10 +57,16 @@ export interface SmartArtOperationResult extends DrawingmlSmartArt {
 const PLAIN: readonly AddPosition[] = ['before', 'after']
 const WITH_LEVELS: readonly AddPosition[] = ['before', 'after', 'above', 'below']
 
+/** Charts whose members have assistants and branches. */
+export const isOrganizationChart = ({ uniqueId }: DrawingmlLayoutDefinition): boolean =>
+  /^(?:orgChart1|NameandTitleOrganizationalChart|HalfCircleOrganizationChart)$/.test(
+    smartArtLayoutEntry(uniqueId)?.familyId ?? '',
+  )
+
 /** Where a new shape can stand next to one in this layout. */
 export function drawingmlSmartArtAddPositions(layout: DrawingmlLayoutDefinition): readonly AddPosition[] {
   const entry = smartArtLayoutEntry(layout.uniqueId)
-  if (entry?.familyId === 'orgChart1') return [...WITH_LEVELS, 'assistant']
+  if (isOrganizationChart(layout)) return [...WITH_LEVELS, 'assistant']
   const hasLevels = entry ? entry.sample.shape !== 'flat' : layout.hint === 'hierarchy'
   return hasLevels ? WITH_LEVELS : PLAIN
 }
@@ -310,9 +316,7 @@ export function applyDrawingmlSmartArtOperation<Model extends DrawingmlSmartArt>
         else if (operation.type === 'node.promote') outline.promote(node)
         else if (operation.type === 'node.demote') outline.demote(node)
         else {
-          if (!/\/orgChart1$/i.test(layout.uniqueId?.replace(/#\d+$/, '') ?? '')) {
-            throw new Error('Branch layout requires an organization chart.')
-          }
+          if (!isOrganizationChart(layout)) throw new Error('Branch layout requires an organization chart.')
           outline.replace(node, { ...node, hierarchyBranch: operation.branch })
         }
       }
