@@ -25,7 +25,7 @@ import { isSet, numberOf, type ShapeCells } from '../sheet/shape-cells'
 import { type Frame, type Placement, placeShape } from './frame'
 import { readOutline } from './outline'
 import { readFill, readLine, readShadow } from './paint'
-import { withoutGaps } from './record'
+import { joined, withoutGaps } from './record'
 import { roundCorners } from './round-corners'
 import { readText, type TextPaints } from './text'
 
@@ -239,29 +239,33 @@ function readConnector(
   const isStraight = !isConnector || style === 2 || style === 16 || isSlanted
   const connectorType = isCurved ? 'curved' : isStraight && !(bends.length && !isConnector) ? 'straight' : 'elbow'
   const size = Math.max(numberOf(shape.text('BeginArrowSize')) ?? 2, numberOf(shape.text('EndArrowSize')) ?? 2)
-  const joined = ownNote(shape, 'lineJoin') as VsdxConnector['lineJoin']
+  const joinedBy = ownNote(shape, 'lineJoin') as VsdxConnector['lineJoin']
   const text = readText(shape, page.paints)
-  const connector = withoutGaps<VsdxConnector>({
-    ...identity(shape, zIndex),
-    kind: 'connector',
-    x: roundLength(startX),
-    y: roundLength(startY),
-    width: roundLength(endX - startX),
-    height: roundLength(endY - startY),
-    edgeKind: isConnector ? 'connector' : 'line',
-    connectorType,
-    routeMode: numberOf(shape.text('ConFixedCode')) === 2 || ownNote(shape, 'routeMode') ? 'manual' : 'auto',
-    routePoints: connectorType === 'elbow' && bends.length ? bends : undefined,
-    path: formatPathData(segments),
-    ...readLine(shape, page.paints),
-    startArrow: readArrow(shape, 'BeginArrow'),
-    endArrow: readArrow(shape, 'EndArrow'),
-    arrowSize: size < 2 ? 'small' : size > 2 ? 'large' : undefined,
-    lineJoin: joined,
-    ...text,
-    ...common(shape, page),
-    ...textBackground(shape, page),
-  })
+  const connector = joined<VsdxConnector>(
+    identity(shape, zIndex),
+    {
+      kind: 'connector',
+      x: roundLength(startX),
+      y: roundLength(startY),
+      width: roundLength(endX - startX),
+      height: roundLength(endY - startY),
+      edgeKind: isConnector ? 'connector' : 'line',
+      connectorType,
+      routeMode: numberOf(shape.text('ConFixedCode')) === 2 || ownNote(shape, 'routeMode') ? 'manual' : 'auto',
+      routePoints: connectorType === 'elbow' && bends.length ? bends : undefined,
+      path: formatPathData(segments),
+    },
+    readLine(shape, page.paints),
+    {
+      startArrow: readArrow(shape, 'BeginArrow'),
+      endArrow: readArrow(shape, 'EndArrow'),
+      arrowSize: size < 2 ? 'small' : size > 2 ? 'large' : undefined,
+      lineJoin: joinedBy,
+    },
+    text,
+    common(shape, page),
+    textBackground(shape, page),
+  )
   const textBox = text.text ? readTextBox(shape, placement, connector) : undefined
   return textBox ? { ...connector, textBox } : connector
 }
@@ -355,40 +359,46 @@ function readBox(
   const verticalAlign = numberOf(shape.text('VerticalAlign')) ?? 1
   const tabStop = numberOf(shape.text('DefaultTabStop'))
   const geometry = isRounded || !outlines.length ? undefined : outlineGeometry(outlines, placement, rounding)
-  const element = withoutGaps<VsdxShape>({
-    ...identity(shape, zIndex),
-    kind: 'shape',
-    x: box.x,
-    y: box.y,
-    width: box.width,
-    height: box.height,
-    rotation: box.rotation || undefined,
-    shapeType:
-      ownNote(shape, 'shapeType') ??
-      (isRounded ? 'roundedRectangle' : masterName ? presetOfMaster(masterName) : 'Shape'),
-    masterId,
-    sourceStencilId: source?.stencilId,
-    sourceMasterId: source?.masterId,
-    sourceMasterGuid: source?.masterGuid,
-    semanticRole: ownNote(shape, 'semanticRole') ?? containerRole(shape),
-    cornerRadius: isRounded ? roundLength(rounding) : undefined,
-    geometry,
-    ...(hasPaint ? readFill(shape, page.paints) : { fill: 'none' }),
-    ...(hasPaint ? readLine(shape, page.paints) : { stroke: 'none' }),
-    children: children.length
-      ? children.map((child, index) => readElement(child, placement.inner, index, page))
-      : undefined,
-    connectionPoints: readConnectionPoints(shape, placement),
-    shapeData: readShapeData(shape),
-    dataGraphic: parseNote(ownNote(shape, 'dataGraphic')),
-    ...text,
-    verticalAlignment: verticalAlign === 0 ? 'top' : verticalAlign === 2 ? 'bottom' : undefined,
-    ...readMargins(shape, placement),
-    ...textBackground(shape, page),
-    textDirection: numberOf(shape.text('TextDirection')) === 1 ? 'vertical' : undefined,
-    defaultTabStopPx: tabStop && tabStop !== 0.5 ? roundLength(tabStop * 96) : undefined,
-    ...common(shape, page),
-  })
+  const element = joined<VsdxShape>(
+    identity(shape, zIndex),
+    {
+      kind: 'shape',
+      x: box.x,
+      y: box.y,
+      width: box.width,
+      height: box.height,
+      rotation: box.rotation || undefined,
+      shapeType:
+        ownNote(shape, 'shapeType') ??
+        (isRounded ? 'roundedRectangle' : masterName ? presetOfMaster(masterName) : 'Shape'),
+      masterId,
+      sourceStencilId: source?.stencilId,
+      sourceMasterId: source?.masterId,
+      sourceMasterGuid: source?.masterGuid,
+      semanticRole: ownNote(shape, 'semanticRole') ?? containerRole(shape),
+      cornerRadius: isRounded ? roundLength(rounding) : undefined,
+      geometry,
+    },
+    hasPaint ? readFill(shape, page.paints) : { fill: 'none' },
+    hasPaint ? readLine(shape, page.paints) : { stroke: 'none' },
+    {
+      children: children.length
+        ? children.map((child, index) => readElement(child, placement.inner, index, page))
+        : undefined,
+      connectionPoints: readConnectionPoints(shape, placement),
+      shapeData: readShapeData(shape),
+      dataGraphic: parseNote(ownNote(shape, 'dataGraphic')),
+    },
+    text,
+    { verticalAlignment: verticalAlign === 0 ? 'top' : verticalAlign === 2 ? 'bottom' : undefined },
+    readMargins(shape, placement),
+    textBackground(shape, page),
+    {
+      textDirection: numberOf(shape.text('TextDirection')) === 1 ? 'vertical' : undefined,
+      defaultTabStopPx: tabStop && tabStop !== 0.5 ? roundLength(tabStop * 96) : undefined,
+    },
+    common(shape, page),
+  )
   return isFolded ? unfolded(element) : element
 }
 
