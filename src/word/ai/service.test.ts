@@ -357,3 +357,13 @@ test('a page break is told with its paragraph, and can be deleted', async () => 
   await write({ type: 'break.delete', breakId: found.id })
   expect(await breaksOf()).toBeUndefined()
 })
+
+test('a drawing is captioned below the paragraph that it stands in', async () => {
+  const { write, texts } = await openForAi(['One', '', 'Two'])
+  const box = { kind: 'shape', x: 0, y: 0, width: 50, height: 50 }
+  await write(
+    { type: 'drawing.insert', id: 'box', at: at('p2', 0), drawing: { elements: [box] } },
+    { type: 'caption.insert', target: 'box', label: 'Figure', text: 'A box' },
+  )
+  expect(texts()[2]).toBe('Figure 1 A box')
+})

@@ -6,6 +6,7 @@ import {
   collectGeneratedLists,
   type DocxCommand,
   type FieldNode,
+  findInlineNode,
   findParagraph,
   type InlineNode,
   inlineLength,
@@ -272,8 +273,10 @@ const TEXT_SEPARATORS: Readonly<Record<string, string>> = {
 }
 
 function insertCaption(edit: DocumentEdit, command: DocxCommand<'caption.insert'>): void {
-  const { target, label, text = '', position = 'below', chapterLevel, separator = '-', excludeLabel } = command
+  const { label, text = '', position = 'below', chapterLevel, separator = '-', excludeLabel } = command
   const { numberFormat, styleId = 'Caption', textSeparator = 'space', bookmarkName } = command
+  // A picture or drawing is captioned where its paragraph stands.
+  const target = findInlineNode(edit.document, command.target)?.paragraph.id ?? command.target
   const block = edit.block(target)
   edit.checkBlocks([target])
   const id = edit.ids.paragraph(command.id)

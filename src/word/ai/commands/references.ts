@@ -159,7 +159,7 @@ export const referenceCommands: readonly AiCommand[] = [
     'references',
     'caption.insert',
     'Number a table or picture.',
-    { target: name('Table, or paragraph of the picture.'), label: name('Such as "Table".') },
+    { target: name('Table, picture or drawing, or a paragraph.'), label: name('Such as "Table".') },
     {
       id: newId,
       ...noteText,
