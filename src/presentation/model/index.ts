@@ -1,4 +1,6 @@
 export * from './actions'
+export { withGluedSides } from './connection-sites'
+export { connectorPoints, followingConnectors, gluedEnd, nearestSite, withEnds, withMovedEnds } from './connectors'
 export type * from './deck'
 export type * from './element'
 export type * from './paint'

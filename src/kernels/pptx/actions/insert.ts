@@ -8,9 +8,8 @@ import type {
   PptxShapeElement,
   PptxTextElement,
 } from '@/presentation/model'
-import { isInheritedProjection } from '@/presentation/model'
+import { gluedEnd, isInheritedProjection, nearestSite, withEnds } from '@/presentation/model'
 import { checkAction } from '../check-action'
-import { gluedEnd, nearestSite, withEnds } from '../edit/connectors'
 import { type CopyIds, renamedElement, withoutSource } from '../edit/copies'
 import { type DeckEdit, GivenIds, highestShapeNumber, shapeNumberOf } from '../edit/deck-edit'
 import { plainRunStyle } from '../edit/deck-styles'

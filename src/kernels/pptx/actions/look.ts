@@ -2,6 +2,9 @@ import { KernelFailure } from '@/kernels/frame'
 import {
   allowedElementLocks,
   canChangeShapeType,
+  connectorPoints,
+  gluedEnd,
+  nearestSite,
   type PptxDocument,
   type PptxElement,
   type PptxFill,
@@ -10,11 +13,11 @@ import {
   type PptxOutlined,
   type PptxPaint,
   type PptxTextElement,
+  withEnds,
 } from '@/presentation/model'
 import { cssGradient } from '../drawing/fill'
-import { connectorPoints } from '../read/shape'
 import type { DeckEdit } from '../edit/deck-edit'
-import { gluedEnd, nearestSite, updateWithConnectors, withEnds } from '../edit/connectors'
+import { updateWithConnectors } from '../edit/connectors'
 import { withFields } from '../edit/themed'
 import { checkAction } from '../check-action'
 import { type ActionTable, styleFields } from './action'

@@ -1,4 +1,5 @@
 import type { PptxConnector, PptxConnectorEnd, PptxElement, PptxPaint, PptxRunStyle } from '@/presentation/model'
+import { connectorPoints } from '@/presentation/model'
 import { readAdjustments, readCustomGeometry } from '../drawing/geometry'
 import { readTextBody } from '../text/body'
 import { cascadeOver, type TextCascade, withRunStyle } from '../text/cascade'
@@ -183,25 +184,4 @@ export function readConnector(node: XmlElement, context: ElementContext): PptxEl
     ...(adjustments && { shapeAdjustments: adjustments }),
     connector,
   }
-}
-
-interface Turned {
-  readonly x: number
-  readonly y: number
-  readonly width: number
-  readonly height: number
-  readonly rotation?: number
-  readonly flipH?: boolean
-  readonly flipV?: boolean
-}
-
-/** Where a connector begins and ends on the slide. */
-export function connectorPoints({ x, y, width, height, rotation = 0, flipH, flipV }: Turned) {
-  const radians = (rotation / 180) * Math.PI
-  const [sine, cosine] = [Math.sin(radians), Math.cos(radians)]
-  const point = (px: number, py: number) => {
-    const [dx, dy] = [(flipH ? -px : px) * (width / 2), (flipV ? -py : py) * (height / 2)]
-    return { x: x + width / 2 + dx * cosine - dy * sine, y: y + height / 2 + dx * sine + dy * cosine }
-  }
-  return [point(-1, -1), point(1, 1)] as const
 }

@@ -7,8 +7,7 @@ import type {
   PptxNotesSlide,
   PptxSlide,
 } from '@/presentation/model'
-import { isInheritedProjection, paragraphText } from '@/presentation/model'
-import { withGluedSides } from '../drawing/connection-sites'
+import { isInheritedProjection, paragraphText, withGluedSides } from '@/presentation/model'
 import { childOf, defined, extensionOf, findIn, flagOf, isOn, type XmlElement } from '../xml/element'
 import { readAnimations } from './animations'
 import { readBackground } from './background'

@@ -1,50 +1,35 @@
-import { presetGeometry, rotatePoint } from '@/graphics/shapes'
-import { isConnector, type PptxConnectorEnd, type PptxElement, type PptxSlide } from '../../model'
+import { gluedEnd, isConnector, type PptxConnectorEnd, type PptxElement, type PptxSlide } from '../../model'
 import { isSelectable } from '../deck-selection'
 import type { Point } from './stage-view'
 
 export type ConnectorEnd = Pick<PptxConnectorEnd, 'x' | 'y' | 'elementId' | 'side' | 'connectionIndex'>
 
-const SIDES = ['top', 'right', 'bottom', 'left'] as const
-
 /** So near an end holds on to a shape, in pixels on the screen. */
 const REACH = 14
 
-/** Where lines can hold on to an element before it is turned: one place for each side. */
-function placesOf(element: PptxElement): readonly Point[] {
-  const { width, height } = element
-  const middles = [
-    { x: width / 2, y: 0 },
-    { x: width, y: height / 2 },
-    { x: width / 2, y: height },
-    { x: 0, y: height / 2 },
-  ]
-  const hasOutline =
-    (element.type === 'text' || element.type === 'shape') && element.shapeType && !element.customGeometry
-  const { connectionSites = [] } =
-    (hasOutline && presetGeometry(element.shapeType!, width, height, element.shapeAdjustments)) || {}
-  if (!connectionSites.length) return middles
-  const distance = (a: Point, b: Point) => Math.hypot(a.x - b.x, a.y - b.y)
-  return middles.map((middle) =>
-    connectionSites.reduce((best, site) => (distance(site, middle) < distance(best, middle) ? site : best)),
-  )
-}
+const canHold = (element: PptxElement) =>
+  isSelectable(element) && !isConnector(element) && !(element.type === 'shape' && element.shapeType === 'line')
+
+/** Where connectors can hold on to what stands on a slide: one place at each side. */
+export const connectorAnchors = (slide: PptxSlide, ownId?: string): readonly ConnectorEnd[] =>
+  slide.elements
+    .filter((element) => element.id !== ownId && canHold(element))
+    .flatMap((element) =>
+      [0, 1, 2, 3].map((index) => {
+        const { x, y, elementId, side, connectionIndex } = gluedEnd(element, index)
+        return { x, y, elementId: elementId!, side: side!, connectionIndex: connectionIndex! }
+      }),
+    )
 
 /** Where the end of a connector comes to lie: on the side of a shape nearby, or where the pointer is. */
-export function endNear(slide: PptxSlide, ownId: string | undefined, point: Point, zoom: number): ConnectorEnd {
+export function endNear(anchors: readonly ConnectorEnd[], point: Point, zoom: number): ConnectorEnd {
   let best: ConnectorEnd = point
   let least = REACH / zoom
-  for (const element of slide.elements) {
-    if (element.id === ownId || !isSelectable(element) || isConnector(element)) continue
-    const { x, y, width, height, rotation = 0 } = element
-    const middle = { x: x + width / 2, y: y + height / 2 }
-    placesOf(element).forEach((place, connectionIndex) => {
-      const at = rotatePoint({ x: x + place.x, y: y + place.y }, middle, rotation)
-      const distance = Math.hypot(at.x - point.x, at.y - point.y)
-      if (distance >= least) return
-      least = distance
-      best = { ...at, elementId: element.id, side: SIDES[connectionIndex]!, connectionIndex }
-    })
+  for (const anchor of anchors) {
+    const distance = Math.hypot(anchor.x - point.x, anchor.y - point.y)
+    if (distance >= least) continue
+    least = distance
+    best = anchor
   }
   return best
 }

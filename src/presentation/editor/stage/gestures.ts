@@ -1,11 +1,18 @@
 import { computed, type ComputedRef, type Ref, ref, type ShallowRef, shallowRef } from 'vue'
 import { type Box, type DrawingElement, type HandleDirection, selectionBounds } from '@/graphics/shapes'
 import { prepareMoveSnapping, resizeGuides, type SnapGuides, snapMoveTo, snapResize } from '@/ui/canvas'
-import { isConnector, type PptxElement, type PptxImageElement, type PptxRect, type PptxSlide } from '../../model'
+import {
+  followingConnectors,
+  isConnector,
+  type PptxElement,
+  type PptxImageElement,
+  type PptxRect,
+  type PptxSlide,
+} from '../../model'
 import type { DeckBinding } from '../deck-binding'
 import { type DeckSelection, groupOf, isSelectable } from '../deck-selection'
 import type { TextEditing } from '../text/text-editing'
-import { type ConnectorEnd, endNear } from './connector-ends'
+import { type ConnectorEnd, connectorAnchors, endNear } from './connector-ends'
 import { type Frame, frameOf, outerBox, resizeFrame, scaledInto, snappedRotation, turnedAround } from './frame'
 import { hitAt, type StageHit } from './hit'
 import type { Point, StageView } from './stage-view'
@@ -35,6 +42,8 @@ export interface StageGestures {
   readonly marquee: Readonly<Ref<Box | undefined>>
   readonly highlight: Readonly<Ref<{ x: number; y: number } | undefined>>
   readonly line: Readonly<ShallowRef<LinePreview | undefined>>
+  /** Where lines can hold on, while one is drawn. */
+  readonly anchors: ComputedRef<readonly Point[]>
   readonly isSnapping: Ref<boolean>
   press(event: PointerEvent): void
   /** Gives up what is going on. */
@@ -92,14 +101,29 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
   const shownSlide = computed(() => {
     const { value: slide } = selection.slide
     const { value: changed } = frames
-    if (!slide || !changed) return slide
-    return {
-      ...slide,
-      elements: slide.elements.map((element) => {
-        const frame = changed.get(element.id)
-        return frame ? { ...element, ...frame } : element
-      }),
+    const { value: way } = offset
+    if (!slide || !(changed || (way && hasConnectors.value))) return slide
+    const moving = new Set(way ? free('noMove').map(({ id }) => id) : [])
+    const changes = slide.elements.flatMap((element): [PptxElement, PptxElement][] => {
+      const frame = changed?.get(element.id)
+      if (frame) return [[element, { ...element, ...frame }]]
+      return way && moving.has(element.id)
+        ? [[element, { ...element, x: element.x + way.x, y: element.y + way.y }]]
+        : []
+    })
+    // What moves is shifted in the page; it is drawn anew only where its size changes.
+    const drawn = new Map(changed ? changes : [])
+    for (const [before, after] of followingConnectors(slide.elements, changes)) {
+      if (!moving.has(before.id) && !changed?.has(before.id)) drawn.set(before, after)
     }
+    return drawn.size ? { ...slide, elements: slide.elements.map((element) => drawn.get(element) ?? element) } : slide
+  })
+  const hasConnectors = computed(
+    () => selection.slide.value?.elements.some((one) => one.type === 'shape' && one.connector) === true,
+  )
+  const anchors = computed(() => {
+    const { value: slide } = selection.slide
+    return tool.value?.kind === 'line' && slide ? connectorAnchors(slide) : []
   })
 
   /** Locked elements stay where they are while the rest of the selection follows the pointer. */
@@ -331,9 +355,10 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
     const { start, end } = element.connector
     const fixed = which === 'start' ? end : start
     let found: ConnectorEnd = { x: fixed.x, y: fixed.y }
+    const places = connectorAnchors(selection.slide.value!, element.id)
     begin(event, {
       move(point) {
-        found = endNear(selection.slide.value!, element.id, point, view.zoom.value / 100)
+        found = endNear(places, point, view.zoom.value / 100)
         highlight.value = found.elementId ? { x: found.x, y: found.y } : undefined
         line.value = which === 'start' ? { start: found, end: fixed } : { start: fixed, end: found }
       },
@@ -356,11 +381,14 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
     if (chosen.kind === 'line') {
       const at = view.toSlide(event)
       const zoom = view.zoom.value / 100
-      const from = endNear(selection.slide.value!, undefined, at, zoom)
+      const places = connectorAnchors(selection.slide.value!)
+      const from = endNear(places, at, zoom)
+      // Lines go to other shapes than the one that they come from.
+      const others = places.filter(({ elementId }) => elementId !== from.elementId)
       let to: ConnectorEnd = from
       begin(event, {
         move(point, now) {
-          to = endNear(selection.slide.value!, undefined, point, zoom)
+          to = endNear(others, point, zoom)
           if (now.shiftKey && !to.elementId) {
             const isFlat = Math.abs(to.x - from.x) > Math.abs(to.y - from.y)
             to = isFlat ? { x: to.x, y: from.y } : { x: from.x, y: to.y }
@@ -519,6 +547,7 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
     marquee,
     highlight,
     line,
+    anchors,
     isSnapping,
     press,
     cancel() {

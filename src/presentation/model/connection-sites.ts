@@ -1,5 +1,5 @@
 import { presetGeometry } from '@/graphics/shapes'
-import type { PptxConnectorEnd, PptxElement } from '@/presentation/model'
+import type { PptxConnectorEnd, PptxElement } from './element'
 
 /** The sides of an element, as connectors count them. */
 export const SIDES = ['top', 'right', 'bottom', 'left'] as const
