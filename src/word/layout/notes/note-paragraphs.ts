@@ -25,7 +25,7 @@ function makeParagraphs(note: WordNote, kind: NoteKind): ParagraphBlock[] {
     const { runs } = content
     const { format, styleId } = 'format' in content || 'styleId' in content ? content : {}
     const children = runs.flatMap((run, at) => inlinesOf(run, `${id}-${at}`))
-    const mark = index === 0 && note.customMark === undefined ? markOf(note, kind, id) : []
+    const mark = index === 0 ? markOf(note, kind, id) : []
     return {
       id,
       type: 'paragraph',
@@ -36,13 +36,19 @@ function makeParagraphs(note: WordNote, kind: NoteKind): ParagraphBlock[] {
   })
 }
 
-function markOf({ id: noteId, labelSeparator }: WordNote, kind: NoteKind, id: string): InlineNode[] {
-  const reference: InlineNode =
-    kind === 'footnote'
-      ? { id: `${id}-mark`, type: 'footnoteReference', footnoteId: noteId }
-      : { id: `${id}-mark`, type: 'endnoteReference', endnoteId: noteId }
-  if (labelSeparator === 'tab') return [reference, { id: `${id}-separator`, type: 'tab' }]
-  return [reference, { id: `${id}-space`, type: 'text', text: ' ', format: {} }]
+/** The note's number or its own mark, which may be empty, and what parts it from the text. */
+function markOf(note: WordNote, kind: NoteKind, id: string): InlineNode[] {
+  if (note.customMark === '') return []
+  const mark = referenceOf(note, kind, `${id}-mark`)
+  if (note.labelSeparator === 'tab') return [mark, { id: `${id}-separator`, type: 'tab' }]
+  return [mark, { id: `${id}-space`, type: 'text', text: ' ', format: {} }]
+}
+
+function referenceOf({ id: noteId, customMark }: WordNote, kind: NoteKind, id: string): InlineNode {
+  if (customMark !== undefined) return { id, type: 'text', text: customMark, format: { superscript: true } }
+  return kind === 'footnote'
+    ? { id, type: 'footnoteReference', footnoteId: noteId }
+    : { id, type: 'endnoteReference', endnoteId: noteId }
 }
 
 function inlinesOf({ text, format = {}, hyperlink, revision }: RichTextRun, id: string): InlineNode[] {

@@ -2,14 +2,17 @@ import { describe, expect, test } from 'vitest'
 import {
   createBlankDocument,
   type InlineNode,
+  OBJECT_CHARACTER,
   type ParagraphBlock,
   type ParagraphFormat,
+  paragraphText,
   type TableBlock,
   type WordBlock,
   type WordDocument,
   type WordSection,
 } from '@/word/model'
 import type { LayoutPage, PaginationOptions } from '../page'
+import { noteParagraphs } from '../notes/note-paragraphs'
 import { inlineOffsetText } from '../rules/offset-text'
 import { WordPaginator } from './paginator'
 
@@ -197,6 +200,14 @@ test('footnotes stand below the text that refers to them, and go on where they h
   expect(textsOf([first!])[0]).toContain('a1 a2 a3 a4 a5 a6 b1')
   expect([first!.footnotes!.length, second!.footnotes!.length]).toEqual([1, 3])
   expect([first!.footnotesContinued, second!.footnotesContinued]).toEqual([undefined, true])
+})
+
+test('a note shows its number, a mark of its own, or none', () => {
+  const textOf = (customMark?: string) =>
+    noteParagraphs({ id: '1', text: 'a note', ...(customMark !== undefined && { customMark }) }, 'footnote')
+      .map(paragraphText)
+      .join()
+  expect([undefined, '*', ''].map(textOf)).toEqual([`${OBJECT_CHARACTER} a note`, '* a note', 'a note'])
 })
 
 test('footnotes stand below the column that refers to them', () => {
