@@ -51,7 +51,8 @@ async function openDrawing(page: Page, name: string, buffer: Buffer): Promise<vo
     .locator('input[type=file]')
     .first()
     .setInputFiles({ name: `${name}.vsdx`, mimeType, buffer })
-  await page.getByRole('tab', { name, selected: true }).waitFor()
+  // A page of the drawing may have the same name.
+  await page.locator('.qrn-kit-ui-workspace-tabs__select[aria-selected="true"]', { hasText: name }).waitFor()
   await page.locator('.qrn-kit-vsdx-canvas-layer[data-rendered="true"]:visible').waitFor()
 }
 
