@@ -67,3 +67,17 @@ test('a table among shapes comes as boxes, one alone goes as a table', () => {
     { kind: 'shape', text: 'b', x: 250, y: 200, width: 150 },
   ])
 })
+
+test('gradients go with their shapes and come back', () => {
+  const stops = [
+    { offset: 0, color: '#FF0000' },
+    { offset: 1, color: '#0000FF' },
+  ]
+  const deck = Deck.create()
+  deck.run(...pastedDrawing(drawing({ ...from, fillGradient: { type: 'linear', angle: 90, stops } }), slideId, size))
+  const shape = deck.saved().model.slides[1]!.elements.at(-1)!
+  expect(shape).toMatchObject({ fillGradient: { type: 'linear', angle: 180, stops: [{ color: '#FF0000' }, {}] } })
+  expect(officeDrawingOf([shape], size)!.elements).toMatchObject([
+    { fillGradient: { type: 'linear', angle: 90, stops } },
+  ])
+})

@@ -8,6 +8,7 @@ import {
   type CustomGeometryCommand,
   type DrawingElement,
   type DrawingGeometry,
+  type DrawingGradient,
   parsePathData,
   parseSvgTransform,
   scaleWithText,
@@ -20,6 +21,7 @@ import {
   type PptxCustomGeometry,
   type PptxDiagramElement,
   type PptxElement,
+  type PptxGradient,
   type PptxLineEnd,
   type PptxParagraph,
   type PptxRunStyle,
@@ -95,11 +97,36 @@ function drawingElement(element: PptxElement): DrawingElement | undefined {
     ...common,
     kind: 'shape' as const,
     shapeType: element.shapeType ?? (isBox ? 'textBox' : 'rect'),
-    fill: element.fill ?? 'none',
+    fill: element.fillGradient?.stops[0]?.color ?? element.fill ?? 'none',
+    fillGradient: element.fillGradient && sharedGradient(element.fillGradient),
     ...stroke,
     ...(element.type === 'text' && textOf(element)),
   })
 }
+
+/** Shared drawings count angles from left to right, and places from 0 to 1. */
+const sharedGradient = ({ type, angle = 90, stops }: PptxGradient): DrawingGradient => ({
+  type: type === 'linear' ? 'linear' : 'radial',
+  ...(type === 'linear' && { angle: (angle + 270) % 360 }),
+  stops: stops.map(({ position, color }) => ({ offset: position / 100, color })),
+})
+
+const ownGradient = ({ type, angle = 0, stops }: DrawingGradient): PptxGradient => ({
+  ...(type === 'radial'
+    ? { type: 'path', path: 'circle', fillToRect: MIDDLE }
+    : { type: 'linear', angle: (angle + 90) % 360 }),
+  stops: stops.map(({ offset, color, opacity = 1 }) => ({ position: offset * 100, color: faded(color, opacity) })),
+})
+/** Six hexadecimal digits and an opacity as one colour. */
+function faded(color: string, opacity: number): string {
+  const digits = /^#([\da-f]{2})([\da-f]{2})([\da-f]{2})$/i.exec(color)
+  if (!digits || opacity >= 1) return color
+  return `rgba(${digits
+    .slice(1)
+    .map((pair) => parseInt(pair, 16))
+    .join(', ')}, ${Math.round(opacity * 1000) / 1000})`
+}
+const MIDDLE = { left: 0.5, top: 0.5, right: 0.5, bottom: 0.5 }
 
 /** One box for each cell that isn't covered. */
 function tableBoxes({ id, x, y, rows, colWidths }: PptxTableElement): DrawingElement[] {
@@ -284,6 +311,7 @@ function elementOf(drawn: DrawingElement): PptxElement {
     rotation,
     ...(geometry ? { customGeometry: geometry } : shapeType && isPptxShapeName(shapeType) ? { shapeType } : {}),
     fill: drawn.fill === 'none' ? undefined : (drawn.fill ?? (isTextBox ? undefined : '#FFFFFF')),
+    fillGradient: drawn.fillGradient && ownGradient(drawn.fillGradient),
     ...border,
   })
   const text = drawn.text || drawn.textRuns?.length

@@ -22,6 +22,17 @@ test('lists keep their kind and level', () => {
   ])
 })
 
+test('numbered items of word processors stay numbered', () => {
+  const marker = '<span style="mso-list:Ignore">1.<span>&nbsp;&nbsp;</span></span>'
+  const written = `<p class="MsoListParagraph" style="mso-list:l0 level2 lfo1">${marker}a</p>`
+  const { text, listItems } = readPastedHtml(`${written}<li style="list-style-type: decimal" aria-level="2">b</li>`)
+  expect(text).toBe('a\nb')
+  expect(listItems?.map(({ level, isNumbered }) => [level, isNumbered])).toEqual([
+    [1, true],
+    [1, true],
+  ])
+})
+
 test('marks over two paragraphs become a range in each', () => {
   const marks = [{ start: 1, end: 5, fields: { bold: true } }]
   expect(markedRanges({ text: 'abc\ndef', marks }, { paragraph: 2, offset: 10 })).toEqual([

@@ -48,6 +48,22 @@ function lookOf(node: Element, outer: Look): Look {
   }
 }
 
+/** Lists of web pages, and those that word processors write as paragraphs with the marker in the text. */
+function listItemOf(node: Element): Omit<ListItem, 'paragraphIndex'> | undefined {
+  const written = /mso-list\s*:[^;]*\blevel(\d)/i.exec(node.getAttribute('style') ?? '')
+  if (written) {
+    const marker = node.querySelector('[style*="mso-list:Ignore" i], [style*="mso-list: Ignore" i]')?.textContent ?? ''
+    return { level: Math.min(8, Number(written[1]) - 1), isNumbered: /^\s*\(?[\da-z]+[.)]/i.test(marker) }
+  }
+  if (node.localName !== 'li') return undefined
+  let depth = 0
+  for (let list = node.parentElement; list; list = list.parentElement) if (list.matches('ul, ol')) depth++
+  const level = (Number(node.getAttribute('aria-level')) || depth) - 1
+  const { listStyleType } = (node as HTMLElement).style
+  const isNumbered = node.parentElement?.localName === 'ol' || /decimal|alpha|latin|roman/.test(listStyleType)
+  return { level: Math.min(8, Math.max(0, level)), isNumbered }
+}
+
 /** Text from another place: it keeps emphasis and links, and takes everything else from where it is put. */
 export function readPastedHtml(html: string): MarkedText {
   const { body } = new DOMParser().parseFromString(html, 'text/html')
@@ -71,22 +87,16 @@ export function readPastedHtml(html: string): MarkedText {
       } else if (node instanceof Element) {
         if (/^(?:style|script|head|title|meta)$/.test(node.localName) || node.getAttribute('aria-hidden') === 'true')
           continue
+        // The marker of a list that a word processor wrote into its text.
+        if (/mso-list\s*:\s*ignore/i.test(node.getAttribute('style') ?? '')) continue
         if (node.localName === 'br') {
           text += '\v'
           continue
         }
         const isBlock = node.matches(BLOCKS)
         if (isBlock) endParagraph()
-        if (node.localName === 'li') {
-          let level = -1
-          for (let list = node.parentElement; list; list = list.parentElement) if (list.matches('ul, ol')) level++
-          const isNumbered = node.parentElement?.localName === 'ol'
-          listItems.push({
-            paragraphIndex: text.split('\n').length - 1,
-            level: Math.min(8, Math.max(0, level)),
-            isNumbered,
-          })
-        }
+        const item = listItemOf(node)
+        if (item) listItems.push({ paragraphIndex: text.split('\n').length - 1, ...item })
         const keepsBlanks =
           isPlain || (node as HTMLElement).style?.whiteSpace.startsWith('pre') || node.localName === 'pre'
         visit(node, lookOf(node, look), keepsBlanks)

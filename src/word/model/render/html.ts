@@ -104,12 +104,16 @@ export function blockToHtml(block: WordBlock): string {
   if (block.type === 'paragraph') {
     const heading = /^heading([1-6])$/i.exec(block.styleId ?? '')?.[1]
     const tag = heading ? `h${heading}` : block.format.listType ? 'li' : 'p'
+    const { listType, listLevel = 0 } = block.format
+    const level = tag === 'li' && listLevel > 0 ? ` aria-level="${listLevel + 1}"` : ''
     const style = styleAttribute([
+      // Items stand without a list around them: they say themselves that they are numbered.
+      ['list-style-type', tag === 'li' && listType !== 'bullet' ? 'decimal' : undefined],
       ['text-align', block.format.alignment],
       ['margin-left', pt(block.format.leftIndentPt)],
       ['margin-right', pt(block.format.rightIndentPt)],
     ])
-    return `<${tag}${style}>${inlinesToHtml(block.children)}</${tag}>`
+    return `<${tag}${level}${style}>${inlinesToHtml(block.children)}</${tag}>`
   }
   const rows = block.rows.map((row) => {
     const cells = row.cells.map(
