@@ -1,6 +1,7 @@
 import { decodeBase64 } from '@/ooxml'
 import type { SpreadsheetAction, WorkbookSelection, WorkbookState } from '@/spreadsheet/session/model'
 import { defineKernel, KernelFailure, type KernelRequest } from '@/kernels/frame'
+import type { ActionContext } from './actions/context'
 import { Checkpoints } from './checkpoints'
 import { type ApplyRequest, OpenWorkbook, STATE_CODEC } from './open-workbook'
 import { type DelimitedOptions, fillFromDelimited } from './package/delimited-text'
@@ -137,17 +138,17 @@ export const createKernel = defineKernel(() => {
         ...request
       }: ClockRequest & { workbook: WorkbookState; trustsResults?: boolean }) =>
         begin(OpenWorkbook.create(workbook, setClock(request), { trustsResults })),
-      openDelimited: ({
+      openDelimited({
         workbook,
         text,
         options,
         ...request
-      }: ClockRequest & { workbook: WorkbookState; text: string; options?: DelimitedOptions }) =>
-        begin(
-          OpenWorkbook.create(workbook, setClock(request), {
-            fill: (context) => fillFromDelimited(context, text, options),
-          }),
-        ),
+      }: ClockRequest & { workbook: WorkbookState; text: string; options?: DelimitedOptions }) {
+        const making = { fill: (context: ActionContext) => fillFromDelimited(context, text, options) }
+        if (!isInSteps) return begin(OpenWorkbook.create(workbook, setClock(request), making))
+        opening = OpenWorkbook.createInSteps(workbook, setClock(request), making)
+        return undefined
+      },
 
       restoreCollaborationState({
         root,

@@ -99,7 +99,7 @@ const MOST_UNDO_BYTES = 128 * 2 ** 20
 
 interface Making {
   /** Puts further content into the new workbook. */
-  readonly fill?: (context: ActionContext) => void
+  readonly fill?: (context: ActionContext) => Steps<void>
   /** Whether the record's results hold until something they depend on changes. */
   readonly trustsResults?: boolean
 }
@@ -144,22 +144,26 @@ export class OpenWorkbook implements WorkbookView {
   }
 
   static *openInSteps(bytes: Uint8Array, clock: Clock, options: ReadingOptions = {}): Steps<OpenWorkbook> {
-    return OpenWorkbook.adopt(yield* readWorkbookInSteps(bytes, options), clock, options.name)
+    return yield* OpenWorkbook.adopt(yield* readWorkbookInSteps(bytes, options), clock, options.name)
   }
 
   /** A workbook that was made from a record, not read from a file. */
-  static create(state: WorkbookState, clock: Clock, making: Making = {}): OpenWorkbook {
-    const source = readWorkbook(createPackage(state.theme, normalStyleOf(state)))
-    return OpenWorkbook.adopt(source, clock, state.name, state, making)
+  static create(state: WorkbookState, clock: Clock, making?: Making): OpenWorkbook {
+    return finish(OpenWorkbook.createInSteps(state, clock, making))
   }
 
-  private static adopt(
+  static *createInSteps(state: WorkbookState, clock: Clock, making: Making = {}): Steps<OpenWorkbook> {
+    const source = readWorkbook(createPackage(state.theme, normalStyleOf(state)))
+    return yield* OpenWorkbook.adopt(source, clock, state.name, state, making)
+  }
+
+  private static *adopt(
     { workbook, source }: ReadWorkbook,
     clock: Clock,
     name: string | undefined,
     state?: WorkbookState,
     { fill, trustsResults = false }: Making = {},
-  ): OpenWorkbook {
+  ): Steps<OpenWorkbook> {
     workbook.clock = clock
     const engine = createFormulaEngine(workbook)
     const palette = source.styles?.palette ?? { theme: workbook.content.theme, indexed: DEFAULT_INDEXED_COLORS }
@@ -172,7 +176,7 @@ export class OpenWorkbook implements WorkbookView {
       const maker = new OpenWorkbook(workbook, engine, opening, selection)
       const context = maker.context(undefined)
       adoptWorkbook(context, state)
-      fill?.(context)
+      if (fill) yield* fill(context)
       if (trustsResults) adoptResults(workbook, state)
     }
     engine.follow()

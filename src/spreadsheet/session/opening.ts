@@ -124,7 +124,7 @@ export async function openDelimitedWorkbookSession(
     openAbortableKernel(choice),
     withEditorTaskAbort(readSourceBytes(source), choice.signal),
   ])
-  return XlsxKernelSession.fromDelimited(kernel, decodeText(bytes).text, options)
+  return XlsxKernelSession.fromDelimited(kernel, decodeText(bytes).text, options, choice.signal)
 }
 
 /** Turns whatever the grid is given into a session. */

@@ -192,12 +192,24 @@ export class XlsxKernelSession {
     { collaboration = false, ...options }: Omit<ReadingOptions, 'collaborationState'> = {},
     signal?: AbortSignal,
   ): Promise<XlsxKernelSession> {
-    try {
+    const begin = () => {
       prepareReading(kernel, { ...options, isInSteps: true }, collaboration)
       kernel.open(bytes)
+    }
+    return XlsxKernelSession.carryOn(kernel, begin, collaboration, signal)
+  }
+
+  private static async carryOn(
+    kernel: OfficeKernelInstance,
+    begin: () => void,
+    isShared: boolean,
+    signal: AbortSignal | undefined,
+  ): Promise<XlsxKernelSession> {
+    try {
+      begin()
       for (;;) {
         const { opened } = kernel.request<{ opened?: OpenedWorkbook }>({ op: 'continueOpening', milliseconds: 12 })
-        if (opened) return new XlsxKernelSession(kernel, opened, collaboration)
+        if (opened) return new XlsxKernelSession(kernel, opened, isShared)
         await yieldToPage(signal)
       }
     } catch (error) {
@@ -220,11 +232,19 @@ export class XlsxKernelSession {
     return XlsxKernelSession.begin(kernel, open, collaboration)
   }
 
-  static fromDelimited(kernel: OfficeKernelInstance, text: string, options: DelimitedOptions): XlsxKernelSession {
+  /** In parts between which the page lives on. */
+  static fromDelimited(
+    kernel: OfficeKernelInstance,
+    text: string,
+    options: DelimitedOptions,
+    signal?: AbortSignal,
+  ): Promise<XlsxKernelSession> {
     const workbook = createDefaultWorkbookState(options.sheetName ?? 'workbook')
-    return XlsxKernelSession.begin(kernel, () =>
-      kernel.request({ op: 'openDelimited', workbook, text, options, ...clock() }),
-    )
+    const begin = () => {
+      kernel.request({ op: 'importOptions', isInSteps: true })
+      kernel.request({ op: 'openDelimited', workbook, text, options, ...clock() })
+    }
+    return XlsxKernelSession.carryOn(kernel, begin, false, signal)
   }
 
   private static begin(kernel: OfficeKernelInstance, open: () => OpenedWorkbook, isShared = false): XlsxKernelSession {

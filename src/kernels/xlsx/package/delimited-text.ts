@@ -3,6 +3,7 @@ import { assertTextFits, writeFormulaOrText } from '../actions/cell-input'
 import type { ActionContext } from '../actions/context'
 import { LAST_COLUMN, LAST_ROW } from '../store'
 import { dateSerialFromIso } from './iso-date'
+import type { Steps } from './steps'
 
 export interface DelimitedOptions {
   /** A character, or "auto". */
@@ -13,8 +14,10 @@ export interface DelimitedOptions {
   readonly sheetName?: string
 }
 
+const ROWS_AT_ONCE = 500
+
 /** Writes the text's records into a new workbook's first sheet, straight into its cells: there may be millions. */
-export function fillFromDelimited(context: ActionContext, text: string, options: DelimitedOptions = {}): void {
+export function* fillFromDelimited(context: ActionContext, text: string, options: DelimitedOptions = {}): Steps<void> {
   const { inferTypes = true, allowFormulas = false, sheetName } = options
   const { workbook } = context
   const sheet = workbook.edit(workbook.content.sheets[0]!.key)
@@ -38,6 +41,7 @@ export function fillFromDelimited(context: ActionContext, text: string, options:
       } else sheet.cells.setValue(row, column, inferTypes ? inferValue(field) : field)
     }
     row++
+    if (row % ROWS_AT_ONCE === 0) yield
   }
 }
 
