@@ -1,3 +1,6 @@
+import type { PptxTransition } from '../model'
+import type { PartCache } from '../render'
+
 /** Runs a command of a slide's timeline on the film or sound in an element. */
 export function runMediaCommand(node: HTMLElement, command = '', delayMs = 0): void {
   const player = node.querySelector<HTMLMediaElement>('video, audio')
@@ -31,4 +34,37 @@ export function toggleMedia(target: EventTarget | null): boolean {
   if (player.paused) startPlaying(player)
   else player.pause()
   return true
+}
+
+export interface SlideSound {
+  stop(): void
+}
+
+/** Plays the sound that comes with a slide. One that plays already goes on when the slide has none of its own. */
+export function startSlideSound(
+  transition: PptxTransition | undefined,
+  parts: PartCache,
+  playing: SlideSound | undefined,
+): SlideSound | undefined {
+  const { soundRelId, soundSourcePath, soundLoop, stopPreviousSound } = transition ?? {}
+  if (!soundRelId || !soundSourcePath) {
+    if (!stopPreviousSound) return playing
+    playing?.stop()
+    return undefined
+  }
+  playing?.stop()
+  const player = new Audio()
+  player.loop = soundLoop === true
+  let isStopped = false
+  void parts.load(soundSourcePath, soundRelId).then((resource) => {
+    if (isStopped || !resource?.url) return
+    player.src = resource.url
+    startPlaying(player)
+  })
+  return {
+    stop() {
+      isStopped = true
+      player.pause()
+    },
+  }
 }

@@ -25,6 +25,8 @@ export interface SlideShowState {
   /** Slides don't go on by themselves. */
   isPaused: boolean
   laser: SlidePoint | undefined
+  /** The slide is shown twice as large around this place of it, in shares of its size. */
+  zoomedAt: SlidePoint | undefined
 }
 
 /** Digits typed longer ago than this don't belong to a slide number any more. */
@@ -40,6 +42,7 @@ export class SlideShow {
     isOverviewOpen: false,
     isPaused: false,
     laser: undefined,
+    zoomedAt: undefined,
   })
   /** Strokes by the place of their slide in the deck. */
   readonly ink = shallowReactive(new Map<number, readonly InkStroke[]>())
@@ -108,6 +111,7 @@ export class SlideShow {
     state.blackout = undefined
     state.isOverviewOpen = false
     state.laser = undefined
+    state.zoomedAt = undefined
     this.report()
   }
 
@@ -145,6 +149,7 @@ export class SlideShow {
         return this.setBlackout(state.blackout === action ? undefined : action)
       case 'end':
         if (state.isOverviewOpen) state.isOverviewOpen = false
+        else if (state.zoomedAt) state.zoomedAt = undefined
         else this.options.onEnd()
     }
   }
@@ -166,6 +171,10 @@ export class SlideShow {
     }
     event.preventDefault()
     event.stopPropagation()
+  }
+
+  toggleZoom(): void {
+    this.state.zoomedAt = this.state.zoomedAt ? undefined : { x: 0.5, y: 0.5 }
   }
 
   private typedDigits(): string {

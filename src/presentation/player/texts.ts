@@ -13,6 +13,8 @@ export const playerTexts = /* @__PURE__ */ defineTexts({
   'presentation.pen': ['Pen', '笔'],
   'presentation.highlighter': ['Highlighter', '荧光笔'],
   'presentation.laser': ['Laser pointer', '激光笔'],
+  'presentation.zoom': ['Enlarge the slide', '放大幻灯片'],
+  'presentation.timed': ['Slides go on by themselves', '自动切换幻灯片'],
   'presentation.erase': ['Erase drawings on this slide', '擦除此幻灯片上的墨迹'],
   'presentation.black': ['Black screen', '黑屏'],
   'presentation.nextSlide': ['Next slide', '下一张幻灯片'],
