@@ -13,6 +13,14 @@ export const backgroundPages = ({ pages }: DiagramEditor): readonly VsdxPage[] =
 export const pageName = ({ i18n }: DiagramEditor, { id, name }: VsdxPage): string =>
   name || i18n.value.t('drawing.page.name', { number: id })
 
+/** Links to pages are stored by name, so no two may be called the same. `nameOf` makes a name of a number. */
+export function freeName({ pages }: DiagramEditor, first: number, nameOf: (number: number) => string): string {
+  const taken = new Set(pages.value.map(({ name }) => name))
+  let number = first
+  while (taken.has(nameOf(number))) number++
+  return nameOf(number)
+}
+
 /** Who else is at work on the page. */
 export const presenceOnPage = ({ presence }: DiagramEditor, { id }: VsdxPage): readonly PresencePeer[] =>
   presence.peers.value.filter(({ pageId }) => pageId === id)
@@ -27,7 +35,9 @@ export function addPage(editor: DiagramEditor, after?: number): void {
   const { width = 816, height = 1056 } = template ?? {}
   const page: VsdxPage = {
     id: nextPageId(editor),
-    name: editor.i18n.value.t('drawing.page.name', { number: foregroundPages(editor).length + 1 }),
+    name: freeName(editor, foregroundPages(editor).length + 1, (number) =>
+      editor.i18n.value.t('drawing.page.name', { number }),
+    ),
     width,
     height,
     elements: [],
@@ -46,7 +56,9 @@ export function createBackgroundPage(editor: DiagramEditor): void {
   if (!user) return
   const page: VsdxPage = {
     id: nextPageId(editor),
-    name: editor.i18n.value.t('drawing.page.backgroundName', { number: backgroundPages(editor).length + 1 }),
+    name: freeName(editor, backgroundPages(editor).length + 1, (number) =>
+      editor.i18n.value.t('drawing.page.backgroundName', { number }),
+    ),
     width: current.width,
     height: current.height,
     isBackground: true,
@@ -127,7 +139,8 @@ export function duplicatePage(editor: DiagramEditor, pageId = editor.page.value?
   const place = pages.findIndex(({ id }) => id === pageId)
   const source = pages[place]
   if (!source || source.isBackground || editor.isReadOnly.value) return
-  const name = editor.i18n.value.t('drawing.page.copyName', { name: pageName(editor, source) })
+  const copyName = editor.i18n.value.t('drawing.page.copyName', { name: pageName(editor, source) })
+  const name = freeName(editor, 1, (number) => (number === 1 ? copyName : `${copyName} ${number}`))
   const page: VsdxPage = { ...structuredClone(source), id: nextPageId(editor), name }
   if (succeeded(editor.run([{ type: 'page.add', page, index: place + 1 }]))) editor.openPage(page.id)
 }
@@ -136,7 +149,8 @@ export function renamePage(editor: DiagramEditor, pageId: number, typed: string)
   const name = typed.trim()
   const page = editor.pages.value.find(({ id }) => id === pageId)
   if (!page || !name || name === page.name || editor.isReadOnly.value) return
-  editor.run([{ type: 'page.update', pageId, changes: { name } }])
+  const free = freeName(editor, 1, (number) => (number === 1 ? name : `${name} ${number}`))
+  editor.run([{ type: 'page.update', pageId, changes: { name: free } }])
 }
 
 /** The foreground pages in that order; backgrounds stay behind them. */

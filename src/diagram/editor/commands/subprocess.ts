@@ -1,6 +1,6 @@
 import type { Point, VsdxAction, VsdxElement, VsdxPage, VsdxShape } from '../../model'
 import type { DiagramEditor } from '../editor-context'
-import { nextPageId } from './pages'
+import { freeName, nextPageId } from './pages'
 import { drawingText } from './texts'
 
 const WIDTH = 160
@@ -58,8 +58,8 @@ export function createSubprocess(editor: DiagramEditor, movesSelection: boolean)
   const { value: elementIds } = editor.selection.elementIds
   if (!page || editor.isReadOnly.value || (movesSelection && !elementIds.length)) return
   const pages = editor.pages.value
-  const number = pages.filter(({ isBackground }) => !isBackground).length + 1
-  const name = drawingText(editor, 'page.subprocessName', { number })
+  const first = pages.filter(({ isBackground }) => !isBackground).length + 1
+  const name = freeName(editor, first, (number) => drawingText(editor, 'page.subprocessName', { number }))
   const target: VsdxPage = { id: nextPageId(editor), name, width: page.width, height: page.height, elements: [] }
   const element: VsdxShape = {
     ...editor.nextIdentity('subprocess'),
