@@ -151,13 +151,13 @@ export class BlockRedline {
     return { ...revised, rows }
   }
 
-  private markBlock(block: WordBlock, type: 'insert' | 'delete', move?: RevisionMove): WordBlock {
+  markBlock(block: WordBlock, type: 'insert' | 'delete', move?: RevisionMove): WordBlock {
     if (block.type === 'table') return { ...block, rows: block.rows.map((row) => this.markRow(block, row, type)) }
     if (block.type !== 'paragraph') return block
     return markParagraph(this.comparison, block, type, move)
   }
 
-  private markRow(table: TableBlock, row: TableRow, type: 'insert' | 'delete'): TableRow {
+  markRow(table: TableBlock, row: TableRow, type: 'insert' | 'delete'): TableRow {
     const cells = row.cells.map((cell) => ({
       ...cell,
       blocks: cell.blocks.map((block) => this.markBlock(block, type)),

@@ -4,10 +4,16 @@ import type { ComparisonOptions } from './scope'
 /** What a record says of where its change is. */
 export type ChangePlace = Omit<WordRevision, 'id' | 'type' | 'author' | 'date' | 'status'>
 
+export interface Ascription {
+  readonly author?: string
+  readonly date?: string
+}
+
 /** Names the tracked changes of one comparison and keeps their records. */
 export class ChangeMarks {
   readonly records: WordRevision[] = []
   private sequence = 0
+  private ascribed: Ascription | undefined
   private readonly authors: Readonly<Record<'original' | 'revised', string>>
   private readonly date: string
 
@@ -19,6 +25,17 @@ export class ChangeMarks {
   ) {
     this.authors = { original: originalAuthor?.trim() || 'Compare', revised: revisedAuthor?.trim() || 'Compare' }
     this.date = date
+  }
+
+  /** Ascribes the changes that are marked meanwhile to somebody else. */
+  by<Result>({ author, date }: Ascription, mark: () => Result): Result {
+    const { ascribed } = this
+    this.ascribed = { ...(author !== undefined && { author }), ...(date !== undefined && { date }) }
+    try {
+      return mark()
+    } finally {
+      this.ascribed = ascribed
+    }
   }
 
   next(): number {
@@ -44,7 +61,7 @@ export class ChangeMarks {
   ): Omit<MarkRevision, 'type'> & { readonly type: Type } {
     const { move } = place
     const author = this.authors[type === 'delete' ? 'original' : 'revised']
-    const own = { id: this.revisionId(), type, author, date: this.date }
+    const own = { id: this.revisionId(), type, ...(this.ascribed ?? { author, date: this.date }) }
     this.records.push({ ...own, ...place, status: 'pending' })
     return { ...own, ...(move && { move }) }
   }

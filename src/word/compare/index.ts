@@ -1,3 +1,4 @@
+export { type CombinedDocument, combineDocuments } from './combine-documents'
 export { buildRedlineDocument, type RedlineDocument } from './redline-document'
 export type { ComparisonOptions, ComparisonScope } from './scope'
 export { alignZones, textSimilarity, type ZoneAlignment, type ZonePosition, type ZoneSpan } from './align-zones'

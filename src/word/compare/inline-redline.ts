@@ -70,7 +70,7 @@ export function textFormatKey(format: object): string {
 }
 
 /** Finds the changed looks of text that both sides have. */
-function compareFormats(original: Nodes, revised: Nodes) {
+export function compareFormats(original: Nodes, revised: Nodes) {
   const runsOf = (nodes: Nodes) => formatRuns(nodes).map((run) => ({ ...run, key: textFormatKey(run.format) }))
   const [olds, runs] = [runsOf(original), runsOf(revised)]
   return (start: number, revisedStart: number, length: number) => {
@@ -85,7 +85,7 @@ function compareFormats(original: Nodes, revised: Nodes) {
   }
 }
 
-function sliceNodes(nodes: Nodes, from: number, to: number): Nodes {
+export function sliceNodes(nodes: Nodes, from: number, to: number): Nodes {
   if (from === to) return []
   return splitInlines(splitInlines(nodes, to)[0], from)[1]
 }

@@ -12,7 +12,7 @@ import { type InlineComparison, redlineInlines } from './inline-redline'
 import { InlineMarker } from './mark-inlines'
 
 /** The look that a paragraph states itself. Lists are left out: their numbers are those of their documents. */
-export function paragraphFormatKey({ styleId = 'Normal', format }: ParagraphBlock): string {
+export function paragraphFormatKey({ styleId = 'Normal', format }: Pick<ParagraphBlock, 'format' | 'styleId'>): string {
   const { listType: _, listLevel: __, ...own } = format
   return stableStringify([styleId, own])
 }
@@ -31,7 +31,11 @@ export function redlineParagraph(
 }
 
 /** Refusing the change leaves the paragraph in the list in which it is now. */
-function propertyRevision(marks: ChangeMarks, original: ParagraphBlock, revised: ParagraphBlock) {
+export function propertyRevision(
+  marks: ChangeMarks,
+  original: Pick<ParagraphBlock, 'format' | 'styleId'>,
+  revised: ParagraphBlock,
+) {
   const { type: _, ...mark } = marks.mark('format', { blockId: revised.id, paragraphFormat: true })
   const { listType: __, listLevel: ___, ...previous } = original.format
   const { listType, listLevel } = revised.format

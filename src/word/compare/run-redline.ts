@@ -10,7 +10,9 @@ import type {
   WordSection,
 } from '@/word/model'
 import { alignItems } from './align-items'
+import type { BlockComparison } from './block-redline'
 import type { ChangePlace } from './change-marks'
+import { combineInlines } from './combine-paragraphs'
 import { type InlineComparison, redlineInlines } from './inline-redline'
 import { similarity, type Tokenizer } from './tokens'
 
@@ -50,7 +52,10 @@ function redlineRuns<Kind extends Run>(
   // Pictures would need a place in the part of the revised document.
   const adopt = (removed: readonly InlineNode[]) => removed.filter((node) => /^(text|tab|field)$/.test(node.type))
   const marked = redlineInlines({ ...comparison, adopt }, original.map(nodeOf), nodes, place, false)
-  if (marked === nodes) return undefined
+  return marked === nodes ? undefined : runsOf<Kind>(marked)
+}
+
+function runsOf<Kind extends Run>(marked: readonly InlineNode[]): Kind[] {
   return marked.flatMap((node) => {
     if (node.type !== 'revision') return [runOf(node as RunNode) as Kind]
     const { revisionId: id, changeType: type, author, date } = node
@@ -59,7 +64,29 @@ function redlineRuns<Kind extends Run>(
   })
 }
 
-const variants = { default: 'content', first: 'firstPageContent', even: 'evenPageContent' } as const
+/** The revised runs with the pending changes of both; nothing when the original ones have none of their own. */
+export function combineRuns<Kind extends Run>(
+  comparison: BlockComparison,
+  original: readonly Kind[],
+  revised: readonly Kind[],
+  place: ChangePlace,
+): Kind[] | undefined {
+  const nodesOf = (runs: readonly Run[]) =>
+    runs.map((run, index): InlineNode => {
+      const { revision, ...plain } = run
+      if (!revision || revision.type === 'format') return nodeOf(run, index)
+      const { id: revisionId, type: changeType, ...by } = revision
+      const children = [nodeOf(plain as Run, index)]
+      return { ...by, id: `revision-${index}`, type: 'revision', revisionId, changeType, children }
+    })
+  const nodes = nodesOf(revised)
+  const adopt = (added: readonly InlineNode[]) => added.filter((node) => /^(text|tab|field)$/.test(node.type))
+  const scope = { ...comparison.scope, formatting: false }
+  const combined = combineInlines({ ...comparison, scope, adopt }, nodesOf(original), nodes, place)
+  return combined === nodes ? undefined : runsOf<Kind>(combined)
+}
+
+export const variants = { default: 'content', first: 'firstPageContent', even: 'evenPageContent' } as const
 
 /** Marks what changed in headers and footers that both documents have. */
 export function redlineSections(

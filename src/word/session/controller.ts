@@ -93,6 +93,7 @@ import {
   type WordExportFormat,
   WordOutput,
 } from './output/word-output'
+import { combineWithCopy } from './review/combine-documents'
 import { compareDocuments, type ComparedDocuments, type CompareOptions } from './review/compare-documents'
 import { type PreparedMerge, prepareMerge } from './review/merge-documents'
 import { readProvenance } from './review/provenance'
@@ -473,6 +474,12 @@ export class WordEditorController {
   compareWith(original: AuxiliarySource, options?: CompareOptions): Promise<ComparedDocuments> {
     const execute: ExecuteCommand = (command, settings) => this.execute(command, settings)
     return compareDocuments(this.state, this.media, execute, original, options)
+  }
+
+  /** Adds the tracked changes of another copy. Nothing when it has no others. */
+  combineWith(copy: AuxiliarySource, options?: CompareOptions): Promise<WordTransaction | undefined> {
+    const execute: ExecuteCommand = (command, settings) => this.execute(command, settings)
+    return combineWithCopy(this.state, this.media, execute, copy, options)
   }
 
   /** Tells what another copy of the document has that this one lacks, and where both were changed. */

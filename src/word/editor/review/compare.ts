@@ -23,10 +23,15 @@ export interface DocxCompare {
   readonly compareDialogOpen: Ref<boolean>
   /** Marks what differs as tracked changes. Answers whether anything did. */
   generateTrackedComparison(request: CompareRequest): Promise<boolean>
+  /** Brings the tracked changes of other copies into the open document, each by its author. */
+  combineCopies(files: readonly File[]): Promise<void>
 }
 
 export function useDocxCompare(
-  editor: Pick<DocxEditorController, 'controller' | 'props' | 'editorFileName'>,
+  editor: Pick<
+    DocxEditorController,
+    'controller' | 'props' | 'editorFileName' | 'tr' | 'reportFailure' | 'showClipboardStatus'
+  >,
 ): DocxCompare {
   async function read(side: CompareSide): Promise<Blob> {
     if (side.kind === 'file') return side.file
@@ -51,6 +56,17 @@ export function useDocxCompare(
         return true
       } finally {
         copy.dispose()
+      }
+    },
+    async combineCopies(files) {
+      let added = 0
+      try {
+        for (const file of files) if (await editor.controller.combineWith(file)) added++
+        editor.showClipboardStatus(
+          editor.tr(added > 0 ? 'docx.combine.done' : 'docx.combine.nothing', { count: added }),
+        )
+      } catch (error) {
+        editor.reportFailure(error)
       }
     },
   }

@@ -98,3 +98,38 @@ test('another copy is merged as one step, and its new note comes along', async (
   controller.undo()
   expect(contentsOf(controller.getDocument()).texts[0]).toBe('Title')
 })
+
+test('tracked changes of two copies come together, each by its author', async () => {
+  const controller = await openTexts(['Title', 'The first clause is short.', 'The second clause is long.', 'The end'])
+  const tracked = (actorName: string, ...commands: DocxCommand[]) => {
+    controller.execute({ type: 'tracking.set', enabled: true })
+    controller.transact(commands, { actorName })
+  }
+  const opened = contentsOf(controller.getDocument())
+  tracked(
+    'Ann',
+    insert('p2', 4, 'very '),
+    { type: 'paragraph.delete', blockIds: ['p3'] },
+    { type: 'paragraph.split', at: at('p4', 4) },
+    { type: 'footnote.add', at: at('p1', 5), text: 'Noted' },
+  )
+  const copy = await controller.preview()
+  while (controller.getSnapshot().history.canUndo) controller.undo()
+  tracked('Bo', insert('p2', 4, 'rather '), { type: 'text.delete', range: { anchor: at('p4', 0), focus: at('p4', 4) } })
+  await controller.combineWith(copy)
+  const both = await controller.preview()
+  const results: Record<string, unknown> = {}
+  for (const type of ['revision.accept', 'revision.reject'] as const) {
+    const other = createWordEditorController()
+    await other.loadView(both)
+    other.execute({ type })
+    results[type] = contentsOf(other.getDocument())
+    other.dispose()
+  }
+  expect(results['revision.reject']).toEqual(opened)
+  expect(results['revision.accept']).toMatchObject({
+    texts: ['Title\u{FFFC}', 'The very rather first clause is short.', '', 'end'],
+    notes: ['Noted'],
+  })
+  expect(await controller.combineWith(copy)).toBeUndefined()
+})

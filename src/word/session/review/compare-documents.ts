@@ -1,12 +1,13 @@
 import { buildRedlineDocument, type ComparisonOptions, type RedlineDocument } from '@/word/compare'
-import { type DocxCommand, planDocumentRestore, throwIfAborted, type WordDocument, WordEditorError } from '@/word/model'
+import { throwIfAborted, type WordDocument, WordEditorError } from '@/word/model'
 import { type AuxiliaryOptions, type AuxiliarySource, withAuxiliarySession } from '../insertion/auxiliary-document'
 import { CarriedMedia } from '../insertion/carried-media'
 import type { ExecuteCommand } from '../insertion/document-insertion'
-import { changedBlockIds, WordModelSession } from '../kernel/model-session'
+import { WordModelSession } from '../kernel/model-session'
 import type { MediaLibrary } from '../media/media-library'
 import type { TransactionOptions, WordTransaction } from '../model'
 import { type EditingState, requireKernel } from '../state'
+import { bringIn } from './bring-in'
 
 export interface CompareOptions extends AuxiliaryOptions, ComparisonOptions {
   readonly transaction?: TransactionOptions
@@ -68,16 +69,5 @@ export async function compareDocuments(
     current.revisions.length === 0 &&
     result.comments.length === current.comments.length
   if (isSame) return counts
-  const plan = planDocumentRestore(result, current, new Set(changedBlockIds(current, result)))
-  const command: DocxCommand = {
-    type: 'document.restore',
-    plan: { ...plan, expectedBodyIds: current.blocks.map(({ id }) => id) },
-  }
-  const forget = library.addAll(old.assets)
-  try {
-    return { ...counts, transaction: execute(command, { ...transaction, baseRevision: current.revision }) }
-  } catch (error) {
-    forget()
-    throw error
-  }
+  return { ...counts, transaction: bringIn(result, current, library, old.assets, execute, transaction) }
 }

@@ -1,5 +1,5 @@
 import { applyMergeResolution, detectMergeConflicts, type MergeChoice, type ThreeWayMerge } from '@/word/compare'
-import { type DocxCommand, planDocumentRestore, throwIfAborted, type WordDocument, WordEditorError } from '@/word/model'
+import { throwIfAborted, type WordDocument, WordEditorError } from '@/word/model'
 import {
   type AuxiliaryOptions,
   type AuxiliarySource,
@@ -12,6 +12,7 @@ import { changedBlockIds, WordModelSession } from '../kernel/model-session'
 import type { MediaLibrary } from '../media/media-library'
 import type { WordTransaction } from '../model'
 import { type EditingState, requireKernel } from '../state'
+import { bringIn } from './bring-in'
 import { settledDocument } from './compare-documents'
 
 export interface PreparedMerge extends Pick<ThreeWayMerge, 'conflicts' | 'takenCount'> {
@@ -54,20 +55,8 @@ export async function prepareMerge(
       const name = `word-merge-${Date.now().toString(36)}-${++merges}`
       let number = 0
       const merged = applyMergeResolution(current, other.document, merge, choices, () => `${name}-${++number}`)
-      const changed = new Set(changedBlockIds(current, merged))
-      if (changed.size === 0) return undefined
-      const plan = planDocumentRestore(merged, current, changed)
-      const command: DocxCommand = {
-        type: 'document.restore',
-        plan: { ...plan, expectedBodyIds: current.blocks.map(({ id }) => id) },
-      }
-      const forget = library.addAll(other.assets)
-      try {
-        return execute(command, { baseRevision: current.revision })
-      } catch (error) {
-        forget()
-        throw error
-      }
+      if (changedBlockIds(current, merged).length === 0) return undefined
+      return bringIn(merged, current, library, other.assets, execute)
     },
   }
 }

@@ -1,0 +1,98 @@
+import { describe, expect, test } from 'vitest'
+import {
+  createBlankDocument,
+  type InlineNode,
+  type ParagraphBlock,
+  type WordBlock,
+  type WordDocument,
+} from '@/word/model'
+import { combineDocuments } from './index'
+
+let count = 0
+
+/**
+ * A line as a paragraph: {+new+}, {-deleted-}, {~another look~}, and ¶+ or ¶- at its end for a new or deleted mark. Ids are
+ * those of the line's place, as in two copies of one file.
+ */
+function paragraphOf(line: string, index: number, author: string): ParagraphBlock {
+  const [, text, sign] = /^([^¶]*)(?:¶([+-]))?$/.exec(line)!
+  const by = { author, date: '2026-01-01T00:00:00Z' }
+  const type = (mark: string) => ({ '+': 'insert', '-': 'delete', '~': 'format' })[mark] as 'insert'
+  const children = text!.split(/(\{[-+~].*?[-+~]\})/).flatMap((part): InlineNode[] => {
+    const id = `${author}${++count}`
+    const [, mark, inside] = /^\{([-+~])(.*)[-+~]\}$/.exec(part) ?? []
+    const node = (value: string, bold = false): InlineNode => {
+      return { id: `${id}-text`, type: 'text', text: value, format: bold ? { bold: true } : {} }
+    }
+    if (!mark) return part ? [node(part)] : []
+    const changed = { ...by, id, type: 'revision', revisionId: `r${id}`, changeType: type(mark) } as const
+    if (mark !== '~') return [{ ...changed, children: [node(inside!)] }]
+    return [{ ...changed, children: [node(inside!, true)], previousChildren: [node(inside!)] }]
+  })
+  const markRevision = sign && { markRevision: { ...by, id: `m${++count}`, type: type(sign) } }
+  return { id: `p${index}`, type: 'paragraph', format: {}, children, ...markRevision } as ParagraphBlock
+}
+
+const documentOf = (lines: readonly string[], author: string): WordDocument => ({
+  ...createBlankDocument(''),
+  blocks: lines.map((line, index) => paragraphOf(line, index, author)),
+})
+
+const signs = { insert: '+', delete: '-', format: '~' } as const
+
+function show(node: InlineNode): string {
+  if (node.type === 'text') return node.text
+  const text = 'children' in node ? node.children.map(show).join('') : '?'
+  if (node.type !== 'revision') return text
+  return `{${signs[node.changeType]}${node.author}:${text}}`
+}
+
+function showBlock(block: WordBlock): string {
+  if (block.type !== 'paragraph') return block.type
+  const { children, markRevision: mark } = block
+  return `${children.map(show).join('')}${mark ? `¶${signs[mark.type]}${mark.author}` : ''}`
+}
+
+const combine = (original: readonly string[], revised: readonly string[]) =>
+  combineDocuments(documentOf(original, 'A'), documentOf(revised, 'B'), { originalAuthor: 'O', revisedAuthor: 'R' })
+
+describe('both copies keep their changes', () => {
+  test.each<[name: string, a: readonly string[], b: readonly string[], combined: readonly string[]]>([
+    ['in one paragraph', ['The {+big +}house stands'], ['The house {-stands-}'], ['The {+A:big }house {-B:stands}']],
+    ['new text in one place, the first copy first', ['a{+1+}b'], ['a{+2+}b'], ['a{+A:1}{+B:2}b']],
+    ['deleted by both', ['one {-two three-} four'], ['one two {-three four-}'], ['one {-A:two }{-B:three four}']],
+    ['in the middle of what the other deleted', ['ab{+x+}cd'], ['a{-bc-}d'], ['a{-B:b}{+A:x}{-B:c}d']],
+    ['looks', ['a {~bold~} word'], ['a bold {-word-}'], ['a {~A:bold} {-B:word}']],
+    ['new paragraphs', ['one', '{+new+}¶+', 'two'], ['one', 'two{+!+}'], ['one', '{+A:new}¶+A', 'two{+B:!}']],
+    [
+      'new paragraphs in one place',
+      ['one', '{+mine+}¶+', 'two'],
+      ['one', '{+yours+}¶+', 'two'],
+      ['one', '{+B:yours}¶+B', '{+A:mine}¶+A', 'two'],
+    ],
+    ['a paragraph cut in two', ['one¶+', 'two'], ['one{+, +}two'], ['one{+B:, }¶+A', 'two']],
+    [
+      'a deleted paragraph',
+      ['one', '{-two-}¶-', 'three'],
+      ['one', 't{+w+}wo', 'three'],
+      ['one', '{-A:t}{+B:w}{-A:wo}¶-A', 'three'],
+    ],
+    ['what differed without a mark', ['the old {+A+}'], ['the new {+B+}'], ['the {-O:old}{+R:new} {+A:A}{+B:B}']],
+    [
+      'a paragraph that only one has',
+      ['one', 'gone for long', 'two{+!+}'],
+      ['one', 'two'],
+      ['one', '{-O:gone for long}¶-O', 'two{+A:!}'],
+    ],
+  ])('%s', (_, a, b, combined) => {
+    const { document } = combine(a, b)
+    expect(document.blocks.map(showBlock)).toEqual(combined)
+    const ids = document.blocks.map(({ id }) => id)
+    expect(new Set(ids).size).toBe(ids.length)
+  })
+})
+
+test('a copy without changes adds nothing', () => {
+  const { document, added } = combine(['one', 'two'], ['one', '{+new+}¶+', 'two'])
+  expect([added, document.blocks.map(showBlock)]).toEqual([0, ['one', '{+B:new}¶+B', 'two']])
+})

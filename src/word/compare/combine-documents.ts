@@ -1,0 +1,349 @@
+import {
+  finalMarkupRuns,
+  type HeaderFooterMarkup,
+  indexNodes,
+  type InlineNode,
+  mapParagraphs,
+  type ParagraphBlock,
+  type RichTextParagraph,
+  type TableBlock,
+  type TableRow,
+  type WordBlock,
+  type WordDocument,
+  type WordNote,
+  type WordSection,
+} from '@/word/model'
+import { alignItems } from './align-items'
+import { type BlockComparison, BlockRedline } from './block-redline'
+import { carryComments } from './carry-comments'
+import { ChangeMarks } from './change-marks'
+import { combineParagraphs, textBefore } from './combine-paragraphs'
+import { OriginalContent } from './original-content'
+import { contentBefore } from './pending-changes'
+import { combineRuns, variants } from './run-redline'
+import { type ComparisonOptions, wholeScope } from './scope'
+import { similarity, type Token, Tokenizer } from './tokens'
+
+export interface CombinedDocument {
+  /** The revised document with the pending changes of both, each by whom made it. */
+  readonly document: WordDocument
+  /** How many changes were added to those that it had. */
+  readonly added: number
+}
+
+/** Paragraphs that were one before their changes, or another block. */
+interface Unit {
+  readonly blocks: readonly WordBlock[]
+  /** Blocks that are new as a whole and follow it. */
+  readonly added: WordBlock[]
+}
+
+const ALIKE = 0.5
+
+/**
+ * Joins the tracked changes that two people made in their copies of one document. To accept them all gives what both
+ * wanted; to refuse them all gives what both began with.
+ */
+export function combineDocuments(
+  original: WordDocument,
+  revised: WordDocument,
+  options: ComparisonOptions = {},
+  nextId?: () => string,
+): CombinedDocument {
+  const scope = { ...wholeScope, ...options.comparisonScope, moves: false }
+  const { granularity = 'word' } = options
+  const marks = new ChangeMarks(options, new Set(indexNodes(revised.blocks).keys()), nextId)
+  const originals = new OriginalContent(original, revised, marks)
+  const tokenizer = new Tokenizer(scope, granularity)
+  const tokens = new WeakMap<readonly InlineNode[], readonly Token[]>()
+  const comparison: BlockComparison = {
+    scope,
+    granularity,
+    marks,
+    originals,
+    tokensOf(nodes) {
+      let found = tokens.get(nodes)
+      if (!found) tokens.set(nodes, (found = tokenizer.inlines(nodes)))
+      return found
+    },
+    adopt: (nodes) => originals.inlines(nodes),
+  }
+  const combination = new BlockCombination(comparison)
+  const blocks = combination.run(original.blocks, revised.blocks)
+  let document = combination.redline.neighbours.fill({ ...originals.document, blocks })
+  const first = blocks.find((block) => block.type === 'paragraph')?.id
+  if (scope.headersFooters) {
+    document = { ...document, sections: combineSections(comparison, original.sections, revised.sections, first) }
+  }
+  if (scope.footnotesEndnotes) {
+    const combined = (kind: 'footnote' | 'endnote') => {
+      const key = `${kind}s` as const
+      const notes = combineNotes(comparison, kind, original[key], revised[key], first)
+      return [...notes, ...document[key].slice(revised[key].length)]
+    }
+    document = { ...document, footnotes: combined('footnote'), endnotes: combined('endnote') }
+  }
+  if (scope.comments) {
+    const { comments, changed } = carryComments(original, document, combination.redline.places)
+    const withAnchors = (paragraph: ParagraphBlock) => changed.get(paragraph.id) ?? paragraph
+    document = {
+      ...document,
+      blocks: changed.size > 0 ? mapParagraphs(document.blocks, withAnchors) : document.blocks,
+      comments: [...document.comments, ...comments],
+    }
+  }
+  const { records } = marks
+  return { document: { ...document, revisions: [...revised.revisions, ...records] }, added: records.length }
+}
+
+class BlockCombination {
+  readonly redline: BlockRedline
+  private readonly texts = new WeakMap<Unit, readonly Token[]>()
+
+  constructor(private readonly comparison: BlockComparison) {
+    this.redline = new BlockRedline(comparison)
+  }
+
+  run(originals: readonly WordBlock[], reviseds: readonly WordBlock[]): readonly WordBlock[] {
+    const [before, after] = [unitsOf(originals), unitsOf(reviseds)]
+    const copies = new Set<WordBlock>()
+    const copied = (blocks: readonly WordBlock[]) => {
+      for (const block of blocks) copies.add(block)
+      return blocks
+    }
+    const steps = alignItems<Unit>(before.units, after.units, {
+      keyOf: (unit) =>
+        `${unit.blocks[0]!.type} ${this.tokensOf(unit)
+          .map(({ key }) => key)
+          .join('')}`,
+      likeness: (a, b) => {
+        if (a.blocks[0]!.type !== b.blocks[0]!.type) return undefined
+        const value = similarity(this.tokensOf(a), this.tokensOf(b))
+        return value >= ALIKE ? value : undefined
+      },
+    })
+    const blocks = steps.flatMap((step): readonly WordBlock[] => {
+      if (step.kind === 'inserted') {
+        const own = step.revised.blocks.map((block) => this.redline.markBlock(withoutNewMarks(block), 'insert'))
+        return [...own, ...step.revised.added]
+      }
+      if (step.kind === 'removed') {
+        const gone = step.original.blocks.flatMap((block) => this.removed(block))
+        return copied([...gone, ...this.addedCopies(step.original.added)])
+      }
+      const { original, revised } = step
+      const pair = this.pair(original.blocks, revised.blocks)
+      for (const block of pair) if (!revised.blocks.some(({ id }) => id === block.id)) copies.add(block)
+      return [...pair, ...copied(this.addedCopies(original.added)), ...revised.added]
+    })
+    const all = [...copied(this.addedCopies(before.first)), ...after.first, ...blocks]
+    return this.redline.neighbours.join(all, (block) => copies.has(block))
+  }
+
+  private tokensOf(unit: Unit): readonly Token[] {
+    let tokens = this.texts.get(unit)
+    if (!tokens) this.texts.set(unit, (tokens = unit.blocks.flatMap((block) => this.blockTokens(block))))
+    return tokens
+  }
+
+  private blockTokens(block: WordBlock): readonly Token[] {
+    if (block.type === 'paragraph') return this.comparison.tokensOf(contentBefore(block.children))
+    return block.type === 'table' ? block.rows.flatMap((row) => this.rowTokens(row)) : []
+  }
+
+  private rowTokens(row: TableRow): readonly Token[] {
+    if (row.revision?.type === 'insert') return []
+    return row.cells.flatMap(({ blocks }) => blocks.flatMap((block) => this.blockTokens(block)))
+  }
+
+  private pair(originals: readonly WordBlock[], reviseds: readonly WordBlock[]): readonly WordBlock[] {
+    const [original, revised] = [originals[0]!, reviseds[0]!]
+    if (original.type === 'paragraph' && revised.type === 'paragraph') {
+      const [before, after] = [originals, reviseds] as readonly (readonly ParagraphBlock[])[]
+      return combineParagraphs(this.comparison, before!, after!, this.redline.places)
+    }
+    if (original.type !== 'table' || revised.type !== 'table' || !this.comparison.scope.tables) return reviseds
+    return [this.table(original, revised)]
+  }
+
+  private table(original: TableBlock, revised: TableBlock): TableBlock {
+    const { marks, originals } = this.comparison
+    const isNew = (row: TableRow) => row.revision?.type === 'insert'
+    const rowsBefore = (rows: readonly TableRow[]) => rows.filter((row) => !isNew(row))
+    /** New rows by the row that they follow. */
+    const newRows = (rows: readonly TableRow[]) => {
+      const found = new Map<TableRow | undefined, TableRow[]>()
+      let last: TableRow | undefined
+      for (const row of rows) {
+        if (isNew(row)) found.set(last, [...(found.get(last) ?? []), row])
+        else last = row
+      }
+      return found
+    }
+    const [ours, theirs] = [newRows(revised.rows), newRows(original.rows)]
+    const copiesAfter = (row: TableRow | undefined) =>
+      (theirs.get(row) ?? []).map((one) => {
+        const copy = originals.row(one)
+        return marks.by(one.revision!, () => this.redline.markRow(revised, copy, 'insert'))
+      })
+    const steps = alignItems<TableRow>(rowsBefore(original.rows), rowsBefore(revised.rows), {
+      keyOf: (row) =>
+        `${row.cells.length} ${this.rowTokens(row)
+          .map(({ key }) => key)
+          .join('')}`,
+      likeness: (a, b) =>
+        a.cells.length === b.cells.length ? Math.max(0.1, similarity(this.rowTokens(a), this.rowTokens(b))) : undefined,
+    })
+    const rows = steps.flatMap((step): readonly TableRow[] => {
+      if (step.kind === 'removed') {
+        return [this.redline.markRow(revised, originals.row(step.original), 'delete'), ...copiesAfter(step.original)]
+      }
+      const more = ours.get(step.revised) ?? []
+      if (step.kind === 'inserted') return [this.redline.markRow(revised, step.revised, 'insert'), ...more]
+      return [this.row(revised, step.original, step.revised), ...copiesAfter(step.original), ...more]
+    })
+    const all = [...copiesAfter(undefined), ...(ours.get(undefined) ?? []), ...rows]
+    const isSame = all.length === revised.rows.length && all.every((row, index) => row === revised.rows[index])
+    return isSame ? revised : { ...revised, rows: all }
+  }
+
+  private row(table: TableBlock, original: TableRow, revised: TableRow): TableRow {
+    const { marks } = this.comparison
+    const cells = revised.cells.map((cell, index) => {
+      const blocks = this.run(original.cells[index]!.blocks, cell.blocks)
+      const isSame = blocks.length === cell.blocks.length && blocks.every((block, at) => block === cell.blocks[at])
+      return isSame ? cell : { ...cell, blocks }
+    })
+    const isGone = original.revision?.type === 'delete' && !revised.revision
+    if (!isGone) return cells.every((cell, index) => cell === revised.cells[index]) ? revised : { ...revised, cells }
+    const first = cells.flatMap((cell) => cell.blocks).find((block) => block.type === 'paragraph')
+    const place = { blockId: first?.id ?? table.id, table: { tableId: table.id, rowId: revised.id } }
+    return { ...revised, cells, revision: marks.by(original.revision, () => marks.mark('delete', place)) }
+  }
+
+  /** What only the original copy had before its changes. */
+  private removed(block: WordBlock): readonly WordBlock[] {
+    if (block.type !== 'paragraph' && block.type !== 'table') return []
+    const copy = this.comparison.originals.block(mapParagraphs([block], withDeletedText)[0]!)
+    this.redline.places.set(block.id, copy.id)
+    return [this.redline.markBlock(withoutMarks(copy), 'delete')]
+  }
+
+  private addedCopies(blocks: readonly WordBlock[]): readonly WordBlock[] {
+    return blocks.map((block) => {
+      const copy = withoutMarks(this.comparison.originals.block(block))
+      this.redline.places.set(block.id, copy.id)
+      const by = block.type === 'table' ? block.rows[0]?.revision : block.type === 'paragraph' && block.markRevision
+      return this.comparison.marks.by(by || {}, () => this.redline.markBlock(copy, 'insert'))
+    })
+  }
+}
+
+function unitsOf(blocks: readonly WordBlock[]): { readonly first: WordBlock[]; readonly units: readonly Unit[] } {
+  const first: WordBlock[] = []
+  const units: Unit[] = []
+  let open: ParagraphBlock[] = []
+  const addNew = (...added: readonly WordBlock[]) => (units.at(-1)?.added ?? first).push(...added)
+  const close = () => {
+    const isNew = open.every(({ markRevision }) => markRevision?.type === 'insert')
+    if (isNew && textBefore(open).length === 0) addNew(...open)
+    else units.push({ blocks: open, added: [] })
+    open = []
+  }
+  for (const block of blocks) {
+    if (block.type === 'paragraph') {
+      open.push(block)
+      if (block.markRevision?.type !== 'insert') close()
+      continue
+    }
+    if (open.length > 0) close()
+    const isNew = block.type === 'table' && block.rows.every(({ revision }) => revision?.type === 'insert')
+    if (isNew) addNew(block)
+    else units.push({ blocks: [block], added: [] })
+  }
+  if (open.length > 0) close()
+  return { first, units }
+}
+
+/** Deleted text as if it were still there. */
+function withDeletedText(paragraph: ParagraphBlock): ParagraphBlock {
+  const restored = (nodes: readonly InlineNode[]): readonly InlineNode[] =>
+    nodes.flatMap((node): readonly InlineNode[] => {
+      if (!('children' in node)) return [node]
+      const children = restored(node.children)
+      return node.type === 'revision' ? children : [{ ...node, children } as InlineNode]
+    })
+  return { ...paragraph, children: restored(paragraph.children) }
+}
+
+function withoutMarks(block: WordBlock): WordBlock {
+  if (block.type === 'paragraph') {
+    const { markRevision: _, propertyRevision: __, ...rest } = block
+    return rest
+  }
+  if (block.type !== 'table') return block
+  const rows = block.rows.map((marked) => {
+    const { revision: _, ...row } = marked
+    return { ...row, cells: row.cells.map((cell) => ({ ...cell, blocks: cell.blocks.map(withoutMarks) })) }
+  })
+  return { ...block, rows }
+}
+
+/** New text that becomes part of a larger new piece. What was deleted stays so. */
+function withoutNewMarks(block: WordBlock): WordBlock {
+  const plain = (nodes: readonly InlineNode[]): readonly InlineNode[] =>
+    nodes.flatMap((node): readonly InlineNode[] => {
+      if (node.type === 'revision') return node.changeType === 'insert' ? plain(node.children) : [node]
+      return 'children' in node ? [{ ...node, children: plain(node.children) } as InlineNode] : [node]
+    })
+  return mapParagraphs([block], (paragraph) => ({ ...paragraph, children: plain(paragraph.children) }))[0]!
+}
+
+function combineSections(
+  comparison: BlockComparison,
+  originals: readonly WordSection[],
+  reviseds: readonly WordSection[],
+  blockId: string | undefined,
+): readonly WordSection[] {
+  return reviseds.map((section, index) => {
+    let next = section
+    for (const part of ['header', 'footer'] as const) {
+      for (const [slot, key] of Object.entries(variants)) {
+        const before = originals[index]?.[part]?.[key]
+        const after = section[part]?.[key]
+        const place = { blockId: blockId ?? section.id, headerFooter: { sectionId: section.id, part, slot } }
+        const content = after?.map((line, at): HeaderFooterMarkup => {
+          const other = before?.[at]
+          if (!other || other.table || line.table) return line
+          const markup = combineRuns(comparison, other.markup ?? other.runs, line.markup ?? line.runs, place)
+          return markup ? { ...line, runs: finalMarkupRuns(markup), markup } : line
+        })
+        if (content?.some((line, at) => line !== after![at]))
+          next = { ...next, [part]: { ...next[part], [key]: content } }
+      }
+    }
+    return next
+  })
+}
+
+function combineNotes(
+  comparison: BlockComparison,
+  kind: 'footnote' | 'endnote',
+  originals: readonly WordNote[],
+  reviseds: readonly WordNote[],
+  blockId: string | undefined,
+): readonly WordNote[] {
+  return reviseds.map((note) => {
+    const other = originals.find(({ id }) => id === note.id)
+    if (!other?.body || !note.body) return note
+    const place = { blockId: blockId ?? note.id, note: { kind, noteId: note.id } }
+    const body = note.body.map((line, at): RichTextParagraph => {
+      const runs = combineRuns(comparison, other.body![at]?.runs ?? [], line.runs, place)
+      return runs ? { ...line, runs } : line
+    })
+    if (body.every((line, at) => line === note.body![at])) return note
+    const textOf = ({ runs }: RichTextParagraph) =>
+      runs.map(({ text, revision }) => (revision?.type === 'delete' ? '' : text)).join('')
+    return { ...note, body, text: body.map(textOf).join('\n') }
+  })
+}

@@ -1,0 +1,244 @@
+import { inlineLength, type InlineNode, inlineText, type ParagraphBlock } from '@/word/model'
+import type { BlockComparison } from './block-redline'
+import type { Ascription, ChangeMarks, ChangePlace } from './change-marks'
+import { compareFormats, sliceNodes } from './inline-redline'
+import { paragraphFormatKey, propertyRevision } from './paragraph-redline'
+import { type Addition, contentBefore, lengthBefore, readPendingChanges } from './pending-changes'
+import { type Difference, diffTokens } from './tokens'
+import { ChangeWeaver, splitBefore, type WovenChanges } from './weave-changes'
+
+type Mark = ReturnType<ChangeMarks['mark']>
+type Placed = { readonly at: number } & ({ readonly nodes: readonly InlineNode[] } | { readonly ends: ParagraphBlock })
+
+/** What stood in paragraphs before all their pending changes. */
+export const textBefore = (paragraphs: readonly ParagraphBlock[]): readonly InlineNode[] =>
+  paragraphs.length === 1
+    ? contentBefore(paragraphs[0]!.children)
+    : paragraphs.flatMap(({ children }) => contentBefore(children))
+
+/**
+ * The revised paragraphs with the pending changes of the original ones as well. Both were one paragraph before their
+ * changes. What differed already then is marked like any other difference. `places` notes where paragraphs went.
+ */
+export function combineParagraphs(
+  comparison: BlockComparison,
+  originals: readonly ParagraphBlock[],
+  reviseds: readonly ParagraphBlock[],
+  places: Map<string, string>,
+): readonly ParagraphBlock[] {
+  const { marks } = comparison
+  const owner = reviseds.at(-1)!
+  const { additions, stretches } = combinedChanges(comparison, originals, reviseds, { blockId: owner.id })
+  const result: ParagraphBlock[] = []
+  let start = 0
+  let next = 0
+  for (const [index, revised] of reviseds.entries()) {
+    const length = revised.children.reduce((sum, node) => sum + lengthBefore(node), 0)
+    const isLast = index === reviseds.length - 1
+    const own: Placed[] = []
+    while (next < additions.length && (isLast || (length > 0 && additions[next]!.at <= start + length))) {
+      const addition = additions[next++]!
+      own.push({ ...addition, at: addition.at - start })
+    }
+    const parts: { children: readonly InlineNode[]; added: Placed[]; from: number; ends?: ParagraphBlock }[] = []
+    let rest = revised.children
+    let from = 0
+    let added: Placed[] = []
+    for (const addition of own) {
+      if (!('ends' in addition)) {
+        added.push(addition)
+        continue
+      }
+      const [before, after] = splitBefore(rest, addition.at - from)
+      parts.push({ children: before, added, from, ends: addition.ends })
+      ;[rest, from, added] = [after, addition.at, []]
+    }
+    parts.push({ children: rest, added, from })
+    // The part with the text stays the paragraph that it was; the others are new.
+    const kept = Math.max(
+      0,
+      parts.findIndex(
+        ({ children }, part) => part === parts.length - 1 || children.some((node) => lengthBefore(node) > 0),
+      ),
+    )
+    for (const [part, { children, added: inside, from: offset, ends }] of parts.entries()) {
+      const to = parts[part + 1]?.from ?? length
+      const woven = weave(marks, children, {
+        additions: inside.flatMap((one) => ('nodes' in one ? [{ at: one.at - offset, nodes: one.nodes }] : [])),
+        stretches: stretches.flatMap((one) => {
+          const [a, b] = [Math.max(one.from - start, offset), Math.min(one.to - start, to)]
+          return a < b ? [{ ...one, from: a - offset, to: b - offset }] : []
+        }),
+      })
+      const model = ends ?? originals.at(-1)!
+      const paragraph = part === kept ? revised : newParagraph(comparison, model)
+      const { markRevision: _, ...plain } = paragraph
+      const mark = ends
+        ? marks.by(ends.markRevision!, () => marks.mark('insert', { blockId: paragraph.id, paragraphMark: true }))
+        : revised.markRevision
+      const isSame = woven === paragraph.children && mark === paragraph.markRevision
+      result.push(isSame ? paragraph : { ...plain, children: woven, ...(mark && { markRevision: mark }) })
+      if (ends) places.set(ends.id, paragraph.id)
+    }
+    start += length
+  }
+  const last = result.length - 1
+  places.set(originals.at(-1)!.id, result[last]!.id)
+  for (const { id } of originals) if (!places.has(id)) places.set(id, result[0]!.id)
+  result[last] = withParagraphChanges(comparison, originals.at(-1)!, result[last]!)
+  return result
+}
+
+/** Content of a single paragraph with the pending changes of both. */
+export function combineInlines(
+  comparison: BlockComparison,
+  original: readonly InlineNode[],
+  revised: readonly InlineNode[],
+  place: ChangePlace,
+): readonly InlineNode[] {
+  const paragraphOf = (children: readonly InlineNode[]): ParagraphBlock => {
+    return { id: '', type: 'paragraph', format: {}, children }
+  }
+  const changes = combinedChanges(comparison, [paragraphOf(original)], [paragraphOf(revised)], place)
+  const additions = changes.additions.flatMap((one) => ('nodes' in one ? [one] : []))
+  return weave(comparison.marks, revised, { additions, stretches: changes.stretches })
+}
+
+const once = <Value>(make: () => Value): (() => Value) => {
+  let value: { readonly made: Value } | undefined
+  return () => (value ??= { made: make() }).made
+}
+
+/** Equal for a change that is in both copies because one was made of the other. */
+function identityOf(addition: Addition): string {
+  const [by, text] =
+    'paragraph' in addition
+      ? [addition.paragraph.markRevision, '\n']
+      : [addition.node, inlineText(addition.node.children)]
+  return JSON.stringify([by?.author, by?.date, text])
+}
+
+const weave = (marks: ChangeMarks, nodes: readonly InlineNode[], changes: WovenChanges) =>
+  changes.additions.length + changes.stretches.length > 0 ? new ChangeWeaver(changes, marks).run(nodes) : nodes
+
+function newParagraph({ originals }: BlockComparison, model: ParagraphBlock): ParagraphBlock {
+  const { markRevision: _, propertyRevision: __, ...rest } = model
+  return originals.block({ ...rest, children: [] }) as ParagraphBlock
+}
+
+/** What the original paragraphs have, placed by what stood in the revised ones before their changes. */
+function combinedChanges(
+  comparison: BlockComparison,
+  originals: readonly ParagraphBlock[],
+  reviseds: readonly ParagraphBlock[],
+  place: ChangePlace,
+): { readonly additions: readonly Placed[]; readonly stretches: WovenChanges['stretches'] } {
+  const { marks, adopt, scope, granularity, tokensOf } = comparison
+  const [before, after] = [textBefore(originals), textBefore(reviseds)]
+  const [old, now] = [tokensOf(before), tokensOf(after)]
+  const isSame = old.length === now.length && old.every(({ key }, index) => key === now[index]!.key)
+  const whole: Difference = { from: 0, to: inlineLength(before), revisedFrom: 0, revisedTo: inlineLength(after) }
+  const differences = isSame ? [] : granularity === 'paragraph' ? [whole] : diffTokens(old, now)
+
+  const made = new Map<string, Mark>()
+  const markOf = (change: string, type: 'insert' | 'delete' | 'format', by: Ascription): Mark => {
+    let mark = made.get(change)
+    if (!mark) made.set(change, (mark = marks.by(by, () => marks.mark(type, place))))
+    return mark
+  }
+  const pending = readPendingChanges(originals)
+  const has = new Set(readPendingChanges(reviseds).additions.map(identityOf))
+  const additions: Placed[] = []
+  const stretches: WovenChanges['stretches'][number][] = []
+  let next = 0
+  const addPending = (limit: number, placeOf: (at: number) => number) => {
+    for (; next < pending.additions.length && pending.additions[next]!.at <= limit; next++) {
+      const addition = pending.additions[next]!
+      if (has.has(identityOf(addition))) continue
+      const at = placeOf(addition.at)
+      if ('paragraph' in addition) additions.push({ at, ends: addition.paragraph })
+      else {
+        const { node } = addition
+        // What was written and deleted again while changes were tracked is gone for good.
+        const children = adopt(node.children)
+        const nodes = children.length > 0 ? [marks.node(markOf(node.revisionId, 'insert', node), children)] : []
+        if (nodes.length > 0) additions.push({ at, nodes })
+      }
+    }
+  }
+  const compareLooks = scope.formatting ? compareFormats(before, after) : () => []
+  /** What both have alike, up to a place in each. */
+  const addEqual = (from: number, to: number, shift: number) => {
+    for (const { change, by, format, ...stretch } of pending.stretches) {
+      const [a, b] = [Math.max(from, stretch.from), Math.min(to, stretch.to)]
+      if (a >= b) continue
+      const type = format ? 'format' : 'delete'
+      const mark = () => markOf(change, type, by)
+      stretches.push({ from: a + shift, to: b + shift, type, mark, ...(format && { format }) })
+    }
+    for (const change of compareLooks(from, from + shift, to - from)) {
+      stretches.push({ ...change, type: 'format', mark: once(() => marks.mark('format', place)) })
+    }
+  }
+  let [last, shift] = [0, 0]
+  for (const { from, to, revisedFrom, revisedTo } of differences) {
+    addEqual(last, from, shift)
+    addPending(from, (at) => at + revisedFrom - from)
+    const removed = from < to ? adopt(sliceNodes(before, from, to)) : []
+    if (removed.length > 0) {
+      additions.push({ at: revisedFrom, nodes: [marks.node(marks.mark('delete', place), removed)] })
+    }
+    addPending(to - 1, () => revisedFrom)
+    if (revisedFrom < revisedTo) {
+      const mark = once(() => marks.mark('insert', place))
+      stretches.push({ from: revisedFrom, to: revisedTo, type: 'insert', mark })
+    }
+    ;[last, shift] = [to, revisedTo - to]
+  }
+  addEqual(last, whole.to, shift)
+  addPending(Infinity, (at) => at + shift)
+  return { additions, stretches }
+}
+
+/** Changes of a paragraph's mark and format. Those that the revised one has already count. */
+function withParagraphChanges(
+  { marks, originals, scope }: BlockComparison,
+  original: ParagraphBlock,
+  revised: ParagraphBlock,
+): ParagraphBlock {
+  const { markRevision, propertyRevision: change } = original
+  let paragraph = revised
+  if (markRevision?.type === 'delete' && !revised.markRevision) {
+    const place = { blockId: revised.id, paragraphMark: true }
+    paragraph = { ...paragraph, markRevision: marks.by(markRevision, () => marks.mark('delete', place)) }
+  }
+  if (revised.propertyRevision) return paragraph
+  if (change) {
+    const { format, styleId, listId, listLevel, numbering } = originals.block({
+      ...original,
+      children: [],
+    }) as ParagraphBlock
+    const { styleId: _, listId: __, listLevel: ___, numbering: ____, ...rest } = paragraph
+    const next: ParagraphBlock = {
+      ...rest,
+      format,
+      ...(styleId !== undefined && { styleId }),
+      ...(listId !== undefined && { listId }),
+      ...(listLevel !== undefined && { listLevel }),
+      ...(numbering && { numbering }),
+    }
+    const { type: _____, ...mark } = marks.by(change, () =>
+      marks.mark('format', { blockId: revised.id, paragraphFormat: true }),
+    )
+    const previous = {
+      previousFormat: revised.format,
+      ...(revised.styleId !== undefined && { previousStyleId: revised.styleId }),
+      ...(revised.listId !== undefined && { previousListId: revised.listId }),
+      ...(revised.listLevel !== undefined && { previousListLevel: revised.listLevel }),
+      ...(revised.numbering && { previousNumbering: revised.numbering }),
+    }
+    return { ...next, propertyRevision: { ...mark, ...previous } }
+  }
+  const differs = scope.formatting && paragraphFormatKey(original) !== paragraphFormatKey(revised)
+  return differs ? { ...paragraph, propertyRevision: propertyRevision(marks, original, revised) } : paragraph
+}
