@@ -96,3 +96,9 @@ test('a copy without changes adds nothing', () => {
   const { document, added } = combine(['one', 'two'], ['one', '{+new+}¶+', 'two'])
   expect([added, document.blocks.map(showBlock)]).toEqual([0, ['one', '{+B:new}¶+B', 'two']])
 })
+
+test('changes that one copy has from the other come once', () => {
+  const lines = ['one {+two+}', '{+new+}¶+', 'thr{-e-}e', '{+last+}¶+']
+  const { document, added } = combineDocuments(documentOf(lines, 'A'), documentOf(lines, 'A'))
+  expect([added, document.blocks.length]).toEqual([0, 4])
+})

@@ -1,4 +1,5 @@
 import {
+  blockText,
   finalMarkupRuns,
   type HeaderFooterMarkup,
   indexNodes,
@@ -107,6 +108,8 @@ class BlockCombination {
   run(originals: readonly WordBlock[], reviseds: readonly WordBlock[]): readonly WordBlock[] {
     const [before, after] = [unitsOf(originals), unitsOf(reviseds)]
     const copies = new Set<WordBlock>()
+    const known = new Set([after.first, ...after.units.map(({ added }) => added)].flat().map(identityOf))
+    const missing = (blocks: readonly WordBlock[]) => blocks.filter((block) => !known.has(identityOf(block)))
     const copied = (blocks: readonly WordBlock[]) => {
       for (const block of blocks) copies.add(block)
       return blocks
@@ -129,14 +132,14 @@ class BlockCombination {
       }
       if (step.kind === 'removed') {
         const gone = step.original.blocks.flatMap((block) => this.removed(block))
-        return copied([...gone, ...this.addedCopies(step.original.added)])
+        return copied([...gone, ...this.addedCopies(missing(step.original.added))])
       }
       const { original, revised } = step
       const pair = this.pair(original.blocks, revised.blocks)
       for (const block of pair) if (!revised.blocks.some(({ id }) => id === block.id)) copies.add(block)
-      return [...pair, ...copied(this.addedCopies(original.added)), ...revised.added]
+      return [...pair, ...copied(this.addedCopies(missing(original.added))), ...revised.added]
     })
-    const all = [...copied(this.addedCopies(before.first)), ...after.first, ...blocks]
+    const all = [...copied(this.addedCopies(missing(before.first))), ...after.first, ...blocks]
     return this.redline.neighbours.join(all, (block) => copies.has(block))
   }
 
@@ -181,8 +184,12 @@ class BlockCombination {
       return found
     }
     const [ours, theirs] = [newRows(revised.rows), newRows(original.rows)]
+    const rowIdentity = ({ revision, cells }: TableRow) =>
+      JSON.stringify([revision?.author, revision?.date, cells.map(({ blocks }) => blocks.map(blockText))])
+    const known = new Set([...ours.values()].flat().map(rowIdentity))
     const copiesAfter = (row: TableRow | undefined) =>
-      (theirs.get(row) ?? []).map((one) => {
+      (theirs.get(row) ?? []).flatMap((one) => {
+        if (known.has(rowIdentity(one))) return []
         const copy = originals.row(one)
         return marks.by(one.revision!, () => this.redline.markRow(revised, copy, 'insert'))
       })
@@ -237,6 +244,12 @@ class BlockCombination {
       return this.comparison.marks.by(by || {}, () => this.redline.markBlock(copy, 'insert'))
     })
   }
+}
+
+/** Equal for a new block that is in both copies because one was made of the other. */
+function identityOf(block: WordBlock): string {
+  const by = block.type === 'table' ? block.rows[0]?.revision : block.type === 'paragraph' && block.markRevision
+  return JSON.stringify([block.type, by && by.author, by && by.date, blockText(block)])
 }
 
 function unitsOf(blocks: readonly WordBlock[]): { readonly first: WordBlock[]; readonly units: readonly Unit[] } {
