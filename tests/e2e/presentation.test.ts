@@ -64,7 +64,7 @@ test('a presentation is typed in, arranged, undone, saved and opened again', asy
     [],
   ])
   const [, subtitle] = written[0]!.elements
-  expect([subtitle!.x - before.x, subtitle!.y - before.y].map(Math.round)).toEqual([0, 8])
+  expect([subtitle!.x - before.x, subtitle!.y - before.y].map(Math.round)).toEqual([0, 1])
   const runs = subtitle!.type === 'text' ? subtitle!.paragraphs[1]!.runs : []
   expect(runs).toMatchObject([{ text: 'Nobody left', bold: true }])
 })

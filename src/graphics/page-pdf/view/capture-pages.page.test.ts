@@ -1,10 +1,14 @@
 import { PDFDocument } from '@cantoo/pdf-lib'
-import { expect, it } from 'vitest'
+import { afterEach, expect, it } from 'vitest'
 import { renderPagesToPdf } from '../index'
 import { capturePages } from './index'
 
+const pages: HTMLElement[] = []
+afterEach(() => pages.splice(0).forEach((element) => element.remove()))
+
 const page = (content: string) => {
   const element = document.createElement('div')
+  pages.push(element)
   element.style.cssText = 'position:relative;width:400px;height:200px;background:white;font:20px/40px Arial'
   element.innerHTML = content
   document.body.append(element)
