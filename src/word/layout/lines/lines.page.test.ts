@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { InlineNode, ParagraphBlock, ParagraphFormat, TextFormat } from '@/word/model'
+import { withLayoutSettings } from '../settings'
 import { planParagraph } from './line-planner'
 
 const base: TextFormat = { fontFamily: 'Arial', fontSizePt: 12 }
@@ -52,8 +53,16 @@ test.each([
   ['中文排版的规则，是标点不能出现在一行的开头。所以（例如）要这样断行！', 130, {}, ''],
   ['（闭合的括号）在行末可以（省去空白）（其他标点）不行。', 120, {}, ''],
 ])('%s… at %d pixels breaks where the page does', (text, width, format, css) => {
-  const ends = plan(paragraph([run(text)], format), width).lines.map(({ end }) => end)
-  expect(ends).toEqual(drawnLineEnds(text, width, css))
+  for (const [characterSpacingControl, trim] of [
+    ['doNotCompress', 'space-all'],
+    ['compressPunctuation', 'normal'],
+  ] as const) {
+    const lines = withLayoutSettings(
+      { characterSpacingControl },
+      () => plan(paragraph([run(text)], format), width).lines,
+    )
+    expect(lines.map(({ end }) => end)).toEqual(drawnLineEnds(text, width, `${css}; text-spacing-trim: ${trim}`))
+  }
 })
 
 test('line breaks, tabs and lists take their room', () => {

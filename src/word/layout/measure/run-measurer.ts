@@ -11,6 +11,7 @@ import {
 } from '../rules/line-metrics'
 import { segmentCjkText } from '../rules/line-units'
 import type { MeasurePiece } from '../rules/offset-text'
+import { compressesPunctuation } from '../rules/punctuation'
 import { type MeasurementState, measurementState, remember } from './measurement-state'
 import { mixedFontLineHeight } from './mixed-line-height'
 import { cssFont, type RunSpan, runSpans } from './run-spans'
@@ -68,7 +69,16 @@ export function createRunMeasurer(
   if (!context) return undefined
   const state = measurementState()
   const faces = faceMetricsLookup()
-  const inputs = [textFormat, faces, state.epoch, fontScale, isHiddenTextShown(), ...Object.values(options)]
+  const isCompressed = compressesPunctuation()
+  const inputs = [
+    textFormat,
+    faces,
+    state.epoch,
+    fontScale,
+    isHiddenTextShown(),
+    isCompressed,
+    ...Object.values(options),
+  ]
   const last = state.runs.get(pieces) as Remembered | undefined
   if (last?.inputs.length === inputs.length && last.inputs.every((input, index) => input === inputs[index])) {
     return last.measurer
@@ -82,9 +92,9 @@ export function createRunMeasurer(
   )
   const { strut: _, ...facts } = options
   const isShared = (spans.at(-1)?.end ?? 0) <= LONGEST_SHARED_TEXT
-  const key = isShared ? JSON.stringify([spans, strut, fontScale, isHiddenTextShown(), facts]) : undefined
+  const key = isShared ? JSON.stringify([spans, strut, fontScale, isHiddenTextShown(), isCompressed, facts]) : undefined
   const known = key === undefined ? undefined : (state.values.get(key) as RunMeasurer | undefined)
-  const measurer = known ?? new RunMeasurer(context, state, spans, strut, fontScale, options)
+  const measurer = known ?? new RunMeasurer(context, state, spans, strut, fontScale, options, isCompressed)
   if (!known && key !== undefined) remember(state.values, key, measurer, 128)
   state.runs.set(pieces, { inputs, measurer } satisfies Remembered)
   return measurer
@@ -105,6 +115,7 @@ export class RunMeasurer {
     private readonly strut: string,
     private readonly scale: number,
     private readonly options: RunMeasurerOptions,
+    private readonly isCompressed = true,
   ) {
     this.fonts = [...new Set(spans.filter((span) => this.countsForHeight(span, span.text)).map(({ font }) => font))]
     this.alignSameSize = spans.every(({ baselineOffsetPt }) => !baselineOffsetPt)
@@ -181,13 +192,14 @@ export class RunMeasurer {
       span.displayText === undefined &&
       !(span.uppercase || span.characterScale || span.leadingSpaceAfterHan || this.options.isGeneratedList) &&
       (span.kerning === 'none' || this.isKernedAlike(span))
-    const words = isPlain ? new WordWidths(span.text, this.fontOf(span)) : undefined
+    const words = isPlain ? new WordWidths(span.text, this.fontOf(span), this.isCompressed) : undefined
     this.words.set(span, words)
     return words
   }
 
   /** How much narrower a line may be that ends at an offset: closing marks give up the room behind them. */
   trimBefore(offset: number): number {
+    if (!this.isCompressed) return 0
     const span = this.spans[this.indexAt(offset - 1)]
     const mark = span?.text[offset - 1 - span.start] ?? ''
     if (!span || !CLOSING_MARKS.test(mark) || span.displayText !== undefined) return 0

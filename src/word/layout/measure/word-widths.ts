@@ -4,6 +4,10 @@ import { measureTextWithSpacing, probe } from './text-width'
 const PARTS =
   /\s+|[\p{Unified_Ideograph}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}]|[^\s\p{Unified_Ideograph}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}]+/gu
 
+/** The same where marks keep all their room, so that none depends on its neighbour. */
+const SPACED_PARTS =
+  /\s+|[\p{Unified_Ideograph}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}\u3001-\u303f\uff01-\uff65“”‘’·]|[^\s\p{Unified_Ideograph}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}\u3001-\u303f\uff01-\uff65“”‘’·]+/gu
+
 const MOST_WORDS = 20_000
 
 const SHARED_MARKS = /^[\u00b7\u2010-\u2027\u3001-\u303f\uff01-\uff65]+$/
@@ -70,10 +74,12 @@ export class WordWidths {
   constructor(
     private readonly text: string,
     private readonly font: FontWidths,
+    /** Marks that meet share their room. */
+    isCompressed = true,
   ) {
     this.isHan = /[\p{Unified_Ideograph}\p{Script=Hiragana}\p{Script=Katakana}]/u.test(text)
     let sum = 0
-    for (const { 0: part, index } of text.matchAll(PARTS)) {
+    for (const { 0: part, index } of text.matchAll(this.isHan && !isCompressed ? SPACED_PARTS : PARTS)) {
       this.starts.push(index)
       this.sums.push(sum)
       sum += this.widthOf(part)

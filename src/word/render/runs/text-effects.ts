@@ -38,14 +38,16 @@ const slotOf = (name: string): string => ALIASES[name] ?? name
 const property = (slot: string): string => `--qrn-kit-docx-${slot}-color`
 
 /** What the element around the pages needs, so that texts find the colours of the document's theme. */
-export function documentProperties({ themeColors }: Pick<WordDocument, 'themeColors'>): Declarations {
-  return Object.fromEntries(
-    Object.entries(themeColors ?? {}).flatMap(([slot, color]) =>
-      /^\w+$/.test(slot) && /^#?[\da-f]{6}$/i.test(color)
-        ? [[property(slotOf(slot)), `#${color.replace('#', '')}`]]
-        : [],
-    ),
+export function documentProperties({
+  themeColors,
+  settings,
+}: Pick<WordDocument, 'themeColors'> & Partial<Pick<WordDocument, 'settings'>>): Declarations {
+  const colors = Object.entries(themeColors ?? {}).flatMap(([slot, color]) =>
+    /^\w+$/.test(slot) && /^#?[\da-f]{6}$/i.test(color) ? [[property(slotOf(slot)), `#${color.replace('#', '')}`]] : [],
   )
+  // East Asian marks that meet share their room only where the document asks for it.
+  const isCompressed = settings?.characterSpacingControl?.startsWith('compressPunctuation')
+  return { ...Object.fromEntries(colors), 'text-spacing-trim': isCompressed ? undefined : 'space-all' }
 }
 
 const mixed = (color: string, share: number, other: string): string =>
