@@ -28,7 +28,7 @@ export class SlideStage {
   /** What comes or goes on this slide. */
   private touched: ReadonlySet<HTMLElement> = new Set()
   private readonly triggers = new Map<string, number>()
-  /** Texts that are taken apart into letters or words for now. */
+  /** Texts that stand apart as letters or words while they appear. */
   private readonly takenApart = new Set<() => void>()
 
   constructor(
