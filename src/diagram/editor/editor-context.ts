@@ -1,9 +1,9 @@
 import { type ComputedRef, inject, type InjectionKey, provide, type Ref, type ShallowRef } from 'vue'
 import type { EditorI18nHolder } from '@/ui/base'
+import type { SubmittedComment } from '@/ui/canvas'
 import type { PersistenceWorkspace } from '@/ui/versions'
 import type { Point, ShapePreset, VsdxAction, VsdxPage, VsdxStencil, VsdxTransactionResult } from '../model'
 import type { DataTable, VsdxKernelEditorSession, VsdxLayoutProposal } from '../session'
-import type { DrawingCommentSubmission } from './commands/comment-submission'
 import type { DrawingBinding } from './drawing-binding'
 import type { DrawingSelection } from './drawing-selection'
 import type { EditorFiles } from './editor-files'
@@ -107,7 +107,7 @@ export interface DiagramEditor {
     /** The host's name for the drawing, or nothing. */
     readonly documentId: ComputedRef<string>
     /** Tells the host of a comment that was written here. */
-    commentSubmitted(submission: DrawingCommentSubmission): void
+    commentSubmitted(submission: SubmittedComment<'vsdx'>): void
   }
   /** Earlier versions, if the host keeps them. */
   readonly versions: ComputedRef<PersistenceWorkspace | undefined>

@@ -2,11 +2,10 @@ import type { AiContentTransferStore, AiResourceOptions } from '@/core/ai'
 import type { RecoveryStore, VersionAdapter } from '@/core/recovery'
 import type { FontResolver } from '@/text/fonts'
 import type { EditorLocaleProps, RibbonMode } from '@/ui/base'
-import type { ClipboardAdapter } from '@/ui/canvas'
+import type { ClipboardAdapter, CommentHost } from '@/ui/canvas'
 import type { EditorCommandRegistry } from '@/ui/palette'
 import type { RibbonTabItem } from '@/ui/shell'
 import type { PresentationHost } from '../player'
-import type { SlideCommentHost } from './commands/comment-submission'
 import type { HostMenuSource } from './commands/host-menu'
 import type { DeckSource } from './deck-binding'
 import type { TextMark } from './text/text-marks'
@@ -74,7 +73,7 @@ export interface PptxEditorProps extends EditorLocaleProps {
   fontResolver?: FontResolver
   currentUser?: { readonly id: string; readonly name?: string }
   /** Hears of comments that are written here, and knows whom they can mention. */
-  commentHost?: SlideCommentHost
+  commentHost?: CommentHost<'pptx'>
   /** Where pictures are chosen instead of among files; nothing when nobody chose one. */
   imagePicker?: () => Promise<Blob | null | undefined>
   clipboardAdapters?: readonly ClipboardAdapter[]

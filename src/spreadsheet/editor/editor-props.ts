@@ -2,11 +2,10 @@ import type { AiContentTransferStore, AiResourceOptions } from '@/core/ai'
 import type { FontResolver } from '@/text/fonts'
 import type { EditorLocaleProps, RibbonMode } from '@/ui/base'
 import type { RecoveryStore, VersionAdapter } from '@/core/recovery'
-import type { ClipboardAdapter } from '@/ui/canvas'
+import type { ClipboardAdapter, CommentHost } from '@/ui/canvas'
 import type { EditorCommandRegistry } from '@/ui/palette'
 import type { RibbonTabItem } from '@/ui/shell'
 import type { WorkbookSource } from '../session'
-import type { WorkbookCommentHost } from './commands/comment-host'
 import type { ContextMenuSource } from './commands/editor-menus'
 import type { TextMark } from './compare/text-marks'
 import type { GridParticipant } from './grid/presence'
@@ -59,7 +58,7 @@ export interface XlsxEditorProps extends EditorLocaleProps {
   fontResolver?: FontResolver
   currentUser?: { readonly id: string; readonly name?: string }
   /** Hears of comments that are written here, and knows whom they can mention. */
-  commentHost?: WorkbookCommentHost
+  commentHost?: CommentHost<'xlsx'>
   aiOptions?: AiResourceOptions
   aiContentTransfer?: AiContentTransferStore
   /** Scrolls to the cells that connected applications read and write. */

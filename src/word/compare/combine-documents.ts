@@ -2,7 +2,6 @@ import {
   blockText,
   finalMarkupRuns,
   type HeaderFooterMarkup,
-  indexNodes,
   type InlineNode,
   mapParagraphs,
   type ParagraphBlock,
@@ -15,15 +14,14 @@ import {
   type WordSection,
 } from '@/word/model'
 import { alignItems } from './align-items'
+import { beginComparison } from './begin-comparison'
 import { type BlockComparison, BlockRedline } from './block-redline'
 import { carryComments } from './carry-comments'
-import { ChangeMarks } from './change-marks'
 import { combineParagraphs, textBefore } from './combine-paragraphs'
-import { OriginalContent } from './original-content'
 import { contentBefore } from './pending-changes'
 import { combineRuns, variants } from './run-redline'
 import { type ComparisonOptions, wholeScope } from './scope'
-import { similarity, type Token, Tokenizer } from './tokens'
+import { similarity, type Token } from './tokens'
 
 export interface CombinedDocument {
   /** The revised document with the pending changes of both, each by whom made it. */
@@ -52,23 +50,7 @@ export function combineDocuments(
   nextId?: () => string,
 ): CombinedDocument {
   const scope = { ...wholeScope, ...options.comparisonScope, moves: false }
-  const { granularity = 'word' } = options
-  const marks = new ChangeMarks(options, new Set(indexNodes(revised.blocks).keys()), nextId)
-  const originals = new OriginalContent(original, revised, marks)
-  const tokenizer = new Tokenizer(scope, granularity)
-  const tokens = new WeakMap<readonly InlineNode[], readonly Token[]>()
-  const comparison: BlockComparison = {
-    scope,
-    granularity,
-    marks,
-    originals,
-    tokensOf(nodes) {
-      let found = tokens.get(nodes)
-      if (!found) tokens.set(nodes, (found = tokenizer.inlines(nodes)))
-      return found
-    },
-    adopt: (nodes) => originals.inlines(nodes),
-  }
+  const { comparison, marks, originals } = beginComparison(original, revised, scope, options, nextId)
   const combination = new BlockCombination(comparison)
   const blocks = combination.run(original.blocks, revised.blocks)
   let document = combination.redline.neighbours.fill({ ...originals.document, blocks })

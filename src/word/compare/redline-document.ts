@@ -1,19 +1,16 @@
 import {
   childrenOf,
   hasCommentAnchor,
-  indexNodes,
   type InlineNode,
   mapParagraphs,
   type ParagraphBlock,
   type WordDocument,
 } from '@/word/model'
-import { type BlockComparison, BlockRedline } from './block-redline'
+import { beginComparison } from './begin-comparison'
+import { BlockRedline } from './block-redline'
 import { carryComments } from './carry-comments'
-import { ChangeMarks } from './change-marks'
-import { OriginalContent } from './original-content'
 import { redlineNotes, redlineSections } from './run-redline'
 import { type ComparisonOptions, wholeScope } from './scope'
-import { type Token, Tokenizer } from './tokens'
 
 export interface RedlineDocument {
   /** The revised document with its differences as tracked changes. */
@@ -35,23 +32,7 @@ export function buildRedlineDocument(
   nextId?: () => string,
 ): RedlineDocument {
   const scope = { ...wholeScope, ...options.comparisonScope }
-  const { granularity = 'word' } = options
-  const marks = new ChangeMarks(options, new Set(indexNodes(revised.blocks).keys()), nextId)
-  const originals = new OriginalContent(original, revised, marks)
-  const tokenizer = new Tokenizer(scope, granularity)
-  const tokens = new WeakMap<readonly InlineNode[], readonly Token[]>()
-  const comparison: BlockComparison = {
-    scope,
-    granularity,
-    marks,
-    originals,
-    tokensOf(nodes) {
-      let found = tokens.get(nodes)
-      if (!found) tokens.set(nodes, (found = tokenizer.inlines(nodes)))
-      return found
-    },
-    adopt: (nodes) => originals.inlines(nodes),
-  }
+  const { comparison, marks, originals, tokenizer } = beginComparison(original, revised, scope, options, nextId)
   const redline = new BlockRedline(comparison)
   const blocks = redline.run(original.blocks, revised.blocks)
 

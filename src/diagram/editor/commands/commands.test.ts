@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { VsdxElement, VsdxPage, VsdxShape } from '../../model'
-import { buildCommentSubmission } from './comment-submission'
+import { buildCommentSubmission } from '@/ui/canvas'
 import { parseVsdxCsv } from './csv'
 import { nearestConnectionSite, nearestSide } from './glue'
 import { lineEndMaskImage, parseLineEnd } from './line-ends'
@@ -133,11 +133,10 @@ test('another variant changes the theme’s colours wherever they stand, and not
 })
 
 test('a host hears of answers with their thread', () => {
-  const from = { documentId: 'plan', mentions: [], actor: { id: 'ann', name: 'Ann' } }
+  const from = { documentId: 'plan', mentions: [], actor: { id: 'ann', name: 'Ann' }, revision: 7, transactionId: 't' }
   const comment = { id: 'c2', author: 'Ann', createdAt: '2026-01-01T00:00:00.000Z', text: 'Yes' }
-  const result = { revision: 7, transactionId: 't' }
   const thread = { kind: 'thread', threadId: 'c2', messageId: 'c2', revision: 7, transactionId: 't', text: 'Yes' }
-  expect(buildCommentSubmission(comment, result, from)).toMatchObject(thread)
-  const reply = buildCommentSubmission({ ...comment, parentId: 'c1' }, result, from)
+  expect(buildCommentSubmission('vsdx', comment, from)).toMatchObject(thread)
+  const reply = buildCommentSubmission('vsdx', { ...comment, parentId: 'c1' }, from)
   expect(reply).toMatchObject({ ...thread, kind: 'reply', threadId: 'c1' })
 })

@@ -1,9 +1,8 @@
 import { computed, type ComputedRef, type Ref, ref } from 'vue'
 import { personInitials } from '@/ui/base'
-import { type CommentItem, createCommentThreadOperations, type MentionRange } from '@/ui/canvas'
+import { buildCommentSubmission, type CommentItem, createCommentThreadOperations, type MentionRange } from '@/ui/canvas'
 import type { VsdxComment, VsdxElement } from '../../model'
 import type { DiagramEditor } from '../editor-context'
-import { buildCommentSubmission } from './comment-submission'
 import { perEditor } from './per-editor'
 
 /** Where the comments of an element are marked on the page. */
@@ -97,8 +96,9 @@ export const drawingComments = perEditor((editor): DrawingComments => {
         if (!result || result.noop) return
         activeId.value = parentId ?? comment.id
         const { documentId, commentSubmitted } = editor.host
-        const from = { documentId: documentId.value, mentions, actor: editor.author.value }
-        commentSubmitted(buildCommentSubmission(comment, result, from))
+        const { revision, transactionId = crypto.randomUUID() } = result
+        const facts = { documentId: documentId.value, mentions, actor: editor.author.value, revision, transactionId }
+        commentSubmitted(buildCommentSubmission('vsdx', comment, facts))
       } else if (change.type === 'update') {
         const { id: commentId, text, done } = change
         const changes = { text, resolved: done }

@@ -1,10 +1,16 @@
 import { computed, type ComputedRef, type Ref, ref } from 'vue'
 import { personInitials } from '@/ui/base'
-import { type CommentItem, createCommentThreadOperations, type MentionProvider, type MentionRange } from '@/ui/canvas'
+import {
+  buildCommentSubmission,
+  type CommentHost,
+  type CommentItem,
+  createCommentThreadOperations,
+  type MentionProvider,
+  type MentionRange,
+} from '@/ui/canvas'
 import type { PptxComment } from '../../model'
 import type { DeckBinding } from '../deck-binding'
 import type { DeckSelection } from '../deck-selection'
-import { type SlideCommentHost, slideCommentSubmission } from './comment-submission'
 
 /** What people say about the current slide. */
 export interface SlideComments {
@@ -25,7 +31,7 @@ const STEP = 28
 
 export interface CommentPorts {
   readonly author: () => { readonly id: string; readonly name: string }
-  readonly host: () => SlideCommentHost | undefined
+  readonly host: () => CommentHost<'pptx'> | undefined
   /** As the host names the presentation. */
   readonly documentId: () => string | undefined
   readonly onError: (error: unknown) => void
@@ -70,7 +76,7 @@ export function useSlideComments(
   async function report(comment: PptxComment, mentions: readonly MentionRange[], transactionId: string) {
     const facts = { documentId: documentId() ?? '', actor: author(), revision: deck.revision.value }
     try {
-      await host()?.commentSubmitted?.(slideCommentSubmission(comment, { ...facts, mentions, transactionId }))
+      await host()?.commentSubmitted?.(buildCommentSubmission('pptx', comment, { ...facts, mentions, transactionId }))
     } catch (error) {
       onError(error)
     }

@@ -1,28 +1,5 @@
-import type { MentionProvider, MentionRange } from '@/ui/canvas'
+import { buildCommentSubmission, type CommentHost, type MentionProvider, type MentionRange } from '@/ui/canvas'
 import type { ThreadedComment, TransactionResult } from '../../session'
-
-/** A comment that somebody has just written here, for a host that tells others of it. */
-export interface WorkbookCommentSubmission {
-  /** Empty for a workbook that the host hasn't named. */
-  readonly documentId: string
-  readonly format: 'xlsx'
-  readonly kind: 'thread' | 'reply'
-  readonly threadId: string
-  readonly messageId: string
-  readonly transactionId: string
-  readonly revision: number
-  readonly text: string
-  readonly mentions: readonly MentionRange[]
-  readonly source: 'composer'
-  readonly actor: { readonly id: string; readonly name: string }
-}
-
-/** What a host does for comments. Its failures are reported and don't undo the comment. */
-export interface WorkbookCommentHost {
-  /** Whom comments can mention. */
-  readonly mentions?: MentionProvider
-  readonly commentSubmitted?: (submission: WorkbookCommentSubmission) => unknown
-}
 
 export interface CommentReports {
   readonly mentions: () => MentionProvider | undefined
@@ -31,27 +8,16 @@ export interface CommentReports {
 }
 
 export function createCommentReports(
-  host: () => WorkbookCommentHost | undefined,
+  host: () => CommentHost<'xlsx'> | undefined,
   documentId: () => string | undefined,
   onError: (error: Error) => void,
 ): CommentReports {
   return {
     mentions: () => host()?.mentions,
-    async report({ id, parentId, text, author }, mentions, { revision, transactionId }) {
+    async report(comment, mentions, { revision, transactionId }) {
+      const facts = { documentId: documentId()?.trim() ?? '', mentions, actor: comment.author, revision, transactionId }
       try {
-        await host()?.commentSubmitted?.({
-          documentId: documentId()?.trim() ?? '',
-          format: 'xlsx',
-          kind: parentId === undefined ? 'thread' : 'reply',
-          threadId: parentId ?? id,
-          messageId: id,
-          transactionId,
-          revision,
-          text,
-          mentions,
-          source: 'composer',
-          actor: author,
-        })
+        await host()?.commentSubmitted?.(buildCommentSubmission('xlsx', comment, facts))
       } catch (error) {
         onError(error instanceof Error ? error : new Error(String(error)))
       }
