@@ -34,6 +34,8 @@ export interface XlsxEditorProps extends EditorLocaleProps {
   customRibbonTabs?: readonly RibbonTabItem[]
   /** Entries that the host adds to context menus. */
   contextMenuItems?: ContextMenuSource
+  /** False leaves the commands for files to the host. */
+  showWorkbookSection?: boolean
   /** False leaves out the other file formats. */
   fileExports?: boolean
   fileSaveAs?: boolean
