@@ -1,5 +1,5 @@
 import { inject, type InjectionKey, shallowReactive } from 'vue'
-import { type EditorAdapter, UiArtifactFormatRegistry } from '@/core/artifacts'
+import { createLocalIdentityProvider, type EditorAdapter, UiArtifactFormatRegistry } from '@/core/artifacts'
 import { createEditorI18n, defineTexts, editorDialogs, type EditorI18n, failureText } from '@/ui/base'
 import { AppFailure, isCancellation } from '../failure'
 import type { DraftRecord } from '../host/draft-record'
@@ -94,12 +94,14 @@ export interface WorkspaceOptions {
 
 export function createWorkspace(options: WorkspaceOptions = {}): Workspace {
   const platform = options.platform ?? detectPlatform()
+  const registry = new UiArtifactFormatRegistry()
+  registry.harness.setExecutionIdentityProvider(createLocalIdentityProvider(registry.engine))
   return {
     platform,
     appFormats: createFormatTable(platform),
     loaders: options.loaders ?? formatContributionLoaders(platform),
     loading: new Map(),
-    registry: new UiArtifactFormatRegistry(),
+    registry,
     dialogs: options.dialogs ?? editorDialogs,
     state: shallowReactive<WorkspaceState>({
       tabs: [],
