@@ -32,8 +32,9 @@ export function outlineOf(element: Outlined): Outline {
 }
 
 function evaluate({ width, height, shapeType = 'rect', shapeAdjustments, customGeometry }: Outlined): Outline {
-  const geometry = customGeometry ?? presetGeometry(shapeType, width, height, shapeAdjustments)
-  if (!geometry || shapeType === 'rect') return rectangle(width, height)
+  const geometry =
+    customGeometry ?? (shapeType === 'rect' ? undefined : presetGeometry(shapeType, width, height, shapeAdjustments))
+  if (!geometry) return rectangle(width, height)
   const scaleX = width / (geometry.width || 1)
   const scaleY = height / (geometry.height || 1)
   const paths = (geometry.paths ?? [{ commands: geometry.commands }]).map(({ commands, ...look }) => ({

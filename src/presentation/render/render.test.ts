@@ -5,6 +5,7 @@ import { resolveFieldText } from './fields'
 import { gradientFillCss } from './gradients'
 import { resolveLinkTarget, slideShowSlides } from './links'
 import { autoNumberLabels, formatAutoNumber } from './numbering'
+import { outlineOf } from './outline'
 import { dotsPerInch } from './picture-density'
 import { croppedBox } from './picture-fill'
 import { percentTrackSizes } from './table'
@@ -71,6 +72,12 @@ test.each([
 ])('a tab with %j at %i before %i pixels of text is %s wide', (tabs, pen, following, advance) =>
   expect(resolveTabStop(tabs, pen, following)?.advance).toBe(advance),
 )
+
+test('a shape drawn by hand keeps its outline', () => {
+  const commands = [{ type: 'move', x: 0, y: 0 }, { type: 'line', x: 10, y: 5 }, { type: 'close' }] as const
+  const { paths } = outlineOf({ width: 20, height: 10, customGeometry: { width: 10, height: 5, commands } })
+  expect(paths.map(({ d }) => d)).toEqual(['M 0 0 L 20 10 Z'])
+})
 
 test('a cropped picture is larger than its frame', () => {
   expect(croppedBox({ left: 0.25, right: 0.25 })).toEqual({ left: -0.5, top: 0, width: 2, height: 1 })
