@@ -107,6 +107,7 @@ export {
   escapeHtml,
   isValidXml10String,
   isXml10CodePoint,
+  withoutForbiddenCharacters,
 } from './xml/characters'
 export { parseXmlString, serializeXmlString, XmlParser } from './xml/dom'
 export {

@@ -57,6 +57,18 @@ test.each<[name: string, made: EditorAction, change: Change, expected: object]>(
     },
   ],
   [
+    'a text with characters that no file can hold',
+    box,
+    { type: 'rewriteSlideText', text: 'two\u0001 end\u000C' },
+    { paragraphs: [{ runs: [{ text: 'two end' }] }] },
+  ],
+  [
+    'a name with characters that no file can hold',
+    box,
+    { type: 'updateElementMetadata', name: 'two\u0001 end' },
+    { name: 'two end' },
+  ],
+  [
     'a decorative shape',
     shape,
     { type: 'updateElementMetadata', decorative: true, description: '' },

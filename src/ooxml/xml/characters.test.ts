@@ -25,6 +25,10 @@ describe('escaping', () => {
     )
   })
 
+  it('leaves out of texts what no document can hold', () => {
+    expect(escapeXml10Text('two\u0001 <end>\u000C\ud83d 😀\uffff')).toBe('two &lt;end&gt; 😀')
+  })
+
   it('is undone by decoding', () => {
     const text = `a < b && c > d]]> "q" 'r'\r\n\t&amp; &#x41;`
     expect(decodeXmlEntities(escapeXml10Text(text))).toBe(text)

@@ -12,10 +12,16 @@ export function isXml10CodePoint(codePoint: number): boolean {
 
 // With the `u` flag an unpaired surrogate is a code point of its own, and so is found by the class.
 const forbidden = /[^\t\n\r\u{20}-\u{d7ff}\u{e000}-\u{fffd}\u{10000}-\u{10ffff}]/u
+const allForbidden = new RegExp(forbidden.source, 'gu')
 
 /** False for control characters, unpaired surrogates and the two non-characters U+FFFE and U+FFFF. */
 export function isValidXml10String(text: string): boolean {
   return !forbidden.test(text)
+}
+
+/** The text as an XML document can hold it. Texts copied from PDF files often have characters that none can. */
+export function withoutForbiddenCharacters(text: string): string {
+  return isValidXml10String(text) ? text : text.replace(allForbidden, '')
 }
 
 /** Fails when the text can't stand in an XML document; the label says in the message what was checked. */
@@ -47,9 +53,13 @@ export function escapeXml10Attribute(value: string, quote: '"' | "'" = '"'): str
 
 const textEscapes: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '\r': '&#xD;' }
 
-/** The text as element content. Doesn't check its characters: see `assertValidXml10String`. */
+/**
+ * The text as element content. Characters that XML forbids are left out: a single one would make the whole document
+ * unreadable. Who must not lose any asks `assertValidXml10String` first.
+ */
 export function escapeXml10Text(text: string): string {
-  return /[&<>\r]/.test(text) ? text.replace(/[&<>\r]/g, (character) => textEscapes[character]!) : text
+  const allowed = withoutForbiddenCharacters(text)
+  return /[&<>\r]/.test(allowed) ? allowed.replace(/[&<>\r]/g, (character) => textEscapes[character]!) : allowed
 }
 
 /** The text for HTML, between tags or in double quotes. */

@@ -1,4 +1,5 @@
 import { KernelFailure } from '@/kernels/frame'
+import { withoutForbiddenCharacters } from '@/ooxml'
 import type { EditorAction, PptxDocument, PptxPlan, PptxTransaction } from '@/presentation/model'
 import { DeckEdit } from '../edit/deck-edit'
 import type { ActionTable } from './action'
@@ -32,6 +33,21 @@ export interface PlanOptions {
   readonly measurements?: readonly unknown[]
 }
 
+/** The value with texts that the file can hold, so that it says what the screen shows. The same object where they are. */
+function writable<Value>(value: Value): Value {
+  if (typeof value === 'string') return withoutForbiddenCharacters(value) as Value
+  if (typeof value !== 'object' || value === null || ArrayBuffer.isView(value)) return value
+  if (Array.isArray(value)) {
+    const items = value.map(writable)
+    return items.some((item, index) => item !== value[index]) ? (items as Value) : value
+  }
+  const changed = Object.entries(value).flatMap(([name, member]) => {
+    const next = writable(member)
+    return next === member ? [] : [[name, next] as const]
+  })
+  return changed.length > 0 ? { ...value, ...Object.fromEntries(changed) } : value
+}
+
 /**
  * What the actions do to a deck, each seeing those before it. The same deck, actions and options always give the same
  * plan: nothing here reads a clock or draws lots.
@@ -55,7 +71,7 @@ export function planActions(
     try {
       const perform = Object.hasOwn(ACTIONS, action.type) ? ACTIONS[action.type] : undefined
       if (!perform) throw new KernelFailure('NotSupported', `The action "${action.type}" is not supported.`)
-      ;(perform as (edit: DeckEdit, action: EditorAction) => void)(edit, action)
+      ;(perform as (edit: DeckEdit, action: EditorAction) => void)(edit, writable(action))
     } catch (cause) {
       const known = cause instanceof KernelFailure ? cause : undefined
       const message = cause instanceof Error ? cause.message : String(cause)
