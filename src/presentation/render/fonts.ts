@@ -4,9 +4,7 @@ import {
   findFontCatalogRow,
   isSymbolFontFamily,
   isWingdingsFamily,
-  mapSymbolFontText,
-  mapWingdingsCodePoint,
-  wingdingsFallbackFamily,
+  readableSymbol,
 } from '@/text/fonts'
 import type { PptxRunStyle } from '../model'
 
@@ -80,15 +78,15 @@ export interface SymbolText {
 /** Text of symbol fonts in characters that every device can show. */
 export function resolveSymbolFontText(text: string, family: string | undefined): SymbolText | undefined {
   if (!family) return undefined
-  if (isSymbolFontFamily(family)) return { text: mapSymbolFontText(text), family: 'Noto Sans Symbols' }
-  if (!isWingdingsFamily(family)) return undefined
+  if (!isSymbolFontFamily(family) && !isWingdingsFamily(family)) return undefined
   let mapped = ''
-  let fallback: string | undefined
+  let drawnBy: string | undefined
   for (const character of text) {
-    const code = /\s/.test(character) ? undefined : mapWingdingsCodePoint(family, character.codePointAt(0)!)
-    if (code === undefined && !/\s/.test(character)) return undefined
-    mapped += code === undefined ? character : String.fromCodePoint(code)
-    if (code !== undefined) fallback ??= wingdingsFallbackFamily(code)
+    const symbol = /\s/.test(character) ? undefined : readableSymbol(family, character)
+    // Ordinary characters may stand in a run of the Symbol font, too.
+    if (!symbol && /[^\s]/.test(character) && !isSymbolFontFamily(family)) return undefined
+    mapped += symbol?.text ?? character
+    drawnBy ??= symbol?.family
   }
-  return fallback ? { text: mapped, family: fallback } : undefined
+  return drawnBy ? { text: mapped, family: drawnBy } : undefined
 }

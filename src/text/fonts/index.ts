@@ -16,6 +16,7 @@ export {
   mapSymbolFontChar,
   mapSymbolFontText,
   mapWingdingsCodePoint,
+  readableSymbol,
   wingdingsFallbackFamily,
 } from './symbol-fonts'
 export { resolveThemeFontSlot, type ThemeFonts, type ThemeFontScheme } from './theme-slots'

@@ -8,6 +8,7 @@ import {
   isWingdingsFamily,
   mapSymbolFontText,
   mapWingdingsCodePoint,
+  readableSymbol,
   wingdingsFallbackFamily,
 } from './symbol-fonts'
 import { resolveThemeFontSlot } from './theme-slots'
@@ -63,13 +64,25 @@ describe('font stacks', () => {
 it('reads symbol fonts as Unicode', () => {
   expect(mapSymbolFontText('a中0-\uF0B7\uF080\uF0F0\uF0FE')).toBe('α中0−•\uF080\uF0F0⎭')
   expect(mapWingdingsCodePoint("'Wingdings'", 0xf0fc)).toBe(0x2713)
-  expect([mapWingdingsCodePoint('Webdings', 0xfc), mapWingdingsCodePoint('Arial', 0xfc)]).toEqual([
-    undefined,
-    undefined,
-  ])
+  expect(mapWingdingsCodePoint('Arial', 0xfc)).toBeUndefined()
   expect(wingdingsFallbackFamily(0x271d)).toBe('Noto Sans Symbols')
   expect(['Wingdings 2', 'webdings', 'Wingdings 4'].map(isWingdingsFamily)).toEqual([true, true, false])
   expect([undefined, 'SymbolMT', 'Symbola'].map(isSymbolFontFamily)).toEqual([false, true, false])
+})
+
+it.each([
+  ['Webdings', '4', ['⏵', 'Noto Sans Symbols 2']],
+  ['Wingdings 2', '\uf050', ['🗸', 'Noto Sans Symbols 2']],
+  ['Wingdings 3', '\uf07d', ['🞂', 'Noto Sans Symbols 2']],
+  ['Wingdings', 'J', ['☺', 'Noto Sans Symbols']],
+  ['Symbol', '\uf073', ['σ', 'Times New Roman']],
+  ['Symbol', 'Â', ['ℜ', 'Noto Sans Math']],
+  ['Symbol', '中', undefined],
+  ['Symbol', '\uf080', undefined],
+  ['Arial', 'a', undefined],
+])('%s shows %j by %j', (family, character, shown) => {
+  const symbol = readableSymbol(family, character)
+  expect(symbol && [symbol.text, symbol.family]).toEqual(shown)
 })
 
 it('looks theme fonts up for a script', () => {

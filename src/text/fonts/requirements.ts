@@ -1,6 +1,6 @@
 import { splitGraphemes } from '@/text/scripts'
 import type { FontResolveRequest } from './resolution'
-import { mapWingdingsCodePoint, wingdingsFallbackFamily } from './symbol-fonts'
+import { readableSymbol } from './symbol-fonts'
 
 /** A font that a document uses, with the characters it must show. */
 export type FontRequirement = Omit<FontResolveRequest, 'format' | 'documentId' | 'signal'>
@@ -79,7 +79,7 @@ function symbolUses(record: Properties): [family: string, character: string][] {
   const family = record.symbolFontFamily ?? record.fontFamily
   if (typeof family !== 'string' || typeof record.text !== 'string' || record.math || record.fieldType) return []
   return Array.from(record.text.match(/[\uF020-\uF0FF]/g) ?? []).flatMap((character) => {
-    const mapped = mapWingdingsCodePoint(family, character.charCodeAt(0))
-    return mapped === undefined ? [] : [[wingdingsFallbackFamily(mapped), String.fromCodePoint(mapped)]]
+    const symbol = readableSymbol(family, character)
+    return symbol ? [[symbol.family, symbol.text]] : []
   })
 }

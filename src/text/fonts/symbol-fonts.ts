@@ -11,19 +11,33 @@ const WINGDINGS_CODE_POINTS: Readonly<Record<string, ReadonlyMap<number, number>
     '🕙🕚🕛⮰⮱⮲⮳⮴⮵⮶⮷🙪🙫🙕🙔🙗🙖🙐🙑🙒🙓⌫⌦⮘⮚⮙⮛⮈⮊⮉⮋🡨',
     '🡪🡩🡫🡬🡭🡯🡮🡸🡺🡹🡻🡼🡽🡿🡾⇦⇨⇧⇩⬄⇳⬁⬀⬃⬂🢬🢭🗶✓🗷🗹 ',
   ]),
-  'wingdings 2': new Map([
-    [0x52, 0x2611],
-    [0x85, 0x271d],
-    [0x96, 0x1f784],
-    [0xa3, 0x25a1],
-    [0xab, 0x1f797],
-    [0xae, 0x2b25],
+  'wingdings 2': charactersFrom([
+    ' 🖊🖋🖌🖍✄✀🕾🕽🗅🗆🗇🗈🗉🗊🗋🗌🗍📋🗑🗔🖵🖶🖷🖸🖭🖯🖱🖒🖓🖘🖙',
+    '🖚🖛👈👉🖜🖝🖞🖟🖠🖡👆👇🖢🖣🖑🗴🗸🗵☑⮽☒⮾⮿🛇⦸🙱🙴🙲🙳‽🙹🙺',
+    '🙻🙦🙤🙥🙧🙚🙘🙙🙛⓪①②③④⑤⑥⑦⑧⑨⑩⓿❶❷❸❹❺❻❼❽❾❿ ',
+    '☉🌕☽☾⸿✝🕇🕜🕝🕞🕟🕠🕡🕢🕣🕤🕥🕦🕧🙨🙩⋅🞄⦁●○🞅🞇🞉⊙⦿🞌',
+    '🞍◾■□🞑🞒🞓🞔▣🞕🞖🞗🞘⬩⬥◇🞚◈🞛🞜🞝🞞⬪⬧◊🞠◖◗⯊⯋⯀⯁',
+    '⬟⯂⬣⬢⯃⯄🞡🞢🞣🞤🞥🞦🞧🞨🞩🞪🞫🞬🞭🞮🞯🞰🞱🞲🞳🞴🞵🞶🞷🞸🞹🞺',
+    '🞻🞼🞽🞾🞿🟀🟂🟄🟆🟉🟊✶🟌🟎🟐🟒✹🟃🟇✯🟍🟔⯌⯍※⁂      ',
   ]),
-  'wingdings 3': new Map([
-    [0x71, 0x25bc],
-    [0xda, 0x1f872],
+  'wingdings 3': charactersFrom([
+    ' ⭠⭢⭡⭣⭦⭧⭩⭨⭰⭲⭱⭳⭶⭸⭻⭽⭤⭥⭪⭬⭫⭭⭍⮠⮡⮢⮣⮤⮥⮦⮧',
+    '⮐⮑⮒⮓⮀⮃⭾⭿⮄⮆⮅⮇⮏⮍⮎⮌⭮⭯⎋⌤⌃⌥␣⍽⇪⮸🢠🢡🢢🢣🢤🢥',
+    '🢦🢧🢨🢩🢪🢫🡐🡒🡑🡓🡔🡕🡗🡖🡘🡙▲▼△▽◀▶◁▷◣◢◤◥🞀🞂🞁 ',
+    '🞃⯅⯆⯇⯈⮜⮞⮝⮟🠐🠒🠑🠓🠔🠖🠕🠗🠘🠚🠙🠛🠜🠞🠝🠟🠀🠂🠁🠃🠄🠆🠅',
+    '🠇🠈🠊🠉🠋🠠🠢🠤🠦🠨🠪🠬🢜🢝🢞🢟🠮🠰🠲🠴🠶🠸🠺🠹🠻🢘🢚🢙🢛🠼🠾🠽',
+    '🠿🡀🡂🡁🡃🡄🡆🡅🡇⮨⮩⮪⮫⮬⮭⮮⮯🡠🡢🡡🡣🡤🡥🡧🡦🡰🡲🡱🡳🡴🡵🡷',
+    '🡶🢀🢂🢁🢃🢄🢅🢇🢆🢐🢒🢑🢓🢔🢖🢕🢗               ',
   ]),
-  webdings: new Map(),
+  webdings: charactersFrom([
+    ' 🕷🕸🕲🕶🏆🎖🖇🗨🗩🗰🗱🌶🎗🙾🙼🗕🗖🗗⏴⏵⏶⏷⏪⏩⏮⏭⏸⏹⏺🗚🗳',
+    '🛠🏗🏘🏙🏚🏜🏭🏛🏠🏖🏝🛣🔍🏔👁👂🏞🏕🛤🏟🛳🕬🕫🕨🔈🎔🎕🗬🙽🗭🗪🗫',
+    '⮔✔🚲⬜🛡📦🛱⬛🚑🛈🛩🛰🟈🕴⬤🛥🚔🗘🗙❓🛲🚇🚍⛳⦸⊖🚭🗮⏐🗯🗲 ',
+    '🚹🚺🛉🛊🚼👽🏋⛷🏂🏌🏊🏄🏍🏎🚘🗠🛢💰🏷💳👪🗡🗢🗣✯🖄🖅🖃🖆🖹🖺🖻',
+    '🕵🕰🖽🖾📋🗒🗓🕮📚🗞🗟🗃🗂🖼🎭🎜🎘🎙🎧💿🎞📷🎟🎬📽📹📾📻🎚🎛📺💻',
+    '🖥🖦🖧🕹🎮🕻🕼📟🖁🖀🖨🖩🖿🖪🗜🔒🔓🗝📥📤🕳🌣🌤🌥🌦☁🌨🌧🌩🌪🌬🌫',
+    '🌜🌡🛋🛏🍽🍸🛎🛍Ⓟ♿🛆🖈🎓🗤🗥🗦🗧🛪🐿🐦🐟🐕🐈🙬🙮🙭🙯🗺🌍🌏🌎🕊',
+  ]),
 }
 
 /** A table from the characters for 0x20 to 0xFF; a blank stands for a code without one. */
@@ -47,9 +61,13 @@ export function mapWingdingsCodePoint(family: string, codePoint: number): number
   return WINGDINGS_CODE_POINTS[normalizeFontFamilyKey(family)]!.get(symbolCode(codePoint))
 }
 
+/** Faces, crosses and faiths, the zodiac, numbers in circles, keys. */
+const IN_NOTO_SANS_SYMBOLS =
+  /[\u2303\u238b\u2460-\u24ff\u262a-\u263a\u263d-\u2653\u26f3\u26f7\u271d-\u2721\u2776-\u2793\u{1f10b}\u{1f10c}\u{1f546}-\u{1f549}\u{1f610}]/u
+
 /** The family that draws a character which `mapWingdingsCodePoint` gave. */
 export function wingdingsFallbackFamily(codePoint: number): string {
-  return codePoint === 0x271d ? 'Noto Sans Symbols' : 'Noto Sans Symbols 2'
+  return IN_NOTO_SANS_SYMBOLS.test(String.fromCodePoint(codePoint)) ? 'Noto Sans Symbols' : 'Noto Sans Symbols 2'
 }
 
 export function isSymbolFontFamily(family: string | undefined): boolean {
@@ -85,4 +103,31 @@ export function mapSymbolFontChar(text: string): string {
 
 export function mapSymbolFontText(text: string): string {
   return text.replace(/[\x20-\xFF\uF020-\uF0FF]/g, mapSymbolFontChar)
+}
+
+export interface ReadableSymbol {
+  readonly text: string
+  /** The open family that draws it. */
+  readonly family: string
+}
+
+/**
+ * A character of any symbol font as the one that every device can show. Nothing for other families, and for codes
+ * without such a character.
+ */
+export function readableSymbol(family: string, character: string): ReadableSymbol | undefined {
+  if (!isSymbolFontFamily(family)) {
+    const codePoint = mapWingdingsCodePoint(family, character.codePointAt(0)!)
+    return codePoint === undefined
+      ? undefined
+      : { text: String.fromCodePoint(codePoint), family: wingdingsFallbackFamily(codePoint) }
+  }
+  const text = mapSymbolFontChar(character)
+  return text === character && text > 'ÿ' ? undefined : { text, family: familyOf(text) }
+}
+
+/** Letters of the Symbol font look like those of Times; its other signs are mathematical. */
+function familyOf(character: string): string {
+  if (/[♣♦♥♠◊]/.test(character)) return 'Noto Sans Symbols 2'
+  return /[\u2100-\u2121\u2123-\u23ff]/.test(character) ? 'Noto Sans Math' : 'Times New Roman'
 }

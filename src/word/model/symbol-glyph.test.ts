@@ -13,6 +13,7 @@ test.each<[string, TextFormat, string, [string, string] | undefined]>([
     '\uf0a3',
     ['□', 'Noto Sans Symbols 2'],
   ],
+  ['Greek by the font Symbol', { fontFamily: 'Symbol' }, 'a', ['α', 'Times New Roman']],
   ['an empty box', { fontFamily: 'Wingdings 2' }, '□', ['□', 'Noto Sans Symbols 2']],
   ['a space', { fontFamily: 'Wingdings' }, ' ', undefined],
   ['two characters', { fontFamily: 'Wingdings' }, 'll', undefined],
@@ -22,7 +23,10 @@ test.each<[string, TextFormat, string, [string, string] | undefined]>([
   expect(glyph?.format.fontSlots).toBeUndefined()
 })
 
-test('a symbol run names its font itself', () => {
-  const run = { sourceType: 'symbol' as const, format: { fontFamily: 'Wingdings' } }
-  expect(resolveSymbolCharacter(run, { fontFamily: 'Arial' }, 'l')?.text).toBe('⚫')
+test.each([
+  ['Wingdings', '\uf0fc', '✓'],
+  ['Symbol', '\uf073', 'σ'],
+])('a symbol run names its font %s itself', (font, text, shown) => {
+  const run = { sourceType: 'symbol' as const, format: {}, __wordSymbolSource: { font, char: '' } }
+  expect(resolveSymbolCharacter(run, { fontFamily: 'Arial' }, text)?.text).toBe(shown)
 })

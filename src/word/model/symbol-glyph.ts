@@ -1,4 +1,10 @@
-import { isWingdingsFamily, mapWingdingsCodePoint, normalizeFontFamilyKey, wingdingsFallbackFamily } from '@/text/fonts'
+import {
+  isSymbolFontFamily,
+  isWingdingsFamily,
+  normalizeFontFamilyKey,
+  readableSymbol,
+  wingdingsFallbackFamily,
+} from '@/text/fonts'
 import { splitScriptRuns } from '@/text/scripts'
 import type { TextFormat } from './format'
 import type { TextNode } from './inline'
@@ -10,42 +16,33 @@ export interface SymbolGlyph {
   readonly format: TextFormat
 }
 
-const EMPTY_BOX = 0x25a1
+const EMPTY_BOX = '□'
+
+type SymbolRun = Pick<TextNode, 'sourceType' | 'format' | '__wordSymbolSource'>
 
 /** `format` is the run's effective format. Nothing for longer texts and for characters that stand for themselves. */
-export function resolveSymbolCharacter(
-  run: Pick<TextNode, 'sourceType' | 'format'>,
-  format: TextFormat,
-  text: string,
-): SymbolGlyph | undefined {
+export function resolveSymbolCharacter(run: SymbolRun, format: TextFormat, text: string): SymbolGlyph | undefined {
   if (text.length !== 1 || !text.trim()) return undefined
   const family = symbolFamily(run, format, text)
   if (!family) return undefined
-  const code = text.charCodeAt(0)
-  const isEmptyBox = code === EMPTY_BOX && normalizeFontFamilyKey(family) === 'wingdings 2'
-  const mapped = isEmptyBox ? code : mapWingdingsCodePoint(family, code)
-  if (mapped === undefined) return undefined
+  const isEmptyBox = text === EMPTY_BOX && normalizeFontFamilyKey(family) === 'wingdings 2'
+  const symbol = isEmptyBox
+    ? { text, family: wingdingsFallbackFamily(EMPTY_BOX.charCodeAt(0)) }
+    : readableSymbol(family, text)
+  if (!symbol) return undefined
   const { fontSlots: _, ...rest } = format
-  return {
-    text: String.fromCodePoint(mapped),
-    sourceFamily: family,
-    format: { ...rest, fontFamily: wingdingsFallbackFamily(mapped) },
-  }
+  return { text: symbol.text, sourceFamily: family, format: { ...rest, fontFamily: symbol.family } }
 }
 
-function symbolFamily(
-  run: Pick<TextNode, 'sourceType' | 'format'>,
-  format: TextFormat,
-  text: string,
-): string | undefined {
-  if (run.sourceType === 'symbol') return run.format.fontFamily
+function symbolFamily(run: SymbolRun, format: TextFormat, text: string): string | undefined {
+  if (run.sourceType === 'symbol') return run.__wordSymbolSource?.font ?? run.format.fontFamily
   const { fontSlots: slots, language, fontHint } = format
   const preferred = slots?.ascii ?? slots?.hAnsi ?? (slots ? undefined : format.fontFamily)
   const family = splitScriptRuns(text, slots ?? {}, language, preferred, undefined, fontHint)[0]?.family
   // Codes of symbol fonts are often stored with the symbol font in the East Asian slot only.
   const eastAsian = slots?.eastAsia
   const isFontCode = /[\uf020-\uf0ff]/.test(text)
-  return isFontCode && eastAsian && isWingdingsFamily(eastAsian) && !isWingdingsFamily(family ?? '')
-    ? eastAsian
-    : family
+  return isFontCode && eastAsian && isCodeFont(eastAsian) && !isCodeFont(family ?? '') ? eastAsian : family
 }
+
+const isCodeFont = (family: string) => isWingdingsFamily(family) || isSymbolFontFamily(family)

@@ -24,8 +24,8 @@ export interface SymbolPiece {
 export function splitSymbolRuns(run: TextNode, format: TextFormat, text = run.text): SymbolPiece[] | undefined {
   const isSymbolRun = run.sourceType === 'symbol'
   const families = [format.fontFamily, ...Object.values(format.fontSlots ?? {})]
-  if (isSymbolRun ? text.length !== 1 : !families.some((family) => family && isWingdingsFamily(family)))
-    return undefined
+  const isDrawnByCodes = (family?: string) => family && (isWingdingsFamily(family) || isSymbolFontFamily(family))
+  if (isSymbolRun ? text.length !== 1 : !families.some(isDrawnByCodes)) return undefined
   const pieces: SymbolPiece[] = []
   let plain = 0
   let end = 0
