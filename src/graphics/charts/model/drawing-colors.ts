@@ -1,3 +1,4 @@
+import { colorElementOf, drawingColorOf, hexOfChannels } from '@/graphics/colour'
 import { attributeOf, childOf, childrenOf, toNumber } from './chart-xml'
 import type { RenderGradient } from './render-chart'
 
@@ -43,43 +44,6 @@ export function drawingGradient(owner: Element | undefined, schemeColors: Scheme
 
 function colorIn(fill: Element | undefined, schemeColors: SchemeColors): string | undefined {
   const color = childrenOf(fill)[0]
-  const name = attributeOf(color, 'val') ?? ''
-  const digits = { srgbClr: name, sysClr: attributeOf(color, 'lastClr'), schemeClr: schemeColors(name) }[
-    color?.localName ?? ''
-  ]
-  if (!color || !digits || !/^[\da-f]{6}$/i.test(digits)) return undefined
-  let channels = [0, 2, 4].map((at) => parseInt(digits.slice(at, at + 2), 16) / 255)
-  for (const change of childrenOf(color)) {
-    const amount = Number(attributeOf(change, 'val') ?? 100_000) / 100_000
-    const apply = CHANGES[change.localName]
-    if (apply && Number.isFinite(amount)) channels = apply(channels, amount)
-  }
-  const hex = channels.map((channel) =>
-    Math.round(Math.min(1, Math.max(0, channel)) * 255)
-      .toString(16)
-      .padStart(2, '0'),
-  )
-  return `#${hex.join('').toUpperCase()}`
-}
-
-const linear = (share: number): number => (share <= 0.04045 ? share / 12.92 : ((share + 0.055) / 1.055) ** 2.4)
-const gamma = (light: number): number => (light <= 0.0031308 ? light * 12.92 : 1.055 * light ** (1 / 2.4) - 0.055)
-
-type Change = (channels: number[], amount: number) => number[]
-
-const CHANGES: Readonly<Record<string, Change>> = {
-  lumMod: (channels, amount) => withLightness(channels, (lightness) => lightness * amount),
-  lumOff: (channels, amount) => withLightness(channels, (lightness) => lightness + amount),
-  shade: (channels, amount) => channels.map((channel) => gamma(linear(channel) * amount)),
-  tint: (channels, amount) => channels.map((channel) => gamma(linear(channel) * amount + 1 - amount)),
-}
-
-/** Keeps hue and saturation. */
-function withLightness(channels: number[], change: (lightness: number) => number): number[] {
-  const [low, high] = [Math.min(...channels), Math.max(...channels)]
-  const lightness = (low + high) / 2
-  const next = Math.min(1, Math.max(0, change(lightness)))
-  const reach = (one: number) => 1 - Math.abs(2 * one - 1)
-  const factor = reach(lightness) === 0 ? 0 : reach(next) / reach(lightness)
-  return channels.map((channel) => next + (channel - lightness) * factor)
+  const channels = color && drawingColorOf(colorElementOf(color), schemeColors)
+  return channels && `#${hexOfChannels(channels)}`
 }

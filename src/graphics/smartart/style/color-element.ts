@@ -1,3 +1,4 @@
+import { colorElementOf, drawingColorOf, hexOfChannels } from '@/graphics/colour'
 import { xmlShare } from '@/ooxml'
 import { attributeOf, childrenOf } from '../model/diagram-xml'
 
@@ -34,24 +35,18 @@ export function normalizeDiagramColor(value: unknown): string | undefined {
   return /^[\dA-F]{6}$/.test(digits) ? digits : undefined
 }
 
-/** What an `a:srgbClr` or `a:schemeClr` looks like, with its changes applied in their order. */
+/** What a colour such as `a:schemeClr` looks like, with its changes applied in their order. */
 export function resolveDrawingmlColorElement(
   element: Element | undefined,
   { schemeColors = {} }: DrawingmlColorOptions = {},
 ): string | undefined {
   if (!element) return undefined
-  const name = attributeOf(element, 'val') ?? ''
-  const slot = name.toLowerCase()
-  const alias = ALIASES[slot] ?? slot
-  const found =
-    element.localName === 'schemeClr' ? (schemeColors[slot] ?? schemeColors[alias] ?? DEFAULT_COLORS[alias]) : name
-  let color = normalizeDiagramColor(found)
-  for (const change of color ? childrenOf(element) : []) {
-    const amount = Math.min(1, Math.max(0, xmlShare(attributeOf(change, 'val')) ?? 1))
-    if (change.localName === 'tint') color = mixDiagramColors(color!, 'FFFFFF', amount)
-    else if (change.localName === 'shade') color = mixDiagramColors(color!, '000000', amount)
-  }
-  return color
+  const color = drawingColorOf(colorElementOf(element), (name) => {
+    const slot = name.toLowerCase()
+    const alias = ALIASES[slot] ?? slot
+    return normalizeDiagramColor(schemeColors[slot] ?? schemeColors[alias] ?? DEFAULT_COLORS[alias])
+  })
+  return color && hexOfChannels(color)
 }
 
 /** So much of the first colour, the rest of the other. */

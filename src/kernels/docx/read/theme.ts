@@ -1,4 +1,5 @@
-import { childOf, childrenNamed, findIn, shareOf, type XmlElement } from '../xml/element'
+import { drawingColorOf, hexOfChannels, isDrawingColor } from '@/graphics/colour'
+import { childOf, childrenNamed, findIn, type XmlElement } from '../xml/element'
 
 /** The fonts and colours of the document's theme, as runs and drawings refer to them. */
 export interface WordTheme {
@@ -97,23 +98,6 @@ export function themeColor(theme: WordTheme, slot: string): string | undefined {
   return theme.colors[COLOR_SLOTS[slot] ?? slot]
 }
 
-const PRESETS: Readonly<Record<string, string>> = {
-  black: '000000',
-  white: 'FFFFFF',
-  red: 'FF0000',
-  green: '008000',
-  blue: '0000FF',
-  yellow: 'FFFF00',
-  cyan: '00FFFF',
-  magenta: 'FF00FF',
-  gray: '808080',
-  grey: '808080',
-  silver: 'C0C0C0',
-  orange: 'FFA500',
-  navy: '000080',
-  maroon: '800000',
-}
-
 export interface DrawingColor {
   readonly hex: string
   /** 0 to 1. */
@@ -126,59 +110,10 @@ export function readDrawingColor(
   holder: XmlElement | undefined,
   placeholder?: string,
 ): DrawingColor | undefined {
-  const color = holder?.children.find((child) => /^a:(srgb|scheme|sys|prst|scrgb|hsl)Clr$/.test(child.name))
+  const element = holder?.children.find(isDrawingColor)
+  const color = element && drawingColorOf(element, (name) => (name === 'phClr' ? placeholder : themeColor(theme, name)))
   if (!color) return undefined
-  const base = baseColor(theme, color, placeholder)
-  if (!base) return undefined
-  let rgb = [0, 2, 4].map((at) => parseInt(base.slice(at, at + 2), 16) / 255)
-  let opacity: number | undefined
-  for (const { name, attributes } of color.children) {
-    const amount = shareOf(attributes.val) ?? 1
-    if (name === 'a:alpha') opacity = amount
-    else if (name === 'a:shade') rgb = rgb.map((one) => toGamma(toLinear(one) * amount))
-    else if (name === 'a:tint') rgb = rgb.map((one) => toGamma(toLinear(one) * amount + (1 - amount)))
-    else if (name === 'a:lumMod') rgb = changeLightness(rgb, (light) => light * amount)
-    else if (name === 'a:lumOff') rgb = changeLightness(rgb, (light) => light + amount)
-  }
-  const hex = rgb.map((one) => byteOf(one * 255)).join('')
-  return { hex, ...(opacity !== undefined && opacity < 1 && { opacity }) }
-}
-
-function baseColor(theme: WordTheme, { name, attributes }: XmlElement, placeholder?: string): string | undefined {
-  if (name === 'a:scrgbClr') {
-    return ['r', 'g', 'b'].map((key) => byteOf(toGamma(shareOf(attributes[key]) ?? 0) * 255)).join('')
-  }
-  if (name === 'a:schemeClr') {
-    return attributes.val === 'phClr' ? placeholder : themeColor(theme, attributes.val ?? '')
-  }
-  if (name === 'a:sysClr') return attributes.lastClr ?? (attributes.val === 'window' ? 'FFFFFF' : '000000')
-  if (name === 'a:prstClr') return PRESETS[attributes.val ?? ''] ?? '000000'
-  return /^[0-9a-f]{6}$/i.test(attributes.val ?? '') ? attributes.val : undefined
-}
-
-const toLinear = (value: number) => (value <= 0.04045 ? value / 12.92 : ((value + 0.055) / 1.055) ** 2.4)
-const toGamma = (value: number) => (value <= 0.0031308 ? value * 12.92 : 1.055 * value ** (1 / 2.4) - 0.055)
-const byteOf = (value: number) =>
-  Math.round(Math.max(0, Math.min(255, value)))
-    .toString(16)
-    .toUpperCase()
-    .padStart(2, '0')
-
-function changeLightness(rgb: readonly number[], change: (lightness: number) => number): number[] {
-  const [r, g, b] = rgb as [number, number, number]
-  const max = Math.max(r, g, b)
-  const min = Math.min(r, g, b)
-  const range = max - min
-  const light = (max + min) / 2
-  const next = Math.max(0, Math.min(1, change(light)))
-  if (range === 0) return [next, next, next]
-  const saturation = range / (1 - Math.abs(2 * light - 1))
-  const hue = max === r ? ((g - b) / range + 6) % 6 : max === g ? (b - r) / range + 2 : (r - g) / range + 4
-  const chroma = (1 - Math.abs(2 * next - 1)) * saturation
-  return [0, 8, 4].map((shift) => {
-    const at = (shift + hue * 2) % 12
-    return next - (chroma / 2) * Math.max(-1, Math.min(at - 3, 9 - at, 1))
-  })
+  return { hex: hexOfChannels(color), ...(color.alpha < 1 && { opacity: Math.max(0, color.alpha) }) }
 }
 
 /** The colours and fonts that the document record carries. */

@@ -1,3 +1,4 @@
+import { drawingColorOf, hexOfChannels } from '@/graphics/colour'
 import { readXmlElement, type XmlElement, xmlChild, xmlChildren, XmlScanner, xmlShare } from '@/ooxml'
 import type { VsdxTheme } from '@/diagram/model'
 
@@ -185,14 +186,10 @@ export class DrawingTheme {
 
   private color(element: XmlElement | undefined, base: string | undefined): ThemeColor | undefined {
     if (!element) return undefined
-    const slot = element.attributes.val ?? ''
-    const plain =
-      element.name === 'a:schemeClr'
-        ? slot === 'phClr'
-          ? base
-          : this.colors[{ tx1: 'dk1', bg1: 'lt1', tx2: 'dk2', bg2: 'lt2' }[slot] ?? slot]
-        : plainColor(element)
-    return plain ? changedColor(plain, element.children) : undefined
+    const color = drawingColorOf(element, (slot) =>
+      slot === 'phClr' ? base : this.colors[{ tx1: 'dk1', bg1: 'lt1', tx2: 'dk2', bg2: 'lt2' }[slot] ?? slot],
+    )
+    return color && { color: `#${hexOfChannels(color).toLowerCase()}`, opacity: color.alpha }
   }
 }
 
@@ -211,53 +208,10 @@ function plainColor(element: XmlElement | undefined): string | undefined {
   return digits && /^[\da-f]{6}$/i.test(digits) ? digits.toUpperCase() : undefined
 }
 
-const toLinear = (value: number) => (value <= 0.04045 ? value / 12.92 : ((value + 0.055) / 1.055) ** 2.4)
-const toGamma = (value: number) => (value <= 0.0031308 ? value * 12.92 : 1.055 * value ** (1 / 2.4) - 0.055)
-
-function changedColor(digits: string, changes: readonly XmlElement[]): ThemeColor {
-  let channels = [0, 2, 4].map((at) => parseInt(digits.slice(at, at + 2), 16) / 255)
-  let opacity = 1
-  for (const { name, attributes } of changes) {
-    const amount = xmlShare(attributes.val) ?? 1
-    if (name === 'a:alpha') opacity = amount
-    else if (name === 'a:shade') channels = channels.map((one) => toGamma(toLinear(one) * amount))
-    else if (name === 'a:tint') channels = channels.map((one) => toGamma(toLinear(one) * amount + 1 - amount))
-    else if (name === 'a:lumMod') channels = withHsl(channels, (hsl) => [hsl[0], hsl[1], hsl[2] * amount])
-    else if (name === 'a:lumOff') channels = withHsl(channels, (hsl) => [hsl[0], hsl[1], hsl[2] + amount])
-    else if (name === 'a:satMod') channels = withHsl(channels, (hsl) => [hsl[0], hsl[1] * amount, hsl[2]])
-    else if (name === 'a:hueOff') {
-      channels = withHsl(channels, (hsl) => [hsl[0] + Number(attributes.val) / 60_000 / 360, hsl[1], hsl[2]])
-    }
-  }
-  return { color: hexColor(channels), opacity }
-}
-
 export function hexColor(channels: readonly number[]): string {
   const byte = (one: number) =>
     Math.round(Math.min(1, Math.max(0, one)) * 255)
       .toString(16)
       .padStart(2, '0')
   return `#${channels.map(byte).join('')}`
-}
-
-type Hsl = [hue: number, saturation: number, lightness: number]
-
-function withHsl(channels: readonly number[], change: (hsl: Hsl) => Hsl): number[] {
-  const [r, g, b] = channels as [number, number, number]
-  const [high, low] = [Math.max(r, g, b), Math.min(r, g, b)]
-  const range = high - low
-  const lightness = (high + low) / 2
-  const saturation = range === 0 ? 0 : range / (1 - Math.abs(2 * lightness - 1))
-  const sector = range === 0 ? 0 : high === r ? (g - b) / range : high === g ? (b - r) / range + 2 : (r - g) / range + 4
-  return hslChannels(...change([sector / 6, saturation, lightness]))
-}
-
-/** All three run from 0 to 1. */
-export function hslChannels(hue: number, saturation: number, lightness: number): number[] {
-  const light = Math.min(1, Math.max(0, lightness))
-  const reach = Math.min(1, Math.max(0, saturation)) * Math.min(light, 1 - light)
-  return [0, 8, 4].map((offset) => {
-    const place = (offset + (hue - Math.floor(hue)) * 12) % 12
-    return light - reach * Math.max(-1, Math.min(place - 3, 9 - place, 1))
-  })
 }

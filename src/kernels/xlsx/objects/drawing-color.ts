@@ -1,6 +1,7 @@
-import { THEME_COLOR_ORDER, tinted } from '../styles/color'
-import { numberOf, type XmlNode } from '../package/xml-tree'
+import { drawingColorOf, hexOfChannels, isDrawingColor } from '@/graphics/colour'
 import type { WorkbookTheme } from '@/spreadsheet/session/model'
+import type { XmlNode } from '../package/xml-tree'
+import type { THEME_COLOR_ORDER } from '../styles/color'
 
 const SCHEME: Readonly<Record<string, (typeof THEME_COLOR_ORDER)[number]>> = {
   bg1: 'light1',
@@ -25,17 +26,6 @@ const SCHEME: Readonly<Record<string, (typeof THEME_COLOR_ORDER)[number]>> = {
 export const schemeColorOf = (theme: WorkbookTheme, name: string): string | undefined =>
   theme.colors[SCHEME[name] ?? 'dark1']?.slice(1)
 
-const PRESETS: Readonly<Record<string, string>> = {
-  black: '#000000',
-  white: '#FFFFFF',
-  red: '#FF0000',
-  green: '#008000',
-  blue: '#0000FF',
-  yellow: '#FFFF00',
-  gray: '#808080',
-  orange: '#FFA500',
-}
-
 export interface DrawingColor {
   readonly color: string
   /** 0 to 1. */
@@ -44,37 +34,10 @@ export interface DrawingColor {
 
 /** Reads the colour in a fill or line, such as `<a:schemeClr val="accent1"><a:lumMod val="75000"/></a:schemeClr>`. */
 export function readDrawingColor(parent: XmlNode | undefined, theme: WorkbookTheme): DrawingColor | undefined {
-  for (const node of parent?.children ?? []) {
-    const { val = '', lastClr } = node.attributes
-    const base =
-      node.name === 'a:srgbClr'
-        ? `#${val.toUpperCase()}`
-        : node.name === 'a:sysClr'
-          ? `#${(lastClr ?? (val === 'window' ? 'FFFFFF' : '000000')).toUpperCase()}`
-          : node.name === 'a:schemeClr'
-            ? theme.colors[SCHEME[val] ?? 'dark1']
-            : node.name === 'a:prstClr'
-              ? (PRESETS[val] ?? '#000000')
-              : undefined
-    if (!base || !/^#[0-9A-F]{6}$/i.test(base)) continue
-    let color = base
-    let opacity: number | undefined
-    let modulation = 1
-    let offset = 0
-    for (const { name, attributes } of node.children) {
-      const amount = (numberOf(attributes.val) ?? 0) / 100_000
-      if (name === 'a:alpha') opacity = amount
-      else if (name === 'a:lumMod') modulation = amount
-      else if (name === 'a:lumOff') offset = amount
-      else if (name === 'a:shade') color = tinted(color, amount - 1)
-      else if (name === 'a:tint') color = tinted(color, 1 - amount)
-    }
-    // Lightness times a part, plus another: what tints say too.
-    if (offset > 0) color = tinted(color, offset)
-    else if (modulation < 1) color = tinted(color, modulation - 1)
-    return { color, ...(opacity !== undefined && opacity < 1 ? { opacity } : {}) }
-  }
-  return undefined
+  const element = parent?.children.find(isDrawingColor)
+  const color = element && drawingColorOf(element, (name) => schemeColorOf(theme, name))
+  if (!color) return undefined
+  return { color: `#${hexOfChannels(color)}`, ...(color.alpha < 1 ? { opacity: Math.max(0, color.alpha) } : {}) }
 }
 
 export function writeDrawingColor(color: string, opacity?: number): string {
