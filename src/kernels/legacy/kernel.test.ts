@@ -57,6 +57,12 @@ test('an older workbook gives its cells', () => {
   expect(worksheets[0]!.cells.A4!.cachedValue).toBeUndefined()
 })
 
+test('formulas of older workbooks take the value of their own row', () => {
+  const doubled = [0x45, ...u16(0, 2, 0, 0), 0x1e, ...u16(2), 0x05]
+  const { worksheets } = read(workbookOf(formula(0, 5, f64(2), ...doubled), formula(1, 5, f64(4), ...doubled)))
+  expect(worksheets[0]!.cells.F1).toMatchObject({ formula: '=$A$1:$A$3*2', dynamicArray: false })
+})
+
 test.each([
   [
     'another document',

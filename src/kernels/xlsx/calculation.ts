@@ -78,9 +78,14 @@ export type FormulaResult = Scalar | readonly (readonly Scalar[])[]
 export interface FormulaEngine {
   /**
    * The source of a formula that was typed for a cell, with or without its "=". Throws a `FormulaTextError`.
-   * `kind` is "dynamic" when its result may have several values, so that it spills.
+   * `kind` is "dynamic" when its result may have several values, so that it spills; with `isSingle` it takes the one
+   * value of its own row or column.
    */
-  read(text: string, place: CellPlace): { readonly source: string; readonly kind: 'plain' | 'dynamic' }
+  read(
+    text: string,
+    place: CellPlace,
+    isSingle?: boolean,
+  ): { readonly source: string; readonly kind: 'plain' | 'dynamic' }
   /** The formula of a cell as people see it: with "=", without file prefixes, with the locale's separator. */
   text(formula: number, row: number, column: number): string
   /** The same, but without "=", for a source that stands elsewhere, such as in a name or rule. */

@@ -51,6 +51,15 @@ test('patches hold only the cells that changed', () => {
   expect([Object.keys(back), back.A1.value]).toEqual([['A1', 'A2'], 2])
 })
 
+test('formulas of older programs take the value of their own row', () => {
+  const doubled = { formula: '=A1:A3*2', dynamicArray: false }
+  const cells = { A1: { value: 1 }, A2: { value: 2 }, A3: { value: 3 }, F1: doubled, F2: doubled }
+  const { model } = ask('openModel', { workbook: stateOf(cells), ...CLOCK })
+  expect(model.worksheets[0].cells.F2).toMatchObject({ formula: '=@A1:A3*2', cachedValue: 4 })
+  ask('apply', { actions: [set('A1', { value: 5 })] })
+  expect(['F1', 'F2', 'F3'].map((address) => ask('evaluateCell', { sheet: 'sheet-1', address }))).toEqual([10, 4, null])
+})
+
 test('what changes nothing leaves no trace', () => {
   const { result, state, changes } = ask('apply', { actions: [set('A1', { value: 2 })] })
   expect([result.noop, result.revision, state.canUndo, changes]).toEqual([true, 0, false, undefined])

@@ -362,7 +362,11 @@ export class XlsSheet {
     for (const { row, column, tokens, extra } of this.formulas) {
       const cell = this.cells[addressOf(row, column)]!
       try {
-        cell.formula = `=${this.formulaAt(row, column, tokens, extra, cell)}`
+        const text = this.formulaAt(row, column, tokens, extra, cell)
+        // Pivot tables come as plain cells, which could no longer answer.
+        if (/\bGETPIVOTDATA\(/.test(text)) throw new Error('The formula asks a pivot table')
+        cell.formula = `=${text}`
+        if (!cell.formulaType) cell.dynamicArray = false
       } catch (error) {
         if (!(error instanceof PartOfArray)) warnings.add('Formulas that can’t be read keep their results alone')
         cell.value = cell.cachedValue ?? null

@@ -51,6 +51,12 @@ describe('cells', () => {
       { ...column, C1: '=SUM(B1:B3)', C2: '=$A$2' },
     ],
     [
+      'a copied array formula fills as many cells',
+      { A1: 1, A2: 2, B1: { formula: '=A1:A2*2', formulaType: 'array', formulaRange: 'B1:B2' }, D1: 5 },
+      [{ type: 'range.copy', sourceSheet: sheet, sourceRange: 'B1:B2', targetSheet: sheet, targetRange: 'C1:C2' }],
+      { A1: 1, A2: 2, B1: '=A1:A2*2', B2: 4, C1: '=B1:B2*2', C2: 8, D1: 5 },
+    ],
+    [
       'values are copied without their formulas, turned and added',
       { A1: 1, A2: '=A1+1', C1: 10, D1: 20 },
       [

@@ -23,8 +23,9 @@ export function writeCell(context: ActionContext, sheet: Sheet, row: number, col
       ...(input.note === undefined ? {} : { note }),
     })
   }
-  if (input.formula !== undefined && input.formula !== '') writeFormula(context, sheet, row, column, input.formula)
-  else if (input.richText?.length) writeRuns(context, sheet, row, column, input.richText)
+  if (input.formula !== undefined && input.formula !== '') {
+    writeFormula(context, sheet, row, column, input.formula, input.dynamicArray === false)
+  } else if (input.richText?.length) writeRuns(context, sheet, row, column, input.richText)
   else if (input.value !== undefined)
     writeValue(context, sheet, row, column, scalarOf(context, sheet, row, column, input.value))
 }
@@ -56,11 +57,18 @@ export function writeRuns(
   }
 }
 
-export function writeFormula(context: ActionContext, sheet: Sheet, row: number, column: number, text: string): void {
+export function writeFormula(
+  context: ActionContext,
+  sheet: Sheet,
+  row: number,
+  column: number,
+  text: string,
+  isSingle = false,
+): void {
   const { engine, workbook } = context
   let read: ReturnType<typeof engine.read>
   try {
-    read = engine.read(text, { sheet: sheet.key, row, column })
+    read = engine.read(text, { sheet: sheet.key, row, column }, isSingle)
   } catch (error) {
     if (!(error instanceof FormulaTextError)) throw error
     throw new Error(`${error.message} (at character ${error.position + 1})`, { cause: error })

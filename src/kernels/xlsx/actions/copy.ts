@@ -1,5 +1,5 @@
 import { type Area, CellError, type Scalar, type Sheet, intersection, LAST_COLUMN, LAST_ROW } from '../store'
-import { clearFormula, setExtras } from './cell-input'
+import { clearFormula, fillArray, setExtras } from './cell-input'
 import { releaseCovered, repeatedArea } from './target-area'
 import { type ActionContext, type ActionHandlers, areaOf, areaSize } from './context'
 import { columnFormatAt, formatColumns } from './row-column-formats'
@@ -115,6 +115,7 @@ export const copyHandlers: ActionHandlers = {
         } else copyCell(context, from, sourceRow, sourceColumn, to, row, column, parts)
       }
     }
+    if (parts.content === 'formulas' && !operation && !transpose) copyArrays(context, from, source, to, target)
     if (mode === 'all' && !transpose) copyMerges(from, source, to, target)
     return areaSize(target)
   },
@@ -145,23 +146,40 @@ function combine(
   return other === 0 ? CellError.of('#DIV/0!') : one / other
 }
 
-/** Merges that lie wholly in the source stand in each repetition of it. */
-function copyMerges(from: Sheet, source: Area, to: Sheet, target: Area): void {
-  const inside = from.merges.filter((merge) => {
-    const part = intersection(merge, source)
-    return part && areaSize(part) === areaSize(merge)
-  })
-  const kept = to.merges.filter((merge) => !intersection(merge, target))
-  if (!inside.length && kept.length === to.merges.length) return
-  const copies: Area[] = []
+function isInside(area: Area, outer: Area): boolean {
+  const part = intersection(area, outer)
+  return part !== undefined && areaSize(part) === areaSize(area)
+}
+
+/** Where areas of the source lie in each repetition of it. */
+function* repeated(areas: readonly Area[], source: Area, target: Area): Generator<Area> {
   const height = source.bottom - source.top + 1
   const width = source.right - source.left + 1
   for (let top = target.top; top <= target.bottom; top += height) {
     for (let left = target.left; left <= target.right; left += width) {
-      for (const merge of inside) copies.push(moved(merge, top - source.top, left - source.left))
+      for (const area of areas) yield moved(area, top - source.top, left - source.left)
     }
   }
-  to.merges = [...kept, ...copies]
+}
+
+/** Array formulas whose cells lie wholly in the source fill as many cells in each repetition of it. */
+function copyArrays(context: ActionContext, from: Sheet, source: Area, to: Sheet, target: Area): void {
+  const fixed = [...from.arrays.values()].filter((array) => !array.dynamic && !array.isDataTable)
+  for (const area of repeated(
+    fixed.filter((array) => areaSize(array) > 1 && isInside(array, source)),
+    source,
+    target,
+  )) {
+    fillArray(context, to, { ...area, dynamic: false }, to.cells.formula(area.top, area.left))
+  }
+}
+
+/** Merges that lie wholly in the source stand in each repetition of it. */
+function copyMerges(from: Sheet, source: Area, to: Sheet, target: Area): void {
+  const inside = from.merges.filter((merge) => isInside(merge, source))
+  const kept = to.merges.filter((merge) => !intersection(merge, target))
+  if (!inside.length && kept.length === to.merges.length) return
+  to.merges = [...kept, ...repeated(inside, source, target)]
 }
 
 export function moved({ top, left, bottom, right }: Area, rows: number, columns: number): Area {

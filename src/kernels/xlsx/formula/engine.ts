@@ -103,7 +103,11 @@ export class Engine implements FormulaEngine {
     return this.shapes.get(number)?.compiled.isForeign ?? true
   }
 
-  read(text: string, place: CellPlace): { readonly source: string; readonly kind: 'plain' | 'dynamic' } {
+  read(
+    text: string,
+    place: CellPlace,
+    isSingle = false,
+  ): { readonly source: string; readonly kind: 'plain' | 'dynamic' } {
     const start = /^\s*=?/.exec(text)![0].length
     const typed = text.slice(start)
     try {
@@ -112,6 +116,7 @@ export class Engine implements FormulaEngine {
       const { names } = this
       const table = names.tableAt(place.sheet, place.row, place.column)?.table.name
       const links = this.workbook.content.externalLinks
+      if (isSingle) return { source: formulaForFile(typed, { links, table, takesSingles: true }), kind: 'plain' }
       // Where several values are asked for on the way, the formula keeps them, and "@" must be written.
       const arrays = formulaForFile(typed, { links, table, takesSingles: false })
       const compiled = Compiler.compile(parseFormula(arrays, place.row, place.column), names, FUNCTIONS, true)

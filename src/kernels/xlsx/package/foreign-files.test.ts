@@ -2,7 +2,7 @@ import { createZipEntry, readZip, writeZip } from '@/ooxml'
 import { describe, expect, test } from 'vitest'
 import { OpenWorkbook } from '../open-workbook'
 import { query } from '../query'
-import { type Cells, change, CLOCK, workbookOf } from '../workbook.fixture'
+import { type Cells, change, CLOCK, valuesOf, workbookOf } from '../workbook.fixture'
 
 const sheet = 'sheet-1'
 const SHEET = 'xl/worksheets/sheet1.xml'
@@ -46,6 +46,18 @@ test('attributes by which others refer to cells are reported and saved', () => {
     ])
   }
   expect(OpenWorkbook.open(saved, CLOCK).introduce().model.worksheets[0]!.cells.A1).not.toHaveProperty('anchors')
+})
+
+test('an array formula of one cell keeps to it', () => {
+  const bytes = fileOf(workbookOf({ A1: 1, A2: 2, A3: 3, C1: '=A1*2', D1: '=A1*2', D2: 'x' }), {
+    [SHEET]: (text) =>
+      text
+        .replace(/<f>A1\*2<\/f>/, '<f t="array" ref="C1">A1:A3*2</f>')
+        .replace(/<f>A1\*2<\/f>/, '<f t="array" ref="D1">A1:A3*2</f>'),
+  })
+  const workbook = OpenWorkbook.open(bytes, CLOCK)
+  change(workbook, { type: 'cell.set', sheet, address: 'A1', cell: { value: 5 } })
+  expect(valuesOf(workbook)).toEqual({ A1: 5, A2: 2, A3: 3, C1: 10, D1: 10, D2: 'x' })
 })
 
 test('a new colour takes the place of one from the theme', () => {

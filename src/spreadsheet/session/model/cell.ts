@@ -28,6 +28,10 @@ export interface CellRecord {
   readonly formulaType?: 'array' | 'shared' | 'dataTable' | 'spill'
   readonly formulaRange?: string
   readonly sharedFormulaIndex?: number
+  /**
+   * Whether the formula fills as many cells as its result has. False for a formula that takes the one value of its own
+   * row or column wherever it meets several, though its text doesn't say so.
+   */
   readonly dynamicArray?: boolean
   readonly style?: CellStyle
   /** When there are runs, the cell's text is theirs joined. */

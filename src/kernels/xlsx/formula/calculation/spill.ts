@@ -38,9 +38,12 @@ export function writeArray(
 ): SheetArea[] {
   const known = workbook.sheet(key)!
   const entry = arrayAt(known, row, column)
-  if (entry && !entry[1].dynamic) {
+  const isFixed = entry ? !entry[1].dynamic : workbook.formulas.get(known.cells.formula(row, column)).kind === 'array'
+  if (isFixed) {
     const matrix = result instanceof Matrix ? result : new Matrix(1, 1, [result])
-    fill(workbook.edit(key), entry[1], (y, x) => matrix.spread(y, x) ?? NOT_AVAILABLE)
+    // An array over one cell has no area of its own.
+    const area = entry?.[1] ?? { top: row, left: column, bottom: row, right: column }
+    fill(workbook.edit(key), area, (y, x) => matrix.spread(y, x) ?? NOT_AVAILABLE)
     return []
   }
   const wanted: Area = {
