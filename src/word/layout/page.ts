@@ -90,6 +90,8 @@ export interface LayoutPage {
   readonly blocks: readonly LayoutPiece[]
   /** That of the first band, where several share the page. */
   readonly section: WordSection
+  /** The section began on the page before, or earlier. */
+  readonly continuesSection?: boolean
   readonly geometry: PageGeometry
   readonly sectionBands?: readonly SectionBand[]
   readonly columnFrames?: readonly ColumnFrame[]

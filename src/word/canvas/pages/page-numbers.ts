@@ -17,32 +17,29 @@ export function formatPageNumber(number: number, format = 'decimal'): string {
 
 /**
  * What each page is called, by its index: sections may begin anew or count otherwise, also those that have no page of
- * their own. Gaps in the list of pages are counted.
+ * their own. One that begins within a page counts from the next page on. Gaps in the list of pages are counted.
  */
 export function pageNumberLabels(
-  pages: readonly Pick<LayoutPage, 'index' | 'section'>[],
+  pages: readonly Pick<LayoutPage, 'index' | 'section' | 'continuesSection'>[],
   sections: readonly WordSection[],
 ): Map<number, string> {
   const labels = new Map<number, string>()
   const seen = new Set<string>()
   let counter = 0
-  let format = 'decimal'
   let previous = -1
-  const enter = ({ id, footer, header }: WordSection) => {
-    if (seen.has(id)) return
-    seen.add(id)
-    const start = footer?.pageNumberStart ?? header?.pageNumberStart
-    if (start !== undefined) counter = start
-    format = footer?.pageNumberFormat ?? header?.pageNumberFormat ?? format
-  }
-  for (const { index, section } of pages) {
+  for (const { index, section, continuesSection } of pages) {
     counter += index - previous
     previous = index
-    if (!seen.has(section.id)) {
-      const place = sections.findIndex(({ id }) => id === section.id)
-      for (const one of place < 0 ? [section] : sections.slice(0, place + 1)) enter(one)
+    const place = sections.findIndex(({ id }) => id === section.id)
+    for (const { id, footer, header } of place < 0 ? [section] : sections.slice(0, place + 1)) {
+      if (seen.has(id)) continue
+      seen.add(id)
+      const start = footer?.pageNumberStart ?? header?.pageNumberStart
+      // The page that it began on has the first number.
+      if (start !== undefined) counter = continuesSection ? start + 1 : start
     }
-    labels.set(index, formatPageNumber(counter, format))
+    const { footer, header } = section
+    labels.set(index, formatPageNumber(counter, footer?.pageNumberFormat ?? header?.pageNumberFormat))
   }
   return labels
 }

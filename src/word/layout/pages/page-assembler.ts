@@ -28,7 +28,7 @@ import { resolveTableGeometry } from '../tables/geometry'
 import { tableExtraHeight, tableRowHeights } from '../tables/row-heights'
 import { resolveRunningHeaderFooter, type RunningVariants } from './page-geometry'
 import { expandJoined, sourceCount } from './joined-paragraphs'
-import { addPiece, beginColumn, beginPage, copyFlow, type PageFlow } from './page-flow'
+import { addPiece, beginColumn, beginPage, copyFlow, enterSection, type PageFlow, pageNumberStart } from './page-flow'
 import { type FlowStep, type PageStart, rememberFacts } from './page-start'
 
 export interface AssemblyInput {
@@ -476,14 +476,14 @@ export class PageAssembler {
       section.pageSize?.height === flow.section.pageSize?.height
     if (type === 'continuous' && isSamePage) {
       this.closeBand(true)
-      flow.section = section
+      enterSection(flow, section)
       this.bandBegan = copyFlow(flow)
       return
     }
     const isSameColumns = section.columnCount === flow.section.columnCount && isSamePage
     if (type === 'nextColumn' && isSameColumns && (flow.section.columnCount ?? 1) > 1) {
       this.nextColumn(true)
-      this.flow.section = section
+      enterSection(this.flow, section)
       return
     }
     this.closePage(true, section, type)
@@ -566,9 +566,8 @@ export class PageAssembler {
     }
     const { flow } = this
     this.pages.push(this.makePage())
-    let pageNumber = flow.start.pageNumber + 1
-    const restart = section?.footer?.pageNumberStart ?? section?.header?.pageNumberStart
-    if (restart !== undefined) pageNumber = restart
+    const restart = section && pageNumberStart(section)
+    const pageNumber = restart ?? flow.pageNumber + 1
     const next: PageStart = {
       index: flow.index,
       rest: flow.rest,
@@ -631,6 +630,7 @@ export class PageAssembler {
       index: pages.length,
       blocks: flow.blocks,
       section,
+      ...(section === start.section && !start.isFirstOfSection && { continuesSection: true }),
       geometry: this.geometry(section),
       ...(hasBands && { sectionBands: [...bands, this.currentBand()] }),
       ...(!hasBands && isInColumns && { columnFrames: frames }),

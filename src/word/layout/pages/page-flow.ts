@@ -16,6 +16,8 @@ export interface PageFlow {
   lastSeen: number
 
   section: WordSection
+  /** That of the page, or the one from which the last section that began on it counts. */
+  pageNumber: number
   /** Sections above the current one, with their height. */
   bands: SectionBand[]
   bandTop: number
@@ -52,6 +54,7 @@ export const beginPage = (start: PageStart): PageFlow => ({
   lastIndex: start.index - 1,
   lastSeen: start.index - 1,
   section: start.section,
+  pageNumber: start.pageNumber,
   bands: [],
   bandTop: 0,
   bandStart: 0,
@@ -68,6 +71,16 @@ export const beginPage = (start: PageStart): PageFlow => ({
   columnNotesHeight: 0,
   exclusions: [],
 })
+
+/** Where a section begins to count its pages anew. */
+export const pageNumberStart = ({ footer, header }: WordSection): number | undefined =>
+  footer?.pageNumberStart ?? header?.pageNumberStart
+
+/** What follows on the page belongs to the section. */
+export function enterSection(flow: PageFlow, section: WordSection): void {
+  flow.section = section
+  flow.pageNumber = pageNumberStart(section) ?? flow.pageNumber
+}
 
 /** A copy that goes its own way. */
 export const copyFlow = (flow: PageFlow): PageFlow => ({

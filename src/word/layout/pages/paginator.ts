@@ -10,6 +10,7 @@ import { resolveTableGeometry } from '../tables/geometry'
 import { restAfterChange } from '../tables/split-table'
 import { layoutView } from './layout-view'
 import { PageAssembler, pageId } from './page-assembler'
+import { pageNumberStart } from './page-flow'
 import { factsOf, type FlowStep, type PageStart, rememberFacts } from './page-start'
 import { keepEqualPages, sameItems, samePiece, sameTable } from './same-page'
 
@@ -166,7 +167,7 @@ function makeAssembler(
     isFirstOfSection: true,
     isAfterBreak: true,
     carry: [],
-    pageNumber: section.footer?.pageNumberStart ?? section.header?.pageNumberStart ?? 1,
+    pageNumber: pageNumberStart(section) ?? 1,
   }
   if (!known) return new PageAssembler({ ...shared, start: first, prefix: [] })
 
