@@ -34,11 +34,11 @@ function isRecord(value: unknown): value is Record<string, unknown> {
 }
 
 /**
- * Who acts on a page without a native host: an application that this page's own scripts connect. Only documents that
- * can record an identity get one.
+ * Who acts on a page without a native host: an application that this page's own scripts connect. Its id signs comments
+ * and changes. Only documents that can record an identity get one.
  */
 export function createLocalIdentityProvider(engine: Pick<ArtifactEngine, 'getSession'>) {
-  const identity: ExecutionIdentity = { actorId: 'local-application', kind: 'application' }
+  const identity: ExecutionIdentity = { actorId: 'AI Assistant', kind: 'application' }
   return (artifactId: string): ExecutionIdentity | undefined =>
     engine.getSession(artifactId)?.supportsExecutionIdentity ? identity : undefined
 }

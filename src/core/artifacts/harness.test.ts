@@ -264,6 +264,6 @@ describe('who acts', () => {
     harness.setExecutionIdentityProvider(createLocalIdentityProvider(engine))
     await Promise.all(['a', 'b'].map((id) => harness.execute(id, write(0, { operationId: 'x' }))))
     const actors = ['a', 'b'].map((id) => harness.getOperation(id, 'x')?.executionIdentity?.actorId)
-    expect(actors).toEqual([undefined, 'local-application'])
+    expect(actors).toEqual([undefined, 'AI Assistant'])
   })
 })

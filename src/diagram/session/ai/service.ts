@@ -123,10 +123,12 @@ export function createVsdxAiApi(session: VsdxKernelEditorSession, options: VsdxA
     getRevision: () => session.getRevision(),
     getContext,
     async write(commands, execute) {
-      const actor = execute.executionIdentity ? { id: execute.executionIdentity.actorId } : options.actor
+      const actor: VsdxAiOptions['actor'] = execute.executionIdentity
+        ? { id: execute.executionIdentity.actorId }
+        : options.actor
       const batch = new WriteBatch(session, {
         stencils: options.stencils ?? [],
-        author: options.actor?.name ?? actor?.id ?? 'Assistant',
+        author: actor?.name ?? actor?.id ?? 'Assistant',
         maxPictureBytes: MOST_PICTURE_BYTES,
         resolveResource,
         getContext,
