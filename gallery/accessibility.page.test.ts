@@ -1,10 +1,10 @@
 import { mount } from '@vue/test-utils'
 import axe from 'axe-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import '@/ui/base/dialog/DialogPanel.vue'
+import '@/ui/controls/dialog/DialogPanel.vue'
 import { gallery } from './gallery-state'
 import GalleryPage from './GalleryPage.vue'
-import '@/ui/base/menu/DropdownMenu.vue'
+import '@/ui/menu/DropdownMenu.vue'
 import { loadIcons } from '@/ui/base'
 
 const root = document.documentElement

@@ -1,4 +1,5 @@
-import type { EditorI18n, MenuItem } from '@/ui/base'
+import type { EditorI18n } from '@/ui/base'
+import type { MenuItem } from '@/ui/menu'
 import type { RecentAction, RecentEntry } from '../workspace/recent-entries'
 
 /** What can be done with a document of the list. */

@@ -1,7 +1,7 @@
 import { defineComponent } from 'vue'
 import { afterEach, expect, test, vi } from 'vitest'
 import { createEditorAdapter, type FormatContribution } from '@/core/artifacts'
-import type { editorDialogs } from '@/ui/base'
+import type { editorDialogs } from '@/ui/controls'
 import { deleteDraft, listDrafts } from '../host/draft-store'
 import { createTestHost, type TestHostOptions } from '../host/test-host.fixture'
 import { runAssistantIntent } from './assistant-intents'

@@ -1,6 +1,7 @@
 import { inject, type InjectionKey, shallowReactive } from 'vue'
 import { createLocalIdentityProvider, type EditorAdapter, UiArtifactFormatRegistry } from '@/core/artifacts'
-import { createEditorI18n, defineTexts, editorDialogs, type EditorI18n, failureText } from '@/ui/base'
+import { createEditorI18n, defineTexts, type EditorI18n, failureText } from '@/ui/base'
+import { editorDialogs } from '@/ui/controls'
 import { AppFailure, isCancellation } from '../failure'
 import type { DraftRecord } from '../host/draft-record'
 import { OrderedDraftWriter } from '../host/draft-writer'

@@ -2,7 +2,7 @@ import type { AiContentTransferStore, AiResourceOptions } from '@/core/ai'
 import type { RecoveryStore, VersionAdapter } from '@/core/recovery'
 import type { FontResolver } from '@/text/fonts'
 import type { EditorLocaleProps, RibbonMode } from '@/ui/base'
-import type { RibbonTabItem } from '@/ui/shell'
+import type { RibbonTabItem } from '@/ui/ribbon'
 import type { VsdxStencil } from '../model'
 import type { DataProvider } from './editor-context'
 

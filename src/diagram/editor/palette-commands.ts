@@ -1,6 +1,6 @@
 import { onScopeDispose, watch } from 'vue'
 import type { IconName } from '@/ui/base'
-import { type CommandAvailability, EditorCommandRegistry } from '@/ui/palette'
+import { type CommandAvailability, EditorCommandRegistry } from '@/ui/tools'
 import { group, ungroup } from './commands/arrange'
 import { addPage } from './commands/pages'
 import type { DiagramEditor } from './editor-context'

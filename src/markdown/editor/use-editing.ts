@@ -1,5 +1,6 @@
 import { computed, nextTick } from 'vue'
-import { editorDialogs, type EditorI18nHolder } from '@/ui/base'
+import { editorDialogs } from '@/ui/controls'
+import { type EditorI18nHolder } from '@/ui/base'
 import { readSystemClipboard, writeSystemClipboard } from '@/ui/canvas'
 import { splitFrontMatter, type BlockKind, type BlockOptions, type MarkdownSelection, type TextMark } from '../model'
 import { importRichText } from './clipboard'

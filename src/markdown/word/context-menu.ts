@@ -1,4 +1,5 @@
-import type { EditorI18n, IconName, MenuItem } from '@/ui/base'
+import type { EditorI18n, IconName } from '@/ui/base'
+import type { MenuItem } from '@/ui/menu'
 import { selectedTablePart, tableCommand, type TableCommandId, tableContext } from './table-commands'
 import type { MarkdownWordDocument } from './word-document'
 

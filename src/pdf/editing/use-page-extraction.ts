@@ -1,6 +1,7 @@
 import { onScopeDispose, ref, watch } from 'vue'
 import { requestFileDelivery } from '@/core/host'
-import { type EditorI18nHolder, useEditorDialogs } from '@/ui/base'
+import { type EditorI18nHolder } from '@/ui/base'
+import { useEditorDialogs } from '@/ui/controls'
 import { extractPdfPages } from './operations'
 import { parsePdfPageSelection } from './page-selection'
 import type { PdfViewerDocument } from '../document/open-document'

@@ -1,4 +1,5 @@
 export { default as EquationForm } from './EquationForm.vue'
 export { default as EquationPreview } from './EquationPreview.vue'
-export { type EquationDraft, useEquationDraft } from './equation-draft'
+export { useEquationDraft } from './equation-draft'
+export type { EquationDraft } from './equation-draft'
 export { equationFormTexts } from './texts'

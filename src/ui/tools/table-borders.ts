@@ -1,4 +1,5 @@
-import type { EditorI18n, MenuItem } from '@/ui/base'
+import type { EditorI18n } from '@/ui/base'
+import type { MenuItem } from '@/ui/menu'
 import { toolTexts } from './texts'
 
 /** The menus of several editors say these, wherever their texts come from. */

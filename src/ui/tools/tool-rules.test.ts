@@ -5,6 +5,7 @@ import { presenceFaces, presenceInitials } from './presence'
 import { handleCommandPaletteShortcut, handleFindShortcut, handleUndoRedoShortcut } from './shortcuts'
 import { EditorI18n } from '@/ui/base'
 import { tableBorderMenuItems } from './table-borders'
+import { outlineAncestors } from './outline-ancestors'
 
 /** "Ctrl+Shift+Z" as a key event that records what was done to it. */
 function press(keys: string) {
@@ -127,4 +128,13 @@ test('the borders menu', () => {
     'inside-horizontal',
   ])
   expect(items.find(({ id }) => id === 'none')).not.toHaveProperty('checked')
+})
+
+test.each([
+  [[0, 1, 2, 1, 2], 4, [0, 3, 4]],
+  [[0, 0, 1], 1, [1]],
+  [[2, 1, 3], 2, [1, 2]],
+])('in an outline of levels %j, %i stands below %j', (levels, index, chain) => {
+  const entries = levels.map((level, position) => ({ level, position }))
+  expect(outlineAncestors(entries, index).map((entry) => entry.position)).toEqual(chain)
 })

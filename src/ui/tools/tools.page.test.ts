@@ -6,10 +6,9 @@ import './PresenceList.vue'
 import UiDocumentOutline from './UiDocumentOutline.vue'
 import UiInspectorDock from './UiInspectorDock.vue'
 import UiPresenceAvatars from './UiPresenceAvatars.vue'
-import UiRadio from './UiRadio.vue'
+import { UiRadio, UiTextarea } from '@/ui/controls'
 import UiSlideRail from './UiSlideRail.vue'
 import UiSlideThumbnail from './UiSlideThumbnail.vue'
-import UiTextarea from './UiTextarea.vue'
 import { useFindShortcut } from './use-find-shortcut'
 
 afterEach(() => document.querySelector('.qrn-kit-ui-overlay-root')?.replaceChildren())

@@ -3,9 +3,6 @@ export { default as VersionConflictDialog } from './VersionConflictDialog.vue'
 export { default as WorkspaceVersions } from './WorkspaceVersions.vue'
 export { default as VersionHistoryPanel } from './VersionHistoryPanel.vue'
 export { default as EditorPersistenceDialogs } from './EditorPersistenceDialogs.vue'
-export {
-  createPersistenceWorkspace,
-  type PersistenceWorkspace,
-  type PersistenceWorkspaceOptions,
-} from './persistence-workspace'
+export { createPersistenceWorkspace } from './persistence-workspace'
+export type { PersistenceWorkspace, PersistenceWorkspaceOptions } from './persistence-workspace'
 export { useTextRecovery } from './text-recovery'

@@ -1,7 +1,7 @@
 import { disableAutoUnmount, enableAutoUnmount, mount } from '@vue/test-utils'
 import { afterAll, afterEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
-import '../base/dialog/DialogPanel.vue'
+import '../controls/dialog/DialogPanel.vue'
 import RecoveryDialog from './RecoveryDialog.vue'
 import VersionConflictDialog from './VersionConflictDialog.vue'
 import VersionHistoryPanel from './VersionHistoryPanel.vue'

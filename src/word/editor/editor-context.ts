@@ -1,5 +1,6 @@
 import { type ComputedRef, inject, type InjectionKey, provide, type Ref, type ShallowRef } from 'vue'
-import type { EditorI18nHolder, useEditorDialogs } from '@/ui/base'
+import type { EditorI18nHolder } from '@/ui/base'
+import type { useEditorDialogs } from '@/ui/controls'
 import type { FindController, StatusBarItem } from '@/ui/shell'
 import type { HistoryTarget } from '@/ui/tools'
 import type { PersistenceWorkspace } from '@/ui/versions'

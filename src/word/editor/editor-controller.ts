@@ -1,6 +1,7 @@
 import { computed, nextTick, onScopeDispose, shallowRef, watch } from 'vue'
 import { readSourceBytes, requestFileDelivery } from '@/core/host'
-import { failureText, provideEditorTexts, useEditorDialogs } from '@/ui/base'
+import { failureText, provideEditorTexts } from '@/ui/base'
+import { useEditorDialogs } from '@/ui/controls'
 import { type HistoryTarget, useFindReplace } from '@/ui/tools'
 import { createPersistenceWorkspace } from '@/ui/versions'
 import { type DocxCommand, paragraphsOf } from '@/word/model'

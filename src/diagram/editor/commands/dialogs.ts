@@ -1,5 +1,5 @@
 import { type Ref, ref } from 'vue'
-import { openEditorDialog } from '@/ui/base'
+import { openEditorDialog } from '@/ui/controls'
 import type { DiagramEditor } from '../editor-context'
 import { perEditor } from './per-editor'
 import { pageName, renamePage } from './pages'

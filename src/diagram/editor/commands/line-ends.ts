@@ -1,4 +1,4 @@
-import type { MenuItem } from '@/ui/base'
+import type { MenuItem } from '@/ui/menu'
 import type { VsdxArrow } from '../../model'
 
 export type LineEndCategory = 'none' | 'arrow' | 'geometry' | 'marker'

@@ -1,4 +1,4 @@
-import type { MenuItem } from '@/ui/base'
+import type { MenuItem } from '@/ui/menu'
 import type { VsdxArrangement } from '../../model'
 import type { DiagramEditor } from '../editor-context'
 import { shapeEditing } from '../geometry/shape-editing'

@@ -1,4 +1,4 @@
-import type { RibbonGalleryItem } from '@/ui/shell'
+import type { RibbonGalleryItem } from '@/ui/ribbon'
 import type { DiagramEditor } from '../editor-context'
 import { formatSelection } from './formats'
 import { hexColor } from './themes'

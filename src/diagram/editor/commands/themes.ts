@@ -1,5 +1,5 @@
 import { computed, type ComputedRef, type Ref, ref } from 'vue'
-import type { RibbonGalleryItem } from '@/ui/shell'
+import type { RibbonGalleryItem } from '@/ui/ribbon'
 import type { VsdxAction, VsdxElement, VsdxPage, VsdxPageTheme, VsdxTheme } from '../../model'
 import type { DiagramEditor } from '../editor-context'
 import { VSDX_BUILT_IN_THEMES } from './built-in-themes'

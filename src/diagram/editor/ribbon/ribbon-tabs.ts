@@ -1,5 +1,5 @@
 import { type Component, computed, type ComputedRef, ref, type Ref, watch } from 'vue'
-import { hostRibbonTabs, type RibbonTabItem } from '@/ui/shell'
+import { hostRibbonTabs, type RibbonTabItem } from '@/ui/ribbon'
 import { useDrawingTexts } from '../commands/texts'
 import type { DiagramEditor } from '../editor-context'
 import ArrangeTab from './ArrangeTab.vue'

@@ -1,5 +1,5 @@
-import type { MenuItem } from '@/ui/base'
-import { type MenuItemSource, resolveMenuItems } from '@/ui/shell'
+import type { MenuItem } from '@/ui/menu'
+import { type MenuItemSource, resolveMenuItems } from '@/ui/menu'
 import type { PptxDeckSelection, PptxElement } from '../../model'
 import type { MenuCommand } from './menus'
 

@@ -1,5 +1,5 @@
 import { nextTick, type Ref, ref, type ShallowRef, shallowRef } from 'vue'
-import type { MenuItem } from '@/ui/base'
+import type { MenuItem } from '@/ui/menu'
 import { isSelectable } from '../deck-selection'
 import type { PresentationEditor } from '../editor-context'
 import type { EditorFiles } from '../editor-files'

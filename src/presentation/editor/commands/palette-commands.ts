@@ -1,6 +1,6 @@
 import { onScopeDispose, watch } from 'vue'
 import type { IconName } from '@/ui/base'
-import { type CommandAvailability, type CommandRegistration, EditorCommandRegistry } from '@/ui/palette'
+import { type CommandAvailability, type CommandRegistration, EditorCommandRegistry } from '@/ui/tools'
 import type { PresentationEditor } from '../editor-context'
 
 interface Ports {

@@ -1,5 +1,5 @@
 import { type Component, computed, type ComputedRef, defineAsyncComponent, ref, type Ref, watch } from 'vue'
-import { hostRibbonTabs, type RibbonTabItem } from '@/ui/shell'
+import { hostRibbonTabs, type RibbonTabItem } from '@/ui/ribbon'
 import type { PptxElementType } from '../../model'
 import type { PresentationEditor } from '../editor-context'
 import AnimationsTab from './AnimationsTab.vue'

@@ -1,4 +1,4 @@
-import type { PreviewStyle } from '@/ui/base'
+import type { PreviewStyle } from '@/ui/menu'
 import {
   type CellBorder,
   type CellStyle,

@@ -1,11 +1,6 @@
 import { computed, onScopeDispose, watch, type ComputedRef } from 'vue'
 import type { EditorI18nHolder, IconName } from '@/ui/base'
-import type {
-  CommandAvailability,
-  CommandRegistration,
-  EditorCommandContext,
-  EditorCommandRegistry,
-} from '@/ui/palette'
+import type { CommandAvailability, CommandRegistration, EditorCommandContext, EditorCommandRegistry } from '@/ui/tools'
 import type { DataPanelId } from '../panels/data-panels'
 import type { WorkbookBinding } from '../workbook-binding'
 

@@ -1,5 +1,5 @@
 import { nextTick, ref, shallowRef, watch, type Ref, type ShallowRef } from 'vue'
-import type { MenuItem } from '@/ui/base'
+import type { MenuItem } from '@/ui/menu'
 import { formatCellAddress } from '../../session'
 import type { WorkbookEditor } from '../editor-context'
 import { gridMenu, type MenuCommand, runMenuCommand, sheetTabMenu } from '../grid/context-menu'

@@ -1,4 +1,5 @@
-import type { IconName, MenuItem } from '@/ui/base'
+import type { IconName } from '@/ui/base'
+import type { MenuItem } from '@/ui/menu'
 import { type CellRecord, parseRangeAddress, rangesIntersect } from '../../session'
 import type { WorkbookEditor } from '../editor-context'
 import { countOf } from './dimension-ranges'

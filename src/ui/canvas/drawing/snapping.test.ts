@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Box, DrawingElement, HandleDirection } from '@/graphics/shapes'
-import { equalSpacingCandidates, resizeGuides, snapMove, snapResize, sizeRelationLine } from './snapping'
+import { equalSpacingCandidates, resizeGuides, sizeRelationLine, snapMove, snapResize } from './snapping'
 
 const box = (x: number, y: number, width: number, height: number): Box => ({ x, y, width, height })
 const shape = (bounds: Box, fields: Partial<DrawingElement> = {}): DrawingElement => ({

@@ -8,8 +8,8 @@ import {
   loadImageBlob,
   MAX_PIXELS,
   outputType,
-  qualityFor,
   pictureFailure,
+  qualityFor,
 } from './picture-canvas'
 import type { PictureFormat, PictureSize, PictureSource } from './picture-canvas'
 

@@ -8,8 +8,8 @@ import {
   loadImageBlob,
   MAX_PIXELS,
   outputType,
-  qualityFor,
   pictureFailure,
+  qualityFor,
 } from './picture-canvas'
 import type { DecodedPicture, PictureFormat, PictureSize, PictureSource } from './picture-canvas'
 

@@ -5,7 +5,7 @@ import {
   type CommandRegistration,
   type EditorCommandContext,
   EditorCommandRegistry,
-} from '@/ui/palette'
+} from '@/ui/tools'
 import type { DocxEditorController } from '../editor-context'
 
 export interface DocxCommandPorts {

@@ -1,4 +1,5 @@
-import type { IconName, MenuItem } from '@/ui/base'
+import type { IconName } from '@/ui/base'
+import type { MenuItem } from '@/ui/menu'
 import { type DocxCommand, findInlineNode, type ObjectPlacement } from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
 

@@ -1,5 +1,5 @@
 import { computed, type ComputedRef } from 'vue'
-import type { MenuItem } from '@/ui/base'
+import type { MenuItem } from '@/ui/menu'
 import type { SelectionFormat } from './paragraph-formatting'
 
 /** What the menus of ribbon and dialogs offer, in the language of the moment. */

@@ -1,5 +1,5 @@
 import { computed, ref, shallowRef, type ComputedRef, type Ref, type ShallowRef } from 'vue'
-import type { MenuItem } from '@/ui/base'
+import type { MenuItem } from '@/ui/menu'
 import type { EffectColor, TextEffects } from '@/word/model'
 import { textEffectStyle } from '@/word/render'
 import type { DocxEditorController } from '../editor-context'

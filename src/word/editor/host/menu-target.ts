@@ -1,5 +1,5 @@
-import type { MenuItem } from '@/ui/base'
-import type { SelectionMenuItem } from '@/ui/shell'
+import type { SelectionMenuItem } from '@/ui/tools'
+import type { MenuItem } from '@/ui/menu'
 import {
   findInlineNode,
   findTable,

@@ -1,5 +1,5 @@
 import { computed, type ComputedRef, ref, type Ref } from 'vue'
-import type { MenuItem } from '@/ui/base'
+import type { MenuItem } from '@/ui/menu'
 import type { DocxEditorController } from '../editor-context'
 import type { Decision } from './revisions'
 

@@ -1,5 +1,5 @@
 import { computed, ref, watch, type ComputedRef, type Ref } from 'vue'
-import { hostRibbonTabs, type RibbonTabItem } from '@/ui/shell'
+import { hostRibbonTabs, type RibbonTabItem } from '@/ui/ribbon'
 import { findInlineNode } from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
 

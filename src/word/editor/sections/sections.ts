@@ -1,5 +1,5 @@
 import { computed, type ComputedRef } from 'vue'
-import type { MenuItem } from '@/ui/base'
+import type { MenuItem } from '@/ui/menu'
 import { locateBlock, type WordSection } from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
 import { type DocxPageLengths, useDocxPageLengths } from './page-lengths'

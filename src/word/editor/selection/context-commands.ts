@@ -1,4 +1,4 @@
-import type { MenuItem } from '@/ui/base'
+import type { MenuItem } from '@/ui/menu'
 import { fieldTypeOf, findParagraph, isTableRepairable, REFERENCE_FIELD_TYPES } from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
 import { isCollapsed } from '../formatting/text-formatting'

@@ -1,6 +1,6 @@
 import { computed, type ComputedRef } from 'vue'
-import type { MenuItem } from '@/ui/base'
-import type { RibbonGalleryItem } from '@/ui/shell'
+import type { MenuItem } from '@/ui/menu'
+import type { RibbonGalleryItem } from '@/ui/ribbon'
 import { inlineLength, paragraphsOf, paragraphStyleId, type WordStyle } from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
 import {

@@ -1,5 +1,5 @@
 import { computed, shallowRef, watch, type ComputedRef, type ShallowRef } from 'vue'
-import type { RibbonGalleryItem } from '@/ui/shell'
+import type { RibbonGalleryItem } from '@/ui/ribbon'
 import type { TableBorderId } from '@/ui/tools'
 import {
   type DocxCommand,

@@ -1,5 +1,6 @@
 import { shallowRef, type ShallowRef } from 'vue'
-import { type EditorI18nHolder, failureText, type useEditorDialogs } from '@/ui/base'
+import { type EditorI18nHolder, failureText } from '@/ui/base'
+import { type useEditorDialogs } from '@/ui/controls'
 import type { StatusBarItem } from '@/ui/shell'
 import type { DocxCommand, SemanticWriteIntent } from '@/word/model'
 import type { TransactionOptions, WordTransaction } from '@/word/session'

@@ -1,0 +1,64 @@
+import { disableAutoUnmount, enableAutoUnmount, mount } from '@vue/test-utils'
+import { afterAll, afterEach, expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { UiIcon } from '@/ui/base'
+import '../base/tooltip/TooltipBubble.vue'
+import '../base/icons/all-drawings'
+import UiBooleanToggle from './UiBooleanToggle.vue'
+import UiIconButton from './UiIconButton.vue'
+import UiInput from './UiInput.vue'
+
+enableAutoUnmount(afterEach)
+afterAll(disableAutoUnmount)
+
+test('a tooltip tells the name of an icon button, and leaves with the pointer', async () => {
+  const button = mount(UiIconButton, { props: { icon: 'bold', label: 'Bold' }, attachTo: document.body })
+  expect(button.get('button').attributes('aria-label')).toBe('Bold')
+  const tooltip = () => document.querySelector('.qrn-kit-ui-tooltip')?.textContent
+  await userEvent.hover(button.get('button').element)
+  await vi.waitFor(() => expect(tooltip()).toContain('Bold'), 15_000)
+  await userEvent.unhover(button.get('button').element)
+  await vi.waitFor(() => expect(tooltip()).toBeUndefined())
+})
+
+test('a check box toggles by Space and Enter, and only with the consent of its owner', async () => {
+  const box = mount(UiBooleanToggle, { props: { label: 'Header row' }, attachTo: document.body })
+  const input = box.get('input').element
+  input.focus()
+  await userEvent.keyboard(' {Enter}')
+  expect(box.emitted('change')).toEqual([[true], [true]])
+  await vi.waitFor(() => expect(input.checked).toBe(false))
+  await box.setProps({ indeterminate: true })
+  expect([box.attributes('data-checked'), box.get('input').attributes('role')]).toEqual(['true', 'checkbox'])
+  await box.setProps({ disabled: true })
+  input.dispatchEvent(new Event('change'))
+  expect(box.emitted('change')).toHaveLength(2)
+})
+
+test.each([
+  ['12', 12],
+  ['', ''],
+  ['12a', '12a'],
+])('a number field answers "%s" with %j', async (text, value) => {
+  const update = vi.fn()
+  const props = { modelValue: 'x', modelModifiers: { number: true }, 'onUpdate:modelValue': update }
+  await mount(UiInput, { props }).get('input').setValue(text)
+  expect(update).toHaveBeenCalledWith(value)
+})
+
+test.each([
+  [{ name: 'change-case' as const }, 'Aa', 'tarnwell'],
+  [{ name: 'file-png' as const }, 'PNG', 'domain'],
+  [{ name: 'bold' as const, title: 'Bold' }, 'Bold', 'lucide'],
+])('%j is drawn', async (props, text, source) => {
+  const icon = mount(UiIcon, { props })
+  await vi.waitFor(() => expect([icon.text(), icon.attributes('data-icon-source')]).toEqual([text, source]))
+})
+
+test('an icon takes pixels or any length', async () => {
+  const size = (value: number | string) =>
+    (mount(UiIcon, { props: { name: 'close', size: value } }).element as unknown as SVGElement).style.getPropertyValue(
+      '--qrn-kit-ui-icon-size',
+    )
+  expect([size(16), size('1.25em')]).toEqual(['16px', '1.25em'])
+})

@@ -1,0 +1,176 @@
+import { getCurrentScope, nextTick, onScopeDispose } from 'vue'
+import { collectThemeVariables, createEditorI18n, useEditorI18n } from '@/ui/base'
+import type { AlertDialogProps, ConfirmDialogProps, InputDialogProps } from './dialog-props'
+
+interface QuestionOptions {
+  /** Ends the question with the answer of someone who cancels. */
+  signal?: AbortSignal
+  /** Of the buttons and the title; the page's language unless given. */
+  locale?: string
+  title?: string
+}
+type Question<Props> = QuestionOptions & Omit<Props, 'modelValue' | 'title' | 'description' | 'label'>
+
+export type AlertOptions = Question<AlertDialogProps>
+export type ConfirmOptions = Question<ConfirmDialogProps>
+export type PromptOptions = Question<InputDialogProps> & { description?: string }
+/** Options that any of the questions takes, such as an editor's locale and theme. */
+export type DialogDefaults = Pick<ConfirmOptions, 'signal' | 'locale' | 'title' | 'theme'>
+
+interface DialogAnswers {
+  /** The accepted text, or null. */
+  prompt: string | null
+  alert: boolean
+  confirm: boolean
+}
+interface DialogOptions {
+  prompt: PromptOptions
+  alert: AlertOptions
+  confirm: ConfirmOptions
+}
+export type DialogKind = keyof DialogAnswers
+
+interface Request {
+  show(): void
+}
+const waiting: Request[] = []
+let showing = false
+
+function showNext() {
+  if (showing) return
+  const next = waiting.shift()
+  if (!next) return
+  showing = true
+  next.show()
+}
+
+/**
+ * Asks a question from code that has no component in place. `text` is the label of a prompt's field and the
+ * message of the others. Questions are shown one at a time, in the order they were asked. Whoever cancels
+ * answers null (prompt) or false.
+ */
+export function openEditorDialog<Kind extends DialogKind>(
+  kind: Kind,
+  text: string,
+  options: DialogOptions[Kind] = {},
+): Promise<DialogAnswers[Kind]> {
+  const declined = (kind === 'prompt' ? null : false) as DialogAnswers[Kind]
+  const { signal, locale, ...dialogProps } = options
+  if (typeof document === 'undefined' || signal?.aborted) return Promise.resolve(declined)
+
+  const opener = document.activeElement
+  const theme = collectThemeVariables(opener)
+
+  return new Promise((resolve, reject) => {
+    let settled = false
+    let remove: (() => void) | undefined
+
+    const settle = async (answer: DialogAnswers[Kind], failure?: { error: unknown }) => {
+      if (settled) return
+      settled = true
+      signal?.removeEventListener('abort', abort)
+      const position = waiting.indexOf(request)
+      if (position >= 0) waiting.splice(position, 1)
+      await nextTick()
+      if (position < 0) {
+        remove?.()
+        if (opener instanceof HTMLElement && opener.isConnected) opener.focus({ preventScroll: true })
+        showing = false
+      }
+      if (failure) reject(failure.error)
+      else resolve(answer)
+      showNext()
+    }
+    const abort = () => void settle(declined)
+
+    const request: Request = {
+      async show() {
+        try {
+          // Both pieces first: a dialog that can't be loaded must not leave its question open for ever.
+          const [{ renderQuestion }] = await Promise.all([import('./render-question'), import('./DialogPanel.vue')])
+          if (settled) return
+          const place = document.createElement('div')
+          place.className = 'qrn-kit-editor-ui'
+          for (const [name, value] of Object.entries(theme)) place.style.setProperty(name, value)
+          document.body.append(place)
+          const unmount = renderQuestion(place, {
+            kind,
+            text,
+            locale: locale || document.documentElement.lang || navigator.language,
+            options: dialogProps,
+            confirm: (value) => void settle((kind === 'prompt' ? value : true) as DialogAnswers[Kind]),
+            cancel: abort,
+          })
+          remove = () => {
+            unmount()
+            place.remove()
+          }
+        } catch (error) {
+          await settle(declined, { error })
+        }
+      },
+    }
+    waiting.push(request)
+    signal?.addEventListener('abort', abort, { once: true })
+    showNext()
+  })
+}
+
+export const editorDialogs = {
+  alert: (message: string, options?: AlertOptions) => openEditorDialog('alert', message, options),
+  confirm: (message: string, options?: ConfirmOptions) => openEditorDialog('confirm', message, options),
+  prompt: (label: string, options?: PromptOptions) => openEditorDialog('prompt', label, options),
+
+  /** True when unsaved changes may be thrown away. */
+  discardChanges(options: ConfirmOptions = {}): Promise<boolean> {
+    const { t } = textsOf(options.locale)
+    return openEditorDialog('confirm', t('dialog.discardDescription'), {
+      title: t('dialog.discardTitle'),
+      confirmLabel: t('dialog.discardAccept'),
+      cancelLabel: t('dialog.discardCancel'),
+      destructive: true,
+      ...options,
+    })
+  },
+}
+
+function textsOf(locale?: string) {
+  const i18n = createEditorI18n({ locale: locale || document.documentElement.lang || navigator.language })
+  return { t: (key: string) => i18n.t(key) }
+}
+
+/**
+ * The questions of one component: in its locale, with the given defaults. When the component goes away, those
+ * still open or waiting end as if they had been cancelled.
+ */
+export function useEditorDialogs(defaults: () => DialogDefaults = () => ({})): typeof editorDialogs {
+  const i18n = useEditorI18n()
+  const gone = new AbortController()
+  if (getCurrentScope()) onScopeDispose(() => gone.abort())
+
+  async function ask<Options extends QuestionOptions, Answer>(
+    options: Options | undefined,
+    question: (options: Options) => Promise<Answer>,
+  ): Promise<Answer> {
+    const merged = { locale: i18n.value.locale, ...defaults(), ...options } as Options
+    const ended = new AbortController()
+    const end = () => ended.abort()
+    const signals = [gone.signal, merged.signal].filter((signal) => signal !== undefined)
+    for (const signal of signals) {
+      if (signal.aborted) end()
+      else signal.addEventListener('abort', end, { once: true })
+    }
+    try {
+      return await question({ ...merged, signal: ended.signal })
+    } finally {
+      for (const signal of signals) signal.removeEventListener('abort', end)
+    }
+  }
+
+  return {
+    alert: (message, options) => ask(options, (merged) => editorDialogs.alert(message, merged)),
+    confirm: (message, options) => ask(options, (merged) => editorDialogs.confirm(message, merged)),
+    prompt: (label, options) => ask(options, (merged) => editorDialogs.prompt(label, merged)),
+    discardChanges: (options) => ask(options, (merged) => editorDialogs.discardChanges(merged)),
+  }
+}

@@ -1,0 +1,202 @@
+import { disableAutoUnmount, enableAutoUnmount, mount } from '@vue/test-utils'
+import { afterAll, afterEach, expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { defineComponent, h, nextTick, ref } from 'vue'
+import { useRibbonMode } from '@/ui/base'
+import { useContextMenuFocus } from './context-menu-focus'
+import './ContextMenuPanel.vue'
+import './DropdownMenu.vue'
+import './MenuSheetDialog.vue'
+import { cloneElementPreview } from './layout-clone'
+import type { MenuItem } from './menu-item'
+import UiContextMenu from './UiContextMenu.vue'
+import UiDropdown from './UiDropdown.vue'
+
+enableAutoUnmount(afterEach)
+afterAll(disableAutoUnmount)
+
+const sizes: MenuItem[] = [
+  { id: 's10', label: '10' },
+  { id: 's11', label: '11', disabled: true },
+  { id: 's12', label: '12' },
+]
+const open = () => document.querySelector<HTMLElement>('[role="menu"][data-state="open"]')
+const menuShown = () => vi.waitFor(() => expect(open()).not.toBeNull(), 15_000)
+const focusedText = (text: string) => vi.waitFor(() => expect(document.activeElement?.textContent).toContain(text))
+
+test('a dropdown works by keyboard and marks what its trigger shows', async () => {
+  const menu = mount(UiDropdown, {
+    props: { items: sizes, label: '12', ariaLabel: 'Font size' },
+    attachTo: document.body,
+  })
+  const trigger = menu.get('button').element
+  expect(trigger.getAttribute('aria-label')).toBe('Font size 12')
+  trigger.focus()
+  await userEvent.keyboard('{ArrowDown}')
+  await menuShown()
+  expect(open()!.getAttribute('aria-label')).toBe('Font size')
+  const marks = Array.from(open()!.querySelectorAll('[role="menuitemcheckbox"]'), (item) =>
+    item.getAttribute('aria-checked'),
+  )
+  expect(marks).toEqual(['false', 'false', 'true'])
+  await focusedText('12')
+  await userEvent.keyboard('{ArrowUp}')
+  await focusedText('10')
+  await userEvent.keyboard('{ArrowDown}')
+  await focusedText('12')
+  await userEvent.keyboard('{Enter}')
+  expect(menu.emitted('select')).toEqual([[sizes[2]]])
+  await vi.waitFor(() => expect(document.activeElement).toBe(trigger))
+
+  await userEvent.keyboard('{Enter}')
+  await menuShown()
+  await userEvent.keyboard('{Escape}')
+  await vi.waitFor(() => expect([open(), document.activeElement]).toEqual([null, trigger]))
+})
+
+test('a second press on the trigger closes the menu; disabling does too', async () => {
+  const menu = mount(UiDropdown, { props: { items: sizes, label: 'Size', disabled: false }, attachTo: document.body })
+  await userEvent.click(menu.get('button').element)
+  await menuShown()
+  await userEvent.click(menu.get('button').element)
+  await vi.waitFor(() => expect(open()).toBeNull())
+  await userEvent.click(menu.get('button').element)
+  await menuShown()
+  await menu.setProps({ disabled: true })
+  expect(menu.emitted('update:modelValue')?.map(([value]) => value)).toEqual([true, false, true, false])
+  await vi.waitFor(() => expect(open()).toBeNull())
+})
+
+test('a ribbon trigger shows the line that is chosen', async () => {
+  const items: MenuItem[] = [
+    { id: 'dash', label: 'Dash', previewStyle: { maskImage: 'url(dash.svg)' } },
+    { id: 'none', label: 'None' },
+  ]
+  const menu = mount(UiDropdown, { props: { items, label: 'Line', presentation: 'ribbon', selectedId: 'dash' } })
+  const trigger = menu.get('button')
+  expect(trigger.element.style.getPropertyValue('--qrn-kit-ui-trigger-preview-mask')).toBe('url(dash.svg)')
+  await menu.setProps({ selectedId: 'none' })
+  expect([trigger.attributes('data-icon-preview'), trigger.element.style.length]).toEqual([undefined, 0])
+})
+
+test("in a phone's ribbon the menu is a sheet whose levels are walked back", async () => {
+  const items: MenuItem[] = [
+    {
+      id: 'insert',
+      label: 'Insert',
+      children: [{ id: 'row', label: 'Row', children: [{ id: 'above', label: 'Above' }] }],
+    },
+  ]
+  const select = vi.fn()
+  mount(
+    defineComponent(() => {
+      useRibbonMode(() => 'mobile')
+      return () => h(UiDropdown, { items, label: 'More', onSelect: select })
+    }),
+    { attachTo: document.body },
+  )
+  await userEvent.click(document.querySelector('.qrn-kit-ui-dropdown__trigger')!)
+  const sheet = () => document.querySelector<HTMLElement>('.qrn-kit-ui-mobile-menu')
+  const press = (name: string) =>
+    Array.from(sheet()!.querySelectorAll('button'))
+      .find((button) => (button.ariaLabel ?? button.textContent)?.trim() === name)!
+      .click()
+  await vi.waitFor(() => expect(sheet()).not.toBeNull(), 15_000)
+  press('Insert')
+  await nextTick()
+  press('Row')
+  await nextTick()
+  press('Back to Insert')
+  await focusedText('Row')
+  press('Back to More')
+  await focusedText('Insert')
+  press('Insert')
+  await nextTick()
+  press('Row')
+  await nextTick()
+  press('Above')
+  expect(select.mock.calls).toEqual([[{ id: 'above', label: 'Above' }]])
+  await vi.waitFor(() => expect(sheet()).toBeNull())
+})
+
+test('a context menu swallows the press that opened it, nests, and gives the focus back', async () => {
+  const items: MenuItem[] = [
+    { id: 'cut', label: 'Cut' },
+    { id: 'a', label: 'Insert', children: [{ id: 'b', label: 'Row', children: [{ id: 'c', label: 'Above' }] }] },
+  ]
+  const select = vi.fn()
+  const clicks = vi.fn()
+  let focus!: ReturnType<typeof useContextMenuFocus>
+  mount(
+    defineComponent(() => {
+      focus = useContextMenuFocus()
+      return () => [
+        h('button', { id: 'place', onClick: clicks }, 'Place'),
+        h(UiContextMenu, { active: focus.active.value, items, onSelect: select, 'onUpdate:active': focus.setActive }),
+      ]
+    }),
+    { attachTo: document.body },
+  )
+  const place = document.querySelector<HTMLElement>('#place')!
+  const trigger = document.querySelector<HTMLElement>('.qrn-kit-ui-context-menu__trigger')!
+  const openMenu = async () => {
+    focus.rememberReturnFocus(place)
+    await focus.setActive(true)
+    await nextTick()
+    trigger.dispatchEvent(
+      new MouseEvent('contextmenu', { bubbles: true, cancelable: true, button: 2, clientX: 40, clientY: 50 }),
+    )
+    await menuShown()
+    await focusedText('Cut')
+  }
+
+  await openMenu()
+  await vi.waitFor(() => expect(open()!.getBoundingClientRect()).toMatchObject({ left: 40, top: 50 }))
+  place.click()
+  expect(clicks).not.toHaveBeenCalled()
+  place.click()
+  expect(clicks).toHaveBeenCalledTimes(1)
+
+  await userEvent.keyboard('{ArrowUp}')
+  await focusedText('Insert')
+  await userEvent.keyboard('{ArrowRight}')
+  await focusedText('Row')
+  await userEvent.keyboard('{ArrowRight}')
+  await focusedText('Above')
+  await userEvent.keyboard('{Enter}')
+  expect(select.mock.calls.map(([item]) => item.id)).toEqual(['c'])
+  await vi.waitFor(() => expect([focus.active.value, document.activeElement]).toEqual([false, place]))
+})
+
+test('an empty context menu stays away', async () => {
+  mount(UiContextMenu, { props: { active: true, items: [] }, attachTo: document.body })
+  await nextTick()
+  expect(open()).toBeNull()
+})
+
+test.each([
+  [192, 108, 0.2, 0, 0],
+  [200, 200, 200 / 960, 0, 43.75],
+])('a layout of 960 by 540 is centred in a box of %i by %i', (width, height, scale, left, top) => {
+  const box = document.body.appendChild(document.createElement('div'))
+  Object.assign(box.style, { width: `${width}px`, height: `${height}px`, position: 'relative' })
+  const element = document.createElement('div')
+  element.id = 'slide'
+  cloneElementPreview(box, { element, width: 960, height: 540 })
+  const clone = box.firstElementChild as HTMLElement
+  expect([clone.id, parseFloat(clone.style.left), parseFloat(clone.style.top)]).toEqual(['', left, top])
+  expect(parseFloat(clone.style.transform.slice('scale('.length))).toBeCloseTo(scale, 5)
+  box.remove()
+})
+
+test('the owner may hold the open state', async () => {
+  const held = ref(false)
+  mount(
+    defineComponent(() => () => h(UiDropdown, { items: sizes, label: 'x', modelValue: held.value })),
+    { attachTo: document.body },
+  )
+  await userEvent.click(document.querySelector('.qrn-kit-ui-dropdown__trigger')!)
+  expect(open()).toBeNull()
+  held.value = true
+  await menuShown()
+})
