@@ -8,7 +8,7 @@ const chineseLosses: Readonly<Record<string, string>> = {
   'Damaged parts of sheets were left out': '工作表的损坏部分已省略',
   'Drawn shapes were left out': '绘制的形状已省略',
   'Embedded objects are kept as pictures': '嵌入对象保留为图片',
-  'Filters by colour or by lists of values were left out': '按颜色或按值列表的筛选已省略',
+  'Filters by colour or by lists of values can only be cleared': '按颜色或按值列表的筛选只能清除',
   'Form controls were left out': '表单控件已省略',
   'Formulas that can’t be read keep their results alone': '无法读取的公式仅保留结果',
   'Macro sheets were left out': '宏工作表已省略',

@@ -36,9 +36,16 @@ export class XlsFilter {
   read({ type, data, joints }: BiffRecord): boolean {
     if (type === R.filterInfo) this.isOn = true
     else if (type === R.filter) this.column(new RecordReader(data, joints))
-    else if (type === R.filterNewer) this.globals.warnings.add('Filters by colour or by lists of values were left out')
+    else if (type === R.filterNewer) this.newer(new RecordReader(data, joints))
     else return false
     return true
+  }
+
+  /** Criteria that came later: colours, icons, periods, longer lists. The rows that they hide are known. */
+  private newer(reader: RecordReader): void {
+    reader.skip(12)
+    this.columns[reader.u16()] ??= { foreign: { hiddenRows: [] } }
+    this.globals.warnings.add('Filters by colour or by lists of values can only be cleared')
   }
 
   private column(reader: RecordReader): void {
@@ -81,14 +88,23 @@ export class XlsFilter {
     return { kind, operator, value, length: kind === 6 ? content.data[4]! : 0 }
   }
 
-  finish(range: string): AutoFilter | undefined {
-    return this.isOn ? { range, columns: this.columns } : undefined
-  }
-
-  /** Rows that the criteria hide belong to the filter. */
-  withoutFiltered(hidden: readonly number[], { range, columns }: AutoFilter): readonly number[] {
-    if (!Object.keys(columns).length) return hidden
+  /** The filter, and the rows that are hidden without it. */
+  finish(
+    range: string,
+    hiddenRows: readonly number[],
+  ): { readonly autoFilter?: AutoFilter; readonly hiddenRows: readonly number[] } {
+    if (!this.isOn) return { hiddenRows }
+    const columns = Object.entries(this.columns)
+    if (!columns.length) return { autoFilter: { range, columns: {} }, hiddenRows }
     const { start, end } = parseRangeAddress(range)
-    return hidden.filter((row) => row <= start.row || row > end.row)
+    const isFiltered = (row: number) => row > start.row && row <= end.row
+    const own = { foreign: { hiddenRows: hiddenRows.filter(isFiltered) } }
+    return {
+      autoFilter: {
+        range,
+        columns: Object.fromEntries(columns.map(([offset, one]) => [offset, one.foreign ? own : one])),
+      },
+      hiddenRows: hiddenRows.filter((row) => !isFiltered(row)),
+    }
   }
 }

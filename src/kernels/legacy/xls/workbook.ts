@@ -380,13 +380,12 @@ class XlsWorkbook {
     const columns = titles.find((text) => /^\$?[A-Z]+:\$?[A-Z]+$/.test(text))
     const printArea = areasOf(6).map(plain)
     const [range] = areasOf(13)
-    const autoFilter = range ? filter.finish(plain(range)) : undefined
     return {
       ...state,
       ...(printArea.length ? { printArea } : {}),
       ...(rows ? { printTitleRows: rows } : {}),
       ...(columns ? { printTitleColumns: columns } : {}),
-      ...(autoFilter ? { autoFilter, hiddenRows: filter.withoutFiltered(state.hiddenRows, autoFilter) } : {}),
+      ...(range ? filter.finish(plain(range), state.hiddenRows) : {}),
     }
   }
 }

@@ -121,6 +121,10 @@ function rowTest(
       return conjunction === 'or' ? tests.some((test) => test(value, text)) : tests.every((test) => test(value, text))
     }
   }
+  if (criteria.foreign) {
+    const hidden = new Set(criteria.foreign.hiddenRows)
+    return (row) => !hidden.has(row)
+  }
   if (!criteria.values) return () => true
   const values = new Set(criteria.values.map(comparable))
   /** Whether a text is among them; most texts come again and again. */

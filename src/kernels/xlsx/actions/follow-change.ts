@@ -269,7 +269,8 @@ function followFilter(filter: AutoFilter, change: ReferenceChange, key: number):
   const header = filter.hasHeader === false ? undefined : { ...area, bottom: area.top }
   if (header && change.type === 'delete' && !followArea(header, change, key)) return undefined
   if (!isWholeAxis(change) || change.axis === 'row' || change.sheet !== key) {
-    return moved === area ? filter : { ...filter, range: areaName(moved) }
+    const columns = isWholeAxis(change) && change.sheet === key ? mapHidden(filter.columns, change) : filter.columns
+    return moved === area && columns === filter.columns ? filter : { ...filter, range: areaName(moved), columns }
   }
   const columns: Record<string, FilterCriteria> = {}
   for (const [offset, criteria] of Object.entries(filter.columns)) {
@@ -279,6 +280,18 @@ function followFilter(filter: AutoFilter, change: ReferenceChange, key: number):
   }
   const next = { ...filter, range: areaName(moved), columns }
   return JSON.stringify(next) === JSON.stringify(filter) ? filter : next
+}
+
+/** What only a file's program can filter by goes on hiding the same rows. */
+function mapHidden(columns: AutoFilter['columns'], change: AxisChange): AutoFilter['columns'] {
+  if (!Object.values(columns).some(({ foreign }) => foreign)) return columns
+  return Object.fromEntries(
+    Object.entries(columns).map(([offset, criteria]) => {
+      const { foreign } = criteria
+      const hiddenRows = foreign?.hiddenRows.flatMap((row) => followStretch(row, row, change)?.[0] ?? [])
+      return [offset, hiddenRows ? { ...criteria, foreign: { ...foreign, hiddenRows } } : criteria]
+    }),
+  )
 }
 
 function followAnchor<T extends { readonly row: number; readonly column: number }>(

@@ -30,13 +30,12 @@ export function readAutoFilter(node: XmlNode | undefined, patches: readonly Cell
   if (!node || !range) return undefined
   const columns = new Map<number, FileCriteria>()
   for (const column of childrenOf(node, 'filterColumn')) {
-    const criteria = readCriteria(column, patches)
-    if (criteria) columns.set(numberOf(column.attributes.colId) ?? 0, criteria)
+    if (column.children.length) columns.set(numberOf(column.attributes.colId) ?? 0, readCriteria(column, patches))
   }
   return { range, columns }
 }
 
-function readCriteria(node: XmlNode, patches: readonly CellStyle[]): FileCriteria | undefined {
+function readCriteria(node: XmlNode, patches: readonly CellStyle[]): FileCriteria {
   const filters = childOf(node, 'filters')
   if (filters) {
     const dateGroups = childrenOf(filters, 'dateGroupItem').map(({ attributes }) => attributes)
@@ -73,7 +72,9 @@ function readCriteria(node: XmlNode, patches: readonly CellStyle[]): FileCriteri
       },
     }
   }
-  return undefined
+  const own = node.children.find(({ name }) => !name.includes(':') && name !== 'extLst')
+  const element = own && { name: own.name, attributes: own.attributes }
+  return { criteria: { foreign: { hiddenRows: [], ...(element ? { element } : {}) } } }
 }
 
 /** Texts with "*" at an end stand for words at the other end. */

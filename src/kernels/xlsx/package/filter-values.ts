@@ -11,10 +11,12 @@ import { parseArea } from './references'
 export function adoptFilter(workbook: Workbook, sheet: Sheet, filter: FileFilter): AutoFilter {
   const area = parseArea(filter.range)
   const columns: Record<string, FilterCriteria> = {}
+  const hiddenRows = area && filter.columns.size ? markFilteredRows(workbook, sheet, area) : []
   for (const [offset, column] of filter.columns) {
-    columns[offset] = area ? adoptCriteria(workbook, sheet, area, offset, column) : column.criteria
+    const { foreign } = column.criteria
+    if (foreign) columns[offset] = { foreign: { ...foreign, hiddenRows } }
+    else columns[offset] = area ? adoptCriteria(workbook, sheet, area, offset, column) : column.criteria
   }
-  if (area && filter.columns.size) markFilteredRows(workbook, sheet, area)
   return { range: filter.range, columns }
 }
 
@@ -69,14 +71,17 @@ function isInGroup(workbook: Workbook, serial: number, group: Readonly<Record<st
   return GROUP_PARTS.every((part, index) => index > depth || Number(group[part]) === parts[index])
 }
 
-/** Files write the rows that a filter hides as hidden ones. */
-function markFilteredRows(workbook: Workbook, sheet: Sheet, area: Area): void {
+/** Files write the rows that a filter hides as hidden ones. Gives these rows. */
+function markFilteredRows(workbook: Workbook, sheet: Sheet, area: Area): number[] {
   const { rowFormats } = workbook
+  const rows: number[] = []
   const last = Math.min(area.bottom, sheet.cells.blocks.length * PAGE_ROWS - 1)
   for (let row = area.top + 1; row <= last; row++) {
     const format = rowFormats.get(sheet.cells.rowFormat(row))
     if (!format.hidden) continue
     const { hidden: _, ...rest } = format
     sheet.cells.setRowFormat(row, rowFormats.add({ ...rest, filtered: true }))
+    rows.push(row)
   }
+  return rows
 }

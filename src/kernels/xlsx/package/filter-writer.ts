@@ -27,7 +27,7 @@ function writeCriteria(
   sheet: Sheet,
   filter: AutoFilter,
   offset: number,
-  { values, includeBlanks, conditions, conjunction, top, color }: FilterCriteria,
+  { values, includeBlanks, conditions, conjunction, top, color, foreign }: FilterCriteria,
   tag: string,
   patchIndex: PatchIndex,
 ): string {
@@ -48,6 +48,11 @@ function writeCriteria(
     })
     const both = conjunction === 'and' && conditions.length > 1 ? ' and="1"' : ''
     return `<${tag}customFilters${both}>${items.join('')}</${tag}customFilters>`
+  }
+  if (foreign?.element) {
+    const { name, attributes } = foreign.element
+    const written = Object.entries(attributes).map(([key, value]) => ` ${key}="${escapeXml10Attribute(value)}"`)
+    return `<${tag}${name}${written.join('')}/>`
   }
   if (!values) return ''
   const items = shownTexts(workbook, sheet, filter, offset, values).map(

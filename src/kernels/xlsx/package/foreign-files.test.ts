@@ -60,6 +60,25 @@ test('an array formula of one cell keeps to it', () => {
   expect(valuesOf(workbook)).toEqual({ A1: 5, A2: 2, A3: 3, C1: 10, D1: 10, D2: 'x' })
 })
 
+test('a filter by average hides its rows until it is cleared, and is kept', () => {
+  const criterion = '<filterColumn colId="0"><dynamicFilter type="aboveAverage" val="3"/></filterColumn>'
+  const bytes = fileOf(workbookOf({ A1: 'Count', A2: 1, A3: 9, B1: 1, B2: '=SUBTOTAL(9,A2:A3)+B1' }), {
+    [SHEET]: (text) =>
+      text
+        .replace('</sheetData>', `</sheetData><autoFilter ref="A1:A3">${criterion}</autoFilter>`)
+        .replace(/(?<=<row r="2")/, ' hidden="1"'),
+  })
+  const workbook = OpenWorkbook.open(bytes, CLOCK)
+  const subtotal = () => valuesOf(workbook).B2
+  change(workbook, { type: 'cell.set', sheet, address: 'B1', cell: { value: 0 } })
+  expect(subtotal()).toBe(9)
+  change(workbook, { type: 'row.insert', sheet, index: 0, count: 1 })
+  expect(partOf(readZip(workbook.save()), SHEET)).toContain(`<autoFilter ref="A2:A4">${criterion}`)
+  workbook.undo()
+  change(workbook, { type: 'filter.clear', sheet, column: 0 })
+  expect(subtotal()).toBe(10)
+})
+
 test('a new colour takes the place of one from the theme', () => {
   const bytes = fileOf(workbookOf({ A1: { value: 1, style: { font: { color: '#123456' } } } }), {
     'xl/styles.xml': (text) => text.replace('<color rgb="FF123456"/>', '<color theme="4" tint="0.4"/>'),

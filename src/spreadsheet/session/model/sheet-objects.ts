@@ -148,7 +148,17 @@ export interface FilterCondition {
   readonly value: string | number | boolean | null
 }
 
-/** One of the four: values that stay visible, conditions, the highest or lowest, or a colour. */
+/**
+ * A criterion that only the program of the file applies, such as a period, the average or an icon. It hides what it hid
+ * there until it is cleared.
+ */
+export interface ForeignCriterion {
+  readonly hiddenRows: readonly number[]
+  /** The element that says it in the file. */
+  readonly element?: { readonly name: string; readonly attributes: Readonly<Record<string, string>> }
+}
+
+/** One of these: values that stay visible, conditions, the highest or lowest, a colour, or what only the file knows. */
 export interface FilterCriteria {
   readonly values?: readonly CellValue[]
   readonly includeBlanks?: boolean
@@ -157,6 +167,7 @@ export interface FilterCriteria {
   readonly top?: { readonly count: number; readonly percent?: boolean; readonly direction?: 'top' | 'bottom' }
   /** A colour, or "none". */
   readonly color?: { readonly target: 'fill' | 'font'; readonly value: string }
+  readonly foreign?: ForeignCriterion
 }
 
 export interface AutoFilter {
