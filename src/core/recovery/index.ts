@@ -1,3 +1,4 @@
+export { answerOf, BrowserDatabase } from './browser-database'
 export { holdName } from './hold-name'
 export {
   type PersistenceArtifact,
@@ -17,3 +18,4 @@ export {
   type VersionHistoryErrorCode,
   type VersionHistoryOptions,
 } from './version-history'
+export { holdSnapshot } from './snapshot-places'

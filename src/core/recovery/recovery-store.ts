@@ -1,4 +1,6 @@
+import { answerOf, BrowserDatabase, UpgradeFailure } from './browser-database'
 import { normalizeRecoveryError, RecoveryError, recoveryError } from './recovery-error'
+import { heldSnapshots } from './snapshot-places'
 
 /** Unsaved work of one document, as a whole file. */
 export interface RecoveryRecord {
@@ -55,12 +57,10 @@ export interface RecoveryStoreOptions {
 
 /** Keeps one record for each document and format in the browser's database. */
 export class RecoveryStore {
-  private opening: Promise<IDBDatabase> | undefined
-  private readonly databaseName: string
+  private database: BrowserDatabase | undefined
   private readonly storeName: string
 
   constructor(private readonly options: RecoveryStoreOptions = {}) {
-    this.databaseName = options.databaseName ?? 'vornhall-recovery'
     this.storeName = options.storeName ?? 'snapshots'
   }
 
@@ -68,13 +68,13 @@ export class RecoveryStore {
     const given = Object.entries(record).filter(([, value]) => value !== undefined)
     const key = keyOf(record.documentId, record.format)
     const row = { key, schemaVersion: SCHEMA_VERSION, ...Object.fromEntries(given) }
-    await this.run('readwrite', (store) => answer(store.put(row)))
+    await this.run('readwrite', (store) => answerOf(store.put(row)))
   }
 
   /** A record that can't be read is removed, so that it fails only once. */
   async get(documentId: string, format: string): Promise<RecoveryRecord | undefined> {
     const key = keyOf(documentId, format)
-    const row = await this.run('readonly', (store) => answer<unknown>(store.get(key)))
+    const row = await this.run('readonly', (store) => answerOf<unknown>(store.get(key)))
     if (row === undefined) return undefined
     if (!isRow(row, key)) {
       await this.delete(documentId, format)
@@ -85,104 +85,67 @@ export class RecoveryStore {
   }
 
   async delete(documentId: string, format: string): Promise<void> {
-    await this.run('readwrite', (store) => answer(store.delete(keyOf(documentId, format))))
+    await this.run('readwrite', (store) => answerOf(store.delete(keyOf(documentId, format))))
   }
 
-  /** Removes what is too old, and the oldest of what is too much. */
+  /**
+   * Removes what is too old, and the oldest of what is too much. The work of documents that are open, in whichever window,
+   * stays and counts for nothing; so does the latest snapshot if it is larger than all the room.
+   */
   async prune(maxAgeMs: number, maxBytes: number, now = Date.now()): Promise<void> {
     const oldest = now - Math.max(0, maxAgeMs)
     const budget = Math.max(0, maxBytes)
+    const isOpen = await heldSnapshots()
     await this.run('readwrite', async (store) => {
-      const rows = await answer<unknown[]>(store.getAll())
+      const rows = await answerOf<unknown[]>(store.getAll())
       const timeOf = (row: unknown) => (isRow(row) ? Date.parse(row.createdAt) : -Infinity)
       const deletions: Promise<unknown>[] = []
       let total = 0
-      for (const row of rows.toSorted((a, b) => timeOf(b) - timeOf(a) || 0)) {
+      for (const [index, row] of rows.toSorted((a, b) => timeOf(b) - timeOf(a) || 0).entries()) {
+        if (isRow(row) && (isOpen(row) || (index === 0 && timeOf(row) >= oldest && row.blob.size > budget))) continue
         if (isRow(row) && timeOf(row) >= oldest && total + row.blob.size <= budget) {
           total += row.blob.size
           continue
         }
         const { key } = (row ?? {}) as { readonly key?: unknown }
-        if (isText(key)) deletions.push(answer(store.delete(key)))
+        if (isText(key)) deletions.push(answerOf(store.delete(key)))
       }
       await Promise.all(deletions)
     })
   }
 
   async close(): Promise<void> {
-    const { opening } = this
-    this.opening = undefined
-    const database = await opening?.catch(() => undefined)
-    database?.close()
+    await this.database?.close()
   }
 
   private async run<T>(mode: IDBTransactionMode, work: (store: IDBObjectStore) => Promise<T>): Promise<T> {
     try {
-      const transaction = (await this.open()).transaction(this.storeName, mode)
-      const completed = new Promise<void>((resolve, reject) => {
-        transaction.oncomplete = () => resolve()
-        transaction.onabort = transaction.onerror = () => reject(transaction.error ?? new Error('Transaction failed'))
-      })
-      // One of the two may fail without anybody waiting for the other.
-      completed.catch(() => {})
-      const result = await work(transaction.objectStore(this.storeName))
-      await completed
-      return result
+      return await this.connect().run(this.storeName, mode, work)
     } catch (error) {
-      throw normalizeRecoveryError(error)
+      throw error instanceof UpgradeFailure ? migrationFailure(error) : normalizeRecoveryError(error)
     }
   }
 
-  private open(): Promise<IDBDatabase> {
+  private connect(): BrowserDatabase {
     const factory = this.options.indexedDB ?? globalThis.indexedDB
     if (!factory) throw recoveryError('indexeddb-unavailable')
-    this.opening ??= this.connect(factory)
-    return this.opening
-  }
-
-  private connect(factory: IDBFactory): Promise<IDBDatabase> {
-    const forget = () => (this.opening = undefined)
-    return new Promise((resolve, reject) => {
-      const fail = (error: unknown) => {
-        forget()
-        reject(error)
-      }
-      const request = factory.open(this.databaseName, DATABASE_VERSION)
-      let isBlocked = false
-      request.onupgradeneeded = () => {
-        try {
-          const store = request.result.objectStoreNames.contains(this.storeName)
-            ? request.transaction!.objectStore(this.storeName)
-            : request.result.createObjectStore(this.storeName, { keyPath: 'key' })
-          if (!store.indexNames.contains('createdAt')) store.createIndex('createdAt', 'createdAt')
-        } catch (cause) {
-          request.transaction?.abort()
-          fail(new RecoveryError('migration-failed', 'Local recovery storage could not be upgraded.', { cause }))
-        }
-      }
-      request.onblocked = () => {
-        isBlocked = true
-        const message = 'Local recovery storage upgrade is blocked by another editor tab.'
-        fail(new RecoveryError('migration-failed', message))
-      }
-      request.onerror = () => fail(request.error ?? new Error('IndexedDB open failed'))
-      request.onsuccess = () => {
-        const database = request.result
-        if (isBlocked) return database.close()
-        // Another tab brings a newer layout.
-        database.onversionchange = () => {
-          database.close()
-          forget()
-        }
-        resolve(database)
-      }
-    })
+    return (this.database ??= new BrowserDatabase({
+      name: this.options.databaseName ?? 'vornhall-recovery',
+      version: DATABASE_VERSION,
+      factory,
+      upgrade: (database, transaction) => {
+        const store = database.objectStoreNames.contains(this.storeName)
+          ? transaction.objectStore(this.storeName)
+          : database.createObjectStore(this.storeName, { keyPath: 'key' })
+        if (!store.indexNames.contains('createdAt')) store.createIndex('createdAt', 'createdAt')
+      },
+    }))
   }
 }
 
-function answer<T>(request: IDBRequest<T>): Promise<T> {
-  return new Promise((resolve, reject) => {
-    request.onsuccess = () => resolve(request.result)
-    request.onerror = () => reject(request.error ?? new Error('Request failed'))
-  })
+function migrationFailure(cause: UpgradeFailure): RecoveryError {
+  const message = cause.isBlocked
+    ? 'Local recovery storage upgrade is blocked by another editor tab.'
+    : 'Local recovery storage could not be upgraded.'
+  return new RecoveryError('migration-failed', message, { cause })
 }

@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { RecoveryController } from './recovery-controller'
 import { type RecoveryRecord, RecoveryStore } from './recovery-store'
+import { holdSnapshot } from './snapshot-places'
 import { VersionConflictError, VersionHistoryController } from './version-history'
 
 const databaseName = 'recovery-test'
@@ -78,6 +79,33 @@ test('old and surplus records go, the oldest first', async () => {
   expect(await left()).toEqual([false, true, true])
   await store.prune(7_200_000, 9, now)
   expect(await left()).toEqual([false, false, true])
+})
+
+test('work that is larger than all the room, or open in another window, stays', async () => {
+  for (const [index, id] of ['open elsewhere', 'old', 'newest'].entries())
+    await store.put(record(id, index, '1234567890'))
+  const release = await holdSnapshot({ documentId: 'open elsewhere', format: 'docx' })
+  await store.prune(7_200_000, 9, Date.parse('2026-01-01T02:30:00Z'))
+  const left = ['open elsewhere', 'old', 'newest'].map(async (id) => Boolean(await store.get(id, 'docx')))
+  expect(await Promise.all(left)).toEqual([true, false, true])
+  release!()
+})
+
+test('a connection that the browser closed is opened again', async () => {
+  await store.put(record('a', 1, 'first'))
+  const { open } = IDBFactory.prototype
+  const opened = vi.spyOn(IDBFactory.prototype, 'open').mockImplementation(function (this: IDBFactory, ...all) {
+    return open.apply(this, all)
+  })
+  const { transaction } = IDBDatabase.prototype
+  vi.spyOn(IDBDatabase.prototype, 'transaction').mockImplementationOnce(function (this: IDBDatabase, ...all) {
+    this.close()
+    return transaction.apply(this, all)
+  })
+  await store.put(record('a', 1, 'second'))
+  expect(opened).toHaveBeenCalledOnce()
+  expect(await (await store.get('a', 'docx'))?.blob.text()).toBe('second')
+  vi.restoreAllMocks()
 })
 
 test('a broken record is reported once, then gone', async () => {
