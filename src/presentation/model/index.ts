@@ -1,4 +1,5 @@
 export * from './actions'
+export * from './animation-effects'
 export { withGluedSides } from './connection-sites'
 export { connectorPoints, followingConnectors, gluedEnd, nearestSite, withEnds, withMovedEnds } from './connectors'
 export type * from './deck'

@@ -1,4 +1,4 @@
-import type { PptxAnimation } from '../model'
+import type { AppearingEffect, EmphasisEffect, PptxAnimation } from '../model'
 import {
   blindsClips,
   checkerboardClips,
@@ -119,7 +119,8 @@ const turn =
     { opacity: 1, rotate: '0deg', scale: '1' },
   ]
 
-const ENTRANCES: Readonly<Record<string, Entrance>> = {
+/** The effects that have numbers in files, and others that go by the names of picture filters. */
+const ENTRANCES: Readonly<Record<AppearingEffect, Entrance>> & Readonly<Record<string, Entrance>> = {
   appear: () => [],
   fade,
   dissolve: () => ({ frames: [{ opacity: 0 }, { opacity: 1 }], easing: 'steps(6, end)' }),
@@ -153,6 +154,7 @@ const ENTRANCES: Readonly<Record<string, Entrance>> = {
     { opacity: 1, scale: '1 1' },
   ],
   spin: turn(360),
+  growturn: turn(90),
   pinwheel: turn(720),
   boomerang: turn(-180),
   spiral,
@@ -195,7 +197,9 @@ export function effectNameOf(effect = ''): EffectName {
   return { name: ALIASES[name] ?? name, direction: direction.trim() }
 }
 
-const EMPHASES: Readonly<Record<string, (animation: PptxAnimation, direction: string) => Keyframe[]>> = {
+type Emphasis = (animation: PptxAnimation, direction: string) => Keyframe[]
+
+const EMPHASES: Readonly<Record<EmphasisEffect, Emphasis>> & Readonly<Record<string, Emphasis>> = {
   growshrink: ({ scaleX = 1.5, scaleY = scaleX }) => [{ scale: '1 1' }, { scale: `${scaleX} ${scaleY}` }],
   spin: ({ rotationBy = 360 }) => [{ rotate: '0deg' }, { rotate: `${rotationBy}deg` }],
   pulse: () => [{ scale: '1' }, { scale: '1.08', opacity: 0.75 }, { scale: '1' }],

@@ -1,53 +1,37 @@
 import { KernelFailure } from '@/kernels/frame'
-import type { EditorActions, PptxAnimation, PptxComment, PptxElement, PptxSlide } from '@/presentation/model'
-import { effectName } from '../read/effect-names'
+import {
+  ANIMATION_EFFECTS,
+  animationEffectText,
+  animationPlayedBy,
+  type AnimationPreset,
+  animationPresetFields,
+  type PptxAnimation,
+  type PptxComment,
+  type PptxElement,
+  type PptxSlide,
+} from '@/presentation/model'
 import type { DeckEdit } from '../edit/deck-edit'
 import { withFields } from '../edit/themed'
 import { inTimelineOrder } from '../edit/timeline'
 import type { ActionTable } from './action'
-
-type Preset = EditorActions['addElementAnimation']['preset']
-
-/** What a preset is in the file. */
-const PRESETS: Readonly<
-  Record<
-    Preset,
-    {
-      readonly presetClass: string
-      readonly presetId: number
-      readonly presetSubtype?: number
-      readonly durationMs: number
-    }
-  >
-> = {
-  appear: { presetClass: 'entr', presetId: 1, durationMs: 1 },
-  fade: { presetClass: 'entr', presetId: 10, durationMs: 500 },
-  flyIn: { presetClass: 'entr', presetId: 2, presetSubtype: 4, durationMs: 500 },
-  wipe: { presetClass: 'entr', presetId: 22, presetSubtype: 4, durationMs: 500 },
-  zoom: { presetClass: 'entr', presetId: 23, presetSubtype: 16, durationMs: 500 },
-  pulse: { presetClass: 'emph', presetId: 26, durationMs: 500 },
-  spin: { presetClass: 'emph', presetId: 8, durationMs: 2000 },
-  disappear: { presetClass: 'exit', presetId: 1, durationMs: 1 },
-}
 
 const STARTS = { onClick: 'clickEffect', withPrevious: 'withEffect', afterPrevious: 'afterEffect' } as const
 
 function newAnimation(
   id: string,
   element: PptxElement,
-  preset: Preset,
+  preset: AnimationPreset,
   nodeType: string,
   durationMs: number | undefined,
 ): PptxAnimation {
-  const { presetClass, presetId, presetSubtype, durationMs: usual } = PRESETS[preset]
+  const { durationMs: usual, ...numbers } = animationPresetFields(preset)
+  const { presetClass } = numbers
   return {
     id,
     targetElementId: element.id,
     type: 'animEffect',
-    effect: effectName(presetClass, presetId, presetSubtype)!,
-    presetClass,
-    presetId,
-    ...(presetSubtype !== undefined && { presetSubtype }),
+    effect: animationEffectText(numbers)!,
+    ...numbers,
     ...(presetClass !== 'emph' && { transition: presetClass === 'entr' ? 'in' : 'out' }),
     nodeType,
     durationMs: durationMs ?? usual,
@@ -93,6 +77,17 @@ const initialsOf = (name: string) =>
     .slice(0, 3)
     .toUpperCase()
 
+function assertCanBeWritten(animation: PptxAnimation): void {
+  if (animationPlayedBy(animation) !== undefined) return
+  const { presetClass, presetId } = animation
+  const known = Object.entries(ANIMATION_EFFECTS).flatMap(([name, row]) => {
+    const isOfClass = (row.group === 'emphasis') === (presetClass === 'emph')
+    return isOfClass && 'playedBy' in row ? [`${row.ids[0]} (${name})`] : []
+  })
+  const message = `No effect of the class "${presetClass}" can be made with the presetId ${presetId}. Allowed: ${known.join(', ')}.`
+  throw new KernelFailure('InvalidArgument', message)
+}
+
 export const effectActions: ActionTable = {
   addElementAnimation(edit, { slideId, elementIds, preset, start = 'onClick', durationMs }) {
     const elements = edit.elements(slideId, elementIds)
@@ -113,9 +108,9 @@ export const effectActions: ActionTable = {
     delete fields.id
     let next = withFields(old[at]!, fields, edit.deck.theme)
     if (['presetId', 'presetClass', 'presetSubtype'].some((name) => name in fields)) {
-      const effect = effectName(next.presetClass, next.presetId, next.presetSubtype)
+      assertCanBeWritten(next)
       // Another effect has other behaviours.
-      next = withFields(next, { children: null, ...(effect && { effect, type: 'animEffect' }) }, undefined)
+      next = withFields(next, { children: null, effect: animationEffectText(next), type: 'animEffect' }, undefined)
     }
     const rest = old.toSpliced(at, 1)
     setAnimations(edit, slideId, rest.toSpliced(Math.min(index ?? at, rest.length), 0, next))

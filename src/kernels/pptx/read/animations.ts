@@ -1,10 +1,12 @@
-import type {
-  PptxAnimation,
-  PptxIteration,
-  PptxKeyframe,
-  PptxPoint,
-  PptxRepeat,
-  PptxTimingCondition,
+import {
+  animationEffectText,
+  animationReturns,
+  type PptxAnimation,
+  type PptxIteration,
+  type PptxKeyframe,
+  type PptxPoint,
+  type PptxRepeat,
+  type PptxTimingCondition,
 } from '@/presentation/model'
 import { readColor } from '../theme/color'
 import {
@@ -18,7 +20,6 @@ import {
   shareOf,
   type XmlElement,
 } from '../xml/element'
-import { effectName } from './effect-names'
 import type { Scope } from './scope'
 import { timingNode } from './transition'
 
@@ -93,7 +94,10 @@ class TimelineReader {
     const { presetClass, presetID, presetSubtype } = common.attributes
     const presetId = numberOf(presetID)
     const subtype = numberOf(presetSubtype)
-    const known = effectName(presetClass, presetId, subtype)
+    const numbers = { presetClass, presetId, presetSubtype: subtype }
+    const known = animationEffectText(numbers)
+    const times = this.timesOf(common, behaviours)
+    const returns = animationReturns(numbers) && typeof times.durationMs === 'number' && !common.attributes.dur
     const transition = presetClass === 'entr' ? 'in' : presetClass === 'exit' ? 'out' : undefined
     const target = behaviours.map(targetOf).find((one) => one !== undefined)
     const paragraphs = descendant(target, 'p:pRg')?.attributes
@@ -110,7 +114,11 @@ class TimelineReader {
         timelineIndex: this.animations.length,
         timingPath: path,
         ...this.containerOf(container),
-        ...this.timesOf(common, behaviours),
+        ...times,
+        ...(returns && {
+          durationMs: Number(times.durationMs) * 2,
+          autoReverse: isOn(common.attributes.autoRev) || undefined,
+        }),
         ...(main && this.valuesOf(main)),
         type: known ? 'animEffect' : main?.name.slice(2),
         effect: known ?? main?.attributes.filter,

@@ -1,4 +1,10 @@
-import type { PptxAnimation, PptxTimingNode } from '@/presentation/model'
+import {
+  animationEffectOf,
+  animationPlayedBy,
+  type MotionEffect,
+  type PptxAnimation,
+  type PptxTimingNode,
+} from '@/presentation/model'
 import { escapeXml10Text } from '@/ooxml'
 import { tag } from './markup'
 
@@ -26,57 +32,58 @@ const animated = (shape: string, name: string, duration: number, from: string, t
 const filtered = (shape: string, duration: number, isOut: boolean, filter: string) =>
   `<p:animEffect transition="${isOut ? 'out' : 'in'}" filter="${filter}">${common(shape, { dur: duration })}</p:animEffect>`
 
-const WIPES: Readonly<Record<number, string>> = { 1: 'up', 2: 'right', 4: 'down', 8: 'left' }
+interface Motion {
+  readonly shape: string
+  readonly duration: number
+  readonly subtype: number
+  /** From where it is hidden to where it stands, or the way back. */
+  readonly way: (hidden: string, shown: string) => readonly [from: string, to: string]
+}
 
-/** Effects that are one picture filter, by preset number. */
-const FILTERS: Readonly<Record<number, string>> = {
-  3: 'blinds(horizontal)',
-  4: 'box(in)',
-  5: 'checkerboard(across)',
-  6: 'circle(in)',
-  8: 'diamond(in)',
-  9: 'dissolve',
-  10: 'fade',
-  13: 'plus(in)',
-  14: 'randombar(horizontal)',
-  16: 'barn(inVertical)',
-  18: 'strips(downLeft)',
-  21: 'wheel(1)',
+const grown = (shape: string, times: Readonly<Record<string, number>>, scale: number) =>
+  `<p:animScale>${common(shape, { ...times, fill: 'hold' })}<p:by x="${scale}" y="${scale}"/></p:animScale>`
+
+const MOTIONS: Readonly<Record<MotionEffect, (motion: Motion) => string>> = {
+  appear: () => '',
+  fly({ shape, duration, subtype, way }) {
+    const x = subtype & 8 ? '0-#ppt_w/2' : subtype & 2 ? '1+#ppt_w/2' : '#ppt_x'
+    const y = subtype & 1 ? '0-#ppt_h/2' : subtype & 4 ? '1+#ppt_h/2' : '#ppt_y'
+    return (
+      animated(shape, 'ppt_x', duration, ...way(x, '#ppt_x')) + animated(shape, 'ppt_y', duration, ...way(y, '#ppt_y'))
+    )
+  },
+  zoom: ({ shape, duration, way }) =>
+    animated(shape, 'ppt_w', duration, ...way('0', '#ppt_w')) +
+    animated(shape, 'ppt_h', duration, ...way('0', '#ppt_h')),
+  spin: ({ shape, duration }) =>
+    `<p:animRot by="21600000">${common(shape, { dur: duration, fill: 'hold' }, ['r'])}</p:animRot>`,
+  pulse: ({ shape, duration }) => grown(shape, { dur: Math.max(1, Math.round(duration / 2)), autoRev: 1 }, 105_000),
+  growshrink: ({ shape, duration }) => grown(shape, { dur: duration }, 150_000),
 }
 
 /** The behaviours of an effect that was made here. */
 export function behavioursXml(animation: PptxAnimation, shape: string): string {
-  const { presetClass, presetId = 1, presetSubtype = 0, durationMs, children } = animation
-  const duration = typeof durationMs === 'number' ? Math.round(durationMs) : 500
+  const { presetClass, presetSubtype: subtype = 0, durationMs, children } = animation
   if (children) return children.map((one) => nodeXml(one, shape)).join('')
-  if (presetClass === 'emph') {
-    const rotation = `<p:animRot by="21600000">${common(shape, { dur: duration, fill: 'hold' }, ['r'])}</p:animRot>`
-    const scale =
-      `<p:animScale>${common(shape, { dur: Math.max(1, Math.round(duration / 2)), autoRev: 1, fill: 'hold' })}` +
-      `<p:by x="${presetId === 6 ? 150_000 : 105_000}" y="${presetId === 6 ? 150_000 : 105_000}"/></p:animScale>`
-    return presetId === 8 ? rotation : scale
-  }
+  const duration = typeof durationMs === 'number' ? Math.round(durationMs) : 500
   const isOut = presetClass === 'exit'
-  const switched = isOut ? visibility(shape, 'hidden', Math.max(0, duration - 1)) : visibility(shape, 'visible', 0)
-  const moved = () => {
-    if (presetId === 1) return ''
-    if (presetId === 2) {
-      const x = presetSubtype & 8 ? '0-#ppt_w/2' : presetSubtype & 2 ? '1+#ppt_w/2' : '#ppt_x'
-      const y = presetSubtype & 1 ? '0-#ppt_h/2' : presetSubtype & 4 ? '1+#ppt_h/2' : '#ppt_y'
-      const way = (from: string, to: string): [string, string] => (isOut ? [to, from] : [from, to])
-      return (
-        animated(shape, 'ppt_x', duration, ...way(x, '#ppt_x')) +
-        animated(shape, 'ppt_y', duration, ...way(y, '#ppt_y'))
-      )
-    }
-    if (presetId === 23) {
-      const way = (name: string): [string, string] => (isOut ? [`#${name}`, '0'] : ['0', `#${name}`])
-      return animated(shape, 'ppt_w', duration, ...way('ppt_w')) + animated(shape, 'ppt_h', duration, ...way('ppt_h'))
-    }
-    const filter = presetId === 22 ? `wipe(${WIPES[presetSubtype] ?? 'down'})` : (FILTERS[presetId] ?? 'fade')
-    return filtered(shape, duration, isOut, filter)
-  }
-  return isOut ? moved() + switched : switched + moved()
+  // One that a file had without any behaviours only lets its object come or go.
+  const playedBy = animationPlayedBy(animation)
+  const changes =
+    playedBy === 'motion'
+      ? MOTIONS[animationEffectOf(animation) as MotionEffect]({
+          shape,
+          duration,
+          subtype,
+          way: (hidden, shown) => (isOut ? [shown, hidden] : [hidden, shown]),
+        })
+      : playedBy === undefined
+        ? ''
+        : filtered(shape, duration, isOut, playedBy)
+  if (presetClass === 'emph') return changes
+  return isOut
+    ? changes + visibility(shape, 'hidden', Math.max(0, duration - 1))
+    : visibility(shape, 'visible', 0) + changes
 }
 
 /** Markup that was kept as records; what was aimed at the old shape is aimed at this one. */

@@ -1,10 +1,17 @@
 import { computed, type ComputedRef, onScopeDispose, ref } from 'vue'
-import type { EditorActions, PptxAnimation, PptxElement, PptxPatch } from '../../model'
+import {
+  type AnimationPreset,
+  animationPresetOf,
+  type EditorActions,
+  type PptxAnimation,
+  type PptxElement,
+  type PptxPatch,
+} from '../../model'
 import { previewSlide, type SlidePreview } from '../../player'
 import type { DeckBinding } from '../deck-binding'
 import type { DeckSelection } from '../deck-selection'
 import type { StageView } from '../stage/stage-view'
-import { type AnimationPreset, presetFields, presetOf } from './animation-names'
+import { presetFields } from './animation-names'
 
 export type AnimationStart = 'clickEffect' | 'withEffect' | 'afterEffect'
 
@@ -73,7 +80,7 @@ export function animationSteps(
       index,
       sequence,
       start,
-      preset: presetOf(animation),
+      preset: animationPresetOf(animation),
       target: elements.find(({ id }) => id === animation.targetElementId),
       startMs,
       durationMs,

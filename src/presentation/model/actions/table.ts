@@ -1,3 +1,4 @@
+import { ANIMATION_PRESETS } from '../animation-effects'
 import type { SmartArtOperation } from '@/graphics/smartart'
 import type { PptxCustomShow, PptxSlideShow, PptxView } from '../deck'
 import type { PptxElement, PptxLockName } from '../element'
@@ -426,7 +427,7 @@ export const EDITOR_ACTIONS = {
   addElementAnimation: action(
     {
       ...many,
-      preset: oneOf('appear', 'fade', 'flyIn', 'wipe', 'zoom', 'pulse', 'spin', 'disappear'),
+      preset: oneOf(...ANIMATION_PRESETS),
     },
     { start: oneOf('onClick', 'withPrevious', 'afterPrevious'), durationMs: length },
   ),
