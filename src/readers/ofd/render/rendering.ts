@@ -1,5 +1,5 @@
 import { throwIfEditorTaskAborted } from '@/core/artifacts'
-import { createIccConverter, type IccConverter } from '@/graphics/colour'
+import { createIccConverter, type IccConverter } from '@/graphics/icc'
 import { OfdArchive, type OfdOpenOptions } from '../package/archive'
 import { OfdFailure } from '../package/failure'
 import { descendants, readOfdAttribute } from '../package/markup'

@@ -1,0 +1,1 @@
+export { createIccConverter, type IccColourSource, type IccConverter } from './icc-converter'
