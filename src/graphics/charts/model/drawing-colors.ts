@@ -1,9 +1,17 @@
-import { colorElementOf, drawingColorOf, hexOfChannels } from '@/graphics/colour'
+import { colorElementOf, drawingColorOf, hexOfChannels } from '@/graphics/drawing-colors'
 import { attributeOf, childOf, childrenOf, toNumber } from './chart-xml'
 import type { RenderGradient } from './render-chart'
 
 /** Turns a theme colour's name, such as "accent2", into six hexadecimal digits. */
 export type SchemeColors = (name: string) => string | undefined
+
+/** The theme's accents in turn, which things have that say nothing of their own. */
+export const accentsOf =
+  (schemeColors: SchemeColors) =>
+  (place: number): string | undefined => {
+    const digits = schemeColors(`accent${(place % 6) + 1}`)
+    return digits && `#${digits}`
+  }
 
 /** The colour of a fill or line, such as "#4472C4"; gradients give their first, patterns their mean. */
 export function drawingColor(owner: Element | undefined, schemeColors: SchemeColors): string | undefined {
