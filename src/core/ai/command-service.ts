@@ -177,6 +177,7 @@ export class AiCommandService<Context = unknown> {
     const store = this.resources.canDeliver()
       ? (blob: Blob): Promise<AiResourceDescriptor> => this.resources.create(blob, { extension: 'json' })
       : undefined
+    const revision = this.#options.getRevision()
     try {
       const result = await this.#run(Array.isArray(input) ? input : [input as AiCommandInput], options)
       return await deliverAiResponse(result, {
@@ -187,6 +188,10 @@ export class AiCommandService<Context = unknown> {
         error: this.#error,
       })
     } catch (failure) {
+      const isUnchanged = this.#options.getRevision() === revision
+      if (isUnchanged && failure instanceof Error && !('commitState' in failure)) {
+        Object.assign(failure, { commitState: 'unchanged' })
+      }
       throw await projectAiError(failure, { maxBytes, delivery: store && { store, readHint: diagnosticsHint } })
     }
   }

@@ -1,6 +1,7 @@
 import { AiError } from './error'
 import { randomId } from './random-id'
 import type { AiPersistedResourceMetadata, AiResourceHost, AiResourceOptions } from './resource-host'
+import { createResourceResolver } from './resource-resolver'
 import type { AiPersistenceRequest } from './saving'
 import { aiTransferPayloadSize, type AiContentTransferStore, type TransferRecord } from './transfer'
 
@@ -29,12 +30,13 @@ export interface AiHostServices {
 export function createMemoryAiHost({ saveDocument, now = Date.now }: MemoryAiHostOptions = {}): {
   servicesFor(artifactId: string): AiHostServices
 } {
-  const resourceHost = createResourceHost(now)
+  const { resourceHost, resolveResource } = createResourceHost(now)
   const aiContentTransfer = createTransferStore(now)
   return {
     servicesFor: (artifactId) => ({
       aiResourceOptions: {
         resourceHost,
+        resolveResource,
         ...(saveDocument && {
           persist: async (request: AiPersistenceRequest) => {
             await saveDocument(artifactId, request)
@@ -47,12 +49,16 @@ export function createMemoryAiHost({ saveDocument, now = Date.now }: MemoryAiHos
   }
 }
 
-function createResourceHost(now: () => number): AiResourceHost {
+function createResourceHost(now: () => number) {
   const kept = new Map<string, { readonly record: AiPersistedResourceMetadata; readonly blob: Blob }>()
   const purge = () => {
     for (const [handle, { record }] of kept) if (Date.parse(record.expiresAt) <= now()) kept.delete(handle)
   }
-  return {
+  const resolveResource = createResourceResolver((handle) => {
+    purge()
+    return kept.get(handle)
+  })
+  const resourceHost: AiResourceHost = {
     async persist(handle, blob, record) {
       purge()
       kept.set(handle, { record, blob })
@@ -65,6 +71,7 @@ function createResourceHost(now: () => number): AiResourceHost {
       copyToClipboard: (blob) => navigator.clipboard.write([new ClipboardItem({ [blob.type]: blob })]),
     }),
   }
+  return { resourceHost, resolveResource }
 }
 
 /** Oldest content goes first when it expires or when there is too much of it. */

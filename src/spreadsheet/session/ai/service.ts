@@ -79,15 +79,17 @@ export function createSpreadsheetAi(session: XlsxKernelSession, options: Spreads
 }
 
 /** One transaction: the kernel checks protection inside it, and a failure of any command changes nothing. */
-function applyCommands(
+async function applyCommands(
   session: XlsxKernelSession,
   commands: readonly AiCommandInput[],
   { baseRevision, summary, diagnostics }: AiExecuteOptions,
   actor: AiActor,
   resolveResource: ResourceResolver | undefined,
-): AiWriteReceipt {
+): Promise<AiWriteReceipt> {
   try {
-    const actions = commands.map((command, index) => prepareAiWriteAction(command, index, actor, resolveResource))
+    const actions = await Promise.all(
+      commands.map((command, index) => prepareAiWriteAction(command, index, actor, resolveResource)),
+    )
     const result = session.apply(
       { actions, actor, ...(summary === undefined ? {} : { summary }) },
       { baseRevision: baseRevision as number },

@@ -16,7 +16,7 @@ export interface AiActor {
 export type ResourceResolver = (
   path: string,
   request: { readonly kind: 'image' | 'externalLink' | 'hyperlink'; readonly action: AiCommandInput },
-) => string
+) => string | Promise<string>
 
 const hostPath = (description: string): AiSchema => ({ type: 'string', minLength: 1, description })
 
@@ -97,12 +97,12 @@ function withField(schema: AiSchemaRecord, name: string, field: AiSchema, isRequ
 }
 
 /** Turns a caller's command into the action that is applied. */
-export function prepareAiWriteAction(
+export async function prepareAiWriteAction(
   command: AiCommandInput,
   commandIndex: number,
   actor: AiActor,
   resolveResource: ResourceResolver | undefined,
-): SpreadsheetAction {
+): Promise<SpreadsheetAction> {
   const resolve = (path: unknown, kind: 'image' | 'externalLink' | 'hyperlink') => {
     if (typeof path !== 'string') return path
     if (!resolveResource) {
@@ -122,22 +122,25 @@ export function prepareAiWriteAction(
       return action({ author: actor })
     case 'drawing.image.add': {
       const { path, ...image } = command
-      return { ...image, data: resolve(path, 'image') } as unknown as SpreadsheetAction
+      return { ...image, data: await resolve(path, 'image') } as unknown as SpreadsheetAction
     }
     case 'drawing.update': {
       const { path, ...fields } = patch!
-      return action({ patch: path === undefined ? fields : { ...fields, data: resolve(path, 'image') } })
+      return action({ patch: path === undefined ? fields : { ...fields, data: await resolve(path, 'image') } })
     }
     case 'externalLink.create':
-      return action({ target: resolve(command.target, 'externalLink') })
+      return action({ target: await resolve(command.target, 'externalLink') })
     case 'externalLink.update':
       return action({
-        patch: { ...patch, ...(patch!.target !== undefined && { target: resolve(patch!.target, 'externalLink') }) },
+        patch: {
+          ...patch,
+          ...(patch!.target !== undefined && { target: await resolve(patch!.target, 'externalLink') }),
+        },
       })
     case 'hyperlink.set':
       return hyperlink?.target === undefined
         ? action({})
-        : action({ hyperlink: { ...hyperlink, target: resolve(hyperlink.target, 'hyperlink') } })
+        : action({ hyperlink: { ...hyperlink, target: await resolve(hyperlink.target, 'hyperlink') } })
     case 'range.setCells':
       // Formulas stay as they were written, unless the caller says where they came from.
       return options?.sourceStart === undefined && options?.translateFormulas === undefined
