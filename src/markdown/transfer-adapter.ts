@@ -1,6 +1,6 @@
 import type { AiTransferAdapter, TransferPayload } from '@/core/ai'
 import { htmlToMarkdown } from './html/markdown'
-import type { MarkdownAction } from './model'
+import { type MarkdownAction, writeBetween } from './model'
 import { sanitizeHtml } from './preview/sanitize'
 import { createMarkdownRenderer } from './render/renderer'
 import type { MarkdownEditorSession } from './session/session'
@@ -8,17 +8,11 @@ import type { MarkdownEditorSession } from './session/session'
 const markdownType = 'text/markdown'
 
 /** Gives the selection as Markdown, HTML and text, and takes any of them. */
-export function createMarkdownTransferAdapter(
-  session: MarkdownEditorSession,
-  replaceSelection: (text: string) => unknown = (text) => {
-    const { start, end } = session.getSelection()
-    const action: MarkdownAction = { type: 'replaceText', range: { start, end }, text }
-    session.apply(action, { origin: 'ai' })
-  },
-): AiTransferAdapter {
+export function createMarkdownTransferAdapter(session: MarkdownEditorSession): AiTransferAdapter {
   return {
     capture() {
       const { start, end } = session.getSelection()
+      if (start === end) throw new Error('Nothing is selected to capture.')
       const source = session.getDocument().content.slice(start, end)
       const box = document.createElement('div')
       box.append(sanitizeHtml(createMarkdownRenderer({ highlight: false }).render(source)))
@@ -26,8 +20,10 @@ export function createMarkdownTransferAdapter(
     },
     accept: () => [markdownType, 'text/html', 'text/plain'],
     insert(payload) {
-      const text = readPayload(payload)
-      replaceSelection(text)
+      const { start, end } = session.getSelection()
+      const text = writeBetween(session.getDocument().content, { start, end }, readPayload(payload))
+      const action: MarkdownAction = { type: 'replaceText', range: { start, end }, text }
+      session.apply(action, { origin: 'ai' })
       return { inserted: true, characters: text.length }
     },
   }

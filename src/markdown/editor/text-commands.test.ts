@@ -42,7 +42,8 @@ describe('pasting several lines', () => {
     ['one two', 4, 'one \n\na\nb\n\ntwo'],
     ['one', 0, 'a\nb\n\none'],
     ['one\n\ntwo', 5, 'one\n\na\nb\n\ntwo'],
-    ['one\ntwo', 3, 'one\n\na\nb\ntwo'],
+    ['one\ntwo', 3, 'one\n\na\nb\n\ntwo'],
+    ['one\r\n# two', 5, 'one\r\n\r\na\r\nb\r\n\r\n# two'],
   ])('into %j at %i', (text, at, expected) => {
     expect(after(text, pasteCommand(text, { start: at, end: at }, 'a\nb'))).toBe(expected)
   })

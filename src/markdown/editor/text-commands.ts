@@ -1,5 +1,6 @@
 import {
   splitFrontMatter,
+  writeBetween,
   type BlockKind,
   type BlockOptions,
   type MarkdownAction,
@@ -53,12 +54,8 @@ function writeSelectedBlock(
 
 /** Pasted text in the place of the selection, several lines as paragraphs of their own. */
 export function pasteCommand(text: string, range: SourceRange, pasted: string): TextCommand {
-  const { start, end } = range
-  const isLong = /[\r\n]/.test(pasted)
-  const before = isLong && start > 0 && !/(?:\r\n|\r|\n)(?:\r\n|\r|\n)$/.test(text.slice(Math.max(0, start - 4), start))
-  const after = isLong && end < text.length && !/[\r\n]/.test(text[end]!)
-  const padded = `${before ? '\n\n' : ''}${pasted}${after ? '\n\n' : ''}`
-  return { action: { type: 'replaceText', range, text: padded }, selection: caretAt(start + padded.length) }
+  const padded = writeBetween(text, range, pasted)
+  return { action: { type: 'replaceText', range, text: padded }, selection: caretAt(range.start + padded.length) }
 }
 
 export type ParagraphStyle = 'normal' | 'quote' | `heading-${1 | 2 | 3 | 4 | 5 | 6}`

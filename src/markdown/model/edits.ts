@@ -1,6 +1,6 @@
 import type { BlockKind, BlockOptions, MarkdownAction, TextMark } from './actions'
 import { invalidArgument } from './error'
-import { splitLines, type LineBreak } from './line-breaks'
+import { lineBreakOf, splitLines, type LineBreak } from './line-breaks'
 import type { MarkdownSelection, SourceRange } from './source-range'
 import type { SourceText } from './text-buffer'
 
@@ -150,6 +150,9 @@ function longestRun(text: string, character: string): number {
   return longest
 }
 
+/** Enough text to see how its lines end. */
+const maxSample = 1 << 15
+
 const defaultTexts: Partial<Record<BlockKind, string>> = {
   heading: 'Heading',
   'bullet-list': 'List item',
@@ -193,6 +196,22 @@ function writeTable(lines: readonly string[]): string[] {
   const width = Math.max(...cells.map((row) => row.length))
   const rows = cells.map((row) => `| ${Array.from({ length: width }, (_, index) => row[index] ?? '').join(' | ')} |`)
   return [rows[0]!, `|${' --- |'.repeat(width)}`, ...rows.slice(1)]
+}
+
+const blockStart = /^ {0,3}(?:#{1,6}|[-*+>]|\d{1,9}[.)]) /
+
+/**
+ * Markdown for the place of a range, with the line breaks of its new text. Blocks get blank lines around them: a table
+ * would otherwise take the next heading for a row.
+ */
+export function writeBetween(text: SourceText, { start, end }: SourceRange, markdown: string): string {
+  const lines = splitLines(markdown)
+  const lineBreak = lineBreakOf(text.slice(0, maxSample))
+  const written = lines.join(lineBreak)
+  if (lines.length === 1 && !blockStart.test(markdown)) return written
+  const trailing = lines.length - 1 - lines.findLastIndex((line) => line !== '')
+  const after = blankLineAfter(text, end, lineBreak).slice(trailing * lineBreak.length)
+  return blankLineBefore(text, start, lineBreak) + written + after
 }
 
 /** The line breaks that are missing for a blank line before an offset. */
