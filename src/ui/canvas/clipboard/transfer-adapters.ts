@@ -32,7 +32,7 @@ export const clipboardContentFromTransfer = (payload: TransferPayload): Clipboar
   plainText: payload.plainText,
   html: payload.html ?? '',
   custom: { ...payload.custom },
-  images: (payload.binary ?? []).map(({ blob }) => blob),
+  images: (payload.binary ?? []).flatMap(({ mime, blob }) => (mime.startsWith('image/') ? [blob] : [])),
   readStatus: 'success',
 })
 
