@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
 import { createMemoryAiHost } from '@/core/ai'
+import { fieldTypeOf, walkInlineNodes } from '../model'
 import { at, openForAi, range } from './ai.fixture'
+import type { DocxAiAdapterOptions } from './index'
 
 const comment = (controller: Awaited<ReturnType<typeof openForAi>>['controller']) => controller.getDocument().comments
 
@@ -81,6 +83,39 @@ test('an answer tells apart what was made, changed and deleted', async () => {
   expect((await read({ type: 'context.get', include: ['comments'] })).comments.items).toMatchObject([
     { id: 'cm1', authorName: 'AI Assistant', text: 'Which?', range: range('p2', 4, 9) },
   ])
+})
+
+test('an answer speaks of page numbers that come after the write, and one undo takes back both', async () => {
+  let page = 7
+  const numberLists: DocxAiAdapterOptions['numberLists'] = async ([listId], made) => {
+    const { controller } = opened
+    const resolvedPages: { fieldId: string; pageLabel: string }[] = []
+    walkInlineNodes(controller.getDocument().blocks, (node) => {
+      if (node.type === 'field' && fieldTypeOf(node) === 'PAGEREF') {
+        resolvedPages.push({ fieldId: node.id, pageLabel: `${page}` })
+      }
+    })
+    const continuesStep = made === controller.getRevision()
+    controller.transact([{ type: 'toc.update', listId: listId!, mode: 'pageNumbers', resolvedPages }], {
+      continuesStep,
+    })
+  }
+  const opened = await openForAi(['One', 'Words'], { numberLists })
+  const { write, read, texts } = opened
+  await write({ type: 'paragraph.format', blockIds: ['p1'], format: { styleId: 'Heading1' } })
+  const { createdIds, revision } = await write({ type: 'toc.insert', afterBlockId: 'p2' })
+  const { references } = await read({ type: 'context.get', include: ['references.generatedLists'] })
+  const [{ id: listId, blockIds }] = references.generatedLists.items
+  expect([texts().at(-1), createdIds, revision]).toEqual(['One\t7', blockIds, opened.controller.getRevision()])
+
+  page = 8
+  const update = { type: 'toc.update', listId, mode: 'pageNumbers' }
+  expect(await write(update)).toMatchObject({ affectedIds: blockIds, revision: revision + 1 })
+  expect(await write(update)).toMatchObject({ noop: true })
+  await write({ type: 'history.undo' })
+  expect(texts().at(-1)).toBe('One\t7')
+  await write({ type: 'history.undo' })
+  expect(texts()).toEqual(['One', 'Words'])
 })
 
 test('new wording keeps comments, formats and small tracked changes', async () => {

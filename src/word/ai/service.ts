@@ -54,8 +54,8 @@ export interface DocxAiAdapterOptions {
   /** Shows a place on screen. */
   readonly reveal?: (place: { readonly blockId: string }) => unknown
   readonly fontLineMetrics?: () => FontLineMetrics | undefined
-  /** Writes the pages of entries into generated lists, which only layout knows. */
-  readonly numberLists?: (listIds: readonly string[]) => Promise<unknown>
+  /** Writes the pages of entries into generated lists, which only layout knows: as part of the step that left a revision. */
+  readonly numberLists?: (listIds: readonly string[], made?: number) => Promise<unknown>
   /** Draws a figure as the page shows it. */
   readonly renderFigurePng?: RenderFigurePng
 }
@@ -159,7 +159,7 @@ export class DocxAiAdapter {
       getRevision: () => controller.getRevision(),
       getContext: () => this.getContext(),
       write: async (commands, execution) => {
-        const before = controller.getDocument()
+        let renewed: readonly string[] = []
         const receipt = await executeWrites(
           {
             controller,
@@ -169,12 +169,17 @@ export class DocxAiAdapter {
             zones,
             identities: this.identities,
             maxInsertedTextLength,
+            renewLists: async (before, written) => {
+              const document = controller.getDocument()
+              renewed = renewedLists(before, document, written)
+              const made = document.revision === before.revision ? undefined : document.revision
+              if (renewed.length > 0) await options.numberLists?.(renewed, made)
+              return renewed
+            },
           },
           commands,
           execution,
         )
-        const renewed = renewedLists(before, controller.getDocument(), this.handles.decodeRead(commands))
-        if (renewed.length > 0) await options.numberLists?.(renewed)
         const after = controller.getDocument()
         const { resourceEffects, ...told } = receipt
         if (resourceEffects) this.effects.set(commands[0]!, resourceEffects as ResourceEffectsReport)
@@ -226,14 +231,12 @@ export class DocxAiAdapter {
     for (const command of commands) {
       if (typeof command === 'object' && command !== null) this.batchSizes.set(command, commands.length)
     }
-    const revision = this.options.controller.getRevision()
     try {
       const answer = await this.service.executeCommands(commands, { ...options, ...this.rebased(commands, options) })
       const resourceEffects = commands[0] && this.effects.get(commands[0])
       return resourceEffects ? { ...(answer as object), resourceEffects } : answer
     } catch (error) {
-      const isUnchanged = this.options.controller.getRevision() === revision
-      throw Object.assign(this.handles.encodeError(error) as object, isUnchanged && { commitState: 'unchanged' })
+      throw this.handles.encodeError(error)
     }
   }
 

@@ -21,8 +21,11 @@ export function createExposedEditor(
       controller,
       isReadOnly: () => editor.readonlySurface.value,
       reveal: ({ blockId }) => editor.revealBlock(blockId),
-      numberLists: (listIds) =>
-        Promise.race([editor.numberGeneratedLists(listIds), new Promise((done) => setTimeout(done, LONGEST_WAIT))]),
+      numberLists: (listIds, made) =>
+        Promise.race([
+          editor.numberGeneratedLists(listIds, made),
+          new Promise((done) => setTimeout(done, LONGEST_WAIT)),
+        ]),
       fontLineMetrics: () => editor.fontLineMetrics.value,
       async renderFigurePng({ blockIds, drawingIds }, { scale, widthPx }) {
         const { figurePicture } = await import('./output/figure-picture')

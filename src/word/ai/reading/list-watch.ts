@@ -7,6 +7,7 @@ const MAKES_LISTS: ReadonlySet<string> = new Set([
   'toc.update',
   'index.insert',
   'index.update',
+  'authorities.update',
 ])
 
 /** The generated lists that a call has made or made anew. */

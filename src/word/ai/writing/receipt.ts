@@ -1,5 +1,5 @@
 import type { AiWriteReceipt } from '@/core/ai'
-import { findParagraph, type WordDocument } from '@/word/model'
+import { findParagraph, type WordBlock, type WordDocument } from '@/word/model'
 import type { WordTransaction } from '../../session'
 import { type DocumentNode, documentNodeIndex } from '../handles/document-ids'
 
@@ -27,22 +27,41 @@ function captionReferenceTargets(document: WordDocument, createdIds: readonly st
   })
 }
 
-/** What a transaction did: what came, what went and what it touched, each thing named once by its outermost part. */
+/** Generated lists whose page numbers were written after the transaction. */
+interface RenewedLists {
+  /** As the transaction left it. */
+  readonly written: WordDocument
+  readonly listIds: readonly string[]
+}
+
+/**
+ * What a transaction did: what came, what went and what it touched, each thing named once by its outermost part. Lists
+ * that were numbered after it count with it; what others did meanwhile doesn't.
+ */
 export function receiptOf(
   before: WordDocument,
   after: WordDocument,
   transaction: Pick<WordTransaction, 'revision' | 'affectedNodeIds' | 'blockIds'>,
+  { written, listIds }: RenewedLists = { written: after, listIds: [] },
 ): AiWriteReceipt {
-  const { revision } = transaction
+  const isEntry = (block: WordBlock) =>
+    block.type === 'paragraph' && block.generatedList !== undefined && listIds.includes(block.generatedList.id)
+  const [oldEntries, entries] = [written, after].map(({ blocks }) => blocks.filter(isEntry))
+  const renumbered = entries!.filter((entry) => !oldEntries!.includes(entry)).map(({ id }) => id)
+  const revision = renumbered.length > 0 ? after.revision : transaction.revision
   if (revision === before.revision) return { revision, noop: true }
-  const [old, now] = [documentNodeIndex(before), documentNodeIndex(after)]
-  const created = onlyIn(now, old)
+
+  const [old, done, now] = [before, written, after].map(documentNodeIndex)
+  const ours = new Set([...oldEntries!.map(({ id }) => id), ...renumbered])
+  const created = onlyIn(now!, old!).filter(([id]) => done!.has(id) || ours.has(id))
   const createdIds = created.map(([id]) => id)
   const createdCommentIds = created.filter(([, { kind }]) => kind === 'comment').map(([id]) => id)
   const captionTargets = captionReferenceTargets(after, createdIds)
-  const deletedIds = onlyIn(old, now).map(([id]) => id)
-  const affectedIds = transaction.affectedNodeIds.filter((id) => old.has(id) && now.has(id) && isTold(now.get(id)!))
-  const blockIds = transaction.blockIds?.filter((id) => now.has(id))
+  const deletedIds = onlyIn(old!, now!).flatMap(([id]) => (!done!.has(id) || ours.has(id) ? [id] : []))
+  const touched = new Set([...transaction.affectedNodeIds, ...renumbered])
+  const affectedIds = [...touched].filter((id) => old!.has(id) && now!.has(id) && isTold(now!.get(id)!))
+  const blockIds =
+    transaction.blockIds && [...new Set([...transaction.blockIds, ...renumbered])].filter((id) => now!.has(id))
   return {
     revision,
     createdCount: createdIds.length,

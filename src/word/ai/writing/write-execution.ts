@@ -20,6 +20,8 @@ export interface WritePorts {
   readonly resources: HostResourceCommands
   readonly zones: ZoneCommandService
   readonly identities: ContentControlIdentities
+  /** Writes page numbers into the generated lists that a call made anew, and names them. */
+  readonly renewLists: (before: WordDocument, commands: readonly AiCommandInput[]) => Promise<readonly string[]>
   /** UTF-16 units that one call may bring. */
   readonly maxInsertedTextLength: number
 }
@@ -151,8 +153,10 @@ export async function executeWrites(
   } catch (error) {
     throw placeError(error, failedCommand(controller, actions, origins, transaction, error))
   }
+  const written = controller.getDocument()
+  const listIds = await ports.renewLists(before, commands)
   const after = controller.getDocument()
-  return finish(receiptOf(before, after, done), {
+  return finish(receiptOf(before, after, done, { written, listIds }), {
     ...(semantic && { semantic: { ...semantic, ...plan.finalize?.(after) } }),
     ...(flags.length > 0 && { normalised: flags }),
     ...effectsOf(done, insertedIds),

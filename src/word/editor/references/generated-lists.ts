@@ -68,7 +68,7 @@ export interface DocxGeneratedLists {
   /** Lists, references and numbers are worked out anew. */
   updateFields(): void
   /** Writes the pages of entries into the document, as soon as they are known. */
-  numberGeneratedLists(listIds: readonly string[]): Promise<void>
+  numberGeneratedLists(listIds: readonly string[], made?: number): Promise<void>
   removeGeneratedList(listId: string): void
 
   readonly contentsDialogOpen: Ref<boolean>
@@ -132,8 +132,11 @@ export function useDocxGeneratedLists(
   }
 
   let latest = 0
-  /** The page numbers on screen are live; this writes them into the document, for other programs. */
-  async function writePageNumbers(listIds: ReadonlySet<string>) {
+  /**
+   * The page numbers on screen are live; this writes them into the document, for other programs. One undo takes them
+   * back with the change that left the given revision.
+   */
+  async function writePageNumbers(listIds: ReadonlySet<string>, made?: number) {
     const request = ++latest
     const layout = await settledPages()
     if (!layout || request !== latest || editor.isDisposed()) return
@@ -148,10 +151,17 @@ export function useDocxGeneratedLists(
       const resolvedPages = contents.get(listId)
       return resolvedPages ? [{ type: 'toc.update', listId, mode: 'pageNumbers', resolvedPages }] : []
     })
-    if (commands.length)
-      editor.dispatchLegacyCommands(commands, { source: 'system', continuesStep: true, untracked: true })
+    const continuesStep = document.revision === made
+    if (commands.length) editor.dispatchLegacyCommands(commands, { source: 'system', continuesStep, untracked: true })
   }
-  const numberPages = (lists: readonly GeneratedList[]) => void writePageNumbers(new Set(lists.map(({ id }) => id)))
+  const currentRevision = () => editor.snapshot.value.document.revision
+  /** Changes lists and then writes their page numbers. */
+  function changeLists(lists: readonly GeneratedList[], change: () => unknown) {
+    const before = currentRevision()
+    change()
+    const made = currentRevision()
+    void writePageNumbers(new Set(lists.map(({ id }) => id)), made === before ? undefined : made)
+  }
 
   /** A new list comes into view, and gets its page numbers. */
   function insertList(command: DocxCommand) {
@@ -160,7 +170,7 @@ export function useDocxGeneratedLists(
     const made = currentLists().filter(({ id }) => !known.has(id))
     if (!made[0]) return
     void editor.revealBlock(made[0].titleBlockId ?? made[0].blockIds[0]!)
-    numberPages(made)
+    void writePageNumbers(new Set(made.map(({ id }) => id)), currentRevision())
   }
   const insertToc = (title: string, more: Readonly<Record<string, unknown>>) =>
     insertList({
@@ -181,8 +191,7 @@ export function useDocxGeneratedLists(
       if (kind === 'tableOfAuthorities') return [{ type: 'authorities.update', listId }]
       return [{ type: 'toc.update', listId, mode }]
     })
-    if (commands.length) editor.dispatchLegacyCommands(commands)
-    numberPages(lists)
+    changeLists(lists, () => commands.length && editor.dispatchLegacyCommands(commands))
   }
 
   const titleOf = (list: GeneratedList) => {
@@ -233,10 +242,10 @@ export function useDocxGeneratedLists(
     insertTableOfFigures: (label) => insertToc('', { captionLabel: label }),
     updateGeneratedLists,
     updateFields() {
-      editor.dispatchLegacyCommand({ type: 'field.updateAll', includeGeneratedLists: true })
-      numberPages(currentLists())
+      const command: DocxCommand = { type: 'field.updateAll', includeGeneratedLists: true }
+      changeLists(currentLists(), () => editor.dispatchLegacyCommand(command))
     },
-    numberGeneratedLists: (listIds) => writePageNumbers(new Set(listIds)),
+    numberGeneratedLists: (listIds, made) => writePageNumbers(new Set(listIds), made),
     removeGeneratedList(listId) {
       const list = currentLists().find(({ id }) => id === listId)
       if (list) editor.dispatchLegacyCommand({ type: list.kind === 'index' ? 'index.delete' : 'toc.delete', listId })
@@ -307,8 +316,8 @@ export function useDocxGeneratedLists(
         ...(toc?.bookmarkName !== undefined && { bookmark: toc.bookmarkName }),
       }
       if (edited) {
-        editor.dispatchLegacyCommand({ type: 'toc.options', listId: edited.id, ...options })
-        numberPages([edited])
+        const command: DocxCommand = { type: 'toc.options', listId: edited.id, ...options }
+        changeLists([edited], () => editor.dispatchLegacyCommand(command))
       } else insertToc(title, { ...options, ...(captionLabel === undefined && { contentControl: true }) })
       contentsDialogOpen.value = false
     },
@@ -350,8 +359,8 @@ export function useDocxGeneratedLists(
         ...(sortOrder !== 'default' && { sortOrder }),
       }
       if (edited) {
-        editor.dispatchLegacyCommand({ type: 'index.options', listId: edited.id, ...options })
-        numberPages([edited])
+        const command: DocxCommand = { type: 'index.options', listId: edited.id, ...options }
+        changeLists([edited], () => editor.dispatchLegacyCommand(command))
       } else insertList({ type: 'index.insert', ...afterCaret(), ...options })
       indexDialogOpen.value = false
     },
