@@ -2,7 +2,7 @@ import { OpenXmlPackage, parseXmlString, serializeXmlString } from '@/ooxml'
 import type { DocumentKind } from '../../../tools/documents/kind'
 import { childrenOf, descendantsOf, plotsOf, chartParts } from './model/chart-xml'
 import { parseDrawingmlChart, readRenderChart, type RenderChart, synchronizeDrawingmlChart } from './model'
-import { chartFamily } from './model/render-chart'
+import { chartFamily } from './kinds'
 import { renderChartNode } from './slides'
 
 const CHART = /charts\/chart(?:Ex)?\d*\.xml$/

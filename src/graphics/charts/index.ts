@@ -1,4 +1,5 @@
 export * from './canvas'
+export * from './kinds'
 export * from './model'
 export * from './slides'
 export * from './value-formats'

@@ -1,19 +1,10 @@
 import { XmlParser } from '@/ooxml'
+import { CHART_KINDS } from '../kinds'
 import { toNumber } from './chart-xml'
-import { drawingColor, type SchemeColors } from './drawing-colors'
+import { accentsOf, drawingColor, type SchemeColors } from './drawing-colors'
 import type { RenderChart, RenderSeries } from './render-chart'
 
 const NAMESPACE = 'http://schemas.microsoft.com/office/drawing/2014/chartex'
-
-const KINDS: Readonly<Record<string, string>> = {
-  treemap: 'treemapChart',
-  sunburst: 'sunburstChart',
-  funnel: 'funnelChart',
-  waterfall: 'waterfallChart',
-  clusteredColumn: 'histogramChart',
-  boxWhisker: 'boxWhiskerChart',
-  regionMap: 'regionMapChart',
-}
 
 const LABELS = { textStyle: { fontSize: 9 } }
 const SHARES = { id: 'shares', position: 'r', min: 0, max: 1, majorUnit: 0.2, numberFormat: '0%', ...LABELS }
@@ -44,11 +35,10 @@ export function readExtendedRenderChart(root: Node, schemeColors: SchemeColors):
   // Columns that count by name instead of by range are plain columns.
   const isByName = layout === 'clusteredColumn' && find(nodes[0], 'aggregation') !== undefined
   const hasShares = isByName && nodes.length === 1 && shown.length > 1
-  const accentOf = (place: number) => {
-    const digits = schemeColors(`accent${(place % 6) + 1}`)
-    return digits && `#${digits}`
-  }
-  const type = isByName ? 'barChart' : (KINDS[layout] ?? `${layout}Chart`)
+  const accentOf = accentsOf(schemeColors)
+  const type = isByName
+    ? 'barChart'
+    : (CHART_KINDS.find(({ layoutId }) => layoutId === layout)?.element ?? `${layout}Chart`)
   const textOf = (owner: Element | undefined) =>
     findAll(owner, 't')
       .map(({ textContent }) => textContent)
@@ -65,10 +55,16 @@ export function readExtendedRenderChart(root: Node, schemeColors: SchemeColors):
     // In these, each point has a colour of its own.
     const variesByPoint = ['treemap', 'sunburst'].includes(layout) && !own
     const color = own ?? (variesByPoint ? undefined : accentOf(index))
-    const dataPoints = xml.elements(node).flatMap((point) => {
+    const ownPoints = xml.elements(node).flatMap((point) => {
       const fill = point.localName === 'dataPt' ? drawingColor(xml.element(point, 'spPr'), schemeColors) : undefined
       return fill ? [{ index: toNumber(xml.attr(point, 'idx')) ?? -1, color: fill }] : []
     })
+    const dataPoints = variesByPoint
+      ? values.flatMap((_, index) => {
+          const fill = ownPoints.find((point) => point.index === index)?.color ?? accentOf(index)
+          return fill ? [{ index, color: fill }] : []
+        })
+      : ownPoints
     const labels = xml.element(node, 'dataLabels')
     const shows = xml.element(labels, 'visibility')
     const dataLabels = labels && {

@@ -10,7 +10,8 @@ import {
   toFlag,
   toNumber,
 } from './chart-xml'
-import { drawingColor, drawingGradient, type SchemeColors } from './drawing-colors'
+import { chartFamily } from '../kinds'
+import { accentsOf, drawingColor, drawingGradient, type SchemeColors } from './drawing-colors'
 import { cachedNumbers, cachedTexts, chartText, chartTitle, present } from './cached-values'
 import { readExtendedRenderChart } from './read-extended-chart'
 import type {
@@ -50,10 +51,17 @@ export function readRenderChart(root: Node, schemeColors: SchemeColors = () => u
       .map((axis) => valueOf(axis, 'axId'))
       .find((id) => id !== undefined && ids.includes(id))
   }
+  const isAlone = plots.flatMap((plot) => childrenOf(plot, 'ser')).length === 1
   const series = plots.flatMap((plot) =>
     childrenOf(plot, 'ser').map((node, index) =>
       present({
-        ...withUsualLooks(readSeries(node, plot, read), plot, numberOf(node, 'idx') ?? index, schemeColors),
+        ...withUsualLooks(
+          readSeries(node, plot, read),
+          plot,
+          numberOf(node, 'idx') ?? index,
+          schemeColors,
+          variesByPoint(plot, isAlone),
+        ),
         valueAxisId: valueAxisOf(plot),
         chartType: isCombination ? kindOf(plot) : undefined,
         dataLabels: read.dataLabels(childOf(node, 'dLbls') ?? childOf(plot, 'dLbls')),
@@ -309,14 +317,17 @@ function readSeries(node: Element, plot: Element, read: Reader): RenderSeries {
 }
 
 /** What office programs give to a series that says nothing: a colour of the theme, thin lines, small markers. */
-function withUsualLooks(series: RenderSeries, plot: Element, index: number, schemeColors: SchemeColors): RenderSeries {
-  const accent = (place: number) => {
-    const digits = schemeColors(`accent${(place % 6) + 1}`)
-    return digits && `#${digits}`
-  }
+function withUsualLooks(
+  series: RenderSeries,
+  plot: Element,
+  index: number,
+  schemeColors: SchemeColors,
+  variesByPoint: boolean,
+): RenderSeries {
+  const accent = accentsOf(schemeColors)
   const kind = plot.localName
-  const variesByPoint = /^(?:pie|doughnut|ofPie)/.test(kind) && toFlag(childOf(plot, 'varyColors')) !== false
-  const color = series.color ?? (variesByPoint ? undefined : accent(index))
+  const isPie = chartFamily(kind) === 'pie'
+  const color = series.color ?? (variesByPoint && isPie ? undefined : accent(index))
   const own = new Map(series.dataPoints?.map((point) => [point.index, point]))
   const points = series.values.map((_, point) => present({ color: accent(point), ...own.get(point), index: point }))
   const isStroked = /^(?:line|scatter|radar|stock)/.test(kind)
@@ -333,6 +344,13 @@ function withUsualLooks(series: RenderSeries, plot: Element, index: number, sche
     marker,
     dataPoints: variesByPoint && !series.color ? points : series.dataPoints,
   })
+}
+
+/** Slices have colours of their own unless the file says otherwise, bars only if it says so and no others stand beside them. */
+function variesByPoint(plot: Element, isAlone: boolean): boolean {
+  const varies = toFlag(childOf(plot, 'varyColors'))
+  const family = chartFamily(plot.localName)
+  return family === 'pie' ? varies !== false : isAlone && varies === true && family === 'bar'
 }
 
 const hidesMarkers = (plot: Element): boolean =>
@@ -368,12 +386,28 @@ function readAxes(
     ? (values.find((axis) => isPrimary(axis) && isUpright(axis)) ?? values[1])
     : values.find(isPrimary)
   const secondary = values.find((axis) => axis !== value)
-  return present({
-    value: value && readAxis(value, read),
-    secondaryValue: secondary && readAxis(secondary, read),
-    category: one('catAx'),
-    date: one('dateAx'),
+  return crossedAxes(
+    present({
+      value: value && readAxis(value, read),
+      secondaryValue: secondary && readAxis(secondary, read),
+      category: one('catAx'),
+      date: one('dateAx'),
+    }),
+  )
+}
+
+type Axes = NonNullable<RenderChart['axes']>
+
+/** Files say of an axis where it crosses its partner; here an axis says where it is crossed. */
+function crossedAxes(axes: Axes): Axes {
+  const all = Object.values(axes)
+  const crossed = Object.entries(axes).map(([role, { crosses: _, crossesAt: __, ...axis }]) => {
+    const partner = all.find(
+      ({ crossAxisId, id }) => axis.id !== undefined && crossAxisId === axis.id && id !== axis.id,
+    )
+    return [role, present({ ...axis, crosses: partner?.crosses, crossesAt: partner?.crossesAt })]
   })
+  return Object.fromEntries(crossed) as Axes
 }
 
 function readAxis(node: Element, read: Reader): RenderAxis {
@@ -382,7 +416,6 @@ function readAxis(node: Element, read: Reader): RenderAxis {
   const units = childOf(node, 'dispUnits')
   const label = childOf(units, 'dispUnitsLbl')
   const gridline = (name: string) => read.line(childOf(childOf(node, name), 'spPr'))
-  const isBetween = valueOf(node, 'crosses')
   return present({
     id: valueOf(node, 'axId'),
     crossAxisId: valueOf(node, 'crossAx'),
@@ -396,7 +429,7 @@ function readAxis(node: Element, read: Reader): RenderAxis {
     minorGridline: gridline('minorGridlines'),
     numberFormat: attributeOf(format, 'formatCode'),
     numberFormatSourceLinked: toNumber(attributeOf(format, 'sourceLinked')) === 1 || undefined,
-    crosses: isBetween,
+    crosses: valueOf(node, 'crosses'),
     crossesAt: numberOf(node, 'crossesAt'),
     crossBetween: valueOf(node, 'crossBetween'),
     logBase: numberOf(scaling, 'logBase'),

@@ -1,3 +1,5 @@
+import { chartFamily } from '../kinds'
+
 /** A chart as slides draw it. Lengths are units of the drawing, a quarter of a point. */
 export interface RenderChart {
   /** The file's name of the kind: "barChart", "treemapChart" and so on. */
@@ -281,38 +283,6 @@ export interface ChartElementRecord {
   readonly width?: number
   readonly height?: number
 }
-
-const names = (...all: string[]): ReadonlySet<string | undefined> => new Set(all)
-const FAMILIES = {
-  bar: names('barChart', 'bar3DChart'),
-  line: names('lineChart', 'line3DChart', 'stockChart'),
-  area: names('areaChart', 'area3DChart'),
-  pie: names('pieChart', 'pie3DChart', 'doughnutChart', 'ofPieChart'),
-  surface: names(
-    'surfaceChart',
-    'surface3DChart',
-    'wireframeSurfaceChart',
-    'wireframeSurface3DChart',
-    'contourChart',
-    'wireframeContourChart',
-  ),
-  ownAxes: names(
-    'radarChart',
-    'treemapChart',
-    'sunburstChart',
-    'funnelChart',
-    'waterfallChart',
-    'histogramChart',
-    'boxWhiskerChart',
-    'scatterChart',
-    'bubbleChart',
-  ),
-}
-
-export type ChartFamily = keyof typeof FAMILIES
-
-export const chartFamily = (type: string | undefined): ChartFamily | undefined =>
-  (Object.keys(FAMILIES) as ChartFamily[]).find((family) => FAMILIES[family].has(type))
 
 export const isStackedChart = ({ grouping }: Pick<RenderChart, 'grouping'>): boolean =>
   grouping === 'stacked' || grouping === 'percentStacked'

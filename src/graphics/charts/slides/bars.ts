@@ -18,7 +18,14 @@ import {
   chartSeriesLineColor,
 } from './series-styles'
 import { appendSvg, type ChartPaper, classes, rounded } from './svg'
-import { chartCategoryCount, chartSeriesScales, chartStackedEnd, chartStackedValue, isFiniteValue } from './value-scale'
+import {
+  chartCategoryCount,
+  chartFoot,
+  chartSeriesScales,
+  chartStackedEnd,
+  chartStackedValue,
+  isFiniteValue,
+} from './value-scale'
 
 export type ChartKindRenderer = (paper: ChartPaper, series: readonly RenderSeries[], chart: RenderChart) => void
 
@@ -76,6 +83,8 @@ function appendBars(
       origin + bands.categoryStart(chartCategoryPlotIndex(category, count, chart)) + bands.seriesOffset(slotOf(index)),
     )
 
+  const footOf = (one: RenderSeries) => chartFoot(chart.axes?.value, scales.scaleForSeries(one))
+
   const drawBar = (one: RenderSeries, index: number, category: number, value: number, start: number, end: number) => {
     const side = sideOf(category, index)
     const scale = scales.scaleForSeries(one)
@@ -132,8 +141,7 @@ function appendBars(
   } else {
     for (const [index, one] of series.entries()) {
       for (const [category, value] of one.values.entries()) {
-        if (isFiniteValue(value))
-          drawBar(one, index, category, value, Math.max(0, scales.scaleForSeries(one).min), value)
+        if (isFiniteValue(value)) drawBar(one, index, category, value, footOf(one), value)
       }
     }
   }

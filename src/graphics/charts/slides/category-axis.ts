@@ -1,10 +1,5 @@
-import {
-  chartFamily,
-  isCombinationChart,
-  type RenderAxis,
-  type RenderChart,
-  type RenderSeries,
-} from '../model/render-chart'
+import { chartFamily } from '../kinds'
+import { isCombinationChart, type RenderAxis, type RenderChart, type RenderSeries } from '../model/render-chart'
 import { formatChartCategoryAxisValue } from '../value-formats'
 import { type AxisPlace, appendAxisTicks, type Direction, fontSizeOf, isHidden, LABEL, skipOf } from './axis-parts'
 import { barBands, chartCategoryPlotIndex, linePointX } from './category-bands'

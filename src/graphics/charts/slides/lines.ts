@@ -25,6 +25,7 @@ import { appendSvg, type ChartPaper, clamped, classes, rounded } from './svg'
 import {
   chartCategoryAxisCrossing,
   chartCategoryCount,
+  chartFoot,
   chartSeriesScales,
   chartStackedEnd,
   chartStackedValue,
@@ -230,7 +231,7 @@ export const appendComboChart: ChartKindRenderer = (paper, series, chart) => {
   for (const one of areas) {
     const index = series.indexOf(one)
     const scale = scales.scaleForSeries(one)
-    const foot = scale.y(Math.max(0, scale.min), bottom, plot.height)
+    const foot = scale.y(chartFoot(chart.axes?.value, scale), bottom, plot.height)
     appendSvg(context, svg, 'path', {
       class: classes(prefix, 'chart-series', 'chart-area'),
       'data-chart-type': one.chartType,
@@ -250,7 +251,9 @@ export const appendComboChart: ChartKindRenderer = (paper, series, chart) => {
       if (!isFiniteValue(value)) continue
       const place = chartCategoryPlotIndex(category, count, chart)
       const end = heightOf(bars, slot, category, value, grouping)
-      const start = grouping ? end - chartStackedValue(value, category, bars, grouping) : Math.max(0, scale.min)
+      const start = grouping
+        ? end - chartStackedValue(value, category, bars, grouping)
+        : chartFoot(chart.axes?.value, scale)
       const x = rounded(plot.x + bands.categoryStart(place) + bands.seriesOffset(grouping ? 0 : slot))
       const bar = appendSvg(context, svg, 'rect', {
         class: classes(prefix, 'chart-series'),
@@ -304,11 +307,12 @@ export const appendAreaChart: ChartKindRenderer = (paper, series, chart) => {
   const blanksAs = chart.displayBlanksAs
   const x = (category: number) => linePointX(plot, chartCategoryPlotIndex(category, count, chart), count, chart)
   const y = (value: number) => scale.y(value, plot.y + plot.height, plot.height)
+  const foot = chartFoot(chart.axes?.value, scale)
   for (const [index, one] of series.entries()) {
     const ends = one.values.map((value, category) => {
       const below = grouping && index > 0 ? (chartStackedEnd(series, category, index - 1, grouping) ?? 0) : 0
-      const end = isFiniteValue(value) ? heightOf(series, index, category, value, grouping) : grouping ? below : 0
-      return { start: below, end }
+      const end = isFiniteValue(value) ? heightOf(series, index, category, value, grouping) : grouping ? below : foot
+      return { start: grouping ? below : foot, end }
     })
     const points = chartSeriesPoints(one, blanksAs, x, (_, category) => y(ends[category]!.end))
     const withFoot = points.map((point, category) => ({ ...point, baseline: y(ends[category]!.start) }))

@@ -1,5 +1,5 @@
+import { chartFamily } from '../kinds'
 import {
-  chartFamily,
   type ChartElementRecord,
   isCombinationChart,
   isHorizontalBarChart,

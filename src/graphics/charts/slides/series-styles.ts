@@ -16,7 +16,11 @@ export const chartSeriesLineColor = (series: RenderSeries, index: number): strin
 
 export function chartPointColor(series: RenderSeries, point: number, index: number, varyColors = false): string {
   const own = chartDataPoint(series, point)
-  return own?.color ?? own?.lineColor ?? (varyColors ? paletteColor(point) : chartSeriesFillColor(series, index))
+  return (
+    own?.color ??
+    own?.lineColor ??
+    (varyColors && !series.color ? paletteColor(point) : chartSeriesFillColor(series, index))
+  )
 }
 
 export function chartDashArray(dash: string, width: number): string {

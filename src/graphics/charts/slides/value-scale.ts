@@ -228,6 +228,10 @@ export function crossingValue(axis: RenderAxis | undefined, scale: ChartValueSca
   return { max: scale.max, min: scale.min, autoZero: 0 }[axis?.crosses ?? '']
 }
 
+/** The value from which bars and areas grow: that at which the category axis crosses. */
+export const chartFoot = (axis: RenderAxis | undefined, scale: ChartValueScale): number =>
+  clamped(crossingValue(axis, scale) ?? 0, scale.min, scale.max)
+
 /** The height at which the category axis runs. */
 export function chartCategoryAxisCrossing(
   plot: { readonly y: number; readonly height: number },

@@ -1,0 +1,90 @@
+/** Which drawing a chart needs, and what it stands on. */
+export type ChartFamily = 'bar' | 'line' | 'area' | 'pie' | 'surface' | 'ownAxes'
+
+export interface ChartKind {
+  /** The word that documents, sheets and menus have for it. */
+  readonly name: string
+  /** The plot's element in a file; for the newer kinds the name that their drawing goes by. */
+  readonly element: string
+  /** What the element says where several kinds share it. */
+  readonly barDirection?: 'col' | 'bar'
+  readonly ofPieType?: 'pie' | 'bar'
+  readonly family: ChartFamily
+  /** "depth" has a third axis, on which the series stand behind each other. */
+  readonly axes: 'category' | 'values' | 'depth' | 'none'
+  /** What a series is painted as. */
+  readonly look: 'fill' | 'line' | 'points' | 'slices'
+  /** The settings that stand before and behind the series, in the order of the format. Kinds without them can't be made. */
+  readonly settings?: readonly [before: string, after: string]
+  /** How the newer kinds are called in their parts. */
+  readonly layoutId?: string
+}
+
+const BAR = ['barDir grouping varyColors', 'gapWidth overlap'] as const
+const BAR_3D = ['barDir grouping varyColors', 'gapWidth shape'] as const
+const OF_PIE = ['ofPieType varyColors', 'gapWidth secondPieSize serLines'] as const
+
+const row = (
+  name: string,
+  element: string,
+  family: ChartFamily,
+  axes: ChartKind['axes'],
+  look: ChartKind['look'],
+  settings?: readonly [string, string],
+  more: Partial<ChartKind> = {},
+): ChartKind => ({ name, element, family, axes, look, ...(settings && { settings }), ...more })
+
+/** Every kind of chart, once. Drawings, readers, writers and menus take what they must know from here. */
+export const CHART_KINDS: readonly ChartKind[] = [
+  row('column', 'barChart', 'bar', 'category', 'fill', BAR, { barDirection: 'col' }),
+  row('bar', 'barChart', 'bar', 'category', 'fill', BAR, { barDirection: 'bar' }),
+  row('line', 'lineChart', 'line', 'category', 'line', ['grouping varyColors', 'marker']),
+  row('area', 'areaChart', 'area', 'category', 'fill', ['grouping varyColors', '']),
+  row('pie', 'pieChart', 'pie', 'none', 'slices', ['varyColors', 'firstSliceAng']),
+  row('doughnut', 'doughnutChart', 'pie', 'none', 'slices', ['varyColors', 'firstSliceAng holeSize']),
+  row('scatter', 'scatterChart', 'ownAxes', 'values', 'points', ['scatterStyle varyColors', '']),
+  row('bubble', 'bubbleChart', 'ownAxes', 'values', 'fill', ['varyColors', 'bubbleScale showNegBubbles']),
+  row('radar', 'radarChart', 'ownAxes', 'category', 'line', ['radarStyle varyColors', '']),
+  row('stock', 'stockChart', 'line', 'category', 'points', ['', 'hiLowLines']),
+  row('column3D', 'bar3DChart', 'bar', 'category', 'fill', BAR_3D, { barDirection: 'col' }),
+  row('bar3D', 'bar3DChart', 'bar', 'category', 'fill', BAR_3D, { barDirection: 'bar' }),
+  row('line3D', 'line3DChart', 'line', 'depth', 'fill', ['grouping varyColors', '']),
+  row('area3D', 'area3DChart', 'area', 'depth', 'fill', ['grouping varyColors', '']),
+  row('pie3D', 'pie3DChart', 'pie', 'none', 'slices', ['varyColors', '']),
+  row('pieOfPie', 'ofPieChart', 'pie', 'none', 'slices', OF_PIE, { ofPieType: 'pie' }),
+  row('barOfPie', 'ofPieChart', 'pie', 'none', 'slices', OF_PIE, { ofPieType: 'bar' }),
+  row('surface', 'surfaceChart', 'surface', 'depth', 'fill', ['wireframe', '']),
+  row('surface3D', 'surface3DChart', 'surface', 'depth', 'fill', ['wireframe', '']),
+  row('treemap', 'treemapChart', 'ownAxes', 'none', 'fill', undefined, { layoutId: 'treemap' }),
+  row('sunburst', 'sunburstChart', 'ownAxes', 'none', 'slices', undefined, { layoutId: 'sunburst' }),
+  row('funnel', 'funnelChart', 'ownAxes', 'category', 'fill', undefined, { layoutId: 'funnel' }),
+  row('waterfall', 'waterfallChart', 'ownAxes', 'category', 'fill', undefined, { layoutId: 'waterfall' }),
+  row('histogram', 'histogramChart', 'ownAxes', 'category', 'fill', undefined, { layoutId: 'clusteredColumn' }),
+  row('boxWhisker', 'boxWhiskerChart', 'ownAxes', 'category', 'fill', undefined, { layoutId: 'boxWhisker' }),
+]
+
+/** Kinds that people can make, in every kind of document. */
+export const MADE_CHART_KINDS: readonly ChartKind[] = CHART_KINDS.filter(({ settings }) => settings)
+
+/**
+ * The kind by its own name, or by the element of a plot. Elements that several kinds share need what the plot says about
+ * its direction or second part, else they mean the first of these kinds.
+ */
+export function chartKind(
+  name: string | undefined,
+  { barDirection, ofPieType }: { readonly barDirection?: string; readonly ofPieType?: string } = {},
+): ChartKind | undefined {
+  const named = CHART_KINDS.find((kind) => kind.name === name)
+  if (named) return named
+  const sharing = CHART_KINDS.filter(({ element }) => element === name)
+  const isMeant = (kind: ChartKind) =>
+    kind.barDirection === (barDirection === 'bar' ? 'bar' : kind.barDirection && 'col') &&
+    kind.ofPieType === (ofPieType === 'bar' ? 'bar' : kind.ofPieType && 'pie')
+  return sharing.find(isMeant) ?? sharing[0]
+}
+
+export const is3DChart = (element: string | undefined): boolean => /3DChart$/.test(element ?? '')
+
+/** Wireframes and contours are surfaces too. */
+export const chartFamily = (element: string | undefined): ChartFamily | undefined =>
+  /^(?:wireframe|contour)/.test(element ?? '') ? 'surface' : chartKind(element)?.family
