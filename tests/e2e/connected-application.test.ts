@@ -1,5 +1,10 @@
 import { expect } from 'vitest'
 import type { AgentLink } from '@/core/artifacts'
+import { OfficeKernelInstance } from '@/core/kernels'
+import { body } from '@/kernels/docx/document.fixture'
+import { createPackage } from '@/kernels/docx/package/new-package'
+import { Deck } from '@/kernels/pptx/kernel.fixture'
+import { createKernel as createDrawingKernel } from '@/kernels/vsdx'
 import { sessionOf } from '@/spreadsheet/session/session.fixture'
 import { test } from './open-page'
 
@@ -46,4 +51,69 @@ test('a connected application carries cells to another place and into another do
     [{ value: 'Rice' }, { formula: '=E4*2', value: 6 }],
   ])
   expect(text!.content).toBe('| Tea | 3 |\n| --- | --- |\n| Rice | 6 |')
+})
+
+const blankDrawing = () => {
+  const kernel = OfficeKernelInstance.from(createDrawingKernel)
+  return Uint8Array.from(kernel.request<{ bytes: number[] }>({ op: 'createBlank' }).bytes)
+}
+
+test.for([
+  {
+    name: 'prices.xlsx',
+    bytes: () => sessionOf({ A1: 'Tea' }).exportXlsx(),
+    read: { type: 'range.get', sheet: 'sheet-1', range: 'A1', fields: ['value'] },
+    write: { type: 'cell.set', sheet: 'sheet-1', address: 'A1', cell: { value: 'Harbour' } },
+  },
+  {
+    name: 'report.docx',
+    bytes: async () => createPackage({ body: body('The quay') }),
+    read: { type: 'document.text.get' },
+    write: { type: 'text.replaceAll', query: 'quay', replacement: 'Harbour' },
+  },
+  {
+    name: 'talk.pptx',
+    bytes: async () => Deck.create().kernel.save(),
+    read: { type: 'document.get' },
+    write: { type: 'addTextBox', slideId: '256', text: 'Harbour' },
+  },
+  {
+    name: 'plan.vsdx',
+    bytes: async () => blankDrawing(),
+    read: { type: 'elements.get', pageId: 0 },
+    write: { type: 'shape.insert', pageId: 0, x: 100, y: 100, width: 96, height: 48, text: 'Harbour' },
+  },
+  {
+    name: 'notes.md',
+    bytes: async () => new TextEncoder().encode('# The quay'),
+    read: { type: 'document.get' },
+    write: { type: 'insertText', offset: 2, text: 'Harbour' },
+  },
+])('a connected application reads and writes $name, and the person undoes it', async (format, { openPage }) => {
+  const page = await openPage({ locale: 'en' })
+  const buffer = Buffer.from(new Uint8Array(await format.bytes()))
+  await page.locator('input[type=file]').first().setInputFiles({ name: format.name, mimeType: '', buffer })
+  const run = (command: { readonly type: string }, isWrite: boolean) =>
+    page.evaluate(
+      async ([wanted, writes]) => {
+        const agent = (window as unknown as { vornhallAgent: AgentLink }).vornhallAgent
+        const [document] = agent.listDocuments()
+        if (!document) return undefined
+        const context = await agent.getContext(document.artifactId)
+        if (!context.ok) throw new Error(JSON.stringify(context.error))
+        const answer = await agent.execute(document.artifactId, {
+          commands: [wanted],
+          ...(writes && { baseRevision: context.value.state.revision }),
+        })
+        if (!answer.ok) throw new Error(JSON.stringify(answer.error))
+        return JSON.stringify((answer.value.result as { values?: unknown }).values ?? null)
+      },
+      [command, isWrite] as const,
+    )
+  await expect.poll(() => run(format.read, false), { timeout: 90_000 }).toContain('[')
+  const before = await run(format.read, false)
+  await run(format.write, true)
+  expect(await run(format.read, false)).toContain('Harbour')
+  await page.getByRole('button', { name: /^Undo/ }).first().click()
+  await expect.poll(() => run(format.read, false)).toBe(before)
 })
