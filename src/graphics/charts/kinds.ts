@@ -83,7 +83,7 @@ export function chartKind(
   return sharing.find(isMeant) ?? sharing[0]
 }
 
-export const is3DChart = (element: string | undefined): boolean => /3DChart$/.test(element ?? '')
+export const is3DChart = (element: string | undefined): boolean => element?.endsWith('3DChart') ?? false
 
 /** Wireframes and contours are surfaces too. */
 export const chartFamily = (element: string | undefined): ChartFamily | undefined =>

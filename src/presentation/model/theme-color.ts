@@ -1,4 +1,4 @@
-import { changeColor, cssOfChannels, opaque } from '@/graphics/drawing-colors'
+import { changeColor, cssOfChannels, opaque } from '@/graphics/colour'
 import type { PptxTheme } from './theme'
 
 /** The slots of a theme and the names by which colour maps lead to them. */

@@ -1,4 +1,4 @@
-import { colorElementOf, drawingColorOf, hexOfChannels } from '@/graphics/drawing-colors'
+import { colorElementOf, drawingColorOf, hexOfChannels } from '@/graphics/colour'
 import { attributeOf, childOf, childrenOf, toNumber } from './chart-xml'
 import type { RenderGradient } from './render-chart'
 

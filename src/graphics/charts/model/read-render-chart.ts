@@ -401,10 +401,8 @@ type Axes = NonNullable<RenderChart['axes']>
 /** Files say of an axis where it crosses its partner; here an axis says where it is crossed. */
 function crossedAxes(axes: Axes): Axes {
   const all = Object.values(axes)
-  const crossed = Object.entries(axes).map(([role, { crosses: _, crossesAt: __, ...axis }]) => {
-    const partner = all.find(
-      ({ crossAxisId, id }) => axis.id !== undefined && crossAxisId === axis.id && id !== axis.id,
-    )
+  const crossed = Object.entries(axes).map(([role, axis]) => {
+    const partner = all.find((other) => axis.id !== undefined && other.crossAxisId === axis.id && other !== axis)
     return [role, present({ ...axis, crosses: partner?.crosses, crossesAt: partner?.crossesAt })]
   })
   return Object.fromEntries(crossed) as Axes

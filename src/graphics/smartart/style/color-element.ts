@@ -1,4 +1,4 @@
-import { colorElementOf, drawingColorOf, hexOfChannels } from '@/graphics/drawing-colors'
+import { colorElementOf, drawingColorOf, hexOfChannels } from '@/graphics/colour'
 import { xmlShare } from '@/ooxml'
 import { attributeOf, childrenOf } from '../model/diagram-xml'
 

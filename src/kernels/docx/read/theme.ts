@@ -1,4 +1,4 @@
-import { drawingColorOf, hexOfChannels, isDrawingColor } from '@/graphics/drawing-colors'
+import { drawingColorOf, hexOfChannels, isDrawingColor } from '@/graphics/colour'
 import { childOf, childrenNamed, findIn, type XmlElement } from '../xml/element'
 
 /** The fonts and colours of the document's theme, as runs and drawings refer to them. */

@@ -21,7 +21,7 @@ import {
   type XmlElement,
 } from '../xml/element'
 import type { Scope, SourcePart } from '../read/scope'
-import { cssOfChannels } from '@/graphics/drawing-colors'
+import { cssOfChannels } from '@/graphics/colour'
 
 const FILLS: ReadonlySet<string> = new Set([
   'a:noFill',

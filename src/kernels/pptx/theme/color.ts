@@ -6,7 +6,7 @@ import {
   isDrawingColor,
   opaque,
   presetColor,
-} from '@/graphics/drawing-colors'
+} from '@/graphics/colour'
 import { type PptxTheme, THEME_COLOR_TRANSFORMS, themeColorDigits } from '@/presentation/model'
 import type { XmlElement } from '../xml/element'
 

@@ -1,4 +1,4 @@
-import { drawingColorOf, hexOfChannels } from '@/graphics/drawing-colors'
+import { drawingColorOf, hexOfChannels } from '@/graphics/colour'
 import { readXmlElement, type XmlElement, xmlChild, xmlChildren, XmlScanner, xmlShare } from '@/ooxml'
 import type { VsdxTheme } from '@/diagram/model'
 

@@ -1,4 +1,4 @@
-import { drawingColorOf, hexOfChannels, isDrawingColor } from '@/graphics/drawing-colors'
+import { drawingColorOf, hexOfChannels, isDrawingColor } from '@/graphics/colour'
 import type { WorkbookTheme } from '@/spreadsheet/session/model'
 import type { XmlNode } from '../package/xml-tree'
 import type { THEME_COLOR_ORDER } from '../styles/color'

@@ -6,7 +6,7 @@ const colour = (name: string, val: string, ...changes: [name: string, val?: numb
   attributes: { val },
   children: changes.map(([change, amount]) => ({
     name: `a:${change}`,
-    attributes: amount === undefined ? {} : { val: String(amount) },
+    attributes: { ...(amount !== undefined && { val: String(amount) }) } as Record<string, string>,
     children: [],
   })),
 })
