@@ -1,3 +1,4 @@
+import type { EastAsianScript } from '@/text/scripts'
 import { normalizeFontFamilyKey } from './family-key'
 
 export type FontKind = 'serif' | 'sans' | 'mono'
@@ -219,6 +220,20 @@ const fontCatalogIndex = new Map(
 
 export function findFontCatalogRow(family: string): FontCatalogRow | undefined {
   return fontCatalogIndex.get(normalizeFontFamilyKey(family))
+}
+
+const HOLDS_EAST_ASIAN = /^(?:Noto (?:Sans|Serif) (?:SC|TC|HK|JP|KR)|LXGW WenKai)$/
+const EAST_ASIAN_STANDARDS: Readonly<Record<EastAsianScript, string>> = {
+  hans: 'SimSun',
+  hant: 'PMingLiU',
+  jpan: 'MS Mincho',
+  kore: 'Batang',
+}
+
+/** The family that draws East Asian text for which a family is named: a standard one where it has no such letters. */
+export function eastAsianFontFamily(family: string, script: EastAsianScript): string {
+  const row = findFontCatalogRow(family)
+  return row && !row.fallbacks.some((name) => HOLDS_EAST_ASIAN.test(name)) ? EAST_ASIAN_STANDARDS[script] : family
 }
 
 /** Families that hold the characters of a script, by the script's tag, where it matters with the kind after a colon. */

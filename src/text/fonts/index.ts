@@ -1,5 +1,6 @@
 export { setBoundedCacheEntry } from './bounded-cache'
 export {
+  eastAsianFontFamily,
   findFontCatalogRow,
   type FontCatalogRow,
   type FontCompatibility,

@@ -71,7 +71,7 @@ function readSettings(settings: DocumentSettings, facts: SourceFacts): LayoutSet
   const text = (value: unknown) => (typeof value === 'string' && value ? value : undefined)
   const mode = typeof given.compatibilityMode === 'number' ? given.compatibilityMode : undefined
   const control = text(given.characterSpacingControl)
-  const language = text(given.defaultEastAsianLanguage)
+  const language = text(given.eastAsianLanguage)
   return {
     ...facts,
     ...(mode !== undefined && { compatibilityMode: mode }),

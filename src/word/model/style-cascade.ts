@@ -253,6 +253,7 @@ function workOutFormats(styles: readonly WordStyle[], paragraph: ParagraphBlock)
     },
     own,
   )
+  if (own.tabStops) format.tabStops = mergeTabStops(styleLayer.tabStops, own.tabStops)
   applyCharacterIndents(format, styles, paragraph, textFormat)
   if (unprinted?.tabFollowsEmptyMarker && (format.firstLineIndentPt ?? 0) < 0) {
     const indent = format.leftIndentPt ?? 0

@@ -106,7 +106,8 @@ export function readTextFormat(theme: WordTheme, element: XmlElement | undefined
     fontSizePt: (isComplex ? size('w:szCs') : undefined) ?? size('w:sz'),
     bold: either('w:b', 'w:bCs'),
     italic: either('w:i', 'w:iCs'),
-    underline: underline && (underline.attributes['w:val'] ?? 'single'),
+    // A colour alone draws no line.
+    underline: underline && (underline.attributes['w:val'] ?? 'none'),
     underlineColor: readColor(theme, underline, ['w:color', 'w:themeColor']),
     strikethrough: switchOf(element, 'w:strike'),
     doubleStrikethrough: switchOf(element, 'w:dstrike'),

@@ -95,5 +95,5 @@ test('lines are as high as their rule, their fonts or the grid ask', () => {
   expect([height({}, {}, 15), height({ __snapToGrid: false }, {}, 15)]).toEqual([30, expect.closeTo(single, 0)])
   const picture: InlineNode = { id: 'i', type: 'inlinePicture', src: 'data:', widthPx: 50, heightPx: 80 }
   // It stands on the line, below which letters have room.
-  expect(plan(paragraph([run('a'), picture]), 200).height).toBeCloseTo(80 + 0.216 * 10 * (4 / 3))
+  expect(plan(paragraph([run('a'), picture]), 200).height).toBeCloseTo(80 + 0.212 * 12 * (4 / 3))
 })

@@ -60,7 +60,10 @@ test('the highest font of a range gives its line the height', () => {
     piece('LARGE', { fontSizePt: 24 }),
     piece('1', { fontSizePt: 40 }, { noteReference: true }),
   ])
-  const height = (start: number, end: number) => one.lineHeightForRange(start, end, 18, 1)
+  const height = (start: number, end: number) => {
+    const { above, below } = one.reachOfRange(start, end)!
+    return above + below
+  }
   expect(height(0, 5)).toBeCloseTo(12 * 1.1499 * (4 / 3), 0)
   expect(height(0, 12)).toBeCloseTo(24 * 1.1499 * (4 / 3), 0)
   expect([one.fixedPitchAt(0), measurer([piece('code', { fontFamily: 'Courier New' })]).fixedPitchAt(1)]).toEqual([

@@ -1,3 +1,4 @@
+import type { DrawnExtent } from './line-reach'
 import type { FontWidths } from './word-widths'
 
 /** What has been measured for one document of the page. Nothing of it outlives the loading of a font. */
@@ -14,8 +15,8 @@ export interface MeasurementState {
   /** Characters of all their keys. */
   widthCharacters: number
   readonly inlineKerning: Map<string, number>
-  readonly descents: Map<string, number>
-  readonly lineHeights: Map<string, number>
+  /** How high and deep fonts are drawn. */
+  readonly extents: Map<string, DrawnExtent>
   readonly hyphenation: Map<string, readonly number[]>
   readonly equations: Map<string, { readonly width: number; readonly height: number }>
   readonly listeners: Set<() => void>
@@ -34,8 +35,7 @@ export function measurementState(page: Document = document): MeasurementState {
     fonts: new Map(),
     widthCharacters: 0,
     inlineKerning: new Map(),
-    descents: new Map(),
-    lineHeights: new Map(),
+    extents: new Map(),
     hyphenation: new Map(),
     equations: new Map(),
     listeners: new Set(),
@@ -43,8 +43,8 @@ export function measurementState(page: Document = document): MeasurementState {
   states.set(page, state)
   page.fonts?.addEventListener('loadingdone', () => {
     state.epoch = Symbol('fonts')
-    const { values, widths, fonts, inlineKerning, descents, lineHeights, equations, hyphenation } = state
-    const caches = [values, widths, fonts, inlineKerning, descents, lineHeights, equations, hyphenation]
+    const { values, widths, fonts, inlineKerning, extents, equations, hyphenation } = state
+    const caches = [values, widths, fonts, inlineKerning, extents, equations, hyphenation]
     for (const cache of caches) cache.clear()
     state.runs = new WeakMap()
     state.widthCharacters = 0

@@ -1,20 +1,11 @@
-import { expandFontFamilyStack } from '@/text/fonts'
 import type { TextFormat } from '@/word/model'
-import {
-  currentFontLineMetrics,
-  faceMetricsLookup,
-  glyphFallbackFamilies,
-  glyphFallbackSegments,
-  type GlyphFallbackSegment,
-  isHiddenTextShown,
-  lineHeightFactor,
-} from '../rules/line-metrics'
+import { faceMetricsLookup, isHiddenTextShown } from '../rules/line-metrics'
 import { segmentCjkText } from '../rules/line-units'
 import type { MeasurePiece } from '../rules/offset-text'
 import { compressesPunctuation } from '../rules/punctuation'
 import { type MeasurementState, measurementState, remember } from './measurement-state'
-import { mixedFontLineHeight } from './mixed-line-height'
-import { cssFont, type RunSpan, runSpans } from './run-spans'
+import { fontReach, joinedReach, type LineReach } from './line-reach'
+import { type RunSpan, runSpans } from './run-spans'
 import { cachedTextWidth, inlineKerningCorrection, measuringContext } from './text-width'
 import { FontWidths, WordWidths } from './word-widths'
 
@@ -26,13 +17,10 @@ export interface SpacingAdvance {
 
 export interface RunMeasurerOptions {
   readonly isGeneratedList?: boolean
-  /** Gives lines their least height; the paragraph's text format unless given. */
-  readonly strut?: TextFormat
   /** Sorted by offset. */
   readonly spacing?: readonly SpacingAdvance[]
   /** How a space at the start of a run is measured that follows an ideograph. */
   readonly leadingSpace?: 'automatic' | 'separate' | 'paired'
-  readonly usesGlyphFallbacks?: boolean
 }
 
 let fontScale = 1
@@ -84,17 +72,10 @@ export function createRunMeasurer(
     return last.measurer
   }
   const spans = runSpans(pieces, textFormat, faces, options.isGeneratedList === true)
-  const { bold, italic, fontSizePt = 10, fontFamily = 'Times New Roman' } = options.strut ?? textFormat
-  const strut = cssFont(
-    `${italic ? 'italic ' : ''}${bold ? 'bold ' : ''}`,
-    fontSizePt,
-    expandFontFamilyStack(fontFamily),
-  )
-  const { strut: _, ...facts } = options
   const isShared = (spans.at(-1)?.end ?? 0) <= LONGEST_SHARED_TEXT
-  const key = isShared ? JSON.stringify([spans, strut, fontScale, isHiddenTextShown(), isCompressed, facts]) : undefined
+  const key = isShared ? JSON.stringify([spans, fontScale, isHiddenTextShown(), isCompressed, options]) : undefined
   const known = key === undefined ? undefined : (state.values.get(key) as RunMeasurer | undefined)
-  const measurer = known ?? new RunMeasurer(context, state, spans, strut, fontScale, options, isCompressed)
+  const measurer = known ?? new RunMeasurer(context, state, spans, fontScale, options, isCompressed)
   if (!known && key !== undefined) remember(state.values, key, measurer, 128)
   state.runs.set(pieces, { inputs, measurer } satisfies Remembered)
   return measurer
@@ -103,32 +84,18 @@ export function createRunMeasurer(
 export class RunMeasurer {
   private readonly widths = new Map<string, number>()
   private readonly pitches = new Map<string, boolean>()
-  private readonly fonts: readonly string[]
-  private readonly alignSameSize: boolean
-  private readonly fallbacks: ReadonlyMap<RunSpan, readonly GlyphFallbackSegment[]>
-  private centring: { offset: number; spread: number } | undefined
 
   constructor(
     private readonly context: CanvasRenderingContext2D,
     private readonly state: MeasurementState,
     private readonly spans: readonly RunSpan[],
-    private readonly strut: string,
     private readonly scale: number,
     private readonly options: RunMeasurerOptions,
     private readonly isCompressed = true,
-  ) {
-    this.fonts = [...new Set(spans.filter((span) => this.countsForHeight(span, span.text)).map(({ font }) => font))]
-    this.alignSameSize = spans.every(({ baselineOffsetPt }) => !baselineOffsetPt)
-    this.fallbacks = new Map(options.usesGlyphFallbacks ? spans.map((span) => [span, fallbackSegments(span)]) : [])
-  }
+  ) {}
 
   private isSeen({ hidden }: RunSpan): boolean {
     return !hidden || isHiddenTextShown()
-  }
-
-  private countsForHeight(span: RunSpan, text: string, isAuthored = false): boolean {
-    const isText = !span.picture && !span.noteReference && (isAuthored || !span.shiftedScript)
-    return isText && this.isSeen(span) && text.trim() !== ''
   }
 
   /** The first span that ends behind an offset. */
@@ -265,25 +232,6 @@ export class RunMeasurer {
     return (own + (touches ? correct(before.text, text) - correct(before.text) - own : 0)) / this.scale
   }
 
-  /** Where the baseline of a line stands above its foot. */
-  baselineDescent(lineHeight: number): number {
-    const { offset } = this.centringOfFonts()
-    return Number.isFinite(offset) ? Math.max(0, lineHeight / 2 - offset) : 0
-  }
-
-  private centringOfFonts(): { offset: number; spread: number } {
-    if (this.centring) return this.centring
-    const offsets = [...this.fonts, this.strut].flatMap((font) => {
-      this.context.font = this.scaled(font)
-      const { fontBoundingBoxAscent: ascent, fontBoundingBoxDescent: descent } = this.context.measureText('Hg')
-      const offset = (ascent - descent) / (2 * this.scale)
-      return Number.isFinite(offset) ? [offset] : []
-    })
-    const offset = Math.min(...offsets)
-    this.centring = { offset, spread: offsets.length > 0 ? Math.max(...offsets) - offset : 0 }
-    return this.centring
-  }
-
   fixedPitchAt(offset: number): boolean {
     const span = this.spans[this.indexAt(offset)]
     if (!span) return false
@@ -299,64 +247,20 @@ export class RunMeasurer {
     return isFixed
   }
 
-  /** The height of a line that holds all fonts of the text. */
-  lineHeight(base: number): number {
-    const { alignSameSize } = this
-    return (
-      mixedFontLineHeight(this.strut, this.fonts, base, this.scale, { alignSameSize }) ??
-      base + this.centringOfFonts().spread
-    )
-  }
-
-  /**
-   * The height of a line from one offset to another. With a multiple, the fonts' own heights count; without, the base
-   * height and what fonts stand out from it. `isAuthored`: raised and lowered text counts at its full size.
-   */
-  lineHeightForRange(start: number, end: number, base: number, multiple?: number, isAuthored = false): number {
-    const heights: Record<string, number> = {}
-    let hasText = false
+  /** The room that the letters from one offset to another take in their line; nothing where there are none. */
+  reachOfRange(start: number, end: number): LineReach | undefined {
+    let reach: LineReach | undefined
     for (let index = this.indexAt(start); index < this.spans.length; index++) {
       const span = this.spans[index]!
       if (span.start >= end) break
-      if (!this.countsForHeight(span, this.textOf(span, start, end), isAuthored)) continue
-      hasText = true
-      const shift = isAuthored && span.baselineOffsetPt ? `\0${span.baselineOffsetPt}pt` : ''
-      const key = `${isAuthored ? span.lineFont : span.font}${shift}`
-      heights[key] = Math.max(heights[key] ?? 0, this.spanHeight(span, isAuthored, start, end) * (multiple ?? 1))
+      if (!this.isSeen(span) || !countsForHeight(span) || this.textOf(span, start, end).trim() === '') continue
+      const { family, bold, italic, sizePt } = span.face
+      const font = { family, bold, italic, size: sizePt * PX_PER_PT, raise: span.baselineOffsetPt * PX_PER_PT }
+      reach = joinedReach(reach, fontReach(font))
     }
-    const keys = Object.keys(heights)
-    if (multiple === undefined || !hasText) {
-      const { alignSameSize } = this
-      return mixedFontLineHeight(this.strut, keys, base, this.scale, { alignSameSize }) ?? base
-    }
-    const computed = Math.max(...Object.values(heights))
-    if (keys.length === 1 && keys[0] === this.strut) return computed
-    return mixedFontLineHeight(this.strut, keys, 0, this.scale, { fontLineHeights: heights }) ?? computed
-  }
-
-  gridLineHeightForRange(start: number, end: number, base: number): number {
-    return this.lineHeightForRange(start, end, base, 1)
-  }
-
-  authoredLineHeightForRange(start: number, end: number, base: number, multiple: number): number {
-    return this.lineHeightForRange(start, end, base, multiple, true)
-  }
-
-  private spanHeight(span: RunSpan, isAuthored: boolean, start: number, end: number): number {
-    const { family, bold, italic, sizePt } = span.face
-    const size = (isAuthored ? span.authoredSizePt : sizePt) * PX_PER_PT
-    const borrowed = (this.fallbacks.get(span) ?? []).filter(
-      (part) => part.metricFamily && span.start + part.start < end && span.start + part.end > start,
-    )
-    const families = [family, ...borrowed.map(({ metricFamily }) => metricFamily!)]
-    return size * Math.max(...families.map((one) => lineHeightFactor(one, bold, italic)))
+    return reach
   }
 }
 
-function fallbackSegments(span: RunSpan): GlyphFallbackSegment[] {
-  const { family, bold, italic } = span.face
-  if (span.shiftedScript || span.picture || span.noteReference || span.baselineOffsetPt) return []
-  const provider = currentFontLineMetrics()
-  const families = glyphFallbackFamilies(provider, family, span.language, bold ? 700 : 400, italic)
-  return families ? glyphFallbackSegments(span.text, families) : []
-}
+const countsForHeight = ({ picture, noteReference, shiftedScript }: RunSpan): boolean =>
+  !picture && !noteReference && !shiftedScript

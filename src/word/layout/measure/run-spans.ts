@@ -1,10 +1,10 @@
 import { expandFontFamilyStack } from '@/text/fonts'
-import { splitGraphemes, splitScriptRuns } from '@/text/scripts'
+import { splitGraphemes } from '@/text/scripts'
 import type { TextFormat } from '@/word/model'
 import { type FaceMetricsLookup, kerningMode, scriptScaleFactor } from '../rules/line-metrics'
 import type { MeasurePiece } from '../rules/offset-text'
 import { syntheticBoldHanAdvance } from '../rules/synthetic-bold'
-import { resolveFontSlots } from '../rules/text-runs'
+import { fontRuns } from '../rules/text-runs'
 
 export interface FontFace {
   readonly family: string
@@ -26,11 +26,9 @@ export interface RunSpan {
   readonly characterSpacingPt: number
   readonly characterScale?: number
   readonly leadingSpaceAfterHan: boolean
-  /** CSS fonts: of the letters, of their widths where another one gives these, and at the size that was asked for. */
+  /** CSS fonts: of the letters, and of their widths where another one gives these. */
   readonly font: string
   readonly widthFont?: string
-  readonly lineFont: string
-  readonly authoredSizePt: number
   readonly language?: string
   readonly baselineOffsetPt: number
   readonly face: FontFace
@@ -38,7 +36,6 @@ export interface RunSpan {
   readonly picture: boolean
   /** Raised or lowered, but no reference to a note. */
   readonly shiftedScript: boolean
-  readonly compatibleScriptFallback: boolean
 }
 
 const NOTE_SCALE = 0.72
@@ -82,8 +79,7 @@ function pieceSpans(
   const scale = isLetters && percent && percent > 0 && percent !== 100 ? percent / 100 : undefined
   const baseline = format.baselineOffsetPt ?? 0
   const isShifted = !!(format.superscript || format.subscript)
-  const slots = resolveFontSlots(format, paragraph)
-  const scripts = splitScriptRuns(shown, slots, pick('language'), slots.ascii, undefined, pick('fontHint'))
+  const scripts = fontRuns(shown, format, paragraph)
 
   return scripts.flatMap((script): RunSpan[] => {
     const metrics = faces?.(script.family, bold ? 700 : 400, italic)
@@ -108,15 +104,12 @@ function pieceSpans(
         !(spacingPt || scale || baseline || isShifted || isSmallCaps || isAllCaps),
       font: cssFont(style, glyphSize, stack),
       ...(own && { widthFont: cssFont(style, glyphSize, own) }),
-      lineFont: cssFont(style, size, stack),
-      authoredSizePt: size,
       ...(pick('language') && { language: pick('language')! }),
       baselineOffsetPt: baseline,
       face: { family: symbolLineFamily ?? script.family, sizePt: glyphSize, bold, italic },
       noteReference,
       picture,
       shiftedScript: isShifted && !noteReference,
-      compatibleScriptFallback: !isGeneratedList && metrics?.compatibleScriptFallback === true,
     })
     const heavier =
       isLetters && !symbolLineFamily ? syntheticBoldHanAdvance(script.family, format, paragraph, faces) : undefined

@@ -46,8 +46,8 @@ export interface AssemblyInput {
 /** Less room for text than this isn't worth beginning a text beside carried notes. Pixels. */
 const LEAST_BODY = 28
 
-/** Space above the first paragraph behind a break counts since Word 2013. */
-const breaksKeepSpace = (): boolean => compatibilityModeOr12() >= 15
+/** Space above a paragraph that asks for a new page counted there until Word 2013. */
+const keepsSpaceAboveNewPage = (): boolean => compatibilityModeOr12() < 15
 
 export const pageId = (index: number): string => `word-page-${index}`
 
@@ -84,9 +84,9 @@ export class PageAssembler {
     const [next, ...rest] = flow.rest
     if (next !== undefined) {
       flow.rest = rest
-      if (next === 'pageBefore') this.closePage(true)
-      else if (next === 'page') this.closePage(breaksKeepSpace())
-      else if (next === 'column') this.nextColumn(breaksKeepSpace())
+      if (next === 'pageBefore') this.closePage(keepsSpaceAboveNewPage())
+      else if (next === 'page') this.closePage(false)
+      else if (next === 'column') this.nextColumn(false)
       else this.place(next)
       return
     }
@@ -379,13 +379,16 @@ export class PageAssembler {
     const keeps = (block: ParagraphBlock) => resolveParagraphFormats(styles, block).paragraphFormat.keepWithNext
     if (flow.index <= flow.keptUntil || flow.rest.length > 0 || !keeps(piece)) return false
     const { blocks } = this.input.document
+    const column = this.columnHeight()
+    const top = flow.y + this.spaceAbove(piece, box)
+    const room = column - flow.notes.height - top
     let height = box.height
     let after = box.after
     let index = flow.index
     for (; index < blocks.length; index += sourceCount(blocks[index]!)) {
       const next = blocks[index]!
       if (next.type === 'sectionBreak') break
-      const [least, whole, before, spaceAfter] = this.leastHeight(next)
+      const [least, whole, before, spaceAfter] = this.leastHeight(next, room - height - after)
       if (whole === 0) continue
       height += Math.max(after, before)
       after = spaceAfter
@@ -396,17 +399,17 @@ export class PageAssembler {
       }
     }
     flow.lastSeen = Math.max(flow.lastSeen, index)
-    const column = this.columnHeight()
-    const top = flow.y + this.spaceAbove(piece, box)
-    if (top + height <= column - flow.notes.height + FIT_TOLERANCE || height > column) {
+    if (height <= room + FIT_TOLERANCE || height > column) {
       flow.keptUntil = index
       return false
     }
     return true
   }
 
-  /** The height of what must stand together at the start of a block, of all of it, and its spaces. */
-  private leastHeight(block: WordBlock): [least: number, whole: number, before: number, after: number] {
+  /**
+   * The height of what must stand together at the start of a block that has so much room, of all of it, and its spaces.
+   */
+  private leastHeight(block: WordBlock, room: number): [least: number, whole: number, before: number, after: number] {
     const { context } = this.input
     const width = this.columnWidth()
     if (block.type === 'paragraph') {
@@ -421,7 +424,10 @@ export class PageAssembler {
     if (block.type !== 'table' || height === 0) return [height, height, 0, 0]
     const rows = tableRowHeights(block, resolveTableGeometry(block, width, context.styles), context)
     const first = rows.slice(0, headerRowCount(block) + 1).reduce((sum, row) => sum + row, tableExtraHeight(block))
-    return [Math.min(first, height), height, 0, 0]
+    if (first <= room || height <= room) return [Math.min(first, height), height, 0, 0]
+    // A row that may break needs no more than its first lines.
+    const head = splitTable(block, room, width, context)?.head
+    return [head ? blockBox(head, width, context).height : Math.min(first, height), height, 0, 0]
   }
 
   // Notes

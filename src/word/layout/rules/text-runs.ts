@@ -1,4 +1,7 @@
+import { eastAsianFontFamily } from '@/text/fonts'
+import { isEastAsianScript, type ScriptRun, splitScriptRuns } from '@/text/scripts'
 import { type FontSlots, type TextFormat } from '@/word/model'
+import { layoutSettings } from '../settings'
 
 const SLOTS = ['ascii', 'hAnsi', 'eastAsia', 'cs'] as const
 
@@ -9,4 +12,33 @@ export function resolveFontSlots(run: TextFormat, paragraph: TextFormat): Requir
   const own = run.fontSlots ? undefined : run.fontFamily
   const family = (slot: keyof FontSlots) => run.fontSlots?.[slot] || own || paragraph.fontSlots?.[slot] || fallback
   return Object.fromEntries(SLOTS.map((slot) => [slot, family(slot)])) as unknown as Required<FontSlots>
+}
+
+const EAST_ASIAN = /^(?:ja|ko|zh)(?:-|$)/i
+const KANA = /[\p{Script=Hiragana}\p{Script=Katakana}]/u
+
+/** The language by which ideographs are read: that of the text, else the document's. */
+function eastAsianLanguage(text: string, run: TextFormat, paragraph: TextFormat, standard: string | undefined): string {
+  const named = [run.__eastAsianLanguage, run.language, paragraph.__eastAsianLanguage, paragraph.language, standard]
+  return named.find((language) => language && EAST_ASIAN.test(language)) ?? (KANA.test(text) ? 'ja' : '')
+}
+
+/**
+ * A text by the fonts that draw it. `documentLanguage` is the document's East Asian language; the settings of the layout
+ * step tell it unless given.
+ */
+export function fontRuns(
+  text: string,
+  run: TextFormat,
+  paragraph: TextFormat,
+  documentLanguage = layoutSettings().defaultEastAsianLanguage,
+): ScriptRun[] {
+  const slots = resolveFontSlots(run, paragraph)
+  const language = eastAsianLanguage(text, run, paragraph, documentLanguage)
+  const runs = splitScriptRuns(text, slots, language, slots.ascii, undefined, run.fontHint ?? paragraph.fontHint)
+  return runs.some(({ script }) => isEastAsianScript(script))
+    ? runs.map((one) =>
+        isEastAsianScript(one.script) ? { ...one, family: eastAsianFontFamily(one.family, one.script) } : one,
+      )
+    : runs
 }

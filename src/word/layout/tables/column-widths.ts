@@ -107,7 +107,12 @@ function resolveAutofit(table: TableBlock, tableWidth: number, styles: readonly 
   widths = fitWidthsToMinimums(widths, minimums.widths, tableWidth)
   const gridTotal = sum(grid)
   const isGrid =
-    gridTotal > 0 && widths.every((width, index) => Math.abs(width - (grid[index]! * tableWidth) / gridTotal) <= 1)
+    gridTotal > 0 &&
+    widths.every((width, index) => {
+      const own = (grid[index]! * tableWidth) / gridTotal
+      // Not even a little may be missing for a column's longest word.
+      return Math.abs(width - own) <= 1 && (width <= own || minimums.widths[index]! <= own + 0.01)
+    })
   return isGrid ? undefined : widths
 }
 

@@ -1,27 +1,29 @@
 import {
   childrenOf,
+  complexFontSize,
   type InlineNode,
-  lineHeightRule,
   type ParagraphBlock,
   type ResolvedFormats,
-  complexFontSize,
   resolveRunTextFormat,
   type TextFormat,
   type WordStyle,
 } from '@/word/model'
-import { splitScriptRuns } from '@/text/scripts'
 import {
+  drawnExtent,
   type FontLineMetrics,
+  fontReach,
+  fontRuns,
+  formatFont,
   isInline,
   type LayoutPiece,
-  lineHeightFactor,
+  type LineReach,
+  LineSpacing,
   markerTextFormat,
-  mixedHeight,
   resolveFontSlots,
   type SizedFont,
+  withFontLineMetrics,
 } from '../../layout'
-import { pt, PX_PER_PT } from '../declarations'
-import { baselineShift, objectLineHeight } from './baseline'
+import { pt, px, PX_PER_PT } from '../declarations'
 import { shownTexts } from './shown-texts'
 
 /** How high the lines of a paragraph are. */
@@ -32,91 +34,122 @@ export interface ParagraphLines {
   readonly emptyHeight: string
   /** How far below the place that the page gives them the letters belong. Points. */
   readonly shiftPt: number
-  /** What a list's marker adds to the first line. Points. */
-  readonly markerPt?: number
-  /** That of a run's own font, where runs of different heights share the lines. */
-  readonly runHeight?: (format: TextFormat, family: string) => string
+  /** How far above the text's line the list's marker takes room. Pixels from its own line. */
+  readonly markerAbovePx?: number
+  /** Declarations that give a run's letters their room, where runs of different fonts share the lines. */
+  readonly runBox?: (format: TextFormat, family: string, stack: string) => string
 }
 
 export interface LineContext {
   readonly styles: readonly WordStyle[]
   readonly view: string
   readonly fontLineMetrics?: FontLineMetrics
+  /** The document's. */
+  readonly eastAsianLanguage?: string
   /** The distance of the lines that the section's grid asks for. */
   readonly gridPitchPx?: number
 }
 
-const hasObjects = (nodes: readonly InlineNode[]): boolean =>
-  nodes.some((node) => {
+function hasObjects(nodes: readonly InlineNode[], counts: (node: InlineNode) => boolean): boolean {
+  return nodes.some((node) => {
     const children = childrenOf(node)
-    if (children) return hasObjects(children)
-    const isObject = node.type === 'inlinePicture' || node.type === 'inlineDrawing' || node.type === 'inlineShape'
-    return node.type === 'math' || (isObject && isInline(node))
+    return children ? hasObjects(children, counts) : counts(node)
   })
+}
+const standsOnLine = (node: InlineNode): boolean =>
+  (node.type === 'inlinePicture' || node.type === 'inlineDrawing' || node.type === 'inlineShape') && isInline(node)
+
+const heightOf = ({ above, below }: LineReach): number => above + below
+
+/** How far above the middle of its letters' box the page sets the line that they stand on. */
+function drawnMiddle(font: SizedFont, stack?: string): number {
+  const { ascent, descent } = drawnExtent(font, stack) ?? { ascent: 0, descent: 0 }
+  return (ascent - descent) / 2
+}
+
+/** How far the letters of a line must move down from where the page puts them, which is the middle. */
+const shiftOf = (room: LineReach, middle: number): number => (room.above - room.below) / 2 - middle
 
 /**
- * A paragraph whose text is all in its own font gives its lines their height. Otherwise each run brings its own, and a
- * line is as high as the highest run that stands in it: letters of two fonts on one line would make it higher.
+ * A paragraph whose text is all in its own font gives its lines their height. Otherwise each run brings its own room above
+ * and below the line that all letters stand on, and a line is as high as they ask together.
  */
 export function paragraphLines(
   paragraph: ParagraphBlock,
-  { paragraphFormat: format, textFormat }: ResolvedFormats,
-  { styles, view, fontLineMetrics, gridPitchPx }: LineContext,
+  formats: ResolvedFormats,
+  context: LineContext,
 ): ParagraphLines {
-  const rule = lineHeightRule(paragraph, format)
-  const multiple = rule ? 1 : (format.lineSpacing ?? 1)
-  const least = rule?.pt ?? 0
-  const pitch = gridPitchPx && format.__snapToGrid !== false ? gridPitchPx / PX_PER_PT : 0
+  return withFontLineMetrics(context.fontLineMetrics, () => linesOf(paragraph, formats, context))
+}
 
+function linesOf(
+  paragraph: ParagraphBlock,
+  { paragraphFormat, textFormat }: ResolvedFormats,
+  { styles, view, eastAsianLanguage, gridPitchPx }: LineContext,
+): ParagraphLines {
+  const spacing = new LineSpacing(paragraph, paragraphFormat, gridPitchPx)
   const fontOf = (run: TextFormat, family: string): SizedFont => ({
     family,
-    size: run.fontSizePt ?? complexFontSize(run, textFormat) ?? textFormat.fontSizePt ?? 10,
-    bold: run.bold ?? textFormat.bold,
-    italic: run.italic ?? textFormat.italic,
+    size: (run.fontSizePt ?? complexFontSize(run, textFormat) ?? textFormat.fontSizePt ?? 10) * PX_PER_PT,
+    bold: run.bold ?? textFormat.bold ?? false,
+    italic: run.italic ?? textFormat.italic ?? false,
+    raise: (run.baselineOffsetPt ?? 0) * PX_PER_PT,
   })
-  const natural = ({ size, family, bold, italic }: SizedFont): number => {
-    const height = size * lineHeightFactor(family, bold, italic, fontLineMetrics)
-    return pitch > 0 ? Math.ceil(height / pitch - 0.001) * pitch : height
-  }
-  const spaced = (height: number) => (rule?.rule === 'exact' ? least : Math.max(least, height * multiple))
-
   const own = fontOf({}, resolveFontSlots({}, textFormat).ascii)
-  const isOwn = ({ family, size }: SizedFont) => family === own.family && size === own.size
-  let isUniform = true
-  let tallest: SizedFont | undefined
+  const isOwn = ({ family, size, raise }: SizedFont) => family === own.family && size === own.size && !raise
+  const hasObject = hasObjects(paragraph.children, standsOnLine)
+  let isUniform = !hasObject
+  let deepest: number | undefined
   for (const { text, format: run } of shownTexts(paragraph.children, view, styles)) {
     if (!text.trim() || run.superscript || run.subscript) continue
-    for (const { family } of splitScriptRuns(
-      text,
-      resolveFontSlots(run, textFormat),
-      run.language ?? textFormat.language,
-    )) {
+    for (const { family } of fontRuns(text, run, textFormat, eastAsianLanguage ?? '')) {
       const font = fontOf(run, family)
       isUniform &&= isOwn(font)
-      if (!tallest || natural(font) > natural(tallest)) tallest = font
+      deepest = Math.max(deepest ?? 0, fontReach(font).below)
     }
   }
-  const mark = resolveRunTextFormat(styles, paragraph.__paragraphMarkFormat, textFormat)
-  const markFont = fontOf(mark, resolveFontSlots(paragraph.__paragraphMarkFormat ?? {}, textFormat).ascii)
-  // A picture's line is as high as the picture and the letters that could stand below the line.
-  if (!tallest && !rule && hasObjects(paragraph.children)) {
-    return { height: pt(objectLineHeight(markFont)), emptyHeight: pt(spaced(natural(markFont))), shiftPt: 0 }
+  const markFont = formatFont(resolveRunTextFormat(styles, paragraph.__paragraphMarkFormat, textFormat), textFormat)
+  const empty = spacing.room(fontReach(markFont))
+  const emptyHeight = px(heightOf(empty))
+  const hasMath = deepest === undefined && hasObjects(paragraph.children, ({ type }) => type === 'math')
+  // A line with nothing but an object is as high as the object, and as the letters that could stand below it.
+  const belowObject = spacing.roomOfObject(0, fontReach(markFont).below).below
+  const objectLine = px(Math.max(0, 2 * (belowObject + drawnMiddle(markFont))))
+  if (deepest === undefined && (hasObject || hasMath) && spacing.exact === undefined) {
+    return { height: objectLine, emptyHeight, shiftPt: 0 }
   }
-  const font = tallest ?? markFont
   const hasMarker = !!paragraph.numbering?.marker && !(paragraph as LayoutPiece).__layoutContinuation
-  const markerFormat = hasMarker ? markerTextFormat(styles, paragraph, textFormat) : undefined
-  const markerFont = markerFormat && fontOf(markerFormat, resolveFontSlots(markerFormat, textFormat).ascii)
-  const single = natural(font)
-  const height = spaced(single)
-  const shiftPt = baselineShift(font, { height, single, ...(height > single && rule && { rule: rule.rule }) })
-  if (rule?.rule === 'exact') return { height: pt(height), emptyHeight: pt(height), shiftPt, runHeight: () => '0' }
-  const markerPt = markerFont ? Math.max(0, spaced(mixedHeight(markFont, markerFont)) - spaced(natural(markFont))) : 0
-  if (isUniform) return { height: pt(height), emptyHeight: pt(height), shiftPt, markerPt }
+  const markerFormat =
+    hasMarker && spacing.exact === undefined ? markerTextFormat(styles, paragraph, textFormat) : undefined
+  const marker = markerFormat && formatFont(markerFormat, textFormat)
+  const markerAbove = marker && fontReach(marker).above - drawnMiddle(marker)
+  if (isUniform || spacing.exact !== undefined) {
+    const font = deepest === undefined ? markFont : own
+    const room = spacing.room(fontReach(font))
+    const shift = shiftOf(room, drawnMiddle(font))
+    const height = px(heightOf(room))
+    return {
+      height,
+      emptyHeight: height,
+      shiftPt: shift / PX_PER_PT,
+      ...(markerAbove !== undefined && { markerAbovePx: markerAbove - shift }),
+      ...(!isUniform && {
+        runBox: ({ baselineOffsetPt: raise }: TextFormat) =>
+          `line-height:0;${raise ? `position:relative;top:${pt(-raise)};` : ''}`,
+      }),
+    }
+  }
   return {
-    markerPt,
-    height: '0',
-    emptyHeight: pt(spaced(natural(markFont))),
-    shiftPt,
-    runHeight: (run, family) => pt(spaced(natural(fontOf(run, family)))),
+    height: hasObject ? objectLine : '0',
+    emptyHeight,
+    shiftPt: 0,
+    ...(markerAbove !== undefined && { markerAbovePx: markerAbove }),
+    runBox(run, family, stack) {
+      const font = fontOf(run, family)
+      const room = spacing.room(fontReach(font), deepest)
+      // The box moves up to where its room is, and the letters in it back to their line.
+      const raise = shiftOf(room, drawnMiddle({ ...font, raise: 0 }, stack))
+      return `line-height:${px(heightOf(room))};vertical-align:${px(raise)};position:relative;top:${px(raise - font.raise!)};`
+    },
   }
 }

@@ -8,6 +8,7 @@ import {
 } from '@/word/model'
 import { bulletMarkerGlyph, firstLineStart, markerTextFormat, resolveFontSlots } from '../../layout'
 import { colorCss, type Declarations, pt, px, PX_PER_PT } from '../declarations'
+import type { ParagraphLines } from './line-heights'
 import { familyStyle } from '../runs/run-style'
 
 /** The number or bullet as it is drawn. */
@@ -20,6 +21,7 @@ export function listMarker(
   styles: readonly WordStyle[],
   paragraph: ParagraphBlock,
   { paragraphFormat, textFormat }: ResolvedFormats,
+  lines?: ParagraphLines,
 ): ListMarker | undefined {
   const { numbering } = paragraph
   if (!numbering) return undefined
@@ -27,7 +29,7 @@ export function listMarker(
   const glyph = bulletMarkerGlyph(paragraph, format.fontSlots?.ascii ?? format.fontFamily)
   const text = `${glyph?.text ?? numbering.marker}${numbering.suffix === 'space' ? ' ' : ''}`
   if (!text) return undefined
-  const style = listMarkerStyle(styles, paragraph, paragraphFormat, textFormat)
+  const style = listMarkerStyle(styles, paragraph, paragraphFormat, textFormat, lines)
   if (!glyph) return { text, style }
   return { text, style: { ...style, ...familyStyle(glyph.unicodeFont ?? textFormat.fontFamily) } }
 }
@@ -38,6 +40,7 @@ export function listMarkerStyle(
   paragraph: ParagraphBlock,
   paragraphFormat: ParagraphFormat,
   textFormat: TextFormat,
+  lines?: ParagraphLines,
 ): Declarations {
   const format = markerTextFormat(styles, paragraph, textFormat)
   const slots = resolveFontSlots(format, textFormat)
@@ -54,5 +57,8 @@ export function listMarkerStyle(
     color: colorCss(format.color),
     'min-width': followsText ? undefined : px(textPx - markerPx),
     'margin-inline-start': markerPx === indent ? undefined : px(markerPx - indent),
+    'margin-top': lines?.markerAbovePx && px(lines.markerAbovePx),
+    position: format.baselineOffsetPt && 'relative',
+    top: format.baselineOffsetPt && pt(-format.baselineOffsetPt),
   }
 }

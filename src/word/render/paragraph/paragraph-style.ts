@@ -74,14 +74,14 @@ export function paragraphBlockStyle(look: ParagraphLook): Declarations {
 
 /** The letters of all lines move together, without moving what follows. */
 function spacing(
-  { shiftPt, markerPt = 0 }: ParagraphLines,
+  { shiftPt }: ParagraphLines,
   { abovePt = 0, belowPt = 0, isJoined, borders }: BlockSurroundings,
 ): Declarations {
   const inside = (side: 'top' | 'bottom', own: number) => {
     const border = Number.parseFloat(String(borders?.[`padding-${side}`] ?? 0))
     return own || border ? pt(Math.max(0, border + own)) : undefined
   }
-  const above = abovePt + shiftPt + markerPt
+  const above = abovePt + shiftPt
   const below = belowPt - Math.max(0, shiftPt)
   return {
     'margin-top': isJoined || !above ? undefined : pt(above),

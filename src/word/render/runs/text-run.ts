@@ -1,6 +1,6 @@
 import { h, type VNode } from 'vue'
 import { expandFontFamilyStack } from '@/text/fonts'
-import { type ScriptTag, splitScriptRuns } from '@/text/scripts'
+import type { ScriptTag } from '@/text/scripts'
 import {
   complexFontSize,
   mergeFormats,
@@ -9,7 +9,7 @@ import {
   type TextNode,
   type WordStyle,
 } from '@/word/model'
-import { resolveFontSlots, scriptScaleFactor, splitSymbolRuns } from '../../layout'
+import { fontRuns, resolveFontSlots, scriptScaleFactor, splitSymbolRuns } from '../../layout'
 import { cssText, type Declarations, pt, PX_PER_PT } from '../declarations'
 import { wordAttributes as marks } from '../marks'
 import type { InlineContext } from '../paragraph/inline-context'
@@ -79,7 +79,8 @@ export function drawText(node: TextNode, offset: number, context: InlineContext)
     const key = `${node.id}:${start}`
     if (!symbol) return drawPiece(key, source, offset + start, format, css, context)
     const family = symbol.format.fontFamily ?? ''
-    const style = `${css}font-family:${expandFontFamilyStack(family)};${lineHeight(format, symbol.sourceFamily, context)}`
+    const stack = expandFontFamilyStack(family)
+    const style = `${css}font-family:${stack};${boxCss(format, source, symbol.sourceFamily, stack, context)}`
     const attributes = { [marks.expandedSymbol]: '' }
     return h('span', { ...place(key, offset + start, source.length), ...attributes, style }, symbol.text)
   })
@@ -92,8 +93,20 @@ const place = (key: string, offset: number, length: number) => ({
   [marks.inlineOffsetEnd]: offset + length,
 })
 
-const lineHeight = (format: TextFormat, family: string, { lines }: InlineContext): string =>
-  lines.runHeight && !format.superscript && !format.subscript ? `line-height:${lines.runHeight(format, family)};` : ''
+/** The room of a piece's letters in its line. */
+function boxCss(
+  format: TextFormat,
+  text: string,
+  family: string,
+  stack: string,
+  { lines, family: own }: InlineContext,
+): string {
+  if (format.superscript || format.subscript) return ''
+  const isOwn = !lines.runBox && family === own && !format.fontSizePt
+  // Spaces never make a line higher.
+  if (text.trim() === '') return isOwn ? '' : 'line-height:0;'
+  return lines.runBox?.(format, family, stack) ?? ''
+}
 
 function drawPiece(
   key: string,
@@ -105,8 +118,7 @@ function drawPiece(
 ): VNode {
   const { textFormat, length = text.length } = context
   const slots = resolveFontSlots(format, textFormat)
-  const language = format.language ?? textFormat.language
-  const pieces = splitScriptRuns(text, slots, language, slots.ascii, undefined, format.fontHint ?? textFormat.fontHint)
+  const pieces = fontRuns(text, format, textFormat, context.rendering.settings.eastAsianLanguage ?? '')
   const props = place(key, offset, length)
   const whole = `${css}${shiftCss(format, text, slots.ascii, context)}`
   // Room before a letter stands behind the piece before it, where the end of a line swallows it.
@@ -114,6 +126,8 @@ function drawPiece(
     const gap = context.gaps?.get(offset + end)
     return gap ? `margin-inline-end:${pt(gap)};` : ''
   }
+  const pieceCss = (part: string, family: string, script?: ScriptTag) =>
+    familyCss(family, script, context) + boxCss(format, part, family, expandFontFamilyStack(family, script), context)
   const marked = (part: string, start: number) => formattingMarkSpans(part, context.nonPrinting, offset + start)
   const scale = (format.characterScalePercent ?? 100) / 100
   const draw = (part: string, start: number, family: string, script?: ScriptTag) => {
@@ -129,11 +143,11 @@ function drawPiece(
   if (pieces.length <= 1) {
     const [piece] = pieces
     const family = piece?.family ?? slots.ascii
-    const style = `${whole}${familyCss(family, piece?.script, context)}${lineHeight(format, family, context)}${gapAfter(text.length)}`
+    const style = `${whole}${pieceCss(text, family, piece?.script)}${gapAfter(text.length)}`
     return h('span', { ...props, style: style || undefined }, draw(text, 0, family, piece?.script))
   }
   const children = pieces.map(({ text: part, family, script, start, end }) => {
-    const style = `${familyCss(family, script, context)}${lineHeight(format, family, context)}${gapAfter(end)}`
+    const style = `${pieceCss(part, family, script)}${gapAfter(end)}`
     return h(
       'span',
       { key: start, 'data-word-font-slot-run': '', style: style || undefined },
@@ -149,9 +163,9 @@ function familyCss(family: string, script: ScriptTag | undefined, context: Inlin
   return `font-family:${expandFontFamilyStack(family, script)};`
 }
 
-function shiftCss(format: TextFormat, text: string, family: string, { textFormat }: InlineContext): string {
+function shiftCss(format: TextFormat, text: string, family: string, { textFormat, lines }: InlineContext): string {
   const { superscript, subscript, baselineOffsetPt } = format
-  if (!superscript && !subscript && !baselineOffsetPt) return ''
+  if (!superscript && !subscript && (lines.runBox || !baselineOffsetPt)) return ''
   const factor = scriptScaleFactor({ ...format, fontFamily: family })
   const size = format.fontSizePt ?? textFormat.fontSizePt ?? 10
   const style: Declarations = {
