@@ -32,7 +32,7 @@ import { tableDefinitions } from './tables/steps'
 import { revisionRebaseOf } from './writing/revision-rebase'
 import { executeWrites } from './writing/write-execution'
 import { zoneCommandRows } from './zones/zone-commands'
-import { ZoneCommandService } from './zones/zone-service'
+import { ZoneCommandService, type ZonePorts, type ZoneStore } from './zones/zone-service'
 
 const readingStrategy =
   'document.text.get is the command for "read the document": it returns the body, a block range, or one heading\'s section as blocks of text, and reports a nextCursor to continue from. document.structure.get gives the logical outline when you need the shape before the words, and block.get reads named blocks by blockId. text.find locates wording across the body, headers and footers without reading all of it; a body match carries the blockId block.get accepts, and a header or footer match carries the part headerFooter.text.replace takes. Commands marked paged answer one page at a time: when an answer reports truncated, continue from the nextCursor or nextFrom it returns instead of assuming you have seen the whole document. context.get answers about the document rather than reading it — revision, access, outline, layout — and returns further structures only when you name them in include.'
@@ -56,6 +56,8 @@ export interface DocxAiAdapterOptions {
   readonly fontLineMetrics?: () => FontLineMetrics | undefined
   /** Writes the pages of entries into generated lists, which only layout knows: as part of the step that left a revision. */
   readonly numberLists?: (listIds: readonly string[], made?: number) => Promise<unknown>
+  /** Where the host keeps zones now; nothing while there are none. */
+  readonly zones?: () => ZoneStore | undefined
   /** Draws a figure as the page shows it. */
   readonly renderFigurePng?: RenderFigurePng
 }
@@ -112,9 +114,9 @@ export class DocxAiAdapter {
       getContext: () => this.getContext(),
       budget: USUAL_MEMORY,
     }
-    const zonePorts = {
+    const zonePorts: ZonePorts = {
       ...hostPorts,
-      ...(resourceOptions.zones && { zones: resourceOptions.zones }),
+      zones: options.zones ?? (() => resourceOptions.zones),
       ...(resourceOptions.zoneReferences && { zoneReferences: resourceOptions.zoneReferences }),
     }
     const zones = new ZoneCommandService(zonePorts)

@@ -1,4 +1,4 @@
-import type { AiContentTransferStore, AiResourceOptions } from '@/core/ai'
+import type { AiContentTransferStore } from '@/core/ai'
 import type { EditorServices } from '@/core/artifacts'
 import type { RecoveryStore, VersionAdapter } from '@/core/recovery'
 import type { FontResolver } from '@/text/fonts'
@@ -6,6 +6,7 @@ import type { EditorLocaleProps, RibbonMode } from '@/ui/base'
 import type { ClipboardAdapter } from '@/ui/canvas'
 import type { EditorCommandRegistry } from '@/ui/tools'
 import type { RibbonTabItem } from '@/ui/ribbon'
+import type { WordAiHostOptions } from '@/word/ai'
 import type { ReviewPolicy, WordComment, WordSelection } from '@/word/model'
 import type { AppliedBindings, BindingDataProvider, WordEditorSnapshot, WordTransaction } from '@/word/session'
 import type { HostCitationProcessors } from './citations/host-processor'
@@ -142,8 +143,15 @@ export interface DocxEditorProps extends EditorLocaleProps {
   recoveryMaxAgeMs?: number
   recoveryMaxBytes?: number
 
-  aiOptions?: AiResourceOptions
+  /** What the host lends to connected applications; its members take precedence over the three below. */
+  aiOptions?: WordAiHostOptions
   aiContentTransfer?: AiContentTransferStore
+  /** `aiAction` is asked for each change of a connected application before any is made. */
+  permissions?: { readonly aiAction?: WordAiHostOptions['permission'] }
+  /** Reads files for connected applications, by paths that only the host understands. */
+  resolveAiResource?: WordAiHostOptions['resolveResource']
+  /** `maxAiInsertedTextLength`: UTF-16 units that one call of a connected application may bring. */
+  limits?: { readonly maxAiInsertedTextLength?: number }
 }
 
 export interface DocxEditorEvents {

@@ -1,22 +1,30 @@
-import type { AiContentTransferStore, AiResourceOptions } from '@/core/ai'
-import { createWordAi, type DocxAiAdapter } from '@/word/ai'
+import { createWordAi, type DocxAiAdapter, type WordAiHostOptions } from '@/word/ai'
 import { findBlock } from '@/word/model'
 import type { DocxEditorController } from './editor-context'
 import { createPhoneInterface } from './phone-interface'
+import { createHostZoneStore } from './zones/zone-store'
 
 /** For page numbers; those of longer documents follow by themselves. */
 const LONGEST_WAIT = 10_000
 
 /** What the workspace, hosts and connected applications call. */
-export function createExposedEditor(
-  editor: DocxEditorController,
-  aiOptions: () => AiResourceOptions | undefined,
-  aiContentTransfer: () => AiContentTransferStore | undefined,
-) {
-  const { controller, snapshot } = editor
+export function createExposedEditor(editor: DocxEditorController) {
+  const { controller, snapshot, props, emit } = editor
+  const zones = createHostZoneStore({
+    config: () => props.zones,
+    update: (next) => emit('update:zones', next),
+    document: () => controller.getDocument(),
+  })
   let ai: DocxAiAdapter | undefined
   const openAi = () => {
-    const [resourceOptions, contentTransfer] = [aiOptions(), aiContentTransfer()]
+    const { aiOptions, aiContentTransfer: contentTransfer, permissions, resolveAiResource, limits } = props
+    const { maxAiInsertedTextLength } = limits ?? {}
+    const resourceOptions: WordAiHostOptions = {
+      ...(permissions?.aiAction && { permission: permissions.aiAction }),
+      ...(resolveAiResource && { resolveResource: resolveAiResource }),
+      ...(maxAiInsertedTextLength !== undefined && { maxInsertedTextLength: maxAiInsertedTextLength }),
+      ...aiOptions,
+    }
     return (ai ??= createWordAi({
       controller,
       isReadOnly: () => editor.readonlySurface.value,
@@ -40,7 +48,11 @@ export function createExposedEditor(
           extendedCharts: controller.extendedCharts,
         })
       },
-      ...(resourceOptions && { resourceOptions }),
+      resourceOptions,
+      zones() {
+        if (props.zones?.enabled === false || (!props.zones && props.zoneMode !== true)) return undefined
+        return props.aiOptions?.zones ?? (props.zones && zones)
+      },
       ...(contentTransfer && { contentTransfer }),
     }))
   }

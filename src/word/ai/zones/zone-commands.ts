@@ -53,11 +53,11 @@ const SET = {
 
 /** Offered where the host has zones. */
 export function zoneCommandRows(service: ZoneCommandService, ports: ZonePorts): AiCommand<WordAiContext>[] {
-  const { zones: store, zoneReferences } = ports
-  if (!store) return []
-  const isStored = store.storage === 'document'
+  const { zoneReferences } = ports
+  const isStored = ports.zones()?.storage === 'document'
+  const unavailable = () => (ports.zones() ? undefined : 'The Host has not enabled AI zones.')
   const read = (type: string, title: string, row: Omit<Parameters<typeof aiReadCommand<WordAiContext>>[1], 'title'>) =>
-    aiReadCommand<WordAiContext>(type, { title, group: 'review', batchable: false, ...row })
+    aiReadCommand<WordAiContext>(type, { title, group: 'review', batchable: false, unavailable, ...row })
   return [
     read('zones.get', 'Read zones', {
       description: isStored
@@ -83,14 +83,17 @@ export function zoneCommandRows(service: ZoneCommandService, ports: ZonePorts): 
       optional: { allowOverlap },
       run: (request) => service.preview(request),
     }),
-    write(
-      'review',
-      'zones.set',
-      isStored ? SET.document : SET.host,
-      { zones, baseZoneVersion },
-      { allowOverlap },
-      { batchable: false },
-    ),
+    {
+      ...write(
+        'review',
+        'zones.set',
+        isStored ? SET.document : SET.host,
+        { zones, baseZoneVersion },
+        { allowOverlap },
+        { batchable: false },
+      ),
+      unavailable,
+    },
     ...(zoneReferences
       ? [
           read('zones.reference.get', 'Read the previous zones', {

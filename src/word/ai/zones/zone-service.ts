@@ -21,7 +21,7 @@ export interface ZoneReferences {
 }
 
 export interface ZonePorts extends CapturePorts {
-  readonly zones?: ZoneStore
+  readonly zones: () => ZoneStore | undefined
   readonly zoneReferences?: ZoneReferences
 }
 
@@ -44,7 +44,8 @@ export class ZoneCommandService {
   constructor(private readonly ports: ZonePorts) {}
 
   private get store(): ZoneStore {
-    if (this.ports.zones) return this.ports.zones
+    const store = this.ports.zones()
+    if (store) return store
     throw refusal('NotSupported', 'The Host has not enabled AI zones.')
   }
 

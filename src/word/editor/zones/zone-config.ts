@@ -12,6 +12,9 @@ export interface HostZone {
   readonly zoneId?: string
   readonly blockIds?: readonly string[]
   readonly textRange?: ReviewTextRange
+  /** Offsets in the first and in the last paragraph, where it doesn't cover them whole. */
+  readonly start?: number
+  readonly end?: number
 }
 
 export interface ZoneLook {
@@ -33,6 +36,8 @@ export interface ZoneTheme {
 
 export interface HostZoneConfig {
   readonly items: readonly HostZone[]
+  /** "document" when the document carries the zones that connected applications make; the host alone otherwise. */
+  readonly storage?: 'document' | 'host'
   /** False switches zones off. */
   readonly enabled?: boolean
   readonly showZoneMarks?: boolean
