@@ -30,7 +30,7 @@ export function createHostZoneStore(ports: {
     },
     get: () => ({
       version: currentVersion(),
-      zones: resolvedZones(ports.config()?.items ?? [], ports.document()).map(({ zoneId: _, ...zone }) => ({
+      zones: resolvedZones(ports.config()?.items ?? [], ports.document()).map(({ zoneId: _zoneId, ...zone }) => ({
         ...zone,
         name: zone.name ?? zone.id,
         blockIds: [...(zone.blockIds ?? [])],
