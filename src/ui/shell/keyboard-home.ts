@@ -1,0 +1,203 @@
+import { onBeforeUnmount, onMounted } from 'vue'
+
+/** A place on the page that has keys of its own, such as a document in its editor. */
+export interface KeyboardHome {
+  element: () => HTMLElement | undefined
+  /** Gives the keys to the document, its caret or selection as it was. */
+  focus: () => void
+  /** Where a focused text would open the keyboard on the screen. */
+  isOff?: () => boolean
+}
+
+interface KnownHome extends KeyboardHome {
+  /** The list within the home in which the person works, marked with `data-own-keys`. */
+  list?: Element | null
+}
+
+/* Fields that somebody types into keep the keyboard; these don't. */
+const CONTROLS = [
+  'button',
+  'a[href]',
+  'summary',
+  'select',
+  ...['button', 'checkbox', 'color', 'file', 'radio', 'range', 'reset', 'submit'].map(
+    (type) => `input[type="${type}"]`,
+  ),
+  ...['button', 'checkbox', 'link', 'option', 'radio', 'slider', 'switch', 'tab', 'treeitem'].map(
+    (role) => `[role="${role}"]`,
+  ),
+].join()
+/** Their own lists open over the page and close when the keyboard leaves. */
+const OPENING = 'select, input[type="color"]'
+const OPEN_OVERLAY = ['menu', 'popover', 'dialog']
+  .map((kind) => `[data-ui-overlay="${kind}"] [data-state="open"]`)
+  .join()
+
+const homes = new Set<KnownHome>()
+/** Where the person works. */
+let current: KnownHome | undefined
+/** The keys go back once what was opened or pressed is done with them. */
+let isOwed = false
+/** The person goes from control to control with the keyboard. */
+let isWalking = false
+let isPressed = false
+let timer: ReturnType<typeof setTimeout> | undefined
+
+const isShown = (home: KnownHome | undefined) => home?.element()?.checkVisibility() === true
+const isIn = (element: Element, selector: string) => element.closest(selector) !== null
+/** In a menu, popover or dialog, not in a document that itself lies over the page. */
+const isInOverlay = (element: Element) => isIn(element, '[data-ui-overlay]') && !homeOf(element)
+
+/** The innermost home around an element, else the document of the workspace around it. */
+function homeOf(element: Element): KnownHome | undefined {
+  const shown = [...homes].filter(isShown)
+  const isAround = (one: KnownHome, other: KnownHome) => one.element()!.contains(other.element()!)
+  const around = shown.filter((home) => home.element()!.contains(element))
+  if (around.length) return around.reduce((found, home) => (isAround(found, home) ? home : found))
+  const scope = element.closest('[data-keyboard-scope]')
+  const within = shown.filter((home) => scope?.contains(home.element()!))
+  return within.length ? within.reduce((found, home) => (isAround(home, found) ? home : found)) : undefined
+}
+
+function isLost({ activeElement } = document) {
+  return !activeElement || activeElement === document.body
+}
+
+function giveKeys(home: KnownHome): void {
+  isOwed = false
+  const list = home.list?.isConnected ? home.list : undefined
+  const item = list?.querySelector<HTMLElement>('[data-active="true"], [aria-selected="true"], [tabindex="0"]')
+  if (item) return item.focus({ preventScroll: true })
+  home.focus()
+  const root = home.element()
+  if (!isLost() || !root) return
+  // Nothing is left to type into; commands by keys still work.
+  root.tabIndex = -1
+  root.focus({ preventScroll: true })
+}
+
+function settle(): void {
+  timer = undefined
+  if (isPressed || !current || !isShown(current) || current.isOff?.()) return
+  const { activeElement } = document
+  if (!isLost() && activeElement) {
+    if (!isOwed || isInOverlay(activeElement)) return
+    const isControl = activeElement.matches(CONTROLS) && !isIn(activeElement, '[data-own-keys]')
+    if (!isControl || homeOf(activeElement) !== current) {
+      isOwed = false
+      return
+    }
+  }
+  if (!document.querySelector(OPEN_OVERLAY)) giveKeys(current)
+}
+
+/** After whoever hears of the event did what it does. */
+const settleSoon = () => (timer ??= setTimeout(settle))
+
+function onPointerDown({ target }: Event): void {
+  if (!(target instanceof Element)) return
+  isPressed = isOwed = true
+  isWalking = false
+  if (!isInOverlay(target)) current = homeOf(target)
+}
+
+function onPointerUp(): void {
+  isPressed = false
+  settleSoon()
+}
+
+function onClick({ target }: Event): void {
+  if (!(target instanceof Element && target.matches(OPENING))) settleSoon()
+}
+
+function onChange({ target }: Event): void {
+  if (target instanceof Element && target.matches(OPENING)) settleSoon()
+}
+
+function onFocusIn({ target }: Event): void {
+  if (!(target instanceof Element)) return
+  const home = homeOf(target)
+  if (isInOverlay(target)) isOwed ||= !isWalking
+  else if (home) {
+    current = home
+    const list = target.closest('[data-own-keys]')
+    if (list || !target.matches(CONTROLS)) home.list = list
+  }
+  if (isOwed) settleSoon()
+}
+
+function onFocusOut({ relatedTarget }: FocusEvent): void {
+  if (!relatedTarget) settleSoon()
+}
+
+function onKeyDown(event: KeyboardEvent): void {
+  const { target, key } = event
+  if (!(target instanceof Element)) return
+  if (isInOverlay(target)) {
+    if (key === 'Enter' || key === ' ') isOwed = true
+  } else if (key === 'Tab' || key === 'F6') {
+    isWalking = true
+    isOwed = false
+  }
+  if (key === 'Enter' && isIn(target, '.qrn-kit-ui-ribbon-surface input')) leaveField(target)
+
+  // What had the keyboard is gone: the key goes where it belongs.
+  if (!event.isTrusted || !isLost() || !current || !isShown(current) || current.isOff?.()) return
+  if (document.querySelector(OPEN_OVERLAY)) return
+  giveKeys(current)
+  const { activeElement } = document
+  if (isLost() || !activeElement) return
+  event.stopImmediatePropagation()
+  if (!activeElement.dispatchEvent(new KeyboardEvent(event.type, event))) event.preventDefault()
+}
+
+/** What was typed into the ribbon is a command, which Enter gives. */
+function leaveField(field: Element): void {
+  setTimeout(() => {
+    if (document.activeElement === field && current && !document.querySelector(OPEN_OVERLAY)) giveKeys(current)
+  })
+}
+
+const listeners = {
+  pointerdown: onPointerDown,
+  pointerup: onPointerUp,
+  pointercancel: onPointerUp,
+  click: onClick,
+  change: onChange,
+  focusin: onFocusIn,
+  focusout: onFocusOut,
+  keydown: onKeyDown,
+} as const
+
+function listen(isListening: boolean): void {
+  const act = isListening ? document.addEventListener : document.removeEventListener
+  for (const [type, listener] of Object.entries(listeners)) act.call(document, type, listener as EventListener, true)
+}
+
+/**
+ * The keyboard belongs to the document: after a command by pointer, menu, dialog or panel, and when the element that had
+ * it is gone, it goes back to where the person worked. Who walks through controls by keyboard stays there.
+ *
+ * Elements around a document that belong to it, such as a workspace, carry `data-keyboard-scope`.
+ */
+export function useKeyboardHome(given: KeyboardHome): void {
+  const home: KnownHome = { ...given }
+  onMounted(() => {
+    if (!homes.size) listen(true)
+    homes.add(home)
+  })
+  onBeforeUnmount(() => {
+    homes.delete(home)
+    if (current === home) {
+      const around = home.element()?.parentElement
+      current = around ? homeOf(around) : undefined
+      if (around) settleSoon()
+    }
+    if (!homes.size) {
+      listen(false)
+      clearTimeout(timer)
+      timer = undefined
+      isOwed = isPressed = false
+    }
+  })
+}
