@@ -58,6 +58,8 @@ export interface ExecuteResult {
   readonly revision: ArtifactRevision
   readonly wrote: boolean
   readonly noop: boolean
+  /** What became of records of the host that the document speaks of, where a session without a screen reports it. */
+  readonly resourceEffects?: unknown
 }
 
 export interface ArtifactExportOptions {

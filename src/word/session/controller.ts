@@ -45,6 +45,8 @@ import {
 import { EditorEvents, type WordEditorListener } from './events'
 import { isDirty, semanticLogOf } from './history/session-log'
 import { WordHistory } from './history/word-history'
+import { restoreSessionIdentity, serializeIdentity, type SessionIdentity } from './identity'
+import { DetachedReplay } from './kernel/detached-replay'
 import { compileCompactWordKernel } from './kernel/kernel-module'
 import { WordModelSession } from './kernel/model-session'
 import { loadPackage, type LoadedPackage, type LoadOptions } from './load-package'
@@ -253,6 +255,15 @@ export class WordEditorController {
   }
 
   /** Records are the live ones: read only. Making it copies nothing. */
+  /** What a session needs beside its saved file to go on after it was put aside. */
+  serializeIdentity = (): SessionIdentity => serializeIdentity(this.state)
+
+  /** Gives the document the ids and the selection that an earlier session had of it. */
+  restoreSessionIdentity(identity: Partial<SessionIdentity>): void {
+    restoreSessionIdentity(this.state, identity)
+    this.events.emit('loaded')
+  }
+
   getSnapshot(): WordEditorSnapshot {
     const { document, selection, mode, undoStack, redoStack, log, repairs } = this.state
     return {

@@ -10,6 +10,7 @@ import { readSourceBytes } from '@/core/host'
 import { OFFICE_MACRO_ENABLED_MIME_TYPES, readZip } from '@/ooxml'
 import { WordEditorError } from '@/word/model'
 import { WordEditorController, type WordEditorOptions } from './controller'
+import type { SessionIdentity } from './identity'
 import { DOCX_MIME_TYPE, type PackageSecurity } from './output/word-output'
 
 const capabilities: ArtifactCapabilities = {
@@ -42,6 +43,33 @@ interface DocxArtifactRequest {
   readonly artifactId?: string
   readonly access?: unknown
   readonly source?: Blob | ArrayBuffer | Uint8Array | string
+  /** The session goes on from what was kept, with the file that was saved then. */
+  readonly sessionState?: unknown
+}
+
+/** What a host keeps of a session that it puts aside, beside its saved file. Plain JSON data. */
+export interface DocxSessionState extends SessionIdentity {
+  readonly revision: number
+  readonly dirty: boolean
+  readonly mode: 'edit' | 'readonly'
+  /** Of the commands for connected applications. */
+  readonly aiState?: unknown
+}
+
+/** An open document without a screen. */
+export interface DocxArtifact extends OpenArtifact {
+  serializeState(): DocxSessionState
+  /** Takes a picture that commands can then name. */
+  registerMedia(
+    picture: Blob,
+    options?: { readonly fileName?: string; readonly mimeType?: string },
+  ): Promise<{
+    readonly assetId: string
+    readonly mime: string
+    readonly fileName?: string
+    readonly widthPx?: number
+    readonly heightPx?: number
+  }>
 }
 
 /** The bytes of an artifact's source; a text is an address. */
@@ -64,7 +92,10 @@ export type CreateDocxAi = (
     readonly controller: WordEditorController
     readonly isReadOnly: () => boolean
   } & HostServices,
-) => Pick<AiCommandService, 'getCommandManifest' | 'executeCommands' | 'close'>
+) => Pick<AiCommandService, 'getCommandManifest' | 'executeCommands' | 'close'> & {
+  serializeState(): unknown
+  restoreState(state: never): void
+}
 
 /** An open document without a screen. The controller belongs to it. */
 function createDocxArtifact(
@@ -72,8 +103,11 @@ function createDocxArtifact(
   artifactId: string,
   createAi: CreateDocxAi | undefined,
   host: HostServices,
-): OpenArtifact {
+  kept: Partial<DocxSessionState> | undefined,
+): DocxArtifact {
+  if (kept) controller.restoreSessionIdentity(kept)
   const ai = createAi?.({ ...host, controller, isReadOnly: () => controller.getSnapshot().mode === 'readonly' })
+  if (kept?.aiState !== undefined) ai?.restoreState(kept.aiState as never)
   const getState = () => {
     const { revision, dirty, mode } = controller.getSnapshot()
     return { revision, dirty, readonly: mode === 'readonly' }
@@ -89,17 +123,40 @@ function createDocxArtifact(
       getCommandManifest: () => ai.getCommandManifest(),
       async execute({ commands, baseRevision, summary }, options) {
         const before = controller.getRevision()
-        const result = await ai.executeCommands(commands, {
+        const answer = await ai.executeCommands(commands, {
           ...(typeof baseRevision === 'number' && { baseRevision }),
           ...(summary !== undefined && { summary }),
           ...options,
         })
+        const { resourceEffects, ...result } = answer as Readonly<Record<string, unknown>>
         const revision = controller.getRevision()
-        return { result, revision, wrote: revision !== before, noop: revision === before }
+        return {
+          result,
+          revision,
+          wrote: revision !== before,
+          noop: revision === before,
+          ...(resourceEffects !== undefined && { resourceEffects }),
+        }
       },
     }),
     undo: () => controller.undo(),
     redo: () => controller.redo(),
+    serializeState() {
+      const { revision, dirty, mode } = controller.getSnapshot()
+      const aiState = ai?.serializeState()
+      return { revision, dirty, mode, ...controller.serializeIdentity(), ...(aiState !== undefined && { aiState }) }
+    },
+    async registerMedia(picture, options) {
+      const asset = await controller.registerMediaAsset(picture, options)
+      const { id: assetId, mimeType: mime, fileName, intrinsicWidthPx: widthPx, intrinsicHeightPx: heightPx } = asset
+      return {
+        assetId,
+        mime,
+        ...(fileName !== undefined && { fileName }),
+        ...(widthPx !== undefined && { widthPx }),
+        ...(heightPx !== undefined && { heightPx }),
+      }
+    },
     prepareClone: (revision) => prepareDocxClone(controller, revision === undefined ? undefined : Number(revision)),
     async export({ format, signal } = {}) {
       const requested = format?.trim().toLowerCase() || DOCX_FORMAT.id
@@ -140,7 +197,7 @@ interface OpenContext {
 /** Opens Word documents without a screen. */
 export function createDocxFormatPlugin(options: WordEditorOptions = {}, createAi?: CreateDocxAi): ArtifactPlugin {
   const openArtifact = async (request: DocxArtifactRequest, context: OpenContext | undefined, isNew: boolean) => {
-    const { fileName, source, access } = request
+    const { fileName, source, access, sessionState } = request
     const artifactId = request.artifactId ?? fileName ?? `docx-${Date.now().toString(36)}`
     const { packageSecurity, aiResourceOptions, aiContentTransfer } = context?.services ?? {}
     const controller = new WordEditorController({
@@ -159,10 +216,12 @@ export function createDocxFormatPlugin(options: WordEditorOptions = {}, createAi
           ...(context?.signal && { signal: context.signal }),
         })
       }
-      return createDocxArtifact(controller, artifactId, createAi, {
+      const host = {
         ...(aiResourceOptions && { resourceOptions: aiResourceOptions }),
         ...(aiContentTransfer && { contentTransfer: aiContentTransfer }),
-      })
+      }
+      const kept = (sessionState ?? undefined) as Partial<DocxSessionState> | undefined
+      return createDocxArtifact(controller, artifactId, createAi, host, kept)
     } catch (error) {
       controller.dispose()
       throw error

@@ -61,8 +61,37 @@ function execute({ model, transactions, revision }: Of<'execute'>): DetachedRepl
 type Fields = Readonly<Record<string, unknown>>
 const isRecord = (value: unknown): value is Fields => typeof value === 'object' && value !== null
 
+/** The ids of a document's content, with the texts by which blocks are known again. */
+interface IdentityOutline {
+  readonly id?: string
+  readonly type?: string
+  readonly text?: string
+  readonly children?: readonly IdentityOutline[]
+  readonly rows?: readonly IdentityOutline[]
+  readonly cells?: readonly IdentityOutline[]
+  readonly blocks?: readonly IdentityOutline[]
+}
+
+const PARTS = ['children', 'rows', 'cells'] as const
+
+function outlineOf(value: Fields): IdentityOutline {
+  const { id, type } = value as IdentityOutline
+  const outline: Record<string, unknown> = { ...(id !== undefined && { id }), ...(type !== undefined && { type }) }
+  for (const key of PARTS) {
+    const list = value[key]
+    if (Array.isArray(list)) outline[key] = list.map(outlineOf)
+  }
+  if (Array.isArray(value.blocks)) outline.blocks = (value.blocks as WordBlock[]).map(blockOutline)
+  return outline
+}
+
+const blockOutline = (block: WordBlock): IdentityOutline => ({
+  ...outlineOf(block as unknown as Fields),
+  text: blockText(block),
+})
+
 /** Gives the blocks of a document the ids that their counterparts in an earlier one have. */
-function restoreIdentity(model: WordDocument, previous: WordDocument): WordDocument {
+function restoreIdentity(model: WordDocument, previous: IdentityOutline): WordDocument {
   const names = new Map<string, string>()
   const taken = new Set<string>()
   const pair = (one: unknown, other: unknown) => {
@@ -71,30 +100,29 @@ function restoreIdentity(model: WordDocument, previous: WordDocument): WordDocum
       names.set(one.id, other.id)
       taken.add(other.id)
     }
-    for (const key of ['children', 'rows', 'cells']) {
+    for (const key of PARTS) {
       const [list, old] = [one[key], other[key]]
       if (Array.isArray(list) && Array.isArray(old)) list.forEach((item, index) => pair(item, old[index]))
     }
     if (Array.isArray(one.blocks) && Array.isArray(other.blocks)) matchBlocks(one.blocks, other.blocks)
   }
-  const keyOf = (block: WordBlock) => `${block.type} ${blockText(block)}`
-  const matchBlocks = (blocks: readonly WordBlock[], old: readonly WordBlock[]) => {
+  const matchBlocks = (blocks: readonly WordBlock[], old: readonly IdentityOutline[]) => {
     const places = new Map<string, number[]>()
-    for (const [index, block] of old.entries()) {
-      const key = keyOf(block)
+    for (const [index, { type, text }] of old.entries()) {
+      const key = `${type} ${text}`
       const list = places.get(key)
       if (list) list.push(index)
       else places.set(key, [index])
     }
     let next = 0
     for (const block of blocks) {
-      const index = places.get(keyOf(block))?.find((place) => place >= next)
+      const index = places.get(`${block.type} ${blockText(block)}`)?.find((place) => place >= next)
       if (index === undefined) continue
       pair(block, old[index])
       next = index + 1
     }
   }
-  matchBlocks(model.blocks, previous.blocks)
+  matchBlocks(model.blocks, previous.blocks ?? [])
   let unmatched = 0
   const rename = (value: unknown): unknown => {
     if (typeof value === 'string') return names.get(value) ?? value
@@ -220,10 +248,11 @@ function foldNames({ base, records }: Of<'foldNames'>): DetachedReplayAnswers['f
 export function detachedReplay(request: Request): DetachedReplayAnswers[Request['action']] {
   switch (request.action) {
     case 'captureIdentity':
-      return { blocks: request.model.blocks }
+      return { blocks: request.model.blocks.map(blockOutline) }
     case 'restoreIdentity': {
-      const previous = request.previous ?? (request.identity as WordDocument | undefined)
-      return previous ? restoreIdentity(request.model, previous) : request.model
+      const { previous } = request
+      const outline = previous ? { blocks: previous.blocks.map(blockOutline) } : request.identity
+      return outline ? restoreIdentity(request.model, outline as IdentityOutline) : request.model
     }
     case 'plan': {
       const sparse = (document: Partial<WordDocument>) => ({ blocks: [], ...document }) as unknown as WordDocument

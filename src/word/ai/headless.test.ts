@@ -1,0 +1,48 @@
+import { expect, test } from 'vitest'
+import { body, openDocument } from '@/kernels/docx/document.fixture'
+import type { ArtifactCommand } from '@/core/artifacts'
+import { createDocxFormatPlugin } from '../session'
+import type { DocxArtifact } from '../session/format'
+import { createWordAi } from './index'
+
+const plugin = createDocxFormatPlugin({}, createWordAi)
+const open = async (source: Uint8Array | Blob, more: object = {}, services: object = {}) =>
+  (await plugin.open({ source, fileName: 'a.docx', ...more }, { services })) as DocxArtifact
+
+async function run(document: DocxArtifact, command: ArtifactCommand) {
+  const answer = await document.execute!({ commands: [command], baseRevision: document.getState().revision })
+  return answer as typeof answer & { readonly result: any }
+}
+
+const pixel =
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg=='
+
+test('a session without a screen is put aside and taken up again with its ids', async () => {
+  const first = await open(openDocument(body('One', 'Two', 'Three')).save())
+  const { result } = await run(first, { type: 'document.text.get' })
+  const ids = result.values[0].blocks.map(({ blockId }: any) => blockId)
+  await run(first, { type: 'paragraph.insert', id: 'mine', after: ids[1], text: 'Between' })
+  const state = JSON.parse(JSON.stringify(first.serializeState()))
+  const file = await first.export()
+  first.close()
+
+  const second = await open(file, { sessionState: state })
+  await run(second, { type: 'paragraph.setText', blockId: 'mine', text: 'In between' })
+  await run(second, { type: 'paragraph.setText', blockId: ids[2], text: 'Last' })
+  const read = await run(second, { type: 'document.text.get' })
+  expect(read.result.values[0].blocks.map(({ text }: any) => text)).toEqual(['One', 'Two', 'In between', 'Last'])
+  second.close()
+})
+
+test('it takes pictures of its host', async () => {
+  const document = await open(openDocument(body('One')).save())
+  const png = new Blob([Uint8Array.from(atob(pixel), (one) => one.charCodeAt(0))], { type: 'image/png' })
+  const picture = await document.registerMedia(png, { fileName: 'dot.png' })
+  expect(picture).toMatchObject({ mime: 'image/png', fileName: 'dot.png', widthPx: 1, heightPx: 1 })
+  const { result } = await run(document, { type: 'document.text.get' })
+  const at = { blockId: result.values[0].blocks[0].blockId, offset: 3 }
+  await run(document, { type: 'picture.insert', at, assetId: picture.assetId })
+  const { values } = (await run(document, { type: 'context.get', include: ['pictures'] })).result
+  expect(values[0].pictures.items).toHaveLength(1)
+  document.close()
+})
