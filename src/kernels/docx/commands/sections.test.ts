@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { headerFootersAsText } from '@/word/model'
 import { body, ids, openDocument, range, run, texts } from '../document.fixture'
+import { WordKernel } from '../word-kernel'
 
 const kinds = (blocks: readonly { readonly type: string }[]) => blocks.map(({ type }) => type)
 
@@ -38,6 +39,30 @@ test('headers have fields, variants and exact replacements', () => {
   expect(headerFootersAsText(kernel.document, 'text')).toContain('Start')
   run(kernel, { type: 'headerFooter.set', sectionId, kind: 'header', remove: true })
   expect(kernel.document.sections[0]!.header).toMatchObject({ text: '', linkedToPrevious: false })
+})
+
+test('a page number goes behind what stands in a footer, into the file too, and can be taken out', () => {
+  const kernel = openDocument(body('One'))
+  const sectionId = kernel.document.sections[0]!.id
+  const footer = () => {
+    const again = new WordKernel()
+    again.open(kernel.save())
+    return again.document.sections[0]!.footer
+  }
+  const number = (includePageNumber: boolean, more: object = {}) =>
+    run(kernel, { type: 'headerFooter.set', sectionId, kind: 'footer', includePageNumber, ...more })
+  number(true)
+  expect(footer()).toMatchObject({ text: '{{PAGE}}', includePageNumber: true })
+  number(true, { text: 'Page' })
+  expect(footer()).toMatchObject({ text: 'Page {{PAGE}}' })
+  run(kernel, {
+    type: 'headerFooter.configure',
+    sectionId,
+    kind: 'footer',
+    variant: 'default',
+    includePageNumber: false,
+  })
+  expect(footer()).toMatchObject({ text: 'Page ', includePageNumber: false })
 })
 
 test('notes are written, moved to the end and go with their reference', () => {

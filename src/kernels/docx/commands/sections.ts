@@ -161,6 +161,53 @@ const runText = (run: HeaderFooterRun): string => {
 const templateOf = (content: readonly HeaderFooterMarkup[]): string =>
   content.map(({ runs }) => runs.map(runText).join('')).join('\n')
 
+const isPageNumber = (run: HeaderFooterRun) => run.type === 'field' && run.fieldType === 'PAGE'
+
+/** Puts the page number behind what stands in a header or footer, or takes it out. */
+function showPageNumber(
+  edit: DocumentEdit,
+  index: number,
+  kind: HeaderFooterKind,
+  variant: HeaderFooterVariant,
+  isShown: boolean,
+): void {
+  const { text = '', content, format } = resolveHeaderFooterVariant(edit.get('sections'), index, kind, variant)
+  const lines = content ?? (text ? markupOf(text, format) : [])
+  const record = edit.get('sections')[index]![kind] ?? {}
+  let markup = lines
+  if (!isShown) {
+    markup = lines.map((line) =>
+      line.runs.some(isPageNumber)
+        ? withRuns(
+            line,
+            line.runs.filter((run) => !isPageNumber(run)),
+          )
+        : line,
+    )
+  } else if (!lines.some(({ runs }) => runs.some(isPageNumber))) {
+    const more = format ? { format } : {}
+    const number: HeaderFooterRun = { type: 'field', fieldType: 'PAGE', ...more }
+    const last = lines.at(-1)
+    const space: HeaderFooterRun[] = last?.runs.length ? [{ type: 'text', text: ' ', ...more }] : []
+    markup =
+      last && !last.table
+        ? lines.with(-1, withRuns(last, mergeTextRuns([...last.runs, ...space, number])))
+        : [...lines, { runs: [number] }]
+  }
+  const names = MEMBERS[variant]
+  const changed = markup !== lines && {
+    [names.text]: templateOf(markup),
+    [names.content]: markup,
+    [names.link]: false,
+  }
+  setPart(edit, index, kind, { ...record, ...changed, includePageNumber: isShown })
+}
+
+/** Tracked changes of the line speak of its old runs. */
+function withRuns({ markup: _, ...line }: HeaderFooterMarkup, runs: readonly HeaderFooterRun[]): HeaderFooterMarkup {
+  return { ...line, runs }
+}
+
 type Options = Omit<DocxCommand<'headerFooter.configure'>, 'type' | 'sectionId' | 'kind' | 'variant'>
 
 /** How pages are numbered, and which variants there are. The setting for even pages is one of the whole document. */
@@ -175,11 +222,10 @@ function configure(
   const { pageNumberFormat, pageNumberStart } = options
   const { link } = MEMBERS[variant]
   const record = edit.get('sections')[index]![kind] ?? {}
-  const next = patchFormat<HeaderFooter>(record, {
-    ...(linkedToPrevious !== undefined && { [link]: linkedToPrevious }),
-    ...(includePageNumber !== undefined && { includePageNumber }),
-  } as Partial<HeaderFooter>)
-  setPart(edit, index, kind, next)
+  if (linkedToPrevious !== undefined) {
+    setPart(edit, index, kind, patchFormat<HeaderFooter>(record, { [link]: linkedToPrevious }))
+  }
+  if (includePageNumber !== undefined) showPageNumber(edit, index, kind, variant, includePageNumber)
   if (pageNumberFormat !== undefined || pageNumberStart !== undefined) {
     // Both sides count the same pages.
     for (const part of ['header', 'footer'] as const) {
@@ -233,8 +279,7 @@ function setHeaderFooter(edit: DocumentEdit, command: DocxCommand<'headerFooter.
     // What stands there now says whether pages are numbered.
     const changed = edit.get('sections')[index]![kind]!
     const variants = [changed.content, changed.firstPageContent, changed.evenPageContent]
-    const isNumber = (run: HeaderFooterRun) => run.type === 'field' && run.fieldType === 'PAGE'
-    const includePageNumber = variants.some((lines) => lines?.some((line) => line.runs.some(isNumber)))
+    const includePageNumber = variants.some((lines) => lines?.some((line) => line.runs.some(isPageNumber)))
     setPart(edit, index, kind, { ...changed, includePageNumber })
   }
   const { type: ___, ...settings } = options as typeof options & { readonly type?: string }
