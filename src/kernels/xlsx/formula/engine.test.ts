@@ -110,6 +110,45 @@ describe('calculation', () => {
   })
 })
 
+it('finds in long columns what it finds cell by cell, whatever changes on the way', () => {
+  const length = 400
+  const valueAt = (row: number) => (row * 37) % 23
+  const formulas = [
+    'COUNTIF(A$1:A1,A1)',
+    'SUMIF(A$1:A$400,">"&A1,B$1:B$400)',
+    'SUM(A$1:A1)',
+    'AVERAGEIF(A$1:A$400,A1,B$1:B$400)',
+  ]
+  const { workbook, engine, set } = sheetOf({})
+  const { cells } = workbook.edit(1)
+  for (let row = 0; row < length; row++) {
+    cells.setValue(row, 0, valueAt(row))
+    cells.setValue(row, 1, row / 10)
+  }
+  formulas.forEach((source, index) => {
+    const formula = workbook.formulas.add({ source, row: 0, column: 2 + index, kind: 'plain' })
+    for (let row = 0; row < length; row++) cells.setFormula(row, 2 + index, formula)
+  })
+  workbook.dirty.addArea(1, { top: 0, left: 0, bottom: length - 1, right: 5 })
+  engine.calculate()
+  set('A1', 5)
+  engine.calculate()
+  const list = Array.from({ length }, (_, row) => ({ key: row ? valueAt(row) : 5, value: row / 10 }))
+  const sum = (values: readonly number[]) => values.reduce((total, value) => total + value, 0)
+  for (const row of [0, 40, 399]) {
+    const { key } = list[row]!
+    const [above, same] = [list.filter((one) => one.key > key), list.filter((one) => one.key === key)]
+    const results = formulas.map((_, index) => workbook.sheet(1)!.cells.value(row, 2 + index) as number)
+    const expected = [
+      list.slice(0, row + 1).filter((one) => one.key === key).length,
+      sum(above.map(({ value }) => value)),
+      sum(list.slice(0, row + 1).map((one) => one.key)),
+      sum(same.map(({ value }) => value)) / same.length,
+    ]
+    for (const [index, value] of results.entries()) expect(value).toBeCloseTo(expected[index]!, 9)
+  }
+})
+
 it('shows formulas as they were typed', () => {
   const { engine, workbook } = sheetOf({ A1: '=LET(twice,LAMBDA(n,n*2),twice(3))+sum(1,2)' })
   expect(engine.text(workbook.sheet(1)!.cells.formula(0, 0), 0, 0)).toBe('=LET(twice,LAMBDA(n,n*2),twice(3))+SUM(1,2)')

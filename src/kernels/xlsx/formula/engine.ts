@@ -115,15 +115,20 @@ export class Engine implements FormulaEngine {
         throw new SyntaxFault(`A formula has at most ${MAX_FORMULA} characters`, MAX_FORMULA)
       const { names } = this
       const table = names.tableAt(place.sheet, place.row, place.column)?.table.name
-      const links = this.workbook.content.externalLinks
-      if (isSingle) return { source: formulaForFile(typed, { links, table, takesSingles: true }), kind: 'plain' }
+      const { externalLinks: links, names: defined } = this.workbook.content
+      const isFunction = (name: string) =>
+        !/^(?:TRUE|FALSE)$/i.test(name) &&
+        Object.hasOwn(FUNCTIONS, name.toUpperCase()) &&
+        !defined.some((one) => one.name.toLowerCase() === name.toLowerCase())
+      const written = (takesSingles: boolean) => formulaForFile(typed, { links, table, takesSingles, isFunction })
+      if (isSingle) return { source: written(true), kind: 'plain' }
       // Where several values are asked for on the way, the formula keeps them, and "@" must be written.
-      const arrays = formulaForFile(typed, { links, table, takesSingles: false })
+      const arrays = written(false)
       const compiled = Compiler.compile(parseFormula(arrays, place.row, place.column), names, FUNCTIONS, true)
       checkArguments(compiled.expression)
       const isMany = compiled.isMany || (mayGiveCells(compiled.expression) && this.givesSeveral(arrays, place))
       if (isMany) return { source: arrays, kind: 'dynamic' }
-      return { source: formulaForFile(typed, { links, table, takesSingles: true }), kind: 'plain' }
+      return { source: written(true), kind: 'plain' }
     } catch (error) {
       if (error instanceof SyntaxFault) throw new FormulaTextError(error.message, start + error.position)
       if (error instanceof RangeError) throw new FormulaTextError('The formula is nested too deeply', start)

@@ -27,6 +27,17 @@ export const benchmarks: Benchmarks = {
       },
       'A1',
     ),
+  'calculate 100,000 running totals': () =>
+    edit({ ...column('A', 100_000, (row) => row), ...column('B', 100_000, (row) => `=SUM(A$1:A${row})`) }, 'A1'),
+  'sum and count by condition in each of 30,000 rows': () =>
+    edit(
+      {
+        ...column('A', 30_000, (row) => (row * 7919) % 10_000),
+        ...column('B', 30_000, (row) => `=SUMIF(A$1:A$30000,">"&A${row})+COUNTIF(A$1:A$30000,A${row})`),
+        ...column('C', 30_000, (row) => `=COUNTIF(A$1:A${row},A${row})`),
+      },
+      'A1',
+    ),
   'edit a cell under a total of 500,000 cells': () =>
     edit({ ...column('A', 500_000, (row) => row), B1: '=SUM(A1:A500000)' }, 'A9'),
 }

@@ -27,7 +27,20 @@ export function readExternalLinks(file: OpenXmlPackage, path: string, root: XmlN
             for (const cell of childrenOf(row, 'cell')) values[cell.attributes.r ?? ''] = readValue(cell)
           }
         }
-        return { id, name: name || id, target, sheetNames, cachedValues, ...(refreshOnOpen ? { refreshOnOpen } : {}) }
+        const definedNames = childrenOf(childOf(book, 'definedNames'), 'definedName').flatMap(({ attributes: own }) => {
+          const sheet = sheetNames[Number(own.sheetId ?? -1)]
+          const formula = own.refersTo?.replace(/^=/, '')
+          return own.name && formula ? [{ name: own.name, formula, ...(sheet === undefined ? {} : { sheet }) }] : []
+        })
+        return {
+          id,
+          name: name || id,
+          target,
+          sheetNames,
+          cachedValues,
+          ...(definedNames.length ? { definedNames } : {}),
+          ...(refreshOnOpen ? { refreshOnOpen } : {}),
+        }
       } catch {
         // A damaged link keeps its number, so that the others keep theirs; its part stays in the file.
         return empty

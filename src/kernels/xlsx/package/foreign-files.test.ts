@@ -208,6 +208,31 @@ test('connections are named without what they connect with', () => {
   expect(model.connections).toEqual([{ id: '1', name: 'Sales', type: 'oledb', refreshOnOpen: true }])
 })
 
+test('names of another workbook stand for the cells that are remembered', () => {
+  const office = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships'
+  const main = 'xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main"'
+  const bytes = fileOf(workbookOf({ A1: '=1+1', A2: '=1+2', A3: '=1+3' }), {
+    'xl/_rels/workbook.xml.rels': relationship(`${office}/externalLink`, 'externalLinks/link1.xml'),
+    'xl/workbook.xml': (text) =>
+      text.replace(
+        '</sheets>',
+        `</sheets><externalReferences><externalReference xmlns:r="${office}" r:id="own1"/></externalReferences>`,
+      ),
+    'xl/externalLinks/link1.xml':
+      `<externalLink ${main}><externalBook><sheetNames><sheetName val="Data"/></sheetNames><definedNames>` +
+      '<definedName name="Rate" refersTo="=Data!$B$2"/></definedNames><sheetDataSet><sheetData sheetId="0">' +
+      '<row r="2"><cell r="B2"><v>5</v></cell></row></sheetData></sheetDataSet></externalBook></externalLink>',
+    [SHEET]: (text) =>
+      text
+        .replace('1+1', '[1]!Rate*2')
+        .replace('1+2', '[1]Data!Rate')
+        .replace(/1\+3<\/f><v>\d/, '[1]!Gone</f><v>7'),
+  })
+  const workbook = OpenWorkbook.open(bytes, CLOCK)
+  workbook.calculate()
+  expect(valuesOf(workbook)).toEqual({ A1: 10, A2: 5, A3: 7 })
+})
+
 test('a copied sheet declares the namespaces of what its rows keep', () => {
   const own = 'xmlns:own="urn:own" xmlns:mc="http://schemas.openxmlformats.org/markup-compatibility/2006"'
   const bytes = fileOf(workbookOf(cells), {

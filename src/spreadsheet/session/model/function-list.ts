@@ -340,6 +340,10 @@ FINV(probability, deg_freedom1, deg_freedom2) The inverse of its right tail
 FISHER(x) The Fisher transformation
 FISHERINV(y) The inverse of the Fisher transformation
 FORECAST(x, known_ys, known_xs) A value on the line through known ones
+FORECAST.ETS(target_date, values, timeline, [seasonality], [data_completion], [aggregation]) A value that goes on with the trend and season of known ones
+FORECAST.ETS.CONFINT(target_date, values, timeline, [confidence_level], [seasonality], [data_completion], [aggregation]) How far a forecast value may be off
+FORECAST.ETS.SEASONALITY(values, timeline, [data_completion], [aggregation]) The length of the season in a series
+FORECAST.ETS.STAT(values, timeline, statistic_type, [seasonality], [data_completion], [aggregation]) A figure that tells how a forecast came about
 FORECAST.LINEAR(x, known_ys, known_xs) A value on the line through known ones
 FREQUENCY(data_array, bins_array) How many values fall into each range
 FTEST(array1, array2) The test whether two variances are equal

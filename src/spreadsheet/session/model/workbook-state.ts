@@ -112,6 +112,8 @@ export interface ExternalLink {
   readonly sheetNames: readonly string[]
   /** By sheet name, then by address. */
   readonly cachedValues: Readonly<Record<string, Readonly<Record<string, CellValue>>>>
+  /** What its names refer to; one of a single sheet names that. */
+  readonly definedNames?: readonly { readonly name: string; readonly formula: string; readonly sheet?: string }[]
   readonly refreshOnOpen?: boolean
 }
 

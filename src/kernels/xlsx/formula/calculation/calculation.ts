@@ -44,9 +44,14 @@ export class Calculation {
         if (this.marks.count > 0) this.demandCell(sheet, row, column)
       },
       area: (area) => {
-        if (this.marks.count > 0 && this.marks.some(area, (_, __, mark) => mark !== ROUND)) this.demand(area)
+        if (!this.isSettled(area)) this.demand(area)
       },
+      isSettled: (area) => this.isSettled(area),
     })
+  }
+
+  private isSettled(area: SheetArea): boolean {
+    return this.marks.count === 0 || !this.marks.some(area, (_, __, mark) => mark !== ROUND)
   }
 
   private demandCell(sheet: number, row: number, column: number): void {
@@ -115,6 +120,8 @@ export class Calculation {
   run(): CalculationOutcome {
     for (let pass = 0; pass < MAX_PASSES && this.marks.count > 0; pass++) {
       this.spilled = []
+      // What was learned of cells that wait anew is no longer right.
+      this.evaluation.written()
       for (const { key } of this.workbook.content.sheets) {
         const all = { sheet: key, top: 0, left: 0, bottom: LAST_ROW, right: LAST_COLUMN }
         this.marks.some(all, (row, column, mark) => {

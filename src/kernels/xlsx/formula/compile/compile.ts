@@ -202,6 +202,33 @@ export class Compiler {
     )
   }
 
+  /** What a name means in another workbook, as far as this one remembers its cells. */
+  private linkedName(name: string, { book, sheet }: SheetSpan): Code {
+    const names = this.names.workbook.content.externalLinks[Number(book) - 1]?.definedNames ?? []
+    const isNamed = (one: { readonly name: string }) => one.name.toLowerCase() === name.toLowerCase()
+    const found =
+      names.find((one) => isNamed(one) && one.sheet?.toLowerCase() === sheet.toLowerCase()) ??
+      names.find((one) => isNamed(one) && one.sheet === undefined)
+    const expression = found && expressionOf(found.formula)
+    if (expression?.type === 'constant') return this.any(expression)
+    if (expression?.type === 'area' && expression.span) {
+      return this.area({ ...expression, span: { ...expression.span, book } })
+    }
+    this.isForeign = true
+    return () => NAME_ERROR
+  }
+
+  private isDefined(name: string): boolean {
+    return this.names.workbook.content.names.some((one) => one.name.toLowerCase() === name.toLowerCase())
+  }
+
+  /** A function that is handed on by its name, as in "BYROW(A1:B2,SUM)". */
+  private functionNamed(name: string): Lambda | undefined {
+    const upper = name.toUpperCase()
+    const definition = Object.hasOwn(this.functions, upper) ? this.functions[upper]! : undefined
+    return definition && new Lambda(Infinity, (e, values) => callFunction(e, definition, values))
+  }
+
   private table({ part }: ExpressionOf<'table'>): Code {
     const { names } = this
     if (part.rows.includes('thisRow')) this.asksPlace = true
@@ -221,6 +248,9 @@ export class Compiler {
   private name({ name, span }: ExpressionOf<'name'>): Code {
     const slot = span ? -1 : this.slotOf(name)
     if (slot >= 0) return (e) => e.frame[slot] ?? null
+    if (span?.book !== undefined) return this.linkedName(name, span)
+    const called = span || this.isDefined(name) ? undefined : this.functionNamed(name)
+    if (called) return () => called
     const { names, functions } = this
     const codes = new Map<number, Code>()
     const key = span?.sheet ? names.sheetKey(span.sheet) : undefined
@@ -363,15 +393,16 @@ export class Compiler {
       list.length >= definition.required && (list.length === 0 || parameterKind(definition, list.length - 1))
     if (!isRight) return () => VALUE_ERROR
     const codes = this.withArrays(this.arrays || definition.takesArrays, () =>
-      list.map((argument, index) =>
-        parameterKind(definition, index) === 'r' ? this.any(argument) : this.value(argument),
-      ),
+      list.map((argument, index) => {
+        if (argument.type === 'missing' && definition.takesSkipped) return undefined
+        return parameterKind(definition, index) === 'r' ? this.any(argument) : this.value(argument)
+      }),
     )
     return (e) =>
       callFunction(
         e,
         definition,
-        codes.map((code) => code(e)),
+        codes.map((code) => code?.(e)),
       )
   }
 
@@ -405,6 +436,15 @@ export class Compiler {
 
   get depth(): number {
     return this.scope.length
+  }
+}
+
+/** A source that refers from A1, or nothing when nobody can read it. */
+function expressionOf(source: string): Expression | undefined {
+  try {
+    return parseFormula(source, 0, 0)
+  } catch {
+    return undefined
   }
 }
 

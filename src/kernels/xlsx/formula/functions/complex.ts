@@ -105,7 +105,11 @@ export const COMPLEX_NUMBERS: FunctionTable = {
   }),
   IMSQRT: calculate((value) => polar(Math.sqrt(size(value)), angle(value) / 2, value.suffix)),
   IMSUM: joined((a, b) => complex(a.real + b.real, a.imaginary + b.imaginary, a.suffix)),
-  IMPRODUCT: joined(multiply),
+  IMPRODUCT: inCell('r||r', (e, ...values: Value[]) => {
+    // An empty cell is a factor of 0.
+    if (values.some((value) => e.table(value).values.includes(null))) return '0'
+    return write(readAll(e, values).reduce(multiply))
+  }),
   IMSUB: plain('ss', (one: string, other: string) => {
     const [a, b] = [read(one), read(other)]
     return write(complex(a.real - b.real, a.imaginary - b.imaginary, a.suffix))

@@ -1,9 +1,11 @@
 import type { Scalar, SheetArea } from '../../store'
 import { DIVISION_BY_ZERO, type Evaluation, Matrix, Reference, type Value, VALUE_ERROR } from '../value'
 import { CellError } from '../../store'
-import { type Criterion, lookupKey, readCriterion } from './criterion'
+import { type FoundRows, findRows, totalOf } from './column-index'
+import { type Criterion, readCriterion } from './criterion'
 import { type FunctionTable, inCell } from './definition'
-import { placesIn, sizeOf } from './vector'
+import { ExactSum } from './exact-sum'
+import { sizeOf } from './vector'
 
 /** Functions over the cells that meet conditions. */
 
@@ -27,13 +29,15 @@ function matchingPlaces(
     conditions.every((one) => one === but || one.criterion.matches(valueAt(e, one.range, row, column)))
 
   // A condition that asks for one value names its places at once.
-  const exact = conditions.find(
-    ({ range, criterion }) => criterion.equals !== undefined && columnOf(range) !== undefined,
-  )
-  if (exact) {
-    const places = placesIn(e, e.used(columnOf(exact.range)!)).get(lookupKey(exact.criterion.equals!)) ?? []
-    e.spend(places.length)
-    for (const row of places) if (holdsElsewhere(row, 0, exact)) visit(row, 0)
+  const exact = conditions.find(({ criterion }) => criterion.equals !== undefined)
+  const found = exact && rowsFor(e, exact)
+  if (exact && found) {
+    const { top } = columnOf(exact.range)!
+    e.spend(found.to - found.from)
+    for (let index = found.from; index < found.to; index++) {
+      const row = found.rows[index]! - top
+      if (holdsElsewhere(row, 0, exact)) visit(row, 0)
+    }
     return
   }
   const first = conditions.find((one) => !one.criterion.matches(null)) ?? conditions[0]!
@@ -62,6 +66,11 @@ const columnOf = (range: Value): SheetArea | undefined => {
   return area && area.left === area.right && area.bottom - area.top > 32 ? area : undefined
 }
 
+const rowsFor = (e: Evaluation, { range, criterion }: Condition): FoundRows | undefined => {
+  const column = columnOf(range)
+  return column && findRows(e, column, criterion)
+}
+
 function usedRows(e: Evaluation, range: Value): number {
   if (!(range instanceof Reference)) return sizeOf(e, range).rows
   const area = range.areas[0]!
@@ -85,6 +94,9 @@ function conditionsOf(e: Evaluation, list: readonly Value[]): Condition[] {
 }
 
 function countWhere(e: Evaluation, conditions: readonly Condition[]): number {
+  const [only, ...others] = conditions
+  const found = others.length ? undefined : rowsFor(e, only!)
+  if (found) return found.to - found.from
   let count = 0
   matchingPlaces(e, conditions, () => count++)
   if (conditions.every(({ criterion }) => criterion.matches(null))) {
@@ -109,19 +121,30 @@ function numbersWhere(
   })
 }
 
-function sumWhere(e: Evaluation, range: Value, conditions: readonly Condition[]): number {
-  let total = 0
-  numbersWhere(e, range, conditions, (value) => (total += value))
-  return total
-}
-
-function averageWhere(e: Evaluation, range: Value, conditions: readonly Condition[]): number | CellError {
-  let [total, count] = [0, 0]
+function totalWhere(
+  e: Evaluation,
+  range: Value,
+  conditions: readonly Condition[],
+): { readonly sum: number; readonly count: number } {
+  const [only, ...others] = conditions
+  const values = columnOf(range)
+  const found = others.length || !values ? undefined : rowsFor(e, only!)
+  const known = found && totalOf(e, found, values!, values!.top - columnOf(only!.range)!.top)
+  if (known) return known
+  const total = new ExactSum()
+  let count = 0
   numbersWhere(e, range, conditions, (value) => {
-    total += value
+    total.add(value)
     count++
   })
-  return count === 0 ? DIVISION_BY_ZERO : total / count
+  return { sum: total.total, count }
+}
+
+const sumWhere: Aggregate = (e, range, conditions) => totalWhere(e, range, conditions).sum
+
+const averageWhere: Aggregate = (e, range, conditions) => {
+  const { sum, count } = totalWhere(e, range, conditions)
+  return count === 0 ? DIVISION_BY_ZERO : sum / count
 }
 
 function extremeWhere(

@@ -4,8 +4,10 @@ import type { Coercion } from '../value'
 /** A condition such as `">=5"` or `"Al*"`, as counting and summing functions take it. */
 export interface Criterion {
   readonly matches: (value: Scalar) => boolean
-  /** The value that a cell must equal, for a condition that asks just that; found by `lookupKey`. */
+  /** The value that a cell must equal, for a condition that asks just that; found by `criterionKey`. */
   readonly equals?: Scalar
+  /** The number above or below which a cell must lie, for a condition that asks just that. */
+  readonly bound?: { readonly operator: string; readonly value: number }
 }
 
 const OPERATOR = /^(<>|<=|>=|=|<|>)/
@@ -13,14 +15,14 @@ const OPERATOR = /^(<>|<=|>=|=|<|>)/
 export function readCriterion(value: Scalar, coercion: Coercion): Criterion {
   if (typeof value !== 'string') {
     const wanted = value ?? 0
-    return { matches: (one) => one === wanted, equals: wanted }
+    return typeof wanted === 'number' ? numberEquality(wanted, coercion) : { matches: (one) => one === wanted }
   }
   const operator = OPERATOR.exec(value)?.[0] ?? ''
   const text = value.slice(operator.length)
   const wanted = operandOf(text, coercion)
-  if (operator === '' || operator === '=') return equality(text, wanted, operator === '=')
+  if (operator === '' || operator === '=') return equality(text, wanted, operator === '=', coercion)
   if (operator === '<>') {
-    const { matches } = equality(text, wanted, true)
+    const { matches } = equality(text, wanted, true, coercion)
     return { matches: (one) => !matches(one) }
   }
   const holds = {
@@ -29,8 +31,22 @@ export function readCriterion(value: Scalar, coercion: Coercion): Criterion {
     '<=': (order: number) => order <= 0,
     '>=': (order: number) => order >= 0,
   }[operator]!
+  // Nothing lies above or below nothing.
+  if (text === '') return { matches: () => false }
   const kind = typeof wanted
-  return { matches: (one) => one !== null && typeof one === kind && holds(coercion.compare(one, wanted)) }
+  return {
+    ...(typeof wanted === 'number' ? { bound: { operator, value: wanted } } : {}),
+    matches: (one) => one !== null && typeof one === kind && holds(coercion.compare(one, wanted)),
+  }
+}
+
+/** Texts that show the number count as well. */
+function numberEquality(wanted: number, coercion: Coercion): Criterion {
+  return {
+    equals: wanted,
+    matches: (one) =>
+      one === wanted || (typeof one === 'string' && /\d/.test(one) && coercion.numberOf(one) === wanted),
+  }
 }
 
 function operandOf(text: string, coercion: Coercion): Scalar {
@@ -39,13 +55,14 @@ function operandOf(text: string, coercion: Coercion): Scalar {
   return CellError.of(upper) ?? coercion.numberOf(text) ?? text
 }
 
-function equality(text: string, wanted: Scalar, isWritten: boolean): Criterion {
+function equality(text: string, wanted: Scalar, isWritten: boolean, coercion: Coercion): Criterion {
   if (text === '') {
     // "=" asks for cells without anything, "" also for empty texts.
     return { matches: isWritten ? (one) => one === null : (one) => one === null || one === '' }
   }
+  if (typeof wanted === 'number') return numberEquality(wanted, coercion)
   if (typeof wanted !== 'string') {
-    // A text that shows the number counts as well.
+    // A text that reads the same counts as well.
     const shown = text.toLowerCase()
     return { matches: (one) => one === wanted || (typeof one === 'string' && one.toLowerCase() === shown) }
   }

@@ -19,7 +19,12 @@ export function dayOf(e: Evaluation, serial: number): Day {
 }
 
 export function serialOf(e: Evaluation, year: number, month: number, day: number): number {
-  const serial = serialFromDate(year, month, day, e.workbook.content.locale.dateSystem)
+  return checkedSerial(serialFromDate(year, month, day, calendarOf(e)))
+}
+
+const calendarOf = (e: Evaluation) => e.workbook.content.locale.dateSystem
+
+function checkedSerial(serial: number): number {
   if (serial < 0 || serial > 2_958_465) throw NUMBER_ERROR
   return serial
 }
@@ -31,7 +36,9 @@ const isLeap = (year: number) => daysInMonth(year, 2) === 29
 function date(e: Evaluation, year: number, month: number, day: number): Value {
   const whole = Math.trunc(year)
   if (whole < 0 || whole > 9999) return NUMBER_ERROR
-  return serialOf(e, whole < 1900 ? whole + 1900 : whole, Math.trunc(month), Math.trunc(day))
+  // Days count from the month's first, so that the calendar's false leap day is one of them.
+  const serial = serialFromDate(whole < 1900 ? whole + 1900 : whole, Math.trunc(month), 1, calendarOf(e))
+  return checkedSerial(serial + Math.trunc(day) - 1)
 }
 
 /** The same day so many months on, or the month's last one. */
@@ -55,6 +62,8 @@ function weekday(e: Evaluation, serial: number, kind = 1): Value {
 
 function isoWeek(e: Evaluation, serial: number): number {
   const day = Math.floor(serial)
+  // The calendar's first day belongs to the year before it.
+  if (day >= 0 && day < 2) return 52
   const thursday = day - ((dayOf(e, day).weekday + 6) % 7) + 3
   return Math.floor((thursday - serialOf(e, dayOf(e, thursday).year, 1, 1)) / 7) + 1
 }

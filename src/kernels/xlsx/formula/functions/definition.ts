@@ -25,10 +25,12 @@ export interface FunctionDefinition {
   readonly givesArray: boolean
   /** Whether the result depends on where cells are. */
   readonly asksPlace: boolean
+  /** An argument that is skipped, as in "f(1,,2)", counts as one that was left out, not as empty. */
+  readonly takesSkipped: boolean
 }
 
 export type FunctionOptions = Partial<
-  Pick<FunctionDefinition, 'takesArrays' | 'isVolatile' | 'givesArray' | 'asksPlace'>
+  Pick<FunctionDefinition, 'takesArrays' | 'isVolatile' | 'givesArray' | 'asksPlace' | 'takesSkipped'>
 >
 
 /**
@@ -50,6 +52,7 @@ export function inCell(
     isVolatile: false,
     givesArray: false,
     asksPlace: false,
+    takesSkipped: false,
     ...options,
   }
 }
@@ -102,10 +105,10 @@ export function callFunction(
   definition: FunctionDefinition,
   values: readonly (Value | undefined)[],
 ): Value {
-  const many = values.filter(
-    (value, index): value is Matrix => value instanceof Matrix && parameterKind(definition, index) !== 'r',
-  )
-  if (many.length === 0) return guarded(() => callOnce(e, definition, values))
+  const isMany = (value: Value | undefined, index: number): value is Matrix =>
+    value instanceof Matrix && parameterKind(definition, index) !== 'r'
+  if (!values.some(isMany)) return callGuarded(e, definition, values)
+  const many = values.filter(isMany)
   const rows = Math.max(...many.map((matrix) => matrix.rows))
   const columns = Math.max(...many.map((matrix) => matrix.columns))
   e.spend(rows * columns)
@@ -118,14 +121,20 @@ export function callFunction(
       return one
     })
     if (isOutside) return CellError.of('#N/A')
-    return firstOf(
-      e,
-      guarded(() => callOnce(e, definition, single)),
-    )
+    return firstOf(e, callGuarded(e, definition, single))
   })
 }
 
 const firstOf = (e: Evaluation, value: Value): Scalar => e.single(value)
+
+function callGuarded(e: Evaluation, definition: FunctionDefinition, values: readonly (Value | undefined)[]): Value {
+  try {
+    return callOnce(e, definition, values)
+  } catch (error) {
+    if (error instanceof CellError) return error
+    throw error
+  }
+}
 
 /** The error that a calculation throws is its result. */
 export function guarded(act: () => Value): Value {

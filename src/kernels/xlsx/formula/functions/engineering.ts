@@ -1,7 +1,7 @@
-import type { CellError } from '../../store'
-import { finite, NUMBER_ERROR } from '../value'
+import type { CellError, Scalar } from '../../store'
+import { type Evaluation, finite, NUMBER_ERROR, type Value, VALUE_ERROR } from '../value'
 import { bessel } from './bessel'
-import { type FunctionTable, plain } from './definition'
+import { type FunctionTable, inCell, plain } from './definition'
 import { errorComplement, errorFunction } from './special-functions'
 import { convertUnits } from './units'
 
@@ -24,17 +24,30 @@ function writeDigits(value: number, notation: Notation, places?: number): string
   const base = BASES[notation]
   const whole = Math.trunc(value)
   if (whole < -(base ** 10) / 2 || whole >= base ** 10 / 2) return NUMBER_ERROR
+  if (places !== undefined && places < 0) return NUMBER_ERROR
   if (whole < 0) return (whole + base ** 10).toString(base).toUpperCase()
   const text = whole.toString(base).toUpperCase()
   if (places === undefined) return text
   return Math.trunc(places) < text.length || places > 10 ? NUMBER_ERROR : text.padStart(Math.trunc(places), '0')
 }
 
-const toDecimal = (notation: Notation) => plain('s', (text: string) => readDigits(text, notation))
+/** These functions take no truth values. */
+function withoutBooleans<Result extends Value>(values: readonly Scalar[], act: () => Result) {
+  return values.some((value) => typeof value === 'boolean') ? VALUE_ERROR : act()
+}
+
+const placesOf = (e: Evaluation, places: Scalar | undefined) => (places === undefined ? undefined : e.number(places))
+
+const toDecimal = (notation: Notation) =>
+  inCell('v', (e, text: Scalar) => withoutBooleans([text], () => readDigits(e.text(text), notation)))
 const fromDecimal = (notation: Notation) =>
-  plain('n|n', (value: number, places?: number) => writeDigits(value, notation, places))
+  inCell('v|v', (e, value: Scalar, places?: Scalar) =>
+    withoutBooleans([value, places ?? null], () => writeDigits(e.number(value), notation, placesOf(e, places))),
+  )
 const between = (from: Notation, to: Notation) =>
-  plain('s|n', (text: string, places?: number) => writeDigits(readDigits(text, from), to, places))
+  inCell('v|v', (e, text: Scalar, places?: Scalar) =>
+    withoutBooleans([text, places ?? null], () => writeDigits(readDigits(e.text(text), from), to, placesOf(e, places))),
+  )
 
 const MOST_BITS = 2 ** 48
 

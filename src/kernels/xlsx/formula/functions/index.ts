@@ -7,6 +7,7 @@ import { DATES } from './dates'
 import type { FunctionTable } from './definition'
 import { DISTRIBUTIONS } from './distributions'
 import { ENGINEERING } from './engineering'
+import { FORECASTING } from './forecasting'
 import { INFORMATION } from './information'
 import { LOANS } from './loans'
 import { LOGICAL } from './logical'
@@ -24,6 +25,7 @@ export const FUNCTIONS: FunctionTable = {
   ...STATISTICS,
   ...DISTRIBUTIONS,
   ...REGRESSION,
+  ...FORECASTING,
   ...LOANS,
   ...BONDS,
   ...ENGINEERING,

@@ -1,5 +1,5 @@
 import { CellError, type Scalar } from '../../store'
-import { type Evaluation, Lambda, Matrix, NOT_AVAILABLE, Reference, type Value, VALUE_ERROR } from '../value'
+import { type Evaluation, isOneCell, Lambda, Matrix, NOT_AVAILABLE, Reference, type Value, VALUE_ERROR } from '../value'
 import { type FunctionTable, inCell, plain } from './definition'
 
 /** Errors in the order of their numbers. */
@@ -20,7 +20,7 @@ const test = (holds: (value: Scalar) => boolean) => plain('x', holds)
 const isEven = (value: number) => Math.trunc(value) % 2 === 0
 
 function typeOf(e: Evaluation, value: Value): number {
-  if (value instanceof Matrix) return 64
+  if (value instanceof Matrix || (value instanceof Reference && !value.areas.every(isOneCell))) return 64
   if (value instanceof Lambda) return 128
   const one = e.single(value)
   if (one instanceof CellError) return 16

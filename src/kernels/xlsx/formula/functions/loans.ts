@@ -13,12 +13,13 @@ function futureValue(rate: number, periods: number, payment: number, present = 0
 
 function presentValue(rate: number, periods: number, payment: number, future = 0, isEarly = 0): number {
   if (rate === 0) return 0 - future - payment * periods
+  if (rate < -1) throw NUMBER_ERROR
   const growth = (1 + rate) ** periods
   return (0 - future - (payment * (1 + rate * Number(Boolean(isEarly))) * (growth - 1)) / rate) / growth
 }
 
 export function payment(rate: number, periods: number, present: number, future = 0, isEarly = 0): number {
-  if (periods === 0) throw NUMBER_ERROR
+  if (periods === 0 || rate <= -1) throw NUMBER_ERROR
   if (rate === 0) return (0 - present - future) / periods
   const growth = (1 + rate) ** periods
   return (0 - rate * (present * growth + future)) / ((1 + rate * Number(Boolean(isEarly))) * (growth - 1))

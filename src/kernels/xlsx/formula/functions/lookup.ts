@@ -289,7 +289,7 @@ export const LOOKUP: FunctionTable = {
     return place < 0 ? NOT_AVAILABLE : place + 1
   }),
   INDEX: inCell('r|nnn', index),
-  OFFSET: inCell('rnn|nn', offset, { isVolatile: true, asksPlace: true }),
+  OFFSET: inCell('rnn|nn', offset, { isVolatile: true, asksPlace: true, takesSkipped: true }),
   INDIRECT: inCell('s|b', indirect, { isVolatile: true, asksPlace: true }),
   ADDRESS: inCell('nn|nbs', address),
   ROW: inCell('|r', (e, reference?: Value) => placesOf(e, reference, 'row'), REFERENCES),

@@ -2,6 +2,7 @@ import { CellError } from '../../store'
 import { power } from '../compile/operators'
 import { DIVISION_BY_ZERO, type Evaluation, finite, Matrix, NUMBER_ERROR, type Value, VALUE_ERROR } from '../value'
 import { type FunctionTable, inCell, plain } from './definition'
+import { summaryOf } from './statistics'
 
 /** Rounds half away from zero, as people do on paper: 2.675 to two digits is 2.68, though its binary form lies below. */
 export function roundTo(value: number, digits: number, round: (value: number) => number = Math.round): number {
@@ -22,8 +23,10 @@ function shift(value: number, places: number): number {
 const correct = (value: number) => (Math.abs(value) < 1e15 ? Number(value.toPrecision(15)) : value)
 
 function sum(e: Evaluation, ...values: Value[]): number {
-  let total = 0
-  e.numbers(values, (value) => (total += value))
+  const column = summaryOf(e, values[0])
+  if (column?.error) throw column.error
+  let total = column?.total ?? 0
+  e.numbers(column ? values.slice(1) : values, (value) => (total += value))
   return total
 }
 

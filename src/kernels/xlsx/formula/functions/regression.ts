@@ -270,10 +270,11 @@ export const REGRESSION: FunctionTable = {
   TREND: along(false),
   GROWTH: along(true),
   AVEDEV: ofNumbers((numbers) => {
+    if (!numbers.length) return NUMBER_ERROR
     const mean = meanOf(numbers)
     return meanOf(numbers.map((value) => Math.abs(value - mean)))
   }),
-  DEVSQ: ofNumbers(squaredDeviations),
+  DEVSQ: ofNumbers((numbers) => (numbers.length ? squaredDeviations(numbers) : NUMBER_ERROR)),
   GEOMEAN: ofNumbers((numbers) =>
     numbers.some((value) => value <= 0) || !numbers.length ? NUMBER_ERROR : Math.exp(meanOf(numbers.map(Math.log))),
   ),

@@ -1,5 +1,14 @@
 import { CellError, type Scalar } from '../../store'
-import { DIVISION_BY_ZERO, type Evaluation, Matrix, NOT_AVAILABLE, NUMBER_ERROR, Reference, type Value } from '../value'
+import {
+  type ColumnSummary,
+  DIVISION_BY_ZERO,
+  type Evaluation,
+  Matrix,
+  NOT_AVAILABLE,
+  NUMBER_ERROR,
+  Reference,
+  type Value,
+} from '../value'
 import { type FunctionTable, inCell } from './definition'
 
 /** Counts, averages, ranks and spreads: what people use every day. */
@@ -25,6 +34,27 @@ export function numbersWithTexts(e: Evaluation, values: readonly Value[]): numbe
   return numbers
 }
 
+/** Shorter columns are read as quickly. */
+const LONG_COLUMN = 32
+
+/** What is known of a value that is a long column of cells; nothing for others. */
+export function summaryOf(e: Evaluation, value: Value | undefined): ColumnSummary | undefined {
+  const area = value instanceof Reference && value.areas.length === 1 ? value.areas[0]! : undefined
+  return area && area.left === area.right && area.bottom - area.top >= LONG_COLUMN ? e.summary(e.used(area)) : undefined
+}
+
+/** A function of the numbers of its arguments that a column's summary answers too. */
+const ofColumn = (
+  fromSummary: (summary: ColumnSummary) => Value,
+  otherwise: (e: Evaluation, values: readonly Value[]) => Value,
+  countsErrors = false,
+) =>
+  inCell('r||r', (e, ...values: Value[]) => {
+    const summary = values.length === 1 ? summaryOf(e, values[0]) : undefined
+    if (!summary) return otherwise(e, values)
+    return summary.error && !countsErrors ? summary.error : fromSummary(summary)
+  })
+
 /** Visits all values, cells that are empty left out; errors are values too. */
 function eachValue(e: Evaluation, values: readonly Value[], visit: (value: Scalar, isDirect: boolean) => void): void {
   for (const value of values) {
@@ -34,11 +64,19 @@ function eachValue(e: Evaluation, values: readonly Value[], visit: (value: Scala
   }
 }
 
-function count(e: Evaluation, ...values: Value[]): number {
+function count(e: Evaluation, values: readonly Value[]): number {
   let found = 0
   eachValue(e, values, (value, isDirect) => {
     const counts = typeof value === 'number' || (isDirect && typeof e.coercion.toNumber(value) === 'number')
     if (counts) found++
+  })
+  return found
+}
+
+function countFilled(e: Evaluation, values: readonly Value[]): number {
+  let found = 0
+  eachValue(e, values, (value, isDirect) => {
+    if (value !== null || isDirect) found++
   })
   return found
 }
@@ -143,13 +181,18 @@ const QUARTILE = inCell('rn', (e, list: Value, quarter: number) =>
 )
 const MODE = inCell('r||r', (e, ...values: Value[]) => modes(e, values)[0]!)
 
+const greatest = (numbers: readonly number[]) =>
+  numbers.length ? numbers.reduce((best, value) => Math.max(best, value)) : 0
+const smallest = (numbers: readonly number[]) =>
+  numbers.length ? numbers.reduce((best, value) => Math.min(best, value)) : 0
+
 /** What SUBTOTAL and AGGREGATE calculate, by their first argument. */
 const SUMMARIES: readonly (readonly [name: string, calculate: (numbers: number[]) => Value])[] = [
   ['AVERAGE', meanOf],
   ['COUNT', (numbers) => numbers.length],
   ['COUNTA', (numbers) => numbers.length],
-  ['MAX', (numbers) => (numbers.length ? numbers.reduce((best, value) => Math.max(best, value)) : 0)],
-  ['MIN', (numbers) => (numbers.length ? numbers.reduce((best, value) => Math.min(best, value)) : 0)],
+  ['MAX', greatest],
+  ['MIN', smallest],
   ['PRODUCT', (numbers) => (numbers.length ? numbers.reduce((total, value) => total * value, 1) : 0)],
   ['STDEV.S', deviation(true)],
   ['STDEV.P', deviation(false)],
@@ -232,21 +275,24 @@ function aggregate(e: Evaluation, index: number, option: number, list: Value, ..
 }
 
 export const STATISTICS: FunctionTable = {
-  AVERAGE: ofNumbers(meanOf),
+  AVERAGE: ofColumn(
+    ({ total, count: size }) => (size ? total / size : DIVISION_BY_ZERO),
+    (e, values) => meanOf(numbersOf(e, values)),
+  ),
   AVERAGEA: ofAll(meanOf),
-  COUNT: inCell('r||r', count),
-  COUNTA: inCell('r||r', (e, ...values: Value[]) => {
-    let found = 0
-    eachValue(e, values, (value, isDirect) => {
-      if (value !== null || isDirect) found++
-    })
-    return found
-  }),
+  COUNT: ofColumn((column) => column.count, count, true),
+  COUNTA: ofColumn(({ filled }) => filled, countFilled, true),
   COUNTBLANK: inCell('r', countBlank),
-  MAX: inCell('r||r', (e, ...values: Value[]) => extreme(e, values, (value, best) => value > best)),
-  MIN: inCell('r||r', (e, ...values: Value[]) => extreme(e, values, (value, best) => value < best)),
-  MAXA: ofAll((numbers) => (numbers.length ? Math.max(...numbers) : 0)),
-  MINA: ofAll((numbers) => (numbers.length ? Math.min(...numbers) : 0)),
+  MAX: ofColumn(
+    (column) => (column.count ? column.most : 0),
+    (e, values) => extreme(e, values, (value, best) => value > best),
+  ),
+  MIN: ofColumn(
+    (column) => (column.count ? column.least : 0),
+    (e, values) => extreme(e, values, (value, best) => value < best),
+  ),
+  MAXA: ofAll(greatest),
+  MINA: ofAll(smallest),
   MEDIAN: ofNumbers(medianOf),
   LARGE: inCell('rn', (e, list: Value, place: number) => nth(e, list, place, true)),
   SMALL: inCell('rn', (e, list: Value, place: number) => nth(e, list, place, false)),

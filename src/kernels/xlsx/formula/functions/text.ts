@@ -109,6 +109,7 @@ function split(
 ): Value {
   const parts = (whole: string, delimiters: Value | null | undefined) => {
     if (delimiters === null || delimiters === undefined) return [whole]
+    if (textsOf(e, [delimiters]).includes('')) throw VALUE_ERROR
     const found: string[] = []
     let rest = whole
     for (;;) {
@@ -175,7 +176,8 @@ function numberValue(text: string, decimal = '.', group = ','): number | CellErr
   const percents = /%*$/.exec(plainText)![0].length
   const digits = plainText.slice(0, plainText.length - percents).replace(point, '.')
   if (!digits) return percents ? VALUE_ERROR : 0
-  const value = Number(digits)
+  const isInParentheses = /^\([^()+-]+\)$/.test(digits)
+  const value = isInParentheses ? 0 - Number(digits.slice(1, -1)) : Number(digits)
   return Number.isNaN(value) ? VALUE_ERROR : value / 100 ** percents
 }
 

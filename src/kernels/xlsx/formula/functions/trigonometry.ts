@@ -186,13 +186,16 @@ const pairwise = (calculate: (one: number, other: number) => number) =>
       const [a, b] = [e.table(one).values, e.table(other).values]
       if (a.length !== b.length) return CellError.of('#N/A')
       let total = 0
+      let hasPairs = false
       for (const [index, x] of a.entries()) {
         const y = b[index]!
         if (x instanceof CellError) return x
         if (y instanceof CellError) return y
-        if (typeof x === 'number' && typeof y === 'number') total += calculate(x, y)
+        if (typeof x !== 'number' || typeof y !== 'number') continue
+        total += calculate(x, y)
+        hasPairs = true
       }
-      return total
+      return hasPairs ? total : DIVISION_BY_ZERO
     },
     { takesArrays: true },
   )

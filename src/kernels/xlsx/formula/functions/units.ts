@@ -91,6 +91,10 @@ const UNITS: Readonly<Record<string, Readonly<Record<string, number>>>> = {
     'yd^3': 764.554857984,
     Nmi3: 6.352182208e12,
     'Nmi^3': 6.352182208e12,
+    Picapt3: (0.0254 / 72) ** 3 * 1000,
+    'Picapt^3': (0.0254 / 72) ** 3 * 1000,
+    Pica3: (0.0254 / 72) ** 3 * 1000,
+    'Pica^3': (0.0254 / 72) ** 3 * 1000,
     GRT: 2831.6846592,
     regton: 2831.6846592,
     MTON: 1132.67386368,
@@ -117,6 +121,8 @@ const UNITS: Readonly<Record<string, Readonly<Record<string, number>>>> = {
     'Nmi^2': 3429904,
     Picapt2: (0.0254 / 72) ** 2,
     'Picapt^2': (0.0254 / 72) ** 2,
+    Pica2: (0.0254 / 72) ** 2,
+    'Pica^2': (0.0254 / 72) ** 2,
     yd2: 0.83612736,
     'yd^2': 0.83612736,
   },
@@ -134,7 +140,7 @@ const UNITS: Readonly<Record<string, Readonly<Record<string, number>>>> = {
 
 /** Units that take prefixes such as "k". Squares and cubes take them squared and cubed. */
 const METRIC = new Set(
-  'g u m ang ly parsec pc sec s Pa p atm at mmHg Torr N dyn dy pond J e c cal eV ev Wh wh W w T ga l L lt m3 m^3 ang3 ang^3 ly3 ly^3 m2 m^2 ang2 ang^2 ly2 ly^2 ar bit byte m/s m/sec m/h m/hr'.split(
+  'g u m ang ly parsec pc sec s Pa p atm at mmHg N dyn dy pond J e c cal eV ev Wh wh W w T ga l L lt uk_pt m3 m^3 ang3 ang^3 m2 m^2 ang2 ang^2 ar bit byte m/s m/sec m/h m/hr mph'.split(
     ' ',
   ),
 )
@@ -186,6 +192,14 @@ const TEMPERATURES: Readonly<
   Reau: [(t) => t * 1.25 + 273.15, (t) => (t - 273.15) * 0.8],
 }
 
+/** The absolute scale takes prefixes too. */
+function temperature(name: string): (typeof TEMPERATURES)[string] | undefined {
+  if (Object.hasOwn(TEMPERATURES, name)) return TEMPERATURES[name]
+  const [, prefix = '', unit] = /^(.{1,2}?)(K|kel)$/.exec(name) ?? []
+  const factor = unit && Object.hasOwn(PREFIXES, prefix) ? PREFIXES[prefix]! : undefined
+  return factor === undefined ? undefined : [(t) => t * factor, (t) => t / factor]
+}
+
 function findUnit(name: string): { readonly kind: string; readonly size: number } | undefined {
   const known = (unit: string) => Object.entries(UNITS).find(([, units]) => Object.hasOwn(units, unit))
   const plainUnit = known(name)
@@ -204,7 +218,7 @@ function findUnit(name: string): { readonly kind: string; readonly size: number 
 }
 
 export function convertUnits(value: number, from: string, to: string): number {
-  const [warm, cold] = [TEMPERATURES[from], TEMPERATURES[to]]
+  const [warm, cold] = [temperature(from), temperature(to)]
   if (warm && cold) return from === to ? value : cold[1](warm[0](value))
   const [one, other] = [findUnit(from), findUnit(to)]
   if (!one || !other || one.kind !== other.kind) throw NOT_AVAILABLE

@@ -19,7 +19,7 @@ const STRENGTH: Readonly<Record<BinaryOperator, number>> = {
   '^': 5,
 }
 
-const PREFIX = /^(?:_xlfn\.|_xlws\.|_xlpm\.|_xludf\.)+/i
+const PREFIX = /^(?:_xlfn\.|_xlws\.|_xlpm\.|_xleta\.|_xludf\.)+/i
 
 /** A function's name as people write it. */
 export const plainFunctionName = (name: string) => name.replace(PREFIX, '').toUpperCase()

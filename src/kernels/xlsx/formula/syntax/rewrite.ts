@@ -90,7 +90,7 @@ export function formulaForPeople(text: string, { separator, links, singles }: Pe
           return name === token.name.toUpperCase() && !token.prefix && !mark ? undefined : mark + name
         }
         case 'name':
-          return mark + bookPrefix(text, token, links) + token.name.replace(/^_xlpm\./i, '')
+          return mark + bookPrefix(text, token, links) + token.name.replace(/^_xl(?:pm|eta)\./i, '')
         case 'reference':
         case 'error':
           if (!mark && token.prefix?.book === undefined) return undefined
@@ -119,10 +119,12 @@ export interface FileText {
   readonly table?: string
   /** Whether one value is taken of several anyway, so that "@" needs no word. */
   readonly takesSingles: boolean
+  /** Whether a name that stands for a value is that of a function. */
+  readonly isFunction?: (name: string) => boolean
 }
 
 /** A typed formula, without "=", as files write it. */
-export function formulaForFile(text: string, { links, table, takesSingles }: FileText): string {
+export function formulaForFile(text: string, { links, table, takesSingles, isFunction }: FileText): string {
   const tokens = scanFormula(text)
   const parameters = parameterNames(tokens)
   const after = new Map<number, string>()
@@ -158,7 +160,9 @@ export function formulaForFile(text: string, { links, table, takesSingles }: Fil
       }
       case 'name': {
         const isParameter = !token.prefix && parameters.has(token.name.toUpperCase())
-        return isParameter ? `_xlpm.${token.name}` : filePrefix(text, token, links) + token.name
+        if (isParameter) return `_xlpm.${token.name}`
+        if (!token.prefix && isFunction?.(token.name)) return `_xleta.${token.name.toUpperCase()}`
+        return filePrefix(text, token, links) + token.name
       }
       case 'reference':
         return filePrefix(text, token, links) + cornersText(token.first, token.last)

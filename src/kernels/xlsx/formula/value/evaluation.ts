@@ -3,6 +3,7 @@ import {
   CellError,
   intersection,
   NUMBER,
+  PAGE_ROWS,
   pageValue,
   type CellPage,
   type Scalar,
@@ -19,9 +20,11 @@ export interface CellGate {
   /** Throws when the cell must be calculated first; the formula is tried again after that. */
   cell(sheet: number, row: number, column: number): void
   area(area: SheetArea): void
+  /** Whether all cells of the area are calculated. */
+  isSettled(area: SheetArea): boolean
 }
 
-const OPEN: CellGate = { cell() {}, area() {} }
+const OPEN: CellGate = { cell() {}, area() {}, isSettled: () => true }
 
 /** No formula may run away: steps of one formula, and values of one array. */
 const MAX_STEPS = 50_000_000
@@ -30,6 +33,49 @@ const MAX_CALLS = 1000
 
 /** Ends a formula that never comes to an end. It is no cell error, so that nothing on the way goes on with it. */
 const EXHAUSTED = new RangeError('The formula takes too long')
+
+/** What summing functions need to know of a column's cells from `top` to `bottom`. */
+export interface ColumnSummary {
+  readonly top: number
+  readonly bottom: number
+  /** Of the numbers. */
+  readonly total: number
+  readonly count: number
+  readonly least: number
+  readonly most: number
+  /** Cells that aren't empty. */
+  readonly filled: number
+  readonly error: CellError | undefined
+}
+
+class Summary implements ColumnSummary {
+  bottom: number
+  total = 0
+  count = 0
+  least = Infinity
+  most = -Infinity
+  filled = 0
+  error: CellError | undefined
+
+  constructor(readonly top: number) {
+    this.bottom = top - 1
+  }
+
+  add({ kinds, numbers }: CellPage, from: number, to: number): void {
+    for (let index = from; index <= to; index++) {
+      const kind = kinds[index]
+      if (!kind) continue
+      this.filled++
+      if (kind === NUMBER) {
+        const value = numbers[index]!
+        this.total += value
+        this.count++
+        if (value < this.least) this.least = value
+        if (value > this.most) this.most = value
+      } else if (kind === ERROR) this.error ??= CellError.fromCode(numbers[index]!)
+    }
+  }
+}
 
 /** The cell whose formula is calculated, and how it reads the workbook. One object serves all cells, one by one. */
 export class Evaluation {
@@ -41,6 +87,8 @@ export class Evaluation {
   readonly coercion: Coercion
   /** What functions have learned about columns, such as where each value stands, by sheet and column. */
   private readonly learned = new Map<number, Map<string, unknown>>()
+  /** The last summary of each column. */
+  private readonly summaries = new Map<number, Summary>()
   private steps = 0
   private drawn = 0
   private calls = 0
@@ -74,10 +122,57 @@ export class Evaluation {
     return known.get(name) as Knowledge
   }
 
+  /** Whether an area can be read without waiting for other formulas. */
+  isSettled(area: SheetArea): boolean {
+    return this.gate.isSettled(area)
+  }
+
+  /** The last row of a sheet that can hold anything. */
+  lastRow(sheet: number): number {
+    return Math.max(0, (this.workbook.sheet(sheet)?.cells.blocks.length ?? 0) * PAGE_ROWS - 1)
+  }
+
+  /**
+   * Sums up an area of one column; the answer holds until the next one. Where the last one that was asked for begins at
+   * the same cell, this one goes on from there, so that a running total costs one cell for each row.
+   */
+  summary(area: SheetArea): ColumnSummary {
+    const key = area.sheet * 16_384 + area.left
+    let known = this.summaries.get(key)
+    if (!known || known.top !== area.top || known.bottom > area.bottom) {
+      known = new Summary(area.top)
+      this.summaries.set(key, known)
+    }
+    if (known.bottom === area.bottom) return known
+    const summary = known
+    if (area.bottom === known.bottom + 1) {
+      this.gate.cell(area.sheet, area.bottom, area.left)
+      const page = this.workbook.sheet(area.sheet)?.cells.pageAt(area.bottom, area.left)
+      const index = area.bottom % PAGE_ROWS
+      if (page && index < page.kinds.length) known.add(page, index, index)
+      known.bottom = area.bottom
+      return known
+    }
+    try {
+      this.pages({ ...area, top: known.bottom + 1 }, (page, from, to) => summary.add(page, from, to))
+    } catch (error) {
+      this.summaries.delete(key) // It may know a part of the new cells.
+      throw error
+    }
+    known.bottom = area.bottom
+    return known
+  }
+
   /** Tells that results were written into a column, or into any, without one. */
   written(sheet?: number, column = 0): void {
-    if (sheet === undefined) this.learned.clear()
-    else if (this.learned.size > 0) this.learned.delete(sheet * 16_384 + column)
+    if (sheet === undefined) {
+      this.learned.clear()
+      this.summaries.clear()
+      return
+    }
+    const key = sheet * 16_384 + column
+    if (this.learned.size > 0) this.learned.delete(key)
+    if (this.summaries.size > 0) this.summaries.delete(key)
   }
 
   /** Counts elementary steps; the formula fails when there are too many. */
@@ -150,8 +245,8 @@ export class Evaluation {
   used(area: SheetArea): SheetArea {
     const grid = this.workbook.sheet(area.sheet)?.cells
     if (!grid || area.bottom - area.top < 1000) return area
-    const lastRow = Math.max(area.top, Math.min(area.bottom, grid.blocks.length * 256 - 1))
-    return { ...area, bottom: lastRow }
+    const lastRow = Math.max(area.top, grid.blocks.length * PAGE_ROWS - 1)
+    return area.bottom <= lastRow ? area : { ...area, bottom: lastRow }
   }
 
   /** All values of an area, the empty ones too. */

@@ -1,4 +1,4 @@
 export { Coercion, compareNumbers, expanded, finite } from './coerce'
 export * from './errors'
-export { type CellGate, Evaluation, intersectReferences, isOneCell } from './evaluation'
+export { type CellGate, type ColumnSummary, Evaluation, intersectReferences, isOneCell } from './evaluation'
 export { Lambda, Matrix, Reference, type Value } from './value'

@@ -1,0 +1,16 @@
+/** A sum that keeps what rounding takes from it, so that the order of its parts changes nothing. */
+export class ExactSum {
+  sum = 0
+  /** What `sum` lacks. */
+  rest = 0
+
+  add(value: number): void {
+    const next = this.sum + value
+    this.rest += Math.abs(this.sum) >= Math.abs(value) ? this.sum - next + value : value - next + this.sum
+    this.sum = next
+  }
+
+  get total(): number {
+    return this.sum + this.rest
+  }
+}
