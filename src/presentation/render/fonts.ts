@@ -25,13 +25,19 @@ const scriptOf = (text: string, language?: string) => {
   return other ? classifyScript(other[0], language) : 'latin'
 }
 
+/** For the Latin letters of an unknown font. Those of Japanese ones are wide. */
+function standInFor(family: string): string {
+  if (!/^HG|[\u3040-\u30FF\uFF66-\uFF9F]|明朝/.test(family)) return DEFAULT_FONT
+  return /明朝|行書|楷書/.test(family) ? 'Times New Roman' : 'Arial'
+}
+
 /** The CSS families of a run: the font for Latin text first, for other scripts the ones that the run names for them. */
 export function fontStack({ fontFamily, eastAsianFontFamily, complexFontFamily, language }: Families, text: string) {
   const script = scriptOf(text, language)
   const latin = fontFamily ?? DEFAULT_FONT
   const plain = latin.replace(WEIGHT_WORDS, '')
   // Where an unknown font is missing, the default one stands in before those for other scripts do.
-  const standIn = findFontCatalogRow(latin) ? [] : [findFontCatalogRow(plain) ? plain : DEFAULT_FONT]
+  const standIn = findFontCatalogRow(latin) ? [] : [findFontCatalogRow(plain) ? plain : standInFor(latin)]
   const named = [latin, ...standIn, eastAsianFontFamily, complexFontFamily]
   return expandFontFamilyStack(
     [...new Set(named.filter((family) => family !== undefined))].map(quoted).join(', '),
@@ -39,19 +45,18 @@ export function fontStack({ fontFamily, eastAsianFontFamily, complexFontFamily, 
   )
 }
 
-/** East Asian fonts whose lines are higher than the common 1.2 font sizes. */
-const TALL_FONTS: readonly (readonly [RegExp, number])[] = [
-  [/yahei|雅黑|jhenghei|正黑/i, 1.32],
-  [/meiryo|メイリオ/i, 1.5],
-  [/yu ?gothic|yu ?mincho|游/i, 1.29],
-  [/malgun|맑은/i, 1.33],
-]
+/** The height of a single-spaced line in font sizes: the same for all fonts, whatever their own measures. */
+export const LINE_HEIGHT = 1.2
 
-/** The height of a single-spaced line in font sizes: the same for all Latin fonts. */
-export function lineHeightRatio(style: Families, text = ''): number {
-  const { fontFamily = DEFAULT_FONT, eastAsianFontFamily = fontFamily, language } = style
-  if (!isEastAsianScript(scriptOf(text, language))) return 1.2
-  return TALL_FONTS.find(([name]) => name.test(eastAsianFontFamily))?.[1] ?? 1.2
+/** Japanese fonts whose kana take only the room that they need, as "ＭＳ Ｐゴシック" and "HGP創英角ｺﾞｼｯｸUB". */
+const PROPORTIONAL_JAPANESE = /^(?:MS|ＭＳ) ?(?:[PＰ]|UI|ＵＩ)|^HGP|^(?:Meiryo|Yu Gothic) UI/i
+
+/** Sets kana as closely as the font of the run does. Text in other scripts stays as it is. */
+export function kanaSpacing(style: Families, text: string): string | undefined {
+  const { fontFamily = '', eastAsianFontFamily = fontFamily } = style
+  return PROPORTIONAL_JAPANESE.test(eastAsianFontFamily) && /[\u3000-\u9FFF\uFF00-\uFFEF]/.test(text)
+    ? '"palt"'
+    : undefined
 }
 
 const WEIGHTS: readonly (readonly [RegExp, string])[] = [
@@ -60,13 +65,14 @@ const WEIGHTS: readonly (readonly [RegExp, string])[] = [
   [/\blight\b/, '300'],
   [/\bmedium\b/, '500'],
   [/\b(?:semi|demi) ?bold\b/, '600'],
-  [/\b(?:(?:extra|ultra) ?bold|heavy|black)\b/, '800'],
+  [/\b(?:(?:extra|ultra) ?bold|heavy|black)\b|^hg.*(?:ub|eb)$/, '800'],
 ]
 
-/** The weight that a run asks for, if only by the name of its font. */
-export function cssFontWeightOf({ bold, fontFamily = '' }: Pick<PptxRunStyle, 'bold' | 'fontFamily'>) {
+/** The weight that a run asks for, if only by the name of the font that draws the text. */
+export function cssFontWeightOf(style: Families & Pick<PptxRunStyle, 'bold'>, text: string) {
+  const { bold, fontFamily = '', eastAsianFontFamily = fontFamily, language } = style
   if (bold) return '700'
-  const family = fontFamily.toLowerCase()
+  const family = (isEastAsianScript(scriptOf(text, language)) ? eastAsianFontFamily : fontFamily).toLowerCase()
   return WEIGHTS.find(([pattern]) => pattern.test(family))?.[1] ?? (bold === false ? '400' : undefined)
 }
 

@@ -1,6 +1,6 @@
 import type { PptxMeasure, PptxParagraph, PptxRunStyle } from '../model'
 import { isPainted } from './colors'
-import { DEFAULT_SIZE, fontStack, lineHeightRatio, resolveSymbolFontText } from './fonts'
+import { DEFAULT_SIZE, fontStack, LINE_HEIGHT, resolveSymbolFontText } from './fonts'
 import { createNode, px, rounded, setFacts, setStyles } from './nodes'
 import { autoNumberLabels, showsBullet } from './numbering'
 import { withPart } from './picture-fill'
@@ -31,11 +31,10 @@ const ALIGNMENTS: Readonly<Record<string, string>> = {
 /** Pixels; percentages are those of a line. */
 function space(measure: PptxMeasure | undefined, fontSize: number, scale: number): number {
   if (!measure) return 0
-  return measure.unit === 'pt' ? (measure.value * 4 * scale) / 3 : (measure.value / 100) * fontSize * 1.2
+  return measure.unit === 'pt' ? (measure.value * 4 * scale) / 3 : (measure.value / 100) * fontSize * LINE_HEIGHT
 }
 
 interface Lines {
-  readonly setting: TextSetting
   readonly lineHeight: string
   /** How far text stands below the place that the page gives it, in font sizes. */
   readonly drop: number
@@ -48,23 +47,13 @@ interface Lines {
 const dropOf = (spacing: number): number =>
   spacing < 1 ? 0.085 - 0.9 * (1 - spacing) : 0.085 + 0.1 * Math.min(1, spacing - 1)
 
-function linesOf(
-  { lineSpacing }: PptxParagraph,
-  style: PptxRunStyle,
-  text: string,
-  { scale = 1, lineSpacingReduction = 0 }: ParagraphsSetting,
-): Lines {
-  const ratio = lineHeightRatio(style, text)
+function linesOf({ lineSpacing }: PptxParagraph, { lineSpacingReduction = 0 }: ParagraphsSetting): Lines {
   if (lineSpacing?.unit === 'pt') {
     const height = (lineSpacing.value * 4 * (1 - lineSpacingReduction / 100)) / 3
-    return { setting: { scale, lineHeightRatio: ratio }, lineHeight: px(height), drop: dropOf(1) }
+    return { lineHeight: px(height), drop: dropOf(1) }
   }
   const spacing = Math.max(10, (lineSpacing?.value ?? 100) - lineSpacingReduction) / 100
-  return {
-    setting: { scale, lineHeightRatio: ratio, spacing },
-    lineHeight: String(rounded(ratio * spacing)),
-    drop: dropOf(spacing),
-  }
+  return { lineHeight: String(rounded(LINE_HEIGHT * spacing)), drop: dropOf(spacing) }
 }
 
 /** Appends one `p` for each paragraph. */
@@ -99,7 +88,8 @@ function renderParagraph(
   // The smallest text decides how high a line is at least; larger runs make theirs higher by themselves.
   const sizes = written.length > 0 ? written.map((run) => runFontSize(run, scale)) : [runFontSize(first, scale)]
   const [smallest, largest] = [Math.min(...sizes), Math.max(...sizes)]
-  const { setting: text, lineHeight, drop } = linesOf(paragraph, first, first.text, setting)
+  const { lineHeight, drop } = linesOf(paragraph, setting)
+  const text: TextSetting = { scale, smallest }
   const node = context.document.createElement('p')
   const isBulleted = showsBullet(paragraph)
   if (rtl) node.dir = 'rtl'

@@ -2,6 +2,7 @@ import { describe, expect, test } from 'vitest'
 import type { PptxDocument, PptxParagraph } from '../model'
 import { parseCssColor } from './colors'
 import { resolveFieldText } from './fields'
+import { cssFontWeightOf, fontStack, kanaSpacing } from './fonts'
 import { gradientFillCss } from './gradients'
 import { resolveLinkTarget, slideShowSlides } from './links'
 import { autoNumberLabels, formatAutoNumber } from './numbering'
@@ -71,6 +72,25 @@ test.each([
   [{}, 10, 0, undefined],
 ])('a tab with %j at %i before %i pixels of text is %s wide', (tabs, pen, following, advance) =>
   expect(resolveTabStop(tabs, pen, following)?.advance).toBe(advance),
+)
+
+test.each([
+  ['ＭＳ Ｐゴシック', 'かな', '"palt"', undefined],
+  ['ＭＳ ゴシック', 'かな', undefined, undefined],
+  ['HGP創英角ｺﾞｼｯｸUB', 'かな', '"palt"', '800'],
+  ['HGP創英角ｺﾞｼｯｸUB', 'ABC', undefined, undefined],
+])('in %s the text %s is spaced by %s and as heavy as %s', (eastAsianFontFamily, text, spacing, weight) => {
+  const style = { fontFamily: 'Arial', eastAsianFontFamily }
+  expect([kanaSpacing(style, text), cssFontWeightOf(style, text)]).toEqual([spacing, weight])
+})
+
+test.each([
+  ['HGP創英角ｺﾞｼｯｸUB', 'Arial'],
+  ['HG明朝B', 'Times New Roman'],
+  ['Unheard Of', 'Calibri'],
+  ['Segoe UI Semibold', 'Segoe UI'],
+])('Latin letters of the missing font %s are those of %s', (fontFamily, standIn) =>
+  expect(fontStack({ fontFamily }, 'a')).toContain(`"${fontFamily}", "${standIn}"`),
 )
 
 test('a shape drawn by hand keeps its outline', () => {

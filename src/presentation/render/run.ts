@@ -4,7 +4,7 @@ import type { PptxRun } from '../model'
 import { isPainted } from './colors'
 import { glowText, reflectionCss, shadowText } from './effects'
 import { resolveFieldText } from './fields'
-import { cssFontWeightOf, DEFAULT_SIZE, fontStack, lineHeightRatio, resolveSymbolFontText } from './fonts'
+import { cssFontWeightOf, DEFAULT_SIZE, fontStack, kanaSpacing, resolveSymbolFontText } from './fonts'
 import { gradientFillCss } from './gradients'
 import { applyLinkAttributes, resolveLinkTarget } from './links'
 import { createNode, px, rounded, setFacts, setStyles } from './nodes'
@@ -14,10 +14,8 @@ import type { SlideContext } from './rendering'
 export interface TextSetting {
   /** By which font sizes are multiplied so that the text fits its box. */
   readonly scale: number
-  /** In font sizes; runs in fonts with taller lines need more. */
-  readonly lineHeightRatio: number
-  /** By which the height of single-spaced lines is multiplied. */
-  readonly spacing?: number
+  /** The font size, in pixels, for which every line has room; larger runs make theirs higher. */
+  readonly smallest: number
 }
 
 /** Pixels. */
@@ -61,19 +59,19 @@ export function renderRun(context: SlideContext, run: PptxRun, setting: TextSett
   else span.textContent = symbols?.text ?? text
   if (run.text === '\t') setFacts(span, { tab: true })
 
-  const { baseline = 0, bold, italic, color, highlight, characterSpacing, capitalization, kerning } = run
+  const { baseline = 0, italic, color, highlight, characterSpacing, capitalization, kerning } = run
   const size = runFontSize(run, scale)
-  const ratio = lineHeightRatio(run, text)
-  const isTaller = setting.spacing !== undefined && Math.abs(ratio - setting.lineHeightRatio) > 0.01
   const isUnderlined = run.underline ?? !!run.hyperlink
   const decoration = [isUnderlined && 'underline', run.strike && 'line-through'].filter(Boolean).join(' ')
   setStyles(span, {
     'font-size': px(baseline ? (size * 2) / 3 : size),
     'font-family': fontStack(symbols?.family ? { fontFamily: symbols.family } : run, text),
-    'font-weight': cssFontWeightOf({ bold, fontFamily: run.fontFamily }),
+    'font-weight': cssFontWeightOf(run, text),
+    'font-feature-settings': kanaSpacing(run, text),
     'font-style': italic ? 'italic' : undefined,
     color: isPainted(color) ? color : undefined,
-    'line-height': baseline ? 0 : isTaller ? rounded(ratio * setting.spacing!) : undefined,
+    // Letters of another font would stand higher or lower in a line of their own, and so make the common one higher.
+    'line-height': baseline || size <= setting.smallest ? 0 : undefined,
     'background-color': isPainted(highlight) ? highlight : undefined,
     'letter-spacing': characterSpacing ? px((characterSpacing * 4) / 3) : undefined,
     'font-kerning':
