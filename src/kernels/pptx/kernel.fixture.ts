@@ -1,4 +1,5 @@
 import { OfficeKernelInstance } from '@/core/kernels'
+import { readZip } from '@/ooxml'
 import type { EditorAction, PptxChangeAnswer, PptxDocument, PptxElement, PptxPlan } from '@/presentation/model'
 import { createKernel } from './index'
 
@@ -57,5 +58,18 @@ export class Deck {
 
   saved(): Deck {
     return Deck.open(this.kernel.save())
+  }
+
+  /** Saved and opened with other markup in some of its parts, as another program may have written it. */
+  rewritten(changes: Readonly<Record<string, (markup: string) => string>>): Deck {
+    const bytes = this.kernel.save()
+    const parts = readZip(bytes)
+    const kernel = OfficeKernelInstance.from(createKernel)
+    const mutations = Object.entries(changes).map(([path, change]) => {
+      const markup = change(new TextDecoder().decode(parts.get(path)?.bytes()))
+      return { kind: 'upsert', path, bytes: [...new TextEncoder().encode(markup)] }
+    })
+    kernel.request({ op: 'configurePackageWorkspace', operation: 'packageOverlay', mutations })
+    return Deck.open(kernel.open<{ bytes: Uint8Array }>(bytes.slice()).bytes)
   }
 }

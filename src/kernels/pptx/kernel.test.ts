@@ -255,20 +255,32 @@ test('a package loses no part that others refer to', () => {
 })
 
 test('controls show the pictures that the file has of them, and stay in it', () => {
-  const bytes = deckWith({ type: 'addImage', slideId: '', src: PNG }).deck.kernel.save()
-  const path = 'ppt/slides/slide2.xml'
-  const slide = new TextDecoder().decode(readZip(bytes).get(path)!.bytes())
-  const picture = /<p:pic>.*<\/p:pic>/s.exec(slide)![0]
-  const control = `<p:control name="Button1" spid="1026">${picture}</p:control>`
-  const controls = `<p:controls><mc:AlternateContent xmlns:mc="http://schemas.openxmlformats.org/markup-compatibility/2006"><mc:Choice xmlns:v="urn:schemas-microsoft-com:vml" Requires="v"><p:control name="Button1" spid="1026"/></mc:Choice><mc:Fallback>${control}</mc:Fallback></mc:AlternateContent></p:controls>`
-  const changed = slide.replace(picture, '').replace('</p:cSld>', `${controls}</p:cSld>`)
-  const kernel = OfficeKernelInstance.from(createKernel)
-  const mutation = { kind: 'upsert', path, bytes: [...new TextEncoder().encode(changed)] }
-  kernel.request({ op: 'configurePackageWorkspace', operation: 'packageOverlay', mutations: [mutation] })
-  const deck = Deck.open(kernel.open<{ bytes: Uint8Array }>(bytes.slice()).bytes)
+  const made = deckWith({ type: 'addImage', slideId: '', src: PNG }).deck
+  const deck = made.rewritten({
+    'ppt/slides/slide2.xml': (slide) => {
+      const picture = /<p:pic>.*<\/p:pic>/s.exec(slide)![0]
+      const control = `<p:control name="Button1" spid="1026">${picture}</p:control>`
+      const controls = `<p:controls><mc:AlternateContent xmlns:mc="http://schemas.openxmlformats.org/markup-compatibility/2006"><mc:Choice xmlns:v="urn:schemas-microsoft-com:vml" Requires="v"><p:control name="Button1" spid="1026"/></mc:Choice><mc:Fallback>${control}</mc:Fallback></mc:AlternateContent></p:controls>`
+      return slide.replace(picture, '').replace('</p:cSld>', `${controls}</p:cSld>`)
+    },
+  })
   expect(deck.element('control', 1)).toMatchObject({ controlName: 'Button1', iconPath: 'ppt/media/image1.png' })
   deck.run({ type: 'addTextBox', slideId: deck.model.slides[1]!.id, text: 'More' })
   expect(deck.saved().element('control', 1)).toEqual(deck.element('control', 1))
+})
+
+test('pictures of a theme are tinted by the colour that the slide asks for', () => {
+  const tinted =
+    '<a:blipFill><a:blip r:embed="rId1"><a:duotone><a:schemeClr val="phClr"/><a:prstClr val="white"/></a:duotone></a:blip><a:stretch/></a:blipFill>'
+  const deck = Deck.create().rewritten({
+    'ppt/theme/theme1.xml': (theme) =>
+      theme
+        .replace('<a:theme ', '<a:theme xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships" ')
+        .replace(/(<a:bgFillStyleLst>).*?(<\/a:bgFillStyleLst>)/s, `$1${tinted}$2`),
+    'ppt/slides/slide2.xml': (slide) =>
+      slide.replace('<p:cSld>', '<p:cSld><p:bg><p:bgRef idx="1001"><a:srgbClr val="123456"/></p:bgRef></p:bg>'),
+  })
+  expect(deck.model.slides[1]!.backgroundFill?.image?.effects?.duotone).toEqual(['#123456', '#FFFFFF'])
 })
 
 test('text that loses its format shows at once what it inherits, on every level of a list', () => {

@@ -85,7 +85,7 @@ export function readFill(
       return { type: 'solid', color: mean, pattern: { preset, foreground, background, mean } }
     }
     case 'a:blipFill': {
-      const image = readFillImage(element, scope, part)
+      const image = readFillImage(element, scope, part, placeholder)
       return image ? { type: 'image', image } : NO_FILL
     }
     default:
@@ -159,7 +159,12 @@ export function readPicture(
   })
 }
 
-function readFillImage(element: XmlElement, scope: Scope, part: SourcePart): PptxFillImage | undefined {
+function readFillImage(
+  element: XmlElement,
+  scope: Scope,
+  part: SourcePart,
+  placeholder?: Color,
+): PptxFillImage | undefined {
   const blip = childOf(element, 'a:blip')
   const picture = readPicture(blip, part)
   if (!picture) return undefined
@@ -182,18 +187,25 @@ function readFillImage(element: XmlElement, scope: Scope, part: SourcePart): Ppt
         flip: flip && flip !== 'none' ? flip : undefined,
       }),
     },
-    effects: readPictureEffects(blip, scope),
+    effects: readPictureEffects(blip, scope, placeholder),
   })
 }
 
-export function readPictureEffects(blip: XmlElement | undefined, scope: Scope): PptxPictureEffects | undefined {
+/** Themes tint their pictures with the colour that a shape or slide asks for. */
+export function readPictureEffects(
+  blip: XmlElement | undefined,
+  scope: Scope,
+  placeholder?: Color,
+): PptxPictureEffects | undefined {
   if (!blip || blip.children.length === 0) return undefined
   const { palette } = scope.inheritance
   const duotone = childOf(blip, 'a:duotone')
-  const colors = duotone?.children.flatMap((color) => readColor({ ...duotone, children: [color] }, palette) ?? [])
+  const colors = duotone?.children.flatMap(
+    (color) => readColor({ ...duotone, children: [color] }, palette, placeholder) ?? [],
+  )
   const luminance = childOf(blip, 'a:lum')?.attributes
   const change = childOf(blip, 'a:clrChange')
-  const [from, to] = ['a:clrFrom', 'a:clrTo'].map((name) => readColor(childOf(change, name), palette)?.css)
+  const [from, to] = ['a:clrFrom', 'a:clrTo'].map((name) => readColor(childOf(change, name), palette, placeholder)?.css)
   const effects = defined({
     grayscale: childOf(blip, 'a:grayscl') ? true : undefined,
     biLevelThreshold: shareOf(childOf(blip, 'a:biLevel')?.attributes.thresh),
