@@ -10,7 +10,7 @@ import {
   toFlag,
   toNumber,
 } from './chart-xml'
-import { chartFamily } from '../kinds'
+import { chartFamily, is3DChart } from '../kinds'
 import { accentsOf, drawingColor, drawingGradient, type SchemeColors } from './drawing-colors'
 import { cachedNumbers, cachedTexts, chartText, chartTitle, present } from './cached-values'
 import { readExtendedRenderChart } from './read-extended-chart'
@@ -299,6 +299,10 @@ function readSeries(node: Element, plot: Element, read: Reader): RenderSeries {
         type: TRENDLINES[valueOf(trend, 'trendlineType') ?? 'linear'] ?? 'linear',
         name: childOf(trend, 'name')?.textContent ?? undefined,
         line: read.line(childOf(trend, 'spPr')),
+        order: numberOf(trend, 'order'),
+        period: numberOf(trend, 'period'),
+        displayEquation: flagOf(trend, 'dispEq'),
+        displayRSquared: flagOf(trend, 'dispRSqr'),
         forward: numberOf(trend, 'forward'),
         backward: numberOf(trend, 'backward'),
       }),
@@ -329,7 +333,9 @@ function withUsualLooks(
   const isPie = chartFamily(kind) === 'pie'
   const color = series.color ?? (variesByPoint && isPie ? undefined : accent(index))
   const own = new Map(series.dataPoints?.map((point) => [point.index, point]))
-  const points = series.values.map((_, point) => present({ color: accent(point), ...own.get(point), index: point }))
+  // A second plot has a slice of its own in the first one, behind all others.
+  const places = [...series.values.keys(), ...(kind === 'ofPieChart' ? [series.values.length] : [])]
+  const points = places.map((point) => present({ color: accent(point), ...own.get(point), index: point }))
   const isStroked = /^(?:line|scatter|radar|stock)/.test(kind)
   const line = isStroked
     ? { width: 2.25 / 4, ...series.line }
@@ -354,7 +360,7 @@ function variesByPoint(plot: Element, isAlone: boolean): boolean {
 }
 
 const hidesMarkers = (plot: Element): boolean =>
-  plot.localName === 'lineChart' && toFlag(childOf(plot, 'marker')) !== true
+  is3DChart(plot.localName) || (plot.localName === 'lineChart' && toFlag(childOf(plot, 'marker')) !== true)
 
 const TRENDLINES: Readonly<Record<string, string>> = {
   exp: 'exponential',
@@ -443,6 +449,7 @@ function readAxis(node: Element, read: Reader): RenderAxis {
         label: chartText(label),
         labelStyle: read.textStyle(label),
       }),
+    baseUnit: (['days', 'months', 'years'] as const).find((unit) => unit === valueOf(node, 'baseTimeUnit')),
     tickLabelPosition: valueOf(node, 'tickLblPos'),
     majorTickMark: valueOf(node, 'majorTickMark'),
     minorTickMark: valueOf(node, 'minorTickMark'),

@@ -204,10 +204,16 @@ export interface RenderDataLabels extends RenderLabelSettings {
 
 export interface RenderTrendline {
   readonly type?: string
+  /** Of a polynomial. */
+  readonly order?: number
+  /** Of a moving average. */
+  readonly period?: number
+  readonly displayEquation?: boolean
+  readonly displayRSquared?: boolean
   readonly name?: string
   readonly line?: RenderLine
   readonly lineColor?: string
-  /** How many categories it goes on. */
+  /** How far it goes on, in categories or in units of the x axis. */
   readonly forward?: number
   readonly backward?: number
 }
@@ -250,6 +256,8 @@ export interface RenderAxis {
     readonly label?: string
     readonly labelStyle?: RenderTextStyle
   }
+  /** Of an axis of dates: what one place on it stands for. */
+  readonly baseUnit?: 'days' | 'months' | 'years'
   readonly tickLabelPosition?: string
   readonly majorTickMark?: string
   readonly minorTickMark?: string

@@ -1,4 +1,4 @@
-import { chartFamily } from '../kinds'
+import { chartFamily, chartKind } from '../kinds'
 import {
   isCombinationChart,
   isHorizontalBarChart,
@@ -6,9 +6,12 @@ import {
   type RenderSeries,
   type RenderTrendline,
 } from '../model/render-chart'
+import { trendCurve } from '../trend'
+import { scatterValueScales, scatterXValues } from './axes'
 import { barBands, barSlots, chartCategoryPlotIndex, linePointX } from './category-bands'
 import { chartPlotAreaBox } from './legend'
-import { applyChartLineStyle, chartSeriesLineColor } from './series-styles'
+import { chartPolylinePath } from './point-paths'
+import { applyChartLineStyle, chartSeriesFillColor, chartSeriesLineColor } from './series-styles'
 import { appendSvg, type ChartBox, type ChartContext, clamped, classes, rounded } from './svg'
 import { chartCategoryCount, chartSeriesScales, type ChartValueScale, isFiniteValue } from './value-scale'
 
@@ -18,7 +21,7 @@ interface PointPosition {
   readonly orientation: 'vertical' | 'horizontal'
 }
 
-/** Where a point stands; nothing in charts without categories. */
+/** Where a point stands; nothing in charts without axes. */
 export function chartPointPosition(
   plot: ChartBox,
   allSeries: readonly RenderSeries[],
@@ -28,6 +31,13 @@ export function chartPointPosition(
   scale: ChartValueScale,
   chart: RenderChart,
 ): PointPosition | undefined {
+  if (hasValuesAcross(chart)) {
+    const x = scatterXValues(series)[point]
+    if (!isFiniteValue(x)) return undefined
+    const { xScale } = scatterValueScales(allSeries, chart)
+    const y = scale.y(value, plot.y + plot.height, plot.height)
+    return { x: xScale.x(x, plot.x, plot.width), y, orientation: 'vertical' }
+  }
   const isCombination = isCombinationChart({ series: allSeries })
   const family = chartFamily((isCombination ? series.chartType : undefined) ?? chart.type)
   const count = chartCategoryCount(allSeries)
@@ -51,56 +61,54 @@ export function chartPointPosition(
 
 export interface ChartTrendlinePath {
   readonly path: string
-  readonly rendered: 'linear' | 'fallback'
-  readonly estimated?: boolean
+  readonly rendered: 'linear' | 'curve'
 }
 
 const meanOf = (values: readonly number[]): number => values.reduce((sum, value) => sum + value, 0) / values.length
 
-/** A straight line through the points; for other kinds their mean. */
+/** The trend of a series within the plot. Categories count from 1. */
 export function chartTrendlinePath(
   plot: ChartBox,
   allSeries: readonly RenderSeries[],
   series: RenderSeries,
   scale: ChartValueScale,
-  { type = 'linear', forward = 0, backward = 0 }: RenderTrendline,
+  trendline: RenderTrendline,
   chart: RenderChart,
 ): ChartTrendlinePath | undefined {
-  const positions = series.values.flatMap((value, point) => {
-    const position = isFiniteValue(value) && chartPointPosition(plot, allSeries, series, point, value, scale, chart)
-    return position ? [position] : []
+  const isByValue = hasValuesAcross(chart)
+  const xs = isByValue ? scatterXValues(series) : series.values.map((_, point) => point + 1)
+  const points = series.values.flatMap((y, point) => {
+    const x = xs[point]
+    return isFiniteValue(x) && isFiniteValue(y) ? [{ x, y }] : []
   })
-  if (positions.length < 2) return undefined
-  const isVertical = positions[0]!.orientation === 'vertical'
-  const along = positions.map(({ x, y }) => (isVertical ? x : y))
-  const heights = positions.map(({ x, y }) => (isVertical ? y : x))
-  const [from, to] = [Math.min(...along), Math.max(...along)]
-  const line = (ends: readonly (readonly [along: number, height: number])[]) =>
-    ends
-      .map(([at, height], index) => {
-        const [x, y] = isVertical ? [at, height] : [height, at]
-        return `${index === 0 ? 'M' : 'L'} ${rounded(x)} ${rounded(y)}`
-      })
-      .join(' ')
-  const [meanAlong, meanHeight] = [meanOf(along), meanOf(heights)]
-  if (type !== 'linear') {
-    const path = line([from, to].map((at) => [at, meanHeight] as const))
-    return { path, rendered: 'fallback', estimated: true }
+  const positionOf = (point: number) => chartPointPosition(plot, allSeries, series, point, 0, scale, chart)
+  const [first, second] = [positionOf(0), positionOf(1)]
+  const { xScale } = isByValue ? scatterValueScales(allSeries, chart) : {}
+  const isLying = first?.orientation === 'horizontal'
+  const along = (x: number) => {
+    if (xScale) return plot.x + ((x - xScale.min) / (xScale.max - xScale.min)) * plot.width
+    const [from, to] = [first!, second!].map((one) => (isLying ? one.y : one.x)) as [number, number]
+    return from + (x - 1) * (to - from)
   }
-  const spread = along.reduce((sum, at) => sum + (at - meanAlong) ** 2, 0)
-  if (spread === 0) return undefined
-  const slope = along.reduce((sum, at, index) => sum + (at - meanAlong) * (heights[index]! - meanHeight), 0) / spread
-  const spacing = (to - from) / (positions.length - 1)
-  const range = (start: number, length: number) => (value: number) => clamped(value, start, start + length)
-  const horizontally = range(plot.x, plot.width)
-  const vertically = range(plot.y, plot.height)
-  const [holdAlong, holdHeight] = isVertical ? [horizontally, vertically] : [vertically, horizontally]
-  const ends = [from - Math.max(0, backward) * spacing, to + Math.max(0, forward) * spacing].map((end) => {
-    const at = holdAlong(end)
-    return [at, holdHeight(meanHeight + slope * (at - meanAlong))] as const
+  if (!xScale && (!first || !second)) return undefined
+  const [start, length] = isLying ? [plot.y, plot.height] : [plot.x, plot.width]
+  const places = trendCurve(points, trendline).flatMap(({ x, y }) => {
+    const at = along(x)
+    const isInside = y >= scale.min && y <= scale.max && at >= start - 0.01 && at <= start + length + 0.01
+    if (!isInside) return []
+    return isLying
+      ? [{ x: scale.x(y, plot.x, plot.width), y: at }]
+      : [{ x: at, y: scale.y(y, plot.y + plot.height, plot.height) }]
   })
-  return { path: line(ends), rendered: 'linear' }
+  if (places.length < 2) return undefined
+  const { type = 'linear' } = trendline
+  // A straight line needs its ends only.
+  return type === 'linear'
+    ? { path: chartPolylinePath([places[0]!, places.at(-1)!]), rendered: 'linear' }
+    : { path: chartPolylinePath(places), rendered: 'curve' }
 }
+
+const hasValuesAcross = ({ type }: RenderChart): boolean => chartKind(type)?.axes === 'values'
 
 /** Lays trend lines and error bars over a drawn chart. */
 export function appendChartAnalysisMetadata(
@@ -113,27 +121,33 @@ export function appendChartAnalysisMetadata(
   if (!series.some(({ trendlines, errorBars }) => trendlines?.length || errorBars?.length)) return
   const plot = chartPlotAreaBox(svg)
   const scales = chartSeriesScales(series, chart)
-  const spacing = clamped(plot.height / (series.length + 1), 3, 5)
+  const scaleOf = (one: RenderSeries) =>
+    hasValuesAcross(chart) ? scatterValueScales(series, chart).yScale : scales.scaleForSeries(one)
   for (const [index, one] of series.entries()) {
     for (const [number, trendline] of (one.trendlines ?? []).entries()) {
-      const drawn = chartTrendlinePath(plot, series, one, scales.scaleForSeries(one), trendline, chart)
-      const y = rounded(plot.y + spacing + index * spacing + 1.6 * number)
+      const drawn = chartTrendlinePath(plot, series, one, scaleOf(one), trendline, chart)
+      if (!drawn) continue
       const line = appendSvg(context, svg, 'path', {
         class: classes(prefix, 'chart-trendline'),
-        d: drawn?.path ?? `M ${rounded(plot.x)} ${y} L ${rounded(plot.x + plot.width)} ${y}`,
-        'data-trendline-rendered': drawn?.rendered ?? 'fallback',
-        'data-trendline-estimated': drawn?.estimated,
+        d: drawn.path,
+        'data-trendline-rendered': drawn.rendered,
         fill: 'none',
         'data-series-index': index,
         'data-trendline-index': number,
         'data-trendline-type': trendline.type,
         'data-trendline-name': trendline.name,
       })
-      applyChartLineStyle(line, trendline.line, trendline.lineColor ?? chartSeriesLineColor(one, index), 0.9)
+      applyChartLineStyle(line, trendline.line, trendline.lineColor ?? analysisColor(one, index), 0.38)
     }
   }
   for (const [index, one] of series.entries())
-    appendErrorBars(context, svg, plot, series, one, index, prefix, chart, scales.scaleForSeries(one))
+    appendErrorBars(context, svg, plot, series, one, index, prefix, chart, scaleOf(one))
+}
+
+/** Series without an outline have the colour of their fill. */
+const analysisColor = (series: RenderSeries, index: number): string => {
+  const line = chartSeriesLineColor(series, index)
+  return line === 'none' ? chartSeriesFillColor(series, index) : line
 }
 
 function errorAmount(
@@ -163,22 +177,27 @@ function appendErrorBars(
   chart: RenderChart,
   scale: ChartValueScale,
 ): void {
-  const known = series.values.filter(isFiniteValue)
   for (const [number, bars] of (series.errorBars ?? []).entries()) {
-    for (const [category, value] of series.values.entries()) {
+    // Points that stand by two values may be unsure in both.
+    const isAcross = bars.direction === 'x' && hasValuesAcross(chart)
+    const counted = isAcross ? scatterXValues(series) : series.values
+    const own = isAcross ? scatterValueScales(allSeries, chart).xScale : scale
+    const known = counted.filter(isFiniteValue)
+    for (const [category, height] of series.values.entries()) {
+      const value = counted[category]
       const position =
-        isFiniteValue(value) && chartPointPosition(plot, allSeries, series, category, value, scale, chart)
+        isFiniteValue(height) && chartPointPosition(plot, allSeries, series, category, height, scale, chart)
       if (!isFiniteValue(value) || !position) continue
-      const amount = errorAmount(bars.valueType, bars.value, value, known, scale)
+      const amount = errorAmount(bars.valueType, bars.value, value, known, own)
       if (!(amount > 0)) continue
       const isHorizontal = bars.direction === 'x' || (position.orientation === 'horizontal' && bars.direction !== 'y')
       const type = bars.type ?? 'both'
       const cap = rounded(clamped(0.025 * (isHorizontal ? plot.height : plot.width), 1.5, 3))
       const at = (one: number) =>
-        isHorizontal ? scale.x(one, plot.x, plot.width) : scale.y(one, plot.y + plot.height, plot.height)
-      const own = isHorizontal ? position.x : position.y
-      const minus = type === 'plus' ? own : at(value - amount)
-      const plus = type === 'minus' ? own : at(value + amount)
+        isHorizontal ? own.x(one, plot.x, plot.width) : own.y(one, plot.y + plot.height, plot.height)
+      const middle = isHorizontal ? position.x : position.y
+      const minus = type === 'plus' ? middle : at(value - amount)
+      const plus = type === 'minus' ? middle : at(value + amount)
       const capsAt = bars.noEndCap ? [] : [...(type === 'plus' ? [] : [minus]), ...(type === 'minus' ? [] : [plus])]
       const path = isHorizontal
         ? [
@@ -204,7 +223,7 @@ function appendErrorBars(
         'data-error-bars-delta': rounded(amount),
         'data-error-bars-estimated': bars.valueType === 'cust' || undefined,
       })
-      applyChartLineStyle(bar, bars.line, bars.lineColor ?? chartSeriesLineColor(series, index), 0.8)
+      applyChartLineStyle(bar, bars.line, bars.lineColor ?? analysisColor(series, index), 0.2)
     }
   }
 }

@@ -8,6 +8,7 @@ import {
   chartCategoryCenters,
   horizontalCenters,
 } from './category-axis'
+import { appendBarFaces } from './depth'
 import { appendChartLegend } from './legend'
 import { appendBarDataLabel } from './markers-and-labels'
 import {
@@ -48,16 +49,18 @@ type BarLabel = Parameters<typeof appendBarDataLabel>[2]
 
 /** Gives a bar its colours and its label. */
 export function finishBar(
-  { context, svg, plot, prefix }: ChartPaper,
+  paper: ChartPaper,
   bar: Element,
   series: RenderSeries,
   index: number,
   { varyColors, dataLabels }: RenderChart,
   label: Omit<BarLabel, 'series' | 'plot' | 'dataLabels' | 'className'>,
 ): void {
+  const { context, svg, plot, prefix } = paper
   const { pointIndex, value } = label
   applyChartPointFill(bar, series, pointIndex, index, varyColors, value)
   applyPointLineStyle(bar, series, pointIndex, chartSeriesLineColor(series, index), 0.8)
+  appendBarFaces(paper, bar)
   appendBarDataLabel(context, svg, { ...label, series, plot, dataLabels, className: prefix })
 }
 

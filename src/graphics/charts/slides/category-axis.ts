@@ -4,7 +4,8 @@ import { formatChartCategoryAxisValue } from '../value-formats'
 import { type AxisPlace, appendAxisTicks, type Direction, fontSizeOf, isHidden, LABEL, skipOf } from './axis-parts'
 import { barBands, chartCategoryPlotIndex, linePointX } from './category-bands'
 import { applyChartSvgTextStyle, chartCategoriesOf } from './label-texts'
-import { appendSvg, type ChartBox, type ChartPaper, classes, rounded } from './svg'
+import { fitCategoryNames, lineHeight } from './category-names'
+import { appendSvg, type ChartBox, type ChartPaper, chartSize, classes, factOf, rounded, setAttributes } from './svg'
 import { chartCategoryCount } from './value-scale'
 
 export const categoryAxisOf = (chart: RenderChart): RenderAxis | undefined => chart.axes?.category ?? chart.axes?.date
@@ -35,7 +36,9 @@ export function appendCategoryTicks(
   place: AxisPlace,
   centers: readonly number[],
 ): void {
-  if (isHidden(axis)) return
+  // Days of a year would make one grey bar.
+  const isCrowded = centers.length > 2 && Math.abs(centers[1]! - centers[0]!) < 1.2
+  if (isHidden(axis) || isCrowded) return
   const skip = skipOf(axis?.tickMarkSkip)
   const ticks = centers.flatMap((center, index) => (index % skip === 0 ? [{ value: index, place: center }] : []))
   appendAxisTicks(paper, place, 'major', axis?.majorTickMark, ticks)
@@ -58,9 +61,10 @@ function appendCategoryLabels(runs: Direction) {
     const size = fontSizeOf(svg, axis?.textStyle)
     const isAcross = runs === 'across'
     const gap = (isAcross ? plot.width : plot.height) / Math.max(1, categories.length)
-    const widest = Math.max(...texts.map(({ length }) => length)) * size * 0.52 + 1
-    const needed = Math.ceil((isAcross ? widest : size * 1.1) / gap)
-    const skip = Math.max(skipOf(axis?.tickLabelSkip), needed)
+    const lowest = factOf(svg, 'chartLegendPosition') === 'b' ? 5.5 : 1
+    const room = chartSize(svg).height - lowest - plot.y - plot.height - Math.max(4, 1.3 * size)
+    const names = isAcross ? fitCategoryNames(texts, size, gap, skipOf(axis?.tickLabelSkip), room) : undefined
+    const skip = names?.skip ?? Math.max(skipOf(axis?.tickLabelSkip), Math.ceil((size * 1.1) / gap))
     const isFar = axis?.position === (isAcross ? 't' : 'r')
     for (const [index, text] of texts.entries()) {
       const center = centers[index]
@@ -85,7 +89,15 @@ function appendCategoryLabels(runs: Direction) {
         ...LABEL,
       })
       applyChartSvgTextStyle(element, axis?.textStyle)
-      element.textContent = text
+      const [first = text, ...others] = names?.lines[index] ?? []
+      element.textContent = first
+      if (names?.isAngled) {
+        const [x, y] = [rounded(place.x + 0.3 * size), rounded(place.y - 0.4 * size)]
+        setAttributes(element, { x, y, 'text-anchor': 'end', transform: `rotate(-45 ${x} ${y})` })
+      }
+      for (const line of others) {
+        appendSvg(context, element, 'tspan', { x: rounded(place.x), dy: rounded(lineHeight(size)) }, line)
+      }
     }
   }
 }

@@ -8,7 +8,8 @@ import {
   type RenderPrint,
   type RenderSeries,
 } from '../model/render-chart'
-import { formatChartAxisValue, formatChartValue } from '../value-formats'
+import { formatChartAxisValue, formatChartCategoryAxisValue, formatChartValue } from '../value-formats'
+import { fitCategoryNames } from './category-names'
 import {
   applyChartSvgTextStyle,
   chartCategoriesOf,
@@ -27,7 +28,6 @@ import {
   normalizePercentStackedAxis,
 } from './value-scale'
 
-const WIDE = new Set(['barChart', 'lineChart', 'areaChart', 'scatterChart', 'bubbleChart'])
 /** Points, where the file doesn't say how large a title is. */
 const TITLE_SIZE = 14
 
@@ -37,13 +37,12 @@ export function titleBand({ titleStyle }: RenderChart): { fontSize: number; heig
   return { fontSize, height: Math.round(fontSize * 1.5) }
 }
 
-/** Plain charts are as wide as their element, others keep one shape. */
+/** Charts are as wide as their element; a table under one has one shape. */
 export function chartViewBoxSize(
   { chart, width = 0, height = 0 }: { chart?: RenderChart; width?: number; height?: number },
   reservesBand: boolean,
 ): { width: number; height: number } {
-  const isPlain = WIDE.has(chart?.type ?? '') && !chart?.plotLayout && !chart?.legend?.layout && !chart?.view3D
-  if (!isPlain || !width || !height) return { width: 100, height: 60 }
+  if (!chart || chart.dataTable || !width || !height) return { width: 100, height: 60 }
   const room = Math.max(1, height - (reservesBand && chart ? titleBand(chart).height : 0))
   return { width: rounded(clamped((60 * width) / room, 72, 180)), height: 60 }
 }
@@ -328,10 +327,19 @@ export function legendShift(chart: RenderChart, width: number, textScale = 1): n
   return rounded(clamped(longest * size * 0.52 + 5.5 - width * (1 - start), 0, width * 0.18))
 }
 
+/** What names in several lines, or at an angle, take under their first line. */
+function namesDepth(chart: RenderChart, axis: RenderAxis | undefined, textScale: number, room: number): number {
+  const categories = chartCategoriesOf(chart.series)
+  if (axis?.visible === false || axis?.tickLabelPosition === 'none' || categories.length === 0) return 0
+  const texts = categories.map((text) => String(formatChartCategoryAxisValue(text, axis?.numberFormat, chart.date1904)))
+  return fitCategoryNames(texts, labelSize(axis, textScale), room / texts.length).depth
+}
+
 /** What the axes need around a plot, so that nothing is cut or lies over a title. */
 export function plotInsets(
   chart: RenderChart,
   textScale = 1,
+  width = 100,
 ): { left: number; right: number; bottom: number; labels: number } {
   const isHorizontal = isHorizontalBarChart(chart)
   const { value, category, date } = chart.axes ?? {}
@@ -350,10 +358,15 @@ export function plotInsets(
   const opposite = isHorizontal || isByValue ? 0 : tickWidth(chart, atRight, textScale)
   const hasTitle = chart.axes?.[atRight]?.title !== undefined
   const legendIsBelow = chart.legend && chart.legend.visible !== false && (chart.legend.position ?? 'b') === 'b'
+  const left = hasAxes ? Math.max(10, labels + 2 + (beside?.title && beside.visible !== false ? 5 : 0)) : 10
+  const right = opposite > 0 ? opposite + 1 + (hasTitle ? 5 : 0) : 0
+  const hasNamesBelow = !isHorizontal && /^(?:bar|line|area)$/.test(chartFamily(chart.type) ?? '')
+  const legendRoom = chart.legend?.position === 'r' || chart.legend?.position === 'l' ? 0.2 * width : 5
+  const namesBelow = hasNamesBelow ? namesDepth(chart, under, textScale, width - left - right - legendRoom) : 0
   return {
-    left: hasAxes ? Math.max(10, labels + 2 + (beside?.title && beside.visible !== false ? 5 : 0)) : 10,
-    right: opposite > 0 ? opposite + 1 + (hasTitle ? 5 : 0) : 0,
-    bottom: under?.title && under.visible !== false && legendIsBelow ? 17 : 12,
+    left,
+    right,
+    bottom: (under?.title && under.visible !== false && legendIsBelow ? 17 : 12) + Math.max(0, namesBelow - 2),
     labels: hasAxes ? labels : 0,
   }
 }

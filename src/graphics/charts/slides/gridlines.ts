@@ -3,7 +3,8 @@ import { type Direction, type Level, lineThrough, placeOnScale, skipOf, ticksOf 
 import { categoryAxisOf, chartCategoryCenters, horizontalCenters } from './category-axis'
 import { chartCategoriesOf } from './label-texts'
 import { applyChartLineStyle } from './series-styles'
-import { appendSvg, type ChartPaper, classes, rounded } from './svg'
+import { type ChartDepth, chartDepth } from './depth'
+import { appendSvg, type ChartBox, type ChartPaper, classes, rounded } from './svg'
 import { chartMinorValues, type ChartValueScale } from './value-scale'
 
 interface Gridline {
@@ -19,6 +20,7 @@ function appendGridlines(
   lines: readonly Gridline[],
   axis?: 'value' | 'category',
 ): void {
+  const depth = chartDepth(svg)
   const own = axis ? [`chart-${axis}-${level === 'minor' ? 'minor-' : ''}gridline`] : []
   for (const { value, at } of lines) {
     const element = appendSvg(context, svg, 'path', {
@@ -26,12 +28,19 @@ function appendGridlines(
       'data-axis': axis,
       'data-gridline-level': level,
       'data-gridline-value': value,
-      d: lineThrough(plot, runs, at),
+      d: depth && axis !== 'category' ? lineAround(plot, runs, at, depth) : lineThrough(plot, runs, at),
       fill: 'none',
     })
     if (level === 'major') applyChartLineStyle(element, line, '#e0e0e0', 0.12)
     else applyChartLineStyle(element, line, '#f1f3f5', 0.08)
   }
+}
+
+/** A value's line in a room: back along the side, then across the wall. */
+function lineAround({ x, y, width, height }: ChartBox, runs: Direction, at: number, { dx, dy }: ChartDepth): string {
+  return runs === 'up'
+    ? `M${rounded(at)} ${rounded(y + height)}l${dx} ${-dy}V${rounded(y - dy)}`
+    : `M${rounded(x)} ${rounded(at)}l${dx} ${-dy}H${rounded(x + width + dx)}`
 }
 
 function valueLines(

@@ -1,4 +1,5 @@
 import type { RenderSeries } from '../model/render-chart'
+import { chartDepth, frontOf } from './depth'
 import {
   applyChartSvgTextStyle,
   chartCategoriesOf,
@@ -26,8 +27,11 @@ import { isFiniteValue } from './value-scale'
 type Size = Pick<ChartBox, 'width' | 'height'>
 type LegendBox = Pick<ChartBox, 'x' | 'y'> & Partial<Size>
 
-/** Where the series are drawn: by hand, or beside the legend. */
-export function chartPlotAreaBox(svg: Element): ChartBox {
+/** Where the series are drawn. */
+export const chartPlotAreaBox = (svg: Element): ChartBox => frontOf(plotRoom(svg), chartDepth(svg))
+
+/** The room for the plot: by hand, or beside the legend. */
+function plotRoom(svg: Element): ChartBox {
   const size = chartSize(svg)
   const left = numberFact(svg, 'plotInsetLeft') ?? 10
   const bottom = numberFact(svg, 'plotInsetBottom') ?? 12

@@ -8,6 +8,7 @@ import {
 import { type ChartKindRenderer, finishBar } from './bars'
 import { barBands, barSlots, chartCategoryPlotIndex, linePointStep, linePointX } from './category-bands'
 import { appendCategoryAxisLabels, categoryAxisOf, chartCategoryCenters } from './category-axis'
+import { appendAreaEnd, appendRibbon, chartLayers } from './depth'
 import { appendChartLegend } from './legend'
 import { appendChartMarker, appendPointDataLabel } from './markers-and-labels'
 import {
@@ -59,6 +60,7 @@ export const appendLineChart: ChartKindRenderer = (paper, series, chart) => {
   const y = (value: number) => scales.primaryScale.y(value, plot.y + plot.height, plot.height)
   appendDropLines(paper, series, chart, scales.primaryScale, x, y)
   const step = linePointStep(plot, count, chart)
+  const layers = chartLayers(paper, grouping ? 1 : series.length)
   appendUpDownBars(paper, series, chart, x, step, y)
   appendHighLowLines(paper, series, chart, x, y)
   for (const [index, one] of series.entries()) {
@@ -67,8 +69,11 @@ export const appendLineChart: ChartKindRenderer = (paper, series, chart) => {
       scale.y(heightOf(series, index, category, value, grouping), plot.y + plot.height, plot.height)
     const points = chartSeriesPoints(one, chart.displayBlanksAs, x, place)
     const facts = { 'data-chart-type': one.chartType ?? chart.type ?? 'lineChart', ...rangeFacts(scale) }
-    appendLineSeries(paper, one, index, points, chart, facts)
-    appendPoints(paper, one, index, points, chart)
+    const own = layers?.papers[grouping ? 0 : index] ?? paper
+    if (layers) appendRibbon(own, points, layers.depth, chartSeriesFillColor(one, index))
+    // The edge of a strip is no line of its own.
+    appendLineSeries(own, layers ? { ...one, line: { width: 0.1 } } : one, index, points, chart, facts)
+    appendPoints(own, one, index, points, chart)
   }
   finish(paper, series, chart)
 }
@@ -299,7 +304,7 @@ export const appendComboChart: ChartKindRenderer = (paper, series, chart) => {
 }
 
 export const appendAreaChart: ChartKindRenderer = (paper, series, chart) => {
-  const { context, svg, plot, prefix } = paper
+  const { context, plot, prefix } = paper
   const { dataLabels } = chart
   const grouping = stackingOf(chart)
   const scale = computeChartValueScale(series, chart.axes?.value, grouping)
@@ -308,7 +313,11 @@ export const appendAreaChart: ChartKindRenderer = (paper, series, chart) => {
   const x = (category: number) => linePointX(plot, chartCategoryPlotIndex(category, count, chart), count, chart)
   const y = (value: number) => scale.y(value, plot.y + plot.height, plot.height)
   const foot = chartFoot(chart.axes?.value, scale)
+  const layers = chartLayers(paper, grouping ? 1 : series.length)
   for (const [index, one] of series.entries()) {
+    const own = layers?.papers[grouping ? 0 : index] ?? paper
+    const { svg } = own
+    const fill = chartSeriesFillColor(one, index)
     const ends = one.values.map((value, category) => {
       const below = grouping && index > 0 ? (chartStackedEnd(series, category, index - 1, grouping) ?? 0) : 0
       const end = isFiniteValue(value) ? heightOf(series, index, category, value, grouping) : grouping ? below : foot
@@ -323,6 +332,15 @@ export const appendAreaChart: ChartKindRenderer = (paper, series, chart) => {
       'data-chart-stacked': grouping !== undefined,
       ...rangeFacts(scale),
     }
+    if (layers) {
+      appendRibbon(own, points, layers.depth, fill)
+      appendAreaEnd(
+        own,
+        withFoot.reduce((last, point) => (point.x > last.x ? point : last)),
+        layers.depth,
+        fill,
+      )
+    }
     const outline = [...withFoot, ...withFoot.toReversed().map((point) => ({ ...point, y: point.baseline }))]
     appendSvg(context, svg, blanks.length > 0 ? 'path' : 'polygon', {
       class: classes(prefix, 'chart-area', ...(grouping ? ['chart-stacked-area'] : [])),
@@ -331,9 +349,7 @@ export const appendAreaChart: ChartKindRenderer = (paper, series, chart) => {
       ...(blanks.length > 0
         ? { d: chartAreaPath(withFoot, blanksAs) }
         : { points: outline.map((point) => `${rounded(point.x)},${rounded(point.y)}`).join(' ') }),
-      fill: chartSeriesFillColor(one, index),
-      // Stacked areas hide nothing behind them.
-      'fill-opacity': grouping ? undefined : 0.35,
+      fill,
       stroke: 'none',
     })
     const line = appendSvg(context, svg, lineElementName(blanks), {

@@ -1,4 +1,5 @@
 import type { RenderDataLabels, RenderMarker, RenderSeries } from '../model/render-chart'
+import { barDepth } from './depth'
 import {
   applyChartSvgTextStyle,
   applyDataLabelOverride,
@@ -228,7 +229,7 @@ export function appendBarDataLabel(context: ChartContext, svg: Element, request:
     const isInside = isAtFoot || position === 'inEnd'
     const isBelowTop = isInside && isAtFoot !== grows
     const inside = isBelowTop ? low + 3.2 : high - 1.2
-    const outside = grows ? Math.max(5, low - 1.6) : high + 3.2
+    const outside = grows ? Math.max(5, low - 1.6 - (barDepth(svg)?.dy ?? 0)) : high + 3.2
     place = { x: center, y: isInside ? inside : outside, anchor: 'middle' }
   } else {
     const isAtFoot = position === 'inBase'

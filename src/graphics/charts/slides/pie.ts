@@ -1,7 +1,10 @@
+import { is3DChart } from '../kinds'
 import type { RenderChart, RenderDataLabels, RenderSeries } from '../model/render-chart'
+import { appendFace } from './depth'
 import {
   applyDataLabelOverride,
   chartDataLabelText,
+  type ChartPointValue,
   chartPositivePointsOf,
   chartPositiveTotal,
   drawnFontSize,
@@ -10,12 +13,33 @@ import {
 import { appendCategoryLegend } from './legend'
 import { appendChartDataLabel, type ChartLabelPlace } from './markers-and-labels'
 import { applyChartLineStyle, applyPointLineStyle, chartDataPoint, chartPointColor } from './series-styles'
-import { appendSvg, type ChartContext, chartSize, clamped, classes, factOf, rounded } from './svg'
+import { appendSvg, type ChartContext, type ChartPaper, chartSize, clamped, classes, factOf, rounded } from './svg'
 
-const CENTER = { x: 42, y: 28 }
-const RADIUS = 21
+type Place = { readonly x: number; readonly y: number }
 
-/** The first series as one pie, ring or main pie of two. */
+/** An ellipse where the pie lies on its back. */
+interface Disc extends Place {
+  readonly radius: number
+  readonly height: number
+  /** What is seen of its edge. */
+  readonly rim: number
+}
+
+const at = ({ x, y, radius, height }: Disc, distance: number, angle: number): Place => ({
+  x: x + radius * distance * Math.cos(angle),
+  y: y + height * distance * Math.sin(angle),
+})
+
+interface Slice {
+  readonly disc: Disc
+  readonly start: number
+  readonly sweep: number
+  readonly color: string
+  /** Absent for the slice that stands for the second plot. */
+  readonly point?: ChartPointValue
+}
+
+/** The first series as a pie, a ring or a pie with a second plot beside it. */
 export function appendPieChart(
   context: ChartContext,
   svg: Element,
@@ -29,65 +53,139 @@ export function appendPieChart(
   const [first] = series
   const total = first ? chartPositiveTotal(first.values) : 0
   if (!first || total === 0) return
+  const paper = { context, svg, prefix, plot: { x: 0, y: 0, ...chartSize(svg) } }
   const labels = mergeChartDataLabels(dataLabels, first)
-  const isRing = holeSize !== undefined
-  let angle = (((firstSliceAngle ?? 0) - 90) * Math.PI) / 180
+  const points = chartPositivePointsOf(first)
+  const colorOf = (point: ChartPointValue) => chartPointColor(first, point.categoryIndex, points.indexOf(point))
+  const second = chart.type === 'ofPieChart' ? secondPlotPoints(points, total, chart) : []
+  const disc = mainDisc(svg, chart, labels !== undefined, second.length > 0)
   const drawnLabels: (() => void)[] = []
-  for (const [slice, { value, categoryIndex }] of chartPositivePointsOf(first).entries()) {
-    const start = angle
-    const sweep = (2 * Math.PI * value) / total
-    angle += sweep
-    const middle = start + sweep / 2
-    const own = chartDataPoint(first, categoryIndex)?.explosion
-    const explosion = own ?? first.explosion ?? 0
-    const shift = explosion > 0 ? (RADIUS * Math.min(400, explosion)) / 400 : 0
-    const center = { x: CENTER.x + shift * Math.cos(middle), y: CENTER.y + shift * Math.sin(middle) }
-    const at = (distance: number, to: number) => ({
-      x: center.x + distance * Math.cos(to),
-      y: center.y + distance * Math.sin(to),
+  const slicesOf = (own: Disc, list: readonly ChartPointValue[], from: number, whole: number): Slice[] => {
+    let angle = from
+    return list.map((point) => {
+      const sweep = (2 * Math.PI * point.value) / whole
+      angle += sweep
+      return { disc: own, start: angle - sweep, sweep, color: colorOf(point), point }
     })
+  }
+  const sumOf = (list: readonly ChartPointValue[]) => list.reduce((sum, { value }) => sum + value, 0)
+
+  let slices: Slice[]
+  if (second.length > 0) {
+    const main = points.filter((point) => !second.includes(point))
+    const others = (2 * Math.PI * sumOf(second)) / total
+    // What the second plot shows lies beside it.
+    slices = [
+      ...slicesOf(disc, main, others / 2, total),
+      { disc, start: -others / 2, sweep: others, color: chartPointColor(first, first.values.length, points.length) },
+    ]
+    appendSecondPlot(
+      paper,
+      chart,
+      disc,
+      others / 2,
+      { first, second, colorOf, slicesOf, sum: sumOf(second) },
+      (slice) => drawSlice(slice, total),
+    )
+  } else slices = slicesOf(disc, points, (((firstSliceAngle ?? 0) - 90) * Math.PI) / 180, total)
+  if (disc.rim > 0) for (const slice of slices) appendRim(paper, explode(slice))
+  for (const slice of slices) drawSlice(slice, total)
+  if (holeSize !== undefined) {
+    const r = rounded((disc.radius * clamped(holeSize, 0, 90)) / 100)
+    appendSvg(context, svg, 'circle', { cx: disc.x, cy: disc.y, r, fill: '#ffffff' })
+  }
+  for (const draw of drawnLabels) draw()
+  appendCategoryLegend(context, svg, [first])
+
+  function explode(slice: Slice): Slice {
+    const { disc: own, start, sweep, point } = slice
+    const explosion = (point && chartDataPoint(first!, point.categoryIndex)?.explosion) ?? first!.explosion ?? 0
+    if (explosion <= 0) return slice
+    const share = Math.min(400, explosion) / 400
+    return { ...slice, disc: { ...own, ...at(own, share, start + sweep / 2) } }
+  }
+
+  function drawSlice(given: Slice, whole: number): void {
+    const slice = explode(given)
+    const { point, color } = slice
+    const own = point && chartDataPoint(first!, point.categoryIndex)?.explosion
+    const explosion = own ?? first!.explosion ?? 0
     const path = appendSvg(context, svg, 'path', {
       class: classes(prefix, 'chart-series'),
-      'data-chart-type': first.chartType ?? factOf(svg, 'chartType') ?? 'pieChart',
-      'data-chart-point-index': categoryIndex,
+      'data-chart-type': first!.chartType ?? factOf(svg, 'chartType') ?? 'pieChart',
+      'data-chart-point-index': point?.categoryIndex,
       'data-chart-point-explosion': explosion || own,
-      'data-chart-series-explosion': own === undefined ? first.explosion : undefined,
-      d: slicePath(center, at(RADIUS, start), at(RADIUS, angle), sweep),
-      fill: chartPointColor(first, categoryIndex, slice),
+      'data-chart-series-explosion': own === undefined ? first!.explosion : undefined,
+      d: slicePath(slice),
+      fill: color,
     })
-    applyPointLineStyle(path, first, categoryIndex, '#ffffff', 0.8, true)
-    const text = chartDataLabelText(labels, first, categoryIndex, value, total)
+    applyPointLineStyle(path, first!, point?.categoryIndex ?? -1, '#ffffff', slice.disc.rim > 0 ? 0.15 : 0.4, true)
+    const label = point && sliceLabel(slice, point, whole)
+    if (label) drawnLabels.push(label)
+  }
+
+  function sliceLabel(
+    { disc: own, start, sweep, color: ground }: Slice,
+    { categoryIndex, value }: ChartPointValue,
+    whole: number,
+  ): (() => void) | undefined {
+    const text = chartDataLabelText(labels, first!, categoryIndex, value, whole)
     // Thin slices have no room for a label.
-    if (text === undefined || sweep < 0.12) continue
+    if (text === undefined || sweep < 0.12) return undefined
+    const isRing = holeSize !== undefined
+    const middle = start + sweep / 2
     const ownStyle = applyDataLabelOverride(labels, categoryIndex)?.textStyle
     const { fontSize, bold } = ownStyle ?? {}
     const width = text.length * (fontSize ? drawnFontSize(svg, fontSize) : 3.4) * (bold ? 0.58 : 0.52)
-    const chord = 1.45 * RADIUS * Math.sin(Math.min(sweep, Math.PI) / 2)
+    const chord = 1.45 * own.radius * Math.sin(Math.min(sweep, Math.PI) / 2)
     const isInside = isRing || width < chord || sweep > Math.PI
     // A long name has more room near the middle of the pie.
     const distance = isRing ? 0.78 : sweep > Math.PI && width > 0.7 * chord ? 0.35 : 0.62
-    const outside = besideSlice(at(RADIUS * 1.08, middle), middle)
+    const outside = besideSlice(at(own, 1.08, middle), middle)
     const room = isInside ? chord : outside.anchor === 'end' ? outside.x - 1 : chartSize(svg).width - outside.x - 1
-    const place = isInside
-      ? ({ ...at(RADIUS * distance, middle), anchor: 'middle', baseline: 'middle' } as const)
-      : outside
-    const source = at(RADIUS * (isRing ? 1.05 : 0.82), middle)
-    const color = isInside && isDark(chartPointColor(first, categoryIndex, slice)) ? '#ffffff' : '#24292f'
+    const place = isInside ? ({ ...at(own, distance, middle), anchor: 'middle', baseline: 'middle' } as const) : outside
+    const source = at(own, isRing ? 1.05 : 0.82, middle)
+    const color = isInside && isDark(ground) ? '#ffffff' : '#24292f'
     // A label that is too long for its place is written smaller.
     const fitted = fontSize && !isRing ? { fontSize: fontSize * clamped(room / width, 0.5, 1) } : {}
     const textStyle = { color, ...ownStyle, ...fitted }
     const overrides = labels?.overrides?.map((one) => (one.index === categoryIndex ? { ...one, textStyle } : one))
     const settings = labels && { ...labels, textStyle, ...(overrides && { overrides }) }
     const facts = { settings, point: categoryIndex, source }
-    drawnLabels.push(() => appendChartDataLabel(context, svg, place, text, prefix, facts))
+    return () => appendChartDataLabel(context, svg, place, text, prefix, facts)
   }
-  if (isRing) {
-    const r = rounded((RADIUS * clamped(holeSize, 0, 90)) / 100)
-    appendSvg(context, svg, 'circle', { cx: CENTER.x, cy: CENTER.y, r, fill: '#ffffff' })
+}
+
+/** Between a pie and its second plot. */
+const BETWEEN = 7
+const secondRadius = ({ secondPieSize = 75 }: RenderChart, radius: number): number =>
+  (radius * clamped(secondPieSize, 5, 120)) / 100
+
+/** In the middle of what the legend leaves. */
+function mainDisc(svg: Element, chart: RenderChart, hasLabels: boolean, hasSecondPlot: boolean): Disc {
+  const { width, height } = chartSize(svg)
+  const { legend } = chart
+  const position = legend && legend.visible !== false && !legend.overlay ? (legend.position ?? 'r') : undefined
+  const isBelow = position === 'b'
+  const top = position === 't' || position === 'tr' ? 7 : 4
+  const room = height - top - (isBelow ? 7 : 4)
+  // Names at a side take about a sixth of the chart.
+  const beside = position === 'r' || position === 'l' ? 0.16 * width : 0
+  const x = width / 2 + (position === 'r' ? -beside / 2 : position === 'l' ? beside / 2 : 0)
+  const largest = Math.min(room / 2, 26) * (hasLabels ? 0.86 : 1)
+  const y = top + room / 2
+  if (hasSecondPlot) {
+    const second = secondRadius(chart, 1) * (chart.ofPieType === 'bar' ? 0.9 : 2)
+    const across = width - beside - 12 - BETWEEN
+    const radius = Math.min(largest, across / (2 + second))
+    return { x: x - (BETWEEN + second * radius) / 2, y, radius, height: radius, rim: 0 }
   }
-  for (const draw of drawnLabels) draw()
-  if (chart.type === 'ofPieChart' && chart.seriesLine) appendOfPieLines(context, svg, prefix, chart)
-  appendCategoryLegend(context, svg, [first])
+  const radius = Math.min(largest, (width - beside) / 2 - 3)
+  if (!is3DChart(chart.type)) return { x, y, radius, height: radius, rim: 0 }
+  const tilt = (clamped(chart.view3D?.rotationX ?? 30, 15, 80) * Math.PI) / 180
+  const rim = 0.34 * radius * Math.cos(tilt)
+  const wide = Math.min(1.25 * radius, (width - beside) / 2 - 3)
+  return { x, y: y - rim / 2, radius: wide, height: wide * clamped(Math.sin(tilt), 0.35, 1), rim }
 }
 
 /** Where a label stands that has no room in its slice. */
@@ -99,31 +197,77 @@ const besideSlice = ({ x, y }: Place, angle: number): ChartLabelPlace => ({
 })
 
 function isDark(color: string): boolean {
-  const [red, green, blue] = [1, 3, 5].map((at) => parseInt(color.slice(at, at + 2), 16))
+  const [red, green, blue] = [1, 3, 5].map((from) => parseInt(color.slice(from, from + 2), 16))
   return /^#[\da-f]{6}$/i.test(color) && 0.3 * red! + 0.59 * green! + 0.11 * blue! < 140
 }
 
-type Place = { readonly x: number; readonly y: number }
-
-function slicePath(center: Place, from: Place, to: Place, sweep: number): string {
+function slicePath({ disc, start, sweep }: Slice): string {
+  const { radius, height } = disc
+  const [from, to] = [at(disc, 1, start), at(disc, 1, start + sweep)]
   if (sweep >= 2 * Math.PI - 1e-6) {
     // A whole disc needs two arcs: one would end where it starts, and vanish.
-    const opposite = { x: 2 * center.x - from.x, y: 2 * center.y - from.y }
-    const arc = (end: Place) => `A ${RADIUS} ${RADIUS} 0 1 1 ${end.x} ${end.y}`
+    const opposite = { x: 2 * disc.x - from.x, y: 2 * disc.y - from.y }
+    const arc = (end: Place) => `A ${radius} ${height} 0 1 1 ${end.x} ${end.y}`
     return `M ${from.x} ${from.y} ${arc(opposite)} ${arc(from)} Z`
   }
   const large = sweep > Math.PI ? 1 : 0
-  return `M ${center.x} ${center.y} L ${from.x} ${from.y} A ${RADIUS} ${RADIUS} 0 ${large} 1 ${to.x} ${to.y} Z`
+  return `M ${disc.x} ${disc.y} L ${from.x} ${from.y} A ${radius} ${height} 0 ${large} 1 ${to.x} ${to.y} Z`
 }
 
-/** From the main pie to where the second one would stand. */
-function appendOfPieLines(context: ChartContext, svg: Element, prefix: string, chart: RenderChart): void {
-  const second = (RADIUS * clamped(chart.secondPieSize ?? 75, 5, 200)) / 100
-  const x = Math.min(92 - second, CENTER.x + RADIUS + second + 7)
+/** The edge of a slice, as far as it looks at the reader: between three and nine o'clock. */
+function appendRim(paper: ChartPaper, { disc, start, sweep, color }: Slice): void {
+  const turn = 2 * Math.PI
+  const first = start - Math.floor(start / turn) * turn
+  for (const shift of [0, -turn]) {
+    const [from, to] = [Math.max(0, first + shift), Math.min(Math.PI, first + shift + sweep)]
+    if (to - from < 1e-3) continue
+    const steps = Math.max(2, Math.ceil((to - from) / 0.08))
+    const edge = Array.from({ length: steps + 1 }, (_, step) => at(disc, 1, from + ((to - from) * step) / steps))
+    const lower = edge.toReversed().map(({ x, y }) => [x, y + disc.rim] as const)
+    appendFace(paper, [...edge.map(({ x, y }) => [x, y] as const), ...lower], color, 'side')
+  }
+}
+
+/** What the second plot shows: the last points, or the small ones. */
+function secondPlotPoints(
+  points: readonly ChartPointValue[],
+  total: number,
+  { splitType = 'auto', splitPosition }: RenderChart,
+): ChartPointValue[] {
+  const small =
+    splitType === 'val' && splitPosition !== undefined
+      ? points.filter(({ value }) => value < splitPosition)
+      : splitType === 'percent' && splitPosition !== undefined
+        ? points.filter(({ value }) => (100 * value) / total < splitPosition)
+        : points.slice(-(splitType === 'pos' && splitPosition ? splitPosition : Math.ceil(points.length / 3)))
+  return small.length < points.length ? small : points.slice(1)
+}
+
+interface SecondPlot {
+  readonly first: RenderSeries
+  readonly second: readonly ChartPointValue[]
+  readonly sum: number
+  colorOf(point: ChartPointValue): string
+  slicesOf(disc: Disc, points: readonly ChartPointValue[], from: number, whole: number): Slice[]
+}
+
+/** A smaller pie, or a column, with the lines that lead to it. */
+function appendSecondPlot(
+  paper: ChartPaper,
+  chart: RenderChart,
+  disc: Disc,
+  half: number,
+  { first, second, sum, colorOf, slicesOf }: SecondPlot,
+  drawSlice: (slice: Slice) => void,
+): void {
+  const { context, svg, prefix } = paper
+  const radius = secondRadius(chart, disc.radius)
+  const isBar = chart.ofPieType === 'bar'
+  const x = disc.x + disc.radius + (isBar ? 0.45 : 1) * radius + BETWEEN
+  const edgeX = isBar ? x - 0.45 * radius : x
   for (const [index, edge] of ['upper', 'lower'].entries()) {
     const side = index === 0 ? -1 : 1
-    const on = (cx: number, radius: number, angle: number) =>
-      `${rounded(cx + radius * Math.cos(angle))} ${rounded(CENTER.y + radius * Math.sin(angle))}`
+    const from = at(disc, 1, side * half)
     const line = appendSvg(context, svg, 'path', {
       class: classes(prefix, 'chart-series-line', 'chart-of-pie-series-line'),
       'data-chart-analysis-line': 'series',
@@ -133,9 +277,30 @@ function appendOfPieLines(context: ChartContext, svg: Element, prefix: string, c
       'data-chart-split-type': chart.splitType,
       'data-chart-split-position': chart.splitPosition,
       'data-chart-second-pie-size': chart.secondPieSize,
-      d: `M${on(CENTER.x, RADIUS, (side * Math.PI) / 5)}L${on(x, second, side * 0.78 * Math.PI)}`,
+      d: `M${rounded(from.x)} ${rounded(from.y)}L${rounded(edgeX)} ${rounded(disc.y + side * radius)}`,
       fill: 'none',
     })
-    applyChartLineStyle(line, chart.seriesLine, '#8c959f', 0.8)
+    applyChartLineStyle(line, chart.seriesLine, '#8c959f', 0.2)
+  }
+  if (!isBar) {
+    const small = { ...disc, x, radius, height: radius }
+    for (const slice of slicesOf(small, second, -Math.PI / 2, sum)) drawSlice(slice)
+    return
+  }
+  let y = disc.y - radius
+  for (const point of second) {
+    const height = (2 * radius * point.value) / sum
+    const part = appendSvg(context, svg, 'rect', {
+      class: classes(prefix, 'chart-series'),
+      'data-chart-type': 'ofPieChart',
+      'data-chart-point-index': point.categoryIndex,
+      x: rounded(edgeX),
+      y: rounded(y),
+      width: rounded(0.9 * radius),
+      height: rounded(height),
+      fill: colorOf(point),
+    })
+    applyPointLineStyle(part, first, point.categoryIndex, '#ffffff', 0.4, true)
+    y += height
   }
 }

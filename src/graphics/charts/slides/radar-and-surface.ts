@@ -56,7 +56,14 @@ export function appendRadarChart(paper: ChartPaper, series: readonly RenderSerie
     const plain = { series, ...(displayBlanksAs && { displayBlanksAs }), ...(dataLabels && { dataLabels }) }
     return appendLineChart(paper, series, plain)
   }
-  const geometry = radarGeometry(plot, series, count)
+  const { numberFormat } = categoryAxisOf(chart) ?? {}
+  const categories = chartCategoriesOf(series).map((category) =>
+    String(formatChartCategoryAxisValue(category, numberFormat, chart.date1904)),
+  )
+  // The names stand beside the web.
+  const names = Math.min(0.3 * plot.width, 1.5 * Math.max(0, ...categories.map(({ length }) => length)))
+  const web = { ...plot, x: plot.x + names, width: plot.width - 2 * names }
+  const geometry = radarGeometry(web, series, count)
   const { radius, polar, cx, cy, angleAt } = geometry
   const all = Array.from({ length: count }, (_, category) => category)
   for (const level of [1, 2, 3]) {
@@ -67,10 +74,6 @@ export function appendRadarChart(paper: ChartPaper, series: readonly RenderSerie
       ...GRID,
     })
   }
-  const { numberFormat } = categoryAxisOf(chart) ?? {}
-  const categories = chartCategoriesOf(series).map((category) =>
-    String(formatChartCategoryAxisValue(category, numberFormat, chart.date1904)),
-  )
   for (const category of all) {
     const end = polar(category, radius)
     appendSvg(context, svg, 'path', {

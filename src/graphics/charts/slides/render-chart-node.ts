@@ -1,6 +1,7 @@
 import type { ChartElementRecord } from '../model/render-chart'
 import { appendChartAnalysisMetadata } from './analysis'
-import { appendChart3DBackdrop } from './backdrop'
+import { withDateGaps } from './date-gaps'
+import { applyChartDepth } from './depth'
 import {
   applyChartAxisDataset,
   applyChartAxisTickDataset,
@@ -21,7 +22,8 @@ export function renderChartNode(
   element: ChartElementRecord,
   { className = 'qrn-kit-pptx' }: { readonly className?: string } = {},
 ): Element {
-  const { chart, name } = element
+  const { name } = element
+  const chart = element.chart && withDateGaps(element.chart)
   const { document } = context
   const svg = document.createElementNS('http://www.w3.org/2000/svg', 'svg')
   const { width, height } = chartViewBoxSize(element, !!chart?.title)
@@ -40,7 +42,7 @@ export function renderChartNode(
     const room = (element.height ?? 0) - (chart.title ? titleBand(chart).height : 0)
     const unit = Math.min((element.width ?? 0) / width, room / height)
     const textScale = unit > 0 ? rounded(16 / 3 / unit) : undefined
-    const insets = plotInsets(chart, textScale)
+    const insets = plotInsets(chart, textScale, width)
     setFacts(svg, {
       className,
       chartType: chart.type,
@@ -60,6 +62,7 @@ export function renderChartNode(
       ...textStyleFacts('legendText', legend?.textStyle),
       ...textStyleFacts('dataTableText', chart.dataTable?.textStyle),
     })
+    applyChartDepth(svg, chart)
     applyChartLayoutDataset(svg, 'plot', chart.plotLayout)
     applyChartLayoutDataset(svg, 'legend', legend?.layout)
     applyChartPrintDataset(svg, chart.print)
@@ -69,11 +72,10 @@ export function renderChartNode(
       applyChartAxisTickDataset(svg, role, axes[role])
     }
   }
-  renderDrawingmlChartSvg(context, svg, element, { className })
+  renderDrawingmlChartSvg(context, svg, { ...element, ...(chart && { chart }) }, { className })
   if (chart) {
     const drawn = chart.series.filter(({ values }) => values.length > 0)
     if (drawn.length > 0) appendChartAnalysisMetadata(context, svg, drawn, className, chart)
-    appendChart3DBackdrop(context, svg, chart, className)
   }
   if (!chart?.title && !chart?.chartFill) return svg
 

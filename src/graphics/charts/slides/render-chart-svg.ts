@@ -13,6 +13,7 @@ import {
   appendScatterValueAxisTitles,
   appendSecondaryValueAxis,
 } from './axes'
+import { appendChartRoom } from './depth'
 import { appendBarChart, appendHorizontalBarChart, type ChartKindRenderer } from './bars'
 import { appendChartDataTable, appendChartFallback, appendChartPlotArea } from './frame'
 import { chartSeriesWithGradientPaint } from './gradient-paint'
@@ -79,6 +80,7 @@ export function renderDrawingmlChartSvg(
     const plot = chartPlotAreaBox(svg)
     appendChartPlotArea(context, svg, plot, chart.plotFill, chart.plotLine, undefined, prefix)
     const paper = { context, svg, plot, prefix }
+    appendChartRoom(paper, chart)
     if (family === 'surface') appendSurfaceChart(paper, series, chart)
     else if (family === 'ownAxes') appendOwnAxesChart(paper, series, chart)
     else appendCategoryChart(paper, series, normalizePercentStackedAxis(chart))

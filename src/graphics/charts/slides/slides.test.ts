@@ -70,7 +70,7 @@ test('slices add up to a disc, and a single one is whole', () => {
   const slices = withClass(draw({ type: 'pieChart', series: [series([3, 0, -2, null, 5])] }), 'chart-series')
   expect(numbers(slices, 'data-chart-point-index')).toEqual([0, 4])
   const [only] = withClass(draw({ type: 'pieChart', series: [series([7])] }), 'chart-series')
-  expect(only!.getAttribute('d')!.match(/A 21 21 0 1 1/g)).toHaveLength(2)
+  expect(only!.getAttribute('d')!.match(/A \S+ \S+ 0 1 1/g)).toHaveLength(2)
 })
 
 test('all twelve months are named where they fit, else every second', () => {
