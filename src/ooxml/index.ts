@@ -28,6 +28,7 @@ export {
   officePackageBytesMimeType,
   officePackageMimeType,
 } from './package/macros'
+export { mendAfter, type MendedPackage, mendPackage, openWithMending } from './package/mending'
 export { createOfficePackage, type NewPackagePart, type NewRelatedPart } from './package/new-package'
 export { openPackageArchive, OpenXmlPackage, type PackageRelationship } from './package/open-package'
 export { type NewPart, PackageEditor } from './package/package-editor'

@@ -1,6 +1,7 @@
 import { throwIfEditorTaskAborted, withEditorTaskAbort } from '@/core/artifacts'
 import { sharedAssets } from '@/core/collaboration'
 import { readSourceBytes } from '@/core/host'
+import { openWithMending } from '@/ooxml'
 import { copyVsdxPages, referencedVsdxAssets, type VsdxPage, type VsdxStencil } from '../model'
 import { VSDX_MIME_TYPE, VsdxDocument } from './document'
 import { type KernelChoice, openVsdxKernel } from './kernel'
@@ -41,9 +42,12 @@ export async function openVsdxEditing(
   throwIfEditorTaskAborted(signal)
   const pages = initialPages && copyVsdxPages(initialPages)
   const bytes = await withEditorTaskAbort(readSourceBytes(source), signal)
-  const kernel = await openVsdxKernel(choice)
-  const { session, opened } = VsdxKernelEditorSession.open(kernel, bytes, pages)
-  return { document: VsdxDocument.fromKernel(bytes, opened), session }
+  const { opened: editing, mendedParts } = await openWithMending(bytes, async (readable): Promise<VsdxEditing> => {
+    const { session, opened } = VsdxKernelEditorSession.open(await openVsdxKernel(choice), readable, pages)
+    return { document: VsdxDocument.fromKernel(readable, opened), session }
+  })
+  editing.session.mendedParts = mendedParts
+  return editing
 }
 
 interface Exports {

@@ -80,6 +80,8 @@ type Listener = (snapshot: VsdxSnapshot, change: VsdxSessionChange | undefined) 
  * to date by what changed, so that reading costs nothing. Records that a change leaves alone stay the same objects.
  */
 export class VsdxKernelEditorSession {
+  /** Damaged parts of the file, of which only what can be read is here. */
+  mendedParts: readonly string[] = []
   private pages: readonly VsdxPage[]
   private state: DrawingState
   private snapshot: VsdxSnapshot | undefined

@@ -1,6 +1,6 @@
 import { presetGeometry } from '@/graphics/shapes'
 import { KernelFailure } from '@/kernels/frame'
-import type { OpenXmlPackage } from '@/ooxml'
+import { mendAfter, type OpenXmlPackage } from '@/ooxml'
 import {
   type EditorAction,
   type PptxAdjustment,
@@ -31,7 +31,7 @@ import { rangesIn, readResource, type ResourceRequest } from './resources'
 import { renderAnswer } from './snapshot'
 import { stagedAssets } from './write/media'
 import type { SaveDiagnostic } from './write/part-writer'
-import { saveDeck } from './write/save-deck'
+import { replacedParts, type SavedDeck, saveDeck, type SaveOptions } from './write/save-deck'
 
 interface Configuration {
   readonly id?: string
@@ -128,9 +128,20 @@ export class PptxKernel {
     if (opened && (deck === opened.deck || isEqual({ ...deck, id: '' }, { ...opened.deck, id: '' })))
       return opened.bytes
     const options = { assets, ...(modified !== undefined && { modified }) }
-    const saved = opened ? saveDeck(opened, deck, options) : generateDeck(deck, this.properties, options)
+    const saved = opened ? this.saveOpened(opened, deck, options) : generateDeck(deck, this.properties, options)
     this.diagnostics = saved.diagnostics
     return saved.bytes
+  }
+
+  /** A damaged part that has to be written, too, is replaced by what can be read of it. */
+  private saveOpened(opened: OpenedPackage, deck: PptxDocument, options: SaveOptions): SavedDeck {
+    try {
+      return saveDeck(opened, deck, options)
+    } catch (error) {
+      const { bytes, parts } = mendAfter(error, opened.bytes)
+      const saved = saveDeck(openPresentation(bytes, opened.deck.id), deck, options)
+      return { ...saved, diagnostics: [...saved.diagnostics, replacedParts(parts)] }
+    }
   }
 
   readonly requests = {

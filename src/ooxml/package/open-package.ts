@@ -7,6 +7,7 @@ import type { ZipEntry } from '../zip/entry'
 import { ZipError } from '../zip/error'
 import { readZip, type ZipReadOptions } from '../zip/reader'
 import { opcPartKeyLenient, relationshipPartPathForSourcePart, resolveInternalRelationshipTarget } from './part-paths'
+import { mendPart } from './readable-part'
 import { relationshipKind } from './relationship-types'
 
 /** A relationship as readers need it. */
@@ -122,15 +123,22 @@ interface ContentTypeLists {
   readonly defaults: ReadonlyMap<string, string>
 }
 
-/** Steps through the elements of these names; the scanner stands at their start. */
+/** Steps through the elements of these names; the scanner stands at their start. Of a damaged list the rest still counts. */
 function* elementsOf(entry: ZipEntry, namespace: string, ...names: readonly string[]): Generator<XmlScanner, void> {
-  const xml = new XmlScanner(entry.bytes(), { prefixes: { [namespace]: '' } })
+  const scan = function* (source: Iterable<Uint8Array> | string) {
+    const xml = new XmlScanner(source, { prefixes: { [namespace]: '' } })
+    while (xml.next()) if (xml.kind === 'start' && xml.namespace === namespace && names.includes(xml.name)) yield xml
+  }
+  let done = 0
   try {
-    while (xml.next()) {
-      if (xml.kind === 'start' && xml.namespace === namespace && names.includes(xml.name)) yield xml
+    for (const xml of scan(entry.pieces())) {
+      yield xml
+      done++
     }
   } catch (cause) {
-    throw new ZipError('damaged', `"${entry.name}" is damaged`, { cause })
+    const mended = mendPart(entry)
+    if (mended === undefined) throw new ZipError('damaged', `"${entry.name}" is damaged`, { cause })
+    for (const xml of scan(mended)) if (done-- <= 0) yield xml
   }
 }
 

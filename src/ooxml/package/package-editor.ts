@@ -3,6 +3,7 @@ import { decodeXmlEntities, escapeXml10Attribute } from '../xml/characters'
 import { decodeXmlBytes, encodeXmlTextLike } from '../xml/encoding'
 import { type DeflatedPiece, deflatePiece } from '../zip/deflate'
 import { createZipEntry, type ZipEntry } from '../zip/entry'
+import { ZipError } from '../zip/error'
 import { writeZip } from '../zip/writer'
 import type { OpenXmlPackage, PackageRelationship } from './open-package'
 import {
@@ -11,6 +12,7 @@ import {
   relationshipTargetForPart,
   resolveInternalRelationshipTarget,
 } from './part-paths'
+import { isSoundPart, mendPart } from './readable-part'
 import { relationshipKind } from './relationship-types'
 
 const CONTENT_TYPES = '[Content_Types].xml'
@@ -33,6 +35,9 @@ export class PackageEditor {
   private readonly entries: Map<string, ZipEntry>
   /** Texts that were changed, by entry name; written at the end. */
   private readonly texts = new Map<string, string>()
+  /** What was read of lists and damaged parts. */
+  private readonly read = new Map<ZipEntry, string>()
+  private readonly mended = new Set<string>()
   private readonly strict: boolean
 
   constructor(
@@ -62,7 +67,15 @@ export class PackageEditor {
   text(path: string): string | undefined {
     const name = this.nameOf(path)
     if (name === undefined) return undefined
-    return this.texts.get(name) ?? decodePart(name, this.entries.get(name)!.bytes())
+    const written = this.texts.get(name)
+    if (written !== undefined) return written
+    const entry = this.entries.get(name)!
+    const known = this.read.get(entry)
+    if (known !== undefined) return known
+    const { text, isMended } = readText(entry)
+    if (isMended || isList(name)) this.read.set(entry, text)
+    if (isMended) this.mended.add(name)
+    return text
   }
 
   /** Replaces a part that exists. */
@@ -124,7 +137,7 @@ export class PackageEditor {
   relate(source: string | null, kind: string, target: string, isExternal = false): string {
     const path = relationshipPartPathForSourcePart(source)
     const text =
-      this.text(path) ??
+      this.text(path) ||
       `<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n<Relationships xmlns="${RELATIONSHIPS_NAMESPACE_URI}"></Relationships>`
     const taken = new Set(Array.from(text.matchAll(/\sId\s*=\s*["']([^"']*)["']/g), ([, id]) => id))
     let number = taken.size + 1
@@ -214,6 +227,11 @@ export class PackageEditor {
     return this.file.entries.get(name)?.pieces().next().value ?? undefined
   }
 
+  /** Damaged parts that were written anew with what can be read of them. */
+  get mendedParts(): readonly string[] {
+    return [...this.mended].filter((name) => this.texts.has(name))
+  }
+
   finish(): Uint8Array {
     for (const [name, text] of this.texts) {
       this.entries.set(name, this.entry(name, encodeXmlTextLike(text, this.beginningOf(name))))
@@ -269,15 +287,23 @@ function removeOverride(text: string, path: string): string {
   })
 }
 
+const isList = (name: string) => /\.rels$|^\[Content_Types\]\.xml$/i.test(name)
+
 /**
- * Relationships whose texts are in an encoding that packages don't have are still read: their ids and targets hardly
- * ever hold more than plain letters, and without them nothing could be added to their part.
+ * Whoever asks for a text wants to change it, so a part that can't be read is mended. Relationships in an encoding that
+ * packages don't have are read as they are: their ids and targets hardly ever hold more than plain letters.
  */
-function decodePart(name: string, bytes: Uint8Array): string {
+function readText(entry: ZipEntry): { readonly text: string; readonly isMended: boolean } {
+  const { name } = entry
   try {
-    return decodeXmlBytes(bytes)
+    const text = decodeXmlBytes(entry.bytes())
+    // Lists are small, and changed by their letters: nobody else would notice that they are damaged.
+    if (!isList(name) || isSoundPart(entry)) return { text, isMended: false }
   } catch (error) {
-    if (!name.toLowerCase().endsWith('.rels')) throw error
-    return new TextDecoder('latin1').decode(bytes).replace(/^(<\?xml[^>]*?)\s+encoding=(?:"[^"]*"|'[^']*')/, '$1')
+    if (name.toLowerCase().endsWith('.rels') && !(error instanceof ZipError)) {
+      const text = new TextDecoder('latin1').decode(entry.bytes())
+      return { text: text.replace(/^(<\?xml[^>]*?)\s+encoding=(?:"[^"]*"|'[^']*')/, '$1'), isMended: false }
+    }
   }
+  return { text: mendPart(entry) ?? '', isMended: true }
 }

@@ -1,5 +1,6 @@
 import { throwIfEditorTaskAborted, withEditorTaskAbort } from '@/core/artifacts'
 import { readSourceBytes } from '@/core/host'
+import { openWithMending } from '@/ooxml'
 import type { PptxDocument } from '../model'
 import { type KernelChoice, openPptxKernel } from './kernel'
 import { PptxKernelSession } from './session'
@@ -15,11 +16,12 @@ export async function openPptxEditing(
 ): Promise<PptxKernelSession> {
   const { signal } = choice
   throwIfEditorTaskAborted(signal)
-  const [kernel, bytes] = await Promise.all([
-    openPptxKernel(choice),
-    withEditorTaskAbort(readSourceBytes(source), signal),
-  ])
-  return PptxKernelSession.open(kernel, bytes, id)
+  const bytes = await withEditorTaskAbort(readSourceBytes(source), signal)
+  const { opened, mendedParts } = await openWithMending(bytes, async (readable) =>
+    PptxKernelSession.open(await openPptxKernel(choice), readable, id),
+  )
+  opened.mendedParts = mendedParts
+  return opened
 }
 
 /** The bytes of a presentation with one title slide. */

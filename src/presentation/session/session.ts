@@ -78,6 +78,8 @@ function adoptChanges(deck: PptxDocument, { set, removed = [], slideIds, slides 
  * brought up to date by what changed. Nobody changes these records.
  */
 export class PptxKernelSession {
+  /** Damaged parts of the file, of which only what can be read is here. */
+  mendedParts: readonly string[] = []
   private state: PptxHistoryState
   private deck: PptxDocument
   private revision = 0

@@ -1,5 +1,6 @@
 import { throwIfEditorTaskAborted, withEditorTaskAbort } from '@/core/artifacts'
 import { readSourceBytes } from '@/core/host'
+import { openWithMending } from '@/ooxml'
 import { decodeText } from '@/text/encodings'
 import { type KernelChoice, openAbortableKernel } from './kernel-module'
 import { countCells, type WorkbookState } from './model'
@@ -62,15 +63,19 @@ export async function openWorkbookSession(
       return XlsxKernelSession.fromWorkbook(kernel, workbook, { collaboration, trustsResults: true })
     }
     const packed = isJmp ? await packageOfTable(bytes, sourceName || 'import.jmp', signal) : bytes
-    const kernel = await openAbortableKernel(options)
     const reading = {
       ...(sourceName ? { sourceName } : {}),
       ...(textAnchorAttributes ? { textAnchorAttributes } : {}),
       collaboration,
     }
-    return collaborationState
-      ? XlsxKernelSession.open(kernel, packed, { ...reading, collaborationState })
-      : XlsxKernelSession.openInSteps(kernel, packed, reading, signal)
+    if (collaborationState) {
+      return XlsxKernelSession.open(await openAbortableKernel(options), packed, { ...reading, collaborationState })
+    }
+    const { opened, mendedParts } = await openWithMending(packed, async (readable) =>
+      XlsxKernelSession.openInSteps(await openAbortableKernel(options), readable, reading, signal),
+    )
+    opened.mendedParts = mendedParts
+    return opened
   }
   const session = await open()
   try {

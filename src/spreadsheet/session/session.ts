@@ -142,6 +142,8 @@ const forgottenReaders = new FinalizationRegistry<() => void>((drop) => drop())
  * by patches, and gives every committed change a revision that only rises.
  */
 export class XlsxKernelSession {
+  /** Damaged parts of the file, of which only what can be read is here. */
+  mendedParts: readonly string[] = []
   private readonly listeners = new Map<(change: WorkbookChange) => void, { readonly includeSelection: boolean }>()
   private readonly selectionListeners = new Set<(selection: WorkbookSelection) => void>()
   private mirror: WorkbookState
@@ -530,7 +532,9 @@ export class XlsxKernelSession {
     try {
       change()
     } finally {
-      const isThere = this.mirror.worksheets.some(({ id }) => id === selection.sheetId)
+      const isThere = this.mirror.worksheets.some(
+        ({ id, visibility }) => id === selection.sheetId && visibility === 'visible',
+      )
       if (isThere && this.state.selection !== selection) this.request({ op: 'select', selection })
       const held = this.heldChanges
       this.heldChanges = undefined

@@ -193,6 +193,9 @@ export function createDocxEditorController(
       if (!artifact.isOpeningSnapshot) void editor.persistence.documentOpened()
       emit('loaded', loaded)
       editor.considerHiddenText()
+      if (loaded.repairsApplied?.some(({ code }) => code === 'damagedPart')) {
+        say(editorI18n.value.t('failure.damagedParts'), 'warning')
+      }
       void nextTick(() => {
         const { activeElement } = document
         if (!activeElement || activeElement === document.body) editor.focusDocument()

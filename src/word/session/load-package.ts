@@ -1,3 +1,5 @@
+import type { KernelModule } from '@/core/kernels'
+import { openWithMending } from '@/ooxml'
 import {
   applyHostAuthorNames,
   type AuthorIdentity,
@@ -47,6 +49,7 @@ export interface LoadedPackage {
 }
 
 const OPERATION = 'DOCX loading'
+const DAMAGED = 'The part was damaged. What could be read of it was kept.'
 
 /** Opens a package, and mends it first where that is needed. */
 export async function loadPackage(source: Blob | Uint8Array, options: LoadOptions = {}): Promise<LoadedPackage> {
@@ -57,6 +60,13 @@ export async function loadPackage(source: Blob | Uint8Array, options: LoadOption
     compileCompactWordKernel(),
   ])
   throwIfAborted(signal, OPERATION)
+  const { opened, mendedParts } = await openWithMending(given, (bytes) => loadBytes(module, bytes, options))
+  const damage = mendedParts.map((partPath): ImportRepair => ({ code: 'damagedPart', partPath, message: DAMAGED }))
+  return { ...opened, repairs: [...damage, ...opened.repairs] }
+}
+
+async function loadBytes(module: KernelModule, given: Uint8Array, options: LoadOptions): Promise<LoadedPackage> {
+  const { signal } = options
   const session = await CompactWordSession.create(module)
   try {
     throwIfAborted(signal, OPERATION)

@@ -6,7 +6,7 @@ import type { Media } from './media'
 
 /** What a save could not write, or had to leave out. */
 export interface SaveDiagnostic {
-  readonly code: 'speakerNotesNotWritten' | 'unsupportedContent' | 'signatureRemoved'
+  readonly code: 'speakerNotesNotWritten' | 'unsupportedContent' | 'signatureRemoved' | 'damagedPartsReplaced'
   readonly message: string
   readonly slideId?: string
   readonly notesPath?: string

@@ -71,8 +71,15 @@ export function saveDeck(source: SaveSource, deck: PptxDocument, options: SaveOp
   removeLostParts(editor, reachable)
   const bytes = editor.finish()
   checkSlides(bytes, deck)
+  if (editor.mendedParts.length > 0) diagnostics.push(replacedParts(editor.mendedParts))
   return { bytes, diagnostics }
 }
+
+/** Says which damaged parts had to be written, and are now what could be read of them. */
+export const replacedParts = (parts: readonly string[]): SaveDiagnostic => ({
+  code: 'damagedPartsReplaced',
+  message: `Damaged parts of the file were replaced by what can be read of them: ${parts.join(', ')}.`,
+})
 
 /**
  * Slides whose markup says the right thing already under other templates than the file's, and these templates. Without

@@ -52,6 +52,10 @@ export const baseTexts = /* @__PURE__ */ defineTexts({
     'This file is damaged. Ask for another copy of it, or open an earlier version.',
     '此文件已损坏。请重新获取一份副本，或打开较早的版本。',
   ],
+  'failure.damagedParts': [
+    'Parts of this file were damaged. You see what could be read: check it before you save over the original.',
+    '此文件的部分内容已损坏。当前显示的是可以读取的内容，请在覆盖原文件之前仔细检查。',
+  ],
   'failure.encrypted': [
     'This document is protected by a password. Remove the password in the program that set it, then open it again.',
     '此文档受密码保护。请在设置密码的程序中取消密码，然后重新打开。',

@@ -1,0 +1,83 @@
+import { expect, test } from 'vitest'
+import { OfficeKernelInstance } from '@/core/kernels'
+import { createZipEntry, openWithMending, readZip, writeZip } from '@/ooxml'
+import { body, ids, openDocument, run, texts } from './docx/document.fixture'
+import { WordKernel } from './docx/word-kernel'
+import { Deck } from './pptx/kernel.fixture'
+import { createKernel as createDrawingKernel } from './vsdx'
+import { OpenWorkbook } from './xlsx/open-workbook'
+import { change, CLOCK, workbookOf } from './xlsx/workbook.fixture'
+
+interface Format {
+  readonly file: () => Uint8Array
+  /** Opens the file, changes something and saves. */
+  readonly edit: (bytes: Uint8Array) => Uint8Array
+}
+
+const FORMATS: Readonly<Record<string, Format>> = {
+  docx: {
+    file: () => openDocument(body('One', 'Two')).save(),
+    edit(bytes) {
+      const kernel = new WordKernel()
+      kernel.open(bytes)
+      run(kernel, { type: 'text.insert', at: { blockId: ids(kernel)[0]!, offset: 0 }, text: 'More ' })
+      expect(texts(kernel)[0]).toMatch(/^More /)
+      return kernel.save()
+    },
+  },
+  pptx: {
+    file: () => Deck.create().kernel.save(),
+    edit(bytes) {
+      const deck = Deck.open(bytes)
+      deck.run({ type: 'createSlide' })
+      return deck.kernel.save()
+    },
+  },
+  xlsx: {
+    file: () => workbookOf({ A1: 'Text', B1: 2, C1: '=B1*2' }).save(),
+    edit(bytes) {
+      const workbook = OpenWorkbook.open(bytes, CLOCK)
+      const sheet = workbook.introduce().model.worksheets[0]!.id
+      change(workbook, { type: 'cell.set', sheet, address: 'A2', cell: { value: 'More' } })
+      return workbook.save()
+    },
+  },
+  vsdx: {
+    file() {
+      const { bytes } = OfficeKernelInstance.from(createDrawingKernel).request<{ bytes: number[] }>({
+        op: 'createBlank',
+      })
+      return Uint8Array.from(bytes)
+    },
+    edit(bytes) {
+      const kernel = OfficeKernelInstance.from(createDrawingKernel)
+      const { model } = kernel.open<{ model: { pages: { id: number }[] } }>(bytes)
+      const changes = { height: 900 }
+      kernel.request({ op: 'apply', actions: [{ type: 'page.update', pageId: model.pages[0]!.id, changes }] })
+      return kernel.save()
+    },
+  },
+}
+
+/** Spoils the last quote before the middle, and a byte after it. */
+function damage(bytes: Uint8Array): Uint8Array {
+  const quote = bytes.lastIndexOf(0x22, bytes.length >> 1)
+  return bytes.with(quote, 0x78).with((bytes.length >> 1) + 2, 0xff)
+}
+
+test.each(Object.entries(FORMATS))('a %s file with a damaged part opens, is edited and saved', async (_, format) => {
+  const entries = readZip(format.file())
+  const failures: string[] = []
+  for (const entry of entries.values()) {
+    if (!/\.(?:xml|rels)$/.test(entry.name)) continue
+    const spoilt = createZipEntry(entry.name, damage(entry.bytes()))
+    const file = writeZip([...entries.values()].map((one) => (one === entry ? spoilt : one)))
+    try {
+      const { opened } = await openWithMending(file, format.edit)
+      format.edit(opened)
+    } catch (error) {
+      failures.push(`${entry.name}: ${(error as Error).message}`)
+    }
+  }
+  expect(failures).toEqual([])
+})

@@ -1,0 +1,102 @@
+import { createZipEntry } from '../zip/entry'
+import { ZipError } from '../zip/error'
+import { OpenXmlPackage, openPackageArchive } from './open-package'
+import { PackageEditor } from './package-editor'
+import { sourcePartPathForRelationshipPart } from './part-paths'
+import { isSoundPart, mendPart } from './readable-part'
+
+export interface MendedPackage {
+  readonly bytes: Uint8Array<ArrayBuffer>
+  /** Parts of which something was lost. */
+  readonly parts: readonly string[]
+}
+
+/**
+ * Puts the readable content of damaged parts in their place, and leaves out those that hold none. Sound parts stay as
+ * they are packed. Nothing when no part is damaged.
+ */
+export function mendPackage(bytes: Uint8Array): MendedPackage | undefined {
+  const entries = new Map(openPackageArchive(bytes))
+  const parts: string[] = []
+  const lost: string[] = []
+  for (const [name, entry] of entries) {
+    if (!/\.(?:xml|rels)$/i.test(name) || isSoundPart(entry)) continue
+    parts.push(name)
+    const text = mendPart(entry)
+    if (text === undefined) lost.push(name)
+    // What was left out is written as an empty part first, so that it can be found and removed.
+    entries.set(name, createZipEntry(name, new TextEncoder().encode(text ?? ''), { modified: entry.modified }))
+  }
+  const file = new OpenXmlPackage(entries)
+  const editor = new PackageEditor(file, undefined)
+  for (const name of lost) {
+    for (const list of editor.paths(/\.rels$/i)) {
+      const source = sourcePartPathForRelationshipPart(list) || null
+      for (const [id, part] of editor.relationshipsOf(source)) if (part === name) editor.unrelate(source, id)
+    }
+    editor.remove(name)
+  }
+  if (file.mainPart === undefined) {
+    const main = mainPartByType(file)
+    if (main) editor.relate(null, ...main)
+    if (main) parts.push('_rels/.rels')
+  }
+  if (parts.length === 0) return undefined
+  return { bytes: editor.finish() as Uint8Array<ArrayBuffer>, parts }
+}
+
+/** What the package should begin with, where its relationships don't tell. */
+function mainPartByType(file: OpenXmlPackage): [kind: string, path: string] | undefined {
+  for (const path of file.entries.keys()) {
+    const type = file.contentType(path)
+    if (!/[./]main\+xml$/.test(type)) continue
+    return [
+      type.includes('visio') ? 'http://schemas.microsoft.com/visio/2010/relationships/document' : 'officeDocument',
+      path,
+    ]
+  }
+  return undefined
+}
+
+/**
+ * Opens a package, and where a damaged part stands in the way, once more with what can be read of its parts. The first
+ * failure counts when there is nothing to mend, or when mending doesn't help.
+ */
+export async function openWithMending<T>(
+  bytes: Uint8Array,
+  open: (bytes: Uint8Array) => T | Promise<T>,
+): Promise<{ readonly opened: T; readonly mendedParts: readonly string[] }> {
+  try {
+    return { opened: await open(bytes), mendedParts: [] }
+  } catch (error) {
+    const mended = mendAfter(error, bytes)
+    const opened = await Promise.resolve(open(mended.bytes)).catch(() => Promise.reject(error))
+    return { opened, mendedParts: mended.parts }
+  }
+}
+
+/** The mended package, where a damaged part may have been the reason of a failure. Otherwise that failure is thrown. */
+export function mendAfter(error: unknown, bytes: Uint8Array): MendedPackage {
+  const mended = isBeyondMending(error) ? undefined : tryMending(bytes)
+  if (!mended) throw error
+  return mended
+}
+
+function tryMending(bytes: Uint8Array): MendedPackage | undefined {
+  try {
+    return mendPackage(bytes)
+  } catch (error) {
+    if (error instanceof ZipError) return undefined
+    throw error
+  }
+}
+
+/** Files that are locked, too large or something else aren't damaged. */
+function isBeyondMending(error: unknown): boolean {
+  for (let cause = error; cause instanceof Error; cause = cause.cause) {
+    if (cause instanceof ZipError && cause.code !== 'damaged') return true
+    const { name, code } = cause as Error & { readonly code?: unknown }
+    if (name === 'AbortError' || /Limit|Encrypted|Aborted/.test(String(code))) return true
+  }
+  return false
+}
