@@ -65,6 +65,16 @@ test('what changes nothing leaves no trace', () => {
   expect([result.noop, result.revision, state.canUndo, changes]).toEqual([true, 0, false, undefined])
 })
 
+test('hiding the sheet that one works on shows the next one', () => {
+  const show = (sheet: string, visibility: string) => ({ type: 'sheet.visibility.set', sheet, visibility })
+  ask('apply', { actions: [{ type: 'sheet.add' }, { type: 'sheet.add' }] })
+  ask('select', { selection: { sheetId: 'sheet-2', range: 'B2' } })
+  const { state, changes } = ask('apply', { actions: [show('sheet-2', 'hidden')] })
+  expect([state.selection, changes.set.activeSheetId]).toEqual([{ sheetId: 'sheet-3', range: 'A1' }, 'sheet-3'])
+  expect(ask('apply', { actions: [show('sheet-3', 'hidden')] }).state.selection.sheetId).toBe('sheet-1')
+  expect(ask('undo').state.selection.sheetId).toBe('sheet-3')
+})
+
 test.each([
   ['SpreadsheetRevisionConflictError', { actions: [set('A1', { value: 1 })], baseRevision: 3 }],
   ['Error', { actions: [] }],

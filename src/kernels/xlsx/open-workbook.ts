@@ -478,11 +478,13 @@ export class OpenWorkbook implements WorkbookView {
     }
   }
 
-  /** The selection stays on a sheet that exists. */
+  /** The selection stays on a sheet that can be seen. */
   private followSheets(): void {
     const { sheets, activeSheet } = this.workbook.content
     if (!sheets.some(({ key }) => key === activeSheet)) this.workbook.change({ activeSheet: sheets[0]!.key })
-    if (!findSheet(this.workbook, this.selection.sheetId)) {
+    const selected = findSheet(this.workbook, this.selection.sheetId)
+    const isLeft = selected?.settings.visibility !== 'visible' && selected?.key !== this.workbook.content.activeSheet
+    if (isLeft) {
       this.selection = { sheetId: `sheet-${this.workbook.content.activeSheet}`, range: 'A1' }
     }
   }

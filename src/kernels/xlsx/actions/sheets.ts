@@ -23,15 +23,13 @@ export const sheetHandlers: ActionHandlers = {
     refuseLastVisible(context, sheet)
     const { sheets, activeSheet, names } = context.workbook.content
     followChange(context, { type: 'deleteSheet', name: sheet.name }, -1, (row, column) => [row, column])
-    const position = sheets.findIndex(({ key }) => key === sheet.key)
     const left = context.workbook.content.sheets.filter(({ key }) => key !== sheet.key)
-    const next = [...left.slice(position), ...left.slice(0, position).reverse()].find(isVisible)!
     context.workbook.change({
       sheets: left,
       ...(names.some((name) => name.sheet === sheet.key)
         ? { names: context.workbook.content.names.filter((name) => name.sheet !== sheet.key) }
         : {}),
-      ...(activeSheet === sheet.key ? { activeSheet: next.key } : {}),
+      ...(activeSheet === sheet.key ? { activeSheet: nextVisible(sheets, sheet).key } : {}),
     })
     dropLooseSlicers(context)
     context.deleted.add(`sheet-${sheet.key}`)
@@ -114,7 +112,7 @@ export const sheetHandlers: ActionHandlers = {
     context.set(context.edit(reference), { visibility })
     const { activeSheet, sheets } = context.workbook.content
     if (visibility !== 'visible' && activeSheet === sheet.key) {
-      context.workbook.change({ activeSheet: sheets.find(isVisible)!.key })
+      context.workbook.change({ activeSheet: nextVisible(sheets, sheet).key })
     }
     return 1
   },
@@ -161,6 +159,12 @@ function copyCharts({ workbook, engine, newId }: ActionContext, sheet: Sheet, na
 }
 
 const isVisible = (sheet: Sheet) => sheet.settings.visibility === 'visible'
+
+/** The visible sheet that shows once another one is gone: the one behind it, else the last before it. */
+function nextVisible(sheets: readonly Sheet[], { key }: Sheet): Sheet {
+  const position = sheets.findIndex((sheet) => sheet.key === key)
+  return [...sheets.slice(position + 1), ...sheets.slice(0, position).reverse()].find(isVisible)!
+}
 
 function refuseLastVisible({ workbook }: ActionContext, sheet: Sheet): void {
   if (!workbook.content.sheets.some((other) => other.key !== sheet.key && isVisible(other))) {

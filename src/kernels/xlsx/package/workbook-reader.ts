@@ -194,12 +194,13 @@ export function* readWorkbookInSteps(
     return [{ name, chart, ...(index === (numberOf(views?.activeTab) ?? 0) ? { isActive: true } : {}) }]
   })
   const protection = readWorkbookProtection(childOf(root, 'workbookProtection'))
+  const visible = sheets.filter(({ settings }) => settings.visibility === 'visible')
   workbook.change({
     sheets,
     names,
     externalLinks: readExternalLinks(file, path, root),
     calculation: readCalculation(childOf(root, 'calcPr')),
-    activeSheet: sheets.some((sheet) => sheet.key === active) ? active! : sheets[0]!.key,
+    activeSheet: (visible.find((sheet) => sheet.key === active) ?? visible[0] ?? sheets[0]!).key,
     cellStyles: styles?.namedStyles ?? [],
     ...(protection ? { protection } : {}),
     ...(own.solverModels ? { solverModels: own.solverModels } : {}),
