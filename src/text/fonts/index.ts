@@ -57,6 +57,7 @@ export {
   type FontRegistry,
 } from './session'
 export { mergeFontSlices } from './slices'
+export { fitFont, type StandIn, standInFor } from './stand-ins'
 export { type CodePointRange, isInRanges, parseUnicodeRange, unicodeRangeOf } from './unicode-range'
 export { woffToSfnt } from './woff'
 

@@ -142,7 +142,7 @@ function mergeLimits(parts: readonly Slice[], glyphs: number): Uint8Array {
   })
 }
 
-function readCharacterMap(cmap: DataView): Map<number, number> {
+export function readCharacterMap(cmap: DataView): Map<number, number> {
   const characters = new Map<number, number>()
   for (let record = 4; record < 4 + 8 * cmap.getUint16(2); record += 8) {
     const at = cmap.getUint32(record + 4)

@@ -1,6 +1,7 @@
 import { beforeAll, expect, it } from 'vitest'
 import { loadPdfFonts, OfficeFontResolver, type PdfFontDiagnostic, readSfntCmapCoverage } from '@/text/fonts'
 import { createOpenFontResolver, installOpenFonts } from './open-fonts'
+import { BrowserFontRegistration } from './registration'
 
 const resolver = new OfficeFontResolver({ provider: createOpenFontResolver() })
 const request = { format: 'docx', family: 'Calibri', characters: 'Office é' } as const
@@ -20,6 +21,23 @@ it('loads the characters of a document so that they can be measured', async () =
   expect(loaded.length - loadedBefore).toBe(1)
   // What these letters measure in Calibri, of 2048 units.
   expect(['H', 'n', 'O'].map((letter) => Math.round(widthOf('2048px Carlito', letter)))).toEqual([1276, 1076, 1356])
+})
+
+it('draws letters as wide as those of the font they stand in for', async () => {
+  const registration = new BrowserFontRegistration()
+  const widthsIn = async (family: string, characters: string, weight = 400) => {
+    const asked = { ...request, family, characters, weight }
+    const answer = await resolver.resolve(asked)
+    expect(answer.substituted).toBe(true)
+    const handle = await registration.register(asked, answer)
+    const widths = Array.from(characters, (letter) => Math.round(widthOf(`${weight} 1000px "${family}"`, letter)))
+    handle.dispose()
+    return widths
+  }
+  expect(await widthsIn('Cambria', 'aeé1')).toEqual([488, 488, 488, 554])
+  expect(await widthsIn('Cambria', 'ae', 700)).toEqual([535, 531])
+  expect(await widthsIn('Verdana', 'aW')).toEqual([601, 989])
+  expect(await widthsIn('Gulim', '한')).toEqual([expect.closeTo(1000, -1)])
 })
 
 it('gives Chinese text a font of its kind', async () => {

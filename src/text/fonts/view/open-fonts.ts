@@ -1,4 +1,5 @@
 import {
+  fitFont,
   type FontResolution,
   type FontResolver,
   type FontResolveRequest,
@@ -7,30 +8,48 @@ import {
   normalizeFontFamilyKey,
   parseUnicodeRange,
   setBoundedCacheEntry,
+  standInFor,
   throwIfFontResolutionAborted,
   woffToSfnt,
 } from '@/text/fonts'
-import type { OpenFontSlice } from './open-font-files'
+import type { OpenFontSlice } from './font-slices'
 
-const installed = new WeakMap<FontFaceSet, Promise<void>>()
+type FontFiles = () => Promise<{ readonly openFontSlices: readonly OpenFontSlice[] }>
+
+/** Lists of files are long: those of further East Asian fonts load with the first document that asks for one. */
+const commonFiles: FontFiles = () => import('./open-font-files')
+const FURTHER_FILES: Readonly<Record<string, FontFiles>> = {
+  jp: () => import('./japanese-font-files'),
+  kr: () => import('./korean-font-files'),
+  tc: () => import('./traditional-chinese-font-files'),
+}
+const filesOf = (family: string): FontFiles =>
+  FURTHER_FILES[/^noto (?:sans|serif) (jp|kr|tc)$/.exec(normalizeFontFamilyKey(family))?.[1] ?? ''] ?? commonFiles
+
+const installed = new WeakMap<FontFaceSet, Map<FontFiles, Promise<void>>>()
 
 /**
- * Makes the open fonts known to the page: Arimo, Tinos, Cousine, Carlito and Caladea, which are as wide as the common
+ * Makes the open fonts known to the page: Arimo, Tinos, Cousine, Carlito and others, which are as wide as the common
  * office fonts, and the Noto fonts for everything else, Chinese, symbols and equations among it. The browser loads each
- * file when a text first needs one of its characters.
+ * file when a text first needs one of its characters. Japanese, Korean and Traditional Chinese come with the resolver.
  */
-export function installOpenFonts(fontSet: FontFaceSet = document.fonts): Promise<void> {
-  let done = installed.get(fontSet)
+export const installOpenFonts = (fontSet: FontFaceSet = document.fonts): Promise<void> =>
+  installFiles(fontSet, commonFiles)
+
+function installFiles(fontSet: FontFaceSet, files: FontFiles): Promise<void> {
+  let known = installed.get(fontSet)
+  if (!known) installed.set(fontSet, (known = new Map()))
+  let done = known.get(files)
   if (!done) {
-    done = import('./open-font-files').then(({ openFontSlices }) => {
+    done = files().then(({ openFontSlices }) => {
       for (const { family, weight, style, unicodeRange, url } of openFontSlices) {
         fontSet.add(
           new FontFace(family, `url(${JSON.stringify(url)})`, { weight: String(weight), style, unicodeRange }),
         )
       }
     })
-    installed.set(fontSet, done)
-    done.catch(() => installed.delete(fontSet))
+    known.set(files, done)
+    done.catch(() => known.delete(files))
   }
   return done
 }
@@ -47,8 +66,10 @@ export function createOpenFontResolver(fontSet: FontFaceSet = document.fonts): F
   return {
     async resolve(request) {
       throwIfFontResolutionAborted(request)
-      const { openFontSlices } = await import('./open-font-files')
-      const slices = slicesFor(openFontSlices, request)
+      const standIn = standInFor(request.family)
+      const files = filesOf(standIn?.family ?? request.family)
+      const { openFontSlices } = await files()
+      const slices = slicesFor(openFontSlices, standIn ? { ...request, family: standIn.family } : request)
       const [first] = slices
       if (!first)
         return { requestedFamily: request.family, missing: true, message: `${request.family} is no open font.` }
@@ -60,33 +81,42 @@ export function createOpenFontResolver(fontSet: FontFaceSet = document.fonts): F
         embeddingAllowed: true,
       }
       const characters = request.characters || ' '
-      if ((request.purpose ?? 'render') === 'render') {
+      if (!standIn && (request.purpose ?? 'render') === 'render') {
         const ranges = slices.flatMap(({ unicodeRange }) => parseUnicodeRange(unicodeRange))
-        await installOpenFonts(fontSet)
+        await installFiles(fontSet, files)
         await fontSet.load(`${first.style} ${first.weight} 16px ${JSON.stringify(first.family)}`, characters)
         throwIfFontResolutionAborted(request)
         return { ...answer, coverage: 'known', hasGlyph: (codePoint) => isInRanges(codePoint, ranges) }
       }
       const needed = slicesWith(slices, characters)
-      const key = needed.map(({ url }) => url).join('\n')
+      const key = [standIn && normalizeFontFamilyKey(request.family), ...needed.map(({ url }) => url)].join('\n')
       let font = fonts.get(key)
       if (!font) {
-        font = Promise.all(needed.map(loadSlice)).then(mergeFontSlices)
+        font = Promise.all(needed.map(loadSlice)).then((loaded) => {
+          const whole = mergeFontSlices(loaded)
+          return standIn ? fitFont(whole, standIn, faceNameOf(first)) : whole
+        })
         setBoundedCacheEntry(fonts, key, font, FONTS_KEPT)
         font.catch(() => fonts.delete(key))
       }
       const source = await font
       throwIfFontResolutionAborted(request)
-      return { ...answer, source, format: 'ttf', fingerprint: `open-font:${key}` }
+      const substitute = standIn && { substituted: true }
+      return { ...answer, ...substitute, source, format: 'ttf', fingerprint: `open-font:${key}` }
     },
   }
 }
 
-/** All slices of the family's face that comes nearest; Chinese families have no italics. */
+const faceNameOf = ({ weight, style }: OpenFontSlice) =>
+  style === 'italic' ? (weight === 700 ? 'boldItalic' : 'italic') : weight === 700 ? 'bold' : 'regular'
+
+/** All slices of the family's face that comes nearest: some families have no italics or only one weight. */
 function slicesFor(slices: readonly OpenFontSlice[], request: FontResolveRequest): readonly OpenFontSlice[] {
   const family = normalizeFontFamilyKey(request.family)
   const weight = (request.weight ?? 400) >= 600 ? 700 : 400
-  const own = slices.filter((slice) => slice.family.toLowerCase() === family && slice.weight === weight)
+  const all = slices.filter((slice) => slice.family.toLowerCase() === family)
+  const weighted = all.filter((slice) => slice.weight === weight)
+  const own = weighted.length > 0 ? weighted : all
   const styled = own.filter((slice) => slice.style === (request.style ?? 'normal'))
   return styled.length > 0 ? styled : own
 }

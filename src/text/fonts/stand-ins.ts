@@ -1,0 +1,81 @@
+import { normalizeFontFamilyKey } from './family-key'
+import { cambriaWidths, segoeSemilightWidths, verdanaWidths } from './letter-widths'
+import { assembleSfnt, findTable, readTableDirectory, sfntChecksum, tableBytes, viewOf } from './sfnt'
+import { readCharacterMap } from './slices'
+
+type FaceName = 'regular' | 'bold' | 'italic' | 'boldItalic'
+
+/** An open font that is made as wide as the one that it stands in for, so that lines break where their author saw it. */
+export interface StandIn {
+  readonly family: string
+  /** How much larger its letters are drawn. */
+  readonly scale: number
+  /** See `letter-widths.ts`; letters without a width have that of the scaled font. */
+  readonly widths?: Partial<Readonly<Record<FaceName, string>>>
+}
+
+const STAND_INS: ReadonlyMap<string, StandIn> = new Map([
+  ['cambria', { family: 'Caladea', scale: 1.047, widths: cambriaWidths }],
+  ['calibri light', { family: 'Carlito', scale: 0.987 }],
+  ['consolas', { family: 'Cousine', scale: 0.9165 }],
+  ['segoe ui', { family: 'Noto Sans', scale: 0.935 }],
+  ['segoe ui light', { family: 'Noto Sans', scale: 0.912 }],
+  ['segoe ui semilight', { family: 'Noto Sans', scale: 0.912, widths: segoeSemilightWidths }],
+  ['tahoma', { family: 'Noto Sans', scale: 0.945 }],
+  ['trebuchet ms', { family: 'Noto Sans', scale: 0.962 }],
+  ['verdana', { family: 'Noto Sans', scale: 1.087, widths: verdanaWidths }],
+  ['lucida sans unicode', { family: 'Noto Sans', scale: 1.037 }],
+  ['lucida grande', { family: 'Noto Sans', scale: 1.037 }],
+  // Korean letters are as wide as high in these.
+  ['gulim', { family: 'Noto Sans KR', scale: 1.087 }],
+  ['dotum', { family: 'Noto Sans KR', scale: 1.087 }],
+  ['batang', { family: 'Noto Serif KR', scale: 1.087 }],
+  ['gungsuh', { family: 'Noto Serif KR', scale: 1.087 }],
+])
+
+export const standInFor = (family: string): StandIn | undefined => STAND_INS.get(normalizeFontFamilyKey(family))
+
+/** The stand-in's font file with the widths of the original. Throws a RangeError where the file is no sound font. */
+export function fitFont(font: Uint8Array, { scale, widths }: StandIn, face: FaceName): Uint8Array {
+  const directory = readTableDirectory(font)
+  const table = (tag: string) => {
+    const bytes = directory && findTable(font, directory, tag)
+    if (!bytes) throw new RangeError(`The font has no ${tag} table.`)
+    return viewOf(bytes.slice())
+  }
+  const [head, hhea, metrics] = [table('head'), table('hhea'), table('hmtx')]
+  const glyphs = table('maxp').getUint16(4)
+  // A smaller em makes all letters larger.
+  const em = Math.round(head.getUint16(18) / scale)
+  head.setUint16(18, em)
+  const long = hhea.getUint16(34)
+  const hmtx = new DataView(new ArrayBuffer(4 * glyphs))
+  for (let glyph = 0; glyph < glyphs; glyph += 1) {
+    const own = Math.min(glyph, long - 1)
+    hmtx.setUint16(4 * glyph, metrics.getUint16(4 * own))
+    hmtx.setInt16(4 * glyph + 2, metrics.getInt16(glyph < long ? 4 * glyph + 2 : 4 * long + 2 * (glyph - long)))
+  }
+  hhea.setUint16(34, glyphs)
+  const known = new Map(
+    Array.from((widths?.[face] ?? '').matchAll(/([^])(\d+) ?/gu), ([, letter, width]) => [letter!, Number(width)]),
+  )
+  for (const [point, glyph] of known.size > 0 ? readCharacterMap(table('cmap')) : []) {
+    const letter = String.fromCodePoint(point)
+    // Accents make no letter wider.
+    const width = known.get(letter) ?? known.get(letter.normalize('NFD')[0]!)
+    if (width === undefined || glyph >= glyphs) continue
+    const advance = Math.round((width * em) / 1000)
+    const added = advance - hmtx.getUint16(4 * glyph)
+    hmtx.setUint16(4 * glyph, advance)
+    hmtx.setInt16(4 * glyph + 2, hmtx.getInt16(4 * glyph + 2) + Math.round(added / 2))
+  }
+  const changed: Readonly<Record<string, DataView>> = { head, hhea, hmtx }
+  return assembleSfnt(
+    viewOf(font).getUint32(0),
+    directory!.map((entry) => {
+      const view = changed[entry.tag]
+      const data = view ? new Uint8Array(view.buffer, view.byteOffset, view.byteLength) : tableBytes(font, entry)
+      return { tag: entry.tag, data, checksum: sfntChecksum(data) }
+    }),
+  )
+}

@@ -1,0 +1,28 @@
+/** A file with some of a family's characters in one style. */
+export interface OpenFontSlice {
+  readonly family: string
+  readonly weight: 400 | 700
+  readonly style: 'normal' | 'italic'
+  readonly unicodeRange: string
+  readonly url: string
+}
+
+type Family = readonly [family: string, folder: string, ranges: Readonly<Record<string, string>>]
+
+/** The files of families by their paths. Those of East Asian families have no italics. */
+export const fontSlices = (
+  families: readonly Family[],
+  urls: Readonly<Record<string, string>>,
+): readonly OpenFontSlice[] =>
+  families.flatMap(([family, folder, ranges]) =>
+    // The slice named last wins where two share a character, as in style sheets; the common letters come last.
+    Object.entries(ranges).flatMap(([name, unicodeRange]) =>
+      ([400, 700] as const).flatMap((weight) =>
+        (['normal', 'italic'] as const).flatMap((style) => {
+          const file = `${folder}-${name.replace(/[[\]]/g, '')}-${weight}-${style}.woff`
+          const url = urls[`/node_modules/@fontsource/${folder}/files/${file}`]
+          return url === undefined ? [] : [{ family, weight, style, unicodeRange, url }]
+        }),
+      ),
+    ),
+  )
