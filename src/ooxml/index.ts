@@ -128,7 +128,9 @@ export {
   xmlNumber,
   xmlShare,
 } from './xml/element-tree'
+export { editableFragment, EditableElement, EditablePart, newEditableElement } from './xml/editable'
 export { createSourceFingerprint, type SourceFingerprint } from './xml/fingerprint'
+export { parseOfficeElement } from './xml/office-elements'
 export { OOXML_PREFIX_NAMESPACES, repairMissingNamespaceDeclarations } from './xml/prefixes'
 export { type XmlScannerOptions, type XmlTokenKind, XmlScanner } from './xml/scanner'
 export { deflatePiece, type DeflatedPiece } from './zip/deflate'

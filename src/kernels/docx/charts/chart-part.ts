@@ -1,7 +1,11 @@
-import { type DrawingmlChartModel, drawingmlChartLegendPositionToOoxml } from '@/graphics/charts'
+import {
+  type CellRange,
+  formulaOf,
+  type DrawingmlChartModel,
+  drawingmlChartLegendPositionToOoxml,
+} from '@/graphics/charts'
 import { escapeXml10Text } from '@/ooxml'
 import { tag, writeAttributes } from '../write/property-table'
-import { type CellRange, formulaOf } from './workbook'
 
 type Series = DrawingmlChartModel['series'][number]
 type Value = string | number | null

@@ -1,4 +1,12 @@
-import { type DrawingmlChartPatch, synchronizeDrawingmlChart } from '@/graphics/charts'
+import {
+  type CellChange,
+  changeWorkbook,
+  createWorkbook,
+  formulaOf,
+  parseRange,
+  type DrawingmlChartPatch,
+  synchronizeDrawingmlChart,
+} from '@/graphics/charts'
 import { parseXmlString, serializeXmlString } from '@/ooxml'
 import type { DrawingNode } from '@/word/model'
 import type { PartWriter } from '../write/part-writer'
@@ -6,7 +14,6 @@ import { saysTheSame } from '../write/source'
 import { descendants, findIn, parseElement, type XmlElement } from '../xml/element'
 import { type ChartObject, chartOf } from './chart-data'
 import { chartRows, writeChartPart } from './chart-part'
-import { type CellChange, changeWorkbook, createWorkbook, formulaOf, parseRange } from './workbook'
 
 const CHART_TYPE = 'application/vnd.openxmlformats-officedocument.drawingml.chart+xml'
 const WORKBOOK_TYPE = 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet'

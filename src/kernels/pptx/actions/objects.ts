@@ -1,3 +1,4 @@
+import { ChartEdit, ChartRefusal, newChartMarkup } from '@/graphics/charts'
 import { KernelFailure } from '@/kernels/frame'
 import {
   applyDrawingmlSmartArtOperation,
@@ -6,8 +7,6 @@ import {
   type SmartArtRequest,
 } from '@/graphics/smartart'
 import type { PptxChartElement, PptxDiagramElement, PptxElement, PptxRect } from '@/presentation/model'
-import { ChartEdit } from '../charts/edit-chart'
-import { newChartMarkup } from '../charts/new-chart'
 import type { DeckEdit } from '../edit/deck-edit'
 import { scopeOfDeck } from '../edit/deck-styles'
 import { withFields } from '../edit/themed'
@@ -28,9 +27,21 @@ function editChart(edit: DeckEdit, slideId: string, elementId: string, change: (
     throw new KernelFailure('InvalidAction', `The element "${elementId}" is no chart that can be edited.`)
   }
   const source = element.chartXml ?? (element.chartPath && edit.loadPart?.(element.chartPath))
-  const chart = new ChartEdit(source || newChartMarkup(element.chart))
-  change(chart)
-  edit.updateElement(slideId, element, withChartMarkup(element, chart.markup, edit))
+  const markup = attemptChart(() => {
+    const chart = new ChartEdit(source || newChartMarkup(element.chart!))
+    change(chart)
+    return chart.markup
+  })
+  edit.updateElement(slideId, element, withChartMarkup(element, markup, edit))
+}
+
+function attemptChart<Value>(run: () => Value): Value {
+  try {
+    return run()
+  } catch (cause) {
+    if (cause instanceof ChartRefusal) throw new KernelFailure(cause.code, cause.message, undefined, { cause })
+    throw cause
+  }
 }
 
 /** The record of a chart follows its markup. */
@@ -67,7 +78,7 @@ export const objectActions: ActionTable = {
   addChart(edit, action) {
     const { slideId, title, categories, series, chartType: type = 'barChart' } = action
     const base = newBase(edit, slideId, action, [560, 340], 'Chart')
-    const chartXml = newChartMarkup({
+    const plan = {
       type,
       ...(title && { title }),
       legend: { position: 'b' },
@@ -79,7 +90,8 @@ export const objectActions: ActionTable = {
         ...(xValues && { xValues }),
         ...(bubbleSizes && { bubbleSizes }),
       })),
-    })
+    }
+    const chartXml = attemptChart(() => newChartMarkup(plan))
     edit.run({ type: 'addElement', slideId, element: withChartMarkup({ ...base, type: 'chart' }, chartXml, edit) })
   },
 

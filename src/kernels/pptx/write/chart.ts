@@ -1,7 +1,5 @@
-import type { RenderChart } from '@/graphics/charts'
+import { chartSheet, createWorkbook, newChartMarkup, type RenderChart } from '@/graphics/charts'
 import type { PptxChartElement } from '@/presentation/model'
-import { chartSheet, newChartMarkup } from '../charts/new-chart'
-import { createWorkbook } from '../../docx/charts/workbook'
 import { isEqual } from '../edit/equality'
 import type { EditableElement } from '../xml/editable'
 import { descendant } from '../xml/element'

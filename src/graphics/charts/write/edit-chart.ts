@@ -1,16 +1,80 @@
-import { KernelFailure } from '@/kernels/frame'
-import type { EditorActions } from '@/presentation/model'
-import { EditableElement, EditablePart, fragment, newElement } from '../xml/editable'
+import {
+  editableFragment as fragment,
+  type EditableElement,
+  EditablePart,
+  newEditableElement as newElement,
+} from '@/ooxml'
+import { type ChartKind, chartKind } from '../kinds'
 import {
   axesMarkup,
-  axisIds,
   cachedCells,
-  CHART_KINDS,
+  canBeSmooth,
+  ChartRefusal,
   lineMarkup,
+  madeKind,
+  type NewChartSeries,
+  plotMarkup,
   seriesMarkup,
   solidFill,
   titleMarkup,
+  view3DMarkup,
 } from './new-chart'
+
+/** New values, by the place of each series. */
+export interface ChartDataChange {
+  readonly categories?: readonly string[]
+  readonly series: readonly Pick<NewChartSeries, 'name' | 'values' | 'xValues' | 'bubbleSizes' | 'color' | 'sources'>[]
+}
+
+/** `null` takes something away. */
+export interface ChartFormatChange {
+  readonly chartType?: string
+  readonly grouping?: string
+  readonly barDirection?: string
+  readonly title?: string | null
+  readonly legendPosition?: string | null
+  readonly dataLabels?: Readonly<Record<string, unknown>> | null
+  readonly dataLabelPosition?: string | null
+  readonly majorGridlines?: boolean
+  readonly minorGridlines?: boolean
+  readonly varyColors?: boolean
+  readonly numberFormat?: string
+  readonly axis?: {
+    readonly which: 'value' | 'secondaryValue' | 'category' | 'date'
+    readonly title?: string | null
+    readonly min?: number | null
+    readonly max?: number | null
+    readonly majorUnit?: number | null
+    readonly minorUnit?: number | null
+    readonly logBase?: number | null
+    readonly visible?: boolean
+    readonly majorGridlines?: boolean
+    readonly minorGridlines?: boolean
+    readonly numberFormat?: string
+  }
+}
+
+export interface ChartSeriesFormatChange {
+  readonly seriesIndex: number
+  readonly chartType?: string
+  readonly secondaryAxis?: boolean
+  readonly fill?: string | null
+  /** The width is in pixels. */
+  readonly line?: { readonly color?: string; readonly width?: number; readonly dash?: string } | null
+  readonly marker?: {
+    readonly symbol?: string
+    readonly size?: number
+    readonly color?: string
+    readonly lineColor?: string
+  } | null
+}
+
+/** The kind of a plot that is there. */
+const kindOfPlot = (plot: EditableElement): ChartKind =>
+  chartKind(plot.name.slice(2), {
+    ...(plot.child('c:barDir')?.attributes.val === 'bar' && { barDirection: 'bar' }),
+    ...(plot.child('c:ofPieType')?.attributes.val === 'bar' && { ofPieType: 'bar' }),
+  }) ?? chartKind('column')!
 
 /** A chart's markup while it is edited: everything that isn't asked for stays. */
 export class ChartEdit {
@@ -19,7 +83,7 @@ export class ChartEdit {
   constructor(markup: string) {
     this.part = new EditablePart(markup)
     if (this.part.root.name !== 'c:chartSpace') {
-      throw new KernelFailure('NotSupported', 'Charts of this newer kind are not supported for editing.')
+      throw new ChartRefusal('NotSupported', 'Charts of this newer kind are not supported for editing.')
     }
   }
 
@@ -60,12 +124,12 @@ export class ChartEdit {
   }
 
   /** New data in the looks that the series have by their place. */
-  replaceData({ categories, series }: Pick<EditorActions['replaceChartData'], 'categories' | 'series'>): void {
+  replaceData({ categories, series }: ChartDataChange): void {
     const old = this.series
     const [plot] = this.plots
-    if (!plot) throw new KernelFailure('InvalidAction', 'The chart has no plot for the data.')
-    const kind = plot.name.slice(2)
-    const isPoints = CHART_KINDS[kind]?.axes === 'values'
+    if (!plot) throw new ChartRefusal('InvalidAction', 'The chart has no plot for the data.')
+    const kind = kindOfPlot(plot)
+    const isPoints = kind.axes === 'values'
     const column = (number: number, row: number, count: number) => ({
       sheet: 'Sheet1',
       column: number,
@@ -81,8 +145,9 @@ export class ChartEdit {
         ...(data.xValues && { xValues: data.xValues }),
         ...(data.bubbleSizes && { bubbleSizes: data.bubbleSizes }),
         ...(data.color !== undefined && { color: data.color }),
+        ...(data.sources && { sources: data.sources }),
       }
-      const fresh = fragment(seriesMarkup(record, index, CHART_KINDS[kind] ? kind : kind.replace('3D', '')))
+      const fresh = fragment(seriesMarkup(record, index, kind))
       const known = old[index]?.element
       if (!known) {
         const last = plot.children.findLastIndex(({ name }) => name === 'c:ser')
@@ -113,7 +178,7 @@ export class ChartEdit {
     }
   }
 
-  format(action: EditorActions['updateChartFormat']): void {
+  format(action: ChartFormatChange): void {
     const { chartType, grouping, barDirection, title, legendPosition, dataLabels, dataLabelPosition, varyColors } =
       action
     if (chartType !== undefined) this.changeType(chartType, grouping, barDirection)
@@ -152,54 +217,44 @@ export class ChartEdit {
   }
 
   private changeType(type: string, grouping: string | undefined, barDirection: string | undefined): void {
-    const kind = CHART_KINDS[type]
-    if (!kind)
-      throw new KernelFailure(
-        'NotSupported',
-        `Charts of the type "${type}" are not supported. Use one of ${Object.keys(CHART_KINDS).join(', ')}.`,
-      )
+    const settings = { series: [], ...(grouping && { grouping }), ...(barDirection && { barDirection }) }
+    const kind = madeKind(type, settings)
     const old = this.series
-    const before = this.plots[0]?.name.slice(2) ?? ''
-    const wasPoints = CHART_KINDS[before]?.axes === 'values'
+    const [first] = this.plots
+    const before = first ? kindOfPlot(first) : kind
     const isPoints = kind.axes === 'values'
+    const changesAxes = isPoints !== (before.axes === 'values')
     const renamed = old.map(({ element }) => {
       const children = element.children.flatMap((child): EditableElement[] => {
         const renames: Readonly<Record<string, string>> = isPoints
           ? { 'c:cat': 'c:xVal', 'c:val': 'c:yVal' }
           : { 'c:xVal': 'c:cat', 'c:yVal': 'c:val' }
-        const name = wasPoints === isPoints ? undefined : renames[child.name]
+        const name = changesAxes ? renames[child.name] : undefined
         if (name) return [newElement(name, {}, child.children)]
         const isForeign =
-          (child.name === 'c:smooth' && type !== 'lineChart' && type !== 'scatterChart') ||
-          (child.name === 'c:marker' && !['lineChart', 'scatterChart', 'radarChart'].includes(type)) ||
-          (child.name === 'c:invertIfNegative' && type !== 'barChart' && type !== 'bubbleChart') ||
-          (child.name === 'c:bubbleSize' && type !== 'bubbleChart') ||
+          child.name === 'c:smooth' ||
+          (child.name === 'c:marker' && !['lineChart', 'scatterChart', 'radarChart'].includes(kind.element)) ||
+          (child.name === 'c:invertIfNegative' && !['bar', 'ownAxes'].includes(kind.family)) ||
+          (child.name === 'c:bubbleSize' && kind.element !== 'bubbleChart') ||
           (child.name === 'c:explosion' && kind.axes !== 'none') ||
           ['c:shape', 'c:bubble3D', 'c:errBars', 'c:trendline'].includes(child.name)
         return isForeign ? [] : [child]
       })
       return newElement('c:ser', {}, children)
     })
-    const settings = { type, series: [], ...(grouping && { grouping }), ...(barDirection && { barDirection }) }
-    const markup = `<c:${type}>${kind.before(settings)}${kind.after?.(settings) ?? ''}${axisIds(kind)}</c:${type}>`
-    const plot = fragment(markup)
+    const plot = fragment(plotMarkup(kind, settings))
     for (const series of renamed) plot.insert(series)
-    const axes =
-      kind.axes === 'none' ? [] : fragment(`<c:plotArea>${axesMarkup(kind, barDirection)}</c:plotArea>`).children
+    const axes = fragment(`<c:plotArea>${axesMarkup(kind, settings)}</c:plotArea>`).children
     const kept = this.plotArea.children.filter(({ name }) => !name.endsWith('Chart') && !name.endsWith('Ax'))
     const layout = kept.filter(({ name }) => name === 'c:layout')
     this.plotArea.setChildren([...layout, plot, ...axes, ...kept.filter(({ name }) => name !== 'c:layout')])
     this.chart.remove('c:view3D', 'c:floor', 'c:sideWall', 'c:backWall')
+    const view = view3DMarkup(kind)
+    if (view) this.chart.insert(fragment(view))
     for (const [index, one] of renamed.entries()) {
+      dress(one, kind)
       if (kind.look === 'slices') one.remove('c:spPr')
-      else if (!one.child('c:spPr')) setSeriesFill(one, `accent${(index % 6) + 1}`, type)
-      else if ((kind.look === 'line') !== (CHART_KINDS[before]?.look === 'line')) {
-        const paint = one.child('c:spPr')!
-        const fill = paint.child('a:solidFill') ?? paint.child('a:ln')?.child('a:solidFill')
-        if (fill && kind.look === 'line')
-          one.put(newElement('c:spPr', {}, [newElement('a:ln', { w: '28575', cap: 'rnd' }, [fill])]))
-        else if (fill) one.put(newElement('c:spPr', {}, [fill]))
-      }
+      else if (!one.child('c:spPr')) setSeriesFill(one, `accent${(index % 6) + 1}`, kind)
     }
   }
 
@@ -240,7 +295,7 @@ export class ChartEdit {
     }
   }
 
-  private changeAxes(action: EditorActions['updateChartFormat']): void {
+  private changeAxes(action: ChartFormatChange): void {
     const axes = this.plotArea.children.filter(({ name }) => name.endsWith('Ax'))
     const values = axes.filter(({ name }) => name === 'c:valAx')
     const others = axes.filter(({ name }) => name !== 'c:valAx')
@@ -259,7 +314,7 @@ export class ChartEdit {
     const { axis: patch } = action
     if (!patch) return
     const axis = { value, secondaryValue: values[1], category, date: category }[patch.which]
-    if (!axis) throw new KernelFailure('InvalidAction', `The chart has no such axis: ${patch.which}.`)
+    if (!axis) throw new ChartRefusal('InvalidAction', `The chart has no such axis: ${patch.which}.`)
     const { title, min, max, majorUnit, minorUnit, logBase, visible, numberFormat } = patch
     if (title === null || title === '') axis.remove('c:title')
     else if (title !== undefined) axis.put(fragment(titleMarkup(title)))
@@ -281,15 +336,15 @@ export class ChartEdit {
     if (numberFormat !== undefined) axis.put(newElement('c:numFmt', { formatCode: numberFormat, sourceLinked: '0' }))
   }
 
-  formatSeries(action: EditorActions['updateChartSeriesFormat']): void {
+  formatSeries(action: ChartSeriesFormatChange): void {
     const { seriesIndex, chartType, secondaryAxis, fill, line, marker } = action
     const found = this.series[seriesIndex]
-    if (!found) throw new KernelFailure('RangeError', `The chart has no series ${seriesIndex}.`)
+    if (!found) throw new ChartRefusal('RangeError', `The chart has no series ${seriesIndex}.`)
     let { element } = found
     if (chartType !== undefined || secondaryAxis !== undefined) {
       element = this.moveSeries(found, chartType ?? found.plot.name.slice(2), secondaryAxis)
     }
-    if (fill !== undefined) setSeriesFill(element, fill ?? 'none', found.plot.name.slice(2))
+    if (fill !== undefined) setSeriesFill(element, fill ?? 'none', kindOfPlot(found.plot))
     if (line !== undefined) {
       const properties = element.ensure('c:spPr')
       if (line === null) properties.put(fragment('<a:ln><a:noFill/></a:ln>'))
@@ -312,19 +367,18 @@ export class ChartEdit {
     type: string,
     isSecondary: boolean | undefined,
   ): EditableElement {
-    const kind = CHART_KINDS[type]
-    if (!kind || kind.axes !== 'category') {
-      throw new KernelFailure('NotSupported', `A series of the type "${type}" is not supported in a combined chart.`)
+    const kind = madeKind(type)
+    if (kind.axes !== 'category') {
+      throw new ChartRefusal('NotSupported', `A series of the type "${type}" is not supported in a combined chart.`)
     }
     const idsOf = (one: EditableElement) =>
       one.children.filter(({ name }) => name === 'c:axId').map(({ attributes }) => attributes.val!)
     const primary = idsOf(this.plots[0]!)
     const wantsSecond = isSecondary ?? idsOf(plot)[1] !== primary[1]
     const ids = wantsSecond ? this.secondaryAxes(primary) : primary
-    let target = this.plots.find((one) => one.name === `c:${type}` && idsOf(one).join() === ids.join())
+    let target = this.plots.find((one) => one.name === `c:${kind.element}` && idsOf(one).join() === ids.join())
     if (!target) {
-      const markup = `<c:${type}>${kind.before({ type, series: [] })}${kind.after?.({ type, series: [] }) ?? ''}</c:${type}>`
-      target = fragment(markup)
+      target = fragment(plotMarkup(kind, { series: [] })).remove('c:axId')
       for (const id of ids) target.insert(newElement('c:axId', { val: id }))
       const last = this.plotArea.children.findLastIndex(({ name }) => name.endsWith('Chart'))
       this.plotArea.setChildren(this.plotArea.children.toSpliced(last + 1, 0, target))
@@ -336,18 +390,7 @@ export class ChartEdit {
       {},
       element.children.filter(({ name }) => !['c:smooth', 'c:marker', 'c:invertIfNegative', 'c:shape'].includes(name)),
     )
-    const fill =
-      moved.child('c:spPr')?.child('a:solidFill') ?? moved.child('c:spPr')?.child('a:ln')?.child('a:solidFill')
-    if (fill) {
-      moved.put(
-        newElement(
-          'c:spPr',
-          {},
-          kind.look === 'line' ? [newElement('a:ln', { w: '28575', cap: 'rnd' }, [fill])] : [fill],
-        ),
-      )
-    }
-    if (type === 'lineChart') moved.put(fragment('<c:marker><c:symbol val="none"/></c:marker>'))
+    dress(moved, kind)
     target.insert(moved)
     if (!plot.child('c:ser') && this.plots.length > 1) this.plotArea.drop(plot)
     return moved
@@ -356,7 +399,9 @@ export class ChartEdit {
   private secondaryAxes(primary: readonly string[]): readonly string[] {
     const ids = ['333333333', '444444444']
     if (!this.plotArea.children.some((axis) => axis.child('c:axId')?.attributes.val === ids[0])) {
-      const [across, up] = fragment(`<c:plotArea>${axesMarkup(CHART_KINDS.barChart!, undefined)}</c:plotArea>`).children
+      const [across, up] = fragment(
+        `<c:plotArea>${axesMarkup(chartKind('column')!, { series: [] })}</c:plotArea>`,
+      ).children
       across!.put(newElement('c:axId', { val: ids[0]! }))
       across!.put(newElement('c:crossAx', { val: ids[1]! }))
       across!.put(newElement('c:delete', { val: '1' }))
@@ -381,8 +426,29 @@ function firstText(element: EditableElement): string | undefined {
   return undefined
 }
 
-function setSeriesFill(series: EditableElement, color: string, type: string): void {
-  const isLine = CHART_KINDS[type]?.look === 'line'
+/** Gives a series the looks of its new kind, in the colour that it had. */
+function dress(series: EditableElement, kind: ChartKind): void {
+  const paint = series.child('c:spPr')
+  const marker = series.child('c:marker')?.child('c:spPr')
+  const fill = paint?.child('a:solidFill') ?? paint?.child('a:ln')?.child('a:solidFill') ?? marker?.child('a:solidFill')
+  series.remove('c:spPr')
+  if (kind.look === 'points') {
+    series.put(fragment('<c:spPr><a:ln w="19050"><a:noFill/></a:ln></c:spPr>'))
+    const look = fill ? [newElement('c:spPr', {}, [fill])] : []
+    const symbol = newElement('c:symbol', { val: kind.element === 'scatterChart' ? 'circle' : 'none' })
+    series.put(newElement('c:marker', {}, [symbol, newElement('c:size', { val: '5' }), ...look]))
+  } else if (fill) {
+    const line = () => newElement('a:ln', { w: '28575', cap: 'rnd' }, [fill])
+    series.put(newElement('c:spPr', {}, [kind.look === 'line' ? line() : fill]))
+  }
+  if (kind.element === 'lineChart' && !series.child('c:marker')) {
+    series.insert(fragment('<c:marker><c:symbol val="none"/></c:marker>'))
+  }
+  if (canBeSmooth(kind)) series.insert(newElement('c:smooth', { val: '0' }))
+}
+
+function setSeriesFill(series: EditableElement, color: string, { look }: ChartKind): void {
+  const isLine = look === 'line'
   const properties = series.ensure('c:spPr')
   const fill = fragment(solidFill(color))
   if (isLine) {

@@ -63,6 +63,15 @@ export const SCHEMA_ORDER: Readonly<Record<string, readonly string[] | undefined
   scatterChart: list('scatterStyle varyColors ser dLbls axId extLst'),
   bubbleChart: list('varyColors ser dLbls bubble3D bubbleScale showNegBubbles sizeRepresents axId extLst'),
   radarChart: list('radarStyle varyColors ser dLbls axId extLst'),
+  line3DChart: list('grouping varyColors ser dLbls dropLines gapDepth axId extLst'),
+  area3DChart: list('grouping varyColors ser dLbls dropLines gapDepth axId extLst'),
+  pie3DChart: list('varyColors ser dLbls extLst'),
+  ofPieChart: list(
+    'ofPieType varyColors ser dLbls gapWidth splitType splitPos custSplit secondPieSize serLines extLst',
+  ),
+  stockChart: list('ser dLbls dropLines hiLowLines upDownBars axId extLst'),
+  surfaceChart: list('wireframe ser bandFmts axId extLst'),
+  surface3DChart: list('wireframe ser bandFmts axId extLst'),
   bar3DChart: list('barDir grouping varyColors ser dLbls gapWidth gapDepth shape axId extLst'),
   chart: list(
     'title autoTitleDeleted pivotFmts view3D floor sideWall backWall plotArea legend plotVisOnly dispBlanksAs extLst',

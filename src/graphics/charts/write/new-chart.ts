@@ -1,0 +1,328 @@
+import { escapeXml10Attribute, escapeXml10Text } from '@/ooxml'
+import { type ChartKind, chartKind, is3DChart } from '../kinds'
+import type { RenderAxis, RenderChart, RenderLine, RenderSeries, RenderTrendline } from '../model/render-chart'
+import { type CellRange, formulaOf } from './workbook'
+
+type Value = string | number | null
+
+/** Formulas of the cells behind a series. Without them the series gets columns in a workbook of the chart's own. */
+export interface SeriesSources {
+  readonly name?: string
+  readonly categories?: string
+  readonly values?: string
+  readonly xValues?: string
+  readonly bubbleSizes?: string
+}
+
+export interface NewChartSeries extends RenderSeries {
+  readonly sources?: SeriesSources
+}
+
+/** What a new chart says; all else is as office programs have it. */
+export interface NewChart extends Omit<RenderChart, 'series'> {
+  readonly series: readonly NewChartSeries[]
+}
+
+export const val = (name: string, value: string | number | boolean | undefined): string =>
+  value === undefined
+    ? ''
+    : `<c:${name} val="${typeof value === 'boolean' ? (value ? 1 : 0) : escapeXml10Attribute(String(value))}"/>`
+
+const isStacked = ({ grouping }: NewChart) => grouping === 'stacked' || grouping === 'percentStacked'
+
+/** What the settings of a plot say when the chart doesn't. */
+const SETTINGS: Readonly<Record<string, (chart: NewChart, kind: ChartKind) => string>> = {
+  barDir: ({ barDirection }, kind) => val('barDir', barDirection ?? kind.barDirection),
+  grouping: ({ grouping }, { family }) => val('grouping', grouping ?? (family === 'bar' ? 'clustered' : 'standard')),
+  varyColors: ({ varyColors }, { look }) => val('varyColors', varyColors ?? look === 'slices'),
+  gapWidth: ({ gapWidth }, { family }) => val('gapWidth', gapWidth ?? (family === 'pie' ? 100 : 150)),
+  overlap: (chart) => val('overlap', chart.overlap ?? (isStacked(chart) ? 100 : undefined)),
+  shape: () => val('shape', 'box'),
+  marker: () => val('marker', true),
+  firstSliceAng: ({ firstSliceAngle = 0 }) => val('firstSliceAng', firstSliceAngle),
+  holeSize: ({ holeSize = 60 }) => val('holeSize', holeSize),
+  scatterStyle: ({ scatterStyle = 'lineMarker' }) => val('scatterStyle', scatterStyle),
+  radarStyle: ({ radarStyle = 'marker' }) => val('radarStyle', radarStyle),
+  bubbleScale: ({ bubbleScale = 100 }) => val('bubbleScale', bubbleScale),
+  showNegBubbles: () => val('showNegBubbles', false),
+  ofPieType: ({ ofPieType }, kind) => val('ofPieType', ofPieType ?? kind.ofPieType),
+  secondPieSize: ({ secondPieSize = 75 }) => val('secondPieSize', secondPieSize),
+  serLines: () => '<c:serLines/>',
+  hiLowLines: () => '<c:hiLowLines/>',
+  wireframe: () => val('wireframe', false),
+}
+
+/** The plot of a kind around its series. */
+export function plotMarkup(kind: ChartKind, chart: NewChart, series = ''): string {
+  const [before, after] = kind.settings!.map((names) =>
+    names
+      .split(' ')
+      .map((name) => SETTINGS[name]?.(chart, kind) ?? '')
+      .join(''),
+  )
+  return `<c:${kind.element}>${before}${series}${after}${axisIds(kind)}</c:${kind.element}>`
+}
+
+/** The kind that a new chart has. */
+export const madeKind = (
+  type: string | undefined,
+  chart: Pick<NewChart, 'barDirection' | 'ofPieType'> = {},
+): ChartKind => {
+  const kind = chartKind(type ?? 'barChart', chart)
+  if (!kind?.settings) throw new ChartRefusal('NotSupported', `Charts of the type "${type}" are not supported.`)
+  return kind
+}
+
+/** Says why a chart can't be made or changed as asked. */
+export class ChartRefusal extends Error {
+  constructor(
+    readonly code: 'NotSupported' | 'InvalidAction' | 'RangeError',
+    message: string,
+  ) {
+    super(message)
+  }
+}
+
+const column = (number: number, row: number, count: number): CellRange => ({
+  sheet: 'Sheet1',
+  column: number,
+  row,
+  count,
+  isAcross: false,
+})
+
+/** Values with the cells that they stand in. */
+export function cachedCells(source: CellRange | string, values: readonly Value[]): string {
+  const formula = typeof source === 'string' ? source.replace(/^=/, '') : formulaOf(source)
+  const isNumeric = values.every((value) => typeof value !== 'string')
+  const points = values
+    .map((value, index) =>
+      value === null ? '' : `<c:pt idx="${index}"><c:v>${escapeXml10Text(String(value))}</c:v></c:pt>`,
+    )
+    .join('')
+  const kind = isNumeric ? 'num' : 'str'
+  const format = isNumeric ? '<c:formatCode>General</c:formatCode>' : ''
+  return (
+    `<c:${kind}Ref><c:f>${escapeXml10Text(formula)}</c:f><c:${kind}Cache>${format}` +
+    `<c:ptCount val="${values.length}"/>${points}</c:${kind}Cache></c:${kind}Ref>`
+  )
+}
+
+/** The columns of the sheet behind a chart: categories or places across first, then each series. */
+export function chartSheet(chart: Pick<RenderChart, 'series' | 'type'>): Value[][] {
+  const [first] = chart.series
+  const isPoints = chartKind(chart.type)?.axes === 'values'
+  const across: readonly Value[] = (isPoints && first?.xValues) || first?.categories || []
+  const columns: (readonly Value[])[] = [['', ...across]]
+  for (const [index, one] of chart.series.entries()) {
+    columns.push([one.name ?? `Series ${index + 1}`, ...one.values])
+    if (chart.type === 'bubbleChart') columns.push(['Size', ...(one.bubbleSizes ?? one.values.map(() => 1))])
+  }
+  const length = Math.max(...columns.map((one) => one.length))
+  return Array.from({ length }, (_, row) => columns.map((one) => one[row] ?? null))
+}
+
+const HEX = /^#?([\da-f]{6})$/i
+
+export function colorMarkup(color: string): string {
+  const digits = HEX.exec(color)?.[1]
+  if (digits) return `<a:srgbClr val="${digits.toUpperCase()}"/>`
+  const match = /^rgba?\(([\d.]+)[, ]+([\d.]+)[, ]+([\d.]+)(?:[, ]+([\d.]+))?\)$/.exec(color)
+  if (!match) return '<a:srgbClr val="000000"/>'
+  const hex = match
+    .slice(1, 4)
+    .map((channel) => Math.round(Number(channel)).toString(16).padStart(2, '0'))
+    .join('')
+    .toUpperCase()
+  const alpha = match[4] === undefined ? 1 : Number(match[4])
+  return alpha < 1
+    ? `<a:srgbClr val="${hex}"><a:alpha val="${Math.round(alpha * 100_000)}"/></a:srgbClr>`
+    : `<a:srgbClr val="${hex}"/>`
+}
+
+export const solidFill = (color: string | undefined): string =>
+  color === undefined
+    ? ''
+    : color === 'none'
+      ? '<a:noFill/>'
+      : color.startsWith('accent')
+        ? `<a:solidFill><a:schemeClr val="${color}"/></a:solidFill>`
+        : `<a:solidFill>${colorMarkup(color)}</a:solidFill>`
+
+/** Widths of chart lines count four to the point. */
+export function lineMarkup({ color, width, dash }: RenderLine): string {
+  const size = width === undefined ? '' : ` w="${Math.round((width / 4) * 12_700)}"`
+  return `<a:ln${size} cap="rnd">${solidFill(color)}${dash && dash !== 'solid' ? `<a:prstDash val="${dash}"/>` : ''}<a:round/></a:ln>`
+}
+
+const TRENDLINES: Readonly<Record<string, string>> = {
+  exponential: 'exp',
+  linear: 'linear',
+  logarithmic: 'log',
+  movingAverage: 'movingAvg',
+  polynomial: 'poly',
+  power: 'power',
+}
+
+export const trendlineMarkup = ({
+  type = 'linear',
+  order,
+  period,
+  displayEquation,
+  displayRSquared,
+}: RenderTrendline) =>
+  `<c:trendline>${val('trendlineType', TRENDLINES[type] ?? 'linear')}` +
+  `${type === 'polynomial' ? val('order', order ?? 2) : ''}${type === 'movingAverage' ? val('period', period ?? 2) : ''}` +
+  `${val('dispRSqr', displayRSquared ?? false)}${val('dispEq', displayEquation ?? false)}</c:trendline>`
+
+export function errorBarsMarkup(
+  { type = 'both', valueType = 'fixedVal', value }: NonNullable<RenderSeries['errorBars']>[number],
+  kind: ChartKind,
+): string {
+  const direction = kind.axes === 'values' ? val('errDir', 'y') : ''
+  const amount = valueType === 'stdErr' ? '' : val('val', value ?? 1)
+  return `<c:errBars>${direction}${val('errBarType', type)}${val('errValType', valueType)}${val('noEndCap', false)}${amount}</c:errBars>`
+}
+
+export function seriesMarkup(series: NewChartSeries, index: number, kind: ChartKind): string {
+  const isPoints = kind.axes === 'values'
+  const isBubble = kind.element === 'bubbleChart'
+  const color = series.color ?? `accent${(index % 6) + 1}`
+  const at = isBubble ? 2 + index * 2 : index + 2
+  const { values, name = `Series ${index + 1}`, sources = {} } = series
+  const looks = {
+    line: lineMarkup({
+      ...series.line,
+      color: series.lineColor ?? series.line?.color ?? color,
+      width: series.line?.width ?? 9,
+    }),
+    fill: solidFill(color),
+    points: '<a:ln w="19050"><a:noFill/></a:ln>',
+    // Each slice has a colour of its own.
+    slices: '',
+  }
+  const look = looks[kind.look] && `<c:spPr>${looks[kind.look]}</c:spPr>`
+  const isPlainLine = kind.element === 'lineChart' && !series.marker
+  const marker = isPlainLine ? '<c:marker><c:symbol val="none"/></c:marker>' : ''
+  const points = (series.dataPoints ?? []).flatMap((point) =>
+    point.color
+      ? `<c:dPt>${val('idx', point.index)}${val('bubble3D', false)}<c:spPr>${solidFill(point.color)}</c:spPr></c:dPt>`
+      : [],
+  )
+  const across: readonly Value[] = isPoints
+    ? (series.xValues ?? values.map((_, place) => place + 1))
+    : (series.categories ?? [])
+  const acrossSource = isPoints ? sources.xValues : sources.categories
+  const labels =
+    across.length > 0 || acrossSource ? cachedCells(acrossSource ?? column(1, 2, across.length), across) : ''
+  const [x, y] = isPoints ? ['xVal', 'yVal'] : ['cat', 'val']
+  const sizes = series.bubbleSizes ?? values.map(() => 1)
+  return (
+    `<c:ser>${val('idx', index)}${val('order', index)}<c:tx>${cachedCells(sources.name ?? column(at, 1, 1), [name])}</c:tx>${look}` +
+    `${kind.element === 'barChart' || isBubble ? val('invertIfNegative', false) : ''}${marker}${points.join('')}` +
+    `${(series.trendlines ?? []).map(trendlineMarkup).join('')}` +
+    `${(series.errorBars ?? []).map((bars) => errorBarsMarkup(bars, kind)).join('')}${labels && `<c:${x}>${labels}</c:${x}>`}` +
+    `<c:${y}>${cachedCells(sources.values ?? column(at, 2, values.length), values)}</c:${y}>` +
+    `${isBubble ? `<c:bubbleSize>${cachedCells(sources.bubbleSizes ?? column(at + 1, 2, sizes.length), sizes)}</c:bubbleSize>` : ''}` +
+    `${canBeSmooth(kind) ? val('smooth', series.smooth ?? false) : ''}</c:ser>`
+  )
+}
+
+/** Programs round the lines of these kinds unless the file says otherwise. */
+export const canBeSmooth = ({ element }: ChartKind): boolean => element === 'lineChart' || element === 'scatterChart'
+
+export const titleMarkup = (text: string): string =>
+  '<c:title><c:tx><c:rich><a:bodyPr/><a:lstStyle/>' +
+  text
+    .split('\n')
+    .map((line) => `<a:p><a:r><a:rPr lang="en-US"/><a:t>${escapeXml10Text(line)}</a:t></a:r></a:p>`)
+    .join('') +
+  '</c:rich></c:tx><c:overlay val="0"/></c:title>'
+
+const [ACROSS, UP] = [111_111_111, 222_222_222]
+
+const GRIDLINES =
+  '<c:majorGridlines><c:spPr><a:ln w="9525"><a:solidFill><a:schemeClr val="tx1"><a:lumMod val="15000"/>' +
+  '<a:lumOff val="85000"/></a:schemeClr></a:solidFill></a:ln></c:spPr></c:majorGridlines>'
+
+function axisMarkup(
+  name: string,
+  id: number,
+  other: number,
+  position: string,
+  axis: RenderAxis,
+  /** Whether points stand on the ticks, not between them. */
+  isOnTicks = false,
+): string {
+  const { min, max, majorUnit, numberFormat, title, majorGridlines, visible } = axis
+  const format = escapeXml10Attribute(numberFormat ?? 'General')
+  return (
+    `<c:${name}>${val('axId', id)}<c:scaling><c:orientation val="minMax"/>${val('max', max)}${val('min', min)}</c:scaling>` +
+    `${val('delete', visible === false)}${val('axPos', position)}${majorGridlines ? GRIDLINES : ''}${title ? titleMarkup(title) : ''}` +
+    `<c:numFmt formatCode="${format}" sourceLinked="${numberFormat === undefined ? 1 : 0}"/>` +
+    `${val('majorTickMark', 'none')}${val('minorTickMark', 'none')}${val('tickLblPos', 'nextTo')}${val('crossAx', other)}` +
+    `${val('crosses', 'autoZero')}${name === 'valAx' ? val('crossBetween', isOnTicks ? 'midCat' : 'between') + val('majorUnit', majorUnit) : ''}</c:${name}>`
+  )
+}
+
+const DEPTH = 333_333_330
+
+export function axesMarkup(
+  { axes, family, barDirection: own }: ChartKind,
+  { axes: given, barDirection = own }: NewChart,
+): string {
+  if (axes === 'none') return ''
+  const isLying = barDirection === 'bar'
+  const across = given?.category ?? given?.date
+  return (
+    axisMarkup(axes === 'values' ? 'valAx' : 'catAx', ACROSS, UP, isLying ? 'l' : 'b', across ?? {}) +
+    axisMarkup(
+      'valAx',
+      UP,
+      ACROSS,
+      isLying ? 'b' : 'l',
+      { majorGridlines: true, ...given?.value },
+      axes === 'values' || family === 'area',
+    ) +
+    (axes === 'depth' ? axisMarkup('serAx', DEPTH, ACROSS, 'b', { visible: false }) : '')
+  )
+}
+
+export const axisIds = ({ axes }: ChartKind): string =>
+  axes === 'none' ? '' : val('axId', ACROSS) + val('axId', UP) + (axes === 'depth' ? val('axId', DEPTH) : '')
+
+export const view3DMarkup = (kind: ChartKind): string =>
+  is3DChart(kind.element)
+    ? `<c:view3D>${val('rotX', kind.family === 'pie' ? 30 : 15)}${val('rotY', kind.family === 'pie' ? 0 : 20)}${val('rAngAx', kind.family !== 'pie')}</c:view3D>`
+    : ''
+
+/** The whole part of a chart. A chart with a workbook of its own has relationship rId1 to it. */
+export function newChartMarkup(chart: NewChart): string {
+  const kind = madeKind(chart.type, chart)
+  const series = chart.series.map((one, index) => seriesMarkup(one, index, kind)).join('')
+  const { title, legend, dataLabels, plotFill, chartFill } = chart
+  const hasOwnWorkbook = chart.series.every(({ sources }) => sources === undefined)
+  const legendMarkup =
+    legend && legend.visible !== false
+      ? `<c:legend>${val('legendPos', legend.position ?? 'b')}${val('overlay', legend.overlay ?? false)}</c:legend>`
+      : ''
+  const fill = (color: string | undefined) => (color ? `<c:spPr>${solidFill(color)}</c:spPr>` : '')
+  return (
+    '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n' +
+    '<c:chartSpace xmlns:c="http://schemas.openxmlformats.org/drawingml/2006/chart" ' +
+    'xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main" ' +
+    'xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"><c:roundedCorners val="0"/><c:chart>' +
+    `${title === undefined ? '' : titleMarkup(title)}${val('autoTitleDeleted', title === undefined)}${view3DMarkup(kind)}` +
+    `<c:plotArea><c:layout/>${plotMarkup(kind, chart, series + (dataLabels ? labelsMarkup(dataLabels) : ''))}` +
+    `${axesMarkup(kind, chart)}${fill(plotFill)}</c:plotArea>${legendMarkup}` +
+    `<c:plotVisOnly val="1"/>${val('dispBlanksAs', chart.displayBlanksAs ?? 'gap')}</c:chart>${fill(chartFill)}` +
+    '<c:txPr><a:bodyPr/><a:lstStyle/><a:p><a:pPr><a:defRPr sz="1200"/></a:pPr><a:endParaRPr lang="en-US"/></a:p></c:txPr>' +
+    `${hasOwnWorkbook ? '<c:externalData r:id="rId1"><c:autoUpdate val="0"/></c:externalData>' : ''}</c:chartSpace>`
+  )
+}
+
+const labelsMarkup = (labels: NonNullable<NewChart['dataLabels']>): string =>
+  `<c:dLbls>${labels.position ? val('dLblPos', labels.position) : ''}${val('showLegendKey', labels.showLegendKey ?? false)}` +
+  `${val('showVal', labels.showValue ?? false)}${val('showCatName', labels.showCategoryName ?? false)}` +
+  `${val('showSerName', labels.showSeriesName ?? false)}${val('showPercent', labels.showPercent ?? false)}` +
+  `${val('showBubbleSize', labels.showBubbleSize ?? false)}</c:dLbls>`
