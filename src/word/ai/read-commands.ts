@@ -17,6 +17,7 @@ import {
   paragraphText,
   type TextRange,
   type WordDocument,
+  documentFieldIssues,
 } from '@/word/model'
 import type { FontLineMetrics } from '../layout'
 import type { WordEditorController } from '../session'
@@ -38,7 +39,7 @@ import { findForAi, type FindRequest, findScopes } from './reading/find'
 import { readResolvedFormat } from './reading/formats'
 import { estimateLayout } from './reading/layout-estimate'
 import { manifestFor } from './reading/manifest'
-import { sensitiveBlockIds } from './reading/sensitive-blocks'
+import { readableDocument, sensitiveBlockIds } from './reading/sensitive-blocks'
 import type { DocumentSnapshotStore } from './reading/snapshots'
 import {
   type HeaderFooterRequest,
@@ -149,7 +150,7 @@ function countEffects(document: WordDocument, commands: readonly unknown[]) {
 export function wordReadCommands(ports: ReadPorts): AiCommand<WordAiContext>[] {
   const { controller, contentTransfer, tableSources, snapshots, room, reveal } = ports
   const read = aiReadCommand<WordAiContext>
-  const document = () => controller.getDocument()
+  const document = () => readableDocument(controller.getDocument())
   const references = (
     type: string,
     title: string,
@@ -350,7 +351,7 @@ export function wordReadCommands(ports: ReadPorts): AiCommand<WordAiContext>[] {
       'Check references',
       'How sound fields, captions, written references and bookmarks are, in figures and examples.',
       { labels, headingLabels, within },
-      (current, request) => auditReferences(current, request, controller.getFieldIssues()),
+      (current, request) => auditReferences(current, request, documentFieldIssues(current)),
     ),
     tables(
       'table.get',
@@ -463,7 +464,7 @@ export function wordReadCommands(ports: ReadPorts): AiCommand<WordAiContext>[] {
       title: 'Estimate the layout',
       description: 'The number of pages, and what is too high or too wide for them.',
       group: 'layout',
-      run: () => estimateLayout(document(), ports.fontLineMetrics()),
+      run: () => estimateLayout(controller.getDocument(), ports.fontLineMetrics()),
     }),
     read('snapshot.capture', {
       title: 'Note the state of the document',

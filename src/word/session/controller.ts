@@ -65,6 +65,7 @@ import { pictureToPng } from './media/picture-preview'
 import { type PictureReference, PictureSources } from './media/picture-sources'
 import type {
   EmbeddedFontRecord,
+  HistoryEntry,
   SavedCommentIdentity,
   TransactionIntent,
   TransactionOptions,
@@ -254,7 +255,6 @@ export class WordEditorController {
     this.events.emit('loaded')
   }
 
-  /** Records are the live ones: read only. Making it copies nothing. */
   /** What a session needs beside its saved file to go on after it was put aside. */
   serializeIdentity = (): SessionIdentity => serializeIdentity(this.state)
 
@@ -264,6 +264,7 @@ export class WordEditorController {
     this.events.emit('loaded')
   }
 
+  /** Records are the live ones: read only. Making it copies nothing. */
   getSnapshot(): WordEditorSnapshot {
     const { document, selection, mode, undoStack, redoStack, log, repairs } = this.state
     return {
@@ -404,6 +405,23 @@ export class WordEditorController {
 
   redo(): WordTransaction {
     return this.transact([{ type: 'history.redo' }], { source: 'system' })
+  }
+
+  /** What another state of the document would become by commands. Neither that nor the open document changes. */
+  rehearse(
+    document: WordDocument,
+    commands: readonly DocxCommand[],
+    { actorId = this.state.actorId, actorName }: Pick<TransactionOptions, 'actorId' | 'actorName'> = {},
+  ): WordDocument {
+    const { session } = requireKernel(this.state, 'planning DOCX edits')
+    const { sequence } = this.state
+    const transaction = { commands, sequence, actor: actorId, ...(actorName !== undefined && { actorName }) }
+    return new DetachedReplay(session).execute(document, transaction, document.revision)
+  }
+
+  /** The step that undoing would take back, or that redoing would bring again. */
+  nextStep(direction: 'undo' | 'redo'): HistoryEntry | undefined {
+    return (direction === 'undo' ? this.state.undoStack : this.state.redoStack).at(-1)
   }
 
   /** The command as it will run, with the names of new nodes filled in. Changes nothing. */

@@ -14,19 +14,22 @@ import {
   parseFieldInstruction,
   REFERENCE_FIELD_TYPES,
   resolveReferenceSource,
+  selectionSnapshot,
   styleKind,
   summarizeDocumentCitations,
   type WordComment,
   type WordDocument,
   walkBlocks,
   walkInlineNodes,
+  documentFieldIssues,
+  documentOutline,
 } from '@/word/model'
 import { noteSettings, numberNotes } from '../../layout'
 import type { WordEditorController } from '../../session'
 import { openFormat } from './blocks'
 import { drawingReadModel } from './drawing-record'
 import { layoutSections } from './section-layout'
-import { redacted, sensitiveBlockIds } from './sensitive-blocks'
+import { readableDocument, redacted, sensitiveBlockIds } from './sensitive-blocks'
 import { defined } from './table-layout'
 
 type Fields = Readonly<Record<string, unknown>>
@@ -44,7 +47,7 @@ export const contextSource = (
   controller: WordEditorController,
   showControl?: ContextSource['showControl'],
 ): ContextSource => {
-  const document = controller.getDocument()
+  const document = readableDocument(controller.getDocument())
   return { controller, document, hidden: sensitiveBlockIds(document), ...(showControl && { showControl }) }
 }
 
@@ -305,14 +308,17 @@ function noteFacts({ document }: ContextSource) {
 const references = {
   sources: referenceSources,
   generatedLists: ({ document }: ContextSource) => collectGeneratedLists(document),
-  issues: ({ controller, hidden }: ContextSource) =>
-    controller.getFieldIssues().filter(({ blockId }) => !hidden.has(blockId)),
+  issues: ({ document, hidden }: ContextSource) =>
+    documentFieldIssues(document).filter(({ blockId }) => !hidden.has(blockId)),
   fields: referenceFields,
 }
 
 /** What `context.get` can include, in the order in which the manifest names it. */
 export const contextFields: Readonly<Record<string, (source: ContextSource) => unknown>> = {
-  selection: ({ controller }) => controller.getSelection(),
+  selection({ controller, document }) {
+    const selection = controller.getSelection()
+    return selection && selectionSnapshot(document, selection)
+  },
   paragraphs,
   footnotes: (source) => notes(source, 'footnote'),
   endnotes: (source) => notes(source, 'endnote'),
@@ -333,8 +339,8 @@ export const contextFields: Readonly<Record<string, (source: ContextSource) => u
   citations: ({ document }) => summarizeDocumentCitations(document),
   notes: noteFacts,
   layout: ({ document }) => ({ sections: layoutSections(document) }),
-  outline: ({ controller, hidden }) =>
-    controller.getOutline().map(({ blockId, level, text, marker }) => {
+  outline: ({ document, hidden }) =>
+    documentOutline(document).map(({ blockId, level, text, marker }) => {
       return defined({ blockId, level, text: hidden.has(blockId) ? redacted : text, marker })
     }),
   comments,

@@ -7,7 +7,7 @@ import {
   resolveHeaderFooterVariant,
   type WordDocument,
 } from '@/word/model'
-import { sensitiveBlockIds } from './sensitive-blocks'
+import { repeatsHiddenText, sensitiveBlockIds } from './sensitive-blocks'
 
 export const findScopes = ['body', 'header', 'footer', 'footnote', 'endnote'] as const
 export type FindScope = (typeof findScopes)[number]
@@ -41,7 +41,8 @@ function* searchedTexts(document: WordDocument, scopes: ReadonlySet<FindScope>):
     for (const kind of ['header', 'footer'] as const) {
       if (!scopes.has(kind)) continue
       for (const variant of headerFooterVariants) {
-        const { text = '' } = resolveHeaderFooterVariant(document.sections, index, kind, variant)
+        const { text = '', content } = resolveHeaderFooterVariant(document.sections, index, kind, variant)
+        if (repeatsHiddenText(document, content)) continue
         for (const [paragraphIndex, line] of text.split('\n').entries()) {
           const part: RunningPart = { sectionId, kind, variant, paragraphIndex }
           yield { text: line, place: { scope: kind, part } }

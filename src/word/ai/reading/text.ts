@@ -13,7 +13,7 @@ import { invalid, refusal } from '../errors'
 import { resolveSection, sectionSummary, type SectionSelector } from '../sections'
 import { openFormat } from './blocks'
 import { readScope } from './context'
-import { redacted, sensitiveBlockIds } from './sensitive-blocks'
+import { redacted, repeatsHiddenText, sensitiveBlockIds } from './sensitive-blocks'
 import { defined } from './table-layout'
 
 type Fields = Readonly<Record<string, unknown>>
@@ -193,13 +193,14 @@ export function readHeaderFooter(document: WordDocument, request: HeaderFooterRe
     variant,
   )
   const own = section[kind]
+  const isHidden = repeatsHiddenText(document, content)
   return defined({
     sectionId: section.id,
     kind,
     variant,
     present: Boolean(text || content?.length || format),
-    text: text ?? '',
-    content: content?.map(({ runs, format: look, styleId, alignment, table }) =>
+    text: isHidden ? redacted : (text ?? ''),
+    content: (isHidden ? undefined : content)?.map(({ runs, format: look, styleId, alignment, table }) =>
       defined({
         runs: runs.map((run) =>
           run.type === 'object'

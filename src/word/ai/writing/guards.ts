@@ -6,8 +6,7 @@ import {
   paragraphText,
   type WordDocument,
 } from '@/word/model'
-import { invalid, placeError, refusal } from '../errors'
-import { sensitiveBlockIds } from '../reading/sensitive-blocks'
+import { invalid, placeError } from '../errors'
 import { sectionLayoutSummary, sectionsOfBlocks } from '../reading/section-layout'
 
 /** The blocks whose text a command changes. */
@@ -28,38 +27,6 @@ function editedBlocks(command: DocxCommand): readonly string[] {
 }
 
 const REBUILT: ReadonlySet<string> = new Set(['tableOfContents', 'listOfTables', 'listOfFigures'])
-
-/** Blocks and controls whose content a command would take out of its protection. */
-function exposed(command: DocxCommand): readonly string[] {
-  switch (command.type) {
-    case 'document.blocks.move':
-    case 'document.blocks.copy':
-      return command.blockIds
-    case 'paragraph.merge':
-      return [command.firstBlockId, command.secondBlockId]
-    case 'contentControl.update':
-    case 'contentControl.unwrap':
-      return [command.id]
-    default:
-      return []
-  }
-}
-
-/** What callers may not read stays where they can't read it. */
-export function guardProtectedContent(
-  document: WordDocument,
-  commands: readonly DocxCommand[],
-  origins: readonly number[],
-): void {
-  const hidden = new Set(sensitiveBlockIds(document))
-  for (const { id, binding } of document.contentControls) if (binding?.sensitive) hidden.add(id)
-  if (hidden.size === 0) return
-  for (const [index, command] of commands.entries()) {
-    if (!exposed(command).some((id) => hidden.has(id))) continue
-    const error = refusal('PermissionDenied', `${command.type} would uncover protected content.`)
-    throw placeError(error, origins[index])
-  }
-}
 
 /** Refuses changes that would be lost, or look wrong, although the document would take them. */
 export function guardGeneratedListsAndDrawings(

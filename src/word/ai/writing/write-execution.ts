@@ -8,8 +8,9 @@ import type { SemanticPlan, SemanticPlanner } from '../semantic-plan'
 import type { ContentControlIdentities } from '../identities/identity-policy'
 import type { ZoneCommandService } from '../zones/zone-service'
 import { validateEquationInput } from './equation-input'
-import { expandSemanticWrites } from './expand-commands'
-import { guardGeneratedListsAndDrawings, guardProtectedContent } from './guards'
+import { expandSemanticWrites, type PlanDocument } from './expand-commands'
+import { guardGeneratedListsAndDrawings } from './guards'
+import { guardHiddenText, guardHistoryStep, maskHiddenText, withoutHiddenText } from './hidden-text'
 import { assertNamesAreKnown, withDocumentColors } from './known-names'
 import { receiptOf } from './receipt'
 
@@ -106,23 +107,38 @@ export async function executeWrites(
     throw invalid('Undo and redo must be executed as single-action transactions.')
   }
   const planner = planners[first.type]
-  const plan: (SemanticPlan & { readonly origins?: undefined }) | undefined = planner && (await planner(before, first))
+  const prepare = async (document: WordDocument, planOn: PlanDocument) => {
+    const plan: SemanticPlan | undefined = planner && (await planner(document, first))
+    const { flags, ...expanded } = plan
+      ? { commands: plan.commands, origins: plan.commands.map(() => 0), flags: [] }
+      : expandSemanticWrites(document, commands, planOn)
+    const resolved = expanded.commands.flatMap((command, index) => {
+      const origin = expanded.origins[index]!
+      try {
+        const complete = identities.withStoredTag(command)
+        return complete ? [{ command: complete, origin }] : []
+      } catch (error) {
+        throw placeError(error, origin)
+      }
+    })
+    return { plan, flags, resolved }
+  }
+  if (first.type === 'history.undo' || first.type === 'history.redo') {
+    guardHistoryStep(controller, first.type === 'history.undo' ? 'undo' : 'redo')
+  }
+  const masked = maskHiddenText(before)
+  // Comes first, so that failures can't quote what is hidden.
+  const rehearsed =
+    masked &&
+    (await prepare(masked, (planned) => controller.rehearse(masked, planned, transaction)).catch((error: unknown) => {
+      throw withoutHiddenText(error)
+    }))
+  const { plan, flags, resolved } = await prepare(before, (planned, from) =>
+    planDocument(controller, planned, from, transaction),
+  )
   if (controller.getRevision() !== before.revision) {
     throw refusal('RevisionConflict', 'The document changed while the write was planned. Re-read it and retry.')
   }
-  const expanded = plan
-    ? { commands: plan.commands, origins: plan.commands.map(() => 0), flags: [] }
-    : expandSemanticWrites(before, commands, (planned, from) => planDocument(controller, planned, from, transaction))
-  const { flags } = expanded
-  const resolved = expanded.commands.flatMap((command, index) => {
-    const origin = expanded.origins[index]!
-    try {
-      const complete = identities.withStoredTag(command)
-      return complete ? [{ command: complete, origin }] : []
-    } catch (error) {
-      throw placeError(error, origin)
-    }
-  })
   const origins = resolved.map(({ origin }) => origin)
   const { commands: actions, insertedIds } = identities.stampContentControlIdentities(
     resolved.map(({ command }) => command),
@@ -131,7 +147,6 @@ export async function executeWrites(
   if (actions.length === 0) {
     return finish({ revision: before.revision, noop: true }, { ...effectsOf(undefined), ...(semantic && { semantic }) })
   }
-  guardProtectedContent(before, actions, origins)
   guardGeneratedListsAndDrawings(before, actions, origins)
   assertNamesAreKnown(controller, actions, origins)
   for (const [index, action] of actions.entries()) {
@@ -146,6 +161,14 @@ export async function executeWrites(
   if (length > ports.maxInsertedTextLength) {
     const details = { limit: ports.maxInsertedTextLength, received: length }
     throw refusal('LimitExceeded', 'AI inserted text exceeds the configured transaction limit.', details)
+  }
+  if (masked && !first.type.startsWith('history.')) {
+    const tried = rehearsed!.resolved.map(({ command }) => command)
+    guardHiddenText(
+      before,
+      () => planDocument(controller, actions, origins, transaction),
+      () => (tried.length > 0 ? controller.rehearse(masked, tried, transaction) : masked),
+    )
   }
   let done
   try {

@@ -5,7 +5,9 @@ export {
   collectBookmarkTargets,
   type BookmarkDependency,
   type BookmarkListing,
+  collapseSpace,
   REFERENCE_FIELD_TYPES,
+  walkDocumentBookmarks,
 } from './bookmark'
 export { captionParts, type CaptionParts, type OffsetRange } from './caption'
 export { type FieldResult, FieldResults } from './field-results'
