@@ -1,5 +1,6 @@
 import { collectFontRequirements, type FontRequirement } from '@/text/fonts'
-import { splitGraphemes, splitScriptRuns } from '@/text/scripts'
+import { splitGraphemes } from '@/text/scripts'
+import { fontRuns, withLayoutSettings } from '@/word/layout'
 import {
   type HeaderFooter,
   type InlineNode,
@@ -88,10 +89,7 @@ function addNode(uses: FaceUses, styles: readonly WordStyle[], paragraph: Paragr
 }
 
 function addText(uses: FaceUses, format: TextFormat, text: string): void {
-  const { fontSlots = {}, fontFamily, language, fontHint } = format
-  for (const run of splitScriptRuns(text, fontSlots, language, fontFamily, undefined, fontHint)) {
-    uses.add(run.family, format, run.text)
-  }
+  for (const run of fontRuns(text, format, {})) uses.add(run.family, format, run.text)
 }
 
 /** Charts and shapes name their fonts in records of many kinds. */
@@ -155,6 +153,10 @@ export class WordFontUsage {
 
   /** The fonts that are needed now. */
   collect(document: WordDocument): FontRequirement[] {
+    return withLayoutSettings(document.settings, () => this.collectUses(document))
+  }
+
+  private collectUses(document: WordDocument): FontRequirement[] {
     const { uses, seen } = this
     const { blocks, styles, numberingDefinitions, sections, footnotes, endnotes } = document
     const hasNewStyles = styles !== this.styles
