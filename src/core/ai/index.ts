@@ -19,14 +19,16 @@ export { redactAiDiagnostics, redactSecrets } from './redaction'
 export { aiResponseByteLength, shrinkAiResponsePage } from './json-size'
 export { sha256, sha256Sync } from './sha256'
 
-export type { AiSchema, AiSchemaDefinitions, AiSchemaRecord, AiSchemaType } from './schema'
 export {
-  validateAiSchemaValue,
+  type AiSchema,
+  type AiSchemaDefinitions,
   type AiSchemaDialect,
   type AiSchemaFault,
+  type AiSchemaRecord,
+  type AiSchemaType,
   type AiSchemaViolation,
-  type ValidateAiSchemaOptions,
-} from './schema-validation'
+  validateAiSchemaValue,
+} from './schema'
 export { aiCommandSchema, describeAiFields, type AiFieldTexts } from './command-schema'
 export { renderAiSchemaSignature, renderAiSchemaType, type RenderAiSchemaOptions } from './signature'
 export {

@@ -1,7 +1,7 @@
-import type { AiSchema, AiSchemaDefinitions, AiSchemaRecord } from './schema'
+import type { JsonSchema, SchemaDefinitions, SchemaRecord } from './json-schema'
 
 /** Why a value doesn't conform: an English sentence that begins with the path of what it speaks of. */
-export interface AiSchemaViolation {
+export interface SchemaViolation {
   readonly path: string
   readonly message: string
   /** True when the schema itself is at fault. */
@@ -9,7 +9,7 @@ export interface AiSchemaViolation {
 }
 
 /** The keyword that failed; "field" stands for required and unknown fields. */
-export type AiSchemaFaultKind =
+export type SchemaFaultKind =
   | 'reference'
   | 'union'
   | 'anyOf'
@@ -34,55 +34,55 @@ export type AiSchemaFaultKind =
   | 'field'
 
 /** A failure as a family's own words can describe it. */
-export interface AiSchemaFault {
-  readonly kind: AiSchemaFaultKind
+export interface SchemaFault {
+  readonly kind: SchemaFaultKind
   /** Of the value that was checked. */
   readonly path: string
   readonly value: unknown
-  readonly schema: AiSchemaRecord
+  readonly schema: SchemaRecord
   /** With "anyOf": why each alternative refused the value. */
-  readonly alternatives: readonly AiSchemaViolation[]
+  readonly alternatives: readonly SchemaViolation[]
   /** With "field": the required fields that are missing, and those of the value that are not allowed. */
   readonly missing: readonly string[]
   readonly unknown: readonly string[]
 }
 
 /** How a command family departs from the shared rules and words. Made once, not for each call. */
-export interface AiSchemaDialect {
+export interface SchemaDialect {
   /** The family's own sentence; nothing for the shared one. */
-  readonly describe?: (fault: AiSchemaFault) => string | undefined
+  readonly describe?: (fault: SchemaFault) => string | undefined
   /** Keywords that this family carries without checking them. */
-  readonly unchecked?: readonly AiSchemaFaultKind[]
+  readonly unchecked?: readonly SchemaFaultKind[]
   /** A required field that holds null counts as missing. */
   readonly requiresNonNull?: boolean
 }
 
-export interface ValidateAiSchemaOptions {
+export interface CheckOptions {
   /** What a schema may refer to as `#/$defs/NAME`. */
-  readonly defs?: AiSchemaDefinitions
-  readonly dialect?: AiSchemaDialect
+  readonly defs?: SchemaDefinitions
+  readonly dialect?: SchemaDialect
 }
 
 /** The first violation, depth first; nothing when the value conforms. Schemas are compiled once and must not change. */
-export function validateAiSchemaValue(
+export function findViolation(
   value: unknown,
-  schema: AiSchema,
+  schema: JsonSchema,
   path: string,
-  { defs = noDefinitions, dialect = sharedDialect }: ValidateAiSchemaOptions = {},
-): AiSchemaViolation | undefined {
+  { defs = noDefinitions, dialect = sharedDialect }: CheckOptions = {},
+): SchemaViolation | undefined {
   const fault = compilerFor(defs, dialect).check(schema)(value)
   return fault && describeFault(fault, path, dialect)
 }
 
-const noDefinitions: AiSchemaDefinitions = {}
-const sharedDialect: AiSchemaDialect = {}
+const noDefinitions: SchemaDefinitions = {}
+const sharedDialect: SchemaDialect = {}
 const definitionPrefix = '#/$defs/'
 
 /** A failure while the stack unwinds: each level puts its own step in front of `path`. */
 interface Fault {
-  readonly kind: AiSchemaFaultKind
+  readonly kind: SchemaFaultKind
   readonly value: unknown
-  readonly schema: AiSchemaRecord
+  readonly schema: SchemaRecord
   path: string
   readonly alternatives?: readonly Fault[]
   /** A repeated element and the earlier one that it equals. */
@@ -94,9 +94,9 @@ type Check = (value: unknown) => Fault | undefined
 
 const accept: Check = () => undefined
 
-const compilers = new WeakMap<AiSchemaDialect, WeakMap<AiSchemaDefinitions, SchemaCompiler>>()
+const compilers = new WeakMap<SchemaDialect, WeakMap<SchemaDefinitions, SchemaCompiler>>()
 
-function compilerFor(defs: AiSchemaDefinitions, dialect: AiSchemaDialect): SchemaCompiler {
+function compilerFor(defs: SchemaDefinitions, dialect: SchemaDialect): SchemaCompiler {
   let byDefinitions = compilers.get(dialect)
   if (!byDefinitions) compilers.set(dialect, (byDefinitions = new WeakMap()))
   let compiler = byDefinitions.get(defs)
@@ -106,29 +106,29 @@ function compilerFor(defs: AiSchemaDefinitions, dialect: AiSchemaDialect): Schem
 
 /** Turns schemas into functions, so that a batch of many thousand cells costs no look-up of keywords. */
 class SchemaCompiler {
-  readonly #checks = new WeakMap<AiSchemaRecord, Check>()
+  readonly #checks = new WeakMap<SchemaRecord, Check>()
   readonly #definitions = new Map<string, Check>()
-  readonly #unchecked: ReadonlySet<AiSchemaFaultKind>
+  readonly #unchecked: ReadonlySet<SchemaFaultKind>
 
   constructor(
-    readonly defs: AiSchemaDefinitions,
-    readonly dialect: AiSchemaDialect,
+    readonly defs: SchemaDefinitions,
+    readonly dialect: SchemaDialect,
   ) {
     this.#unchecked = new Set(dialect.unchecked)
   }
 
-  check(schema: AiSchema): Check {
+  check(schema: JsonSchema): Check {
     if (!isSchemaRecord(schema)) return accept
     let check = this.#checks.get(schema)
     if (!check) this.#checks.set(schema, (check = this.#compile(schema)))
     return check
   }
 
-  #compile(schema: AiSchemaRecord): Check {
+  #compile(schema: SchemaRecord): Check {
     return typeof schema.$ref === 'string' ? this.#compileReference(schema, schema.$ref) : this.#compileRules(schema)
   }
 
-  #compileReference(schema: AiSchemaRecord, ref: string): Check {
+  #compileReference(schema: SchemaRecord, ref: string): Check {
     const name = ref.startsWith(definitionPrefix) ? ref.slice(definitionPrefix.length) : undefined
     if (name === undefined || !Object.hasOwn(this.defs, name)) {
       return (value) => ({ kind: 'reference', value, schema, path: '', schemaError: true })
@@ -145,10 +145,10 @@ class SchemaCompiler {
     }
   }
 
-  #compileRules(schema: AiSchemaRecord): Check {
+  #compileRules(schema: SchemaRecord): Check {
     const { type } = schema
     if (Array.isArray(type)) return this.#compileUnion(schema, type as readonly unknown[])
-    if (Array.isArray(schema.anyOf)) return this.#compileAnyOf(schema, schema.anyOf as readonly AiSchema[])
+    if (Array.isArray(schema.anyOf)) return this.#compileAnyOf(schema, schema.anyOf as readonly JsonSchema[])
     const checks: Check[] = []
     if (Object.hasOwn(schema, 'const')) {
       const expected = schema.const
@@ -168,16 +168,14 @@ class SchemaCompiler {
     return inOrder(checks)
   }
 
-  #compileUnion(schema: AiSchemaRecord, types: readonly unknown[]): Check {
+  #compileUnion(schema: SchemaRecord, types: readonly unknown[]): Check {
     const isValid = types.length > 0 && new Set(types).size === types.length && types.every(isSchemaType)
     if (!isValid) return (value) => ({ kind: 'union', value, schema, path: '', schemaError: true })
-    const members = (types as readonly string[]).map((type) =>
-      this.#compileRules({ ...schema, type } as AiSchemaRecord),
-    )
+    const members = (types as readonly string[]).map((type) => this.#compileRules({ ...schema, type } as SchemaRecord))
     return (value) => (members.some((member) => !member(value)) ? undefined : { kind: 'type', value, schema, path: '' })
   }
 
-  #compileAnyOf(schema: AiSchemaRecord, list: readonly AiSchema[]): Check {
+  #compileAnyOf(schema: SchemaRecord, list: readonly JsonSchema[]): Check {
     const checks = list.filter(isSchemaRecord).map((alternative) => this.check(alternative))
     return (value) => {
       const alternatives: Fault[] = []
@@ -190,7 +188,7 @@ class SchemaCompiler {
     }
   }
 
-  #compileType(schema: AiSchemaRecord): Check {
+  #compileType(schema: SchemaRecord): Check {
     switch (schema.type) {
       case 'null':
         return (value) => (value === null ? undefined : { kind: 'type', value, schema, path: '' })
@@ -211,12 +209,12 @@ class SchemaCompiler {
   }
 
   /** A rule that holds for a value of the right type; left out when the schema has no such keyword. */
-  #rule<T>(kind: AiSchemaFaultKind, bound: unknown, schema: AiSchemaRecord, fails: (value: T) => boolean): Check[] {
+  #rule<T>(kind: SchemaFaultKind, bound: unknown, schema: SchemaRecord, fails: (value: T) => boolean): Check[] {
     if (typeof bound !== 'number' || this.#unchecked.has(kind)) return []
     return [(value) => (fails(value as T) ? { kind, value, schema, path: '' } : undefined)]
   }
 
-  #compileString(schema: AiSchemaRecord): Check {
+  #compileString(schema: SchemaRecord): Check {
     const { minLength = 0, maxLength = Infinity } = schema
     return inOrder([
       (value) => (typeof value === 'string' ? undefined : { kind: 'type', value, schema, path: '' }),
@@ -226,7 +224,7 @@ class SchemaCompiler {
     ])
   }
 
-  #compilePattern(schema: AiSchemaRecord): Check[] {
+  #compilePattern(schema: SchemaRecord): Check[] {
     if (typeof schema.pattern !== 'string' || this.#unchecked.has('pattern')) return []
     let pattern: RegExp
     try {
@@ -237,7 +235,7 @@ class SchemaCompiler {
     return [(value) => (pattern.test(value as string) ? undefined : { kind: 'pattern', value, schema, path: '' })]
   }
 
-  #compileNumber(schema: AiSchemaRecord): Check {
+  #compileNumber(schema: SchemaRecord): Check {
     const { exclusiveMinimum: above = 0, exclusiveMaximum: below = 0, minimum = 0, maximum = 0 } = schema
     return inOrder([
       (value) => (Number.isFinite(value) ? undefined : { kind: 'type', value, schema, path: '' }),
@@ -249,7 +247,7 @@ class SchemaCompiler {
     ])
   }
 
-  #compileArray(schema: AiSchemaRecord): Check {
+  #compileArray(schema: SchemaRecord): Check {
     const { minItems = 0, maxItems = Infinity, prefixItems, items } = schema
     const checks: Check[] = [
       (value) => (Array.isArray(value) ? undefined : { kind: 'type', value, schema, path: '' }),
@@ -282,9 +280,9 @@ class SchemaCompiler {
     return inOrder(checks)
   }
 
-  #compileObject(schema: AiSchemaRecord): Check {
+  #compileObject(schema: SchemaRecord): Check {
     const { required = [], additionalProperties, minProperties = 0, maxProperties = Infinity } = schema
-    const properties: Readonly<Record<string, AiSchema>> = schema.properties ?? {}
+    const properties: Readonly<Record<string, JsonSchema>> = schema.properties ?? {}
     const isMissing = this.dialect.requiresNonNull
       ? (value: unknown) => value === undefined || value === null
       : (value: unknown) => value === undefined
@@ -350,7 +348,7 @@ function isRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
 
-function isSchemaRecord(schema: unknown): schema is AiSchemaRecord {
+function isSchemaRecord(schema: unknown): schema is SchemaRecord {
   return isRecord(schema)
 }
 
@@ -394,10 +392,15 @@ function areEqual(a: unknown, b: unknown): boolean {
   )
 }
 
-function describeFault(fault: Fault, root: string, dialect: AiSchemaDialect): AiSchemaViolation {
+function describeFault(fault: Fault, root: string, dialect: SchemaDialect): SchemaViolation {
   const { kind, value, schema, schemaError, pair } = fault
   const path = root + fault.path
   const alternatives = (fault.alternatives ?? []).map((alternative) => describeFault(alternative, path, dialect))
+  // Of a value that fits one alternative but for something inside, only that is worth telling.
+  const meant = dialect.describe
+    ? []
+    : (fault.alternatives ?? []).filter(({ kind, path }) => path !== '' || kind === 'field')
+  if (meant.length === 1) return describeFault(meant[0]!, path, dialect)
   const { missing, unknown } = kind === 'field' ? fieldFaults(value as object, schema, dialect) : noFieldFaults
   const message =
     dialect.describe?.({ kind, path, value, schema, alternatives, missing, unknown }) ??
@@ -411,7 +414,7 @@ function describeFault(fault: Fault, root: string, dialect: AiSchemaDialect): Ai
 
 const noFieldFaults = { missing: [], unknown: [] } as const
 
-function fieldFaults(value: object, schema: AiSchemaRecord, { requiresNonNull }: AiSchemaDialect) {
+function fieldFaults(value: object, schema: SchemaRecord, { requiresNonNull }: SchemaDialect) {
   const record = value as Record<string, unknown>
   const { required = [], properties = {}, additionalProperties } = schema
   return {
@@ -437,7 +440,7 @@ function sharedMessage(
       return `${path} uses an invalid schema type union ${JSON.stringify(schema.type)}`
     case 'anyOf': {
       const shapes = new Set(
-        (schema.anyOf as readonly AiSchema[]).filter(isSchemaRecord).map(describeShape).filter(Boolean),
+        (schema.anyOf as readonly JsonSchema[]).filter(isSchemaRecord).map(describeShape).filter(Boolean),
       )
       return shapes.size
         ? `${path} must be ${[...shapes].join(' or ')}, received ${kindOf(value)}`
@@ -502,14 +505,14 @@ function kindOf(value: unknown): string {
   return Array.isArray(value) ? 'an array' : typeof value
 }
 
-function describeType({ type }: AiSchemaRecord): string {
+function describeType({ type }: SchemaRecord): string {
   if (Array.isArray(type)) return type.join(' or ')
   if (type === 'null') return 'null'
   if (type === 'number' || type === 'integer') return `a finite ${type}`
   return type === 'array' || type === 'object' ? `an ${type}` : `a ${type as string}`
 }
 
-function describeShape(shape: AiSchemaRecord): string | undefined {
+function describeShape(shape: SchemaRecord): string | undefined {
   if (Array.isArray(shape.enum)) return `one of ${listAsJson(shape.enum)}`
   if (Object.hasOwn(shape, 'const')) return JSON.stringify(shape.const)
   if (typeof shape.$ref === 'string') return shape.$ref.replace(definitionPrefix, '')

@@ -1,24 +1,32 @@
 import { describe, expect, it } from 'vitest'
-import type { AiSchema } from './schema'
-import { validateAiSchemaValue, type AiSchemaDialect } from './schema-validation'
+import type { JsonSchema } from './json-schema'
+import { findViolation, type SchemaDialect } from './check'
 
-const range: AiSchema = { type: 'object', required: ['start'], properties: { start: { type: 'integer', minimum: 0 } } }
+const range: JsonSchema = {
+  type: 'object',
+  required: ['start'],
+  properties: { start: { type: 'integer', minimum: 0 } },
+}
 const defs = {
   Range: range,
   Alias: { $ref: '#/$defs/Range' },
   Tree: { type: 'array', items: { $ref: '#/$defs/Tree' } },
 } as const
-const ref = (name: string): AiSchema => ({ $ref: `#/$defs/${name}` })
-const check = (value: unknown, schema: AiSchema) => validateAiSchemaValue(value, schema, 'v', { defs })?.message
-const closed: AiSchema = { type: 'object', additionalProperties: false, properties: { z: true, y: { type: 'number' } } }
-const named = (type: string): AiSchema => ({
+const ref = (name: string): JsonSchema => ({ $ref: `#/$defs/${name}` })
+const check = (value: unknown, schema: JsonSchema) => findViolation(value, schema, 'v', { defs })?.message
+const closed: JsonSchema = {
+  type: 'object',
+  additionalProperties: false,
+  properties: { z: true, y: { type: 'number' } },
+}
+const named = (type: string): JsonSchema => ({
   type: 'object',
   required: ['type'],
   properties: { type: { const: type } },
 })
 
 describe('accepts', () => {
-  it.each<[unknown, AiSchema]>([
+  it.each<[unknown, JsonSchema]>([
     [5, true],
     [5, { properties: { a: { type: 'string' } } }],
     [{}, ref('Alias')],
@@ -33,7 +41,7 @@ describe('accepts', () => {
 })
 
 describe('refuses', () => {
-  it.each<[unknown, AiSchema, string]>([
+  it.each<[unknown, JsonSchema, string]>([
     [5, ref('Nothing'), 'v references an unknown schema definition #/$defs/Nothing'],
     [5, { type: [] }, 'v uses an invalid schema type union []'],
     [5, { type: ['string', 'null'] }, 'v must be string or null, received number'],
@@ -44,7 +52,7 @@ describe('refuses', () => {
       { anyOf: [{ const: 1 }, { enum: [2, 'x'] }, named('a'), range] },
       'v must be 1 or one of 2, "x" or an object with type "a" or an object with start, received number',
     ],
-    [7, { anyOf: [{ type: ['string'] }, {}].slice(0, 0) as AiSchema[] }, 'v does not match any allowed shape'],
+    [7, { anyOf: [{ type: ['string'] }, {}].slice(0, 0) as JsonSchema[] }, 'v does not match any allowed shape'],
     [{}, { const: {} }, 'v must equal {}'],
     [3, { enum: [1, 'b'] }, 'v must be one of 1, "b"'],
     [0, { type: 'null' }, 'v must be null'],
@@ -86,8 +94,7 @@ describe('refuses', () => {
   ])('%j against %j', (value, schema, message) => expect(check(value, schema)).toBe(message))
 
   it('with the path of what is wrong, and says when the schema is', () => {
-    const violation = (value: unknown, schema: AiSchema) =>
-      validateAiSchemaValue(value, schema, 'commands[2]', { defs })
+    const violation = (value: unknown, schema: JsonSchema) => findViolation(value, schema, 'commands[2]', { defs })
     expect(violation({ range: {} }, { type: 'object', properties: { range } })?.path).toBe('commands[2].range.start')
     expect(violation([1, 1], { type: 'array', uniqueItems: true })?.path).toBe('commands[2][1]')
     expect(violation(1, ref('x'))).toMatchObject({ path: 'commands[2]', schemaError: true })
@@ -95,7 +102,7 @@ describe('refuses', () => {
 })
 
 it("speaks a family's own language", () => {
-  const dialect: AiSchemaDialect = {
+  const dialect: SchemaDialect = {
     requiresNonNull: true,
     unchecked: ['minLength'],
     describe: ({ kind, path, alternatives, missing, unknown }) => {
@@ -104,7 +111,7 @@ it("speaks a family's own language", () => {
       return undefined
     },
   }
-  const say = (value: unknown, schema: AiSchema) => validateAiSchemaValue(value, schema, 'a', { dialect })?.message
+  const say = (value: unknown, schema: JsonSchema) => findViolation(value, schema, 'a', { dialect })?.message
   expect(say({ b: null, c: 1 }, { ...(closed as object), required: ['b'] })).toBe('a lacks b and has b,c')
   expect(say(['x'], { type: 'array', items: { anyOf: [{ type: 'null' }, range] } })).toBe(
     'a[0] fits nothing: a[0] must be null; a[0] must be an object, received string',
