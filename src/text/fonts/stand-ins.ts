@@ -1,5 +1,5 @@
 import { normalizeFontFamilyKey } from './family-key'
-import { cambriaWidths, segoeSemilightWidths, verdanaWidths } from './letter-widths'
+import { cambriaWidths, lucidaSansWidths, segoeSemilightWidths, verdanaWidths } from './letter-widths'
 import { assembleSfnt, findTable, readTableDirectory, sfntChecksum, tableBytes, viewOf } from './sfnt'
 import { readCharacterMap } from './slices'
 
@@ -24,8 +24,8 @@ const STAND_INS: ReadonlyMap<string, StandIn> = new Map([
   ['tahoma', { family: 'Noto Sans', scale: 0.945 }],
   ['trebuchet ms', { family: 'Noto Sans', scale: 0.962 }],
   ['verdana', { family: 'Noto Sans', scale: 1.087, widths: verdanaWidths }],
-  ['lucida sans unicode', { family: 'Noto Sans', scale: 1.037 }],
-  ['lucida grande', { family: 'Noto Sans', scale: 1.037 }],
+  ['lucida sans unicode', { family: 'Noto Sans', scale: 1.037, widths: lucidaSansWidths }],
+  ['lucida grande', { family: 'Noto Sans', scale: 1.037, widths: lucidaSansWidths }],
   // Korean letters are as wide as high in these.
   ['gulim', { family: 'Noto Sans KR', scale: 1.087 }],
   ['dotum', { family: 'Noto Sans KR', scale: 1.087 }],

@@ -27,16 +27,16 @@ export function markerTextFormat(
 export const firstLineTextStartPx = (...facts: Parameters<typeof firstLineStart>): number =>
   firstLineStart(...facts).textPx
 
-/** Where the marker and the text of the first line start, from the left indent. */
+/** Where the marker starts and ends and the text of the first line starts, from the left indent. */
 export function firstLineStart(
   paragraph: ParagraphBlock,
   styles: readonly WordStyle[],
   format: ParagraphFormat,
   textFormat: TextFormat,
-): { readonly markerPx: number; readonly textPx: number } {
+): { readonly markerPx: number; readonly markerEndPx: number; readonly textPx: number } {
   const indent = pointsToPx(format.firstLineIndentPt)
   const { numbering } = paragraph
-  if (!numbering) return { markerPx: indent, textPx: indent }
+  if (!numbering) return { markerPx: indent, markerEndPx: indent, textPx: indent }
   const marker = markerTextFormat(styles, paragraph, textFormat)
   const glyph = bulletMarkerGlyph(paragraph, marker.fontSlots?.ascii ?? marker.fontFamily)
   const { fontSlots: _, ...plain } = marker
@@ -47,14 +47,15 @@ export function firstLineStart(
     createRunMeasurer([piece], drawn)?.width(0, text.length) ?? text.length * (marker.fontSizePt ?? 10) * 0.8
   // A number may also end at the indent, or have its middle there.
   const markerPx = indent - width * tabAlignmentFraction(numbering.alignment ?? 'left')
-  const end = markerPx + width
-  if (numbering.suffix === 'space' || numbering.suffix === 'nothing') return { markerPx, textPx: end }
+  const markerEndPx = markerPx + width
+  if (numbering.suffix === 'space' || numbering.suffix === 'nothing')
+    return { markerPx, markerEndPx, textPx: markerEndPx }
   const own = numbering.__tabStopPt
   const hasOwn =
     own === undefined || (format.tabStops ?? []).some(({ positionPt }) => Math.abs(positionPt - own) < 0.05)
   const tabStops = hasOwn
     ? format.tabStops
     : [...(format.tabStops ?? []), { positionPt: own, alignment: 'left' as const }]
-  const measure = measureWithTabs('\t', () => 0, { ...format, ...(tabStops && { tabStops }) }, end, Infinity)
-  return { markerPx, textPx: end + measure(0, 1, true) }
+  const measure = measureWithTabs('\t', () => 0, { ...format, ...(tabStops && { tabStops }) }, markerEndPx, Infinity)
+  return { markerPx, markerEndPx, textPx: markerEndPx + measure(0, 1, true) }
 }

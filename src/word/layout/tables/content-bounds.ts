@@ -8,7 +8,7 @@ import {
   type WordBlock,
   type WordStyle,
 } from '@/word/model'
-import { firstLineTextStartPx } from '../lines/list-marker'
+import { firstLineStart } from '../lines/list-marker'
 import { currentFontEpoch } from '../measure/measurement-state'
 import { createRunMeasurer } from '../measure/run-measurer'
 import { pointsToPx } from '../rules/lengths'
@@ -31,9 +31,7 @@ export interface ColumnBounds extends WidthBounds {
 }
 
 export interface BoundsOptions {
-  /** Lines may end between any two ideographs. */
-  readonly ideographs?: boolean
-  /** They may, except where a paragraph's ideographs have no font of their own. */
+  /** Ideographs without a font of their own stay together. Else lines may end between any two. */
   readonly authoredHanFace?: boolean
   readonly revisions?: string
 }
@@ -59,18 +57,19 @@ export function blockContentBounds(
 }
 
 function paragraphBounds(paragraph: ParagraphBlock, styles: readonly WordStyle[], options: BoundsOptions): BlockBounds {
-  const { revisions: view = 'final', authoredHanFace, ideographs } = options
+  const { revisions: view = 'final', authoredHanFace } = options
   const { paragraphFormat: format, textFormat } = resolveParagraphFormats(styles, paragraph)
   const text = inlineOffsetText(paragraph.children, view)
   const pieces = flattenMeasurePieces(paragraph.children, view, styles, textFormat)
   const han = authoredHanFace ? pieces.filter((piece) => IDEOGRAPH.test(piece.text)) : []
   const keepsFallback =
     han.length > 0 && han.every((piece) => isTimesFamily(resolveFontSlots(piece.format, textFormat).eastAsia))
-  const splits = authoredHanFace ? !keepsFallback : ideographs === true
+  const splits = !keepsFallback
   const measurer = createRunMeasurer(pieces, textFormat)
   const width = (start: number, end: number) =>
     measurer?.width(start, end) ?? (end - start) * pointsToPx(textFormat.fontSizePt ?? 10) * 0.5
-  const lead = Math.max(0, firstLineTextStartPx(paragraph, styles, format, textFormat))
+  const { markerEndPx, textPx } = firstLineStart(paragraph, styles, format, textFormat)
+  const lead = Math.max(0, textPx)
   const objects = objectWidths(paragraph, text)
   let [min, max, offset] = [0, 0, 0]
   for (const line of text.split('\n')) {
@@ -89,6 +88,11 @@ function paragraphBounds(paragraph: ParagraphBlock, styles: readonly WordStyle[]
     offset += line.length + 1
   }
   const indents = Math.max(0, pointsToPx((format.leftIndentPt ?? 0) + (format.rightIndentPt ?? 0)))
+  if (text.trim() === '') {
+    // Nothing but a list's marker needs room.
+    const marker = paragraph.numbering ? Math.max(0, pointsToPx(format.leftIndentPt) + markerEndPx) : 0
+    return { min: marker, max: Math.max(marker, max + indents) }
+  }
   return { min: min + indents, max: max + indents, fallbackHanMinimum: keepsFallback }
 }
 
