@@ -250,7 +250,7 @@ class PageWriter {
         const { columnSpan = 1, rowSpan = 1, shading, verticalAlign, width } = cell
         const style = declare({
           'background-color': shading && cssColor(shading),
-          'vertical-align': verticalAlign ?? 'top',
+          'vertical-align': verticalAlign === 'center' ? 'middle' : (verticalAlign ?? 'top'),
           width: typeof width === 'number' ? `${width}px` : width,
         })
         const tag = row.isHeader ? 'th' : 'td'

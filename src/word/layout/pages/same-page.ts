@@ -6,16 +6,20 @@ import { factsOf, rememberFacts } from './page-start'
 export const sameItems = <Item>(a: readonly Item[], b: readonly Item[], same: (a: Item, b: Item) => boolean): boolean =>
   a.length === b.length && a.every((one, index) => one === b[index] || same(one, b[index]!))
 
-const sameCell = (a: TableCell, b: TableCell): boolean =>
-  a.id === b.id && a.rowSpan === b.rowSpan && sameItems(a.blocks, b.blocks, samePiece)
-const sameRow = (a: TableRow, b: TableRow): boolean => a.id === b.id && sameItems(a.cells, b.cells, sameCell)
-
-/** Whether two tables differ in nothing but the content of their rows. */
-export function sameTable(a: TableBlock, b: TableBlock): boolean {
-  const keys = new Set([...Object.keys(a), ...Object.keys(b)]) as Set<keyof TableBlock>
-  for (const key of keys) if (key !== 'rows' && a[key] !== b[key]) return false
+/** Whether two records have the same values, but for one that holds their content. */
+function sameButFor<Item extends object>(content: keyof Item, a: Item, b: Item): boolean {
+  const keys = new Set([...Object.keys(a), ...Object.keys(b)]) as Set<keyof Item>
+  for (const key of keys) if (key !== content && a[key] !== b[key]) return false
   return true
 }
+
+const sameCell = (a: TableCell, b: TableCell): boolean =>
+  sameButFor('blocks', a, b) && sameItems(a.blocks, b.blocks, samePiece)
+const sameRow = (a: TableRow, b: TableRow): boolean =>
+  sameButFor('cells', a, b) && sameItems(a.cells, b.cells, sameCell)
+
+/** Whether two tables differ in nothing but the content of their rows. */
+export const sameTable = (a: TableBlock, b: TableBlock): boolean => sameButFor('rows', a, b)
 
 const wholeLength = (piece: TableBlock): number => (sourceOf(piece) as TableBlock).rows.length
 

@@ -79,6 +79,7 @@ function tableCellStyle(
     withoutBorders(style?.cellCss),
     ...regions.flatMap(({ cellCss, textCss }) => [withoutBorders(cellCss), withoutSize(textCss)]),
   )
+  const verticalAlign: string = cell.verticalAlign ?? styled['vertical-align'] ?? 'top'
   const ground = colorCss(cell.shading) ?? styled['background-color'] ?? colorCss(table.shading)
   return {
     color: contrastingTextColor(ground),
@@ -87,7 +88,7 @@ function tableCellStyle(
     ...cellBorders(table, style, regions, entry, columnCount),
     ...cellPadding(cell, table),
     'background-color': ground,
-    'vertical-align': cell.verticalAlign ?? styled['vertical-align'] ?? 'top',
+    'vertical-align': verticalAlign === 'center' ? 'middle' : verticalAlign,
     // Cells give up their own widths: the columns have them.
     width: undefined,
   }
