@@ -176,8 +176,16 @@ class SchemaCompiler {
   }
 
   #compileAnyOf(schema: SchemaRecord, list: readonly JsonSchema[]): Check {
-    const checks = list.filter(isSchemaRecord).map((alternative) => this.check(alternative))
+    const shapes = list.filter(isSchemaRecord)
+    const checks = shapes.map((alternative) => this.check(alternative))
+    const byType = new Map(shapes.map((shape, index) => [typeTag(shape), checks[index]!]))
+    const isTagged = shapes.length > 1 && byType.size === shapes.length && !byType.has(undefined)
     return (value) => {
+      if (isTagged && isRecord(value) && typeof value.type === 'string') {
+        const check = byType.get(value.type)
+        if (check) return check(value)
+        return { kind: 'enum', value: value.type, schema: { enum: [...byType.keys()] }, path: '.type' }
+      }
       const alternatives: Fault[] = []
       for (const check of checks) {
         const fault = check(value)
@@ -327,6 +335,13 @@ class SchemaCompiler {
   }
 }
 
+/** The one `type` that a record must have, by which alternatives are told apart. */
+function typeTag({ properties }: SchemaRecord): unknown {
+  const type = properties?.type
+  if (!isSchemaRecord(type)) return undefined
+  return type.enum?.length === 1 ? type.enum[0] : type.const
+}
+
 function within(step: string, fault: Fault): Fault {
   fault.path = step + fault.path
   return fault
@@ -396,10 +411,15 @@ function describeFault(fault: Fault, root: string, dialect: SchemaDialect): Sche
   const { kind, value, schema, schemaError, pair } = fault
   const path = root + fault.path
   const alternatives = (fault.alternatives ?? []).map((alternative) => describeFault(alternative, path, dialect))
-  // Of a value that fits one alternative but for something inside, only that is worth telling.
-  const meant = dialect.describe
-    ? []
-    : (fault.alternatives ?? []).filter(({ kind, path }) => path !== '' || kind === 'field')
+  // Of a value that fits one alternative but for something inside, only that is worth telling; and what isn't null is
+  // refused for what it isn't.
+  const [others, inside] = dialect.describe
+    ? [[], []]
+    : [
+        (fault.alternatives ?? []).filter(({ schema: one }) => one.type !== 'null'),
+        (fault.alternatives ?? []).filter((one) => one.path !== '' || one.kind === 'field'),
+      ]
+  const meant = inside.length > 0 || others.length === fault.alternatives?.length ? inside : others
   if (meant.length === 1) return describeFault(meant[0]!, path, dialect)
   const { missing, unknown } = kind === 'field' ? fieldFaults(value as object, schema, dialect) : noFieldFaults
   const message =
@@ -461,7 +481,7 @@ function sharedMessage(
     case 'pattern':
       return schemaError
         ? `${path} uses an invalid schema pattern ${JSON.stringify(schema.pattern)}`
-        : `${path} must match ${JSON.stringify(schema.pattern)}`
+        : `${path} must ${schema.title ? `be ${schema.title}` : `match ${JSON.stringify(schema.pattern)}`}`
     case 'integer':
       return `${path} must be an integer, received ${String(value)}`
     case 'exclusiveMinimum':

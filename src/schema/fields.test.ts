@@ -1,5 +1,5 @@
 import { expect, expectTypeOf, test } from 'vitest'
-import { choice, flag, list, map, nullable, number, record, text, type ValueOf } from './fields'
+import { anyOf, choice, flag, list, map, nullable, number, record, text, type ValueOf } from './fields'
 import { findViolation } from './check'
 
 const line = record('', { width: number('', { minimum: 0 }) }, { dash: choice('', ['solid', 'dot']) })
@@ -22,3 +22,14 @@ test.each<[unknown, string | undefined]>([
   [{ name: 'a', tags: { x: 1 } }, 'shape.tags.x must be a string, received number'],
   [{ line: null }, 'shape.name is required'],
 ])('%j', (value, message) => expect(findViolation(value, shape, 'shape')?.message).toBe(message))
+
+const moved = record('', { type: choice('', ['move']), by: number() })
+const change = anyOf('', moved, record('', { type: choice('', ['hide']) }))
+
+test.each<[unknown, string | undefined]>([
+  [{ type: 'hide' }, undefined],
+  [{ type: 'shift', by: 1 }, 'change.type must be one of "move", "hide"'],
+  [{ type: 'move', by: 'far' }, 'change.by must be a finite number, received string'],
+])('of several shapes, the one with the same type counts: %j', (value, message) => {
+  expect(findViolation(value, change, 'change')?.message).toBe(message)
+})

@@ -67,6 +67,35 @@ export const record = <const R extends Fields, const O extends Fields = {}>(
   additionalProperties: false,
 })
 
+type OptionalNames<T> = { [Name in keyof T]-?: object extends Pick<T, Name> ? Name : never }[keyof T]
+type FieldFor<T> = Field<T> | Field<Exclude<T, undefined>>
+
+/** The record that a type describes. It doesn't compile while one of its members lacks a field. */
+export const recordOf =
+  <T extends object>() =>
+  (
+    description: string,
+    required: { readonly [Name in Exclude<keyof T, OptionalNames<T>>]: FieldFor<T[Name]> },
+    optional: { readonly [Name in OptionalNames<T>]: FieldFor<T[Name]> },
+  ): Field<T> =>
+    record(description, required as unknown as Fields, optional as unknown as Fields) as unknown as Field<T>
+
+/** A change of some members of a record: `null` takes one away. */
+export const patchOf =
+  <T extends object>() =>
+  (
+    description: string,
+    members: { readonly [Name in keyof T]-?: FieldFor<T[Name]> },
+  ): Field<{ readonly [Name in keyof T]?: T[Name] | null }> =>
+    record(
+      description,
+      {},
+      Object.fromEntries(Object.entries(members).map(([name, member]) => [name, nullable(member as Field<unknown>)])),
+    ) as Field<{ readonly [Name in keyof T]?: T[Name] | null }>
+
+/** A member that only the editors and their co-authors send. Connected applications aren't told of it. */
+export const internal = <T>(field: Field<T>): Field<T> => ({ ...field, 'x-aiOmit': true })
+
 /** A record by free names, such as addresses. */
 export const map = <T>(description: string, values: Field<T>): Field<Readonly<Record<string, T>>> => ({
   type: 'object',

@@ -5,6 +5,7 @@ export type SchemaType = 'null' | 'boolean' | 'string' | 'number' | 'integer' | 
 
 export interface SchemaRecord {
   readonly type?: SchemaType | readonly SchemaType[]
+  /** What values are, such as "a colour": said in place of a pattern that one doesn't match. */
   readonly title?: string
   readonly description?: string
   readonly default?: unknown
@@ -31,6 +32,8 @@ export interface SchemaRecord {
   readonly required?: readonly string[]
   readonly additionalProperties?: JsonSchema
   readonly properties?: Readonly<Record<string, JsonSchema>>
+  /** Connected applications are neither told of it, nor may they send it. */
+  readonly 'x-aiOmit'?: true
 }
 
 export type SchemaDefinitions = Readonly<Record<string, JsonSchema>>

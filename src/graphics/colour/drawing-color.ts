@@ -206,6 +206,9 @@ const NAMED = new Map(
     .map((pair) => pair.split(' ') as [string, string]),
 )
 
+/** In small letters. */
+export const COLOR_NAMES: readonly string[] = [...NAMED.keys()]
+
 /** Six digits of a colour that has a name: "darkBlue", or "dkBlue" as files write it too. */
 export const presetColor = (name: string): string | undefined =>
   NAMED.get(

@@ -1,6 +1,7 @@
 export {
   changeColor,
   type Channels,
+  COLOR_NAMES,
   type ColorElement,
   colorChangeAmount,
   colorElementOf,

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { OfficeKernelInstance } from '@/core/kernels'
 import { readZip } from '@/ooxml'
-import type { EditorAction, PptxElement } from '@/presentation/model'
+import { type EditorAction, editorActionFields, type PptxElement } from '@/presentation/model'
 import { createKernel } from './index'
 import { Deck } from './kernel.fixture'
 
@@ -167,7 +167,10 @@ test.each<[name: string, made: EditorAction, change: Change, expected: object]>(
   ],
 ])('saved and read again: %s', (_, made, change, expected) => {
   const { deck, slideId, element } = deckWith(made)
-  deck.run({ ...change, slideId, elementId: element.id, elementIds: [element.id] } as unknown as EditorAction)
+  const target = editorActionFields(change.type).required.includes('elementIds')
+    ? { elementIds: [element.id] }
+    : { elementId: element.id }
+  deck.run({ ...change, slideId, ...target } as EditorAction)
   expect(deck.saved().model.slides[1]!.elements.at(-1)).toMatchObject(expected)
 })
 
@@ -208,6 +211,39 @@ test('groups keep their members where they are, and go with the last but one', (
   saved.run({ type: 'deleteSelection', slideId, elementIds: [other] })
   expect(saved.saved().model.slides[1]!.elements).toMatchObject([{ x: 15 }])
   expect(saved.element('text', 1).groupPath).toBeUndefined()
+})
+
+test.each<[action: object, message: string]>([
+  [
+    { type: 'updateSlideTransition', slideId: '256', transition: { type: 'banana' } },
+    'transition.type must be one of "blinds", "checker"',
+  ],
+  [
+    { type: 'updateSlideTransition', slideId: '256', transition: { effect: 'push' } },
+    'transition.effect is not a known field. Allowed: advanceAfterMs',
+  ],
+  [
+    { type: 'updateSlideShow', settings: { mode: 'banana' } },
+    'settings.mode must be one of "present", "browse", "kiosk"',
+  ],
+  [
+    { type: 'updateElementLine', slideId: '256', elementIds: ['a'], line: { dash: 'banana' } },
+    'line.dash must be one of "solid"',
+  ],
+  [{ type: 'restyleDeck', color: 'BANANAS' }, 'color must be a colour such as'],
+  [{ type: 'restyleDeck', theme: { colors: { accent1: 'BANANAS' } } }, 'theme.colors.accent1 must match'],
+  [{ type: 'updateSlideSize', width: 99_999, height: 500 }, 'width must be at most 5376'],
+  [
+    { type: 'updateSmartArt', slideId: '256', elementId: 'a', operation: { type: 'node.text', nodeId: 'b' } },
+    'operation.type must be one of "node.update"',
+  ],
+  [
+    { type: 'updateChartFormat', slideId: '256', elementId: 'a', dataLabels: { shown: true } },
+    'dataLabels.shown is not a known field',
+  ],
+])('%j is refused with what is allowed', (action, message) => {
+  const deck = Deck.create()
+  expect(() => deck.plan(action as EditorAction)).toThrow(`Editor action.${message}`)
 })
 
 test('a plan fails whole, and names the action', () => {

@@ -5,12 +5,12 @@ import {
   aiError,
   type AiExecuteOptions,
   type AiResourceOptions,
-  type AiSchemaDefinitions,
   type AiSchemaRecord,
   type AiTransferAdapter,
   type AiWriteReceipt,
   type AiCommand,
 } from '@/core/ai'
+import { visibleSchema } from '@/schema'
 import {
   ACTION_SCHEMA_DEFINITIONS,
   type EditorAction,
@@ -72,18 +72,8 @@ const HOST_FIELDS: ReadonlySet<string> = new Set([
   'sourceElement',
 ])
 
-/** Records with named members take no others. */
-function closed(schema: unknown): unknown {
-  if (Array.isArray(schema)) return schema.map(closed)
-  if (typeof schema !== 'object' || schema === null) return schema
-  const copy = Object.fromEntries(Object.entries(schema).map(([name, value]) => [name, closed(value)]))
-  const { properties } = copy as { properties?: Record<string, unknown> }
-  if (properties === undefined || 'additionalProperties' in copy) return copy
-  return { ...copy, additionalProperties: false }
-}
-
 function schemaOf(type: OfferedAction): AiSchemaRecord {
-  const { properties = {}, ...schema } = closed(editorActionSchema(type)) as AiSchemaRecord
+  const { properties = {}, ...schema } = visibleSchema(editorActionSchema(type))
   const offered = Object.entries(properties).filter(([name]) => !HOST_FIELDS.has(name))
   return { ...schema, properties: Object.fromEntries(offered) }
 }
@@ -149,7 +139,9 @@ export function createPresentationAi(deck: AiDeck, options: PresentationAiOption
     label: 'PPTX editor',
     editorKind: 'pptx',
     readingStrategy: READING_STRATEGY,
-    defs: closed(ACTION_SCHEMA_DEFINITIONS) as AiSchemaDefinitions,
+    defs: Object.fromEntries(
+      Object.entries(ACTION_SCHEMA_DEFINITIONS).map(([name, schema]) => [name, visibleSchema(schema)]),
+    ),
     fieldTexts: { family: 'PPTX', texts: FIELD_TEXTS },
     commands: [
       ...presentationReadCommands({ getDeck: deck.getDocument, measure, select, capture }),

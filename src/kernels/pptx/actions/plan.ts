@@ -1,6 +1,12 @@
 import { KernelFailure } from '@/kernels/frame'
 import { withoutForbiddenCharacters } from '@/ooxml'
-import type { EditorAction, PptxDocument, PptxPlan, PptxTransaction } from '@/presentation/model'
+import {
+  type EditorAction,
+  type PptxDocument,
+  type PptxPlan,
+  type PptxTransaction,
+  validateEditorAction,
+} from '@/presentation/model'
 import { DeckEdit } from '../edit/deck-edit'
 import type { ActionTable } from './action'
 import { arrangeActions } from './arrange'
@@ -69,6 +75,7 @@ export function planActions(
     }
     const edit = new DeckEdit(now, { ...facts, measurement: measurements[index] }, loadPart)
     try {
+      validateEditorAction(action)
       const perform = Object.hasOwn(ACTIONS, action.type) ? ACTIONS[action.type] : undefined
       if (!perform) throw new KernelFailure('NotSupported', `The action "${action.type}" is not supported.`)
       ;(perform as (edit: DeckEdit, action: EditorAction) => void)(edit, writable(action))

@@ -1,17 +1,12 @@
-import type { PptxTransition } from '@/presentation/model'
+import { type PptxTransition, TRANSITION_NAMES } from '@/presentation/model'
 import { isEqual } from '../edit/equality'
 import { readTransition, transitionElementOf } from '../read/transition'
 import { type EditableElement, fragment } from '../xml/editable'
 import { tag } from './markup'
 import type { PartWriter } from './part-writer'
 
-/** Elements of the newer transitions, by the namespace that each needs. */
-const NEWER: Readonly<Record<string, string>> = {
-  p14: 'vortex switch flip ripple honeycomb prism doors window ferris gallery conveyor pan glitter warp flythrough flash shred reveal wheelReverse',
-  p159: 'morph',
-}
-const PRESETS =
-  'fallOver drape curtains wind prestige fracture crush peelOff pageCurlDouble pageCurlSingle airplane origami'
+const namespaceOf = (type: string) =>
+  Object.entries(TRANSITION_NAMES).find(([, names]) => (names as readonly string[]).includes(type))?.[0]
 
 function effectXml({
   type,
@@ -25,9 +20,10 @@ function effectXml({
     ...(direction && { dir: direction }),
     ...(throughBlack && { thruBlk: '1' }),
   }
-  if (PRESETS.split(' ').includes(type)) return [tag('p15:prstTrans', { ...attributes, prst: type }), 'p15']
-  const needs = Object.keys(NEWER).find((prefix) => NEWER[prefix]!.split(' ').includes(type))
-  return [tag(`${needs ?? 'p'}:${type}`, attributes), needs]
+  const prefix = namespaceOf(type) ?? 'p'
+  if (prefix === 'p15') return [tag('p15:prstTrans', { ...attributes, prst: type }), prefix]
+  const markup = tag(`${prefix}:${type}`, attributes)
+  return prefix === 'p' ? [markup] : [markup, prefix]
 }
 
 /** Makes a slide come in by this transition. */

@@ -1,4 +1,6 @@
-import { type ActionSchema, type Field, type Members } from './schema'
+import { findViolation } from '@/schema'
+import { ACTION_SCHEMA_DEFINITIONS } from './definitions'
+import { type Members, oneOf, record, type SchemaRecord } from './schema'
 import { ATTRIBUTION_FIELDS, EDITOR_ACTIONS } from './table'
 
 type Table = typeof EDITOR_ACTIONS
@@ -33,13 +35,24 @@ export function editorActionFields(type: EditorActionType): {
 }
 
 /** The schema of the whole action; references lead to `ACTION_SCHEMA_DEFINITIONS`. */
-export function editorActionSchema(type: EditorActionType): ActionSchema {
-  const { required, optional } = EDITOR_ACTIONS[type]
-  const fields: Readonly<Record<string, Field<unknown>>> = { ...required, ...optional, ...ATTRIBUTION_FIELDS }
-  const properties = Object.entries(fields).map(([member, { schema }]) => [member, schema] as const)
-  return {
-    type: 'object',
-    properties: { type: { const: type }, ...Object.fromEntries(properties) },
-    required: ['type', ...Object.keys(required)],
+export function editorActionSchema(type: EditorActionType): SchemaRecord {
+  let schema = schemas.get(type)
+  if (!schema) {
+    const { required, optional } = EDITOR_ACTIONS[type]
+    schema = record({ type: oneOf(type), ...required }, { ...optional, ...ATTRIBUTION_FIELDS })
+    schemas.set(type, schema)
   }
+  return schema
+}
+
+const schemas = new Map<EditorActionType, SchemaRecord>()
+
+/** Throws what is wrong with an action, whoever made it: the path of a field, and what is allowed there. */
+export function validateEditorAction(action: unknown, label = 'Editor action'): asserts action is EditorAction {
+  if (typeof action !== 'object' || action === null) throw new Error(`${label} must be an object`)
+  const { type } = action as { readonly type?: unknown }
+  if (typeof type !== 'string') throw new Error(`${label} type must be a string`)
+  if (!isEditorActionType(type)) throw new Error(`Unsupported editor action type: ${type}`)
+  const violation = findViolation(action, editorActionSchema(type), label, { defs: ACTION_SCHEMA_DEFINITIONS })
+  if (violation) throw new Error(violation.message)
 }

@@ -1,80 +1,165 @@
-import type { PptxAutoFit, PptxParagraph, PptxParagraphStyle, PptxRunStyle, PptxTextBody } from '../text'
-import type { PptxFill, PptxLine } from '../paint'
+import { COLOR_NAMES } from '@/graphics/colour'
+import { internal, map, patchOf, recordOf, shared } from '@/schema'
+import type { PptxSlideShow, PptxView } from '../deck'
+import type {
+  PptxFill,
+  PptxFillImage,
+  PptxGlow,
+  PptxGradient,
+  PptxLine,
+  PptxPictureEffects,
+  PptxRect,
+  PptxReflection,
+  PptxShadow,
+} from '../paint'
+import type { PptxLockName } from '../element'
+import type { PptxLayoutPlaceholder } from '../slide'
+import type { PptxCellBorder, PptxCellEdge, PptxTableCell } from '../table'
+import type {
+  PptxAutoFit,
+  PptxMath,
+  PptxMeasure,
+  PptxPadding,
+  PptxParagraph,
+  PptxParagraphStyle,
+  PptxRun,
+  PptxRunStyle,
+  PptxTextBody,
+} from '../text'
+import type { PptxTheme, PptxThemeFont } from '../theme'
+import { THEME_COLOR_NAMES, THEME_COLOR_TRANSFORMS } from '../theme-color'
+import type { PptxAnimation, PptxTimingCondition, PptxTimingNode, PptxTransition } from '../timing'
+import { TRANSITION_TYPES } from '../transition-types'
 import {
-  type ActionSchema,
-  anyRecord,
   clearable,
   count,
+  deckRecord,
   either,
   type Field,
-  field,
   type Fields,
   flag,
   index,
   length,
   list,
   name,
+  nameAmong,
   number,
   oneOf,
   positive,
   record,
+  type SchemaRecord,
   share,
   text,
+  within,
+  wholeWithin,
 } from './schema'
 
 export const ids = list(name, { minItems: 1 })
-export const shadow = record({ color: text, blur: length, offsetX: number, offsetY: number }, {})
-export const glow = record({ color: text, radius: length }, {})
-export const reflection = record({}, { blur: length, distance: length, startOpacity: share, endOpacity: share })
-export const rect = record({}, { left: number, top: number, right: number, bottom: number })
 
-/** "theme:accent1+lumMod75" names a theme colour; everything else is a CSS colour. */
-export const color = text
+/** "theme:accent1+lumMod75" names a theme colour; everything else is a CSS colour, by its name or numbers. */
+export const color = shared<string>('Color')
+const COLOR: SchemaRecord = {
+  type: 'string',
+  title: 'a colour such as "#1D4ED8", "rgba(0, 0, 0, 0.5)", "navy" or "theme:accent1"',
+  pattern:
+    `^(?:theme:(?:${THEME_COLOR_NAMES.join('|')})(?:\\+(?:${THEME_COLOR_TRANSFORMS.join('|')})-?[\\d.]+)*` +
+    `|#?(?:[\\da-fA-F]{3,4}|[\\da-fA-F]{6}|[\\da-fA-F]{8})|rgba?\\([\\d.,%/ ]+\\)|none|transparent|${COLOR_NAMES.join('|')})$`,
+}
+
+const dash = nameAmong(
+  'solid',
+  'dot',
+  'dash',
+  'lgDash',
+  'dashDot',
+  'lgDashDot',
+  'lgDashDotDot',
+  'sysDash',
+  'sysDot',
+  'sysDashDot',
+  'sysDashDotDot',
+)
+
+/** What a value inherits, and which of its colours and fonts follow the theme. */
+const inheriting = { own: internal(list(name)), themeRefs: internal(map('', text)) }
+
+export const shadow = recordOf<PptxShadow>()('', { color, blur: length, offsetX: number, offsetY: number }, {})
+export const glow = recordOf<PptxGlow>()('', { color, radius: length }, {})
+export const reflection = recordOf<PptxReflection>()(
+  '',
+  {},
+  { blur: length, distance: length, startOpacity: share, endOpacity: share },
+)
+export const rect = recordOf<PptxRect>()('', {}, { left: number, top: number, right: number, bottom: number })
+const padding: Field<PptxPadding> = rect
 
 const lineEnd = record(
   { type: oneOf('none', 'triangle', 'stealth', 'diamond', 'oval', 'arrow') },
   { width: oneOf('sm', 'med', 'lg'), length: oneOf('sm', 'med', 'lg') },
 )
+export const lineEndType = oneOf('none', 'triangle', 'stealth', 'diamond', 'oval', 'arrow')
+const flip = oneOf('none', 'x', 'y', 'xy')
 
-const gradient = record(
+const gradient = recordOf<PptxGradient>()(
+  '',
   {
     type: oneOf('linear', 'path'),
-    stops: list(record({ position: field<number>({ type: 'number', minimum: 0, maximum: 100 }), color }, {}), {
-      minItems: 2,
-    }),
+    stops: list(record({ position: within(0, 100), color }, {}), { minItems: 2 }),
   },
   {
     angle: number,
     scaled: flag,
     path: oneOf('circle', 'rect', 'shape'),
     fillToRect: rect,
-    flip: text,
+    flip,
     rotateWithShape: flag,
     tileRect: rect,
   },
 )
 
-const fillImage = record(
+const pictureSource = { relId: name, sourcePath: name, src: name, mediaPath: name, sourceMode: oneOf('embed', 'link') }
+
+const pictureEffects = recordOf<PptxPictureEffects>()(
+  '',
   {},
   {
-    src: name,
-    sourcePath: name,
-    relId: name,
-    mediaPath: name,
-    sourceMode: oneOf('embed', 'link'),
+    grayscale: flag,
+    biLevelThreshold: share,
+    duotone: { type: 'array', prefixItems: [color, color], minItems: 2, maxItems: 2 },
+    colorChange: record({ from: color, to: color }, {}),
+    brightness: length,
+    contrast: length,
+    blur: length,
+    opacity: share,
+  },
+)
+
+const fillImage = recordOf<PptxFillImage>()(
+  '',
+  {},
+  {
+    ...pictureSource,
+    useLocalDpi: internal(flag),
     rotateWithShape: flag,
     fillRect: rect,
     crop: rect,
     tile: flag,
     tileOptions: record(
       {},
-      { scaleX: number, scaleY: number, offsetX: number, offsetY: number, align: text, flip: text },
+      {
+        scaleX: number,
+        scaleY: number,
+        offsetX: number,
+        offsetY: number,
+        align: oneOf('tl', 't', 'tr', 'l', 'ctr', 'r', 'bl', 'b', 'br'),
+        flip,
+      },
     ),
-    effects: anyRecord<NonNullable<NonNullable<PptxFill['image']>['effects']>>(),
+    effects: pictureEffects,
   },
 )
 
-const measure = record({ unit: oneOf('pt', 'percent'), value: number }, {})
+const measure = recordOf<PptxMeasure>()('', { unit: oneOf('pt', 'percent'), value: number }, {})
 
 export const links = {
   hyperlink: clearable(text),
@@ -82,9 +167,13 @@ export const links = {
   hyperlinkTooltip: clearable(text),
 } as const satisfies Fields
 
+const cap = oneOf('rnd', 'sq', 'flat')
+const compound = oneOf('sng', 'dbl', 'thickThin', 'thinThick', 'tri')
+const join = oneOf('round', 'bevel', 'miter')
+
 /** Members of a run's style, as text actions carry them. */
 export const runFields = {
-  fontSize: clearable(field<number>({ type: 'number', minimum: 1, maximum: 4000 })),
+  fontSize: clearable(within(1, 4000)),
   fontFamily: clearable(name),
   color: clearable(color),
   bold: clearable(flag),
@@ -98,9 +187,7 @@ export const runFields = {
   kerning: clearable(length),
   baseline: clearable(number),
   highlight: clearable(color),
-  outline: clearable(
-    record({}, { width: length, color, dash: text, cap: text, compound: text, join: text, miterLimit: number }),
-  ),
+  outline: clearable(record({}, { width: length, color, dash, cap, compound, join, miterLimit: number })),
   fillGradient: clearable(gradient),
   shadow: clearable(shadow),
   glow: clearable(glow),
@@ -111,11 +198,53 @@ export const runFields = {
   noProof: clearable(flag),
 } as const satisfies Fields
 
+/** What runs of a deck have beside, and keep where a whole text is written anew. */
+const keptRunFields = {
+  ...inheriting,
+  innerShadow: internal(shadow),
+  hoverHyperlink: internal(text),
+  hoverHyperlinkAction: internal(text),
+  hoverHyperlinkTooltip: internal(text),
+  eastAsianFontFamily: internal(text),
+  complexFontFamily: internal(text),
+  symbolFontFamily: internal(text),
+  symbolCharacter: internal(text),
+  alternateLanguage: internal(text),
+  dirty: internal(flag),
+  proofingError: internal(flag),
+  smartTagClean: internal(flag),
+  smartTagId: internal(number),
+  kumimoji: internal(flag),
+  normalizeHeight: internal(flag),
+} as const satisfies Fields
+
+const math = recordOf<PptxMath>()(
+  '',
+  { plainText: text },
+  { mathMl: text, display: flag, justification: text, tree: deckRecord(), omml: internal(text) },
+)
+
+/** Members that may be cleared in a change, in a record that is written whole. */
+type Written<T> = { readonly [Key in keyof T]?: T[Key] | null }
+
+const align = oneOf(
+  'l',
+  'ctr',
+  'r',
+  'just',
+  'justLow',
+  'dist',
+  'thaiDist',
+  'justDist',
+  'left',
+  'center',
+  'right',
+  'justify',
+)
+
 export const paragraphFields = {
-  level: clearable(field<number>({ type: 'integer', minimum: 0, maximum: 8 })),
-  align: clearable(
-    oneOf('l', 'ctr', 'r', 'just', 'justLow', 'dist', 'thaiDist', 'justDist', 'left', 'center', 'right', 'justify'),
-  ),
+  level: clearable(wholeWithin(0, 8)),
+  align: clearable(align),
   marginLeft: clearable(number),
   marginRight: clearable(number),
   indent: clearable(number),
@@ -123,32 +252,49 @@ export const paragraphFields = {
   spaceBefore: clearable(measure),
   spaceAfter: clearable(measure),
   lineSpacing: clearable(measure),
-  tabStops: clearable(list(record({ position: number }, { align: text, leader: text }))),
+  tabStops: clearable(list(record({ position: number }, { align: oneOf('l', 'ctr', 'r', 'dec'), leader: text }))),
   bullet: clearable(flag),
   bulletChar: clearable(name),
   bulletFontFamily: clearable(name),
   bulletColor: clearable(color),
   bulletSize: clearable(measure),
   autoNumber: clearable(name),
-  autoNumberStart: clearable(field<number>({ type: 'integer', minimum: 1, maximum: 32_767 })),
+  autoNumberStart: clearable(wholeWithin(1, 32_767)),
 } as const satisfies Fields
 
-const autoFit = record(
+const keptParagraphFields = {
+  ...inheriting,
+  fontAlign: internal(text),
+  defaultTabSize: internal(number),
+  latinLineBreak: internal(flag),
+  eastAsianLineBreak: internal(flag),
+  hangingPunctuation: internal(flag),
+  bulletFontFollowText: internal(flag),
+  bulletColorFollowText: internal(flag),
+  bulletSizeFollowText: internal(flag),
+  bulletImage: internal(record({}, pictureSource)),
+} as const satisfies Fields
+
+const autoFit = recordOf<PptxAutoFit>()(
+  '',
   { type: oneOf('none', 'normal', 'shape') },
-  { fontScale: field<number>({ type: 'number', minimum: 1, maximum: 100 }), lineSpacingReduction: length },
+  { fontScale: within(1, 100), lineSpacingReduction: length },
 )
 
+const textDirection = oneOf('horz', 'vert', 'vert270', 'wordArtVert', 'eaVert', 'mongolianVert', 'wordArtVertRtl')
+const verticalAlign = oneOf('t', 'ctr', 'mid', 'b')
+
 export const bodyFields = {
-  verticalAlign: clearable(oneOf('t', 'ctr', 'mid', 'b')),
+  verticalAlign: clearable(verticalAlign),
   anchorCenter: clearable(flag),
-  columns: clearable(field<number>({ type: 'integer', minimum: 1, maximum: 16 })),
+  columns: clearable(wholeWithin(1, 16)),
   columnGap: clearable(length),
   padding: clearable(rect),
-  textDirection: clearable(name),
+  textDirection: clearable(textDirection),
   wrap: clearable(oneOf('none')),
-  horizontalOverflow: clearable(name),
-  verticalOverflow: clearable(name),
-  autoFit: clearable(field<PptxAutoFit>({ $ref: '#/$defs/TextAutoFit' })),
+  horizontalOverflow: clearable(oneOf('overflow', 'clip')),
+  verticalOverflow: clearable(oneOf('overflow', 'ellipsis', 'clip')),
+  autoFit: clearable(shared<PptxAutoFit>('TextAutoFit')),
   textRotation: clearable(number),
   rtlColumns: clearable(flag),
   upright: clearable(flag),
@@ -158,41 +304,321 @@ export const bodyFields = {
   >,
 } as const satisfies Fields
 
-export const runStyle: Field<PptxRunStyle> = field({ $ref: '#/$defs/TextRunStyle' })
-export const paragraphStyle: Field<PptxParagraphStyle> = field({ $ref: '#/$defs/TextParagraphStyle' })
-export const paragraphs: Field<readonly PptxParagraph[]> = list(field({ $ref: '#/$defs/TextParagraph' }), {
-  minItems: 1,
+export const runStyle = shared<PptxRunStyle>('TextRunStyle')
+export const paragraphStyle = shared<PptxParagraphStyle>('TextParagraphStyle')
+export const paragraphs = list(shared<PptxParagraph>('TextParagraph'), { minItems: 1 })
+export const fill = shared<PptxFill>('Fill')
+export const line = shared<PptxLine>('Line')
+const border: Field<PptxCellBorder> = record({}, { color, width: length, dash })
+const borders = record({}, {
+  left: border,
+  top: border,
+  right: border,
+  bottom: border,
+  diagonalDown: border,
+  diagonalUp: border,
+} satisfies Record<PptxCellEdge, Field<PptxCellBorder>>)
+
+export const cell = recordOf<Partial<PptxTableCell>>()(
+  '',
+  {},
+  {
+    ...inheriting,
+    text: paragraphs,
+    rowSpan: count,
+    colSpan: count,
+    merged: flag,
+    hMerge: flag,
+    vMerge: flag,
+    padding,
+    fill: color,
+    fillGradient: gradient,
+    verticalAlign,
+    anchorCenter: flag,
+    textDirection,
+    horizontalOverflow: oneOf('overflow', 'clip'),
+    verticalOverflow: text,
+    rtl: flag,
+    borders,
+  },
+)
+
+const timingNode = shared<PptxTimingNode>('TimingNode')
+
+/** Attributes that the effects of transitions have. */
+const transitionAttributes = record(
+  {},
+  {
+    dir: text,
+    orient: oneOf('horz', 'vert'),
+    thruBlk: text,
+    spokes: text,
+    pattern: text,
+    option: text,
+    isContent: text,
+    isInverted: text,
+    hasBounce: text,
+    invX: text,
+    invY: text,
+    prst: text,
+  },
+) as Field<NonNullable<PptxTransition['effectAttributes']>>
+
+export const transition = recordOf<PptxTransition>()(
+  '',
+  {},
+  {
+    type: oneOf(...TRANSITION_TYPES),
+    speed: oneOf('slow', 'med', 'fast'),
+    durationMs: length,
+    direction: oneOf('l', 'r', 'u', 'd', 'lu', 'ru', 'ld', 'rd', 'in', 'out', 'horz', 'vert', 'center'),
+    throughBlack: flag,
+    effectAttributes: transitionAttributes,
+    effectChildren: internal(list(timingNode)),
+    advanceOnClick: flag,
+    advanceAfterMs: length,
+    soundRelId: internal(name),
+    soundTarget: name,
+    soundSourcePath: internal(name),
+    soundTargetMode: internal(name),
+    soundName: text,
+    soundLoop: flag,
+    stopPreviousSound: flag,
+  },
+)
+
+const times = either(length, oneOf('indefinite'))
+const conditions = list(
+  recordOf<PptxTimingCondition>()(
+    '',
+    {},
+    { event: name, delayMs: times, targetElementId: name, timeNodeId: name, runtimeNode: name },
+  ),
+)
+const attributes = map('', text)
+const place = either(text, record({}, { x: number, y: number }))
+
+/** What may change in an animation that is there. Its id and its place in the file stay. */
+export const animationPatch = patchOf<Omit<PptxAnimation, 'id'>>()('', {
+  presetClass: oneOf('entr', 'exit', 'emph', 'path', 'verb', 'mediacall'),
+  presetId: index,
+  presetSubtype: index,
+  durationMs: times,
+  delayMs: times,
+  nodeType: oneOf('clickEffect', 'withEffect', 'afterEffect'),
+  repeatCount: either(positive, oneOf('indefinite')),
+  repeatDurationMs: times,
+  autoReverse: flag,
+  accelerate: share,
+  decelerate: share,
+  speed: positive,
+  restart: oneOf('always', 'whenNotActive', 'never'),
+  fill: oneOf('remove', 'freeze', 'hold', 'transition'),
+  transition: oneOf('in', 'out'),
+  rotationBy: number,
+  rotationFrom: number,
+  rotationTo: number,
+  scaleX: length,
+  scaleY: length,
+  fromColor: color,
+  toColor: color,
+  valueColor: color,
+  targetElementId: name,
+  targetParagraphs: record({ start: index, end: index }, {}),
+  iteration: record({ by: oneOf('letter', 'word') }, { intervalShare: length, intervalMs: length, isBackwards: flag }),
+  mediaVolume: share,
+  mediaDisplay: flag,
+  triggerTargetElementId: name,
+
+  timelineIndex: internal(index),
+  containerType: internal(name),
+  containerId: internal(name),
+  containerNodeType: internal(name),
+  timingPath: internal(text),
+  containerAttributes: internal(attributes),
+  containerStartConditions: internal(conditions),
+  containerEndConditions: internal(conditions),
+  containerDurationMs: internal(times),
+  containerDelayMs: internal(times),
+  containerFill: internal(name),
+  containerRestart: internal(name),
+  containerRepeatDurationMs: internal(times),
+  containerSpeed: internal(number),
+  type: internal(
+    oneOf('animEffect', 'set', 'anim', 'animMotion', 'animScale', 'animRot', 'animClr', 'cmd', 'audio', 'video'),
+  ),
+  attributes: internal(attributes),
+  timingAttributes: internal(attributes),
+  attributeNames: internal(list(name)),
+  valueKeyframes: internal(list(record({}, { time: number, value: either(text, number, flag), formula: text }))),
+  children: internal(list(timingNode)),
+  startConditions: internal(conditions),
+  endConditions: internal(conditions),
+  triggerEvent: internal(name),
+  effect: internal(text),
+  commandType: internal(name),
+  command: internal(text),
+  mediaSlideCount: internal(number),
+  soundTarget: internal(name),
+  soundName: internal(text),
+  by: internal(place),
+  from: internal(place),
+  to: internal(place),
+  value: internal(text),
+  calcMode: internal(name),
+  additive: internal(name),
+  accumulate: internal(name),
+  origin: internal(name),
+  pathEditMode: internal(name),
+  pointsType: internal(text),
+  colorSpace: internal(name),
+  colorDirection: internal(name),
 })
-export const fill: Field<PptxFill> = field({ $ref: '#/$defs/Fill' })
-export const line: Field<PptxLine> = field({ $ref: '#/$defs/Line' })
+
+export const slideShow = recordOf<PptxSlideShow>()(
+  '',
+  {},
+  {
+    mode: oneOf('present', 'browse', 'kiosk'),
+    loop: flag,
+    showSlides: oneOf('all', 'range', 'customShow'),
+    rangeStart: count,
+    rangeEnd: count,
+    customShowId: name,
+    customShowName: text,
+    customShowRelId: internal(name),
+    customShowTarget: internal(name),
+  },
+)
+
+export const view = patchOf<PptxView>()('', {
+  lastView: oneOf(
+    'sldView',
+    'sldMasterView',
+    'notesView',
+    'handoutView',
+    'notesMasterView',
+    'outlineView',
+    'sldSorterView',
+    'sldThumbnailView',
+  ),
+  showComments: flag,
+  gridSpacing: record({ x: positive, y: positive }, {}),
+  guides: list(record({ orientation: oneOf('horz', 'vert'), position: number }, {})),
+})
+
+const themeFont = recordOf<PptxThemeFont>()('', {}, { latin: text, ea: text, cs: text, scripts: map('', text) })
+
+export const theme = recordOf<PptxTheme>()(
+  '',
+  { colors: map('', { type: 'string', pattern: '^#?[\\da-fA-F]{6}$' }) },
+  {
+    name: text,
+    majorFont: themeFont,
+    minorFont: themeFont,
+    formatScheme: internal(text),
+  },
+)
+
+export const locks = record({}, {
+  noGrouping: flag,
+  noSelection: flag,
+  noRotation: flag,
+  noChangeAspect: flag,
+  noMove: flag,
+  noResize: flag,
+  noEditPoints: flag,
+  noAdjustHandles: flag,
+  noChangeArrowheads: flag,
+  noChangeShapeType: flag,
+  noTextEdit: flag,
+  noCrop: flag,
+  noDrilldown: flag,
+} satisfies Record<PptxLockName, Field<boolean>>)
+
+export const placeholderType = oneOf(
+  'title',
+  'body',
+  'ctrTitle',
+  'subTitle',
+  'dt',
+  'sldNum',
+  'ftr',
+  'hdr',
+  'obj',
+  'chart',
+  'tbl',
+  'clipArt',
+  'dgm',
+  'media',
+  'sldImg',
+  'pic',
+)
+
+export const layoutPlaceholder = recordOf<Partial<PptxLayoutPlaceholder> & Pick<PptxLayoutPlaceholder, 'phType'>>()(
+  '',
+  { phType: placeholderType },
+  {
+    idx: index,
+    name: text,
+    x: number,
+    y: number,
+    width: length,
+    height: length,
+    prompt: text,
+    orient: oneOf('horz', 'vert'),
+    size: oneOf('full', 'half', 'quarter'),
+  },
+)
 
 /** The schemas to which others refer as "#/$defs/NAME". */
-export const ACTION_SCHEMA_DEFINITIONS: Readonly<Record<string, ActionSchema>> = {
-  TextRunStyle: record({}, runFields).schema,
-  TextParagraphStyle: record({}, paragraphFields).schema,
-  TextParagraph: record(
-    { runs: list(record({ text }, { ...runFields, fieldType: name, fieldId: text, math: anyRecord<object>() })) },
-    { ...paragraphFields, endRunStyle: runStyle },
-  ).schema,
-  TextAutoFit: autoFit.schema,
-  Fill: record({ type: oneOf('none', 'solid', 'gradient', 'image') }, { color, gradient, image: fillImage }).schema,
-  Line: record(
+export const ACTION_SCHEMA_DEFINITIONS: Readonly<Record<string, SchemaRecord>> = {
+  Color: COLOR,
+  TextRunStyle: recordOf<Written<PptxRunStyle>>()('', {}, { ...runFields, ...keptRunFields }),
+  TextParagraphStyle: recordOf<Written<PptxParagraphStyle>>()('', {}, {
+    ...paragraphFields,
+    ...keptParagraphFields,
+  } as never),
+  TextParagraph: recordOf<Written<Omit<PptxParagraph, 'runs'>> & Pick<PptxParagraph, 'runs'>>()(
+    '',
+    {
+      runs: list(
+        recordOf<Written<Omit<PptxRun, 'text'>> & Pick<PptxRun, 'text'>>()(
+          '',
+          { text },
+          { ...runFields, ...keptRunFields, fieldType: name, fieldId: text, math },
+        ) as Field<PptxRun>,
+      ),
+    },
+    { ...paragraphFields, ...keptParagraphFields, endRunStyle: runStyle, anchors: internal(map('', text)) } as never,
+  ),
+  TextAutoFit: autoFit,
+  TimingNode: recordOf<PptxTimingNode>()('', { name }, { attributes: map('', text), children: list(timingNode), text }),
+  Fill: recordOf<PptxFill>()(
+    '',
+    { type: oneOf('none', 'solid', 'gradient', 'image') },
+    { ...inheriting, color, gradient, image: fillImage, resolved: internal(text) },
+  ),
+  Line: recordOf<Written<PptxLine>>()(
+    '',
     {},
     {
       color: clearable(color),
       width: clearable(length),
       gradient: clearable(gradient),
-      cap: clearable(oneOf('rnd', 'sq', 'flat')),
-      compound: clearable(oneOf('sng', 'dbl', 'thickThin', 'thinThick', 'tri')),
-      join: clearable(oneOf('round', 'bevel', 'miter')),
+      cap: clearable(cap),
+      compound: clearable(compound),
+      alignment: internal(clearable(oneOf('ctr', 'in'))),
+      join: clearable(join),
       miterLimit: clearable(length),
-      dash: clearable(name),
+      dash: clearable(dash),
       headEnd: clearable(lineEnd),
       tailEnd: clearable(lineEnd),
     },
-  ).schema,
+  ),
 }
 
+export const lineDash = dash
 export const cellRange = record({ startRow: index, startColumn: index, endRow: index, endColumn: index }, {})
 export const point = record({ x: number, y: number }, {})
 export const area = record({ x: number, y: number, width: positive, height: positive }, {})
@@ -208,4 +634,3 @@ export const connectorEnd = record(
 export const slideOrArea = either(oneOf('safe'), area)
 export const values = list(clearable(number))
 export const chartSeries = record({ values }, { name: text, color, xValues: values, bubbleSizes: values })
-export const times = count

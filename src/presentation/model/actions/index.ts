@@ -1,3 +1,2 @@
 export * from './action'
 export { ACTION_SCHEMA_DEFINITIONS } from './definitions'
-export type { ActionSchema } from './schema'

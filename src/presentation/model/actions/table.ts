@@ -1,17 +1,16 @@
+import { CHART_KINDS } from '@/graphics/charts'
+import { internal, map } from '@/schema'
 import { ANIMATION_PRESETS } from '../animation-effects'
-import type { SmartArtOperation } from '@/graphics/smartart'
-import type { PptxCustomShow, PptxSlideShow, PptxView } from '../deck'
-import type { PptxElement, PptxLockName } from '../element'
-import type { PptxTableCell } from '../table'
-import type { PptxTheme } from '../theme'
-import type { PptxAnimation, PptxTransition } from '../timing'
-import type { PptxLayoutPlaceholder, PptxSlide } from '../slide'
-import type { PptxPatch } from '../transaction'
+import type { PptxElement } from '../element'
+import { PPTX_SHAPE_NAMES } from '../preset-names'
+import type { PptxSlide } from '../slide'
 import {
   anchor,
+  animationPatch,
   area,
   bodyFields,
   box,
+  cell,
   cellRange,
   chartSeries,
   color,
@@ -19,11 +18,16 @@ import {
   fill,
   glow,
   ids,
+  layoutPlaceholder,
   line,
+  lineDash,
+  lineEndType,
   links,
+  locks,
   paragraphFields,
   paragraphs,
   paragraphStyle,
+  placeholderType,
   point,
   rect,
   reflection,
@@ -31,25 +35,31 @@ import {
   runStyle,
   shadow,
   slideOrArea,
+  slideShow,
+  theme,
+  transition,
+  view,
 } from './definitions'
 import {
-  anyRecord,
   clearable,
   count,
-  field,
+  deckRecord,
   type Fields,
   flag,
   index,
   length,
   list,
   name,
+  nameAmong,
   number,
   oneOf,
   positive,
   record,
   share,
   text,
+  within,
 } from './schema'
+import { smartArtAppearance, smartArtOperation } from './smart-art'
 
 /** The members that an action must and may have, `type` left out. */
 const action = <const R extends Fields, const O extends Fields>(required: R, optional: O) => ({ required, optional })
@@ -59,6 +69,58 @@ const one = { slideId: name, elementId: name } as const
 const many = { slideId: name, elementIds: ids } as const
 const table = one
 const given = list(name)
+
+/** The format holds slides from 1 to 56 inches. */
+const slideLength = within(96, 5376)
+const slideSizeType = nameAmong(
+  'screen4x3',
+  'screen16x9',
+  'screen16x10',
+  'letter',
+  'ledger',
+  'A3',
+  'A4',
+  'B4ISO',
+  'B5ISO',
+  'B4JIS',
+  'B5JIS',
+  'hagakiCard',
+  '35mm',
+  'overhead',
+  'banner',
+  'custom',
+)
+
+const shapeType = oneOf(...PPTX_SHAPE_NAMES)
+/** A kind of chart by its own name, or by that of its element in the file. */
+const chartType = oneOf(
+  ...new Set(CHART_KINDS.flatMap(({ settings, name: kind, element }) => (settings ? [kind, element] : []))),
+)
+const markerSymbol = oneOf(
+  'none',
+  'auto',
+  'circle',
+  'dash',
+  'diamond',
+  'dot',
+  'plus',
+  'square',
+  'star',
+  'triangle',
+  'x',
+)
+const dataLabels = record(
+  {},
+  {
+    showLegendKey: flag,
+    showValue: flag,
+    showCategoryName: flag,
+    showSeriesName: flag,
+    showPercent: flag,
+    showBubbleSize: flag,
+    numberFormat: name,
+  },
+)
 
 /** All edits, in the order of the catalog. */
 export const EDITOR_ACTIONS = {
@@ -73,12 +135,12 @@ export const EDITOR_ACTIONS = {
       name: text,
       layoutType: name,
       background: clearable(color),
-      placeholders: list(anyRecord<Partial<PptxLayoutPlaceholder> & Pick<PptxLayoutPlaceholder, 'phType'>>()),
+      placeholders: list(layoutPlaceholder),
     },
   ),
   updateSlideMaster: action({ masterId: name, name: text }, {}),
   fillPlaceholder: action(slide, {
-    phType: name,
+    phType: placeholderType,
     idx: index,
     elementId: name,
     text,
@@ -102,14 +164,14 @@ export const EDITOR_ACTIONS = {
     newCommentIds: given,
   }),
   pasteSlides: action(
-    { slides: list(anyRecord<PptxSlide>(), { minItems: 1 }) },
+    { slides: list(deckRecord<PptxSlide>(), { minItems: 1 }) },
     { index, newSlideIds: given, newElementIds: given, newGroupIds: given, newCommentIds: given },
   ),
   deleteSlide: action(slide, {}),
   moveSlide: action({ ...slide, index }, {}),
   updateSlideSize: action(
-    { width: positive, height: positive },
-    { sizeType: name, contentMode: oneOf('ensureFit', 'maximize', 'none') },
+    { width: slideLength, height: slideLength },
+    { sizeType: slideSizeType, contentMode: oneOf('ensureFit', 'maximize', 'none') },
   ),
   updateDocumentProperties: action(
     {},
@@ -122,18 +184,18 @@ export const EDITOR_ACTIONS = {
       description: clearable(text),
     },
   ),
-  updatePresentationView: action({ view: anyRecord<PptxPatch<PptxView>>() }, {}),
+  updatePresentationView: action({ view }, {}),
   updateSlideShow: action(
     {},
     {
-      settings: anyRecord<PptxSlideShow>(),
-      customShows: list(anyRecord<Partial<PptxCustomShow> & Pick<PptxCustomShow, 'name' | 'slideIds'>>()),
+      settings: slideShow,
+      customShows: list(record({ name: text, slideIds: given }, { id: name, slideRelIds: internal(given) })),
     },
   ),
 
   addTextBox: action(slide, { id: name, text, fontFamily: name, fontSize: positive, color, ...box }),
   addShape: action(
-    { ...slide, shapeType: name },
+    { ...slide, shapeType },
     { id: name, fill: color, border: color, borderWidth: length, text, ...box },
   ),
   addImage: action(slide, {
@@ -168,23 +230,23 @@ export const EDITOR_ACTIONS = {
   addTable: action(slide, {
     id: name,
     values: list(list(text), { minItems: 1 }),
-    cells: list(list(anyRecord<Partial<PptxTableCell>>()), { minItems: 1 }),
+    cells: list(list(cell), { minItems: 1 }),
     ...box,
   }),
   addChart: action(
     { ...slide, categories: list(text), series: list(chartSeries, { minItems: 1 }) },
-    { id: name, title: text, chartType: name, ...box },
+    { id: name, title: text, chartType, ...box },
   ),
   addSmartArt: action(
     { ...slide, layout: name },
     {
       id: name,
-      appearance: anyRecord<Readonly<Record<string, unknown>>>(),
+      appearance: smartArtAppearance,
       items: list(record({ text }, { id: name, parentId: name, picture: record({ source: name }, { altText: text }) })),
       ...box,
     },
   ),
-  updateSmartArt: action({ ...one, operation: anyRecord<SmartArtOperation>() }, {}),
+  updateSmartArt: action({ ...one, operation: smartArtOperation }, {}),
 
   rewriteSlideText: action(one, { text, paragraphs }),
   updateTextStyle: action(many, runFields),
@@ -212,15 +274,15 @@ export const EDITOR_ACTIONS = {
 
   applyElementFormat: action(
     { ...slide, targetElementIds: ids },
-    { sourceElementId: name, sourceElement: anyRecord<PptxElement>() },
+    { sourceElementId: name, sourceElement: deckRecord<PptxElement>() },
   ),
   updateElementStyle: action(many, {
     fill: clearable(color),
     border: clearable(color),
     borderWidth: clearable(length),
-    lineDash: clearable(name),
-    lineHeadEnd: clearable(name),
-    lineTailEnd: clearable(name),
+    lineDash: clearable(lineDash),
+    lineHeadEnd: clearable(lineEndType),
+    lineTailEnd: clearable(lineEndType),
     opacity: clearable(share),
   }),
   updateElementFill: action({ ...many, fill }, {}),
@@ -232,17 +294,14 @@ export const EDITOR_ACTIONS = {
     reflection: clearable(reflection),
   }),
   updateElementLine: action({ ...many, line }, {}),
-  updateShapeType: action({ ...many, shapeType: name }, {}),
+  updateShapeType: action({ ...many, shapeType }, {}),
   updateElementMetadata: action(many, {
     name: clearable(text),
     title: clearable(text),
     description: clearable(text),
     decorative: clearable(flag),
   }),
-  updateElementLocks: action(
-    { ...many, locks: clearable(anyRecord<Readonly<Partial<Record<PptxLockName, boolean>>>>()) },
-    {},
-  ),
+  updateElementLocks: action({ ...many, locks: clearable(locks) }, {}),
   updateElementVisibility: action({ ...many, hidden: flag }, {}),
 
   updateTableCell: action({ ...table, rowIndex: index, columnIndex: index, text }, {}),
@@ -251,7 +310,7 @@ export const EDITOR_ACTIONS = {
   unmergeTableCells: action({ ...table, range: cellRange }, {}),
   pasteTableCells: action(
     { ...table, rowIndex: index, columnIndex: index },
-    { cells: list(list(anyRecord<Partial<PptxTableCell>>())), values: list(list(text)) },
+    { cells: list(list(cell)), values: list(list(text)) },
   ),
   updateTableCellStyle: action(table, {
     range: cellRange,
@@ -263,7 +322,7 @@ export const EDITOR_ACTIONS = {
     padding: clearable(rect),
     border: color,
     borderWidth: length,
-    borderDash: name,
+    borderDash: lineDash,
     borderTarget: oneOf(
       'all',
       'outside',
@@ -302,13 +361,13 @@ export const EDITOR_ACTIONS = {
     { title: text, categories: list(text) },
   ),
   updateChartFormat: action(one, {
-    chartType: name,
-    grouping: name,
+    chartType,
+    grouping: nameAmong('standard', 'clustered', 'stacked', 'percentStacked'),
     barDirection: oneOf('bar', 'col'),
     title: clearable(text),
     legendPosition: clearable(oneOf('b', 't', 'l', 'r', 'tr')),
-    dataLabels: clearable(anyRecord<Readonly<Record<string, unknown>>>()),
-    dataLabelPosition: clearable(name),
+    dataLabels: clearable(dataLabels),
+    dataLabelPosition: clearable(nameAmong('bestFit', 'b', 'ctr', 'inBase', 'inEnd', 'l', 'outEnd', 'r', 't')),
     majorGridlines: flag,
     minorGridlines: flag,
     varyColors: flag,
@@ -335,8 +394,8 @@ export const EDITOR_ACTIONS = {
       chartType: oneOf('barChart', 'lineChart'),
       secondaryAxis: flag,
       fill: clearable(color),
-      line: clearable(record({}, { color, width: length, dash: name })),
-      marker: clearable(record({}, { symbol: name, size: positive, color, lineColor: color })),
+      line: clearable(record({}, { color, width: length, dash: lineDash })),
+      marker: clearable(record({}, { symbol: markerSymbol, size: positive, color, lineColor: color })),
     },
   ),
 
@@ -368,7 +427,7 @@ export const EDITOR_ACTIONS = {
   restyleDeck: action(
     {},
     {
-      theme: anyRecord<PptxTheme>(),
+      theme,
       slideIds: given,
       background: color,
       fill: color,
@@ -379,7 +438,7 @@ export const EDITOR_ACTIONS = {
 
   duplicateElements: action(many, { offsetX: number, offsetY: number, newElementIds: given, newGroupIds: given }),
   pasteElements: action(
-    { ...slide, elements: list(anyRecord<PptxElement>(), { minItems: 1 }) },
+    { ...slide, elements: list(deckRecord<PptxElement>(), { minItems: 1 }) },
     { offsetX: number, offsetY: number, newElementIds: given, newGroupIds: given },
   ),
   reorderElement: action({ ...one, index }, {}),
@@ -421,9 +480,9 @@ export const EDITOR_ACTIONS = {
   updateSlideMetadata: action(slide, {
     name: clearable(text),
     showMasterShapes: flag,
-    tags: clearable(anyRecord<Readonly<Record<string, string>>>()),
+    tags: clearable(map('', text)),
   }),
-  updateSlideTransition: action({ ...slide, transition: clearable(anyRecord<PptxTransition>()) }, {}),
+  updateSlideTransition: action({ ...slide, transition: clearable(transition) }, {}),
   addElementAnimation: action(
     {
       ...many,
@@ -431,10 +490,7 @@ export const EDITOR_ACTIONS = {
     },
     { start: oneOf('onClick', 'withPrevious', 'afterPrevious'), durationMs: length },
   ),
-  updateSlideAnimation: action(
-    { ...slide, animationId: name, patch: anyRecord<PptxPatch<PptxAnimation>>() },
-    { index },
-  ),
+  updateSlideAnimation: action({ ...slide, animationId: name, patch: animationPatch }, { index }),
   removeElementAnimations: action({ ...slide, animationIds: ids }, {}),
   updateSlideVisibility: action({ ...slide, hidden: flag }, {}),
   updateSpeakerNotes: action({ ...slide, text }, {}),
@@ -466,4 +522,4 @@ export const EDITOR_ACTIONS = {
 } as const
 
 /** Members that every action may carry. */
-export const ATTRIBUTION_FIELDS = { actorId: text, timestamp: field<number>({ type: 'number' }) } as const
+export const ATTRIBUTION_FIELDS = { actorId: text, timestamp: number } as const

@@ -1,0 +1,100 @@
+import type { DrawingmlSmartArtAppearance, SmartArtOperation } from '@/graphics/smartart'
+import { internal, map } from '@/schema'
+import {
+  deckRecord,
+  either,
+  type Field,
+  type Fields,
+  flag,
+  length,
+  list,
+  name,
+  number,
+  oneOf,
+  record,
+  share,
+  text,
+} from './schema'
+
+const digits = { type: 'string', pattern: '^#?[\\da-fA-F]{6}$' } as Field<string>
+const styleColors = internal(map('', list(digits)))
+
+/** Colours and style of a diagram: those of the catalog by their ids, or single ones. */
+export const smartArtAppearance = record(
+  {},
+  {
+    colorDefinitionId: name,
+    quickStyleDefinitionId: name,
+    colors: list(digits),
+    textColor: digits,
+    connectionColor: digits,
+    fontFamily: name,
+    fontSize: length,
+    minimumFontSize: length,
+    textAutoFit: flag,
+    lineWidth: length,
+    shadow: flag,
+    transparency: share,
+    variant: oneOf('filled', 'subtle', 'outline'),
+    fillMode: oneOf('solid', 'gradient'),
+    effect: oneOf('none', 'subtle', 'moderate', 'intense'),
+    styleFills: styleColors,
+    styleLines: styleColors,
+    styleTextFills: styleColors,
+    rangeLabels: internal(list(text)),
+    lineStyleIndex: internal(number),
+    fillStyleIndex: internal(number),
+    bevel: internal(deckRecord()),
+    shape3d: internal(deckRecord()),
+    scene3d: internal(deckRecord()),
+  },
+) as Field<DrawingmlSmartArtAppearance>
+
+const operation = <const R extends Fields, const O extends Fields>(type: string, required: R, optional: O) =>
+  record({ type: oneOf(type), ...required }, optional)
+
+const onNode = (type: SmartArtOperation['type'], more: Fields = {}, optional: Fields = {}) =>
+  operation(type, { nodeId: name, ...more }, optional)
+
+/** One change of a diagram, by its type. */
+const OPERATIONS: Readonly<Record<SmartArtOperation['type'], Field<unknown>>> = {
+  'node.update': onNode('node.update', { text }),
+  'node.format': onNode('node.format', {
+    format: record(
+      {},
+      {
+        fillColor: text,
+        lineColor: text,
+        lineWidth: length,
+        textColor: text,
+        fontFamily: name,
+        fontSize: length,
+        bold: flag,
+      },
+    ),
+  }),
+  'node.picture': onNode('node.picture', {}, { source: text, altText: text }),
+  'node.hierarchyLayout': onNode('node.hierarchyLayout', { branch: text }),
+  'node.add': operation(
+    'node.add',
+    {},
+    {
+      id: name,
+      text,
+      position: oneOf('before', 'after', 'above', 'below', 'assistant'),
+      referenceNodeId: name,
+      parentNodeId: name,
+      afterNodeId: name,
+    },
+  ),
+  'node.delete': onNode('node.delete'),
+  'node.move': onNode('node.move', { direction: oneOf('up', 'down') }),
+  'node.promote': onNode('node.promote'),
+  'node.demote': onNode('node.demote'),
+  'layout.change': operation('layout.change', { layout: name }, {}),
+  'layout.direction': operation('layout.direction', { reverse: flag }, {}),
+  'appearance.patch': operation('appearance.patch', { appearance: smartArtAppearance }, {}),
+  'format.reset': operation('format.reset', {}, {}),
+}
+
+export const smartArtOperation = either(...Object.values(OPERATIONS)) as Field<SmartArtOperation>
