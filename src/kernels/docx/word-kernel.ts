@@ -144,6 +144,8 @@ export class WordKernel {
     return { kind: 'document', document: readWhole(chunk.bytes) }
   }
 
+  private readonly readPart = (path: string) => this.package.load(path)
+
   /** Zones that the host knows become part of a document that lacks them. */
   private adoptZones(zones: readonly WordZone[]): void {
     const { document } = this
@@ -184,6 +186,7 @@ export class WordKernel {
       selection: null,
       mediaSize: (id) => this.media.get(id)?.size,
       readChunk: this.readChunk,
+      readPart: this.readPart,
     }
   }
 
@@ -278,6 +281,7 @@ export class WordKernel {
       selection,
       mediaSize: (id) => this.media.get(id)?.size,
       readChunk: this.readChunk,
+      readPart: this.readPart,
     }
     return liveBaseResources(base)
   }

@@ -73,6 +73,12 @@ export const SCHEMA_ORDER: Readonly<Record<string, readonly string[] | undefined
   surfaceChart: list('wireframe ser bandFmts axId extLst'),
   surface3DChart: list('wireframe ser bandFmts axId extLst'),
   bar3DChart: list('barDir grouping varyColors ser dLbls gapWidth gapDepth shape axId extLst'),
+  chartSpace: list(
+    'date1904 lang roundedCorners AlternateContent style clrMapOvr pivotSource protection chart spPr txPr externalData printSettings userShapes extLst',
+  ),
+  plotArea: list(
+    'layout barChart bar3DChart areaChart area3DChart lineChart line3DChart pieChart pie3DChart doughnutChart ofPieChart radarChart scatterChart bubbleChart stockChart surfaceChart surface3DChart catAx valAx dateAx serAx dTable spPr extLst',
+  ),
   chart: list(
     'title autoTitleDeleted pivotFmts view3D floor sideWall backWall plotArea legend plotVisOnly dispBlanksAs extLst',
   ),

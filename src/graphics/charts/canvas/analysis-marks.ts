@@ -6,10 +6,13 @@ import type { PlotFrame } from './plot-frame'
 import { chartCanvasMap } from './scales'
 import { chartCanvasSeriesColor, chartCanvasStackBase, isFiniteNumber } from './series-values'
 import { marginFactors } from './margins'
+import { columnPlaces } from './marks'
 
 /** Where a value of a series stands on the category or x axis. */
 function placeOf(frame: PlotFrame, series: ChartCanvasSeries, point: number): number {
   const { x } = frame.scales
+  const { kind, series: all } = frame.chart
+  if (kind === 'column' || kind === 'bar') return columnPlaces(frame).middle(all.indexOf(series), point)
   if (!x) return frame.category(point)
   const value = series.xValues?.[point] ?? point + 1
   return chartCanvasMap(value, x.min, x.max, frame.box.x, frame.box.x + frame.box.width, false)

@@ -18,6 +18,8 @@ export interface ChartCanvasRecord {
     readonly titleSize?: number
     readonly background?: string
     readonly plotBackground?: string
+    /** The colour of the chart's frame. */
+    readonly border?: string
     readonly textColor?: string
   }
   readonly legend?: {
@@ -97,6 +99,8 @@ export interface ChartCanvasSeries {
   readonly color?: string
   readonly pointColors?: Readonly<Record<number, string>> | ReadonlyMap<number, string>
   readonly axis?: 'primary' | 'secondary'
+  /** Of lines; "none" leaves out the dots that they have without it. */
+  readonly marker?: { readonly symbol?: string }
   readonly scatter?: {
     readonly smooth?: boolean
     readonly lineColor?: string

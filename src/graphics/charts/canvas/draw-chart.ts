@@ -8,7 +8,7 @@ import { chartCanvasMargins, type ChartMargins, type ChartSize, marginFactors } 
 import { columnMarks, lineMarks, pieFrame, pieMarks, scatterMarks } from './marks'
 import { drawAxes, PlotFrame, scalesOf } from './plot-frame'
 import { isRound } from './series-values'
-import { estimateText, fittedText, type TextMeasure, toPixels } from './text-measure'
+import { estimateText, fittedText, type TextMeasure, toPixels, widthOfTexts } from './text-measure'
 
 const MARKS: Readonly<Record<string, (frame: PlotFrame) => ChartMark[]>> = {
   column: columnMarks,
@@ -146,7 +146,10 @@ function drawLegend(chart: ChartCanvasRecord, size: ChartSize, margins: ChartMar
     const rows = legendRows(chart, viewWidth - margins.left - 8, measure)
     const top = position === 'top' ? (chart.title ? 34 : 8) * v : viewHeight - 18 * v - (rows.length - 1) * pitch
     for (const [row, members] of rows.entries()) {
-      for (const { index, label, x } of members) add(index, label, margins.left + x, top + row * pitch)
+      const last = members.at(-1)
+      const width = last ? last.x + SWATCH + widthOfTexts(measure, [last.label], font) : 0
+      const start = Math.max(4, (viewWidth - width) / 2)
+      for (const { index, label, x } of members) add(index, label, start + x, top + row * pitch)
     }
   } else {
     const x =

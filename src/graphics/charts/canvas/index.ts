@@ -10,3 +10,4 @@ export type {
 export { drawChart } from './draw-chart'
 export type { ChartSize } from './margins'
 export type { TextMeasure } from './text-measure'
+export { type ThemeFonts, withThemeFonts } from './theme-fonts'

@@ -7,20 +7,27 @@ import { chartCanvasPointColor, chartCanvasSeriesColor, chartCanvasStackBase, is
 
 const rectangle = ({ x, y, width, height }: ChartBox): string => `M ${x} ${y} h ${width} v ${height} h ${-width} Z`
 
-/** Columns, and bars that lie on their side. */
-export function columnMarks(frame: PlotFrame): ChartMark[] {
-  const { chart, band } = frame
+/** How thick columns are, and where the middle of one stands along the axis. */
+export function columnPlaces(frame: PlotFrame) {
+  const { chart, band, isBar } = frame
   const beside = chart.stacked ? 1 : Math.max(1, chart.series.length)
   const thickness = band / (beside + (chart.gapWidth ?? 150) / 100)
+  const middle = (series: number, point: number) =>
+    frame.category(point) + (isBar ? -1 : 1) * ((chart.stacked ? 0 : series) - (beside - 1) / 2) * thickness
+  return { thickness, middle }
+}
+
+/** Columns, and bars that lie on their side. */
+export function columnMarks(frame: PlotFrame): ChartMark[] {
+  const { chart } = frame
+  const { thickness, middle } = columnPlaces(frame)
   return chart.series.flatMap((series, index) =>
     series.values.flatMap((value, point): ChartMark[] => {
       if (!isFiniteNumber(value)) return []
       const base = chartCanvasStackBase(chart, index, point)
       const from = frame.value(base, series.axis)
       const to = frame.value(base + value, series.axis)
-      const place = chart.stacked ? 0 : index
-      const side =
-        frame.category(point) + (frame.isBar ? -1 : 1) * (place - (beside - 1) / 2) * thickness - thickness / 2
+      const side = middle(index, point) - thickness / 2
       const length = Math.abs(to - from)
       const box = frame.isBar
         ? { x: Math.min(from, to), y: side, width: length, height: thickness }
@@ -45,7 +52,7 @@ export function lineMarks(frame: PlotFrame): ChartMark[] {
     })
     const isSmooth = series.scatter?.smooth ?? chart.smooth ?? false
     const path = chartCanvasLinePath(points, isSmooth, blanks === 'span')
-    const markers = frame.band >= 14 ? points : []
+    const markers = frame.band >= 14 && series.marker?.symbol !== 'none' ? points : []
     return [
       { series: index, path, fill: 'none', stroke: color, strokeWidth: 2.25 },
       ...markers.flatMap((at, point): ChartMark[] =>

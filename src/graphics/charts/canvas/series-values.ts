@@ -17,7 +17,9 @@ const asPaint = (color: string): string => {
 }
 
 export function chartCanvasSeriesColor(chart: ChartCanvasRecord, series: number): string {
-  const own = chart.series[series]?.color
+  const { color, scatter } = chart.series[series] ?? {}
+  // Points have the colour of their markers, else that of the line between them.
+  const own = color ?? scatter?.marker?.color ?? scatter?.lineColor?.replace('none', '')
   if (own) return asPaint(own)
   const given = chart.appearance?.palette
   const palette = given?.length ? given : PALETTE

@@ -1,4 +1,4 @@
-import type { ChartAxis, ChartTitleFormat, LegendPosition } from '../canvas'
+import type { ChartAxis, ChartCanvasRecord, ChartCanvasSeries, ChartTitleFormat, LegendPosition } from '../canvas'
 import type { RenderChart } from './render-chart'
 
 export type DrawingmlChartTitleFormat = ChartTitleFormat
@@ -14,7 +14,7 @@ export interface DrawingmlChartPointCache {
   readonly trailingBlank?: boolean
 }
 
-export interface DrawingmlChartSeries {
+export interface DrawingmlChartSeries extends Pick<ChartCanvasSeries, 'marker' | 'trendline' | 'errorBars'> {
   readonly id: string
   readonly index?: number
   readonly order?: number
@@ -63,6 +63,7 @@ export interface DrawingmlChartModel {
   readonly categoryAxis?: DrawingmlChartAxis
   readonly valueAxis?: DrawingmlChartAxis
   readonly dataLabels?: DrawingmlChartDataLabels
+  readonly appearance?: ChartCanvasRecord['appearance']
   readonly embeddedWorkbookRelationshipId?: string
   readonly editable: boolean
   /** How it is drawn where the fields above can't say it all, such as combined charts. */

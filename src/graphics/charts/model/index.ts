@@ -15,8 +15,9 @@ export type {
   DrawingmlChartTitleFormat,
 } from './drawingml-chart'
 export type { SchemeColors } from './drawing-colors'
-export { parseDrawingmlChart } from './parse-drawingml-chart'
-export { readChartDrawing } from './read-chart-drawing'
+export { canvasSaysAll } from './canvas-says-all'
+export { parseDrawingmlChart, seriesAnalysis } from './parse-drawingml-chart'
 export { readRenderChart } from './read-render-chart'
+export { isStackedChart } from './render-chart'
 export type * from './render-chart'
 export { type DrawingmlChartChange, synchronizeDrawingmlChart } from './synchronize-drawingml-chart'

@@ -1,5 +1,6 @@
 import { EMU_PER_POINT } from '@/ooxml'
 import type { ChartTextRun } from '../canvas'
+import { chartFamily, chartKind } from '../kinds'
 import { cachedNumbers, cachedPoints, cachedTexts, chartText, chartTitle, present } from './cached-values'
 import {
   attributeOf,
@@ -17,8 +18,10 @@ import {
   toNumber,
   valueIn,
 } from './chart-xml'
-import { drawingColor, type SchemeColors } from './drawing-colors'
-import { readChartDrawing } from './read-chart-drawing'
+import { accentsOf, drawingColor, type SchemeColors } from './drawing-colors'
+import { canvasSaysAll } from './canvas-says-all'
+import { readRenderChart } from './read-render-chart'
+import type { RenderChart, RenderSeries } from './render-chart'
 import type {
   DrawingmlChartAxis,
   DrawingmlChartDataLabels,
@@ -37,6 +40,9 @@ export function parseDrawingmlChart(root: Node, schemeColors: SchemeColors = () 
   const plot = plotsOf(plotArea).find(({ localName }) => localName !== 'surfaceChart')
   const kind = kindOf(plot)
   const isScatter = kind === 'scatter'
+  const look = readRenderChart(root, schemeColors)
+  // Combined charts are edited by their first plot.
+  const looks = look.series.filter(({ chartType = plot?.localName }) => chartType === plot?.localName)
   const axes = chartAxes(plotArea, plot)
   const title = childOf(chart, 'title')
   const legend = findIn(chart, 'legend')
@@ -44,7 +50,10 @@ export function parseDrawingmlChart(root: Node, schemeColors: SchemeColors = () 
   const workbook = findIn(space, 'externalData')
   const relationshipId =
     workbook?.getAttributeNS(DRAWINGML_CHART_REL_NS, 'id') || (attributeOf(workbook, 'r:id') ?? undefined)
-  const series = childrenOf(plot, 'ser').map((node, index) => readSeries(node, index, isScatter, schemeColors))
+  const series = childrenOf(plot, 'ser').map((node, index) => ({
+    ...readSeries(node, index, plot!, schemeColors),
+    ...seriesLook(node, index, looks[index]),
+  }))
   return present({
     kind,
     rawType: plot?.localName,
@@ -72,16 +81,77 @@ export function parseDrawingmlChart(root: Node, schemeColors: SchemeColors = () 
     dataLabels: readDataLabels(childOf(plot, 'dLbls')),
     embeddedWorkbookRelationshipId: relationshipId || undefined,
     editable: kind !== 'unsupported',
-    drawing: readChartDrawing(root, schemeColors),
+    appearance: appearanceOf(look, schemeColors),
+    drawing: look.type === undefined || canvasSaysAll(look) ? undefined : look,
   })
 }
 
 function kindOf(plot: Element | undefined): DrawingmlChartModel['kind'] {
-  const name = plot?.localName ?? ''
-  if (name === 'barChart' || name === 'bar3DChart') return valueIn(plot, 'barDir') === 'bar' ? 'bar' : 'column'
-  if (name === 'lineChart' || name === 'line3DChart') return 'line'
-  if (name === 'scatterChart') return 'scatter'
-  return ['pieChart', 'pie3DChart', 'doughnutChart', 'ofPieChart'].includes(name) ? 'pie' : 'unsupported'
+  const family = chartFamily(plot?.localName)
+  if (family === 'bar') return valueIn(plot, 'barDir') === 'bar' ? 'bar' : 'column'
+  if (plot?.localName === 'scatterChart') return 'scatter'
+  return family === 'pie' || (family === 'line' && plot?.localName !== 'stockChart') ? family : 'unsupported'
+}
+
+/** What a series shows beyond its values, in the words of the chart canvas. */
+function seriesLook(node: Element, position: number, look: RenderSeries | undefined): Partial<DrawingmlChartSeries> {
+  const index = toNumber(attributeOf(childOf(node, 'idx'), 'val')) ?? position
+  const symbol = look?.marker?.symbol
+  // Series take the theme's colours by their number, which needn't be their place.
+  const color = index === position ? undefined : look?.color?.replace('#', '')
+  return present({
+    ...(color && !childOf(node, 'spPr') && { color }),
+    marker: symbol === undefined ? undefined : { symbol },
+    ...(look && seriesAnalysis(look)),
+  })
+}
+
+/** The first trend line and the first error bars of a series, in the words of the chart canvas. */
+export function seriesAnalysis({
+  trendlines = [],
+  errorBars = [],
+}: RenderSeries): Pick<DrawingmlChartSeries, 'trendline' | 'errorBars'> {
+  const [line] = trendlines
+  const [bars] = errorBars
+  return present({
+    trendline:
+      line &&
+      present({
+        type: line.type ?? 'linear',
+        order: line.order,
+        period: line.period,
+        displayEquation: line.displayEquation,
+        displayRSquared: line.displayRSquared,
+      }),
+    errorBars:
+      bars &&
+      present({
+        type: ERROR_BARS[bars.valueType ?? ''] ?? 'fixedValue',
+        value: bars.value,
+        direction: bars.type === 'plus' || bars.type === 'minus' ? bars.type : ('both' as const),
+      }),
+  })
+}
+
+const ERROR_BARS: Readonly<Record<string, string>> = {
+  fixedVal: 'fixedValue',
+  percentage: 'percentage',
+  stdDev: 'standardDeviation',
+  stdErr: 'standardError',
+}
+
+function appearanceOf(look: RenderChart, schemeColors: SchemeColors): DrawingmlChartModel['appearance'] {
+  const accentOf = accentsOf(schemeColors)
+  const palette = [0, 1, 2, 3, 4, 5].flatMap((place) => accentOf(place) ?? [])
+  const line = look.chartLine
+  return orNothing(
+    present({
+      palette: palette.length > 0 ? palette : undefined,
+      background: look.chartFill,
+      plotBackground: look.plotFill,
+      border: line?.color === 'none' ? undefined : line?.color,
+    }),
+  )
 }
 
 /** Colours have no "#" here. */
@@ -174,14 +244,14 @@ function innerPlot(plotArea: Element | undefined): DrawingmlChartModel['innerPlo
 }
 
 function readAxis(axis: Element): DrawingmlChartAxis {
-  const isDeleted = toFlag(childOf(axis, 'delete'))
+  const isDeleted = toFlag(childOf(axis, 'delete')) === true
   const scaling = childOf(axis, 'scaling')
   return present({
     id: valueIn(axis, 'axId'),
     title: chartText(childOf(axis, 'title')),
     titleFormat: titleFormat(childOf(axis, 'title')),
     ...fontOf(childOf(axis, 'txPr')),
-    showTickLabels: isDeleted === false && valueIn(axis, 'tickLblPos') !== 'none',
+    showTickLabels: !isDeleted && valueIn(axis, 'tickLblPos') !== 'none',
     showMajorGridlines: childOf(axis, 'majorGridlines') !== undefined,
     min: numberIn(scaling, 'min'),
     max: numberIn(scaling, 'max'),
@@ -203,16 +273,13 @@ function readDataLabels(labels: Element | undefined): DrawingmlChartDataLabels |
   })
 }
 
-function readSeries(
-  node: Element,
-  position: number,
-  isScatter: boolean,
-  schemeColors: SchemeColors,
-): DrawingmlChartSeries {
+function readSeries(node: Element, position: number, plot: Element, schemeColors: SchemeColors): DrawingmlChartSeries {
+  const isScatter = plot.localName === 'scatterChart'
+  const isPoints = chartKind(plot.localName)?.axes === 'values'
   const numbers = (name: string) => cachedNumbers(childOf(node, name))
   const index = toNumber(attributeOf(childOf(node, 'idx'), 'val'))
   const order = toNumber(attributeOf(childOf(node, 'order'), 'val'))
-  const xValues = isScatter ? numbers('xVal') : undefined
+  const xValues = isPoints ? numbers('xVal') : undefined
   const categories = cachedTexts(childOf(node, 'cat'))
   const shape = childOf(node, 'spPr')
   const pointColors = childrenOf(node, 'dPt').flatMap((point) => {
@@ -226,7 +293,7 @@ function readSeries(
     order,
     name: chartText(childOf(node, 'tx')),
     categories: categories.length > 0 ? categories : (xValues ?? []).map((x) => (x === null ? '' : String(x))),
-    values: numbers(isScatter ? 'yVal' : 'val'),
+    values: numbers(isPoints ? 'yVal' : 'val'),
     xValues,
     scatter: isScatter ? scatterLook(node, schemeColors) : undefined,
     // Lines have no other colour than that of their stroke.

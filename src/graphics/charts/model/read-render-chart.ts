@@ -86,7 +86,7 @@ export function readRenderChart(root: Node, schemeColors: SchemeColors = () => u
     type,
     chartTypes: isCombination ? plots.map(kindOf) : undefined,
     title: chartTitle(title, series),
-    titleStyle: title && read.textStyle(title),
+    titleStyle: title && read.titleStyle(title),
     series,
     grouping: valueOf(main, 'grouping'),
     barDirection: valueOf(main, 'barDir'),
@@ -208,6 +208,11 @@ function reader(schemeColors: SchemeColors, common: Element | undefined) {
   // Texts that say nothing of their own look as the chart says, or have 10 points.
   const commonStyle = { fontSize: 10, ...ownTextStyle(common) }
   const textStyle = (text: Element | undefined): RenderTextStyle => ({ ...commonStyle, ...ownTextStyle(text) })
+  // Titles are larger than the other texts.
+  const titleStyle = (title: Element): RenderTextStyle => {
+    const { fontSize, ...others } = ownTextStyle(common)
+    return { ...others, ...(fontSize && { fontSize: 1.2 * fontSize }), ...ownTextStyle(title) }
+  }
   const marker = (node: Element | undefined): RenderMarker | undefined => {
     const shape = childOf(node, 'spPr')
     const size = numberOf(node, 'size')
@@ -258,7 +263,7 @@ function reader(schemeColors: SchemeColors, common: Element | undefined) {
     })
   }
   const gradient = (shape: Element | undefined) => drawingGradient(shape, schemeColors)
-  return { color, gradient, line, textStyle, marker, dataLabels }
+  return { color, gradient, line, textStyle, titleStyle, marker, dataLabels }
 }
 
 function readSeries(node: Element, plot: Element, read: Reader): RenderSeries {

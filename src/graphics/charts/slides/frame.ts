@@ -14,6 +14,7 @@ import {
   applyChartSvgTextStyle,
   chartCategoriesOf,
   chartTextStyleFromDataset,
+  LARGEST_LEGEND,
   LARGEST_TEXT,
   textStyleFacts,
   truncateChartText,
@@ -322,7 +323,7 @@ export function legendShift(chart: RenderChart, width: number, textScale = 1): n
   if (!legend || legend.visible === false || legend.position !== 'r') return 0
   const names = chartFamily(type) === 'pie' ? chartCategoriesOf(series) : series.map(({ name }) => name ?? '')
   const longest = Math.max(8, ...names.slice(0, 4).map(({ length }) => length))
-  const size = Math.min(3, ((legend.textStyle?.fontSize ?? 9) / 4) * textScale)
+  const size = Math.min(LARGEST_LEGEND, ((legend.textStyle?.fontSize ?? 9) / 4) * textScale)
   const start = legend.layout?.x ?? 0.83
   return rounded(clamped(longest * size * 0.52 + 5.5 - width * (1 - start), 0, width * 0.18))
 }

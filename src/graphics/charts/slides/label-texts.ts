@@ -137,6 +137,8 @@ export function chartTextStyleFromDataset(svg: Element, stem: string): RenderTex
 
 /** In units of the drawing: larger texts would leave no room for the plot. */
 export const LARGEST_TEXT = 6
+/** The entries of a legend stand six units apart. */
+export const LARGEST_LEGEND = 4.4
 
 /**
  * The height of a text in units of the drawing: a quarter of its points, which is its size on the screen in a chart 320

@@ -5,6 +5,7 @@ import {
   chartCategoriesOf,
   chartTextStyleFromDataset,
   drawnFontSize,
+  LARGEST_LEGEND,
   truncateChartText,
 } from './label-texts'
 import { chartPointColor, chartSeriesFillColor } from './series-styles'
@@ -161,7 +162,7 @@ export function renderChartLegend(context: ChartContext, svg: Element, source: L
     const { x, y } = chartLegendEntryPosition(position, entry, count, box, size)
     return { x: rounded(x - shift), y }
   }
-  const given = textStyle?.fontSize ? Math.min(3, drawnFontSize(svg, textStyle.fontSize)) : look.font
+  const given = textStyle?.fontSize ? Math.min(LARGEST_LEGEND, drawnFontSize(svg, textStyle.fontSize)) : look.font
   // In a column at the side, all names have the size in which the longest fits, if it stays legible.
   const beside = isAcross(position) ? Infinity : size.width - placeOf(0).x - look.dx - 1
   const longest = Math.max(1, ...shown.map((index) => source.text(index).length))

@@ -5,10 +5,12 @@ import {
   newEditableElement as newElement,
 } from '@/ooxml'
 import { type ChartKind, chartKind } from '../kinds'
+import type { RenderSeries } from '../model/render-chart'
 import {
   axesMarkup,
   cachedCells,
   canBeSmooth,
+  errorBarsMarkup,
   ChartRefusal,
   lineMarkup,
   madeKind,
@@ -17,6 +19,7 @@ import {
   seriesMarkup,
   solidFill,
   titleMarkup,
+  trendlineMarkup,
   view3DMarkup,
 } from './new-chart'
 
@@ -158,7 +161,7 @@ export class ChartEdit {
         const next = fresh.child(name)
         if (next && (name !== 'c:tx' || data.name !== undefined)) known.put(next)
       }
-      if (data.name === undefined) {
+      if (data.name === undefined && data.sources === undefined) {
         // The workbook is written anew, and with it the place of the name.
         const text = known.child('c:tx')
         const present = text ? firstText(text) : undefined
@@ -166,7 +169,7 @@ export class ChartEdit {
           newElement('c:tx', {}, [fragment(cachedCells(column(index + 2, 1, 1), [present ?? `Series ${index + 1}`]))]),
         )
       }
-      if (!categories && !isPoints) known.remove('c:cat')
+      if (!fresh.child('c:cat') && !isPoints) known.remove('c:cat')
       if (data.color !== undefined) setSeriesFill(known, data.color, kind)
     }
     for (const { plot: owner, element } of old.slice(series.length)) owner.drop(element)
@@ -359,6 +362,46 @@ export class ChartEdit {
       const paint = solidFill(marker.color) + (marker.lineColor ? `<a:ln>${solidFill(marker.lineColor)}</a:ln>` : '')
       if (paint) present.put(fragment(`<c:spPr>${paint}</c:spPr>`))
     }
+  }
+
+  /** What is laid over a series; none of them when there is nothing given. */
+  setAnalysis(
+    seriesIndex: number,
+    { trendlines = [], errorBars = [] }: Pick<RenderSeries, 'trendlines' | 'errorBars'>,
+  ) {
+    const { plot, element } = this.series[seriesIndex]!
+    element.remove('c:trendline', 'c:errBars')
+    for (const line of trendlines) element.insert(fragment(trendlineMarkup(line)))
+    for (const bars of errorBars) element.insert(fragment(errorBarsMarkup(bars, kindOfPlot(plot))))
+  }
+
+  /** Colours of single points, by their places. */
+  setPointColors(seriesIndex: number, colors: Readonly<Record<string, string>>): void {
+    const { element } = this.series[seriesIndex]!
+    element.remove('c:dPt')
+    for (const [index, color] of Object.entries(colors).toSorted(([a], [b]) => Number(a) - Number(b))) {
+      const paint = `<c:spPr>${solidFill(color)}</c:spPr>`
+      element.insert(fragment(`<c:dPt><c:idx val="${index}"/><c:bubble3D val="0"/>${paint}</c:dPt>`))
+    }
+  }
+
+  setSmooth(isSmooth: boolean): void {
+    for (const { plot, element } of this.series) {
+      if (canBeSmooth(kindOfPlot(plot))) element.put(newElement('c:smooth', { val: isSmooth ? '1' : '0' }))
+    }
+  }
+
+  /** The ground of the whole chart, and of its plot. */
+  setGround(fill: string | undefined, plotFill: string | undefined): void {
+    const paint = (owner: EditableElement, color: string | undefined) => {
+      if (color === undefined) return
+      const look = owner.ensure('c:spPr')
+      look
+        .remove('a:noFill', 'a:solidFill', 'a:gradFill', 'a:pattFill', 'a:blipFill')
+        .insert(fragment(solidFill(color)))
+    }
+    paint(this.part.root, fill)
+    paint(this.plotArea, plotFill)
   }
 
   /** Combined charts hold a plot for each kind and each pair of axes. */

@@ -1,3 +1,6 @@
+export { stretchedFormulas } from './cells'
+export { CHART_CONTENT_TYPE, saveChartPart } from './save-part'
+export { type ChartDescription, describedKind, newChartOf } from './described'
 export { type ChartDataChange, ChartEdit, type ChartFormatChange, type ChartSeriesFormatChange } from './edit-chart'
 export {
   ChartRefusal,
@@ -7,4 +10,3 @@ export {
   type NewChartSeries,
   type SeriesSources,
 } from './new-chart'
-export { type CellChange, type CellRange, changeWorkbook, createWorkbook, formulaOf, parseRange } from './workbook'

@@ -189,7 +189,7 @@ export function seriesMarkup(series: NewChartSeries, index: number, kind: ChartK
   const isBubble = kind.element === 'bubbleChart'
   const color = series.color ?? `accent${(index % 6) + 1}`
   const at = isBubble ? 2 + index * 2 : index + 2
-  const { values, name = `Series ${index + 1}`, sources = {} } = series
+  const { values, name = `Series ${index + 1}`, sources } = series
   const looks = {
     line: lineMarkup({
       ...series.line,
@@ -212,18 +212,24 @@ export function seriesMarkup(series: NewChartSeries, index: number, kind: ChartK
   const across: readonly Value[] = isPoints
     ? (series.xValues ?? values.map((_, place) => place + 1))
     : (series.categories ?? [])
-  const acrossSource = isPoints ? sources.xValues : sources.categories
+  // Series without cells of their own get columns in a workbook that is made for them.
+  const cellsOf = (own: string | undefined, range: CellRange, list: readonly Value[]) =>
+    sources === undefined ? cachedCells(range, list) : own === undefined ? '' : cachedCells(own, list)
   const labels =
-    across.length > 0 || acrossSource ? cachedCells(acrossSource ?? column(1, 2, across.length), across) : ''
+    across.length > 0 || sources
+      ? cellsOf(isPoints ? sources?.xValues : sources?.categories, column(1, 2, across.length), across)
+      : ''
   const [x, y] = isPoints ? ['xVal', 'yVal'] : ['cat', 'val']
   const sizes = series.bubbleSizes ?? values.map(() => 1)
+  const bubbles = isBubble ? cellsOf(sources?.bubbleSizes, column(at + 1, 2, sizes.length), sizes) : ''
+  const title = cellsOf(sources?.name, column(at, 1, 1), [name]) || `<c:v>${escapeXml10Text(name)}</c:v>`
   return (
-    `<c:ser>${val('idx', index)}${val('order', index)}<c:tx>${cachedCells(sources.name ?? column(at, 1, 1), [name])}</c:tx>${look}` +
+    `<c:ser>${val('idx', index)}${val('order', index)}<c:tx>${title}</c:tx>${look}` +
     `${kind.element === 'barChart' || isBubble ? val('invertIfNegative', false) : ''}${marker}${points.join('')}` +
     `${(series.trendlines ?? []).map(trendlineMarkup).join('')}` +
     `${(series.errorBars ?? []).map((bars) => errorBarsMarkup(bars, kind)).join('')}${labels && `<c:${x}>${labels}</c:${x}>`}` +
-    `<c:${y}>${cachedCells(sources.values ?? column(at, 2, values.length), values)}</c:${y}>` +
-    `${isBubble ? `<c:bubbleSize>${cachedCells(sources.bubbleSizes ?? column(at + 1, 2, sizes.length), sizes)}</c:bubbleSize>` : ''}` +
+    `<c:${y}>${cellsOf(sources?.values, column(at, 2, values.length), values)}</c:${y}>` +
+    `${bubbles && `<c:bubbleSize>${bubbles}</c:bubbleSize>`}` +
     `${canBeSmooth(kind) ? val('smooth', series.smooth ?? false) : ''}</c:ser>`
   )
 }

@@ -1,12 +1,30 @@
-import type { DrawingmlChartModel, DrawingmlChartPatch } from '@/graphics/charts'
+import {
+  ChartEdit,
+  ChartRefusal,
+  chartKind,
+  describedKind,
+  type DrawingmlChartModel,
+  type DrawingmlChartPatch,
+  newChartMarkup,
+  newChartOf,
+  parseDrawingmlChart,
+  stretchedFormulas,
+  synchronizeDrawingmlChart,
+} from '@/graphics/charts'
 import { KernelFailure } from '@/kernels/frame'
-import type { AdvancedObject, DrawingChartSpec, DrawingNode } from '@/word/model'
+import { parseXmlString, serializeXmlString } from '@/ooxml'
+import type { AdvancedObject, DrawingChartSpec, DrawingNode, WordDocument } from '@/word/model'
+import { documentColor } from '../read/theme'
 
 /** A chart as a drawing holds it. One that was never saved has no relationships yet. */
 export interface ChartObject extends AdvancedObject {
   readonly kind: 'chart'
   readonly data: DrawingmlChartModel
   readonly relationshipId?: string
+  /** Its part as the file has it. */
+  readonly partPath?: string
+  /** Its part as it shall be written, once it was made or changed here. */
+  readonly markup?: string
   readonly workbookRelationshipId?: string
 }
 
@@ -14,74 +32,105 @@ export function chartOf({ advancedObject }: DrawingNode): ChartObject | undefine
   return advancedObject?.kind === 'chart' && advancedObject.data ? (advancedObject as ChartObject) : undefined
 }
 
-const KINDS = ['column', 'bar', 'line', 'pie', 'scatter'] as const
+type Theme = Pick<WordDocument, 'themeColors'>
 
-type Series = DrawingmlChartModel['series'][number]
-type SeriesInput = DrawingChartSpec['series'][number]
+/** The record of a chart always says what its markup says. */
+const withMarkup = <Chart extends object>(chart: Chart, markup: string, theme: Theme) => ({
+  ...chart,
+  data: parseDrawingmlChart(parseXmlString(markup), (name) => documentColor(theme, name)),
+  markup,
+})
 
-const numbers = (values: readonly (string | number)[]) => values.map((value) => Number(value))
-
-function seriesOf(input: SeriesInput, before: Series, isScatter: boolean): Series {
-  const { name = before.name, categories, values, color = before.color } = input
-  return {
-    ...before,
-    ...(name !== undefined && { name }),
-    ...(categories && { categories: categories.map(String) }),
-    ...(categories && isScatter && { xValues: numbers(categories) }),
-    values: [...values],
-    ...(color !== undefined && { color: color.replace('#', '') }),
+function attempt<Value>(run: () => Value): Value {
+  try {
+    return run()
+  } catch (cause) {
+    if (cause instanceof ChartRefusal) throw new KernelFailure('NotSupported', cause.message, undefined, { cause })
+    throw cause
   }
 }
+
+type SpecSeries = DrawingChartSpec['series'][number]
+
+const seriesOf = ({ categories, ...series }: SpecSeries) => ({
+  ...series,
+  ...(categories && { categories: categories.map(String) }),
+})
 
 /** The chart that a description asks for. */
-export function newChart(spec: DrawingChartSpec): ChartObject {
-  const kind = KINDS.find((one) => one === spec.kind)
-  if (!kind) throw new KernelFailure('NotSupported', `Charts of kind "${spec.kind}" cannot be made.`)
-  const { title, series, ...rest } = spec
-  const { legend, categoryAxis, valueAxis, dataLabels, style } = rest as DrawingmlChartPatch
-  const empty: DrawingmlChartModel = { kind, legend: { visible: true, position: 'bottom' }, series: [], editable: true }
-  const data = {
-    ...empty,
-    series: series.map((one, index) =>
-      seriesOf(
-        one,
-        { id: one.id ?? `series-${index}`, index, order: index, categories: [], values: [] },
-        kind === 'scatter',
-      ),
-    ),
+export function newChart(spec: DrawingChartSpec, theme: Theme): ChartObject {
+  if (!chartKind(spec.kind)?.settings) {
+    throw new KernelFailure('NotSupported', `Charts of kind "${spec.kind}" cannot be made.`)
   }
-  const patch = { title, legend, categoryAxis, valueAxis, dataLabels, style } as Partial<DrawingChartSpec>
-  return { kind: 'chart', data: patchChart(data, patch), editable: true }
+  const { kind, title, series, ...rest } = spec
+  const { legend, categoryAxis, valueAxis, dataLabels } = rest as Omit<DrawingmlChartModel, 'kind' | 'series'>
+  const markup = newChartMarkup(
+    newChartOf({
+      kind,
+      ...(title !== undefined && { title }),
+      series: series.map(seriesOf),
+      ...(legend && { legend }),
+      ...(categoryAxis && { categoryAxis }),
+      ...(valueAxis && { valueAxis }),
+      ...(dataLabels && { dataLabels }),
+    }),
+  )
+  return { ...withMarkup({ kind: 'chart' as const, editable: true }, markup, theme) }
 }
 
-const merged = <Value extends object>(before: Value | undefined, patch: object | null | undefined): Value | undefined =>
-  patch
-    ? (Object.fromEntries(Object.entries({ ...before, ...patch }).filter(([, value]) => value !== null)) as Value)
-    : before
+/** The part of a chart as it stands; one that came without its part is written from its record. */
+export function chartMarkup({ markup, data, partPath }: ChartObject, readPart?: (path: string) => string | undefined) {
+  const stored = markup ?? (partPath === undefined ? undefined : readPart?.(partPath))
+  if (markup !== undefined || stored === undefined) return markup ?? newChartMarkup(newChartOf(data))
+  // What was pasted from another document may name a part of this one by chance.
+  const { rawType, series } = parseDrawingmlChart(parseXmlString(stored))
+  const isOurs = rawType === data.rawType && series.length === data.series.length
+  return isOurs ? stored : newChartMarkup(newChartOf(data))
+}
 
 /** The chart with an edit in it. */
-export function patchChart(data: DrawingmlChartModel, patch: Partial<DrawingChartSpec>): DrawingmlChartModel {
-  if (patch.series && patch.series.length !== data.series.length) {
+export function patchChart(
+  chart: ChartObject,
+  patch: Partial<DrawingChartSpec>,
+  theme: Theme,
+  readPart?: (path: string) => string | undefined,
+): ChartObject {
+  const { data } = chart
+  const { kind, series: given, ...rest } = patch
+  if (given?.length === 0) {
     throw new KernelFailure('NotSupported', 'Changing the number of series requires embedded-workbook restructuring.')
   }
-  const { title, series, style, legend, categoryAxis, valueAxis, dataLabels } = patch as DrawingmlChartPatch &
-    Partial<DrawingChartSpec>
-  // How the part drew the chart no longer holds.
-  const { title: oldTitle, drawing: _, ...rest } = data
-  const nextTitle = title === undefined ? oldTitle : title
-  const next: Record<string, unknown> = {
-    ...rest,
-    ...(nextTitle !== null && nextTitle !== undefined && { title: nextTitle }),
-    series:
-      (series as readonly SeriesInput[] | undefined)?.map((one, index) =>
-        seriesOf(one, data.series[index]!, data.kind === 'scatter'),
-      ) ?? data.series,
-    style: typeof style === 'number' ? style : data.style,
-    legend: merged(data.legend, legend),
-    categoryAxis: merged(data.categoryAxis, categoryAxis),
-    valueAxis: merged(data.valueAxis, valueAxis),
-    dataLabels: merged(data.dataLabels, dataLabels),
-  }
-  for (const key of Object.keys(next)) if (next[key] === undefined) delete next[key]
-  return next as unknown as DrawingmlChartModel
+  const isPoints = describedKind(data)?.axes === 'values'
+  const series = given?.map((one, index) => {
+    const { name, values, categories } = seriesOf(one)
+    const known = name ?? data.series[index]?.name
+    return {
+      ...(known !== undefined && { name: known }),
+      values,
+      ...(isPoints ? categories && { xValues: categories.map(Number) } : categories && { categories }),
+    }
+  })
+  const colors = (given ?? []).map(({ color }) => color?.replace(/^#?/, '#'))
+  let markup = chartMarkup(chart, readPart)
+  const keepsSeries = series?.length === data.series.length
+  const root = parseXmlString(markup)
+  const change = synchronizeDrawingmlChart(root, {
+    ...(rest as Omit<DrawingmlChartPatch, 'series'>),
+    ...(keepsSeries && { series, seriesFormulas: stretchedFormulas(markup, series) }),
+  })
+  if (!change.changed) throw new KernelFailure('NotSupported', change.unsupported)
+  markup = attempt(() => {
+    const edit = new ChartEdit(serializeXmlString(root))
+    if (series && !keepsSeries) {
+      const categories = seriesOf(given![0]!).categories
+      edit.replaceData({ series, ...(categories && !isPoints && { categories }) })
+    }
+    for (const [seriesIndex, fill] of colors.entries()) {
+      const before = data.series[seriesIndex]?.color?.toUpperCase()
+      if (fill && fill.slice(1).toUpperCase() !== before) edit.formatSeries({ seriesIndex, fill })
+    }
+    if (kind !== undefined && chartKind(kind) !== describedKind(data)) edit.format({ chartType: kind })
+    return edit.markup
+  })
+  return withMarkup(chart, markup, theme)
 }

@@ -55,6 +55,27 @@ test.each(['column', 'bar', 'line', 'pie', 'scatter'])('a new %s chart comes bac
   expect(cellsOf(kernel)).toMatchObject({ A3: '2', B1: 'North', B2: '3', C1: 'South', C4: '4.5' })
 })
 
+test.each([
+  ['area', 'areaChart'],
+  ['doughnut', 'doughnutChart'],
+  ['radar', 'radarChart'],
+  ['bubble', 'bubbleChart'],
+  ['column3D', 'bar3DChart'],
+  ['pieOfPie', 'ofPieChart'],
+])('a column chart becomes one of the kind %s, with its data', (kind, rawType) => {
+  const kernel = reopened(charted('column'))
+  const [{ id: drawingId }] = drawingsOf(kernel) as [DrawingNode]
+  const more = [...series, { name: 'West', categories: ['1', '2', '3'], values: [7, 8, 9] }]
+  run(kernel, { type: 'drawing.chart.update', drawingId, patch: { kind, series: more } })
+  const [data] = dataOf(reopened(kernel))
+  expect(data).toMatchObject({
+    rawType,
+    title: 'Sales & more',
+    series: more.map(({ name, values }) => ({ name, values })),
+  })
+  expect(cellsOf(kernel)).toMatchObject({ B1: 'North', D1: 'West' })
+})
+
 test('an edit changes the chart, its workbook and nothing of a copy', () => {
   const kernel = reopened(charted('column'))
   const [{ id: drawingId }] = drawingsOf(kernel) as [DrawingNode]

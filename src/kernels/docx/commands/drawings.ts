@@ -219,7 +219,7 @@ export const drawingCommands: CommandFamily = {
         elements.reduce<Elements>((all, element) => added(edit, all, element), []),
         routeConnectorEndpoints,
       ),
-      ...(chart && { advancedObject: newChart(chart) }),
+      ...(chart && { advancedObject: newChart(chart, edit.document) }),
     }
     edit.insertInlines(at, [smartArt ? newDiagram(edit, node, smartArt as SmartArtRequest) : node])
   },
@@ -252,7 +252,7 @@ export const drawingCommands: CommandFamily = {
     if (patch.series && !hasWorkbook && !allowCachedSeriesOnly) {
       throw new KernelFailure('NotSupported', 'The chart has no workbook that could be changed with it.')
     }
-    const advancedObject = { ...chart, data: patchChart(chart.data, patch) }
+    const advancedObject = patchChart(chart, patch, edit.document, edit.settings.readPart)
     replaceNode(edit, found, [{ ...found.node, advancedObject }])
   },
 

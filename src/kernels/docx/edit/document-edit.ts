@@ -59,6 +59,8 @@ export interface EditSettings {
   readonly mediaSize?: (assetId: string) => { readonly width: number; readonly height: number } | undefined
   /** Content in another format that the package holds, by its relationship. */
   readonly readChunk?: (relationshipId: string) => EmbeddedContent | undefined
+  /** The text of a part of the package. */
+  readonly readPart?: (path: string) => string | undefined
 }
 
 /**

@@ -30,6 +30,7 @@ export interface EditingState {
   readonly selection: WordSelection | null
   readonly mediaSize?: EditSettings['mediaSize']
   readonly readChunk?: EditSettings['readChunk']
+  readonly readPart?: EditSettings['readPart']
 }
 
 export interface TransactionResult {
@@ -65,6 +66,7 @@ export function runTransaction(
     date: members.date ?? new Date(timestamp).toISOString(),
     ...(state.mediaSize && { mediaSize: state.mediaSize }),
     ...(state.readChunk && { readChunk: state.readChunk }),
+    ...(state.readPart && { readPart: state.readPart }),
     respectsLocks: !members.remote && !members.acceptedReplay && !members.loadTime && !members.ignoreContentLocks,
   })
   edit.selection = members.selection ?? null

@@ -24,6 +24,7 @@ function readChartPart(context: ReadContext, path: string) {
   const data = parseDrawingmlChart(parseXmlString(chart.source), (name) => themeColor(theme, name))
   return defined({
     data,
+    partPath: path,
     themeFonts: own && themeRecord(own).themeFonts,
     workbookRelationshipId: data.embeddedWorkbookRelationshipId,
     editable: data.editable,

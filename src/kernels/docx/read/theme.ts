@@ -1,4 +1,5 @@
 import { drawingColorOf, hexOfChannels, isDrawingColor } from '@/graphics/colour'
+import type { WordDocument } from '@/word/model'
 import { childOf, childrenNamed, findIn, type XmlElement } from '../xml/element'
 
 /** The fonts and colours of the document's theme, as runs and drawings refer to them. */
@@ -97,6 +98,10 @@ const COLOR_SLOTS: Readonly<Record<string, string>> = {
 export function themeColor(theme: WordTheme, slot: string): string | undefined {
   return theme.colors[COLOR_SLOTS[slot] ?? slot]
 }
+
+/** The same of a document that is open. */
+export const documentColor = ({ themeColors = {} }: Pick<WordDocument, 'themeColors'>, slot: string) =>
+  themeColors[COLOR_SLOTS[slot] ?? slot]
 
 export interface DrawingColor {
   readonly hex: string

@@ -1,3 +1,4 @@
+import { chartKind } from '@/graphics/charts'
 import type {
   ChartRecord,
   ChartSeries,
@@ -5,6 +6,7 @@ import type {
   ObjectAnchor,
   SpreadsheetActionOf,
 } from '@/spreadsheet/session/model'
+import { lookOfNewChart } from '../objects/chart-reader'
 import { deriveSeries, guessLayout, readSourceRange, type SeriesLayout, sourceText } from '../objects/chart-series'
 import type { Sheet } from '../store'
 import { type ActionContext, type ActionHandlers } from './context'
@@ -33,7 +35,8 @@ export const objectHandlers: ActionHandlers = {
       anchor: { row: source.area.top, column: source.area.right + 2, width: 480, height: 288, ...options.anchor },
       series: options.series?.length ? options.series : deriveSeries(source.sheet, source.area, type, layout),
     }
-    context.set(sheet, { charts: [...charts, chart] })
+    const look = lookOfNewChart(chart, context.workbook.content.theme)
+    context.set(sheet, { charts: [...charts, { ...chart, ...(look && { look }) }] })
     context.created.add(chart.id)
     return 1
   },
@@ -42,12 +45,13 @@ export const objectHandlers: ActionHandlers = {
     context.calculate()
     const sheet = context.edit(reference)
     const chart = findObject(sheet.settings.charts, id, 'Chart')
-    const { drawing, ...plain } = chart
-    const isSameKind = patch.type === undefined || patch.type === chart.type
-    const before = isSameKind && drawing ? chart : plain
-    const next = { ...before, ...patch, id: chart.id, anchor: { ...chart.anchor, ...patch.anchor } }
+    const next = { ...chart, ...patch, id: chart.id, anchor: { ...chart.anchor, ...patch.anchor } }
     const changed = { ...next, series: seriesOf(context, sheet, chart, next, patch) }
-    context.set(sheet, { charts: sheet.settings.charts.map((one) => (one === chart ? changed : one)) })
+    // Another kind has other looks.
+    const look = next.type === chart.type ? next.look : lookOfNewChart(changed, context.workbook.content.theme)
+    context.set(sheet, {
+      charts: sheet.settings.charts.map((one) => (one === chart ? { ...changed, ...(look && { look }) } : one)),
+    })
     return 1
   },
 
@@ -202,7 +206,8 @@ function seriesOf(
     next.firstRowAsHeaders === before.firstRowAsHeaders &&
     next.firstColumnAsCategories === before.firstColumnAsCategories
   const given = patch.series ?? before.series
-  const changesAxes = (next.type === 'scatter') !== (before.type === 'scatter')
+  const isByValue = ({ type }: ChartRecord) => chartKind(type)?.axes === 'values'
+  const changesAxes = isByValue(next) !== isByValue(before)
   if (!next.sourceRange || (isSame && !changesAxes)) return given
   const source = readSourceRange(context.workbook, sheet, next.sourceRange)
   const layout = { ...guessLayout(source.sheet, source.area, next.type), ...layoutOf(next) }

@@ -20,14 +20,17 @@ export function readChartData(
   for (const [index, one] of chart.series.entries()) {
     const values = read(one.valuesSource)
     if (!values) return undefined
-    const categories = read(one.categoriesSource, true)
+    // An axis of dates counts their days, others show what stands in the cells.
+    const categories = read(one.categoriesSource, !chart.look?.drawing?.axes?.date)
     const xValues = read(one.xValuesSource)
+    const bubbleSizes = read(one.bubbleSizesSource)
     series.push({
       id: one.id,
       name: seriesName(read(one.nameSource, true), one, index),
       categories: categories ?? values.map((_, place) => place + 1),
       values: values.map(toNumber),
       ...(xValues ? { xValues: xValues.map(toNumber) } : {}),
+      ...(bubbleSizes ? { bubbleSizes: bubbleSizes.map(toNumber) } : {}),
       ...(one.color ? { color: one.color } : {}),
     })
   }

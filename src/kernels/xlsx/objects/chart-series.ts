@@ -1,3 +1,4 @@
+import { chartKind } from '@/graphics/charts'
 import type { ChartRecord, ChartSeries } from '@/spreadsheet/session/model'
 import { columnName, parseArea } from '../package/references'
 import { type Area, encloses, type Sheet, type Workbook } from '../store'
@@ -46,7 +47,9 @@ export function deriveSeries(sheet: Sheet, area: Area, type: string, layout: Ser
       id: `series-${series.length}`,
       name: (hasNames && String(sheet.cells.value(name.top, name.left) ?? '')) || `Series ${series.length + 1}`,
       ...(hasNames ? { nameSource: sourceText(sheet, name) } : {}),
-      ...(categories ? { [type === 'scatter' ? 'xValuesSource' : 'categoriesSource']: categories } : {}),
+      ...(categories
+        ? { [chartKind(type)?.axes === 'values' ? 'xValuesSource' : 'categoriesSource']: categories }
+        : {}),
       valuesSource: sourceText(sheet, values),
       axis: 'primary',
     })
@@ -63,7 +66,7 @@ export function guessLayout(sheet: Sheet, area: Area, type: string): SeriesLayou
   const rows = area.bottom - area.top + 1
   const columns = area.right - area.left + 1
   const firstRowAsHeaders = rows > 1 && isText(area.top, area.right)
-  const firstColumnAsCategories = columns > 1 && (isText(area.bottom, area.left) || type === 'scatter')
+  const firstColumnAsCategories = columns > 1 && (isText(area.bottom, area.left) || chartKind(type)?.axes === 'values')
   return { seriesIn: rows >= columns ? 'columns' : 'rows', firstRowAsHeaders, firstColumnAsCategories }
 }
 

@@ -1,14 +1,30 @@
-import type { ChartCanvasRecord, RenderChart } from '@/graphics/charts'
-import type { ChartData, ChartRecord } from '../../session'
+import {
+  canvasSaysAll,
+  type ChartCanvasRecord,
+  chartKind,
+  drawingmlChartLegendPositionToOoxml,
+  isStackedChart,
+  newChartMarkup,
+  readRenderChart,
+  type RenderChart,
+} from '@/graphics/charts'
+import { parseXmlString } from '@/ooxml'
+import { type ChartData, type ChartRecord, OFFICE_THEME, sheetChart, type WorkbookTheme } from '../../session'
 
-const DRAWN = new Set(['column', 'bar', 'line', 'pie', 'doughnut', 'scatter'])
-
-export const isDrawnChart = ({ type, drawing }: ChartRecord): boolean => DRAWN.has(type) || drawing !== undefined
+/** Combined charts and those of newer kinds are drawn as their file says; others can be made here. */
+export const isDrawnChart = ({ type, look }: ChartRecord): boolean =>
+  look?.drawing !== undefined || chartKind(type)?.settings !== undefined
 
 /** A sheet's chart with its values, as the chart canvas takes it. */
-export function chartCanvasRecord(chart: ChartRecord, data: ChartData['series']): ChartCanvasRecord {
-  const { type, title, categoryAxisTitle, valueAxisTitle, legend, showDataLabels, stacked, smooth, style } = chart
+export function chartCanvasRecord(
+  chart: ChartRecord,
+  data: ChartData['series'],
+  theme: WorkbookTheme = OFFICE_THEME,
+): ChartCanvasRecord {
+  const { type, title, categoryAxisTitle, valueAxisTitle, legend, showDataLabels, stacked, smooth, style, look } = chart
+  const kind = chartKind(type)
   return {
+    ...look,
     kind: type,
     title,
     categoryAxisTitle,
@@ -16,41 +32,87 @@ export function chartCanvasRecord(chart: ChartRecord, data: ChartData['series'])
     series: data.map(({ id, name, categories, values, xValues, color }, index) => {
       const own = chart.series[index]
       return {
+        ...look?.series[index],
         id,
         name,
         categories: categories.map((category) => String(category ?? '')),
         values: values.map((value) => (Number.isFinite(value) ? value : 0)),
         ...(xValues ? { xValues: xValues.map((value, place) => (Number.isFinite(value) ? value : place + 1)) } : {}),
-        color: color ?? own?.color,
+        color: color ?? own?.color ?? look?.series[index]?.color,
         pointColors: own?.pointColors,
         axis: own?.axis,
         trendline: own?.trendline,
         errorBars: own?.errorBars,
       }
     }),
-    legend: { visible: legend?.visible !== false, position: legend?.position ?? 'right' },
-    ...(showDataLabels ? { dataLabels: { visible: true, showValue: true } } : {}),
-    valueAxis: { showTickLabels: true, showMajorGridlines: true },
-    stacked,
+    legend: { ...look?.legend, visible: legend?.visible !== false, position: legend?.position ?? 'right' },
+    dataLabels: showDataLabels ? (look?.dataLabels ?? { visible: true, showValue: true }) : undefined,
+    valueAxis: look?.valueAxis ?? { showTickLabels: true, showMajorGridlines: true },
+    stacked: stacked && (look?.stacked || true),
     smooth,
-    appearance: style,
-    ...(chart.drawing && { drawing: withValues(chart.drawing, title, data) }),
+    appearance: { palette: accentsOf(theme), ...look?.appearance, ...style },
+    drawing: look?.drawing
+      ? withValues(look.drawing, chart, data)
+      : kind && !isPlainKind(kind.name)
+        ? newDrawing(chart, data, theme)
+        : undefined,
   }
 }
 
+const accentsOf = ({ colors }: WorkbookTheme) => [
+  colors.accent1,
+  colors.accent2,
+  colors.accent3,
+  colors.accent4,
+  colors.accent5,
+  colors.accent6,
+]
+
+const isPlainKind = (type: string) => canvasSaysAll({ type, series: [] })
+
+/** A chart that was made here is drawn as it will be read from its file. */
+function newDrawing(chart: ChartRecord, data: ChartData['series'], theme: WorkbookTheme): RenderChart {
+  const markup = newChartMarkup(sheetChart(chart, data))
+  const accents = accentsOf(theme)
+  return readRenderChart(parseXmlString(markup), (name) =>
+    accents[Number(/^accent(\d)$/.exec(name)?.[1]) - 1]?.slice(1),
+  )
+}
+
 /** The chart as its file describes it, with the values of the cells as they are now. */
-function withValues(drawing: RenderChart, title: string | undefined, data: ChartData['series']): RenderChart {
+function withValues(drawing: RenderChart, chart: ChartRecord, data: ChartData['series']): RenderChart {
+  const { title, legend, categoryAxisTitle, valueAxisTitle, stacked } = chart
+  const { value, category, ...axes } = drawing.axes ?? {}
   const isSame = data.length === drawing.series.length
   const series = drawing.series.map((one, index) => {
     const now = isSame ? data[index]! : undefined
     if (!now) return one
-    const { name, values, xValues, categories } = now
+    const { name, values, xValues, bubbleSizes, categories } = now
     return {
       ...one,
       name,
       values,
+      ...(bubbleSizes && { bubbleSizes }),
       ...(xValues ? { xValues } : { categories: categories.map((text) => `${text ?? ''}`) }),
     }
   })
-  return { ...drawing, ...(title && { title }), series }
+  const named = <Axis extends object>(axis: Axis, text: string | undefined) => ({ ...axis, title: text })
+  return {
+    ...drawing,
+    ...(title && { title }),
+    grouping: isStackedChart(drawing) === stacked ? drawing.grouping : stacked ? 'stacked' : undefined,
+    axes: {
+      ...axes,
+      ...(value && { value: named(value, valueAxisTitle) }),
+      ...(category && { category: named(category, categoryAxisTitle) }),
+    },
+    ...(legend && {
+      legend: {
+        ...drawing.legend,
+        visible: legend.visible,
+        position: drawingmlChartLegendPositionToOoxml(legend.position ?? 'right'),
+      },
+    }),
+    series,
+  }
 }

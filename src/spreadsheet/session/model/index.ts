@@ -37,6 +37,7 @@ export {
   type SheetCells,
 } from './sheet-cells'
 export type * from './sheet-objects'
+export { sheetChart, sheetSeries } from './sheet-chart'
 export * from './workbook-state'
 export type { CellInput } from './actions/cells'
 export type { PivotInput } from './actions/objects'
@@ -51,7 +52,15 @@ export {
   type WriteDescriptor,
 } from './actions/table'
 export { validateSchemaValue, type ValueSchema } from './schema-value'
-export { estimateAutoColumnWidth, estimateAutoRowHeights, estimateCellTextHeight, estimateTextWidth } from './autofit'
+export {
+  columnWidthFor,
+  estimateAutoColumnWidth,
+  estimateAutoRowHeights,
+  estimateCellTextHeight,
+  estimateCellTextWidth,
+  estimateTextWidth,
+  RowHeightEstimate,
+} from './autofit'
 export { columnPixels, DEFAULT_COLUMN_PIXELS, DEFAULT_ROW_PIXELS, rowPixels } from './sheet-sizes'
 export {
   type DateInput,

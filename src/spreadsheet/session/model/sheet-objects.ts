@@ -1,4 +1,4 @@
-import type { RenderChart } from '@/graphics/charts'
+import type { ChartCanvasRecord } from '@/graphics/charts'
 import type { DrawingmlCustomGeometry } from '@/graphics/shapes'
 import type { CellValue } from './cell'
 import type { CellStyle } from './cell-style'
@@ -199,6 +199,7 @@ export interface ChartSeries {
   readonly categoriesSource?: string
   readonly valuesSource: string
   readonly xValuesSource?: string
+  readonly bubbleSizesSource?: string
   readonly color?: string
   readonly pointColors?: Readonly<Record<string, string>>
   readonly axis?: 'primary' | 'secondary'
@@ -209,7 +210,7 @@ export interface ChartSeries {
 export interface ChartRecord {
   readonly id: string
   readonly name: string
-  /** "column", "bar", "line", "pie", "doughnut", "scatter", or the format's name of another kind, which only `drawing` shows. */
+  /** The name of its kind, such as "column"; "combo" for combined charts. */
   readonly type: string
   /** Present when the series can be derived from it. */
   readonly sourceRange?: string
@@ -232,8 +233,8 @@ export interface ChartRecord {
   readonly anchor: ObjectAnchor
   readonly pivotTable?: string
   readonly series: readonly ChartSeries[]
-  /** The look of charts that the fields above can't say, such as combined ones. */
-  readonly drawing?: RenderChart
+  /** What the file says of its look beyond the fields above, which win over it. */
+  readonly look?: ChartCanvasRecord
 }
 
 /** The values of a chart's series as they stand now. */
@@ -245,6 +246,7 @@ export interface ChartData {
     readonly categories: readonly CellValue[]
     readonly values: readonly (number | null)[]
     readonly xValues?: readonly (number | null)[]
+    readonly bubbleSizes?: readonly (number | null)[]
     readonly color?: string
   }[]
 }

@@ -475,7 +475,7 @@ interface DrawingCommands {
   'drawing.smartArt.layout.change': DrawingOnly & { readonly layout: string }
   'drawing.smartArt.format': DrawingOnly & { readonly appearance?: unknown; readonly reset?: boolean }
   'drawing.chart.update': DrawingOnly & {
-    readonly patch: Partial<Omit<DrawingChartSpec, 'kind'>>
+    readonly patch: Partial<DrawingChartSpec>
     /** Permits a chart whose workbook can't be changed. */
     readonly allowCachedSeriesOnly?: boolean
   }

@@ -1,5 +1,5 @@
 import type { DrawingNode, ObjectPlacement, ObjectPosition, PictureNode, ShapeNode } from '@/word/model'
-import { floatStart, floatTop, isInline, isSkipped } from '../../layout'
+import { floatStart, floatTop, isInline, isPlacedByPage, isSkipped } from '../../layout'
 import { type Declarations, px } from '../declarations'
 import { wordProperties } from '../marks'
 
@@ -45,9 +45,11 @@ export function objectPlacement(node: PlacedObject, width: number, height: numbe
   if (isInline(node)) return {}
   const start = floatStart(node, width, column.widthPx)
   const isBesideColumn = !isBetweenLines(node) && (start >= column.widthPx || start + width <= 0)
-  if (isSkipped(node) || node.wrap === 'none' || isBesideColumn) {
+  if (isSkipped(node) || node.wrap === 'none' || isBesideColumn || isPlacedByPage(node)) {
     return {
       position: 'absolute',
+      // Without a place of its own a block starts at the paragraph's edge, however its text is aligned.
+      display: 'block',
       'z-index': node.wrap === 'behindText' ? -1 : 1,
       ...horizontal(node.horizontalPosition, width, column),
       ...vertical(node.verticalPosition, height, column),

@@ -1,0 +1,80 @@
+import { type EditableElement, EditablePart } from '@/ooxml'
+import { type CellChange, changeWorkbook, createWorkbook, formulaOf, parseRange } from './workbook'
+
+const SOURCES = ['c:tx', 'c:cat', 'c:val', 'c:xVal', 'c:yVal', 'c:bubbleSize']
+
+function descendantsOf(element: EditableElement, name: string): EditableElement[] {
+  return element.children.flatMap((child) => [...(child.name === name ? [child] : []), ...descendantsOf(child, name)])
+}
+
+/** The cells that a chart takes its series from, with the values that its part keeps of them. */
+export function chartCells(markup: string): CellChange[] {
+  const series = descendantsOf(new EditablePart(markup).root, 'c:ser')
+  return series.flatMap((one) =>
+    one.children.flatMap((owner): CellChange[] => {
+      if (!SOURCES.includes(owner.name)) return []
+      const [reference] = owner.children
+      const range = parseRange(reference?.child('c:f')?.text)
+      if (!reference || !range) return []
+      const isNumeric = reference.name === 'c:numRef'
+      const values: (string | number | null)[] = Array.from({ length: range.count }, () => null)
+      for (const point of descendantsOf(reference, 'c:pt')) {
+        const index = Number(point.attributes.idx)
+        const text = point.child('c:v')?.text
+        if (text !== undefined && index < values.length) values[index] = isNumeric ? Number(text) : text
+      }
+      return [{ range, values }]
+    }),
+  )
+}
+
+/** The workbook behind a chart with other values; a new one where there is none that holds these cells. */
+export function workbookFor(
+  cells: readonly CellChange[],
+  workbook: Uint8Array | undefined,
+  before: readonly CellChange[],
+): Uint8Array {
+  // Cells that no longer count are emptied.
+  const emptied = before.map(({ range, values }) => ({ range, values: values.map(() => null) }))
+  const changed = workbook && changeWorkbook(workbook, [...emptied, ...cells])
+  if (changed) return changed
+  const rows: (string | number | null)[][] = []
+  for (const { range, values } of cells) {
+    for (const [index, value] of values.entries()) {
+      const row = range.row - 1 + (range.isAcross ? 0 : index)
+      const column = range.column - 1 + (range.isAcross ? index : 0)
+      while (rows.length <= row) rows.push([])
+      const line = rows[row]!
+      while (line.length <= column) line.push(null)
+      line[column] = value
+    }
+  }
+  return createWorkbook(rows)
+}
+
+/** The formulas of a chart's series for other numbers of values, as far as they change. */
+export function stretchedFormulas(
+  markup: string,
+  series: readonly {
+    readonly categories?: readonly unknown[]
+    readonly xValues?: readonly unknown[]
+    readonly values: readonly unknown[]
+  }[],
+): { categories?: string; xValues?: string; values?: string }[] {
+  const elements = descendantsOf(new EditablePart(markup).root, 'c:ser')
+  return series.map(({ categories, xValues, values }, index) => {
+    const formula = (list: readonly unknown[] | undefined, ...names: string[]) => {
+      const owner = elements[index]?.children.find(({ name }) => names.includes(name))
+      const range = parseRange(owner?.children[0]?.child('c:f')?.text)
+      return range && list?.length && list.length !== range.count
+        ? formulaOf({ ...range, count: list.length })
+        : undefined
+    }
+    const found = {
+      categories: formula(categories, 'c:cat'),
+      xValues: formula(xValues, 'c:xVal'),
+      values: formula(values, 'c:val', 'c:yVal'),
+    }
+    return Object.fromEntries(Object.entries(found).filter(([, text]) => text !== undefined))
+  })
+}

@@ -1,0 +1,50 @@
+import { type ChartKind, chartKind } from '../kinds'
+import { drawingmlChartLegendPositionToOoxml } from '../model/chart-xml'
+import type { DrawingmlChartModel, DrawingmlChartSeries } from '../model/drawingml-chart'
+import type { NewChart } from './new-chart'
+
+/** A chart in the words of documents: "column", "bottom", colours without "#". */
+export interface ChartDescription extends Partial<
+  Pick<
+    DrawingmlChartModel,
+    'title' | 'legend' | 'categoryAxis' | 'valueAxis' | 'dataLabels' | 'stacked' | 'gapWidth' | 'rawType'
+  >
+> {
+  readonly kind: string
+  readonly series: readonly (Partial<
+    Pick<DrawingmlChartSeries, 'name' | 'categories' | 'xValues' | 'color' | 'pointColors'>
+  > &
+    Pick<DrawingmlChartSeries, 'values'>)[]
+}
+
+/** The kind of a chart that was read: what its record calls "unsupported" may be one that we know. */
+export const describedKind = ({ kind, rawType }: Pick<ChartDescription, 'kind' | 'rawType'>): ChartKind | undefined =>
+  chartKind(rawType ?? kind, kind === 'bar' || kind === 'bar3D' ? { barDirection: 'bar' } : {})
+
+/** The chart that a description asks for. */
+export function newChartOf(description: ChartDescription): NewChart {
+  const { title, series, legend, categoryAxis, valueAxis, dataLabels, stacked, gapWidth } = description
+  const kind = describedKind(description)
+  const isPoints = kind?.axes === 'values'
+  return {
+    type: kind?.name ?? description.kind,
+    ...(title !== undefined && { title }),
+    ...(stacked && { grouping: stacked === 'percent' ? 'percentStacked' : 'stacked' }),
+    ...(gapWidth !== undefined && { gapWidth }),
+    ...(legend?.visible !== false && {
+      legend: {
+        position: drawingmlChartLegendPositionToOoxml(legend?.position ?? 'bottom'),
+        ...(legend?.overlay && { overlay: true }),
+      },
+    }),
+    ...(dataLabels && dataLabels.visible !== false && { dataLabels: { showValue: true, ...dataLabels } }),
+    axes: { ...(categoryAxis && { category: categoryAxis }), ...(valueAxis && { value: valueAxis }) },
+    series: series.map(({ name, values, categories = [], xValues, color, pointColors = {} }) => ({
+      values,
+      ...(name !== undefined && { name }),
+      ...(isPoints ? { xValues: xValues ?? categories.map(Number) } : { categories }),
+      ...(color !== undefined && { color }),
+      dataPoints: Object.entries(pointColors).map(([index, paint]) => ({ index: Number(index), color: paint })),
+    })),
+  }
+}

@@ -1,0 +1,35 @@
+import type { PackageEditor } from '@/ooxml'
+import { chartCells, workbookFor } from './cells'
+
+export const CHART_CONTENT_TYPE = 'application/vnd.openxmlformats-officedocument.drawingml.chart+xml'
+const WORKBOOK_TYPE = 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet'
+
+const EXTERNAL = /<(?:\w+:)?externalData\b[^>]*\s\w+:id\s*=\s*"([^"]*)"/
+
+/**
+ * Writes the markup of a chart that has a workbook of its own, and what its series say into that workbook. The part has
+ * to be there; `before` is what it said. `folder` is where new workbooks go.
+ */
+export function saveChartPart(editor: PackageEditor, path: string, markup: string, before: string, folder: string) {
+  const withWorkbook = (id: string) =>
+    EXTERNAL.test(markup)
+      ? markup.replace(EXTERNAL, (tag, old: string) => tag.replace(`"${old}"`, `"${id}"`))
+      : markup.replace(
+          /<\/(?:\w+:)?chartSpace>\s*$/,
+          (end) => `<c:externalData r:id="${id}"><c:autoUpdate val="0"/></c:externalData>${end}`,
+        )
+  const external = EXTERNAL.exec(before)?.[1]
+  const known = editor
+    .relationshipsOf(path, 'package')
+    .find(([id, part]) => (external === undefined || id === external) && /\.xlsx$/i.test(part))
+  const cells = chartCells(markup)
+  const old = before ? chartCells(before) : []
+  // A linked workbook stays as it is.
+  const isSame = before !== '' && JSON.stringify(cells) === JSON.stringify(old)
+  if (isSame) return editor.write(path, external === undefined ? markup : withWorkbook(external))
+  const workbook = known?.[1] ?? editor.freePath(`${folder}/Microsoft_Excel_Sheet%.xlsx`)
+  const bytes = workbookFor(cells, known && editor.bytes(workbook), old)
+  editor.ensureDefaultType('xlsx', WORKBOOK_TYPE)
+  editor.write(workbook, bytes)
+  editor.write(path, withWorkbook(known?.[0] ?? editor.relate(path, 'package', workbook)))
+}

@@ -1,0 +1,81 @@
+import { chartKind, drawingmlChartLegendPositionToOoxml, type NewChart, type NewChartSeries } from '@/graphics/charts'
+import type { ChartData, ChartErrorBars, ChartRecord, ChartSeries } from './sheet-objects'
+
+const ERROR_BARS: Readonly<Record<ChartErrorBars['type'], string>> = {
+  fixedValue: 'fixedVal',
+  percentage: 'percentage',
+  standardDeviation: 'stdDev',
+  standardError: 'stdErr',
+}
+
+const texts = (cells: readonly unknown[]) => cells.map((cell) => String(cell ?? ''))
+
+/** A series with its cells, and with the values that these hold now. */
+export function sheetSeries(series: ChartSeries, data: ChartData['series'][number] | undefined): NewChartSeries {
+  const { nameSource, categoriesSource, valuesSource, xValuesSource, bubbleSizesSource } = series
+  const { color, pointColors = {}, trendline, errorBars } = series
+  const name = data?.name ?? series.name
+  return {
+    ...(name !== undefined && { name }),
+    values: data?.values ?? [],
+    categories: texts(data?.categories ?? []),
+    ...(data?.xValues && { xValues: data.xValues }),
+    ...(data?.bubbleSizes && { bubbleSizes: data.bubbleSizes }),
+    ...(color !== undefined && { color }),
+    dataPoints: Object.entries(pointColors).map(([index, paint]) => ({ index: Number(index), color: paint })),
+    ...(trendline && { trendlines: [trendline] }),
+    ...(errorBars && {
+      errorBars: [
+        {
+          type: errorBars.direction ?? 'both',
+          valueType: ERROR_BARS[errorBars.type],
+          ...(errorBars.value !== undefined && { value: errorBars.value }),
+        },
+      ],
+    }),
+    sources: {
+      ...(nameSource !== undefined && { name: nameSource }),
+      ...(categoriesSource !== undefined && { categories: categoriesSource }),
+      values: valuesSource,
+      ...(xValuesSource !== undefined && { xValues: xValuesSource }),
+      ...(bubbleSizesSource !== undefined && { bubbleSizes: bubbleSizesSource }),
+    },
+  }
+}
+
+/** A sheet's chart in the form in which charts of all documents are made. */
+export function sheetChart(chart: ChartRecord, data: ChartData['series'] | undefined): NewChart {
+  const { title, categoryAxisTitle, valueAxisTitle, legend, showDataLabels, stacked, smooth, style = {} } = chart
+  const { palette = [], background, plotBackground } = style
+  const family = chartKind(chart.type)?.family
+  const canStack = family === 'bar' || family === 'line' || family === 'area'
+  const isRound = family === 'pie'
+  return {
+    type: chart.type,
+    ...(title && { title }),
+    ...(canStack && stacked && { grouping: 'stacked' }),
+    ...(legend?.visible !== false && {
+      legend: { position: drawingmlChartLegendPositionToOoxml(legend?.position ?? 'right') },
+    }),
+    ...(showDataLabels && { dataLabels: { showValue: true } }),
+    ...(background && { chartFill: background }),
+    ...(plotBackground && { plotFill: plotBackground }),
+    axes: {
+      category: { ...(categoryAxisTitle && { title: categoryAxisTitle }) },
+      value: { ...(valueAxisTitle && { title: valueAxisTitle }) },
+    },
+    series: chart.series.map((one, index) => {
+      const series = sheetSeries(one, data?.[index])
+      const color = series.color ?? palette[index % (palette.length || 1)]
+      const points = isRound && !series.dataPoints?.length && palette.length ? series.values : []
+      return {
+        ...series,
+        ...(color && !isRound && { color }),
+        ...(points.length > 0 && {
+          dataPoints: points.map((_, point) => ({ index: point, color: palette[point % palette.length]! })),
+        }),
+        smooth: smooth === true,
+      }
+    }),
+  }
+}
