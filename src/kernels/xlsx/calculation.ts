@@ -1,3 +1,4 @@
+import type { Steps } from './package/steps'
 import type { Area, Scalar, SheetArea, Workbook } from './store'
 
 /** One cell of the workbook. */
@@ -115,6 +116,7 @@ export interface FormulaEngine {
    * returns at once.
    */
   calculate(scope?: 'changed' | 'all'): void
+  calculateInSteps(scope?: 'changed' | 'all'): Steps<void>
   /** Tells which cells depend on functions whose results change by themselves, such as the time. */
   volatileCells(): (place: CellPlace) => boolean
   /** The cells of each circular chain, in the order of sheets, rows and columns. */

@@ -14,7 +14,12 @@ export class Checkpoints {
   private readonly held = new Map<number, Held>()
   private last = 0
 
-  constructor(private readonly live: OpenWorkbook) {}
+  /** `current` gives the workbook as callers may see it now. */
+  constructor(private readonly current: () => OpenWorkbook) {}
+
+  private get live(): OpenWorkbook {
+    return this.current()
+  }
 
   take(): number {
     this.held.set(++this.last, { checkpoint: this.live.checkpoint() })

@@ -3,7 +3,7 @@ import type { SpreadsheetAction, WorkbookSelection, WorkbookState } from '@/spre
 import { defineKernel, KernelFailure, type KernelRequest } from '@/kernels/frame'
 import type { ActionContext } from './actions/context'
 import { Checkpoints } from './checkpoints'
-import { type ApplyRequest, OpenWorkbook, STATE_CODEC } from './open-workbook'
+import { type ApplyReply, type ApplyRequest, OpenWorkbook, STATE_CODEC } from './open-workbook'
 import { type DelimitedOptions, fillFromDelimited } from './package/delimited-text'
 import type { Steps } from './package/steps'
 import { checkProtection } from './protection/check-action'
@@ -70,6 +70,8 @@ export const createKernel = defineKernel(() => {
   /** A workbook whose opening the caller carries on by `continueOpening`. */
   let opening: Steps<OpenWorkbook> | undefined
   let isInSteps = false
+  /** A batch that the caller carries on by `continueApplying`, and the workbook before it, which answers reads. */
+  let batch: { readonly steps: Steps<ApplyReply>; readonly before: OpenWorkbook } | undefined
   /** Given by the next save in place of the package. */
   let exported: Uint8Array | undefined
 
@@ -78,8 +80,18 @@ export const createKernel = defineKernel(() => {
     return current
   }
 
+  /** The workbook as it can be read: while a batch is on its way, the one before it. */
+  const readable = () => batch?.before ?? opened().workbook
+
+  /** The workbook for changes, of which there is one at a time. */
+  const writable = () => {
+    if (batch) throw new KernelFailure('Error', 'Another change is on its way')
+    return opened().workbook
+  }
+
   const begin = (workbook: OpenWorkbook) => {
-    current = { workbook, checkpoints: new Checkpoints(workbook) }
+    batch = undefined
+    current = { workbook, checkpoints: new Checkpoints(readable) }
     return workbook.introduce()
   }
 
@@ -91,7 +103,7 @@ export const createKernel = defineKernel(() => {
   }
 
   const reply = (request: ReplyRequest, change?: (workbook: OpenWorkbook) => void) => {
-    const { workbook } = opened()
+    const workbook = writable()
     if (!isDeterministic) setClock(request)
     change?.(workbook)
     return workbook.reply(request.patches)
@@ -107,7 +119,7 @@ export const createKernel = defineKernel(() => {
     save() {
       const state = exported
       exported = undefined
-      return state ?? opened().workbook.save({ isDeterministic })
+      return state ?? readable().save({ isDeterministic })
     },
     requests: {
       importOptions(request: { textAnchorAttributes?: readonly string[]; sourceName?: string; isInSteps?: boolean }) {
@@ -166,42 +178,70 @@ export const createKernel = defineKernel(() => {
       },
       exportCollaborationState({ codec }: { codec: string }) {
         checkCodec(codec)
-        exported = opened().workbook.exportState()
+        exported = writable().exportState()
         return { byteLength: exported.length }
       },
 
       state: (request: ReplyRequest) => reply(request),
-      select: ({ selection, ...request }: ReplyRequest & { selection: WorkbookSelection }) =>
-        reply(request, (workbook) => workbook.select(selection)),
-      apply(request: ApplyRequest & ClockRequest) {
-        const { workbook } = opened()
+      select({ selection, ...request }: ReplyRequest & { selection: WorkbookSelection }) {
+        if (!batch) return reply(request, (workbook) => workbook.select(selection))
+        opened().workbook.select(selection)
+        return { state: opened().workbook.state }
+      },
+      apply({ isInSteps: inSteps = false, ...request }: ApplyRequest & ClockRequest & { isInSteps?: boolean }) {
+        const workbook = writable()
         setClock(request)
-        return workbook.apply(request)
+        if (!inSteps) return workbook.apply(request)
+        const before = workbook.fork(workbook.checkpoint())
+        batch = { before, steps: workbook.applyInSteps(request) }
+        return undefined
+      },
+      /** Goes on for some milliseconds; the answer to `apply` comes with the last step. */
+      continueApplying({ milliseconds }: { milliseconds: number }) {
+        if (!batch) throw new KernelFailure('Error', 'No change is on its way')
+        const end = Date.now() + milliseconds
+        try {
+          for (;;) {
+            const step = batch.steps.next()
+            if (step.done) {
+              batch = undefined
+              return { applied: step.value }
+            }
+            if (Date.now() >= end) return typeof step.value === 'number' ? { progress: step.value } : {}
+          }
+        } catch (error) {
+          batch = undefined
+          throw error
+        }
+      },
+      /** Gives a batch up: the workbook is as it was. */
+      stopApplying() {
+        batch?.steps.return(undefined as never)
+        batch = undefined
       },
       analyse({
         actions,
         milliseconds,
         ...request
       }: ClockRequest & { actions: readonly unknown[]; milliseconds?: number }) {
-        const { workbook } = opened()
+        const workbook = writable()
         setClock(request)
         return workbook.analyse(actions, milliseconds)
       },
       /** Of the workbook as it is now, or as it was at a checkpoint. */
       prepareSave({ handle, milliseconds }: { handle?: number; milliseconds?: number }) {
-        const { workbook, checkpoints } = opened()
-        const content = handle === undefined ? undefined : checkpoints.get(handle).content
-        return { isReady: workbook.prepareSave(milliseconds, content) }
+        const content = handle === undefined ? undefined : opened().checkpoints.get(handle).content
+        return { isReady: readable().prepareSave(milliseconds, content) }
       },
       /** The next save gives the package as if the actions had been carried out. */
       saveAfter({ actions, ...request }: ClockRequest & { actions: readonly unknown[] }) {
         setClock(request)
-        exported = opened().workbook.saveAfter(actions, { isDeterministic })
+        exported = writable().saveAfter(actions, { isDeterministic })
       },
       undo: (request: ReplyRequest) => reply(request, (workbook) => workbook.undo()),
       redo: (request: ReplyRequest) => reply(request, (workbook) => workbook.redo()),
       recalculate(request: ClockRequest) {
-        const { workbook } = opened()
+        const workbook = writable()
         setClock(request)
         workbook.calculate()
       },
@@ -214,13 +254,12 @@ export const createKernel = defineKernel(() => {
         return request.op === 'state' ? { state: workbook.state } : readFrom(workbook, request)
       },
       saveCheckpoint({ handle }: HandleRequest) {
-        const { workbook, checkpoints } = opened()
-        return { bytes: Array.from(workbook.save({ isDeterministic }, checkpoints.get(handle).content)) }
+        const { content } = opened().checkpoints.get(handle)
+        return { bytes: Array.from(readable().save({ isDeterministic }, content)) }
       },
       /** The next save gives the package of a checkpoint. */
       exportCheckpoint({ handle }: HandleRequest) {
-        const { workbook, checkpoints } = opened()
-        exported = workbook.save({ isDeterministic }, checkpoints.get(handle).content)
+        exported = readable().save({ isDeterministic }, opened().checkpoints.get(handle).content)
       },
       dropCheckpoint: ({ handle }: HandleRequest) => opened().checkpoints.drop(handle),
       restore: ({ handle, ...request }: HandleRequest & ReplyRequest) =>
@@ -238,19 +277,19 @@ export const createKernel = defineKernel(() => {
         if (format !== 'csv' && format !== 'tsv') {
           throw new KernelFailure('NotSupported', `Workbooks can't be exported as "${format}".`)
         }
-        const { workbook } = opened()
+        const workbook = readable()
         const text = exportDelimited(workbook, workbook.record().activeSheetId, {
           delimiter: format === 'csv' ? ',' : '\t',
         })
         return { bytes: Array.from(new TextEncoder().encode(`\ufeff${text}`)) }
       },
       ...Object.fromEntries(
-        Object.keys(reads).map((op) => [op, (request: KernelRequest) => readFrom(opened().workbook, request)]),
+        Object.keys(reads).map((op) => [op, (request: KernelRequest) => readFrom(readable(), request)]),
       ),
       validateProtection(request: ProtectionRequest) {
         const { workbook, action, index = 0 } = request
         if (workbook) checkProtection(protectedRecord(workbook), action, index)
-        else readFrom(opened().workbook, { ...request, op: 'validateProtection' })
+        else readFrom(readable(), { ...request, op: 'validateProtection' })
       },
     },
   }

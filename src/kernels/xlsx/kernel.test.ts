@@ -65,6 +65,35 @@ test('what changes nothing leaves no trace', () => {
   expect([result.noop, result.revision, state.canUndo, changes]).toEqual([true, 0, false, undefined])
 })
 
+describe('changes in steps', () => {
+  const begin = (...actions: object[]) => ask('apply', { actions, isInSteps: true })
+  const goOn = (milliseconds: number) => ask('continueApplying', { milliseconds })
+  const valueOf = (address: string) => ask('evaluateCell', { sheet: 'sheet-1', address })
+  const many = { type: 'range.format', sheet: 'sheet-1', range: 'B2:Z9000', style: { fill: '#FF0000' } }
+
+  test('the workbook reads as it was until the end', () => {
+    begin(set('A1', { value: 5 }), many)
+    const { progress } = goOn(0)
+    const { handle } = ask('checkpoint')
+    expect([valueOf('A2'), progress]).toEqual([4, expect.any(Number)])
+    expect(ask('select', { selection: { sheetId: 'sheet-1', range: 'C3' } }).state.revision).toBe(0)
+    expect(() => ask('apply', { actions: [set('A1', { value: 6 })] })).toThrow('on its way')
+    const { applied } = goOn(Infinity)
+    expect([applied.result.revision, applied.state.selection.range, valueOf('A2')]).toEqual([1, 'C3', 10])
+    expect(ask('readCheckpoint', { handle, request: { op: 'evaluateCell', sheet: 'sheet-1', address: 'A2' } })).toBe(4)
+  })
+
+  test('a change that is stopped or fails leaves nothing behind', () => {
+    begin(set('A1', { value: 5 }), many)
+    goOn(0)
+    ask('stopApplying')
+    expect([valueOf('A1'), ask('state').state]).toEqual([2, expect.objectContaining({ revision: 0, canUndo: false })])
+    begin(set('A1', { value: 5 }), set('A1', { formula: '=(' }))
+    expect(() => goOn(Infinity)).toThrow('commands[1]')
+    expect(valueOf('A2')).toBe(4)
+  })
+})
+
 test('hiding the sheet that one works on shows the next one', () => {
   const show = (sheet: string, visibility: string) => ({ type: 'sheet.visibility.set', sheet, visibility })
   ask('apply', { actions: [{ type: 'sheet.add' }, { type: 'sheet.add' }] })

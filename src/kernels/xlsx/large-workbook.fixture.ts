@@ -1,16 +1,14 @@
 import { createZipEntry, readZip, writeZip } from '@/ooxml'
 import { createPackage } from './package/new-package'
 
-const ROWS = 250_000
-
-/** A workbook of 250,000 rows with numbers, texts, dates, booleans and a column of formulas. */
-export function largeWorkbook(): Uint8Array<ArrayBuffer> {
+/** A workbook of so many rows with numbers, texts, dates, booleans and a column of formulas. */
+export function largeWorkbook(count = 250_000): Uint8Array<ArrayBuffer> {
   const entries = readZip(createPackage())
   const texts = Array.from({ length: 20_000 }, (_, index) => `Customer ${index}`)
   const rows: string[] = []
   let seed = 1
   const random = () => (seed = (seed * 16_807) % 2_147_483_647) / 2_147_483_647
-  for (let row = 1; row <= ROWS; row++) {
+  for (let row = 1; row <= count; row++) {
     rows.push(
       `<row r="${row}"><c r="A${row}"><v>${row}</v></c>` +
         `<c r="B${row}" t="s"><v>${Math.floor(random() * texts.length)}</v></c>` +

@@ -69,6 +69,8 @@ export interface ApplyResult {
   readonly effects: readonly ReportedEffect[]
 }
 
+export type ApplyReply = KernelReply & { readonly result: ApplyResult }
+
 /** The workbook at one moment: keeping it costs next to nothing. */
 export interface Checkpoint {
   readonly content: WorkbookContent
@@ -259,7 +261,15 @@ export class OpenWorkbook implements WorkbookView {
     if (this.workbook.content.activeSheet !== sheet.key) this.workbook.change({ activeSheet: sheet.key })
   }
 
-  apply({
+  apply(request: ApplyRequest): ApplyReply {
+    return finish(this.applyInSteps(request))
+  }
+
+  /**
+   * As `apply`, with stops on the way. Until the end nobody else may read or write this workbook: it stands between two
+   * revisions. Whoever gives the steps up by `return` has it as it was.
+   */
+  *applyInSteps({
     actions,
     baseRevision,
     actor,
@@ -267,7 +277,7 @@ export class OpenWorkbook implements WorkbookView {
     patches = false,
     idToken,
     dryRun = false,
-  }: ApplyRequest): KernelReply & { readonly result: ApplyResult } {
+  }: ApplyRequest): Steps<ApplyReply> {
     if (baseRevision !== undefined && baseRevision !== this.revision) {
       const message = `Spreadsheet revision conflict: expected ${baseRevision}, current ${this.revision}`
       throw new KernelFailure('SpreadsheetRevisionConflictError', message)
@@ -276,17 +286,19 @@ export class OpenWorkbook implements WorkbookView {
     const before = this.checkpoint()
     const { ids, lastSheet } = this
     const context = this.context(actor, idToken)
-    let effects: readonly ReportedEffect[]
+    let effects: readonly ReportedEffect[] | undefined
     try {
       const check = (action: SpreadsheetAction, index: number) =>
         checkProtection(protectedWorkbook(this.workbook, this.looks), action, index)
-      effects = runActions(actions, context, protection ? check : undefined)
-      this.calculate(before.content)
-    } catch (error) {
-      this.takeBack(before)
-      this.ids = ids
-      this.lastSheet = lastSheet
-      throw error
+      const done = yield* runActions(actions, context, protection ? check : undefined)
+      yield* this.calculateInSteps(before.content)
+      effects = done
+    } finally {
+      if (!effects) {
+        this.takeBack(before)
+        this.ids = ids
+        this.lastSheet = lastSheet
+      }
     }
     const content = this.workbook.keep()
     const noop = isSameContent(before.content, content, this.workbook.texts)
@@ -312,8 +324,12 @@ export class OpenWorkbook implements WorkbookView {
 
   /** Calculates what changed since then, or all. */
   calculate(since?: WorkbookContent): void {
+    finish(this.calculateInSteps(since))
+  }
+
+  private *calculateInSteps(since?: WorkbookContent): Steps<void> {
     const { workbook, engine } = this
-    engine.calculate(since ? 'changed' : 'all')
+    yield* engine.calculateInSteps(since ? 'changed' : 'all')
     const { content } = workbook
     if (!content.sheets.some(({ arrays }) => [...arrays.values()].some(({ isDataTable }) => isDataTable))) return
     if (since && content.calculation.mode !== 'automatic') return
@@ -400,7 +416,7 @@ export class OpenWorkbook implements WorkbookView {
     const before = this.checkpoint()
     const { ids, lastSheet } = this
     try {
-      runActions(actions, this.context(undefined))
+      finish(runActions(actions, this.context(undefined)))
       this.engine.calculate()
       return this.save(options)
     } finally {

@@ -23,6 +23,7 @@ import { sheetHandlers } from './actions/sheets'
 import { sortingHandlers } from './actions/sorting'
 import { structureHandlers } from './actions/structure'
 import { tableHandlers } from './actions/tables'
+import { finish, isSteps, type Steps } from './package/steps'
 import { LAST_COLUMN, LAST_ROW } from './store'
 
 const handlers: ActionHandlers = {
@@ -56,19 +57,19 @@ export interface ReportedEffect extends ActionEffect {
  * Carries out the actions one after another; each sees what the ones before it did. Throws at the first that fails, with
  * its place in the batch: the caller takes everything back.
  */
-export function runActions(
+export function* runActions(
   actions: readonly unknown[],
   context: ActionContext,
   check?: (action: SpreadsheetAction, index: number) => void,
-): ReportedEffect[] {
+): Steps<ReportedEffect[]> {
   const effects: ReportedEffect[] = []
-  actions.forEach((action, commandIndex) => {
+  for (const [commandIndex, action] of actions.entries()) {
     validateAction(action)
     check?.(action, commandIndex)
-    const effect = runAction(action, commandIndex, context)
+    const effect = yield* runAction(action, commandIndex, context)
     const { count, result } = typeof effect === 'number' ? { count: effect, result: undefined } : effect
     if (count || result) effects.push({ commandIndex, type: action.type, count, ...(result ? { result } : {}) })
-  })
+  }
   return effects
 }
 
@@ -80,17 +81,18 @@ function validateAction(action: unknown): asserts action is SpreadsheetAction {
   }
 }
 
-function runAction<Type extends SpreadsheetActionType>(
+function* runAction<Type extends SpreadsheetActionType>(
   action: SpreadsheetActionOf<Type>,
   commandIndex: number,
   context: ActionContext,
-): ActionEffect | number {
+): Steps<ActionEffect | number> {
   const { type } = action as SpreadsheetAction
   const handler = handlers[type] as ActionHandler<Type> | undefined
   try {
     if (!handler) throw new Error('This action isn’t supported')
     checkStretch(action)
-    return handler(action, context)
+    const effect = handler(action, context)
+    return isSteps(effect) ? yield* effect : effect
   } catch (cause) {
     throw failureOf(type, commandIndex, cause)
   }
@@ -121,7 +123,7 @@ export function* searchActions(
     } catch (cause) {
       throw failureOf(action.type, index, cause)
     }
-    runAction(next, index, context)
+    finish(runAction(next, index, context))
     solved.push(next)
   }
   return solved

@@ -31,7 +31,7 @@ export interface OpenWorkbookOptions extends KernelChoice, Omit<ReadingOptions, 
 export const GRID_BUDGETS: Required<ImportBudgets> = {
   maxSourceBytes: 256 * 2 ** 20,
   maxWorksheets: 1024,
-  maxCells: 2_000_000,
+  maxCells: 5_000_000,
 }
 
 /** Opens a package, an older workbook or a data table. Protected and damaged files are refused with a sentence. */

@@ -30,6 +30,25 @@ test('an edit reaches the mirror with all results, and shares what it left alone
   expect(changes).toHaveLength(2)
 })
 
+test('a long change can be stopped, and is done at once when another one follows', async () => {
+  const session = sessionOf({ A1: 1 })
+  const paint: SpreadsheetAction = {
+    type: 'range.format',
+    sheet: 'sheet-1',
+    range: 'B2:AZ20000',
+    style: { fill: '#FF0000' },
+  }
+  const stop = new AbortController()
+  const stopped = session.applyInSteps({ actions: [set('A1', { value: 2 }), paint] }, { signal: stop.signal })
+  stop.abort()
+  await expect(stopped).rejects.toThrow()
+  expect([session.getRevision(), session.view.getCellValue('sheet-1', 'A1')]).toEqual([0, 1])
+  const painted = session.applyInSteps({ actions: [set('A1', { value: 3 }), paint] })
+  session.apply({ actions: [set('B1', { formula: '=A1+1' })] })
+  expect([session.getRevision(), session.view.getCellValue('sheet-1', 'B1')]).toEqual([2, 4])
+  expect((await painted).revision).toBe(1)
+})
+
 test('selecting another sheet makes it the active one without a new revision', () => {
   const session = sessionOf({}, {}, { Other: {} })
   const before = session.getSnapshot()

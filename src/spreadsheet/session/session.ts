@@ -56,6 +56,13 @@ export interface ApplyOptions {
   readonly protection?: boolean
 }
 
+/** How a long change can be watched and stopped. */
+export interface ProgressOptions {
+  readonly signal?: AbortSignal
+  /** Gets the share of the work that is done, from 0 to 1. */
+  onProgress?(progress: number): void
+}
+
 export interface TransactionEffect {
   readonly commandIndex: number
   readonly type: string
@@ -120,6 +127,13 @@ interface KernelReply {
   readonly changes?: KernelChanges
 }
 
+/** A change that is carried out in steps. */
+interface RunningBatch {
+  readonly revision: number
+  /** Gives its result, or throws why it failed. */
+  outcome?: () => TransactionResult
+}
+
 interface OpenedWorkbook {
   readonly model: WorkbookState
   readonly state: KernelState
@@ -154,6 +168,7 @@ export class XlsxKernelSession {
   private readers = 0
   private isDisposed = false
   private hook: CollaborationHook | undefined
+  private batch: RunningBatch | undefined
   /** How many changes listeners haven't heard of yet, while they are held back. */
   private heldChanges: number | undefined
   /** Pictures that this session holds, by asset id, with the functions that let go of them. */
@@ -329,21 +344,95 @@ export class XlsxKernelSession {
   }
 
   apply(transaction: SpreadsheetTransaction, options: ApplyOptions = {}): TransactionResult {
-    const { baseRevision, protection = true } = options
+    this.settle()
+    this.assertRevision(options.baseRevision)
+    if (this.hook) return this.hook.apply(transaction, options)
+    return this.finishApplying(this.request(this.applyRequest(transaction, options)))
+  }
+
+  /**
+   * As `apply`, in parts between which the page lives on; until the end the workbook reads as it was. Whoever changes it
+   * in the meantime has the rest done at once.
+   */
+  async applyInSteps(
+    transaction: SpreadsheetTransaction,
+    { signal, onProgress, ...options }: ApplyOptions & ProgressOptions = {},
+  ): Promise<TransactionResult> {
+    throwIfEditorTaskAborted(signal)
+    if (this.hook) return this.apply(transaction, options)
+    this.settle()
+    this.assertRevision(options.baseRevision)
+    this.live().request({ ...this.applyRequest(transaction, options), isInSteps: true, now: Date.now() })
+    const batch: RunningBatch = { revision: this.getRevision() }
+    this.batch = batch
+    while (!batch.outcome) {
+      this.continueBatch(12, onProgress)
+      if (batch.outcome) break
+      try {
+        await yieldToPage(signal)
+      } catch (error) {
+        if (this.batch !== batch) break
+        this.batch = undefined
+        if (!this.isDisposed) this.live().request({ op: 'stopApplying' })
+        throw error
+      }
+    }
+    return batch.outcome!()
+  }
+
+  /** Does a part of the change that is on its way. */
+  private continueBatch(milliseconds: number, onProgress?: (progress: number) => void): void {
+    const batch = this.batch!
+    try {
+      const kernel = this.live()
+      const { applied, progress } = kernel.request<{
+        readonly applied?: KernelReply & { readonly result: TransactionResult }
+        readonly progress?: number
+      }>({ op: 'continueApplying', milliseconds })
+      if (!applied) {
+        if (progress !== undefined) onProgress?.(progress)
+        return
+      }
+      this.batch = undefined
+      const result = this.finishApplying(this.adopt(applied))
+      batch.outcome = () => result
+    } catch (error) {
+      this.batch = undefined
+      const failure = mapXlsxKernelError(error, batch.revision, this.getRevision())
+      batch.outcome = () => {
+        throw failure
+      }
+    }
+  }
+
+  /** Brings a change that is on its way to its end, because another one follows. */
+  private settle(): void {
+    if (this.batch) this.continueBatch(Infinity)
+  }
+
+  private assertRevision(baseRevision: number | undefined): void {
     const revision = this.getRevision()
     if (baseRevision !== undefined && (baseRevision !== revision || baseRevision < this.revisionOffset)) {
       throw new SpreadsheetRevisionConflictError(baseRevision, revision)
     }
-    if (this.hook) return this.hook.apply(transaction, options)
+  }
+
+  private applyRequest(
+    { actions, summary, actor }: SpreadsheetTransaction,
+    { protection = true }: ApplyOptions,
+  ): OfficeKernelRequest {
     if (this.isShared) throw new Error('Connect XLSX collaboration before editing')
-    const { actions, summary, actor } = transaction
-    const { result } = this.request<{ readonly result: TransactionResult }>({
+    return {
       op: 'apply',
       actions,
       protection,
+      patches: true,
       ...(summary === undefined ? {} : { summary }),
       ...(actor ? { actor, actorId: actor.id } : {}),
-    })
+    }
+  }
+
+  private finishApplying({ result }: { readonly result: TransactionResult }): TransactionResult {
     if (!result.noop) this.emit('document')
     return { ...result, revision: result.revision + this.revisionOffset }
   }
@@ -356,6 +445,7 @@ export class XlsxKernelSession {
     actions: readonly SpreadsheetAction[],
     { signal, onProgress }: { readonly signal?: AbortSignal; onProgress?(progress: number): void } = {},
   ): Promise<readonly SpreadsheetAction[]> {
+    this.settle()
     for (;;) {
       throwIfEditorTaskAborted(signal)
       let step: { readonly done: boolean; readonly progress: number; readonly actions?: readonly SpreadsheetAction[] }
@@ -371,15 +461,16 @@ export class XlsxKernelSession {
   }
 
   undo(): WorkbookSnapshot {
-    return this.travel('undo', this.state.canUndo)
+    return this.travel('undo')
   }
 
   redo(): WorkbookSnapshot {
-    return this.travel('redo', this.state.canRedo)
+    return this.travel('redo')
   }
 
   /** Calculates every formula, also in manual mode. Results may change without a new revision. */
   recalculate(): WorkbookSnapshot {
+    this.settle()
     this.live().request({ op: 'recalculate', ...clock() })
     this.request({ op: 'state' })
     this.emit('calculation')
@@ -400,6 +491,7 @@ export class XlsxKernelSession {
       const assets = drawingAssets.settled([...referencedDrawingAssets(mirror).keys()])
       if (pending.length) {
         await assets
+        this.settle()
         return this.saveWithAssets(this.live(), this.mirror, () => {
           kernel.request({ op: 'saveAfter', actions: pending, ...clock() })
           return kernel.save()
@@ -448,6 +540,7 @@ export class XlsxKernelSession {
         { reason: 'coauthoring', operation: 'replaceWorkbook' },
       )
     }
+    this.settle()
     const revision = this.getRevision() + 1
     try {
       const opened = this.live().request<OpenedWorkbook>({ op: 'openModel', workbook, now: Date.now() })
@@ -590,7 +683,9 @@ export class XlsxKernelSession {
     if (this.readers === 0) this.kernel.close()
   }
 
-  private travel(op: 'undo' | 'redo', isPossible: boolean): WorkbookSnapshot {
+  private travel(op: 'undo' | 'redo'): WorkbookSnapshot {
+    this.settle()
+    const isPossible = op === 'undo' ? this.state.canUndo : this.state.canRedo
     if (isPossible && !this.isShared) {
       this.request({ op })
       this.emit('history')
@@ -617,9 +712,9 @@ export class XlsxKernelSession {
     }
   }
 
-  private adopt<Reply extends KernelReply>(reply: Reply): Reply {
+  private adopt<Reply extends Partial<KernelReply>>(reply: Reply): Reply {
     if (reply.changes) this.mirror = changedWorkbook(this.mirror, reply.changes)
-    this.state = reply.state
+    if (reply.state) this.state = reply.state
     this.snapshot = undefined
     return reply
   }

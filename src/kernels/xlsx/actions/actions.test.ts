@@ -10,6 +10,24 @@ type Case = [string, Cells, SpreadsheetAction[], Record<string, CellValue>]
 
 const column = { A1: 1, A2: 2, A3: 3, B1: '=SUM(A1:A3)', B2: '=$A$2' }
 
+test('sizes follow what cells show', () => {
+  const workbook = workbookOf({
+    A1: { value: 45_000, style: { numberFormat: 'yyyy-mm-dd' } },
+    B1: 129.579_999_999_999_98,
+    C1: { value: 'one\ntwo\nthree' },
+    E1: { value: 'A title that is longer than its column', style: { wrapText: true } },
+  })
+  change(
+    workbook,
+    { type: 'column.autofit', sheet, index: 0, count: 26 },
+    { type: 'row.autofit', sheet, index: 0, count: 5 },
+  )
+  const { columnWidths, rowHeights } = workbook.introduce().model.worksheets[0]!
+  expect(Object.keys(columnWidths)).toEqual(['0', '1', '2', '4'])
+  expect([columnWidths[0], columnWidths[1]].map((width) => Math.round(width!))).toEqual([14, 9])
+  expect(rowHeights).toEqual({ 0: expect.closeTo(((3 * 17 + 9) * 3) / 4, -1) })
+})
+
 describe('cells', () => {
   test.each<Case>([
     [

@@ -1,5 +1,6 @@
 import type { CellInput } from '@/spreadsheet/session/model'
-import { type Area, type Sheet } from '../store'
+import type { Steps } from '../package/steps'
+import { type Area, bandsOf, type Sheet } from '../store'
 import { removeComments } from './comments'
 import { cutRanges } from './rules'
 import { growTable } from './table-growth'
@@ -7,6 +8,8 @@ import { releaseCovered, repeatedArea } from './target-area'
 import { checkInput } from './validation'
 import { clearFormula, effectiveStyle, setExtras, writeCell, writeFormula, writeRuns } from './cell-input'
 import { type ActionContext, type ActionHandlers, areaOf, areaSize, cellOf } from './context'
+
+const ROWS_AT_ONCE = 512
 
 export const cellHandlers: ActionHandlers = {
   'cell.set'({ sheet: reference, address, cell, validateInput }, context) {
@@ -25,15 +28,16 @@ export const cellHandlers: ActionHandlers = {
     return 1
   },
 
-  'range.setCells'({ sheet: reference, range, cells: matrix, options = {} }, context) {
+  *'range.setCells'({ sheet: reference, range, cells: matrix, options = {} }, context) {
     const sheet = context.edit(reference)
     const height = matrix.length
-    const width = Math.max(...matrix.map((row) => row.length))
+    const width = matrix.reduce((widest, row) => Math.max(widest, row.length), 0)
     if (!width) return 0
     const target = repeatedArea(areaOf(range), height, width)
     const source = options.translateFormulas && options.sourceStart ? cellOf(options.sourceStart) : undefined
     releaseCovered(context, sheet, target)
     for (let row = target.top; row <= target.bottom; row++) {
+      if (row % ROWS_AT_ONCE === 0) yield (row - target.top) / height
       const line = matrix[(row - target.top) % height]!
       for (let column = target.left; column <= target.right; column++) {
         const offset = (column - target.left) % width
@@ -49,12 +53,12 @@ export const cellHandlers: ActionHandlers = {
     return areaSize(target)
   },
 
-  'range.clear'({ sheet: reference, range, applyTo }, context) {
+  *'range.clear'({ sheet: reference, range, applyTo }, context) {
     const sheet = context.edit(reference)
     const area = areaOf(range)
     switch (applyTo) {
       case 'contents':
-        return clearContents(context, sheet, area)
+        return yield* clearContents(context, sheet, area)
       case 'formats':
         return clearFormats(context, sheet, area)
       case 'comments':
@@ -62,7 +66,7 @@ export const cellHandlers: ActionHandlers = {
       case 'hyperlinks':
         return clearExtras(sheet, area, 'hyperlink')
       case 'all': {
-        const count = clearContents(context, sheet, area)
+        const count = yield* clearContents(context, sheet, area)
         clearFormats(context, sheet, area)
         clearExtras(sheet, area, 'hyperlink')
         clearExtras(sheet, area, 'note')
@@ -128,18 +132,21 @@ function writeWholeCell(
 }
 
 /** Empties cells and keeps their looks, links and notes. Cells that a formula outside fills stay. */
-export function clearContents(context: ActionContext, sheet: Sheet, area: Area): number {
+export function* clearContents(context: ActionContext, sheet: Sheet, area: Area): Steps<number> {
   releaseCovered(context, sheet, area)
   let count = 0
-  sheet.cells.forEachIn(area, (row, column) => {
-    const formula = sheet.cells.formula(row, column)
-    if (formula < 0 && sheet.arrays.get(-formula)?.dynamic) return
-    if (formula) clearFormula(context, sheet, row, column)
-    else if (sheet.cells.value(row, column) === null) return
-    sheet.cells.setValue(row, column, null)
-    context.workbook.dirty.add(sheet.key, row, column)
-    count++
-  })
+  for (const [band, done] of bandsOf(area, sheet.cells.usedArea()?.bottom ?? -1)) {
+    yield done
+    sheet.cells.forEachIn(band, (row, column) => {
+      const formula = sheet.cells.formula(row, column)
+      if (formula < 0 && sheet.arrays.get(-formula)?.dynamic) return
+      if (formula) clearFormula(context, sheet, row, column)
+      else if (sheet.cells.value(row, column) === null) return
+      sheet.cells.setValue(row, column, null)
+      context.workbook.dirty.add(sheet.key, row, column)
+      count++
+    })
+  }
   return count
 }
 

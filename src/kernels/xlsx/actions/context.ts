@@ -2,6 +2,7 @@ import { sha512 } from '@noble/hashes/sha2.js'
 import type { CellStyle, SpreadsheetActionOf, SpreadsheetActionType, WorksheetState } from '@/spreadsheet/session/model'
 import type { FormulaEngine } from '../calculation'
 import { parseArea } from '../package/references'
+import type { Steps } from '../package/steps'
 import type { StyleRecords } from '../records/style-records'
 import { type Area, type Clock, type Sheet, type Workbook } from '../store'
 
@@ -12,11 +13,11 @@ export interface ActionEffect {
   readonly result?: Readonly<Record<string, unknown>>
 }
 
-/** Carries out one kind of action. What it refuses, it refuses with a sentence for people; the batch is then undone. */
+/** Carries out one kind of action, in steps where that may take long. What it refuses, it refuses with a sentence for people; the batch is then undone. */
 export type ActionHandler<Type extends SpreadsheetActionType> = (
   action: SpreadsheetActionOf<Type>,
   context: ActionContext,
-) => ActionEffect | number
+) => ActionEffect | number | Steps<ActionEffect | number>
 
 export type ActionHandlers = { readonly [Type in SpreadsheetActionType]?: ActionHandler<Type> }
 
@@ -87,6 +88,10 @@ export class ActionContext {
   /** Calculates what earlier actions left to be done: for actions that read results. */
   calculate(): void {
     if (!this.workbook.dirty.isEmpty) this.engine.calculate()
+  }
+
+  *calculateInSteps(): Steps<void> {
+    if (!this.workbook.dirty.isEmpty) yield* this.engine.calculateInSteps()
   }
 
   /** The index under which a look stands in grids: its format plus one. `base` is the grid's index that it came from. */

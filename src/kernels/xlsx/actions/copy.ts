@@ -63,8 +63,10 @@ export function copyCell(
   workbook.dirty.add(to.key, row, column)
 }
 
+const ROWS_AT_ONCE = 512
+
 export const copyHandlers: ActionHandlers = {
-  'range.copy'(action, context) {
+  *'range.copy'(action, context) {
     const { sourceSheet, targetSheet, mode = 'all', operation, skipBlanks = false, transpose = false } = action
     const source = limited(context.sheet(sourceSheet), areaOf(action.sourceRange))
     const height = source.bottom - source.top + 1
@@ -93,6 +95,7 @@ export const copyHandlers: ActionHandlers = {
     }[mode]
     if (parts.content) releaseCovered(context, to, target)
     for (let row = target.top; row <= target.bottom; row++) {
+      if (row % ROWS_AT_ONCE === 0) yield (row - target.top) / (target.bottom - target.top + 1)
       for (let column = target.left; column <= target.right; column++) {
         const down = (row - target.top) % (transpose ? width : height)
         const across = (column - target.left) % (transpose ? height : width)

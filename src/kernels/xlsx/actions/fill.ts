@@ -1,4 +1,5 @@
 import { dateFromSerial, serialFromDate, tokenizeNumberFormatSection } from '@/text/numbers'
+import type { Steps } from '../package/steps'
 import { type Area, LAST_COLUMN, LAST_ROW, type Scalar, type Sheet } from '../store'
 import { writeValue } from './cell-input'
 import { releaseCovered } from './target-area'
@@ -11,8 +12,8 @@ type Mode = 'auto' | 'copy' | 'series'
 type Series = (step: number) => Scalar | undefined
 
 export const fillHandlers: ActionHandlers = {
-  'range.fill'({ sheet: reference, sourceRange, targetRange, options = {} }, context) {
-    context.calculate()
+  *'range.fill'({ sheet: reference, sourceRange, targetRange, options = {} }, context) {
+    yield* context.calculateInSteps()
     context.workbook.keep()
     const from = context.sheet(reference)
     const sheet = context.edit(reference)
@@ -26,7 +27,7 @@ export const fillHandlers: ActionHandlers = {
         part.left === source.left &&
         part.right === source.right &&
         (part.top > source.bottom || part.bottom < source.top)
-      count += fillPart(context, from, sheet, source, part, isVertical, mode)
+      count += yield* fillPart(context, from, sheet, source, part, isVertical, mode)
     }
     return count
   },
@@ -43,8 +44,10 @@ function partsAround(source: Area, target: Area): Area[] {
   return parts
 }
 
+const CELLS_AT_ONCE = 4096
+
 /** Fills one side of the source, line by line away from it. */
-function fillPart(
+function* fillPart(
   context: ActionContext,
   from: Sheet,
   to: Sheet,
@@ -52,7 +55,7 @@ function fillPart(
   part: Area,
   isVertical: boolean,
   mode: Mode,
-): number {
+): Steps<number> {
   const isBackwards = isVertical ? part.top < source.top : part.left < source.left
   const length = isVertical ? source.bottom - source.top + 1 : source.right - source.left + 1
   const reach = isVertical ? part.bottom - part.top + 1 : part.right - part.left + 1
@@ -70,6 +73,7 @@ function fillPart(
     const series = mode === 'copy' ? undefined : seriesOf(context, from, places, mode, isBackwards)
     let step = 0
     for (let offset = 0; offset < reach; offset++) {
+      if (offset % CELLS_AT_ONCE === 0) yield offset / reach
       const [row, column] = placeOf(length + offset)
       if (isVertical && isFiltered(context, from, row)) continue
       const [sourceRow, sourceColumn] = places[step % length]!

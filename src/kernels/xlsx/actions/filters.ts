@@ -1,13 +1,14 @@
 import type { CellValue, FilterCondition, FilterCriteria } from '@/spreadsheet/session/model'
+import type { Steps } from '../package/steps'
 import { areaName, parseArea } from '../package/references'
 import { cellColors } from '../query/column-contents'
-import { type Area, CellError, formatScalar, LAST_ROW, type Scalar, type Sheet, WHOLE_SHEET } from '../store'
+import { type Area, bandsOf, CellError, formatScalar, LAST_ROW, type Scalar, type Sheet, WHOLE_SHEET } from '../store'
 import { type ActionContext, type ActionHandlers, areaOf } from './context'
 import { formatRows } from './row-column-formats'
 
 export const filterHandlers: ActionHandlers = {
-  'filter.apply'({ sheet: reference, range, column, criteria, hasHeader = true }, context) {
-    context.calculate()
+  *'filter.apply'({ sheet: reference, range, column, criteria, hasHeader = true }, context) {
+    yield* context.calculateInSteps()
     const sheet = context.edit(reference)
     const area = areaOf(range)
     const name = areaName(area)
@@ -16,31 +17,33 @@ export const filterHandlers: ActionHandlers = {
     if (Object.keys(criteria).length) columns[column] = criteria
     else delete columns[column]
     context.set(sheet, { autoFilter: { range: name, columns, ...(hasHeader ? {} : { hasHeader }) } })
-    return filterRows(context, sheet)
+    return yield* filterRows(context, sheet)
   },
 
-  'filter.clear'({ sheet: reference, column }, context) {
+  *'filter.clear'({ sheet: reference, column }, context) {
     const sheet = context.edit(reference)
     const filter = sheet.settings.autoFilter
     if (!filter) return 0
     const columns = column === undefined ? {} : { ...filter.columns }
     if (column !== undefined) delete columns[column]
     context.set(sheet, { autoFilter: { ...filter, columns } })
-    filterRows(context, sheet)
+    yield* filterRows(context, sheet)
     return 1
   },
 
-  'filter.remove'({ sheet: reference }, context) {
+  *'filter.remove'({ sheet: reference }, context) {
     const sheet = context.edit(reference)
     if (!sheet.settings.autoFilter) return 0
     context.set(sheet, { autoFilter: undefined })
-    filterRows(context, sheet)
+    yield* filterRows(context, sheet)
     return 1
   },
 }
 
+const ROWS_AT_ONCE = 65_536
+
 /** Hides the rows that the sheet's filter doesn't let through, and shows those that it hid before. */
-export function filterRows(context: ActionContext, { key }: Sheet): number {
+export function* filterRows(context: ActionContext, { key }: Sheet): Steps<number> {
   const sheet = context.workbook.edit(key)
   const filter = sheet.settings.autoFilter
   const area = filter && parseArea(filter.range)
@@ -55,7 +58,10 @@ export function filterRows(context: ActionContext, { key }: Sheet): number {
     for (const [offset, criteria] of Object.entries(filter.columns)) {
       const column = area.left + Number(offset)
       const accepts = rowTest(context, sheet, { ...body, left: column, right: column }, criteria)
-      for (let row = body.top; row <= body.bottom; row++) if (!hidden[row] && !accepts(row)) hidden[row] = 1
+      for (const [{ top, bottom }, done] of bandsOf(body)) {
+        yield done
+        for (let row = top; row <= bottom; row++) if (!hidden[row] && !accepts(row)) hidden[row] = 1
+      }
     }
   }
   const { rowFormats, dirty } = context.workbook
@@ -66,6 +72,7 @@ export function filterRows(context: ActionContext, { key }: Sheet): number {
   let first = 0
   let end = 0
   for (let row = 0; row <= Math.min(last, LAST_ROW); row++) {
+    if (row % ROWS_AT_ONCE === 0) yield
     const format = cells.rowFormat(row)
     const isFiltered = rowFormats.get(format).filtered === true
     if (isFiltered === (hidden[row] === 1)) continue

@@ -1,6 +1,7 @@
 import type { AutoFilter, ConditionalFormat, FilterCriteria, PivotTableRecord } from '@/spreadsheet/session/model'
 import { movedDataTable } from '../analysis/data-tables'
 import type { AdjustedFormula, ReferenceChange } from '../calculation'
+import type { Steps } from '../package/steps'
 import { areaName, cellName, columnName, parseArea } from '../package/references'
 import { changedArea } from '../formula'
 import { type Area, PAGE_ROWS, type Sheet, WHOLE_SHEET } from '../store'
@@ -15,16 +16,16 @@ export type FormerPlace = (row: number, column: number) => readonly [row: number
  * Lets everything that refers to cells follow a change of the workbook's shape, after the cells themselves have moved:
  * formulas, names, rules, charts, links and the rest.
  */
-export function followChange(
+export function* followChange(
   context: ActionContext,
   change: ReferenceChange,
   changedSheet: number,
   former: FormerPlace,
-): void {
+): Steps<void> {
   const { workbook } = context
   for (const { key } of workbook.content.sheets) {
-    followFormulas(context, key, change, key === changedSheet ? former : undefined)
-    followSettings(context, key, change)
+    yield* followFormulas(context, key, change, key === changedSheet ? former : undefined)
+    yield* followSettings(context, key, change)
   }
   context.engine.follow(workbook.content.sheets.map(({ key }) => ({ sheet: key, ...WHOLE_SHEET })))
   const { names } = workbook.content
@@ -74,18 +75,19 @@ function followPivot(table: PivotTableRecord, change: ReferenceChange, key: numb
   }
 }
 
-function followFormulas(
+function* followFormulas(
   context: ActionContext,
   key: number,
   change: ReferenceChange,
   former: FormerPlace | undefined,
-): void {
+): Steps<void> {
   const { workbook, engine } = context
   const { blocks } = workbook.sheet(key)!.cells
   // When whole columns move, all cells of a column that share a formula share the next one too.
   const isWholeColumn = 'axis' in change && change.axis === 'column' && !('from' in change)
   const columns: (Map<number, AdjustedFormula<number>> | undefined)[] = []
   for (let index = 0; index < blocks.length; index++) {
+    if (index % 16 === 0) yield index / blocks.length
     const pages = blocks[index]?.pages ?? []
     for (let column = 0; column < pages.length; column++) {
       const formulas = pages[column]?.formulas
@@ -147,7 +149,7 @@ export function reorderedIndex(
   return without >= destination ? without + count : without
 }
 
-function followSettings(context: ActionContext, key: number, change: ReferenceChange): void {
+function* followSettings(context: ActionContext, key: number, change: ReferenceChange): Steps<void> {
   const { workbook, engine } = context
   const sheet = workbook.sheet(key)!
   const { settings } = sheet
@@ -244,7 +246,7 @@ function followSettings(context: ActionContext, key: number, change: ReferenceCh
   // Criteria that went with their column hide nothing any more, and shifted cells stand in other rows.
   const filtered = Object.keys(settings.autoFilter?.columns ?? {}).length
   const left = Object.keys((next.autoFilter as AutoFilter | undefined)?.columns ?? {}).length
-  if ('autoFilter' in next && filtered && (left < filtered || !isWholeAxis(change))) filterRows(context, sheet)
+  if ('autoFilter' in next && filtered && (left < filtered || !isWholeAxis(change))) yield* filterRows(context, sheet)
 
   // Whoever moves cells takes their merges along.
   if (change.type === 'move') return

@@ -5,8 +5,10 @@ import {
   mergeCellStyle,
   type NamedCellStyle,
 } from '@/spreadsheet/session/model'
+import type { Steps } from '../package/steps'
 import {
   type Area,
+  bandsOf,
   hasContentIn,
   intersection,
   LAST_COLUMN,
@@ -18,14 +20,14 @@ import {
 import { effectiveStyle, writeStyle } from './cell-input'
 import { releaseCovered } from './target-area'
 import { type ActionContext, type ActionHandlers, areaOf, areaSize } from './context'
-import { formatColumns, formatRows } from './row-column-formats'
+import { formatColumns, formatRowsAlike } from './row-column-formats'
 
 export const formatHandlers: ActionHandlers = {
-  'range.format'({ sheet: reference, range, style, replace = false }, context) {
+  *'range.format'({ sheet: reference, range, style, replace = false }, context) {
     const sheet = context.edit(reference)
     const isEmpty = Object.keys(style).length === 0
     if (isEmpty && !replace) return 0
-    return changeStyles(context, sheet, areaOf(range), (base) => {
+    return yield* changeStyles(context, sheet, areaOf(range), (base) => {
       if (replace) return isEmpty ? undefined : mergeCellStyle(context.looks.full(0), style)
       return mergeCellStyle(base, style)
     })
@@ -39,13 +41,28 @@ export const formatHandlers: ActionHandlers = {
     )
   },
 
-  'range.borders'({ sheet: reference, range, options: { preset, style = 'thin', color = '#000000' } }, context) {
+  *'range.borders'({ sheet: reference, range, options: { preset, style = 'thin', color = '#000000' } }, context) {
     const sheet = context.edit(reference)
     const area = limitedArea(sheet, areaOf(range))
     const line: CellBorder = { style, color }
     const has = (...presets: (typeof preset)[]) => presets.includes(preset)
     const isNone = preset === 'none'
+    const sidesAt = (edge: Readonly<Record<'top' | 'bottom' | 'left' | 'right', boolean>>): CellBorders => {
+      const sides: { -readonly [Side in keyof CellBorders]: CellBorders[Side] } = {}
+      for (const side of ['top', 'bottom', 'left', 'right'] as const) {
+        if (isNone) sides[side] = {}
+        else if (has('all', edge[side] ? 'outside' : 'inside') || (edge[side] && preset === side)) sides[side] = line
+      }
+      if (has('insideHorizontal'))
+        Object.assign(sides, edge.top ? {} : { top: line }, edge.bottom ? {} : { bottom: line })
+      if (has('insideVertical'))
+        Object.assign(sides, edge.left ? {} : { left: line }, edge.right ? {} : { right: line })
+      return isNone ? { ...sides, diagonal: {} } : sides
+    }
+    /** Looks by the one before and the sides that are edges. */
+    const changed = new Map<string, number>()
     for (let row = area.top; row <= area.bottom; row++) {
+      if (row % ROWS_AT_ONCE === 0) yield (row - area.top) / (area.bottom - area.top + 1)
       for (let column = area.left; column <= area.right; column++) {
         const edge = {
           top: row === area.top,
@@ -53,20 +70,19 @@ export const formatHandlers: ActionHandlers = {
           left: column === area.left,
           right: column === area.right,
         }
-        if (isNone && !context.looks.full(Math.max(effectiveStyle(context, sheet, row, column) - 1, 0)).borders)
-          continue
-        const sides: { -readonly [Side in keyof CellBorders]: CellBorders[Side] } = {}
-        const draw = (side: 'top' | 'bottom' | 'left' | 'right', isInside: boolean) => {
-          if (isNone) sides[side] = {}
-          else if (has('all', isInside ? 'inside' : 'outside') || (!isInside && preset === side)) sides[side] = line
+        const before = effectiveStyle(context, sheet, row, column)
+        const key = `${before} ${edge.top ? 't' : ''}${edge.bottom ? 'b' : ''}${edge.left ? 'l' : ''}${edge.right ? 'r' : ''}`
+        let next = changed.get(key)
+        if (next === undefined) {
+          const borders = sidesAt(edge)
+          const base = context.looks.full(Math.max(before - 1, 0))
+          const isSame = isNone ? !base.borders : Object.keys(borders).length === 0
+          next = isSame
+            ? sheet.cells.style(row, column)
+            : context.styleIndex(mergeCellStyle(base, { borders })!, before)
+          changed.set(key, next)
         }
-        for (const side of ['top', 'bottom', 'left', 'right'] as const) draw(side, !edge[side])
-        if (has('insideHorizontal'))
-          Object.assign(sides, edge.top ? {} : { top: line }, edge.bottom ? {} : { bottom: line })
-        if (has('insideVertical'))
-          Object.assign(sides, edge.left ? {} : { left: line }, edge.right ? {} : { right: line })
-        if (Object.keys(sides).length)
-          writeStyle(context, sheet, row, column, { borders: isNone ? { ...sides, diagonal: {} } : sides })
+        sheet.cells.setStyle(row, column, next)
       }
     }
     if (isNone) clearTouchingEdges(context, sheet, area)
@@ -151,16 +167,18 @@ export const formatHandlers: ActionHandlers = {
   },
 }
 
+const ROWS_AT_ONCE = 1024
+
 /**
  * Gives the cells of an area other looks; undefined removes them. Whole rows and columns take theirs as a whole: only
  * cells that exist get one of their own.
  */
-function changeStyles(
+function* changeStyles(
   context: ActionContext,
   sheet: Sheet,
   area: Area,
   change: (style: CellStyle) => CellStyle | undefined,
-): number {
+): Steps<number> {
   const known = new Map<number, number>()
   const next = (index: number): number => {
     let changed = known.get(index)
@@ -177,22 +195,26 @@ function changeStyles(
   const { cells } = sheet
   if (allRows || allColumns) {
     const whole = { ...area, ...(allRows ? { bottom: LAST_ROW } : {}), ...(allColumns ? { right: LAST_COLUMN } : {}) }
-    cells.forEachIn(whole, (row, column) =>
-      cells.setStyle(row, column, next(effectiveStyle(context, sheet, row, column))),
-    )
+    for (const [band, done] of bandsOf(whole, cells.usedArea()?.bottom ?? -1)) {
+      yield done
+      cells.forEachIn(band, (row, column) =>
+        cells.setStyle(row, column, next(effectiveStyle(context, sheet, row, column))),
+      )
+    }
     if (allRows)
       formatColumns(context, sheet, area.left, whole.right, (format) => ({
         ...format,
         style: next(format.style ?? 0) || undefined,
       }))
     else
-      formatRows(context, sheet, area.top, area.bottom, (format) => ({
+      formatRowsAlike(context, sheet, area.top, area.bottom, (format) => ({
         ...format,
         style: next(format.style ?? 0) || undefined,
       }))
     return areaSize(area)
   }
   for (let row = area.top; row <= area.bottom; row++) {
+    if (row % ROWS_AT_ONCE === 0) yield (row - area.top) / (area.bottom - area.top + 1)
     for (let column = area.left; column <= area.right; column++) {
       cells.setStyle(row, column, next(effectiveStyle(context, sheet, row, column)))
     }

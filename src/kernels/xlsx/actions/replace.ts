@@ -3,9 +3,11 @@ import { findMatches, searchPattern } from '../query/search'
 import { writeFormula, writeValue } from './cell-input'
 import type { ActionHandlers } from './context'
 
+const CELLS_AT_ONCE = 256
+
 export const replaceHandlers: ActionHandlers = {
-  'workbook.replace'({ query, replacement, options = {} }, context) {
-    context.calculate()
+  *'workbook.replace'({ query, replacement, options = {} }, context) {
+    yield* context.calculateInSteps()
     const { maxResults = Infinity, ...search } = options
     const pattern = searchPattern(query, search)
     // In an expression "$1" stands for what a group found; in plain searches it is text.
@@ -16,10 +18,12 @@ export const replaceHandlers: ActionHandlers = {
     )
     const places: { key: number; row: number; column: number; field: string }[] = []
     for (const { sheet, row, column, field, isShownOnly } of matches) {
+      if (places.length % (16 * CELLS_AT_ONCE) === 0) yield
       if (!isShownOnly) places.push({ key: sheet.key, row, column, field })
     }
     const done = new Set<string>()
-    for (const { key, row, column, field } of places) {
+    for (const [index, { key, row, column, field }] of places.entries()) {
+      if (index % CELLS_AT_ONCE === 0) yield index / places.length
       const place = `${key} ${row} ${column}`
       if (done.has(place)) continue
       if (replacements >= maxResults) break

@@ -65,6 +65,27 @@ export function formatRows(
   }
 }
 
+/** The same where the change asks for nothing but what the row has: few formats serve all rows. */
+export function formatRowsAlike(
+  context: ActionContext,
+  sheet: Sheet,
+  first: number,
+  last: number,
+  change: (format: RowFormat) => RowFormat,
+): void {
+  const { rowFormats } = context.workbook
+  const { cells } = context.workbook.edit(sheet.key)
+  const changed = new Map<number, number>()
+  for (let row = first; row <= last; row++) {
+    const format = cells.rowFormat(row)
+    let next = changed.get(format)
+    if (next === undefined) {
+      changed.set(format, (next = rowFormats.add(withoutUndefined(change(rowFormats.get(format))))))
+    }
+    if (next !== format) cells.setRowFormat(row, next)
+  }
+}
+
 function withoutUndefined<T extends object>(record: T): T {
   const next = { ...record }
   for (const name of Object.keys(next) as (keyof T)[])

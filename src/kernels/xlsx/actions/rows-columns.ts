@@ -1,21 +1,15 @@
-import {
-  cellAt,
-  estimateAutoColumnWidth,
-  estimateAutoRowHeights,
-  plainCellValue,
-  type SpreadsheetActionOf,
-} from '@/spreadsheet/session/model'
+import type { SpreadsheetActionOf } from '@/spreadsheet/session/model'
 import { fileWidthFromCharacters } from '../package/sheet-settings'
-import { areaOf } from './context'
-import { displayText, LAST_COLUMN, type Sheet } from '../store'
+import { LAST_COLUMN, type Sheet } from '../store'
+import { fitColumns, fitRows } from './autofit'
 import type { ActionContext, ActionHandlers } from './context'
-import { columnFormatAt, formatColumns, formatRows } from './row-column-formats'
+import { columnFormatAt, formatColumns, formatRows, formatRowsAlike } from './row-column-formats'
 
 type Axis = 'row' | 'column'
 
 export const rowColumnHandlers: ActionHandlers = {
   'row.visibility.set'({ sheet, index, count, hidden }, context) {
-    formatRows(context, context.edit(sheet), index, index + count - 1, (format) => ({ ...format, hidden }))
+    formatRowsAlike(context, context.edit(sheet), index, index + count - 1, (format) => ({ ...format, hidden }))
     return count
   },
   'column.visibility.set'({ sheet, index, count, hidden }, context) {
@@ -25,7 +19,7 @@ export const rowColumnHandlers: ActionHandlers = {
 
   'row.height.set'({ sheet, index, count, size }, context) {
     if (size !== undefined && !(size >= 0 && size <= 409)) throw new Error('A row height lies between 0 and 409 points')
-    formatRows(context, context.edit(sheet), index, index + count - 1, (format) => ({
+    formatRowsAlike(context, context.edit(sheet), index, index + count - 1, (format) => ({
       ...format,
       height: size,
       customHeight: size !== undefined,
@@ -45,45 +39,8 @@ export const rowColumnHandlers: ActionHandlers = {
     return count
   },
 
-  'row.autofit'({ sheet: reference, index, count }, context) {
-    context.calculate()
-    const sheet = context.edit(reference)
-    const record = context.record(sheet)
-    const shown = (address: string) => {
-      const { top, left } = areaOf(address)
-      return displayText(context.workbook, sheet, top, left)
-    }
-    const heights = estimateAutoRowHeights(record, index, count, shown)
-    // Rows that need more only because text wraps get no height: the grid measures them.
-    const plain = estimateAutoRowHeights(
-      { ...record, cells: unwrapped(record.cells, index, count) },
-      index,
-      count,
-      shown,
-    )
-    const usual = Math.max(record.defaultRowHeight ?? 21, 21)
-    formatRows(context, sheet, index, index + count - 1, (format, row) => {
-      const height = heights.get(row)!
-      const isStored = height > usual && plain.get(row) === height
-      return { ...format, height: isStored ? height : undefined, customHeight: false }
-    })
-    return count
-  },
-  'column.autofit'({ sheet: reference, index, count }, context) {
-    context.calculate()
-    const sheet = context.edit(reference)
-    const record = context.record(sheet)
-    const family = context.workbook.content.theme.minorFont
-    formatColumns(context, sheet, index, index + count - 1, (format, column) => {
-      const value = (address: string) => {
-        const { top, left } = areaOf(address)
-        return plainCellValue(cellAt(record.cells, top, left))
-      }
-      const width = fileWidthFromCharacters(estimateAutoColumnWidth(record, column, value, family))
-      return { ...format, width, customWidth: true }
-    })
-    return count
-  },
+  'row.autofit': fitRows,
+  'column.autofit': fitColumns,
 
   'row.outline.group': (action, context) => regroup(context, action, 'row', 1),
   'row.outline.ungroup': (action, context) => regroup(context, action, 'row', -1),
@@ -96,16 +53,6 @@ export const rowColumnHandlers: ActionHandlers = {
   'column.outline.showLevel': ({ sheet, level }, context) => showLevel(context, sheet, 'column', level),
   'row.outline.clear': ({ sheet }, context) => clearOutline(context, sheet, 'row'),
   'column.outline.clear': ({ sheet }, context) => clearOutline(context, sheet, 'column'),
-}
-
-function unwrapped<T extends ReturnType<ActionContext['record']>['cells']>(cells: T, first: number, count: number): T {
-  const plain: Record<string, unknown> = {}
-  for (const [address, cell] of Object.entries(cells)) {
-    const { top } = areaOf(address)
-    if (top < first || top >= first + count) continue
-    plain[address] = cell.style?.wrapText ? { ...cell, style: { ...cell.style, wrapText: false } } : cell
-  }
-  return plain as T
 }
 
 interface Line {

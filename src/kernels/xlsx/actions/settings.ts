@@ -3,6 +3,7 @@ import { normalizeLocaleSettings } from '@/text/numbers'
 import type { ReferenceChange } from '../calculation'
 import { areaName } from '../package/references'
 import { SHEET_PROTECTION_FLAGS } from '../package/sheet-settings'
+import { finish } from '../package/steps'
 import { checkPassword, hashPassword } from '../protection/passwords'
 import { type Area, WHOLE_SHEET } from '../store'
 import { type ActionContext, type ActionHandlers, areaOf } from './context'
@@ -138,7 +139,7 @@ export const settingHandlers: ActionHandlers = {
     const index = externalLinks.indexOf(findLink(context, id))
     const change = { type: 'deleteLink', number: index + 1 } as const
     for (const { key } of workbook.content.sheets) keepResults(context, key, change)
-    followChange(context, change, -1, (row, column) => [row, column])
+    finish(followChange(context, change, -1, (row, column) => [row, column]))
     workbook.change({ externalLinks: externalLinks.filter((_, place) => place !== index) })
     return 1
   },

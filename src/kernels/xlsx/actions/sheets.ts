@@ -1,4 +1,5 @@
 import type { ChartRecord } from '@/spreadsheet/session/model'
+import { finish } from '../package/steps'
 import type { Sheet } from '../store'
 import { type ActionContext, type ActionHandlers } from './context'
 import { dropLooseSlicers, followChange } from './follow-change'
@@ -22,7 +23,7 @@ export const sheetHandlers: ActionHandlers = {
     const sheet = context.sheet(reference)
     refuseLastVisible(context, sheet)
     const { sheets, activeSheet, names } = context.workbook.content
-    followChange(context, { type: 'deleteSheet', name: sheet.name }, -1, (row, column) => [row, column])
+    finish(followChange(context, { type: 'deleteSheet', name: sheet.name }, -1, (row, column) => [row, column]))
     const left = context.workbook.content.sheets.filter(({ key }) => key !== sheet.key)
     context.workbook.change({
       sheets: left,
@@ -83,7 +84,9 @@ export const sheetHandlers: ActionHandlers = {
     checkName(context, name, sheet)
     context.edit(reference)
     // Formulas are read by the old name until all of them say the new one.
-    followChange(context, { type: 'renameSheet', from: sheet.name, to: name }, -1, (row, column) => [row, column])
+    finish(
+      followChange(context, { type: 'renameSheet', from: sheet.name, to: name }, -1, (row, column) => [row, column]),
+    )
     context.workbook.edit(sheet.key).name = name
     context.workbook.change({ sheets: [...context.workbook.content.sheets] })
     return 1

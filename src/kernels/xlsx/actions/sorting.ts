@@ -1,48 +1,41 @@
-import { type Area, CellError, intersection, type Scalar, type Sheet } from '../store'
+import type { Steps } from '../package/steps'
+import { type Area, arrangeRows, CellError, EMPTIED, intersection, type Scalar, type Sheet } from '../store'
 import { type ActionContext, type ActionHandlers, areaOf } from './context'
-import { copyCell, WHOLE_CELL } from './copy'
 
 export const sortingHandlers: ActionHandlers = {
-  'range.sort'({ sheet: reference, range, keys, hasHeader = false, matchCase = false }, context) {
-    context.calculate()
-    const area = bodyOf(context.sheet(reference), areaOf(range), hasHeader)
+  *'range.sort'({ sheet: reference, range, keys, hasHeader = false, matchCase = false }, context) {
+    yield* context.calculateInSteps()
     const sheet = context.sheet(reference)
+    const area = bodyOf(sheet, areaOf(range), hasHeader)
     refuseSolid(sheet, area)
     const rows = visibleRows(context, sheet, area)
     const collator = new Intl.Collator(context.workbook.content.locale.locale, {
       sensitivity: matchCase ? 'variant' : 'accent',
     })
-    const columns = keys.map(({ column, direction }) => ({
-      values: rows.map((row) => sheet.cells.value(row, area.left + column)),
-      isDescending: direction === 'descending',
-    }))
-    const order = rows.map((_, index) => index)
-    order.sort((one, other) => {
-      for (const { values, isDescending } of columns) {
-        const difference = compareValues(values[one]!, values[other]!, isDescending, collator)
+    const columns: SortKeys[] = []
+    for (const { column, direction } of keys) {
+      columns.push(yield* sortKeysOf(sheet, rows, area.left + column, direction === 'descending', collator))
+    }
+    const order = yield* sortInSteps(rows.length, (one, other) => {
+      for (const { ranks, values } of columns) {
+        const difference = ranks[one]! - ranks[other]! || values[one]! - values[other]!
         if (difference) return difference
       }
       return one - other
     })
-    return arrangeRows(
-      context,
-      reference,
-      area,
-      rows,
-      order.map((index) => rows[index]!),
-    )
+    return yield* moveRows(context, reference, area, rows, (index) => rows[order[index]!]!)
   },
 
-  'range.removeDuplicates'({ sheet: reference, range, columns, hasHeader = false, matchCase = false }, context) {
-    context.calculate()
+  *'range.removeDuplicates'({ sheet: reference, range, columns, hasHeader = false, matchCase = false }, context) {
+    yield* context.calculateInSteps()
     const sheet = context.sheet(reference)
     const area = bodyOf(sheet, areaOf(range), hasHeader)
     refuseSolid(sheet, area)
-    const rows = Array.from({ length: area.bottom - area.top + 1 }, (_, offset) => area.top + offset)
-    const { duplicates } = findDuplicates(sheet, area, columns, matchCase)
+    const rows = Int32Array.from({ length: area.bottom - area.top + 1 }, (_, offset) => area.top + offset)
+    const { duplicates } = yield* findDuplicates(sheet, area, columns, matchCase)
     const removed = new Set(duplicates)
     const kept = rows.filter((row) => !removed.has(row))
-    if (removed.size) arrangeRows(context, reference, area, rows, kept)
+    if (removed.size) yield* moveRows(context, reference, area, rows, (index) => kept[index] ?? EMPTIED)
     return { count: removed.size, result: { removed: removed.size, remaining: kept.length } }
   },
 }
@@ -54,15 +47,16 @@ export function bodyOf(sheet: Sheet, area: Area, hasHeader: boolean): Area {
 }
 
 /** Rows that are equal in the given columns: groups in order, and all but the first row of each. */
-export function findDuplicates(
+export function* findDuplicates(
   sheet: Sheet,
   area: Area,
   columns: readonly number[],
   matchCase: boolean,
-): { readonly groups: { values: Scalar[]; rows: number[] }[]; readonly duplicates: number[] } {
+): Steps<{ readonly groups: { values: Scalar[]; rows: number[] }[]; readonly duplicates: number[] }> {
   const groups = new Map<string, { values: Scalar[]; rows: number[] }>()
   const duplicates: number[] = []
   for (let row = area.top; row <= area.bottom; row++) {
+    if (row % ROWS_AT_ONCE === 0) yield
     const values = columns.map((column) => sheet.cells.value(row, area.left + column))
     const key = JSON.stringify(
       values.map((value) => {
@@ -86,57 +80,109 @@ function refuseSolid(sheet: Sheet, area: Area): void {
     throw new Error('You can’t change part of an array')
 }
 
-function visibleRows({ workbook }: ActionContext, sheet: Sheet, area: Area): number[] {
-  const rows: number[] = []
+function visibleRows({ workbook }: ActionContext, sheet: Sheet, area: Area): Int32Array {
+  const rows = new Int32Array(Math.max(0, area.bottom - area.top + 1))
+  let count = 0
   for (let row = area.top; row <= area.bottom; row++) {
     const { hidden, filtered } = workbook.rowFormats.get(sheet.cells.rowFormat(row))
-    if (!hidden && !filtered) rows.push(row)
+    if (!hidden && !filtered) rows[count++] = row
   }
-  return rows
+  return rows.subarray(0, count)
 }
+
+/** Numbers by which rows are compared: first the kinds of their values, then the values. */
+interface SortKeys {
+  readonly ranks: Int8Array
+  readonly values: Float64Array
+}
+
+const ROWS_AT_ONCE = 16_384
 
 /** Numbers, texts, booleans, errors; blanks come last in both directions. */
-function compareValues(one: Scalar, other: Scalar, isDescending: boolean, collator: Intl.Collator): number {
-  const blank = (value: Scalar) => value === null || value === ''
-  if (blank(one) || blank(other)) return Number(blank(one)) - Number(blank(other))
-  const rank = (value: Scalar) =>
-    typeof value === 'number' ? 0 : typeof value === 'string' ? 1 : typeof value === 'boolean' ? 2 : 3
-  let difference = rank(one) - rank(other)
-  if (!difference) {
-    if (typeof one === 'string') difference = collator.compare(one, other as string)
-    else if (!(one instanceof CellError)) difference = Number(one) - Number(other)
+function* sortKeysOf(
+  sheet: Sheet,
+  rows: Int32Array,
+  column: number,
+  isDescending: boolean,
+  collator: Intl.Collator,
+): Steps<SortKeys> {
+  const [ranks, values] = [new Int8Array(rows.length), new Float64Array(rows.length)]
+  const texts = new Map<string, number>()
+  const sign = isDescending ? -1 : 1
+  for (let index = 0; index < rows.length; index++) {
+    if (index % ROWS_AT_ONCE === 0) yield
+    const value = sheet.cells.value(rows[index]!, column)
+    if (value === null || value === '') ranks[index] = 5
+    else if (typeof value === 'number') [ranks[index], values[index]] = [sign, value * sign]
+    else if (typeof value === 'string') {
+      let number = texts.get(value)
+      if (number === undefined) texts.set(value, (number = texts.size))
+      ranks[index] = 2 * sign
+      values[index] = number
+    } else if (typeof value === 'boolean') [ranks[index], values[index]] = [3 * sign, Number(value) * sign]
+    else ranks[index] = 4 * sign
   }
-  return isDescending ? -difference : difference
+  if (!texts.size) return { ranks, values }
+  const list = [...texts.keys()]
+  const order = yield* sortInSteps(list.length, (one, other) => collator.compare(list[one]!, list[other]!))
+  // Texts that only differ in what doesn't count are equal.
+  const places = new Float64Array(list.length)
+  for (let index = 1; index < order.length; index++) {
+    if (index % ROWS_AT_ONCE === 0) yield
+    const isSame = collator.compare(list[order[index - 1]!]!, list[order[index]!]!) === 0
+    places[order[index]!] = places[order[index - 1]!]! + (isSame ? 0 : 1)
+  }
+  for (let index = 0; index < rows.length; index++) {
+    if (ranks[index] === 2 * sign) values[index] = places[values[index]!]! * sign
+  }
+  return { ranks, values }
 }
 
-/** Puts the cells of some rows into others, in order; what gets none is emptied. */
-function arrangeRows(
+const SORTED_AT_ONCE = 2048
+
+/** The numbers from 0 to `length` − 1 in order; equal ones keep theirs. */
+function* sortInSteps(length: number, compare: (one: number, other: number) => number): Steps<Int32Array> {
+  let sorted = Int32Array.from({ length }, (_, index) => index)
+  for (let from = 0; from < length; from += SORTED_AT_ONCE) {
+    sorted.subarray(from, from + SORTED_AT_ONCE).sort(compare)
+    yield
+  }
+  let merged = new Int32Array(length)
+  for (let width = SORTED_AT_ONCE; width < length; width *= 2) {
+    for (let from = 0; from < length; from += 2 * width) {
+      const [middle, end] = [Math.min(from + width, length), Math.min(from + 2 * width, length)]
+      let [left, right] = [from, middle]
+      for (let at = from; at < end; at++) {
+        if (at % ROWS_AT_ONCE === 0) yield
+        const takesLeft = left < middle && (right >= end || compare(sorted[left]!, sorted[right]!) <= 0)
+        merged[at] = sorted[takesLeft ? left++ : right++]!
+      }
+    }
+    ;[sorted, merged] = [merged, sorted]
+  }
+  return sorted
+}
+
+/** Puts cells of the area into other rows: those of `sourceOf(i)` into the i-th of `targets`. */
+function* moveRows(
   context: ActionContext,
   reference: string,
   area: Area,
-  targets: readonly number[],
-  sources: readonly number[],
-): number {
-  context.workbook.keep()
-  const from = context.sheet(reference)
-  const to = context.edit(reference)
+  targets: Int32Array,
+  sourceOf: (index: number) => number,
+): Steps<number> {
+  const sources = Int32Array.from({ length: Math.max(0, area.bottom - area.top + 1) }, (_, offset) => area.top + offset)
   let count = 0
-  targets.forEach((row, index) => {
-    const source = sources[index]
-    if (source === row) return
-    count++
-    for (let column = area.left; column <= area.right; column++) {
-      if (source !== undefined) {
-        if (from.cells.isPopulated(source, column) || from.cells.isPopulated(row, column)) {
-          copyCell(context, from, source, column, to, row, column, WHOLE_CELL)
-        }
-      } else if (from.cells.isPopulated(row, column)) {
-        to.cells.setFormula(row, column, 0)
-        to.cells.setValue(row, column, null)
-        to.cells.setExtras(row, column, undefined)
-        context.workbook.dirty.add(to.key, row, column)
-      }
-    }
-  })
+  for (const [index, row] of targets.entries()) {
+    const source = sourceOf(index)
+    if (source !== row) count++
+    sources[row - area.top] = source
+  }
+  if (!count) return 0
+  const { key } = context.edit(reference)
+  yield* context.workbook.replaceCellsInSteps(key, (cells, owner) =>
+    arrangeRows(cells, owner, area.top, sources, area.left, area.right),
+  )
+  context.workbook.dirty.addArea(key, area)
   return count
 }

@@ -1,4 +1,5 @@
 import type { ReferenceChange } from '../calculation'
+import type { Steps } from '../package/steps'
 import {
   type Area,
   type ArrayArea,
@@ -31,31 +32,31 @@ export const structureHandlers: ActionHandlers = {
   'column.move': ({ sheet, index, count, destination }, context) =>
     reorder(context, sheet, 'column', index, count, destination),
 
-  'range.insertCells'({ sheet: reference, range, shift }, context) {
+  *'range.insertCells'({ sheet: reference, range, shift }, context) {
     const area = areaOf(range)
     const axis = shift === 'down' ? 'row' : 'column'
     const { key } = context.edit(reference)
-    changeCells(context, key, area, axis, 'insert')
+    yield* changeCells(context, key, area, axis, 'insert')
     return areaSize(area)
   },
 
-  'range.deleteCells'({ sheet: reference, range, shift }, context) {
+  *'range.deleteCells'({ sheet: reference, range, shift }, context) {
     const area = areaOf(range)
     const axis = shift === 'up' ? 'row' : 'column'
     const { key } = context.edit(reference)
-    changeCells(context, key, area, axis, 'delete')
+    yield* changeCells(context, key, area, axis, 'delete')
     return areaSize(area)
   },
 
-  'range.move'({ sourceSheet, sourceRange, targetSheet, targetAddress }, context) {
+  *'range.move'({ sourceSheet, sourceRange, targetSheet, targetAddress }, context) {
     const source = areaOf(sourceRange)
     const { row, column } = cellOf(targetAddress)
-    moveCells(context, context.edit(sourceSheet).key, source, context.edit(targetSheet).key, row, column)
+    yield* moveCells(context, context.edit(sourceSheet).key, source, context.edit(targetSheet).key, row, column)
     return areaSize(source)
   },
 }
 
-function insert(context: ActionContext, reference: string, axis: Axis, index: number, count: number): number {
+function* insert(context: ActionContext, reference: string, axis: Axis, index: number, count: number): Steps<number> {
   const { key } = context.edit(reference)
   const sheet = context.workbook.sheet(key)!
   const last = axis === 'row' ? LAST_ROW : LAST_COLUMN
@@ -71,7 +72,7 @@ function insert(context: ActionContext, reference: string, axis: Axis, index: nu
       { from: 0, to: 0, count: index },
       { from: index, to: index + count, count: LAST_ROW + 1 - index - count },
     ]
-    context.workbook.replaceCells(key, (cells, owner) => mapRows(cells, owner, stretches))
+    yield* context.workbook.replaceCellsInSteps(key, (cells, owner) => mapRows(cells, owner, stretches))
     inheritRowLooks(context, key, index, count)
   } else {
     context.workbook.replaceCells(key, (cells, owner) =>
@@ -86,14 +87,14 @@ function insert(context: ActionContext, reference: string, axis: Axis, index: nu
     next.columns = moveColumnFormats(next.columns, change)
     inheritColumnLooks(context, key, index, count)
   }
-  finish(context, key, change, (one) => (one >= index + count ? one - count : one))
+  yield* follow(context, key, change, (one) => (one >= index + count ? one - count : one))
   const next = context.workbook.edit(key)
   if (axis === 'row') next.rowCount = Math.min(next.rowCount + count, LAST_ROW + 1)
   else next.columnCount = Math.min(next.columnCount + count, LAST_COLUMN + 1)
   return count
 }
 
-function remove(context: ActionContext, reference: string, axis: Axis, index: number, count: number): number {
+function* remove(context: ActionContext, reference: string, axis: Axis, index: number, count: number): Steps<number> {
   const { key } = context.edit(reference)
   const sheet = context.workbook.sheet(key)!
   const change: AxisChange = { type: 'delete', sheet: key, axis, index, count }
@@ -103,7 +104,7 @@ function remove(context: ActionContext, reference: string, axis: Axis, index: nu
       { from: 0, to: 0, count: index },
       { from: index + count, to: index, count: LAST_ROW + 1 - index - count },
     ]
-    context.workbook.replaceCells(key, (cells, owner) => mapRows(cells, owner, stretches))
+    yield* context.workbook.replaceCellsInSteps(key, (cells, owner) => mapRows(cells, owner, stretches))
   } else {
     const width = (sheet.cells.usedArea()?.right ?? -1) + 1
     context.workbook.replaceCells(key, (cells, owner) =>
@@ -112,21 +113,21 @@ function remove(context: ActionContext, reference: string, axis: Axis, index: nu
     const next = context.workbook.edit(key)
     next.columns = moveColumnFormats(next.columns, change)
   }
-  finish(context, key, change, (one) => (one >= index ? one + count : one))
+  yield* follow(context, key, change, (one) => (one >= index ? one + count : one))
   const next = context.workbook.edit(key)
   if (axis === 'row') next.rowCount = Math.max(next.rowCount - count, 100)
   else next.columnCount = Math.max(next.columnCount - count, 26)
   return count
 }
 
-function reorder(
+function* reorder(
   context: ActionContext,
   reference: string,
   axis: Axis,
   index: number,
   count: number,
   destination: number,
-): number {
+): Steps<number> {
   if (destination === index) return 0
   const { key } = context.edit(reference)
   const sheet = context.workbook.sheet(key)!
@@ -148,7 +149,7 @@ function reorder(
         : { from: index + count, to: index, count: destination - index },
       { from: high, to: high, count: LAST_ROW + 1 - high },
     ]
-    context.workbook.replaceCells(key, (cells, owner) => mapRows(cells, owner, stretches))
+    yield* context.workbook.replaceCellsInSteps(key, (cells, owner) => mapRows(cells, owner, stretches))
   } else {
     const width = Math.max((sheet.cells.usedArea()?.right ?? -1) + 1, end)
     const sources: number[] = []
@@ -168,17 +169,22 @@ function reorder(
   }
   const former = new Map<number, number>()
   for (let one = Math.min(index, destination); one < end; one++) former.set(reorderedIndex(one, change), one)
-  finish(context, key, change, (one) => former.get(one) ?? one)
+  yield* follow(context, key, change, (one) => former.get(one) ?? one)
   return count
 }
 
 /** Lets everything else follow after rows or columns have moved. `former` gives the old index of a present one. */
-function finish(context: ActionContext, key: number, change: AxisChange, former: (index: number) => number): void {
+function* follow(
+  context: ActionContext,
+  key: number,
+  change: AxisChange,
+  former: (index: number) => number,
+): Steps<void> {
   const sheet = context.workbook.edit(key)
   followArrays(context, sheet, change)
   sheet.tables = followTables(sheet.tables, change, key)
   const isRow = change.axis === 'row'
-  followChange(context, change, key, (row, column) => (isRow ? [former(row), column] : [row, former(column)]))
+  yield* followChange(context, change, key, (row, column) => (isRow ? [former(row), column] : [row, former(column)]))
 }
 
 function followArrays({ workbook }: ActionContext, sheet: Sheet, change: AxisChange): void {
@@ -285,7 +291,13 @@ function isTorn(area: Area, change: Extract<AxisChange, { type: 'reorder' }>): b
 }
 
 /** Inserts or deletes a block of cells; those behind it in its rows or columns move. */
-function changeCells(context: ActionContext, key: number, area: Area, axis: Axis, type: 'insert' | 'delete'): void {
+function* changeCells(
+  context: ActionContext,
+  key: number,
+  area: Area,
+  axis: Axis,
+  type: 'insert' | 'delete',
+): Steps<void> {
   const sheet = context.workbook.sheet(key)!
   const isRow = axis === 'row'
   const [index, count] = isRow ? [area.top, area.bottom - area.top + 1] : [area.left, area.right - area.left + 1]
@@ -323,7 +335,9 @@ function changeCells(context: ActionContext, key: number, area: Area, axis: Axis
         ? { from: index, to: index + count, count: rest }
         : { from: index + count, to: index, count: rest },
     ]
-    context.workbook.replaceCells(key, (cells, owner) => mapRows(cells, owner, stretches, area.left, area.right))
+    yield* context.workbook.replaceCellsInSteps(key, (cells, owner) =>
+      mapRows(cells, owner, stretches, area.left, area.right),
+    )
   } else shiftAcross(context, key, area, type)
   const step = type === 'insert' ? count : -count
   const isMoved = (row: number, column: number) =>
@@ -334,7 +348,7 @@ function changeCells(context: ActionContext, key: number, area: Area, axis: Axis
     const followed = followArea(table.area, change, key)
     return followed ? [{ ...table, area: followed }] : []
   })
-  followChange(context, change, key, (row, column) =>
+  yield* followChange(context, change, key, (row, column) =>
     isMoved(row, column) ? (isRow ? [row - step, column] : [row, column - step]) : [row, column],
   )
 }
@@ -371,14 +385,14 @@ function putCell(from: Sheet, row: number, column: number, to: Sheet, toRow: num
 }
 
 /** Cut and paste: the cells keep what they refer to, and references elsewhere follow them. */
-function moveCells(
+function* moveCells(
   context: ActionContext,
   sourceKey: number,
   source: Area,
   targetKey: number,
   row: number,
   column: number,
-): void {
+): Steps<void> {
   const { workbook } = context
   const target = moved(source, row - source.top, column - source.left)
   if (target.bottom > LAST_ROW || target.right > LAST_COLUMN) throw new Error('The cells don’t fit on the sheet')
@@ -428,5 +442,5 @@ function moveCells(
     source: { sheet: sourceKey, ...source },
     target: { sheet: targetKey, row, column },
   }
-  followChange(context, change, targetKey, (y, x) => (contains(target, y, x) ? [y - rows, x - columns] : [y, x]))
+  yield* followChange(context, change, targetKey, (y, x) => (contains(target, y, x) ? [y - rows, x - columns] : [y, x]))
 }

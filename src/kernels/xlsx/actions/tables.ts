@@ -1,3 +1,4 @@
+import { finish } from '../package/steps'
 import { type Area, intersection, type Sheet, type SheetTable, type TableColumnRecord } from '../store'
 import { writeValue } from './cell-input'
 import { type ActionContext, type ActionHandlers, areaOf } from './context'
@@ -39,7 +40,9 @@ export const tableHandlers: ActionHandlers = {
     const { name = table.name, headerRow = table.headerRows > 0, totalsRow = table.totalsRows > 0 } = patch
     if (name !== table.name) {
       checkName(context, name, table)
-      followChange(context, { type: 'renameTable', from: table.name, to: name }, -1, (row, column) => [row, column])
+      finish(
+        followChange(context, { type: 'renameTable', from: table.name, to: name }, -1, (row, column) => [row, column]),
+      )
     }
     const edited = context.workbook.edit(sheet.key)
     let area = patch.range ? areaOf(patch.range) : table.area
@@ -77,7 +80,7 @@ export const tableHandlers: ActionHandlers = {
 
   'table.delete'({ table: reference }, context) {
     const { sheet, table } = findTable(context, reference)
-    followChange(context, { type: 'deleteTable', name: table.name }, -1, (row, column) => [row, column])
+    finish(followChange(context, { type: 'deleteTable', name: table.name }, -1, (row, column) => [row, column]))
     const edited = context.workbook.edit(sheet.key)
     edited.tables = edited.tables.filter((one) => one.id !== table.id)
     context.deleted.add(table.id)

@@ -9,6 +9,7 @@ import {
   FormulaTextError,
   type ReferenceChange,
 } from '../calculation'
+import { finish, type Steps } from '../package/steps'
 import { adjustFormula, areaOf, changedArea } from './adjust'
 import { Calculation } from './calculation/calculation'
 import { DependencyIndex } from './calculation/dependency-index'
@@ -251,6 +252,10 @@ export class Engine implements FormulaEngine {
   }
 
   calculate(scope: 'changed' | 'all' = 'changed'): void {
+    finish(this.calculateInSteps(scope))
+  }
+
+  *calculateInSteps(scope: 'changed' | 'all' = 'changed'): Steps<void> {
     const { workbook } = this
     const edited = workbook.dirty.take()
     const hasNewSurroundings = this.refresh()
@@ -278,7 +283,7 @@ export class Engine implements FormulaEngine {
       calculation.markReaders(dirty)
     }
     if (calculation.isIdle) return
-    const outcome = calculation.run()
+    const outcome = yield* calculation.run()
     this.cyclesNow = [...this.cyclesNow.filter((cells) => this.isStillCycle(cells)), ...outcome.cycles]
     this.blocked = new Map([...this.blocked, ...outcome.blocked])
   }

@@ -1,5 +1,11 @@
-/** Work with stops on the way, for callers that have others to serve. Between two stops lie some milliseconds. */
-export type Steps<Result> = Generator<void, Result>
+/**
+ * Work with stops on the way, for callers that have others to serve. Between two stops lie some milliseconds. A stop may
+ * tell which share of the work is done.
+ */
+export type Steps<Result> = Generator<number | void, Result>
+
+export const isSteps = <Result>(value: Result | Steps<Result>): value is Steps<Result> =>
+  typeof value === 'object' && value !== null && Symbol.iterator in value && 'next' in value
 
 /** Does such work at once. */
 export function finish<Result>(steps: Steps<Result>): Result {

@@ -1,5 +1,6 @@
 import { cellValueOf } from '../records/cell-records'
 import { areaName } from '../package/references'
+import { finish } from '../package/steps'
 import { PAGE_ROWS } from '../store'
 import { bodyOf, findDuplicates } from '../actions/sorting'
 import { type CellField, describeCell } from './cell-description'
@@ -110,7 +111,7 @@ export const rangeReads = {
     const sheet = sheetOf(view, reference)
     const area = bodyOf(sheet, rangeOf(range), options.hasHeader ?? false)
     const columns = options.columns ?? Array.from({ length: area.right - area.left + 1 }, (_, index) => index)
-    const { groups, duplicates } = findDuplicates(sheet, area, columns, options.matchCase ?? false)
+    const { groups, duplicates } = finish(findDuplicates(sheet, area, columns, options.matchCase ?? false))
     return {
       groups: groups.map(({ values, rows }) => ({ values: values.map(cellValueOf), rows })),
       duplicateRows: duplicates,

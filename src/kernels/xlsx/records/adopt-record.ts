@@ -12,6 +12,7 @@ import { type DataTableInputs, dataTableSource } from '../analysis/data-tables'
 import { filterRows } from '../actions/filters'
 import { formatColumns, formatRows } from '../actions/row-column-formats'
 import { parseArea } from '../package/references'
+import { finish } from '../package/steps'
 import { fileWidthFromCharacters } from '../package/sheet-settings'
 import { type Area, CellError, type NameRecord, type Sheet, type SheetTable, type Workbook } from '../store'
 
@@ -187,7 +188,7 @@ function adoptSheet(context: ActionContext, sheet: Sheet, state: WorksheetState)
       style: state.rowStyles?.[row] && style(state.rowStyles[row]),
     }))
   }
-  if (Object.keys(state.autoFilter?.columns ?? {}).length) filterRows(context, sheet)
+  if (Object.keys(state.autoFilter?.columns ?? {}).length) finish(filterRows(context, sheet))
   const columns = indicesOf(
     state.columnWidths,
     state.columnOutlineLevels,

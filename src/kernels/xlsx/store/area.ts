@@ -12,6 +12,18 @@ export const LAST_COLUMN = 16_383
 
 export const WHOLE_SHEET: Area = { top: 0, left: 0, bottom: LAST_ROW, right: LAST_COLUMN }
 
+/** Rows that are worked off in some milliseconds, whatever is done to their cells. */
+const BAND_ROWS = 4096
+
+/** An area from the top down in parts of some thousand rows, as far as `last`, with the share that is done before each. */
+export function* bandsOf(area: Area, last = area.bottom): Generator<readonly [band: Area, done: number]> {
+  const bottom = Math.min(area.bottom, last)
+  for (let top = area.top; top <= bottom; top = top - (top % BAND_ROWS) + BAND_ROWS) {
+    const end = top - (top % BAND_ROWS) + BAND_ROWS - 1
+    yield [{ ...area, top, bottom: Math.min(end, bottom) }, (top - area.top) / (bottom - area.top + 1)]
+  }
+}
+
 export function contains(area: Area, row: number, column: number): boolean {
   return row >= area.top && row <= area.bottom && column >= area.left && column <= area.right
 }

@@ -1,5 +1,15 @@
 export { displayText, formatScalar } from './display'
-export { type Area, contains, encloses, intersection, LAST_COLUMN, LAST_ROW, WHOLE_SHEET, withoutArea } from './area'
+export {
+  type Area,
+  bandsOf,
+  contains,
+  encloses,
+  intersection,
+  LAST_COLUMN,
+  LAST_ROW,
+  WHOLE_SHEET,
+  withoutArea,
+} from './area'
 export { changedAreas, changedBytes, hasSameFormulaCells, hasSameSource, isSameContent, removedTexts } from './compare'
 export { DirtyCells, type SheetArea } from './dirty'
 export type { CellExtras, CellNote } from './extras'
@@ -20,5 +30,5 @@ export { TextTable } from './texts'
 export { CellError, type Scalar } from './value'
 export { type Clock, type NameRecord, Workbook, type WorkbookContent } from './workbook'
 export { StyleTable, styleKey } from './styles'
-export { mapColumns, mapRows, type RowStretch } from './remap'
+export { arrangeRows, EMPTIED, mapColumns, mapRows, type RowStretch } from './remap'
 export { once } from './once'

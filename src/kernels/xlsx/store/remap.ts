@@ -1,6 +1,6 @@
 import type { CellExtras } from './extras'
 import { CellGrid, type RowBlock } from './grid'
-import { type CellPage, createPage, PAGE_ROWS } from './page'
+import { type CellPage, copyPage, createPage, EMPTY, PAGE_ROWS } from './page'
 
 /** Rows that stay together: `count` rows from `from` on stand at `to` afterwards. */
 export interface RowStretch {
@@ -13,13 +13,13 @@ export interface RowStretch {
  * A grid whose rows are those of another in a different order; what no stretch names is empty. Blocks that keep their
  * place are shared. With `left` and `right` only the cells of these columns move, and row formats stay.
  */
-export function mapRows(
+export function* mapRows(
   grid: CellGrid,
   owner: number,
   stretches: readonly RowStretch[],
   left = 0,
   right = Infinity,
-): CellGrid {
+): Generator<number, CellGrid> {
   const isWhole = left === 0 && right === Infinity
   const sorted = stretches.toSorted((one, other) => one.to - other.to)
   const last = sorted.reduce((end, { from, to, count }) => {
@@ -29,6 +29,7 @@ export function mapRows(
   const length = Math.max(Math.ceil(last / PAGE_ROWS), isWhole ? 0 : grid.blocks.length)
   const blocks: (RowBlock | undefined)[] = []
   for (let index = 0; index < length; index++) {
+    if (index % 16 === 0) yield index / length
     const top = index * PAGE_ROWS
     const parts = partsWithin(sorted, top)
     const old = grid.blocks[index]
@@ -119,6 +120,82 @@ function copyCells(page: CellPage, start: number, count: number, to: CellPage, t
   page.extras?.forEach((extras: CellExtras, index) => {
     if (index >= start && index < end) (to.extras ??= new Map()).set(target + index - start, extras)
   })
+}
+
+/** What a row gets that takes the place of others in `arrangeRows`: its cells lose their content and keep their looks. */
+export const EMPTIED = -1
+
+/**
+ * A grid in which the cells of some columns stand in other rows. `sources` gives for each row from `top` on the one from
+ * which its cells come, or `EMPTIED`. It stops between blocks of rows.
+ */
+export function* arrangeRows(
+  grid: CellGrid,
+  owner: number,
+  top: number,
+  sources: Int32Array,
+  left: number,
+  right: number,
+): Generator<number, CellGrid> {
+  const blocks = grid.blocks.slice()
+  const bottom = top + sources.length - 1
+  for (let index = top >>> 8; index <= bottom >>> 8 && index < blocks.length; index++) {
+    const old = blocks[index]
+    const first = Math.max(top, index * PAGE_ROWS)
+    const last = Math.min(bottom, index * PAGE_ROWS + PAGE_ROWS - 1)
+    const block: RowBlock = {
+      owner,
+      pages: old?.pages.slice() ?? [],
+      rows: old?.rows,
+      rowsOwner: old?.rowsOwner ?? owner,
+    }
+    for (let column = left; column <= right; column++) {
+      const page = arrangePage(grid, owner, top, sources, column, first, last)
+      if (!page && column >= block.pages.length) continue
+      while (block.pages.length < column) block.pages.push(undefined)
+      block.pages[column] = page
+    }
+    blocks[index] = block
+    yield (last - top) / sources.length
+  }
+  return new CellGrid(owner, grid.texts, blocks)
+}
+
+function arrangePage(
+  grid: CellGrid,
+  owner: number,
+  top: number,
+  sources: Int32Array,
+  column: number,
+  first: number,
+  last: number,
+): CellPage | undefined {
+  const own = grid.pageAt(first, column)
+  let isMoved = false
+  for (let row = first; row <= last && !isMoved; row++) isMoved = sources[row - top] !== row
+  if (!isMoved) return own
+  const page = own ? copyPage(own, owner, PAGE_ROWS) : createPage(owner, PAGE_ROWS)
+  for (let row = first; row <= last; row++) {
+    const source = sources[row - top]!
+    if (source === row) continue
+    const index = row & 255
+    const from = source === EMPTIED ? undefined : grid.pageAt(source, column)
+    const at = source & 255
+    const isThere = from !== undefined && at < from.kinds.length
+    page.kinds[index] = isThere ? from.kinds[at]! : EMPTY
+    page.numbers[index] = isThere ? from.numbers[at]! : 0
+    const formula = isThere ? (from.formulas?.[at] ?? 0) : 0
+    if (formula || page.formulas) (page.formulas ??= new Int32Array(PAGE_ROWS))[index] = formula
+    const text = isThere ? from.texts?.[at] : undefined
+    if (text !== undefined || page.texts) (page.texts ??= [])[index] = text
+    const extras = isThere ? from.extras?.get(at) : undefined
+    if (extras) (page.extras ??= new Map()).set(index, extras)
+    else page.extras?.delete(index)
+    if (source === EMPTIED) continue
+    const style = isThere ? (from.styles?.[at] ?? 0) : 0
+    if (style || page.styles) (page.styles ??= new Uint32Array(PAGE_ROWS))[index] = style
+  }
+  return page
 }
 
 /** A grid whose columns are those of another: `sources` gives for each column the old one, or −1 for an empty one. */

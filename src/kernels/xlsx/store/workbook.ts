@@ -146,8 +146,20 @@ export class Workbook {
 
   /** Puts another grid into a sheet: `make` gets the number of its owner. */
   replaceCells(key: number, make: (cells: CellGrid, owner: number) => CellGrid): Sheet {
+    return this.putCells(key, make(this.edit(key).cells, this.owner))
+  }
+
+  /** The same with stops on the way, at which nothing else may be written or kept. */
+  *replaceCellsInSteps<Step>(
+    key: number,
+    make: (cells: CellGrid, owner: number) => Generator<Step, CellGrid>,
+  ): Generator<Step, Sheet> {
+    return this.putCells(key, yield* make(this.edit(key).cells, this.owner))
+  }
+
+  private putCells(key: number, cells: CellGrid): Sheet {
     const sheet = this.edit(key)
-    const next: Sheet = { ...sheet, cells: make(sheet.cells, this.owner) }
+    const next: Sheet = { ...sheet, cells }
     this.byKey.set(key, next)
     this.current = { ...this.current, sheets: this.current.sheets.map((other) => (other === sheet ? next : other)) }
     return next

@@ -72,14 +72,17 @@ export function useDimensionResize(
       : [{ index, count: 1 }]
   }
 
-  /** Keeps sizes in the view; `size` answers that of each row or column. */
+  /** Keeps sizes in the view; `size` answers that of each row or column that gets another one. */
   function keep(axis: Axis, intervals: readonly DimensionInterval[], size: (index: number) => number | undefined) {
     const { id } = sheet.value
     const name = axis === 'row' ? 'rowHeights' : 'columnWidths'
     const before = view.viewSizes.value.get(id) ?? {}
     const sizes: Record<number, number> = { ...before[name] }
     for (const { index, count } of intervals) {
-      for (let place = index; place < index + count; place++) sizes[place] = size(place) ?? sizes[place] ?? 15
+      for (let place = index; place < index + count; place++) {
+        const next = size(place)
+        if (next !== undefined) sizes[place] = next
+      }
     }
     const next: ViewSizes = { ...before, [name]: sizes }
     view.viewSizes.value = new Map([...view.viewSizes.value, [id, next]])

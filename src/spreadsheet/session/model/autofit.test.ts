@@ -34,7 +34,7 @@ test('rows and columns fit their cells', () => {
     ...Array(3).fill(Math.round((merged / 3) * 100) / 100),
     20.55,
   ])
-  const value = (address: string) => sheet.cells[address as 'A1']?.value
+  const value = (address: string) => String(sheet.cells[address as 'A1']?.value ?? '')
   expect(estimateAutoColumnWidth(sheet, 1, value)).toBeCloseTo(52.29)
-  expect(estimateAutoColumnWidth(sheet, 2, value)).toBe(3)
+  expect(estimateAutoColumnWidth(sheet, 2, value)).toBeUndefined()
 })

@@ -1,6 +1,5 @@
-import { columnIndexToName, parseRangeAddress } from './address'
-import type { CellValue } from './cell'
-import type { CellStyle } from './cell-style'
+import { type CellRange, columnIndexToName, parseRangeAddress } from './address'
+import type { CellFont, CellStyle } from './cell-style'
 import { cellAt, cellsIn } from './sheet-cells'
 import { columnPixels, DEFAULT_COLUMN_PIXELS } from './sheet-sizes'
 import type { WorksheetState } from './workbook-state'
@@ -45,6 +44,72 @@ export function estimateCellTextHeight(text: string, style: CellStyle | undefine
   return Math.min(Math.max(((lines * lineHeight + 9) * 3) / 4, 15), 409)
 }
 
+/** Points that the rows of a band need, gathered cell by cell. */
+export class RowHeightEstimate {
+  private readonly heights: Float64Array
+  private readonly end: number
+  /** Pixels of each column. */
+  readonly widths: readonly number[]
+  private readonly merges: readonly CellRange[]
+  private readonly mergedRows = new Map<number, CellRange[]>()
+
+  constructor(
+    sheet: WorksheetState,
+    readonly first: number,
+    count: number,
+  ) {
+    const end = first + count
+    this.end = end
+    this.heights = new Float64Array(count).fill(15)
+    this.widths = Array.from({ length: sheet.columnCount }, (_, column) => pixelWidth(sheet, column))
+    this.merges = sheet.merges
+      .map(parseRangeAddress)
+      .filter(({ start, end: last }) => start.row < end && last.row >= first)
+    for (const merge of this.merges) {
+      for (let row = Math.max(merge.start.row, first); row <= Math.min(merge.end.row, end - 1); row++) {
+        const across = this.mergedRows.get(row)
+        if (across) across.push(merge)
+        else this.mergedRows.set(row, [merge])
+      }
+    }
+    // Empty cells need one line, whatever their column.
+    if (!this.widths.some((width) => width > 0)) return
+    const oneLine = estimateCellTextHeight('', undefined, DEFAULT_COLUMN_PIXELS)
+    for (let row = first; row < end; row++) {
+      if (!isCovered(this.mergedRows.get(row) ?? [], this.widths)) this.raise(row, oneLine)
+    }
+  }
+
+  private raise(row: number, height: number): void {
+    if (row >= this.first && row < this.end && height > this.heights[row - this.first]!) {
+      this.heights[row - this.first] = height
+    }
+  }
+
+  /** Tells what a cell's text needs in a column of its width; merged cells come by `addMerges`. */
+  add(row: number, column: number, heightAt: (width: number) => number): void {
+    const width = this.widths[column]!
+    if (!(width > 0)) return
+    const isMerged = this.mergedRows.get(row)?.some(({ start, end }) => column >= start.column && column <= end.column)
+    if (!isMerged) this.raise(row, heightAt(width))
+  }
+
+  /** The text of a merged range stands in its first cell and takes an equal part of each row. */
+  addMerges(heightAt: (row: number, column: number, width: number) => number): void {
+    for (const { start, end } of this.merges) {
+      if (start.row < this.first) continue
+      const width = this.widths.slice(start.column, end.column + 1).reduce((sum, next) => sum + next, 0)
+      if (!(width > 0)) continue
+      const height = heightAt(start.row, start.column, width) / (end.row - start.row + 1)
+      for (let row = start.row; row <= end.row; row++) this.raise(row, Math.max(15, height))
+    }
+  }
+
+  heightOf(row: number): number {
+    return this.heights[row - this.first]!
+  }
+}
+
 /** Points that each row of a band needs. `displayText` gives a cell's text as it is shown. */
 export function estimateAutoRowHeights(
   sheet: WorksheetState,
@@ -52,50 +117,20 @@ export function estimateAutoRowHeights(
   count: number,
   displayText: (address: string) => string,
 ): Map<number, number> {
-  const end = first + count
-  const heights = new Map<number, number>()
-  const raise = (row: number, height: number) => {
-    if (row >= first && row < end) heights.set(row, Math.max(heights.get(row) ?? 15, height))
-  }
-  for (let row = first; row < end; row++) heights.set(row, 15)
-
-  const widths = Array.from({ length: sheet.columnCount }, (_, column) => pixelWidth(sheet, column))
-  const merges = sheet.merges
-    .map(parseRangeAddress)
-    .filter(({ start, end: last }) => start.row < end && last.row >= first)
-  // Empty cells need one line, whatever their column.
-  if (widths.some((width) => width > 0)) {
-    const oneLine = estimateCellTextHeight('', undefined, DEFAULT_COLUMN_PIXELS)
-    for (let row = first; row < end; row++) if (!isCovered(merges, row, widths)) raise(row, oneLine)
-  }
-  const band = { start: { row: first, column: 0 }, end: { row: end - 1, column: sheet.columnCount - 1 } }
+  const estimate = new RowHeightEstimate(sheet, first, count)
+  const textAt = (row: number, column: number) => displayText(columnIndexToName(column) + (row + 1))
+  const band = { start: { row: first, column: 0 }, end: { row: first + count - 1, column: sheet.columnCount - 1 } }
   for (const { row, column, cell } of cellsIn(sheet.cells, band)) {
-    const isMerged = merges.some(
-      ({ start, end: last }) => row >= start.row && row <= last.row && column >= start.column && column <= last.column,
-    )
-    if (isMerged || !(widths[column]! > 0)) continue
-    const text = displayText(columnIndexToName(column) + (row + 1))
-    raise(row, estimateCellTextHeight(text, cell.style, widths[column]!))
+    estimate.add(row, column, (width) => estimateCellTextHeight(textAt(row, column), cell.style, width))
   }
-  for (const { start, end: last } of merges) {
-    if (start.row < first) continue
-    const width = widths.slice(start.column, last.column + 1).reduce((sum, next) => sum + next, 0)
-    if (!(width > 0)) continue
-    const text = displayText(columnIndexToName(start.column) + (start.row + 1))
-    const height = estimateCellTextHeight(text, cellAt(sheet.cells, start.row, start.column)?.style, width)
-    const rows = last.row - start.row + 1
-    for (let row = start.row; row <= last.row; row++) raise(row, Math.max(15, height / rows))
-  }
-  return heights
+  estimate.addMerges((row, column, width) =>
+    estimateCellTextHeight(textAt(row, column), cellAt(sheet.cells, row, column)?.style, width),
+  )
+  return new Map(Array.from({ length: count }, (_, index) => [first + index, estimate.heightOf(first + index)]))
 }
 
-/** Whether merged ranges cover all visible cells of a row. */
-function isCovered(
-  merges: readonly { readonly start: { row: number; column: number }; readonly end: { row: number; column: number } }[],
-  row: number,
-  widths: readonly number[],
-): boolean {
-  const across = merges.filter(({ start, end }) => row >= start.row && row <= end.row)
+/** Whether the merged ranges across a row cover all its visible cells. */
+function isCovered(across: readonly CellRange[], widths: readonly number[]): boolean {
   if (across.length === 0) return false
   return widths.every(
     (width, column) => !(width > 0) || across.some(({ start, end }) => column >= start.column && column <= end.column),
@@ -108,22 +143,29 @@ function pixelWidth(sheet: WorksheetState, column: number): number {
   return characters === undefined ? DEFAULT_COLUMN_PIXELS : columnPixels(characters)
 }
 
-/** Characters that a column needs. `value` gives a cell's stored value. */
+/** Characters that a column needs for so many pixels of text. */
+export const columnWidthFor = (pixels: number): number => Math.min(255, Math.max(1, pixels / 7) + 2)
+
+/** Pixels that the longest line of a text takes in a cell of this look. */
+export function estimateCellTextWidth(text: string, font: CellFont | undefined, defaultFamily?: string): number {
+  const measure = (line: string) =>
+    estimateTextWidth(line, font?.size ?? DEFAULT_FONT_SIZE, font?.family ?? defaultFamily, font?.bold)
+  return text.includes('\n') ? Math.max(...text.split(/\r?\n/).map(measure)) : measure(text)
+}
+
+/** Characters that a column needs; undefined for one without any text. `displayText` gives a cell's text as it is shown. */
 export function estimateAutoColumnWidth(
   sheet: WorksheetState,
   column: number,
-  value: (address: string) => CellValue | undefined,
+  displayText: (address: string) => string,
   defaultFamily?: string,
-): number {
+): number | undefined {
   const name = columnIndexToName(column)
-  let width = 1
+  let pixels = 0
   const all = { start: { row: 0, column }, end: { row: sheet.rowCount - 1, column } }
   for (const { row, cell } of cellsIn(sheet.cells, all)) {
-    const font = cell.style?.font
-    for (const line of String(value(name + (row + 1)) ?? '').split(/\r?\n/)) {
-      const pixels = estimateTextWidth(line, font?.size ?? DEFAULT_FONT_SIZE, font?.family ?? defaultFamily, font?.bold)
-      width = Math.max(width, pixels / 7)
-    }
+    const text = displayText(name + (row + 1))
+    pixels = Math.max(pixels, estimateCellTextWidth(text, cell.style?.font, defaultFamily))
   }
-  return Math.min(255, width + 2)
+  return pixels > 0 ? columnWidthFor(pixels) : undefined
 }

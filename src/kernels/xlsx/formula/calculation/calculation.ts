@@ -1,4 +1,5 @@
 import type { CellPlace } from '../../calculation'
+import type { Steps } from '../../package/steps'
 import { CellError, LAST_COLUMN, LAST_ROW, type Scalar, type SheetArea, type Workbook } from '../../store'
 import { CYCLE_ERROR, Evaluation, Lambda, Matrix, NUMBER_ERROR, type Value } from '../value'
 import type { DependencyIndex, FormulaRun } from './dependency-index'
@@ -8,6 +9,9 @@ import { arrayAt, writeArray } from './spill'
 
 /** Thrown by the gate: cells must be calculated before the formula that reads them. One object serves all throws. */
 const DEMAND = { isDemand: true }
+
+const FORMULAS_AT_ONCE = 64
+const MILLISECONDS_AT_ONCE = 5
 
 /** Spills may make each other grow; a workbook that never settles is left as it is. */
 const MAX_PASSES = 100
@@ -117,16 +121,24 @@ export class Calculation {
     return this.marks.count === 0
   }
 
-  run(): CalculationOutcome {
+  *run(): Steps<CalculationOutcome> {
     for (let pass = 0; pass < MAX_PASSES && this.marks.count > 0; pass++) {
       this.spilled = []
       // What was learned of cells that wait anew is no longer right.
       this.evaluation.written()
       for (const { key } of this.workbook.content.sheets) {
-        const all = { sheet: key, top: 0, left: 0, bottom: LAST_ROW, right: LAST_COLUMN }
-        this.marks.some(all, (row, column, mark) => {
-          if (mark === WAITING) this.calculate({ sheet: key, row, column })
-        })
+        let top = 0
+        const isPaused = () =>
+          this.marks.some({ sheet: key, top, left: 0, bottom: LAST_ROW, right: LAST_COLUMN }, (row, column, mark) => {
+            if (mark !== WAITING) return false
+            top = row & ~255
+            this.stack.push({ sheet: key, row, column })
+            return !this.workOff()
+          })
+        while (isPaused()) {
+          do yield
+          while (!this.workOff())
+        }
       }
       this.iterate()
       this.markReaders(this.spilled)
@@ -136,10 +148,20 @@ export class Calculation {
 
   private spilled: SheetArea[] = []
 
-  private calculate(first: CellPlace): void {
+  private calculated = 0
+  private pauseAt = 0
+
+  /** Calculates what is on the stack. False when it's time for a pause before all is done. */
+  private workOff(): boolean {
     const { stack } = this
-    stack.push(first)
     while (stack.length > 0) {
+      if (++this.calculated % FORMULAS_AT_ONCE === 0) {
+        const now = Date.now()
+        if (now >= this.pauseAt) {
+          this.pauseAt = now + MILLISECONDS_AT_ONCE
+          return false
+        }
+      }
       const place = stack.at(-1)!
       const { sheet, row, column } = place
       const mark = this.marks.get(sheet, row, column)
@@ -154,6 +176,7 @@ export class Calculation {
         this.finish(place)
       } else this.pushDemanded(place)
     }
+    return true
   }
 
   /** Calculates one cell; false when it reads others that still wait. */
