@@ -39,7 +39,9 @@ export function workbookFor(
   const changed = workbook && changeWorkbook(workbook, [...emptied, ...cells])
   if (changed) return changed
   const rows: (string | number | null)[][] = []
+  const sheet = cells[0]?.range.sheet
   for (const { range, values } of cells) {
+    if (range.sheet !== sheet) continue
     for (const [index, value] of values.entries()) {
       const row = range.row - 1 + (range.isAcross ? 0 : index)
       const column = range.column - 1 + (range.isAcross ? index : 0)
@@ -49,7 +51,7 @@ export function workbookFor(
       line[column] = value
     }
   }
-  return createWorkbook(rows)
+  return createWorkbook(rows, sheet)
 }
 
 /** The formulas of a chart's series for other numbers of values, as far as they change. */

@@ -1,4 +1,5 @@
 export { stretchedFormulas } from './cells'
+export { type SampleChart, sampleChart } from './sample'
 export { CHART_CONTENT_TYPE, saveChartPart } from './save-part'
 export { type ChartDescription, describedKind, newChartOf } from './described'
 export { type ChartDataChange, ChartEdit, type ChartFormatChange, type ChartSeriesFormatChange } from './edit-chart'

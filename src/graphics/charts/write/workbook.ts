@@ -1,5 +1,6 @@
 import {
   createOfficePackage,
+  escapeXml10Attribute,
   escapeXml10Text,
   OpenXmlPackage,
   PackageEditor,
@@ -164,7 +165,7 @@ function renameColumns(
 }
 
 /** A workbook with one sheet. */
-export function createWorkbook(rows: readonly (readonly CellValue[])[]): Uint8Array<ArrayBuffer> {
+export function createWorkbook(rows: readonly (readonly CellValue[])[], sheet = 'Sheet1'): Uint8Array<ArrayBuffer> {
   const cell = (value: CellValue, column: number, row: number) => {
     if (value === null) return ''
     const reference = `${columnName(column + 1)}${row + 1}`
@@ -178,7 +179,7 @@ export function createWorkbook(rows: readonly (readonly CellValue[])[]): Uint8Ar
     )
     .join('')
   const type = 'application/vnd.openxmlformats-officedocument.spreadsheetml'
-  const sheets = `<sheets><sheet name="Sheet1" sheetId="1" r:id="rId1"/></sheets>`
+  const sheets = `<sheets><sheet name="${escapeXml10Attribute(sheet)}" sheetId="1" r:id="rId1"/></sheets>`
   return createOfficePackage(
     {
       path: 'xl/workbook.xml',

@@ -1,3 +1,4 @@
+import { sampleChart } from '@/graphics/charts'
 import { newSmartArtItems } from '@/graphics/smartart'
 import type { Box } from '@/graphics/shapes'
 import { toDataUrl } from '@/ooxml'
@@ -193,18 +194,7 @@ export function useInsertCommands(
       const id = slideId()
       if (id === undefined) return
       const place = placeFor(['obj', 'chart'])
-      const categories = [1, 2, 3, 4].map(words.category)
-      const sample = [
-        [4.3, 2.5, 3.5, 4.5],
-        [2.4, 4.4, 1.8, 2.8],
-        [2, 2, 3, 5],
-      ]
-      const isRound = type === 'pieChart' || type === 'doughnutChart'
-      const series = (isRound ? [[8.2, 3.2, 1.4, 1.2]] : sample).map((values, index) => ({
-        name: words.series(index + 1),
-        values,
-        ...(type === 'scatterChart' && { xValues: [0.7, 1.8, 2.6, 3.4] }),
-      }))
+      const { categories, series } = sampleChart(type, words)
       const box = place?.box ?? middleOf(640, 400)
       add([
         ...(place ? [place.remove] : []),

@@ -1,4 +1,6 @@
 import { computed, type ComputedRef, ref, type Ref, shallowRef, type ShallowRef } from 'vue'
+import { describedKind, type DrawingmlChartModel, sampleChart } from '@/graphics/charts'
+import { type ChartTableData, chartTableOf } from '@/graphics/charts/view'
 import {
   type DrawingmlSmartArt,
   drawingmlSmartArtOutline,
@@ -7,7 +9,6 @@ import {
 } from '@/graphics/smartart'
 import {
   type DocxCommand,
-  type DrawingChartSpec,
   type DrawingNode,
   findInlineNode,
   type ShapeNode,
@@ -26,24 +27,13 @@ export interface EditedShape {
   readonly text: string
 }
 
-export interface ChartData {
-  readonly kind: string
-  readonly title: string
-  readonly categories: readonly string[]
-  readonly series: readonly {
-    readonly name: string
-    readonly values: readonly (number | null)[]
-    readonly color?: string
-  }[]
-}
-
 type Paint = Pick<WordDrawingElement, 'fill' | 'stroke' | 'strokeWidth' | 'textAlignment'>
 
 /** Shapes, text boxes, charts and diagrams among the text. */
 export interface DocxDrawings extends DrawingElementEditing {
   readonly selectedDrawing: ComputedRef<DrawingNode | ShapeNode | undefined>
   /** What the selected drawing shows when it is a chart. */
-  readonly selectedChart: ComputedRef<ChartData | undefined>
+  readonly selectedChart: ComputedRef<ChartTableData | undefined>
   readonly editedShape: ShallowRef<EditedShape | undefined>
   readonly smartArtDialogOpen: Ref<boolean>
   /** The selected diagram, as people edit it. */
@@ -61,26 +51,14 @@ export interface DocxDrawings extends DrawingElementEditing {
   finishShapeText(text: string | undefined): void
   paintSelectedShapes(paint: Paint): void
   formatSelectedDrawing(format: Partial<Pick<DrawingNode, 'wrap' | 'altText'>>): void
-  changeSelectedChart(data: ChartData): void
+  changeSelectedChart(chart: ChartTableData): void
   deleteSelectedDrawing(): void
 }
 
 const FILL = '#D9EAF7'
 const OUTLINE = '#156082'
-const SERIES_COLORS = ['156082', 'E97132', '196B24', '0F9ED5', 'A02B93', '4EA72E']
 
 const canHoldText = ({ kind }: WordDrawingElement) => kind === 'shape' || kind === 'text'
-
-interface StoredChart {
-  readonly kind?: string
-  readonly title?: unknown
-  readonly series?: readonly {
-    readonly name?: string
-    readonly color?: string
-    readonly categories?: readonly unknown[]
-    readonly values?: readonly (number | null)[]
-  }[]
-}
 
 export function useDocxDrawings(
   editor: Pick<
@@ -135,29 +113,12 @@ export function useDocxDrawings(
     return selectNew(run([{ type: 'drawing.insert', at: selection.anchor, drawing }]))
   }
 
-  const selectedChart = computed((): ChartData | undefined => {
+  const selectedChart = computed((): ChartTableData | undefined => {
     const node = selectedDrawing.value
     const object = node?.type === 'inlineDrawing' ? node.advancedObject : undefined
     if (object?.kind !== 'chart' || !object.data) return undefined
-    const { kind = 'column', title, series = [] } = object.data as StoredChart
-    return {
-      kind,
-      title: typeof title === 'string' ? title : '',
-      categories: (series[0]?.categories ?? []).map(String),
-      series: series.map(({ name = '', values = [], color }) => ({ name, values, ...(color && { color }) })),
-    }
-  })
-  const specOf = ({ kind, title, categories, series }: ChartData): DrawingChartSpec => ({
-    kind,
-    title,
-    series: series.map(({ name, values, color }, index) => ({
-      id: `series-${index}`,
-      name,
-      categories,
-      values,
-      color: (color ?? SERIES_COLORS[index % SERIES_COLORS.length]!).replace(/^#/, ''),
-    })),
-    legend: { visible: true, position: 'right' },
+    const data = object.data as DrawingmlChartModel
+    return chartTableOf(describedKind(data)?.name ?? data.kind, data.title, data.series)
   })
 
   function elementUnder(node: DrawingNode, event: MouseEvent | undefined): WordDrawingElement | undefined {
@@ -219,17 +180,21 @@ export function useDocxDrawings(
       }
     },
     insertChart(kind) {
-      const categories = ['Q1', 'Q2', 'Q3', 'Q4']
-      const actual = { name: tr('docx.insert.chartActual'), values: [12, 18, 15, 24] }
-      const plan = { name: tr('docx.insert.chartPlan'), values: [10, 16, 20, 22] }
-      const isRound = kind === 'pie' || kind === 'doughnut'
-      const title = tr('docx.insert.chartDefaultTitle')
+      const { categories, series } = sampleChart(kind, {
+        category: (number) => tr('docx.chart.newCategory', { number }),
+        series: (number) => tr('docx.chart.newSeries', { number }),
+      })
       insert({
         name: tr('docx.insert.chart'),
         altText: tr('docx.insert.chartAltText'),
         widthPx: 620,
         heightPx: 360,
-        chart: specOf({ kind, title, categories, series: isRound ? [actual] : [actual, plan] }),
+        chart: {
+          kind,
+          title: tr('docx.insert.chartDefaultTitle'),
+          series: series.map(({ xValues, ...one }) => ({ ...one, categories: xValues ?? categories })),
+          legend: { visible: true, position: 'right' },
+        },
       })
     },
     insertSmartArt(layout) {
@@ -315,27 +280,20 @@ export function useDocxDrawings(
       if (node?.type === 'inlineShape') run([{ type: 'shape.format', shapeId: node.id, format }])
       else if (node) run([{ type: 'drawing.format', drawingId: node.id, format }])
     },
-    changeSelectedChart(data) {
+    changeSelectedChart({ kind, title, categories, series }) {
       const node = selectedDrawing.value
       const before = selectedChart.value
-      const place = node && findInlineNode(editor.snapshot.value.document, node.id)
-      if (node?.type !== 'inlineDrawing' || !before || !place) return
-      const { kind, ...patch } = specOf(data)
-      if (kind === before.kind && data.series.length === before.series.length) {
-        return void run([
-          { type: 'drawing.chart.update', drawingId: node.id, patch: { title: data.title, series: patch.series } },
-        ])
+      if (node?.type !== 'inlineDrawing' || !before) return
+      const hasNewData = JSON.stringify([categories, series]) !== JSON.stringify([before.categories, before.series])
+      const patch = {
+        ...(kind !== before.kind && { kind }),
+        ...(title !== before.title && { title }),
+        ...(hasNewData && {
+          series: series.map(({ name, values, color }) => ({ name, values, categories, ...(color && { color }) })),
+        }),
       }
-      // Another kind, or more series, makes another chart in the same place.
-      const { id: _, type: __, elements: ___, advancedObject: ____, ...kept } = node
-      const { selection } = editor.snapshot.value
-      const at = selection?.anchor ?? { blockId: place.paragraph.id, offset: 0 }
-      selectNew(
-        run([
-          { type: 'drawing.delete', drawingId: node.id },
-          { type: 'drawing.insert', at, drawing: { ...kept, chart: specOf(data) } },
-        ]),
-      )
+      if (Object.keys(patch).length === 0) return
+      run([{ type: 'drawing.chart.update', drawingId: node.id, patch, allowCachedSeriesOnly: true }])
     },
     deleteSelectedDrawing() {
       const node = selectedDrawing.value

@@ -41,12 +41,3 @@ export const SHAPES: readonly (readonly [shapeType: string, icon: IconName])[] =
   ['flowChartDisplay', 'shape-hexagon'],
   ['flowChartDelay', 'shape-round-rect'],
 ]
-
-export const CHART_KINDS: readonly (readonly [kind: string, icon: IconName])[] = [
-  ['column', 'chart'],
-  ['bar', 'chart-bar'],
-  ['line', 'chart-line'],
-  ['area', 'chart-area'],
-  ['pie', 'chart-pie'],
-  ['doughnut', 'chart-doughnut'],
-]

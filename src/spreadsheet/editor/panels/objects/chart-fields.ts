@@ -6,18 +6,21 @@ import {
   type ChartSeries,
   type ChartTrendline,
   formatRangeAddress,
-  OFFICE_THEME,
   plainCellValue,
   type SpreadsheetAction,
+  type WorkbookTheme,
   type WorksheetState,
 } from '../../../session'
 import { readRange } from '../data/data-range'
 
-/** Kinds of charts that can be made here. */
-export const CHART_TYPES: readonly string[] = ['column', 'bar', 'line', 'pie', 'doughnut', 'scatter']
-
-const { accent1, accent2, accent3, accent4, accent5, accent6 } = OFFICE_THEME.colors
-const PALETTE = [accent1, accent2, accent3, accent4, accent5, accent6]
+const accentsOf = ({ colors: { accent1, accent2, accent3, accent4, accent5, accent6 } }: WorkbookTheme) => [
+  accent1,
+  accent2,
+  accent3,
+  accent4,
+  accent5,
+  accent6,
+]
 
 /** What a new chart begins with. */
 export interface NewChart {
@@ -29,7 +32,7 @@ export interface NewChart {
 }
 
 /** Rows and columns as people count them, from 1; sizes in pixels. */
-export function readChartFields(chart: ChartRecord | undefined, fresh: NewChart) {
+export function readChartFields(chart: ChartRecord | undefined, fresh: NewChart, theme: WorkbookTheme) {
   const { legend, style, anchor } = chart ?? {}
   const { name, type, source } = fresh
   return {
@@ -49,7 +52,7 @@ export function readChartFields(chart: ChartRecord | undefined, fresh: NewChart)
     background: style?.background ?? '#FFFFFF',
     plotBackground: style?.plotBackground ?? '#FFFFFF',
     textColor: style?.textColor ?? '#242424',
-    palette: [...(style?.palette?.length ? style.palette : PALETTE)],
+    palette: [...(style?.palette?.length ? style.palette : accentsOf(theme))],
     // One column stays free between the data and a new chart.
     row: (anchor?.row ?? source.start.row) + 1,
     column: (anchor?.column ?? source.end.column + 2) + 1,
@@ -121,8 +124,17 @@ export function readChartSource(text: string): string | undefined {
   return area && sheet + formatRangeAddress(area)
 }
 
-export function createChartAction(sheet: string, fields: ChartFields): SpreadsheetAction {
-  return { type: 'chart.create', sheet, range: readChartSource(fields.source)!, options: recordOf(fields) }
+/** A new chart has the colours of the theme unless others were chosen. */
+export function createChartAction(sheet: string, fields: ChartFields, usual: ChartFields): SpreadsheetAction {
+  const { style = {}, ...options } = recordOf(fields)
+  const before = recordOf(usual).style as Readonly<Record<string, unknown>>
+  const chosen = Object.entries(style).filter(([name, value]) => JSON.stringify(before[name]) !== JSON.stringify(value))
+  return {
+    type: 'chart.create',
+    sheet,
+    range: readChartSource(fields.source)!,
+    options: { ...options, ...(chosen.length > 0 && { style: Object.fromEntries(chosen) }) },
+  }
 }
 
 /** Only what was changed: a chart of a file says more than these fields can. */
