@@ -1,4 +1,4 @@
-import { watch } from 'vue'
+import { type ShallowRef, watch } from 'vue'
 import { createBlankDocument, tableCellGrid, findTable, type WordSelection } from '@/word/model'
 import { numberNotes } from '@/word/layout'
 import {
@@ -30,19 +30,23 @@ function selectedCells({ document }: Readonly<WordCanvasProps>, selection: WordS
 
 /**
  * What the drawn blocks share, kept up to date with the canvas's properties. A value that means the same stays the same
- * record, so that nothing is drawn again for it.
+ * record, so that nothing is drawn again for it. `footnotePages` tells the pages of footnotes that are numbered by them.
  */
-export function useCanvasRendering(props: Readonly<WordCanvasProps>, exporting: boolean): WordRendering {
+export function useCanvasRendering(
+  props: Readonly<WordCanvasProps>,
+  exporting: boolean,
+  footnotePages: Readonly<ShallowRef<ReadonlyMap<string, number>>>,
+): WordRendering {
   const rendering = createWordRendering(props.document ?? createBlankDocument(''), { exporting })
   const follow = <Key extends keyof WordRendering>(key: Key, value: () => WordRendering[Key]) =>
     watch(value, (next) => (rendering[key] = next), { immediate: true })
 
   watch(
-    () => props.document,
-    (document) => {
+    [() => props.document, footnotePages],
+    ([document, pages]) => {
       if (!document) return
       showDocument(rendering, document)
-      const { footnote, endnote } = numberNotes(document)
+      const { footnote, endnote } = numberNotes(document, (id) => pages.get(id))
       const labels = new Map([...footnote, ...endnote])
       if (!sameLabels(labels, rendering.noteLabels)) rendering.noteLabels = labels
     },

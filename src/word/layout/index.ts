@@ -1,13 +1,21 @@
 export type * from './font-line-metrics'
 export type * from './page'
 export type * from './piece'
-export { floatStart, floatTop } from './lines/exclusions'
+export { type Exclusion, floatStart, floatTop } from './lines/exclusions'
 export { formatFont } from './lines/line-heights'
 export { firstLineStart, markerTextFormat } from './lines/list-marker'
 export { sourceOf } from './blocks/paragraph-piece'
 export { isParagraphHidden } from './blocks/visibility'
 export { autoHyphenationText } from './measure/hyphenation'
-export { type NoteKind, type NoteLabels, noteReferencesOf, noteSettings, numberNotes } from './notes/note-numbers'
+export {
+  type NoteKind,
+  type NoteLabels,
+  noteReferencesOf,
+  noteSettings,
+  numberNotes,
+  numbersFootnotesByPage,
+  pagesOfFootnotes,
+} from './notes/note-numbers'
 export { noteParagraphs, noteSeparatorParagraphs, type SeparatorPart, separatorsOf } from './notes/note-paragraphs'
 export { type AsyncPaginationOptions, WordPaginator } from './pages/paginator'
 export {
@@ -28,7 +36,7 @@ export {
   withFontLineMetrics,
   withHiddenText,
 } from './rules/line-metrics'
-export { isInline, isSkipped, isWrapped, objectExtents } from './rules/objects'
+export { isInline, isPlacedByPage, isSkipped, isWrapped, objectExtents } from './rules/objects'
 export * from './rules/paragraph-borders'
 export { pairSpacingSuppression } from './rules/spacing'
 export { type BulletGlyph, bulletMarkerGlyph, splitSymbolRuns } from './rules/symbols'

@@ -1,4 +1,5 @@
 import type { ParagraphFormat, TextFormat, WordBlock } from '@/word/model'
+import type { Exclusion } from './lines/exclusions'
 
 /**
  * What layout tells the page about a block as it is placed: which part of it to draw, and how. Absent means the
@@ -25,6 +26,9 @@ export interface LayoutKeys {
   /** Not the beginning of its joined paragraph: no first-line indent. */
   readonly __layoutInlineParagraphContinuation?: boolean
   readonly __layoutSuppressNumbering?: boolean
+
+  /** What a paragraph's text flows around that stands at a place of the page. */
+  readonly __layoutPageExclusions?: readonly Exclusion[]
 
   /** Widths that a nested table must use. */
   readonly __layoutColumnWidths?: readonly number[]

@@ -96,11 +96,14 @@ export function headerFooterRunsFromInlines(
         if (!PAGE_FIELDS.includes(fieldType)) return node.children.forEach(add)
         const format = collectTextSpans(node.children)[0]?.format ?? {}
         const isKept = fieldType === 'DATE' && node.instruction.trim() !== ''
+        // A number may ask to be written in a way of its own.
+        const isWritten = /\\\*\s*(?!MERGEFORMAT|CHARFORMAT)\w/i.test(node.instruction)
         const cached = { instruction: node.instruction, cachedText: inlinePlainText(node.children) }
         runs.push({
           type: 'field',
           fieldType,
           format,
+          ...(isWritten && { instruction: node.instruction }),
           ...(isKept && { ...cached, ...(node.locked && { locked: true }) }),
         })
         return

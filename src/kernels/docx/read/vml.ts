@@ -121,8 +121,9 @@ export function readVml(
     sourceType: 'vmlPicture' as const,
     sourcePath: path,
   }
+  const isHidden = style.visibility === 'hidden'
   const image = childOf(shape, 'v:imagedata')
-  if (image || object) {
+  if ((image && !isHidden) || object) {
     const relationshipId = image?.attributes['r:id'] ?? image?.attributes['o:relid']
     return {
       id: nodeId('drawing', path),
@@ -134,7 +135,7 @@ export function readVml(
     }
   }
   const elements: WordDrawingElement[] = []
-  if (shape) {
+  if (shape && !isHidden) {
     const at = pathOf(path, index)
     new VmlReader(context, part, elements).read(shape, at, {
       x: line?.left ?? 0,
@@ -277,6 +278,7 @@ class VmlReader {
   read(shape: XmlElement, path: string, frame: VmlFrame): void {
     const { attributes, name } = shape
     const style = parseStyle(attributes.style)
+    if (style.visibility === 'hidden') return
     const box = frame.whole
       ? { x: 0, y: 0, ...frame.whole }
       : {

@@ -1,5 +1,13 @@
 import { inject, type InjectionKey, provide } from 'vue'
-import type { HeaderFooterRun, WordDocument } from '@/word/model'
+import {
+  fieldNumberText,
+  fieldTypeOf,
+  type HeaderFooterRun,
+  inlineText,
+  walkInlineNodes,
+  type WordBlock,
+  type WordDocument,
+} from '@/word/model'
 import { storedFieldText } from '@/word/layout'
 import type { HeaderFooterRegion } from '../canvas-props'
 import type { PageView } from './page-frame'
@@ -48,18 +56,41 @@ export interface PageFacts {
 /** What a field of a header or footer says on one page. */
 export function runningFieldText(run: FieldRun, page: PageFacts): string {
   if (run.locked) return storedFieldText(run)
+  const number = (value: string | number) => fieldNumberText(String(value), run.instruction)
   switch (run.fieldType) {
     case 'PAGE':
-      return page.label()
+      return number(page.label())
     case 'NUMPAGES':
-      return String(page.pageCount())
+      return number(page.pageCount())
     case 'SECTIONPAGES':
-      return String(page.sectionPageCount())
+      return number(page.sectionPageCount())
     case 'SECTION':
-      return String(page.sectionNumber())
+      return number(page.sectionNumber())
     case 'FILENAME':
       return page.fileName() || storedFieldText(run)
     default:
       return storedFieldText(run)
   }
+}
+
+const RUNNING = new Set(['PAGE', 'NUMPAGES', 'SECTIONPAGES', 'SECTION', 'DATE', 'TIME', 'FILENAME'])
+
+/** The same for fields in the tables and text boxes of a header or footer, by their ids. */
+export function nestedFieldTexts(
+  blocks: readonly WordBlock[],
+  textOf: (run: FieldRun) => string,
+  texts = new Map<string, string>(),
+): ReadonlyMap<string, string> {
+  walkInlineNodes(blocks, (node) => {
+    if (node.type === 'field') {
+      const { instruction, locked } = node
+      const fieldType = fieldTypeOf(node)
+      const cachedText = node.cachedText || inlineText(node.children)
+      if (RUNNING.has(fieldType))
+        texts.set(node.id, textOf({ type: 'field', fieldType, instruction, cachedText, ...(locked && { locked }) }))
+    } else if (node.type === 'inlineDrawing') {
+      for (const { textBlocks } of node.elements) if (textBlocks) nestedFieldTexts(textBlocks, textOf, texts)
+    }
+  })
+  return texts
 }

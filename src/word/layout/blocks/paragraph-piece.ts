@@ -1,4 +1,5 @@
 import { type InlineNode, mergeParagraphSpacing, type ParagraphBlock, type WordBlock } from '@/word/model'
+import type { Exclusion } from '../lines/exclusions'
 import type { LayoutKeys, LayoutPiece } from '../piece'
 import { inlineOffsetText, splitInlinesAt } from '../rules/offset-text'
 
@@ -41,6 +42,18 @@ export function withSpacing(
   return rememberPiece(paragraph, `spacing ${change.spaceBeforePt} ${change.spaceAfterPt}`, () => ({
     ...paragraph,
     format: mergeParagraphSpacing(paragraph.format, change),
+  }))
+}
+
+/** A paragraph with objects beside it that stand at a place of the page. */
+export function withExclusions(
+  paragraph: LayoutPiece<ParagraphBlock>,
+  exclusions: readonly Exclusion[],
+): LayoutPiece<ParagraphBlock> {
+  if (exclusions.length === 0) return paragraph
+  return rememberPiece(paragraph, `beside ${JSON.stringify(exclusions)}`, () => ({
+    ...paragraph,
+    __layoutPageExclusions: exclusions,
   }))
 }
 

@@ -8,7 +8,8 @@ import {
   revisionChildrenForView,
   type ShapeNode,
 } from '@/word/model'
-import { isWrapped } from '../rules/objects'
+import type { PageGeometry } from '../page'
+import { isPlacedByPage, isWrapped } from '../rules/objects'
 
 /** Room at one side of a column that text flows around. Pixels; heights count from where the text in question begins. */
 export interface Exclusion {
@@ -24,8 +25,7 @@ type Placed = PictureNode | DrawingNode | ShapeNode
 /** What pages usually keep free at their sides, for objects that stand in relation to the page. */
 const MARGIN = 96
 
-const SHARES: Readonly<Record<string, number>> = { center: 0.5, right: 1, outside: 1 }
-const isOfPage = (relativeTo: string | undefined) => /page|margin/i.test(relativeTo ?? '')
+const SHARES: Readonly<Record<string, number>> = { center: 0.5, right: 1, outside: 1, bottom: 1 }
 
 /** Where an object with text around it stands: from the left edge of the column to its own. */
 export function floatStart({ horizontalPosition: position, alignment }: Placed, width: number, column: number): number {
@@ -54,7 +54,7 @@ export interface ParagraphRoom {
 
 /** How far below the top of its paragraph's text an object stands. */
 export const floatTop = ({ verticalPosition }: Placed, above: number): number =>
-  isOfPage(verticalPosition?.relativeTo) ? 0 : (verticalPosition?.offsetPx ?? 0) - above
+  (verticalPosition?.offsetPx ?? 0) - above
 
 /** The room that an object takes from its column. Text stands where it has more room between its indents. */
 export function floatExclusion(
@@ -85,19 +85,54 @@ export function ownExclusions(
   room: ParagraphRoom,
   view: string,
 ): readonly Exclusion[] {
-  const found: Exclusion[] = []
-  const walk = (nodes: readonly InlineNode[]) => {
-    for (const node of nodes) {
-      if (isTcField(node)) continue
-      const children = node.type === 'revision' ? revisionChildrenForView(node, view) : childrenOf(node)
-      if (children) walk(children)
-      const isObject = node.type === 'inlinePicture' || node.type === 'inlineDrawing' || node.type === 'inlineShape'
-      if (!isObject || !isWrapped(node) || ('runHidden' in node && node.runHidden)) continue
-      const exclusion = floatExclusion(node, column, room)
-      if (exclusion) found.push(exclusion)
-    }
-  }
-  walk(paragraph.children)
+  const found = wrappedObjects(paragraph.children, view).flatMap((node) => {
+    const exclusion = isPlacedByPage(node) ? undefined : floatExclusion(node, column, room)
+    return exclusion ? [exclusion] : []
+  })
+  return found.length > 0 ? found : NONE
+}
+
+/** Objects with text around them, in order. */
+function wrappedObjects(nodes: readonly InlineNode[], view: string): Placed[] {
+  return nodes.flatMap((node): Placed[] => {
+    if (isTcField(node)) return []
+    const children = node.type === 'revision' ? revisionChildrenForView(node, view) : childrenOf(node)
+    if (children) return wrappedObjects(children, view)
+    const isObject = node.type === 'inlinePicture' || node.type === 'inlineDrawing' || node.type === 'inlineShape'
+    return isObject && isWrapped(node) && !('runHidden' in node && node.runHidden) ? [node] : []
+  })
+}
+
+/**
+ * The room that objects of a paragraph take whose height the page gives. `top` is where the paragraph's text begins, from
+ * the top of the page: text above it doesn't flow around them.
+ */
+export function pageExclusions(
+  paragraph: ParagraphBlock,
+  column: number,
+  top: number,
+  { pageHeight, bodyTop, contentHeight }: PageGeometry,
+  view: string,
+): readonly Exclusion[] {
+  const found = wrappedObjects(paragraph.children, view).flatMap((node): Exclusion[] => {
+    if (!isPlacedByPage(node)) return []
+    const { heightPx = 150, verticalPosition: { relativeTo = '', offsetPx = 0, align } = {} } = node
+    const bottom = bodyTop + contentHeight
+    const [from, to] =
+      relativeTo === 'page'
+        ? [0, pageHeight]
+        : relativeTo === 'topMargin'
+          ? [0, bodyTop]
+          : relativeTo === 'bottomMargin'
+            ? [bottom, pageHeight]
+            : [bodyTop, bottom]
+    const share = align === undefined ? 0 : (SHARES[align] ?? 0)
+    const start = from + (align === undefined ? offsetPx : share * (to - from - heightPx)) - top
+    const { top: above = 0, bottom: below = 0 } = node.distanceFromTextPx ?? {}
+    const exclusion = floatExclusion(node, column)
+    const end = start + heightPx + below
+    return exclusion && end > 0 ? [{ ...exclusion, top: Math.max(0, start - above), bottom: end }] : []
+  })
   return found.length > 0 ? found : NONE
 }
 

@@ -8,6 +8,8 @@ import {
   type WordSection,
 } from '@/word/model'
 
+import type { LayoutPage } from '../page'
+
 export type NoteKind = 'footnote' | 'endnote'
 
 const DEFAULTS: Readonly<Record<NoteKind, Required<NoteSettings>>> = {
@@ -64,6 +66,20 @@ export function noteReferencesOf(block: WordBlock): readonly Reference[] {
   return found
 }
 const NO_REFERENCES: readonly Reference[] = []
+
+/** Whether some footnotes are numbered anew on each page. */
+export const numbersFootnotesByPage = ({ settings, sections }: WordDocument): boolean =>
+  [settings, ...sections].some((one) => one?.footnoteSettings?.numberingRestart === 'eachPage')
+
+/** The page of each footnote, where its reference stands. */
+export const pagesOfFootnotes = (
+  pages: readonly Pick<LayoutPage, 'index' | 'footnotes'>[],
+): ReadonlyMap<string, number> =>
+  new Map(
+    pages.flatMap(({ index, footnotes = [] }) =>
+      footnotes.flatMap(({ noteId, first }) => (first ? [[noteId, index] as const] : [])),
+    ),
+  )
 
 export type NoteLabels = Readonly<Record<NoteKind, ReadonlyMap<string, string>>>
 

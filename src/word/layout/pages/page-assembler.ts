@@ -10,8 +10,15 @@ import {
 } from '@/word/model'
 import { FIT_TOLERANCE, linesKeptTogether, linesWithin } from '../blocks/paragraph-cut'
 import { type FlowContext, paragraphBox, type ParagraphBox } from '../blocks/paragraph-lines'
-import { paragraphPiece, pieceWith, rememberPiece, textLength, withSpacing } from '../blocks/paragraph-piece'
-import { movedExclusions, nextFreeHeight, takenAt } from '../lines/exclusions'
+import {
+  paragraphPiece,
+  pieceWith,
+  rememberPiece,
+  textLength,
+  withExclusions,
+  withSpacing,
+} from '../blocks/paragraph-piece'
+import { movedExclusions, nextFreeHeight, pageExclusions, takenAt } from '../lines/exclusions'
 import { FootnotePlacer, NO_FOOTNOTES } from '../notes/footnote-area'
 import { noteReferencesOf } from '../notes/note-numbers'
 import type { FootnoteCarry, LayoutPage, PageContinuation, PageGeometry, PlacedFootnote, SectionBand } from '../page'
@@ -176,6 +183,11 @@ export class PageAssembler {
     return height - this.flow.bandTop - below
   }
 
+  /** Where the current columns begin, from the top of the page. */
+  private bodyTop(): number {
+    return this.geometry(this.pageSection()).bodyTop + this.flow.bandTop
+  }
+
   private columnWidth(): number {
     const { columns } = this.geometry()
     return columns[Math.min(this.flow.column, columns.length - 1)]!.width
@@ -204,19 +216,19 @@ export class PageAssembler {
     const joined = sharesBorders(flow.previous, piece, styles) ? flow.bottomBorder : 0
     const top = flow.y - joined + space + pointsToPx(borderExtentPt(flow.previous, piece, styles, 'top'))
     const bottomBorder = pointsToPx(borderExtentPt(undefined, piece, styles, 'bottom'))
-    if (flow.exclusions.length > 0)
-      box = paragraphBox(piece, width, context, gridPitchPx, movedExclusions(flow.exclusions, -top))
+    const beside = pageExclusions(piece, width, this.bodyTop() + top, this.geometry(), context.view)
+    if (flow.exclusions.length + beside.length > 0) {
+      const known = [...movedExclusions(flow.exclusions, -top), ...beside]
+      box = paragraphBox(piece, width, context, gridPitchPx, known)
+    }
     if (!isTop && this.lacksRoomForObjects(box, top)) return this.moveOn(piece)
-    const around = [...flow.exclusions, ...movedExclusions(box.exclusions, top)]
+    const around = [...flow.exclusions, ...movedExclusions([...box.exclusions, ...beside], top)]
     const hanging = box.lines.at(-1)?.leading ?? 0
     const bottom = top + box.height + bottomBorder
     const notes = this.notesFor(piece, bottom - hanging)
     if (notes) {
-      this.put(
-        isTop && space === 0 && box.before > 0 ? withSpacing(piece, { spaceBeforePt: 0 }) : piece,
-        bottom,
-        box.after,
-      )
+      const whole = isTop && space === 0 && box.before > 0 ? withSpacing(piece, { spaceBeforePt: 0 }) : piece
+      this.put(withExclusions(whole, beside), bottom, box.after)
       Object.assign(flow, { notes, exclusions: around, bottomBorder })
       return
     }
@@ -233,7 +245,7 @@ export class PageAssembler {
     const height = box.lines.slice(0, cut).reduce((sum, line) => sum + line.height, 0)
     const head = isTop && space === 0 && box.before > 0 ? withSpacing(first, { spaceBeforePt: 0 }) : first
     flow.notes = this.notesFor(first, top + height - (box.lines[cut - 1]!.leading ?? 0)) ?? flow.notes
-    this.put(head, top + height, 0)
+    this.put(withExclusions(head, beside), top + height, 0)
     this.moveOn(paragraphPiece(piece, end, textLength(piece, view), view))
   }
 

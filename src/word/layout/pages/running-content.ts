@@ -21,11 +21,11 @@ export type FieldText = (run: FieldRun) => string
 
 export const storedFieldText: FieldText = (run) => {
   const { cachedText, instruction = '', locked } = run
+  if (run.fieldType === 'TIME')
+    return (locked && cachedText) || new Date().toLocaleTimeString([], { timeStyle: 'short' })
   if (run.fieldType !== 'DATE') return cachedText || '1'
-  return (
-    evaluateDateField({ instruction, ...(cachedText !== undefined && { cachedText }), ...(locked && { locked }) }) ??
-    '1'
-  )
+  const field = { instruction, ...(cachedText !== undefined && { cachedText }), ...(locked && { locked }) }
+  return evaluateDateField(field) || new Date().toLocaleDateString([], { dateStyle: 'medium' })
 }
 
 export interface RunningContent {

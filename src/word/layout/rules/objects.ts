@@ -27,6 +27,10 @@ export const isWrapped = ({ wrap }: ObjectPlacement): boolean =>
 /** Stands behind or before the text and takes no room in its lines. */
 export const isSkipped = ({ wrap }: ObjectPlacement): boolean => wrap === 'behindText' || wrap === 'inFrontText'
 
+/** Its height on the page doesn't follow from its paragraph. */
+export const isPlacedByPage = ({ verticalPosition }: ObjectPlacement): boolean =>
+  /page|margin/i.test(verticalPosition?.relativeTo ?? '')
+
 const positive = (value: number | undefined): number => Math.max(0, value ?? 0)
 
 export function objectExtents(

@@ -1,4 +1,5 @@
-import { parseFieldInstruction } from './instruction'
+import { formatListNumber } from '../number-format'
+import { parseFieldInstruction, tokenizeFieldInstruction } from './instruction'
 
 /** Number formats by name, and the word that asks for each in a field's code. */
 const FORMAT_WORDS = {
@@ -48,16 +49,24 @@ export function parseSeqInstruction(instruction: string | undefined): SeqInstruc
     behavior: reset !== undefined ? 'reset' : /\\c(?=\s|\\|$)/.test(code) ? 'current' : 'next',
     ...(reset !== undefined && { resetTo: Number(reset) }),
     hidden: /\\h(?=\s|\\|$)/.test(code),
-    numberFormat: numberFormat(tokens),
+    numberFormat: numberFormat(tokens) ?? 'arabic',
   }
 }
 
-function numberFormat(tokens: readonly string[]): SequenceNumberFormat {
+/** A number that a field shows, written as its instruction asks: `PAGE \\* ROMAN`. Other texts stay. */
+export function fieldNumberText(text: string, instruction: string | undefined): string {
+  const format =
+    instruction?.includes('\\*') && /^\d+$/.test(text) && numberFormat(tokenizeFieldInstruction(instruction))
+  return format && format !== 'arabic' ? formatListNumber(Number(text), format) : text
+}
+
+/** Nothing unless the instruction names a way of counting. */
+function numberFormat(tokens: readonly string[]): SequenceNumberFormat | undefined {
   const word = tokens.find(
     (token, index) => tokens[index - 1] === '\\*' && !['MERGEFORMAT', 'CHARFORMAT'].includes(token.toUpperCase()),
   )
   const known = Object.entries(FORMAT_WORDS).find(([, one]) => one === word)?.[0]
   if (known) return known as SequenceNumberFormat
   if (word?.toLowerCase() === 'roman') return 'lowerRoman'
-  return word?.toLowerCase() === 'alphabetic' ? 'lowerLetter' : 'arabic'
+  return word?.toLowerCase() === 'alphabetic' ? 'lowerLetter' : undefined
 }

@@ -1,6 +1,7 @@
 import {
   childrenOf,
   type FieldNode,
+  fieldNumberText,
   fieldTypeOf,
   type InlineNode,
   parseFieldInstruction,
@@ -84,8 +85,8 @@ function textOf(
   pageCount: string | undefined,
 ): string | undefined {
   const type = fieldTypeOf(field)
-  if (type === 'PAGE') return own
-  if (type === 'NUMPAGES') return pageCount ?? '?'
+  if (type === 'PAGE') return fieldNumberText(own, field.instruction)
+  if (type === 'NUMPAGES') return fieldNumberText(pageCount ?? '?', field.instruction)
   const { target, relativePosition } = parseFieldInstruction(field.instruction)
   const place = places.get(field.target ?? target ?? '')
   if (relativePosition) return place !== undefined && place !== own ? `on page ${place}` : undefined

@@ -7,8 +7,8 @@ import {
   type TextFormat,
   type WordStyle,
 } from '@/word/model'
-import { type LayoutPiece, resolveFontSlots } from '../../layout'
-import { colorCss, contrastingTextColor, type Declarations, pt } from '../declarations'
+import { type Exclusion, type LayoutPiece, resolveFontSlots } from '../../layout'
+import { colorCss, contrastingTextColor, type Declarations, pt, px } from '../declarations'
 import { decorationStyle, familyStyle } from '../runs/run-style'
 import type { BlockSurroundings } from './block-surroundings'
 import { borderOutset, effectiveParagraphBorders } from './borders'
@@ -71,6 +71,14 @@ export function paragraphBlockStyle(look: ParagraphLook): Declarations {
     ...(surroundings.isCollapsed ? { height: '0', 'line-height': '0' } : spacing(lines, surroundings)),
   }
 }
+
+/** Keeps a place free beside the text, for an object that stands on the page. */
+export const exclusionStyle = ({ side, top, bottom, width }: Exclusion) => ({
+  float: side,
+  width: px(width),
+  height: px(bottom),
+  shapeOutside: top > 0 ? `inset(${px(top)} 0 0 0)` : undefined,
+})
 
 /** The letters of all lines move together, without moving what follows. */
 function spacing(
