@@ -37,6 +37,21 @@ function open({ isReadOnly = false, resolveResource }: { isReadOnly?: boolean; r
   return { ai, session, read, write, slideId: session.peekDocument().slides[0]!.id }
 }
 
+test('a write that changes nothing leaves no step, and new slides look as their file will say', async () => {
+  const { session, write, slideId } = open()
+  await write({ type: 'updateSlideBackground', slideId, background: '#EEEEEE' })
+  const revision = session.getRevision()
+  expect(await write({ type: 'updateSlideBackground', slideId, background: '#EEEEEE' })).toMatchObject({ noop: true })
+  expect(session.getRevision()).toBe(revision)
+
+  await write({ type: 'createSlide' })
+  const [, added] = session.peekDocument().slides
+  const saved = PptxKernelSession.open(OfficeKernelInstance.from(createKernel), session.saveBytes().bytes, 'deck')
+  const { layoutId, inheritedBackground } = added!
+  expect(layoutId).toBeDefined()
+  expect(saved.peekDocument().slides[1]).toMatchObject({ layoutId, inheritedBackground })
+})
+
 test('an assistant adds to a slide in one step, reads it back and mends what the inspection finds', async () => {
   const { session, read, write, slideId } = open()
   const receipt = await write(

@@ -335,5 +335,7 @@ export function applyEditorActions(
 ): PptxSessionChange | undefined {
   if (session.coauthoring) return session.coauthoring.apply(actions, options)
   const facts = { ...(id && { id }), ...(actorId && { actorId }), ...(timestamp !== undefined && { timestamp }) }
-  return session.apply(session.planEditorActions(actions, facts).transaction, options)
+  const { transaction } = session.planEditorActions(actions, facts)
+  // What changes nothing is no step that people could undo.
+  return transaction.operations.length > 0 ? session.apply(transaction, options) : undefined
 }

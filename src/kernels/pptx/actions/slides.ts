@@ -52,12 +52,15 @@ function newSlide(
   before: PptxSlide | undefined,
   given: GivenIds,
 ): PptxSlide {
-  if (!layout) return { id, elements: [] }
-  const { fields, behind } = layoutFields(edit.deck, layout, { id })
+  // Without a layout it is saved with the one that has nothing, and looks like that from the start.
+  const { layouts = [] } = edit.deck
+  const bound = layout ?? layouts.find(({ type }) => type === 'blank') ?? layouts[0]
+  if (!bound) return { id, elements: [] }
+  const { fields, behind } = layoutFields(edit.deck, bound, { id })
   // Date, footer and number come along only where the slide before shows them.
   const shown = new Set(before ? ownElements(before).flatMap(({ placeholder }) => placeholder?.type ?? []) : [])
   let number = 1
-  const placeholders = layout.elements
+  const placeholders = (layout?.elements ?? [])
     .filter(({ placeholder }) => placeholder && (!FOOTERS.has(placeholder.type) || shown.has(placeholder.type)))
     .map((source) => emptyPlaceholder(source, given.take() ?? `${id}.${++number}`, edit.deck))
   return withFields({ id, elements: [...behind, ...placeholders] } as PptxSlide, fields, undefined)

@@ -7,7 +7,7 @@ import {
   type PptxOperation,
   type PptxSlide,
 } from '@/presentation/model'
-import { applyOperation, noElement, noSlide, patchBetween } from './operations'
+import { applyOperation, newFields, noElement, noSlide, patchBetween } from './operations'
 
 export interface ActionFacts {
   readonly actorId?: string
@@ -91,11 +91,13 @@ export class DeckEdit {
   }
 
   updateSlide(slideId: string, patch: { readonly [Field in keyof PptxSlide]?: PptxSlide[Field] | null }): void {
-    this.run({ type: 'updateSlide', slideId, patch })
+    const changed = newFields(this.slide(slideId), patch)
+    if (changed) this.run({ type: 'updateSlide', slideId, patch: changed })
   }
 
   updateDeck(patch: { readonly [Field in keyof PptxDocument]?: PptxDocument[Field] | null }): void {
-    this.run({ type: 'updatePresentation', patch })
+    const changed = newFields(this.deck, patch)
+    if (changed) this.run({ type: 'updatePresentation', patch: changed })
   }
 
   /** The id for a new element: the given one as it is, else the next number of the slide. */
