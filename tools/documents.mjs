@@ -7,7 +7,7 @@ import { availableParallelism } from 'node:os'
 import { resolve } from 'node:path'
 import { readKnownFailures, shortenKnownFailures } from './documents/known-failures.mjs'
 import { listDocuments } from './documents/manifest.mjs'
-import { loadKinds } from './documents/modules.mjs'
+import { buildKernels, loadKinds } from './documents/modules.mjs'
 import { checkDocument } from './documents/run.mjs'
 import { installSecondOpinion } from './documents/second-opinion.mjs'
 
@@ -21,12 +21,13 @@ if (secondOpinion) installSecondOpinion()
 const documents = await listDocuments(resolve(folder))
 if (documents.length === 0) stop(`${folder} holds no documents.`)
 
-const { kinds, remove } = await loadKinds()
+const { kinds, folder: cache, remove } = await loadKinds()
 const known = await readKnownFailures()
 const failures = []
 const mended = new Set()
 const table = new Map()
 const start = performance.now()
+let kernels = {}
 
 try {
   for (const { name, error } of kinds) if (error) fail(name, `${error.message}\n${error.stack}`)
@@ -37,6 +38,8 @@ try {
       .filter((kind) => words.every((word) => `${kind.name} ${document.name}`.includes(word)))
       .map((kind) => ({ kind, document }))
   })
+  const names = new Set(tasks.flatMap(({ kind }) => kind.kernels))
+  kernels = names.size > 0 ? await buildKernels([...names], cache) : {}
   // The long ones first, so that none is left over at the end.
   tasks.sort((a, b) => b.document.size - a.document.size)
   await Promise.all(Array.from({ length: availableParallelism() }, () => work(tasks)))
@@ -50,7 +53,7 @@ process.exitCode = failures.length > 0 ? 1 : 0
 async function work(tasks) {
   for (let task = tasks.shift(); task; task = tasks.shift()) {
     const { kind, document } = task
-    const result = await checkDocument(kind, resolve(folder), { ...document, secondOpinion })
+    const result = await checkDocument(kind, resolve(folder), { ...document, secondOpinion }, kernels)
     const key = `${kind.name}\t${document.name}`
     const isKnown = known.has(key)
     const failed = result.outcome === 'failed'

@@ -9,7 +9,8 @@ Socket.prototype.connect = () => {
   throw new Error('A document reached for the network')
 }
 
-process.once('message', async ({ module, index, folder, document }) => {
+process.once('message', async ({ module, index, folder, document, kernels }) => {
+  globalThis.builtKernels = kernels
   const result = await check(module, index, folder, document)
   process.send({ ...result, megabytes: await peakMegabytes() }, () => process.disconnect())
 })

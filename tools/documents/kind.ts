@@ -16,6 +16,8 @@ export interface DocumentKind<Opened = any> {
   save?(document: Opened): Uint8Array | Promise<Uint8Array>
   /** Further proofs by name, such as a comparison with expected results. Each throws where it fails. */
   checks?: Readonly<Record<string, (document: Opened, file: DocumentFile) => unknown>>
+  /** Names of kernels that it opens documents with as the page does, such as "compact-kernel". */
+  kernels?: readonly string[]
   /** For one document: 60 seconds of computing and 2,048 MB unless stated; half of that where it is hostile. */
   limits?: { readonly seconds?: number; readonly megabytes?: number }
 }

@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readdir, rm } from 'node:fs/promises'
+import { mkdir, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises'
 import { dirname, join, relative, sep } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 import { rolldown } from 'rolldown'
@@ -6,11 +6,17 @@ import { rolldown } from 'rolldown'
 const source = fileURLToPath(new URL('../../src/', import.meta.url))
 const cache = fileURLToPath(new URL('../../node_modules/.cache/documents/', import.meta.url))
 
-/** The suite's loaders ask for the digests of built kernels; here kernels run from their source. */
-const noBuiltKernels = {
-  name: 'no-built-kernels',
+/**
+ * The suite's loaders ask for the digests of built kernels. Most kinds run kernels from their source; those that name
+ * `kernels` find them where the checker put them.
+ */
+const builtKernels = {
+  name: 'built-kernels',
   resolveId: (id) => (id === 'virtual:kernels' ? id : undefined),
-  load: (id) => (id === 'virtual:kernels' ? 'export const pinnedKernel = async () => undefined' : undefined),
+  load: (id) =>
+    id === 'virtual:kernels'
+      ? 'export const pinnedKernel = async (name) => globalThis.builtKernels?.[name]'
+      : undefined,
 }
 
 /**
@@ -37,13 +43,31 @@ export async function loadKinds() {
           index,
           extensions: kind.extensions,
           limits: kind.limits ?? {},
+          kernels: kind.kernels ?? [],
         }))
       } catch (error) {
         return [{ name, extensions: [], error }]
       }
     }),
   )
-  return { kinds: kinds.flat(), remove: () => rm(folder, { recursive: true, force: true }) }
+  return { kinds: kinds.flat(), folder, remove: () => rm(folder, { recursive: true, force: true }) }
+}
+
+/** Digests and addresses of kernels by their names, built into the folder of a run. */
+export async function buildKernels(names, folder) {
+  const tools = await import(
+    await bundle(fileURLToPath(new URL('../kernels.ts', import.meta.url)), join(folder, 'kernels.mjs'))
+  )
+  const entries = tools.suiteKernels(join(source, 'kernels/'))
+  const built = await Promise.all(
+    names.map(async (name) => {
+      const { code, digest } = await tools.bundleKernel(entries[name], { minify: false })
+      const file = join(folder, `${name}.js`)
+      await writeFile(file, code)
+      return [name, { digest, url: pathToFileURL(file).href }]
+    }),
+  )
+  return Object.fromEntries(built)
 }
 
 export async function bundle(input, file) {
@@ -53,7 +77,7 @@ export async function bundle(input, file) {
     tsconfig: true,
     // Addresses of files that the built page loads, and a library that reads files beside its own.
     external: [/[?&]url\b/, 'fontkit'],
-    plugins: [noBuiltKernels],
+    plugins: [builtKernels],
     logLevel: 'silent',
   })
   try {

@@ -11,7 +11,7 @@ const patience = 5
  * Checks one document in its own process, which ends when it exceeds the kind's limits of computing
  * time and memory. Hostile documents get half of them.
  */
-export function checkDocument(kind, folder, document) {
+export function checkDocument(kind, folder, document, kernels) {
   const share = document.hostile ? 0.5 : 1
   const seconds = (kind.limits.seconds ?? 60) * share
   const megabytes = (kind.limits.megabytes ?? 2048) * share
@@ -47,7 +47,7 @@ export function checkDocument(kind, folder, document) {
       }
       resolve({ megabytes: peak, ...result })
     })
-    child.send({ module: kind.module, index: kind.index, folder, document })
+    child.send({ module: kind.module, index: kind.index, folder, document, kernels })
   })
 }
 

@@ -1,0 +1,171 @@
+import { type AiCommandInput, type AiManifest, createMemoryAiHost } from '@/core/ai'
+import type { ArtifactPlugin, OpenArtifact } from '@/core/artifacts'
+import { decodeBase64, readZip } from '@/ooxml'
+import { firstDifference } from './difference.mjs'
+import type { DocumentKind } from './kind'
+
+/** A connected application with one open document. */
+export interface Application {
+  // oxlint-disable-next-line typescript/no-explicit-any -- each family answers in its own way
+  read(command: AiCommandInput): Promise<any>
+  // oxlint-disable-next-line typescript/no-explicit-any -- as above
+  write(...commands: readonly AiCommandInput[]): Promise<any>
+  readonly artifact: OpenArtifact
+}
+
+/** The address of a picture that the application brings along. */
+export const picturePath = (picture = DOT) =>
+  URL.createObjectURL(new Blob([decodeBase64(picture)], { type: 'image/png' }))
+
+const DOT =
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
+export const OTHER_DOT =
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg=='
+
+/** A change, or one with what has to be done before it. */
+export type Example = AiCommandInput | readonly AiCommandInput[]
+
+export interface EveryWriteOptions {
+  readonly extensions: readonly string[]
+  readonly kernels: readonly string[]
+  readonly plugin: () => ArtifactPlugin
+  /** Adds one of everything to the document, and gives an example of each advertised change. */
+  readonly examples: (application: Application) => Promise<readonly Example[]>
+  /** Changes that have nothing to do in such a document, or that need a host. */
+  readonly except?: readonly string[]
+  /** What readers see of the document; the same after it was saved and opened again. */
+  readonly describe: (application: Application) => Promise<unknown>
+}
+
+const application = (artifact: OpenArtifact): Application => {
+  const run = async (commands: readonly AiCommandInput[], baseRevision?: number) => {
+    const request = { commands, ...(baseRevision !== undefined && { baseRevision }) }
+    const identity = { executionIdentity: { actorId: 'AI Assistant' } }
+    return (await artifact.execute!(request, identity)).result as { readonly values: readonly unknown[] }
+  }
+  return {
+    artifact,
+    read: async (command) => (await run([command])).values[0],
+    write: (...commands) => run(commands, artifact.getState().revision as number),
+  }
+}
+
+/** What tells when the file was saved, and how often. */
+const DATED = /<(?:dcterms:modified|cp:revision|cp:lastModifiedBy)\b.*?<\/[\w:]+>/g
+/** Lists of styles and texts keep those that nobody uses any more. */
+const GROWING = /^xl\/(?:styles|sharedStrings)\.xml$/
+
+type Parts = ReadonlyMap<string, string>
+
+/** What a file says, part by part. */
+async function partsOf(artifact: OpenArtifact): Promise<Parts> {
+  const bytes = new Uint8Array(await (await artifact.export()).arrayBuffer())
+  if (bytes[0] !== 0x50) return new Map([['text', Buffer.from(bytes).toString('latin1')]])
+  const textOf = (part: Uint8Array) => Buffer.from(part).toString('latin1')
+  return new Map(
+    Array.from(readZip(bytes), ([name, part]) => {
+      const text = textOf(part.bytes())
+      return [name, name === 'docProps/core.xml' ? text.replaceAll(DATED, '') : text]
+    }),
+  )
+}
+
+/** The first part that differs, and how. */
+function partingOf(a: Parts, b: Parts, ignored?: RegExp): string | undefined {
+  for (const name of new Set([...a.keys(), ...b.keys()])) {
+    if (ignored?.test(name)) continue
+    const [one, other] = [a.get(name), b.get(name)]
+    if (one === other) continue
+    if (one === undefined || other === undefined) return `${name} ${one === undefined ? 'came' : 'went'}`
+    let at = 0
+    while (one[at] === other[at]) at++
+    const near = (text: string) => JSON.stringify(text.slice(Math.max(0, at - 60), at + 60))
+    return `${name}: ${near(one)} became ${near(other)}`
+  }
+  return undefined
+}
+
+/**
+ * Proves on a real document that each change on offer changes it, is undone by one step, and leaves a file that opens
+ * again with what was there.
+ */
+export function everyWrite({
+  extensions,
+  kernels,
+  plugin,
+  examples,
+  except = [],
+  describe,
+}: EveryWriteOptions): DocumentKind {
+  const open = async (source: Blob, fileName: string) => {
+    const services = createMemoryAiHost().servicesFor(fileName)
+    return application(await plugin().open({ source, fileName } as never, { services } as never))
+  }
+  return {
+    extensions,
+    kernels,
+    limits: { seconds: 600, megabytes: 4096 },
+    open: (bytes, { name }) => open(new Blob([bytes]), name.split('/').at(-1)!),
+    checks: {
+      'every change on offer': async (document: Application, { name }) => {
+        const { artifact, write } = document
+        const failures: string[] = []
+        const all = (await examples(document)).map((example) => [example].flat() as readonly AiCommandInput[])
+        const reopened = await open(await artifact.export(), name.split('/').at(-1)!)
+        const lost = firstDifference(await describe(document), await describe(reopened))
+        await reopened.artifact.close()
+        if (lost) throw new Error(`what was added is read otherwise: ${lost}`)
+        for (const steps of all) {
+          const command = steps.at(-1)!
+          const fail = (reason: string) => failures.push(`${JSON.stringify(command).slice(0, 300)}\n        ${reason}`)
+          for (const step of steps.slice(0, -1)) await write(step)
+          const before = await partsOf(artifact)
+          await tryChange(document, command, {
+            before,
+            fail,
+            open: (file) => open(file, name.split('/').at(-1)!),
+            describe,
+          })
+          for (const _ of steps.slice(0, -1)) await artifact.undo!()
+        }
+        const tried = new Set([...all.flat().map(({ type }) => type), ...except])
+        const manifest = artifact.getCommandManifest!() as AiManifest
+        for (const { type, effect } of manifest.commands) {
+          if (effect === 'write' && !tried.has(type)) failures.push(`${type} was not tried`)
+        }
+        if (failures.length > 0) throw new Error(`${failures.length} failures\n    ${failures.join('\n    ')}`)
+      },
+    },
+  }
+}
+
+interface Trial {
+  readonly before: Parts
+  readonly fail: (reason: string) => void
+  readonly open: (file: Blob) => Promise<Application>
+  readonly describe: EveryWriteOptions['describe']
+}
+
+async function tryChange(document: Application, command: AiCommandInput, { before, fail, open, describe }: Trial) {
+  const { artifact, write } = document
+  const { revision } = artifact.getState()
+  try {
+    await write(command)
+  } catch (error) {
+    return fail(`refused: ${(error as Error).message}`)
+  }
+  if (artifact.getState().revision === revision) return fail('changed nothing')
+  try {
+    const file = await artifact.export()
+    if (!partingOf(before, await partsOf(artifact))) fail('is not in the file')
+    const again = await open(file)
+    const difference = firstDifference(await describe(document), await describe(again))
+    await again.artifact.close()
+    if (difference) fail(`opened again: ${difference}`)
+  } catch (error) {
+    fail(`saved and opened again: ${(error as Error).message}`)
+  }
+  await artifact.undo!()
+  const left = partingOf(before, await partsOf(artifact), GROWING)
+  if (left) fail(`undone: ${left}`)
+}
