@@ -1,5 +1,8 @@
-import type { PptxEffects, PptxElementBase, PptxGlow, PptxReflection, PptxShadow } from '../model'
-import { px, rounded, setFacts, setStyles } from './nodes'
+import type { PptxEffects, PptxElement, PptxGlow, PptxReflection, PptxShadow, PptxThreeD } from '../model'
+import { clamped, px, rounded, setFacts, setStyles } from './nodes'
+import { bevelShadowList, isTurned, paintContour, paintInnerShades } from './relief'
+import type { SlideContext } from './rendering'
+import { isFilled } from './shape-layer'
 
 /** How blurred a shadow is in CSS filters, whose radius is a deviation. */
 const dropShadow = ({ offsetX, offsetY, blur, color }: PptxShadow) =>
@@ -26,17 +29,39 @@ function softEdges(radius: number) {
   return { 'mask-image': mask, 'mask-composite': 'intersect' }
 }
 
+/** Whether what is painted is a body, not only its text or a line. */
+const hasOutline = (element: PptxElement): boolean =>
+  element.type === 'image' || ((element.type === 'text' || element.type === 'shape') && isFilled(element))
+
+/** The side that a turned body shows. */
+function extrusionFilter(threeD: PptxThreeD): string | undefined {
+  const { extrusionHeight = 0, extrusionColor = 'rgba(0, 0, 0, 0.24)' } = threeD
+  if (!(extrusionHeight > 0) || !isTurned(threeD)) return undefined
+  const depth = clamped(1, extrusionHeight, 28)
+  return `drop-shadow(${px(0.35 * depth)} ${px(0.45 * depth)} 0 ${extrusionColor})`
+}
+
 /**
  * Shadows, glows and the like. They follow what is painted: the shape, or the text of boxes that have neither fill nor
  * line.
  */
-export function applyEffects(node: HTMLElement, painted: Element | undefined, element: PptxEffects & PptxElementBase) {
-  const { shadow, innerShadow, glow, softEdge, reflection, threeD } = element
+export function applyEffects(
+  context: SlideContext,
+  node: HTMLElement,
+  painted: Element | undefined,
+  element: PptxElement,
+) {
+  const { shadow, innerShadow, glow, softEdge, reflection } = element as PptxEffects
+  const { threeD } = element
   if (painted) {
-    const filters = [shadow && dropShadow(shadow), glow && glowFilter(glow)].filter(Boolean)
-    if (filters.length > 0) setStyles(painted, { filter: filters.join(' ') })
+    const filters = [threeD && extrusionFilter(threeD), shadow && dropShadow(shadow), glow && glowFilter(glow)]
+    if (filters.some(Boolean)) setStyles(painted, { filter: filters.filter(Boolean).join(' ') })
     if (softEdge) setStyles(painted, softEdges(softEdge))
-    if (innerShadow) setStyles(painted, { 'box-shadow': `inset ${shadowText(innerShadow)}` })
+    if (hasOutline(element)) {
+      if (threeD?.contourWidth) paintContour(context, painted, element, threeD)
+      const shades = [...(threeD ? bevelShadowList(threeD) : []), ...(innerShadow ? [innerShadow] : [])]
+      if (shades.length > 0) paintInnerShades(context, painted, element, shades)
+    }
   }
   if (reflection) setStyles(node, { '-webkit-box-reflect': reflectionCss(reflection) })
   setFacts(node, {

@@ -73,7 +73,7 @@ export function renderElement(
     node.hidden = true
     setFacts(node, { hidden: true, inheritedHidden: element.inheritedHidden })
   }
-  applyEffects(node, paintContent(context, node, element, { isPart }) ?? undefined, element)
+  applyEffects(context, node, paintContent(context, node, element, { isPart }) ?? undefined, element)
   addLink(context, node, element)
   return node
 }

@@ -36,8 +36,13 @@ function space(measure: PptxMeasure | undefined, fontSize: number, scale: number
 
 interface Lines {
   readonly lineHeight: string
-  /** How far text stands below the place that the page gives it, in font sizes. */
+  /** How far text stands below the place that the page gives it, in pixels. */
   readonly drop: number
+}
+
+interface FontSizes {
+  readonly smallest: number
+  readonly largest: number
 }
 
 /**
@@ -47,13 +52,20 @@ interface Lines {
 const dropOf = (spacing: number): number =>
   spacing < 1 ? 0.085 - 0.9 * (1 - spacing) : 0.085 + 0.1 * Math.min(1, spacing - 1)
 
-function linesOf({ lineSpacing }: PptxParagraph, { lineSpacingReduction = 0 }: ParagraphsSetting): Lines {
+/** The same for lines of a height in points. */
+const dropOfExact = (spacing: number): number => 0.085 - 0.6 * Math.max(0, 1 - spacing)
+
+function linesOf(
+  { lineSpacing }: PptxParagraph,
+  { lineSpacingReduction = 0 }: ParagraphsSetting,
+  { smallest, largest }: FontSizes,
+): Lines {
   if (lineSpacing?.unit === 'pt') {
     const height = (lineSpacing.value * 4 * (1 - lineSpacingReduction / 100)) / 3
-    return { lineHeight: px(height), drop: dropOf(1) }
+    return { lineHeight: px(height), drop: dropOfExact(height / smallest / LINE_HEIGHT) * smallest }
   }
   const spacing = Math.max(10, (lineSpacing?.value ?? 100) - lineSpacingReduction) / 100
-  return { lineHeight: String(rounded(LINE_HEIGHT * spacing)), drop: dropOf(spacing) }
+  return { lineHeight: String(rounded(LINE_HEIGHT * spacing)), drop: dropOf(spacing) * largest }
 }
 
 /** Appends one `p` for each paragraph. */
@@ -88,7 +100,7 @@ function renderParagraph(
   // The smallest text decides how high a line is at least; larger runs make theirs higher by themselves.
   const sizes = written.length > 0 ? written.map((run) => runFontSize(run, scale)) : [runFontSize(first, scale)]
   const [smallest, largest] = [Math.min(...sizes), Math.max(...sizes)]
-  const { lineHeight, drop } = linesOf(paragraph, setting)
+  const { lineHeight, drop } = linesOf(paragraph, setting, { smallest, largest })
   const text: TextSetting = { scale, smallest }
   const node = context.document.createElement('p')
   const isBulleted = showsBullet(paragraph)
@@ -104,7 +116,7 @@ function renderParagraph(
     'text-indent': indent ? px(Math.max(indent, -marginLeft)) : undefined,
     'padding-top': positive(space(paragraph.spaceBefore, largest, scale)),
     'padding-bottom': positive(space(paragraph.spaceAfter, largest, scale)),
-    'inset-block-start': px(rounded(drop * largest)),
+    'inset-block-start': px(drop),
     'tab-size': paragraph.defaultTabSize ? px(paragraph.defaultTabSize) : undefined,
   })
   setFacts(node, {

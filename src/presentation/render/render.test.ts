@@ -7,6 +7,7 @@ import { gradientFillCss } from './gradients'
 import { resolveLinkTarget, slideShowSlides } from './links'
 import { autoNumberLabels, formatAutoNumber } from './numbering'
 import { outlineOf } from './outline'
+import { bevelShadowList } from './relief'
 import { dotsPerInch } from './picture-density'
 import { croppedBox } from './picture-fill'
 import { percentTrackSizes } from './table'
@@ -98,6 +99,15 @@ test('a shape drawn by hand keeps its outline', () => {
   const { paths } = outlineOf({ width: 20, height: 10, customGeometry: { width: 10, height: 5, commands } })
   expect(paths.map(({ d }) => d)).toEqual(['M 0 0 L 20 10 Z'])
 })
+
+test.each([
+  ['a raised body', { bevelTop: { width: 6, height: 3 } }, [3, 0]],
+  ['the back of a body seen from the front', { bevelBottom: { width: 6 } }, []],
+  ['a body seen from aside', { bevelBottom: { width: 6, height: 3 }, rotateX: 30 }, [-3]],
+  ['a dark edge', { material: 'dkEdge', bevelTop: { width: 1 } }, [0]],
+])('%s has shades from above and below', (_, threeD, offsets) =>
+  expect(bevelShadowList(threeD).map(({ offsetY }) => offsetY)).toEqual(offsets),
+)
 
 test('a cropped picture is larger than its frame', () => {
   expect(croppedBox({ left: 0.25, right: 0.25 })).toEqual({ left: -0.5, top: 0, width: 2, height: 1 })

@@ -54,8 +54,18 @@ export function paintTable(context: SlideContext, node: HTMLElement, element: Pp
     body.append(line)
   })
   table.append(columns, body)
+  placeOuterBorders(table, element.rows)
   node.append(table)
   return table
+}
+
+/** The outer borders lie half outside of the frame; browsers would put them inside. */
+function placeOuterBorders(table: HTMLTableElement, rows: PptxTable['rows']): void {
+  const [first, last] = [rows[0]?.cells[0], rows[0]?.cells.findLast(({ merged }) => !merged)]
+  const half = (cell: PptxTableCell | undefined, edge: (typeof EDGES)[number]) => borderWidth(cell?.borders?.[edge]) / 2
+  const [top, left, right] = [half(first, 'top'), half(first, 'left'), half(last, 'right')]
+  if (top + left + right === 0) return
+  setStyles(table, { 'margin-top': px(-top), 'margin-left': px(-left), width: `calc(100% + ${px(left + right)})` })
 }
 
 const total = (sizes: readonly number[]) => sizes.reduce((sum, size) => sum + size, 0)
