@@ -17,8 +17,7 @@ export interface Application {
 export const picturePath = (picture = DOT) =>
   URL.createObjectURL(new Blob([decodeBase64(picture)], { type: 'image/png' }))
 
-const DOT =
-  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
+const DOT = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
 export const OTHER_DOT =
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg=='
 
@@ -98,7 +97,8 @@ export function everyWrite({
   describe,
 }: EveryWriteOptions): DocumentKind {
   const open = async (source: Blob, fileName: string) => {
-    const services = createMemoryAiHost().servicesFor(fileName)
+    const { aiResourceOptions } = createMemoryAiHost().servicesFor(fileName)
+    const services = { aiResourceOptions: { ...aiResourceOptions, maxResponseBytes: 2 ** 28 } }
     return application(await plugin().open({ source, fileName } as never, { services } as never))
   }
   return {
