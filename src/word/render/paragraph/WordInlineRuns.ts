@@ -26,8 +26,14 @@ export const WordInlineRuns: FunctionalComponent<InlineRunsProps> = ({
   const children = drawInlines(nodes, offsetStart, { ...context, floating, ...(hangsFrom && { hangsFrom }) })
   // A line without letters is only as high as the paragraph's when the page has something to put into it.
   const isEmpty = text.length === floating.length
-  if (paragraphEnds && (isEmpty || text.endsWith('\n'))) {
-    const style = { lineHeight: emptyLineHeight(context.lines) }
+  const endsEmpty = paragraphEnds && (isEmpty || text.endsWith('\n'))
+  const style = endsEmpty ? { lineHeight: emptyLineHeight(context.lines) } : undefined
+  // The paragraph's mark stands on its last line, before the break that keeps that line open.
+  if (paragraphEnds && context.nonPrinting.paragraphMarks) {
+    const mark = { class: 'qrn-kit-docx-word-paragraph-mark', 'data-word-formatting-mark': 'paragraph', style }
+    children.push(h('span', { key: 'paragraph-mark', ...mark, contenteditable: 'false' }))
+  }
+  if (endsEmpty) {
     children.push(h('br', { key: 'trailing-break-line', 'data-word-trailing-break-line': '', style }))
   }
   return h(Fragment, [...floating, ...children])
