@@ -18,6 +18,12 @@ export const px = (value: number): string => `${shortened(value)}px`
 
 export const PX_PER_PT = 96 / 72
 
+/** A line is whole pixels of the screen wide, and at least one. */
+export function drawnWidth(width: number): number {
+  const pixel = 1 / (globalThis.devicePixelRatio || 1)
+  return width > 0 ? Math.max(pixel, Math.floor(width / pixel + 0.001) * pixel) : 0
+}
+
 /** Word names its highlighters differently than CSS names its colours. */
 const HIGHLIGHTS: Readonly<Record<string, string>> = {
   green: '#00ff00',

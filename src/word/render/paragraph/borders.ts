@@ -7,7 +7,7 @@ import {
   isVisibleBorder,
   sharesBorders,
 } from '../../layout'
-import { colorCss, type Declarations, pt } from '../declarations'
+import { colorCss, type Declarations, drawnWidth, pt, PX_PER_PT } from '../declarations'
 
 export { effectiveParagraphBorders, sharesBox } from '../../layout'
 
@@ -20,13 +20,21 @@ function borderCss(border: ParagraphBorder | undefined): string {
 const themeColor = ({ themeColor: slot }: ParagraphBorder): string | undefined =>
   slot && /^\w+$/.test(slot) ? `var(--qrn-kit-docx-${slot}-color, #000)` : undefined
 
+/** The room between a border and the text, less what the screen's whole pixels add to the line. */
+function paddingCss(border: ParagraphBorder | undefined): string | undefined {
+  if (!border || !isVisibleBorder(border)) return undefined
+  const width = borderWidth(border)
+  const room = (border.space ?? 0) + width - drawnWidth(width * PX_PER_PT) / PX_PER_PT
+  return room > 0 ? pt(room) : undefined
+}
+
 export function borderSidesCss(borders: readonly ParagraphBorder[]): Declarations {
-  const style: Record<string, string> = {}
+  const style: Record<string, string | undefined> = {}
   for (const border of borders) {
-    const { side, space = 0 } = border
+    const { side } = border
     if (side === 'between') continue
     style[`border-${side}`] = borderCss(border)
-    if (space > 0 && isVisibleBorder(border)) style[`padding-${side}`] = pt(space)
+    style[`padding-${side}`] = paddingCss(border)
   }
   return style
 }
@@ -48,7 +56,7 @@ export function paragraphBorderStyle(
   if (sharesBorders(previous, paragraph, styles)) {
     const between = borderedOf(previous, styles)?.borders.find(({ side }) => side === 'between')
     style['border-top'] = borderCss(between)
-    style['padding-top'] = between?.space && isVisibleBorder(between) ? pt(between.space) : undefined
+    style['padding-top'] = paddingCss(between)
   }
   if (sharesBorders(paragraph, next, styles)) {
     style['border-bottom'] = 'none'

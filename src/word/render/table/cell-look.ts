@@ -11,7 +11,7 @@ import {
   type WordTableStyle,
 } from '@/word/model'
 import { borderWidthPx, cellMarginPx, type LayoutPiece, resolveTableBorders, sourceRow } from '../../layout'
-import { colorCss, contrastingTextColor, cssText, type Declarations, pt, px } from '../declarations'
+import { colorCss, contrastingTextColor, cssText, type Declarations, drawnWidth, pt, px } from '../declarations'
 
 /** A cell's place in its table, and how it looks. */
 export interface CellLook {
@@ -55,12 +55,6 @@ export function cellLooks(
       return [entry.cell.id, { column: entry.columnStart, css: cssText(declarations) ?? '', surplusPx }]
     }),
   )
-}
-
-/** A line is whole pixels of the screen wide, and at least one. */
-function drawnWidth(width: number): number {
-  const pixel = 1 / (globalThis.devicePixelRatio || 1)
-  return width > 0 ? Math.max(pixel, Math.floor(width / pixel + 0.001) * pixel) : 0
 }
 
 function tableCellStyle(
