@@ -14,8 +14,7 @@ async function run(document: DocxArtifact, command: ArtifactCommand) {
   return answer as typeof answer & { readonly result: any }
 }
 
-const pixel =
-  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg=='
+const pixel = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg=='
 
 test('a session without a screen is put aside and taken up again with its ids', async () => {
   const first = await open(openDocument(body('One', 'Two', 'Three')).save())

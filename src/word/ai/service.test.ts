@@ -208,6 +208,18 @@ test('people can apply what a comment suggests', async () => {
   expect(comments.items[0].suggestion).toMatchObject({ status: 'applied' })
 })
 
+test('what is locked stays, is named as the caller knows it, and changes of nothing are none', async () => {
+  const { write, read, controller } = await openForAi(['One', 'Two'])
+  await write({ type: 'contentControl.insert', blockIds: ['p1'], lock: 'contentLocked' })
+  const [{ id }] = (await read({ type: 'context.get', include: ['contentControls'] })).contentControls.items
+  await expect(
+    write({ type: 'contentControl.data.set', id, values: [{ kind: 'text', text: 'x' }] }),
+  ).rejects.toMatchObject({ code: 'PermissionDenied', message: `Content control ${id} has locked contents.` })
+  const revision = controller.getRevision()
+  expect(await write({ type: 'text.clearFormatting', range: range('p2', 0, 2) })).toMatchObject({ noop: true })
+  expect(controller.getRevision()).toBe(revision)
+})
+
 const box = { kind: 'shape', x: 0, y: 0, width: 50, height: 50 }
 
 test.each<[string, any[], object]>([

@@ -405,6 +405,7 @@ function adoptTable(edit: DocumentEdit, model: TableBlock, id: string | undefine
 function repairTable(edit: DocumentEdit, tableId: string): void {
   edit.isTracked = false
   const draft = open(edit, tableId)
+  const { length } = draft.places
   draft.rows.forEach((row, index) => {
     const covered = draft.inRow(index)
     for (let column = row.before; column < draft.columnCount - row.after; column++) {
@@ -419,7 +420,7 @@ function repairTable(edit: DocumentEdit, tableId: string): void {
       column += columns - 1
     }
   })
-  close(edit, tableId, draft)
+  if (draft.places.length > length) close(edit, tableId, draft)
 }
 
 /** All cells with the keys of a table, by the names that a form gives its values. */

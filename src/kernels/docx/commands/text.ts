@@ -13,7 +13,7 @@ import {
   type WordPosition,
 } from '@/word/model'
 import { type DocumentEdit, typingFormat } from '../edit/document-edit'
-import { formatOf, patchTextFormat } from '../edit/inline-edit'
+import { formatOf, isSameFormat, patchTextFormat } from '../edit/inline-edit'
 import { removeSectionBreak } from '../edit/section-breaks'
 import { copyBlocks } from './copy-blocks'
 import type { CommandFamily } from './family'
@@ -91,7 +91,9 @@ function formatRange(
   for (const [index, { paragraph, from, to }] of spans.entries()) {
     edit.changeInlines(paragraph.id, from, to, (node) => {
       if (node.type !== 'text' && node.type !== 'tab' && !node.type.endsWith('Reference')) return node
-      return { ...node, format: change(formatOf(node) ?? {}, node) } as InlineNode
+      const before = formatOf(node) ?? {}
+      const format = change(before, node)
+      return isSameFormat(format, before) ? node : ({ ...node, format } as InlineNode)
     })
     const isWhole = from === 0 && to === inlineLength(paragraph.children)
     if (index === spans.length - 1 && !isWhole) continue

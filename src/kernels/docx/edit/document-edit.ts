@@ -291,15 +291,20 @@ export class DocumentEdit {
     if (start === end) return
     this.changed = blockId
     const marksFormats = this.isTracked && !this.units.settings.doNotTrackFormatting
+    let hasChanged = false
     const touched = (node: InlineNode) => {
       const next = change(node)
-      if (next !== node) this.affected.add(next.id)
+      if (next !== node) {
+        this.affected.add(next.id)
+        hasChanged = true
+      }
       return next
     }
     const children = marksFormats
       ? formatTracked(paragraph.children, start, end, touched, this.changeAuthor)
       : changeRange(paragraph.children, start, end, (node) => [touched(node)])
-    this.setContent(paragraph, children)
+    // Otherwise text would be cut into pieces for nothing.
+    if (hasChanged) this.setContent(paragraph, children)
   }
 
   /**

@@ -25,6 +25,7 @@ export type DocumentNodeKind =
   | 'hyperlink'
   | 'bookmark'
   | 'field'
+  | 'break'
   | 'other'
 
 export interface DocumentNode {
@@ -61,8 +62,10 @@ export function documentNodeIndex(document: WordDocument): ReadonlyMap<string, D
     for (const node of nodes) {
       if (node.type === 'inlineDrawing') {
         add(node.id, 'drawing', parentId)
+        // Those of diagrams are drawn anew with every change.
+        const kind = node.advancedObject?.kind === 'smartArt' ? 'other' : 'drawingElement'
         for (const { id, groupId } of node.elements) {
-          add(id, 'drawingElement', node.id)
+          add(id, kind, node.id)
           add(groupId, 'other', node.id)
         }
       } else if (node.type === 'footnoteReference') add(node.footnoteId, 'note', parentId)
@@ -71,7 +74,9 @@ export function documentNodeIndex(document: WordDocument): ReadonlyMap<string, D
       else {
         // Bookmarks that programs make for themselves aren't worth a word.
         const isHidden = node.type === 'bookmark' && node.name.startsWith('_')
-        const kind = isHidden ? 'other' : INLINE_KINDS[node.type]
+        // Line breaks are text.
+        const isBreak = node.type === 'break' && node.breakType !== 'line'
+        const kind = isHidden ? 'other' : isBreak ? 'break' : INLINE_KINDS[node.type]
         if (kind) add(node.id, kind, parentId)
       }
       const children = childrenOf(node)
@@ -85,7 +90,7 @@ export function documentNodeIndex(document: WordDocument): ReadonlyMap<string, D
   walkBlocks(document.blocks, (block, cell) => {
     if (block.type === 'paragraph') return addParagraph(block, cell?.id)
     add(block.id, block.type === 'table' ? 'table' : 'other', cell?.id)
-    if (block.type === 'sectionBreak') add(block.section.id, 'section', block.id)
+    if (block.type === 'sectionBreak') add(block.section.id, 'section')
     if (block.type !== 'table') return
     for (const row of block.rows) {
       add(row.id, 'row', block.id)

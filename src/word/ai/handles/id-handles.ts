@@ -83,7 +83,8 @@ export class IdHandleCodec {
     if (!(error instanceof Error)) return error
     const ids = this.documentIds()
     const aliasOf = (id: string) => (ids.has(id) ? this.alias(id, ids) : (this.toAlias.get(id) ?? id))
-    const message = error.message.replace(/\bword-[\w-]*\w/g, aliasOf)
+    // Controls are known by long numbers.
+    const message = error.message.replace(/\bword-[\w-]*\w|\b\d{6,}\b/g, aliasOf)
     if (message !== error.message) error.message = message
     const { details } = error as { details?: unknown }
     if (details !== undefined) (error as { details?: unknown }).details = this.encode(details)

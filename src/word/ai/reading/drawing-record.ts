@@ -3,6 +3,14 @@ import { type AdvancedObject, blockPlainText, type DrawingNode, type WordDrawing
 import { defined } from './table-layout'
 
 type Fields = Readonly<Record<string, unknown>>
+type DiagramData = Parameters<typeof drawingmlDiagramSemanticTree>[0]
+
+/** The entries of a diagram; none for other drawings. */
+export function diagramNodeIds({ advancedObject }: Pick<DrawingNode, 'advancedObject'>): readonly string[] {
+  if (advancedObject?.kind !== 'smartArt') return []
+  const { data } = advancedObject as AdvancedObject & { readonly data?: DiagramData }
+  return drawingmlDiagramSemanticTree(data ?? {}).nodes.map(({ id }) => id)
+}
 
 /** Diagrams as a tree of texts, the way that commands change them. */
 function smartArtRecord({ advancedObject }: DrawingNode): Fields | undefined {
@@ -10,7 +18,7 @@ function smartArtRecord({ advancedObject }: DrawingNode): Fields | undefined {
   const { editable, unsupportedReason, layout, appearance, data } = advancedObject as AdvancedObject & {
     readonly layout?: { readonly uniqueId?: string }
     readonly appearance?: { readonly colorDefinitionId?: string; readonly quickStyleDefinitionId?: string }
-    readonly data?: Parameters<typeof drawingmlDiagramSemanticTree>[0]
+    readonly data?: DiagramData
   }
   const { documentId, nodes, edges } = drawingmlDiagramSemanticTree(data ?? {})
   const parents = new Map(edges.map(({ sourceId, targetId }) => [targetId, sourceId]))

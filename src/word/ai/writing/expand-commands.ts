@@ -377,6 +377,8 @@ function expandOne(expansion: Expansion, command: Command): readonly DocxCommand
       throw invalid('apply needs a listId. To make a list, use paragraph.format with a listType.', { path: 'listId' })
     case 'caption.insert':
       return [captionInsertStep(expansion.document, command)]
+    case 'drawing.canvas.fit':
+      return [{ padding: 1, ...command } as unknown as DocxCommand]
     case 'headerFooter.text.replace':
       return expandHeaderFooterReplacement(expansion.document, command)
     default:

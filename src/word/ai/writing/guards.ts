@@ -3,10 +3,11 @@ import {
   type DocxCommand,
   findParagraph,
   findTopLevelBlock,
+  hasLockedContents,
   paragraphText,
   type WordDocument,
 } from '@/word/model'
-import { invalid, placeError } from '../errors'
+import { invalid, placeError, refusal } from '../errors'
 import { sectionLayoutSummary, sectionsOfBlocks } from '../reading/section-layout'
 
 /** The blocks whose text a command changes. */
@@ -23,6 +24,20 @@ function editedBlocks(command: DocxCommand): readonly string[] {
       return [command.firstBlockId, command.secondBlockId]
     default:
       return []
+  }
+}
+
+/** Forms may be filled although their controls are locked; connected applications keep to the lock. */
+export function guardLockedControls(
+  { contentControls }: WordDocument,
+  commands: readonly DocxCommand[],
+  origins: readonly number[],
+): void {
+  for (const [index, command] of commands.entries()) {
+    if (command.type !== 'contentControl.data.set') continue
+    const control = contentControls.find(({ id }) => id === command.id)
+    if (!control || !hasLockedContents(control)) continue
+    throw placeError(refusal('PermissionDenied', `Content control ${control.id} has locked contents.`), origins[index])
   }
 }
 

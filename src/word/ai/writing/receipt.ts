@@ -1,10 +1,11 @@
 import type { AiWriteReceipt } from '@/core/ai'
-import { findParagraph, type WordBlock, type WordDocument } from '@/word/model'
+import { findInlineNode, findParagraph, type WordBlock, type WordDocument } from '@/word/model'
 import type { WordTransaction } from '../../session'
 import { type DocumentNode, documentNodeIndex } from '../handles/document-ids'
+import { diagramNodeIds } from '../reading/drawing-record'
 
 /** Parts of paragraphs that come and go with formats and markers say nothing to callers. */
-const isTold = ({ kind }: DocumentNode) => kind !== 'other' && kind !== 'drawingElement'
+const isTold = ({ kind }: DocumentNode) => kind !== 'other'
 
 /** What is in one index and not in the other, without what is inside of it. */
 function onlyIn(
@@ -13,6 +14,17 @@ function onlyIn(
 ): [string, DocumentNode][] {
   const isNew = (id: string | undefined): boolean => id !== undefined && nodes.has(id) && !others.has(id)
   return [...nodes].filter(([id, node]) => isTold(node) && !others.has(id) && !isNew(node.parentId))
+}
+
+/** Entries that diagrams have now and didn't have before. */
+function newDiagramNodes(before: WordDocument, after: WordDocument, drawingIds: readonly string[]): string[] {
+  return drawingIds.flatMap((id) => {
+    const [old, now] = [before, after].map((document) => {
+      const node = findInlineNode(document, id)?.node
+      return node?.type === 'inlineDrawing' ? diagramNodeIds(node) : []
+    })
+    return now!.filter((nodeId) => !old!.includes(nodeId))
+  })
 }
 
 /** By which `reference.insert` can refer to the captions among new paragraphs. */
@@ -54,7 +66,8 @@ export function receiptOf(
   const [old, done, now] = [before, written, after].map(documentNodeIndex)
   const ours = new Set([...oldEntries!.map(({ id }) => id), ...renumbered])
   const created = onlyIn(now!, old!).filter(([id]) => done!.has(id) || ours.has(id))
-  const createdIds = created.map(([id]) => id)
+  const touchedDrawings = transaction.affectedNodeIds.filter((id) => old!.get(id)?.kind === 'drawing')
+  const createdIds = [...created.map(([id]) => id), ...newDiagramNodes(before, after, touchedDrawings)]
   const createdCommentIds = created.filter(([, { kind }]) => kind === 'comment').map(([id]) => id)
   const captionTargets = captionReferenceTargets(after, createdIds)
   const deletedIds = onlyIn(old!, now!).flatMap(([id]) => (!done!.has(id) || ours.has(id) ? [id] : []))

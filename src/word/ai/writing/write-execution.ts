@@ -9,7 +9,7 @@ import type { ContentControlIdentities } from '../identities/identity-policy'
 import type { ZoneCommandService } from '../zones/zone-service'
 import { validateEquationInput } from './equation-input'
 import { expandSemanticWrites, type PlanDocument } from './expand-commands'
-import { guardGeneratedListsAndDrawings } from './guards'
+import { guardGeneratedListsAndDrawings, guardLockedControls } from './guards'
 import { guardHiddenText, guardHistoryStep, maskHiddenText, withoutHiddenText } from './hidden-text'
 import { assertNamesAreKnown, withDocumentColors } from './known-names'
 import { receiptOf } from './receipt'
@@ -148,6 +148,7 @@ export async function executeWrites(
     return finish({ revision: before.revision, noop: true }, { ...effectsOf(undefined), ...(semantic && { semantic }) })
   }
   guardGeneratedListsAndDrawings(before, actions, origins)
+  guardLockedControls(before, actions, origins)
   assertNamesAreKnown(controller, actions, origins)
   for (const [index, action] of actions.entries()) {
     try {
