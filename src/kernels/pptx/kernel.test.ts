@@ -319,6 +319,33 @@ test('pictures of a theme are tinted by the colour that the slide asks for', () 
   expect(deck.model.slides[1]!.backgroundFill?.image?.effects?.duotone).toEqual(['#123456', '#FFFFFF'])
 })
 
+test('animations know their paths and the parts of diagrams and charts that they move', () => {
+  const effect = (presetClass: string, behaviour: string) =>
+    `<p:par><p:cTn id="5" presetID="1" presetClass="${presetClass}" nodeType="clickEffect"><p:childTnLst>${behaviour}</p:childTnLst></p:cTn></p:par>`
+  const moved = (name: string, part: string, more = '') =>
+    `<p:${name}${more}><p:cBhvr><p:cTn id="6" dur="500"/><p:tgtEl><p:spTgt spid="2">${part}</p:spTgt></p:tgtEl></p:cBhvr></p:${name}>`
+  const effects = [
+    effect('path', moved('animMotion', '', ' path="M 0 0 L 0.25 0 E"')),
+    effect('entr', moved('set', '<p:graphicEl><a:dgm id="{A}" bldStep="sp"/></p:graphicEl>')),
+    effect(
+      'entr',
+      moved('set', '<p:graphicEl><a:chart seriesIdx="1" categoryIdx="-4" bldStep="series"/></p:graphicEl>'),
+    ),
+  ]
+  const deck = Deck.create().rewritten({
+    'ppt/slides/slide2.xml': (slide) =>
+      slide.replace(
+        '</p:sld>',
+        `<p:timing><p:tnLst><p:par><p:cTn id="1" nodeType="tmRoot"><p:childTnLst>${effects.join('')}</p:childTnLst></p:cTn></p:par></p:tnLst></p:timing></p:sld>`,
+      ),
+  })
+  expect(deck.model.slides[1]!.animations).toMatchObject([
+    { effect: 'M 0 0 L 0.25 0 E' },
+    { targetPart: { diagramShapeId: '{A}' } },
+    { targetPart: { series: 1 } },
+  ])
+})
+
 test('text that loses its format shows at once what it inherits, on every level of a list', () => {
   const deck = Deck.create().saved()
   const slideId = deck.model.slides[0]!.id

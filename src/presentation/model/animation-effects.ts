@@ -87,6 +87,14 @@ export const ANIMATION_EFFECTS = {
   growturn: { group: 'appearing', ids: [31], durationMs: 500 },
   ascend: { group: 'appearing', ids: [42], durationMs: 500 },
   descend: { group: 'appearing', ids: [47], durationMs: 500 },
+  float: { group: 'appearing', ids: [30], durationMs: 500 },
+  rise: { group: 'appearing', ids: [37], durationMs: 500 },
+  lightspeed: { group: 'appearing', ids: [34], durationMs: 500 },
+  swish: { group: 'appearing', ids: [38], durationMs: 500 },
+  pinwheel: { group: 'appearing', ids: [35], durationMs: 500 },
+  compress: { group: 'appearing', ids: [50], durationMs: 500 },
+  expand: { group: 'appearing', ids: [55], durationMs: 500 },
+  flip: { group: 'appearing', ids: [56, 40, 58], durationMs: 500 },
 
   pulse: {
     group: 'emphasis',

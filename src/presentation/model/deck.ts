@@ -31,6 +31,8 @@ export interface PptxCommentAuthor {
 export interface PptxSlideShow {
   readonly mode?: 'present' | 'browse' | 'kiosk'
   readonly loop?: boolean
+  /** False: slides wait for clicks, whatever times they have. */
+  readonly useTimings?: boolean
   readonly showSlides?: 'all' | 'range' | 'customShow'
   /** From 1, inclusive. */
   readonly rangeStart?: number

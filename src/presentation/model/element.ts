@@ -49,6 +49,8 @@ export interface PptxElementBase extends Inheriting, PptxLinks, PptxEffects {
   /** The element's name in the file: "sp", "pic", "cxnSp", "graphicFrame" and so on. */
   readonly sourceShapeOwner?: string
   readonly creationId?: string
+  /** Of the shapes that a diagram is drawn with: by which animations find them. */
+  readonly diagramShapeId?: string
   readonly name?: string
   readonly title?: string
   readonly description?: string

@@ -60,12 +60,23 @@ export interface PptxIteration {
   readonly isBackwards?: boolean
 }
 
+/** Diagrams and charts come step by step. Without any field: what lies behind the parts, such as the axes. */
+export interface PptxAnimatedPart {
+  /** `diagramShapeId` of the shape. */
+  readonly diagramShapeId?: string
+  /** From 0. With a category, one point of the series. */
+  readonly series?: number
+  readonly category?: number
+}
+
 /** One effect on one target. */
 export interface PptxAnimation {
   readonly id: string
   readonly targetElementId?: string
   /** The effect is aimed at these paragraphs, both inclusive; without them at the whole element. */
   readonly targetParagraphs?: { readonly start: number; readonly end: number }
+  /** The effect is aimed at a part of a diagram or chart. */
+  readonly targetPart?: PptxAnimatedPart
   /** Without it a text moves as a whole. */
   readonly iteration?: PptxIteration
 

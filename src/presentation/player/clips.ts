@@ -167,3 +167,37 @@ export function wheelClips(spokes: number): string[] {
     return polygon(sectors.flat())
   })
 }
+
+/** Small hexagons that fill one after another, from the middle or from one side, as several frames. */
+export function cellClips(from: Side | 'middle'): string[] {
+  const steps = 14
+  const [columns, rows] = [14, 8]
+  const [width, height] = [100 / (columns - 1), 100 / (rows - 1)]
+  // Each cell takes this part of the time.
+  const share = 0.35
+  const cells = Array.from({ length: columns * rows }, (_, i) => {
+    const row = Math.floor(i / columns)
+    const x = ((i % columns) + (row % 2 ? 0.5 : 0)) * width
+    const y = row * height
+    const waits = {
+      middle: Math.hypot(x - 50, y - 50) / 75,
+      left: x / 105,
+      right: 1 - x / 105,
+      up: y / 100,
+      down: 1 - y / 100,
+    }[from]
+    return { x, y, start: Math.max(0, Math.min(1, waits)) * (1 - share) }
+  })
+  return Array.from({ length: steps + 1 }, (_, step) => {
+    const points = cells.flatMap(({ x, y, start }): Point[] => {
+      const size = Math.max(0, Math.min(1, (step / steps - start) / share)) * 0.78
+      const corners = Array.from({ length: 7 }, (_, corner): Point => {
+        const angle = ((corner % 6) / 6) * 2 * Math.PI + Math.PI / 2
+        return [x + width * size * Math.cos(angle), y + height * size * Math.sin(angle)]
+      })
+      // The way to a cell and back covers nothing.
+      return [[0, 0], ...corners]
+    })
+    return polygon(points)
+  })
+}

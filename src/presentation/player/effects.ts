@@ -1,4 +1,4 @@
-import type { AppearingEffect, EmphasisEffect, PptxAnimation } from '../model'
+import type { AppearingEffect, EmphasisEffect, PptxAnimation, PptxTimingNode } from '../model'
 import {
   blindsClips,
   checkerboardClips,
@@ -112,6 +112,23 @@ const bounce: Entrance = (_, { slideWidth, slideHeight }) => {
   }))
 }
 
+/** Leans over while it rushes in. */
+const lightspeed: Entrance = (direction) => {
+  const side = sideOf(direction) === 'left' ? -1 : 1
+  return [
+    { translate: `${110 * side}% 0%`, transform: `skewX(${-18 * side}deg)`, composite: 'add' },
+    { translate: '0% 0%', transform: 'skewX(0deg)', composite: 'add' },
+  ]
+}
+
+const swish: Entrance = (direction) => {
+  const side = sideOf(direction) === 'left' ? -1 : 1
+  return [
+    { opacity: 0, translate: `${90 * side}% 45%`, rotate: `${18 * side}deg` },
+    { opacity: 1, translate: '0% 0%', rotate: '0deg' },
+  ]
+}
+
 const turn =
   (degrees: number): Entrance =>
   () => [
@@ -148,6 +165,12 @@ const ENTRANCES: Readonly<Record<AppearingEffect, Entrance>> & Readonly<Record<s
     { opacity: 0, scale: '1.4 1' },
     { opacity: 1, scale: '1 1' },
   ],
+  contract: () => [
+    { opacity: 0, scale: '1.25' },
+    { opacity: 1, scale: '1' },
+  ],
+  lightspeed,
+  swish,
   swivel: () => ['0 1', '-1 1', '0 1', '1 1'].map((scale) => ({ scale })),
   flip: () => [
     { opacity: 0, scale: '0 1' },
@@ -181,6 +204,7 @@ const ALIASES: Readonly<Record<string, string>> = {
   flipin: 'flip',
   unfold: 'flip',
   fold: 'flip',
+  lightspeedin: 'lightspeed',
   flyin: 'fly',
   flyout: 'fly',
   fadein: 'fade',
@@ -212,18 +236,21 @@ const EMPHASES: Readonly<Record<EmphasisEffect, Emphasis>> & Readonly<Record<str
 export function effectOf(animation: PptxAnimation, place: EffectPlace): Effect | undefined {
   const { type, presetClass, transition } = animation
   const { name, direction } = effectNameOf(animation.effect)
-  const isExit = transition === 'out' || presetClass === 'exit'
-  if (presetClass === 'emph' || presetClass === 'path' || (type !== 'animEffect' && type !== 'set')) {
-    return emphasisOf(animation, name, direction, place)
+  // Whatever else is known of them: entrances are hidden first, and exits afterwards.
+  const comesOrGoes = presetClass === 'entr' || presetClass === 'exit'
+  if (!comesOrGoes) {
+    if (presetClass === 'emph' || presetClass === 'path' || (type !== 'animEffect' && type !== 'set')) {
+      return emphasisOf(animation, name, direction, place)
+    }
+    if (type === 'set') {
+      const value = String(animation.value ?? animation.to ?? '').trim()
+      if (!/^(?:visible|hidden)$/i.test(value)) return undefined
+      return { frames: [], kind: /^v/i.test(value) ? 'entrance' : 'exit' }
+    }
   }
-  if (type === 'set') {
-    const value = String(animation.value ?? animation.to ?? '').trim()
-    if (!/^(?:visible|hidden)$/i.test(value)) return undefined
-    return { frames: [], kind: /^v/i.test(value) ? 'entrance' : 'exit' }
-  }
-  const made = (ENTRANCES[name] ?? fade)(direction, place, name)
+  const made = type === 'set' ? [] : (ENTRANCES[name] ?? fade)(direction, place, name)
   const { frames, easing } = Array.isArray(made) ? { frames: made, easing: 'linear' } : made
-  return isExit
+  return presetClass === 'exit' || (!comesOrGoes && transition === 'out')
     ? { frames: reversed(frames), easing: easing === 'ease-out' ? 'ease-in' : easing, kind: 'exit' }
     : { frames, easing, kind: 'entrance' }
 }
@@ -231,8 +258,18 @@ export function effectOf(animation: PptxAnimation, place: EffectPlace): Effect |
 const reversed = (frames: Keyframe[]): Keyframe[] =>
   frames.toReversed().map((frame) => (frame.offset === undefined ? frame : { ...frame, offset: 1 - frame.offset! }))
 
+const FACTOR = /(?:ppt_[wh]\s*\*\s*)?(\d*\.?\d+)\s*$/
+
+/** By how much a change of width or height enlarges; 1 when there is none. */
+function growthOf({ children = [] }: PptxAnimation, attribute: 'ppt_w' | 'ppt_h'): number {
+  const all = (node: PptxTimingNode): PptxTimingNode[] => [node, ...(node.children ?? []).flatMap(all)]
+  const nodes = children.map(all).find((list) => list.some(({ text }) => text === attribute)) ?? []
+  const last = nodes[0]?.attributes?.to ?? nodes.findLast(({ name }) => /:(?:str|flt)Val$/.test(name))?.attributes?.val
+  return Number(FACTOR.exec(last ?? '')?.[1] ?? 1)
+}
+
 function emphasisOf(animation: PptxAnimation, name: string, direction: string, place: EffectPlace): Effect | undefined {
-  const { type, effect, scaleX, rotationBy, rotationFrom = 0, rotationTo, attributeNames = [] } = animation
+  const { type, effect, scaleX, rotationBy, rotationFrom = 0, rotationTo, attributeNames = [], attributes } = animation
   if (type === 'animMotion') {
     const frames = motionFrames(effect, place)
     return frames && { frames, kind: 'other', easing: 'ease-in-out' }
@@ -251,8 +288,13 @@ function emphasisOf(animation: PptxAnimation, name: string, direction: string, p
     const isFill = attributeNames.some((one) => /fill/i.test(one))
     return { frames: [isFill ? { fill: color } : { color }], kind: 'other', part: isFill ? 'fill' : 'text' }
   }
-  if (attributeNames.some((one) => /opacity/i.test(one)) && Number.isFinite(Number(animation.to))) {
-    return { frames: [{ opacity: Number(animation.to) }], kind: 'other' }
+  const changes = (pattern: RegExp) => attributeNames.some((one) => pattern.test(one))
+  const to = Number(animation.to ?? animation.value)
+  const opacity = /opacity:\s*([\d.]+)/.exec(attributes?.prLst ?? '')?.[1] ?? (changes(/opacity/i) ? to : NaN)
+  if (Number.isFinite(Number(opacity))) return { frames: [{ opacity: Number(opacity) }], kind: 'other' }
+  if (changes(/fontSize/i) && to > 0) return { frames: [{ zoom: to }], kind: 'other', part: 'text' }
+  if (changes(/^ppt_[wh]$/)) {
+    return { frames: [{ scale: `${growthOf(animation, 'ppt_w')} ${growthOf(animation, 'ppt_h')}` }], kind: 'other' }
   }
   return undefined
 }

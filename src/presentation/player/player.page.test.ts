@@ -76,6 +76,25 @@ test('what comes with a click isn’t there before, and stays; what leaves is go
   expect(seen(other.node)).toEqual(['One', 'Two'])
 })
 
+test('a diagram comes shape by shape', () => {
+  const shapes = ['{1}', '{2}'].map((diagramShapeId) => ({ ...box(diagramShapeId, diagramShapeId), diagramShapeId }))
+  const animations = shapes.map(({ diagramShapeId }, at) => ({
+    id: String(at),
+    type: 'animEffect',
+    presetClass: 'entr',
+    effect: 'fade',
+    targetElementId: 'd',
+    nodeType: 'clickEffect',
+    targetPart: { diagramShapeId },
+  }))
+  const diagram = { ...box('d', ''), type: 'diagram', diagramDrawingElements: shapes } as const
+  const steps: PptxSlide = { id: 's', elements: [diagram], animations }
+  const { deck, rendered } = draw(steps)
+  const stage = new SlideStage(rendered, steps, deck.slideSize)
+  const shown = [0, 1, 2].map((clicks) => (stage.showAfter(clicks), seen(rendered.node)))
+  expect(shown).toEqual([[], ['{1}'], ['{1}', '{2}']])
+})
+
 test('a preview leaves the slide as it was', async () => {
   const { deck, rendered } = draw(slide)
   await previewSlide(rendered, slide, deck.slideSize).finished

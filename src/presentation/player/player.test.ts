@@ -48,6 +48,28 @@ describe('effects', () => {
     const made = effectOf({ id: '1', type: 'animEffect', effect: 'fade', transition: 'out' }, place)!
     expect([made.kind, made.frames]).toEqual(['exit', [{ opacity: 1 }, { opacity: 0 }]])
   })
+  test.each<[string, Partial<PptxAnimation>, string, object | undefined]>([
+    ['an entrance that nobody knows', { type: 'anim', presetClass: 'entr', presetId: 99 }, 'entrance', { opacity: 0 }],
+    ['one that only shows', { type: 'set', presetClass: 'entr' }, 'entrance', undefined],
+    ['transparency', { type: 'animEffect', presetClass: 'emph', effect: 'image', attributes: { prLst: 'opacity: 0.5' } }, 'other', { opacity: 0.5 }], // prettier-ignore
+    ['larger letters', { type: 'anim', presetClass: 'emph', attributeNames: ['style.fontSize'], to: '1.5' }, 'other', { zoom: 1.5 }], // prettier-ignore
+    [
+      'more width',
+      {
+        type: 'anim',
+        presetClass: 'emph',
+        attributeNames: ['ppt_w'],
+        children: [
+          { name: 'p:anim', attributes: { to: '#ppt_w*1.25' }, children: [{ name: 'p:attrName', text: 'ppt_w' }] },
+        ],
+      },
+      'other',
+      { scale: '1.25 1' },
+    ],
+  ])('%s', (_, animation, kind, first) => {
+    const made = effectOf({ id: '1', ...animation }, place)!
+    expect([made.kind, made.frames[0]]).toEqual([kind, first])
+  })
   test('names are written in many ways', () => {
     expect(effectNameOf('Random Bars(vertical)')).toEqual({ name: 'randombar', direction: 'vertical' })
   })
@@ -97,6 +119,12 @@ describe('a show', () => {
     const { show } = begin(2, { slideShow: { loop: true } })
     show.next()
     expect(place(show)).toEqual([0, 0])
+  })
+  test('slides wait for clicks where the file says so', () => {
+    const timed = [{ id: 'a', elements: [], transition: { advanceAfterMs: 100 } }]
+    const timeWith = (useTimings?: boolean) =>
+      begin(0, { slides: timed, slideShow: { useTimings } }).show.advanceAfterMs
+    expect([timeWith(), timeWith(false)]).toEqual([100, undefined])
   })
   test('a black screen ends with the next step, which stays on the slide', () => {
     const { show } = begin(1)

@@ -67,6 +67,20 @@ export class SlideShow {
     return this.state.position >= this.slides.length
   }
 
+  /** Milliseconds after which a slide goes on by itself; the file may say that all wait for clicks. */
+  private timeOf(shown: { readonly slide: PptxSlide } | undefined): number | undefined {
+    return this.options.deck.slideShow?.useTimings === false ? undefined : shown?.slide.transition?.advanceAfterMs
+  }
+
+  get advanceAfterMs(): number | undefined {
+    return this.timeOf(this.current)
+  }
+
+  /** Some slides go on by themselves. */
+  get isTimed(): boolean {
+    return this.slides.some((shown) => this.timeOf(shown) !== undefined)
+  }
+
   private get isLooping(): boolean {
     const settings = this.options.deck.slideShow
     return settings?.loop === true || settings?.mode === 'kiosk'
@@ -154,10 +168,12 @@ export class SlideShow {
     }
   }
 
-  /** Everything that keys do in a show. */
+  /** Everything that keys do in a show. Links and buttons that somebody went to by keys answer them first. */
   handleKey(event: KeyboardEvent): void {
-    const { key } = event
-    if (event.altKey || event.metaKey) return
+    const { key, target } = event
+    if (event.altKey || event.metaKey || event.defaultPrevented) return
+    const pressed = key === 'Enter' && !this.typedDigits() ? 'a[href], button' : key === ' ' ? 'button' : undefined
+    if (pressed && (target as Element | null)?.closest?.(pressed)) return
     const tool = event.ctrlKey ? slideShowKeyTool(key) : undefined
     if (tool) this.setTool(tool)
     else if (event.ctrlKey) return

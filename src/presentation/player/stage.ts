@@ -1,4 +1,4 @@
-import type { PptxElement, PptxSlide } from '../model'
+import type { PptxAnimatedPart, PptxElement, PptxSlide } from '../model'
 import type { RenderedSlide } from '../render'
 import { type Effect, effectOf, type EffectPlace } from './effects'
 import { runMediaCommand } from './media'
@@ -213,9 +213,11 @@ export class SlideStage {
     target.style.visibility = ''
   }
 
-  private targets({ targetElementId = '', targetParagraphs }: TimedEffect['animation']): HTMLElement[] {
+  private targets({ targetElementId = '', targetParagraphs, targetPart }: TimedEffect['animation']): HTMLElement[] {
     const node = this.rendered.elementNode(targetElementId)
     if (!node) return []
+    const parts = targetPart ? [...node.querySelectorAll<HTMLElement>(selectorOf(targetPart))] : []
+    if (parts.length > 0) return parts
     if (!targetParagraphs) return [node]
     const { start, end } = targetParagraphs
     return [...node.querySelectorAll<HTMLElement>('p[data-paragraph-index]')].filter((paragraph) => {
@@ -230,6 +232,16 @@ export class SlideStage {
     const { x, y, width, height } = element
     return { x, y, width, height, slideWidth: this.size.width, slideHeight: this.size.height }
   }
+}
+
+/** Finds the drawn parts of a diagram or chart; nothing for what lies behind them. */
+function selectorOf({ diagramShapeId, series, category }: PptxAnimatedPart): string {
+  if (diagramShapeId !== undefined) return `[data-diagram-shape-id="${CSS.escape(diagramShapeId)}"]`
+  const ofSeries = series === undefined ? '[data-chart-series-index]' : `[data-chart-series-index="${series}"]`
+  if (category !== undefined) {
+    return ['category', 'point'].map((name) => `${ofSeries}[data-chart-${name}-index="${category}"]`).join()
+  }
+  return series === undefined ? ':not(*)' : ofSeries
 }
 
 function partsOf(node: HTMLElement, part: 'fill' | 'text' | undefined): (HTMLElement | SVGElement)[] {

@@ -2,6 +2,7 @@ import type { PptxSlide, PptxTransition } from '../model'
 import type { RenderedSlide } from '../render'
 import {
   blindsClips,
+  cellClips,
   checkerboardClips,
   shapeClips,
   sideOf,
@@ -103,6 +104,10 @@ function framesOf({ type = '', direction, effectAttributes = {}, throughBlack }:
     case 'strips':
     case 'strip':
       return { next: clips(stripsClips(way)) }
+    case 'honeycomb':
+      return { next: cellClips('middle').map((clipPath) => ({ clipPath })) }
+    case 'glitter':
+      return { next: cellClips(side).map((clipPath) => ({ clipPath })) }
     case 'dissolve':
       return { ...fade, easing: 'steps(6, end)' }
     case 'newsflash':

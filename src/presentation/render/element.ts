@@ -52,6 +52,7 @@ export function renderElement(
   node.className = classOf(isPart ? 'part' : 'element', type)
   setFacts(node, {
     elementType: type,
+    diagramShapeId: isPart ? element.diagramShapeId : undefined,
     ...(!isPart && {
       elementId: element.id,
       elementName: element.name,

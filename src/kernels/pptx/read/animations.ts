@@ -1,6 +1,7 @@
 import {
   animationEffectText,
   animationReturns,
+  type PptxAnimatedPart,
   type PptxAnimation,
   type PptxIteration,
   type PptxKeyframe,
@@ -110,6 +111,7 @@ class TimelineReader {
           start: numberOf(paragraphs.st) ?? 0,
           end: numberOf(paragraphs.end) ?? 0,
         },
+        targetPart: partOf(descendant(target, 'p:graphicEl')),
         iteration: iterationOf(common),
         timelineIndex: this.animations.length,
         timingPath: path,
@@ -121,7 +123,7 @@ class TimelineReader {
         }),
         ...(main && this.valuesOf(main)),
         type: known ? 'animEffect' : main?.name.slice(2),
-        effect: known ?? main?.attributes.filter,
+        effect: known ?? main?.attributes.filter ?? main?.attributes.path,
         transition: transition ?? (main?.attributes.transition as 'in' | 'out' | undefined),
         presetClass,
         presetId,
@@ -291,6 +293,19 @@ function iterationOf(common: XmlElement): PptxIteration | undefined {
     intervalMs: numberOf(childOf(iterate, 'p:tmAbs')?.attributes.val),
     isBackwards: isOn(backwards) || undefined,
   })
+}
+
+/** Charts write numbers below 0 for "all". */
+const place = (text: string | undefined) => {
+  const index = numberOf(text)
+  return index !== undefined && index >= 0 ? index : undefined
+}
+
+function partOf(element: XmlElement | undefined): PptxAnimatedPart | undefined {
+  const diagram = childOf(element, 'a:dgm')?.attributes
+  const chart = childOf(element, 'a:chart')?.attributes
+  if (diagram) return defined({ diagramShapeId: diagram.bldStep === 'bg' ? undefined : diagram.id })
+  return chart && defined({ series: place(chart.seriesIdx), category: place(chart.categoryIdx) })
 }
 
 const targetOf = (behaviour: XmlElement) => findIn(behaviour, 'p:cBhvr', 'p:tgtEl')

@@ -56,6 +56,7 @@ export function readFacts(node: XmlElement, scope: Scope): Partial<PptxElementBa
     sourcePath: scope.part.path,
     sourceShapeOwner: node.name.slice(node.name.indexOf(':') + 1),
     creationId: extensionOf(names, 'a16:creationId')?.attributes.id,
+    diagramShapeId: node.attributes.modelId,
     name: name || undefined,
     title: title || undefined,
     description: descr || undefined,

@@ -117,6 +117,7 @@ export function readSlideShow(
         ? ('browse' as const)
         : ('present' as const),
     loop: isOn(show.attributes.loop) || undefined,
+    useTimings: flagOf(show.attributes.useTimings) === false ? false : undefined,
     showSlides: custom !== undefined ? ('customShow' as const) : range ? ('range' as const) : ('all' as const),
     rangeStart: numberOf(range?.st),
     rangeEnd: numberOf(range?.end),

@@ -193,7 +193,9 @@ export function writeSlideShow(save: SaveContext, presentation: string, deck: Pp
     const next = fragment(showXml(wanted))
     // Pen colours and the like stay.
     const kept = old?.children.filter(({ name }) => name === 'p:penClr' || name === 'p:extLst') ?? []
-    for (const [name, value] of Object.entries(old?.attributes ?? {})) if (name !== 'loop') next.set(name, value)
+    for (const [name, value] of Object.entries(old?.attributes ?? {})) {
+      if (name !== 'loop' && name !== 'useTimings') next.set(name, value)
+    }
     next.setChildren([...next.children, ...kept])
     root.put(next)
   })
@@ -202,6 +204,7 @@ export function writeSlideShow(save: SaveContext, presentation: string, deck: Pp
 function showXml({
   mode = 'present',
   loop,
+  useTimings = true,
   showSlides = 'all',
   rangeStart = 1,
   rangeEnd = 1,
@@ -213,7 +216,7 @@ function showXml({
       : showSlides === 'customShow'
         ? tag('p:custShow', { id: customShowId ?? 0 })
         : '<p:sldAll/>'
-  return tag('p:showPr', { loop: loop ? 1 : undefined }, `<p:${mode}/>${which}`)
+  return tag('p:showPr', { loop: loop ? 1 : undefined, useTimings: useTimings ? undefined : 0 }, `<p:${mode}/>${which}`)
 }
 
 /** The last view, guides and grid. */

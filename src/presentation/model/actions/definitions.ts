@@ -425,6 +425,7 @@ export const animationPatch = patchOf<Omit<PptxAnimation, 'id'>>()('', {
   valueColor: color,
   targetElementId: name,
   targetParagraphs: record({ start: index, end: index }, {}),
+  targetPart: internal(record({}, { diagramShapeId: name, series: index, category: index })),
   iteration: record({ by: oneOf('letter', 'word') }, { intervalShare: length, intervalMs: length, isBackwards: flag }),
   mediaVolume: share,
   mediaDisplay: flag,
@@ -481,6 +482,7 @@ export const slideShow = recordOf<PptxSlideShow>()(
   {
     mode: oneOf('present', 'browse', 'kiosk'),
     loop: flag,
+    useTimings: flag,
     showSlides: oneOf('all', 'range', 'customShow'),
     rangeStart: count,
     rangeEnd: count,
