@@ -1,4 +1,11 @@
-import { isElementHidden, type EditorAction, type PptxDocument, type PptxElement, type PptxSlide } from '../model'
+import {
+  type EditorAction,
+  isElementHidden,
+  isInheritedProjection,
+  type PptxDocument,
+  type PptxElement,
+  type PptxSlide,
+} from '../model'
 import { parseCssColor, type ParsedColor } from '../render/colors'
 import type { TextMeasurer } from '../session/measuring'
 import { backgroundOf, paragraphsOf } from './summaries'
@@ -120,7 +127,7 @@ type Report = (
   suggestion?: EditorAction,
 ) => void
 
-/** Looks at a slide as a designer would. */
+/** Looks at a slide as a designer would. What layouts and masters show on it can't be mended there. */
 export function inspectSlideLayout(
   deck: PptxDocument,
   slideIndex: number,
@@ -129,11 +136,14 @@ export function inspectSlideLayout(
 ) {
   const slide = deck.slides[slideIndex]!
   const slideId = slide.id
-  const elements = slide.elements.filter((element) => !isElementHidden(element))
+  const visible = slide.elements.filter((element) => !isElementHidden(element))
+  const elements = visible.filter((element) => !isInheritedProjection(element))
   const issues: LayoutFinding[] = []
   const report: Report = (kind, severity, concerned, message, metrics, suggestion) => {
     if (options.includeKinds && !options.includeKinds.includes(kind)) return
     const elementIds = concerned.map(({ id }) => id)
+    const isHeld = concerned.some(({ locks }) => locks?.noMove || locks?.noResize)
+    const canMend = suggestion && !(isHeld && MOVES.has(suggestion.type))
     issues.push({
       kind,
       severity,
@@ -141,12 +151,12 @@ export function inspectSlideLayout(
       elementIds,
       message,
       metrics: rounded(metrics),
-      ...(suggestion && { suggestion }),
+      ...(canMend && { suggestion }),
     })
   }
   inspectBounds(deck, slideId, elements, options, report)
   inspectOverlaps(deck, elements, options, report)
-  inspectTexts(deck, slide, elements, options, report, measure)
+  inspectTexts(deck, slide, visible, options, report, measure)
   inspectEdges(slideId, elements, options, report)
   inspectSpacing(slideId, elements, options, report)
   return { slideId, slideIndex, issues }
@@ -181,6 +191,9 @@ function inspectBounds(
   }
 }
 
+/** What locks can forbid. */
+const MOVES: ReadonlySet<EditorAction['type']> = new Set(['updateElementGeometry', 'alignElements'])
+
 const areaOf = ({ width, height }: Box) => width * height
 
 function inspectOverlaps(
@@ -211,15 +224,15 @@ function inspectOverlaps(
 function inspectTexts(
   deck: PptxDocument,
   slide: PptxSlide,
-  elements: readonly PptxElement[],
+  visible: readonly PptxElement[],
   { minFontSize = 12, minContrastRatio = 4.5 }: InspectionOptions,
   report: Report,
   measure: TextMeasurer | undefined,
 ) {
   const slideId = slide.id
-  for (const [index, element] of elements.entries()) {
+  for (const [index, element] of visible.entries()) {
     const runs = paragraphsOf(element).flatMap((paragraph) => paragraph.runs)
-    if (runs.every(({ text }) => !text)) continue
+    if (isInheritedProjection(element) || runs.every(({ text }) => !text)) continue
     const { id } = element
     const one = { slideId, elementIds: [id] }
     const found = element.type === 'text' ? measure?.(deck, slide, element) : undefined
@@ -239,7 +252,7 @@ function inspectTexts(
       const suggestion: EditorAction = { type: 'updateTextStyle', ...one, fontSize: minFontSize }
       report('belowMinFontSize', 'warning', [element], message, { fontSize, minFontSize }, suggestion)
     }
-    const backdrop = textBackdropColor(slide, element, elements.slice(0, index))
+    const backdrop = textBackdropColor(slide, element, visible.slice(0, index))
     const worst = [...new Set(runs.map(({ color }) => color))]
       .flatMap((color) => {
         const parsed = parseCssColor(color)

@@ -3,6 +3,7 @@ import type { AiManifest } from '@/core/ai'
 import { OfficeKernelInstance } from '@/core/kernels'
 import { createKernel } from '@/kernels/pptx'
 import { applyEditorActions, PptxKernelSession } from '../session'
+import { inspectSlideLayout } from './inspection'
 import { createPresentationAi } from './service'
 
 interface Receipt {
@@ -75,6 +76,25 @@ test('an assistant adds to a slide in one step, reads it back and mends what the
   session.undo()
   session.undo()
   expect(session.peekDocument().slides[0]!.elements.some(({ id }) => id === 'a')).toBe(false)
+})
+
+test('the inspection suggests nothing that would be refused', async () => {
+  const { session, read, write, slideId } = open()
+  const beyond = { type: 'addShape', slideId, shapeType: 'rect', x: 900, y: 500, width: 200, height: 100 } as const
+  await write({ ...beyond, id: 'free' }, { ...beyond, id: 'held' })
+  await write({ type: 'updateElementLocks', slideId, elementIds: ['held'], locks: { noMove: true } })
+  const { issues } = await read<{ issues: { kind: string; elementIds: string[]; suggestion?: object }[] }>(
+    'layout.inspectSlide',
+    { reference: slideId, options: { includeKinds: ['outOfBounds'] } },
+  )
+  expect(issues.map(({ elementIds, suggestion }) => [elementIds[0], !!suggestion])).toEqual([
+    ['free', true],
+    ['held', false],
+  ])
+  const [slide] = session.peekDocument().slides
+  const inherited = slide!.elements.map((one) => ({ ...one, sourceTransform: { inheritedProjection: true } }))
+  const deck = { ...session.peekDocument(), slides: [{ ...slide!, elements: inherited }] }
+  expect(inspectSlideLayout(deck, 0).issues).toEqual([])
 })
 
 test('every command says what its fields mean, and hides what only the host may say', () => {
