@@ -6,8 +6,8 @@ import type { DocxArtifact } from '../session/format'
 import { createWordAi } from './index'
 
 const plugin = createDocxFormatPlugin({}, createWordAi)
-const open = async (source: Uint8Array | Blob, more: object = {}, services: object = {}) =>
-  (await plugin.open({ source, fileName: 'a.docx', ...more }, { services })) as DocxArtifact
+const open = async (source: Uint8Array | Blob, more: object = {}) =>
+  (await plugin.open({ source, fileName: 'a.docx', ...more }, {})) as DocxArtifact
 
 async function run(document: DocxArtifact, command: ArtifactCommand) {
   const answer = await document.execute!({ commands: [command], baseRevision: document.getState().revision })
@@ -23,14 +23,14 @@ test('a session without a screen is put aside and taken up again with its ids', 
   await run(first, { type: 'paragraph.insert', id: 'mine', after: ids[1], text: 'Between' })
   const state = JSON.parse(JSON.stringify(first.serializeState()))
   const file = await first.export()
-  first.close()
+  await first.close()
 
   const second = await open(file, { sessionState: state })
   await run(second, { type: 'paragraph.setText', blockId: 'mine', text: 'In between' })
   await run(second, { type: 'paragraph.setText', blockId: ids[2], text: 'Last' })
   const read = await run(second, { type: 'document.text.get' })
   expect(read.result.values[0].blocks.map(({ text }: any) => text)).toEqual(['One', 'Two', 'In between', 'Last'])
-  second.close()
+  await second.close()
 })
 
 test('it takes pictures of its host', async () => {
@@ -43,5 +43,5 @@ test('it takes pictures of its host', async () => {
   await run(document, { type: 'picture.insert', at, assetId: picture.assetId })
   const { values } = (await run(document, { type: 'context.get', include: ['pictures'] })).result
   expect(values[0].pictures.items).toHaveLength(1)
-  document.close()
+  await document.close()
 })

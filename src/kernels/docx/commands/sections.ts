@@ -204,7 +204,7 @@ function showPageNumber(
 }
 
 /** Tracked changes of the line speak of its old runs. */
-function withRuns({ markup: _, ...line }: HeaderFooterMarkup, runs: readonly HeaderFooterRun[]): HeaderFooterMarkup {
+function withRuns({ markup: _markup, ...line }: HeaderFooterMarkup, runs: readonly HeaderFooterRun[]): HeaderFooterMarkup {
   return { ...line, runs }
 }
 
