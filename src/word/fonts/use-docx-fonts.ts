@@ -15,6 +15,12 @@ import { createWordEmbeddedFontResolver, type EmbeddedFontPackage } from './embe
 import { WordFontUsage } from './font-usage'
 
 const PAUSE_MS = 80
+/** A file that doesn't come must not hold up the others. */
+const LONGEST_WAIT_MS = 3000
+
+/** Once the page has no font under way: what was measured before is forgotten by then. */
+const fontsAtRest = (): Promise<unknown> =>
+  Promise.race([document.fonts.ready, new Promise((resolve) => setTimeout(resolve, LONGEST_WAIT_MS))])
 
 export interface DocxFontsOptions {
   readonly document: () => WordDocument
@@ -83,6 +89,7 @@ export function useDocxFonts({ document, resolver, embeddedFonts, onError }: Doc
     if (key === loaded) return
     try {
       const diagnostics = await current.resolve(usage, { signal: abort.signal })
+      await fontsAtRest()
       if (current !== session) return
       loaded = key
       fontLineMetrics.value = lineMetricsOf(diagnostics)

@@ -54,15 +54,22 @@ export function withLayoutSettings<Result>(
 }
 
 const NO_SETTINGS: DocumentSettings = {}
-const latest = new WeakMap<DocumentSettings, { readonly facts: SourceFacts; readonly settings: LayoutSettings }>()
+interface Variant {
+  readonly facts: SourceFacts
+  readonly settings: LayoutSettings
+}
+const variants = new WeakMap<DocumentSettings, readonly Variant[]>()
+/** Pages and their layout ask with different facts in turns. */
+const MOST_VARIANTS = 4
 
 /** The same record as long as nothing changes: measurements are kept by it. */
 function settingsOf(settings: DocumentSettings, facts: SourceFacts): LayoutSettings {
-  const known = latest.get(settings)
+  const all = variants.get(settings) ?? []
   const names = ['endnoteLabels', 'tableStyles'] as const satisfies readonly (keyof SourceFacts)[]
-  if (known && names.every((name) => known.facts[name] === facts[name])) return known.settings
+  const known = all.find((one) => names.every((name) => one.facts[name] === facts[name]))
+  if (known) return known.settings
   const read = readSettings(settings, facts)
-  latest.set(settings, { facts, settings: read })
+  variants.set(settings, [{ facts, settings: read }, ...all.slice(0, MOST_VARIANTS - 1)])
   return read
 }
 

@@ -138,6 +138,7 @@ export interface ParagraphFormat {
   readonly __spaceAfterLines?: number
   readonly __snapToGrid?: boolean
   readonly __overflowPunctuation?: boolean
+  readonly __wordWrap?: boolean
   readonly __suppressAutoHyphens?: boolean
   /** In styles only. */
   readonly __docxStyleLineHeightRule?: LineHeightRule

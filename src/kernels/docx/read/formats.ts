@@ -279,6 +279,7 @@ export function readParagraphFormat(theme: WordTheme, element: XmlElement | unde
     tabStops: readTabStops(childOf(element, 'w:tabs')),
     __snapToGrid: switchOf(element, 'w:snapToGrid'),
     __overflowPunctuation: switchOf(element, 'w:overflowPunct'),
+    __wordWrap: switchOf(element, 'w:wordWrap'),
     __suppressAutoHyphens: switchOf(element, 'w:suppressAutoHyphens'),
   })
   return { format, ...(rule && { lineHeightRule: rule }), ...(borders && { borders }) }

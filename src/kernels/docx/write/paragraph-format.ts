@@ -22,6 +22,7 @@ const switches: readonly [key: keyof ParagraphFormat & string, name: string][] =
   ['suppressLineNumbers', 'w:suppressLineNumbers'],
   ['__suppressAutoHyphens', 'w:suppressAutoHyphens'],
   ['kinsoku', 'w:kinsoku'],
+  ['__wordWrap', 'w:wordWrap'],
   ['__overflowPunctuation', 'w:overflowPunct'],
   ['autoSpaceDE', 'w:autoSpaceDE'],
   ['autoSpaceDN', 'w:autoSpaceDN'],

@@ -5,7 +5,9 @@ import { currentFontEpoch } from '../measure/measurement-state'
 import { currentFontScale } from '../measure/run-measurer'
 import type { RevisionsView } from '../page'
 import type { LayoutPiece } from '../piece'
+import type { PunctuationFit } from '../lines/punctuation-fit'
 import { pointsToPx } from '../rules/lengths'
+import { inlineOffsetText } from '../rules/offset-text'
 import { currentFontLineMetrics, isHiddenTextShown } from '../rules/line-metrics'
 import { layoutSettings } from '../settings'
 import { isParagraphHidden } from './visibility'
@@ -86,6 +88,18 @@ function measure(
     after: Math.max(0, pointsToPx(format.spaceAfterPt)),
   }
 }
+
+/** What the marks of a paragraph give up of their room in a column, by offset. */
+export function punctuationFit(
+  paragraph: LayoutPiece<ParagraphBlock>,
+  width: number,
+  context: FlowContext,
+  gridPitch?: number,
+): PunctuationFit | undefined {
+  if (!EAST_ASIAN_MARK.test(inlineOffsetText(paragraph.children, context.view))) return undefined
+  return paragraphBox(paragraph, width, context, gridPitch, paragraph.__layoutPageExclusions).punctuation
+}
+const EAST_ASIAN_MARK = /[\u3001-\u301f\uff08-\uff1b]/
 
 export const hasExactLines = (paragraph: ParagraphBlock, styles: readonly WordStyle[]): boolean =>
   lineHeightRule(paragraph, resolveParagraphFormats(styles, paragraph).paragraphFormat)?.rule === 'exact'

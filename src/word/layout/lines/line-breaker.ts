@@ -17,10 +17,10 @@ const INNER_BREAK = /(?<=[\p{L}\p{N}])[-\u2010\u2013?](?=[\p{L}\p{N}])/gu
 const MAY_BREAK_INSIDE = /[-\u2010\u2013?]/
 
 /** The offsets behind which a line may end. */
-export function breakOpportunities(text: string): number[] {
+export function breakOpportunities(text: string, keepsWords = false): number[] {
   const ends: number[] = []
   let end = 0
-  for (const unit of segmentCjkText(text)) {
+  for (const unit of segmentCjkText(text, keepsWords)) {
     if (MAY_BREAK_INSIDE.test(unit)) for (const { index } of unit.matchAll(INNER_BREAK)) ends.push(end + index + 1)
     end += unit.length
     ends.push(end)
@@ -40,10 +40,11 @@ export class LineBreaker {
     private readonly measure: RangeMeasure,
     /** The text begins its paragraph. */
     private readonly isFirst: boolean,
-    /** How much narrower a line may be that ends at an offset. */
-    private readonly trimBefore: (end: number) => number = () => 0,
+    /** How much narrower a line from one offset to another can be. */
+    private readonly roomIn: (start: number, end: number) => number = () => 0,
+    keepsWords = false,
   ) {
-    this.opportunities = breakOpportunities(text)
+    this.opportunities = breakOpportunities(text, keepsWords)
   }
 
   get hasMore(): boolean {
@@ -60,7 +61,7 @@ export class LineBreaker {
     const seen = this.text.slice(this.start, end).trimEnd().length
     if (seen === 0) return 0
     const seenEnd = this.start + seen
-    return this.measure(this.start, seenEnd, this.isFirst && this.start === 0) - this.trimBefore(seenEnd)
+    return this.measure(this.start, seenEnd, this.isFirst && this.start === 0) - this.roomIn(this.start, seenEnd)
   }
 
   /** An empty text has one line. */

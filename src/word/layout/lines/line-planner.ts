@@ -10,6 +10,7 @@ import { createRunMeasurer } from '../measure/run-measurer'
 import type { LayoutPiece } from '../piece'
 import { eastAsianAutospaceGaps } from '../rules/autospace'
 import { pointsToPx } from '../rules/lengths'
+import { keepsWordsWhole } from '../rules/line-units'
 import { flattenMeasurePieces, inlineOffsetText } from '../rules/offset-text'
 import { layoutSettings } from '../settings'
 import { type Exclusion, nextFreeHeight, ownExclusions, takenAt } from './exclusions'
@@ -17,6 +18,7 @@ import { type InlineObject, inlineObjects } from './inline-objects'
 import { LineBreaker, type RangeMeasure } from './line-breaker'
 import { type LineHeight, LineHeights } from './line-heights'
 import { firstLineTextStartPx } from './list-marker'
+import { type PunctuationFit, PunctuationRoom } from './punctuation-fit'
 import { measureWithTabs } from './tab-measure'
 
 export interface PlannedLine {
@@ -36,6 +38,8 @@ export interface ParagraphPlan {
   readonly height: number
   /** Objects of the paragraph that text flows around, also that of the paragraphs below. */
   readonly exclusions: readonly Exclusion[]
+  /** What marks give up of their room, so that lines end where they do. */
+  readonly punctuation?: PunctuationFit
 }
 
 /** No text is broken into narrower lines. */
@@ -80,6 +84,11 @@ export function planParagraph(
     layoutSettings().automaticHyphenation && around.length === 0
       ? hyphenatedEnds(paragraph, styles, resolved, width - left - right, firstIndent)
       : undefined
+  const marks = hyphenated ? undefined : PunctuationRoom.of(text, format, measure)
+  const punctuation = new Map<number, number>()
+  const trim = (end: number) => measurer?.trimBefore(end) ?? 0
+  const roomIn = (start: number, end: number) => trim(end) + (marks?.between(start, end) ?? 0)
+  const keepsWords = keepsWordsWhole(text, format)
   const lines: PlannedLine[] = []
   let y = 0
   let offset = 0
@@ -93,7 +102,8 @@ export function planParagraph(
       isStart ? firstIndent : 0,
       width - left - right,
     )
-    const breaker = new LineBreaker(segment, measureSegment, isStart, (end) => measurer?.trimBefore(from + end) ?? 0)
+    const inSegment = (start: number, end: number) => roomIn(from + start, from + end)
+    const breaker = new LineBreaker(segment, measureSegment, isStart, inSegment, keepsWords)
     while (breaker.hasMore) {
       const isFirst = lines.length === 0
       const indent = isFirst ? firstIndent : 0
@@ -102,6 +112,11 @@ export function planParagraph(
       const end = hyphenated?.[lines.length]
       const line = end === undefined ? breaker.nextLine(Math.max(NARROWEST, room)) : breaker.endAt(end)
       const [start, stop] = [offset + line.start, offset + line.end]
+      if (marks) {
+        const seen = segment.slice(0, line.end).trimEnd().length
+        const excess = measureSegment(line.start, seen, isStart && line.start === 0) - trim(from + seen) - room
+        if (excess > 0.05) for (const [at, given] of marks.fit(start, from + seen, excess)) punctuation.set(at, given)
+      }
       const { height, leading } = heightWithObjects(heights, objects, start, stop, isFirst)
       lines.push({ start, end: stop, height: gap + height, leading })
       y += gap + height
@@ -111,7 +126,7 @@ export function planParagraph(
     const last = lines.at(-1)!
     if (offset <= text.length) lines[lines.length - 1] = { ...last, end: offset }
   }
-  return { lines, height: y, exclusions: own }
+  return { lines, height: y, exclusions: own, ...(punctuation.size > 0 && { punctuation }) }
 }
 
 /** The width that objects leave for a line, and how far below `y` it must begin to have room. */

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { InlineNode, ParagraphBlock, ParagraphFormat, TextFormat } from '@/word/model'
 import { withLayoutSettings } from '../settings'
+import { createRunMeasurer } from '../measure/run-measurer'
 import { planParagraph } from './line-planner'
 
 const base: TextFormat = { fontFamily: 'Arial', fontSizePt: 12 }
@@ -52,6 +53,7 @@ test.each([
   ['Donaudampfschifffahrtsgesellschaftskapitän', 90, {}, ''],
   ['中文排版的规则，是标点不能出现在一行的开头。所以（例如）要这样断行！', 130, {}, ''],
   ['（闭合的括号）在行末可以（省去空白）（其他标点）不行。', 120, {}, ''],
+  ['오픈소스 소프트웨어의 사용 정책은 문서로 작성되어야 합니다.', 120, {}, 'word-break: keep-all'],
 ])('%s… at %d pixels breaks where the page does', (text, width, format, css) => {
   for (const [characterSpacingControl, trim] of [
     ['doNotCompress', 'space-all'],
@@ -63,6 +65,24 @@ test.each([
     )
     expect(lines.map(({ end }) => end)).toEqual(drawnLineEnds(text, width, `${css}; text-spacing-trim: ${trim}`))
   }
+})
+
+test('marks make room for one more letter', () => {
+  // However the machine draws ideographs.
+  const letter = createRunMeasurer([{ text: '一', format: base }], base)!.width(0, 1)
+  const ends = (text: string, format: ParagraphFormat, characterSpacingControl = 'doNotCompress') =>
+    withLayoutSettings({ characterSpacingControl }, () => {
+      const { lines, punctuation } = plan(paragraph([run(text)], format), letter * 10)
+      return [lines.map(({ end }) => end), [...(punctuation?.keys() ?? [])]]
+    })
+  const text = '一二三四五六七八九十。一二三、四五、六七八九十一二'
+  // A stop hangs over the end of its line; squeezed marks draw a letter into theirs.
+  expect(ends(text, {})).toEqual([[11, 21, 25], [10]])
+  expect(ends(text, { __overflowPunctuation: false })).toEqual([[9, 19, 25], []])
+  expect(ends(text, { alignment: 'justify' }, 'compressPunctuation')).toEqual([
+    [11, 22, 25],
+    [10, 14, 17],
+  ])
 })
 
 test('line breaks, tabs and lists take their room', () => {

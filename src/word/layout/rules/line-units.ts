@@ -1,4 +1,5 @@
 import { splitGraphemes } from '@/text/scripts'
+import type { ParagraphFormat } from '@/word/model'
 
 const CJK =
   /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}\p{Script=Bopomofo}\u2014\u2026\u3001-\u303f\uff01-\uff65]/u
@@ -8,19 +9,29 @@ const CLOSES = /^[\p{Pe}\p{Pf}、。，．！？：；・ー…,.!?:;%％/]/u
 const STAY_TOGETHER = /^——$/
 const NO_BREAK = /[\u00a0\u2011\u202f\u2060\ufeff]/
 
-/** The units between which a line may break. Closing marks stay with what stands before them, opening ones with what follows. */
-export function segmentCjkText(text: string): string[] {
+const LETTER = /[\p{L}\p{N}]/u
+
+/** Korean is written in words, which lines keep whole unless the paragraph lets them end inside. */
+export const keepsWordsWhole = (text: string, { __wordWrap }: ParagraphFormat): boolean =>
+  __wordWrap !== false && /\p{Script=Hangul}/u.test(text)
+
+/**
+ * The units between which a line may break. Closing marks stay with what stands before them, opening ones with what
+ * follows. `keepsWords`: letters of one word stay together in all scripts.
+ */
+export function segmentCjkText(text: string, keepsWords = false): string[] {
   const pieces = text.split(/( +|[\t\n\r]+)/).filter(Boolean)
-  return CJK.test(text) ? pieces.flatMap((piece) => (CJK.test(piece) ? cjkUnits(piece) : [piece])) : pieces
+  return CJK.test(text) ? pieces.flatMap((piece) => (CJK.test(piece) ? cjkUnits(piece, keepsWords) : [piece])) : pieces
 }
 
-function cjkUnits(piece: string): string[] {
+function cjkUnits(piece: string, keepsWords: boolean): string[] {
   const units: string[] = []
   let before = ''
   for (const cluster of splitGraphemes(piece)) {
     const breaks =
       before !== '' &&
       (CJK.test(before) || CJK.test(cluster)) &&
+      !(keepsWords && LETTER.test(before) && LETTER.test(cluster)) &&
       !OPENS.test(before) &&
       !CLOSES.test(cluster) &&
       !NO_BREAK.test(before + cluster) &&

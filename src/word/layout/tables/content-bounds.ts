@@ -13,7 +13,7 @@ import { currentFontEpoch } from '../measure/measurement-state'
 import { createRunMeasurer } from '../measure/run-measurer'
 import { pointsToPx } from '../rules/lengths'
 import { isHiddenTextShown } from '../rules/line-metrics'
-import { segmentCjkText } from '../rules/line-units'
+import { keepsWordsWhole, segmentCjkText } from '../rules/line-units'
 import { flattenMeasurePieces, inlineOffsetText } from '../rules/offset-text'
 import { isTimesFamily } from '../rules/line-metrics'
 import { resolveFontSlots } from '../rules/text-runs'
@@ -65,6 +65,7 @@ function paragraphBounds(paragraph: ParagraphBlock, styles: readonly WordStyle[]
   const keepsFallback =
     han.length > 0 && han.every((piece) => isTimesFamily(resolveFontSlots(piece.format, textFormat).eastAsia))
   const splits = !keepsFallback
+  const keepsWords = keepsWordsWhole(text, format)
   const measurer = createRunMeasurer(pieces, textFormat)
   const width = (start: number, end: number) =>
     measurer?.width(start, end) ?? (end - start) * pointsToPx(textFormat.fontSizePt ?? 10) * 0.5
@@ -79,7 +80,7 @@ function paragraphBounds(paragraph: ParagraphBlock, styles: readonly WordStyle[]
     min = Math.max(min, ...onLine.map((one) => one.width))
     for (const { 0: word, index } of line.matchAll(WORDS)) {
       let from = offset + index
-      for (const part of splits ? segmentCjkText(word) : [word]) {
+      for (const part of splits ? segmentCjkText(word, keepsWords) : [word]) {
         const isFirst = from === 0
         min = Math.max(min, width(from, from + part.length) + (isFirst ? lead : 0))
         from += part.length

@@ -7,7 +7,7 @@
 const FAMILIES = {
   text: 'fontFamily fontSlots fontHint fontSizePt bold italic underline underlineColor strikethrough doubleStrikethrough allCaps smallCaps hidden superscript subscript rightToLeft color highlight shading baselineOffsetPt characterSpacingPt characterScalePercent kerningMinPt language characterStyleId effects',
   paragraph:
-    'alignment leftIndentPt rightIndentPt firstLineIndentPt spaceBeforePt spaceAfterPt autoSpaceBefore autoSpaceAfter lineSpacing lineHeightRule keepWithNext keepLinesTogether pageBreakBefore widowControl contextualSpacing suppressLineNumbers kinsoku rightToLeft autoSpaceDE autoSpaceDN listType listLevel borderPreset shading tabStops styleId outlineLevel __leftIndentChars __rightIndentChars __firstLineIndentChars __spaceBeforeLines __spaceAfterLines __snapToGrid __overflowPunctuation __suppressAutoHyphens',
+    'alignment leftIndentPt rightIndentPt firstLineIndentPt spaceBeforePt spaceAfterPt autoSpaceBefore autoSpaceAfter lineSpacing lineHeightRule keepWithNext keepLinesTogether pageBreakBefore widowControl contextualSpacing suppressLineNumbers kinsoku rightToLeft autoSpaceDE autoSpaceDN listType listLevel borderPreset shading tabStops styleId outlineLevel __leftIndentChars __rightIndentChars __firstLineIndentChars __spaceBeforeLines __spaceAfterLines __snapToGrid __overflowPunctuation __wordWrap __suppressAutoHyphens',
   style:
     'id name type builtIn quickStyle basedOn nextStyleId linkedStyleId paragraphFormat textFormat outlineLevel listId listLevel',
   section:

@@ -21,6 +21,8 @@ export interface InlineContext {
   readonly hangsFrom?: number
   /** Room between East Asian and other letters: places to points before the character there. */
   readonly gaps?: ReadonlyMap<number, number>
+  /** Pixels that East Asian marks give up of their room, by their places. */
+  readonly punctuation?: ReadonlyMap<number, number>
   readonly column: ObjectColumn
   /** Takes objects that stand beside the text: they begin with their paragraph, wherever their anchor is. */
   readonly floating?: VNode[]

@@ -1,5 +1,6 @@
 import { officeFontCustomProperties } from '@/text/fonts'
 import {
+  inlineText,
   isEmptyInlines,
   type ParagraphBlock,
   type ResolvedFormats,
@@ -7,7 +8,7 @@ import {
   type TextFormat,
   type WordStyle,
 } from '@/word/model'
-import { type Exclusion, type LayoutPiece, resolveFontSlots } from '../../layout'
+import { type Exclusion, keepsWordsWhole, type LayoutPiece, resolveFontSlots } from '../../layout'
 import { colorCss, contrastingTextColor, type Declarations, pt, px } from '../declarations'
 import { decorationStyle, familyStyle } from '../runs/run-style'
 import type { BlockSurroundings } from './block-surroundings'
@@ -60,6 +61,7 @@ export function paragraphBlockStyle(look: ParagraphLook): Declarations {
     color: colorCss(box.color) ?? contrastingTextColor(format.shading),
     ...decorationStyle(box),
     'text-align': alignment,
+    'word-break': keepsWordsWhole(inlineText(paragraph.children), format) ? 'keep-all' : undefined,
     'text-align-last': isSpread ? 'justify' : undefined,
     direction: rightToLeft === undefined ? undefined : rightToLeft ? 'rtl' : 'ltr',
     ...sideMargins(look, borderOutset(borders, 'left'), borderOutset(borders, 'right')),

@@ -10,7 +10,7 @@ import {
   type WordStyle,
 } from '@/word/model'
 import { fontRuns, resolveFontSlots, scriptScaleFactor, splitSymbolRuns } from '../../layout'
-import { cssText, type Declarations, pt, PX_PER_PT } from '../declarations'
+import { cssText, type Declarations, pt, px, PX_PER_PT } from '../declarations'
 import { wordAttributes as marks } from '../marks'
 import type { InlineContext } from '../paragraph/inline-context'
 import { formattingMarkSpans } from '../paragraph/formatting-marks'
@@ -128,7 +128,9 @@ function drawPiece(
   }
   const pieceCss = (part: string, family: string, script?: ScriptTag) =>
     familyCss(family, script, context) + boxCss(format, part, family, expandFontFamilyStack(family, script), context)
-  const marked = (part: string, start: number) => formattingMarkSpans(part, context.nonPrinting, offset + start)
+  const marked = (part: string, start: number) =>
+    squeezedMarks(part, offset + start, format, context) ??
+    formattingMarkSpans(part, context.nonPrinting, offset + start)
   const scale = (format.characterScalePercent ?? 100) / 100
   const draw = (part: string, start: number, family: string, script?: ScriptTag) => {
     if (scale === 1 || scale <= 0 || part === '') return marked(part, start)
@@ -155,6 +157,32 @@ function drawPiece(
     )
   })
   return h('span', { ...props, style: whole || undefined }, children)
+}
+
+/** A text with marks that give up some of their room, each in an element of its own; nothing where there are none. */
+function squeezedMarks(
+  text: string,
+  offset: number,
+  format: TextFormat,
+  { punctuation, textFormat, nonPrinting }: InlineContext,
+): (string | VNode)[] | undefined {
+  if (!punctuation) return undefined
+  const spacing = (format.characterSpacingPt ?? textFormat.characterSpacingPt ?? 0) * PX_PER_PT
+  const parts: (string | VNode)[] = []
+  let plain = 0
+  const addPlain = (end: number) => {
+    if (end > plain) parts.push(...[formattingMarkSpans(text.slice(plain, end), nonPrinting, offset + plain)].flat())
+  }
+  for (const [place, given] of punctuation) {
+    const index = place - offset
+    if (index < 0 || index >= text.length) continue
+    addPlain(index)
+    parts.push(h('span', { key: `mark-${place}`, style: `letter-spacing:${px(spacing - given)}` }, text[index]))
+    plain = index + 1
+  }
+  if (parts.length === 0) return undefined
+  addPlain(text.length)
+  return parts
 }
 
 /** Nothing where the paragraph's own font draws the piece. */

@@ -1,0 +1,84 @@
+import type { ParagraphFormat } from '@/word/model'
+import { compressesPunctuation } from '../rules/punctuation'
+
+/** East Asian marks that may stand past the end of their line. */
+const HANGING = /[、。，．]/
+/** Marks that fill half of their room, and may give up the other half. */
+const HALF_FILLED = /[、。，．・：；「」『』（）〔〕［］｛｝〈〉《》【】]/
+const MARKS = /[、。，．・：；「」『』（）〔〕［］｛｝〈〉《》【】]/gu
+
+/** The room that marks give up: pixels by the offset of the mark, in order. */
+export type PunctuationFit = ReadonlyMap<number, number>
+
+/**
+ * Lines of East Asian text end later where their marks can make room: a stop hangs over the end of the line, and marks in
+ * justified lines are squeezed where the document asks for it.
+ */
+export class PunctuationRoom {
+  /** Offsets of the marks that can be squeezed, and how much all up to each give together. */
+  private readonly offsets: number[] = []
+  private readonly sums: number[] = []
+
+  private constructor(
+    private readonly text: string,
+    private readonly measure: (start: number, end: number) => number,
+    private readonly hangs: boolean,
+    squeezes: boolean,
+  ) {
+    let sum = 0
+    for (const { index } of squeezes ? text.matchAll(MARKS) : []) {
+      // Marks that meet share their room already.
+      if (HALF_FILLED.test(text[index - 1] ?? '') || HALF_FILLED.test(text[index + 1] ?? '')) continue
+      sum += measure(index, index + 1) / 2
+      this.offsets.push(index)
+      this.sums.push(sum)
+    }
+  }
+
+  /** Nothing for text without such marks, and where the paragraph doesn't let them give way. */
+  static of(
+    text: string,
+    format: ParagraphFormat,
+    measure: (start: number, end: number) => number,
+  ): PunctuationRoom | undefined {
+    if (format.rightToLeft || text.search(MARKS) < 0) return undefined
+    const hangs = format.__overflowPunctuation !== false && HANGING.test(text)
+    const squeezes = format.alignment === 'justify' && compressesPunctuation()
+    return hangs || squeezes ? new PunctuationRoom(text, measure, hangs, squeezes) : undefined
+  }
+
+  private hangingAt(end: number): number {
+    const mark = this.text[end - 1] ?? ''
+    const isAlone = !HALF_FILLED.test(this.text[end - 2] ?? '')
+    return this.hangs && isAlone && HANGING.test(mark) ? this.measure(end - 1, end) : 0
+  }
+
+  private sumBefore(offset: number): number {
+    const index = this.offsets.findLastIndex((one) => one < offset)
+    return index < 0 ? 0 : this.sums[index]!
+  }
+
+  /** How much narrower a line from one offset to another can be. */
+  between(start: number, end: number): number {
+    const hanging = this.hangingAt(end)
+    // The first mark of a line stands at its edge, and the last one hangs.
+    return hanging + Math.max(0, this.sumBefore(hanging > 0 ? end - 1 : end) - this.sumBefore(start + 1))
+  }
+
+  /** What each mark of a line gives that is too wide by `excess`. */
+  fit(start: number, end: number, excess: number): PunctuationFit {
+    const given = new Map<number, number>()
+    const hanging = this.hangingAt(end)
+    const rest = excess - hanging
+    const last = hanging > 0 ? end - 1 : end
+    const room = this.sumBefore(last) - this.sumBefore(start + 1)
+    for (const [index, offset] of rest > 0 && room > 0 ? this.offsets.entries() : []) {
+      if (offset <= start || offset >= last) continue
+      const own = this.sums[index]! - (this.sums[index - 1] ?? 0)
+      // A little more than needed, so that rounding doesn't push the last letter out.
+      given.set(offset, Math.min(own, (own * (rest + 0.25)) / room))
+    }
+    if (hanging > 0) given.set(end - 1, hanging)
+    return given
+  }
+}
